@@ -1,6 +1,6 @@
-// The engine's settings: tokens, each a name and a text, that callers read and write as values of a type.
-// They lie in the preference file, an INI file that people edit while the engine runs; a token may also be kept
-// in memory only, and then hides the file's. Any thread may call.
+// The engine's settings. Each is a token: a name and a text, which callers read and write as a value of some type. Tokens
+// are kept in the preference file, an INI file that people may edit while the engine runs. A token can also be kept in
+// memory only; it then hides the file's token of the same name. Any thread may call.
 #pragma once
 #include "config/ConfigTypes.h"
 #include "core/ServiceRegistry.h"
@@ -15,8 +15,8 @@
 #include <string_view>
 #include <vector>
 
-// The name of a token, in any of the texts that callers have, but not an empty one. Blanks and tabs around it don't
-// count. It looks at the caller's text.
+// The name of a token, made from any kind of text that callers have. It can't be empty. Blanks and tabs at both ends are
+// ignored. The object refers to the caller's text and doesn't copy it.
 class TokenName {
 public:
     TokenName(ConstPStr name) : TokenName(name ? std::string_view(reinterpret_cast<const char*>(name + 1), name[0]) : "") {}
@@ -31,53 +31,57 @@ private:
 
 class ConfigManager;
 
-// Each answers kFailureErr while there is no manager.
+// The functions from here to CfgGetDefaultFrom return kFailureErr while there is no manager.
 
-// Without a good value in the file, *value stays what it was: put the default there first. kConfigNotSetErr: there
-// is no such token. kConfigBadTextErr: its text is no value of the type, which is reported with its name.
-MgErr CfgGetDefault(SettingType type, TokenName name, void* value);  // *value stays if there is none
-// When these return, the file on the disk has changed; after an error it has not.
+// Reads a setting. If the file has no valid value, *value keeps its content, so store the default there first. Returns
+// kConfigNotSetErr if the token doesn't exist, and kConfigBadTextErr if its text isn't a value of the type; the latter is
+// reported with the token's name.
+MgErr CfgGetDefault(SettingType type, TokenName name, void* value);
+// CfgWrite and CfgRemove change the file on the disk before they return. If they return an error, the file is unchanged.
 [[nodiscard]] MgErr CfgWrite(SettingType type, TokenName name, const void* value);
-OUTSIDE_API [[nodiscard]] MgErr CfgRemove(SettingType type, TokenName name);  // 0 without such a token; kNotFoundErr without a file
-// Keeps what somebody has changed for good. A default leaves no trace in the file, unless the application brings another value.
+// Returns 0 if there is no such token, and kNotFoundErr if there is no file.
+OUTSIDE_API [[nodiscard]] MgErr CfgRemove(SettingType type, TokenName name);
+// Saves a change that a user has made for good. If the value is the default, the token is removed from the file instead,
+// unless a token of that name is kept in memory.
 [[nodiscard]] MgErr CfgSave(SettingType type, TokenName name, const void* value, bool isDefault);
-[[nodiscard]] MgErr CfgGetPrefFilePath(Path* path);       // *path may be null, and is the caller's
-// The paths of a list as people write it, with blanks and empty items between them.
-[[nodiscard]] MgErr CfgGetPaths(TokenName name, std::vector<PathRef>* paths);  // appended
-// Who may come in, or what he may use. A setting that isn't there leaves the rules as they are. One that can't be read, or may have got
-// lost, must not open the engine to everybody: then the closed rule holds.
+[[nodiscard]] MgErr CfgGetPrefFilePath(Path* path);       // *path may be null; the caller owns the result
+// Appends the paths of a list as people write it: blanks and empty items are skipped.
+[[nodiscard]] MgErr CfgGetPaths(TokenName name, std::vector<PathRef>* paths);
+// Reads rules that say who may connect, or what a client may use. If the setting doesn't exist, the rules keep their
+// content. If it can't be read, or may have been lost from a damaged file, the engine must not be open to everybody:
+// closedRule applies instead, which is kOnlyThisMachine or kNoUnits.
 inline constexpr uint8_t kOnlyThisMachine[] = "\12+127.0.0.1", kNoUnits[] = "\2-*";
-void CfgGetAccessRules(OrNull<ConfigManager*> settings, TokenName name, CPStrHandle rulesInOut, ConstPStr closedRule);  // closedRule: one of the two above
-// One token of another preference file.
-MgErr CfgGetDefaultFrom(ConstPath file, SettingType type, TokenName name, void* value);  // kFailureErr: no path
+void CfgGetAccessRules(OrNull<ConfigManager*> settings, TokenName name, CPStrHandle rulesInOut, ConstPStr closedRule);
+// Reads one token of another preference file. Returns kFailureErr if `file` isn't a path.
+MgErr CfgGetDefaultFrom(ConstPath file, SettingType type, TokenName name, void* value);
 
 class ConfigOperationsInterface;
 
-// Counts its references; whoever makes one holds the first, and gives it back with RemoveRef.
+// Reference-counted. The creator holds the first reference; release it with RemoveRef.
 class ConfigManager {
 public:
-    explicit ConfigManager(const PathRef& preferenceFile);  // any path that is not valid: the engine's own file
+    explicit ConfigManager(const PathRef& preferenceFile);  // if the path isn't valid, the engine's own file is used
     ConfigManager(const ConfigManager&) = delete;
     ConfigManager& operator=(const ConfigManager&) = delete;
 
     int32_t AddRef();
-    int32_t RemoveRef();  // both give the new count
+    int32_t RemoveRef();  // both return the new count
 
-    // As CfgGetDefault, CfgWrite, CfgRemove and CfgSave.
-    MgErr GetDefault(SettingType type, TokenName name, void* value);  // *value stays if there is none
+    // These work like CfgGetDefault, CfgWrite, CfgRemove and CfgSave.
+    MgErr GetDefault(SettingType type, TokenName name, void* value);
     [[nodiscard]] MgErr Write(SettingType type, TokenName name, const void* value, bool inMemoryOnly = false);
     [[nodiscard]] MgErr Remove(SettingType type, TokenName name, bool inMemoryOnly = false);
     [[nodiscard]] MgErr Save(SettingType type, TokenName name, const void* value, bool isDefault);
-    // Whether the last of these has failed for that token, so that the file has another value than the caller wanted. Who changes
-    // a setting that holds anyway asks this before he leaves the file alone.
+    // Whether the last Write, Remove or Save of this token failed, so that the file doesn't hold the value the caller
+    // wanted. Check this before you skip the saving of an unchanged value.
     bool IsUnsaved(TokenName name) const;
-    // Whether the file is damaged where the token may have stood.
+    // Whether the file is damaged at a place where the token may have been.
     bool MayLack(TokenName name) const;
 
     [[nodiscard]] MgErr GetPrefFilePath(Path* path) const;
     [[nodiscard]] MgErr GetHostPrefsSection(LStrHandle* section) const;
-    void UpdateSectionHeader(const std::string& sectionName);  // of the file's tokens; at first "jqrt"
-    // The tokens kept in memory, and their texts.
+    void UpdateSectionHeader(const std::string& sectionName);  // sets the section that holds the tokens, "jqrt" by default
+    // Lists the tokens that are kept in memory, and their texts.
     [[nodiscard]] MgErr GetInMemoryConfigList(LStrArrayHandle* names, LStrArrayHandle* values, uint32_t* count) const;
 
     [[nodiscard]] MgErr ValueFromString(SettingType type, const std::string& text, void* value) const;
@@ -98,10 +102,11 @@ private:
 };
 
 ConfigManager* GetConfigManager();  // adds no reference; null before the service starts and after it stops
-// *manager has one reference, the caller's. kArgErr: the path cannot be a file. For what is no path: 0 and no manager.
-[[nodiscard]] MgErr CreateConfigManagerForPath(ConstPath file, ConfigManager** manager);  // *manager: null beforehand
+// Creates a manager for `file`; the caller owns its one reference. Returns kArgErr if the path can't be a file. If `file`
+// isn't a path, returns 0 and leaves *manager null.
+[[nodiscard]] MgErr CreateConfigManagerForPath(ConstPath file, ConfigManager** manager);
 
 BasicService* ConfigManagerService();
 
-// Libraries have no settings file on this target: the buffer stays as it is.
+// Libraries have no settings file on this platform, so the buffer is left unchanged.
 inline void GetConfigPathForLibrary(const char* library, char* buffer, int32_t unused) {}

@@ -1,4 +1,4 @@
-// Where the texts of settings lie: in a preference file, or in memory only. Any thread may call.
+// Stores the texts of settings, in a preference file or in memory only. Any thread may call.
 #pragma once
 #include "config/IniFile.h"
 #include "core/threads/ThMutex.h"
@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-using SectionName = std::string;  // empty only for settings that lie in memory: in a file that is an error
+using SectionName = std::string;  // may be empty only for settings in memory; in a file, an empty section is an error
 
 class ConfigOperationsInterface {
 public:
@@ -20,17 +20,17 @@ public:
     std::string GetDefaultSectionName() const;
     void SetDefaultSectionName(const SectionName& section);
 
-    // kArgErr: a key, or in a file the section, is empty. kConfigNotSetErr: there is no such key.
+    // Return kArgErr if the key is empty, or in a file the section, and kConfigNotSetErr if the key doesn't exist.
     [[nodiscard]] virtual MgErr ReadKey(const SectionName& section, const std::string& key, std::string* value) = 0;
     [[nodiscard]] virtual MgErr WriteKey(const SectionName& section, const std::string& key, const std::string& value) = 0;
     [[nodiscard]] virtual MgErr RemoveKey(const SectionName& section, const std::string& key) = 0;
     virtual bool KeyExists(const SectionName& section, const std::string& key) = 0;
-    // Whether what it has of the key may not be what somebody has written: the file is damaged.
+    // Whether the key may have had another value, or have existed, before the file was damaged.
     virtual bool MayLack(const SectionName& section, const std::string& key) { return false; }
-    [[nodiscard]] virtual MgErr GetSectionNames(std::vector<std::string>* names) = 0;  // names: empty beforehand
-    [[nodiscard]] virtual MgErr GetKeyNames(const SectionName& section, std::vector<std::string>* names) = 0;  // names: empty beforehand
+    [[nodiscard]] virtual MgErr GetSectionNames(std::vector<std::string>* names) = 0;  // *names must be empty
+    [[nodiscard]] virtual MgErr GetKeyNames(const SectionName& section, std::vector<std::string>* names) = 0;  // *names must be empty
 
-    // The same in the default section.
+    // These do the same for the default section.
     [[nodiscard]] MgErr ReadKey(const std::string& key, std::string* value)
     {
         return ReadKey(GetDefaultSectionName(), key, value);
@@ -48,13 +48,14 @@ public:
     }
 
 protected:
-    ThMutex m_mutex;  // held by every operation from beginning to end
+    ThMutex m_mutex;  // held during every operation
 
 private:
     std::string m_defaultSection;
 };
 
-// While it lives, what its thread reads comes from one look at each preference file: hundreds of settings at the start.
+// While this object exists, its thread checks each preference file for changes only once. The start uses it to read hundreds
+// of settings.
 class SettingsTogether {
 public:
     SettingsTogether();
@@ -63,15 +64,15 @@ public:
     SettingsTogether& operator=(const SettingsTogether&) = delete;
 };
 
-// The file is read again whenever somebody has changed it, and written at every change.
+// Settings in a preference file. The file is read again after someone has changed it, and written at every change.
 class FQINIConfigOperations final : public ConfigOperationsInterface {
 public:
     FQINIConfigOperations(const PathRef& file, const SectionName& defaultSection);
 
     MgErr ReadKey(const SectionName& section, const std::string& key, std::string* value) override;
-    // Makes the file, and the folders above it. An empty value stands in the file as two double quotes.
+    // Creates the file and its parent folders if necessary. An empty value is written as two double quotes.
     MgErr WriteKey(const SectionName& section, const std::string& key, const std::string& value) override;
-    MgErr RemoveKey(const SectionName& section, const std::string& key) override;  // 0 without such a key
+    MgErr RemoveKey(const SectionName& section, const std::string& key) override;  // returns 0 even if the key doesn't exist
     bool KeyExists(const SectionName& section, const std::string& key) override;
     bool MayLack(const SectionName& section, const std::string& key) override;
     MgErr GetSectionNames(std::vector<std::string>* names) override;
@@ -81,19 +82,20 @@ private:
     MgErr RefreshFromFile();
     MgErr RefreshForReading();
     MgErr FindKey(const SectionName& section, const std::string& key, std::string* value);
-    template <class Edit> MgErr Change(Edit edit);  // edit: gives an IniStatus
+    template <class Edit> MgErr Change(Edit edit);  // edit() returns an IniStatus
     template <class Next> MgErr List(std::vector<std::string>* names, Next getNameAt);
 
     const PathRef m_folder;
     const std::string m_path;
     const IniFileHolder m_ini;
     std::atomic<MgErr> m_lastError = kNoErr;  // of reading the file
-    bool m_isUnsaved = false;                 // what is in memory never got into the file
-    uint32_t m_seenFor = 0;                   // the settings read together for which somebody has looked at the file last, ...
-    MgErr m_seenError = kNoErr;               // ... and what came of it
+    bool m_isUnsaved = false;                 // the settings in memory could not be written to the file
+    uint32_t m_seenFor = 0;                   // the SettingsTogether object for which the file was last checked
+    MgErr m_seenError = kNoErr;               // the result of that check
 };
 
-// A section is a part of the name: key "b" of section "a" is the key "a.b" of the empty section.
+// Settings in memory only. The section is part of the name: key "b" in section "a" is stored as key "a.b" of the empty
+// section.
 class MemoryMapConfigOperations final : public ConfigOperationsInterface {
 public:
     explicit MemoryMapConfigOperations(const SectionName& defaultSection) : ConfigOperationsInterface(defaultSection) {}

@@ -1,5 +1,5 @@
-// How values of a setting's type become text and back. The services that know the types register them; only the
-// configuration manager looks them up.
+// Converts values of settings to text and back. Services register the types that they know; only the configuration manager
+// looks them up.
 #pragma once
 #include "config/ConfigTypes.h"
 #include "core/Types.h"
@@ -7,24 +7,25 @@
 #include <span>
 #include <string>
 
-// Each gives 0 or an error; what it throws becomes one. They run one at a time and must not call the registry or the
-// configuration manager. A text that is no value leaves the value as it was.
+// These return 0 or an error; exceptions are converted to errors. They run one at a time, and must not call the registry or
+// the configuration manager. If the text isn't a valid value, parsing leaves *value unchanged.
 using ConfigParseProc = MgErr (*)(const std::string& text, void* value);
 using ConfigFormatProc = MgErr (*)(const void* value, std::string* text);
 
-// All of these give kFailureErr unless the configuration manager's service runs.
+// All functions here return kFailureErr unless the configuration manager's service is running.
 
-MgErr RegisterConfigType(SettingType type, ConfigParseProc parse, ConfigFormatProc format);  // kFailureErr: it is taken
+// kFailureErr also if the type is already registered.
+MgErr RegisterConfigType(SettingType type, ConfigParseProc parse, ConfigFormatProc format);
 MgErr UnregisterConfigType(SettingType type);
-// kConfigNoTypeErr: nobody registered the type.
+// These return kConfigNoTypeErr if the type isn't registered.
 [[nodiscard]] MgErr ConfigTypeValueFromString(SettingType type, const std::string& text, void* value);
 [[nodiscard]] MgErr ConfigTypeValueToString(SettingType type, const void* value, std::string* text);
 
-// For that service: before and after everything else.
+// Called only by the configuration manager's service, before and after everything else.
 [[nodiscard]] MgErr InitConfigTypeRegistry();
 MgErr UninitConfigTypeRegistry();
 
-// A type as its service lists it. Older callers know most types by a small number.
+// An entry of the list of types that a service registers. Older callers use a small number for most types.
 constexpr QuadChar kNoOldNumber = 0xFFFFFFFF;
 struct ConfigTypeEntry {
     QuadChar code, oldNumber;
@@ -34,11 +35,12 @@ struct ConfigTypeEntry {
 void RegisterConfigTypes(std::span<const ConfigTypeEntry> types);
 void UnregisterConfigTypes(std::span<const ConfigTypeEntry> types);
 
-// Makes these procs of functions that know what the value is:
+// These make the procs of a type from functions that know the type of the value:
 //     MgErr ParseRect(const std::string& text, Rect& value);
 //     std::string FormatRect(const Rect& value);
 //     {kCfgRect, 1, ConfigParse<ParseRect>, ConfigFormat<FormatRect>}
-// Null is no value to read into. Written it is an empty one, for the types that have such a value.
+// Parsing into a null value returns kArgErr. Formatting a null value gives an empty text or path; for other types it returns
+// kArgErr.
 template <auto kParse> MgErr ConfigParse(const std::string& text, void* value)
 {
     if (!value)

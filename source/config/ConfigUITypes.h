@@ -1,17 +1,17 @@
-// The types of settings that come from the editions with a screen: colours, rectangles and fonts.
+// Registers the types of settings that belong to editions with a screen: colours, rectangles and fonts.
 #pragma once
 #include "core/ServiceRegistry.h"
 #include "core/Types.h"
 
-// Starts after the configuration manager and stops before it; whoever starts it sees to that.
+// Must be started after the configuration manager, and stopped before it.
 BasicService* ConfigUITypesService();
 
-// 0x00RRGGBB, or 0x01000000 plus the number of a system colour. What is no colour gives 0, except for the number
-// behind the last one. *valid, which may be null, tells.
-// color: 0x00RRGGBB, or 0x01000000 plus the number of a system colour.
+// Checks a colour: 0x00RRGGBB, or 0x01000000 plus the number of a system colour. Returns 0 for an invalid colour, except
+// that the number after the last system colour is returned unchanged. *valid, which may be null, tells whether the colour is
+// valid.
 uint32_t ConfigCheckColor(uint32_t color, OrNull<Bool32*> valid);
 
-// What makes and describes fonts. A platform without fonts leaves this empty: every font is 0 then, and has no name.
+// Functions that create and describe fonts. A platform without fonts leaves them null; every font is then 0 and has no name.
 struct FontStyle {
     uint8_t name[256];  // a Pascal string
     int16_t size;

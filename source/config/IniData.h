@@ -1,24 +1,24 @@
-// An INI file in memory. Only the INI engine uses this.
+// The content of an INI file in memory. Only the INI engine (IniFile.h) uses this.
 #pragma once
 #include "config/IniFile.h"
 #include <algorithm>
 #include <bit>
 #include <vector>
 
-// Control characters count as blanks.
+// Control characters are treated as blanks.
 constexpr bool IsIniBlank(char c) { return uint8_t(c) <= ' ' || c == 0x7F; }
 std::string_view TrimIniBlanks(std::string_view text);
-[[gnu::always_inline]] inline std::string_view TrimIniText(std::string_view text)  // most have none
+[[gnu::always_inline]] inline std::string_view TrimIniText(std::string_view text)  // fast path: most texts have no blanks to trim
 {
     return !text.empty() && !IsIniBlank(text.front()) && !IsIniBlank(text.back()) ? text : TrimIniBlanks(text);
 }
 
-// Names as they are stored: without blanks around them. Letters match in either case.
+// These expect names without surrounding blanks, as they are stored. They ignore case.
 uint32_t HashIniName(std::string_view name);
 bool SameIniName(std::string_view a, std::string_view b);
 bool IniNameLess(std::string_view a, std::string_view b);
 
-// A part of the text that was read, or a copy of its own.
+// Refers to a part of the text that was read, or owns a copy.
 class IniText {
 public:
     IniText(std::string_view partToKeep = {}) : m_text(partToKeep) {}
@@ -31,18 +31,18 @@ public:
         else
             AppendCopy(part);
     }
-    void DropLast() { m_text.remove_suffix(1); }  // there is one
+    void DropLast() { m_text.remove_suffix(1); }  // must not be empty
 
 private:
     void AppendCopy(std::string_view part);
 
     std::string_view m_text;
     std::unique_ptr<char[]> m_copy;
-    size_t m_room = 0;  // of the copy
+    size_t m_room = 0;  // size of m_copy
 };
 
-// Things with names in an order of their own, each found by its name in constant time. Of several with one name
-// the first is found.
+// An ordered list of named items, which finds an item by its name in constant time. If several have the same name, it finds
+// the first.
 template <class T> class IniList {
 public:
     int32_t Count() const { return int32_t(m_items.size()); }
@@ -62,7 +62,7 @@ public:
             Index(Slots(std::bit_ceil(4 * count)));
     }
 
-    // A missing one is added at the end.
+    // Adds the item at the end if it doesn't exist.
     T& FindOrAdd(IniText name)
     {
         if (m_slots.size() < 4 * m_items.size() + 4)
@@ -75,7 +75,7 @@ public:
         return m_items[index - 1];
     }
 
-    // For changes of names, of the order, and for fewer items.
+    // Call this to change names or order, or to remove items: it updates the index afterwards.
     template <class Change> void Rearrange(Change changeItems)
     {
         changeItems(m_items);
@@ -94,11 +94,11 @@ public:
 private:
     struct Slot {
         uint32_t hash = 0;
-        int32_t index = 0;  // 0: free
+        int32_t index = 0;  // 0 if the slot is free
     };
     using Slots = std::vector<Slot>;
 
-    // Where the index of that name is, or will be.
+    // Returns the slot where the index of that name is stored, or will be.
     int32_t& SlotOf(std::string_view name)
     {
         const uint32_t hash = HashIniName(name);
@@ -119,10 +119,10 @@ private:
     }
 
     std::vector<T> m_items;
-    Slots m_slots;  // by the hash of the name; a power of two, at most a quarter full
+    Slots m_slots;  // indexed by the hash of the name; the size is a power of two, and at most a quarter is used
 };
 
-// The comments of an item are the lines above it that are neither keys nor sections.
+// An item's comments are the lines before it that are neither keys nor sections.
 struct IniEntry {
     explicit IniEntry(IniText name) : name(std::move(name)) {}
     bool HasQuotesInValue() const
@@ -132,28 +132,28 @@ struct IniEntry {
     }
 
     IniText name, value, comments;
-    char quote = 0;  // stands around the value in the file
-    bool endsAtZero = false;  // its line, in the text that was read
+    char quote = 0;  // the quote that surrounds the value in the file, or 0
+    bool endsAtZero = false;  // its line in the file ended with a zero byte
 };
 
 struct IniSection {
     explicit IniSection(IniText name) : name(std::move(name)) {}
 
     IniText name, comments;
-    IniText remark;          // behind the name, on its line
+    IniText remark;          // the text after the name, on the same line
     bool isFromFile = false;
     bool endsAtZero = false;
     IniList<IniEntry> keys;
 };
 
 struct IniContent {
-    std::unique_ptr<const std::string> text;  // that was read
+    std::unique_ptr<const std::string> text;  // the text that was read
     IniList<IniSection> sections;
-    IniText comments;  // below everything else
-    bool mayHideKeys = false;  // zero bytes in it
+    IniText comments;  // at the end of the file, after the last key
+    bool mayHideKeys = false;  // the comments contain zero bytes, so keys may have been lost there
 };
 
-// Tells one version of a file from another.
+// Tells whether a file has changed.
 struct IniFileStamp {
     uint32_t seconds = 0, nanoseconds = 0;
     int64_t size = -1;
@@ -167,32 +167,32 @@ struct IniFile {
     bool isSorted;
     IniReadFlags readFlags = kIniReadDoubleQuotes;
     IniWriteFlags writeFlags = kIniWriteSpacedSeparator;
-    int32_t maxLineLength = 80;  // -1: no limit
-    char splitChar = 0;  // 0: none
+    int32_t maxLineLength = 80;  // -1 for no limit
+    char splitChar = 0;  // 0 for none
     IniContent content;
     std::string path;  // of the file last loaded or saved
     IniFileStamp stamp;
 };
 
-// Lines end with CR, LF or a zero byte; CR LF and LF CR are one end.
+// Splits a text into lines, which end with CR, LF, CR LF, LF CR or a zero byte.
 class IniLines {
 public:
     explicit IniLines(std::string_view textToKeep) : m_text(textToKeep) {}
-    bool Next(std::string_view* line);  // false: there is none
+    bool Next(std::string_view* line);  // false at the end of the text
     bool EndsAtZero() const { return m_endsAtZero; }
 
 private:
     std::string_view m_text;
-    char m_end = 0;  // of the line before; 0: it needs no second character
+    char m_end = 0;  // the character that ended the previous line; 0 if no second one can follow
     bool m_endsAtZero = false;
 };
 
-// The number of "key Line0002", under which a long value goes on; -1: the name is no such name.
+// Long values are continued under keys such as "key Line0002". Returns that number, or -1 for other names.
 int32_t IniContinuationNumber(std::string_view name);
 
-constexpr std::string_view kIniNoSection = "(null)";  // holds the keys above the first section
+constexpr std::string_view kIniNoSection = "(null)";  // holds the keys before the first section
 
-// What the work returns, or the other value when memory runs out.
+// Returns the result of the work, or `otherwise` if memory runs out.
 template <class Result, class Work> Result WithIniMemory(Result otherwise, Work work)
 {
     try {

@@ -1,4 +1,4 @@
-// What has changed in a program unit since it was loaded or saved: a bit each.
+// What has changed in a program unit since it was loaded or saved, one bit for each kind of change.
 #pragma once
 #include "config/KQFlags.h"
 #include "platform/OutsideApi.h"
@@ -12,7 +12,7 @@ private:
     uint32_t m_high, m_low;
 };
 
-using KQHistoryFlags = KQFlagSet<7>;  // what a unit notes of its history
+using KQHistoryFlags = KQFlagSet<7>;  // how a unit records its history
 
 constexpr KQDocMods dmKQHasFPModsMask = 1ull << 0;
 constexpr KQDocMods dmKQHasBDModsMask = 1ull << 1;
@@ -48,7 +48,7 @@ constexpr KQDocMods dmKQLastRegularDocMod = dmKQUDFChgMask;
 constexpr KQDocMods kLastKQDocMod = 1ull << 63;
 constexpr KQDocMods dmKQEditSinceLastContextApply = kLastKQDocMod;
 
-// Older files and clients know 32 bits, of which those up to this one mean the same.
+// Older files and clients know only 32 bits. The bits up to kLastOldKQDocMod mean the same in both forms.
 constexpr KQDocMods kLastOldKQDocMod = dmKQTimeCriticalityChgMask;
 constexpr KQDocMods kNewKQDocModsMask = ~(uint64_t(kLastOldKQDocMod) * 2 - 1);
 OUTSIDE_API uint32_t ConvertToOldStyleKQDocMod(const KQDocMods& mods);

@@ -1,5 +1,5 @@
-// The flag words of a program unit, each a type of its own, so that a bit of one is never tested in another, and the one
-// name of each bit. Bits without a name mean nothing here, and are carried along.
+// The flag words of a program unit. Each word has a type of its own, so that a bit of one word can't be tested in another.
+// Each bit has one name; bits without a name have no meaning here, but are preserved.
 //     if (unit->m_persistFlags1 & kKQReentrant) ...
 #pragma once
 #include <cstdint>
@@ -33,29 +33,30 @@ using KQFlags6 = KQFlagSet<6>;
 using KQInstrState = KQFlagSet<7>;
 static_assert(sizeof(KQInstrState) == 4);
 
-// -- Saved, and sent to hosts. Many are only set by editors; of PropertyNNN no more is known than which property it is.
+// -- Flags that are saved in files and sent to hosts. Many are set by editors only. A flag called PropertyNNN is known only
+// by the number of the property that it stands for.
 constexpr KQPersistFlags1
-    kKQEditorErrors{0x400003},          // found by an editor
+    kKQEditorErrors{0x400003},          // errors that an editor found
     kKQOtherError{0x80000000},
-    kKQBadSubKQLink{0x4},               // a reference is bad
-    kKQBadBelow{0x8},                   // something that it uses is bad
-    kKQSubKQNotReservable{0x10},        // a callee is taken
+    kKQBadSubKQLink{0x4},               // a reference to a callee is bad
+    kKQBadBelow{0x8},                   // something that the unit uses is bad
+    kKQSubKQNotReservable{0x10},        // a callee is in use elsewhere
     kKQReentrant{0x20},                 // has clones
-    kKQReentrancyRequested{0x1000000},  // will have them once it can
-    kKQSharedClones{0x80},              // if reentrant: they come from a pool
-    kKQNoDiagram{0x200},                // links are compared leniently; every loaded unit
-    kKQOverrideError{0x800},            // breaks its class's rules
-    kKQBadLibrary{0x2000000},           // breaks its library's rules
+    kKQReentrancyRequested{0x1000000},  // becomes reentrant as soon as possible
+    kKQSharedClones{0x80},              // if reentrant: the clones come from a pool
+    kKQNoDiagram{0x200},                // every loaded unit; its links are compared leniently
+    kKQOverrideError{0x800},            // breaks a rule of its class
+    kKQBadLibrary{0x2000000},           // breaks a rule of its library
     kKQSuspendOnCall{0x1000},
     kKQRunsWhenOpened{0x4000},
     kKQIdleLocked{0x2000},              // clients need rights to change it
-    kKQCompileBad{0x10000},             // its code can't be used
-    kKQChanged{0x80000},                // and is newer than its code
+    kKQCompileBad{0x10000},             // its code is unusable
+    kKQChanged{0x80000},                // changed since it was compiled
     kKQSubroutine{0x20000},
     kKQRecordsDS{0x40000},              // its data spaces record values
     kKQTypedef{0x100000},
-    kKQStrict{0x200000},                // a strict type definition has both
-    kKQPaneEdited{0x800000},            // of a class's control; loads clear it
+    kKQStrict{0x200000},                // strict type definitions have kKQTypedef, too
+    kKQPaneEdited{0x800000},            // its class's control was edited; cleared by loading
     kKQPreallocates{0x4000000},
     kKQWarnings{0x60000000},
     kKQClosesPanelAfterCall{0x40},
@@ -67,21 +68,21 @@ constexpr KQPersistFlags1
               kKQBadLibrary | kKQCompileBad};
 
 constexpr KQPersistFlags2
-    kKQSystem{0x4},                  // not the user's
+    kKQSystem{0x4},                  // part of the system, not the user's
     kKQVisible{0x8},                 // shown in lists, to hosts and profilers
     kKQTemplate{0x20},
-    kKQShownWhenSaved{0x41},         // loads clear it, clones don't have it
+    kKQShownWhenSaved{0x41},         // cleared by loading; clones don't have it
     kKQNotForClones{0x1000},
     kKQNoOverrideTest{0x80},
-    kKQFitsItsCallees{0x100},        // cleared when a call doesn't fit
+    kKQFitsItsCallees{0x100},        // cleared when a call doesn't match its callee
     kKQInlined{0x20000},
-    kKQInlinedIfPossible{0xA00},     // needs both bits
-    kKQNeverMarked{0x200000},        // changes of a class's API don't make it bad
-    kKQClearsIndicators{0x1000000},  // when it starts
+    kKQInlinedIfPossible{0xA00},     // set only if both bits are
+    kKQNeverMarked{0x200000},        // changes of a class's API don't mark it as bad
+    kKQClearsIndicators{0x1000000},  // clears its indicators when it starts
     kKQClassPrivateData{0x8000000},
     kKQEmbedded{0x10000000},
-    kKQHandlesErrors{0x20000000},    // by default; so it isn't inlined
-    kKQRemotePanel{0x40000000},      // only shows a panel from elsewhere
+    kKQHandlesErrors{0x20000000},    // handles its errors by default, so it isn't inlined
+    kKQRemotePanel{0x40000000},      // only shows a panel that lives on another machine
     kKQProperty600{0x2},
     kKQProperty680{0x400},
     kKQProperty644{0x4000000},
@@ -91,7 +92,7 @@ constexpr KQInstrState
     kKQAfterProbesOn{0x1},
     kKQDebugCapable{0x200},
     kKQHasDebugCode{0x40000000},
-    kKQDebugRecords{0x20},       // this and the next also stand in the data space; this one sets RecordsDS
+    kKQDebugRecords{0x20},       // like kKQDebugFlag2 also in the data space; sets kKQRecordsDS
     kKQDebugFlag2{0x8000},
     kKQNeedsTypes{0x1000},
     kKQNeedsTypeProp{0x11000},
@@ -100,74 +101,74 @@ constexpr KQInstrState
     kKQEditing{0x80000},
     kKQRunMode{0x800000},
     kKQNoPatching{0x400800},
-    kKQHeldByEditor{0x400000},   // one of NoPatching's bits
+    kKQHeldByEditor{0x400000},   // one of the bits of kKQNoPatching
     kKQForOtherCode{0x200000},   // its code is for another processor
     kKQNotCloneableYet{0x2000000},
     kKQRerunConstants{0x80000000},
-    kKQNotFromFile{0x10000000},  // only ever cleared
-    kKQUnfinished{0x20000000},   // only ever cleared
+    kKQNotFromFile{0x10000000},  // never set, only cleared
+    kKQUnfinished{0x20000000},   // never set, only cleared
     kKQNotReady{kKQNeedsTypeProp | kKQNeedsCompile},
     kKQKeptByLoad{0x77B5B7FC};
 
-// -- For as long as the unit is loaded
+// -- Flags that last while the unit is loaded
 constexpr KQFlags3
-    kKQRecordsDSNow{0x1},        // as RecordsDS, for a client
+    kKQRecordsDSNow{0x1},        // like kKQRecordsDS, but set for a client
     kKQSavedBad{0x2},
     kKQInArchive{0x10},
     kKQLoaded{0x400000},
     kKQMayGo{0x20},
     kKQNeverPurgeable{0x1000},
-    kKQLeaving{0x80},            // being disposed of with its link object; nobody finds it
-    kKQInTransaction{0x200},     // only ever cleared
-    kKQLastPartChanged{0x2000},  // of its name
-    kKQRemoteDebugged{0x10000},  // lives in another engine, has no file here
+    kKQLeaving{0x80},            // being disposed of with its link object; can't be found any more
+    kKQInTransaction{0x200},     // never set, only cleared
+    kKQLastPartChanged{0x2000},  // the last part of its name has changed
+    kKQRemoteDebugged{0x10000},  // lives in another engine; has no file here
     kKQClone{0x40000},
-    kKQKeepsNoClones{0x80000},   // while its reentrancy changes
-    kKQCached{0x100000},         // a clone that waits for its place; on an original: all do
-    kKQGaveUpHold{0x40000000},   // such a clone; it takes its hold again
+    kKQKeepsNoClones{0x80000},   // set while its reentrancy changes
+    kKQCached{0x100000},         // a clone that waits to be used; on an original: all its clones do
+    kKQGaveUpHold{0x40000000},   // a cached clone that gave up its hold; it takes it again when used
     kKQNotCloneable{0x10000000},
     kKQProperty619{0x2000000},
     kKQProperty620{0x4000000},
     kKQClearedByLoad{0x1E00E681};
 
 constexpr KQFlags4
-    kKQInTwoContexts{0x1},       // bad
-    kKQError4{0x4000},           // bad
-    kKQNotOnDemand{0x8},         // after a compile
-    kKQKeepsClones{0x800000},    // after a compile
+    kKQInTwoContexts{0x1},       // an error
+    kKQError4{0x4000},           // an error
+    kKQNotOnDemand{0x8},         // a compile during loading doesn't set kKQCompiledOnDemand
+    kKQKeepsClones{0x800000},    // a compile doesn't make new clones
     kKQNewFromTemplate{0x1000},  // gets a name of its own
-    kKQDataInTags{0x40000},      // of a class's control: its type and values come from its tags
-    kKQOpenedToRun{0x200000},    // only ever cleared
+    kKQDataInTags{0x40000},      // a class's control: type and values come from its tags
+    kKQOpenedToRun{0x200000},    // never set, only cleared
     kKQForMerge{0x2000000},
     kKQProxyMayGo{0x4000000};
 
 constexpr KQFlags5
-    kKQWaitsForValue{0x1},        // of probes
+    kKQWaitsForValue{0x1},        // a probe that has received no value yet
     kKQProbeMayGo{0x80000000},
-    kKQSilent{0x2},               // hosts get no values
+    kKQSilent{0x2},               // hosts receive no values
     kKQRefusedForRecursion{0x4},
     kKQLoadingRefs{0x400},
-    kKQWasActive{0x8000},         // while its run ends
-    kKQKeptForHost{0x80000},      // a development host loaded it, and went; until one attaches to it, or cleans up
+    kKQWasActive{0x8000},         // set while its run is ending
+    kKQKeptForHost{0x80000},      // loaded by a development host that has disconnected; cleared when a host attaches to it or cleans up
     kKQFromProgramFile{0x800000},
     kKQCallsChanged{0x8000000},
     kKQMergedInto{0x10000000},
     kKQCompiledOnDemand{0x20000000},
-    kKQOriginalOnly{0x40000000},  // only ever cleared
+    kKQOriginalOnly{0x40000000},  // never set, only cleared
     kKQClonesTake5{0x9};
 
 constexpr KQFlags6
     kKQIgnoresClose{0x4},
     kKQBeingDisposedOf{0x10},
     kKQLoading{0x800},
-    kKQError6{0x2000},           // bad
-    kKQKeptAsSource{0x8000},     // has its values as source only
-    kKQPurgeRequested{0x40000},  // not closed
-    kKQRefMarkerA{0x80000},      // of its references
+    kKQError6{0x2000},           // an error
+    kKQKeptAsSource{0x8000},     // its values are kept as source only
+    kKQPurgeRequested{0x40000},  // a purge was requested, but no close
+    kKQRefMarkerA{0x80000},      // marks its references
     kKQRefMarkerB{0x800000},
     kKQRenamed{0x400000},
     kKQReadOnly{0x8000000},
-    kKQNoDocMods{0x2000000},     // changes now are not a user's
+    kKQNoDocMods{0x2000000},     // changes made now don't count as a user's
     kKQClassOutdated{0x20000000},
-    kKQSmartProbe{0x80000000},   // may use all, needs no place in its library
+    kKQSmartProbe{0x80000000},   // may use everything, and needs no place in its library
     kKQClonesTake6{0x84000400};

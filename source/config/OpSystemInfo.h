@@ -1,4 +1,4 @@
-// What operating system this is. Any thread may ask.
+// Describes the operating system of this machine. Any thread may call.
 #pragma once
 #include <cstdint>
 #include <string>
@@ -8,7 +8,7 @@ enum JQAppOSTarget : int32_t {
     kOSInvalid, kOSMac, kOSWin31, kOSWin32, kOSSolaris1, kOSSolaris2, kOSHPUX, kOSPowerMAX, kOSLinux, kOSIrix,
     kOSRhapsody, kOSBeOS, kOSAIX, kOSOSF1, kOSVxWorks, kOSPharLap, kOSCarbon, kOSRTX, kOSWin64, kOSLinux64,
 };
-const char* GetOSCodeName(JQAppOSTarget os);  // "<unknown value>": there is none
+const char* GetOSCodeName(JQAppOSTarget os);  // "<unknown value>" for an unknown number
 
 struct OpSystemFeatureFlags {
     uint64_t bits = 0;
@@ -34,7 +34,7 @@ public:
     virtual OpSystemFeatureFlags Features() const = 0;
 };
 
-// One that is known by its name and its version's text, nothing more.
+// An operating system of which only the name and the version's text are known.
 class NamedOpSystemInfo : public OpSystemInfo {
 public:
     NamedOpSystemInfo(JQAppOSTarget os, std::string name, std::string version)
@@ -58,4 +58,4 @@ private:
     const std::string m_name, m_version, m_empty;
 };
 
-const OpSystemInfo* GetDefOpSystemInfo();  // of this machine
+const OpSystemInfo* GetDefOpSystemInfo();  // for this machine

@@ -1,6 +1,8 @@
-// The application's settings, as they were read at the start: what SettingsTable.h lists, by name or by number, as in
+// The application's settings, as read at the start. SettingsTable.h lists them; code names a setting by its name or its
+// number:
 //     if (GetSetting("sourceOnlyEnabled"))
-// A name that isn't there doesn't compile. Any thread may read numbers; texts, paths and all changes are the main loop's.
+// An unknown name doesn't compile. Any thread may read numbers; only the main loop reads texts and paths, and changes
+// settings.
 #pragma once
 #include "config/SettingsTable.h"
 #include "core/MgErr.h"
@@ -31,30 +33,31 @@ private:
     size_t m_index;
 };
 
-int32_t GetSetting(SettingId id);  // the default before the settings are read
-// As the file has it now, and not as it was read at the start; of another application, if its settings are given.
-std::optional<int32_t> FindSetting(SettingId id, OrNull<ConfigManager*> of = nullptr);  // nothing: it says nothing
-int32_t ReadSetting(SettingId id, OrNull<ConfigManager*> of = nullptr);         // the default then
+int32_t GetSetting(SettingId id);  // returns the default until the settings have been read
+// Reads the setting from the file as it is now, not as it was at the start. `of` selects another application's settings.
+std::optional<int32_t> FindSetting(SettingId id, OrNull<ConfigManager*> of = nullptr);  // nothing if the file has no such setting
+int32_t ReadSetting(SettingId id, OrNull<ConfigManager*> of = nullptr);         // the default if the file has no such setting
 int32_t GetDefaultSetting(SettingId id);
-void SetSetting(SettingId id, int32_t value);  // for this run
-// Lets the next run find the value, too; a default leaves no trace in the preference file.
+void SetSetting(SettingId id, int32_t value);  // for this run only
+// Saves the present value in the preference file for the next run. A value equal to the default is removed from the file.
 [[nodiscard]] MgErr SaveSetting(SettingId id);
 
-// Who may connect: a rule each, "+" or "-" and a host, or "*" for all of them. By the number of the setting: 209 web
-// clients, 210 which units they see, 233 development hosts and remote panels. Null: no such list, or no settings.
+// A list of access rules, each "+" or "-" and a host, or "*" for all hosts. The settings are 209 (web clients), 210 (the
+// units that web clients see) and 233 (development hosts and remote panels). `rules` is null if the list isn't set or no
+// settings have been read.
 struct AccessSetting {
     int32_t number;
     const char* defaultRule;
-    ConstPStr closed;  // in place of rules that can't be read
+    ConstPStr closed;  // used in place of rules that can't be read
     CPStrHandle rules = nullptr, defaultRules = nullptr;
 };
-AccessSetting* GetAccessSetting(SettingNumber number);  // 209, 210 or 233, else null
+AccessSetting* GetAccessSetting(SettingNumber number);  // null for numbers other than 209, 210 and 233
 
-PathRef* GetApplicationPathSetting(SettingNumber number);  // 235 or 237, else null
+PathRef* GetApplicationPathSetting(SettingNumber number);  // null for numbers other than 235 and 237
 
-// Folders of source-control systems hold copies of units, which are not to be found.
+// Source-control systems keep copies of units in folders of their own. The search for units skips these folders.
 bool IsSkippedSourceControlFolder(const std::string& name);
 
-// Once the texts are there, since settings may be named in them, and some defaults depend on their language.
+// Call after the engine's texts have been loaded: they may name settings, and some defaults depend on their language.
 [[nodiscard]] MgErr ReadSettings(bool languageIsEnglish);
-void DisposeSettings();              // back to the defaults
+void DisposeSettings();              // restores the defaults

@@ -1,5 +1,6 @@
-// Every setting that is one number: its name, the number by which CfgToken knows it if it has one, and its default.
-// A setting that is added gets its row here. Paths, texts and lists are read where they are used, by CfgGetDefault.
+// All settings that are a single number: the name, the number by which CfgToken knows the setting (if it has one), and the
+// default. Add a row here for each new setting of this kind. Paths, texts and lists aren't in this table; CfgGetDefault
+// reads them where they are used.
 #pragma once
 #include "config/CfgTokens.h"
 #include "config/ConfigTypes.h"
@@ -21,103 +22,103 @@ struct SettingEntry {
 
 inline constexpr SettingEntry kSettings[] = {
     {kCfgBool},
-    {"accurateTimer", 0},  // timers fire to the millisecond, and the main loop doesn't sleep meanwhile
-    {"AllowDeepRecursion", 0},  // calls may lie so deep that no memory could be left for their end
-    {"AllowUndefinedSymbols", 0},  // outside libraries are loaded though they lack something
-    {"AnxiousDisposeRTWriteHandle", 0},  // a host's connection gives back the memory of each message
-    {"AnxiousMemoryDeallocation", 0},  // so do runs, at their end
-    {"autoPreallocate", 0},  // new units have clones for each caller from the beginning
-    {"CheckHighWaterMarks", 0},  // memory says how much there was of it at most
-    {"checkQElements", 0},  // clumps are looked at before they run
-    {"CheckSignaturesOnDownload", 0},  // what a host deploys has to be what its list says
+    {"accurateTimer", 0},  // timers are exact to the millisecond; the main loop then never sleeps
+    {"AllowDeepRecursion", 0},  // calls may nest so deeply that memory can run out before they return
+    {"AllowUndefinedSymbols", 0},  // external libraries are loaded even if symbols are missing
+    {"AnxiousDisposeRTWriteHandle", 0},  // frees the memory of each message to a host at once
+    {"AnxiousMemoryDeallocation", 0},  // runs free their memory when they end
+    {"autoPreallocate", 0},  // new units have a clone for each caller from the start
+    {"CheckHighWaterMarks", 0},  // records the largest amount of memory in use
+    {"checkQElements", 0},  // checks clumps before they run
+    {"CheckSignaturesOnDownload", 0},  // what a host deploys must match the signatures in its list
     {"CoerceFromJqVariant", 0},  // variants count as convertible wherever types are compared
-    {"CorrectLinkerPathCapitalization", 1},  // paths are shown as the disk writes them
+    {"CorrectLinkerPathCapitalization", 1},  // shows paths with the upper and lower case used on the disk
     {"createLogFile", 1},
-    {"DAbortDialog", 1},  // what ends the engine raises an alert first
-    {"DbgSkipAssertIdentsAndKQsMatch", 1},  // a class doesn't check its methods' names
-    {"debugging", 0},  // the console and the log get more than failures
-    {"debugkeys", 0},  // internal warnings count as failures
+    {"DAbortDialog", 1},  // raises an alert before an error ends the engine
+    {"DbgSkipAssertIdentsAndKQsMatch", 1},  // classes don't check the names of their methods
+    {"debugging", 0},  // writes more than failures to the console and the log
+    {"debugkeys", 0},  // treats internal warnings as failures
     {"DebugPathRef", 0},  // paths check themselves
-    {"DebugServerEnabled", 0},  // programs may be debugged from afar
-    {"DebugServerWaitOnLaunch", 0},  // and wait for that before they run
-    {"DNSLookupEnabled", 1},  // peers are shown by their names
-    {"DPrintfConsole", 1},  // all lines reach the console, and not only failures
-    {"DPrintfLogging", 0},  // and the log
-    {"DPrintfToFile", 0},  // programs' own lines get a file of their own
-    {"dumpLoadLog", 0},  // each load is written down
+    {"DebugServerEnabled", 0},  // programs can be debugged from other machines
+    {"DebugServerWaitOnLaunch", 0},  // programs wait for a debugger before they run
+    {"DNSLookupEnabled", 1},  // shows peers by name instead of address
+    {"DPrintfConsole", 1},  // writes all lines to the console, not only failures
+    {"DPrintfLogging", 0},  // writes all lines to the log, too
+    {"DPrintfToFile", 0},  // writes the lines of programs to a file of their own
+    {"dumpLoadLog", 0},  // records each load in a file
     {"DWarnDialog", 0},  // warnings raise alerts
-    {"DWarnDialogMultiple", 0},  // also those that have come before
-    {"DWarnDialogMultiples", 0},  // the same
-    {"DWarnLogging", 1},  // warnings reach the log
-    {"editInMultipleContexts", 1},  // a unit that two applications have can be changed
-    {"enableFileRedirection", 0},  // files are looked for in the application's folder first
-    {"EventLogging.EnableThreadTracing", 0},  // threads are written into the event log, too
-    {"ExecHiliteTracing", 0},  // a debugger's highlighting follows all units
+    {"DWarnDialogMultiple", 0},  // warnings that have occurred before raise alerts again
+    {"DWarnDialogMultiples", 0},  // another name of DWarnDialogMultiple; takes precedence
+    {"DWarnLogging", 1},  // writes warnings to the log
+    {"editInMultipleContexts", 1},  // a unit can be changed even if two applications use it
+    {"enableFileRedirection", 0},  // looks for files in the application's folder first
+    {"EventLogging.EnableThreadTracing", 0},  // the event log also records threads
+    {"ExecHiliteTracing", 0},  // highlighting in a debugger follows all units
     {"FilterExec", 0},  // only marked units run
-    {"FPClientAllowed", 1},  // development hosts are asked for objects on panels, too
-    {"GarbageCollectOnKQDispose", 1},  // types that nobody uses go with the unit
-    {"HardWaitTimeCritical", 1},  // threads of the highest priority wait by themselves, to the millisecond
-    {"HardWaitVeryHigh", 0},  // so do those one below
-    {"honorOffScreenSettings", 1},  // without it setting 29 is off
-    {"inhibitDLLUnload", 0},  // outside libraries stay loaded
-    {"loadAlwaysSearches", 1},  // a name that was missing once is looked for again
-    {"memoryChecking", 0},  // freed memory is looked at
-    {"NewStyleNodeDebug", 1},  // how compiled code asks for marks
-    {"NoTypeBanner", 0},  // the start says nothing of test versions
+    {"FPClientAllowed", 1},  // also asks development hosts for objects on panels
+    {"GarbageCollectOnKQDispose", 1},  // disposing of a unit also deletes types that are no longer used
+    {"HardWaitTimeCritical", 1},  // threads of the highest priority carry out timed waits themselves, to the millisecond
+    {"HardWaitVeryHigh", 0},  // threads of the second highest priority do so, too
+    {"honorOffScreenSettings", 1},  // if 0, setting 29 is turned off
+    {"inhibitDLLUnload", 0},  // external libraries are never unloaded
+    {"loadAlwaysSearches", 1},  // a name that wasn't found once is searched for again
+    {"memoryChecking", 0},  // checks freed memory
+    {"NewStyleNodeDebug", 1},  // selects how compiled code reads the marks of nodes
+    {"NoTypeBanner", 0},  // the start message doesn't mention test versions
     {"preAllocateUIEnabled", 0},  // types may have a fixed size
-    {"PrintTx", 0},  // what hosts and panels change is printed
-    {"promoteDWarnInternals", 0},  // internal warnings count as failures, whatever "debugkeys" says
-    {"RelaxQualifiedNameMatching", 0},  // a library's unit is found by its own name
-    {"RemoteKQObjReady", 1},  // those who observe a unit follow its run
-    {"RemoteObjHasOneRemoteChannel", 0},  // what one says needs no others told
-    {"RemotePanelRemoteKQObjReady", 0},  // those who observe a unit that panel clients see follow its run too
-    {"ReportMovingKQLibKQs", 0},  // who loads a library's unit from another place is told
-    {"ReportMovingKQs", 1},  // the same for other units
-    {"RT.DeployTypedefs", 1},  // a deployment has the units' type definitions
-    {"RTDownloadErrors", 0},  // a host gives the texts of errors that this engine lacks
-    {"RTTarget.DoNotLinkTypedefs", 0},  // type definitions aren't looked for
-    {"RTTarget.PurgeStartupAppWhenDone", 0},  // the start-up application is closed when it has ended
-    {"RTTarget.StartupKQs.AutoLaunchAppInstance", 0},  // units that start with the engine have an application of their own
-    {"RTUseMutexOptimizations", 1},  // refnums are found without a lock
+    {"PrintTx", 0},  // prints the changes that hosts and panels make
+    {"promoteDWarnInternals", 0},  // treats internal warnings as failures, whatever "debugkeys" says
+    {"RelaxQualifiedNameMatching", 0},  // finds a library's unit by its own name, without the library's
+    {"RemoteKQObjReady", 1},  // observers of a unit can follow its run
+    {"RemoteObjHasOneRemoteChannel", 0},  // expects a single remote observer, so its changes aren't passed on to others
+    {"RemotePanelRemoteKQObjReady", 0},  // observers can follow a unit's run even if panel clients see the unit
+    {"ReportMovingKQLibKQs", 0},  // reports units of libraries that are loaded from another place than before
+    {"ReportMovingKQs", 1},  // reports other units that are loaded from another place than before
+    {"RT.DeployTypedefs", 1},  // deployments include the units' type definitions
+    {"RTDownloadErrors", 0},  // asks the host for the texts of errors that this engine doesn't know
+    {"RTTarget.DoNotLinkTypedefs", 0},  // doesn't look for type definitions
+    {"RTTarget.PurgeStartupAppWhenDone", 0},  // closes the start-up application when it has ended
+    {"RTTarget.StartupKQs.AutoLaunchAppInstance", 0},  // units that start with the engine get an application of their own
+    {"RTUseMutexOptimizations", 1},  // looks up refnums without a lock
     {"scCodeGenUseCaseStructure", 0},  // kept for clients
     {"scInlineTopLevelGraphAttr", 1},  // kept for clients
-    {"ServiceLocator.LazyInit", 0},  // the service locator is asked for only when somebody needs it
-    {"serviceLocatorEnabled", 1},  // debuggers find programs by the service locator
+    {"ServiceLocator.LazyInit", 0},  // contacts the service locator only when it is needed
+    {"serviceLocatorEnabled", 1},  // debuggers can find programs through the service locator
     {"ShowHYXFeaturePacks", 0},  // programs see all attributes of variables
-    {"silentDatalogConvert", 0},  // older datalogs are converted without a question
-    {"skipSVNFolders", 1},  // folders ".svn" have no units
-    {"SocketSetReuseAddr", 0},  // a port can be opened again at once
-    {"sourceOnlyEnabled", 1},  // units may keep their code apart
+    {"silentDatalogConvert", 0},  // converts old datalogs without asking
+    {"skipSVNFolders", 1},  // folders named ".svn" are not searched for units
+    {"SocketSetReuseAddr", 0},  // a port can be reopened at once
+    {"sourceOnlyEnabled", 1},  // units may keep their values as source only
     {"TDSanityChecking", 0},  // types check themselves
-    {"TestMethodSerialization", 0},  // what hosts and panels change goes through its bytes here, too
-    {"unattended", 0},  // nobody answers dialogs
-    {"UsePublicCacheForInstCache", 1},  // units made for one use are kept for all users
-    {"useAsyncDeviceCalls", 0},  // device drivers may answer later
-    {"useOldData", 0},  // with the next: a panel keeps values that its program has lost
+    {"TestMethodSerialization", 0},  // passes local changes through their byte form, too, to test it
+    {"unattended", 0},  // no user is there to answer dialogs
+    {"UsePublicCacheForInstCache", 1},  // all users share the cache of units that were generated for one use
+    {"useAsyncDeviceCalls", 0},  // device drivers may complete calls later
+    {"useOldData", 0},  // if both this and useOldDataOnArrays are set, panels keep values that their program has lost
     {"useOldDataOnArrays", 0},
     {"writeToStatusLogFile", 1},
-    {29, 1},  // offscreen updates, for clients
-    {187, 1},  // kept for clients; 1 where texts aren't English
-    {192, "visa.autoClose", 0},  // VISA sessions are closed with the program that has opened them
-    {194, "server.log.verbose", 0},  // the server of calls writes all of them down
-    {195, "server.log.enabled", 0},  // it has a log
+    {29, 1},  // off-screen updates, for clients
+    {187, 1},  // kept for clients; 1 if the engine's texts aren't English
+    {192, "visa.autoClose", 0},  // closes VISA sessions when the program that opened them ends
+    {194, "server.log.verbose", 0},  // the call server logs every call
+    {195, "server.log.enabled", 0},  // the call server writes a log
     {208, "WebServer.Enabled", 0},  // panels can be seen through the web server
-    {236, "RTTarget.LaunchAppAtBoot", 0},  // the start-up application is started
+    {236, "RTTarget.LaunchAppAtBoot", 0},  // starts the start-up application when the engine starts
     {238, 0},  // kept for hosts
-    {240, "RTTarget.MeasureCPULoad", 0},  // the processor's load is measured
-    {244, 1},  // clones may be made from the beginning
+    {240, "RTTarget.MeasureCPULoad", 0},  // measures the processor's load
+    {244, 1},  // allows new units to have a clone for each caller
     {248, 1},  // kept for clients
     {328, 1},  // kept for clients
-    {341, "useLocaleDecimalPt", 0},  // numbers have the decimal point of the language
+    {341, "useLocaleDecimalPt", 0},  // numbers use the decimal point of the system's language
     {345, 1},  // kept for clients
     {348, 0},  // kept for clients
     {351, 0},  // kept for clients
-    {426, 1},  // fixed-point numbers have a sign, where their type says nothing
-    {447, "RemotePanel.CheckInactivity", 1},  // panel clients who say nothing lose control
+    {426, 1},  // whether fixed-point numbers have a sign, if their type doesn't say
+    {447, "RemotePanel.CheckInactivity", 1},  // inactive panel clients lose control
     {545, 1},  // kept for clients
     {546, 1},  // kept for clients
     {547, 0},  // kept for clients
-    // Nothing here uses these. Systems in which programs are written know them, and clients may ask for them.
+    // The engine doesn't use these settings. Development systems know them, and clients may ask for them.
     {"activeXUseStandardExecSystem", 1}, {"addBulletCastInWDTMutation", 1}, {"allowNoLockingForEvents", 1},
     {"allowOpenFPOfInstanceKQs", 0}, {"allowPreallocsInDll", 0}, {"allowStaticKQRefInstanceDragDrop", 0},
     {"autoDeployOnKQRun", 1}, {"autoResizeScrollbars", 1}, {"callLibNodeMayHaveJQClassParams", 0},
@@ -152,49 +153,50 @@ inline constexpr SettingEntry kSettings[] = {
     {566, 0}, {567, 1},
 
     {kCfgI32},
-    {"asynchWiresEnabled", 2},  // kept for clients; once it was a switch
-    {"CoalesceRTTransaction", 1},  // changes go to a host together: 0 none, 1 all, 2 of one kind, above: of that kind
+    {"asynchWiresEnabled", 2},  // kept for clients; used to be a switch
+    // Which changes are sent to a host together: 0 none, 1 all, 2 those of the same kind; above 2 only this kind.
+    {"CoalesceRTTransaction", 1},
     {"EventLogging.BufferSize", 262144},  // bytes
-    {"EventLogging.RealtimeFlags", 0},  // what the event log has, by bits
-    {"EventLogging.SubsysFlags", 0},  // of whom
-    {"extFuncCatching", 1},  // what outside code throws is caught
-    {"FPUpdateRate", 0},  // milliseconds between values for a panel
-    {"MaxDPrintfsLogged", 10000},  // lines
-    {"MaxDWarnsLogged", 100},  // warnings
-    {"maxLogNum", 32},  // logs of earlier runs that stay
-    {"numStatusItemsToLog", 0},  // each run and load is noted, for the report of a crash
+    {"EventLogging.RealtimeFlags", 0},  // bits that select what the event log records
+    {"EventLogging.SubsysFlags", 0},  // bits that select which subsystems the event log records
+    {"extFuncCatching", 1},  // catches exceptions from external code
+    {"FPUpdateRate", 0},  // milliseconds between updates of a panel
+    {"MaxDPrintfsLogged", 10000},  // the most lines written to the log
+    {"MaxDWarnsLogged", 100},  // the most warnings written to the log
+    {"maxLogNum", 32},  // number of old log files to keep
+    {"numStatusItemsToLog", 0},  // if not 0, logs each run and load, for crash reports
     {"probatixOptions", 0},  // kept for clients
-    {269, "RemotePanel.NetLoadInterval", 1},  // seconds between two reports of the traffic
-    {270, "RemotePanel.NetLoadItems", 20},  // of them that are kept
-    {271, "RemotePanel.ControlTime", 300},  // seconds that a panel client has control while others wait
-    {286, "RemotePanel.StallLimit", 60},  // seconds in which a client has to take something of what waits for him
-    {287, "RemotePanel.QueueLimit", 500},  // messages that may wait for one
-    {445, "RemotePanel.PingInterval", 20000},  // milliseconds; 0: no pings
-    {446, "RemotePanel.InactivityLimit", 120000},  // milliseconds; 0: nobody is too silent
-    {"RegExpMatchLimit", 3500},  // how deep a pattern may nest; below 1: no limit
-    {"RT_FPProtocol.Family", 0},  // 0: TCP. There is no other
-    {"RT_FPProtocol.Port", 3079},  // of development hosts
+    {269, "RemotePanel.NetLoadInterval", 1},  // seconds over which network traffic is measured for each report
+    {270, "RemotePanel.NetLoadItems", 20},  // number of traffic measurements to keep
+    {271, "RemotePanel.ControlTime", 300},  // seconds that a panel client keeps control while others wait
+    {286, "RemotePanel.StallLimit", 60},  // seconds in which a client must read some of its waiting messages
+    {287, "RemotePanel.QueueLimit", 500},  // the most messages that may wait for a client
+    {445, "RemotePanel.PingInterval", 20000},  // milliseconds between pings; 0 for none
+    {446, "RemotePanel.InactivityLimit", 120000},  // milliseconds until a silent client counts as inactive; 0 for no limit
+    {"RegExpMatchLimit", 3500},  // how deeply a pattern may nest; below 1 for no limit
+    {"RT_FPProtocol.Family", 0},  // 0 for TCP, the only one
+    {"RT_FPProtocol.Port", 3079},  // the port for development hosts
     {"serviceLocatorTimeout", 500},  // milliseconds
-    {"SocketListenBacklog", 512},  // callers who wait: all may come back at once
-    {"SocketRecvBufferSize", -1},  // these three in bytes; -1: the system's
+    {"SocketListenBacklog", 512},  // connections that may wait to be accepted; after a restart, all clients may reconnect at once
+    {"SocketRecvBufferSize", -1},  // in bytes, like the next two; -1 for the system's default
     {"SocketSendBufferSize", -1},
     {"SocketSendChunkSize", -1},
     {"VisaSelectionIndex", 1},  // which names of instruments are listed
     {"ZCompressLevel", 6},  // 0 to 9
     {283, "NetworkStream.WriteTimeout", 25000},  // milliseconds
     {329, "server.tcp.pingDelay", 10000},  // milliseconds of silence before a peer is pinged
-    {330, "server.tcp.pingTimeout", 10000},  // and before he counts as gone
-    {424, 32},  // bits of fixed-point numbers, where their type says nothing
-    {425, 16},  // those before the point
-    {508, "ScriptServer.StartDelay", 0},  // milliseconds that a script server gets to start
+    {330, "server.tcp.pingTimeout", 10000},  // milliseconds after the ping before the peer counts as disconnected
+    {424, 32},  // size of fixed-point numbers in bits, if their type doesn't say
+    {425, 16},  // bits before the point, if the type doesn't say
+    {508, "ScriptServer.StartDelay", 0},  // milliseconds that a script server needs to start
     {562, "NetworkStream.AcknowledgeInterval", 10000},  // milliseconds
-    // Nothing here uses these. Systems in which programs are written know them, and clients may ask for them.
+    // The engine doesn't use these settings. Development systems know them, and clients may ask for them.
     {"compileOptimizeFlags", 0}, {"disableCrossLinkWarningDlgs", 0}, {"FindSpaceCreateZone", 150},
     {"maxSizeToPutInConglomerate", 0}, {"projectInternalOptions", 192}, {"subTypeSubKQInputsEnabled", 1}, {105, 1000},
     {114, 0}, {115, 0}, {168, 0}, {265, 41}, {368, 50}, {421, 0}, {422, 0}, {450, 10000},
 
     {kCfgColor},
-    // Nothing here uses these. Systems in which programs are written know them, and clients may ask for them.
+    // The engine doesn't use these settings. Development systems know them, and clients may ask for them.
     {106, 0xFFFF00}, {107, 0xFF0000}, {519, 0x000000}, {520, 0x0000FF}, {521, 0x000000}, {522, 0x0000FF}, {523, 0x0000FF},
     {524, 0x842AFF}, {525, 0x969696}, {526, 0x009999}, {527, 0xC80061}, {528, 0x208900},
 };

@@ -1,10 +1,10 @@
-// Changes of a unit's debugger state as methods: the debugger commits them, hosts send them.
+// The changes of a unit's debugger state, as methods that the debugger commits and hosts send.
 #pragma once
 #include "debugger/ISetDebuggerState.h"
 
 namespace fq::jq::remoteobject {
 
-// Numbers in the stream.
+// These numbers are part of the stream.
 enum DebugMethodID : uint32_t {  // ORDER DEBUGMETHODS
     kChangeUserBreakPoints = 11,
     kChangeDebugState,
@@ -19,20 +19,21 @@ enum DebugMethodID : uint32_t {  // ORDER DEBUGMETHODS
 
 class DebugMethod final : public AsyncMethod {
 public:
-    using Words = std::vector<int32_t>;  // what the state's operation of that name takes; for kFire the clumps' indexes
+    using Words = std::vector<int32_t>;  // the arguments of the state's function of the same name; for kFire the clumps' indexes
     struct Kind;
 
-    // The arguments of the state's operation of that name, in their order; for kFire the elements. std::bad_alloc.
-    DebugMethod(DebugMethodID id, Words words, RMethodFlags flags = kPlainMethod);  // any but kEnQPendingNode
-    explicit DebugMethod(CountedPtr<PendingNode> node);  // kEnQPendingNode
+    // `words` are the arguments of the ISetDebuggerState function that the method is named after, in their order; for kFire
+    // the indexes of the clumps. Any id except kEnQPendingNode is allowed. Throws std::bad_alloc.
+    DebugMethod(DebugMethodID id, Words words, RMethodFlags flags = kPlainMethod);
+    explicit DebugMethod(CountedPtr<PendingNode> node);  // makes a kEnQPendingNode
 
     DebugMethod* Clone() const override { return new DebugMethod(*this); }
-    bool Equal(const RMethod* other) const override;     // as far as a second one would say nothing new
+    bool Equal(const RMethod* other) const override;     // true if carrying out both has the same effect as one of them
     void DbgPrint(DebugStream& text) const override;
     void Serialize(BinDataWriter& writer, OrNull<RemoteObj*> obj, OrNull<const RChannel*> channel) const override;
-    void Execute(RemoteObj* obj) const override;  // an object that is no debugger's: reported, and nothing happens
+    void Execute(RemoteObj* obj) const override;  // if obj isn't a debugger's state, only reports it
 
-    // Behind number and flags. kCorruptErr: the record breaks off, or counts more than there is.
+    // Reads what follows the method's number and flags. Returns kCorruptErr if the record is too short for its counts.
     [[nodiscard]] MgErr Read(BinDataReader& reader);
 
 private:
@@ -41,7 +42,7 @@ private:
     CountedPtr<PendingNode> m_node;
 };
 
-// Before the first transaction is read. kMemErr.
+// Call before the first transaction is read. Returns kMemErr if there is no memory.
 [[nodiscard]] MgErr RegisterDbgMethods();
 
 }  // namespace fq::jq::remoteobject

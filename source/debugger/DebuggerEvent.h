@@ -1,4 +1,4 @@
-// What happens to a unit that is debugged, for whoever subscribed to the event's number: see core/signals/Notifier.h.
+// Events of units that are being debugged. Subscribers register for an event's number; see core/signals/Notifier.h.
 #pragma once
 #include "core/Surely.h"
 #include "components/Forward.h"
@@ -13,7 +13,7 @@ public:
 
     Gexon* const unit;
 
-    static inline std::atomic<int32_t> gNumDebuggerEvent = 0;  // that exist; the shutdown reports those left
+    static inline std::atomic<int32_t> gNumDebuggerEvent = 0;  // the number of existing events; the shutdown reports any that are left
 };
 
 template <class Event, uint32_t id> class DebuggerEventOf : public DebuggerEvent {
@@ -28,7 +28,7 @@ struct DbgEvent_KQUnpaused : DebuggerEventOf<DbgEvent_KQUnpaused, 2> { using Deb
 struct DbgEvent_ShowBreakObj : DebuggerEventOf<DbgEvent_ShowBreakObj, 4> {
     DbgEvent_ShowBreakObj(Gexon* unit, uint32_t node, bool isNode) : DebuggerEventOf(unit), object(node), isNode(isNode) {}
     uint32_t object;
-    bool isNode;  // else a wire
+    bool isNode;  // true for a node, false for a wire
 };
 struct DbgEvent_LastPendingNodeFired : DebuggerEventOf<DbgEvent_LastPendingNodeFired, 5> { using DebuggerEventOf::DebuggerEventOf; };
 struct DbgEvent_HiliteOff : DebuggerEventOf<DbgEvent_HiliteOff, 6> { using DebuggerEventOf::DebuggerEventOf; };
@@ -46,7 +46,8 @@ struct DbgEvent_SubKQCall : DebuggerEventOf<DbgEvent_SubKQCall, 10> {
     int32_t callerNode, callerID;
 };
 
-// Raise(DbgEvent_KQPaused(unit)); whoever raises it goes on, also when a subscriber can't be told.
+// Sends an event to its subscribers, as in Raise(DbgEvent_KQPaused(unit)). Errors are ignored: the caller continues even if
+// a subscriber can't be told.
 template <class Event> void Raise(Event event)
 {
     Surely([&] { BroadcastNotificationEvent(&event, 0, 0); });

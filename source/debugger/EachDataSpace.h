@@ -1,10 +1,11 @@
-// A walk over the data spaces of program units. Those of clones lie behind their original's. Main thread.
+// Visits the data spaces of program units. The data spaces of clones are linked to that of their original. Call on the main
+// thread.
 #pragma once
 #include "context/ContextIterators.h"
 #include "exec/dataspace/DataSpace.h"
 #include "units/Gexon.h"
 
-// Of the units of one application; null: of all applications.
+// Visits those of one application, or of all applications if context is null.
 template <class Visit> void ForEachDataSpace(OrNull<const JQContext*> context, const Visit& visitDataSpace)
 {
     if (!context) {

@@ -1,5 +1,5 @@
-// A unit's debugger state as an object that others observe: what may change in it, and how they hear of it. Each change is a
-// method of DebugMethods.h, which is committed: it runs here, and goes to everybody who observes.
+// The part of a unit's debugger state that other machines can observe. Each change is a method of DebugMethods.h. Committing
+// the method carries it out here and sends it to all observers.
 #pragma once
 #include "core/Flags.h"
 #include "core/threads/Lock.h"
@@ -14,7 +14,7 @@ class ISetDebuggerState : public fq::jq::remoteobject::RemoteObj {
 public:
     static constexpr uint32_t kType = 0x44424753;  // "DBGS"
 
-    // The server is the object of the engine where the unit runs. Throws std::bad_alloc.
+    // `isServer` is set in the engine where the unit runs. Throws std::bad_alloc.
     ISetDebuggerState(RDomain rDomain, bool isServer);
     ~ISetDebuggerState() override;
 
@@ -25,16 +25,17 @@ public:
     MgErr RemoveRChannel(OrNull<fq::jq::remoteobject::RChannel*> channel) override;
 
     bool IsObserved() const { return m_isObserved; }
-    bool WasObserved() const { return m_wasObserved; }  // at any time
-    void ExpectNobody() { m_wasObserved = true; }       // who marks the unit waits for no observer any more
+    bool WasObserved() const { return m_wasObserved; }  // whether it has ever been observed
+    // Makes WasObserved return true, so that marked nodes no longer hold clumps for an observer that is still to come.
+    void ExpectNobody() { m_wasObserved = true; }
     fq::jq::remoteobject::TxBuilder& Transactions() { return m_builder; }
-    // At once when nobody observes; else with the transaction that is open, or in one of its own.
+    // Carries out the method at once if there are no observers. Otherwise adds it to the open transaction, or to a new one.
     void CommitMethod(const fq::jq::remoteobject::AsyncMethod& method);
 
-    // -- What the methods do. Numbers of nodes are those of IDebugger
+    // -- The functions that the methods call. Node numbers are those of IDebugger
     virtual void ChangeUserBreakPoints(int32_t nodeOrAll, NodeDebugFlags flags, bool on) = 0;
     virtual void ChangeDebugState(DebugStateBits bits, bool on) = 0;
-    virtual void Fire(const std::vector<int32_t>& clumpIndexes) = 0;  // they run on
+    virtual void Fire(const std::vector<int32_t>& clumpIndexes) = 0;  // lets these clumps continue
     virtual void EnQPendingNode(const CountedPtr<PendingNode>& node) = 0;
     virtual void ShowBreakNodeIdx(int32_t node, Bool32 isNode) = 0;
     virtual void StartHiliting(int32_t lastNodeOrNone) = 0;
@@ -45,7 +46,7 @@ public:
 private:
     void LookForObservers();
 
-    fq::jq::remoteobject::LocalChannel m_toItself{this};  // the first one: a change takes effect here before others hear of it
+    fq::jq::remoteobject::LocalChannel m_toItself{this};  // the first channel: a change takes effect here before observers are told
     fq::jq::remoteobject::TxBuilder m_builder;
     Lock<"debugger observer"> m_observerLock;
     std::atomic<bool> m_isObserved = false, m_wasObserved = false;

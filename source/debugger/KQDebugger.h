@@ -1,4 +1,4 @@
-// The debugger of one unit: see IDebugger. What others may see of it lies in its state, and changes there by methods.
+// The debugger of one unit; see IDebugger. Observers see only its DebuggerState, which debug methods change.
 #pragma once
 #include "config/KQFlags.h"
 #include "debugger/DebugMethods.h"
@@ -11,11 +11,12 @@
 
 class KQDebugger final : public KQStepping {
 public:
-    // The server is the debugger of the engine where the unit runs. With a model it begins with that one's flags and marks. Throws
+    // `isServer` is set in the engine where the unit runs. The new debugger copies the flags and marks of `model`. Throws
     // std::bad_alloc.
     KQDebugger(Gexon* unit, JQContext* context, bool isServer, OrNull<const KQDebugger*> model = nullptr);
 
-    // A clump of the unit is held. stops: the unit has to stop there, for one of these breakpoints, or because it steps. Main thread
+    // Handles a clump of the unit that is held at a node. `stops` means that the unit must stop there, because of the
+    // breakpoints `breaks` or because it is being stepped. Call on the main thread.
     void HandleSingleNodeExecEvent(const CountedPtr<PendingNode>& node, bool stops, Bool32 breaks);
     bool HoldsNodes() const { return m_state.HoldsNodes(); }
     DebuggerState::Nodes GetPendingNodes() const { return m_state.GetPendingNodes(); }
@@ -63,11 +64,13 @@ public:
 
     MgErr AddObserver(fq::jq::remoteobject::RChannel* channel) override { return m_state.AddRChannel(channel); }
     MgErr RemoveObserver(fq::jq::remoteobject::RChannel* channel) override;
-    // The same for one who may never have observed, and only marked the unit. It needs no memory.
+    // Like RemoveObserver, but also for a channel that may never have observed the unit and only set marks in it. Needs no
+    // memory.
     void ObserverHasGone(OrNull<fq::jq::remoteobject::RChannel*> channel);
-    // Before somebody on another machine changes what the unit is, or says that it can't be used. All that goes with the last observer.
+    // Saves the unit's own state. Call before another machine changes the unit's state or marks it as unusable. The state is
+    // restored when the last observer has gone.
     void KeepOwnState();
-    // Adds to what is wished of a call that the unit makes, as long as somebody observes it. std::bad_alloc
+    // Adds flags to a call that the unit makes; they are removed when the last observer has gone. Throws std::bad_alloc.
     void AddWishes(KQParamTable* call, KQCallFlags wishes);
     uint32_t GetServerRef() const override { return m_state.ServerRef(); }
     void SetServerRef(uint32_t refOrNone) override;
@@ -107,10 +110,10 @@ private:
     };
 
     DebuggerState m_state;
-    std::optional<OwnState> m_own;           // while others say what it is
-    std::map<int32_t, KQCallFlags> m_wishes; // that observers have added, by the calls' nodes
+    std::optional<OwnState> m_own;           // set while observers determine the unit's state
+    std::map<int32_t, KQCallFlags> m_wishes; // call flags that observers have added, by the calls' nodes
 };
 
-// Marks by which nobody else can use a unit.
+// Any of these bits prevents others from using the unit.
 constexpr KQInstrState kKeepOthersOut = kKQNoPatching | kKQEditing | kKQNotReady | kKQCompileAgain | kKQNotCloneableYet;
-void KeepOwnStateOf(OrNull<Gexon*> unit);  // of one that may have no debugger
+void KeepOwnStateOf(OrNull<Gexon*> unit);  // also for units without a debugger

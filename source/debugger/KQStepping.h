@@ -1,5 +1,5 @@
-// Pausing, going on and stepping: the part of a unit's debugger that changes what its running code does. Each operation is
-// one transaction for those who mirror the debugger's state.
+// Pauses, continues and steps units: the part of a unit's debugger that controls its running code. Observers receive each
+// operation as one transaction.
 #pragma once
 #include "debugger/ISetDebuggerState.h"
 #include "exec/interfaces/IDebuggee.h"
@@ -15,7 +15,7 @@ public:
     void ChgDSNodeDBGFlagsFlags(int32_t nodeOrAll, int32_t nodeDebugFlags, bool on) override;
 
 protected:
-    // The debugger's state, and what it shows.
+    // These change the debugger's state, which observers see.
     virtual void ChangeDebugState(DebugStateBits bits, bool on) = 0;
     virtual void ChangeUserBreakPoints(int32_t nodeOrAll, NodeDebugFlags flags, bool on) = 0;
     virtual fq::jq::remoteobject::TxBuilder& Transactions() = 0;

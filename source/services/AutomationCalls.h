@@ -1,24 +1,26 @@
-// What programs call to reach automation objects and objects of managed code. There are none here: programs get an error, which
-// they pass on like any other. Arguments beyond those named are never looked at.
+// The functions by which programs use automation objects and objects of managed code. This platform has neither, so programs
+// get an error, which they handle like any other. Arguments without a name are never read.
 #pragma once
 #include "services/errors/ErrorClusters.h"
 #include "types/core/DSTM.h"
 
 extern "C" {
 
-// Of the refnum type at that entry. kArgErr: it is no automation refnum. A refnum that names no interface has nothing to open.
+// The type-map entry is the type of the refnum. Returns kArgErr if that isn't an automation refnum. If the refnum names no
+// interface, there is nothing to open.
 MgErr AutoOpen(const DSTM* map, uint32_t autoRefTmi);
-// Also of an array of one dimension, by the address of its handle: then the error is that of its elements, if it has any.
-MgErr AutoClose(const DSTM* map, uint32_t tmi, const void* value);  // tmi: of an automation refnum, or of an array of them
+// Closes a refnum, or the elements of a one-dimensional array of refnums; `value` is then the address of the array's handle.
+// For an array, returns the error of its elements, if it has any. `tmi` is the type of the refnum or array.
+MgErr AutoClose(const DSTM* map, uint32_t tmi, const void* value);
 
 MgErr SetOLEVariantErrorIOClust(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t unused, OrNull<DSHeader*> header, int32_t nodeOrNone);
-// The source is what the cluster has already, or else the name of that node.
+// Uses the source text that the cluster already has, or else the name of the node.
 MgErr DotNetSetErrorIOClust(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<DSHeader*> header,
                             int32_t nodeOrNone);
 
 }  // extern "C"
 
-// Those whose whole work is to answer. X(name, answer)
+// Functions that do nothing but return an error: X(name, error)
 #define AUTOMATION_CALLS(X) \
     X(AutoInvoke, kAutomationErr) X(AutoPropGet, kAutomationErr) X(AutoPropSet, kAutomationErr) \
     X(ConvertToOLEVariant, kArgErr) X(OleVariantCreateForAutoCall, kArgErr) \

@@ -1,4 +1,4 @@
-// The records of what units cost. A data space has one while the application of its unit is profiled.
+// Records of the time and memory that units use. Each data space has a record while its unit's application is profiled.
 #pragma once
 #include "core/MgErr.h"
 #include "core/Types.h"
@@ -11,13 +11,13 @@ struct DSHeader;
 struct GlobProfRec;
 struct QElement;
 
-MgErr InitProfStats(DataSpace* dataSpace);     // kMemErr: it has no record. One that it has already stays
-void ForgetProfiledRuns(DataSpace* dataSpace);  // of a profile that has ended, while threads still measured
-MgErr DisposeProfStats(DataSpace* dataSpace);  // when no thread measures it any more
-void AddProfiledCallee(Gexon* caller, Gexon* callee);  // to the records that there are
+MgErr InitProfStats(DataSpace* dataSpace);     // keeps an existing record; without memory returns kMemErr, and there is no record
+void ForgetProfiledRuns(DataSpace* dataSpace);  // discards runs that threads were still measuring when the profile ended
+MgErr DisposeProfStats(DataSpace* dataSpace);  // call when no thread measures the data space any more
+void AddProfiledCallee(Gexon* caller, Gexon* callee);  // changes only existing records
 void RemoveProfiledCallee(Gexon* caller, Gexon* callee);
 
-// Guards what runs have cost; held for one data space at a time.
+// Guards the results of runs. Hold it for one data space at a time.
 [[nodiscard]] MgErr InitProfileLock();
 void UninitProfileLock();
 class AutoProfProtect : public ThMutexHolder {
@@ -25,8 +25,8 @@ public:
     AutoProfProtect();
 };
 
-// From the threads that run the units.
+// Called by the threads that run the units.
 void EndProfiledRun(OrNull<const QElement*> caller, DSHeader* header);  // takes the profile lock
-void ProfStartGlobalAccess(OrNull<QElement*> clump, OrNull<GlobProfRec*> record);  // the record may be null; so below
+void ProfStartGlobalAccess(OrNull<QElement*> clump, OrNull<GlobProfRec*> record);  // record may be null, also in ProfStopGlobalAccess
 void ProfStopGlobalAccess(OrNull<QElement*> clump, OrNull<GlobProfRec*> record);
 void UpdateGlobalAccessMemory(OrNull<const void*> data, const TDR& typeOrNone, GlobProfRec* record);

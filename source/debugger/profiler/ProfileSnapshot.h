@@ -1,4 +1,4 @@
-// What the units of an application have cost until now: a row for each unit that its person sees.
+// The profile of an application at one moment, with a row for each unit that its user can see.
 #pragma once
 #include "context/KQTypes.h"
 #include "exec/profiling/KQProfile.h"
@@ -12,8 +12,8 @@ struct ProfSnapshotSubRow {
     ProfileSubRowKind kind = kRowOfCallee;
     ProfRec figures;
     std::string name, displayName;  // of a callee or call
-    int32_t id = 0;                 // the call's site, or the variable's number
-    std::string globalUnit;         // whose variable it is
+    int32_t id = 0;                 // identifies the place of a call, or the global variable
+    std::string globalUnit;         // the unit that contains the global variable
 };
 
 struct ProfSnapshotRow {

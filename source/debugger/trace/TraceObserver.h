@@ -1,4 +1,5 @@
-// Follows what execution threads run, for the profiler and for the trace tool. It is attached while one of them is on.
+// Follows what execution threads run, for the profiler and the trace tool. It is attached while at least one of the two is
+// on.
 #pragma once
 #include "core/Types.h"
 #include "core/threads/Lock.h"
@@ -6,13 +7,14 @@
 
 enum TracingThing : uint8_t { kProfilerThing, kTracerThing };
 
-extern int32_t gKQTracingEnabled;  // the trace tool records units
+extern int32_t gKQTracingEnabled;  // not 0 while the trace tool records units
 
-// Each context has bits of its own that say who follows it. Only its thread changes them.
+// Each execution context has bits that say whether the profiler or the tracer follows it. Only the context's own thread
+// changes them.
 class TraceObserver final : public IExecutionObserver {
 public:
-    MgErr AttachThingToExec(TracingThing thing);    // a second time does nothing
-    MgErr DetachThingFromExec(TracingThing thing);  // kArgErr: it isn't attached
+    MgErr AttachThingToExec(TracingThing thing);    // does nothing if already attached
+    MgErr DetachThingFromExec(TracingThing thing);  // returns kArgErr if it isn't attached
     bool IsAttached(TracingThing thing) const { return m_isAttached[thing]; }
 
     void SubKQEntrance(EContext* runner, QElement* caller, QElement* callee, int32_t observerWord) override;
@@ -43,7 +45,7 @@ public:
     void CallChainIDUpdate(EContext* runner, QElement* clump, DSHeader* header, int32_t idOrNone) override {}
 
 private:
-    Lock<"TraceObserver"> m_lock;  // of attaching
+    Lock<"TraceObserver"> m_lock;  // held while attaching and detaching
     std::atomic<bool> m_isAttached[2] = {};
 };
 

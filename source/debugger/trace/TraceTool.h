@@ -1,4 +1,4 @@
-// The switches of the trace tool: who ran when, as a timeline in the target's event log.
+// Turns the trace tool on and off. It records which units and threads ran when, as a timeline in the platform's event log.
 #pragma once
 #include "core/MgErr.h"
 #include "core/Types.h"
@@ -6,12 +6,13 @@
 [[nodiscard]] MgErr InitTraceTool();
 void UninitTraceTool();
 
-extern "C" {  // the target's tracing tool calls these by name, on the main thread
+extern "C" {  // The platform's tracing tool calls these by name, on the main thread.
 
-// What is to be traced: program units, threads. The size of the log as in EventLoggingConfigure.
-void TraceToolConfigure(Bool32 units, Bool32 threads, OrNull<int32_t*> bufferSizeInOut);  // buffer size: from 65536, or 0 to ask for it
+// Selects what to trace: program units, threads, or both. *bufferSizeInOut is the size of the log, from 65536, or 0 to read
+// the present size; see EventLoggingConfigure.
+void TraceToolConfigure(Bool32 units, Bool32 threads, OrNull<int32_t*> bufferSizeInOut);
 void TraceToolEnableLogging(Bool32 on);
-void TraceToolEnableDetailedLogging(Bool32 on);      // also who waits for the memory manager
+void TraceToolEnableDetailedLogging(Bool32 on);      // also records waits for the memory manager
 void TraceToolLogMemMutexAccess(Bool32 isHeld);
 
 }

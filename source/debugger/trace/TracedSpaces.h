@@ -1,5 +1,5 @@
-// The data spaces of the trace, by small numbers, and the events about them. A tool reads what the numbers mean from descriptions
-// that the log ends with.
+// Numbers the data spaces in the trace, and logs events about them. The log ends with descriptions from which a tool learns
+// what the numbers mean.
 #pragma once
 #include "core/MgErr.h"
 
@@ -9,14 +9,16 @@ struct QElement;
 [[nodiscard]] MgErr InitTracedSpaces();
 void UninitTracedSpaces();
 
-void AddTracedSpace(DSHeader* header);     // unless it has a number, or units aren't traced. Any thread; so below
-void RemoveTracedSpace(DSHeader* header);  // its description goes to the log, if that is on
+// Numbers a data space, unless it has a number or units aren't traced. Any thread may call this and the functions that
+// follow.
+void AddTracedSpace(DSHeader* header);
+void RemoveTracedSpace(DSHeader* header);  // writes its description to the log, if that is on
 void ForgetTracedSpaces();
-void LogTracedSpaces();                    // the descriptions of all
+void LogTracedSpaces();                    // writes the descriptions of all data spaces
 
-extern int32_t gLogKQEvents;  // the log is on
+extern int32_t gLogKQEvents;  // not 0 while the log is on
 
-// On the threads that run the units.
+// Called on the threads that run the units.
 void TraceSuspension(const QElement* clump);
 void TraceResumption(const QElement* clump);
 void TraceExit(const QElement* callee);

@@ -1,4 +1,4 @@
-// A unit that is called for each event that it was registered for, on the thread that fires the event.
+// A unit that is called for each event it is registered for, on the thread that fires the event.
 #pragma once
 #include "components/Forward.h"
 #include "services/events/FiredEvent.h"
@@ -9,18 +9,18 @@ class KQEntryPoint;
 
 class EventCallback {
 public:
-    // The parameter is copied; a null type: there is none. Waits for the main thread, so hold no lock. kBadKQRefErr: no such unit.
-    // kCancelledErr: the calling clump is being stopped, or the engine
+    // Copies the parameter; a null type means that there is none. Waits for the main thread, so call without holding a lock.
+    // Returns kBadKQRefErr if the unit doesn't exist, and kCancelledErr if the calling clump or the engine is being stopped.
     [[nodiscard]] static MgErr Create(uint32_t kqRef, const TDR& parameterTypeOrNone, OrNull<const void*> parameter,
-                                      std::shared_ptr<EventCallback>* callback);  // without a type there is no parameter
+                                      std::shared_ptr<EventCallback>* callback);
     EventCallback(const EventCallback&) = delete;
     EventCallback& operator=(const EventCallback&) = delete;
-    ~EventCallback();  // any thread
+    ~EventCallback();  // any thread may delete it
 
     const TDR& ParameterType() const { return m_parameterType; }
     const void* Parameter() const { return m_parameter; }
 
-    // kMemErr: too many calls are running. An event that nobody else has can be changed by the unit.
+    // Returns kMemErr if too many calls are running. The unit can change the event if there are no other receivers.
     MgErr Call(const EventPtr& event, EventRef ref);
 
 private:

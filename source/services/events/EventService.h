@@ -1,4 +1,4 @@
-// The event oracle and the refnums of events, from start to end; and what other folders want of them.
+// The service that starts and stops the event oracle and the refnums of events, and what other folders need from it.
 #pragma once
 #include "core/ServiceRegistry.h"
 #include "core/times/Clock.h"
@@ -7,8 +7,8 @@
 
 IServiceObject* GetEventService();
 
-INotifierEvents* GetNotifierEvents();  // for those who have registered for notifiers
+INotifierEvents* GetNotifierEvents();  // passes notifications on to event structures that have registered for them
 
-// An event of a session. Takes over the data, a block of DSNewPtr. Whether somebody gets it.
+// Fires an event of a session, and returns whether any queue received it. Takes ownership of the data, a block of DSNewPtr.
 bool CreateAndOccurEvent(ClockTime time, EventSource source, uint32_t eventCode, void* dataGivenAway, uint32_t session, const TDRCluster& dataType,
-                         const RefObject* object);  // data: a block of DSNewPtr
+                         const RefObject* object);

@@ -1,11 +1,11 @@
-// What lies behind the refnum of an event registration.
+// The object behind the refnum of an event registration.
 #pragma once
 #include "core/memory/AutoDeletor.h"
 #include "services/events/EventRegistrations.h"
 #include "services/events/WantedRefs.h"
 #include <string>
 
-// A copy of what compiled code gave, so that it may do with its own what it likes.
+// A copy of a value that compiled code has passed. The code may change its own value afterwards.
 class KeptValue {
 public:
     KeptValue() = default;
@@ -30,16 +30,17 @@ private:
     void* m_datum = nullptr;
 };
 
-// What one entry wants.
+// What one entry registers for.
 struct Wish {
     EventKind kind{};
     WantedRefs refs;
-    KeptValue value;  // that the refs are from
+    KeptValue value;  // the value from which the refs were read
     std::string name;
     std::shared_ptr<EventCallback> callback;
 };
 
-// Its record belongs to compiled code, too: the engine never reads its own data from there.
+// A registration of events. Compiled code can change the record that Info returns, so the engine never reads its own data
+// from there.
 class EventRegistrationObject : public RefCounted<EventRegistrationObject> {
 public:
     EventRegistrationObject(int32_t count, bool isForCallbacks);
@@ -48,8 +49,9 @@ public:
     MgErr Register();
     MgErr UnregisterAll();
     void Close(bool force);
-    void TellLibraries(int32_t argument) const;  // that nobody waits for events of their sessions any more
-    // Of sessions that go. The caller holds the registration lock, and the mutex of the objects.
+    void TellLibraries(int32_t argument) const;  // tells them that no program waits for events of their sessions any more
+    // Both are for sessions that are being deleted. Call with the registration lock and the mutex of the refnum objects
+    // held.
     void AddEventsOf(const RefObject* object, std::vector<uint32_t>* codes) const;
     void Forget(const RefObject* object);
     DynEventRegHandle Info() const { return m_info; }
@@ -70,6 +72,6 @@ private:
     std::vector<Wish> m_wishes;
     AutoDSHandle<DynEventRegHandle> m_info;
     uint32_t m_queue = 0;
-    bool m_isClosed = false;  // under the registration lock
+    bool m_isClosed = false;  // guarded by the registration lock
 };
 using RegistrationPtr = CountedPtr<EventRegistrationObject>;

@@ -1,5 +1,5 @@
-// User events: a program creates one, sends values by it, and ends it. Each event structure that has registered for it gets a
-// copy of each value. The routines that programs call check what they are given; no thread of theirs ever waits here.
+// User events: a program creates an event, sends values with it, and destroys it. Each event structure that has registered
+// for it receives a copy of each value. The functions that programs call check their arguments. They never wait.
 #pragma once
 #include "core/lists/CookieJar.h"
 #include "core/times/Clock.h"
@@ -9,17 +9,21 @@
 
 extern "C" {
 
-uint32_t UserEventCreate(OrNull<const DSTM*> map, int32_t tmi);  // its refnum; 0: no memory. It ends with the run that makes it
-// kArgErr: no such event, or no value; kOthersEventErr; kMemErr; kMismatchedTypeErr
-MgErr UserEventPost(void* unused, uint32_t refnum, OrNull<const DSTM*> map, int32_t tmi, OrNull<const void*> value, void* unused2);  // value: null for a type without data
-MgErr UserEventDestroy(OrNull<void*> unused, uint32_t refnum);  // values that wait stay. kArgErr; kOthersEventErr
-// The same for external code, which has no context: the value is one of the event's type.
-OUTSIDE_API MgErr PostJQUserEvent(uint32_t refnum, OrNull<const void*> value);  // value: null for a type without data
+// Returns the event's refnum, or 0 if there is no memory. The event is destroyed when the run that created it ends.
+uint32_t UserEventCreate(OrNull<const DSTM*> map, int32_t tmi);
+// Sends a value, which may be null if the event's type has no data. Returns kArgErr if the event or the value doesn't exist;
+// kOthersEventErr; kMemErr; kMismatchedTypeErr.
+MgErr UserEventPost(void* unused, uint32_t refnum, OrNull<const DSTM*> map, int32_t tmi, OrNull<const void*> value, void* unused2);
+// Values that were already sent are still delivered. Returns kArgErr or kOthersEventErr.
+MgErr UserEventDestroy(OrNull<void*> unused, uint32_t refnum);
+// Sends a value for external code, which has no context. The value must have the event's type; it may be null if that type
+// has no data.
+OUTSIDE_API MgErr PostJQUserEvent(uint32_t refnum, OrNull<const void*> value);
 
 }
 
-// Fires an event of such a source; takes over the value, a block of DSNewPtr.
-void OccurValueEvent(EventSource source, uint32_t refnum, const CountedPtr<UserEventTypeRec>& type, void* valueGivenAway, ClockTime time);  // value: a block of DSNewPtr
+// Fires an event of the given source. Takes ownership of the value, a block of DSNewPtr.
+void OccurValueEvent(EventSource source, uint32_t refnum, const CountedPtr<UserEventTypeRec>& type, void* valueGivenAway, ClockTime time);
 
 [[nodiscard]] MgErr InitUserEvents();  // kMemErr
 void UninitUserEvents();

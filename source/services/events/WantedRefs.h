@@ -1,11 +1,12 @@
-// The refnums in a value whose type says where they are.
+// Finds the refnums in a value, by its type.
 #pragma once
 #include "services/events/EventOracle.h"
 
 using WantedRefs = std::vector<uint32_t>;
 
-// Without a type, the address itself stands for the source. kArgErr, reported: a type that holds no refnums, or an array with
-// several dimensions
-[[nodiscard]] MgErr CollectRefs(const TDR& typeOrNone, const void* valueOrSource, WantedRefs* refsInOut);  // without a type the address itself is the ref
-// Whether programs can wait for such events of that source. kNotInThisSystemErr: of panels; kBadAppRefErr, kBadKQRefErr: it is gone
+// Appends the refnums in the value. Without a type, the address itself is the source and is appended. A type without
+// refnums, or an array with several dimensions, is reported and gives kArgErr.
+[[nodiscard]] MgErr CollectRefs(const TDR& typeOrNone, const void* valueOrSource, WantedRefs* refsInOut);
+// Whether programs can register for such events of this source. Returns kNotInThisSystemErr for panel events, and
+// kBadAppRefErr or kBadKQRefErr if the source no longer exists.
 [[nodiscard]] MgErr CheckEventSource(const EventKind& kind, EventRef ref);

@@ -1,5 +1,5 @@
-// Calls of functions in outside libraries. Compiled code brings a piece of code for each, which hands over the parameters; the
-// routines here stand around it. They run on the thread of the clump that calls.
+// Calls functions in external libraries. For each call, compiled code provides a piece of code, the glue, that passes the
+// parameters; these wrappers surround it. They run on the thread of the calling clump.
 #pragma once
 #include "external/ExtFuncRecord.h"
 #include "text/strings/LString.h"
@@ -9,15 +9,17 @@ struct DSHeader;
 using ExtFuncGlue = int32_t (*)(DSHeader*);
 using ExtFuncCallback = int32_t (*)(void** instanceData);
 
-// In the data space, for a call whose library is known at run time only.
+// Describes a call whose library is only known at run time. Lies in the data space.
 struct DynLibCallDesc {
-    int32_t record;  // where its ExtFuncRecord lies, counted like the descriptor's own place
-    LStrHandle function, callbacks[kExtFuncCallbacks];  // names; null or empty: none
+    int32_t record;  // offset of its ExtFuncRecord, counted like the descriptor's own offset
+    LStrHandle function, callbacks[kExtFuncCallbacks];  // names; null or empty if there is none
 };
 static_assert(sizeof(DynLibCallDesc) == 20);
 
-// The glue's result, or kExternalExceptionErr. 1: the thread has begun other work meanwhile, and the clump goes on later.
+// Returns the glue's result, or kExternalExceptionErr. Returns 1 if the thread has started other work in the meantime; the
+// clump then continues later.
 int32_t ExtFuncWrapper(ExtFuncGlue glue, Bool32 setRTEHandle, Bool32 noCatch, DSHeader* header, int32_t clumpOffset);
 MgErr ExtFuncCBWrapper(ExtFuncCallback callback, Bool32 setRTEHandle, void** argument);
-// Makes that library the one of the call; null, or a path to nothing: none. After an error there is none, either.
+// Selects the library of the call. With a null path or one that leads to nothing, and after an error, the call has no
+// library.
 MgErr ExtFuncDynLibWrapper(OrNull<ConstPath> path, DSHeader* header, int32_t descriptorOffset);

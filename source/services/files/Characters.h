@@ -1,8 +1,8 @@
-// Characters of a file as they are: no size stands before them.
+// Reads plain characters from a file, without a size before them.
 #pragma once
 #include "files/manager/FileManager.h"
 #include "text/strings/LString.h"
 
-// So many, or with -1 all that there are. Without a text they are only passed over. kEndOfFileErr: there were fewer, or all
-// were asked for; the text has them.
+// Reads `countOrAll` characters, or everything that is left if it is -1. Without `text` they are skipped. Returns
+// kEndOfFileErr if there were fewer, or if everything was requested; the text then holds what was read.
 [[nodiscard]] MgErr ReadChars(File file, int32_t countOrAll, OrNull<LStrHandle*> text);

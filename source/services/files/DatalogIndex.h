@@ -1,5 +1,6 @@
-// The index of a datalog whose records differ in size: blocks of 128 places in the file, big-endian. The lowest ones hold the
-// places of records, those above them the places of blocks; a tree is as high as its number of records needs.
+// The index of a datalog whose records differ in size. It is a tree of blocks, each with 128 file positions, big-endian. The
+// lowest blocks hold the positions of records, the others the positions of blocks. The height of the tree depends on the
+// number of records.
 #pragma once
 #include "services/files/Datalogs.h"
 #include <array>
@@ -10,15 +11,16 @@ using PlaceBlock = std::array<uint32_t, kPlacesInBlock>;
 
 class DatalogIndex {
 public:
-    // The header's root follows the tree; writing the header is the caller's.
+    // Updates the root in *headerInOut when the tree changes. The caller writes the header to the file.
     DatalogIndex(File file, uint32_t dataStart, DatalogHeader* headerInOut) : m_file(file), m_dataStart(dataStart), m_header(headerInOut) {}
 
     [[nodiscard]] MgErr FindRecord(uint32_t recordIndex, uint32_t* place) const;
-    [[nodiscard]] MgErr ReadLeaf(uint32_t recordIndex, PlaceBlock* places) const;  // the places of it and its neighbours
-    // At the end of the file: records that fit into the present lowest block. The header gets their count, too.
-    [[nodiscard]] MgErr Append(const uint8_t* data, std::span<const uint32_t> sizes);  // sizes: no more than fit into the lowest block
-    [[nodiscard]] MgErr LowerTo(uint32_t keptCount);  // the root for so few records
-    static int64_t SizeOfBlocksBefore(uint32_t recordPosition);  // those that are made with it
+    [[nodiscard]] MgErr ReadLeaf(uint32_t recordIndex, PlaceBlock* places) const;  // the positions of the record and its neighbours
+    // Appends records at the end of the file, at most as many as fit into the present lowest block. Also adds them to the
+    // header's count.
+    [[nodiscard]] MgErr Append(const uint8_t* data, std::span<const uint32_t> sizes);
+    [[nodiscard]] MgErr LowerTo(uint32_t keptCount);  // sets the root for this smaller number of records
+    static int64_t SizeOfBlocksBefore(uint32_t recordPosition);  // size in bytes of the index blocks that are added before this record
 
 private:
     MgErr FindEnd(int64_t* end) const;

@@ -1,8 +1,8 @@
-// Datalogs: files of records of one type. Records of a fixed size lie one behind the other; others are found by an index
-// (DatalogIndex.h).
+// Datalogs are files of records of one type. Records of a fixed size are stored one after the other; others are found by an
+// index (DatalogIndex.h).
 //
-// kNoDatalogErr: no datalog, or one of another type. kNewerVersionErr, kOlderVersionErr: its version is not known.
-// kCorruptErr: a place that it names lies outside.
+// kNoDatalogErr means that the file is no datalog, or has records of another type; kNewerVersionErr and kOlderVersionErr
+// that its version isn't supported; kCorruptErr that it refers to a position outside the file.
 #pragma once
 #include "core/threads/Lock.h"
 #include "data/space/FlatSizes.h"
@@ -11,39 +11,43 @@
 #include "services/files/FileRefnums.h"
 #include "types/core/DSTM.h"
 
-constexpr uint32_t kCurDtlgFileVers = 0x10008000;        // the newest that is known
-constexpr uint32_t kLastOldDatalogVersion = 0x0800607F;  // files up to this one are only read
+constexpr uint32_t kCurDtlgFileVers = 0x10008000;        // the newest supported version
+constexpr uint32_t kLastOldDatalogVersion = 0x0800607F;  // files up to this version are read-only
 
 struct DatalogHeader {
     QuadChar magic;
     uint32_t version;
-    uint32_t count;  // of the records
-    uint32_t root;   // place of the index; 0: there is none
-    // Not in the file. What whoever appends has learnt; 0: not known.
-    uint32_t leaf = 0;  // the index's last lowest block
+    uint32_t count;  // number of records
+    uint32_t root;   // position of the index; 0 if there is none
+    // The rest isn't in the file. Appending fills it in; 0 means not known.
+    uint32_t leaf = 0;  // position of the last block at the index's lowest level
     int64_t end = 0;    // of the file
 };
 constexpr int64_t kDatalogHeaderSize = 16;
 
 [[nodiscard]] MgErr ReadDatalogHeader(File file, DatalogHeader* header);
 [[nodiscard]] MgErr WriteDatalogHeader(File file, const DatalogHeader& header);
-// The type, its end and the version of the records.
+// Reads the header, the record type with its end, and the version of the records.
 [[nodiscard]] MgErr ReadDatalogFormat(File file, OrNull<const JQContext*> context, DatalogHeader* header, RecordFormat* records);
-// Whether the file is a datalog of records of that type, and the rest of their format. Its position stays.
+// Checks that the file is a datalog of records of the given type, and fills in the rest of their format. Keeps the file's
+// position.
 [[nodiscard]] MgErr CheckDatalogFile(File file, OrNull<const JQContext*> context, RecordFormat* recordsInOut, bool* isOld);
-// A new file for records of that type.
+// Writes the beginning of a new datalog for records of the given type.
 [[nodiscard]] MgErr StartDatalog(File file, RecordFormat* recordsInOut);
-// The oldest version that can say the type: as many engines as possible are to read the file. For objects the newest.
+// Returns the oldest version that can describe the type, so that as many engines as possible can read the file. For objects
+// it is the newest version.
 uint32_t FindDatalogSaveVersion(const TDR& type);
 
-uint32_t FlatRecordSize(const RecordFormat& records);  // of those with a fixed size
+uint32_t FlatRecordSize(const RecordFormat& records);  // only for records of a fixed size
 
-// The file is the caller's alone meanwhile, whichever refnums lead to it: records of parallel loops come one after the other.
+// Locks the file for the caller, whichever refnum it is opened by, so that records from parallel loops are written one after
+// the other.
 class DatalogHolder {
 public:
     explicit DatalogHolder(const UsedFile& file) : DatalogHolder(file, &LastWrittenOf(file->id)) {}
 
-    // Not from the file if that has only grown by what was appended here.
+    // Uses the header last written here if the file has only grown by records appended through this class; else reads it
+    // from the file.
     [[nodiscard]] MgErr ReadHeader(DatalogHeader* header) const;
     void Keep(const DatalogHeader& header) const;
     void Forget() const { m_last->id = {}; }
@@ -63,29 +67,35 @@ private:
     FileHolder m_stream;
 };
 
-// The record at that distance from the start, the end or the current one becomes the current one. kEndOfFileErr: it would lie
-// outside, and the nearest end was taken.
+// Moves to the record at `distance` from the start, the end or the current record. Returns kEndOfFileErr if it would lie
+// outside; the nearest end is then current.
 [[nodiscard]] MgErr SeekDatalogRecord(const UsedFile& file, int64_t distance, FileSeekMode mode);
 
-// A power cut can leave the header on the disk without the last records. How many there are, and where they end; for a file that is
-// damaged otherwise as many as the header says.
+// How many records are complete, and where they end. After a power cut the header on the disk may count records that are
+// missing. For a file that is damaged in another way, `count` is the header's.
 struct WholeRecords {
     uint32_t count;
     int64_t end;
 };
 [[nodiscard]] MgErr FindWholeRecords(const UsedFile& file, const DatalogHeader& header, WholeRecords* found);
-[[nodiscard]] MgErr FindRecordsToKeep(const UsedFile& file, const DatalogHeader& header, WholeRecords* found);  // tells of the others, too
-// For who is going to write: the next record would be half an old one, or take the place of one that the header doesn't count yet.
+// Like FindWholeRecords, but also counts complete records after the last one in the header's count, and reports any
+// difference.
+[[nodiscard]] MgErr FindRecordsToKeep(const UsedFile& file, const DatalogHeader& header, WholeRecords* found);
+// Repairs the end of the file. Call before writing: otherwise the next record could follow half a record, or overwrite one
+// that the header doesn't count yet.
 [[nodiscard]] MgErr MendDatalog(const UsedFile& file);
 
-// Data are count flattened records.
+// Appends `count` flattened records.
 [[nodiscard]] MgErr AppendDatalogRecords(File file, const RecordFormat& records, const uint8_t* data, uint32_t size, uint32_t count,
                                          DatalogHeader* headerInOut);
-// A new file of the present version takes the old one's place, and its refnum.
+// Converts an old datalog: a new file of the current version replaces it, and takes over its refnum.
 [[nodiscard]] MgErr UpgradeDatalogFile(uint32_t refnum, FileDenyMode deny, OrNull<const JQContext*> context);
 
-// For programs. Types are places in the map: the first is that of the refnum.
-MgErr FPWriteDatalog(uint32_t refnum, const DSTM* map, int32_t refnumTypeIndex, int32_t dataTypeIndex, const void* data);  // one or an array
+// Called by programs. Types are indexes in `map`; refnumTypeIndex is the type of the refnum. `data` is one record or an
+// array.
+MgErr FPWriteDatalog(uint32_t refnum, const DSTM* map, int32_t refnumTypeIndex, int32_t dataTypeIndex, const void* data);
+// A null countsInOut reads one record; a count of -1 reads all.
 MgErr FPReadDatalog(uint32_t refnum, OrNull<int32_t*> countsInOut, void* data, const DSTM* map, int32_t outTypeIndex,
-                    int32_t countTypeIndex, int32_t refnumTypeIndex, int32_t unused, OrNull<const DSHeader*> dataSpace);  // countsInOut: null: one record; -1: all
-MgErr FPSetNumRecords(uint32_t refnum, const DSTM* map, int32_t refnumTypeIndex, uint32_t keptCount);  // kArgErr: more than there are
+                    int32_t countTypeIndex, int32_t refnumTypeIndex, int32_t unused, OrNull<const DSHeader*> dataSpace);
+// Returns kArgErr if there are fewer records than keptCount.
+MgErr FPSetNumRecords(uint32_t refnum, const DSTM* map, int32_t refnumTypeIndex, uint32_t keptCount);

@@ -1,12 +1,12 @@
-// The files that programs name, and those who use them for one call.
+// The files that programs name in a call, and exclusive access to them during the call.
 #pragma once
 #include "files/manager/FileStream.h"
 #include "services/files/FileOpening.h"
 #include <optional>
 
-// Most programs read and write little at a time. What a refnum's stream has in its buffer, or has room for there, takes no more than
-// this. False: then the whole way is needed.
-template <class Use> bool UseBuffer(uint32_t refnum, Use useFile)  // useFile(FileStream&): whether that was enough
+// Tries to serve a small read or write from the buffer of the refnum's stream alone, which is the usual case. Returns false
+// if that isn't enough; the caller then needs a FileArgument. useFile(FileStream&) returns whether the buffer was enough.
+template <class Use> bool UseBuffer(uint32_t refnum, Use useFile)
 {
     const UsedFile file(refnum);
     if (!file)
@@ -15,11 +15,11 @@ template <class Use> bool UseBuffer(uint32_t refnum, Use useFile)  // useFile(Fi
     return useFile(*file->file);
 }
 
-// A path, or a refnum. Until the call is over nobody else uses the refnum's stream: so parallel loops can share a file, and each line
-// stays whole.
+// A file given by path or refnum. Locks the refnum's stream for the whole call, so that parallel loops can share a file and
+// each line stays whole.
 class FileArgument {
 public:
-    // A path is opened; without a place for its refnum it is closed at the end.
+    // If `file` is a path, opens it. The destructor closes it again unless refnumOut receives its refnum.
     FileArgument(PathOrRefnum file, bool isPath, FileOperation operation, FileOpenMode access, OrNull<uint32_t*> refnumOut);
     ~FileArgument() { (void)Close(kNoErr); }
     FileArgument(const FileArgument&) = delete;
@@ -30,7 +30,7 @@ public:
     uint32_t Refnum() const { return m_refnum; }
     File Stream() const { return (*m_used)->file; }
     MgErr Write(const void* data, int32_t size);
-    MgErr Close(MgErr err)  // the call's error, or what closing gives: the last data are written only then
+    MgErr Close(MgErr err)  // returns `err`, or else the error of closing: the last data are written only then
     {
         m_turn.reset();
         m_used.reset();

@@ -1,4 +1,4 @@
-// Typed data that are read from files, in their flattened form.
+// Reads typed data from files, where they are stored in flattened form.
 #pragma once
 #include "files/manager/FilePlaces.h"
 #include "services/files/FileRefnums.h"
@@ -8,17 +8,18 @@
 
 struct DataFormat {
     uint32_t version;
-    const JQContext* context;  // of who reads; null: none
+    const JQContext* context;  // the reader's context; may be null
     const Endianizer* order;
 
-    // Whether numbers, and booleans among them, lie in the file as they do in memory.
+    // Whether numbers and booleans are stored in the file as they are in memory.
     bool IsAsInMemory() const { return !order->IsSwapping() && version > kLastBooleanU16Version; }
 };
 
-// One datum at the file's position, for who has the stream's lock. After an error it is empty.
+// Reads one datum at the file's position. Call with the stream's lock held. After an error the datum is empty.
 [[nodiscard]] MgErr ReadFileDatum(File file, const TDR& type, OrNull<void*> datum, const DataFormat& format);
 
-// Where a program reads. What it had no memory for is there for its next call.
+// Remembers a program's reading position. If there is no memory for the data, the position is restored, so that the next
+// call can read them again.
 class ReadingPlace {
 public:
     explicit ReadingPlace(const UsedFile& file) : m_file(file), m_record(file->currentRecord), m_isKnown(!FMTell64(file->file, &m_at)) {}
@@ -29,7 +30,7 @@ public:
     }
     ReadingPlace(const ReadingPlace&) = delete;
 
-    MgErr Leave(MgErr err)  // with what the reading gave
+    MgErr Leave(MgErr err)  // call with the result of the read, which this returns
     {
         m_isOver = true;
         if (err == kMemErr || err == kNoMemoryForDataErr)
@@ -42,7 +43,7 @@ private:
     {
         m_file->currentRecord = m_record;
         if (m_isKnown)
-            (void)SeekPlace(m_file->file, m_at);  // else it was read in vain
+            (void)SeekPlace(m_file->file, m_at);  // if this fails, the data are lost to the next call
     }
 
     const UsedFile& m_file;
@@ -52,12 +53,13 @@ private:
     bool m_isOver = false;
 };
 
-// An array has as many elements as the sizes of its dimensions say; -1 in a single dimension: all that there are. kEndOfFileErr:
-// there were fewer: the array has those, in whole rows, and counts tells its sizes. A datalog has its records for elements.
+// Reads an array whose dimensions have the sizes in `counts`. A size of -1, allowed only for a single dimension, reads
+// everything that is left. Returns kEndOfFileErr if the file has fewer elements; the array then holds those that fill whole
+// rows, and `counts` their number. The elements of a datalog are its records.
 struct ArrayToRead {
     const UsedFile& file;
     TDR type;  // of the array
-    int32_t* counts;  // one for each dimension; -1 in a single one: all
+    int32_t* counts;  // one for each dimension, or -1
     uint32_t dimensions;
     UHandle* array;
     bool ofRecords;

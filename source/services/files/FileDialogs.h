@@ -1,4 +1,4 @@
-// Nobody sees a file dialog here: programs that ask for one get an answer at once.
+// This platform has no file dialogs. Programs that ask for one get an answer at once.
 #pragma once
 #include "exec/posted/ExecPostedProc.h"
 #include "files/paths/PathRef.h"
@@ -10,15 +10,15 @@ struct FileDialogPB {
     QElement* clump;
     ExecPostedProcRec* record;
     FileDialogMode mode;
-    Path startPath;  // null: none
-    Path outPath;    // the answer
+    Path startPath;  // null if there is none
+    Path outPath;    // the result
     Path inPath;
     MgErr result;
 };
 enum FileDialogMode : int32_t { kDialogNewFile = 2, kDialogNewFileHere = 5, kDialogNewFolderHere = 6, kDialogExisting = 8 };
 
-// Each takes its block, and is done when it returns 0.
-int32_t FPDialogEventProc(void* fileDialogPB);      // cancelled
-int32_t FPFilePathUseDialogEventProc(void* fileDialogPB);  // takes the start path, as if somebody had agreed to it
+// These take a FileDialogPB*, and return 0 when they are done with it.
+int32_t FPDialogEventProc(void* fileDialogPB);      // answers that the user cancelled
+int32_t FPFilePathUseDialogEventProc(void* fileDialogPB);  // answers with the start path, as if the user had accepted it
 
 [[nodiscard]] MgErr RegisterFileDialogs();

@@ -1,19 +1,21 @@
-// Where a file's reading and writing goes on, and how long it is. The type, a place in the map, is that of the refnum: of a
-// datalog, positions and sizes count records.
+// The position and size of a file. The type index is that of the refnum's type. For a datalog, positions and sizes count
+// records.
 #pragma once
 #include "services/files/FileOpening.h"
 
 enum FilePositionMode : int32_t { kPositionFromStart = 0, kPositionFromEnd = 1, kPositionFromCurrent = 2 };
 
-// Without a position: moves by the offset. With one: moves there or, with report, only tells where the file is.
-// kEndOfFileErr: the target lies outside. Before the start means the start; behind the end, a byte stream stays where it is and
-// a datalog goes to its end.
+// Moves the file's position. Without `positionInOut` it moves by `delta`; with it, it moves to that position or, with
+// `report`, only returns the position. One of the two is required. Returns kEndOfFileErr if the target lies outside the
+// file: before the start, the position becomes the start; after the end, a byte stream keeps its position and a datalog
+// moves to its end.
 MgErr FPSeek(uint32_t refnum, OrNull<const DSTM*> map, int32_t refnumTypeIndex, FilePositionMode mode, OrNull<const int64_t*> delta,
-             OrNull<int64_t*> positionInOut, Bool32 report);  // delta or position is needed
+             OrNull<int64_t*> positionInOut, Bool32 report);
 
-// Tells the size, or sets it: so much more than the start, the size or the position. A datalog's size is not set here.
-// A size may be null; the short one is INT32_MAX for larger files.
+// Return the size of a file, or set it if `set` is 1: the new size is the given one, counted from the start, the end or the
+// position. This can't set the size of a datalog. Sizes may be null, but setting needs one. size32InOut receives INT32_MAX
+// for larger files.
 MgErr FPEOF(uint32_t refnum, OrNull<const DSTM*> map, int32_t refnumTypeIndex, FilePositionMode mode, Bool32 set, OrNull<int32_t*> size32InOut,
-            OrNull<int64_t*> size64InOut);  // set needs one of the sizes
+            OrNull<int64_t*> size64InOut);
 MgErr FPGetOrSetFileSize(PathOrRefnum file, Bool32 isPath, OrNull<const DSTM*> map, int32_t refnumTypeIndex, FilePositionMode mode, Bool32 set,
-                         OrNull<int64_t*> size64InOut, OrNull<uint32_t*> refnumOut);  // set needs a size
+                         OrNull<int64_t*> size64InOut, OrNull<uint32_t*> refnumOut);

@@ -1,5 +1,5 @@
-// Refnums of open files, which stand for a byte stream or for a datalog. Any thread may call. A file that is closed while
-// another thread still reads it stays open until that one is done; its refnum is gone at once.
+// Refnums of open files, which are byte streams or datalogs. Any thread may call. If a file is closed while another thread
+// reads it, the refnum becomes invalid at once, but the file stays open until the read has finished.
 #pragma once
 #include "files/manager/FileManager.h"
 #include "platform/OutsideApi.h"
@@ -7,30 +7,30 @@
 #include <atomic>
 #include <utility>
 
-// What a datalog's records are.
+// The format of a datalog's records.
 struct RecordFormat {
-    TDR type;  // null: the file is a byte stream
+    TDR type;  // null if the file is a byte stream
     uint32_t version = 0;
-    uint32_t dataStart = 0;  // where the header and the type end
-    uint32_t newVersion = 0;  // in which new ones are written: variants say it themselves
+    uint32_t dataStart = 0;  // position after the header and the type
+    uint32_t newVersion = 0;  // the version of new records; can be newer than `version`, as variants store their own
 };
 
 struct FileRefNumInfo {
     PathRef path;  // the first member: the record serves as the file's Path
     File file = nullptr;
-    FileOpenMode access = kFMReadWrite;  // 0 to 7: a FileOpenMode, and 4 for a file without a buffer
+    FileOpenMode access = kFMReadWrite;  // a FileOpenMode, plus 4 if the file is unbuffered: 0 to 7
     RecordFormat records;
     uint32_t currentRecord = 0;
-    FileId id;  // of a datalog
+    FileId id;  // only set for a datalog
 
 private:
     friend class FileRecords;
-    std::atomic<int32_t> m_users = 0;    // the table, and who works with the file now. 0: the record is free
-    std::atomic<uint32_t> m_refnum = 0;  // 0 once that doesn't stand for the file any more
+    std::atomic<int32_t> m_users = 0;    // the table, and each call that uses the file; 0 means that the record is free
+    std::atomic<uint32_t> m_refnum = 0;  // 0 once the refnum is closed
     FileRefNumInfo* m_nextFree = nullptr;
 };
 
-// An open file while somebody works with it.
+// Keeps an open file from being closed while it is used.
 class UsedFile {
 public:
     explicit UsedFile(uint32_t refnum);
@@ -38,7 +38,7 @@ public:
     UsedFile(const UsedFile&) = delete;
     UsedFile& operator=(const UsedFile&) = delete;
 
-    MgErr Error() const { return m_info ? kNoErr : kArgErr; }  // kArgErr: no refnum of an open file
+    MgErr Error() const { return m_info ? kNoErr : kArgErr; }  // kArgErr if the refnum isn't that of an open file
     explicit operator bool() const { return m_info; }
     FileRefNumInfo* operator->() const { return m_info; }
 
@@ -46,28 +46,28 @@ private:
     FileRefNumInfo* m_info = nullptr;
 };
 
-extern "C" {  // external code calls these by name
+extern "C" {  // External code calls these by name.
 
-// Of a stream that is open already. After an error, kMemErr, *refnum is 0 and the stream the caller's.
+// Makes a refnum for an open stream. If it returns kMemErr, *refnum is 0 and the caller still owns the stream.
 OUTSIDE_API [[nodiscard]] MgErr FNewRefNum(OrNull<ConstPath> path, File fileGivenAway, uint32_t* refnum);
-OUTSIDE_API MgErr FDisposeRefNum(uint32_t refnum);                              // the stream stays open, and is the caller's
-[[nodiscard]] MgErr FRefNumToPath(uint32_t refnum, Path path);  // not a path after an error
+OUTSIDE_API MgErr FDisposeRefNum(uint32_t refnum);                              // leaves the stream open; the caller owns it again
+[[nodiscard]] MgErr FRefNumToPath(uint32_t refnum, Path path);  // after an error, the path is invalid
 OUTSIDE_API [[nodiscard]] MgErr FRefNumToFD(uint32_t refnum, File* file);  // null after an error
 int32_t FIsARefNum(uint32_t refnum);
 
 }
 
 [[nodiscard]] MgErr NewFileRefNum(OrNull<ConstPath> path, File fileGivenAway, uint32_t* refnum, FileOpenMode access, const RecordFormat& records);
-// Ends the refnum and closes its file. kArgErr: no such refnum; kIOErr: not all could be written.
+// Closes the refnum and its file. Returns kArgErr if the refnum doesn't exist, and kIOErr if some data could not be written.
 MgErr CloseFileRefNum(uint32_t refnum);
-// The refnum stands for another stream from now on, and the old one is closed. After an error nothing has changed.
+// Replaces the stream behind a refnum, and closes the old one. After an error nothing has changed.
 [[nodiscard]] MgErr ExchangeFile(uint32_t refnum, File fileGivenAway, const RecordFormat& records, uint32_t currentRecord);
 
 [[nodiscard]] MgErr InitFileRefnums();
-void UninitFileRefnums();  // files that are still open stay so until the process ends
+void UninitFileRefnums();  // leaves open files open until the process ends
 
-// One block for all who flatten data before they write them, as long as files are open. Who comes second has to take one of
-// his own.
+// A buffer in which data are flattened before they are written. One block is shared while files are open; if it is in use,
+// the object allocates its own.
 class FlattenBuffer {
 public:
     FlattenBuffer();

@@ -1,4 +1,4 @@
-// Probes, as execution, units and the development host's protocol ask for them.
+// The interface to probes for execution, for units, and for the protocol of development hosts.
 #pragma once
 #include "components/IProbeRuntime.h"
 

@@ -1,4 +1,5 @@
-// Probes on the wires of running units: units that show what flows there. A diagram numbers its wires, the signals, from 1.
+// Probes are units that show the values on the wires of running units. Wires are called signals here; a diagram numbers them
+// from 1.
 #pragma once
 #include "core/Flags.h"
 #include "core/MgErr.h"
@@ -10,24 +11,26 @@ class TDR;
 struct DSHeader;
 struct KQParamTable;
 
-enum ProbeFlags : uint8_t { kHasProbes = 1, kKeepsValues = 2 };  // of a node
+enum ProbeFlags : uint8_t { kHasProbes = 1, kKeepsValues = 2 };  // flags of a node
 FLAGS(ProbeFlags)
 
-// Of a probe that is called with more than the value: the terminals of its value, and of its answer whether to stop there.
+// A probe may be called with more parameters than the value. These return the index of its output that says whether to stop,
+// and of the input for the value.
 int32_t GetProbeBreakParmIdx(const KQParamTable* table);
 int32_t GetProbeValueParmIdx(const KQParamTable* table);
 
-// Whether the unit, of the kind of probes, hangs on another one of its application. Main thread, as the next three.
+// Whether `unit` is a probe that is attached to another unit of its application. Call on the main thread.
 bool IsProbeOfTestSetKQ(OrNull<const Gexon*> unit);
-// Puts a probe in front of those that the data space has; the clump, unless it is 0, reports its signals from now on. A clump is known
-// by the node that brings the signal.
+// Attaches a probe to a data space, before the probes it already has. Unless nodeOrNone is 0, the clump of that node, which
+// produces the signal, reports its signals from now on. Call on the main thread.
 void HookProbe(Gexon* probe, OrNull<DataSpace*> probed, int32_t nodeOrNone, int32_t signal);
-void UnhookProbe(Gexon* probe);  // what waits for it goes on. Units that are no probes stay as they are
-// Makes a probe keep values for its panel, which lies elsewhere and asks for them.
+// Detaches a probe; clumps that wait for it continue. Does nothing for units that aren't probes. Call on the main thread.
+void UnhookProbe(Gexon* probe);
+// Makes a probe keep values for its panel, which is on another machine and requests them. Call on the main thread.
 void MarkProbePanelElements(Gexon* probe);
 
-// Under the data space's lock.
+// Call with the data space's lock held.
 bool ListsProbe(OrNull<const DSHeader*> header, const Gexon* probe);
-// Null: there is no such signal, or no value of it. The outputs may be null.
+// Returns null if the signal doesn't exist or has no value. The outputs may be null.
 void* GetSignalDataPtr(int32_t signal, OrNull<DataSpace*> dataSpace, OrNull<TDR*> type, OrNull<int32_t*> hasSignalFlag);
-void* GetAfterProbeDataPtr(int32_t signal, OrNull<DataSpace*> dataSpace);  // the last value that was kept
+void* GetAfterProbeDataPtr(int32_t signal, OrNull<DataSpace*> dataSpace);  // the last value that was recorded

@@ -1,5 +1,5 @@
-// Smart probes: ordinary units that run with the value of a wire, and answer whether to stop there. Until then the clump that has
-// brought the value waits.
+// Smart probes are ordinary units that are called with the value of a wire, and return whether execution should stop there.
+// The clump that produced the value waits until the probe has answered.
 #pragma once
 #include "core/Types.h"
 
@@ -10,22 +10,26 @@ struct QElement;
 
 bool IsSmartProbe(OrNull<const Gexon*> unit);
 
-// Whether the probe's terminals show the values that it was given, or its own. The panel element that takes the value; -1: it has none.
+// Selects whether the probe's terminals use the probed values or the probe's own. Returns the index of the panel element
+// that receives the value, or -1 if there is none.
 int32_t SetSmartProbeParams(DSHeader* probe, bool probedData);
 
-// Starts the probe with what is on its wire, or with the last value that was kept. False: it is busy, or there is no value. The
-// element, which may be null, waits for it. Under the probed data space's lock.
+// Runs the probe with the present value of its wire, or with the last recorded one if keptValue is set. Returns false if the
+// probe is busy or there is no value. The clump, which may be null, waits for the probe. Call with the probed data space's
+// lock held.
 bool StartSmartProbe(Gexon* probe, OrNull<DataSpace*> probed, OrNull<QElement*> clump, bool keptValue);
-// The element waits until the probe is free. False: it is already. Under the same lock.
+// Makes the clump wait until the probe is free. Returns false if it is free already. Call with the probed data space's lock
+// held.
 bool WaitForBusyProbe(Gexon* probe, QElement* clump);
 
-// An element waits for so many probes. Each end is told here, and the last one queues the element. Any thread.
+// Makes a clump wait for `count` probes. ScheduleProbedQE is called when one of them has finished; the last call queues the
+// clump. Any thread may call these.
 void ExpectProbes(QElement* clump, int32_t count);  // throws std::bad_alloc
-int32_t ScheduleProbedQE(QElement* clump);          // how many are left
+int32_t ScheduleProbedQE(QElement* clump);          // returns how many probes are left
 
 void ResetSmartProbes(DSHeader* probed);
-void StopSmartProbe(Gexon* probe);  // which is on no list any more. Main thread, as what follows
-void ReserveProbe(Gexon* probe);    // it belongs to the run of the unit that it watches
+void StopSmartProbe(Gexon* probe);  // the probe must already be detached. Main thread, as are the functions that follow
+void ReserveProbe(Gexon* probe);    // reserves the probe for the run of the unit that it watches
 void UnreserveProbe(Gexon* probe);
-bool IsSubKQOfSmartProbe(Gexon* unit);  // such a probe calls it, or another one that does
-void CountSmartProbes(int32_t delta);  // who hooks and unhooks them tells it here: most of the time there are none
+bool IsSubKQOfSmartProbe(Gexon* unit);  // whether a smart probe calls the unit, directly or indirectly
+void CountSmartProbes(int32_t delta);  // call with 1 or -1 when a smart probe is attached or detached; with none, checks are skipped

@@ -1,4 +1,4 @@
-// Data as text, for probes.
+// Converts data to text for probes.
 #pragma once
 #include "types/core/descriptors/TDR.h"
 #include "types/kinds/texts/TDString.h"
@@ -11,8 +11,9 @@ std::string MakeProbeString(const TDR& type, const void* data, OrNull<const Gexo
 
 extern "C" {
 
-// What the code of smart probes calls for a datum of that type-map entry. Unless asked to print, the text stays.
-// kWrongKQKindErr: another unit calls, and gets a text that says so; kFailureErr: nobody prints.
+// Called by the code of smart probes to convert a datum of the given type-map entry. If `print` is 0, the text is unchanged.
+// Returns kWrongKQKindErr if the caller isn't a smart probe, with a text that says so, and kFailureErr if no printer is
+// registered.
 MgErr GetToProbeString(const Gexon* unit, const DSTM* types, int32_t typeIndex, const void* data, Bool32 print,
                        LStrHandle* text);
 

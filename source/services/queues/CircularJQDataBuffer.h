@@ -1,14 +1,14 @@
-// The elements of a queue or notifier: a ring that grows up to a limit. Elements come and go by exchange with the caller's
-// datum, so what they hold has one owner at any time. No lock: its unit has one.
+// The elements of a queue or notifier, in a ring that grows up to a limit. Elements are exchanged with the caller's datum,
+// not copied, so the memory they hold always has one owner. Call with the unit's lock held.
 #pragma once
 #include "services/queues/ElementType.h"
 
-// What arrays of such elements have: no array holds arrays, so those go into clusters.
+// Returns the element type for arrays of such elements. Arrays can't contain arrays, so those are put into clusters.
 TDR ArrayElementOf(const TDR& element);
 
 class CircularJQDataBuffer {
 public:
-    // A maximum below 1: no limit. Lossy: when the ring is full, a new element takes the place of an old one.
+    // A limit below 1 means no limit. If the buffer is lossy and full, a new element replaces an old one.
     CircularJQDataBuffer(int32_t capacity, QueueBound limitOrNone, const ElementType& type, bool lossy);
     ~CircularJQDataBuffer();
     CircularJQDataBuffer(const CircularJQDataBuffer&) = delete;
@@ -19,18 +19,23 @@ public:
     int32_t Maximum() const { return m_maximum; }
     bool HasRoom() const { return m_maximum < 1 || m_count < m_maximum; }
 
-    // Below 0: as many slots as seem right. kBufferFullErr: the limit. kMemErr and others: nothing has changed.
+    // Changes the number of slots; a negative capacity chooses one. Returns kBufferFullErr at the limit. After kMemErr and
+    // other errors nothing has changed.
     [[nodiscard]] MgErr Grow(int32_t capacityOrAuto);
-    // An empty buffer then has room for the next element. kMemErr: there was no memory from the beginning.
+    // Makes sure that an empty buffer can take an element. Returns kMemErr if there was no memory for slots when the buffer
+    // was created.
     [[nodiscard]] MgErr HaveSlots() { return m_capacity ? kNoErr : Grow(-1); }
-    // The caller's datum then holds what the slot held; it is the caller's to release. With an overflow flag the buffer
-    // takes the element even when it is full, as a lossy one does, and sets the flag. kBufferFullErr; kMemErr
+    // Adds an element. Afterwards, datumInOut holds the slot's old content, which the caller must release. If `overflow`
+    // isn't null, a full buffer accepts the element, too, as a lossy one does, and sets the flag. Returns kBufferFullErr or
+    // kMemErr.
     [[nodiscard]] MgErr Insert(void* datumInOut, bool atBack, OrNull<uint8_t*> overflow = nullptr);
-    // The front element; with copy it stays. kBufferEmptyErr; the error of the copy. Null: the element is dropped.
+    // Removes the front element, or with `copy` only copies it. A null destination drops the element. Returns
+    // kBufferEmptyErr, or the error of copying.
     [[nodiscard]] MgErr Remove(OrNull<void*> destination, bool copy);
-    // All, as an array in place of the old one. kBufferEmptyErr: an empty array. Else a failure keeps the elements here.
+    // Replaces *destination with an array of all elements. Returns kBufferEmptyErr, with an empty array, if there are none.
+    // After any other error the elements remain in the buffer.
     [[nodiscard]] MgErr GetAll(const TDR& arrayTypeOrNone, OrNull<UHandle*> destination, bool keep);
-    [[nodiscard]] MgErr EmptyArray(UHandle* array) const;  // one of such elements
+    [[nodiscard]] MgErr EmptyArray(UHandle* array) const;  // makes the array empty; its type must be that of such elements
     void Clear() { m_read = m_write = m_count = 0; }
 
 private:
@@ -45,11 +50,11 @@ private:
 
     ElementType m_type;
     TDR m_arrayElement; 
-    int32_t m_write = 0;  // where the next element at the back goes
-    int32_t m_read = 0;   // the front element
+    int32_t m_write = 0;  // index for the next element at the back
+    int32_t m_read = 0;   // index of the front element
     int32_t m_count = 0;
     int32_t m_capacity = 0;
     int32_t m_maximum;
-    uint8_t* m_slots = nullptr;  // each always holds a valid datum
+    uint8_t* m_slots = nullptr;  // each slot always holds a valid datum
     bool m_lossy;
 };

@@ -1,10 +1,10 @@
-// What the elements of a queue or notifier are, in the application context that it belongs to.
+// The type of the elements of a queue or notifier, and the operations on them in the application context that owns it.
 #pragma once
 #include "core/memory/MemoryManager.h"
 #include "types/core/descriptors/StaticTD.h"
 #include <utility>
 
-using QueueBound = int32_t;  // how many elements a queue may hold: from 1; -1: any number
+using QueueBound = int32_t;  // the most elements that a queue may hold, from 1; -1 for no limit
 
 class ElementType {
 public:
@@ -12,12 +12,12 @@ public:
 
     const TDR& Td() const { return m_td; }
     uint32_t Size() const { return m_size; }
-    bool HoldsMemory() const { return m_td.GetTDImpPtr()->DataShape(kShapeHoldsHandles); }  // else a copy needs none
+    bool HoldsMemory() const { return m_td.GetTDImpPtr()->DataShape(kShapeHoldsHandles); }  // if false, copying needs no memory
     [[nodiscard]] MgErr Copy(const void* from, void* to) const { return m_td.CopyData(from, to, m_context, 0); }
-    // What the elements hold changes its owner with them.
+    // Exchanges two elements, including ownership of the memory they hold.
     void Swap(void* a, void* b) const
     {
-        if (m_size == sizeof(uint32_t))  // numbers, refnums, and all that is a handle
+        if (m_size == sizeof(uint32_t))  // numbers, refnums, and all types that are a handle
             std::swap(*static_cast<uint32_t*>(a), *static_cast<uint32_t*>(b));
         else
             SwapBlock(a, b, m_size);

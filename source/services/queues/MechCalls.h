@@ -1,10 +1,11 @@
-// What the routines for queues and for notifiers have in common.
+// Helpers shared by the functions for queues and those for notifiers.
 #pragma once
 #include "services/queues/MechFactory.h"
 #include "types/core/TypeAt.h"
 
-// Waits are begun by a record that the last one no longer knows. kArgErr: no record, or a refnum of 0.
-inline MgErr BeginWait(const MechCall& call, bool preview, OrNull<void*> destination)  // call: with a record
+// Prepares the record for a new wait, so that nothing of the previous one is left. Returns kArgErr without a record or with
+// refnum 0.
+inline MgErr BeginWait(const MechCall& call, bool preview, OrNull<void*> destination)
 {
     if (!call.record) {
         DBG_REPORT(kDWarn, "RelaunchData cannot be NULL");
@@ -14,7 +15,7 @@ inline MgErr BeginWait(const MechCall& call, bool preview, OrNull<void*> destina
     return call.refnum ? kNoErr : kArgErr;
 }
 
-// The factory is null while the service is stopped: then no refnum is alive.
+// The factory is null while the service is stopped; no refnum exists then.
 template <class Call> MgErr WithFactory(OrNull<MechFactory*> factory, uint32_t refnum, Call useFactory)  // useFactory(MechFactory&)
 {
     return factory && refnum ? useFactory(*factory) : kArgErr;
@@ -30,7 +31,7 @@ inline MgErr TimeOutOf(OrNull<MechFactory*> factory, SynchRec MechUnit::*list, R
     return WithFactory(factory, refnum, [=](MechFactory& units) { return units.TimeOut(refnum, list, record->occurrence); });
 }
 
-// Outputs that the program did not ask for.
+// Stores an output if the program asked for it.
 template <class T> void Give(OrNull<T*> output, T value)
 {
     if (output)

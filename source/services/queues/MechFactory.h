@@ -1,8 +1,10 @@
-// Makes and finds the queues, or the notifiers, of all programs, and does what their refnums are asked for. A queue hands each
-// element to one reader; a notifier shows its latest notification to all.
+// A factory creates and finds the queues of all programs, or their notifiers, and carries out the operations on their
+// refnums. A queue passes each element to one reader; a notifier shows its latest notification to all. In this file, "unit"
+// means one queue or notifier.
 //
-// Any thread may call anything here. A clump that has to wait is listed in the unit, and its thread goes on with other work.
-// Locks, in their order: the factory's, a unit's, the factory's wake lock, a list of waiters, a clump's record.
+// Any thread may call everything here. A clump that has to wait is put on a list of the unit, and its thread continues with
+// other work. Locks are taken in this order: the factory's, a unit's, the factory's wake lock, a list of waiters, a clump's
+// record.
 #pragma once
 #include "core/lists/CookieJar.h"
 #include "exec/cleanup/CleanupTable.h"
@@ -11,35 +13,36 @@
 #include <map>
 #include <memory>
 
-constexpr int32_t kAtBack = 2;            // the place in a queue; all others mean its front
+constexpr int32_t kAtBack = 2;            // position of an element in a queue; all other positions mean the front
 
-// Who calls, through which refnum, and how it can wait.
+// The clump that calls, the refnum it uses, and how long it can wait.
 struct MechCall {
-    QElement* clump;  // null: no program's
-    uint32_t refnum;  // 0 where a ManyWait names several
-    RelaunchData* record = nullptr;       // null: it never waits
-    int32_t timeout = -1;                 // in milliseconds; below 0: none
+    QElement* clump;  // null if the caller is not a program
+    uint32_t refnum;  // 0 if a ManyWait lists the refnums
+    RelaunchData* record = nullptr;       // null if the caller can't wait
+    int32_t timeout = -1;                 // in milliseconds; negative means no time-out
 };
 
-// What a notifier's waiter has seen.
+// Which notifications a waiting clump has already seen.
 struct SeenNotification {
-    bool ignorePrevious = false;          // it wants the next one, whatever there is
-    uint32_t* last = nullptr;             // the number of the last one it saw, 0 before; null: it takes any
+    bool ignorePrevious = false;          // waits for the next notification even if there is an unseen one
+    uint32_t* last = nullptr;             // number of the last notification seen, 0 if none; null accepts any notification
 };
 
-struct SeqCountMap : std::map<uint32_t, uint32_t> {  // of the last notification seen through each refnum
-    size_t crowded = 16;                             // from this size on it is looked through for refnums that have gone
+struct SeqCountMap : std::map<uint32_t, uint32_t> {  // by refnum: the number of the last notification seen
+    size_t crowded = 16;                             // at this size, closed refnums are removed
 };
 
-// A wait for the next notification of any of several notifiers. Each output may be null; what waits gets none.
+// A wait for the next notification of any of several notifiers. Each output may be null. While the clump waits, outputs
+// aren't set.
 struct ManyWait {
     std::span<const uint32_t> refnums;
     TDR type;                             // of the notifications
-    UHandle* notifications;               // all that had not been seen,
-    Int32ArrayHandle* refnumsOut;         // and whose they are. After an error, the refnums that have one
+    UHandle* notifications;               // receives all unseen notifications
+    Int32ArrayHandle* refnumsOut;         // receives their refnums; after an error, the refnums that caused it
     bool ignorePrevious;
-    uint32_t* last;                       // as in SeenNotification, for all together; or
-    SeqCountMap* history;                 // for each
+    uint32_t* last;                       // as in SeenNotification, for all notifiers together; or else
+    SeqCountMap* history;                 // for each notifier separately
 };
 
 struct MechStatus {
@@ -49,33 +52,39 @@ struct MechStatus {
 class MechFactory {
 public:
     MechFactory(CleanupProc release, OrNull<uint32_t*> sequenceCounterToKeep);  // throws JQExcept
-    virtual ~MechFactory();                                       // ends all that are left
+    virtual ~MechFactory();                                       // ends the wait of all clumps, and deletes the units
     MechFactory(const MechFactory&) = delete;
     MechFactory& operator=(const MechFactory&) = delete;
 
-    // Throws JQExcept or std::bad_alloc.
+    // Creates a queue or notifier. Throws JQExcept or std::bad_alloc.
     virtual std::unique_ptr<MechUnit> BuildMechType(OrNull<JQContext*> context, std::string_view nameOrNone, int32_t capacity, QueueBound limitOrNone,
                                                     const TDR& elementType, bool lossy) = 0;
     virtual MgErr GetCtxtError() const = 0;
 
-    // The refnum ends with the program that obtained it. After an error it is 0. isNew may be null.
+    // Opens or creates a unit, and returns a refnum for it. The refnum is closed when the program that obtained it ends.
+    // After an error *refnum is 0. isNew may be null.
     [[nodiscard]] MgErr ObtainMech(OrNull<QElement*> clump, OrNull<LStrHandle> name, const TDR& type, bool create, OrNull<uint8_t*> isNew,
                                    uint32_t* refnum, QueueBound limitOrNone, bool lossy);
-    // With force, all refnums of the unit. Outputs may be null; the elements are those left, or copies if the unit lives on.
+    // Closes the refnum, or with `force` all refnums of the unit. Without refnums the unit is deleted. Outputs may be null.
+    // arrayOrValue receives the remaining elements of a queue as an array, or the value of a notifier; they are copies if
+    // the unit still exists.
     MgErr ReleaseMech(OrNull<const QElement*> clump, uint32_t refnum, bool force, const TDR& arrayTypeOrNone, OrNull<void*> arrayOrValue,
-                      OrNull<LStrHandle*> name);  // arrayOrValue: of a queue an array, of a notifier its value
+                      OrNull<LStrHandle*> name);
+    // Reads the state of a unit. returnElements may be false only for queues; the array is then emptied.
     [[nodiscard]] MgErr GetStatusOfMech(OrNull<JQContext*> context, uint32_t refnum, OrNull<LStrHandle*> name, OrNull<MechStatus*> status,
-                                        const TDR& arrayTypeOrNone, OrNull<void*> arrayOrValue, bool returnElements = true);  // returnElements false: only for queues, whose array is emptied
+                                        const TDR& arrayTypeOrNone, OrNull<void*> arrayOrValue, bool returnElements = true);
 
-    // These three give kCompletedErr, 0 when the clump has to wait, or an error, after which nothing has changed. Once the
-    // clump waits, it may already run again on another thread: its record, destination and pointers are no longer the caller's.
-    // position: where an element goes in a queue: kAtBack (MechFactory.h), or any other number for its front.
+    // InsertMech, FetchMech and WaitForMany return kCompletedErr when they are done, 0 if the clump has to wait, or an
+    // error, after which nothing has changed. As soon as the clump waits, it may already run again on another thread, so the
+    // caller must not use its record, destination or pointers any more.
+    // In a queue, `position` kAtBack adds the element at the back, any other number at the front.
     [[nodiscard]] MgErr InsertMech(const MechCall& call, int32_t position, void* datumInOut, OrNull<uint8_t*> overflow);
-    [[nodiscard]] MgErr FetchMech(const MechCall& call, OrNull<void*> destinationToKeep, const SeenNotification& seen);  // call: with a record
-    [[nodiscard]] MgErr WaitForMany(const MechCall& call, const ManyWait& wait);  // call: with a record; wait: with refnums
+    // `call` must have a record.
+    [[nodiscard]] MgErr FetchMech(const MechCall& call, OrNull<void*> destinationToKeep, const SeenNotification& seen);
+    [[nodiscard]] MgErr WaitForMany(const MechCall& call, const ManyWait& wait);  // `call` must have a record, `wait` refnums
 
     [[nodiscard]] MgErr FlushMech(OrNull<const QElement*> clump, uint32_t refnum, const TDR& arrayTypeOrNone, OrNull<void*> arrayOrValue);
-    // Ends a wait that lasts too long. kArgErr: nobody has such a refnum.
+    // Ends a wait whose time is up. Returns kArgErr if the refnum doesn't exist.
     MgErr TimeOut(uint32_t refnum, SynchRec MechUnit::*list, uint32_t occurrence);
     bool IsLive(uint32_t refnum) const { return m_jar.IsACookie(refnum); }
 
@@ -85,8 +94,8 @@ private:
     class ManyFetch;
     using Name = std::pair<JQContext*, std::string>;
 
-    MechPlace* PlaceOf(uint32_t refnum) const;  // null: no live refnum
-    MechPlace* LockPlaceOf(uint32_t refnum);    // the same; while it is locked, the refnum stays alive
+    MechPlace* PlaceOf(uint32_t refnum) const;  // null if the refnum doesn't exist
+    MechPlace* LockPlaceOf(uint32_t refnum);    // also locks the place, which keeps the refnum alive; null if it doesn't exist
     MechPlace* FreePlace();
     MgErr Find(const Name& nameOrNone, const TDR& type, uint32_t* refnum);
     void Make(const Name& nameOrNone, const TDR& type, uint32_t* refnum, QueueBound limitOrNone, bool lossy);
@@ -101,7 +110,7 @@ private:
     MgErr Publish(MechUnit& unit, uint32_t refnum, void* notificationInOut);
     MgErr FetchTop(MechUnit& unit, const MechCall& call, OrNull<void*> destination, const SeenNotification& seen);
 
-    ThMutex m_mutex = nullptr;      // of the names, and who obtains or releases
+    ThMutex m_mutex = nullptr;      // guards the names, and obtaining and releasing
     CookieJar<MechPlace*> m_jar;
     std::vector<std::unique_ptr<MechPlace>> m_places;
     std::vector<MechPlace*> m_freePlaces;
@@ -109,8 +118,8 @@ private:
     const CleanupProc m_release;
 
 protected:
-    uint32_t* const m_sequenceCounter;    // of notifications; null: these are queues
-    ThMutex m_wakeMutex = nullptr;        // these two are null for queues
+    uint32_t* const m_sequenceCounter;    // of notifications; null for queues
+    ThMutex m_wakeMutex = nullptr;        // this and m_acquireMutex are null for queues
     ThMutex m_acquireMutex = nullptr;
 };
 
@@ -130,7 +139,7 @@ public:
     MgErr GetCtxtError() const override { return kNotifierContextErr; }
 };
 
-// A unit for the time of one operation: locked, and alive. Empty: there is no such refnum.
+// Locks a unit for one operation, which also keeps it alive. Converts to false if the refnum doesn't exist.
 class HeldUnit {
 public:
     HeldUnit(MechFactory& factory, uint32_t refnum) : m_place(factory.LockPlaceOf(refnum)) {}
@@ -150,12 +159,13 @@ private:
     MechPlace* const m_place;
 };
 
-// The application context of its unit; null for null.
+// The application context of the clump's unit; null if clump is null.
 inline JQContext* ContextOf(OrNull<const QElement*> clump) { return clump && clump->dataSpace ? DSGetKQContext(clump->dataSpace) : nullptr; }
 
-// Lists the clump in each list, and lets it wait. Their units are locked, so nobody wakes it before it waits in earnest.
+// Adds the clump to each list and suspends it. Call with the lists' units locked, so that no other thread wakes the clump
+// before it is suspended.
 [[nodiscard]] MgErr WaitIn(std::span<SynchRec* const> lists, const MechCall& call);
 
-// Lets the clump wait for the occurrence, or for the time to pass. 0. kCompletedErr: there is nothing to wait for. Else it
-// can't wait, and goes on.
+// Suspends the clump until the occurrence is set or the time-out passes, and returns 0. Returns kCompletedErr if mustSuspend
+// is false. Any other error means that the clump can't wait and continues.
 [[nodiscard]] MgErr SuspendUntilRelaunch(bool mustSuspend, OrNull<QElement*> clump, uint32_t occurrence, uint32_t handler, int32_t timeoutMs);

@@ -1,5 +1,5 @@
-// A queue or a notifier: its elements, who waits for it, and the refnums that stand for it. It is used under the lock of its
-// place in the factory.
+// One queue or notifier: its elements, the clumps that wait for it, and the refnums that stand for it. Call with the lock of
+// its MechPlace held.
 #pragma once
 #include "platform/WordLocks.h"
 #include "services/queues/CircularJQDataBuffer.h"
@@ -11,40 +11,42 @@
 
 class MechUnit {
 public:
-    // Throws JQExcept or std::bad_alloc.
-    MechUnit(OrNull<JQContext*> context, std::string_view name, int32_t capacity, QueueBound limitOrNone, const TDR& elementType, bool lossy);  // name: empty for none
-    virtual ~MechUnit() = default;  // wakes who still waits
+    // An empty name means none. Throws JQExcept or std::bad_alloc.
+    MechUnit(OrNull<JQContext*> context, std::string_view name, int32_t capacity, QueueBound limitOrNone, const TDR& elementType, bool lossy);
+    virtual ~MechUnit() = default;  // wakes all clumps that still wait
     MechUnit(const MechUnit&) = delete;
     MechUnit& operator=(const MechUnit&) = delete;
 
-    // Everything in the buffer; without keep it leaves the unit. A destination may be null. None is no error.
+    // Returns everything in the buffer; without `keep` also removes it. The destination may be null. An empty buffer is no
+    // error.
     [[nodiscard]] virtual MgErr GetAll(const TDR& arrayTypeOrNone, OrNull<void*> arrayOrValue, bool keep) = 0;
 
     CircularJQDataBuffer buffer;
     SynchRec readers;
-    SynchRec writers;              // a notifier has none
+    SynchRec writers;              // not used by notifiers
     JQContext* const context;
-    const std::string name;        // empty: nobody finds it by name
-    std::vector<uint32_t> refnums; // in the order in which they were obtained. Also under the factory's lock when it changes
-    uint32_t sequence = 0;         // of a notifier's last notification; 0: none yet
+    const std::string name;        // if empty, the unit can't be found by name
+    std::vector<uint32_t> refnums; // Oldest first. Changes need the factory's lock, too.
+    uint32_t sequence = 0;         // number of a notifier's last notification; 0 if none yet
 };
 
-// Where a unit is. The place outlives it and serves other units later: whoever has just found it by a refnum can lock it, and
-// then see whether the refnum still leads there.
+// Holds a unit. A place is never deleted, and is reused for other units. A thread that has found a place by a refnum can
+// therefore lock it safely, and then check whether the refnum still stands for its unit.
 struct MechPlace {
-    RecursiveWordLock lock;          // a wait may name a notifier twice
-    std::unique_ptr<MechUnit> unit;  // null: the place is free. Changes under the factory's lock
-    uint32_t firstRefnum = 0;        // mostly the only one; 0 when it has gone
+    RecursiveWordLock lock;          // recursive, as a wait may name a notifier twice
+    std::unique_ptr<MechUnit> unit;  // null if the place is free; changes under the factory's lock
+    uint32_t firstRefnum = 0;        // usually the only one; 0 once it is closed
 };
 
 class QueueUnit final : public MechUnit {
 public:
     using MechUnit::MechUnit;
-    MgErr GetAll(const TDR& arrayTypeOrNone, OrNull<void*> arrayOrValue, bool keep) override;  // as an array
+    MgErr GetAll(const TDR& arrayTypeOrNone, OrNull<void*> arrayOrValue, bool keep) override;  // stores an array
 };
 
 class NotifierUnit final : public MechUnit {
 public:
     using MechUnit::MechUnit;
-    MgErr GetAll(const TDR& arrayTypeOrNone, OrNull<void*> arrayOrValue, bool keep) override;  // the notification, or the type's default value
+    // Stores the notification, or the type's default value if there is none.
+    MgErr GetAll(const TDR& arrayTypeOrNone, OrNull<void*> arrayOrValue, bool keep) override;
 };

@@ -1,5 +1,5 @@
-// Notifiers, as compiled code calls them: each shows its latest notification to everybody who waits for one. Errors, types and
-// waits are as in Queues.h.
+// Notifiers, as called by compiled code. A notifier shows its latest notification to all clumps that wait for one. Errors,
+// types and waits work as in Queues.h.
 #pragma once
 #include "components/Component.h"
 #include "services/queues/MechFactory.h"
@@ -13,38 +13,41 @@ MgErr NotifierRelease1(OrNull<QElement*> clump, uint32_t refnum, Bool32 destroy,
 MgErr NotifierStatus(OrNull<QElement*> clump, uint32_t refnum, OrNull<LStrHandle*> name, OrNull<int32_t*> pendingReaders, OrNull<const DSTM*> map,
                      int32_t typeIndex, OrNull<void*> notification, void* unused);
 
-// Never waits. The datum then holds something else to release.
+// Sends a notification without waiting. Afterwards, notificationInOut holds another value, which the caller must release.
 MgErr NotifierSend(OrNull<QElement*> clump, uint32_t refnum, void* notificationInOut, OrNull<const DSTM*> map, int32_t typeIndex, void* unused);
-// The last notification, unless the caller has seen it; then the next one. lastSeen is its number, 0 before the first. Without preview
-// the caller takes it away from all others.
+// Returns the latest notification, or waits for the next one if the caller has already seen it. lastSeenInOut is the number
+// of the last one seen, or 0. If `preview` is 0, the notification is removed, and no other clump receives it.
 MgErr NotifierWait(OrNull<QElement*> clump, uint32_t refnum, OrNull<void*> destinationToKeep, int32_t timeoutMs, RelaunchData* record, Bool32 preview,
                    Bool32 ignorePrevious, uint32_t* lastSeenInOut);
-// For a node that may get another notifier each time: it has a number for each.
+// Like NotifierWait, for a node that may be called with different notifiers. It keeps the number of the last notification
+// for each refnum.
 MgErr NotifierWaitWithHist(OrNull<QElement*> clump, uint32_t refnum, OrNull<void*> destinationToKeep, int32_t timeoutMs, RelaunchData* record, Bool32 preview,
                            Bool32 ignorePrevious, SeqCountMap** historyInOut);
 int32_t SetSeqNumIntoSeqCountMap(uint32_t refnum, uint32_t sequence, OrNull<SeqCountMap**> history);
 int32_t UninitSeqCountMap(OrNull<SeqCountMap**> history);
 
-// Whatever has not been seen of several notifiers, or the next one of them. keys holds their refnums as long as the clump waits.
+// Returns all unseen notifications of several notifiers, or waits for the next one of any. `keys` holds the refnums while
+// the clump waits.
 MgErr NotifierWaitMany(OrNull<QElement*> clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, OrNull<const DSTM*> map, int32_t notificationTypeIndex,
                        OrNull<UHandle*> notifications, RelaunchData* record, uint8_t ignorePrevious, OrNull<uint32_t*> lastSeenInOut,
                        OrNull<HeldKeys> keys, OrNull<Int32ArrayHandle*> refnumsOut);
 MgErr NotifierWaitManyWithHist(OrNull<QElement*> clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, OrNull<const DSTM*> map, int32_t notificationTypeIndex,
                                OrNull<UHandle*> notifications, RelaunchData* record, uint8_t ignorePrevious, SeqCountMap** historyInOut,
                                OrNull<HeldKeys> keys, OrNull<Int32ArrayHandle*> refnumsOut);
-// Takes the notification back; without one, the output gets the type's default value.
+// Removes the notification and returns it. If there is none, the output receives the type's default value.
 MgErr NotifierCancel(OrNull<QElement*> clump, uint32_t refnum, OrNull<const DSTM*> map, int32_t typeIndex, OrNull<void*> notification, void* unused);
 
-// The time-out routine of records; and for a wait for several, to take its record off the list of each.
+// These are called when a wait has timed out. NotifierSpecialTimeoutForMultiple removes the record of a NotifierWaitMany
+// from the list of one of its notifiers.
 MgErr NotifierTimeout(RelaunchData* record);
 MgErr NotifierSpecialTimeoutForMultiple(uint32_t refnum, uint32_t occurrence);
 
 int32_t IsNotifierRefNum(OrNull<JQContext*> context, int32_t refnum, int32_t unused);
 
-// Event structures can wait for notifications, too. Whoever runs them provides this.
+// Event structures can also wait for notifications. The part that runs event structures implements this.
 class INotifierEvents {
 public:
     virtual bool IsWanted() { return false; }
-    // The copy is a datum of that type in a block of DSNewPtr; both are the callee's.
-    virtual void Sent(uint32_t refnum, const TDR& type, void* copyGivenAway, uint32_t timeMs) {}  // copy: a block of DSNewPtr
+    // Called for each notification. The callee owns the copy, a datum of that type in a block of DSNewPtr.
+    virtual void Sent(uint32_t refnum, const TDR& type, void* copyGivenAway, uint32_t timeMs) {}
 };

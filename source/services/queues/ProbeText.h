@@ -1,6 +1,8 @@
-// What a probe shows of the refnum of a queue or a notifier: its name, or what is wrong with it, and its number.
+// The text by which a probe shows the refnum of a queue or notifier: its number, and its name or what is wrong with it.
 #pragma once
 #include "data/print/TDPrint.h"
 
-MgErr CopyDSMechToStringForProbe(const TDR& type, OrNull<const JQContext*> context, const void* value, void* string);  // value: a refnum's place; string: an LStrHandle*
-std::unique_ptr<TDP::Node> MakeMechNode(const TDR& type, const void* value, const TDP::TDPrint* printer);  // the same for the printer
+// `value` points to a refnum, `string` to an LStrHandle.
+MgErr CopyDSMechToStringForProbe(const TDR& type, OrNull<const JQContext*> context, const void* value, void* string);
+// Makes that text for the printer.
+std::unique_ptr<TDP::Node> MakeMechNode(const TDR& type, const void* value, const TDP::TDPrint* printer);

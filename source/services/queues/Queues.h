@@ -1,7 +1,7 @@
-// Queues, as compiled code calls them. A refnum, a record or a datum that is none gives an error.
+// Queues, as called by compiled code. Invalid refnums, records and data give an error.
 //
-// Enqueue, preview and dequeue answer kCompletedErr when the clump goes on, and 0 when it has to wait: then the record says
-// later how the wait ended. A clump that waited for an element has it; one that waited for room calls again.
+// Enqueue, preview and dequeue return kCompletedErr if they are done, and 0 if the clump has to wait; the record later tells
+// how the wait ended. A clump that waited for an element then has it; a clump that waited for room must call again.
 #pragma once
 #include "exec/systems/QElement.h"
 #include "services/queues/ElementType.h"
@@ -11,9 +11,10 @@
 class DSTM;
 class JQContext;
 
-// Types are those of entries of a type map; a negative index: none. Outputs may be null unless a line says otherwise.
+// Types are indexes in a type map; a negative index means no type. Outputs may be null unless stated otherwise.
 
-// kFailureErr: no type, or queues are not there. kNoSuchNameErr; kTypeDiffersErr; kZeroLengthErr; kMemErr
+// Returns kNoSuchNameErr, kTypeDiffersErr, kZeroLengthErr, kMemErr, or kFailureErr if there is no type or the queue service
+// isn't running.
 MgErr QueueObtain(OrNull<QElement*> clump, OrNull<LStrHandle*> name, const DSTM* map, int32_t elementTypeIndex, TrueIfOne create,
                   OrNull<uint8_t*> isNew, uint32_t* refnum, QueueBound limitOrNone, void* unused);
 MgErr QueueRelease1(OrNull<QElement*> clump, uint32_t refnum, Bool32 destroy, OrNull<void*> elementArray, OrNull<const DSTM*> map, int32_t arrayTypeIndex,
@@ -22,15 +23,16 @@ MgErr QueueStatus(OrNull<QElement*> clump, uint32_t refnum, OrNull<LStrHandle*> 
                   OrNull<int32_t*> count, OrNull<int32_t*> limitOrNone, OrNull<const DSTM*> map, int32_t arrayTypeIndex, OrNull<void*> elementArray,
                   uint8_t returnElements, void* unused);
 
-// At place 2 the element goes to the back, at all others to the front. The datum then holds something else to release.
+// Adds an element at the back if `place` is 2, else at the front. Afterwards, datumInOut holds another value, which the
+// caller must release.
 MgErr QueueEnqueue(OrNull<QElement*> clump, uint32_t refnum, int32_t place, void* datumInOut, int32_t timeoutMs, RelaunchData* record);
-// Never waits. Overflow: there was no room, and the datum holds the oldest element.
+// Adds an element without waiting. If the queue is full, sets *overflow and returns the oldest element in datumInOut.
 MgErr QueueLossyEnqueue(OrNull<QElement*> clump, uint32_t refnum, void* datumInOut, uint8_t* overflow, void* unused);
 MgErr QueuePreview(OrNull<QElement*> clump, uint32_t refnum, OrNull<void*> destinationToKeep, int32_t timeoutMs, RelaunchData* record, Bool32 preview);
 MgErr QueueDequeue(OrNull<QElement*> clump, uint32_t refnum, OrNull<void*> destinationToKeep, int32_t timeoutMs, RelaunchData* record, Bool32 preview);
 MgErr QueueFlush(OrNull<QElement*> clump, uint32_t refnum, OrNull<const DSTM*> map, int32_t arrayTypeIndex, OrNull<void*> elementArray, void* unused);
 
-// The time-out routines of records.
+// Called when a wait has timed out.
 MgErr QueueTimeoutRead(RelaunchData* record);
 MgErr QueueTimeoutWrite(RelaunchData* record);
 

@@ -1,4 +1,5 @@
-// Queues and notifiers exist while this service runs. Its stop ends those that are left, and wakes who waits for them.
+// Queues and notifiers exist only while this service runs. Stopping it deletes all that are left, and wakes the clumps that
+// wait for them.
 #pragma once
 #include "core/ServiceRegistry.h"
 

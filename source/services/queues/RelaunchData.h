@@ -1,8 +1,8 @@
-// With what a clump waits for a queue or a notifier. The record lies in the clump's data space, and compiled code reads the
-// results there. It serves one wait after the other; whoever ends a wait puts the clump back on its run queue.
+// The record with which a clump waits for a queue or a notifier. It lies in the clump's data space, where compiled code
+// reads the results. It is used for one wait after the other. Whoever ends a wait puts the clump back on its run queue.
 //
-// The clump's thread owns the record, but for the time from its listing to its wake: then its lock guards it, since a wait for
-// several notifiers can end through each of them at the same moment.
+// The clump's thread owns the record, except while the record is on a list of waiters: then the record's lock guards it,
+// because a wait for several notifiers can end through each of them at the same moment.
 #pragma once
 #include "core/Int32Array.h"
 #include "core/signals/Occurrence.h"
@@ -11,26 +11,26 @@
 #include "exec/systems/QElement.h"
 #include <cstddef>
 
-// The refnums of several notifiers. It stays as it is for as long as the clump waits.
+// The refnums of several notifiers. Must not change while the clump waits.
 using HeldKeys = Int32ArrayHandle;
 
 enum RelaunchState : int32_t;
 
 struct RelaunchData {
     RelaunchState state;          // kWaiting or kRelaunched
-    uint32_t occurrence;          // for the time-out; also the waiter's number on every list
-    uint32_t handler;             // calls the time-out routine that the node names, with this record
-    QElement* clump;            // the clump; null: there is nothing to run
-    int32_t unsatisfied;          // 0: it got what it waited for
-    int32_t invalidated;          // other than 0: the queue, the notifier or the refnum has gone
+    uint32_t occurrence;          // used for the time-out; also identifies the waiter on every list
+    uint32_t handler;             // calls the node's time-out routine with this record
+    QElement* clump;            // null if there is nothing to run
+    int32_t unsatisfied;          // 0 if the clump got what it waited for
+    int32_t invalidated;          // not 0 if the queue, notifier or refnum no longer exists
     Int32ArrayHandle keys;        // the refnums of a wait for several notifiers, or null
-    uint32_t key;                 // the refnum that it waits through; after the wake, the one that ended the wait
-    void* destination;            // null: it wants no data
-    int32_t preview;              // it takes a copy
-    int32_t mustSuspend;          // the last call let the clump wait
+    uint32_t key;                 // the refnum that the clump waits for; after the wait, the one that ended it
+    void* destination;            // null if no data are wanted
+    int32_t preview;              // not 0 if the clump takes a copy and leaves the original
+    int32_t mustSuspend;          // not 0 if the last call made the clump wait
     ThMutex lock;
-    uint32_t sequence;            // of the notification handed over; kLetIn: there is room for its element
-    uint32_t nodeWords[2];        // compiled code's own
+    uint32_t sequence;            // number of the notification received; kLetIn means that there is room for the element
+    uint32_t nodeWords[2];        // for compiled code only
 };
 static_assert(sizeof(RelaunchData) == 60 && offsetof(RelaunchData, key) == 28 && offsetof(RelaunchData, lock) == 44);
 
@@ -39,15 +39,17 @@ constexpr uint32_t kLetIn = 0xFFFFFFFF;
 
 using TimeOutRoutine = MgErr (*)(RelaunchData* record);
 
-// These always answer 0: a wait with a record that got no memory says so.
+// These always return 0. If a record got no memory, a wait that uses it returns the error. The two node words are for
+// compiled code only.
 int32_t InitRelaunchData(RelaunchData* record, OrNull<QElement*> clump, uint32_t refnumOrNone, Bool32 preview, TimeOutRoutine timedOut,
-                         OrNull<void*> destinationToKeep, uint32_t nodeWord0, uint32_t nodeWord1);  // the last two: compiled code's own
+                         OrNull<void*> destinationToKeep, uint32_t nodeWord0, uint32_t nodeWord1);
 int32_t UninitRelaunchData(OrNull<RelaunchData*> record);
 
 using EndLock = Lock<"end of a waiter's record">;
 
-// A program may go without taking its record off the lists of all the notifiers it waited for. Who finds one on a list looks by its
-// occurrence whether it is still there, and meanwhile it doesn't end. The record's own lock comes after this.
+// Prevents a waiting clump's record from being deleted while this object exists. Converts to false if the record is deleted
+// already: a program may delete its record while the record is still on the lists of other notifiers that it waited for.
+// Take the record's own lock after this one.
 class LiveRecord {
 public:
     explicit LiveRecord(uint32_t occurrence);
@@ -58,6 +60,7 @@ private:
     const bool m_isThere;
 };
 
-// For the next wait. Hold no lock: it lets the time-out of the last one finish.
+// Prepares the record for the next wait. Call without holding a lock: this waits until a time-out of the last wait has
+// finished.
 void ResetRelaunchData(RelaunchData* record, OrNull<QElement*> clump, uint32_t refnumOrNone, bool preview, OrNull<void*> destinationToKeep,
                        OrNull<HeldKeys> keys);

@@ -1,4 +1,4 @@
-// Clumps that wait for the same thing, in the order in which they came. Any thread may call anything here.
+// A list of clumps that wait for the same thing, oldest first. Any thread may call everything here.
 #pragma once
 #include "data/space/TempDatum.h"
 #include "services/queues/ElementType.h"
@@ -11,32 +11,35 @@
 class SynchRec {
 public:
     SynchRec();   // throws JQExcept
-    ~SynchRec();  // wakes who still waits, as invalidated
+    ~SynchRec();  // wakes all clumps that still wait, as invalidated
     SynchRec(const SynchRec&) = delete;
     SynchRec& operator=(const SynchRec&) = delete;
 
-    void AddWaiter(RelaunchData* record);  // nothing when it is listed. Throws std::bad_alloc
+    void AddWaiter(RelaunchData* record);  // does nothing if the record is already listed. Throws std::bad_alloc
     int32_t WaiterCount() const { return m_count.load(std::memory_order_relaxed); }
-    void SetAbandonValue(uint32_t refnum) { m_abandonValue = refnum; }  // the key of those whom the end of the list wakes
+    void SetAbandonValue(uint32_t refnum) { m_abandonValue = refnum; }  // the key given to clumps that the destructor wakes
 
-    // These wake in order up to the first waiter that takes more than a copy. 1: there was one. With the first he comes back for what he
-    // waits for; if he is stopped before, his time-out routine is called all the same.
+    // WakeNext and WakeNextWithData wake clumps in order, up to and including the first that takes more than a copy.
+    // WakeNext returns 1 if there was one. That clump runs again and fetches what it waits for; if it is stopped before, its
+    // time-out routine is still called.
     int32_t WakeNext(uint32_t refnum) { return WaiterCount() ? LetNextIn(refnum) : 0; }
-    // That one gets the element, and the element gets what lay there before; the others get copies. ownRefnum is the first of
-    // the refnums that the waiter named, if it named several, else the one given. kCompletedErr: it was taken; 0: nobody takes it.
-    // With any other error there was no memory for a copy: nobody gets anything, and all wait on.
+    // Passes an element to the waiting clumps. The first that takes more than a copy receives the element itself, and
+    // `datumInOut` receives what its destination held before; the clumps before it receive copies. Each clump learns which
+    // refnum ended its wait: the first of `refnums` that it named, or ownRefnum if it named none of them. Returns
+    // kCompletedErr if the element was taken, and 0 if not. After any other error there was no memory for a copy: no clump
+    // receives anything, and all continue to wait.
     MgErr WakeNextWithData(const ElementType& type, void* datumInOut, uint32_t sequence, uint32_t ownRefnum, std::span<const uint32_t> refnums)
     {
         return WaiterCount() ? GiveToNext(type, datumInOut, sequence, ownRefnum, refnums) : kNoErr;
     }
-    // With onlyMatching, those who wait through the refnum.
+    // Wakes all clumps; with onlyMatching, only those that wait through this refnum.
     void WakeAll(Bool32 hasGone, uint32_t refnum, bool onlyMatching);
-    // 1: it was waiting, and is woken without what it waited for.
+    // Wakes a clump whose time is up, without what it waited for. Returns 1 if it was waiting.
     int32_t TimeOutWaiter(uint32_t occurrence, uint32_t refnum);
-    void RemoveWaiter(uint32_t occurrence);  // without waking it
+    void RemoveWaiter(uint32_t occurrence);  // doesn't wake the clump
 
 private:
-    using Copies = std::map<uint32_t, TempDatum>;  // by their waiter's occurrence
+    using Copies = std::map<uint32_t, TempDatum>;  // by the occurrence of the waiting clump
 
     int32_t LetNextIn(uint32_t refnum);
     MgErr CopyAhead(const ElementType& type, const void* datum, Copies* copies);
@@ -52,11 +55,13 @@ private:
     Iterator Find(uint32_t occurrence);
     void Erase(Iterator waiter);
     void Recount();
-    template <class Fill> MgErr WakeUntilConsumed(Fill fillRecord, bool comesBack);  // fillRecord(RelaunchData*): its MgErr
+    template <class Fill> MgErr WakeUntilConsumed(Fill fillRecord, bool comesBack);  // fillRecord(RelaunchData*) returns an MgErr
 
     std::vector<Waiter> m_waiters;
-    size_t m_first = 0;  // those before it have been woken
-    std::atomic<int32_t> m_count = 0;  // of the others; read without the lock, since mostly nobody waits. Those who add and wake exclude each other
+    size_t m_first = 0;  // index of the first waiter not yet woken
+    // Number of waiters from m_first on. Often 0, so it is read without the lock; callers make sure that no clump is added
+    // while others are woken.
+    std::atomic<int32_t> m_count = 0;
     ThMutex m_lock = nullptr;
     uint32_t m_abandonValue = 0;
 };

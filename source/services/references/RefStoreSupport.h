@@ -1,12 +1,13 @@
-// Objects that libraries written in the dataflow language keep by reference: flat data behind a number, perhaps with a name, which
-// one writer at a time may lock. External code calls these by name. Each instance word has a store of its own, and one thread at a
-// time works with it; who waits for a lock does so on an occurrence of his, outside.
+// A store of objects for libraries that are written in the dataflow language. An object is flat data, found by a number and
+// perhaps a name. One writer at a time can lock it. External code calls these functions by name. Each instance has a store
+// of its own, used by one thread at a time. A caller that has to wait for a lock does so outside, on an occurrence of its
+// own.
 #pragma once
 #include "core/Flags.h"
 #include "platform/OutsideApi.h"
 #include "text/strings/LString.h"
 
-// Each operation reads some of these, and writes others.
+// a name or flat data; read or written, depending on the operation
 using RefStoreText = LStrHandle*;
 
 enum RefStoreOperation : int16_t {
@@ -16,20 +17,20 @@ enum RefStoreOperation : int16_t {
 
 enum RefStoreFlags : uint32_t {
     kRefStorePlain = 0,
-    kRefStoreGiveUp = 0x01,       // of a lock that was waited for
+    kRefStoreGiveUp = 0x01,       // stop waiting for a lock
     kRefStoreWaited = 0x02,
-    kRefStoreStatic = 0x10,       // the store's static object, whatever the reference
-    kRefStoreOnlyRelease = 0x20,  // a write leaves the data
+    kRefStoreStatic = 0x10,       // use the store's static object, whatever the reference
+    kRefStoreOnlyRelease = 0x20,  // a write only releases the lock, and leaves the data unchanged
     kRefStoreByName = 0x40,
-    kRefStoreCreate = 0x80,       // unless it is found
+    kRefStoreCreate = 0x80,       // create the object if it isn't found
     kRefStoreWantName = 0x100,
-    // Answers
+    // Set by the operation:
     kRefStoreNotLocked = 0x01, kRefStoreQueued = 0x02, kRefStoreIsLocked = 0x04, kRefStoreCreated = 0x08,
 };
 FLAGS(RefStoreFlags)
 
 struct RefStoreObjectInfo {
-    double created;  // seconds, as the engine counts them
+    double created;  // in seconds, on the engine's clock
     uint32_t index, reads, writes, waits, size;
     LStrHandle name;
     uint8_t isLocked;
@@ -44,14 +45,14 @@ class RefStore;
 
 extern "C" {
 
-OUTSIDE_API MgErr RefStoreSupport_Init(RefStore** instance);     // kMemErr
-OUTSIDE_API MgErr RefStoreSupport_Dispose(RefStore** instance);  // kArgErr: there is none
+OUTSIDE_API MgErr RefStoreSupport_Init(RefStore** instance);     // returns kMemErr
+OUTSIDE_API MgErr RefStoreSupport_Dispose(RefStore** instance);  // returns kArgErr if there is no instance
 
-// All but the operation and the occurrence go in and out; handles that are null are made when they are needed. message says what was
-// wrong. kArgErr: no such object, name or operation. kNotLockedErr: data can be written under the lock only.
 constexpr MgErr kNotLockedErr = 5;
-// reference: Each operation reads some of these, and writes others.
-// occurrence: the caller's occurrence; 0: he doesn't wait.
+// Carries out an operation. Each operation reads some of the arguments and writes others, except `operation` and
+// `occurrence`. Null handles are created if needed. `message` receives a description of the error. Returns kArgErr if the
+// object, name or operation doesn't exist, and kNotLockedErr for a write without the lock. `occurrence` is set when the
+// caller gets the lock; 0 means that the caller doesn't wait.
 MgErr RefStoreSupport_Run(RefStore** instance, RefStoreOperation operation, uint32_t* reference, RefStoreText name, RefStoreText data,
                           RefStoreFlags* flagsInOut, uint32_t occurrence, RefStoreReferences*** references, OrNull<LStrHandle*> message,
                           RefStoreObjectInfo* infoInOut);

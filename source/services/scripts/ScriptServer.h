@@ -1,12 +1,14 @@
-// Script nodes run in a server for their language: an outside library in the folder "script" of the engine's resources. The
-// linker finds it for a unit; the unit's code begins and ends an instance for each node, and has it run the script.
+// Script nodes are run by a server for their language, an external library in the folder "script" of the engine's resources.
+// The linker finds the server for a unit. The unit's code creates and deletes an instance for each node, and asks it to run
+// the script.
 #pragma once
 #include "external/ExtCode.h"
 #include "linker/graph/LinkKinds.h"
 #include "linker/graph/RealLinkObj.h"
 #include "linker/LinkerImports.h"
 
-// What a server exports, as "jqsn..."; null: it doesn't. Those that answer a number answer kScriptOk, or they have failed.
+// Functions that a server exports, under names that start with "jqsn"; null if the server lacks one. Those that return an
+// int32_t return kScriptOk on success.
 constexpr int32_t kScriptOk = 1;
 
 struct ScriptServerCalls {
@@ -21,7 +23,7 @@ struct ScriptServerCalls {
     void* getScriptName;
     void (*supportTypes)(uint32_t* a, uint32_t* b, uint32_t* c);
     PassData setData, getData;
-    void* editing[5];  // and what belongs to it
+    void* editing[5];  // functions for editors, not called here
     void* versions[2];
     void (*beginExecute)(void* instance);
     void (*endExecute)(void* instance);

@@ -1,4 +1,4 @@
-// The values that compiled program code formats or reads, and what a format says about them.
+// The arguments of a format string in compiled program code: the values to format, or the places for values to read.
 #pragma once
 #include "services/strings/FormatLanguage.h"
 #include "types/core/DSTM.h"
@@ -7,26 +7,27 @@
 #include <string>
 #include <string_view>
 
-// A pointer for each output: to a value of its type, or null for zero and empty.
+// One pointer for each output: to its default value, or null for a default of zero or empty.
 using DefaultValues = const void* const*;
 
 struct ArgumentRecord {
-    int32_t type;  // its place in the type map
+    int32_t type;  // index in the type map
     void* datum;
 };
 static_assert(sizeof(ArgumentRecord) == 8);
 
 class FormatArguments {
 public:
-    FormatArguments(int32_t count, OrNull<const ArgumentRecord*> recordsToKeep, OrNull<const DSTM*> typeMap)  // without records the count is 0
+    // Without records, count must be 0.
+    FormatArguments(int32_t count, OrNull<const ArgumentRecord*> recordsToKeep, OrNull<const DSTM*> typeMap)
         : m_count(count), m_records(recordsToKeep), m_typeMap(typeMap)
     {}
-    // A single value: only the first conversion of a format takes it, and any format will do.
+    // A single value. Only the first conversion of a format uses it, and any format is accepted.
     FormatArguments(const TDR& type, OrNull<const void*> datumToKeep) : m_count(1), m_type(type), m_datum(const_cast<void*>(datumToKeep)) {}
 
     bool IsSingle() const { return !m_records; }
     int32_t Count() const { return m_count; }
-    // From 0; null for an index outside.
+    // The index counts from 0. Both return null for an index out of range.
     const TDR& TypeOf(int32_t index) const
     {
         return !Has(index) ? GNullTD() : IsSingle() ? m_type : m_typeMap ? m_typeMap->GetTME(uint32_t(m_records[index].type)).GetTD() : GNullTD();
@@ -44,14 +45,14 @@ private:
 };
 
 enum ValueKind {
-    kNoValue,  // nothing that a format takes
+    kNoValue,  // a type that formats don't accept
     kNumberValue,
     kEnumValue,
     kBooleanValue,
     kStringValue,  // also tags
     kSubStringValue,
     kPathValue,
-    kRefnumValue,  // one with a name
+    kRefnumValue,  // a refnum that has a name
     kTimeValue,
 };
 ValueKind KindOfValue(const TDR& typeOrNone);
@@ -60,12 +61,14 @@ bool IsComplexNumber(const TDR& type);
 enum FormatErr : int32_t {
 };
 
-// 0 or one of the first four. *failIndex, unless null, becomes the number of the argument that is to blame, or 0.
+// Checks each conversion against its argument. Returns 0, kFormatTypeErr, kFormatCodeErr, kFormatTooManyErr or
+// kFormatTooFewErr. *failIndex, unless null, receives the number of the argument with the error, from 1, or 0 for none.
 [[nodiscard]] MgErr CheckFormatString(const FormatParts& format, const FormatArguments& arguments, OrNull<int32_t*> failIndex);
 
-// A conversion for each argument, and a blank behind it. kFormatTypeErr: then the number counts from 0.
+// Makes a format with one conversion for each argument, each followed by a blank. After kFormatTypeErr, *failIndex is the
+// number of the argument with the error, counted from 0.
 [[nodiscard]] MgErr BuildDefaultFormat(const FormatArguments& arguments, std::string* format, OrNull<int32_t*> failIndex);
 
-// The program's format once it is checked, or for an empty one the default. Throws std::bad_alloc.
+// Checks the program's format, or builds the default format if it is empty. Throws std::bad_alloc.
 [[nodiscard]] MgErr PrepareFormat(OrNull<LStrHandle> given, const FormatArguments& arguments, std::optional<FormatParts>* format,
                                   OrNull<int32_t*> failIndex);

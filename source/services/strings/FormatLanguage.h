@@ -1,13 +1,16 @@
 // The format strings of compiled program code, for printing and for reading.
 //
-//   %[n$][-+^0#][width][.precision|_digits][{unit}][<time format>]code
+//     %[n$][-+^0#][width][.precision|_digits][{unit}][<time format>]code
 //
-//   b d o u x   an integer in base 2, 10, 8, 10, 16     s        text
-//   e f g p     a real number: scientific, fixed, the   [a-z]    text of these characters
-//               shorter one, with an SI prefix          t T      a relative, an absolute time
+// The codes are:
+//     b d o u x   an integer in base 2, 10, 8, 10, 16
+//     e f g p     a real number: scientific, fixed, the shorter of the two, with an SI prefix
+//     s           text
+//     [a-z]       text of these characters
+//     t T         a relative time, an absolute time
 //
-// _ counts significant digits and # takes zeros off the end. %,; makes the comma the decimal point for the rest of the
-// format and %; the system's again. Escapes and %% are as in StringFmtPrint.h.
+// "_" gives the number of significant digits, and "#" removes trailing zeros. "%,;" makes the comma the decimal point for
+// the rest of the format; "%;" restores the system's decimal point. Escapes and "%%" are as in StringFmtPrint.h.
 #pragma once
 #include "core/Types.h"
 #include <cstddef>
@@ -16,34 +19,34 @@
 #include <vector>
 
 struct FormatConversion {
-    int32_t position = 0;  // n$; 0: none
+    int32_t position = 0;  // the n of "n$"; 0 if absent
     bool leftJustify = false, plus = false, engineering = false, padWithZeros = false, trimZeros = false, significantDigits = false;
-    int32_t width = 0;       // 0: none
-    int32_t precision = -1;  // -1: none
+    int32_t width = 0;       // 0 if absent
+    int32_t precision = -1;  // -1 if absent
     bool hasLabel = false;
     std::string_view label;       // a unit; at most 255 characters
-    std::string_view timeFormat;  // with its angle brackets
-    std::string_view set;         // of code [: what stands between the brackets
-    uint8_t code = 0;             // in small letters, but for T; 0: the format ends before it
+    std::string_view timeFormat;  // including the angle brackets
+    std::string_view set;         // for the code "[": the text between the brackets
+    uint8_t code = 0;             // in lower case, except for T; 0 if the format ends before the code
     std::string_view text;        // from the percent sign to the code
 };
 
-// Walks a format.
+// Reads a format string piece by piece.
 class FormatReader {
 public:
     explicit FormatReader(std::string_view formatToKeep);
 
     enum Piece {
         kEnd,
-        kText,       // characters as they stand in the format
-        kCharacter,  // one that was written as an escape
+        kText,       // plain text
+        kCharacter,  // a character written as an escape
         kConversion,
     };
     Piece Next();
 
-    std::string_view Text() const { return m_text; }  // of either kind
+    std::string_view Text() const { return m_text; }  // of a kText or kCharacter
     const FormatConversion& Conversion() const { return m_conversion; }
-    // What was a conversion is text, and what follows its percent sign is read anew.
+    // Treats the present conversion as text, and continues reading after its percent sign.
     void TakeAsText();
     uint8_t DecimalPoint() const { return m_decimalPoint; }
 
@@ -68,16 +71,16 @@ private:
 };
 
 struct FormatPart {
-    std::string_view text;  // in front of the conversion
+    std::string_view text;  // before the conversion
     FormatConversion conversion;
     uint8_t decimalPoint;
-    bool hasConversion;     // else the format ends with the text
+    bool hasConversion;     // false if the format ends with the text
 };
 
-// A format taken apart. Programs use the same few again and again, so each thread keeps those that it used last.
+// A parsed format. Programs use the same few formats again and again, so each thread keeps those it used last.
 class FormatParts {
 public:
-    // What would be conversions behind the first so many is text. Throws std::bad_alloc.
+    // Treats everything after the first conversionCount conversions as text. Throws std::bad_alloc.
     explicit FormatParts(std::string_view format, int32_t conversionCount = INT32_MAX);
     ~FormatParts();
     FormatParts(const FormatParts&) = delete;
@@ -95,7 +98,7 @@ private:
     std::unique_ptr<Kept> m_kept;
 };
 
-// The characters that a set such as "^a-z" or "]x" stands for.
+// The characters in a set such as "^a-z" or "]x".
 struct CharacterSet {
     explicit CharacterSet(std::string_view set);
     bool has[256] = {};

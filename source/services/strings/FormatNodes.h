@@ -1,38 +1,39 @@
-// The nodes that format values into strings and files, as compiled program code calls them.
+// The nodes that format values into strings and files, and read values from them, as called by compiled program code.
 //
-// An error of the format is its negative code (FormatArguments.h); *failIndex then says which argument is to blame. Without a format
-// each value takes its usual form.
+// Errors in a format are returned as negative codes (FormatArguments.h); *failIndex is then the number of the argument with
+// the error. Without a format, each value takes the usual form of its type.
 #pragma once
 #include "services/strings/FormatArguments.h"
 #include "services/strings/StringPieces.h"
 #include "text/strings/LString.h"
 
-// The text follows the initial one, which may be in the output's own handle. After an error the output is empty.
+// Appends the formatted text to `initial`, which may be the output's own handle. After an error the output is empty.
 MgErr DoStrPrintfNode(OrNull<LStrHandle> format, OrNull<LStrHandle> initial, LStrHandle* output, int32_t count, OrNull<int32_t*> failIndex,
                       OrNull<const ArgumentRecord*> arguments, OrNull<const DSTM*> typeMap);
 
-// The prefix and one value. What a format does not understand is text.
+// Stores the prefix followed by one formatted value. Parts of the format that aren't valid are copied as text.
 MgErr FormatConcat(int32_t prefixLength, const uint8_t* prefix, const DSTM* typeMap, int32_t typeIndex, OrNull<const void*> datum,
                    int32_t formatLength, const uint8_t* formatOrDefault, LStrHandle* result);
 
-// For values that stand alone: "%s" for texts, else "%g".
+// The format for a single value: "%s" for texts, else "%g".
 std::string_view DefaultFormatOf(const TDR& type);
 
-// The nodes that read values. Of what they didn't find *failIndex is the number, from 1; -85 is the error then, and the outputs have
-// their defaults (ValueScanner.h).
+// These functions read values. If a value can't be read, they return -85, set *failIndex to its number, from 1, and give the
+// outputs their default values (ValueScanner.h).
 
-// From the offset on. What is left goes to remaining and the place where it begins to *offsetPast; both may be null.
+// Reads from `offset` on. `remaining` receives the rest of the text, and *offsetPast the offset where the rest begins; both
+// may be null.
 MgErr DoStrScanfNode(OrNull<LStrHandle> format, OrNull<LStrHandle> input, OrNull<LStrHandle*> remaining, int32_t offset, OrNull<int32_t*> offsetPast,
                      int32_t count, OrNull<int32_t*> failIndex, OrNull<DefaultValues> defaults, const ArgumentRecord* outputs,
                      const DSTM* typeMap);
 
-// One value; the rest of the text goes where StoreRestOfString puts it.
+// Reads one value. The rest of the text is stored as by StoreRestOfString.
 MgErr FormatStrip(int32_t length, const uint8_t* text, const DSTM* typeMap, int32_t typeIndex, OrNull<const void*> byDefault,
                   OrNull<void*> output, int32_t formatLength, const uint8_t* formatOrDefault, PieceOut rest, Bool32 restByReference);
 
-// What the nodes for strings and those for files have in common. The program's format is checked first.
+// PrintValues and ReadValues are shared by the nodes for strings and those for files. Both check the program's format first.
 [[nodiscard]] MgErr PrintValues(OrNull<LStrHandle> format, int32_t count, OrNull<int32_t*> failIndex, OrNull<const ArgumentRecord*> records,
                                 OrNull<const DSTM*> typeMap, bool toFile, std::string* textInOut);
-// *used becomes the number of bytes that were read.
+// *used receives the number of bytes read.
 [[nodiscard]] MgErr ReadValues(OrNull<LStrHandle> format, const FormatArguments& outputs, OrNull<DefaultValues> defaults, std::string_view text,
                                bool fromFile, OrNull<int32_t*> failIndex, int32_t* used);

@@ -1,21 +1,24 @@
-// The small regular expressions of compiled program code. Patterns are compiled once, into a handle that the program keeps.
+// The simple regular expressions of compiled program code. A pattern is compiled once, into a handle that the program keeps.
 //
-//   .       any byte                          x* x+ x?  as many of an item as there are; one at most
-//   [a-z]   one of a set; [^a-z] and [~a-z]   ^ $       at the ends of the pattern: the match starts at the offset, ends
-//           none of it, [^ also no control              with the text
-//           character                         \         escapes as in format strings
+//     .           any byte
+//     [a-z]       a character of a set
+//     [~a-z]      a character that isn't in the set; [^a-z] also excludes control characters
+//     x* x+ x?    x any number of times, at least once, at most once; as often as possible
+//     ^           at the start of the pattern: the match must start at the offset
+//     $           at the end of the pattern: the match must end with the text
+//     \           escapes, as in format strings
 #pragma once
 #include "services/strings/StringPieces.h"
 #include "types/kinds/containers/DataCopy.h"
 
 enum CharacterClass : int32_t { kNoClass, kControlClass, kSpaceClass, kDigitClass, kUpperClass, kLowerClass, kPunctClass };
-CharacterClass LexClass(uint8_t c);  // kNoClass from 128 on
+CharacterClass LexClass(uint8_t c);  // kNoClass for bytes from 128 on
 
 MgErr MakePattern(int32_t length, const uint8_t* pattern, LStrHandle* compiled);
 
-// Looks from the offset on; a match starts before the end of the text. The pieces go where StoreRestOfString puts them: byReference has a
-// bit for each. Without a match the whole text is before it and *offsetPast becomes -1. The time grows with the length of the text times
-// that of the pattern, whatever they are.
-// byReference: 1 for the text before the match, 2 for the match, 4 for the text behind it, added up.
+// Searches from `offset` on. A match must start before the end of the text. The text before the match, the match, and the
+// text after it are stored as by StoreRestOfString; byReference is a sum of 1, 2 and 4 that selects which of the three are
+// stored by reference. Without a match, `before` receives the whole text and *offsetPast is -1. The time is proportional at
+// most to the length of the text times that of the pattern.
 MgErr MatchPattern(OrNull<LStrHandle> compiled, int32_t length, const uint8_t* text, int32_t offset, OrNull<PieceOut> before, OrNull<PieceOut> match,
                    OrNull<PieceOut> after, OrNull<int32_t*> offsetPast, int32_t byReference);

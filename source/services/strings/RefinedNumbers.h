@@ -1,4 +1,4 @@
-// Numbers with a count of significant digits, or without zeros at the end of their fraction.
+// Formats numbers with a given count of significant digits, or without trailing zeros in the fraction.
 #pragma once
 #include "text/numbers/KCode.h"
 #include "text/numbers/NumericSupport.h"
@@ -7,7 +7,8 @@
 
 using RealKCode = KCode;  // for real numbers: -63 to 63, or 100 to 162
 
-// As NumToTextEx with a k-code for real numbers. With significantDigits the precision counts all digits of the number, and
-// what lies before the decimal point beyond them is 0.
+// Works like NumToTextEx with a k-code for real numbers. With significantDigits, `precision` (1 to 63) counts all digits of
+// the number, and digits beyond it before the decimal point become 0; otherwise it isn't used. *exponentInOut may be
+// kNoSIPrefix.
 std::string FormatNumberRefined(const void* value, NumType numType, RealKCode kCode, int32_t precision, bool significantDigits,
-                                bool trimZeros, uint8_t decimalPoint, OrNull<int32_t*> exponentInOut);  // precision: 1 to 63, read only with significantDigits. exponentInOut: or kNoSIPrefix
+                                bool trimZeros, uint8_t decimalPoint, OrNull<int32_t*> exponentInOut);

@@ -1,8 +1,8 @@
-// What compiled program code does with pieces of strings: it picks lines, compares, takes a known beginning off, sorts,
-// and exchanges strings with C and Pascal code.
+// String operations for compiled program code: picking lines, comparing, removing a known prefix, sorting, and exchanging
+// strings with C and Pascal code.
 //
-// Texts come as a length and the bytes, which may lie in the string that a result goes to. A result goes to a handle
-// variable, which may hold null.
+// Input texts are passed as a length and a pointer to the bytes, which may belong to the string that receives the result.
+// Results are stored in a handle variable, which may hold null.
 #pragma once
 #include "core/Flags.h"
 #include "platform/OutsideApi.h"
@@ -11,34 +11,37 @@
 #include <algorithm>
 #include <string_view>
 
-// Where a piece of a text goes: an LStrHandle*, which gets a copy; or, where the caller says so, an SString*, which shows the text itself.
+// Receives a piece of a text: an LStrHandle* receives a copy. If the caller asks for a reference, it is an SString* that
+// points into the text itself.
 using PieceOut = void*;
 
 inline std::string_view ViewOf(OrNull<LStrHandle> h) { return {reinterpret_cast<const char*>(LHStrBuf(h)), size_t(std::max(LHStrLen(h), 0))}; }
 
-constexpr int32_t kMaxMadeString = (1 << 30) - 64;  // as large as arrays get; more is kMemErr
+constexpr int32_t kMaxMadeString = (1 << 30) - 64;  // strings can't be larger than arrays; more is kMemErr
 
-// The rest of a text: a view of it (an SString) with byReference, else a copy in a handle variable.
+// Stores the rest of a text: as a reference into it (an SString) if byReference is set, else as a copy in a handle variable.
 [[nodiscard]] MgErr StoreRestOfString(int32_t length, const uint8_t* text, PieceOut rest, bool byReference);
-// Whether the text is part of what the handle holds: a result that replaces it would take the text away.
+// Whether the text lies inside the handle's block. If so, storing a result in that handle would destroy the text.
 bool LiesIn(const uint8_t* text, OrNull<LStrHandle> h);
 bool HasPrefix(int32_t length, const uint8_t* text, int32_t prefixLength, const uint8_t* prefix);
-// The prefix and what is added to it. Who makes a long text adds piece by piece to what he has, which then stays in its place.
+// Stores the prefix followed by `added`. To build a long text, pass the text so far as the prefix: it is then extended in
+// place.
 [[nodiscard]] MgErr StoreJoined(int32_t prefixLength, const uint8_t* prefix, std::string_view added, LStrHandle* result);
-// So many bytes from the offset on, as far as there are.
-OUTSIDE_API [[nodiscard]] MgErr CopySubLStr(OrNull<LStrHandle> source, int32_t offset, int32_t length, LStrHandle* destination);  // offset, length: any numbers, which are cut to what there is
+// Copies `length` bytes from `offset` on. Both may be any number, and are limited to the bytes that exist.
+OUTSIDE_API [[nodiscard]] MgErr CopySubLStr(OrNull<LStrHandle> source, int32_t offset, int32_t length, LStrHandle* destination);
 
-// Stores the character at the offset; the offset of the one behind it, or the string's length when there is none. -1: it
-// could not be stored.
+// Stores the character at `offset`. Returns the offset of the next character, or the string's length if there is none.
+// Returns -1 if the character could not be stored.
 OUTSIDE_API int32_t GetNextCharacter(OrNull<LStrHandle> string, int32_t offset, LStrHandle* character);
 
-int32_t SubStrCmp(OrNull<const SString*> a, OrNull<const SString*> b);  // as PtrLenStrCmp; null comes first
+int32_t SubStrCmp(OrNull<const SString*> a, OrNull<const SString*> b);  // ordered like PtrLenStrCmp; null comes first
 
-// The prefix and line number lineIndex of the text, which counts from 0 and ends at CR, LF or both.
+// Stores the prefix followed by one line of the text. Lines count from 0 and end at CR, LF or CR LF; an index without a line
+// gives an empty one.
 MgErr IndexLineConcat(int32_t prefixLength, const uint8_t* prefix, int32_t lineIndex, int32_t length, const uint8_t* text,
-                      LStrHandle* result);  // lineIndex: any number; other lines are empty
+                      LStrHandle* result);
 
-// Takes the first string off the beginning of the text, else the second one, else nothing.
+// Removes the first string from the beginning of the text if it is there, else the second one, else nothing.
 MgErr SelectStrip(int32_t length, const uint8_t* text, int32_t firstLength, const uint8_t* first, int32_t secondLength,
                   const uint8_t* second, OrNull<uint8_t*> isFirst, PieceOut rest, Bool32 restByReference);
 
@@ -47,20 +50,23 @@ struct StringElements {  // each begins with a string's handle
     int32_t count;
     int32_t stride;
 };
-// The same with many strings; the index of the first that fits, or -1. An empty one always does.
+// Removes the first of many strings that the text begins with. `index` receives its index, or -1. An empty string always
+// matches.
 MgErr IndexStrip(int32_t length, const uint8_t* text, OrNull<const StringElements*> strings, OrNull<int32_t*> index, PieceOut rest,
                  Bool32 restByReference);
 
-// By the string that each element begins with, in the locale's order; the error of the comparison.
-MgErr LocaleAwareStringArraySort(OrNull<uint8_t*> lstrHandles, int32_t count, int32_t stride);  // stride: in bytes, from 4
+// Sorts elements by the string that each begins with, in the locale's order. Returns the error of the comparison. `stride`
+// is in bytes, at least 4.
+MgErr LocaleAwareStringArraySort(OrNull<uint8_t*> lstrHandles, int32_t count, int32_t stride);
 
-// X strings are C strings or Pascal strings. They lie in a handle or behind a pointer.
+// An "X string" is a C string or a Pascal string, which lies in a handle or behind a pointer.
 enum XStrFlag : int32_t { kXStrPlain = 0, kXStrPascal = 1, kXStrPointer = 2 };
 FLAGS(XStrFlag)
-// destination: a UHandle*, or with kXStrPointer a buffer that is large enough.
-MgErr LStrToXStr(OrNull<LStrHandle> source, void* destination, XStrFlag flags);  // Pascal strings are cut at 255 characters
-// source: a UHandle, or with kXStrPointer the string itself.
+// `destination` is a UHandle*; with kXStrPointer it is a buffer, which must be large enough. Pascal strings are cut at 255
+// characters.
+MgErr LStrToXStr(OrNull<LStrHandle> source, void* destination, XStrFlag flags);
+// `source` is a UHandle; with kXStrPointer it is the string itself.
 MgErr XStrToLStr(OrNull<void*> source, LStrHandle* destination, XStrFlag flags);
-// The X string is what the other string holds. Only the first flag has a meaning here.
-MgErr LStrToInnerLStrXStr(OrNull<LStrHandle> source, LStrHandle* destination, XStrFlag flags);  // kXStrPlain or kXStrPascal
-MgErr InnerLStrXStrToLStr(OrNull<LStrHandle> source, LStrHandle* destination, XStrFlag flags);  // kXStrPlain or kXStrPascal
+// These convert between a string and a string whose content is an X string. `flags` is kXStrPlain or kXStrPascal.
+MgErr LStrToInnerLStrXStr(OrNull<LStrHandle> source, LStrHandle* destination, XStrFlag flags);
+MgErr InnerLStrXStrToLStr(OrNull<LStrHandle> source, LStrHandle* destination, XStrFlag flags);

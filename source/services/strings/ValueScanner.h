@@ -1,22 +1,24 @@
 // Reads values from text under a format string (FormatLanguage.h).
 //
-// A blank in the format stands for any white space, also none; other characters have to be in the text. Each value that is
-// missing becomes its default, or zero and empty.
+// A blank in the format matches any amount of white space, including none; other characters must be in the text. A missing
+// value becomes its default, or else zero or empty.
 #pragma once
 #include "services/strings/FormatArguments.h"
 
 struct ScanResult {
-    int32_t used = 0;  // bytes of the text
+    int32_t used = 0;  // number of bytes read
     MgErr err = kNoErr;
-    int32_t failIndex = 0;  // the first output that was not read, from 1
+    int32_t failIndex = 0;  // number of the first output that was not read, from 1
 };
 
-// The format is one that CheckFormatString takes. Outputs are read in order, whatever positions the format gives. defaults has a
-// pointer for each output, which may be null or the output's own, or is null. fromFile: line ends in strings become the engine's.
+// Reads values in the order of the outputs, whatever positions the format gives. CheckFormatString must have accepted the
+// format. `defaults` may be null, and so may each of its pointers; a pointer may also be the output's own. With fromFile,
+// line ends in strings are converted to the engine's.
 ScanResult ScanValues(const FormatArguments& outputs, OrNull<DefaultValues> defaults, std::string_view format, std::string_view text,
-                      bool fromFile);  // format: one that CheckFormatString takes
+                      bool fromFile);
 
-// One value; the number of bytes left. A string takes the whole text with %s. A text that differs from the format is left whole, and
-// gives the default. An empty format is the usual one of the type.
+// Reads one value, and returns the number of bytes that are left. With %s, a string takes the whole text. If the text
+// doesn't match the format, nothing is read, and the output gets its default. An empty format means the usual one of the
+// type.
 int32_t ScanSingleValue(const TDR& type, std::string_view formatOrDefault, std::string_view text, OrNull<const void*> byDefault,
                         OrNull<void*> output);

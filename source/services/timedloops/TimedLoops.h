@@ -1,12 +1,14 @@
-// Loops whose turns a timing source begins. An outside library, "jqalarms.dll", has the sources and the alarms that wake the loops;
-// here is how compiled code reaches it, and the controller engine, with whose scans loops can keep time.
+// Timed loops: a timing source starts each iteration. The sources, and the alarms that wake the loops, are in an external
+// library, "jqalarms.dll". Compiled code calls it through these functions. They also reach the controller engine, whose
+// scans can be a timing source.
 #pragma once
 #include "services/errors/ErrorClusters.h"
 
 constexpr MgErr kTimedLoopsNotLoadedErr = -823, kTimedLoopRoutineErr = -822, kBadTimingSourceErr = -817, kNoControllerEngineErr = -7,
                 kControllerReserveErr = -840, kControllerStateErr = -841, kControllerReleaseErr = -842, kNoControllerErr = -843;
 
-// One for each loop, in its data space; what has no name here is compiled code's and the library's.
+// Each loop has one, in its data space. Only compiled code and the library use the fields called wordsA, byteA, keptA and so
+// on.
 struct TimedLoopDataNode {
     uint32_t wordsA[4];
     uint8_t byteA, keptA[7];
@@ -27,12 +29,12 @@ static_assert(offsetof(TimedLoopDataNode, sourceName) == 0x50 && offsetof(TimedL
 
 struct TimedLoopAlarmRecord {
     uint32_t words[2];
-    int32_t reference;  // below 0: there is no alarm
+    int32_t reference;  // negative if there is no alarm
 };
 
 struct TimingSourceRecord {
     uint32_t words[2];
-    UHandle left;  // by the library, to be disposed of
+    UHandle left;  // left by the library; the caller disposes of it
 };
 
 enum TimingSource : int32_t {
@@ -40,22 +42,23 @@ enum TimingSource : int32_t {
     kSecondOther = 7, kMillisecondSourceAlways = 8,
 };
 
-void TimedLoopLoadLibrary();    // counted
+void TimedLoopLoadLibrary();    // counts its calls
 void TimedLoopUnloadLibrary();
 
-// The library's answer, or why it can't be asked: kTimedLoopsNotLoadedErr.
+// Returns the library's result, or kTimedLoopsNotLoadedErr.
 int32_t ScheduleWait(TimedLoopDataNode* node, uint32_t unused, uint32_t libraryWord1, uint32_t libraryWord2, uint32_t libraryWord3,
                      uint32_t libraryWord4);
-// Errors come in the cluster. kNotFoundErr: the library or the controller engine is missing. The controller may be null.
-// sourceKind: a TimingSource in decimal digits.
+// Reserves or releases the timing source of a loop. Errors are returned in the cluster: kNotFoundErr means that the library
+// or the controller engine is missing. sourceKind is a TimingSource in decimal digits. alarmWord and sourceWord are passed
+// to the library. controllerRefOrNone may be 0.
 int32_t TimedLoopReserveUnreserveProc(OrNull<const char*> name, TimedLoopAlarmRecord* alarmInOut, ErrorIOClust* error, uint32_t alarmWord,
                                       int32_t namePrefix, uint32_t sourceWord, OrNull<const char*> sourceKind, Bool32 skipsSource,
-                                      Bool32 reserves, uint32_t controllerRefOrNone);  // alarmWord, sourceWord: the library's
-// mode: 1 and 2 mean that the loop has a secondary timing source. The library reads the rest.
+                                      Bool32 reserves, uint32_t controllerRefOrNone);
+// `mode` 1 and 2 mean that the loop has a secondary timing source. The library interprets the other values.
 int32_t TimedLoopActivateAlarm(TimedLoopAlarmRecord* alarm, TimedLoopDataNode* node, int32_t mode, DSHeader** dataSpace, Bool32 keepsName);
 int32_t TimedLoopDeActivateAlarm(uint32_t libraryWord1, uint32_t libraryWord2);
 int32_t TimedLoopAbortAlarm(uint32_t libraryWord1, uint32_t libraryWord2, uint32_t libraryWord3, uint32_t libraryWord4, uint32_t libraryWord5,
                             uint32_t libraryWord6);
 int32_t TimedLoopIOScanUpdate(uint32_t controllerRef, int32_t* status);
 
-int32_t DataNodeSpecialCopy(const TimedLoopDataNode* from, TimedLoopDataNode* toInOut, Bool32 all);  // 0
+int32_t DataNodeSpecialCopy(const TimedLoopDataNode* from, TimedLoopDataNode* toInOut, Bool32 all);  // always returns 0

@@ -1,30 +1,32 @@
-// The arrays of programs, as the module gets and fills them, and the channels whose values they hold. Everything here throws.
+// Reads and writes the arrays of programs, and the values of the channels in a streaming data file. All functions here
+// throw.
 #pragma once
 #include "services/vantrel/Routines.h"
 #include "types/kinds/containers/StridedData.h"
 #include <optional>
 #include <vector>
 
-// Which values of a channel a program wants.
+// The part of a channel's values that a program asks for.
 struct VantrelRange {
     VantrelRange(OrNull<const uint64_t*> offsetOrNull,
                  OrNull<const uint64_t*> countOrNull) : offset(offsetOrNull ? *offsetOrNull : 0), count(countOrNull) {}
 
     uint64_t offset;
-    const uint64_t* count;  // null: all
+    const uint64_t* count;  // null: all values from the offset on
 };
 
-std::vector<int32_t> ListVantrelObjects(VntFile file);   // in the file's buffer
+std::vector<int32_t> ListVantrelObjects(VntFile file);   // the objects in the file's buffer
 std::vector<int32_t> ListVantrelChannels(VntFile file);
-uint64_t CountVantrelValues(VntFile file, VntObject object, const VantrelRange& range);  // those that are there
+uint64_t CountVantrelValues(VntFile file, VntObject object, const VantrelRange& range);  // counts only values that exist
 int32_t VantrelStoredType(VntFile file, VntObject object);
-// isEnd stays true only if no value lies behind those of the range. Without a count the module knows best.
+// Clears *isEndInOut if the channel has values after the range. Without a count in the range, *isEndInOut is unchanged.
 void IsVantrelEndOfData(bool* isEndInOut, const VantrelRange& range, VntFile file, VntObject object);
 
-// An array to be written, with one or two dimensions where the caller allows no more. A view whose elements lie apart is copied.
+// An array that a program writes to a file. It may have at most maxDimCount dimensions. If its elements aren't contiguous in
+// memory, they are copied.
 class VantrelInput {
 public:
-    VantrelInput(const TDR& arrayType, const void* array, uint32_t maxDimCount = 2);  // kVntDimensionsErr, kVntChannelTypeErr
+    VantrelInput(const TDR& arrayType, const void* array, uint32_t maxDimCount = 2);  // throws kVntDimensionsErr, kVntChannelTypeErr
     ~VantrelInput();
     VantrelInput(const VantrelInput&) = delete;
     VantrelInput& operator=(const VantrelInput&) = delete;
@@ -33,9 +35,9 @@ public:
     bool IsTable() const { return m_data->numDims == 2; }
     bool IsCopy() const { return m_copy; }
     uint32_t Count() const { return m_data->CountFrom(0); }
-    uint32_t Rows() const { return m_data->dims[0].size > 0 ? m_data->dims[0].size : 0; }  // of a table; they may be empty
+    uint32_t Rows() const { return m_data->dims[0].size > 0 ? m_data->dims[0].size : 0; }  // of a table; rows may be empty
     uint32_t Columns() const { return Count() ? m_data->dims[1].size : 0; }
-    uint32_t Stride() const { return m_data->dims[0].stride; }  // of a table's rows, of other elements
+    uint32_t Stride() const { return m_data->dims[0].stride; }  // in bytes: from row to row of a table, else from element to element
     const uint8_t* At(uint32_t index) const { return m_data->data + index * Stride(); }
 
 private:
@@ -44,8 +46,8 @@ private:
     std::optional<StridedData> m_data;
 };
 
-// The array gets so many elements, and its first one is the answer: null without any. Strings and waveforms are new ones; numbers
-// keep the former values. kVntTooLargeErr: the array would have 4 GB.
+// Resizes the array to `count` elements and returns the first one, or null if count is 0. Strings and waveforms are created
+// anew; numbers keep their old values. Throws kVntTooLargeErr if the array would reach 4 GB.
 void* ResizeVantrelOutput(void* array, const TDRArray& type, uint64_t count);
 void* ResizeVantrelOutput2D(void* array, const TDRArray& type, uint64_t rowCount, uint64_t columnCount);
 template <class T> T* ResizeVantrelOutput(void* array, const TDRArray& type, uint64_t count) { return static_cast<T*>(ResizeVantrelOutput(array, type, count)); }

@@ -1,14 +1,15 @@
-// What stands around every call of a program: one at a time works with the module, and what that throws becomes the result.
+// Wraps each call that a program makes into the module: runs one call at a time, and turns exceptions into error codes.
 #pragma once
 #include "services/vantrel/FileRefs.h"
 #include "services/vantrel/VantrelLibrary.h"
 #include <type_traits>
 
-// Only inside a catch handler: the engine's own errors and the module's keep their codes, all else is kVntFailedErr.
+// Call only inside a catch handler. Errors of the engine and of the module keep their codes; any other exception is
+// kVntFailedErr.
 MgErr CodeOfVantrelException() noexcept;
 
-// What the work returns, or the code of what it throws. The exception has been let go then: it may lie in the module, which
-// mustn't be unloaded before.
+// Runs the work and returns its result, or the code of the exception that it throws. The exception object is destroyed
+// before this returns: its code may lie in the module, which must not be unloaded earlier.
 template <class Work, class... Args> MgErr ResultOfVantrel(const Work& work, Args... args)
 {
     try {
@@ -29,18 +30,20 @@ template <class Work> MgErr CallVantrel(const Work& work)
     return err ? err : unloadErr;
 }
 
-// What becomes of the file's buffer. It can keep the call's result: a close commits nothing behind an error.
+// What happens to the file's buffer after a call. The buffer can record the call's result, so that a later close commits
+// nothing after an error.
 enum class FileBuffer {
     kStays,
     kKeepsResult,
-    kEndsWriting,  // is cleared, and keeps the result
-    kEndsReading,  // the same, but for errors: what has been written is none the worse for them
+    kEndsWriting,  // is cleared, and records the result
+    kEndsReading,  // is cleared, and records the result unless it is an error: a failed read doesn't harm what was written
 };
 void ResetVantrelFileBuffer(MgErr err, VntFile file);
-void ClearVantrelLeftovers(VntFile file);  // of a call whose buffer could not be cleared. What the module throws
+// Clears what an earlier call left behind because its buffer could not be cleared. Throws what the module throws.
+void ClearVantrelLeftovers(VntFile file);
 void EndVantrelBuffer(FileBuffer end, MgErr err, VntFile file);
 
-// The work gets the number of the refnum's file.
+// Calls `useFile` with the module's number for the refnum's file.
 template <class Work> MgErr CallVantrelFile(uint32_t refnum, FileBuffer end, const Work& useFile)  // useFile(VntFile)
 {
     return CallVantrel([&]() -> MgErr {

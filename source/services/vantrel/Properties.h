@@ -1,16 +1,16 @@
-// The named values that the file, its groups and its channels carry, and what a value's type is called there. Everything here
-// throws, and needs the module.
+// Properties are named values of a file, its groups and its channels. These functions read and write them, and convert their
+// types. All throw, and need the module.
 #pragma once
 #include "core/times/Clock.h"
 #include "services/vantrel/Routines.h"
 #include "types/core/variants/JqVariant.h"
 
-using VntTypeCode = TDTypeCode;  // in truth a VntStoredType that is known
+using VntTypeCode = TDTypeCode;  // a known VntStoredType
 
-int32_t VntDataTypeSize(VntTypeCode type);         // in bytes; kArgErr: there is no such type
-const TDR& MapVNTDataTypeToTDR(VntStoredType type);  // null, reported, for what no program can hold
+int32_t VntDataTypeSize(VntTypeCode type);         // in bytes; throws kArgErr for an unknown type
+const TDR& MapVNTDataTypeToTDR(VntStoredType type);  // if programs can't hold the type, reports it and returns null
 
-// The names that mean something here.
+// Property names that have a meaning for the engine.
 #define VANTREL_PROPERTIES(X)                                                                                                             \
     X(kVntChannelLength, "FQ_ChannelLength") X(kVntDataTypeName, "FQ_DataType") X(kVntMinimumBufferSize, "FQ_MinimumBufferSize")          \
     X(kVntDiskCacheSize, "FQ_DiskCacheSize") X(kVntDiskGapSize, "FQ_DiskGapSize") X(kVntArrayColumn, "FQ_ArrayColumn")                    \
@@ -23,9 +23,9 @@ VANTREL_PROPERTIES(VANTREL_PROPERTY_NAME)
 #undef VANTREL_PROPERTY_NAME
 #undef VANTREL_PROPERTIES
 
-int32_t FindVantrelProperty(const char* name, VntFile file, VntObject object);  // -1: the object has none of that name
+int32_t FindVantrelProperty(const char* name, VntFile file, VntObject object);  // -1 if the object has no such property
 
-// One of an object's properties.
+// One property of an object.
 class VantrelProperty {
 public:
     VantrelProperty(VntFile file, VntObject object, int32_t index);
@@ -36,7 +36,7 @@ public:
     const std::string& Name() const { return m_name; }
     int32_t StoredType() const { return m_storedType; }
     const TDR& Type() const { return MapVNTDataTypeToTDR(m_storedType); }
-    const void* Read();  // the value; kVntPropertyTypeErr: no program can hold it
+    const void* Read();  // returns the value; throws kVntPropertyTypeErr if programs can't hold it
 
 private:
     const int32_t m_file, m_object, m_index;
@@ -47,7 +47,7 @@ private:
 };
 
 void PropertyToVariant(JqVariant** slot, VntFile file, VntObject object, int32_t index);
-// False, and the value stays: the object has no such property of that type.
+// These return false and leave *value unchanged if the object has no property of that name and type.
 bool GetVantrelProperty(const char* name, ATime128* value, VntFile file, VntObject object);
 bool GetVantrelProperty(const char* name, double* value, VntFile file, VntObject object);
 bool GetVantrelProperty(const char* name, int32_t* value, VntFile file, VntObject object);
@@ -57,7 +57,7 @@ void PutVantrelProperty(const char* name, double value, VntFile file, VntObject 
 void PutVantrelProperty(const char* name, int32_t value, VntFile file, VntObject object);
 void PutVantrelProperty(const char* name, const std::string& value, VntFile file, VntObject object);
 
-// As programs set them: some names are settings of the file, and those that describe an axis also set the waveform's own.
-// kVntReadOnlyErr; kVntPropertyTypeErr: no property can hold it
+// Sets a property for a program. Some names are settings of the file; those that describe an axis also set the waveform's
+// own properties. Throws kVntReadOnlyErr, and kVntPropertyTypeErr if properties can't hold the value.
 void SetVantrelProperty(const std::string& name, const void* value, const TDR& type, VntFile file, VntObject object);
 void SetVantrelPropertiesFromAttributes(OrNull<const JqVariant*> variant, VntFile file, VntObject object);

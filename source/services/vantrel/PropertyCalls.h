@@ -1,16 +1,16 @@
-// The properties of a file, of a group or of a channel, as programs read and set them.
+// Reads and sets the properties of a file, a group or a channel for programs.
 #pragma once
 #include "types/core/DSTM.h"
 
-// Of an array type, names and values get all properties, with the length and the type of a channel's values first. Of any other
-// type, value gets the property of that name, and names is a Boolean: whether there is one that fits. Both may lack.
-// kVntNoObjectErr
-// namesOrFound: for an array of values an LStrArrayHandle*, which gets all names; otherwise a uint8_t* that gets whether there is one.
+// If the value type is an array, returns all properties: `value` receives the values, and namesOrFound, an LStrArrayHandle*,
+// the names. For a channel, the length and type of its values come first. If the type isn't an array, `value` receives the
+// property called `name`, and namesOrFound, a uint8_t*, whether there is one of a suitable type. Both outputs may be null.
+// Returns kVntNoObjectErr if the object doesn't exist.
 MgErr VNTFileGetProperties(uint32_t refnum, OrNull<LStrHandle*> group, OrNull<LStrHandle*> channel, OrNull<void*> namesOrFound,
                            OrNull<void*> value, OrNull<LStrHandle> name, OrNull<const DSTM*> map, int32_t valueTypeIndex);
 
-// The names are one string for one value, and a list for an array of values. What the object is called then goes to the last two
-// strings, which may lack.
+// Sets one property from a string and a value, or several from an array of names and an array of values. groupOut and
+// channelOut receive the names of the object, and may be null.
 MgErr VNTFileSetProperties(uint32_t refnum, OrNull<LStrHandle> group, OrNull<LStrHandle> channel, OrNull<LStrHandle*> groupOut,
                            OrNull<LStrHandle*> channelOut, OrNull<const void*> names, OrNull<const void*> values, OrNull<const DSTM*> map,
                            int32_t valuesTypeIndex, int32_t namesTypeIndex);

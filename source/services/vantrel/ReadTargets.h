@@ -1,22 +1,22 @@
-// Where the values of channels go. All channels of a call are read at once, and numbers of another type are converted then.
-// Everything here throws, and needs the module.
+// The places in memory that receive the values of channels. All channels of a call are read at once; afterwards, numbers of
+// another type are converted. All functions here throw, and need the module.
 #pragma once
 #include "core/memory/AutoDeletor.h"
 #include "services/vantrel/ArrayData.h"
 
-// One channel's share.
+// The part of one channel.
 struct VantrelReadTarget {
-    // kVntOtherTypeErr: the stored values don't become elements.
+    // Throws kVntOtherTypeErr if the stored values can't be converted to elements.
     VantrelReadTarget(VntObject object, void* destination, uint32_t count, const TDR& element, VntStoredType storedType);
-    void Convert() const;  // once the values have come
+    void Convert() const;  // call after reading
 
     int32_t object;
     uint8_t* destination;
-    uint8_t* place;  // where the module writes them: the destination unless they have another type
+    uint8_t* place;  // where the module writes the values: the destination, or a buffer if they have another type
     uint32_t count;
     TDR element;
     int32_t storedType;
-    AutoDSPtr<uint8_t*> buffer;  // that has the place; null: it is in the destination
+    AutoDSPtr<uint8_t*> buffer;  // contains `place`; null if that is in the destination
 
 private:
     void Spread() const;
@@ -24,17 +24,18 @@ private:
 
 class VantrelReadTargets {
 public:
-    // The range's values of a channel go to so many elements, strings at once. What is left of the room is cleared.
+    // Reads the range's values of a channel into at most maxCount elements, and clears the remaining elements. Strings are
+    // read at once, other values by Read.
     void Add(VntFile file, VntObject object, const VantrelRange& range, void* destination, uint32_t maxCount, const TDR& element);
-    void Read(VntFile file, const VantrelRange& range);  // the rest; then there are no targets any more
+    void Read(VntFile file, const VantrelRange& range);  // reads the values of all targets, and removes the targets
 
 private:
     std::vector<VantrelReadTarget> m_targets;
 };
 
-// All the range's values of one channel, into an array with one dimension.
+// Reads all values in the range from one channel into a one-dimensional array.
 void ReadVantrelChannel(VntFile file, VntObject object, const TDRArray& type, void* array, const VantrelRange& range, VantrelReadTargets* targets,
                         bool* isEndInOut);
-// Of several: a row for each, as long as the longest.
+// Reads several channels into a table, one row for each. Rows have the length of the longest.
 void ReadVantrelRows(VntFile file, const std::vector<int32_t>& channels, const TDRArray& type, void* array, const VantrelRange& range,
                      VantrelReadTargets* targets, bool* isEndInOut);

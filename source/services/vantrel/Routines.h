@@ -1,38 +1,39 @@
-/* The routines of "vantrel.out", the module that reads and writes streaming data files. In C, so that a module can include it.
+/* The functions of "vantrel.out", the module that reads and writes streaming data files. This is C, so that a module can include it.
 
-   Files and objects have numbers, -1 for none. Objects are the file itself, its groups and their channels; each has a path,
-   whose form is the module's. The file's buffer holds the objects of one call: those that it reads, or writes to. Failures
-   are thrown (vntException). Texts and tables that a routine hands out go back through VntMemFree. */
+   Files and objects have numbers; -1 means none. Objects are the file itself, its groups and their channels. Each has a path, whose
+   form the module determines. The file's buffer holds the objects that one call reads or writes. The functions throw a vntException
+   on errors. Texts and tables that they return must be freed with VntMemFree. */
 #pragma once
 #include <stdint.h>
 
-/* The numbers of files and objects; see above. */
+/* Numbers of a file and of an object in it; -1 for none. */
 typedef int32_t VntFile;
 typedef int32_t VntObject;
-/* A VntDataType, or the code of another of the engine's numbers. */
+/* A VntDataType, or the engine's type code of another type of number. */
 typedef int32_t VntStoredType;
 
 enum VntObjectKind { kVntFileObject = 0, kVntGroup = 1, kVntChannel = 2 };
 
-/* What a value is, in channels and properties. Numbers have the codes of the engine's types. */
+/* The types of values in channels and properties. Numbers have the engine's type codes. */
 enum VntDataType {
     kVntNoData = 0,
     kVntInt32 = 3,
-    kVntUInt8 = 5, /* also the Booleans of a channel */
+    kVntUInt8 = 5, /* also for Booleans in a channel */
     kVntFloat64 = 10,
     kVntString = 32,
-    kVntBoolean = 33, /* only of properties */
+    kVntBoolean = 33, /* only for properties */
     kVntTime = 68
 };
 
-enum VntFlushMode { kVntKeep = 0, kVntCommit = 1, kVntToDisk = 3 }; /* for later reads; for good; the same, and to the disk */
+/* kVntKeep keeps the buffer's data for later reads. kVntCommit saves them for good. kVntToDisk also flushes the file to the disk. */
+enum VntFlushMode { kVntKeep = 0, kVntCommit = 1, kVntToDisk = 3 };
 enum VntFilterMode { kVntThisPath = 0, kVntGroupNamed = 2, kVntChannelNamed = 3, kVntChannelsOfGroup = 4 };
 enum VntReadMode { kVntReadObjects = 1, kVntReadPosition = 10, kVntReadAllChannels = 0x0F, kVntReadFirstChannel = 0x1F };
-/* They travel as numbers of this size, whatever a module's compiler makes of enumerations. */
+/* Enumerations are passed as numbers of this size, because their own size depends on the module's compiler. */
 typedef int32_t VntObjectKindCode, VntFlushModeCode, VntFilterModeCode, VntReadModeCode;
 enum VntDiskProperty { kVntCacheSize = 0, kVntGapSize = 1 };
 
-/* CALLED(name, arguments) for those that the engine calls, OTHER(name) for the rest, which a module must have, too. */
+/* All functions that a module must have: CALLED(name, arguments) if the engine calls them, else OTHER(name). */
 #define VANTREL_ROUTINES(CALLED, OTHER) \
     OTHER(VntSetOS) \
     CALLED(VntSetAPIFlags, (int32_t flags)) \
@@ -53,13 +54,13 @@ enum VntDiskProperty { kVntCacheSize = 0, kVntGapSize = 1 };
     OTHER(VntFileBufGetObjIdFromPathA) \
     CALLED(VntFileDiskPropSet, (int32_t which, uint32_t value, VntFile file)) \
     CALLED(VntFileDiskPropGet, (int32_t which, uint32_t* value, VntFile file)) \
-    CALLED(VntFileBufIsTransactionPending, (VntFile file)) /* answers */ \
+    CALLED(VntFileBufIsTransactionPending, (VntFile file)) /* returns the answer */ \
     CALLED(VntFileBufFilterAddA, (const char* text, VntFilterModeCode mode, VntFile file)) \
     CALLED(VntFileBufFilterClear, (VntFile file)) \
     CALLED(VntFileBufIteratorSet, (int32_t zero, const char* groupPath, VntFile file)) \
     CALLED(VntFileBufIteratorGroupPathGet, (char** text, VntFile file)) \
     CALLED(VntFileBufIteratorGroupSetActiveStatus, (int32_t active, VntFile file)) \
-    CALLED(VntFileBufRead, (VntReadModeCode mode, uint32_t* flags, VntFile file)) /* bit 0: nothing follows */ \
+    CALLED(VntFileBufRead, (VntReadModeCode mode, uint32_t* flags, VntFile file)) /* bit 0 of *flags: no more data */ \
     CALLED(VntFileBufReadMulti, (void** places, int32_t zero, uint64_t offset, uint32_t count, VntFile file)) \
     CALLED(VntFileBufClear, (VntFile file)) \
     CALLED(VntFileBufFlush, (VntFlushModeCode mode, VntFile file)) \
@@ -70,7 +71,7 @@ enum VntDiskProperty { kVntCacheSize = 0, kVntGapSize = 1 };
     CALLED(VntFileBufGetNextObjId, (int32_t* next, VntFile file, VntObject object)) \
     CALLED(VntFileBufGetObjPathA, (char** text, VntFile file, VntObject object)) \
     OTHER(VntFileBufSetObjPathA) \
-    CALLED(VntFileBufHasPathUpdate, (VntFile file)) /* answers */ \
+    CALLED(VntFileBufHasPathUpdate, (VntFile file)) /* returns the answer */ \
     OTHER(VntFileBufListGroupNamesA) \
     OTHER(VntFileBufListChannelNamesA) \
     CALLED(VntFileBufErrorSet, (int32_t err, VntFile file)) \
@@ -93,13 +94,13 @@ enum VntDiskProperty { kVntCacheSize = 0, kVntGapSize = 1 };
     OTHER(VntObjRawGetIM64) \
     CALLED(VntObjRawSetStringA, (VntStoredType type, uint32_t count, const char* const* texts, const uint32_t* lengths, VntFile file, VntObject object)) \
     OTHER(VntObjRawGetStringA) \
-    CALLED(VntObjRawGetString64A, (char*** texts, uint32_t** lengths, uint64_t first, uint32_t* count, VntFile file, VntObject object, int32_t one)) /* 32 or 64 bits */ \
+    CALLED(VntObjRawGetString64A, (char*** texts, uint32_t** lengths, uint64_t first, uint32_t* count, VntFile file, VntObject object, int32_t one)) /* *count: room for 64 bits, as some modules write them */ \
     OTHER(VntObjRawGetSize) \
     CALLED(VntObjRawGetCntAll, (uint64_t* count, VntFile file, VntObject object)) \
     OTHER(VntObjRawGetSizeAll) \
     CALLED(VntPropGetIdByNameA, (const char* name, int32_t* property, VntFile file, VntObject object)) \
     CALLED(VntPropGetInfoA, (char** name, int32_t* type, VntFile file, VntObject object, int32_t property)) \
-    CALLED(VntPropGetA, (void* value, VntFile file, VntObject object, int32_t property)) /* of a string: its address */ \
+    CALLED(VntPropGetA, (void* value, VntFile file, VntObject object, int32_t property)) /* for a string: its address */ \
     CALLED(VntPropSetA, (const char* name, VntStoredType type, const void* value, VntFile file, VntObject object)) \
     OTHER(VntCreateObjPathA) \
     CALLED(VntCreateObjPathEx, (char* path, const char* group, int32_t groupLength, const char* channel, int32_t channelLength)) \

@@ -1,32 +1,33 @@
-// The module that reads and writes streaming data files. It is loaded for the first call that needs it, and leaves memory when
-// no file is open any more. Everything here is called under gVntMutex, which a call of a program holds from its start to its end.
+// Loads the module that reads and writes streaming data files. It is loaded for the first call that needs it, and unloaded
+// when no file is open any more. Hold gVntMutex for everything here; each call of a program holds it from start to end.
 #pragma once
 #include "core/Types.h"
 #include "core/threads/ThMutex.h"
 #include "services/vantrel/Routines.h"
 
-// Programs know these by number.
+// Programs rely on these numbers.
 enum VantrelErr : MgErr {
-    kVntFailedErr = -2500,          // an exception that nobody knows, or the file is asynchronous
+    kVntFailedErr = -2500,          // an unknown exception, or the file is asynchronous
     kVntBadRefnumErr = -2501,
     kVntNoObjectErr = -2507,        // no such group or channel
     kVntFormatErr = -2510,
-    kVntTooLargeErr = -2511,        // for the data of a program
-    kVntPropertyTypeErr = -2513,    // no property can be of that type
-    kVntChannelTypeErr = -2514,     // no channel can be of that type
+    kVntTooLargeErr = -2511,        // too large for a program's data
+    kVntPropertyTypeErr = -2513,    // properties can't have this type
+    kVntChannelTypeErr = -2514,     // channels can't have this type
     kVntDimensionsErr = -2518,
     kVntNoLibraryErr = -2519,       // missing, or incomplete
-    kVntOtherTypeErr = -2525,       // a channel's values don't become those that the program wants
+    kVntOtherTypeErr = -2525,       // the channel's values can't be converted to the type that the program wants
     kVntReadOnlyErr = -2526,
     kVntUnloadErr = -2531,
-    kVntNothingErr = -2532,         // nothing in the file is so called
-    kVntNotInterleavedErr = -2533,  // the data were written, one channel after the other
+    kVntNothingErr = -2532,         // the file has nothing of this name
+    kVntNotInterleavedErr = -2533,  // a warning: the data were written, but channel after channel
     kVntNotAsyncErr = -2545,
     kVntAsyncErr = -68003,
     kVntAdvancedErr = -68004,
 };
 
-// What the module throws, too: it makes one from the names of the type and its table, which the engine exports.
+// The exception that the module throws. The module creates it by the names of this type and its virtual table, which the
+// engine exports.
 class vntException {
 public:
     explicit vntException(MgErr err) : m_err(err) {}
@@ -47,13 +48,13 @@ struct VantrelRoutines {
 };
 
 extern ThMutex gVntMutex;
-extern VantrelRoutines gVantrel;  // null unless the module is loaded
+extern VantrelRoutines gVantrel;  // all null while the module isn't loaded
 
 bool VantrelLibraryIsLoaded();
 void LoadVantrelLibrary();                          // throws kVntNoLibraryErr; the next call tries again
-[[nodiscard]] MgErr UnloadVantrelLibraryIfIdle();  // kVntUnloadErr, or what the module throws
+[[nodiscard]] MgErr UnloadVantrelLibraryIfIdle();  // returns kVntUnloadErr, or the error that the module throws
 
-// A text or table of the module's.
+// Holds a text or table that the module has allocated, and frees it.
 template <class T> class VntMemHolder {
 public:
     VntMemHolder() = default;

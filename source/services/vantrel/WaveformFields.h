@@ -1,4 +1,4 @@
-// The parts of waveforms and digital tables, in the data of a program.
+// Access to the fields of waveforms and digital tables in a program's data.
 #pragma once
 #include "types/core/variants/DataPtr.h"
 #include "types/core/variants/JqVariant.h"
@@ -6,7 +6,8 @@
 
 class MeasureFields {
 public:
-    MeasureFields(const TDR& type, void* datum) : m_fields(TDRMeasureData(type).GetMDTElement()), m_datum(datum) {}  // type: a waveform's or a digital table's
+    // `type` must be that of a waveform or a digital table.
+    MeasureFields(const TDR& type, void* datum) : m_fields(TDRMeasureData(type).GetMDTElement()), m_datum(datum) {}
 
 protected:
     JQDataPtr Field(uint32_t index) const { return JQDataPtr(m_fields.GetEltTD(index), m_fields.GetEltDataPtr(index, m_datum)); }
@@ -26,8 +27,8 @@ struct WaveformFields : MeasureFields {
 
 struct DigitalFields : MeasureFields {
     using MeasureFields::MeasureFields;
-    JQDataPtr Transitions() const { return Field(0); }  // an array; null: the states of all samples are there
-    JQDataPtr States() const { return Field(1); }       // a row for each sample, a column for each line
+    JQDataPtr Transitions() const { return Field(0); }  // an array; if null, the states of all samples are stored
+    JQDataPtr States() const { return Field(1); }       // one row for each sample, one column for each line
 };
 
 inline UHandle ArrayIn(const JQDataPtr& datum) { return *static_cast<const UHandle*>(datum.GetData()); }

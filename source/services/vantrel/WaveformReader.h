@@ -1,10 +1,12 @@
-// Channels read as waveforms and as digital tables. Everything here throws, and needs the module.
+// Reads channels as waveforms and digital tables. All functions here throw, and need the module.
 #pragma once
 #include "services/vantrel/ReadTargets.h"
 
-// From one channel, a digital waveform also from those behind it. What the channel doesn't say stays; attributes are replaced.
+// Reads a waveform from one channel; a digital waveform also uses the channels after it. Fields that the channel doesn't
+// describe are unchanged; attributes are replaced.
 void ReadVantrelWaveform(VntFile file, VntObject object, const TDR& type, void* waveform, const VantrelRange& range, VantrelReadTargets* targets,
                          bool* isEndInOut);
-// A column for each channel from that one on. If it holds transitions, they are the table's.
+// Reads a table with one column for each channel, starting with the given one. If that channel holds transitions, the table
+// gets them.
 void ReadVantrelDigitalTable(VntFile file, VntObject object, const TDR& type, void* table, const VantrelRange& range, VantrelReadTargets* targets,
                              bool* isEndInOut);

@@ -1,4 +1,4 @@
-// What reading and changing the type of a variant have in common.
+// Helpers shared by the functions that read and change the type of a variant.
 #pragma once
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
@@ -6,14 +6,15 @@
 #include "types/core/variants/JqVariantInterface.h"
 #include <span>
 
-TDR TypeInSlot(OrNull<JqVariant* const*> slot);  // void for an empty variant and without a slot
+TDR TypeInSlot(OrNull<JqVariant* const*> slot);  // void if the variant is empty or there is no slot
 inline bool HoldsVariant(OrNull<JqVariant* const*> slot) { return slot && *slot; }
 
-MgErr StoreType(JqVariant** slot, const TDR& type);  // with its default value
-MgErr OrEmpty(OrNull<JqVariant**> slot, MgErr err);  // gives the error; after one the variant is empty
+MgErr StoreType(JqVariant** slot, const TDR& type);  // with the type's default value
+MgErr OrEmpty(OrNull<JqVariant**> slot, MgErr err);  // returns err; if it is an error, empties the variant
 
-// Gives the work a writable copy of the type, if that is of the kind, and then checks it in and stores it.
-template <class Writable, class Work> MgErr ChangeType(JqVariant** slot, Work changeType)  // changeType(Writable&): its MgErr
+// Calls the work with a writable copy of the variant's type, then checks the type in and stores it. Returns kArgErr if the
+// type is of another kind.
+template <class Writable, class Work> MgErr ChangeType(JqVariant** slot, Work changeType)  // changeType(Writable&) returns an MgErr
 {
     return CodeOf([&]() -> MgErr {
         Writable td(TypeInSlot(slot).CloneOrCheckOut());
@@ -24,7 +25,7 @@ template <class Writable, class Work> MgErr ChangeType(JqVariant** slot, Work ch
     });
 }
 
-// Arrays of the caller, with one dimension. Their elements are numbers, texts and variants.
+// One-dimensional arrays of the caller, whose elements are numbers, texts or variants.
 template <class Element> struct ArrayOf {
     int32_t count;
     Element elements[1];
@@ -35,9 +36,10 @@ template <class Element> std::span<Element> ElementsOf(UHandle array)
     return {block->elements, size_t(block->count)};
 }
 
-// An empty array where there is none. kArgErr: null, or too small for its elements; kMemErr.
+// Creates an empty array if *array is null. Returns kArgErr if `array` is null or its block is too small for its elements;
+// kMemErr.
 MgErr NeedArray(UHandle* array, uint32_t eltSize);
-// Null is an empty array, too.
+// Reads an array. A null `array` counts as empty.
 template <class Element> MgErr ReadArray(OrNull<UHandle*> array, std::span<const Element>* elements)
 {
     const MgErr err = array ? NeedArray(array, sizeof(Element)) : kNoErr;
@@ -51,7 +53,7 @@ inline void Release(LStrHandle& text) { DSDisposeHandleAndClear(&text); }
 inline void Release(ThrallList& list) { DSDisposeHandleAndClear(&list.terminals); }
 inline void Release(JqVariant*& variant) { (void)JqVariantSetToEmpty(&variant); }
 
-// New elements are 0 or null. kMemErr: the array stays as it was.
+// Resizes an array. New elements are 0 or null. After kMemErr the array is unchanged.
 template <class Element> MgErr ResizeArray(UHandle array, uint32_t count)
 {
     const std::span<Element> elements = ElementsOf<Element>(array);
@@ -66,10 +68,10 @@ template <class Element> MgErr ResizeArray(UHandle array, uint32_t count)
         ClearMem(&ElementsOf<Element>(array)[before], (count - before) * sizeof(Element));
     return kNoErr;
 }
-template <class Element> void EmptyArray(UHandle array) { (void)ResizeArray<Element>(array, 0); }  // to shrink needs no memory
+template <class Element> void EmptyArray(UHandle array) { (void)ResizeArray<Element>(array, 0); }  // can't fail: shrinking needs no memory
 
-// Resizes the array, and calls the work with each element and its index until one fails.
-template <class Element, class Work> MgErr FillArray(UHandle array, uint32_t count, Work fillElement)  // fillElement(Element&, uint32_t i): its MgErr
+// Resizes the array, then calls fillElement(Element&, uint32_t i) for each element until one call returns an error.
+template <class Element, class Work> MgErr FillArray(UHandle array, uint32_t count, Work fillElement)
 {
     return CodeOf([&] {
         MgErr err = ResizeArray<Element>(array, count);
@@ -79,8 +81,8 @@ template <class Element, class Work> MgErr FillArray(UHandle array, uint32_t cou
     });
 }
 
-// Lists of types, as arrays of variants.
+// These read the element types of a type into an array of JqVariant*, or append types from one.
 class TDRMultiContainer;
 class TDWMultiContainer;
-MgErr FillTypes(const TDRMultiContainer& type, UHandle elements);  // elements: JqVariant*
-MgErr AppendTypes(TDWMultiContainer& td, OrNull<UHandle*> elements);  // elements: JqVariant*
+MgErr FillTypes(const TDRMultiContainer& type, UHandle elements);
+MgErr AppendTypes(TDWMultiContainer& td, OrNull<UHandle*> elements);

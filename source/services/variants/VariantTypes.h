@@ -1,11 +1,11 @@
-// What outside code asks about the type that a variant holds, and how it changes it. It calls these by name.
+// Reads and changes the type of the value in a variant. Outside code calls these functions by name.
 //
-// A slot is a JqVariant* of the caller, where null is the empty variant, whose type is void. Types go in and out as the
-// types of variants. Arrays have one dimension; a null handle becomes an empty array. A changed type leaves the variant
-// with its default value and without attributes, unless a line here says otherwise.
+// A slot is the caller's JqVariant*; null is the empty variant, whose type is void. Types are passed and returned as the
+// types of variants. Arrays have one dimension; a null handle becomes an empty array. After a change of the type, the
+// variant has the type's default value and no attributes, unless a function's comment says otherwise.
 //
-// kArgErr: a pointer is missing, the variant is empty, or its type is of another kind. Outputs are empty then. After a
-// failed change so is the variant, unless a line here says otherwise.
+// The functions return kArgErr if a pointer is missing, the variant is empty, or its type is of another kind. Outputs are
+// empty then. A change that fails leaves the variant empty, unless a function's comment says otherwise.
 #pragma once
 #include "files/paths/PathRef.h"
 #include "platform/OutsideApi.h"
@@ -13,14 +13,14 @@
 #include "types/core/variants/JqVariant.h"
 #include "types/kinds/refnums/RefnumKinds.h"
 
-// A variable of the caller that holds a variant: null is the empty one, and gets kArgErr.
+// The caller's variable for a variant, which must not be empty: null gives kArgErr.
 using FilledSlot = JqVariant**;
-using HeldPath = Path*;  // of a path that is there
+using HeldPath = Path*;  // the path must exist; it receives the result
 
 class ATime128;
 
 struct TypedefInfo {
-    LStrHandle qualifiedName;  // its parts have colons between them
+    LStrHandle qualifiedName;  // its parts are separated by colons
     int32_t typedefFlags;
 };
 
@@ -29,7 +29,7 @@ struct UnitEntry {
     int16_t exponent;
 };
 
-// A type's numbers, as the clusters of the type catalogue have them.
+// Properties of a numeric type, laid out like the clusters of the type catalogue.
 struct FixedPointBits {
     uint8_t isSigned;
     uint32_t wordLength;
@@ -42,53 +42,62 @@ static_assert(sizeof(FixedPointBits) == 12 && sizeof(FixedPointRange) == 24);
 
 extern "C" {
 
-// -- Any type. Outputs stay as they are where the type has no label or typedef.
+// -- Any type. If the type has no label or typedef, the outputs for it are unchanged.
 OUTSIDE_API MgErr GVariantTDR_GetInfo(JqVariant** slot, int16_t* typeCode, LStrHandle* label, TypedefInfo* typedefInfoInOut);
-OUTSIDE_API MgErr GVariantTDR_GetTypedefPath(JqVariant** slot, HeldPath path);  // into a path that is there
-OUTSIDE_API int32_t GVariantTDR_ContainsTypeDef(OrNull<JqVariant**> slot);   // also inside
-OUTSIDE_API MgErr GVariantTDR_DisconnectFromTypeDef(JqVariant** slot);  // also inside; keeps the attributes
+OUTSIDE_API MgErr GVariantTDR_GetTypedefPath(JqVariant** slot, HeldPath path);
+OUTSIDE_API int32_t GVariantTDR_ContainsTypeDef(OrNull<JqVariant**> slot);   // also checks contained types
+OUTSIDE_API MgErr GVariantTDR_DisconnectFromTypeDef(JqVariant** slot);  // also in contained types; keeps the attributes
 OUTSIDE_API MgErr GVariantTDR_GetGenericity(JqVariant** slot, Bool32* isGeneric, Bool32* isSemiGeneric);
 OUTSIDE_API MgErr GVariantTDR_ModifyGenericity(JqVariant** slot, Bool32 generic);
-OUTSIDE_API MgErr GVariantTDR_ModifyName(FilledSlot slot, OrNull<const char*> label, OrNull<TypedefInfo*> typedefInfo);  // null: keeps the typedef
-OUTSIDE_API MgErr GVariantTDR_ModifyString(...);  // kNotImplementedErr, as the next one
+// If typedefInfo is null, the typedef is kept.
+OUTSIDE_API MgErr GVariantTDR_ModifyName(FilledSlot slot, OrNull<const char*> label, OrNull<TypedefInfo*> typedefInfo);
+OUTSIDE_API MgErr GVariantTDR_ModifyString(...);  // not implemented, returns kNotImplementedErr; so does ModifyTag
 OUTSIDE_API MgErr GVariantTDR_ModifyTag(...);
-OUTSIDE_API MgErr GVariantTDR_GetStringInfo(FilledSlot textSlot, int32_t* size);  // of strings, paths, pictures and tags; -1: any
-OUTSIDE_API MgErr GVariantTDR_GetTagInfo(FilledSlot tagSlot, int16_t* tagKind);  // a TagTypeNumber
+// *size is that of strings, paths, pictures and tags; -1 means any size.
+OUTSIDE_API MgErr GVariantTDR_GetStringInfo(FilledSlot textSlot, int32_t* size);
+OUTSIDE_API MgErr GVariantTDR_GetTagInfo(FilledSlot tagSlot, int16_t* tagKind);  // *tagKind is a TagTypeNumber
 OUTSIDE_API MgErr GVariantTDR_GetPolyKQInfo(FilledSlot polyKQSlot, int32_t* value);
 
-// -- Numbers. Changes of fixed-point types that fail leave the variant as it was.
-OUTSIDE_API MgErr GVariantTDR_GetNumericInfo(FilledSlot numberSlot, uint32_t* representation);  // the item of MakeNumRepTD's enum
-// bits: a FixedPointBits.
-// range: a FixedPointRange.
+// -- Numbers. A failed change of a fixed-point type leaves the variant unchanged.
+// *representation is an item of the enumeration of MakeNumRepTD.
+OUTSIDE_API MgErr GVariantTDR_GetNumericInfo(FilledSlot numberSlot, uint32_t* representation);
+// `bits` is a FixedPointBits*, `range` a FixedPointRange*.
 OUTSIDE_API MgErr GVariantTDR_GetNumericFxpInfo(FilledSlot numberSlot, void* bits, void* range, uint8_t* includeOverflowStatus);
-OUTSIDE_API MgErr GVariantTDR_GetEnumInfo(FilledSlot numberSlot, UHandle* items);  // strings; none for other numbers
-OUTSIDE_API MgErr GVariantTDR_GetUnitInfo(FilledSlot numberSlot, UHandle* units);  // UnitEntry, by base unit
-OUTSIDE_API MgErr GVariantTDR_ModifyNumeric(FilledSlot numberSlot, OrNull<UHandle*> enumItems, OrNull<UHandle*> units);  // LStrHandle and UnitEntry; null or empty: removes them
-// bits: a FixedPointBits.
+OUTSIDE_API MgErr GVariantTDR_GetEnumInfo(FilledSlot numberSlot, UHandle* items);  // strings; empty for numbers that aren't enumerations
+OUTSIDE_API MgErr GVariantTDR_GetUnitInfo(FilledSlot numberSlot, UHandle* units);  // one UnitEntry for each base unit
+// enumItems are LStrHandles, `units` are UnitEntries. Null or an empty array removes them.
+OUTSIDE_API MgErr GVariantTDR_ModifyNumeric(FilledSlot numberSlot, OrNull<UHandle*> enumItems, OrNull<UHandle*> units);
+// `bits` is a FixedPointBits*.
 OUTSIDE_API MgErr GVariantTDR_ModifyNumericFxpBitInfo(FilledSlot fixedPointSlot, const void* bits);
-// range: a FixedPointRange.
+// `range` is a FixedPointRange*.
 OUTSIDE_API MgErr GVariantTDR_ModifyNumericFxpRangeInfo(FilledSlot fixedPointSlot, const void* range);
 OUTSIDE_API MgErr GVariantTDR_ModifyNumericFxpIncludeOverflowStatus(FilledSlot fixedPointSlot, const uint8_t* includeOverflowStatus);
 
-// -- Arrays, clusters and measurement data. Lists of types are arrays of variants; null in them is the void type.
-OUTSIDE_API MgErr GVariantTDR_GetArrayInfo(FilledSlot arraySlot, JqVariant** elementType, UHandle* dimSizes);  // int32_t; -1: any size
+// -- Arrays, clusters and measurement data. Lists of types are arrays of variants, in which null is the void type.
+// dimSizes receives an array of int32_t; -1 means any size.
+OUTSIDE_API MgErr GVariantTDR_GetArrayInfo(FilledSlot arraySlot, JqVariant** elementType, UHandle* dimSizes);
 OUTSIDE_API MgErr GVariantTDR_GetColumnVectorInfo(FilledSlot arraySlot, uint8_t* isColumnVector);
-OUTSIDE_API MgErr GVariantTDR_ModifyArray(FilledSlot arraySlot, FilledSlot elementType, OrNull<UHandle*> dimSizes);  // no arrays of arrays. dimSizes: one int32_t or more; null: keeps the dimensions
-OUTSIDE_API MgErr GVariantTDR_ModifyColumnVector(FilledSlot arraySlot, Bool32 isColumnVector);  // kArgErr: more than one dimension
+// The element type can't be an array. dimSizes has one or more int32_t; null keeps the dimensions.
+OUTSIDE_API MgErr GVariantTDR_ModifyArray(FilledSlot arraySlot, FilledSlot elementType, OrNull<UHandle*> dimSizes);
+// Returns kArgErr if the array has more than one dimension.
+OUTSIDE_API MgErr GVariantTDR_ModifyColumnVector(FilledSlot arraySlot, Bool32 isColumnVector);
 OUTSIDE_API MgErr GVariantTDR_GetClusterInfo(FilledSlot clusterSlot, UHandle* elements);  // elements: JqVariant*
 OUTSIDE_API MgErr GVariantTDR_ModifyCluster(FilledSlot clusterSlot, OrNull<UHandle*> elements);  // elements: JqVariant*
-OUTSIDE_API MgErr GVariantTDR_GetMDTInfo(FilledSlot measureDataSlot, int16_t* flavor, JqVariant** waveType);  // the type is the cluster of its data
+// waveType receives the cluster of the measurement's data.
+OUTSIDE_API MgErr GVariantTDR_GetMDTInfo(FilledSlot measureDataSlot, int16_t* flavor, JqVariant** waveType);
 
 // -- Refnums. The contained type is that of a queue's elements, a file's records, a control's value or a unit's terminals.
 OUTSIDE_API MgErr GVariantTDR_GetRefnumInfo(FilledSlot refnumSlot, RefnumKind* kind, int32_t* classId, JqVariant** containedType,
                                             LStrHandle* name);
-// Whatever the variant held. A type that refnums of this class can't contain is left out. kArgErr: a kind without new types.
-// refnumKind: a RefnumKind of which programs can make types: of data logs, queues, notifiers, user events, data values, occurrences, menus, feedlinks, network connections, the engine's objects, and of sessions and tags that libraries define. Others get kArgErr.
+// Replaces whatever the variant held by a refnum type. A contained type that refnums of this class can't have is ignored.
+// refnumKind is a RefnumKind for which programs can make types: data logs, queues, notifiers, user events, data values,
+// occurrences, menus, feedlinks, network connections, the engine's objects, and the sessions and tags that libraries define.
+// Other kinds return kArgErr.
 OUTSIDE_API MgErr GVariantTDR_ModifyRefnum(FilledSlot slot, int32_t refnumKind, int32_t classIdOrNone, OrNull<JqVariant**> containedTypeSlot);
 OUTSIDE_API MgErr GVariantTDR_ModifyRefnumContainedType(FilledSlot containerRefnumSlot, OrNull<JqVariant**> containedTypeSlot);
 
-// -- Refnums of sessions, and tags. User data are copied in and out. A null name takes the name away. A change that fails leaves
-// the variant as it was, and refnums keep their value.
+// -- Refnums of sessions, and tags. User data are copied in and out. A null name removes the name. A failed change leaves
+// the variant unchanged. Changed refnums keep their value.
 OUTSIDE_API MgErr GVariantTDR_GetUserDefinedRefnumInfo(FilledSlot sessionRefnumSlot, LStrHandle* className, LStrHandle* kindName,
                                                        JqVariant** userData);
 OUTSIDE_API MgErr GVariantTDR_ModifyUserDefinedRefnum(FilledSlot sessionRefnumSlot, OrNull<const char*> className, OrNull<const char*> kindName,
@@ -100,33 +109,36 @@ OUTSIDE_API MgErr GVariantTDR_GetUserDefinedTagRefnumInfo(FilledSlot tagRefnumSl
 OUTSIDE_API MgErr GVariantTDR_ModifyUserDefinedTagRefnum(FilledSlot tagRefnumSlot, OrNull<const char*> className, OrNull<const char*> kindName,
                                                          JqVariant** tagDataSlot);
 
-// -- Connector panes of units. A terminal has its flags and its type at the same place of both arrays, and a list of the
-// terminals that follow it.
+// -- Connector panes of units. The flags and the type of a terminal have the same index in both arrays. Each terminal also
+// has a list of the terminals that depend on it.
+// terminalFlags receives an array of uint32_t, terminalTypes of JqVariant*, and thrallLists of ThrallList.
 OUTSIDE_API MgErr GVariantTDR_GetKQInfo(FilledSlot paneSlot, int16_t* patternId, uint16_t* patternVariant, ATime128* timeStamp,
                                         UHandle* terminalFlags, UHandle* terminalTypes, uint8_t* flag100, uint8_t* flag200,
-                                        uint8_t* flag400, uint8_t* flag800, UHandle* thrallLists);  // of uint32_t, JqVariant* and ThrallList
-// Of the variant's former type nothing is left. Arrays of different lengths leave the variant as it was.
-// patternId: the connector pane's pattern, from 4800.
+                                        uint8_t* flag400, uint8_t* flag800, UHandle* thrallLists);
+// Replaces the variant's type completely. patternId is the connector pane's pattern, from 4800. Only the lower three bits of
+// patternVariant are used. terminalFlags (uint32_t) and terminalTypes (JqVariant*) must have the same length; otherwise the
+// variant is unchanged.
 OUTSIDE_API MgErr GVariantTDR_ModifyKQ(FilledSlot slot, int32_t patternId, int32_t patternVariant, const ATime128* timeStamp,
                                        UHandle* terminalFlags, UHandle* terminalTypes, Bool32 flag100, Bool32 flag200, uint8_t flag400,
-                                       uint8_t flag800);  // of patternVariant the lower three bits; as many uint32_t as JqVariant*
+                                       uint8_t flag800);
 
-// -- Classes. The name is the last of its parts; after an error both are null.
+// -- Classes. *className is the last of the name's parts. After an error both outputs are null.
 OUTSIDE_API MgErr GVariantTDR_GetJQClassInfo(FilledSlot classSlot, LStrHandle* className, UHandle* nameParts);  // nameParts: LStrHandle
-// Of classes that libraries define for refnums.
+// Compares two classes that libraries define for refnums.
 OUTSIDE_API MgErr GVariantTDR_GetUserDefinedClassRelationship(OrNull<const char*> className1, OrNull<const char*> kindName1, OrNull<const char*> className2,
                                                               OrNull<const char*> kindName2, Bool32* isSameClass, Bool32* secondIsAncestor,
                                                               Bool32* firstIsAncestor);
 
-// -- Values. Integers, enums, booleans and fixed-point numbers, also in clusters and arrays of one dimension, get random values; the
-// last ones from lower up to, but not including, upper, if these hold fixed-point numbers of the type's range.
+// -- Values. Sets integers, enumerations, Booleans and fixed-point numbers to random values, also inside clusters and
+// one-dimensional arrays. Fixed-point numbers lie from `lower` up to, but not including, `upper`, if these hold fixed-point
+// numbers in the type's range.
 OUTSIDE_API MgErr GVariantTDR_GetRandomNumberForType(FilledSlot slot, OrNull<JqVariant**> lowerSlot, OrNull<JqVariant**> upperSlot);
 
 }  // extern "C"
 
 struct ThrallList {
-    UHandle terminals;  // uint16_t; null: none
+    UHandle terminals;  // an array of uint16_t; null if there are none
 };
 
-// The word of a random datum. kArgErr: no place for it.
+// Stores a random value for a datum of the type. Returns kArgErr if `value` is null.
 MgErr GetRandomValueForNumeric(const TDR& type, unsigned long long* value, OrNull<JqVariant**> lowerSlot, OrNull<JqVariant**> upperSlot);

@@ -1,5 +1,5 @@
-// Digital tables as compiled code compares them: the states of signals, sample after sample. A table with transitions stores the
-// samples at which something changes; each holds until the next one.
+// Compares digital tables for compiled code. A digital table holds the states of signals, sample by sample. A table with
+// transitions stores only the samples at which a state changes; each state lasts until the next of them.
 #pragma once
 #include "core/Types.h"
 
@@ -12,11 +12,10 @@ struct DigitalTable {
         int32_t samples, signals;
         uint8_t states[1];
     };
-    Transitions** transitions;  // null: all samples are there
+    Transitions** transitions;  // null if all samples are stored
     Data** data;
 };
 
-// The types are those of the data, 84 a digital table and 33 a Boolean, which tables of low or of high states only are equal to.
-// 0: equal. Other types are reported, and differ.
-// xType: 84: a digital table. 33: a Boolean.
+// Returns 0 if the data are equal. The types are 84 for a digital table, and 33 for a Boolean, which equals a table whose
+// states are all low or all high. Other types are reported, and count as different.
 int32_t CmpDigitalTableData(int16_t xType, const void* x, int16_t yType, const void* y);
