@@ -1,4 +1,4 @@
-// Changes of a unit's execution state as methods, which its mirrors carry out, too.
+// Changes of a unit's execution state, as method calls that its mirrors carry out, too.
 #pragma once
 #include "exec/mirror/ISetKQRunState.h"
 #include <array>
@@ -6,7 +6,7 @@
 
 namespace fq::jq::remoteobject {
 
-// Numbers in the stream; 11 to 19 are the debugger's.
+// Method numbers in the transmitted data. 11 to 19 belong to the debugger.
 enum RemoteKQMethodID : uint32_t {  // ORDER KQMETHODS
     kSetKQExecStatePrivate = 21,
     kSetKQFreeRunPrivate = 23,
@@ -22,8 +22,10 @@ enum RemoteKQMethodID : uint32_t {  // ORDER KQMETHODS
     kCallResetCleanupProcsPrivate,
     kSignalFPActivityPrivate,
     kUpdateRunningStatePrivate,
-    kUpdateDCOFromExecData,  // element, chart count and flat size, which sending fills in, and a word of whoever sends it
-    kUpdateDCOFromOpData,    // element
+    // Parameters: element, chart count and flat size, both filled in when sending, and a word for
+    // the sender's own use
+    kUpdateDCOFromExecData,
+    kUpdateDCOFromOpData,    // parameter: element
     kSetDSRunningFlagPrivate,
     kSetDSFPHeapStatusPrivate,
     kFPDCOOpFlagsSetPrivate,
@@ -32,7 +34,7 @@ enum RemoteKQMethodID : uint32_t {  // ORDER KQMETHODS
     kSetDefaultValPrivate,
 };
 
-// Orders: they mean something only where the unit runs.
+// Methods that only have an effect where the unit runs.
 constexpr bool IsServerOnly(RemoteKQMethodID id)
 {
     return id == kGoPrivate || id == kResumePrivate || id == kRetryPrivate || id == kSignalFPActivityPrivate || id == kUpdateRunningStatePrivate;
