@@ -22,9 +22,9 @@ class OutputBuf;
 OUTSIDE_API [[nodiscard]] MgErr ZUncompressLStr(const LStrHandle* filledPackedText, LStrHandle* out);
 OUTSIDE_API [[nodiscard]] MgErr ZUncompressLStrNoSizeCheck(const LStrHandle* filledPackedText, LStrHandle* out);
 
-// Also return kArgErr for a block without data.
+// Also returns kArgErr for a block without data.
 [[nodiscard]] MgErr ZDecompressToOutputBuf(PackedBlock block, OutputBuf* buffer);
-// The second one takes a block that isn't in a handle.
+// Unpacks a block that isn't stored in a handle. Also returns kArgErr for a block without data.
 [[nodiscard]] MgErr ZDecompressToOutputBuf(const void* block, uint32_t size, OutputBuf* buffer);
 
 // Unpacks and checks a block for code that reads its data only once. Small blocks need no memory of

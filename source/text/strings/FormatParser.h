@@ -19,7 +19,7 @@ enum FormatStatus : int32_t {
     kFormatCutShortErr = -13,      // the format ends behind %#
     kFormatConversionErr = -17,    // the conversion letter is missing or not allowed in this format
     kFormatRelTimeCodeErr = -18,   // a code that isn't allowed for relative times
-    kFormatFlagTwiceErr = -22,
+    kFormatFlagTwiceErr = -22,     // the same flag twice
     kFormatNoPercentErr = -23,
     kFormatSystemErr = -153,       // not one of the system's own formats, or that format is invalid
 };
@@ -65,7 +65,7 @@ enum class FormatText {
 };
 
 // Iterates over the pieces of a format. A piece is either literal text or one code.
-// for (parser.Restart(); parser.HasMore(); parser.Next())
+//     for (parser.Restart(); parser.HasMore(); parser.Next())
 class FormatWalker {
 public:
     FormatWalker() = default;
@@ -113,7 +113,7 @@ public:
     // to the first conversion if toFirstCode is set.
     bool Init(const JQSubString& format, bool toFirstCode);
     bool IsValid() const { return m_isValid; }
-    int32_t NextCode();        // steps to the next conversion; from the start, to the first one
+    int32_t NextCode();        // returns to the start, then steps to the first conversion
     int32_t Validate() const;  // checks the current piece; returns 0 or a FormatStatus
 
     // The current conversion.
