@@ -33,7 +33,7 @@ public:
     void Release();
 
     [[nodiscard]] MgErr GetFormat(LocaleFormat localeFormat, LStrHandle* out) const;  // also returns kArgErr if the format is empty
-    [[nodiscard]] MgErr GetDayName(int32_t dayIndex, LStrHandle* out) const;  // 0 is Sunday
+    [[nodiscard]] MgErr GetDayName(int32_t dayIndex, LStrHandle* out) const;          // 0 is Sunday
     [[nodiscard]] MgErr GetShortDayName(int32_t dayIndex, LStrHandle* out) const;
     [[nodiscard]] MgErr GetMonthName(int32_t monthIndex, LStrHandle* out) const;  // 0 is January
     [[nodiscard]] MgErr GetShortMonthName(int32_t monthIndex, LStrHandle* out) const;

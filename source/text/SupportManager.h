@@ -26,7 +26,7 @@ struct SupportImports {
     PathRef* (*newEmptyPath)(PathRef* reuse);  // null creates a new path; returns null when memory is exhausted
     PathRef* (*newNotAPath)(PathRef* reuse);
     void (*destroyPath)(PathRef** path);
-    // An error means that the setting doesn't exist; *value is unchanged then
+    // An error means that the setting doesn't exist; *value is unchanged then.
     MgErr (*getSetting)(uint32_t type, ConstPStr name, void* value);
 };
 extern SupportImports gSupportImports;
@@ -61,5 +61,5 @@ OUTSIDE_API void PStrTrimWhiteSpace(PStr text);  // at both ends
 // there is no such index, or if numType isn't fD or fX.
 OUTSIDE_API int32_t GetFPConstantByIndex(double* value, int32_t index, ConstantNumType numType);
 
-std::string_view EnvironmentUser();  // name of the user, at most 255 bytes; may be empty
-OUTSIDE_API void GetUserName(PStr name);         // stores EnvironmentUser's result
+std::string_view EnvironmentUser();       // name of the user, at most 255 bytes; may be empty
+OUTSIDE_API void GetUserName(PStr name);  // stores EnvironmentUser's result

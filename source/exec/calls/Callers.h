@@ -12,7 +12,7 @@ const QElement* GetCallingElement(const DSHeader* header);
 // Returns the caller's data space, and stores its unit in *unit, which may be null.
 DSHeader* GetCallerDS(const DSHeader* header, OrNull<Gexon**> unit);
 OUTSIDE_API bool IsTopCallerProxyKQ(OrNull<const DSHeader*> header);  // whether the outermost caller isn't a program unit
-OUTSIDE_API bool IsDynamicDispatchKQ(OrNull<Gexon*> unit);    // whether an object determines which of several units runs
+OUTSIDE_API bool IsDynamicDispatchKQ(OrNull<Gexon*> unit);            // whether an object determines which of several units runs
 // Stores the calling unit and the node of its diagram; both pointers may be null. Returns false if
 // there is no caller.
 bool GetCallerNIdx(DSHeader* header, OrNull<Gexon**> unit, OrNull<int32_t*> node);

@@ -23,13 +23,13 @@ int32_t ProcessResetDataSpaces();
 // run while they wait, even after the engine was told to stop. Therefore data spaces, units and
 // references may no longer exist afterwards. Only code that disposes of a data space needs to wait
 // for its resets.
-uint32_t LastReset();                                      // call before a reset; the resets after it have higher numbers
+uint32_t LastReset();  // call before a reset; the resets after it have higher numbers
 // Waits for the data space, and for those whose reset began after the call of LastReset that
 // returned `since`.
 void WaitForResets(DataSpace* dataSpace, uint32_t since);
 void WaitForAllResets();
 // Number of the reset that the main thread is waiting for; 0 if it isn't waiting. Any thread may
-// call this
+// call this.
 uint32_t ResetWaitOfMainThread();
 // Wait for at most timeoutMs, and return whether the resets have ended: those of all units of an
 // application, or those of the given data spaces and of those marked after `since`.

@@ -9,10 +9,10 @@
 
 // Results of acquiring a data space that aren't a header.
 enum AcquireResult : uintptr_t {
-    kCallerWaits = 0,      // the caller was queued, or moved to another system, so its thread can do other work
-    kCallerMayNot = 1,     // the caller waits for a panel, or was reset
-    kCalleeBusy = 2,       // the caller has to try again
-    kInputsCopied = 3,     // the inputs were copied into the busy callee, which uses them as they are
+    kCallerWaits = 0,   // the caller was queued, or moved to another system, so its thread can do other work
+    kCallerMayNot = 1,  // the caller waits for a panel, or was reset
+    kCalleeBusy = 2,    // the caller has to try again
+    kInputsCopied = 3,  // the inputs were copied into the busy callee, which uses them as they are
 };
 
 struct SubKQCallProcs {

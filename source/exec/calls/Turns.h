@@ -48,7 +48,7 @@ inline EContext* BeginTurn(QElement* caller)
 }
 
 enum WaitKind : uint8_t { kCalleeRunsForIt, kRunsItself };  // what happens when the waiting caller's turn comes
-enum Turn { kTurnTaken, kTurnQueued, kTurnRefused };       // kTurnRefused: the caller is being reset
+enum Turn { kTurnTaken, kTurnQueued, kTurnRefused };        // kTurnRefused: the caller is being reset
 
 // Call only while the caller has the data space. Since nothing else counts then, no atomic
 // operation is needed.

@@ -10,8 +10,8 @@ class TDR;
 
 // Identifies the chart for panels that show it.
 struct ChartPlace {
-    void* heap = nullptr;     // of the panel; null if none is open here
-    int32_t object = 0;       // object in that heap; 0: none
+    void* heap = nullptr;   // of the panel; null if none is open here
+    int32_t object = 0;     // object in that heap; 0: none
     Gexon* unit = nullptr;  // null: the chart isn't shown
     int32_t element = 0, chart = 0;
     // The ring from which panels read, if points are written to another one. A new history begins
@@ -33,7 +33,7 @@ MgErr NonFlatChartHistoryAppend(int32_t eltSize, int32_t dataOffset, const void*
 // Whole lines of points, as in intensity charts. A line with a different number of points begins a
 // new history.
 struct ChartLines {
-    const UHandle* source;    // an array of lines; if isOneLine is set, an array of waveforms
+    const UHandle* source;  // an array of lines; if isOneLine is set, an array of waveforms
     bool isOneLine = false;
     const TDR* type = nullptr;  // type of the waveforms; null: the points are plain bytes
 };

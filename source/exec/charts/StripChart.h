@@ -9,26 +9,26 @@
 // One ring buffer. Its handle starts with the size of each dimension; the first of them is the
 // capacity.
 struct ChartHistory {
-    int32_t total;                   // points written since the last reset, which is also the x value of the newest point
-    int32_t filled;                  // points that the ring contains
-    int32_t next;                    // index for the next point
+    int32_t total;   // points written since the last reset, which is also the x value of the newest point
+    int32_t filled;  // points that the ring contains
+    int32_t next;    // index for the next point
     UHandle buffer;
 };
 
 struct StripChart {
     ChartHistory history;
-    int32_t eltSize;                 // size of one plot's value at a point
-    int16_t dims;                    // 2 if there are several plots; the second dimension is then their number
-    int16_t dataOffset;              // offset of the first point in the handles of the rings
-    ThMutex lock;                    // protects this record; may be null
-    ChartHistory update;             // points that the panel hasn't received yet
+    int32_t eltSize;      // size of one plot's value at a point
+    int16_t dims;         // 2 if there are several plots; the second dimension is then their number
+    int16_t dataOffset;   // offset of the first point in the handles of the rings
+    ThMutex lock;         // protects this record; may be null
+    ChartHistory update;  // points that the panel hasn't received yet
 };
 static_assert(sizeof(ChartHistory) == 16 && offsetof(StripChart, dataOffset) == 22 && sizeof(StripChart) == 44);
 
 struct ChartEntry {
     int32_t reserved;
-    int32_t tmi;                     // type-map entry of the StripChart record
-    int32_t offset;                  // of the StripChart
+    int32_t tmi;     // type-map entry of the StripChart record
+    int32_t offset;  // of the StripChart
 };
 
 // The charts of one panel element. The groups of a data space lie one after the other.
@@ -52,11 +52,11 @@ private:
 };
 
 ChartGroup* FindChartGroup(DSHeader* header, int32_t element);  // null if the element has no charts
-StripChart* ChartAt(DSHeader* header, int32_t offset);         // null if the offset doesn't lie in the data space
+StripChart* ChartAt(DSHeader* header, int32_t offset);          // null if the offset doesn't lie in the data space
 
 // How code outside the engine identifies a chart.
 struct ChartName {
     int32_t element;
-    int32_t chart;                   // index among that element's charts
+    int32_t chart;  // index among that element's charts
 };
 std::optional<ChartName> NameOfChart(DSHeader* header, int32_t offset);  // empty, and reported, if no element has a chart there

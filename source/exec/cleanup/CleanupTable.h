@@ -13,15 +13,15 @@ using KeyCleanupMode = CleanupMode;     // any but kCleanupOfElement
 using CleanupProc = void (*)(void* argument);
 
 enum CleanupMode : int32_t {
-    kCleanupRemove,         // removes the registration
-    kCleanupAtExit,         // when the engine stops
-    kCleanupOnIdle,         // when the top-level unit of the calling clump has ended
-    kCleanupOnReset,        // when that unit is stopped
-    kCleanupOnIdleOfCaller, // like kCleanupOnIdle, but has no effect for a clump of the top-level unit itself
+    kCleanupRemove,           // removes the registration
+    kCleanupAtExit,           // when the engine stops
+    kCleanupOnIdle,           // when the top-level unit of the calling clump has ended
+    kCleanupOnReset,          // when that unit is stopped
+    kCleanupOnIdleOfCaller,   // like kCleanupOnIdle, but has no effect for a clump of the top-level unit itself
     kCleanupOnResetOfCaller,  // like kCleanupOnReset, but has no effect for a clump of the top-level unit itself
-    kCleanupOfElement,      // when a reset removes the calling clump from its run
-    kCleanupForHeldUnit,    // calls the procedures registered for the held unit at once
-    kCleanOnIdleWithKQ,     // like kCleanupOnIdle, but the procedure also gets the unit
+    kCleanupOfElement,        // when a reset removes the calling clump from its run
+    kCleanupForHeldUnit,      // calls the procedures registered for the held unit at once
+    kCleanOnIdleWithKQ,       // like kCleanupOnIdle, but the procedure also gets the unit
 };
 
 extern "C" {
@@ -33,7 +33,7 @@ int32_t RTSetCleanupProc(OrNull<CleanupProc> proc, OrNull<void*> argument, Plain
 
 }
 using CleanupProcWithKQ = void (*)(void* argument, Gexon* unit);
-// Mode is kCleanupRemove or kCleanOnIdleWithKQ
+// Mode is kCleanupRemove or kCleanOnIdleWithKQ.
 int32_t RTSetCleanupProcWithKQ(CleanupProcWithKQ proc, OrNull<void*> argument, CleanupModeWithKQ mode);
 // Registers a procedure for a waiting clump whose work another thread finishes. Modes
 // kCleanupAtExit to kCleanupOnResetOfCaller.
@@ -48,7 +48,7 @@ int32_t HandOverCleanupProc(Gexon* key, CleanupProc proc, void* argument);
 // doesn't. May be called on any thread.
 int32_t CleanupTableUpdate(OrNull<Gexon*> key, OrNull<DataSpace*> dataSpace, OrNull<CleanupProc> proc, OrNull<void*> argument, CleanupMode mode,
                            // Proc may be null only with kCleanupForHeldUnit, which needs only
-                           // heldUnit
+                           // heldUnit.
                            OrNull<Gexon*> heldUnit, OrNull<DataSpace*> registering);
 
 // True while a reset calls the procedures of elements. The clump's data space is locked then, so
@@ -74,7 +74,7 @@ public:
     virtual uint32_t Register(Gexon* unit, uint32_t callCounter) = 0;  // returns a token; 0: none
     virtual void Unregister(uint32_t token) = 0;
     virtual bool Report(DataSpace* dataSpace, CleanupProc proc, uint32_t tokenOrNone, OrNull<void*> argument, uint32_t callCounter, OrNull<Gexon*> heldUnit,
-                        const char* label, bool first) = 0;              // returns whether it has reported a leak
+                        const char* label, bool first) = 0;  // returns whether it has reported a leak
     virtual void Summary(int32_t reportedCount, int32_t matchingCount, int32_t count) = 0;
     virtual void Finish() = 0;
 

@@ -7,12 +7,12 @@
 constexpr QuadChar kAlignedBlockTag = MakeQuadChar("FAKE");
 
 struct AlignedBlock {
-    UPtr data;           // null if the record has no block
+    UPtr data;  // null if the record has no block
     AlignedBlock* self;
     QuadChar tag;
-    void* raw;           // the address that was allocated
-    int32_t size;        // the size that was requested
-    int32_t alignment;   // 0 if the record has no block
+    void* raw;          // the address that was allocated
+    int32_t size;       // the size that was requested
+    int32_t alignment;  // 0 if the record has no block
     uint32_t rawSize;
 };
 static_assert(sizeof(AlignedBlock) == 28);

@@ -46,13 +46,13 @@ MgErr NormalKQSetAllDfltsProc(DSHeader* header, Bool32 toDefault);
 MgErr NormalKQDCODfltProc(DSHeader* header, int32_t panelElement, Bool32 toDefault);
 MgErr NormalKQDCOCopyToOpProc(DSHeader* header, int32_t panelElement, void* source, TransferMode mode, Bool32 convert);
 MgErr NormalKQDCOCopyFrOpProc(DSHeader* header, int32_t panelElement, void* destination, TransferMode mode);
-MgErr NormalKQCopyOutIndicators(DSHeader* header);                 // call after a run
-bool IsOwnParent(const FPDCOInfoTableEntry* element);              // whether it shares its connector slot with no other element
-inline int32_t OperateOffset(const FPDCOInfoTableEntry* element)   // offset of the unit's own value if the panel has none
+MgErr NormalKQCopyOutIndicators(DSHeader* header);                // call after a run
+bool IsOwnParent(const FPDCOInfoTableEntry* element);             // whether it shares its connector slot with no other element
+inline int32_t OperateOffset(const FPDCOInfoTableEntry* element)  // offset of the unit's own value if the panel has none
 {
     return element->opDataOffset ? element->opDataOffset : element->dataOffset;
 }
-void FillArrayView(DSHeader* header, const FPDCOInfoTableEntry* element);  // from the operate value
+void FillArrayView(DSHeader* header, const FPDCOInfoTableEntry* element);            // from the operate value
 void PointSlotAtOperateValue(DSHeader* header, const FPDCOInfoTableEntry* element);  // or at the array view of that value
 
 // The first step of initialising an element: finds out from the types where its values lie.

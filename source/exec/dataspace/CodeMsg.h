@@ -27,7 +27,7 @@ struct CodeEnd {
     Gexon* unit;
     uint32_t reserved;
     DSTM* typeMap;
-    int32_t backDistance;        // distance back to the start of the code
+    int32_t backDistance;  // distance back to the start of the code
 };
 static_assert(sizeof(CodeEntry) == 32 && sizeof(CodeEnd) == 20);
 
@@ -36,15 +36,15 @@ static_assert(sizeof(CodeEntry) == 32 && sizeof(CodeEnd) == 20);
 // CodeAttachCodeMsg returns kMemErr and marks the unit as bad if the code is damaged or refers to
 // routines that the engine doesn't have.
 [[nodiscard]] MgErr CodeAttachCodeMsg(AlignedBlock* codeBlock, DataSpace* dataSpace);
-void CodeInitCodePtrsMsg(DataSpace* dataSpace);                   // gives the data space its table of procedures
-[[nodiscard]] MgErr CodeSetExecSystemMsg(DataSpace* dataSpace);   // sets its execution system and initialises it
-int32_t CodeConstantMsg(DataSpace* dataSpace);                    // other than 0: the constants have to be computed again
+void CodeInitCodePtrsMsg(DataSpace* dataSpace);                  // gives the data space its table of procedures
+[[nodiscard]] MgErr CodeSetExecSystemMsg(DataSpace* dataSpace);  // sets its execution system and initialises it
+int32_t CodeConstantMsg(DataSpace* dataSpace);                   // other than 0: the constants have to be computed again
 [[nodiscard]] MgErr CodeLoadMsg(DataSpace* dataSpace);
-void CodeDisposeMsg(DataSpace* dataSpace);                        // disposes only of what was initialised
-void CodeDisposeCodePtrs(DSHeader* header);                       // a table that units share isn't disposed of
+void CodeDisposeMsg(DataSpace* dataSpace);   // disposes only of what was initialised
+void CodeDisposeCodePtrs(DSHeader* header);  // a table that units share isn't disposed of
 
 // Running.
-void CodeGoMsg(DataSpace* dataSpace);                             // prepares the element that starts the unit
+void CodeGoMsg(DataSpace* dataSpace);  // prepares the element that starts the unit
 QElement* CodeRetryMsg(DataSpace* dataSpace);
 QElement* CodeResumeMsg(DataSpace* dataSpace);
 // Removes the element from the unit's run. Returns null if nothing of the data space is running any
@@ -69,5 +69,5 @@ OUTSIDE_API int32_t CodeCompareMsg(DataSpace* dataSpace, void* a, void* b, void*
 // units made from dialog resources.
 extern CodeProc gKQFPClientCodePtrs[kCodeProcs];
 extern CodeProc gDialogKQCodePtrs[kCodeProcs];
-void InitFPClientCodePtrs();                                      // call once, before the first panel of a unit that runs elsewhere
+void InitFPClientCodePtrs();  // call once, before the first panel of a unit that runs elsewhere
 inline bool KQUsesDialogCodePtrs(const DSHeader* header) { return header->procs == gDialogKQCodePtrs; }

@@ -329,9 +329,9 @@ inline FPDCOStatus* DSFPStatus(DSHeader* header, const FPDCOInfoTableEntry* elem
 {
     return DSDatum<FPDCOStatus>(header, element->statusOffset);
 }
-FPDCOInfoTableEntry* DSFPElement(DSHeader* header, int32_t element);             // null if there is no such element
+FPDCOInfoTableEntry* DSFPElement(DSHeader* header, int32_t element);              // null if there is no such element
 FPDCOInfoTableEntry* DSFPElementOfConnector(DSHeader* header, int32_t terminal);  // null if there is no such element
-inline uint8_t* DSGetTableEntryByIdx(const DSTable* table, int32_t index)  // an index below 1 gives entry 0
+inline uint8_t* DSGetTableEntryByIdx(const DSTable* table, int32_t index)         // an index below 1 gives entry 0
 {
     return table->entries[index < 1 ? 0 : table->places ? table->places[index] : index];
 }
@@ -366,7 +366,7 @@ bool CloneListInstances(DSHeader* header);
 KQExecState GetKQExecState(DSHeader* header);
 void SetKQExecState(DSHeader* header, KQExecState state, bool notify);
 OUTSIDE_API void DSSetFPHeapStatus(DSHeader* header, bool panelPresent, bool record);
-void DSCheckDataBlock(DSHeader* header);           // reports an error if the unit has another data space
+void DSCheckDataBlock(DSHeader* header);  // reports an error if the unit has another data space
 JQContext* DSGetKQContext(DSHeader* header);
-JQContext* GetCurrentKQContext();                  // context of the unit whose clump the calling thread runs, or null
+JQContext* GetCurrentKQContext();  // context of the unit whose clump the calling thread runs, or null
 #endif

@@ -34,7 +34,7 @@ int64_t WordsOfLists(const DSInit& init);  // total number of words in the six l
 struct DSTableUse {
     const char* name;
     int32_t place;
-    int64_t size;               // negative: the count is wrong
+    int64_t size;  // negative: the count is wrong
     bool isInOneEntry = true;
 };
 std::vector<DSTableUse> TablesOf(DSHeader* header);  // the tables that the unit has

@@ -8,9 +8,10 @@ struct DSRange {
     bool Overlaps(const DSRange& other) const { return begin < other.end && other.begin < end; }
 };
 
-// Whether nothing that lies there, behind the header, holds a handle. Only such places are left for the engine and the linker: elsewhere
-// they would write over the program's own texts and arrays.
-bool IsPlainBlockAt(const DataSpace* dataSpace, int32_t offset, int64_t size);  // any numbers
+// Whether the range lies behind the header and contains no handle. The engine and the linker may
+// only write to such ranges; elsewhere they would overwrite the program's texts and arrays. Accepts
+// any numbers.
+bool IsPlainBlockAt(const DataSpace* dataSpace, int32_t offset, int64_t size);
 // Whether data of one type can be used as data of the other. Ignores names, typedefs, and the types
 // that flat data stand for.
 bool HasSameData(const TDR& a, const TDR& b);

@@ -5,7 +5,7 @@
 
 extern int32_t gRunKQInvariantCodeEnabled;
 
-bool KQRunInvariantCode(DataSpace* dataSpace);   // false: the code was queued; call KQInvariantCodeDone to find out when it has finished
+bool KQRunInvariantCode(DataSpace* dataSpace);  // false: the code was queued; call KQInvariantCodeDone to find out when it has finished
 bool KQInvariantCodeDone(DataSpace* dataSpace);
-DataSpace* GetInvariantDataSpace();              // the data space whose invariant code started last and is still running, or null
-DataSpace* GetAwaitedInvariantDataSpace();       // like GetInvariantDataSpace, but only for code that the calling thread waits for
+DataSpace* GetInvariantDataSpace();         // the data space whose invariant code started last and is still running, or null
+DataSpace* GetAwaitedInvariantDataSpace();  // like GetInvariantDataSpace, but only for code that the calling thread waits for

@@ -19,10 +19,10 @@ struct SStepArgs {
     int32_t probes[2];
     int32_t node;
     int32_t reservedToo;
-    int32_t nodeToShow;           // the node to highlight
+    int32_t nodeToShow;  // the node to highlight
     int32_t nodeToReport;
-    int32_t nextCall;             // node of the next call of a unit
-    int32_t callOffset;           // offset of that call's record
+    int32_t nextCall;    // node of the next call of a unit
+    int32_t callOffset;  // offset of that call's record
 };
 
 enum NodeDebugFlags : uint8_t {
@@ -30,10 +30,10 @@ enum NodeDebugFlags : uint8_t {
     kNodeStep = 0x01,
     kNodeHilite = 0x02,
     kNodeTempBreak = 0x04,
-    kNodeSignalBreak = 0x08,      // break point on a wire
+    kNodeSignalBreak = 0x08,  // break point on a wire
     kNodeBreak = 0x10,
     kNodePause = 0x20,
-    kNodePauseLater = 0x40,       // pause at the node's next start
+    kNodePauseLater = 0x40,  // pause at the node's next start
 };
 FLAGS(NodeDebugFlags)
 
@@ -52,13 +52,13 @@ public:
     // Takes the NodeDebugFlags of each node. The count must be that of all nodes; otherwise nothing
     // changes.
     virtual int32_t LoadSStepFlags(DSHeader* header, int32_t count, const uint8_t* flags) { return 0; }
-    virtual int32_t RemoveBreakPoints(DSHeader* header) { return 0; }                // only returns the number of nodes with break points
+    virtual int32_t RemoveBreakPoints(DSHeader* header) { return 0; }             // only returns the number of nodes with break points
     virtual void CopyHiliteTableInfo(DSHeader* clone, const DSHeader* source) {}  // copies the break points only
-    // Count is the number of nodes, even if firstNodeOrAll is -1
+    // Count is the number of nodes, even if firstNodeOrAll is -1.
     virtual void PrimeNodes(DSHeader* header, int32_t firstNodeOrAll, int32_t count) {}
     virtual void PrimeQElements(DSHeader* header, const std::set<int32_t>& clumpIndexes) {}
     virtual void SetOpenFPWhenSteppedIn(DSHeader* header, int32_t node) {}  // makes the unit that this node calls pause at its start
-    virtual void ForgetStepsInto(DSHeader* header) {}                                // cancels all requests to pause in called units
+    virtual void ForgetStepsInto(DSHeader* header) {}                       // cancels all requests to pause in called units
     virtual void SetTmpBreakPtAtCallerNIdx(DSHeader* header) {}
     virtual int32_t Fire(DSHeader* header, uint32_t clumpIndex) { return 0; }  // lets a paused element continue; returns 1 if there is none
     // GetCallerNIdx stores which unit and node called the running unit; each output may be null.
@@ -78,7 +78,7 @@ public:
     virtual void SStepCallStage(DSHeader* header, const SStepArgs* args) {}
     virtual void SStepProbesCompleteStage(DSHeader* header, QElement* clump) {}
     virtual void SStepCompleteStage(DSHeader* header, const SStepArgs* args) {}
-    virtual bool HighlightsAllKQs() { return false; }                         // whether a person watches the execution of every unit
+    virtual bool HighlightsAllKQs() { return false; }  // whether a person watches the execution of every unit
 };
 
 inline IDebuggee& TheDebuggee() { return Component<IDebuggee>::Get(); }

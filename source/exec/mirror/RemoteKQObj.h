@@ -28,9 +28,9 @@ public:
     // For each chart of the element, how much of it was sent through the channel. Call only while
     // sending through that channel.
     std::span<uint32_t> PreviousXValues(OrNull<const fq::jq::remoteobject::RChannel*> channel, int32_t element);
-    // Counts the chart's points from 0 again. The caller must hold the chart's lock
+    // Counts the chart's points from 0 again. The caller must hold the chart's lock.
     void RestartChart(int32_t element, int32_t chartIndex);
-    void ForgetCharts();                                // call when the unit's data space is deleted
+    void ForgetCharts();  // call when the unit's data space is deleted
 
 private:
     void CountMirrors();

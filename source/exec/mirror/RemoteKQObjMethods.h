@@ -23,9 +23,9 @@ enum RemoteKQMethodID : uint32_t {  // ORDER KQMETHODS
     kSignalFPActivityPrivate,
     kUpdateRunningStatePrivate,
     // Parameters: element, chart count and flat size, both filled in when sending, and a word for
-    // the sender's own use
+    // the sender's own use.
     kUpdateDCOFromExecData,
-    kUpdateDCOFromOpData,    // parameter: element
+    kUpdateDCOFromOpData,  // parameter: element
     kSetDSRunningFlagPrivate,
     kSetDSFPHeapStatusPrivate,
     kFPDCOOpFlagsSetPrivate,

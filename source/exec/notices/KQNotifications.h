@@ -8,7 +8,7 @@
 class KQNotificationEvent : public NotificationEvent {
 public:
     Gexon* unit;
-    // Number of existing events; at shutdown, events that still exist are reported
+    // Number of existing events; at shutdown, events that still exist are reported.
     static inline std::atomic<int32_t> M_NumKQNotificationEvents = 0;
 
 protected:

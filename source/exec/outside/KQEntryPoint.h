@@ -57,13 +57,13 @@ private:
 
     uint32_t m_kqRef;
     Gexon* m_targetKQ = nullptr;
-    std::vector<uint32_t> m_refs;            // one for each data space, owned by this object
+    std::vector<uint32_t> m_refs;  // one for each data space, owned by this object
     std::atomic<MgErr> m_error = kNoErr;
     std::vector<TDR> m_types;
     std::vector<const TDR*> m_paramTDs;
     std::atomic<bool> m_closing = false;
-    std::atomic<int32_t> m_callers = 0;      // threads that have a data space or wait for one
-    std::atomic<int32_t> m_users = 1;        // the callers, a growth in progress, and the owner
+    std::atomic<int32_t> m_callers = 0;  // threads that have a data space or wait for one
+    std::atomic<int32_t> m_users = 1;    // the callers, a growth in progress, and the owner
 };
 
 // The same operations for callers that can't handle exceptions. They return kUnspecifiedErr for a

@@ -9,8 +9,8 @@ struct GlobProfRec;
 struct QElement;
 
 enum TransferMode : int32_t {
-    kTransferCode = 0,    // the code writes for the panel, or reads what the panel has changed
-    kTransferPanel = 1,   // the panel writes for the code, or reads what the code has written
+    kTransferCode = 0,   // the code writes for the panel, or reads what the panel has changed
+    kTransferPanel = 1,  // the panel writes for the code, or reads what the code has written
     kTransferAlways = 2,
     kTransferForced = 3,  // a write like kTransferCode, even if the panel isn't watched
 };

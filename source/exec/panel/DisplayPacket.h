@@ -17,7 +17,7 @@ struct DisplayPacket {
 
     HandleOutputBuf output{256};
     int32_t chartCount = 0;
-    uint32_t flatSize = 0;       // size of the flattened value
+    uint32_t flatSize = 0;  // size of the flattened value
 };
 
 // Builds the message in a new packet. With previous x values, one for each chart, it contains the

@@ -14,8 +14,8 @@ struct ExecPostedProcRec;
 
 // The parameters that compiled code passes. The fields "ofProcedures" belong to the procedures.
 struct ExecPostedProcPB {
-    uint32_t occurrence;         // fires when the procedure has finished
-    uint32_t resumption;         // handler of that occurrence, which queues the waiting clump again
+    uint32_t occurrence;  // fires when the procedure has finished
+    uint32_t resumption;  // handler of that occurrence, which queues the waiting clump again
     QElement* clump;
     ExecPostedProcRec* record;
     uint32_t ofProcedures[4];
@@ -35,9 +35,9 @@ struct ExecPostedProcRec {
     ExecPostedProc proc;
     ExecPostedProcPB* pb;
     uint32_t occurrence;
-    DataSpace* dataSpace;        // null if it doesn't matter whether the data space still exists
+    DataSpace* dataSpace;  // null if it doesn't matter whether the data space still exists
     LinkObjWatcher* unitWatch;
-    uint32_t runSeq;             // the data space's call counter at the time of the call
+    uint32_t runSeq;  // the data space's call counter at the time of the call
 
     static bool StillValid(const ExecPostedProcRec* record);  // whether the run that made the call is still going on. Main thread
     static void Signal(const ExecPostedProcRec* record);

@@ -22,14 +22,14 @@ inline bool IsKQProfilingMode1() { return gKQProfile.mode == 1; }
 // The sum of several runs. Snapshots for clients contain these words in this order.
 struct ProfRec {
     enum Time : int32_t {
-        kElements,                  // time of the unit's own clumps
-        kProfilers,                 // this time and the next two are the profiler's
-        kGlobals = 4,               // access to global variables that have no record of their own
-        kOwn,                       // sum of the times before it
+        kElements,     // time of the unit's own clumps
+        kProfilers,    // this time and the next two are the profiler's
+        kGlobals = 4,  // access to global variables that have no record of their own
+        kOwn,          // sum of the times before it
         kCallees,
         kTotal,
-        kShortest,                  // shortest own time of one run
-        kLongest,                   // longest own time of one run
+        kShortest,  // shortest own time of one run
+        kLongest,   // longest own time of one run
         kTimes
     };
     struct Figures { uint32_t average, minimum, maximum; };
@@ -41,7 +41,7 @@ struct ProfRec {
 static_assert(sizeof(ProfRec) == 27 * 4);
 
 struct ElementClock {
-    _HRTime start, own;             // start 0: the clock isn't running
+    _HRTime start, own;  // start 0: the clock isn't running
     _HRTime globalStart, global;
 
     bool IsRunning() const { return start.seconds || start.nanoseconds; }
@@ -53,7 +53,7 @@ struct GlobProfRec {
     uint32_t accesses;
     ProfRec::Figures bytes, blocks;
     Gexon* global;
-    int32_t index;                  // index of the variable in that unit
+    int32_t index;  // index of the variable in that unit
     GlobProfRec* next;
 };
 static_assert(sizeof(GlobProfRec) == 16 * 4);
@@ -62,17 +62,17 @@ static_assert(sizeof(GlobProfRec) == 16 * 4);
 struct ProfStats {
     struct Callee { Gexon* unit; ProfRec calls; };
     struct Site { int32_t key; ProfRec calls; };  // where a unit is called by reference; key 0: unused
-    // A call whose record points to `run` as its profile, until the unit's own run has ended
+    // A call whose record points to `run` as its profile, until the unit's own run has ended.
     struct Call { KQParamTable* record; ProfRec run; };
 
-    _HRTime times[3] = {};          // times of the present run, from ProfRec::kProfilers on
+    _HRTime times[3] = {};  // times of the present run, from ProfRec::kProfilers on
     ProfRec runs;
-    ProfRec* call = nullptr;        // record of the call that started this run; null if the caller isn't profiled
+    ProfRec* call = nullptr;  // record of the call that started this run; null if the caller isn't profiled
     std::vector<Callee> callees;
     std::vector<Site> sites;
-    std::list<Call> calls;          // a list, since its elements must not move
+    std::list<Call> calls;             // a list, since its elements must not move
     std::vector<ElementClock> clocks;  // by the elements' indices
-    bool hasBegun = false;          // the run has begun
+    bool hasBegun = false;             // the run has begun
     int32_t blocksAtStart = 0, bytesAtStart = 0;
 };
 
@@ -84,15 +84,15 @@ inline ElementClock* ClockOf(OrNull<const QElement*> clump)  // null if the clum
 // Stops the clock and adds the time since its start, if it was running. Stores the same moment in
 // *nextStart, so that the next clock continues without a gap. Both pointers may be null.
 void StopKQClock(OrNull<ElementClock*> clock, OrNull<_HRTime*> nextStart);
-// Both may be null, or belong to data spaces that aren't profiled
+// Both may be null, or belong to data spaces that aren't profiled.
 void SwitchKQClock(OrNull<const QElement*> from, OrNull<const QElement*> to);
 // Call when a run begins; does nothing if it has begun already. The memory that the data use by
-// then isn't counted
+// then isn't counted.
 void ProfileKQBegin(DSHeader* profiledHeader);
-void ProfileKQExit(DSHeader* header);                          // call when a run has ended: adds it to the data space's record
+void ProfileKQExit(DSHeader* header);  // call when a run has ended: adds it to the data space's record
 
 // Averages are weighted by the number of runs. If summing is set, the memory is added, for several
 // instances that exist at the same time.
 void MergeProfileBlock(const ProfRec& source, ProfRec* destinationInOut, bool withMemory, bool summing);
 ProfStats::Site* FindOrClaimCallEntry(ProfStats* stats, int32_t node);  // null if all entries are in use
-void PostProfileUpdate();                                      // posts an event to the main thread
+void PostProfileUpdate();                                               // posts an event to the main thread

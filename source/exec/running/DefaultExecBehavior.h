@@ -12,7 +12,7 @@ public:
     MgErr DoRunCommand(IKQExecutionState* state, Bool32 retrySuspended, Bool32 flushAutoSaves) override;
     MgErr DoFreeRunCommand(IKQExecutionState* state, int32_t unused) override;  // switches free running on or off; also starts an idle unit
     MgErr DoResetCommand(IKQExecutionState* state, uint8_t unused) override;
-    MgErr DoPauseCommand(IKQExecutionState* state) override;             // pauses the unit, or lets it continue
+    MgErr DoPauseCommand(IKQExecutionState* state) override;  // pauses the unit, or lets it continue
     MgErr ForceCompile(Gexon* unit, int32_t unused) override;
     MgErr DoFPCloseCommand(Gexon* unit) override { return kNoErr; }
 

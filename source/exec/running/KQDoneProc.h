@@ -13,7 +13,7 @@ class IKQErrorNotifyModifyString;
 // caller since then.
 struct KQErrorStop {
     DataSpace* dataSpace;
-    Gexon* unit;                           // the unit in which the error occurred
+    Gexon* unit;  // the unit in which the error occurred
     int32_t node;
     MgErr error;
     uint32_t callCounter;                  // the data space's call counter at the time of the error

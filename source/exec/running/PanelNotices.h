@@ -5,7 +5,7 @@
 #pragma once
 #include "components/Forward.h"
 
-void PanelOpenEventProc(const uint32_t args[8]);  // args: unit, clump, header, call counter, CalledPanelFlags
+void PanelOpenEventProc(const uint32_t args[8]);   // args: unit, clump, header, call counter, CalledPanelFlags
 void PanelCloseEventProc(const uint32_t args[8]);  // args: unit, clump, header, call counter, CalledPanelFlags
 // Args: unit, unused, header, call counter. For calls from outside code, where no clump waits for
 // the panel.

@@ -17,39 +17,39 @@ enum RunStage : uint32_t {
 
     // Stages of the go element of a unit that runs for a caller outside compiled code. The call may
     // change to another execution system before stages 8 and 9
-    kStageCalleeDone = 2,        // first stage -> EnterCaller, CallerDone, EndOfCall, TellOfEnd
-    kStageEnterCaller = 8,       // -> CallerDone
-    kStageCallerDone = 7,        // set while the caller's code runs -> EndOfCall, TellOfEnd
-    kStageEndOfCall = 9,         // -> TellOfEnd
+    kStageCalleeDone = 2,   // first stage -> EnterCaller, CallerDone, EndOfCall, TellOfEnd
+    kStageEnterCaller = 8,  // -> CallerDone
+    kStageCallerDone = 7,   // set while the caller's code runs -> EndOfCall, TellOfEnd
+    kStageEndOfCall = 9,    // -> TellOfEnd
 
     // Stages of the go element of a unit that serves as a probe
-    kStageProbeCall = 26,        // first stage -> ProbeDone
-    kStageProbeDone = 27,        // set while the probe's code runs
+    kStageProbeCall = 26,  // first stage -> ProbeDone
+    kStageProbeDone = 27,  // set while the probe's code runs
 
     // Stages of the callee element of a unit that compiled code calls. The compiled code receives a
     // RunStatus. If the call waits for the panel, the panel's code lets it continue
-    kStageCheckPanel = 10,       // * -> TakeInputs
-    kStageTakeInputs = 11,       // the panel is up to date -> AfterPanel, Failed
-    kStageTakeInputsOnly = 23,   // * -> Failed
-    kStagePanelNotice = 12,      // * -> AfterPanel
-    kStageAfterPanel = 13,       // the panel is open
-    kStageStopNotice = 14,       // * -> AfterStop
-    kStageAfterStop = 15,        // the panel is closed
-    kStageShowOutputs = 16,      // * -> Failed
-    kStageEndOfCallee = 17,      // * -> AfterFinish, Failed
-    kStageAfterFinish = 18,      // all parts of the engine that follow the run were notified of its end
-    kStageFailed = 19,           // a value couldn't be copied, and the run ends -> AfterFinish
+    kStageCheckPanel = 10,      // * -> TakeInputs
+    kStageTakeInputs = 11,      // the panel is up to date -> AfterPanel, Failed
+    kStageTakeInputsOnly = 23,  // * -> Failed
+    kStagePanelNotice = 12,     // * -> AfterPanel
+    kStageAfterPanel = 13,      // the panel is open
+    kStageStopNotice = 14,      // * -> AfterStop
+    kStageAfterStop = 15,       // the panel is closed
+    kStageShowOutputs = 16,     // * -> Failed
+    kStageEndOfCallee = 17,     // * -> AfterFinish, Failed
+    kStageAfterFinish = 18,     // all parts of the engine that follow the run were notified of its end
+    kStageFailed = 19,          // a value couldn't be copied, and the run ends -> AfterFinish
 
     // Stages of any clump of a unit with debugging support
-    kStageBeforeNode = 20,       // * also used behind a node -> AfterProbe, AfterPause, InCode
-    kStageErrorStop = 22,        // *
-    kStageAfterProbe = 24,       // probes have received the values -> BeforeNode while a probe is busy, AfterPause, InCode
-    kStageAfterBreak = 25,       // * -> AfterPause, InCode
-    kStageAfterPause = 21,       // the debugger has let the clump continue -> InCode
+    kStageBeforeNode = 20,  // * also used behind a node -> AfterProbe, AfterPause, InCode
+    kStageErrorStop = 22,   // *
+    kStageAfterProbe = 24,  // probes have received the values -> BeforeNode while a probe is busy, AfterPause, InCode
+    kStageAfterBreak = 25,  // * -> AfterPause, InCode
+    kStageAfterPause = 21,  // the debugger has let the clump continue -> InCode
 
     // Clumps never enter KQNormalCRoutine with these stages
     kStageOfAnother = 1,         // the clump belongs to another data space
     kStageRunning = 3,
     kStageInCode = 4,
-    kStageInLibrary = ~0u,       // while the clump's code runs an external function
+    kStageInLibrary = ~0u,  // while the clump's code runs an external function
 };

@@ -38,7 +38,7 @@ private:
     // For a unit that runs for a caller outside compiled code
     void* CalleeDone();
     void DeliverOutputs();
-    bool HasToHopTo(ESystemIndex systemIndex) const;      // whether the call asks for this system and runs on another one
+    bool HasToHopTo(ESystemIndex systemIndex) const;            // whether the call asks for this system and runs on another one
     void* HopTo(ESystemIndex systemIndex, RunStage nextStage);  // continues on that system
     void* EnterCaller();
     void* CallerDone();

@@ -27,46 +27,46 @@ enum InCodeState : uint32_t { kOutsideCode, kInCode, kInCodeAwareOfReset };
 struct alignas(64) EContext {
     QuadChar tag = kEContextTag;
     PrEQ* system = nullptr;
-    int32_t index = 0;                   // index of the system
+    int32_t index = 0;  // index of the system
     int32_t systemClass = 0;
     Shared<QElement*> running = nullptr;
     QElement* subroutineCaller = nullptr;  // the outermost caller, while the thread runs a subroutine unit
-    Shared<int32_t> slice = 0;           // compiled code returns to the scheduler when this is 0
+    Shared<int32_t> slice = 0;             // compiled code returns to the scheduler when this is 0
     Shared<ThThread> thread = nullptr;
-    Shared<int32_t> started = 0;         // the thread has entered its scheduler loop
-    Shared<int32_t> alive = 1;           // to end the scheduler loop, clear this and call Interrupt
-    Shared<uint32_t> profiling = 0;      // bit 0: an observer profiles it
+    Shared<int32_t> started = 0;     // the thread has entered its scheduler loop
+    Shared<int32_t> alive = 1;       // to end the scheduler loop, clear this and call Interrupt
+    Shared<uint32_t> profiling = 0;  // bit 0: an observer profiles it
     ThPriority threadLevel = kThBackground;
     int32_t occurrenceGroup = 0;
-    void** information = nullptr;        // the words that GetSetJQInfo reads and writes
-    QElement* synchronous = nullptr;     // the loop ends when this clump has finished
+    void** information = nullptr;     // the words that GetSetJQInfo reads and writes
+    QElement* synchronous = nullptr;  // the loop ends when this clump has finished
     // If not 0: the thread runs only while at least this many threads of the system are occupied by
-    // calls inside clumps
+    // calls inside clumps.
     int32_t standIn = 0;
-    Shared<int32_t> breakOutAll = 0;     // only in a system's first context: every tick ends the time slices of all the system's threads
-    QElement* nested = nullptr;          // the clump that the start-up thread was running when it entered a nested run
-    int32_t task = 0;                    // task number of the thread
+    Shared<int32_t> breakOutAll = 0;  // only in a system's first context: every tick ends the time slices of all the system's threads
+    QElement* nested = nullptr;       // the clump that the start-up thread was running when it entered a nested run
+    int32_t task = 0;                 // task number of the thread
     int32_t pauseWord = 1;
-    ThEvent event = nullptr;             // the thread waits for this event when there is nothing to run
-    uint32_t filter = 0;                 // if not 0: the thread takes only clumps of data spaces that match this value
+    ThEvent event = nullptr;  // the thread waits for this event when there is nothing to run
+    uint32_t filter = 0;      // if not 0: the thread takes only clumps of data spaces that match this value
     Shared<uint32_t> inCode = kOutsideCode;
     Shared<int32_t> resetAware = 0;
     // The clump that the running clump has just made ready; most such clumps never enter the queue.
     // Only the context's own thread stores a clump here, but any thread may take it out.
     Shared<QElement*> ready = nullptr;
-    int32_t keepsReady = 0;              // whether the present scheduler loop takes clumps from `ready`
-    EContext* nextIdle = nullptr;        // this field and the next two belong to the run queue, and are protected by its lock
+    int32_t keepsReady = 0;        // whether the present scheduler loop takes clumps from `ready`
+    EContext* nextIdle = nullptr;  // this field and the next two belong to the run queue, and are protected by its lock
     bool isIdle = false;
-    bool isComing = false;               // the thread was woken, but hasn't looked into the queue yet
-    bool ownsThread = false;             // the execution system created or registered the thread
-    bool isAwaited = false;              // the start-up thread runs units that it waits for while it handles an event
-    bool othersFirst = false;            // a subroutine has just run, so other clumps are taken first
-    bool isReplaced = false;             // the thread is occupied by a call inside a clump, and another thread does its other work
+    bool isComing = false;     // the thread was woken, but hasn't looked into the queue yet
+    bool ownsThread = false;   // the execution system created or registered the thread
+    bool isAwaited = false;    // the start-up thread runs units that it waits for while it handles an event
+    bool othersFirst = false;  // a subroutine has just run, so other clumps are taken first
+    bool isReplaced = false;   // the thread is occupied by a call inside a clump, and another thread does its other work
     // Set when the running clump has called a unit, so that the scheduler loop looks for the called
     // clump, or for the caller to return to.
     bool hasCalled = false;
-    bool isObserved = false;             // observers were notified of the clump that the loop entered last
-    void* loopFrame = nullptr;           // stack frame of the innermost loop that enters clumps
+    bool isObserved = false;    // observers were notified of the clump that the loop entered last
+    void* loopFrame = nullptr;  // stack frame of the innermost loop that enters clumps
 
     ~EContext()
     {

@@ -30,13 +30,13 @@ constexpr int32_t kUISystem = 0, kStandardNormalSystem = 2;
 struct alignas(64) PrEQ {
     QuadChar tag = kPrEQTag;
     uint32_t index = 0;
-    void (*wakeHook)() = nullptr;        // calls the start-up thread; only set for the user-interface system
-    Lock<"run queue"> lock;              // protects the queue and the next five fields
-    EContext* idle = nullptr;            // idle threads, the latest first, since its data are probably still in the cache
-    int32_t coming = 0;                  // number of threads that were woken for the queue but haven't looked into it yet
-    bool isUIAway = false;               // the start-up thread is outside its scheduler loop
-    Shared<int32_t> calling = 0;         // number of threads that run a unit for outside code which a clump has called
-    int32_t standIns = 0;                // number of threads that were started to replace the calling ones
+    void (*wakeHook)() = nullptr;  // calls the start-up thread; only set for the user-interface system
+    Lock<"run queue"> lock;        // protects the queue and the next five fields
+    EContext* idle = nullptr;      // idle threads, the latest first, since its data are probably still in the cache
+    int32_t coming = 0;            // number of threads that were woken for the queue but haven't looked into it yet
+    bool isUIAway = false;         // the start-up thread is outside its scheduler loop
+    Shared<int32_t> calling = 0;   // number of threads that run a unit for outside code which a clump has called
+    int32_t standIns = 0;          // number of threads that were started to replace the calling ones
     ExecQ queue;
 
     std::span<EContext* const> Contexts() const
@@ -74,15 +74,15 @@ int32_t ESystemClass(ESystemIndex index);
 // systemClass is 0 for the main thread's, 1 to 5 for those that units can choose, or -1 for "same
 // as caller", which is treated as 1.
 int32_t ESystemIndexFor(UnitPriority priority, int32_t systemClass);
-const int32_t* ESystemIndexEntry(UnitPriority priority);         // the systems of this priority, indexed by class
-PrEQ* ESystemOf(const QElement* clump);                        // the system that the clump's data space is to run on
+const int32_t* ESystemIndexEntry(UnitPriority priority);  // the systems of this priority, indexed by class
+PrEQ* ESystemOf(const QElement* clump);                   // the system that the clump's data space is to run on
 
 // An execution system's threads are started when the first unit needs them. Call on the start-up
 // thread.
-void MarkExecSystem(Gexon* unit);                                // notes which system the unit will run on
+void MarkExecSystem(Gexon* unit);  // notes which system the unit will run on
 void MarkESystemUsed(UnitPriority priority, int32_t systemClass);
-MgErr StartThreadsForUsedPriorities(UnitPriority priority);      // priorities from 5 on mark no system
-[[nodiscard]] MgErr StartESystemThreads(ESystemIndex index);     // returns kArgErr if there is no such system
+MgErr StartThreadsForUsedPriorities(UnitPriority priority);   // priorities from 5 on mark no system
+[[nodiscard]] MgErr StartESystemThreads(ESystemIndex index);  // returns kArgErr if there is no such system
 // Raises the number of threads of the context's system, but never lowers it. A count of 0 or below
 // stands for the default.
 [[nodiscard]] MgErr SpecifyNumOfThreadsForExecSystem(EContext* runner, int32_t countOrDefault);
@@ -114,28 +114,28 @@ enum ConfigExecMode : int32_t { kConfigExecCurrent, kConfigExecSettings, kConfig
 OUTSIDE_API extern "C" MgErr ConfigExec(int32_t** handle, ConfigExecMode mode);
 
 // Callbacks of occurrences that clumps wait for run on the threads of the clumps' execution system.
-void ExecSignalProc(void* system);                               // procedure of a system's thread group; system is its PrEQ
-void FireESystemOccurrences(EContext* runner);                  // call on the context's thread
+void ExecSignalProc(void* system);              // procedure of a system's thread group; system is its PrEQ
+void FireESystemOccurrences(EContext* runner);  // call on the context's thread
 // Work like the functions without "ForExec", for a clump that is about to wait. With occurrence 0,
 // no occurrence is set at the given time.
 MgErr OnOccurrenceWithTimeoutForExec(uint32_t handler, Bool32 reset, int32_t timeoutMs, QElement* clump);
 MgErr OnOccurrenceAndOccurAtTimeForExec(uint32_t handler, Bool32 reset, uint32_t occurrenceOrNone, ClockTime time, QElement* clump);
 
 // Time slices and resets.
-void ExecBreakOutRoutine();                                      // called at every tick: makes long-running clumps give way to waiting ones
-void RequestResetBreakOut();                                     // ends all time slices at the next tick
+void ExecBreakOutRoutine();   // called at every tick: makes long-running clumps give way to waiting ones
+void RequestResetBreakOut();  // ends all time slices at the next tick
 void SetAllEContextsResetAware(bool on);
-int32_t TurnOnResetAware();                                      // returns whether it was on
+int32_t TurnOnResetAware();  // returns whether it was on
 int32_t TurnOffResetAware();
-void SetExecSlice(bool important);                               // sets how soon the start-up thread looks for events
+void SetExecSlice(bool important);  // sets how soon the start-up thread looks for events
 int32_t GetExecSlice();
-void WaitForDataSpaceIdle(DSHeader* dataSpace);                  // waits until no thread runs a clump of the data space
+void WaitForDataSpaceIdle(DSHeader* dataSpace);  // waits until no thread runs a clump of the data space
 
 // About the calling thread.
 int32_t IsUIExecSystemThread();
-int32_t IsInExec();                                              // whether it is inside the scheduler loop
-int32_t SetInExec(bool inExec);                                  // for the start-up thread only; returns the previous value
-extern int32_t gExecFiltering;  // other than 0: synchronous runs on the start-up thread take only clumps that pass the filter
+int32_t IsInExec();              // whether it is inside the scheduler loop
+int32_t SetInExec(bool inExec);  // for the start-up thread only; returns the previous value
+extern int32_t gExecFiltering;   // other than 0: synchronous runs on the start-up thread take only clumps that pass the filter
 int32_t AnyEContextObserved();
 // Lets outside code read and write two words that belong to its thread.
 // selector 0: returns the first word. 1: sets it to value and returns the old one. 2: makes value

@@ -26,8 +26,8 @@ public:
     virtual void EnqueuedElement(QElement* clump) = 0;
     virtual void SuspendElement(int32_t tokenOrNone) = 0;  // -1: none
     virtual void PrepareToSuspendElement(QElement* clump, int32_t* token) = 0;
-    virtual void SuspendExecution(QElement* clump) = 0;       // the clump gives up its thread to wait
-    // The clump is set aside while its thread does other work
+    virtual void SuspendExecution(QElement* clump) = 0;  // the clump gives up its thread to wait
+    // The clump is set aside while its thread does other work.
     virtual void SuspendExecution(OrNull<EContext*> runner, QElement* clump) = 0;
     virtual void SuspendExecutionAndSync(EContext* runner, QElement* clump) = 0;
     virtual void ResumeExecution(QElement* clump) = 0;

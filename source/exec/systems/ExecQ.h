@@ -40,13 +40,13 @@ void DisposeExecQ(OrNull<ExecQ*> queue);
 // Call with the queue's lock held, or on a queue that no other thread uses. A clump's level is the
 // priority of its data space.
 void EnQUnprotected(ExecQ* queue, QElement* clump);
-QElement* DeqUnprotected(ExecQ* queue);                      // null if the queue is empty
+QElement* DeqUnprotected(ExecQ* queue);  // null if the queue is empty
 // Takes the first clump that the filter accepts and that the synchronous run `run` needs. Filter 0
 // and a null run accept any clump. Returns null if there is none.
 QElement* DeqExecQFiltered(ExecQ* queue, ClumpFilter filter, OrNull<const QElement*> run = nullptr);
 QElement* DeqInPlaceOfSubroutine(ExecQ* queue, ClumpFilter filter);  // takes a subroutine's clump only if there is no other
-int32_t RemQUnprotected(ExecQ* queue, QElement* clump);  // returns 1 if the clump was in the queue
-const QElement* FirstUnprotected(const ExecQ* queue);        // doesn't remove the clump; null if the queue is empty
+int32_t RemQUnprotected(ExecQ* queue, QElement* clump);              // returns 1 if the clump was in the queue
+const QElement* FirstUnprotected(const ExecQ* queue);                // doesn't remove the clump; null if the queue is empty
 // Whether the clump belongs to the run or, through any number of calls, to a unit that the run has
 // called.
 bool WorksFor(OrNull<const QElement*> clump, const QElement* run);
@@ -55,20 +55,20 @@ bool WorksFor(OrNull<const QElement*> clump, const QElement* run);
 QElement* RequeueAndDeq(ExecQ* queue, QElement* clump, ClumpFilter filter, OrNull<const QElement*> run = nullptr);
 
 // Run queues. These functions take the queue's lock, and may be called on any thread.
-void EnqESystemRunQ(PrEQ* system, QElement* clump);        // also wakes a thread
-TEST_API int32_t RemESystemRunQ(PrEQ* system, QElement* clump);     // returns 1 if the clump was in the queue
-extern "C" void EnQRunQ(QElement* clump) noexcept;                  // queues the clump on the system that it belongs to
+void EnqESystemRunQ(PrEQ* system, QElement* clump);              // also wakes a thread
+TEST_API int32_t RemESystemRunQ(PrEQ* system, QElement* clump);  // returns 1 if the clump was in the queue
+extern "C" void EnQRunQ(QElement* clump) noexcept;               // queues the clump on the system that it belongs to
 extern "C" void EnqPrRunQ(ESystemIndex systemIndex, QElement* clump) noexcept;
-void SignalESystemThreads(PrEQ* system, bool all);           // wakes one waiting thread, or all of them
+void SignalESystemThreads(PrEQ* system, bool all);  // wakes one waiting thread, or all of them
 
 // Call on a thread of the system. Returns null if the context is no longer alive, or if the queue
 // is empty and wait is 0.
 QElement* DeqExecQ(PrEQ* system, Bool32 wait, EContext* runner);
 QElement* YieldExecQ(PrEQ* system, QElement* clump, EContext* runner);  // returns the clump to run next
-bool HasToRest(const EContext* runner);  // the thread was a replacement for another one that has returned
+bool HasToRest(const EContext* runner);                                 // the thread was a replacement for another one that has returned
 // Lets other threads take the clump in the context's `ready` field. Sleeping and waiting for an
 // event do this themselves; call it before any other long wait.
 void ReleaseReadyElement(EContext* runner);
 
 extern int32_t gExecSystemCheckQElements;  // other than 0: clumps are checked before they are queued or removed
-bool QEIsValid(const QElement* clump);   // whether the clump belongs to a live data space
+bool QEIsValid(const QElement* clump);     // whether the clump belongs to a live data space

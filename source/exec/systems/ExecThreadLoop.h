@@ -4,8 +4,8 @@
 #include "exec/systems/QElement.h"
 
 enum CondSchedResult : int32_t {
-    kClumpNotMine = 0,    // the clump still waits for inputs, or is queued
-    kRunClumpInline = 1,  // the caller continues with the clump's code
+    kClumpNotMine = 0,      // the clump still waits for inputs, or is queued
+    kRunClumpInline = 1,    // the caller continues with the clump's code
     kRunClumpAndYield = 2,  // the same, but the time slice is over: return to the scheduler at the next yield point
 };
 

@@ -58,16 +58,16 @@ public:
     void IncDecReservedCount(int16_t delta);  // never below 0
     void KQIsReserved(bool running);          // call when a caller reserves the unit; running tells whether the caller's run has reached it
     void KQIsReservedClear();
-    void UpdateRunningState() override;       // call when the unit's data space has started or stopped running
+    void UpdateRunningState() override;  // call when the unit's data space has started or stopped running
     void AdjustPriorityFor(Gexon* caller) override;
-    void AdjustPriority() override;           // raises it to the highest priority of its callers; never lowers it
+    void AdjustPriority() override;  // raises it to the highest priority of its callers; never lowers it
     // Adjusts the priority of a clone that one of the callers now has for itself.
     void AdjustPriorityOfNew(Gexon* clone);
     // Gives a clone of the unit's pool the unit's priority, and so all units that the clone calls.
     void ShareSystemWith(DSHeader* pooledClone);
 
     // -- Running
-    [[nodiscard]] MgErr Go() override;        // returns kKQBadErr, kWrongStateErr or kNoExecBehaviorErr
+    [[nodiscard]] MgErr Go() override;  // returns kKQBadErr, kWrongStateErr or kNoExecBehaviorErr
     void Resume() override;
     void Retry() override;
     void CallCleanupProcs() override;
@@ -115,7 +115,7 @@ private:
 
     bool Has(KQPersistFlags1 flag) const { return bool(m_settings.flags & flag); }
     void SetFlag(KQPersistFlags1 flag, bool on) { m_settings.flags = on ? m_settings.flags | flag : m_settings.flags & ~flag; }
-    DSHeader* Header() const;  // null if the unit has no data space
+    DSHeader* Header() const;     // null if the unit has no data space
     bool HasOneInstance() const;  // if so, its callers take turns
     MgErr CheckCanGo() const;
     MgErr LocalGoRights();

@@ -11,9 +11,9 @@ struct KQExecutionRecord {
     DataSpace* dataBlock = nullptr;     // the first data space in the unit's chain
     KQTypes kqType = KQTypes(0);
     Gexon* ownerKQ = nullptr;
-    KQExecState execState = kKQBad;     // the low four bits are a KQExecState
-    bool freeRun = false;               // the unit starts again whenever it has finished
+    KQExecState execState = kKQBad;  // the low four bits are a KQExecState
+    bool freeRun = false;            // the unit starts again whenever it has finished
     int16_t reservedCount = 0;
-    int16_t reservedCount2 = 0;         // counted separately; the unit's reservations are the sum of both
+    int16_t reservedCount2 = 0;  // counted separately; the unit's reservations are the sum of both
     bool compiledForDifferentCodeID = false;
 };

@@ -23,8 +23,8 @@ enum : KCode {
     kDefaultKCode = -2,
 };
 // Return the code for this number of digits behind the decimal point.
-constexpr int16_t FixedKCode(int32_t digits) { return int16_t(-digits); }           // 0 to 63 digits
-constexpr int16_t ScientificKCode(int32_t digits) { return int16_t(digits + 1); }   // 0 to 62 digits
+constexpr int16_t FixedKCode(int32_t digits) { return int16_t(-digits); }          // 0 to 63 digits
+constexpr int16_t ScientificKCode(int32_t digits) { return int16_t(digits + 1); }  // 0 to 62 digits
 
 enum KCodeClasses : int32_t {
     kPolarClass = -100, kFixedClass = 0, kScientificClass = 1, kSIPrefixClass = 100, kEngineeringClass = 131,

@@ -25,7 +25,7 @@ extern "C" {
 inline NumTypeClass NumClass(NumTypeWord type) { return NumTypeClass(gNumClass[type & 15]); }
 inline int32_t NumSize(NumTypeWord type) { return gNumSize[type & 15]; }                // in bytes; 0: not numeric
 }
-// Type of the real and imaginary parts
+// Type of the real and imaginary parts.
 inline int32_t ComplexPartType(NumTypeWord complexType) { return (complexType & 15) - (int32_t(cS) - fS); }
 
 // Converts one value. Between integers the low bits are kept, so values wrap. A floating-point

@@ -3,8 +3,8 @@
 #include <cstdint>
 
 // Index 0 stands for no prefix, 1 to 20 for the prefixes that are recognised when numbers are read.
-int32_t SIPrefixExponent(int32_t index);      // returns the power of ten; index must be 0 to 20
-const char* SIPrefixText(int32_t exponent);   // null if no prefix stands for this power of ten
+int32_t SIPrefixExponent(int32_t index);     // returns the power of ten; index must be 0 to 20
+const char* SIPrefixText(int32_t exponent);  // null if no prefix stands for this power of ten
 
 // Returns the index of the prefix at the cursor and moves the cursor behind it, or returns -1 if
 // there is none. The prefix must be followed by a blank or the end of the text.

@@ -18,7 +18,7 @@ public:
     virtual MgErr GetError() final { return m_error || m_ahead->Has(1) ? m_error : GetErrorOfBuffer(); }
     virtual OutputBuf* GetBuffer() { return m_buffer; }
     virtual OutputBuf* SetBuffer(OrNull<OutputBuf*> buffer);  // returns the previous buffer; an error is kept
-    virtual uint32_t Align(uint32_t align);  // writes zeros up to the next multiple of align bytes from the buffer's start
+    virtual uint32_t Align(uint32_t align);                   // writes zeros up to the next multiple of align bytes from the buffer's start
     virtual uint32_t WriteI8(int8_t value) final { return WriteNumber(value); }
     virtual uint32_t WriteU8(uint8_t value) final { return WriteNumber(value); }
     virtual uint32_t WriteI16(int16_t value) final { return WriteNumber(value); }

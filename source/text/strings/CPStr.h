@@ -14,7 +14,7 @@ struct CPStr {
 using CPStrHandle = CPStr**;
 
 extern "C" {
-int32_t CPStrSize(const CPStr* list);  // in bytes
+int32_t CPStrSize(const CPStr* list);              // in bytes
 int32_t CPStrCmp(const CPStr* a, const CPStr* b);  // compares string by string, then the counts
 bool CPStrEqual(const CPStr* a, const CPStr* b);
 

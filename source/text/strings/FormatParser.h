@@ -11,17 +11,17 @@
 // place, and the walk ends.
 enum FormatStatus : int32_t {
     kFormatOk = 0,
-    kFormatUnknownCode = 12,       // a percent sign before a letter that isn't a time code; treated as text
+    kFormatUnknownCode = 12,  // a percent sign before a letter that isn't a time code; treated as text
     kFormatAtEnd = 21,
     kFormatMemErr = -kMemErr,
-    kFormatArgErr = -10,           // null arguments
-    kFormatEmbeddedErr = -12,      // an embedded format in a conversion other than T or t
-    kFormatCutShortErr = -13,      // the format ends behind %#
-    kFormatConversionErr = -17,    // the conversion letter is missing or not allowed in this format
-    kFormatRelTimeCodeErr = -18,   // a code that isn't allowed for relative times
-    kFormatFlagTwiceErr = -22,     // the same flag twice
+    kFormatArgErr = -10,          // null arguments
+    kFormatEmbeddedErr = -12,     // an embedded format in a conversion other than T or t
+    kFormatCutShortErr = -13,     // the format ends behind %#
+    kFormatConversionErr = -17,   // the conversion letter is missing or not allowed in this format
+    kFormatRelTimeCodeErr = -18,  // a code that isn't allowed for relative times
+    kFormatFlagTwiceErr = -22,    // the same flag twice
     kFormatNoPercentErr = -23,
-    kFormatSystemErr = -153,       // not one of the system's own formats, or that format is invalid
+    kFormatSystemErr = -153,  // not one of the system's own formats, or that format is invalid
 };
 
 struct FormatSpec {
@@ -31,7 +31,7 @@ struct FormatSpec {
     bool significantDigits = false;  // the precision was given with _ instead of .
     uint8_t pad = ' ';               // '0' with flag 0
     int32_t precision = -1;          // -1: none
-    int32_t width = 0;  // 0: none
+    int32_t width = 0;               // 0: none
     bool engineering = false;        // flag ^
     bool plus = false;               // flag +
     int32_t embeddedLength = 0;      // length of the text between < and >
@@ -154,10 +154,10 @@ public:
     int32_t Restart() override;
 
     // The current code.
-    uint8_t GetCode() const { return m_code; }          // the letter
-    int32_t GetNumber() const { return m_number; }      // for example 3 for %3u; 0 if there is no number
-    bool HasAlternate() const { return m_alternate; }   // flag #
-    bool Is24Hour() const { return m_is24Hour; }        // %H has occurred in the format, so AM and PM are ignored
+    uint8_t GetCode() const { return m_code; }         // the letter
+    int32_t GetNumber() const { return m_number; }     // for example 3 for %3u; 0 if there is no number
+    bool HasAlternate() const { return m_alternate; }  // flag #
+    bool Is24Hour() const { return m_is24Hour; }       // %H has occurred in the format, so AM and PM are ignored
 
     // If strict is set, returns false only for invalid formats; unknown codes are treated as text.
     bool IsValid(bool strict);

@@ -31,9 +31,9 @@ inline int32_t LHStrLen(OrNull<LStrHandle> h) { return h ? (*h)->cnt : 0; }
 inline uint8_t* LHStrBuf(OrNull<LStrHandle> h) { return h ? (*h)->str : nullptr; }
 
 // Convert to C and Pascal strings. Each function returns the length stored.
-OUTSIDE_API int32_t LToCStr(OrNull<const LStr*> s, char* to);         // to has room for cnt + 1 bytes
+OUTSIDE_API int32_t LToCStr(OrNull<const LStr*> s, char* to);     // to has room for cnt + 1 bytes
 int32_t LToCStrN(OrNull<const LStr*> s, char* to, int32_t size);  // cut at size - 1 characters
-int32_t LToPStr(OrNull<const LStr*> s, PStr to);          // cut at 255 characters; cutting is reported
+int32_t LToPStr(OrNull<const LStr*> s, PStr to);                  // cut at 255 characters; cutting is reported
 // Returns kZeroByteErr if the copied text holds a 0 byte. Stores the length in outLength, which may
 // be null.
 OUTSIDE_API [[nodiscard]] MgErr LToCStrNCheckNul(OrNull<const LStr*> s, char* to, int32_t size, OrNull<int32_t*> outLength);

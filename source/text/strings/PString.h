@@ -19,7 +19,7 @@ bool PStrCaseEqual(ConstPStr a, ConstPStr b);
 OUTSIDE_API int32_t PPStrCmp(const void* a, const void* b);
 OUTSIDE_API int32_t PPStrCaseCmp(const void* a, const void* b);
 
-void PStrTerminate(PStr p);        // writes a 0 behind the text; in a string of 255 characters the 0 replaces the last one
+void PStrTerminate(PStr p);                    // writes a 0 behind the text; in a string of 255 characters the 0 replaces the last one
 OUTSIDE_API void PStrTerminateIfRoom(PStr p);  // doesn't change a string of 255 characters
 
 int32_t PToCStr(ConstPStr p, char* to);   // returns the length; to and p may be the same buffer
@@ -37,5 +37,5 @@ int32_t PPrintf(PStr to, const char* format, ...);
 int32_t PPrintfp(PStr to, ConstPStr format, ...);
 
 OUTSIDE_API uint32_t PStrHash(OrNull<ConstPStr> p, Bool32 upper);  // 0 for null and for the empty string
-OUTSIDE_API PStr PStrDup(OrNull<ConstPStr> p);              // allocates a copy; returns null if p is null or memory is exhausted
+OUTSIDE_API PStr PStrDup(OrNull<ConstPStr> p);                     // allocates a copy; returns null if p is null or memory is exhausted
 }

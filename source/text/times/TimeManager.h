@@ -45,8 +45,8 @@ void MapToProxyYear(struct tm* fieldsInOut, OrNull<int32_t*> yearOffset);
 
 [[nodiscard]] int32_t ATime128ToJQDateRec(const ATime128& t, Bool32 utc, JQDateRec* date);
 [[nodiscard]] int32_t JQDateRecToATime128(const JQDateRec* date, Bool32 utc, ATime128* t);
-void SecsToDate(uint32_t seconds, DateRec* date);  // local time
-OUTSIDE_API uint32_t DateToSecs(const DateRec* date);          // local time; returns 0 if there is no such time
+void SecsToDate(uint32_t seconds, DateRec* date);      // local time
+OUTSIDE_API uint32_t DateToSecs(const DateRec* date);  // local time; returns 0 if there is no such time
 
 // Fractions of a second as decimal digits.
 
