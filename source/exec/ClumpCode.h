@@ -31,9 +31,9 @@ void* Skidoodle(uint32_t argument);
 void SaveFR14ToFR31(double buffer[18]);
 void RestoreFR14ToFR31(const double buffer[18]);
 
-// The engine's atomic operations as functions whose address can be passed to program code. The
-// first two return the previous value; AtomicCompareAndSwap32 returns whether it has stored the new
-// one.
+// The engine's atomic operations as functions whose address can be passed to program code.
+// AtomicClearWord and AtomicTestAndSet return the previous value; AtomicCompareAndSwap32 returns
+// whether it has stored the new one.
 OUTSIDE_API int32_t AtomicClearWord(int32_t* word);
 OUTSIDE_API int32_t AtomicTestAndSet(int32_t* word);
 OUTSIDE_API int32_t AtomicCompareAndSwap32(int32_t expected, int32_t newValue, int32_t* word);

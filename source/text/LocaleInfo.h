@@ -28,7 +28,7 @@ public:
     LocaleTime(const LocaleTime&) = delete;
     LocaleTime& operator=(const LocaleTime&) = delete;
 
-    MgErr Create();               // returns kMemErr; keeps an existing record
+    MgErr Create();               // keeps an existing record; returns kMemErr if memory is exhausted
     int32_t LoadTimeZoneNames();  // returns 1 if the system has a name for its time zone
     void Release();
 

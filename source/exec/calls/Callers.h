@@ -27,8 +27,8 @@ inline void ChangeWishes(KQParamTable* call, KQCallFlags wishes, bool on)
         __atomic_fetch_and(&call->flags, ~wishes, __ATOMIC_RELAXED);
 }
 
-// A call through a reference has this record. Returns null for other calls, which keep a truth
-// value in the same field.
+// The record of a call through a reference. StatusOf returns null for other calls, which keep a
+// truth value in the same field.
 struct CallStatus {
     uint32_t ref;
     uint32_t reserved;

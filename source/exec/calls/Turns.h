@@ -117,8 +117,8 @@ inline DSHeader* Refuse(QElement* caller)
     return Answer(kCallerMayNot);
 }
 
-// Gives the data space to the caller that has waited longest. Returns true if the present caller
-// continues on this thread, like GiveBack.
+// EndTurn gives the data space to the caller that has waited longest. It returns true if the
+// present caller continues on this thread, like GiveBack.
 enum TurnEnd { kEndOfTurn, kEndOfCalleesRun };
 bool EndTurn(DSHeader* header, QElement* caller, TurnEnd end);
 
@@ -150,8 +150,8 @@ inline bool GiveBackPlainly(DSHeader* header, QElement* caller, TurnEnd end)
     return true;
 }
 
-// Returns true if the caller continues on the calling thread, and false if it was queued on the
-// system that it came from.
+// Gives the data space back. Returns true if the caller continues on the calling thread, and false
+// if it was queued on the system that it came from.
 inline bool GiveBack(DSHeader* header, QElement* caller, TurnEnd end)
 {
     return (IsPlainEnd(header, caller) && GiveBackPlainly(header, caller, end)) || EndTurn(header, caller, end);

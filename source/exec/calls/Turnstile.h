@@ -6,23 +6,24 @@
 // the others have written. If two parties meet, at least one of them sees the other, and settles
 // the matter with the lock held.
 //
-//     step                   writes                     then checks whether
-//     take the data space    the caller                 the caller, or any other one here, is being stopped
-//     give it back           that there is no caller    others wait or are being stopped; if so, takes it
-//                                                       again, and gives it back with the lock held
-//     wait (lock held)       the caller, in the queue   the data space has become free
-//     stop a call (lock h.)  the caller to be stopped   that caller has the data space
-//     visit (lock held)      the go element, as caller  nothing: has checked before whether others wait or are
-//                                                       being stopped
+//     step                 writes                     then checks whether
+//     take the data space  the caller                 the caller, or any other one here, is being stopped
+//     give it back         that there is no caller    others wait or are being stopped; if so, takes it
+//                                                     again, and gives it back with the lock held
+//     wait *               the caller, in the queue   the data space has become free
+//     stop a call *        the caller to be stopped   that caller has the data space
+//     visit *              the go element, as caller  nothing: has checked before whether others wait or are
+//                                                     being stopped
+//     * with the lock held
 //
 // When a unit is stopped, the units that its clumps have called are stopped as well. A clump that
 // isn't marked itself is already working for the unit's next caller, and isn't stopped.
 //
 // The marks in the data space's clumps tell compiled code that it has to end. They are meant for
-// one caller, and are only set when that caller is known to have the data space. It may give it
-// back meanwhile. So the next caller removes marks that aren't meant for it before it runs the
-// unit. A caller that is to be stopped is marked itself before anything checks whether it has the
-// data space.
+// one caller, and are only set when that caller is known to have the data space. It may give the
+// data space back meanwhile. So the next caller removes marks that aren't meant for it before it
+// runs the unit. A caller that is to be stopped is marked itself before anything checks whether it
+// has the data space.
 #pragma once
 #include "exec/dataspace/DSHeader.h"
 #include "exec/systems/ExecQ.h"

@@ -10,7 +10,7 @@ class TDR;
 
 // Identifies the chart for panels that show it.
 struct ChartPlace {
-    void* heap = nullptr;   // of the panel; null if none is open here
+    void* heap = nullptr;   // the panel's heap; null if no panel is open on this machine
     int32_t object = 0;     // object in that heap; 0: none
     Gexon* unit = nullptr;  // null: the chart isn't shown
     int32_t element = 0, chart = 0;

@@ -7,7 +7,7 @@
 
 class ChartPrevXValue {
 public:
-    // Creates a value of 0 for each of the unit's charts. Returns kMemErr.
+    // Creates a value of 0 for each of the unit's charts. Returns kMemErr if memory is exhausted.
     [[nodiscard]] MgErr Init(DSHeader* header);
     std::span<uint32_t> GetPreviousXValues(int32_t element);         // one for each chart of the element
     MgErr ResetPreviousXValue(int32_t element, int32_t chartIndex);  // returns kArgErr if there is no such chart

@@ -16,7 +16,7 @@ enum CleanupMode : int32_t {
     kCleanupRemove,           // removes the registration
     kCleanupAtExit,           // when the engine stops
     kCleanupOnIdle,           // when the top-level unit of the calling clump has ended
-    kCleanupOnReset,          // when that unit is stopped
+    kCleanupOnReset,          // when the top-level unit of the calling clump is stopped
     kCleanupOnIdleOfCaller,   // like kCleanupOnIdle, but has no effect for a clump of the top-level unit itself
     kCleanupOnResetOfCaller,  // like kCleanupOnReset, but has no effect for a clump of the top-level unit itself
     kCleanupOfElement,        // when a reset removes the calling clump from its run
@@ -33,33 +33,32 @@ int32_t RTSetCleanupProc(OrNull<CleanupProc> proc, OrNull<void*> argument, Plain
 
 }
 using CleanupProcWithKQ = void (*)(void* argument, Gexon* unit);
-// Mode is kCleanupRemove or kCleanOnIdleWithKQ.
 int32_t RTSetCleanupProcWithKQ(CleanupProcWithKQ proc, OrNull<void*> argument, CleanupModeWithKQ mode);
-// Registers a procedure for a waiting clump whose work another thread finishes. Modes
-// kCleanupAtExit to kCleanupOnResetOfCaller.
+// Registers a procedure for a waiting clump whose work another thread finishes.
 int32_t RTSetCleanupProcForElement(const QElement* clump, CleanupProc proc, OrNull<void*> argument, ClumpCleanupMode mode);
-int32_t RTSetCleanupProcForKey(OrNull<Gexon*> key, CleanupProc proc, OrNull<void*> argument, KeyCleanupMode mode);  // for any unit
+// Registers a procedure for the unit `key`.
+int32_t RTSetCleanupProcForKey(OrNull<Gexon*> key, CleanupProc proc, OrNull<void*> argument, KeyCleanupMode mode);
 // Makes the registered procedure run when the unit of key becomes idle, whichever unit it was
 // registered for. Returns 0 and changes nothing when memory is exhausted.
 int32_t HandOverCleanupProc(Gexon* key, CleanupProc proc, void* argument);
 
 // Adds or removes a registration. The held unit remains loaded while it is registered. The
 // procedure runs when the unit of key ends; a data space limits this to one instance of it, null
-// doesn't. May be called on any thread.
+// doesn't. proc may be null only with kCleanupForHeldUnit, which needs only heldUnit. May be called
+// on any thread.
 int32_t CleanupTableUpdate(OrNull<Gexon*> key, OrNull<DataSpace*> dataSpace, OrNull<CleanupProc> proc, OrNull<void*> argument, CleanupMode mode,
-                           // Proc may be null only with kCleanupForHeldUnit, which needs only
-                           // heldUnit.
                            OrNull<Gexon*> heldUnit, OrNull<DataSpace*> registering);
 
 // True while a reset calls the procedures of elements. The clump's data space is locked then, so
 // these procedures must not wait for other threads.
 inline constinit thread_local bool tCallsElementCleanups = false;
-// Each clump has one such procedure; null removes it. Returns kArgErr if clump isn't an element,
-// kMemErr when memory is exhausted, and kElementResetErr if it is being reset.
+// Each clump has one such procedure; null removes it. Returns kArgErr if clump is null, kMemErr if
+// memory is exhausted, and kElementResetErr if the clump is being reset.
 MgErr SetElementCleanup(QElement* clump, OrNull<CleanupProc> proc, OrNull<void*> argument);
 
-// Call when the unit of the data space has ended or was stopped. These two go through the unit's
-// execution state, so that mirrors of the unit are informed, too.
+// Call when the unit of the data space has ended or was stopped. CallCleanupProcs and
+// CallResetCleanupProcs go through the unit's execution state, so that its mirrors are informed,
+// too.
 void CallCleanupProcs(OrNull<DataSpace*> dataSpace);  // null calls all remaining procedures, when the engine stops
 void CallResetCleanupProcs(DataSpace* dataSpace);
 void CallCleanupProcsNow(OrNull<DataSpace*> dataSpace);
@@ -68,7 +67,7 @@ void CallResetCleanupProcsNow(DataSpace* dataSpace);
 // end of its run would otherwise be called for the next unit at the same address.
 void CallCleanupProcsOfLeaving(const Gexon* unit);
 
-// Notified of every registration, to find what programs don't free.
+// Receives every registration, to find out what programs don't free.
 class ICleanupLeakReporter {
 public:
     virtual uint32_t Register(Gexon* unit, uint32_t callCounter) = 0;  // returns a token; 0: none

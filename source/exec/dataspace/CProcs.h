@@ -48,7 +48,7 @@ MgErr NormalKQDCOCopyToOpProc(DSHeader* header, int32_t panelElement, void* sour
 MgErr NormalKQDCOCopyFrOpProc(DSHeader* header, int32_t panelElement, void* destination, TransferMode mode);
 MgErr NormalKQCopyOutIndicators(DSHeader* header);                // call after a run
 bool IsOwnParent(const FPDCOInfoTableEntry* element);             // whether it shares its connector slot with no other element
-inline int32_t OperateOffset(const FPDCOInfoTableEntry* element)  // offset of the unit's own value if the panel has none
+inline int32_t OperateOffset(const FPDCOInfoTableEntry* element)  // offset of the panel's value, or of the unit's own if the panel has none
 {
     return element->opDataOffset ? element->opDataOffset : element->dataOffset;
 }

@@ -51,9 +51,8 @@ QElement* CodeResumeMsg(DataSpace* dataSpace);
 // more; otherwise the header of the data space, or of a clone that is still running.
 DSHeader* CodeResetMsg(DataSpace* dataSpace, OrNull<QElement*> clump);
 // Reports an error that ends a run: stops the caller, or notifies the application if the unit has
-// no caller.
-// The run stopped at this node of the diagram; 0 stands for no node, and a negative number for a
-// panel element.
+// no caller. node tells where in the diagram the run stopped; 0 stands for no node, and a negative
+// number for a panel element.
 void CodeErrorStopMsg(DataSpace* dataSpace, int32_t node, MgErr error, Gexon* unit);
 
 // Values of panel elements. For the transfer mode see DCOTransfer.h.

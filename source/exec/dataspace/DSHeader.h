@@ -79,11 +79,11 @@ enum KQCallFlag {
     kCallOptionsHold = 0xFFFF,        /* if any of these bits is set, the upper ones are valid */
     kCallRunsUnstepped = 0x00100000,  /* an event started the unit: single-stepping skips it */
     kCallOptionsAreNew = 0x00200000,  /* the debugger steps to the next call */
-    kCallOpensPanel = 0x00400000,     /* and closes it after the call */
+    kCallOpensPanel = 0x00400000,     /* opens the panel for the call, and closes it afterwards */
     kCallPausesAtStart = 0x00800000,  /* the debugger steps into the unit */
     kCallReturnsHome = 0x02000000,    /* the clump then continues on its caller's execution system */
     kCallCopiesWhenBusy = 0x04000000, /* if the subroutine is busy, copies its inputs as they are, and the caller doesn't wait */
-    kCallCopiesOutputs = 0x08000000,  /* instead of passing their addresses */
+    kCallCopiesOutputs = 0x08000000,  /* copies the outputs instead of passing their addresses */
     kCallSuspends = 0x10000000,
     kCallLogs = 0x20000000,           /* logs the values of the panel */
 #define kCallShowsPanel 0x80000000u
@@ -145,12 +145,11 @@ struct DSHeader {
     const int32_t* systemsOfPriority;
 
     struct KQEntryRec entry;
-    struct QElement goElement;       /* QE 1 */
-    uint32_t callCounter;            /* the part of DSCallCounter that anyone but the data space's present user counts; atomic */
+    struct QElement goElement;       /* index kQEGo: runs the unit if compiled code hasn't called it */
+    uint32_t callCounter;            /* the part of DSCallCounter that other threads count; atomic */
     struct KQParamTable* paramTable; /* lies inside the data space; may be null */
     struct ProfStats* profile;       /* null unless the unit profiler runs */
-    /* the part of DSCallCounter that the data space's present user counts: one for each acquisition and release */
-    uint32_t turnCounter;
+    uint32_t turnCounter;            /* the part of DSCallCounter that the present user counts: each acquisition and release */
     struct GlobProfRec* globalAccesses; /* chain of the places where the unit's code accesses global variables */
     void* proxyCallerRef;            /* asynchronous reference, if this is a proxy unit */
     int32_t callerWord;              /* not 0 while it serves a caller; the main thread writes it while no thread has it locked */
@@ -196,8 +195,8 @@ struct DSHeader {
     void* variableStore;
     struct CloneReservations* nestedReservations;
 
-    struct QElement invariantElement; /* QE 2 */
-    uint8_t invariantMayEnter;       /* the element marked QE 2 takes the data space only while this is set */
+    struct QElement invariantElement; /* index kQEInvariant: runs the invariant code */
+    uint8_t invariantMayEnter;       /* invariantElement takes the data space only while this is set */
     uint8_t invariantRunning;
     uint8_t reservedE[2];
     uint8_t setByInit;               /* written at initialisation; the engine doesn't read it */
@@ -273,7 +272,7 @@ struct FPDCOInfoTableEntry {
     uint8_t nDims;
     uint8_t copyProcIdx;
     uint8_t reservedB;
-    uint8_t displayFlags;            /* also tell which parts of the engine want to be notified of the value */
+    uint8_t displayFlags;            /* how to display the value, and which parts of the engine want to be notified of it */
     uint8_t reservedC;
     int32_t arrayView;               /* offset of a pointer, followed by size and stride for each dimension; 0: none */
     int32_t customCopyOffset;        /* this offset and the next two refer to the code block */
@@ -335,8 +334,7 @@ inline uint8_t* DSGetTableEntryByIdx(const DSTable* table, int32_t index)       
 {
     return table->entries[index < 1 ? 0 : table->places ? table->places[index] : index];
 }
-// Changes with each run. A caller that has stored the value can tell by it whether the same run is
-// still going on.
+// Changes with each run. Store the value to find out later whether the same run is still going on.
 inline uint32_t DSCallCounter(const DSHeader* header) { return header->callCounter + header->turnCounter; }
 inline KQTypes DSUnitKind(const DSHeader* header) { return KQTypes(int16_t(header->unitType)); }
 

@@ -40,8 +40,8 @@ struct DSTableUse {
 std::vector<DSTableUse> TablesOf(DSHeader* header);  // the tables that the unit has
 bool HasRoomFor(const DSTM& map, const DSTableUse& table);
 
-// The parts of the data space that the engine uses, and the table of calls. They may be asked for
-// as soon as the unit was read from its file. The linker fills in the table of calls, so it is
-// returned separately; it is empty if the unit makes no calls.
+// RangesOfEngine returns the parts of the data space that the engine uses, except the table of
+// calls, which the linker fills in. RangeOfCalls returns that table, which is empty if the unit
+// makes no calls. Both can be called as soon as the unit was read from its file.
 std::vector<DSRange> RangesOfEngine(DSHeader* header);
 DSRange RangeOfCalls(DSHeader* header);

@@ -17,7 +17,7 @@ struct KQEntryRec {
         int32_t* busy;              /* for a subroutine unit: 1 while it runs */
     };
     struct QElement* caller;        /* the caller that has the data space; changed by compare-and-swap */
-    struct QElement callee;         /* QE 3: runs the unit for its caller */
+    struct QElement callee;         /* index kQECallee: runs the unit for its caller */
     struct PrEQ* system;            /* the callee's system, unless the data space has one for each element */
     uint32_t tag;
 };

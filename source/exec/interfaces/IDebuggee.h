@@ -1,6 +1,6 @@
 // The part of the debugger that works inside running units: break points, single steps and probes.
-// One object serves all data spaces. It keeps its state in them, in a separate byte for each
-// purpose, so requests from the main thread need no lock.
+// One object serves all data spaces. It keeps its state in the data spaces, in a separate byte for
+// each purpose, so requests from the main thread need no lock.
 #pragma once
 #include "components/Component.h"
 #include "components/Forward.h"
@@ -54,7 +54,8 @@ public:
     virtual int32_t LoadSStepFlags(DSHeader* header, int32_t count, const uint8_t* flags) { return 0; }
     virtual int32_t RemoveBreakPoints(DSHeader* header) { return 0; }             // only returns the number of nodes with break points
     virtual void CopyHiliteTableInfo(DSHeader* clone, const DSHeader* source) {}  // copies the break points only
-    // Count is the number of nodes, even if firstNodeOrAll is -1.
+    // Marks nodes from firstNodeOrAll on. The count is the number of nodes, even if firstNodeOrAll
+    // is -1.
     virtual void PrimeNodes(DSHeader* header, int32_t firstNodeOrAll, int32_t count) {}
     virtual void PrimeQElements(DSHeader* header, const std::set<int32_t>& clumpIndexes) {}
     virtual void SetOpenFPWhenSteppedIn(DSHeader* header, int32_t node) {}  // makes the unit that this node calls pause at its start

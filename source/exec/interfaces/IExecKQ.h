@@ -89,13 +89,13 @@ public:
     virtual int32_t CPTMParamDataSize(Gexon* unit, int32_t terminal) { return 0; }
     // The values that the unit keeps for its panel elements. The functions return null or an empty
     // type if there is no value for that element.
-    virtual bool GetIsDSInSync(Gexon* unit) { return false; }  // they match the present data space
+    virtual bool GetIsDSInSync(Gexon* unit) { return false; }  // whether these values match the present data space
     virtual void* GetOperateDataPtr(Gexon* unit, int32_t element) { return nullptr; }
     virtual TDR GetOpDataTDR(Gexon* unit, int32_t element) { return TDR(); }
 
     // Lifetime. A unit isn't removed while there are holds on it. Any thread may change the number
     // of holds.
-    virtual int32_t SetPurgeability(Gexon* unit, bool purgeable) { return 0; }  // false adds a hold; returns their number
+    virtual int32_t SetPurgeability(Gexon* unit, bool purgeable) { return 0; }  // false adds a hold; returns the number of holds
     virtual bool IsPurgeable(Gexon* unit) { return false; }
     virtual void Close(Gexon* unit) {}
 

@@ -69,7 +69,7 @@ private:
     std::string m_data;  // the flattened value, in a method that was received
 };
 
-// Call before the first transaction is read. Returns kMemErr.
+// Call before the first transaction is read. Returns kMemErr if memory is exhausted.
 [[nodiscard]] MgErr RegisterRKQMethods();
 
 }  // namespace fq::jq::remoteobject

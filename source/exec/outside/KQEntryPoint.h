@@ -13,8 +13,8 @@
 // contains the caller's value. The remaining bits are the size of the data.
 enum ParamClass : uint32_t { kParamOut = 0x20000000, kParamByValue = 0x40000000, kParamInPlace = 0x80000000 };
 
-// Sets the ParamClass of all terminals that aren't 0. paramsInOut has one entry for each terminal.
-// Returns kArgErr if the pane isn't a function type or has no parameters.
+// Sets the ParamClass of each terminal whose size in paramsInOut isn't 0. paramsInOut has one entry
+// for each terminal. Returns kArgErr if the pane isn't a function type or has no parameters.
 MgErr InitParamTableFlags(KQParam* paramsInOut, const TDR& connectorPane);
 
 // Runs the unit that a proxy caller's data space stands for. With a null runner, creates a context
@@ -28,7 +28,7 @@ MgErr CallKQEntryOnECTX(DSHeader* proxyHeader, OrNull<EContext*> runner, Bool32 
 class KQEntryPoint : private PtrCache<DSHeader> {
 public:
     explicit KQEntryPoint(uint32_t localKQRef);  // call on the main thread; throws JQExcept
-    // Call Close and Dispose on the main thread, too. Close stops giving out data spaces, stops the
+    // Call Close and Dispose on the main thread. Close stops giving out data spaces, stops the
     // calls in progress and waits for them for up to a second.
     void Close();
     void Dispose();  // like Close; then deletes the object, as soon as all data spaces in use have been given back

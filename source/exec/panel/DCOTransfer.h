@@ -30,10 +30,10 @@ MgErr WriteFlatTransferData(DSHeader* header, int32_t element, const void* sourc
 MgErr ReadFlatTransferData(DSHeader* header, int32_t element, void* destination, OrNull<QElement*> clump, OrNull<GlobProfRec*> record);
 
 // Faster functions for handles whose elements contain no handles. size tells how much is copied:
-// 0: the whole source handle; the other handle is resized.
-// -1 or positive: as much as the sizes in the source say; the caller has made room for it, and a
-// positive number is that room.
-// Below -1: this number of bytes, not counting the highest bit.
+// - 0: the whole source handle; the other handle is resized.
+// - -1 or positive: as much as the sizes in the source say. The caller has made room for it, and a
+//   positive number is that room.
+// - Below -1: this number of bytes, not counting the highest bit.
 MgErr WriteFlatHandleTransferData(DSHeader* header, int32_t element, UHandle* source, OrNull<QElement*> clump, OrNull<GlobProfRec*> record,
                                   int32_t size);
 MgErr ReadFlatHandleTransferData(DSHeader* header, int32_t element, UHandle* destination, OrNull<QElement*> clump, OrNull<GlobProfRec*> record,

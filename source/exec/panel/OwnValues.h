@@ -7,10 +7,10 @@
 //
 // - While the unit is idle, inputs and outputs can be read and set.
 // - While it runs, inputs can be read, since they hold the defaults, which no code changes. A
-// default that is set takes effect before the unit's next reservation, or about a second after the
-// run.
+//   default that is set takes effect before the unit's next reservation, or about a second after
+//   the run.
 // - While it runs, outputs can't be accessed. Panels see what the code has written to the transfer
-// values.
+//   values.
 #pragma once
 #include "core/threads/ThMutex.h"
 #include "exec/dataspace/DSHeader.h"

@@ -11,7 +11,7 @@
 // Returns the number of bytes freed; 0 for null.
 int32_t ShrinkFPDCOData(OrNull<DataSpace*> dataSpace);
 // Call on the main thread before the panel is shown for the first time, so that running code can
-// pass on new values. Returns kMemErr.
+// pass on new values. Returns kMemErr if memory is exhausted.
 [[nodiscard]] MgErr EnsureUpdateQueue(DSHeader* header);
 // Updates how much the panel wants to be notified of this element.
 void ApplyFPDCODisplayValMasks(DataSpace* dataSpace, int32_t element);

@@ -47,9 +47,9 @@ struct ExecPostedProcRec {
 // Call before program code runs. Returns kArgErr for a null procedure. Registering a number again
 // replaces its procedure. selector is the procedure's number in compiled code; the component that
 // implements the procedure registers it.
-// When memory is too short to post a call, refuse is called instead of proc, so that it can store
-// an error for the caller. Calls of a procedure without it can't fail, so they may use the memory
-// that LettingGo reserves.
+// When memory is too short to post a call, refuse is called instead of proc, so that it can report
+// the error to the caller. Without refuse the caller can't be informed; therefore such calls may
+// use the memory that LettingGo reserves.
 [[nodiscard]] MgErr RegisterExecPostedProc(int32_t selector, ExecPostedProc proc, OrNull<ExecPostedProc> refuse = nullptr);
 void InitEPPCache();             // throws JQExcept
 void UninitEPPCache();

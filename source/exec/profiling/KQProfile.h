@@ -86,8 +86,8 @@ inline ElementClock* ClockOf(OrNull<const QElement*> clump)  // null if the clum
 void StopKQClock(OrNull<ElementClock*> clock, OrNull<_HRTime*> nextStart);
 // Both may be null, or belong to data spaces that aren't profiled.
 void SwitchKQClock(OrNull<const QElement*> from, OrNull<const QElement*> to);
-// Call when a run begins; does nothing if it has begun already. The memory that the data use by
-// then isn't counted.
+// Call when a run begins; does nothing if it has begun already. Notes how much memory the data use
+// at that time.
 void ProfileKQBegin(DSHeader* profiledHeader);
 void ProfileKQExit(DSHeader* header);  // call when a run has ended: adds it to the data space's record
 

@@ -19,7 +19,7 @@ extern "C" {
 // Called by compiled code when one of its procedures has failed. Stops the engine.
 void KQCodeFailure(DSHeader* header, int32_t procIndex);
 // Stores the path of the unit that the calling thread runs. Returns kArgErr if there is none, and
-// kMemErr.
+// kMemErr if memory is exhausted.
 OUTSIDE_API MgErr GetCurrentExecutingKQPath(char* buffer, int32_t size);
 
 }

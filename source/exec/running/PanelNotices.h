@@ -7,6 +7,6 @@
 
 void PanelOpenEventProc(const uint32_t args[8]);   // args: unit, clump, header, call counter, CalledPanelFlags
 void PanelCloseEventProc(const uint32_t args[8]);  // args: unit, clump, header, call counter, CalledPanelFlags
-// Args: unit, unused, header, call counter. For calls from outside code, where no clump waits for
-// the panel.
+// For calls from outside code, where no clump waits for the panel. args: unit, unused, header, call
+// counter.
 void PanelLateCloseEventProc(const uint32_t args[8]);

@@ -22,8 +22,8 @@ constexpr QuadChar kEContextTag = MakeQuadChar("ECTX");
 
 enum InCodeState : uint32_t { kOutsideCode, kInCode, kInCodeAwareOfReset };
 
-// Only the context's own thread writes it, except for the shared fields. Contexts live until the
-// execution system shuts down, since queued clumps refer to the context that ran them last.
+// A context is only written by its own thread, except for the shared fields. Contexts live until
+// the execution system shuts down, since queued clumps refer to the context that ran them last.
 struct alignas(64) EContext {
     QuadChar tag = kEContextTag;
     PrEQ* system = nullptr;
@@ -40,8 +40,8 @@ struct alignas(64) EContext {
     int32_t occurrenceGroup = 0;
     void** information = nullptr;     // the words that GetSetJQInfo reads and writes
     QElement* synchronous = nullptr;  // the loop ends when this clump has finished
-    // If not 0: the thread runs only while at least this many threads of the system are occupied by
-    // calls inside clumps.
+    // If not 0, this thread replaces one that is occupied by a call inside a clump. It runs only
+    // while PrEQ::calling is at least this number.
     int32_t standIn = 0;
     Shared<int32_t> breakOutAll = 0;  // only in a system's first context: every tick ends the time slices of all the system's threads
     QElement* nested = nullptr;       // the clump that the start-up thread was running when it entered a nested run

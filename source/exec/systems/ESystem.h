@@ -35,7 +35,7 @@ struct alignas(64) PrEQ {
     EContext* idle = nullptr;      // idle threads, the latest first, since its data are probably still in the cache
     int32_t coming = 0;            // number of threads that were woken for the queue but haven't looked into it yet
     bool isUIAway = false;         // the start-up thread is outside its scheduler loop
-    Shared<int32_t> calling = 0;   // number of threads that run a unit for outside code which a clump has called
+    Shared<int32_t> calling = 0;   // number of threads whose clump has called outside code that runs a unit in turn
     int32_t standIns = 0;          // number of threads that were started to replace the calling ones
     ExecQ queue;
 
@@ -116,8 +116,8 @@ OUTSIDE_API extern "C" MgErr ConfigExec(int32_t** handle, ConfigExecMode mode);
 // Callbacks of occurrences that clumps wait for run on the threads of the clumps' execution system.
 void ExecSignalProc(void* system);              // procedure of a system's thread group; system is its PrEQ
 void FireESystemOccurrences(EContext* runner);  // call on the context's thread
-// Work like the functions without "ForExec", for a clump that is about to wait. With occurrence 0,
-// no occurrence is set at the given time.
+// Work like the functions without "ForExec", for a clump that is about to wait. If occurrenceOrNone
+// is 0, no occurrence is set at the given time.
 MgErr OnOccurrenceWithTimeoutForExec(uint32_t handler, Bool32 reset, int32_t timeoutMs, QElement* clump);
 MgErr OnOccurrenceAndOccurAtTimeForExec(uint32_t handler, Bool32 reset, uint32_t occurrenceOrNone, ClockTime time, QElement* clump);
 

@@ -24,7 +24,7 @@ extern bool gFactDefaultsUsed;
 constexpr int32_t kParallelToken = 139;  // settings token of the parallel count; those of systems 1 to 25 follow
 constexpr int32_t kBuiltInRule = -2;
 
-// These two functions throw std::bad_alloc when memory is exhausted.
+// NewESystem and InitExtraESystems throw std::bad_alloc when memory is exhausted.
 PrEQ* NewESystem(ESystemIndex index, ThPriority level, int32_t threadCount);
 void InitExtraESystems();
 void UninitExtraESystems();

@@ -72,7 +72,9 @@ public:
     static IExecutionObserver* Listener() { return s_listener.load(std::memory_order_relaxed); }
     static bool HasObservers() { return Listener() != nullptr; }
 
-    [[nodiscard]] MgErr Init(int32_t capacity);  // Capacity: up to kMaxObservers. Returns kArgErr if already initialised, and kMemErr.
+    // The capacity can be up to kMaxObservers. Returns kArgErr if already initialised, and kMemErr
+    // if memory is exhausted.
+    [[nodiscard]] MgErr Init(int32_t capacity);
     void Uninit();
     MgErr AttachObserver(IExecutionObserver* observer) override;
     MgErr DetachObserver(IExecutionObserver* observer) override;

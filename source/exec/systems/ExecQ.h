@@ -34,7 +34,8 @@ struct alignas(64) ExecQ {
 };
 static_assert(sizeof(ExecQ) == 64);
 
-[[nodiscard]] MgErr CreateExecQ(ExecQ** queue, int32_t levels);  // returns kArgErr unless levels is 1 to 5; kMemErr
+// Returns kArgErr unless levels is 1 to 5, and kMemErr if memory is exhausted.
+[[nodiscard]] MgErr CreateExecQ(ExecQ** queue, int32_t levels);
 void DisposeExecQ(OrNull<ExecQ*> queue);
 
 // Call with the queue's lock held, or on a queue that no other thread uses. A clump's level is the
@@ -65,7 +66,7 @@ void SignalESystemThreads(PrEQ* system, bool all);  // wakes one waiting thread,
 // is empty and wait is 0.
 QElement* DeqExecQ(PrEQ* system, Bool32 wait, EContext* runner);
 QElement* YieldExecQ(PrEQ* system, QElement* clump, EContext* runner);  // returns the clump to run next
-bool HasToRest(const EContext* runner);                                 // the thread was a replacement for another one that has returned
+bool HasToRest(const EContext* runner);                                 // whether the thread replaced another one that has returned since
 // Lets other threads take the clump in the context's `ready` field. Sleeping and waiting for an
 // event do this themselves; call it before any other long wait.
 void ReleaseReadyElement(EContext* runner);

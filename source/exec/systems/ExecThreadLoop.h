@@ -31,6 +31,7 @@ inline void LeaveWakingToWait(OrNull<QElement*> clump)
         clump->state = clump->index < kQEFirstClump ? kQEBusy : kQEIdle;
 }
 
-// The byte becomes 1 when the clump has to end. That may happen just before the clump starts to
-// wait, when it can't be woken yet, so check the byte first. Returns null without a clump.
+// Returns the address of a byte that becomes 1 when the clump has to end; null without a clump.
+// Check the byte before a wait, too: it may become 1 just before the clump starts to wait, when it
+// can't be woken yet.
 inline const uint8_t* StopMarkOf(OrNull<QElement*> clump) { return clump ? &StoppedFor(*clump).isBeingStopped : nullptr; }

@@ -1,5 +1,5 @@
 // The syntax of numbers, for text in memory and for byte streams. Only the functions that read
-// numbers need this file. Each Skip function moves the cursor behind the part that its name tells,
+// numbers need this file. Each Skip function moves the cursor behind the part that its name states,
 // or leaves it unchanged if that part is missing.
 #pragma once
 #include "text/streams/ByteStream.h"

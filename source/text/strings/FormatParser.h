@@ -86,7 +86,7 @@ public:
 
 protected:
     void SetFormat(const JQSubString& format, FormatText text);
-    int32_t ReadLiteral(bool plain);  // the next `plain` bytes are text even if they contain percent signs
+    int32_t ReadLiteral(bool plain);  // if plain is set, the next byte is text even if it is a percent sign
 
     const uint8_t* m_end = nullptr;     // of the format
     const uint8_t* m_cursor = nullptr;  // behind the current piece

@@ -74,7 +74,7 @@ public:
     [[nodiscard]] MgErr ReplaceAll(const JQSubString& find, const JQSubString& replacement, OrNull<int32_t*> count = nullptr);
 
 protected:
-    // Where the text is stored. The comment of each value tells what m_store points to.
+    // Where the text is stored. The comment of each value tells what m_store contains.
     enum Storage : int32_t {
         kReadOnly = 1,
         kPStr = 4,            // the length byte

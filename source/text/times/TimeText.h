@@ -58,8 +58,8 @@ extern "C" {
 
 // The fraction of a second is calculated to at least fractionDigits digits, so that a format with
 // one digit more doesn't round twice. Times outside kMinParsedTime to kMaxParsedTime, which
-// couldn't be read back, give placeholders such as YYYY-MM-DD. The same goes for local times before
-// 1960, for which no time zone rules are known, and so for time stamps that were never set.
+// couldn't be read back, give placeholders such as YYYY-MM-DD. So do local times before 1960, for
+// which no time zone rules are known. These include time stamps that were never set.
 [[nodiscard]] MgErr AbsTimeToText(const JQSubString& expandedFormat, const ATime128* t, LStrHandle* text, Bool32 append,
                                   int32_t fractionDigits, Bool32 utc);
 // Divides the seconds among the units of the format, the largest unit first. The second argument is
