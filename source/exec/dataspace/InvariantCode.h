@@ -1,5 +1,5 @@
-// Code of a unit whose results are the same for all its runs. It is run once, after the unit was
-// reserved.
+// The part of a unit's code whose results are the same in all its runs. It runs once, after the
+// unit was reserved.
 #pragma once
 #include "exec/dataspace/DSHeader.h"
 

@@ -54,8 +54,7 @@ public:
     virtual int32_t LoadSStepFlags(DSHeader* header, int32_t count, const uint8_t* flags) { return 0; }
     virtual int32_t RemoveBreakPoints(DSHeader* header) { return 0; }             // only returns the number of nodes with break points
     virtual void CopyHiliteTableInfo(DSHeader* clone, const DSHeader* source) {}  // copies the break points only
-    // Marks nodes from firstNodeOrAll on. The count is the number of nodes, even if firstNodeOrAll
-    // is -1.
+    // Highlights nodes from firstNodeOrAll on. count is their number, even if firstNodeOrAll is -1.
     virtual void PrimeNodes(DSHeader* header, int32_t firstNodeOrAll, int32_t count) {}
     virtual void PrimeQElements(DSHeader* header, const std::set<int32_t>& clumpIndexes) {}
     virtual void SetOpenFPWhenSteppedIn(DSHeader* header, int32_t node) {}  // makes the unit that this node calls pause at its start
