@@ -1,4 +1,5 @@
-/* Included by program code that is written in C. It agrees with EnterClumpCode on the registers: change both. */
+/* For program code that is written in C. The registers must be the same as in EnterClumpCode, so change both
+   together. */
 #pragma once
 #ifdef __cplusplus
 #error "For the C sources of program code only"
@@ -9,20 +10,22 @@ struct QElement;
 
 register struct DSHeader* gDataSpace __asm__("r29");
 register volatile int* gSliceCounter __asm__("r28");   /* 0: return to the scheduler at the next yield point */
-register struct QElement* gElement __asm__("r27");     /* also a clump's first argument */
+register struct QElement* gElement __asm__("r27");     /* also passed as a clump's first argument */
 register unsigned gArgument __asm__("r26");
-register char* gStack __asm__("r1");                   /* where the innermost frame begins, with the address of the next one */
+register char* gStack __asm__("r1");                   /* start of the innermost stack frame, which contains the address of the next one */
 
-/* The counter is part of the thread's context, EContext. Code that goes on with another clump by itself changes the first, and may do so
-   only where nobody watches who runs; with one of another unit only when nothing lies between it and the frame of the loop. */
+/* These macros access fields of the thread's context (EContext), which also contains the slice counter. Code
+   that continues with another clump without returning to the scheduler sets gRunning. It may do so only while
+   no observer follows the clumps. If that clump belongs to another unit, there must also be no other stack
+   frame between the code's own and that of the scheduler loop. */
 #define OF_THREAD(Type, place) (*(volatile Type*)((char*)gSliceCounter + (place)))
 #define gRunning OF_THREAD(struct QElement*, -8)
-#define gHasCalled OF_THREAD(unsigned char, 90)  /* the loop is to go on with that clump at once */
+#define gHasCalled OF_THREAD(unsigned char, 90)  /* the scheduler loop continues with gRunning at once */
 #define gIsObserved OF_THREAD(unsigned char, 91)
 #define gLoopFrame OF_THREAD(char*, 92)
 
-/* Where a clump goes on when it is scheduled again; 0: it is done. */
+/* Where a clump continues when it is scheduled again; 0 if it has finished. */
 typedef void* ResumePoint;
 
-/* The engine's routine of that category and number: int RT_ROUTINE(5, 1)(double); */
+/* The engine's routine with this category and number. Example of a declaration: int RT_ROUTINE(5, 1)(double); */
 #define RT_ROUTINE(category, number) rt_##category##_##number

@@ -1,11 +1,13 @@
-/* Compiled code ends itself before it divides an integer by zero: the processor would give any number. Its element says that, for who tells
-   people of the crash. Program code in C includes this too. */
+/* Compiled code ends itself before it divides an integer by zero, since the processor would return an arbitrary
+   number. It notes the reason in its element, so that the engine can report it. Program code in C includes this
+   file, too. */
 #pragma once
 #include <stdint.h>
 
-#define kDividesByZero 0x44495630u  /* "DIV0", in the element's codeWord; then its savedResumePoint is a struct DivisionPlace */
+/* "DIV0", stored in the element's codeWord; its savedResumePoint then points to a struct DivisionPlace */
+#define kDividesByZero 0x44495630u
 
-struct DivisionPlace {  /* as the compiler writes it */
+struct DivisionPlace {  /* as written by the compiler */
     const char* file;
     uint32_t line, column;
 };

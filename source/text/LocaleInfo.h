@@ -1,5 +1,5 @@
-// The words and formats that dates and times are written with. They are English and fixed; only the names of
-// the time zone come from the system.
+// The words and formats for writing dates and times. They are always English; only the time zone's
+// names come from the system.
 #pragma once
 #include "text/strings/JQSubString.h"
 
@@ -16,9 +16,10 @@ enum LocaleFormat : uint32_t {
 };
 enum LocaleZone : uint32_t { kStandardZone = 0, kDaylightZone = 1, kUTCZone = 2, kLocaleZones = 3 };
 
-// The time manager makes the record at start-up and releases it at the end; in between it is only read, so any
-// thread may. An out is a handle variable and may hold null; an empty text leaves it null.
-// Results are 0, kArgErr for a bad argument, or kMemErr.
+// The time manager creates the record at start-up and releases it at the end. In between it is only
+// read, so any thread may call the functions that read. An output `out` is a handle variable, which
+// may hold null; an empty text leaves it null. The functions return 0, kArgErr for a bad argument,
+// or kMemErr.
 
 class LocaleTime {
 public:
@@ -27,22 +28,25 @@ public:
     LocaleTime(const LocaleTime&) = delete;
     LocaleTime& operator=(const LocaleTime&) = delete;
 
-    MgErr Create();               // kMemErr; an existing record stays
-    int32_t LoadTimeZoneNames();  // 1: the system has a name for its zone
+    MgErr Create();               // keeps an existing record; returns kMemErr if memory is exhausted
+    int32_t LoadTimeZoneNames();  // returns 1 if the system has a name for its time zone
     void Release();
 
-    [[nodiscard]] MgErr GetFormat(LocaleFormat localeFormat, LStrHandle* out) const;  // kArgErr also for an empty one
-    [[nodiscard]] MgErr GetDayName(int32_t dayIndex, LStrHandle* out) const;  // 0 is Sunday
+    [[nodiscard]] MgErr GetFormat(LocaleFormat localeFormat, LStrHandle* out) const;  // also returns kArgErr if the format is empty
+    [[nodiscard]] MgErr GetDayName(int32_t dayIndex, LStrHandle* out) const;          // 0 is Sunday
     [[nodiscard]] MgErr GetShortDayName(int32_t dayIndex, LStrHandle* out) const;
     [[nodiscard]] MgErr GetMonthName(int32_t monthIndex, LStrHandle* out) const;  // 0 is January
     [[nodiscard]] MgErr GetShortMonthName(int32_t monthIndex, LStrHandle* out) const;
-    // 0 is AM, 1 PM. The alternative texts, which are empty, stand beside an hour from 0 to 23.
-    [[nodiscard]] MgErr GetAMPM(LStrHandle* out, int32_t index, bool alternative) const;  // index: 0 is AM, 1 PM
+    // Stores the text for AM (index 0) or PM (index 1). The alternative texts are for use with
+    // hours from 0 to 23, and are empty.
+    [[nodiscard]] MgErr GetAMPM(LStrHandle* out, int32_t index, bool alternative) const;
     [[nodiscard]] MgErr GetZoneName(LStrHandle* out, LocaleZone zone) const;
-    // The offset of local time from GMT in seconds. It isn't known on this target, so the result is kArgErr.
+    // The difference between local time and GMT in seconds. This target doesn't know it, so the
+    // function always returns kArgErr.
     [[nodiscard]] MgErr GetGMTDelta(bool daylightSaving, int32_t* seconds, OrNull<int32_t*> state);
 
-    // The index of the name at the cursor, which moves behind it; -1: none. The case of letters doesn't matter.
+    // These functions return the index of the name at the cursor and move the cursor behind it, or
+    // return -1 if there is none. They ignore the case of letters.
     int32_t ParseDayName(const uint8_t** cursor, const uint8_t* end) const;
     int32_t ParseShortDayName(const uint8_t** cursor, const uint8_t* end) const;
     int32_t ParseMonthName(const uint8_t** cursor, const uint8_t* end) const;
@@ -55,8 +59,9 @@ private:
 
 LocaleTime& GetLocaleInstance();
 
-// What this target doesn't have: it knows no order of texts but that an empty one comes first, and sets
-// kNotSupportedErr for two others. An error that is already set stays, and the result is 0.
+// Functions that this target doesn't support. CompareStringLocaleAware only knows that an empty
+// text comes first. For two other texts it sets *errorInOut to kNotSupportedErr, unless an error is
+// set already, and returns 0.
 int32_t CompareStringLocaleAware(OrNull<LStrHandle*> a, OrNull<LStrHandle*> b, int32_t* errorInOut);
-[[nodiscard]] MgErr ConvertSystemStringToUTF8(LStrHandle from, LStrHandle* to);  // kNotSupportedErr
-[[nodiscard]] MgErr ConvertUTF8StringToSystem(LStrHandle from, LStrHandle* to);  // kNotSupportedErr
+[[nodiscard]] MgErr ConvertSystemStringToUTF8(LStrHandle from, LStrHandle* to);  // returns kNotSupportedErr
+[[nodiscard]] MgErr ConvertUTF8StringToSystem(LStrHandle from, LStrHandle* to);  // returns kNotSupportedErr

@@ -1,4 +1,4 @@
-// Sets up the process-wide values that string, path and number routines take for granted.
+// Sets up process-wide values that the routines for strings, paths and numbers rely on.
 #pragma once
 #include "core/ServiceRegistry.h"
 #include "platform/OutsideApi.h"
@@ -10,36 +10,39 @@ using ConstantNumType = NumType;  // fD or fX
 
 class PathRef;
 
-// Settings of the support layer. Each start copies the defaults; the settings file may then change them.
+// Settings of the support layer. At each start they are set to the defaults; then the settings file
+// may change them.
 struct MGConfigSettings {
-    int32_t useLocaleDecimalPt;  // the C library's decimal point instead of "."
+    int32_t useLocaleDecimalPt;  // use the C library's decimal point instead of "."
     uint8_t dateSeparator;       // 0: "/"
     uint8_t timeSeparator;       // 0: ":"
 };
 extern const MGConfigSettings gMGConfigDefaults;
 extern MGConfigSettings gMGConfigSettings;
 
-// What the service needs of higher folders. The application sets it before the service starts.
+// Functions that the service needs from higher folders. The application must set them before the
+// service starts.
 struct SupportImports {
-    PathRef* (*newEmptyPath)(PathRef* reuse);  // null makes a new one; null when there is no memory
+    PathRef* (*newEmptyPath)(PathRef* reuse);  // null creates a new path; returns null when memory is exhausted
     PathRef* (*newNotAPath)(PathRef* reuse);
     void (*destroyPath)(PathRef** path);
-    MgErr (*getSetting)(uint32_t type, ConstPStr name, void* value);  // an error: not set, value untouched
+    // An error means that the setting doesn't exist; *value is unchanged then.
+    MgErr (*getSetting)(uint32_t type, ConstPStr name, void* value);
 };
 extern SupportImports gSupportImports;
 
 class SupportManager_Service : public IServiceObject {
 public:
-    MgErr Init() override;  // kMemErr: a text or a path cannot be had
+    MgErr Init() override;  // returns kMemErr if a text or a path can't be created
     MgErr Uninit() override;
     const char* GetName() const override { return "SupportManager"; }
     void GetDependencies(IServiceDependencyList* list) const override {}
 };
 inline SupportManager_Service* SupportManagerService() { return GetModularizationInterface<SupportManager_Service>(); }
 
-void ChooseDecimalPoint();  // as the settings say by now
+void ChooseDecimalPoint();  // sets it according to the present settings
 
-// Valid between the service's start and stop. Nobody else disposes of them.
+// Valid from the service's start until its stop. Other code must not dispose of them.
 extern uint32_t gUniqueID;  // a seed that differs from run to run
 extern const struct lconv* gLocale;
 extern LStrHandle gCrgRtnChar, gLnFeedChar, gEOLChar, gTabChar, gEmptyStrChar;
@@ -54,8 +57,9 @@ extern PathRef* gNotAPath;
 bool IsWhiteSpace(int32_t c);  // blank, backspace, form feed, line feed, return, tab
 OUTSIDE_API void PStrTrimWhiteSpace(PStr text);  // at both ends
 
-// Index 0 to 5: not a number, +infinity, -infinity, pi, pi / 2, 2 pi. 1: no such index, or numType isn't fD or fX.
-OUTSIDE_API int32_t GetFPConstantByIndex(double* value, int32_t index, ConstantNumType numType);  // index: 0 not a number, 1 infinity, 2 -infinity, 3 pi, 4 pi / 2, 5 2 pi
+// Stores a constant: index 0 is NaN, 1 infinity, 2 -infinity, 3 pi, 4 pi / 2, 5 2 pi. Returns 1 if
+// there is no such index, or if numType isn't fD or fX.
+OUTSIDE_API int32_t GetFPConstantByIndex(double* value, int32_t index, ConstantNumType numType);
 
-std::string_view EnvironmentUser();  // his name, at most 255 bytes; may be empty
-OUTSIDE_API void GetUserName(PStr name);         // the same
+std::string_view EnvironmentUser();       // name of the user, at most 255 bytes; may be empty
+OUTSIDE_API void GetUserName(PStr name);  // stores EnvironmentUser's result

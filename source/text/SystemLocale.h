@@ -1,12 +1,15 @@
-// The locale that the system runs in, and comparing text without regard to case as it does.
+// The locale in which the system runs, and comparisons that ignore the case of letters according to
+// it.
 #pragma once
 #include <cstdint>
 #include <locale>
 
-const std::locale& GetGlobalSystemLocale();  // the plain C locale when the system's isn't installed
+const std::locale& GetGlobalSystemLocale();  // the plain C locale if the system's isn't installed
 
-// Compares the count characters from position on with the other text: -1, 0 or 1. The shorter one comes first,
-// whatever the letters; nothing to compare gives 0. Throws std::out_of_range for a position behind the text.
+// Compare count characters from position on with the other text, and return -1, 0 or 1. A shorter
+// text comes before a longer one, whatever their letters. If there are no characters to compare
+// from position on, the result is 0. Throw std::out_of_range for a position behind the end of the
+// text.
 int32_t CharTraitsCompareNoCase(const char* text, size_t position, size_t count, size_t textLength, const char* other,
                                 size_t otherLength);
 int32_t CharTraitsCompareNoCase(const char16_t* text, size_t position, size_t count, size_t textLength,

@@ -1,7 +1,8 @@
-// Who called whom, from a data space up to the unit that was started by itself.
+// The chain of callers, from a data space up to the unit that was started by itself.
 #pragma once
 #include "exec/dataspace/DSHeader.h"
 
-// The data space at the top of the chain; null: nobody runs this one. Retrying units end the search if asked for.
-// keepsHeldUnits (may be null) becomes true when a caller on the way wants that: see CleanupTable.
+// Returns the data space at the top of the chain, or null if this one isn't running. If
+// stopAtRetrying is set, the search ends at a unit that is retrying. *keepsHeldUnitsInOut, which
+// may be null, becomes true if a caller in the chain asks for it: see CleanupTable.
 DataSpace* FindTopLevelDataSpace(DataSpace* dataSpace, bool stopAtRetrying, OrNull<bool*> keepsHeldUnitsInOut);

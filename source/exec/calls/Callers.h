@@ -1,20 +1,24 @@
-// What running code asks about its callers. On the thread that runs the data space: its callers wait for it, and stay. The
-// debugger asks on the main thread, too, where the call may end at any moment; only units that are loaded can have called.
+// Information about the callers of running code. Call on the thread that runs the data space: its
+// callers wait for it, so they remain. The debugger may also call on the main thread. There the
+// call may end at any moment, and only units that are loaded can be callers.
 #pragma once
 #include "core/Types.h"
 #include "exec/dataspace/DSHeader.h"
 #include "platform/OutsideApi.h"
 
-// The clump that called the data space. Null: the unit was started by itself, or the call is over. Look once.
+// The clump that called the data space. Null if the unit was started without a caller, or if the
+// call has ended. The result may change between two calls, so call this once and keep it.
 const QElement* GetCallingElement(const DSHeader* header);
-// Its data space, and the unit of that (may be null).
+// Returns the caller's data space, and stores its unit in *unit, which may be null.
 DSHeader* GetCallerDS(const DSHeader* header, OrNull<Gexon**> unit);
-OUTSIDE_API bool IsTopCallerProxyKQ(OrNull<const DSHeader*> header);  // the chain of callers begins outside of program units
-OUTSIDE_API bool IsDynamicDispatchKQ(OrNull<Gexon*> unit);    // which of several units runs depends on an object
-// The unit that called, and the node of its diagram (both may be null). False: there is no caller.
+OUTSIDE_API bool IsTopCallerProxyKQ(OrNull<const DSHeader*> header);  // whether the outermost caller isn't a program unit
+OUTSIDE_API bool IsDynamicDispatchKQ(OrNull<Gexon*> unit);            // whether an object determines which of several units runs
+// Stores the calling unit and the node of its diagram; both pointers may be null. Returns false if
+// there is no caller.
 bool GetCallerNIdx(DSHeader* header, OrNull<Gexon**> unit, OrNull<int32_t*> node);
 
-// What a debugger wishes of a call. He does so while it runs.
+// Sets or clears flags by which a debugger influences a call. The call may be running at the same
+// time.
 inline void ChangeWishes(KQParamTable* call, KQCallFlags wishes, bool on)
 {
     if (on)
@@ -23,7 +27,8 @@ inline void ChangeWishes(KQParamTable* call, KQCallFlags wishes, bool on)
         __atomic_fetch_and(&call->flags, ~wishes, __ATOMIC_RELAXED);
 }
 
-// Calls through a reference have it in their record. Null: others keep a truth value in that place.
+// The record of a call through a reference. StatusOf returns null for other calls, which keep a
+// truth value in the same field.
 struct CallStatus {
     uint32_t ref;
     uint32_t reserved;
@@ -33,9 +38,10 @@ inline CallStatus* StatusOf(const KQParamTable& call) { return call.keepsHeldUni
 
 extern "C" {
 
-// The names of the running unit, of its caller and so on, as an array of strings; the number of names and that of all their
-// characters (both may be null). kArgErr: the calling thread doesn't run that data space.
+// Stores the names of the running unit, its caller and so on, as an array of strings. Also stores
+// the number of names and the total number of characters; both pointers may be null. Returns
+// kArgErr if the calling thread doesn't run that data space.
 MgErr GetCallChain(DSHeader* runningHeader, UHandle* names, OrNull<int32_t*> count, OrNull<int32_t*> size);
 
 }
-OUTSIDE_API MgErr CallChain(UHandle names);  // of what the calling thread runs, into an array that exists
+OUTSIDE_API MgErr CallChain(UHandle names);  // for the unit that the calling thread runs; names must be an existing array

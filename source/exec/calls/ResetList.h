@@ -1,5 +1,6 @@
-// Resets of units. A reset marks the clumps of a data space, and those that run end at their next yield point. Until
-// the last has noticed, the data space is on the list of those being reset.
+// Resets of units. A reset marks the clumps of a data space; those that are running end at their
+// next yield point. Until the last of them has ended, the data space is in the list of resets in
+// progress.
 #pragma once
 #include "components/CodeEvents.h"
 #include "exec/dataspace/DSHeader.h"
@@ -7,39 +8,51 @@
 
 extern "C" {
 
-// Takes a clump that waits for a unit, is queued or runs in it out of it; null stands for the whole unit.
-// Null: nothing of the unit has to end first. Else the header of the data space that is now being reset, the unit's own
-// or that of a clone. Any thread.
+// Removes a clump from a unit that it waits for, is queued for or runs in; null removes all clumps.
+// Returns null if nothing in the unit has to end first. Otherwise returns the header of the data
+// space that is being reset, which belongs to the unit or to a clone. Any thread may call this.
 DSHeader* RemQEKQEntry(OrNull<QElement*> clump, KQEntryRec* entry);
 
 }
 
-// Hands the clumps that wait for something to their threads, so that they end. On the start-up thread. 1: none is left.
+// Call on the start-up thread. Makes the reset clumps that wait for something ready to run, so that
+// they can end. Returns 1 if no reset is in progress any more.
 int32_t ProcessResetDataSpaces();
 
-// These wait on the start-up thread, and the main loop runs on meanwhile, also behind a stop of the engine. Afterwards nothing is
-// known: data space, unit and reference may have gone. Only who takes a data space apart has to wait for it.
-uint32_t LastReset();                                      // before a reset: what it marks comes after that one
-// since: what LastReset has given.
-void WaitForResets(DataSpace* dataSpace, uint32_t since);  // for that data space, and for those that were marked since then
+// Functions that wait for resets must be called on the start-up thread. The main loop continues to
+// run while they wait, even after the engine was told to stop. Therefore data spaces, units and
+// references may no longer exist afterwards. Only code that disposes of a data space needs to wait
+// for its resets.
+uint32_t LastReset();  // call before a reset; the resets after it have higher numbers
+// Waits for the data space, and for those whose reset began after the call of LastReset that
+// returned `since`.
+void WaitForResets(DataSpace* dataSpace, uint32_t since);
 void WaitForAllResets();
-uint32_t ResetWaitOfMainThread();  // the number of the one that it is inside of; 0: it is in none. Any thread
-bool HaveResetsEnded(const JQContext* context, uint32_t timeoutMs);  // of the application's units, after so long at most
-bool HaveResetsEnded(const std::vector<DataSpace*>& dataSpaces, uint32_t since, uint32_t timeoutMs);  // of these, and as above
-// Ends the call that is under way there, if there is one. The caller, who isn't stopped, goes on; one by reference finds kStoppedErr in his
-// record.
+// Number of the reset that the main thread is waiting for; 0 if it isn't waiting. Any thread may
+// call this.
+uint32_t ResetWaitOfMainThread();
+// Wait for at most timeoutMs, and return whether the resets have ended: those of all units of an
+// application, or those of the given data spaces and of those marked after `since`.
+bool HaveResetsEnded(const JQContext* context, uint32_t timeoutMs);
+bool HaveResetsEnded(const std::vector<DataSpace*>& dataSpaces, uint32_t since, uint32_t timeoutMs);
+// Ends the call that runs in the data space, if there is one. Its caller isn't stopped, but
+// continues. A caller by reference finds kStoppedErr in its call record.
 void EndCallIn(DataSpace* dataSpace);
 
-void ResetDSRemove(DataSpace* dataSpace);  // any thread; before the data space is freed
+void ResetDSRemove(DataSpace* dataSpace);  // call on any thread before the data space is freed
 int32_t IsResetInProgress();
-bool IsBeingReset(const DataSpace* dataSpace);  // which may have gone
+bool IsBeingReset(const DataSpace* dataSpace);  // the data space may have been deleted
 
-// A clump that waits inside an outside library notices nothing. Once a reset has lasted a second, and after each further one, the
-// hook is called to end such calls, whether or not somebody waits; on the start-up thread, without locks. Null removes it.
+// A clump that waits inside a foreign library doesn't notice a reset. Once a reset has lasted for a
+// second, and after each further second, the hook is called to end such waits, whether or not
+// anything waits for the reset. It runs on the start-up thread, without locks. Null removes the
+// hook.
 using LongResetHook = void (*)();
 void SetLongResetHook(OrNull<LongResetHook> hook);
 
-// The panel has opened or closed, or will not: the clumps that waited for it go on. 0: one has to be resumed first.
+// Call when a panel has opened or closed, or when it won't do so. The clumps that waited for it
+// continue. Returns 0 if a clump has to be resumed first.
 int32_t ClearFPEventWaits(DSHeader* header);
-// For the application's event queue: takes what a reset clump waits for, and lets it go on.
+// Call for each event in the application's queue. Removes the event if a reset clump waits for it,
+// and lets the clump continue.
 int32_t ResetExecOpenCloseFPEvents(QueuedEvent event, void* unused);

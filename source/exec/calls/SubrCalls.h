@@ -1,5 +1,5 @@
-// Calls of subroutine units: the caller's thread runs them at once, and nothing else until they return. A unit that is busy
-// is asked again after a millisecond.
+// Calls of subroutine units. The caller's thread runs them at once, and does nothing else until
+// they return. If the unit is busy, the caller tries again after a millisecond.
 #pragma once
 #include "exec/dataspace/DSHeader.h"
 
@@ -7,23 +7,28 @@ enum SubrEntrance : int32_t { kSubrInputsCopied = -1, kSubrWaits = 0, kSubrEnter
 
 extern "C" {
 
-// Entered: the caller goes on with the unit's code. Else it returns to the scheduler, to call again or because it was stopped.
+// If the result is kSubrEntered, the caller continues with the unit's code. Otherwise it returns to
+// the scheduler, either to try again or because it was stopped.
 SubrEntrance SubrKQEntrance(QElement* caller, KQEntryRec* entry);
-// The caller, which goes on. Null: it was stopped meanwhile.
+// Returns the caller, which then continues, or null if it was stopped meanwhile.
 QElement* SubrKQExit(KQEntryRec* entry);
-void KQEnt();  // programs name it; it has nothing to do
+void KQEnt();  // programs refer to this function, but it does nothing
 
 }
 
-// The same for callers that acquire the unit: see SubKQCalls.h.
+// The same operations for callers that acquire the unit: see SubKQCalls.h.
 DSHeader* ReentrantSubroutineKQAcquireDSStaticProc(DSHeader* header, QElement* caller, Bool32 unused);
 DSHeader* SerialSubroutineKQAcquireDSStaticProc(DSHeader* header, QElement* caller, Bool32 copyInputs);
 int32_t SubroutineKQReleaseDSStaticProc(DSHeader* header, QElement* caller);
 
-// Around the run of a unit that is called like a C function.
-// What the caller wants to see of it. 1: it waits until the panel's indicators are cleared.
+// Call ApplyCallerOptions, HasToSuspend and SubKQFinish around the run of a unit that is called
+// like a C function.
+// ApplyCallerOptions applies the options of the call, such as showing the panel. It returns 1 if
+// the caller has to wait until the panel's indicators are cleared.
 int32_t ApplyCallerOptions(DSHeader* header);
-// Whether it waits for a person before it runs. He can have left since the call began.
+// Whether the unit has to wait for a person before it runs. The answer can change during the call,
+// since that person may disconnect.
 bool HasToSuspend(const DSHeader* header);
-// 1: done. 0: the main thread gives back memory first, and then lets the unit's clump go on.
+// Returns 1 if the call is finished. Returns 0 if the main thread has to give back memory first; it
+// then lets the unit's clump continue.
 int32_t SubKQFinish(DSHeader* header);

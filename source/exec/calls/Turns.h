@@ -1,7 +1,9 @@
-// How callers take turns on a data space: what the ways to call a unit have in common. The folder's own.
+// How callers take turns on a data space: the parts that all ways of calling a unit have in common.
+// Only for this folder.
 //
-// Whoever asks is the calling thread's running clump. A caller that has to wait, or to go on elsewhere, is queued: from
-// then on another thread may run it, and nobody here touches it any more.
+// The caller is always the clump that the calling thread runs. If it has to wait, or to continue on
+// another system, it is queued. From then on another thread may run it, so these functions no
+// longer access it.
 #pragma once
 #include "exec/calls/Callers.h"
 #include "exec/calls/SubKQCalls.h"
@@ -15,14 +17,14 @@ inline DSHeader* HeaderOf(KQEntryRec* entry)
 }
 
 inline KQParamTable* CallOf(const QElement* caller) { return static_cast<KQParamTable*>(caller->paramTable); }
-inline void ForgetRequest(QElement* caller)  // to step into the unit
+inline void ForgetRequest(QElement* caller)  // cancels the request to pause in the called unit
 {
     if (KQParamTable* const call = CallOf(caller))
         ChangeWishes(call, kCallPausesAtStart, false);
 }
 inline int32_t ObserverWord(const QElement* caller) { return CallOf(caller) ? CallOf(caller)->observerWord : 0; }
 
-// The unit was started by itself, and isn't called.
+// Whether the clump belongs to a unit that was started by itself, not called.
 inline bool IsOwnElement(const DSHeader* header, const QElement* clump)
 {
     return clump == &header->goElement || clump == &header->invariantElement;
@@ -35,7 +37,7 @@ void TellProfilers(const EContext* runner, void (IExecutionObserver::*hook)(Para
         TellObservers(hook, args...);
 }
 
-// The calling thread's context, which is the caller's from now on.
+// Makes the calling thread's context the caller's, and returns it.
 inline EContext* BeginTurn(QElement* caller)
 {
     EContext* const runner = GetCurrentECTX();
@@ -45,22 +47,25 @@ inline EContext* BeginTurn(QElement* caller)
     return runner;
 }
 
-enum WaitKind : uint8_t { kCalleeRunsForIt, kRunsItself };  // of a waiting caller, when its turn comes
-enum Turn { kTurnTaken, kTurnQueued, kTurnRefused };       // refused: the caller is being reset
+enum WaitKind : uint8_t { kCalleeRunsForIt, kRunsItself };  // what happens when the waiting caller's turn comes
+enum Turn { kTurnTaken, kTurnQueued, kTurnRefused };        // kTurnRefused: the caller is being reset
 
-// Only who has the data space counts: so it needs no atomic operation.
+// Call only while the caller has the data space. Since nothing else counts then, no atomic
+// operation is needed.
 inline void CountTurn(DSHeader* header, int32_t delta = 1)
 {
     __atomic_store_n(&header->turnCounter, header->turnCounter + delta, __ATOMIC_RELAXED);
 }
 
 Turn WaitForTurn(DSHeader* header, QElement* caller, WaitKind kind);
-bool MayStay(DSHeader* header, QElement* caller);  // false: the caller is being stopped, and the next one has the data space
-// The data space for the caller, or a place in its queue.
+// Returns false if the caller is being stopped; the next caller then has the data space.
+bool MayStay(DSHeader* header, QElement* caller);
+// Gives the caller the data space, or a place in its queue.
 inline Turn TakeTurn(DSHeader* header, QElement* caller, WaitKind kind)
 {
     const Turnstile turnstile(header);
-    // A unit that starts by itself takes the lock always: a reset finds it either before this or inside, never between.
+    // A unit that starts by itself always takes the lock, so that a reset finds it either outside
+    // or inside, never in between.
     if (IsOwnElement(header, caller) || !turnstile.TryEnter(caller)) [[unlikely]]
         return WaitForTurn(header, caller, kind);
     if (turnstile.HasToAsk(caller) && !MayStay(header, caller)) [[unlikely]]
@@ -74,7 +79,7 @@ inline void EndWait(QElement* caller)
     if (caller->state == kQERequeued || caller->state == kQESubroutineBusy)
         caller->state = caller->index < kQEFirstClump ? kQEBusy : kQEIdle;
 }
-// What the unit's run has to know of its call.
+// Passes information about the call to the unit's run.
 inline void PrepareCallee(DSHeader* header, const QElement* caller)
 {
     header->panelUpdateLatch = header->wantsNewValues;
@@ -89,13 +94,13 @@ inline void PrepareCallee(DSHeader* header, const QElement* caller)
     if (call->flags > kCallOptionsHold)
         header->needsDebugCheck |= 2;
 }
-// The unit's clumps belong to the calling thread.
+// Lets the calling thread run the unit's clumps.
 inline void BindCallee(DSHeader* header, EContext* runner)
 {
     header->entry.callee.runner = runner;
     header->entry.system = runner->system;
 }
-// What an acquisition ends with: the caller runs the unit.
+// The last step of each way to take a data space: the caller now runs the unit.
 inline DSHeader* EnterAcquired(DSHeader* header, QElement* caller)
 {
     EContext* const runner = caller->runner;
@@ -112,11 +117,13 @@ inline DSHeader* Refuse(QElement* caller)
     return Answer(kCallerMayNot);
 }
 
-// Gives the data space to who has waited longest. True: the caller goes on here, as with GiveBack.
+// EndTurn gives the data space to the caller that has waited longest. It returns true if the
+// present caller continues on this thread, like GiveBack.
 enum TurnEnd { kEndOfTurn, kEndOfCalleesRun };
 bool EndTurn(DSHeader* header, QElement* caller, TurnEnd end);
 
-// Nobody waits, measures or stops anything, and the caller came from this thread.
+// Whether the data space can be given back without further work: nothing waits for it, is profiled
+// or is being stopped, and the caller came from this thread.
 inline bool IsPlainEnd(DSHeader* header, const QElement* caller)
 {
     const EContext* const runner = caller->waitingRunner;
@@ -124,7 +131,8 @@ inline bool IsPlainEnd(DSHeader* header, const QElement* caller)
            caller->index >= kQEFirstClump;
 }
 
-// Without the lock. False: somebody has come meanwhile, and the caller has the data space again.
+// Gives the data space back without taking the lock. Returns false if another caller has arrived
+// meanwhile; the present caller then still has the data space.
 inline bool GiveBackPlainly(DSHeader* header, QElement* caller, TurnEnd end)
 {
     EContext* const runner = caller->waitingRunner;
@@ -142,36 +150,38 @@ inline bool GiveBackPlainly(DSHeader* header, QElement* caller, TurnEnd end)
     return true;
 }
 
-// The caller goes on here, on the calling thread. False: it was queued on the system that it came from.
+// Gives the data space back. Returns true if the caller continues on the calling thread, and false
+// if it was queued on the system that it came from.
 inline bool GiveBack(DSHeader* header, QElement* caller, TurnEnd end)
 {
     return (IsPlainEnd(header, caller) && GiveBackPlainly(header, caller, end)) || EndTurn(header, caller, end);
 }
 
-// The loop of this thread goes on with the unit's own clump.
+// Makes this thread's scheduler loop continue with the unit's own clump.
 inline void GoOnWithCallee(KQEntryRec* entry, EContext* runner)
 {
     runner->running = &entry->callee;
     runner->hasCalled = true;
 }
 
-// Where a unit has to run that is called on that thread. Null: there.
+// The system on which a unit has to run if it is called from this context. Null if it can run on
+// the context's own system.
 PrEQ* SystemForCall(const DSHeader* header, const EContext* runner);
 inline bool RunsOnSystemOf(const DSHeader* header, const EContext* runner)
 {
     return header->prefEClass == -1 ? header->lookupPriority <= runner->threadLevel : int32_t(header->systemIndex) == runner->index;
 }
-// Moves the caller there. False: it is where it should be.
+// Moves the caller to the system where the unit has to run. Returns false if it is there already.
 bool SwitchESystem(DSHeader* header, QElement* caller);
 inline bool SwitchESystemIfNeeded(DSHeader* header, QElement* caller)
 {
     return !RunsOnSystemOf(header, caller->runner) && SwitchESystem(header, caller);
 }
 
-// The unit's clump is about to run it for a caller: where it starts.
+// Prepares the unit's own clump to run the unit for a caller, and sets the system where it starts.
 void StartCalleeOn(DSHeader* header, PrEQ* system);
 
-// Panels show whether their unit runs.
+// Tell panels whether their unit is running.
 enum DSRunState : int32_t { kDSIdle = 4, kDSBusy = 8 };
 void NotifyDSRunState(const EContext* runner, Gexon* unit, DSRunState what, DSHeader* header);
 inline bool ShowsRuns(const DSHeader* header, const QElement* caller)
@@ -184,7 +194,8 @@ inline void ShowBusy(const EContext* runner, DSHeader* header, const QElement* c
         NotifyDSRunState(runner, header->unit, kDSBusy, header);
 }
 
-// Units with a pool: each call has a clone for itself. Null: there is none, and the caller has been stopped.
+// For units with a pool, where each call has a clone of its own. Returns null if no clone is
+// available; the caller was stopped then.
 DSHeader* TakeClone(DSHeader* pooled, QElement* caller);
-void GiveBackClone(DSHeader* clone, const QElement* caller);  // of other units: does nothing
+void GiveBackClone(DSHeader* clone, const QElement* caller);  // does nothing if the clone isn't from a pool
 inline bool HasPoolFor(const DSHeader* header, const QElement* caller) { return header->clonePool && !IsOwnElement(header, caller); }

@@ -1,6 +1,6 @@
-// What writes points into the rings of charts. Callers hold the chart's lock.
+// Writes points into the ring buffers of charts. Callers must hold the chart's lock.
 //
-// A ring without capacity takes nothing. When it is full, the oldest points go.
+// A ring with capacity 0 stores nothing. When a ring is full, new points replace the oldest ones.
 #pragma once
 #include "components/Forward.h"
 #include "exec/charts/StripChart.h"
@@ -8,37 +8,43 @@
 
 class TDR;
 
-// Which chart it is, for those who show it.
+// Identifies the chart for panels that show it.
 struct ChartPlace {
-    void* heap = nullptr;     // of the panel; null: none is open here
-    int32_t object = 0;       // in that heap; 0: none
-    Gexon* unit = nullptr;  // null: nobody shows the chart
+    void* heap = nullptr;   // the panel's heap; null if no panel is open on this machine
+    int32_t object = 0;     // object in that heap; 0: none
+    Gexon* unit = nullptr;  // null: the chart isn't shown
     int32_t element = 0, chart = 0;
-    ChartHistory* shown = nullptr;  // the ring that panels are served from, when another one is written to: both begin anew together
+    // The ring from which panels read, if points are written to another one. A new history begins
+    // in both rings at the same time.
+    ChartHistory* shown = nullptr;
 };
 
 void ResetChartHistory(ChartHistory* history, const ChartPlace& place);
 
-// Plain points, from any memory.
+// Writes plain points, from any memory.
 MgErr WriteChartHistory(int32_t eltSize, int32_t dataOffset, const void* points, int32_t count, ChartHistory* history, const ChartPlace& place);
 
-// Waveforms, without the empty ones. One that starts before the newest in the ring has ended begins a new history.
-// The error of the first that could not be copied: those before it are in the ring.
+// Appends waveforms, except empty ones. A waveform that starts before the end of the newest one in
+// the ring begins a new history. Returns the error of the first waveform that couldn't be copied;
+// those before it have been written.
 MgErr NonFlatChartHistoryAppend(int32_t eltSize, int32_t dataOffset, const void* waveforms, int32_t count, ChartHistory* history,
                                 const TDR& type, const ChartPlace& place);
 
-// Whole lines of points, as intensity charts have them. Another number of points in a line begins a new history.
+// Whole lines of points, as in intensity charts. A line with a different number of points begins a
+// new history.
 struct ChartLines {
-    const UHandle* source;    // an array of lines; or, as one line, an array of waveforms
+    const UHandle* source;  // an array of lines; if isOneLine is set, an array of waveforms
     bool isOneLine = false;
-    const TDR* type = nullptr;  // of waveforms; null: the points are plain bytes
+    const TDR* type = nullptr;  // type of the waveforms; null: the points are plain bytes
 };
-// kArgErr: one line without a type; kMemErr; or what the copy of a waveform gave. The history stays as it was then.
+// Returns kArgErr for one line without a type, kMemErr, or the error of copying a waveform. After
+// an error the history is unchanged.
 MgErr SpectroAccum(int32_t eltSize, int32_t dataOffset, const ChartLines& lines, ChartHistory* history, const ChartPlace& place);
 
-// What has been written since the last time goes on to the ring that panels are served from. Points that the first one has lost
-// meanwhile count all the same. The first error; the points are gone then.
+// Copies what was written since the last call to the ring from which panels read. Points that the
+// chart's own ring has lost meanwhile are still counted. Returns the first error; the points
+// concerned are lost then.
 MgErr UpdateChartHistory(StripChart* chart, const TDR& pointType, const ChartPlace& place);
 
-// The type of a chart's points, from that of its record.
+// Returns the type of a chart's points, taken from the type of its record.
 OUTSIDE_API void GetChartHistoryEltTD(int32_t* index, const DSTM* typeMap, int32_t historyTmi, OrNull<TDR*> type);

@@ -1,4 +1,5 @@
-// How much of each chart of a unit one of its mirrors has got: the x value of the newest point that was sent there.
+// How much of each of a unit's charts was sent to one of its mirrors: the x value of the newest
+// point sent.
 #pragma once
 #include "exec/dataspace/DSHeader.h"
 #include <span>
@@ -6,10 +7,10 @@
 
 class ChartPrevXValue {
 public:
-    // From the unit's charts, all at 0. kMemErr.
+    // Creates a value of 0 for each of the unit's charts. Returns kMemErr if memory is exhausted.
     [[nodiscard]] MgErr Init(DSHeader* header);
-    std::span<uint32_t> GetPreviousXValues(int32_t element);     // one for each chart of the element
-    MgErr ResetPreviousXValue(int32_t element, int32_t chartIndex);  // kArgErr: there is none
+    std::span<uint32_t> GetPreviousXValues(int32_t element);         // one for each chart of the element
+    MgErr ResetPreviousXValue(int32_t element, int32_t chartIndex);  // returns kArgErr if there is no such chart
 
 private:
     struct Record {

@@ -1,10 +1,11 @@
-// What services hold for a program, such as a file or a queue, is given back by a procedure of theirs when the program
-// has ended, also when it forgot to. Services register that procedure here; it is called without any lock.
+// Lets services free what they hold for a program, such as files or queues, when the program ends
+// without doing so itself. A service registers a cleanup procedure here, which is later called
+// without any lock held.
 #pragma once
 #include "components/Forward.h"
 
 enum CleanupMode : int32_t;
-using PlainCleanupMode = CleanupMode;   // any but kCleanOnIdleWithKQ, whose procedures get the unit, too
+using PlainCleanupMode = CleanupMode;   // any but kCleanOnIdleWithKQ, whose procedures also get the unit
 using CleanupModeWithKQ = CleanupMode;  // kCleanOnIdleWithKQ or kCleanupRemove
 using ClumpCleanupMode = CleanupMode;   // kCleanupAtExit to kCleanupOnResetOfCaller
 using KeyCleanupMode = CleanupMode;     // any but kCleanupOfElement
@@ -12,57 +13,67 @@ using KeyCleanupMode = CleanupMode;     // any but kCleanupOfElement
 using CleanupProc = void (*)(void* argument);
 
 enum CleanupMode : int32_t {
-    kCleanupRemove,         // takes the registration back
-    kCleanupAtExit,         // when the engine stops
-    kCleanupOnIdle,         // when the top-level unit of the calling clump has ended
-    kCleanupOnReset,        // when that unit is stopped
-    kCleanupOnIdleOfCaller, // as the two before, but nothing for a clump of the top-level unit itself
-    kCleanupOnResetOfCaller,
-    kCleanupOfElement,      // when a reset takes the calling clump out of its run
-    kCleanupForHeldUnit,    // calls, at once, what holds the unit
-    kCleanOnIdleWithKQ,     // as kCleanupOnIdle; the procedure gets the unit, too
+    kCleanupRemove,           // removes the registration
+    kCleanupAtExit,           // when the engine stops
+    kCleanupOnIdle,           // when the top-level unit of the calling clump has ended
+    kCleanupOnReset,          // when the top-level unit of the calling clump is stopped
+    kCleanupOnIdleOfCaller,   // like kCleanupOnIdle, but has no effect for a clump of the top-level unit itself
+    kCleanupOnResetOfCaller,  // like kCleanupOnReset, but has no effect for a clump of the top-level unit itself
+    kCleanupOfElement,        // when a reset removes the calling clump from its run
+    kCleanupForHeldUnit,      // calls the procedures registered for the held unit at once
+    kCleanOnIdleWithKQ,       // like kCleanupOnIdle, but the procedure also gets the unit
 };
 
 extern "C" {
 
-// For the clump that the calling thread runs. 1: done. 0: there is nothing to do, or no memory. The registrations of a library
-// go when it is unloaded, without a call.
-int32_t RTSetCleanupProc(OrNull<CleanupProc> proc, OrNull<void*> argument, PlainCleanupMode mode);  // proc null: takes one of kCleanupOfElement back
+// Registers a procedure for the clump that the calling thread runs. Returns 1 on success; 0 if
+// there is nothing to do or memory is exhausted. When a library is unloaded, its registrations are
+// removed without a call. A null proc removes a registration of mode kCleanupOfElement.
+int32_t RTSetCleanupProc(OrNull<CleanupProc> proc, OrNull<void*> argument, PlainCleanupMode mode);
 
 }
 using CleanupProcWithKQ = void (*)(void* argument, Gexon* unit);
-int32_t RTSetCleanupProcWithKQ(CleanupProcWithKQ proc, OrNull<void*> argument, CleanupModeWithKQ mode);  // modes 0 and 8
-// For a clump that waits, whose work another thread finishes. Modes 1 to 5.
+int32_t RTSetCleanupProcWithKQ(CleanupProcWithKQ proc, OrNull<void*> argument, CleanupModeWithKQ mode);
+// Registers a procedure for a waiting clump whose work another thread finishes.
 int32_t RTSetCleanupProcForElement(const QElement* clump, CleanupProc proc, OrNull<void*> argument, ClumpCleanupMode mode);
-int32_t RTSetCleanupProcForKey(OrNull<Gexon*> key, CleanupProc proc, OrNull<void*> argument, KeyCleanupMode mode);  // for any unit
-// When that unit is idle, whoever was to call it before. 0: no memory; then it is as before.
+// Registers a procedure for the unit `key`.
+int32_t RTSetCleanupProcForKey(OrNull<Gexon*> key, CleanupProc proc, OrNull<void*> argument, KeyCleanupMode mode);
+// Makes the registered procedure run when the unit of key becomes idle, whichever unit it was
+// registered for. Returns 0 and changes nothing when memory is exhausted.
 int32_t HandOverCleanupProc(Gexon* key, CleanupProc proc, void* argument);
 
-// The held unit stays loaded while it is registered. The key decides when the procedure runs; the data space narrows it
-// to one instance, null to none. Any thread.
+// Adds or removes a registration. The held unit remains loaded while it is registered. The
+// procedure runs when the unit of key ends; a data space limits this to one instance of it, null
+// doesn't. proc may be null only with kCleanupForHeldUnit, which needs only heldUnit. May be called
+// on any thread.
 int32_t CleanupTableUpdate(OrNull<Gexon*> key, OrNull<DataSpace*> dataSpace, OrNull<CleanupProc> proc, OrNull<void*> argument, CleanupMode mode,
-                           OrNull<Gexon*> heldUnit, OrNull<DataSpace*> registering);  // proc null: only with kCleanupForHeldUnit, which needs only heldUnit
+                           OrNull<Gexon*> heldUnit, OrNull<DataSpace*> registering);
 
-// While a reset calls them, the clump's data space is locked: who is called then waits for no other thread.
+// True while a reset calls the procedures of elements. The clump's data space is locked then, so
+// these procedures must not wait for other threads.
 inline constinit thread_local bool tCallsElementCleanups = false;
-// One for each clump; null takes it back. kArgErr: no element. kMemErr. kElementResetErr: it is being reset.
+// Each clump has one such procedure; null removes it. Returns kArgErr if clump is null, kMemErr if
+// memory is exhausted, and kElementResetErr if the clump is being reset.
 MgErr SetElementCleanup(QElement* clump, OrNull<CleanupProc> proc, OrNull<void*> argument);
 
-// The unit of the data space has ended, or was stopped. Through its execution state, so that mirrors follow.
-void CallCleanupProcs(OrNull<DataSpace*> dataSpace);  // null: all that are left, when the engine stops
+// Call when the unit of the data space has ended or was stopped. CallCleanupProcs and
+// CallResetCleanupProcs go through the unit's execution state, so that its mirrors are informed,
+// too.
+void CallCleanupProcs(OrNull<DataSpace*> dataSpace);  // null calls all remaining procedures, when the engine stops
 void CallResetCleanupProcs(DataSpace* dataSpace);
 void CallCleanupProcsNow(OrNull<DataSpace*> dataSpace);
 void CallResetCleanupProcsNow(DataSpace* dataSpace);
-// The unit leaves memory. What waited for the end of a run of its would else be called for the next unit in that place. Main thread.
+// Call on the main thread before a unit is removed from memory. Procedures that still wait for the
+// end of its run would otherwise be called for the next unit at the same address.
 void CallCleanupProcsOfLeaving(const Gexon* unit);
 
-// Is told of every registration, to find what programs leave behind.
+// Receives every registration, to find out what programs don't free.
 class ICleanupLeakReporter {
 public:
-    virtual uint32_t Register(Gexon* unit, uint32_t callCounter) = 0;  // a token; 0: none
+    virtual uint32_t Register(Gexon* unit, uint32_t callCounter) = 0;  // returns a token; 0: none
     virtual void Unregister(uint32_t token) = 0;
     virtual bool Report(DataSpace* dataSpace, CleanupProc proc, uint32_t tokenOrNone, OrNull<void*> argument, uint32_t callCounter, OrNull<Gexon*> heldUnit,
-                        const char* label, bool first) = 0;              // whether it did
+                        const char* label, bool first) = 0;  // returns whether it has reported a leak
     virtual void Summary(int32_t reportedCount, int32_t matchingCount, int32_t count) = 0;
     virtual void Finish() = 0;
 
@@ -70,5 +81,5 @@ protected:
     ~ICleanupLeakReporter() = default;
 };
 
-[[nodiscard]] MgErr InitCleanupTable(OrNull<ICleanupLeakReporter*> reporterToKeep);  // null: nobody looks for leaks
+[[nodiscard]] MgErr InitCleanupTable(OrNull<ICleanupLeakReporter*> reporterToKeep);  // null: leaks aren't reported
 void DisposeCleanupTable();

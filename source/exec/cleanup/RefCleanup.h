@@ -1,4 +1,5 @@
-// Releases the references to units and projects that a program's data hold, when the program ends without doing so.
+// Releases references to units and projects in a program's data if the program ends without
+// releasing them.
 #pragma once
 #include "components/IAppServerExec.h"
 #include "core/Guarded.h"
@@ -7,7 +8,8 @@
 
 template <MgErr (IAppServerExec::*release)(uint32_t)> MgErr ReleaseRef(uint32_t ref) { return (Component<IAppServerExec>::Get().*release)(ref); }
 
-// Program code calls these, and registers them for clean-up: there they are found again by their address.
+// Program code calls these functions and also registers them for cleanup. The cleanup table finds a
+// registration by the function's address.
 using RefRelease = MgErr (*)(uint32_t ref);
 inline constexpr RefRelease kReleaseKQRef = Guarded<&ReleaseRef<&IAppServerExec::KQRefRelease>, kErrorCode>;
 inline constexpr RefRelease kReleaseJQAppRef = Guarded<&ReleaseRef<&IAppServerExec::JQAppRefRelease>, kErrorCode>;
@@ -15,10 +17,11 @@ inline constexpr RefRelease kReleaseJQObjRef = Guarded<&ReleaseRef<&IAppServerEx
 inline constexpr RefRelease kReleaseProjRef = Guarded<&ReleaseRef<&IAppServerExec::ProjRefRelease>, kErrorCode>;
 inline CleanupProc CleanupOf(RefRelease release) { return reinterpret_cast<CleanupProc>(reinterpret_cast<void (*)()>(release)); }
 
-// Registers each reference inside the value, also those in clusters and arrays. The result is 0.
+// Registers each reference inside the value, including those in clusters and arrays. Returns 0.
 int32_t RTSetCleanupProcForKQRefsTDR(const TDR& type, const void* data);
 extern "C" int32_t RTSetCleanupProcForKQRefs(const DSTM* typeMap, int32_t tmi, const void* data);
 
-// The index of the routine that program code calls to release such a reference; proc (may be null) gets the procedure for
-// the cleanup table. 0: there is no server of references, and proc stays.
+// Returns the index of the routine that program code calls to release a reference of this type, and
+// stores the procedure for the cleanup table in *proc, which may be null. Returns 0 and leaves
+// *proc unchanged if the component that manages references is missing.
 uint32_t GetCallbackFromTDR(const TDR& type, OrNull<CleanupProc*> proc);

@@ -1,5 +1,5 @@
-// Memory blocks that start at a multiple of a power of two. The record's first word is the block's address, so a
-// pointer to the record serves as a handle.
+// Memory blocks whose address is a multiple of a power of two. The first field of the record is the
+// block's address, so a pointer to the record can be used as a handle.
 #pragma once
 #include "core/Types.h"
 #include "platform/OutsideApi.h"
@@ -7,29 +7,32 @@
 constexpr QuadChar kAlignedBlockTag = MakeQuadChar("FAKE");
 
 struct AlignedBlock {
-    UPtr data;           // null: it has no block
+    UPtr data;  // null if the record has no block
     AlignedBlock* self;
     QuadChar tag;
-    void* raw;           // as allocated
-    int32_t size;        // as asked for
-    int32_t alignment;   // 0 without a block
+    void* raw;          // the address that was allocated
+    int32_t size;       // the size that was requested
+    int32_t alignment;  // 0 if the record has no block
     uint32_t rawSize;
 };
 static_assert(sizeof(AlignedBlock) == 28);
 
 void AlignedBlockInit(AlignedBlock* record);
-// Cleared memory. kArgErr: no power of two, a negative size, or it has a block. kMemErr: it has none.
-// Room lies behind it, where it can grow.
-// alignment: in bytes: any power of two.
+// Allocates a block of zeros. spareSize bytes are kept free behind the block for growing. Returns
+// kArgErr if the alignment isn't a power of two, the size is negative or the record already has a
+// block. After kMemErr the record has no block.
 [[nodiscard]] MgErr AlignedBlockAlloc(AlignedBlock* emptyRecord, int32_t alignment, int32_t size, uint32_t spareSize = 0);
-// The block may move. kArgErr: there is none. kMemErr: it stays as it is.
+// The block may move. Returns kArgErr if the record has no block. After kMemErr the block is
+// unchanged.
 [[nodiscard]] MgErr AlignedBlockResize(AlignedBlock* filledRecord, int32_t newSize);
 void AlignedBlockFree(AlignedBlock* record);
 inline int32_t AlignedBlockSize(const AlignedBlock* record) { return record->size; }
 inline UHandle AlignedBlockHandle(AlignedBlock* record) { return &record->data; }
 
-// A record of its own with its block. Null: no memory.
+// Creates a record together with its block. Returns null when memory is exhausted.
 OUTSIDE_API AlignedBlock* NewAlignedBlock(int32_t size);
-AlignedBlock* NewCodeBlock(int32_t size);  // from 1 byte; the processor can run it, and it is near the engine's routines
-int32_t AlignedBlockRecordSize(OrNull<const AlignedBlock*> record);  // 0: there is no block
-int32_t DisposeAlignedBlock(OrNull<AlignedBlock*> record);   // either kind. 1: null or no such record, nothing done
+AlignedBlock* NewCodeBlock(int32_t size);  // at least 1 byte; the memory is executable and lies near the engine's routines
+int32_t AlignedBlockRecordSize(OrNull<const AlignedBlock*> record);  // 0 if the record has no block
+// Frees a record of either kind together with its block. Returns 1 and does nothing if record is
+// null or isn't such a record.
+int32_t DisposeAlignedBlock(OrNull<AlignedBlock*> record);

@@ -1,15 +1,17 @@
-// The only way to the procedures of a unit's code. Each message looks the procedure up in the data space's table and
-// does nothing harmful to a unit whose code is missing or bad: it answers kMemErr (2) then, or null, and kArgErr when
-// the code doesn't have that procedure.
+// Messages to a unit's compiled code; its procedures must not be called in any other way. Each
+// message looks the procedure up in the data space's table. If the unit's code is missing or bad,
+// the message does nothing and returns kMemErr (2) or null; if the code lacks the procedure, it
+// returns kArgErr.
 //
-// Messages take no lock. They come from the thread that loads, resets or runs the unit.
+// Messages take no lock. Only the thread that loads, resets or runs the unit may send them.
 #pragma once
 #include "exec/dataspace/AlignedBlock.h"
 #include "exec/dataspace/DSHeader.h"
 #include "exec/panel/DCOTransfer.h"
 #include "platform/OutsideApi.h"
 
-// What stands at the start of a unit's code, and what its word endRecord leads to.
+// The records at the start and at the end of a unit's code. The word endRecord of the first leads
+// to the second.
 struct CodeEntry {
     int32_t initCodePtrs;        // offset of the routine that fills the procedure table
     QuadChar platform;           // "POWE"
@@ -25,32 +27,35 @@ struct CodeEnd {
     Gexon* unit;
     uint32_t reserved;
     DSTM* typeMap;
-    int32_t backDistance;        // to the start
+    int32_t backDistance;  // distance back to the start of the code
 };
 static_assert(sizeof(CodeEntry) == 32 && sizeof(CodeEnd) == 20);
 
-// Loading, in this order. The code block is a record of NewCodeBlock; the unit owns it, and its execution state
-// answers with it (CodeBlock).
-// kMemErr: it is damaged, or names routines that the engine doesn't have; the unit is bad then.
+// Call these functions in this order to load a unit's code. The code block is a record of
+// NewCodeBlock; the unit owns it, and its execution state returns it as CodeBlock.
+// CodeAttachCodeMsg returns kMemErr and marks the unit as bad if the code is damaged or refers to
+// routines that the engine doesn't have.
 [[nodiscard]] MgErr CodeAttachCodeMsg(AlignedBlock* codeBlock, DataSpace* dataSpace);
-void CodeInitCodePtrsMsg(DataSpace* dataSpace);                   // gives the data space its procedure table
-[[nodiscard]] MgErr CodeSetExecSystemMsg(DataSpace* dataSpace);   // and initialises it
-int32_t CodeConstantMsg(DataSpace* dataSpace);                    // not 0: the constants are to be computed again
+void CodeInitCodePtrsMsg(DataSpace* dataSpace);                  // gives the data space its table of procedures
+[[nodiscard]] MgErr CodeSetExecSystemMsg(DataSpace* dataSpace);  // sets its execution system and initialises it
+int32_t CodeConstantMsg(DataSpace* dataSpace);                   // other than 0: the constants have to be computed again
 [[nodiscard]] MgErr CodeLoadMsg(DataSpace* dataSpace);
-void CodeDisposeMsg(DataSpace* dataSpace);                        // only what was initialised
-void CodeDisposeCodePtrs(DSHeader* header);                       // a shared table stays
+void CodeDisposeMsg(DataSpace* dataSpace);   // disposes only of what was initialised
+void CodeDisposeCodePtrs(DSHeader* header);  // a table that units share isn't disposed of
 
 // Running.
-void CodeGoMsg(DataSpace* dataSpace);                             // prepares the go element
+void CodeGoMsg(DataSpace* dataSpace);  // prepares the element that starts the unit
 QElement* CodeRetryMsg(DataSpace* dataSpace);
 QElement* CodeResumeMsg(DataSpace* dataSpace);
-// Takes the element out of the unit. Null: nothing of the data space runs any more; else its header, or that of a clone.
+// Removes the element from the unit's run. Returns null if nothing of the data space is running any
+// more; otherwise the header of the data space, or of a clone that is still running.
 DSHeader* CodeResetMsg(DataSpace* dataSpace, OrNull<QElement*> clump);
-// Stops the caller, or tells the application for a unit that nobody called.
-// node: where a run stopped: a node's number; 0: at none; below 0: an element of the panel, negated.
+// Reports an error that ends a run: stops the caller, or notifies the application if the unit has
+// no caller. node tells where in the diagram the run stopped; 0 stands for no node, and a negative
+// number for a panel element.
 void CodeErrorStopMsg(DataSpace* dataSpace, int32_t node, MgErr error, Gexon* unit);
 
-// Values of panel elements. The mode is that of transfer values (see DCOTransfer.h).
+// Values of panel elements. For the transfer mode see DCOTransfer.h.
 OUTSIDE_API int32_t CodeSetDefaultsMsg(DataSpace* dataSpace, Bool32 toDefault);
 [[nodiscard]] MgErr CodeSetAllDfltsMsg(DataSpace* dataSpace, Bool32 toDefault);
 [[nodiscard]] MgErr CodeDCODfltMsg(DataSpace* dataSpace, int32_t element, bool toDefault);
@@ -59,8 +64,9 @@ OUTSIDE_API int32_t CodeSetDefaultsMsg(DataSpace* dataSpace, Bool32 toDefault);
 OUTSIDE_API int32_t CodeCompareMsg(DataSpace* dataSpace, void* a, void* b, void* argument);
 [[nodiscard]] MgErr CallFPDCOCopyProc(DataSpace* dataSpace, int32_t element, void* source, void* destination);
 
-// Tables that units share: those shown from elsewhere, and those made from dialog resources.
+// Tables of procedures that many units share: one for panels of units that run elsewhere, one for
+// units made from dialog resources.
 extern CodeProc gKQFPClientCodePtrs[kCodeProcs];
 extern CodeProc gDialogKQCodePtrs[kCodeProcs];
-void InitFPClientCodePtrs();                                      // once, before the first such unit
+void InitFPClientCodePtrs();  // call once, before the first panel of a unit that runs elsewhere
 inline bool KQUsesDialogCodePtrs(const DSHeader* header) { return header->procs == gDialogKQCodePtrs; }

@@ -1,15 +1,15 @@
-// The data spaces of one unit: the first is its own, those of its clones are chained behind it.
+// The data spaces of one unit form a chain: first the unit's own, then those of its clones.
 #pragma once
 #include "exec/dataspace/DataSpace.h"
 
-// The one of which that is true; null: none.
+// Returns the first data space for which testDataSpace returns true, or null if there is none.
 template <class Predicate> const DataSpace* FindDataSpace(OrNull<const DataSpace*> first, Predicate testDataSpace)
 {
     while (first && !testDataSpace(first))
         first = first->Header()->nextClone;
     return first;
 }
-// Any pointer may be asked about.
+// Accepts any pointer as dataSpace, even to a data space that no longer exists.
 inline bool IsInChain(const DataSpace* dataSpace, OrNull<const DataSpace*> first)
 {
     return FindDataSpace(first, [=](const DataSpace* each) { return each == dataSpace; });

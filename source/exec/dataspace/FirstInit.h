@@ -1,11 +1,16 @@
-// A unit's code prepares its data for the first time. It writes at the places that it was compiled for, and nothing in the file says how
-// far they reach: with a type that is damaged they end behind the data, in others' memory. So there is room, and a look at it.
+// Checks the first run of a unit's code, in which the code prepares the unit's data. The code
+// writes to the offsets for which it was compiled, and the file doesn't tell how far they reach. If
+// the unit's type in the file is damaged, these offsets can lie behind the data, in other memory.
+// Therefore spare room is allocated behind the data, and checked afterwards.
 #pragma once
 #include "core/Types.h"
 
 class DataSpace;
 
-constexpr uint32_t kRoomForFirstInit = 1024;  // behind data that come from a file. Damage shifts the rest by a field or a record
+// Size of the spare room behind data that come from a file. Damage shifts the data behind it by a
+// field or a record.
+constexpr uint32_t kRoomForFirstInit = 1024;
 
-// CodeSetExecSystemMsg for a unit that has just been read. False: its code was compiled for longer data, and mustn't run.
+// Calls CodeSetExecSystemMsg for a unit that has just been read. Returns false if the unit's code
+// was compiled for longer data, and so must not run.
 bool FirstInitKeepsToData(DataSpace* dataSpace);

@@ -1,10 +1,11 @@
-// Code of a unit whose results stay the same for all its runs. It runs once, after the unit was reserved.
+// The part of a unit's code whose results are the same in all its runs. It runs once, after the
+// unit was reserved.
 #pragma once
 #include "exec/dataspace/DSHeader.h"
 
 extern int32_t gRunKQInvariantCodeEnabled;
 
-bool KQRunInvariantCode(DataSpace* dataSpace);   // false: it has been queued, and KQInvariantCodeDone will say
+bool KQRunInvariantCode(DataSpace* dataSpace);  // false: the code was queued; call KQInvariantCodeDone to find out when it has finished
 bool KQInvariantCodeDone(DataSpace* dataSpace);
-DataSpace* GetInvariantDataSpace();              // the latest whose code runs now, or null
-DataSpace* GetAwaitedInvariantDataSpace();       // the same for those that the calling thread waits for
+DataSpace* GetInvariantDataSpace();         // the data space whose invariant code started last and is still running, or null
+DataSpace* GetAwaitedInvariantDataSpace();  // like GetInvariantDataSpace, but only for code that the calling thread waits for

@@ -1,4 +1,5 @@
-/* How callers take turns on a unit: a record inside every data space's header. Program code in C includes this too. */
+/* How callers take turns on a unit: a record inside the header of every data space. Program code in C includes
+   this file, too. */
 #pragma once
 #include "exec/systems/QElement.h"
 
@@ -6,18 +7,18 @@ struct ExecQ;
 struct PrEQ;
 struct ThMutexRec;
 
-#define kKQEntryRecTag 0x56454E54u /* "VENT": its users check it */
+#define kKQEntryRecTag 0x56454E54u /* "VENT"; functions that use the record check it */
 
 struct KQEntryRec {
-    struct ThMutexRec* rights;      /* dsRights: entry, reset, and the state of the data space's elements */
-    struct ThMutexRec* messageLock; /* dsMessageLock; null where the unit needs none */
+    struct ThMutexRec* rights;      /* called dsRights: protects entry, reset, and the state of the data space's elements */
+    struct ThMutexRec* messageLock; /* called dsMessageLock; null if the unit doesn't need it */
     union {
-        struct ExecQ* waitQueue;    /* callers that wait for the unit; under rights */
-        int32_t* busy;              /* of a subroutine unit: 1 while it runs */
+        struct ExecQ* waitQueue;    /* callers that wait for the unit; protected by rights */
+        int32_t* busy;              /* for a subroutine unit: 1 while it runs */
     };
-    struct QElement* caller;        /* who holds the data space; changed by compare-and-swap */
-    struct QElement callee;         /* QE 3: runs the unit for its caller */
-    struct PrEQ* system;            /* that the callee runs on, unless the data space has one for each element */
+    struct QElement* caller;        /* the caller that has the data space; changed by compare-and-swap */
+    struct QElement callee;         /* index kQECallee: runs the unit for its caller */
+    struct PrEQ* system;            /* the callee's system, unless the data space has one for each element */
     uint32_t tag;
 };
 
@@ -26,7 +27,8 @@ struct KQEntryRec {
 
 static_assert(sizeof(KQEntryRec) == 88);
 
-// Anything but kNoErr leaves an empty record. Nobody else knows the record yet, or any more.
+// After an error the record is empty. Call InitKQEntryRec and DisposeKQEntryRec only while no other
+// thread uses the record.
 [[nodiscard]] MgErr InitKQEntryRec(KQEntryRec* entry, bool withMessageLock, bool isSubroutine);
-void DisposeKQEntryRec(KQEntryRec* entry);  // an empty one too
+void DisposeKQEntryRec(KQEntryRec* entry);  // may also be called for an empty record
 #endif

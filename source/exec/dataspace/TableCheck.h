@@ -1,10 +1,11 @@
-// What a unit's file says of its data is looked at once, when it has been read and before anything is linked. From then on execution,
-// panels, debuggers and the linker believe it.
+// Checks the tables in a unit's file once, after reading the file and before linking. Afterwards
+// execution, panels, debuggers and the linker rely on these tables.
 #pragma once
 #include <string>
 
 class DataSpace;
 
-// What of it doesn't fit the rest, for people; empty: all fits. The data space is as the file has it, and its unit has its code and
-// connector pane already.
+// Returns a description of the first inconsistency, for people to read, or an empty string. The
+// data space must be as it was read from the file, and its unit must already have its code and
+// connector pane.
 std::string FindMisfit(DataSpace* dataSpace);

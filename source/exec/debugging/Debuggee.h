@@ -1,8 +1,8 @@
-// What the debugger has marked in running units, and what happens there.
+// The marks that the debugger sets in running units, and what happens when a run reaches them.
 #pragma once
 #include "exec/interfaces/IDebuggee.h"
 
-IDebuggee* GetDebuggee();  // one for all data spaces; the start provides it as the component
+IDebuggee* GetDebuggee();  // one for all data spaces; registered as a component at start-up
 
-// Queue elements carry the highlight state instead of nodes.
+// If true, the highlight state is kept in queue elements instead of nodes.
 extern bool gNewStyleNodeDebug;

@@ -1,4 +1,4 @@
-// Values that are objects, and that only the folders which make such objects can copy.
+// Values that are objects, which only the folders that create such objects can copy.
 #pragma once
 #include "components/Component.h"
 #include "core/Types.h"
@@ -8,8 +8,8 @@ class TDR;
 
 class IDataObjects {
 public:
-    // Where an array object keeps its handle.
+    // Returns the address at which an array object stores its handle.
     virtual MgErr GetUHandleFromJQArrayHack(IJQArray* array, UHandle** handle) { return kFailureErr; }
-    // What a user-defined refnum refers to, for another refnum of the type.
+    // Copies the object that a user-defined refnum refers to, for another refnum of the same type.
     virtual MgErr GMCopyRufnumByVal(const TDR& refnumType, const void* source, void* destination) { return kNotSupportedErr; }
 };

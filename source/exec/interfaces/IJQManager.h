@@ -1,4 +1,4 @@
-// What execution and services ask of the start-up thread's event queue.
+// What the execution code and services need from the start-up thread's event queue.
 #pragma once
 #include "components/Component.h"
 #include "core/threads/ThEvent.h"
@@ -9,22 +9,26 @@ class LinkObjWatcher;
 
 class IJQManager {
 public:
-    virtual void TriggerBGAppTasks() {}          // the main loop comes back soon, for background work
-    virtual int32_t WEventAvail() { return 0; }  // events wait, or the main thread does, for units
-    // Takes out the events that the filter answers with other than 0; their number. It gets those with a command code, as words (QueuedCodeEvent).
+    virtual void TriggerBGAppTasks() {}          // makes the main loop return soon, for background work
+    virtual int32_t WEventAvail() { return 0; }  // whether events are waiting, or the main thread is waiting for units
+    // Removes the events for which the filter doesn't return 0, and returns their number. The
+    // filter receives only events with a command code, as words (see QueuedCodeEvent).
     virtual int32_t WPurgeEvents(int32_t (*filter)(const int32_t* event, void* argument), OrNull<void*> argument) { return 0; }
-    // Removes the object, soon, unless somebody needs it. The watcher is the callee's, and may be null: then everything
-    // that nobody needs goes.
+    // Soon removes the watched object from memory, unless something still needs it. The function
+    // takes over the watcher. A null watcher removes all objects that nothing needs.
     virtual void PostCloseOrPurge(OrNull<LinkObjWatcher*> watcherGivenAway) {}
 
-    // While the main thread waits for units, its loops go on behind a stop of the engine: units end by posted events.
+    // While the main thread waits for units, its loops continue even after the engine was told to
+    // stop, since units need posted events to end.
     virtual void BeginUnitWait() {}
     virtual void EndUnitWait() {}
-    // What others want of the main loop's outermost level is done now: the caller may wait for them.
+    // Does the work that is otherwise left to the main loop's outermost level. Call during a long
+    // wait, since the units may be waiting for that work.
     virtual void DoRootLoopWork() {}
 };
 
-// Such a wait, as long as the scope lasts. On the start-up thread.
+// Create one on the start-up thread while it waits for units; the wait ends with the object's
+// scope.
 class UnitWait {
 public:
     UnitWait() { Component<IJQManager>::Get().BeginUnitWait(); }
@@ -32,7 +36,8 @@ public:
     UnitWait(const UnitWait&) = delete;
     UnitWait& operator=(const UnitWait&) = delete;
 
-    // Between two looks, whether they have ended. After a second this loop stands in for the outermost one: they may wait for who needs that.
+    // Call repeatedly until the units have ended. After a second it also does the work of the main
+    // loop's outermost level, since the units may be waiting for that.
     void Pump(Bool32 handleOS) const
     {
         constexpr uint32_t kLong = 1000;

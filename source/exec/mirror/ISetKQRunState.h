@@ -1,5 +1,5 @@
-// The changes of a unit's execution state, as the object does them that has the state. They come from the unit's
-// execution interface, and from the mirrors of the unit.
+// The functions that actually change a unit's execution state. The unit's execution interface and
+// the unit's mirrors call them.
 #pragma once
 #include "context/IKQExecutionState.h"
 #include "exec/mirror/RemoteKQObj.h"

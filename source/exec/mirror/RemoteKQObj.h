@@ -1,7 +1,7 @@
-// A program unit as an object with mirrors: a development host's picture of a unit that runs here, or the other way round.
-// Changes of the unit go to all of them, in transactions.
+// A program unit with mirrors on other machines: a development host's picture of a unit that runs
+// here, or the reverse. Changes of the unit are sent to all mirrors, in transactions.
 //
-// Any thread may change the unit. Channels are added and removed by whoever owns them.
+// Any thread may change the unit. Only the owner of a channel may add and remove it.
 #pragma once
 #include "components/Forward.h"
 #include "core/threads/Lock.h"
@@ -11,7 +11,7 @@
 
 class RemoteKQObj : public fq::jq::remoteobject::RemoteObj {
 public:
-    // The server is the object of the engine where the unit runs. Throws std::bad_alloc.
+    // isServer is true on the engine where the unit runs. Throws std::bad_alloc.
     RemoteKQObj(RDomain rDomain, bool isServer);
     ~RemoteKQObj() override;
 
@@ -25,10 +25,12 @@ public:
     MgErr AddRChannel(OrNull<fq::jq::remoteobject::RChannel*> channel) override;
     MgErr RemoveRChannel(OrNull<fq::jq::remoteobject::RChannel*> channel) override;
     bool HasMirrors() const { return m_hasMirrors.load(std::memory_order_relaxed); }
-    // How much of each of the element's charts went by the channel. For whoever sends by it just now.
+    // For each chart of the element, how much of it was sent through the channel. Call only while
+    // sending through that channel.
     std::span<uint32_t> PreviousXValues(OrNull<const fq::jq::remoteobject::RChannel*> channel, int32_t element);
-    void RestartChart(int32_t element, int32_t chartIndex);  // its points are counted from 0 again. Who calls holds the chart's lock
-    void ForgetCharts();                                // with the unit's data space
+    // Counts the chart's points from 0 again. The caller must hold the chart's lock.
+    void RestartChart(int32_t element, int32_t chartIndex);
+    void ForgetCharts();  // call when the unit's data space is deleted
 
 private:
     void CountMirrors();
@@ -39,8 +41,9 @@ private:
     Lock<"RemoteKQObj counts"> m_countLock;
     std::atomic<bool> m_hasMirrors = false;
     Lock<"RemoteKQObj charts"> m_chartLock;
-    std::map<uint32_t, ChartPrevXValue> m_charts;  // by the channel's reference
+    std::map<uint32_t, ChartPrevXValue> m_charts;  // by the channel's reference number
 };
 
-// Whether changes of the unit go to its mirrors as methods; else its remote panels get messages of their own.
+// Whether changes of the unit are sent to its mirrors as method calls. If not, its remote panels
+// receive messages of their own.
 bool RemoteKQObjReady(Gexon* unit);

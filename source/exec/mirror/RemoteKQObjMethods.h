@@ -1,4 +1,4 @@
-// Changes of a unit's execution state as methods, which its mirrors carry out, too.
+// Changes of a unit's execution state, as method calls that its mirrors carry out, too.
 #pragma once
 #include "exec/mirror/ISetKQRunState.h"
 #include <array>
@@ -6,7 +6,7 @@
 
 namespace fq::jq::remoteobject {
 
-// Numbers in the stream; 11 to 19 are the debugger's.
+// Method numbers in the transmitted data. 11 to 19 belong to the debugger.
 enum RemoteKQMethodID : uint32_t {  // ORDER KQMETHODS
     kSetKQExecStatePrivate = 21,
     kSetKQFreeRunPrivate = 23,
@@ -22,8 +22,10 @@ enum RemoteKQMethodID : uint32_t {  // ORDER KQMETHODS
     kCallResetCleanupProcsPrivate,
     kSignalFPActivityPrivate,
     kUpdateRunningStatePrivate,
-    kUpdateDCOFromExecData,  // element, chart count and flat size, which sending fills in, and a word of whoever sends it
-    kUpdateDCOFromOpData,    // element
+    // Parameters: element, chart count and flat size, both filled in when sending, and a word for
+    // the sender's own use.
+    kUpdateDCOFromExecData,
+    kUpdateDCOFromOpData,  // parameter: element
     kSetDSRunningFlagPrivate,
     kSetDSFPHeapStatusPrivate,
     kFPDCOOpFlagsSetPrivate,
@@ -32,7 +34,7 @@ enum RemoteKQMethodID : uint32_t {  // ORDER KQMETHODS
     kSetDefaultValPrivate,
 };
 
-// Orders: they mean something only where the unit runs.
+// Methods that only have an effect where the unit runs.
 constexpr bool IsServerOnly(RemoteKQMethodID id)
 {
     return id == kGoPrivate || id == kResumePrivate || id == kRetryPrivate || id == kSignalFPActivityPrivate || id == kUpdateRunningStatePrivate;
@@ -43,35 +45,37 @@ public:
     using Words = std::array<int32_t, 6>;
     struct Kind;
 
-    // The arguments of the change, in their order. The two methods that carry values fetch them when they are sent.
+    // The arguments are those of the change, in the same order. The two methods that carry values
+    // get them when they are sent.
     RemoteKQMethod(RemoteKQMethodID id, std::initializer_list<int32_t> arguments, RMethodFlags flags = kPlainMethod);
     ~RemoteKQMethod() override = default;
 
     RemoteKQMethod* Clone() const override { return new RemoteKQMethod(*this); }
-    bool Equal(const RMethod* other) const override;  // as far as a second one would say nothing new
+    bool Equal(const RMethod* other) const override;  // whether a second method like this one would add nothing
     void DbgPrint(DebugStream& text) const override;
     void Serialize(BinDataWriter& writer, OrNull<RemoteObj*> obj, OrNull<const RChannel*> channel) const override;
-    void Execute(RemoteObj* obj) const override;  // an object that isn't a unit's: reported, and nothing happens
+    void Execute(RemoteObj* obj) const override;  // if the object isn't a unit's, reports this and does nothing
 
     const Words& Arguments() const { return m_words; }
     const std::string& Data() const { return m_data; }
 
-    // Behind number and flags. kCorruptErr: the record breaks off, or names more data than there are.
+    // Reads the method's data, which follow its number and flags. Returns kCorruptErr if the data
+    // end too early or state a size larger than what is left.
     [[nodiscard]] MgErr Read(BinDataReader& reader);
 
 private:
     const Kind& m_kind;
     Words m_words{};
-    std::string m_data;  // the flattened value of one that was received
+    std::string m_data;  // the flattened value, in a method that was received
 };
 
-// Before the first transaction is read. kMemErr.
+// Call before the first transaction is read. Returns kMemErr if memory is exhausted.
 [[nodiscard]] MgErr RegisterRKQMethods();
 
 }  // namespace fq::jq::remoteobject
 
-// A change that is under way until the end of the scope. It goes to the unit's mirrors, if it has any, with all that
-// happens meanwhile.
+// Marks a change of a unit until the end of the scope. If the unit has mirrors, the change is sent
+// to them, together with all other changes that are made in the scope.
 class MirroredChange {
 public:
     MirroredChange(ISetKQRunState* unit, fq::jq::remoteobject::RemoteKQMethodID id, std::initializer_list<int32_t> arguments)
@@ -79,7 +83,7 @@ public:
         if (unit->HasMirrors())
             Begin(unit, id, arguments);
     }
-    // Several changes that belong together.
+    // Groups several changes that belong together.
     MirroredChange(ISetKQRunState* unit, fq::jq::remoteobject::RTxID txID, bool lockUI);
     ~MirroredChange()
     {

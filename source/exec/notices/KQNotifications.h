@@ -1,14 +1,15 @@
-// What happens to running units, for whoever subscribed to it (core/signals/Notifier.h). Any thread may notify; the
-// sender's own notifier, which may be 0, hears nothing.
+// Notifications about running units, for subscribers (see core/signals/Notifier.h). Any thread may
+// send them. The sender's own notifier isn't notified; the sender's cookie may be 0.
 #pragma once
 #include "components/Forward.h"
 #include "core/signals/NotificationEvent.h"
 
-// Ids are known to subscribers by number.
+// Subscribers identify the events by the numbers of their IDs, so these must not change.
 class KQNotificationEvent : public NotificationEvent {
 public:
     Gexon* unit;
-    static inline std::atomic<int32_t> M_NumKQNotificationEvents = 0;  // that live; the shutdown reports what is left
+    // Number of existing events; at shutdown, events that still exist are reported.
+    static inline std::atomic<int32_t> M_NumKQNotificationEvents = 0;
 
 protected:
     explicit KQNotificationEvent(Gexon* aUnit) : unit(aUnit) { ++M_NumKQNotificationEvents; }

@@ -1,5 +1,5 @@
-// Calls of units from outside of compiled code: by exported functions, callbacks and clients. The caller fills the unit's
-// call record and waits on its own thread until the unit has run.
+// Calls of units from outside compiled code: by exported functions, callbacks and clients. The
+// caller fills in the unit's call record, and waits on its own thread until the unit has finished.
 #pragma once
 #include "components/IAppServerExec.h"
 #include "core/lists/PtrCache.h"
@@ -9,34 +9,39 @@
 #include <atomic>
 #include <vector>
 
-// How a unit treats a terminal for which a call from outside passes nothing; 0: the record has the caller's value. The rest is
-// the data size.
+// How a unit treats a terminal if an outside call passes no value for it. 0 means that the record
+// contains the caller's value. The remaining bits are the size of the data.
 enum ParamClass : uint32_t { kParamOut = 0x20000000, kParamByValue = 0x40000000, kParamInPlace = 0x80000000 };
 
-// Classifies those that aren't 0. kArgErr: no function type, or no parameters.
-MgErr InitParamTableFlags(KQParam* paramsInOut, const TDR& connectorPane);  // params: one for each terminal
+// Sets the ParamClass of each terminal whose size in paramsInOut isn't 0. paramsInOut has one entry
+// for each terminal. Returns kArgErr if the pane isn't a function type or has no parameters.
+MgErr InitParamTableFlags(KQParam* paramsInOut, const TDR& connectorPane);
 
-// Runs the unit that the proxy caller's data space stands for. Without a context, on one of its own for the calling thread.
-// kUnspecifiedErr: nothing ran. keepPauseMark: a single step stops inside the unit.
+// Runs the unit that a proxy caller's data space stands for. With a null runner, creates a context
+// for the calling thread. Returns kUnspecifiedErr if nothing was run. If keepPauseMark is set, a
+// single step pauses inside the unit.
 MgErr CallKQEntryOnECTX(DSHeader* proxyHeader, OrNull<EContext*> runner, Bool32 keepPauseMark);
 
-// Data spaces of one reentrant unit, so that several threads can call it at the same time. More are made on the main
-// thread when all are taken; until then a caller waits. After the first failure to make one, everybody gets that error.
+// A set of data spaces for one reentrant unit, so that several threads can call it at the same
+// time. When all are in use, the caller waits while the main thread creates more. Once that has
+// failed, all further callers receive the error.
 class KQEntryPoint : private PtrCache<DSHeader> {
 public:
-    explicit KQEntryPoint(uint32_t localKQRef);  // on the main thread. Throws JQExcept
-    // These two on the main thread, too. Nobody gets a data space any more; what still runs is stopped, and waited for up to a second.
+    explicit KQEntryPoint(uint32_t localKQRef);  // call on the main thread; throws JQExcept
+    // Call Close and Dispose on the main thread. Close stops giving out data spaces, stops the
+    // calls in progress and waits for them for up to a second.
     void Close();
-    void Dispose();  // the same, then its end. Who has a data space keeps it alive until he gives it back
+    void Dispose();  // like Close; then deletes the object, as soon as all data spaces in use have been given back
 
-    // Any thread. The calling thread has an execution context between these two. Its caller passes every value and wants every
-    // output, until he says otherwise of a terminal.
+    // Any thread may call these two functions. Between them the thread has an execution context. By
+    // default a call passes a value for every terminal and wants every output; the caller can
+    // change that for each terminal in the call record.
     [[nodiscard]] MgErr ReserveDS(DSHeader** header);
     MgErr ReleaseDS(DSHeader* header);
 
-    MgErr GetRefAttribute(void* data) const;  // a uint32_t: the unit's number at the server
+    MgErr GetRefAttribute(void* data) const;  // stores a uint32_t: the unit's number at the server
     bool IsClosing() const { return m_closing; }
-    const TDR* const* ParamTDs() const { return m_paramTDs.data(); }  // the types of the terminals
+    const TDR* const* ParamTDs() const { return m_paramTDs.data(); }  // types of the terminals
 
 private:
     ~KQEntryPoint() override;
@@ -52,16 +57,17 @@ private:
 
     uint32_t m_kqRef;
     Gexon* m_targetKQ = nullptr;
-    std::vector<uint32_t> m_refs;            // one for each data space; its own
+    std::vector<uint32_t> m_refs;  // one for each data space, owned by this object
     std::atomic<MgErr> m_error = kNoErr;
     std::vector<TDR> m_types;
     std::vector<const TDR*> m_paramTDs;
     std::atomic<bool> m_closing = false;
-    std::atomic<int32_t> m_callers = 0;      // who has a data space or waits for one
-    std::atomic<int32_t> m_users = 1;        // these, growth that is under way, and the owner
+    std::atomic<int32_t> m_callers = 0;  // threads that have a data space or wait for one
+    std::atomic<int32_t> m_users = 1;    // the callers, a growth in progress, and the owner
 };
 
-// The same for callers that don't throw. A null entry point or data space: kUnspecifiedErr.
+// The same operations for callers that can't handle exceptions. They return kUnspecifiedErr for a
+// null entry point or data space.
 MgErr CreateKQEntryPoint(KQEntryPoint** entryPoint, uint32_t localKQRef);
 void DisposeKQEntryPoint(KQEntryPoint** entryPoint);
 MgErr ReserveKQEPDS(KQEntryPoint* entryPoint, DSHeader** header, OrNull<const TDR* const**> paramTDs);

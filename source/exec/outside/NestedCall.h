@@ -1,4 +1,5 @@
-// A unit that the main thread calls from outside of compiled code: the event loops that run meanwhile count as nested ones.
+// A call of a unit that the main thread makes from outside compiled code. Event loops that run
+// during the call count as nested loops.
 #pragma once
 #include "components/Component.h"
 #include "core/threads/ThThread.h"

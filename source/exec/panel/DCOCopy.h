@@ -1,5 +1,7 @@
-// Copies of single values of panel elements. The code generator names the routine in each element's entry, by the type.
-// They take no lock: who calls them has the element to himself. After an error the destination has what it had.
+// Routines that copy single values of panel elements. The code generator writes the number of a
+// routine into each element's entry, according to its type. The routines take no lock, so the
+// caller must make sure that no other thread uses the element. After an error the destination keeps
+// its old value.
 #pragma once
 #include "exec/dataspace/DSHeader.h"
 #include "types/core/descriptors/TDR.h"
@@ -9,20 +11,22 @@ using DCOCopyRoutine = MgErr (*)(DSHeader*, const FPDCOInfoTableEntry*, const ui
 constexpr int32_t kDCOCopyRoutines = 17;
 extern const DCOCopyRoutine gDCOCopyRoutines[kDCOCopyRoutines];
 
-// Any type. The others are faster for theirs.
+// Copies values of any type. The other routines are faster for the type that they are made for.
 MgErr NormalKQDCOCopyProcCore(DSHeader* header, const FPDCOInfoTableEntry* element, const uint8_t* source, uint8_t* destination);
 
-// Whether the routine of that number can copy such values: a file may name any.
-// index: of a copy routine, as panel elements name it: from 0, below kDCOCopyRoutines. Damaged files have others, which name none.
+// Whether the routine of this number can copy values of the type. Accepts any number, since a
+// damaged file may contain one that isn't below kDCOCopyRoutines.
 bool FitsDCOCopyRoutine(int32_t index, const TDR& type);
-// Null, reported: no such number. Compiled routines are left out for a header whose code isn't for this engine.
+// Returns null and reports an error if there is no such routine. Also returns null for compiled
+// routines if the header's code isn't for this engine.
 DCOCopyRoutine GetDCOCopyRoutine(int32_t index, OrNull<DSHeader*> header);
-// By the element's own routine. kArgErr: it names none.
+// Copies a value by the element's own routine. Returns kArgErr if the element names none.
 [[nodiscard]] MgErr CopyDCOValue(DSHeader* header, const FPDCOInfoTableEntry* element, const void* source, void* destination);
-// The connected elements of a unit into the slots of a call. The first error ends it.
+// Copies the values of a unit's connected elements into the slots of a call. Stops at the first
+// error.
 [[nodiscard]] MgErr CopyConnectorDCOs(DSHeader* header, KQParamTable* call);
 
-// Whether the unit has code, and for this processor: else there is nothing to call in it.
+// Whether the unit has code for this processor. Without it, nothing in the unit can be called.
 bool HasCallableCode(const DSHeader* header);
 
 TDR DCOValueType(const DSHeader* header, const FPDCOInfoTableEntry* element);

@@ -1,25 +1,28 @@
-// What makes a panel that is shown elsewhere display an element's new value: the value, and the new points of its charts.
+// A message that makes a panel on another machine display an element's new value and the new points
+// of its charts.
 //
-//   header          for the protocol, zeros at first
-//   chart table     for each chart: bytes, points, plots
+//   header          reserved for the protocol; contains zeros at first
+//   chart table     for each chart: number of bytes, points and plots
 //   value
-//   charts          as GetStripChartHistory writes them
+//   charts          as written by GetStripChartHistory
 #pragma once
 #include "exec/dataspace/DSHeader.h"
 #include "text/streams/OutputBuf.h"
 #include <span>
 
 struct DisplayPacket {
-    static constexpr uint32_t kHeaderSize = 100;  // in the protocols that we have
+    static constexpr uint32_t kHeaderSize = 100;  // in all supported protocols
 
-    std::span<uint8_t> Bytes();  // none after an error
+    std::span<uint8_t> Bytes();  // empty after an error
 
     HandleOutputBuf output{256};
     int32_t chartCount = 0;
-    uint32_t flatSize = 0;       // of the value
+    uint32_t flatSize = 0;  // size of the flattened value
 };
 
-// With previous x values, one for each chart, the charts go on from there; else they give what the panel here hasn't been
-// told of. Into a new packet. kArgErr: no such element, or it has no value; and other errors. The x values stay then.
+// Builds the message in a new packet. With previous x values, one for each chart, it contains the
+// points after these, and the values are updated. If the span is empty, it contains the points that
+// the panel on this machine hasn't received yet. Returns kArgErr if there is no such element or it
+// has no value; other errors are possible. After an error the x values are unchanged.
 [[nodiscard]] MgErr BuildPacketForOpScheduleUpdateDCODisplay(DataSpace* dataSpace, int32_t element, uint32_t headerSize,
-                                                             std::span<uint32_t> previousXInOut, DisplayPacket* emptyPacket);  // x: by chart, or none
+                                                             std::span<uint32_t> previousXInOut, DisplayPacket* emptyPacket);

@@ -1,4 +1,4 @@
-// The panel's side of a unit's data.
+// The part of a unit's data that belongs to its panel.
 #pragma once
 #include "exec/dataspace/DSHeader.h"
 #include "platform/OutsideApi.h"
@@ -6,42 +6,51 @@
 #include <algorithm>
 #include <span>
 
-// Gives back what the panel's values hold, and what the unit's own data may give back, once the unit is idle: the panel
-// asks for them again. The bytes; null has none.
+// Call when the unit has become idle. Frees the memory of the panel's values, and any memory that
+// the unit's own data can give back; the panel requests its values again when it needs them.
+// Returns the number of bytes freed; 0 for null.
 int32_t ShrinkFPDCOData(OrNull<DataSpace*> dataSpace);
-// Before anybody shows the panel: from now on the code can have values shown. kMemErr. Main thread
+// Call on the main thread before the panel is shown for the first time, so that running code can
+// pass on new values. Returns kMemErr if memory is exhausted.
 [[nodiscard]] MgErr EnsureUpdateQueue(DSHeader* header);
-// How much the panel wants to hear of one element.
+// Updates how much the panel wants to be notified of this element.
 void ApplyFPDCODisplayValMasks(DataSpace* dataSpace, int32_t element);
-// Hands a value that the code has written to the panel. Whether the panel wants to be told.
+// Passes a value that the code has written to the panel. Returns whether the panel wants to be
+// notified.
 bool RefreshDCOFromOperateData(DSHeader* header, int32_t element);
 
-// What the panel shows of an element. Main thread.
+// The value that the panel shows for an element. Use on the main thread.
 struct OperateValue {
     TDR type;
     void* datum = nullptr;
     explicit operator bool() const { return type && datum; }
-    // What is to be shown is made aside, or half a value would be when memory is short. The other one gets what was shown.
+    // Exchanges the shown value with *value. Build a new value separately and swap it in when it is
+    // complete, so that the panel never shows half a value when memory is exhausted.
     void Swap(void* value) const
     {
         uint8_t* const shown = static_cast<uint8_t*>(datum);
         std::swap_ranges(shown, shown + type.DataSize(), static_cast<uint8_t*>(value));
     }
 };
-OperateValue OperateValueOf(OrNull<DSHeader*> header, int32_t element);  // none: there is no such element, or it has no value
+OperateValue OperateValueOf(OrNull<DSHeader*> header, int32_t element);  // empty if there is no such element, or if it has no value
 
-// Where an element's data lie in the data space and what they are; each may be null. kArgErr, reported: there is no
-// such entry.
+// Tells where an element's data lie in the data space and what type they have. Each output may be
+// null. Returns kArgErr and reports it if there is no such element.
 OUTSIDE_API [[nodiscard]] MgErr GetFPDCOInfo(DSHeader* header, int32_t element, OrNull<int32_t*> offset, OrNull<TDR*> type, OrNull<bool*> isChartInOut);
 
-// A flattened value from a remote panel becomes the element's value, for the code and for whoever else shows it. Without
-// bytes, the operate value has been changed already. Bytes that are no such value change nothing: kFlattenedDataErr.
+// Makes a flattened value from a remote panel the element's value, for the running code and for all
+// other panels. Null bytes mean that the operate value has already been changed. Returns
+// kFlattenedDataErr and changes nothing if the bytes aren't a value of the element's type.
 [[nodiscard]] MgErr UpdateDCOFromOperateBuffer(DSHeader* header, int32_t element, OrNull<const void*> bytes, uint32_t size);
-// After a change of the operate value by other means. On an error the code keeps what it has, and the panel shows that again.
+// Call after changing the operate value directly. After an error the code keeps its old value, and
+// the panel shows that value again.
 [[nodiscard]] MgErr DCOOperateValueChanged(DSHeader* header, int32_t element, bool updateRemotePanel);
-// For everybody, also for who has just set another value, which wasn't taken.
+// Sends the code's value to all panels, including one that has just set another value which was
+// refused.
 void ShowWhatTheCodeHas(DSHeader* header, int32_t element);
-// The same, if somebody has set a number beyond the items of an enumeration, which became the last one.
+// Calls ShowWhatTheCodeHas if a panel has set an enumeration to a number beyond its last item,
+// which was then replaced by the last item.
 void ShowWhatBecameOf(DSHeader* header, int32_t element, std::span<const uint8_t> flatValue);
-// Why the panel's side couldn't take over what the code has. True: there was no memory, and the main loop tries again.
+// Call when the panel couldn't take over the code's value, with the error. Returns true if memory
+// was exhausted; the main loop then tries again.
 bool IsShownLater(DSHeader* header, int32_t element, MgErr err);

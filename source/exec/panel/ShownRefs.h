@@ -1,5 +1,6 @@
-// Panels show refnums, but nobody makes any there: what a panel sends back leads somewhere as long as the same one is shown. Another number
-// would be that of something else in this engine. Main thread.
+// Checks refnums that a panel sends back. Panels show refnums but can't create any, so a refnum is
+// only accepted while the panel shows it. Any other number might belong to something else in this
+// engine. Use on the main thread.
 #pragma once
 #include "exec/panel/PanelData.h"
 #include "types/core/variants/RefnumExchange.h"
@@ -9,8 +10,8 @@
 
 class ShownRefs final : public IRefnumExchange {
 public:
-    explicit ShownRefs(const OperateValue& value) : m_values{value} {}  // of one element
-    explicit ShownRefs(DSHeader* header);                               // of the whole panel
+    explicit ShownRefs(const OperateValue& value) : m_values{value} {}  // accepts the refnums of one element
+    explicit ShownRefs(DSHeader* header);                               // accepts the refnums of the whole panel
     uint32_t Received(const TDR& refnumType, uint32_t refnum) override;
 
 private:
@@ -18,5 +19,5 @@ private:
     void List();
 
     std::vector<OperateValue> m_values;
-    std::optional<GivenRefs> m_shown;  // listed for the first refnum
+    std::optional<GivenRefs> m_shown;  // filled when the first refnum is received
 };

@@ -1,4 +1,5 @@
-// Holds a panel element's status record and transfer value until the end of the scope. What runs meanwhile only copies.
+// Locks a panel element's status record and transfer value until the end of the scope. Do nothing
+// but copy values meanwhile.
 #pragma once
 #include "core/threads/Lock.h"
 #include "exec/dataspace/DSHeader.h"

@@ -1,4 +1,4 @@
-// Runs, pauses and resets the units of a context in this engine.
+// Runs, pauses and resets the units of a context that run in this engine.
 #pragma once
 #include "context/TargetExecBehavior.h"
 
@@ -10,9 +10,9 @@ public:
 
     MgErr CanDoRunCommand(IKQExecutionState* state) override;
     MgErr DoRunCommand(IKQExecutionState* state, Bool32 retrySuspended, Bool32 flushAutoSaves) override;
-    MgErr DoFreeRunCommand(IKQExecutionState* state, int32_t unused) override;  // on and off; an idle unit also starts
+    MgErr DoFreeRunCommand(IKQExecutionState* state, int32_t unused) override;  // switches free running on or off; also starts an idle unit
     MgErr DoResetCommand(IKQExecutionState* state, uint8_t unused) override;
-    MgErr DoPauseCommand(IKQExecutionState* state) override;             // and on again
+    MgErr DoPauseCommand(IKQExecutionState* state) override;  // pauses the unit, or lets it continue
     MgErr ForceCompile(Gexon* unit, int32_t unused) override;
     MgErr DoFPCloseCommand(Gexon* unit) override { return kNoErr; }
 

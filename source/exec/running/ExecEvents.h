@@ -1,5 +1,6 @@
-// What execution threads leave to the main thread: application events.
+// Work that execution threads leave to the main thread, as application events.
 #pragma once
 #include "components/CodeEvents.h"
 
-void HandleExecEvent(CodeEvent code, const uint32_t args[8]);  // args: what CODE_EVENTS says of the code. Other codes do nothing
+// For the meaning of args see CODE_EVENTS; ignores codes that aren't listed there.
+void HandleExecEvent(CodeEvent code, const uint32_t args[8]);

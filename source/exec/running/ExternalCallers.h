@@ -1,22 +1,25 @@
-// What outside callers of units want to hear, and what running code asks or reports about itself.
+// Services for outside code that calls units, and for running code that asks or reports something
+// about itself.
 #pragma once
 #include "core/Types.h"
 #include "exec/dataspace/DSHeader.h"
 #include "platform/OutsideApi.h"
 
-// Is called with the file name of each unit that stops at an error. On the main thread, as are the first two functions.
+// Registers a procedure that is called with the file name of each unit that stops at an error.
+// Registering, removing and the procedure itself all run on the main thread.
 using ExternalCallerAbortProc = void (*)(ConstPStr fileName);
-MgErr SetupExternalCallerAbortNotification(ExternalCallerAbortProc proc);  // kArgErr: null, or it is registered
-MgErr ClearExternalCallerAbortNotification(ExternalCallerAbortProc proc);  // kArgErr: null, or it isn't
+MgErr SetupExternalCallerAbortNotification(ExternalCallerAbortProc proc);  // returns kArgErr for null, or if it is registered already
+MgErr ClearExternalCallerAbortNotification(ExternalCallerAbortProc proc);  // returns kArgErr for null, or if it isn't registered
 void NotifyExternalCallerAbort(ConstPStr fileName);
 
-void MarkParamTableEventCallback(DSHeader* header);  // its unit is fired by an event
+void MarkParamTableEventCallback(DSHeader* header);  // notes that an event starts the unit
 
 extern "C" {
 
-// A procedure of compiled code reports that it has failed. The engine stops.
+// Called by compiled code when one of its procedures has failed. Stops the engine.
 void KQCodeFailure(DSHeader* header, int32_t procIndex);
-// The path of the unit that the calling thread runs. kArgErr: none. kMemErr
+// Stores the path of the unit that the calling thread runs. Returns kArgErr if there is none, and
+// kMemErr if memory is exhausted.
 OUTSIDE_API MgErr GetCurrentExecutingKQPath(char* buffer, int32_t size);
 
 }

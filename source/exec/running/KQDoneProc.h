@@ -1,20 +1,22 @@
-// What follows the end of a run, on the main thread. Execution threads post application events for it.
+// What the main thread does at the end of a run. Execution threads post application events for it.
 #pragma once
 #include "components/Forward.h"
 #include "core/Types.h"
 
-// The unit that was started by itself has finished: it starts again if it runs freely, else it becomes idle.
+// Call when a unit that was started by itself has finished. Starts it again if it runs freely;
+// otherwise makes it idle.
 void KQDoneProc(DataSpace* dataSpace);
 
 class IKQErrorNotifyModifyString;
 
-// Compiled code has stopped at an error. The event is current while the data space has not been taken again since.
+// Sent when compiled code has stopped at an error. Ignored if the data space was taken by another
+// caller since then.
 struct KQErrorStop {
     DataSpace* dataSpace;
-    Gexon* unit;                           // where the error came up
+    Gexon* unit;  // the unit in which the error occurred
     int32_t node;
     MgErr error;
-    uint32_t callCounter;                  // of the data space, at the time
+    uint32_t callCounter;                  // the data space's call counter at the time of the error
     IKQErrorNotifyModifyString* modifier;  // may be null
 };
 void KQErrorStopEventProc(const KQErrorStop& stop);

@@ -1,4 +1,5 @@
-// One entry of a clump into the engine's side of a unit's run: KQNormalCRoutine. The folder's own.
+// One call of KQNormalCRoutine, with which a clump enters the engine's part of a unit's run. Only
+// for this folder.
 #pragma once
 #include "components/CodeEvents.h"
 #include "components/Forward.h"
@@ -6,10 +7,10 @@
 #include "exec/dataspace/DSHeader.h"
 #include "exec/running/RunStage.h"
 
-// Runs the unit's own code on the context's thread, up to its first wait.
+// Runs the unit's own code on the context's thread until it has to wait for the first time.
 void* EnterEntryOf(DSHeader* header, EContext* runner);
 
-// What compiled code gets that calls instead of jumping.
+// Result for compiled code that has called the engine instead of jumping to it.
 enum RunStatus : uintptr_t { kRunWaits = 0, kRunGoesOn = 1, kRunIsReset = 2, kRunAfterStop = 3, kRunIsOver = 4 };
 
 struct SStepArgs;
@@ -25,7 +26,7 @@ private:
     DSHeader* Caller() const;
     void* Refuse(const char* report) const;
 
-    // A unit that was started by itself
+    // For a unit that was started by itself
     void* Start();
     MgErr CopyInTopLevelData();
     void* EnterCode();
@@ -34,17 +35,17 @@ private:
     void* TellOfEnd();
     void* ReleaseAndFinish();
 
-    // A unit that runs for a caller from outside
+    // For a unit that runs for a caller outside compiled code
     void* CalleeDone();
     void DeliverOutputs();
-    bool HasToHopTo(ESystemIndex systemIndex) const;      // the call asks for it, and this is another system
-    void* HopTo(ESystemIndex systemIndex, RunStage nextStage);  // goes on there
+    bool HasToHopTo(ESystemIndex systemIndex) const;            // whether the call asks for this system and runs on another one
+    void* HopTo(ESystemIndex systemIndex, RunStage nextStage);  // continues on that system
     void* EnterCaller();
     void* CallerDone();
     void* EndOfCall();
     void EndSynchronousCall();
 
-    // A unit that compiled code calls
+    // For a unit that compiled code calls
     static void* Status(RunStatus status) { return reinterpret_cast<void*>(status); }
     QElement& Callee() const { return m_header->entry.callee; }
     bool IsCalleeReset() const { return Callee().isBeingStopped == 1 && !m_header->resetWithoutElement; }
@@ -61,7 +62,7 @@ private:
     void* EndOfCallee();
     void* TakeInputsOnly();
 
-    // Debugging
+    // For debugging
     const SStepArgs* StopRecord() const { return static_cast<const SStepArgs*>(m_clump->savedResumePoint); }
     bool IsAtUnwatchedNode() const;
     void* GoOn();

@@ -1,4 +1,5 @@
-// The start-up thread's share of execution: its main loop works off the user-interface system between events.
+// The start-up thread's part in execution: between events, its main loop runs clumps of the
+// user-interface system.
 #pragma once
 #include "core/MgErr.h"
 #include "core/Types.h"
@@ -11,14 +12,16 @@ struct DSHeader;
 struct EContext;
 struct QElement;
 
-// One turn, without waiting. A WakeMode: whether the main loop should come back soon.
+// Does one round of work without waiting. Returns a WakeMode, which tells whether the main loop
+// should return soon.
 OUTSIDE_API extern "C" int32_t WBackground(Bool32 important);
-void RunOwnUnits(Bool32 important);  // no more than that: for the main loop, which does the rest of the turn itself
+void RunOwnUnits(Bool32 important);  // only runs clumps; for the main loop, which does the rest of the round itself
 int32_t BackgroundExecImportant();
-// For who waits for units on the start-up thread: nobody else runs its system's clumps meanwhile. For a millisecond, if there are any.
+// Call repeatedly while waiting for units on the start-up thread, since no other thread runs the
+// clumps of its system. Runs clumps for up to a millisecond, if there are any.
 void RunOwnInsideOfWait();
 
-// A clump of the start-up thread that is inside of a call: the thread runs others meanwhile.
+// Marks a clump of the start-up thread that is inside a call, while the thread runs other clumps.
 class SetAside {
 public:
     explicit SetAside(OrNull<const QElement*> clump) : m_clump(clump) { s_latest = this; }
@@ -26,8 +29,9 @@ public:
     SetAside(const SetAside&) = delete;
     SetAside& operator=(const SetAside&) = delete;
 
-    // Whether the data space, or one of the application, has such a clump, or what it calls. That ends only after whatever the start-up thread
-    // does now, and must not be taken apart before.
+    // Whether such a clump, or a unit that it has called, belongs to the data space or to the
+    // application. It can only end after the start-up thread's present work, so the data space
+    // mustn't be disposed of before that.
     static bool IsAnyOf(const DataSpace* dataSpace);
     static bool IsAnyIn(const JQContext* application);
 
@@ -35,9 +39,10 @@ private:
     template <class Test> static bool Any(Test testHeader);  // testHeader(const DSHeader&) gives a bool
     static inline const SetAside* s_latest = nullptr;
     const SetAside* const m_outer = s_latest;
-    const QElement* const m_clump;  // null: none was
+    const QElement* const m_clump;  // null: there was no clump
 };
 
-// Waits by itself where the thread is of a kind that does: 1. Else 0, and the caller lets the scheduler wait. A null
-// context waits here. Spin: to the exact millisecond.
+// Returns 1 if this function has waited itself, which it does on some kinds of threads and for a
+// null context. Returns 0 if the caller has to let the scheduler wait. If spin is set, the wait is
+// exact to the millisecond.
 int32_t RealWait(OrNull<const EContext*> runner, ClockTime until, ClockTime now, Bool32 spin);

@@ -1,5 +1,5 @@
-// The components that execution calls and that lie in higher folders, each as Component<Interface>::Get(). Lower
-// folders are called directly.
+// Components that the execution code calls but that lie in higher folders. Get them by
+// Component<Interface>::Get(). Code in lower folders is called directly.
 #pragma once
 #include "exec/interfaces/IJQManager.h"
 #include "components/IAppServerExec.h"

@@ -1,8 +1,9 @@
 // Execution systems: worker threads that share one run queue, and the table of all of them.
 //
-// An execution system is known by its index. 0 is the user-interface system, whose one context belongs to the start-up
-// thread; 1 to 25 are classes 1 to 5 with priorities 0 to 4 each; kExtraESystem | 26 to 153 are the extra systems, for
-// threads from outside and for single runs.
+// An execution system is identified by its index. 0 is the user-interface system, whose only
+// context belongs to the start-up thread. 1 to 25 are classes 1 to 5 with priorities 0 to 4 each.
+// kExtraESystem | 26 to 153 are the extra systems, for threads that the engine didn't create and
+// for single runs.
 #pragma once
 #include "core/threads/Lock.h"
 #include "core/times/Clock.h"
@@ -21,35 +22,37 @@ constexpr int32_t kExtraESystem = 0x12480000;
 constexpr int32_t kExtraESystemClass = 128000;
 constexpr int32_t kESystemClasses = 6, kESystemPriorities = 5;
 constexpr int32_t kTimeCriticalPriority = kESystemPriorities - 1;
-constexpr int32_t kSubroutinePriority = 5;  // of units, not of systems
+constexpr int32_t kSubroutinePriority = 5;  // a priority of units; no execution system has it
 constexpr int32_t kUISystem = 0, kStandardNormalSystem = 2;
 
-// Lives until the execution system shuts down. Its contexts change under gExtraESystemRights; any thread reads them.
+// A PrEQ lives until the execution system shuts down. Its contexts change under
+// gExtraESystemRights; any thread may read them.
 struct alignas(64) PrEQ {
     QuadChar tag = kPrEQTag;
     uint32_t index = 0;
-    void (*wakeHook)() = nullptr;        // the user-interface system's: calls the start-up thread
-    Lock<"run queue"> lock;              // of the queue and the next five
-    EContext* idle = nullptr;            // threads that wait, the latest first: its data are still in the cache
-    int32_t coming = 0;                  // threads that were woken for the queue, and haven't looked into it yet
-    bool isUIAway = false;               // the start-up thread is outside the scheduler
-    Shared<int32_t> calling = 0;         // threads that run a unit for outside code, inside of a clump
-    int32_t standIns = 0;                // threads that were made for their time
+    void (*wakeHook)() = nullptr;  // calls the start-up thread; only set for the user-interface system
+    Lock<"run queue"> lock;        // protects the queue and the next five fields
+    EContext* idle = nullptr;      // idle threads, the latest first, since its data are probably still in the cache
+    int32_t coming = 0;            // number of threads that were woken for the queue but haven't looked into it yet
+    bool isUIAway = false;         // the start-up thread is outside its scheduler loop
+    Shared<int32_t> calling = 0;   // number of threads whose clump has called outside code that runs a unit in turn
+    int32_t standIns = 0;          // number of threads that were started to replace the calling ones
     ExecQ queue;
 
     std::span<EContext* const> Contexts() const
     {
         const int32_t count = m_count;
-        std::atomic_thread_fence(std::memory_order_acquire);  // the count may be older than the table, never newer
+        std::atomic_thread_fence(std::memory_order_acquire);  // the count may be older than the table, but never newer
         return {m_contexts.Get(), size_t(count)};
     }
-    void GrowTo(int32_t count, ThPriority level);  // throws without memory, and has changed nothing then
+    void GrowTo(int32_t count, ThPriority level);  // throws std::bad_alloc and changes nothing when memory is exhausted
     void ShrinkTo(int32_t count) { m_count = count; }
 
 private:
     Shared<int32_t> m_count = 0;
     Shared<EContext**> m_contexts = nullptr;
-    // All that were ever made: others may still be reading a table that was outgrown.
+    // All contexts and tables ever made: other threads may still be reading a table that was
+    // replaced.
     std::vector<std::unique_ptr<EContext>> m_made;
     std::vector<std::unique_ptr<EContext*[]>> m_tables;
 };
@@ -60,68 +63,82 @@ constexpr bool IsExtraESystem(ESystemIndex index)
 }
 constexpr bool IsESystem(ESystemIndex index) { return uint32_t(index) < uint32_t(kStandardESystems) || IsExtraESystem(index); }
 
-// Start and end, on the start-up thread.
+// Call on the start-up thread.
 [[nodiscard]] MgErr InitExec();
 void UninitExec();
 
-// Systems. A system without threads of its own is served by another, which these find; an index must be valid.
+// Finding execution systems. If a system has no threads of its own, these functions find the one
+// that serves it. The index must be valid.
 PrEQ* GetESystem(ESystemIndex index);
 int32_t ESystemClass(ESystemIndex index);
-// systemClass: which class of them: 0 is the main thread's, 1 to 5 are those that units choose. -1: no choice.
-int32_t ESystemIndexFor(UnitPriority priority, int32_t systemClass);  // class -1, "same as caller", counts as 1
-const int32_t* ESystemIndexEntry(UnitPriority priority);         // the systems of that priority by class
-PrEQ* ESystemOf(const QElement* clump);                        // where its data space wants it to run
+// systemClass is 0 for the main thread's, 1 to 5 for those that units can choose, or -1 for "same
+// as caller", which is treated as 1.
+int32_t ESystemIndexFor(UnitPriority priority, int32_t systemClass);
+const int32_t* ESystemIndexEntry(UnitPriority priority);  // the systems of this priority, indexed by class
+PrEQ* ESystemOf(const QElement* clump);                   // the system that the clump's data space is to run on
 
-// Threads start when the first unit needs their system. On the start-up thread.
-void MarkExecSystem(Gexon* unit);                                // notes which one a unit will run on
+// An execution system's threads are started when the first unit needs them. Call on the start-up
+// thread.
+void MarkExecSystem(Gexon* unit);  // notes which system the unit will run on
 void MarkESystemUsed(UnitPriority priority, int32_t systemClass);
-MgErr StartThreadsForUsedPriorities(UnitPriority priority);      // 5 and above mark nothing
-[[nodiscard]] MgErr StartESystemThreads(ESystemIndex index);     // kArgErr: no such system
-// More threads for a context's system, never fewer; 0 and below: the usual number.
+MgErr StartThreadsForUsedPriorities(UnitPriority priority);   // priorities from 5 on mark no system
+[[nodiscard]] MgErr StartESystemThreads(ESystemIndex index);  // returns kArgErr if there is no such system
+// Raises the number of threads of the context's system, but never lowers it. A count of 0 or below
+// stands for the default.
 [[nodiscard]] MgErr SpecifyNumOfThreadsForExecSystem(EContext* runner, int32_t countOrDefault);
 
-// Around a run that a clump waits for, of a unit that outside code has called there. The thread runs only what that needs: another one takes its
-// place. Else two such clumps on one thread could end in reverse order only.
+// Call before and after running a unit that outside code called from inside a clump, while that
+// clump waits. In between, the thread runs only the clumps that this run needs, and another thread
+// does its other work. Otherwise two such runs on one thread could only end in reverse order.
 void BeginRunInsideOfClump(EContext* runner);
 void EndRunInsideOfClump(EContext* runner);
 
-// Threads from outside. GetEntryPointEC finds or makes the calling thread's context, and waits while all extra systems
-// are taken; null: no memory. The caller gives it back with ReleaseEntryPointEC when its call has returned.
+// For threads that the engine didn't create. GetEntryPointEC finds or creates the calling thread's
+// context. It waits while all extra systems are in use, and returns null when memory is exhausted.
+// Call ReleaseEntryPointEC when the thread's call into the engine has returned.
 EContext* GetEntryPointEC();
 void ReleaseEntryPointEC(Bool32 force);
-// An extra system with a thread of its own; -1: none is free.
+// Starts an extra system with a thread of its own. Returns its index, or -1 if none is free.
 extern "C" int32_t StartNewExtraESystem() noexcept;
-// index: kExtraESystem | 26 to 153. A standard system is never stopped.
-extern "C" int32_t StopExtraESystem(int32_t index) noexcept;  // 1: no extra system that is in use
+// Stops the extra system with this index (kExtraESystem | 26 to 153). Returns 1 if no such system
+// is in use; standard systems are never stopped.
+extern "C" int32_t StopExtraESystem(int32_t index) noexcept;
 
-// The thread counts that the settings give, as a handle of 28 words: the number 27, those of systems 1 to 25 (-2: the
-// built-in rule), the parallel count (-2: the default), the number of processors.
+// Reads or writes the numbers of threads in the settings, as a handle of 28 words: the number 27,
+// the thread counts of systems 1 to 25 (-2: the built-in rule), the parallel count (-2: the
+// default), and the number of processors.
 enum ConfigExecMode : int32_t { kConfigExecCurrent, kConfigExecSettings, kConfigExecWrite };
-// handle is valid, and resized for what is read. To be written it has 28 words, the first of which is 27.
-OUTSIDE_API extern "C" MgErr ConfigExec(int32_t** handle, ConfigExecMode mode);  // kArgErr. kFailureErr: there are no settings
+// The handle must be valid. Reading resizes it; for writing it must have 28 words, the first of
+// which is 27. Returns kArgErr for a wrong handle or mode, and kFailureErr if there are no
+// settings.
+OUTSIDE_API extern "C" MgErr ConfigExec(int32_t** handle, ConfigExecMode mode);
 
-// Occurrences that clumps wait for run their callbacks on threads of the clumps' system.
-void ExecSignalProc(void* system);                               // the procedure of a system's thread group; system: its PrEQ
-void FireESystemOccurrences(EContext* runner);                  // on the context's thread
-// As the functions without "ForExec", for the clump that is about to wait. Occurrence 0: none is set at the time.
+// Callbacks of occurrences that clumps wait for run on the threads of the clumps' execution system.
+void ExecSignalProc(void* system);              // procedure of a system's thread group; system is its PrEQ
+void FireESystemOccurrences(EContext* runner);  // call on the context's thread
+// Work like the functions without "ForExec", for a clump that is about to wait. If occurrenceOrNone
+// is 0, no occurrence is set at the given time.
 MgErr OnOccurrenceWithTimeoutForExec(uint32_t handler, Bool32 reset, int32_t timeoutMs, QElement* clump);
 MgErr OnOccurrenceAndOccurAtTimeForExec(uint32_t handler, Bool32 reset, uint32_t occurrenceOrNone, ClockTime time, QElement* clump);
 
 // Time slices and resets.
-void ExecBreakOutRoutine();                                      // at every tick: long clumps give way to waiting ones
-void RequestResetBreakOut();                                     // the next tick ends every slice
+void ExecBreakOutRoutine();   // called at every tick: makes long-running clumps give way to waiting ones
+void RequestResetBreakOut();  // ends all time slices at the next tick
 void SetAllEContextsResetAware(bool on);
-int32_t TurnOnResetAware();                                      // whether it was on
+int32_t TurnOnResetAware();  // returns whether it was on
 int32_t TurnOffResetAware();
-void SetExecSlice(bool important);                               // how soon the start-up thread looks for events
+void SetExecSlice(bool important);  // sets how soon the start-up thread looks for events
 int32_t GetExecSlice();
-void WaitForDataSpaceIdle(DSHeader* dataSpace);                  // until no thread runs a clump of it
+void WaitForDataSpaceIdle(DSHeader* dataSpace);  // waits until no thread runs a clump of the data space
 
 // About the calling thread.
 int32_t IsUIExecSystemThread();
-int32_t IsInExec();                                              // it is inside a scheduler run
-int32_t SetInExec(bool inExec);                                  // the start-up thread's; the value before
-extern int32_t gExecFiltering;                                   // synchronous runs on it take fitting clumps only
+int32_t IsInExec();              // whether it is inside the scheduler loop
+int32_t SetInExec(bool inExec);  // for the start-up thread only; returns the previous value
+extern int32_t gExecFiltering;   // other than 0: synchronous runs on the start-up thread take only clumps that pass the filter
 int32_t AnyEContextObserved();
-// selector: what outside code asks about the words that its thread has. 0: the first one. 1: the same, which becomes the value. 2: they lie where the value says. 3: where the second one lies. 4: the engine's own record.
+// Lets outside code read and write two words that belong to its thread.
+// selector 0: returns the first word. 1: sets it to value and returns the old one. 2: makes value
+// the address of the words. 3: returns the address of the second word. 4: returns the engine's
+// internal record.
 extern "C" void* GetSetJQInfo(int32_t selector, OrNull<void*> value) noexcept;

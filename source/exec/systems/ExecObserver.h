@@ -1,4 +1,5 @@
-// Components that follow what running clumps do, such as profilers, and the one object that tells them.
+// Observers follow what running clumps do; profilers are an example. The dispatcher passes each
+// event on to them.
 #pragma once
 #include "core/MgErr.h"
 #include "core/Types.h"
@@ -13,7 +14,8 @@ struct GlobProfRec;
 struct KQEntryRec;
 struct QElement;
 
-// Hooks run on execution threads, several at once, and may still come while DetachObserver returns. They neither wait nor throw.
+// Execution threads call these functions, several of them at the same time, and a call may still
+// arrive while DetachObserver returns. The functions must neither wait nor throw.
 class IExecutionObserver {
 public:
     enum SyncronizeExtent : int32_t { kBeforeClump, kAfterExit };
@@ -24,8 +26,9 @@ public:
     virtual void EnqueuedElement(QElement* clump) = 0;
     virtual void SuspendElement(int32_t tokenOrNone) = 0;  // -1: none
     virtual void PrepareToSuspendElement(QElement* clump, int32_t* token) = 0;
-    virtual void SuspendExecution(QElement* clump) = 0;       // it gives up its thread to wait
-    virtual void SuspendExecution(OrNull<EContext*> runner, QElement* clump) = 0;  // it is set aside while its thread does other work
+    virtual void SuspendExecution(QElement* clump) = 0;  // the clump gives up its thread to wait
+    // The clump is set aside while its thread does other work.
+    virtual void SuspendExecution(OrNull<EContext*> runner, QElement* clump) = 0;
     virtual void SuspendExecutionAndSync(EContext* runner, QElement* clump) = 0;
     virtual void ResumeExecution(QElement* clump) = 0;
     virtual void ResumeExecution(OrNull<EContext*> runner, QElement* clump) = 0;
@@ -42,7 +45,7 @@ public:
     virtual void StartGlobalAccessWithData(OrNull<QElement*> clump, OrNull<GlobProfRec*> record, DSHeader* header, OrNull<const uint8_t*> data,
                                            OrNull<FPDCOInfoTableEntry*> entry) = 0;
     virtual void TurnOffProfiling(EContext* runner) = 0;
-    virtual void SuspendProfiling(QElement* clump) = 0;  // around a blocking network call
+    virtual void SuspendProfiling(QElement* clump) = 0;  // called around a blocking network call
     virtual void ResumeProfiling(QElement* clump) = 0;
 
 protected:
@@ -51,8 +54,9 @@ protected:
 
 class IExecutionObserverManager {
 public:
-    // kArgErr: null, or not attached. kMemErr: no room. kFailureErr: the execution system isn't running.
-    // An observer attached twice hears everything twice; the manager never deletes one.
+    // Return kArgErr for null or for an observer that isn't attached, kMemErr if there is no room,
+    // and kFailureErr if the execution system isn't running. An observer that is attached twice
+    // receives each call twice. The manager never deletes an observer.
     virtual MgErr AttachObserver(IExecutionObserver* observer) = 0;
     virtual MgErr DetachObserver(IExecutionObserver* observer) = 0;
 
@@ -63,11 +67,14 @@ protected:
 class ExecObserverDispatcher final : public IExecutionObserver, public IExecutionObserverManager {
 public:
     static ExecObserverDispatcher* GetInstance() { return &s_instance; }
-    // Who hears of everything: the only observer, which spares clumps a walk at each hook, or the dispatcher for several. Null: nobody.
+    // The object to notify: the only observer, or the dispatcher if there are several. Null if
+    // there is none. With a single observer, clumps needn't go through the list at each call.
     static IExecutionObserver* Listener() { return s_listener.load(std::memory_order_relaxed); }
     static bool HasObservers() { return Listener() != nullptr; }
 
-    [[nodiscard]] MgErr Init(int32_t capacity);  // up to kMaxObservers. kArgErr: it is initialised. kMemErr
+    // The capacity can be up to kMaxObservers. Returns kArgErr if already initialised, and kMemErr
+    // if memory is exhausted.
+    [[nodiscard]] MgErr Init(int32_t capacity);
     void Uninit();
     MgErr AttachObserver(IExecutionObserver* observer) override;
     MgErr DetachObserver(IExecutionObserver* observer) override;
@@ -112,7 +119,8 @@ private:
     ThMutex m_lock = nullptr;
 };
 
-// TellObservers(&IExecutionObserver::EnqueuedElement, clump): without observers it costs a load and a test.
+// Calls one function of all observers, as in TellObservers(&IExecutionObserver::EnqueuedElement,
+// clump). Without observers it costs only a load and a test.
 template <class... Params, class... Args>
 inline void TellObservers(void (IExecutionObserver::*hook)(Params...), Args... args)
 {

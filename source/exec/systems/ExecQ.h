@@ -1,5 +1,5 @@
-// Queues of clumps by priority: the run queue of an execution system, and queues of clumps that wait their turn
-// for a unit or a device.
+// Queues of clumps by priority: the run queue of each execution system, and queues of clumps that
+// wait for a unit or a device.
 #pragma once
 #include "components/Forward.h"
 #include "core/Types.h"
@@ -14,7 +14,7 @@ struct PrEQ;
 constexpr QuadChar kExecQTag = MakeQuadChar("EXEQ");
 constexpr int32_t kExecQLevels = 5;
 
-// Each level is served in the order of arrival, the highest first.
+// The highest level is served first, and each level in the order of arrival.
 struct alignas(64) ExecQ {
     struct List {
         QElement* head = nullptr;
@@ -23,8 +23,9 @@ struct alignas(64) ExecQ {
     QuadChar tag = kExecQTag;
     int32_t levels = kExecQLevels;
     Shared<int32_t> count = 0;
-    // The highest waiting level + 1; 0: none. Read without the lock it is a hint when to look, and no more.
-    // kAttention is higher than every level: fired occurrences wait for a thread, and none was idle.
+    // The highest level with a waiting clump, plus 1; 0 if the queue is empty. Without the lock,
+    // the value is only a hint that a look is worthwhile. kAttention is added when occurrences have
+    // fired and wait for a thread, but none was idle.
     Shared<int32_t> top = 0;
     static constexpr int32_t kAttention = 0x100;
     List lists[kExecQLevels];
@@ -33,35 +34,42 @@ struct alignas(64) ExecQ {
 };
 static_assert(sizeof(ExecQ) == 64);
 
-[[nodiscard]] MgErr CreateExecQ(ExecQ** queue, int32_t levels);  // kArgErr: not 1 to 5 levels. kMemErr
+// Returns kArgErr unless levels is 1 to 5, and kMemErr if memory is exhausted.
+[[nodiscard]] MgErr CreateExecQ(ExecQ** queue, int32_t levels);
 void DisposeExecQ(OrNull<ExecQ*> queue);
 
-// For whoever holds the queue's lock, or owns the queue alone. A clump's level is its data space's priority.
+// Call with the queue's lock held, or on a queue that no other thread uses. A clump's level is the
+// priority of its data space.
 void EnQUnprotected(ExecQ* queue, QElement* clump);
-QElement* DeqUnprotected(ExecQ* queue);                      // null: empty
-// The first that the filter accepts, and that works for the clump of a synchronous run; 0 and null: as above.
+QElement* DeqUnprotected(ExecQ* queue);  // null if the queue is empty
+// Takes the first clump that the filter accepts and that the synchronous run `run` needs. Filter 0
+// and a null run accept any clump. Returns null if there is none.
 QElement* DeqExecQFiltered(ExecQ* queue, ClumpFilter filter, OrNull<const QElement*> run = nullptr);
-QElement* DeqInPlaceOfSubroutine(ExecQ* queue, ClumpFilter filter);  // another subroutine's only if there is nothing else
-int32_t RemQUnprotected(ExecQ* queue, QElement* clump);  // 1: it was there
-const QElement* FirstUnprotected(const ExecQ* queue);        // which stays there; null: empty
-bool WorksFor(OrNull<const QElement*> clump, const QElement* run);  // whoever has called a unit waits while any of its clumps is queued
-// Takes what should run instead of a yielding clump, and puts that one in. Null, or the clump itself: it runs on.
+QElement* DeqInPlaceOfSubroutine(ExecQ* queue, ClumpFilter filter);  // takes a subroutine's clump only if there is no other
+int32_t RemQUnprotected(ExecQ* queue, QElement* clump);              // returns 1 if the clump was in the queue
+const QElement* FirstUnprotected(const ExecQ* queue);                // doesn't remove the clump; null if the queue is empty
+// Whether the clump belongs to the run or, through any number of calls, to a unit that the run has
+// called.
+bool WorksFor(OrNull<const QElement*> clump, const QElement* run);
+// Call when a clump yields. Returns the clump that should run instead, and puts the yielding one
+// into the queue. If it returns null or the clump itself, the clump continues.
 QElement* RequeueAndDeq(ExecQ* queue, QElement* clump, ClumpFilter filter, OrNull<const QElement*> run = nullptr);
 
-// Run queues. These take the queue's lock, and any thread may call them.
-void EnqESystemRunQ(PrEQ* system, QElement* clump);        // and wakes a thread
-TEST_API int32_t RemESystemRunQ(PrEQ* system, QElement* clump);     // 1: it was ready to run, and isn't any more
-extern "C" void EnQRunQ(QElement* clump) noexcept;                  // on the system that the clump belongs to
+// Run queues. These functions take the queue's lock, and may be called on any thread.
+void EnqESystemRunQ(PrEQ* system, QElement* clump);              // also wakes a thread
+TEST_API int32_t RemESystemRunQ(PrEQ* system, QElement* clump);  // returns 1 if the clump was in the queue
+extern "C" void EnQRunQ(QElement* clump) noexcept;               // queues the clump on the system that it belongs to
 extern "C" void EnqPrRunQ(ESystemIndex systemIndex, QElement* clump) noexcept;
-void SignalESystemThreads(PrEQ* system, bool all);           // one that waits, or all
+void SignalESystemThreads(PrEQ* system, bool all);  // wakes one waiting thread, or all of them
 
-// For a thread of the system. Null: the context is no longer alive, or the queue is empty and there is no waiting.
+// Call on a thread of the system. Returns null if the context is no longer alive, or if the queue
+// is empty and wait is 0.
 QElement* DeqExecQ(PrEQ* system, Bool32 wait, EContext* runner);
-QElement* YieldExecQ(PrEQ* system, QElement* clump, EContext* runner);  // what to run next
-bool HasToRest(const EContext* runner);  // the thread has stood in for one that is back
-// Hands the clump that only the context's thread would take to the others, too. Threads that sleep or wait for an
-// event do so by themselves; before other long waits, call it.
+QElement* YieldExecQ(PrEQ* system, QElement* clump, EContext* runner);  // returns the clump to run next
+bool HasToRest(const EContext* runner);                                 // whether the thread replaced another one that has returned since
+// Lets other threads take the clump in the context's `ready` field. Sleeping and waiting for an
+// event do this themselves; call it before any other long wait.
 void ReleaseReadyElement(EContext* runner);
 
 extern int32_t gExecSystemCheckQElements;  // other than 0: clumps are checked before they are queued or removed
-bool QEIsValid(const QElement* clump);   // it belongs to a live data space
+bool QEIsValid(const QElement* clump);     // whether the clump belongs to a live data space

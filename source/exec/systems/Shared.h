@@ -1,5 +1,6 @@
-// A word that several threads read and write without any order between it and other memory: who needs one adds a
-// fence. An ordered operation would cost this processor more than a whole clump may.
+// A word that several threads read and write. Accesses aren't ordered relative to other memory;
+// code that needs an order must add a fence. An ordered operation on this processor can take longer
+// than a whole clump.
 #pragma once
 #include <atomic>
 

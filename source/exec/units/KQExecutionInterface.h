@@ -1,8 +1,8 @@
-// The execution of a program unit, from the outside: its state, and everything that starts, resumes or changes a running
-// instance of it. Every unit has one.
+// Controls the execution of one program unit: its state, and everything that starts, resumes or
+// changes a running instance of it. Every unit has one.
 //
-// It takes no lock. The main thread starts units and changes their state; SignalFPActivity, and the questions, may come
-// from any thread.
+// It takes no lock. Only the main thread may start units and change their state. Any thread may
+// call SignalFPActivity and the functions that return information.
 #pragma once
 #include "config/KQFlags.h"
 #include "context/IKQExecutionState.h"
@@ -13,18 +13,18 @@
 
 class KQExecutionInterface final : public ISetKQRunState, public IKQExecutionState, public KQExecutionRecord {
 public:
-    // Where the unit keeps what execution shares with it.
+    // The unit's own fields that its execution uses.
     struct Settings {
         KQPersistFlags1& flags;
         const int16_t& priority;
-        const int32_t& prefExecSystem;  // a class; -1: the caller's
+        const int32_t& prefExecSystem;  // class of the execution system; -1: that of the caller
     };
-    // RunsHere: units of the context run in this engine.
+    // runsHere tells whether units of this context run in this engine.
     KQExecutionInterface(Gexon* owner, KQTypes type, const Settings& settings, const JQContext* context, bool runsHere);
 
     bool InheritsFrom(QuadChar type) const override { return type == MakeQuadChar("KQEX") || ISetKQRunState::InheritsFrom(type); }
 
-    // -- Questions
+    // -- Information
     bool IsReentrantKQ() const override { return Has(kKQAnyReentrant); }
     bool IsFullReentrantKQ() const override { return IsReentrantKQ() && !Has(kKQSharedClones); }
     bool IsSubroutineKQ() const override { return Has(kKQSubroutine); }
@@ -49,23 +49,25 @@ public:
     void SetKQCompiledForDifferentCodeID() override { compiledForDifferentCodeID = true; }
     void SetKQExecState(KQExecState state, bool notify) override;
     void SetKQActive() override;
-    void SetKQIdle() override;  // ends free running, too
+    void SetKQIdle() override;  // also ends free running
     void SetKQSuspended() override { SetKQExecState(kKQSuspended, true); }
     void SetKQRetrying() override { SetKQExecState(kKQRetrying, true); }
     void SetKQResuming() override { SetKQExecState(kKQResuming, true); }
     void SetKQFreeRun(bool on) override;
     void SetSubKQNotReservable(bool on);
     void IncDecReservedCount(int16_t delta);  // never below 0
-    void KQIsReserved(bool running);          // by a caller; running: the caller's run has come here
+    void KQIsReserved(bool running);          // call when a caller reserves the unit; running tells whether the caller's run has reached it
     void KQIsReservedClear();
-    void UpdateRunningState() override;       // after its data space began or ended to run
+    void UpdateRunningState() override;  // call when the unit's data space has started or stopped running
     void AdjustPriorityFor(Gexon* caller) override;
-    void AdjustPriority() override;           // to the highest of its callers; never lowers it
-    void AdjustPriorityOfNew(Gexon* clone);   // which one of them has for itself from now on
-    void ShareSystemWith(DSHeader* pooledClone);  // clones of the unit's pool are as urgent as the unit, and with them what they call
+    void AdjustPriority() override;  // raises it to the highest priority of its callers; never lowers it
+    // Adjusts the priority of a clone that one of the callers now has for itself.
+    void AdjustPriorityOfNew(Gexon* clone);
+    // Gives a clone of the unit's pool the unit's priority, and so all units that the clone calls.
+    void ShareSystemWith(DSHeader* pooledClone);
 
     // -- Running
-    [[nodiscard]] MgErr Go() override;        // kKQBadErr, kWrongStateErr, kNoExecBehaviorErr
+    [[nodiscard]] MgErr Go() override;  // returns kKQBadErr, kWrongStateErr or kNoExecBehaviorErr
     void Resume() override;
     void Retry() override;
     void CallCleanupProcs() override;
@@ -73,7 +75,8 @@ public:
 
     // -- Panel
     void SetDSFPHeapStatus(bool panelPresent, Recording recording) override;
-    void FPDCOOpFlagsSet(int32_t element, ElementNotices noticeFlagsToSet, ElementNotices noticeFlagsToClear) override;  // clears first
+    // Clears the flags in noticeFlagsToClear first.
+    void FPDCOOpFlagsSet(int32_t element, ElementNotices noticeFlagsToSet, ElementNotices noticeFlagsToClear) override;
     void SetDSWindowStatus(bool open) override;
     void OpValueUpdate(int32_t elementOrAll, Bool32 force) override;
     void SetDefaultVal(int32_t elementOrAll, Bool32 toDefault) override;
@@ -101,7 +104,8 @@ private:
     void CallResetCleanupProcsPrivate() override;
     void SignalFPActivityPrivate() override;
 
-    // Each change that mirrors have to follow comes through here. Orders only go to the object that can carry them out.
+    // Every change that the unit's mirrors have to repeat goes through this function. Server-only
+    // methods are carried out only by the object where the unit runs.
     template <class Result, class... Params, class... Args>
     Result Change(fq::jq::remoteobject::RemoteKQMethodID id, Result (ISetKQRunState::*change)(Params...), Args... args)
     {
@@ -111,8 +115,8 @@ private:
 
     bool Has(KQPersistFlags1 flag) const { return bool(m_settings.flags & flag); }
     void SetFlag(KQPersistFlags1 flag, bool on) { m_settings.flags = on ? m_settings.flags | flag : m_settings.flags & ~flag; }
-    DSHeader* Header() const;  // null without a data space
-    bool HasOneInstance() const;  // its callers take turns
+    DSHeader* Header() const;     // null if the unit has no data space
+    bool HasOneInstance() const;  // if so, its callers take turns
     MgErr CheckCanGo() const;
     MgErr LocalGoRights();
     void PrepareHierarchy();

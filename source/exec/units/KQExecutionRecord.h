@@ -1,4 +1,5 @@
-// What is known of one program unit's execution. The unit owns it, and the main thread changes it.
+// The data about the execution of one program unit. The unit owns them, and the main thread changes
+// them.
 #pragma once
 #include "components/Forward.h"
 #include "context/IKQExecutionState.h"
@@ -6,13 +7,13 @@
 #include "exec/dataspace/AlignedBlock.h"
 
 struct KQExecutionRecord {
-    AlignedBlock* codeBlock = nullptr;  // an original's own; raw in clones
-    DataSpace* dataBlock = nullptr;     // the first of its chain
+    AlignedBlock* codeBlock = nullptr;  // an original unit owns it; clones only refer to it
+    DataSpace* dataBlock = nullptr;     // the first data space in the unit's chain
     KQTypes kqType = KQTypes(0);
     Gexon* ownerKQ = nullptr;
-    KQExecState execState = kKQBad;     // the low four bits are a KQExecState
-    bool freeRun = false;               // it starts again whenever it has finished
+    KQExecState execState = kKQBad;  // the low four bits are a KQExecState
+    bool freeRun = false;            // the unit starts again whenever it has finished
     int16_t reservedCount = 0;
-    int16_t reservedCount2 = 0;         // counted beside the first; the sum is what is asked for
+    int16_t reservedCount2 = 0;  // counted separately; the unit's reservations are the sum of both
     bool compiledForDifferentCodeID = false;
 };

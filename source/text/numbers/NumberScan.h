@@ -1,5 +1,6 @@
-// The syntax of numbers, the same for text in memory and for byte streams. Only the number readers need it.
-// Each Skip function moves the cursor behind what it is named after, or leaves it.
+// The syntax of numbers, for text in memory and for byte streams. Only the functions that read
+// numbers need this file. Each Skip function moves the cursor behind the part that its name states,
+// or leaves it unchanged if that part is missing.
 #pragma once
 #include "text/streams/ByteStream.h"
 
@@ -26,7 +27,7 @@ private:
 class StreamCursor {
 public:
     StreamCursor(ByteStreamIterator& at, int32_t length) : m_at(at), m_length(length) {}
-    int32_t Peek() const { return m_position < m_length ? *m_at : -1; }  // 0 where the stream ends before that
+    int32_t Peek() const { return m_position < m_length ? *m_at : -1; }  // -1 at length; 0 if the stream ends before that
     void Next()
     {
         ++m_at;
@@ -61,13 +62,13 @@ template <class Cursor> bool SkipCharacter(Cursor& cursor, int32_t c)
     return found;
 }
 
-// The sign, or 0.
+// Returns the sign, or 0.
 template <class Cursor> char SkipSign(Cursor& cursor)
 {
     return SkipCharacter(cursor, '-') ? '-' : SkipCharacter(cursor, '+') ? '+' : 0;
 }
 
-// The word is in small letters; the text may have either case.
+// Ignores the case of letters in the text; the word must be given in small letters.
 template <class Cursor> bool SkipWord(Cursor& cursor, const char* lowerCaseText)
 {
     int32_t start = cursor.Position();
@@ -87,7 +88,7 @@ template <class Cursor> bool SkipDigits(Cursor& cursor)
     return found;
 }
 
-// Digits, perhaps with a decimal point among them.
+// Skips digits, which may contain a decimal point.
 template <class Cursor> bool SkipDecimal(Cursor& cursor, uint8_t decimalPoint)
 {
     int32_t start = cursor.Position();
@@ -111,7 +112,7 @@ template <class Cursor> void SkipExponent(Cursor& cursor)
         cursor.MoveTo(start);
 }
 
-// A whole real number with the blanks before it.
+// Skips a whole real number and the blanks in front of it.
 template <class Cursor> bool SkipRealNumber(Cursor& cursor, uint8_t decimalPoint, char* sign)
 {
     int32_t start = cursor.Position();

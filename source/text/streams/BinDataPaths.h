@@ -1,5 +1,5 @@
-// How binary streams read and write paths. The streams lie below the folder that knows paths,
-// which installs its two operations here when it starts.
+// How binary streams read and write paths. Paths are implemented in a folder above that of the
+// streams. That folder installs its two functions here when it starts.
 #pragma once
 #include "core/MgErr.h"
 
@@ -9,12 +9,14 @@ class OutputBuf;
 class PathRef;
 
 struct BinDataPathProcs {
-    // FlattenPathToOutputBuf: the bytes written or, with a null buffer, needed; 0: the path has no such form.
+    // FlattenPathToOutputBuf. Returns the number of bytes written or, with a null buffer, needed; 0
+    // if the path can't be flattened.
     uint32_t (*flatten)(PathRef* path, OutputBuf* buffer, const Endianizer* endianizer);
-    // UnflattenPathFromInputBuf: a new path of the caller.
+    // UnflattenPathFromInputBuf. Creates a new path, which the caller owns.
     MgErr (*unflatten)(InputBuf* buffer, PathRef** path, const Endianizer* endianizer);
 };
 
-// Until then reading a path is kNotSupportedErr, and writing one is reported and writes nothing.
+// Before this call, reading a path returns kNotSupportedErr; writing one reports an error and
+// writes nothing.
 void SetBinDataPathProcs(const BinDataPathProcs& procs);
 const BinDataPathProcs& GetBinDataPathProcs();

@@ -6,16 +6,17 @@
 
 class PathRef;
 
-// The first error stays. From then on every read gives 0 or null and leaves the buffer alone, so a caller
-// reads a whole structure and asks GetError once. Alignments are at least 1. Numbers are final because they
-// are read by the million: so every caller has them inline.
+// The first error is kept. From then on every read returns 0 or null and doesn't change the buffer,
+// so a caller can read a whole structure and call GetError once. Alignments must be at least 1. The
+// functions for numbers are final so that they can be inlined, since data may contain millions of
+// numbers.
 class BinDataReader {
 public:
-    // Neither is owned.
+    // The reader owns neither the buffer nor the Endianizer.
     BinDataReader(InputBuf* buffer, const Endianizer* endianizer)
         : m_inOrder(endianizer->IsSwapping() ? &gNothingAhead : buffer), m_ahead(buffer), m_endianizer(endianizer), m_buffer(buffer) {}
 
-    virtual void Align(uint32_t align);  // to the next multiple of align bytes from the buffer's start
+    virtual void Align(uint32_t align);  // skips to the next multiple of align bytes from the buffer's start
     virtual InputBuf* GetBuffer() final { return m_buffer; }
     virtual MgErr GetError() final { return m_error || m_ahead->Has(1) ? m_error : GetErrorOfBuffer(); }
     virtual int8_t ReadI8() final { return ReadNumber<int8_t>(); }
@@ -26,7 +27,7 @@ public:
     virtual uint32_t ReadU32() final { return ReadNumber<uint32_t>(); }
     virtual int64_t ReadI64() final { return ReadNumber<int64_t>(); }
     virtual uint64_t ReadU64() final { return ReadNumber<uint64_t>(); }
-    // Several numbers, one behind the other. One look at the buffer serves all of them.
+    // Reads several numbers that lie one after the other, with a single check of the buffer.
     template <class... T> void ReadNumbers(T&... values)
     {
         constexpr uint32_t size = (sizeof(T) + ...);
@@ -37,27 +38,29 @@ public:
             ((values = ReadNumber<T>()), ...);
         }
     }
-    virtual QuadChar Read4Char();  // big-endian in every stream
+    virtual QuadChar Read4Char();  // big-endian whatever the byte order
     virtual float ReadF32() final { return ReadNumber<float>(); }
     virtual double ReadF64() final { return ReadNumber<double>(); }
     virtual double ReadFX();
-    virtual uint8_t ReadBool() { return ReadU8(); }  // the byte as it was stored
-    virtual PathRef* ReadPath();                     // a new path of the caller, or null
-    // The length byte, the text, and bytes up to a multiple of align for the whole; to has 256 bytes.
+    virtual uint8_t ReadBool() { return ReadU8(); }  // returns the byte as it was stored, which may be neither 0 nor 1
+    virtual PathRef* ReadPath();                     // returns a new path that the caller owns, or null
+    // Reads the length byte, the text, and further bytes until the total is a multiple of align.
+    // The buffer `to` needs 256 bytes.
     virtual void ReadPStr(PStr to, uint32_t align);
     virtual void ReadPStrAsNarrow(std::string* out, uint32_t align);
     virtual void ReadLStrAsNarrow(std::string* out);
-    // A new handle of the caller, also when the text ends early (it is zero then); null for an empty text.
+    // Returns a new handle that the caller owns, or null for an empty text. If the data end too
+    // early, the handle contains zeros.
     virtual LStrHandle ReadLStr();
-    virtual void ReadBytes(OrNull<void*> to, uint32_t n);  // null: passes over them. Zeros after an error
+    virtual void ReadBytes(OrNull<void*> to, uint32_t n);  // null skips the bytes; after an error they are 0
     virtual void Skip(uint32_t n) { ReadBytes(nullptr, n); }
     virtual ~BinDataReader() = default;
 
-    // The next n bytes, valid until the next call; null after an error.
+    // Returns the next n bytes, which are valid until the next call. Null after an error.
     const uint8_t* Next(uint32_t n) { return m_ahead->Has(n) ? m_ahead->Take(n) : Take(n); }
 
     const Endianizer* GetEndianizer() const { return m_endianizer; }
-    void SetError(MgErr error)  // kept unless there is one already
+    void SetError(MgErr error)  // ignored if there is an error already
     {
         if (m_error || !error)
             return;
@@ -87,7 +90,8 @@ private:
         return data ? m_endianizer->Read<T>(data) : T(0);
     }
 
-    // The buffer's; nothing after an error. One look at the first one also tells that the bytes needn't be turned around.
+    // What the buffer has ahead; nothing after an error. m_inOrder has bytes only if they needn't
+    // be swapped, so that one test covers both.
     BytesAhead* m_inOrder;
     BytesAhead* m_ahead;
     const Endianizer* m_endianizer;

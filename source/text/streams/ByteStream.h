@@ -1,23 +1,24 @@
-// One cursor for text in memory and for open files.
+// The same interface for reading and writing text in memory and open files.
 #pragma once
 #include "core/Types.h"
 
-// A move, read or write beyond the end goes as far as it can and gives kEndOfFileErr; the stream stays usable.
+// Moving, reading or writing beyond the end does as much as possible and returns kEndOfFileErr. The
+// stream can still be used.
 class ByteStream {
 public:
     virtual ~ByteStream() = default;
     virtual int32_t GetPos() = 0;
-    virtual bool IsValid() = 0;  // there is something behind the stream
+    virtual bool IsValid() = 0;  // whether the stream has a text or a file
     virtual MgErr Move(int32_t distance) = 0;
-    virtual MgErr PeekCh(uint8_t& c) const = 0;  // c is 0 when there is none
+    virtual MgErr PeekCh(uint8_t& c) const = 0;  // c is 0 at the end
     virtual MgErr GetCh(uint8_t& c) = 0;
-    virtual MgErr ReadBytes(int32_t n, OrNull<int32_t*> actual, uint8_t* to) = 0;  // n = 0 leaves actual alone
+    virtual MgErr ReadBytes(int32_t n, OrNull<int32_t*> actual, uint8_t* to) = 0;  // n = 0 leaves *actual unchanged
     virtual MgErr PutCh(uint8_t c) = 0;
     virtual MgErr WriteBytes(const uint8_t* from, int32_t n) = 0;
     virtual MgErr FillBytes(uint8_t c, int32_t n) = 0;
-    virtual int32_t Printf(const char* format, ...) = 0;  // formatted text as SPrintf makes it; its length
-    // The next n bytes in one piece, passed over; null when there are fewer.
-    // Valid until the next call or KillCharBuf.
+    virtual int32_t Printf(const char* format, ...) = 0;  // the format is that of SPrintf; returns the text's length
+    // Returns the next n bytes as one block and moves the cursor behind them, or null if fewer are
+    // left. The block is valid until the next call of the stream, or until KillCharBuf.
     virtual uint8_t* MakeCharBuf(int32_t n) = 0;
     virtual void KillCharBuf() = 0;
 
@@ -27,11 +28,11 @@ protected:
     int32_t m_remaining = 0;
 };
 
-// Over text in memory, which the caller keeps and which never grows.
+// A stream for text in memory. The caller must keep the text, which never grows.
 class StringByteStream : public ByteStream {
 public:
     StringByteStream() = default;
-    explicit StringByteStream(OrNull<LStrHandle> h);  // valid while the handle isn't resized
+    explicit StringByteStream(OrNull<LStrHandle> h);  // valid until the handle is resized
     StringByteStream(const void* textToKeep, int32_t length);
     void Attach(OrNull<LStrHandle> h);
 
@@ -49,13 +50,13 @@ public:
     void KillCharBuf() override {}
 
 private:
-    uint8_t* Advance(int32_t n);  // no more than there are
+    uint8_t* Advance(int32_t n);  // not beyond the end
 
     uint8_t* m_start = nullptr;
     uint8_t* m_cursor = nullptr;
 };
 
-// What character scanners walk.
+// The interface through which scanners of characters read.
 class CharBufferIterator {
 public:
     virtual uint8_t operator*() const = 0;  // 0 at the end

@@ -1,10 +1,10 @@
-// The byte order of stored and transmitted data. Three objects serve the whole process and every thread.
+// Byte order of stored and transmitted data. Three objects serve all threads of the process.
 #pragma once
 #include <cstdint>
 #include <cstring>
 
-// Pointers into data need no alignment. The engine's extended value is a double in memory;
-// data usually holds it in 16 bytes.
+// Pointers to data needn't be aligned. In memory the engine's extended value is a double; in stored
+// data it usually has 16 bytes.
 class Endianizer {
 public:
     int16_t ReadAWord(const void* data) const { return Read<int16_t>(data); }
@@ -20,18 +20,18 @@ public:
 
     virtual void ReadExtVal(const void* data, double* value) const = 0;
     virtual void WriteExtVal(const double* value, void* data) const = 0;
-    virtual uint32_t SizeOfExt() const = 0;  // in the data
+    virtual uint32_t SizeOfExt() const = 0;  // size of an extended value in the data
 
-    bool IsSwapping() const { return m_swapping; }  // the data's order is not the machine's
+    bool IsSwapping() const { return m_swapping; }  // whether the data's byte order differs from the machine's
 
-    // A number of 1 to 8 bytes.
+    // Reads a number of 1 to 8 bytes.
     template <class T> T Read(const void* data) const
     {
         T value;
         Move<typename Bytes<sizeof(T)>::Type>(data, &value);
         return value;
     }
-    // For callers who know the order.
+    // For callers that already know the byte order.
     template <class T> static T ReadInOrder(const void* data)
     {
         T value;
@@ -52,7 +52,7 @@ public:
 
 protected:
     explicit constexpr Endianizer(bool swapping) : m_swapping(swapping) {}
-    ~Endianizer() = default;  // they live as long as the process
+    ~Endianizer() = default;  // the objects live as long as the process
 
 private:
     struct Bytes16 { uint64_t high, low; };
@@ -84,13 +84,14 @@ extern const Endianizer* const gNonSwappingEndianizer;
 extern const Endianizer* const gSwappingEndianizer;
 extern const Endianizer* const gNativeEndianizer;
 
-// Big-endian, as files, flattened data and the network have it.
+// Big-endian, the byte order of files, flattened data and the network.
 inline const Endianizer* GetNonSwappingEndianizer() { return gNonSwappingEndianizer; }
 // Little-endian.
 inline const Endianizer* GetSwappingEndianizer() { return gSwappingEndianizer; }
-// The machine's own order, and extended values in 8 bytes.
+// The machine's own byte order, with extended values in 8 bytes.
 inline const Endianizer* GetNativeEndianizer() { return gNativeEndianizer; }
 
-// What compiled code chooses: 0 big-endian, 1 native, 2 little-endian. Anything else is reported and means 0.
+// Byte order as compiled code selects it: 0 big-endian, 1 native, 2 little-endian. Any other value
+// is reported and treated as 0.
 using ByteOrderSelector = int32_t;
 const Endianizer* EndianizerFromSelector(ByteOrderSelector selector);

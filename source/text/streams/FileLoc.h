@@ -1,4 +1,4 @@
-// Where a file lies, for those below the folder that knows paths.
+// A file's location, for code in folders below the one that implements paths.
 #pragma once
 
 class FileLoc {

@@ -1,23 +1,24 @@
-// Where binary readers get their bytes from. A buffer keeps its first error, and its position stays
-// where it was then. An error that is left at the end goes to the debug stream.
+// Where binary readers get their bytes from. After an error, a buffer keeps that error and its
+// position. An error that is still there when the buffer is deleted is written to the debug stream.
 #pragma once
 #include "core/Types.h"
 #include "platform/OutsideApi.h"
 #include "text/streams/BytesAhead.h"
 
-// Has no bytes ahead after an error. When there are too few, GetDataPointer decides.
+// After an error there are no bytes ahead. If too few bytes are ahead, GetDataPointer decides.
 class InputBuf : public BytesAhead {
 public:
-    // The next n bytes, or null. The buffer's error goes to err, also for n = 0.
-    // Without actual, too few bytes are an error (kCorruptErr). With it they are granted as far as they go.
-    // With peek the position stays.
+    // Returns the next n bytes, or null. Stores the buffer's error in err, even for n = 0.
+    // If fewer than n bytes are left and actual is null, the error is kCorruptErr. If actual isn't
+    // null, the bytes that are left are returned, and their number is stored there. If peek is set,
+    // the position doesn't change.
     virtual const uint8_t* GetDataPointer(uint32_t n, MgErr& err, OrNull<uint32_t*> actual = nullptr, Bool32 peek = 0) = 0;
     virtual uint32_t GetBytesRead() = 0;
-    virtual uint32_t GetSize() = 0;  // of everything, read or not; 0 after an error
+    virtual uint32_t GetSize() = 0;  // total size, including bytes already read; 0 after an error
     virtual ~InputBuf() = default;
 };
 
-// Over a block of the caller, who keeps it.
+// Reads from a block of memory that the caller keeps.
 class MemInputBuf : public InputBuf {
 public:
     MemInputBuf(OrNull<const void*> dataToKeep, uint32_t length);
@@ -38,8 +39,8 @@ private:
 };
 OUTSIDE_API InputBuf* NewMemInputBuf(OrNull<const void*> dataToKeep, uint32_t length);
 
-// Over the text of a handle, which it takes out of the caller's variable and disposes of at the end.
-// A null handle is kArgErr.
+// Reads from the text of a handle. Takes the handle out of the caller's variable, and disposes of
+// it when the buffer is deleted. A null handle gives kArgErr.
 class LStrInputBuf : public MemInputBuf {
 public:
     explicit LStrInputBuf(LStrHandle* filledTextGivenAway);

@@ -1,20 +1,21 @@
-// Where binary writers put their bytes. A buffer keeps its first error, and its position stays where it
-// was then. An error that is left at the end goes to the debug stream.
+// Where binary writers put their bytes. After an error, a buffer keeps that error and its position.
+// An error that is still there when the buffer is deleted is written to the debug stream.
 #pragma once
 #include "core/Types.h"
 #include "text/streams/BytesAhead.h"
 
-// Has no room ahead after an error. When there is too little, GetDataPointer decides.
+// After an error there is no room ahead. If too little room is ahead, GetDataPointer decides.
 class OutputBuf : public RoomAhead {
 public:
     virtual ~OutputBuf() = default;
-    // Room for n bytes, valid until the next call, or null. The buffer's error goes to err, also for n = 0.
-    // Null without an error: the buffer only measures.
+    // Returns room for n bytes, valid until the next call, or null. Stores the buffer's error in
+    // err, even for n = 0. If the result is null and err is 0, the buffer only measures.
     virtual uint8_t* GetDataPointer(uint32_t n, MgErr& err) = 0;
     virtual uint32_t GetBytesWritten() = 0;
 };
 
-// Counts bytes and stores none: the first pass, which tells the second one how much room it needs.
+// Counts bytes without storing them. Use it in a first pass to find out how much room the second
+// one needs.
 class PreflightOutputBuf : public OutputBuf {
 public:
     uint8_t* GetDataPointer(uint32_t n, MgErr& err) override;
@@ -24,7 +25,7 @@ private:
     uint32_t m_count = 0;
 };
 
-// Over a block of the caller, who keeps it. Beyond its end: kCorruptErr.
+// Writes to a block of memory that the caller keeps. Returns kCorruptErr when the block is full.
 class StaticOutputBuf : public OutputBuf {
 public:
     StaticOutputBuf(void* bufferToKeep, uint32_t capacity);
@@ -39,22 +40,22 @@ private:
     uint8_t* m_block;
 };
 
-// Into a handle that grows.
+// Writes to a handle that grows.
 class HandleOutputBuf : public OutputBuf {
 public:
-    explicit HandleOutputBuf(uint32_t capacity);  // room to start with
+    explicit HandleOutputBuf(uint32_t capacity);  // initial capacity
     ~HandleOutputBuf() override;
     HandleOutputBuf(const HandleOutputBuf&) = delete;
     HandleOutputBuf& operator=(const HandleOutputBuf&) = delete;
     uint8_t* GetDataPointer(uint32_t n, MgErr& err) override;
     uint32_t GetBytesWritten() override { return uint32_t(m_next - m_start); }
 
-    // The handle, just as large as what was written; null after an error. With release it is the caller's
-    // from now on, and nothing more can be written.
+    // Returns the handle, resized to what was written, or null after an error. If release is set,
+    // the caller owns the handle from then on, and nothing more can be written.
     UHandle GetHandle(bool release);
 
 protected:
-    // Behind a header of the handle. Takes the handle over; null makes a new one.
+    // Writes behind a header in the handle. Takes over the handle; null creates a new one.
     HandleOutputBuf(OrNull<UHandle> handleGivenAway, uint32_t capacity, uint32_t headerSize, const char* nameToKeep);
 
 private:
@@ -68,12 +69,12 @@ private:
     uint8_t* m_start = nullptr;
 };
 
-// Into a long string that grows. Sizes count characters.
+// Writes to a long string that grows. Sizes are in characters.
 class LStrOutputBuf : public HandleOutputBuf {
 public:
     explicit LStrOutputBuf(uint32_t capacity);
-    // Takes the handle over and writes from the start of its text. Capacity 0: what the handle has room for;
-    // 4096 when it is null.
-    LStrOutputBuf(OrNull<LStrHandle> handleGivenAway, uint32_t capacity);  // capacity 0: what the handle has room for
-    LStrHandle GetLStrHandle(bool release);  // as HandleOutputBuf::GetHandle
+    // Takes over the handle and writes from the start of its text. Capacity 0 stands for the
+    // handle's present size, or 4096 for a null handle.
+    LStrOutputBuf(OrNull<LStrHandle> handleGivenAway, uint32_t capacity);
+    LStrHandle GetLStrHandle(bool release);  // see HandleOutputBuf::GetHandle
 };

@@ -1,30 +1,34 @@
-// Compressed blocks of program files: the plain data's size in 4 big-endian bytes, then a zlib stream.
+// Compressed blocks of program files: the size of the plain data in 4 big-endian bytes, then a zlib
+// stream.
 //
-// Results: kArgErr: nothing to read from or to write to; kCorruptErr: damaged data, or data of another size
-// than the block says; kMemErr. A handle that is handed out is the caller's; after an error there is none.
+// The functions return kArgErr for a null input or output, kCorruptErr if the data are damaged or
+// don't have the size that the block states, and kMemErr. The caller owns a handle that it
+// receives; after an error there is none.
 #pragma once
 #include "core/Types.h"
 #include "platform/OutsideApi.h"
 
-// A compressed block of a program file: the plain data's size in 4 big-endian bytes, then a zlib stream.
 using PackedBlock = UHandle;
 
 class OutputBuf;
 
 [[nodiscard]] MgErr ZUncompressDataChecked(PackedBlock block, UHandle* newHandle);
-// Without checkSize, data that end early are filled up with zeros, and data that are too long are kArgErr.
+// If checkSize is false, data that are too short are filled up with zeros, and data that are too
+// long give kArgErr.
 [[nodiscard]] MgErr ZUncompressData(PackedBlock block, UHandle* newHandle, bool checkSize);
 
-// The same for a block in a long string. *out is resized, or made when it is null; an error leaves it as it is.
+// Unpack a block that is stored in a long string. *out is resized, or created if it is null; an
+// error leaves it unchanged.
 OUTSIDE_API [[nodiscard]] MgErr ZUncompressLStr(const LStrHandle* filledPackedText, LStrHandle* out);
 OUTSIDE_API [[nodiscard]] MgErr ZUncompressLStrNoSizeCheck(const LStrHandle* filledPackedText, LStrHandle* out);
 
-// kArgErr also for a block without data.
+// Also returns kArgErr for a block without data.
 [[nodiscard]] MgErr ZDecompressToOutputBuf(PackedBlock block, OutputBuf* buffer);
-// block: the same outside of a handle.
+// Unpacks a block that isn't stored in a handle. Also returns kArgErr for a block without data.
 [[nodiscard]] MgErr ZDecompressToOutputBuf(const void* block, uint32_t size, OutputBuf* buffer);
 
-// A block's plain data, checked, for whoever reads them once. Small ones need no memory of their own.
+// Unpacks and checks a block for code that reads its data only once. Small blocks need no memory of
+// their own.
 class UnpackedBlock {
 public:
     UnpackedBlock() = default;
@@ -32,8 +36,8 @@ public:
     UnpackedBlock(const UnpackedBlock&) = delete;
     UnpackedBlock& operator=(const UnpackedBlock&) = delete;
 
-    [[nodiscard]] MgErr Unpack(const void* block, uint32_t size);  // once
-    const uint8_t* Data() const { return m_data; }                 // null before that, and after an error
+    [[nodiscard]] MgErr Unpack(const void* block, uint32_t size);  // call only once
+    const uint8_t* Data() const { return m_data; }                 // null before Unpack, and after an error
     uint32_t Size() const { return m_size; }
 
 private:

@@ -1,64 +1,70 @@
-// The two languages of format strings. A numeric format is text with conversions such as %-08.3f; its time
-// conversions T (absolute) and t (relative) may hold a time format: %<%H:%M>T. A time format is text with
-// codes such as %H and %3u. In both %% is a percent sign. text/times/TimeText.h prints and reads times with them.
+// The two languages of format strings. A numeric format is text with conversions such as %-08.3f.
+// Its time conversions T (absolute) and t (relative) may contain a time format: %<%H:%M>T. A time
+// format is text with codes such as %H and %3u. In both, %% stands for a percent sign.
+// text/times/TimeText.h prints and reads times with these formats.
 #pragma once
 #include "platform/OutsideApi.h"
 #include "text/strings/JQSubString.h"
 #include <string>
 
-// How a step through a format went. Negative: the format is broken there and the walk is over.
+// The result of one step through a format. Negative values mean that the format is invalid at this
+// place, and the walk ends.
 enum FormatStatus : int32_t {
     kFormatOk = 0,
-    kFormatUnknownCode = 12,       // a percent sign before a letter that is no time code: taken as text
+    kFormatUnknownCode = 12,  // a percent sign before a letter that isn't a time code; treated as text
     kFormatAtEnd = 21,
     kFormatMemErr = -kMemErr,
-    kFormatArgErr = -10,           // null arguments
-    kFormatEmbeddedErr = -12,      // an embedded format in a conversion that isn't T or t
-    kFormatCutShortErr = -13,      // %# and nothing more
-    kFormatConversionErr = -17,    // no conversion letter, or one that the format doesn't take
-    kFormatRelTimeCodeErr = -18,   // a code that relative times don't take
-    kFormatFlagTwiceErr = -22,
+    kFormatArgErr = -10,          // null arguments
+    kFormatEmbeddedErr = -12,     // an embedded format in a conversion other than T or t
+    kFormatCutShortErr = -13,     // the format ends behind %#
+    kFormatConversionErr = -17,   // the conversion letter is missing or not allowed in this format
+    kFormatRelTimeCodeErr = -18,  // a code that isn't allowed for relative times
+    kFormatFlagTwiceErr = -22,    // the same flag twice
     kFormatNoPercentErr = -23,
-    kFormatSystemErr = -153,       // not one of the system's own formats, or that one is broken
+    kFormatSystemErr = -153,  // not one of the system's own formats, or that format is invalid
 };
 
 struct FormatSpec {
-    uint8_t conversion = 0;          // the letter; '.' only sets the decimal separator; 0: none
+    uint8_t conversion = 0;          // the letter; '.' only sets the decimal separator; 0 if there is none
     bool leftJustify = false;        // flag -
     bool alternate = false;          // flag #
-    bool significantDigits = false;  // the precision follows _ instead of .
+    bool significantDigits = false;  // the precision was given with _ instead of .
     uint8_t pad = ' ';               // '0' with flag 0
     int32_t precision = -1;          // -1: none
-    int32_t width = 0;  // 0: none
+    int32_t width = 0;               // 0: none
     bool engineering = false;        // flag ^
     bool plus = false;               // flag +
-    int32_t embeddedLength = 0;      // of the text between < and >
-    int32_t embeddedOffset = 0;      // of that text, from the percent sign
-    uint8_t decimalSeparator = 0;    // for conversion '.'; 0 is the system's
+    int32_t embeddedLength = 0;      // length of the text between < and >
+    int32_t embeddedOffset = 0;      // offset of that text from the percent sign
+    uint8_t decimalSeparator = 0;    // for conversion '.'; 0 stands for the system's
 };
 
-// The conversion at the cursor, which moves behind what was read. 0 or a negative FormatStatus.
+// Reads the conversion at the cursor, and moves the cursor behind it. Returns 0 or a negative
+// FormatStatus.
 [[nodiscard]] int32_t ParseFormatSpec(const uint8_t** cursor, const uint8_t* end, FormatSpec* spec);
-// kFailureErr: no good conversion there.
+// Returns kFailureErr if there is no valid conversion at the offset.
 OUTSIDE_API [[nodiscard]] MgErr ParseFormatSpecInView(const JQSubString& text, int32_t* offsetInOut, FormatSpec* spec);
-// With append 0 the text is replaced. kFailureErr: the conversion letter is missing.
+// If append is false, the text is replaced. Returns kFailureErr if the conversion letter is
+// missing.
 [[nodiscard]] MgErr FormatSpecToString(const FormatSpec* spec, LStrHandle* text, bool append);
 int32_t DefaultPrecision(uint8_t conversion);
 
-// From a < to behind its >, or to the end without one; then 1. Else 0, and the cursor stays.
+// If the cursor is at a <, moves it behind the matching >, or to the end if there is none, and
+// returns 1. Otherwise returns 0 and leaves the cursor where it is.
 int32_t SkipTimeFormatBrackets(const uint8_t** cursor, const uint8_t* end);
 
-// The text up to the next single percent sign, with %% as %; one that ends the format is text too. The literal
-// is a view of the format where that is possible and otherwise of the storage.
+// Reads the text up to the next single percent sign, replacing %% by %. A percent sign at the end
+// of the format is text, too. The literal is a view of the format if possible, and otherwise of
+// *storage.
 OUTSIDE_API [[nodiscard]] MgErr UnescapeLiteral(const uint8_t** cursor, const uint8_t* end, JQSubString* literal,
                                                 std::string* storage);
 
 enum class FormatText {
     kCopied,
-    kBorrowed,  // the caller keeps the text as it is while the parser is in use
+    kBorrowed,  // the caller must not change the text while the parser is in use
 };
 
-// Walks a format piece by piece. A piece is literal text or one code.
+// Iterates over the pieces of a format. A piece is either literal text or one code.
 //     for (parser.Restart(); parser.HasMore(); parser.Next())
 class FormatWalker {
 public:
@@ -67,7 +73,7 @@ public:
     FormatWalker& operator=(const FormatWalker&) = delete;
     virtual ~FormatWalker() = default;
 
-    // Each steps to a piece, the first or the next one.
+    // Restart steps to the first piece, Next to the next one. Both return a FormatStatus.
     virtual int32_t Restart();
     int32_t Next();
     int32_t GetStatus() const { return m_status; }  // a FormatStatus
@@ -76,11 +82,11 @@ public:
     // The current piece.
     bool IsLiteral() const { return m_isLiteral; }
     const JQSubString& GetLiteral() const { return m_view; }
-    JQSubString GetPiece() const;  // as it stands in the format
+    JQSubString GetPiece() const;  // exactly as written in the format
 
 protected:
     void SetFormat(const JQSubString& format, FormatText text);
-    int32_t ReadLiteral(bool plain);  // its first plain bytes are text, whatever they are
+    int32_t ReadLiteral(bool plain);  // if plain is set, the next byte is text even if it is a percent sign
 
     const uint8_t* m_end = nullptr;     // of the format
     const uint8_t* m_cursor = nullptr;  // behind the current piece
@@ -89,13 +95,13 @@ protected:
     bool m_isLiteral = true;
 
 private:
-    virtual int32_t ReadCode() = 0;  // the cursor is on a percent sign, with more to come
+    virtual int32_t ReadCode() = 0;  // called with the cursor on a percent sign that isn't the format's last byte
 
     const uint8_t* m_start = nullptr;
     std::string m_copy;
-    std::string m_storage;  // of literal text that differs from how it stands in the format
+    std::string m_storage;  // literal text that differs from the way it is written in the format
     int32_t m_status = kFormatAtEnd;
-    bool m_hasFormat = true;  // false: there was no memory for the copy
+    bool m_hasFormat = true;  // false if memory was exhausted when the format was copied
 };
 
 class FormatStringParser : public FormatWalker {
@@ -103,17 +109,17 @@ public:
     FormatStringParser() = default;
     explicit FormatStringParser(const JQSubString& format) { Init(format, false); }
 
-    // True when the format is valid and holds a conversion. The parser stands on the first piece, with
-    // toFirstCode on the first conversion.
+    // Returns true if the format is valid and contains a conversion. Steps to the first piece, or
+    // to the first conversion if toFirstCode is set.
     bool Init(const JQSubString& format, bool toFirstCode);
     bool IsValid() const { return m_isValid; }
-    int32_t NextCode();        // from the start to the first conversion
-    int32_t Validate() const;  // of the current piece: 0 or a FormatStatus
+    int32_t NextCode();        // returns to the start, then steps to the first conversion
+    int32_t Validate() const;  // checks the current piece; returns 0 or a FormatStatus
 
     // The current conversion.
     const FormatSpec& GetSpec() const { return m_spec; }
-    const JQSubString& GetEmbedded() const { return m_view; }  // empty when there is none
-    int32_t GetPrecision() const;  // the one given, else the default; of an embedded format its fraction digits
+    const JQSubString& GetEmbedded() const { return m_view; }  // empty if there is none
+    int32_t GetPrecision() const;  // the precision given, or else the default; for an embedded format, the number of its fraction digits
 
 private:
     int32_t ReadCode() override;
@@ -132,10 +138,10 @@ struct LetterSet {
 };
 inline constexpr LetterSet kAbsTimeCodes("abcdjmpuwxyzABDHIMSUWXYZ%"), kRelTimeCodes("HMSDWud");
 
-// What a text says for one piece of a time format.
+// The value that was read from a text for one piece of a time format.
 struct TimeTextField {
     uint8_t code = 0;       // 0 for literal text
-    int64_t count = 0;      // the number, the index of the name, or the seconds of %z
+    int64_t count = 0;      // the number, the index of the name, or the seconds for %z
     uint64_t fraction = 0;  // of a second, in units of 2^-64, for %u
 };
 
@@ -148,22 +154,23 @@ public:
     int32_t Restart() override;
 
     // The current code.
-    uint8_t GetCode() const { return m_code; }          // its letter
-    int32_t GetNumber() const { return m_number; }      // the 3 of %3u; 0 without one
-    bool HasAlternate() const { return m_alternate; }   // flag #
-    bool Is24Hour() const { return m_is24Hour; }        // %H was in the format so far: AM and PM don't matter
+    uint8_t GetCode() const { return m_code; }         // the letter
+    int32_t GetNumber() const { return m_number; }     // for example 3 for %3u; 0 if there is no number
+    bool HasAlternate() const { return m_alternate; }  // flag #
+    bool Is24Hour() const { return m_is24Hour; }       // %H has occurred in the format, so AM and PM are ignored
 
-    // Strict refuses only what is broken, and takes unknown codes as text.
+    // If strict is set, returns false only for invalid formats; unknown codes are treated as text.
     bool IsValid(bool strict);
-    // What the system's format behind the current %c, %x or %X looks like, with the code's own flag and number.
-    // kArgErr or kFormatSystemErr.
+    // Returns the system's format for the current %c, %x or %X, with the flag and the number of
+    // this code. Returns kArgErr or kFormatSystemErr.
     [[nodiscard]] MgErr GetOSTimeFormat(JQSubString* format) const;
 
-    // Reads from the text what the current piece asks for: 0, or a status of text/times/TimeText.h. On failure the
-    // cursor stays.
+    // Reads the part of the text that belongs to the current piece. Returns 0 or a status of
+    // text/times/TimeText.h. After an error the cursor is unchanged.
     virtual int32_t IterText(const uint8_t** cursor, const uint8_t* end, TimeTextField* found) const;
-    bool IsTextValid(const JQSubString& text);  // does the text follow the format?
-    // The field of the text in which the position lies, and the index of its piece in the format.
+    bool IsTextValid(const JQSubString& text);  // whether the text follows the format
+    // Finds the field of the text that contains the position, and the index of its piece in the
+    // format.
     bool GetFieldStartEnd(const JQSubString& text, int32_t positionOrNone, int32_t* start, int32_t* end, int32_t* piece);
 
 protected:
@@ -184,26 +191,28 @@ private:
     bool m_is24Hour = false;
 };
 
-// Of relative times, which have units instead of dates: %W %D %H %M %S and the fraction %u.
+// Formats of relative times, which have units instead of dates: %W %D %H %M %S, and %u for the
+// fraction.
 class RelTimeFormatParser : public TimeFormatParser {
 public:
     explicit RelTimeFormatParser(const JQSubString& format, FormatText text = FormatText::kCopied)
         : TimeFormatParser(format, text, kRelTimeCodes)
     {
     }
-    bool IsValid();  // only units, at least one, and one fraction at most
+    bool IsValid();  // whether the format contains only units, at least one of them, and at most one fraction
     int32_t IterText(const uint8_t** cursor, const uint8_t* end, TimeTextField* found) const override;
 
 private:
     int32_t UnknownCode() override { return kFormatRelTimeCodeErr; }
 };
 
-// %H, %M and %S with the system's separator between them.
+// Replaces the format by %H, %M and %S with the system's separator between them.
 [[nodiscard]] MgErr ExpandRelTimeSeparators(LStrHandle* format);
 
-// The time format that a conversion T or t prints and reads with; the system's own formats are written out.
-// Without a parser the text is the format of an absolute time. Otherwise the parser stands on the conversion. A
-// relative time without a format of its own gets the units that the text has, which is about to be read, or those
-// that the value needs when the text is empty.
+// Returns the time format that a conversion T or t uses for printing and reading, with the system's
+// own formats written out. The parser must be at that conversion. Without a parser, the text is the
+// format of an absolute time.
+// A relative time without a format of its own gets the units that occur in the text, which is about
+// to be read, or, if the text is empty, those that the value needs.
 extern "C" [[nodiscard]] MgErr GetExpandedTimeFormat(OrNull<const FormatStringParser*> parser, const JQSubString& textOrNone, LStrHandle* format,
-                                                     double value);  // the parser stands on a T or t; without one the text is the format
+                                                     double value);

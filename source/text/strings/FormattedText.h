@@ -1,5 +1,5 @@
-// Formatted text on its way into a string. It is made aside, because the arguments may point into
-// that very string, which moves when it grows.
+// Formatted text that is to be stored in a string. It is formatted in a buffer of its own first,
+// because the arguments may point into that same string, which moves when it grows.
 #pragma once
 #include "core/Types.h"
 #include <cstdarg>
@@ -11,7 +11,7 @@ public:
     FormattedText(const FormattedText&) = delete;
     FormattedText& operator=(const FormattedText&) = delete;
 
-    MgErr Error() const { return m_error; }  // kMemErr: there is no text
+    MgErr Error() const { return m_error; }  // after kMemErr there is no text
     const uint8_t* Text() const { return m_text; }
     int32_t Length() const { return m_length; }
 
@@ -19,5 +19,5 @@ private:
     MgErr m_error = kNoErr;
     uint8_t* m_text;
     int32_t m_length;
-    uint8_t m_short[512];  // most texts fit, and then are formatted only once
+    uint8_t m_short[512];  // most texts fit in here, and are then formatted only once
 };

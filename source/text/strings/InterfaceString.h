@@ -1,4 +1,4 @@
-// Text that components pass to each other: IFQStr holds bytes, IFQWStr 16-bit characters.
+// Text that components pass to each other. IFQStr contains bytes, IFQWStr 16-bit characters.
 #pragma once
 #include "core/IUnknown.h"
 #include "platform/OutsideApi.h"
@@ -10,7 +10,7 @@ public:
     virtual const Char* GetReadPtr() const = 0;
     virtual int32_t GetSize() const = 0;
     virtual Char* GetWritePtr() = 0;
-    virtual int32_t SetSize(int32_t length, bool unused) = 0;  // 0, or one of the results of core/IUnknown.h
+    virtual int32_t SetSize(int32_t length, bool unused) = 0;  // returns 0, or another result code of core/IUnknown.h
 
 protected:
     ~IFQBuffer() = default;
@@ -37,8 +37,9 @@ template <> struct CharTraits<char16_t> {
     static constexpr const _GUID& id = IID_IFQWStr;
 };
 
-// A string that counts its references, beginning with one for its maker; the last Release deletes it. Any thread
-// may hold one; who changes the text must be alone with it. A zero follows the text.
+// A string with a reference count, which starts at 1 for its creator; the last Release deletes the
+// string. Any thread may hold a reference, but the text may only be changed while no other thread
+// uses it. A 0 follows the text.
 template <class Char, class Traits = CharTraits<Char>> class CFQStrBase : public Traits::Interface {
 public:
     CFQStrBase() = default;
@@ -61,14 +62,14 @@ private:
 extern template class CFQStrBase<char>;
 extern template class CFQStrBase<char16_t>;
 
-// In the system's code page; the caller releases it.
+// Converts to the system's code page. The caller must release the result.
 OUTSIDE_API CFQStrBase<char>* CFQStrBaseFromWide(const char16_t* text, int32_t length);
 
-// A C string of the caller, who keeps it alive; references aren't counted.
+// Wraps a C string that the caller must keep alive. References aren't counted.
 class CFQCStr final : public IFQStr {
 public:
     explicit CFQCStr(const char* textToKeep) : m_read(textToKeep), m_size(int32_t(std::string_view(textToKeep).size())) {}
-    // The capacity counts the terminator too.
+    // The capacity includes the terminator.
     CFQCStr(char* bufferToKeep, int32_t length, int32_t capacity)
         : m_read(bufferToKeep), m_write(bufferToKeep), m_size(length), m_capacity(capacity)
     {
@@ -89,8 +90,8 @@ private:
     int32_t m_capacity = 0;
 };
 
-// The text replaces that of the destination. The length, or -1 on failure. What the narrow text cannot show
-// becomes "?".
+// These functions replace the destination's text by the converted one. They return its length, or
+// -1 on failure. Characters that the narrow text can't represent become "?".
 OUTSIDE_API int32_t Latin1WideToAnsi(const IFQWStr& from, IFQStr* to);
 OUTSIDE_API int32_t Latin1AnsiToWide(const IFQStr& from, IFQWStr* to);
 int32_t SystemWideToAnsi(const IFQWStr& from, IFQStr* to);  // in the system's code page

@@ -1,17 +1,18 @@
-// A view of text that can also edit what lies behind it: a handle, a Pascal string, a buffer.
+// A view of text that can also edit the text's storage: a handle, a Pascal string or a buffer.
 #pragma once
 #include "platform/OutsideApi.h"
 #include "text/strings/LString.h"
 #include <cstdarg>
 #include <string>
 
-// A view of a handle points into the handle's block, so it is valid only while nobody else resizes that handle.
-// Positions count from 0; a search from a position before the text starts at its first character.
+// A view of a handle points into the handle's block, so it is only valid until other code resizes
+// the handle. Positions count from 0. A search from a position before the text starts at its first
+// character.
 class JQSubString {
 public:
     uint8_t* dataPtr = nullptr;
     int32_t length = 0;
-    int32_t stride = 1;  // always 1; compiled code's views of arrays have other steps
+    int32_t stride = 1;  // always 1 here; compiled code uses other strides for views of arrays
 
     // Read-only views.
     JQSubString() = default;
@@ -23,11 +24,12 @@ public:
     }
     JQSubString(const char* s);
 
-    // Views that edit. The handle variable may hold null.
+    // Views that can edit the text. The handle variable may hold null.
     explicit JQSubString(LStrHandle* h);
-    JQSubString(int32_t capacity, uint8_t* buffer, int32_t textLength);  // keeps a 0 behind the text, which the capacity counts, too
+    JQSubString(int32_t capacity, uint8_t* buffer, int32_t textLength);  // keeps a 0 behind the text, which is included in the capacity
     static JQSubString OverPStr(PStr p);                                 // up to 254 characters and a 0
-    // The Pascal string at this offset of a handle; what follows it moves along.
+    // The Pascal string at this offset of a handle. Data behind it are moved when its length
+    // changes.
     static JQSubString OverPStrInHandle(UHandle h, int32_t offset);
 
     int32_t Compare(OrNull<const void*> text, int32_t textLength) const;
@@ -37,7 +39,7 @@ public:
     int32_t CaseCompare(const JQSubString& other) const;
     static bool CompareNCChar(char a, char b);
 
-    // -1: not found. An empty pattern is found at start, when start lies in the text.
+    // Return -1 if nothing is found. An empty pattern is found at start if start lies in the text.
     int32_t Find(OrNull<const void*> pattern, int32_t patternLength, int32_t start) const;
     int32_t Find(const char* pattern, int32_t start) const;
     int32_t Find(const JQSubString& pattern, int32_t start) const;
@@ -50,16 +52,17 @@ public:
     void ToPStr(PStr to) const;                 // cut at 255 characters
     [[nodiscard]] MgErr ToStdString(std::string* out) const;
 
-    // kArgErr: the view is read-only or the text would not fit. Else the error of the memory manager.
-    // A failed edit leaves the text as it was. The source may lie inside the view itself.
+    // These functions return kArgErr if the view is read-only or the text doesn't fit, or else an
+    // error of the memory manager. If they fail, the text is unchanged. The source may lie inside
+    // the view itself.
     [[nodiscard]] MgErr Resize(int32_t newLength);
     [[nodiscard]] MgErr Set(OrNull<const void*> text, int32_t textLength);
     [[nodiscard]] MgErr Set(const char* s);
     [[nodiscard]] MgErr Set(ConstPStr p);
     [[nodiscard]] MgErr Set(const JQSubString& s);
     [[nodiscard]] MgErr Set(const LStrHandle* h);
-    // The count characters at this position make way for the text; a null text only makes room.
-    // A position outside the text means its end.
+    // Replaces the count characters at this position. A null text only makes room for textLength
+    // characters. A position outside the text stands for its end.
     [[nodiscard]] MgErr Replace(OrNull<const void*> text, int32_t textLength, int32_t atOrEnd, int32_t count);
     [[nodiscard]] MgErr Replace(const JQSubString& text, int32_t atOrEnd, int32_t count);
     [[nodiscard]] MgErr Insert(OrNull<const void*> text, int32_t textLength, int32_t atOrEnd);
@@ -67,11 +70,11 @@ public:
     [[nodiscard]] MgErr Append(OrNull<const void*> text, int32_t textLength);
     [[nodiscard]] MgErr Append(const char* s);
     [[nodiscard]] MgErr Append(const JQSubString& s);
-    // The count of replacements goes to count, which may be null.
+    // Stores the number of replacements in *count, which may be null.
     [[nodiscard]] MgErr ReplaceAll(const JQSubString& find, const JQSubString& replacement, OrNull<int32_t*> count = nullptr);
 
 protected:
-    // What lies behind the text; m_store is its own to interpret.
+    // Where the text is stored. The comment of each value tells what m_store contains.
     enum Storage : int32_t {
         kReadOnly = 1,
         kPStr = 4,            // the length byte
@@ -81,7 +84,7 @@ protected:
         kLocal = 12,
     };
     struct LocalStore {
-        LStrHandle handle;  // null while the buffer serves
+        LStrHandle handle;  // null while the text fits into the buffer
         uint8_t buffer[256];
     };
     JQSubString(OrNull<uint8_t*> text, int32_t textLength, Storage storage, void* store)
@@ -100,7 +103,8 @@ private:
     void* m_store = nullptr;
 };
 
-// Up to 255 characters live in the object itself, longer text in a handle of its own.
+// Text of up to 255 characters is stored in the object itself, longer text in a handle that the
+// object owns.
 class JQLocalString : public JQSubString {
 public:
     JQLocalString() : JQSubString(m_local.buffer, 0, kLocal, &m_local) {}
@@ -112,7 +116,7 @@ private:
     LocalStore m_local = {};
 };
 
-// Formatted text as SPrintf makes it replaces the view's text, or is appended to it.
+// Format text as SPrintf does. It replaces the view's text, or is appended to it.
 [[nodiscard]] MgErr JQSubStringPrintf(JQSubString* s, const char* format, va_list args, bool append);
 [[nodiscard]] MgErr Printf(JQSubString* s, const char* format, ...);
 [[nodiscard]] MgErr AppendPrintf(JQSubString* s, const char* format, ...);

@@ -1,13 +1,14 @@
-// Line ends in text handles. The target's own line end is the line feed, so both ways do the same.
+// Converts line ends in text handles. On this target lines end with a line feed, so both directions
+// do the same.
 #pragma once
 #include "core/Types.h"
 #include "platform/OutsideApi.h"
 
-// Each CR, LF, CR LF and LF CR becomes one LF. The length afterwards.
+// Replaces each CR, LF, CR LF and LF CR by one LF. Returns the new length.
 uint32_t ConvertLineEnds(uint8_t* text, uint32_t length);
 
-// From this byte offset to the end of the handle's bytes.
-// The count of a long string is the caller's to set again. With wide set the characters have 16 bits.
-// A null handle is reported and has nothing to convert.
-OUTSIDE_API [[nodiscard]] MgErr StrHConvertToNative(void* handle, int32_t offset, Bool32 wide);  // handle: a UHandle
-OUTSIDE_API [[nodiscard]] MgErr StrHConvertFromNative(void* handle, int32_t offset, Bool32 wide);  // handle: a UHandle
+// Convert the handle's bytes from this offset to the end. The handle must be a UHandle. For a long
+// string, the caller has to correct its count afterwards. If wide is set, the characters have 16
+// bits. A null handle is reported; nothing is converted then.
+OUTSIDE_API [[nodiscard]] MgErr StrHConvertToNative(void* handle, int32_t offset, Bool32 wide);
+OUTSIDE_API [[nodiscard]] MgErr StrHConvertFromNative(void* handle, int32_t offset, Bool32 wide);

@@ -1,5 +1,5 @@
-// Sinks for formatted text: a report is printed without knowing whether it goes to a file, into a long
-// string or to two places at once. One thread at a time uses an output.
+// Destinations for formatted text. Code that prints a report needn't know whether it goes to a
+// file, to a long string or to two places at once. Only one thread at a time may use an output.
 #pragma once
 #include "text/streams/FileLoc.h"
 #include "core/Types.h"
@@ -13,16 +13,17 @@ public:
 
     virtual ~StringOutput() = default;
     virtual void Open(OpenMode mode) {}
-    // Formatted as SPrintf does it.
+    // The format is that of SPrintf.
     virtual int32_t PrintData(const char* format, ...) = 0;
     virtual int32_t PrintDataV(const char* format, va_list args) = 0;
     virtual void Flush() = 0;
 };
 
-// Counts the messages. One that is printed while another is being printed here is dropped.
+// Counts the messages. A message that is printed while the same output is still printing another
+// one is dropped.
 class StringOutputBase : public StringOutput {
 public:
-    int32_t PrintData(const char* format, ...) override;  // the messages so far
+    int32_t PrintData(const char* format, ...) override;  // returns the number of messages so far
     int32_t PrintDataV(const char* format, va_list args) override;
     void Flush() override {}
 
@@ -34,8 +35,10 @@ private:
     bool m_busy = false;
 };
 
-// Each message is cut at 2048 characters. Until Open succeeds they are dropped. What a full disk doesn't take is missing, and a line says
-// so once there is room again. With a limit the newer half stays when the file has more bytes.
+// Writes to a file. Each message is cut at 2048 characters. Messages before a successful Open are
+// dropped. When the disk is full, messages are lost; once there is room again, a line in the file
+// tells how many. If the number of bytes is limited and the file exceeds it, the older half is
+// deleted.
 class StringOutputFile : public StringOutputBase {
 public:
     explicit StringOutputFile(const FileLoc& location, uint32_t mostBytesOrAny = 0);
@@ -57,9 +60,9 @@ private:
     void DropOlderHalf();
 
     std::FILE* m_stream = nullptr;
-    const uint32_t m_mostBytes;  // 0: any number
-    int64_t m_size = 0;          // as far as it was written here
-    uint32_t m_missing = 0;      // lines
+    const uint32_t m_mostBytes;  // 0: no limit
+    int64_t m_size = 0;          // file size, as far as this object knows it
+    uint32_t m_missing = 0;      // lines lost while the disk was full
     FileLoc* m_location;
     char m_text[2049];
 };
@@ -73,7 +76,7 @@ public:
     StringOutputFork(const StringOutputFork&) = delete;
     StringOutputFork& operator=(const StringOutputFork&) = delete;
     void Open(OpenMode mode) override;
-    int32_t PrintData(const char* format, ...) override;  // what the last output answered
+    int32_t PrintData(const char* format, ...) override;  // returns the result of the last output
     int32_t PrintDataV(const char* format, va_list args) override;
     void Flush() override;
 
@@ -83,24 +86,25 @@ private:
     bool m_owns;
 };
 
-// Collects text in a long string of its own, each piece cut at 2096 characters.
+// Collects text in a long string that it owns. Each piece is cut at 2096 characters.
 class LStrOutput : public StringOutput {
 public:
-    explicit LStrOutput(bool enabled = true);  // 0 collects nothing. Throws JQExcept, kMemErr
+    explicit LStrOutput(bool enabled = true);  // false: collects nothing. Throws JQExcept with kMemErr
     LStrOutput(const LStrOutput& other);
     LStrOutput& operator=(const LStrOutput&) = delete;
     ~LStrOutput() override;
-    int32_t PrintData(const char* format, ...) override;  // 0
+    int32_t PrintData(const char* format, ...) override;  // returns 0
     int32_t PrintDataV(const char* format, va_list args) override;
     void Flush() override {}
     void Reset();
     void Enable(bool enabled) { m_enabled = enabled; }
-    LStrHandle GetText() const { return m_text; }  // stays the output's
+    LStrHandle GetText() const { return m_text; }  // the output still owns the handle
 
 private:
     LStrHandle m_text;
     int32_t m_enabled;
 };
 
-// At most size characters and a terminator, so to has size + 1 bytes; the length.
-int32_t FormatIntoBuffer(char* to, int32_t maxLength, const char* format, va_list args);  // to has a byte more
+// Writes at most maxLength characters and a terminator, so the buffer needs maxLength + 1 bytes.
+// Returns the length.
+int32_t FormatIntoBuffer(char* to, int32_t maxLength, const char* format, va_list args);

@@ -1,14 +1,15 @@
-// Small steps that parsers and string routines share.
+// Small functions that parsers and string routines share.
 #pragma once
 #include "core/Types.h"
 #include "platform/OutsideApi.h"
 
-// The first name that stands at *offsetInOut (0 for a null offset), ignoring the case of letters; -1: none does.
-// A null handle is an empty name, which stands everywhere. The offset moves behind the name.
+// Compares the text at *offsetInOut with a list of names, ignoring the case of letters. Returns the
+// index of the first name that matches and moves the offset behind it, or returns -1. A null offset
+// stands for 0. A null handle is an empty name, which always matches.
 int32_t MatchNameListAt(const LStrHandle* names, int32_t count, const void* text, int32_t length, OrNull<int32_t*> offsetInOut);
 
-// A value kept in 64 bits, by the width that is asked for: 4 or 8 give its low word, others that word's low half.
-// size in bytes: 2, 4 or 8.
+// Reads a value of 2, 4 or 8 bytes that is stored in 64 bits. Size 4 or 8 returns the low 32 bits,
+// any other size the low 16.
 int32_t ReadSizedField(const void* eightBytes, int32_t size, int32_t unused = 0);
 OUTSIDE_API int32_t ReadSizedField32(const void* eightBytes);
 
