@@ -24,7 +24,7 @@ struct JQObjParamRec {
         uint32_t id = 0;
         const uint32_t* path;  // the number of ids, then the ids. Each id but the last leads to an object
     };
-    void* descriptor = nullptr;  // a ParamDescriptor (remotecall/ParamVector.h); null: none
+    void* descriptor = nullptr;  // a ParamDescriptor (remotecall/ParamVector.h), or null
     TDR type;
     uint32_t ownFlagsHigh = 0;
     uint32_t ownFlagsLow = 0;

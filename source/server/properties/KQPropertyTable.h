@@ -27,7 +27,7 @@ TDR TypeOfWords(OrNull<const UHandle> flatWords, OrNull<JQContext*> context);
 bool IsKeptInMemory(const Gexon* unit);
 void KeepInMemory(Gexon* unit, bool keeps);
 
-// What the nodes of a unit that was compiled for it have cost, and how it is measured. The results' type is
-// GetGeneratedCodeProfileKQServerResultTD. Throws.
-void PutProfileResults(const Gexon& unit, UHandle* results);  // of the type GetGeneratedCodeProfileKQServerResultTD
+// Returns what the nodes of a unit cost in time, if the unit was compiled for that measurement, and
+// how it is measured. *results is of the type GetGeneratedCodeProfileKQServerResultTD. Throws.
+void PutProfileResults(const Gexon& unit, UHandle* results);
 void ResetProfileResults(OrNull<DSHeader*> header);
