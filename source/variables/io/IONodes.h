@@ -34,7 +34,7 @@ public:
 
 class IndustrialRunTimeInterface final : public IVariableRunTimeCustomGencode {
 public:
-    struct StaticConfig {  // as the unit's file has it
+    struct StaticConfig {  // the configuration in the unit's file
         LStrHandle address;
         uint8_t unused4[6];
         uint8_t isRemote;  // access it through the network, even if it is on this machine

@@ -37,7 +37,7 @@ public:
     int32_t writeContainer(const TDR& plainArrayType, const void* valueArray, Mode mode, Bool32* errorStatus);
 
     const std::string& address() const { return m_address; }
-    bool isImmediate() const { return m_immediate; }  // kDirect is the mode of nodes
+    bool isImmediate() const { return m_immediate; }  // whether nodes access the channel in the mode kDirect; otherwise they use kScanned
     void setImmediate(bool immediate) { m_immediate = immediate; }
 
     // -- Functions that take an address, and need no open channel.
