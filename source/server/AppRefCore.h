@@ -74,7 +74,7 @@ public:
 
     // -- Units
     virtual MgErr GetRefByName(uint32_t appRef, const QualifiedName& name, const KQRefRequest& request, KQRef** ref, GetKQAsyncRef** async) = 0;
-    // async may be null only for a ThisApp
+    // async may be null only for a ThisApp.
     virtual MgErr GetRefByPath(uint32_t appRef, ConstPath path, const KQRefRequest& request, KQRef** ref, OrNull<GetKQAsyncRef**> async) = 0;
     virtual void CheckKQRefObj(KQRef* ref) = 0;
 
@@ -168,11 +168,13 @@ JQContext* GetContextFromAppRef(uint32_t appRef);
 bool JQAppRefIsARefNum(uint32_t appRef);
 bool CompareJQAppRefs(uint32_t a, uint32_t b);  // whether they lead to the same application
 uint32_t NewAppRefByContextName(const AppRefCore* app, ConstPStr name);  // 0 if there is no such context, or if it hands out no refnum
-// kArgErr if the refnum is invalid. For applications on other machines, the main thread releases it
+// Returns kArgErr if the refnum is invalid. Refnums for applications on other machines are released
+// later, by the main thread.
 // later
 MgErr JQAppRefRelease(uint32_t appRef);
 OUTSIDE_API void JQAppRefReleaseProc(void* appRef, void* unused, void* unused2, void* unused3);
-// refs: a count, then the refnums, as compiled code stores them. Returns the first error
+// Releases an array of refnums, which compiled code stores as a count and the refnums. Returns the
+// first error.
 MgErr JQAppRefArrayRelease(OrNull<const UHandle> refs);
 MgErr JQAppRefDoMethod(uint32_t appRef, const JQMethCallRec& call, MethodOutcome* outcome);
 inline MgErr JQAppRefDoMethod(uint32_t appRef, const JQMethCallRec& call)  // for callers that neither wait nor read the error text

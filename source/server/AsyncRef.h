@@ -124,7 +124,7 @@ class GetAppAsyncRef : public AsyncRefWithCallback<GetAppAsyncRef> {
 public:
     GetAppAsyncRef(AppRefCore* app, uint32_t appRef) : AsyncRefWithCallback(app), aRef(appRef) {}
     const char* GetClassString() const override { return "GetAppAsyncRef"; }
-    // after an error the caller still gets the refnum
+    // After an error the caller still gets the refnum.
     void Finish(MgErr err, const std::string& errorTextOrNone, OrNull<ConnInfo*> reply) override;
     void ReleaseOpened() override;
     void DBPrint(const char* prefix) const override;

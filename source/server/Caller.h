@@ -15,11 +15,11 @@ struct Caller {
     bool isLocal = false;               // a program of this engine, or outside code in it. Both may do everything
     bool mayBeHost = false;             // the client's machine may be a development host
     uint32_t machine = 0;               // the client's IP address; 0 for this machine, or if there is no client
-    // the application to whose port the client connected. If null, only the settings of the
-    // application that it uses count
+    // The application to whose port the client connected. If null, only the settings of the
+    // application that it uses count.
     const JQContext* cameBy = nullptr;
-    // converts refnums in flattened values, where other clients get texts. Null if the refnums are
-    // this engine's
+    // Converts refnums in flattened values, where other clients get texts. Null if the refnums are
+    // this engine's.
     IRefnumExchange* refnums = nullptr;
 
     // Checks a switch of the settings. A client needs it to be on in the application that it uses,

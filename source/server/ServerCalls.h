@@ -64,7 +64,8 @@ struct PropertyCall {
     Caller caller = {};
     PropMethOptions options = {};
 };
-// the options in the form for other engines and panels, which includes whether the caller is local
+// Returns the options in the form for other engines and panels, which includes whether the caller
+// is local.
 PropMethOptions OptionsToSend(const PropertyCall& call);
 struct VectorOutcome {
     bool mayWait = true;                // the caller can be called back. If false, no other machine is asked

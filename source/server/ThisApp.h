@@ -29,7 +29,8 @@ public:
                     OrNull<_LStrArray**> names, PeersWord nextWord, OrNull<LStrHandle> text, uint32_t unused, JQObjRef** ref, std::string* errorText,
                     GetObjAsyncRef** async) override;  // needs kqRefOrNone or objRefOrNone
 
-    // never releases the object's own refnum, but returns kNoErr for it. kBadAppRefErr for 0
+    // Releases a refnum, but never the object's own, for which it returns kNoErr. Returns
+    // kBadAppRefErr for 0.
     MgErr ReleaseAppRef(uint32_t appRef) override;
     MgErr Release(KQRef* ref) override;
     int32_t DieIfUnreferenced() override;              // returns the number of open refnums; if it is 0, the context may be deleted

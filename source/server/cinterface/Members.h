@@ -23,7 +23,7 @@ MgErr KQInvokeMeth(uint32_t kqRef, uint32_t method, int32_t count, OrNull<void* 
 MgErr OpenProjRef(const char* path, uint32_t appRef, uint32_t* ref, OrNull<ErrorTextBuffer> errorText);
 MgErr CloseProjRef(uint32_t* ref);
 MgErr CloseProjItemRef(uint32_t* ref);
-// for all properties of projects, their items and libraries
+// For all properties of projects, their items and libraries.
 MgErr JQProjectProperty(uint32_t ref, uint32_t property, void* value, OrNull<ErrorTextBuffer> errorText);
 MgErr ProjectInvokeMeth(uint32_t ref, uint32_t method, int32_t count, void* const* parameters, OrNull<ErrorTextBuffer> errorText);
 

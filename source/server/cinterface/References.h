@@ -33,19 +33,16 @@ extern "C" {
 MgErr OpenAppRef(OrNull<const char*> machineOrOwn, uint32_t port, int32_t timeoutMs, uint32_t* appRef, OrNull<ErrorTextBuffer> errorText);
 MgErr CloseAppRef(uint32_t* appRefInOut);  // sets the refnum to 0. kArgErr if it is 0 already
 
-// Programs use the same options. If params and pane are given, the unit is reserved, too.
+// These open a unit with the options that programs have. Pass both params and pane, or neither;
+// with both, the unit is reserved, too.
 MgErr OpenKQRefByPath(uint32_t appRefOrOwn, const char* path, OrNull<LStrHandle> password, OutsideKQRefOptions options, uint32_t* kqRef,
-                      // pass both params and pane, or neither
                       OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<ErrorTextBuffer> errorText);
 MgErr OpenKQRefByName(uint32_t appRefOrOwn, const char* name, OrNull<LStrHandle> password, OutsideKQRefOptions options, uint32_t* kqRef,
-                      // pass both params and pane, or neither
                       OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<ErrorTextBuffer> errorText);
-// These two open a unit by path, even while the main loop is nested in another one.
+// These also open a unit by path, even while the main loop is nested in another one.
 MgErr OpenKQRefTypeDesc(uint32_t appRefOrOwn, const char* path, OrNull<LStrHandle> password, OutsideKQRefOptions options, uint32_t* kqRef,
-                        // pass both params and pane, or neither
                         OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<ErrorTextBuffer> errorText);
 MgErr OpenKQRefTDP(uint32_t appRefOrOwn, const char* path, OrNull<LStrHandle> password, OutsideKQRefOptions options, uint32_t* kqRef,
-                   // pass both params and pane, or neither
                    OrNull<KQParam**> params, OrNull<TDP*> pane, OrNull<ErrorTextBuffer> errorText);
 MgErr CloseKQRef(uint32_t* kqRefInOut);
 

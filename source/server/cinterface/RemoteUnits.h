@@ -9,5 +9,6 @@ MgErr ReserveRemoteKQ(uint32_t kqRef, OrNull<ErrorTextBuffer> errorText);
 MgErr UnreserveRemoteKQ(uint32_t kqRef, OrNull<ErrorTextBuffer> errorText);
 MgErr CallRemoteKQ(uint32_t reservedKQRef, OrNull<ErrorTextBuffer> errorText);
 
-// a copy of the call record as the caller received it, while the unit is reserved
+// Returns a copy of the call record as the caller received it. It exists while the unit is
+// reserved.
 std::span<KQParam> GivenParamsOfRemoteKQ(uint32_t kqRef);

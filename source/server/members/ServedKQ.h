@@ -4,7 +4,8 @@
 #include "server/refs/KQRef.h"
 #include "units/Gexon.h"
 
-// the unit whose data space the reference uses: a clone, if the reference runs one. Null if it was
+// Returns the unit whose data space the reference uses: a clone, if the reference runs one. Returns
+// null if the unit was deleted.
 // deleted
 Gexon* KQOfRef(const KQRef* ref);
 

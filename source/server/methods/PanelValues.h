@@ -7,7 +7,7 @@
 
 class JqVariant;
 
-// empty if the element's type has no name
+// Returns the name of the element's type; empty if it has none.
 OUTSIDE_API void GetCtlTypeName(const DataSpace* dataSpace, const FPDCOInfoTableEntry* element, PStr name);
 // Writes the element's value to the variant in *value, or to a new one if that is null. With ofCode
 // it is the value that the code works on, otherwise the one that the panel shows. If copying fails,

@@ -16,7 +16,7 @@ enum JQObroFlags : uint32_t {
     kObroAuthenticated = 0x40000,  // together with kObroAccessGranted
     kObroOwnedByKQ = 0x80000,      // clients can't release it
     kObroAccessGranted = 0x20000000,
-    // for a control that a program names without having a reference
+    // For a control that a program names without having a reference.
     kObroImplicit = kObroAuthenticated | kObroOwnedByKQ | kObroAccessGranted,
 };
 FLAGS(JQObroFlags)
@@ -83,7 +83,7 @@ MgErr ResolveUnmarkedJQObjRef(uint32_t ref, JQObjRef** out);              // kBa
 // null if there is none, or if it is on another machine. Compiled code calls it.
 DSHeader* GetDSFromRef(uint32_t ref, Bool32 isKQRef);
 bool CompareJQObjRefs(uint32_t a, uint32_t b);                            // whether they lead to the same object
-// accepts any class of objects, also applications and units
+// Accepts any class of objects, also applications and units.
 int32_t IsJQObjRefNum(OrNull<JQContext*> context, int32_t ref, int32_t classId);
 MgErr JQObjRefRelease(uint32_t ref);
 MgErr JQObjRefArrayRelease(OrNull<const UHandle> refs);

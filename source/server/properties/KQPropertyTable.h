@@ -17,7 +17,7 @@ std::span<const KQProperty> KQFlagProperties();
 // Handles that the value already contains are reused. Throws.
 void PutConPaneData(const TDR& pane, void* conPaneData);
 std::vector<int16_t> FlatWords(const TDR& type);  // returns the type in its flat form
-// converts the flat form back to a type; null if there is none
+// Converts the flat form back to a type. Returns null if there is none.
 TDR TypeOfWords(OrNull<const UHandle> flatWords, OrNull<JQContext*> context);
 // Computes a checksum that is equal for types that callers may treat as equal. oldForm gives the
 // checksum that peers before version 8 use.

@@ -76,7 +76,8 @@ private:
     static constexpr uint32_t kOpen = kMaxCookies / 2, kCount = kOpen - 1;
     static constexpr uint32_t kPageGates = 1024;
 
-    // word: the reference's generation, whether its gate is open, and the number of calls in
+    // A word contains the reference's generation, whether its gate is open, and the number of calls
+    // in progress.
     // progress.
     static bool IsOpen(uint32_t word, uint32_t ref) { return (word & ~kCount) == ((ref & kGeneration) | kOpen); }
     static bool IsFull(uint32_t word) { return (word & kCount) == kCount; }

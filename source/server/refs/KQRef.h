@@ -100,8 +100,8 @@ struct KQRef {
     KQRefOptions refFlags = kKQRefPlain;
     KQRefReservation reservation = kKQRefFree;
     CallGate* gate = nullptr;            // counts the calls of compiled code that are in progress
-    // calls in progress whose caller belongs to another application or to none; each of them holds
-    // the application
+    // Calls in progress whose caller belongs to another application or to none; each of them holds
+    // the application.
     int32_t callsFromElsewhere = 0;
     RefSpace dataSpaceOverride{this};
     Gexon* targetKQ = nullptr;           // never a clone. Null if the unit was deleted while calls of it were in progress
@@ -109,12 +109,12 @@ struct KQRef {
     void* proxyArgument = nullptr;
     DataSpace* proxyCaller = nullptr;    // set while the reference is reserved for calls through a proxy caller
     int32_t classId = 0;
-    // for calls that outside code makes of a unit on another machine; holds the proxy caller
+    // For calls that outside code makes of a unit on another machine; holds the proxy caller.
     std::shared_ptr<struct RemoteRecord> remoteRecord;
 };
 
 extern CookieJar<KQRef*> gKQRefJar;
-// the reference whose proxy caller is ending: it can't be released from inside that call
+// The reference whose proxy caller is ending: it can't be released from inside that call.
 extern std::atomic<uint32_t> gMustPostThisKQRefRelease;
 
 // The functions in this file report numbers that are no reference, and return null, 0 or false for
@@ -180,7 +180,8 @@ inline MgErr KQRefTypeCastRef() { return kNotSupportedErr; }
 // kNotReservedErr.
 [[nodiscard]] MgErr KQRefPrepNativeCall(uint32_t reservedRef, DataSpace** dataSpace) noexcept;
 MgErr KQRefFinishNativeCall(uint32_t reservedRef) noexcept;
-// whether a program or outside code is calling it through a reference, so that it can't be deleted
+// Returns whether a program or outside code is calling the unit through a reference, so that it
+// can't be deleted now.
 // now
 bool KQIsCalledByRef(const Gexon* unit);
 
@@ -211,6 +212,7 @@ void KqroKQBecomeIdle(OrNull<KQRef*> ref);
 // the data space.
 enum StatKQRefFlags : uint32_t { kStatKQRefPlain = 0, kStatKQRefMayMiss = 0x40000000, kStatKQRefReserves = 0x10000000 };
 FLAGS(StatKQRefFlags)
-// offset: from the DSHeader to the pointer to the unit
+// Makes a reference to the unit whose data space has its address at offset, counted from the
+// caller's DSHeader.
 [[nodiscard]] MgErr GetKQRefForStatKQRef(const QElement* clump, uint32_t offset, uint32_t* ref, StatKQRefFlags flags);
 MgErr StatKQRefReserve(const QElement* clump, uint32_t* refInOut, StatKQRefFlags flags, bool reserves);

@@ -77,8 +77,8 @@ void StartMainThreadWork();
 void DoRootLoopWork();
 void EndRootLoopWork();
 using IsMainLoopEndingProc = bool (*)();
-// tells whether the main loop is about to end while the main thread is still inside it; null means
-// no
+// Tells whether the main loop is about to end while the main thread is still inside it; null means
+// no.
 inline constinit IsMainLoopEndingProc gIsMainLoopEnding = nullptr;
 inline bool IsMainLoopEnding() { return gIsMainLoopEnding && gIsMainLoopEnding(); }
 

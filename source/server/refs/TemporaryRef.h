@@ -36,7 +36,7 @@ public:
     ~ReservedForCall()
     {
         if (!m_error && m_before != kKQRefReserved)
-            // fails if other calls use the reference: it remains reserved then
+            // If other calls use the reference, this fails, and the reference remains reserved.
             (void)KQRefSetRefReservation(m_ref, KQRefReservation(m_before));
     }
     ReservedForCall(const ReservedForCall&) = delete;

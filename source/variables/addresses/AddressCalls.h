@@ -23,7 +23,7 @@ OUTSIDE_API void fq_variable_dynamic_SplitURL(const char* address, LStrHandle* s
 // Nothing is checked.
 OUTSIDE_API void fq_variable_dynamic_JoinURL(OrNull<const char*> schemeOrNone, OrNull<const char*> hostOrNone, OrNull<const char*> portOrNone, OrNull<const LStrArrayHandle*> path,
                                              LStrHandle* address);
-// the caller owns the text. It is empty if the object isn't open
+// Returns the object's address, which the caller owns. It is empty if the object isn't open.
 OUTSIDE_API LStrHandle fq_variable_dynamic_GetURL(uint32_t refnum, OrNull<const uint8_t*> keepHost);
 
 }  // extern "C"

@@ -158,9 +158,10 @@ std::unique_ptr<URL> createURL(const hyx::WString& address, JQStatus& status, Or
 std::unique_ptr<URL> createURL(const std::string& address, JQStatus& status, OrNull<const char*> defaultScheme = nullptr);
 std::unique_ptr<URL> buildURL(const hyx::WString& schemeOrNone, const hyx::WString& hostOrNone, const hyx::WString& portOrNone,
                               const std::vector<hyx::WString>& segmentsOrNone, JQStatus& status);
-// address: from a root, otherwise kNotFromARootErr
+// The address must begin at a root; otherwise the status gets kNotFromARootErr.
 std::unique_ptr<URL> createURLFromKavlo(const hyx::KavloURL& address, JQStatus& status, const char16_t* scheme);
-// kavloAddress: such as \\plant\line\flow, otherwise exception::SyntaxError
+// kavloAddress must have the form \\plant\line\flow; otherwise the function throws
+// exception::SyntaxError.
 std::unique_ptr<URL> createURLFromKavloText(const std::string& kavloAddress, JQStatus& status, const char16_t* scheme);
 
 // These convert single texts. Characters that can't be decoded become "_".

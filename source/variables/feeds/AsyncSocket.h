@@ -27,7 +27,7 @@ protected:
 // The module depends on the order of these functions.
 class IFQAsyncSocket : public IUnknown {
 public:
-    // address: such as rig:8080
+    // Connects to an address such as rig:8080.
     virtual int32_t Connect(IFQAsyncSocketCallback* callback, const IFQStr* address, const IFQStr* unused, int32_t timeoutMs) = 0;
     virtual int32_t GetActualSrcAddr(IFQStr* address) = 0;
     virtual int32_t GetSrcAddr(IFQStr* address) = 0;

@@ -18,7 +18,7 @@ extern "C" {
 MgErr RTFeedlinkRefOpen(OrNull<uint32_t*> refnum, const void* name, FeedNameKind kind, int32_t mode, int32_t timeoutMs,
                         DiagramFLParamBlock* block);  // kind must not be kFeedRefnum
 MgErr RTFeedlinkRefClose(uint32_t refnum, int32_t timeoutMs, DiagramFLParamBlock* block);
-// waits for a first value even if waitForNew is 0
+// Waits for a first value even if waitForNew is 0.
 MgErr RTFeedlinkRefRead(const void* nameOrRef, FeedNameKind kind, int32_t timeoutMs, Bool32 waitForNew, DiagramFLParamBlock* block);
 // 0 means the default
 MgErr RTFeedlinkRefWrite(const void* nameOrRef, FeedNameKind kind, int32_t timeoutMsOrDefault, DiagramFLParamBlock* block);

@@ -39,7 +39,7 @@ public:
     virtual int32_t Update(FeedAccess access) { return Ask(&IFeedlinkClient::Update, access); }
 
     MgErr ConstructionError() const { return m_constructionError; }
-    // the module continues to call back, and reports the end of the connection
+    // The module continues to call back, and reports the end of the connection.
     int32_t AskToDisconnect() { return Ask(&IFeedlinkClient::Disconnect); }
     int32_t SetBuffering(FeedBufferLimit maxBytes, FeedBufferLimit maxPackets);
 

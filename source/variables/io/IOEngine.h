@@ -18,7 +18,7 @@ public:
     void close(JQStatus& status) override { IOVariableContainer::close(status); }
     const std::string& omEngineClassName(JQStatus& status) const override { return omClassName(status); }
     fq::variable::dynamic::IObject::GenericType omEngineGenericType(JQStatus& status) const override { return kVariableType; }
-    // appends nothing, because it knows no other engines
+    // Appends nothing, because it knows no other engines.
     void remoteEngines(std::vector<SmartPtr<IEngine>>* engines, JQStatus& status) const override {}
     IIOVariableEngine* asIOVariableEngine() override { return this; }
 

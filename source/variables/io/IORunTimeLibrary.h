@@ -19,7 +19,7 @@ struct IORunTimeEntries {
     // *isError becomes 1 after an error; otherwise the code is a warning.
     int32_t (*readVariable)(uint32_t reference, void* data, ATime128* time, uint8_t mode, uint8_t* isError);
     int32_t (*writeVariable)(uint32_t reference, const void* data, uint8_t mode, uint8_t* isError);
-    // as many elements as getSessionSizeInElements says
+    // Reads as many elements as getSessionSizeInElements says.
     int32_t (*readContainer)(uint32_t reference, void* elements, uint8_t mode, uint8_t* isError);
     int32_t (*writeContainer)(uint32_t reference, const void* elements, uint8_t mode, uint8_t* isError);
     int32_t (*checkReadWriteAccess)(const hyx::WString* address, uint8_t* readable, uint8_t* writable);

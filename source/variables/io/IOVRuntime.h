@@ -14,8 +14,8 @@ namespace fq::variable {
 
 class IOVRuntimeImplementation {
 public:
-    // the value of the last scan, the present value of the channel, or whichever the channel is
-    // configured for
+    // The value of the last scan, the present value of the channel, or whichever the channel is
+    // configured for.
     enum Mode : uint8_t { kScanned = 0, kDirect = 1, kEither = 2 };
 
     IOVRuntimeImplementation() : m_deferredCode(ensureLoaded()) {}

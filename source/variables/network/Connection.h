@@ -96,7 +96,7 @@ struct ResolvedAddress {
     std::string address;
     bool fallback = false;
 };
-// variablePath: such as \\Rig\Tank\Level
+// variablePath has the form \\Rig\Tank\Level.
 ResolvedAddress ResolveVariableAddress(OrNull<JQContext*> context, const std::string& variablePath, OrNull<LStrHandle> configured);
 
 }  // namespace fq::variable

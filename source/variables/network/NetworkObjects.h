@@ -38,14 +38,14 @@ class NetworkContainer : public IContainer, public NetworkObject {
 public:
     using NetworkObject::init;
     bool init(OrNull<const URL*> url, JQStatus& status) { return init(url, variableContainerClassName, status); }
-    // returns all items, whatever classNameOrAny is
+    // Returns all items, whatever classNameOrAny is.
     void children(std::vector<SmartPtr<IObject>>* objects, const std::string& classNameOrAny, JQStatus& status) const override;
 };
 
 class NetworkEngine final : public EngineOf<NetworkContainer> {
 public:
     explicit NetworkEngine(const URL& url) : m_machine(url.withoutPath()) {}  // the engine of the machine in the address
-    // url may be null; the engine then uses its own address
+    // url may be null. The engine then uses its own address.
     bool init(OrNull<const URL*> url, const char* className, JQStatus& status) override;
     // Returns a new object of exactly that class, or null if the class isn't one of this file's.
     SmartPtr<IObject> open(const URL& url, const std::string& className, JQStatus& status) const;

@@ -21,7 +21,7 @@ public:
                                  void** volatileData) override;
     MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath, VariableConfig config,
                                     OrNull<VolatileData> volatileData) override;
-    // succeeds even without the module; then each access returns the error
+    // Succeeds even without the module; then each access returns the error.
     MgErr Reserve(const TDR& type, DSHeader* dataSpace, NodeData* node) override;
     MgErr Unreserve(const TDR& type, DSHeader* dataSpace, NodeData* node) override;
     bool ShouldPreventReadDataModification() override { return false; }

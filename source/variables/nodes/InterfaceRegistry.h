@@ -9,7 +9,7 @@ namespace fq::variable {
 
 class VariableRunTimeInterfaceRegistry {
 public:
-    // replaces one with the same GUID, and reports that
+    // Adds an interface. One with the same GUID is replaced, which is reported.
     static hyx::Guid registerInterface(std::unique_ptr<IVariableRunTimeBase> interface);
     static IVariableRunTimeBase* lookup(const hyx::Guid& id);                             // null if there is none
     static void initAll();

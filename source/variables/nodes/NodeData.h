@@ -24,7 +24,7 @@ class VariableInstance;
 // address. Only the name of a record can change. A reference to it keeps the variable's data alive.
 class VariableRunTimeRecord : public RefCountedObject {
 public:
-    // variablePath: such as \\Rig\Tank\Level
+    // variablePath has the form \\Rig\Tank\Level.
     explicit VariableRunTimeRecord(const SmartPtr<VariableInstance>& itsInstance, const std::string& variablePath);
     // For the second node that some nodes have behind them, such as those of I/O variables. The
     // caller owns the configuration and the volatile data.

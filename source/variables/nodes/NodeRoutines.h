@@ -28,7 +28,7 @@ int32_t SharedVariableProcsRead(DSHeader* dataSpace, uint32_t typeIndex, fq::var
                                 OrNull<ATime128*> time, Bool32* errorStatus, OrNull<WaitFlag> waitFlag);
 int32_t SharedVariableProcsWrite(DSHeader* dataSpace, uint32_t typeIndex, fq::variable::NodeData* node, const void* data,
                                  Bool32* errorStatus, uint8_t* unused);
-// returns 1 if *source says where the error comes from
+// Returns 1 if *source says where the error comes from.
 int32_t SharedVariableProcsGenErrorString(fq::variable::NodeData* node, int32_t code, LStrHandle* source);
 
 namespace fq::variable {

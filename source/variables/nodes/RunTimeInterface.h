@@ -66,11 +66,12 @@ public:
     virtual int32_t Read(const TDR& type, DSHeader* dataSpace, NodeData* node, void* data, OrNull<ATime128*> time, Bool32* errorStatus,
                          OrNull<WaitFlag> waitFlag) = 0;
     virtual int32_t Write(const TDR& type, DSHeader* dataSpace, NodeData* node, const void* data, Bool32* errorStatus, uint8_t* unused) = 0;
-    // returns false if there is nothing to add
+    // Returns false if there is nothing to add.
     virtual bool AddErrorStringToErrorCluster(NodeData* node, int32_t code, std::string* source) = 0;
     virtual bool CanGenerateError() = 0;
     virtual bool MightWaitOnFirstCall() = 0;
-    // set when there is new data, or room for it; 0 if there is none. The interface owns it
+    // Returns the occurrence that is set when there is new data, or room for it; 0 if there is
+    // none. The interface owns it.
     virtual uint32_t GetOccurrence(NodeData* node) = 0;
 };
 

@@ -77,7 +77,7 @@ public:
     virtual bool isOpen(JQStatus& status) const = 0;
     virtual bool isExplicitOpen(JQStatus& status) const = 0;  // false if a read or write opened it
     virtual void setExplicitOpen(bool isExplicit, JQStatus& status) = 0;
-    // only adds rights
+    // Only adds rights.
     virtual void reopen(AccessRights access, bool readTimestamps, uint32_t* occurrence, int32_t* timeoutMs, JQStatus& status) = 0;
     // An open that isn't finished. The program that began it finishes it. If a read or write began
     // it, the next user of the object does. Call pendingOpen only while holding the lock for
@@ -132,7 +132,7 @@ public:
     const IContainer* asContainer(JQStatus& status) const override { return this; }
     IContainer* asContainer(JQStatus& status) override { return this; }
     const IContainer* containerBelow(SmartPtr<IObject>* made, JQStatus& status) const override { return this; }
-    // appends no null objects
+    // Appends no null objects.
     virtual void children(std::vector<SmartPtr<IObject>>* objects, const std::string& classNameOrAny, JQStatus& status) const = 0;
     virtual const IWSQContainer* asWSQContainer(JQStatus& status) const { return nullptr; }
     virtual IWSQContainer* asWSQContainer(JQStatus& status) { return nullptr; }
@@ -190,7 +190,7 @@ public:
     // do.
     virtual void SetScanPeriod(uint32_t period, JQStatus& status) = 0;
     virtual int32_t GetEngineMode(JQStatus& status) = 0;
-    // mode: 1 scans, 2 is for configuring. Others are refused.
+    // Mode 1 scans, and mode 2 is for configuring. Others are refused.
     virtual void SetEngineMode(int32_t mode, JQStatus& status) = 0;
     virtual bool GetForcingEnabled(JQStatus& status) = 0;
     virtual void SetForcingEnabled(bool enabled, JQStatus& status) = 0;

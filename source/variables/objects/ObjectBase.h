@@ -94,8 +94,8 @@ public:
     ObjectOpenLock& operator=(const ObjectOpenLock&) = delete;
 
 private:
-    // the first member, so that no thread waits for an object's readers while it has the object's
-    // lock
+    // The first member, so that no thread waits for an object's readers while it has the object's
+    // lock.
     const OpenRefnums<IObject>::Alone m_alone;
     const SmartPtr<IObject> m_object;
 };

@@ -23,8 +23,8 @@ template <class T> class OpenRefnums {
         std::atomic<uint32_t> state{0};
         T* object = nullptr;
         uint32_t next = 0;  // next free slot, if this one is free
-        // locked while kHeld is set. A lock, so that waiting threads pass their priority on to its
-        // owner
+        // Locked while kHeld is set. A lock, so that waiting threads pass their priority on to its
+        // owner.
         Lock<"variable's value"> changing;
     };
     static constexpr uint32_t kLive = 1, kHeld = 2, kUser = 4, kReader = 1 << 17;

@@ -13,7 +13,7 @@ struct PropertyRow {  // each function may be null
     ObjectGetter getObject = nullptr;
     EngineAccessor getEngine = nullptr, setEngine = nullptr;
 };
-// null if there is no such property, or if the type is unknown, which is reported
+// Returns null if there is no such property, or if the type is unknown, which is reported.
 const PropertyRow* ResolvePropertyRow(int32_t property, fq::variable::dynamic::IObject::GenericType genericType);
 
 template <class T> void Give(const T& answer, void* value, const JQStatus& status)

@@ -23,7 +23,8 @@ MgErr CreateStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t 
 MgErr LinkStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, OrNull<const LStrHandle*> address, Bool32* isErrorInOut);
 MgErr WaitUntilLinkedStreamCallback(const uint32_t* refnum, uint32_t* occurrence, uint8_t* notLinked, Bool32* isErrorInOut);
 MgErr LinkTimedOutCallback(const uint32_t* refnum, Bool32* isErrorInOut);
-// mode: 0 waits until the peer has received everything, 1 until the end point's own buffer is
+// Mode 0 waits until the peer has received everything, mode 1 until the end point's own buffer is
+// empty.
 // empty.
 MgErr SetFlushStreamCallback(const uint32_t* refnum, uint32_t* occurrence, int32_t mode, Bool32* isErrorInOut);
 // For writers. *isPending says whether the peer still has to receive data (mode 0), or whether the

@@ -20,13 +20,13 @@ static_assert(sizeof(TagBatchRecord) == 24);
 
 extern "C" {
 
-// property: 1 to 27, a row of PropertyTables.cpp, which gives the type of value
+// Reads a property, 1 to 27. Its row in PropertyTables.cpp gives the type of value.
 OUTSIDE_API MgErr fq_variable_dynamic_VariableObject_TagGet(uint32_t refnum, int32_t property, void* value);
-// always returns 1, because no property of an object can be set
+// Always returns 1, because no property of an object can be set.
 OUTSIDE_API MgErr fq_variable_dynamic_VariableObject_TagSet(uint32_t refnum, int32_t property, void* value);
-// property: 1 to 27, a row of PropertyTables.cpp, which gives the type of value
+// Reads a property, 1 to 27. Its row in PropertyTables.cpp gives the type of value.
 OUTSIDE_API MgErr fq_variable_dynamic_VariableEngine_TagGet(uint32_t refnum, int32_t property, void* value);
-// property: 18 to 20, which I/O engines have
+// Sets a property, 18 to 20, which only I/O engines have.
 OUTSIDE_API MgErr fq_variable_dynamic_VariableEngine_TagSet(uint32_t refnum, int32_t property, void* value);
 
 // These free the refnum, even if they return an error. The object is closed when its last user has

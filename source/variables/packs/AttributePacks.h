@@ -60,7 +60,7 @@ struct LoggingFeaturePack final : AttributeFeaturePack {
 
 struct ScalingFeaturePack final : AttributeFeaturePack {
     ScalingFeaturePack();
-    // only linear and square-root scaling have a range to check
+    // Checks the range, which only linear and square-root scaling have.
     bool validateAttributes(const Variable& variable, int32_t& error) const override;
 };
 

@@ -17,7 +17,7 @@ public:
     virtual bool validateAttributes(const Variable& variable, int32_t& error) const = 0;  // if false, error says why
     virtual bool varTypeFP() const = 0;     // whether the pack is for one kind of variable
     virtual bool installCheck() const = 0;  // whether this target has what the pack needs
-    // converts the attributes from that version to the present one
+    // Converts the attributes from that version to the present one.
     virtual void mutateVariableAttributes(uint32_t version, Variable* variable) const = 0;
     virtual const IVarTypeFeaturePack* iVarTypeFP() const = 0;  // null if the pack isn't for one kind of variable
 };

@@ -12,7 +12,7 @@ public:
 
     hyx::String name() const override { return kName; }
     bool installCheck() const override { return true; }
-    // throws exception::UnableToConvert if the attribute is neither true nor false
+    // Throws exception::UnableToConvert if the attribute is neither true nor false.
     bool validateAttributes(const Variable& variable, int32_t& error) const override;
     void mutateVariableAttributes(uint32_t version, Variable* variable) const override;
 };

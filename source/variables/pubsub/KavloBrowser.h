@@ -45,10 +45,11 @@ public:
     virtual void unused0() = 0;
     virtual void unused1() = 0;
     virtual void release() = 0;
-    // location: such as \\rig\line, or \\ for the root. Negative result: it failed
+    // Moves to a location such as \\rig\line, or \\ for the root. Returns a negative code if that
+    // fails.
     virtual int32_t browseTo(const char16_t* location) = 0;
     virtual int32_t getLocation(char16_t** location) = 0;                  // free the text with hyx::FreeArray
-    // fields: the fields that the caller wants, a sum of AutoKavloBrowser::Fields.
+    // Reads the next item. fields is the sum of the AutoKavloBrowser::Fields that the caller wants.
     virtual int32_t nextItem(uint32_t fields, KavloBrowseItem* item) = 0;  // negative if there are no more items
 
 protected:

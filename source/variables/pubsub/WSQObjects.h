@@ -50,7 +50,7 @@ public:
     bool canHaveChildren(JQStatus& status) const override;
     SmartPtr<IObject> asNewWSQContainer(JQStatus& status) const override;
 
-    // valid from the next open on. 0 means no buffer; 1 is an error, but is stored
+    // Sets the size for the next open. 0 means no buffer; 1 is an error, but is stored.
     void setClientSideBufferSize(uint32_t count, JQStatus& status) override;
     uint32_t getClientSideBufferSize(JQStatus& status) const override;
     uint32_t getNumElementsInReadBuffer(JQStatus& status) const override;

@@ -41,7 +41,7 @@ public:
     virtual int32_t Write(const void* data, void** keptInOut, Bool32* errorFlag) { return m_cell.Write(data, errorFlag); }
 
 protected:
-    // shape.depth: 1
+    // shape.depth must be 1.
     friend std::unique_ptr<RTFIFOHelper> MakeRTFIFOHelper(const TDR& type, const RTFIFOShape& shape, bool timestamps, MgErr* err);
     RTFIFOHelper(const TDR& type, const RTFIFOShape& shape, uint32_t elementSize, bool timestamps)
         : m_type(type), m_shape(shape), m_elementSize(elementSize), m_cell(timestamps)

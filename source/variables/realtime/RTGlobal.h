@@ -36,7 +36,7 @@ public:
                  OrNull<WaitFlag> waitFlag) override;
     int32_t Write(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node, const void* data, Bool32* errorStatus,
                   uint8_t* unused) override;
-    // the variable's name is enough
+    // Adds no text, because the variable's name is enough.
     bool AddErrorStringToErrorCluster(fq::variable::NodeData* node, int32_t code, std::string* source) override { return code; }
     bool CanGenerateError() override { return true; }
     bool MightWaitOnFirstCall() override { return false; }

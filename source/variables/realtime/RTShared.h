@@ -57,7 +57,7 @@ uint16_t GetWaveformYArrayFlexType(const TDR& waveform);
 void SharedVariableRTSharedReserve(DSHeader* dataSpace, uint32_t typeIndex, fq::variable::NodeData* node, void* datum, uint32_t* fifo,
                                    uint32_t* subscriptionWord, MgErr* status, Bool32 timestamps, uint32_t word);
 int32_t SharedVariableRTSharedUnreserve(fq::variable::NodeData* node, uint32_t fifoOrNone);
-// returns 1 if *source says where an error comes from
+// Returns 1 if *source says where an error comes from.
 int32_t SharedVariableRTSharedGenErrorString(fq::variable::NodeData* node, LStrHandle* source);
 
 // Outside code that moves values between variants and FIFOs finds these functions by name. A text

@@ -42,7 +42,7 @@ protected:
     ~IInputIterator() = default;
 };
 
-// data points to one value. valueArray points to the handle of an array of values, which has one
+// Data points to one value. valueArray points to the handle of an array of values, which has one
 // dimension more than a value.
 class IDataConverter {
 public:
@@ -62,7 +62,7 @@ public:
 class IDataConverterFactory {
 public:
     virtual MgErr getValidFormats(const hyx::BufferWrapper& flattenedType, hyx::Vector<uint8_t>* formats) = 0;
-    // format: a StreamFormat, or a value that this engine doesn't know.
+    // format is a StreamFormat, or a value that this engine doesn't know.
     virtual MgErr getConverter(uint8_t format, const hyx::BufferWrapper& flattenedType, IDataConverter** converter) = 0;
     virtual ~IDataConverterFactory() = default;
 };

@@ -52,7 +52,8 @@ public:
     MgErr waitUntilLinked(uint8_t* linked, uint32_t* occurrence, Bool32* isError) const;
     MgErr linkTimedOut(Bool32* isError) const;
     MgErr activate(Bool32* isError) const;
-    // streamFlushMode: 0 waits until the peer has received everything, 1 until the end point's own
+    // Mode 0 waits until the peer has received everything, mode 1 until the end point's own buffer
+    // is empty.
     // buffer is empty.
     MgErr setFlush(int8_t streamFlushMode, uint32_t* occurrence, Bool32* isError) const;
     MgErr getBufferInfo(OrNull<uint32_t*> size, OrNull<uint32_t*> toRead, OrNull<uint32_t*> toSend, OrNull<uint32_t*> toWrite, Bool32* isError) const;
