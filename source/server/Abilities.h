@@ -70,9 +70,8 @@ public:
 
     // Checks whether the connector pane has all parameters, and stores their terminals for calls.
     bool ValidateParamsAndGetErrors(const TDRFunction& paneOrNone, OrNull<std::vector<GAbilityFault>*> faults);
-    // Makes the parameters for a call. Parameters with a null address are left out. Returns
-    // kArgErr, and reports it, if the number of addresses is wrong.
-    // data: one address for each parameter
+    // Makes the parameters for a call. data has one address for each parameter; those with a null
+    // address are left out. Returns kArgErr, and reports it, if the number of addresses is wrong.
     [[nodiscard]] MgErr ConstructCallParams(std::span<const OrNull<void*>> data, KQCallParams* params) const;
 
 private:

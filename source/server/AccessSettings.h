@@ -14,11 +14,11 @@ bool MayAccessKQ(const ContextConfig& config, const LinkIdentity& unit);  // che
 
 enum class AccessListKind { kHosts, kUnits };
 
-// Reports patterns that can't be used, because their author believes that they work. setting is the
-// number of a setting that holds an access list.
-void TellOfUnusablePatterns(SettingNumber setting, OrNull<CPStrHandle> patterns);  // a setting that holds an access list
+// Reports patterns in a setting's access list that can't be used, because their author believes
+// that they work.
+void TellOfUnusablePatterns(SettingNumber setting, OrNull<CPStrHandle> patterns);
 
-// The number of a setting, and the settings file that contains it. If settings is null, changes are
+// The number of a setting, and the configuration that contains it. If settings is null, changes are
 // only valid for this run.
 struct SavedSetting {
     SavedSetting(SettingNumber setting, OrNull<ConfigManager*> in = GetConfigManager()) : token(setting), settings(in) {}

@@ -170,7 +170,6 @@ bool CompareJQAppRefs(uint32_t a, uint32_t b);  // whether they lead to the same
 uint32_t NewAppRefByContextName(const AppRefCore* app, ConstPStr name);  // 0 if there is no such context, or if it hands out no refnum
 // Returns kArgErr if the refnum is invalid. Refnums for applications on other machines are released
 // later, by the main thread.
-// later
 MgErr JQAppRefRelease(uint32_t appRef);
 OUTSIDE_API void JQAppRefReleaseProc(void* appRef, void* unused, void* unused2, void* unused3);
 // Releases an array of refnums, which compiled code stores as a count and the refnums. Returns the

@@ -1,6 +1,6 @@
-// The servers through which other machines reach applications, as the applications' properties see
-// them. They are installed at the start of the engine. The functions here return what an engine
-// without such servers answers.
+// Interfaces of the servers through which other machines reach applications. The applications'
+// properties use them. The servers are installed when the engine starts. The functions here return
+// what an engine without such servers answers.
 #pragma once
 #include "components/Component.h"
 #include "components/Forward.h"
@@ -75,7 +75,8 @@ public:
     // Lists the clients that show the unit's panel. *active is the index of the one that controls
     // it, or -1.
     virtual MgErr ConnectionsOf(const Gexon* unit, UHandle* records, int32_t* active) { return *active = -1, kNoErr; }
-    // *records: of the type GetFPNetLoadTD
+    // Returns how much the connections have transferred since that second. *records is of the type
+    // GetFPNetLoadTD.
     virtual MgErr NetLoad(bool servers, uint32_t startSecondsSince1904, UHandle* records) { return kNoErr; }
     virtual bool CountsTraffic() { return false; }  // whether it collects the numbers for NetLoad
     virtual void CountTraffic(bool counts) {}

@@ -16,9 +16,8 @@ OUTSIDE_API void fq_variable_GetDataTypeInfo(JqVariant** slot, uint16_t* typeCod
 OUTSIDE_API fq::variable::UtilityInterface* fq_variable_GetUtilityInterface();  // never null
 
 // These convert between \\plant\line\flow, the form of the network transport, and
-// fq.var.net://plant/line/flow. They return kArgErr if an argument is missing or empty. After a
-// failure the output doesn't change.
-// scheme: without a colon, and not empty
+// fq.var.net://plant/line/flow. scheme has no colon, and isn't empty. They return kArgErr if an
+// argument is missing or empty. After a failure the output doesn't change.
 OUTSIDE_API int32_t fq_variable_VarURLFromKavloURL(LStrHandle kavloAddress, LStrHandle scheme, LStrHandle* address);
 OUTSIDE_API int32_t fq_variable_KavloURLFromVarURL(LStrHandle address, LStrHandle* kavloAddress);  // this machine is called "localhost"
 

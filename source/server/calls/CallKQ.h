@@ -46,8 +46,8 @@ OUTSIDE_API [[nodiscard]] MgErr CallKQRef(uint32_t ref, const KQCallParams& para
 [[nodiscard]] MgErr CallInstrumentAsync(ConstPath path, OrNull<ProxyCallerAsyncRef::Callback> callback, void* argument, uint32_t* ref,
                                         KQRefReservation* reservation, const KQCallParams& params);
 MgErr CleanupAfterCallInstrumentAsyncCore(uint32_t ref, KQRefReservation reservation);
-// Sets the unit's panel values by name, and starts the unit on its own. Throws JQExcept.
-// params: only inputs, each with a name
+// Sets the unit's panel values by name, and starts the unit on its own. params may only contain
+// inputs, each with a name. Throws JQExcept.
 OUTSIDE_API void CallKQAsynchronously(uint32_t ref, const KQCallParams& params, bool waits, bool releases, OrNull<MethAsyncRef**> async);
 
 // Returns the call record of a reserved reference's proxy caller. The record is prepared for a new

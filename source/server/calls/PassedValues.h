@@ -1,6 +1,6 @@
-// Outside code fills the record of a call. It may set the size behind each value that it passes to
-// 0; for the other values the unit then uses its own. Some outside code doesn't know that: it
-// changes no size, or has the engine set them, and passes all values.
+// The values that outside code passes in a call record. It may set the size behind each value that
+// it passes to 0; for the other values the unit then uses its own. Some outside code doesn't know
+// that: it changes no size, or has the engine set them, and passes all values.
 #pragma once
 #include "exec/dataspace/DSHeader.h"
 #include <algorithm>

@@ -21,7 +21,7 @@ enum MemberFlags : uint32_t {
     kLocalOnly = 0x8,               // refused to clients elsewhere
     kOnlyFromHosts = 0x10,          // clients on other machines may write or call it only if they may be development hosts
     kNeedsRootLevel = 0x20,         // waits until the main loop isn't nested
-    kForControlKQ = 0x40,           // also available for control units; kForGlobalKQ and kForPolyKQ do that for theirs
+    kForControlKQ = 0x40,           // also available for control units, as are kForGlobalKQ and kForPolyKQ for theirs
     kForGlobalKQ = 0x80,
     kHandsOutRefs = 0x400,          // the client gets references, which its connection releases when it closes
     kMoreFromHosts = 0x800,         // clients that may be development hosts can do more with it than others
@@ -31,7 +31,7 @@ enum MemberFlags : uint32_t {
     kIsSerialized = 0x20000000,     // waits while another member with this flag runs
 
     kReserves = kForControlKQ | kForGlobalKQ | kForPolyKQ,
-    kOfRunning = kRunsWithoutReservation,  // control units and global units have nothing to run
+    kOfRunning = kRunsWithoutReservation,  // not for control units and global units, which can't run
     kUsual = kReserves | kOfRunning,
 };
 FLAGS(MemberFlags)

@@ -3,10 +3,9 @@
 #include "server/CallFrame.h"
 #include "text/strings/PString.h"
 
-// Calls step(entry, errorText) for each entry with data. Values that couldn't be read, or aren't
-// read because of an earlier error, are set to defaults. The other entries don't wait for one whose
-// answer comes later.
-// step(JQObjParamRec&, PStr errorText)
+// Calls step(JQObjParamRec&, PStr errorText) for each entry with data. Values that couldn't be
+// read, or aren't read because of an earlier error, are set to defaults. The other entries don't
+// wait for one whose answer comes later.
 template <class Step> void WorkOffVector(const PropertyCall& call, VectorOutcome* outcome, Step step)
 {
     const PropertyVector vector = call.entries;

@@ -6,7 +6,6 @@
 
 // Returns the unit whose data space the reference uses: a clone, if the reference runs one. Returns
 // null if the unit was deleted.
-// deleted
 Gexon* KQOfRef(const KQRef* ref);
 
 class ServedKQ {

@@ -13,7 +13,7 @@
 enum JQObroFlags : uint32_t {
     kObroPlain = 0,
     kObroMarked = 0x10000,         // is being released, and can't be used any more
-    kObroAuthenticated = 0x40000,  // together with kObroAccessGranted
+    kObroAuthenticated = 0x40000,  // always set together with kObroAccessGranted
     kObroOwnedByKQ = 0x80000,      // clients can't release it
     kObroAccessGranted = 0x20000000,
     // For a control that a program names without having a reference.

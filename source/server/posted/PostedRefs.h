@@ -10,10 +10,10 @@ using PostedBlock = void*;  // the block of the procedure, which begins with a P
 
 class DSTM;
 
+class GetAppAsyncRef;
 // Opens an application on another machine. The component that speaks the protocol installs this
 // function. It returns kInProgressErr if the answer will come through *async. address is the
 // machine's IP address, or 0 if it hasn't been looked up yet.
-class GetAppAsyncRef;
 using JQAppRefGetByTCPProc = MgErr (*)(JQContext* context, ConstPStr machine, uint16_t port, int32_t timeoutMs, uint32_t* ref, PStr errorText,
                                        GetAppAsyncRef** async, uint32_t address);
 inline constinit JQAppRefGetByTCPProc gJQAppRefGetByTCP = nullptr;  // null: kNotSupportedErr

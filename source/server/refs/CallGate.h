@@ -78,7 +78,6 @@ private:
 
     // A word contains the reference's generation, whether its gate is open, and the number of calls
     // in progress.
-    // progress.
     static bool IsOpen(uint32_t word, uint32_t ref) { return (word & ~kCount) == ((ref & kGeneration) | kOpen); }
     static bool IsFull(uint32_t word) { return (word & kCount) == kCount; }
     static CallGate* Find(uint32_t ref)  // null if there has never been such a reference

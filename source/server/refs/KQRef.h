@@ -27,13 +27,13 @@ enum KQRefReservation : uint32_t {
 
 enum KqroFlags : uint32_t {
     kKqroPlain = 0,
-    kKqroNeedsFriends = 0x1,             // to run the unit, because the caller is no friend of the unit's library
+    kKqroNeedsFriends = 0x1,             // can't run the unit: the caller is no friend of the unit's library
     kKqroOwnDataSpace = 0x8000,          // runs in the unit's own data space, not in a clone's
     kKqroMarked = 0x10000,               // will be released; accepts no new work
     kKqroReservedAtOpening = 0x20000,    // because the type of the connector pane matched
-    kKqroAuthenticated = 0x40000,        // together with kKqroAccessGranted
-    kKqroMarkerA = 0x80000,              // kKqroMarkerA and B also mark the unit, until its last reference with
-    kKqroMarkerB = 0x400000,             // that marker is deleted
+    kKqroAuthenticated = 0x40000,        // always set together with kKqroAccessGranted
+    kKqroMarkerA = 0x80000,              // also marks the unit, until the last reference with this flag is deleted
+    kKqroMarkerB = 0x400000,             // also marks the unit, until the last reference with this flag is deleted
     kKqroIsThisMask = 0x100000,          // the unit's own reference
     kKqroMethodUse = 0x200000,
     kKqroRunning = 0x1000000,            // started through this reference, and not yet idle
@@ -43,7 +43,7 @@ enum KqroFlags : uint32_t {
     kKqroStartedByMethod = 0x10000000,
     kKqroAccessGranted = 0x20000000,
     kKqroNeverClosesUnit = 0x40000000,
-    kKqroAccessDenied = 0x80000000,      // by the unit's library
+    kKqroAccessDenied = 0x80000000,      // the unit's library denies the caller access
 };
 FLAGS(KqroFlags)
 
@@ -117,8 +117,7 @@ extern CookieJar<KQRef*> gKQRefJar;
 // The reference whose proxy caller is ending: it can't be released from inside that call.
 extern std::atomic<uint32_t> gMustPostThisKQRefRelease;
 
-// The functions in this file report numbers that are no reference, and return null, 0 or false for
-// them.
+// The functions in this file return null, 0 or false for refnums that are invalid, and report them.
 
 int32_t GetJQObjClass(const Gexon* unit);           // the class of references to the unit
 const TDR& GetJQObjClassTDR(const Gexon* unit);
@@ -138,7 +137,7 @@ bool CompareKQRefs(uint32_t a, uint32_t b);         // whether they lead to the 
 OUTSIDE_API bool KQRefIsAuthenticated(uint32_t ref);
 bool IsLocalKQRef(uint32_t ref);
 KQRefReservation KQRefGetRefReservation(uint32_t ref);
-MgErr KQRefSetRefReservation(uint32_t ref, KQRefReservation state);  // returns kNoErr if ref is no reference, too
+MgErr KQRefSetRefReservation(uint32_t ref, KQRefReservation state);  // also returns kNoErr if ref is invalid
 // Call on the main thread. Returns kNotReservedErr if calls use the reference.
 MgErr KQRefSetRefReservation(KQRef* ref, KQRefReservation state);
 Gexon* TargetKQ(uint32_t ref);
@@ -147,7 +146,7 @@ DataSpace* PxCallerDS(uint32_t ref);
 OUTSIDE_API Gexon* KQRefToKQ(uint32_t ref);                     // only for units of this engine
 OUTSIDE_API bool KQRef_CheckAndClearKQRefPromptAtCloseMask(KQRef* ref);
 DataSpace* KQRefEffectiveDS(const KQRef* ref, bool ownChoice);
-DSHeader* GetDSFromKQRef(uint32_t ref);             // from the effective data space; null if there is none
+DSHeader* GetDSFromKQRef(uint32_t ref);             // header of the effective data space; null if there is none
 
 // -- Opening. Call these on the main thread. They return kBadAppRefErr if no application has the
 // refnum, and kInProgressErr if the answer will come through *async.
@@ -159,8 +158,8 @@ DSHeader* GetDSFromKQRef(uint32_t ref);             // from the effective data s
 [[nodiscard]] MgErr GetKQRefCommon(Gexon* unit, const KQRefRequest& request, KQRef** ref);
 [[nodiscard]] MgErr KQRefGetByPtr(Gexon* unit, uint32_t* ref, KQRefOptions options, OrNull<PStr> errorText, OrNull<Gexon*> caller);
 
-// -- Methods and properties. These functions return kBadKQRefErr for a reference that will be
-// released, too.
+// -- Methods and properties. These functions also return kBadKQRefErr for a reference that is about
+// to be released.
 MgErr KQRefDoMethod(uint32_t ref, const JQMethCallRec& call, MethodOutcome* outcome);
 inline MgErr KQRefDoMethod(uint32_t ref, const JQMethCallRec& call)  // for callers that neither wait nor read the error text
 {
@@ -182,7 +181,6 @@ inline MgErr KQRefTypeCastRef() { return kNotSupportedErr; }
 MgErr KQRefFinishNativeCall(uint32_t reservedRef) noexcept;
 // Returns whether a program or outside code is calling the unit through a reference, so that it
 // can't be deleted now.
-// now
 bool KQIsCalledByRef(const Gexon* unit);
 
 // -- Release. Any thread may call these functions.

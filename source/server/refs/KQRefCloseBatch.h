@@ -20,8 +20,7 @@ public:
     MgErr GetError() const { return m_error; }  // kMemErr if the manager can't work
 
     // Offers a unit to the active manager. Returns false if the caller has to close the unit
-    // itself. post: the unit runs, and can't be purged now.
-    // for kOnlyUnconditional post must be true
+    // itself. Set post if the unit runs and can't be purged now, and always for kOnlyUnconditional.
     static bool CloseWasHandledByBatchInternal(Gexon* unit, bool noPrompt, OfferedTo whom, bool post);
     static void StripDyingKQPtrFromBatches(Gexon* unit);
 

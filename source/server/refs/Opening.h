@@ -33,7 +33,7 @@ void EndRunOf(uint32_t ref);
 void GoOnWithRelease(uint32_t ref);
 void FinishRelease(uint32_t ref);
 
-// Ends the reservation, as the end of a reference needs it. Returns kNotReservedErr if calls are in
+// Ends the reservation before the reference is deleted. Returns kNotReservedErr if calls are in
 // progress.
 [[nodiscard]] MgErr KqroUnreserveRef(KQRef* ref);
 

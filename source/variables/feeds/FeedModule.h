@@ -72,8 +72,8 @@ protected:
     ~IFeedlinkClient() = default;
 };
 
-// Creates objects that the module can't create itself.
 enum JQClassKind : int32_t;  // defined in app/interfaces/JQClassInstance.h
+// Creates objects that the module can't create itself.
 using JQClassCreator = IUnknown* (*)(JQClassKind kind);
 void SetFeedClassCreator(JQClassCreator creator);
 

@@ -20,13 +20,15 @@ MgErr RTFeedlinkRefOpen(OrNull<uint32_t*> refnum, const void* name, FeedNameKind
 MgErr RTFeedlinkRefClose(uint32_t refnum, int32_t timeoutMs, DiagramFLParamBlock* block);
 // Waits for a first value even if waitForNew is 0.
 MgErr RTFeedlinkRefRead(const void* nameOrRef, FeedNameKind kind, int32_t timeoutMs, Bool32 waitForNew, DiagramFLParamBlock* block);
-// 0 means the default
+// Writes a value. A time-out of 0 means the default.
 MgErr RTFeedlinkRefWrite(const void* nameOrRef, FeedNameKind kind, int32_t timeoutMsOrDefault, DiagramFLParamBlock* block);
 
-// Reads a property: 0 is status and error, 1 the URL, 2 and 3 the greatest number of bytes and of
-// packets that are buffered, 4 and 5 the fraction of these that is in use. Returns kNoErr if value
-// is null. Only 2 and 3 can be set, to at least 1.
-// value: for property 0 int32_t[2], for 1 LStrHandle*, for 2 and 3 int32_t*, for 4 and 5 double*
+// Reads a property into value:
+// - 0: status and error, an int32_t[2]
+// - 1: the URL, an LStrHandle*
+// - 2 and 3: the greatest number of bytes and of packets that are buffered, an int32_t*
+// - 4 and 5: the fraction of these that is in use, a double*
+// Returns kNoErr if value is null. Only 2 and 3 can be set, to at least 1.
 MgErr FeedlinkGetProperty(uint32_t refnum, int32_t property, OrNull<void*> value);
 MgErr FeedlinkSetProperty(uint32_t refnum, int32_t property, OrNull<const void*> value);  // property: 2 or 3; value: an int32_t, at least 1
 

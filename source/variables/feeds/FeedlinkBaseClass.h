@@ -56,7 +56,7 @@ protected:
         }
         return count - 1;
     }
-    void ReleaseClient();  // May wait for callbacks in progress, so hold no lock that they take.
+    void ReleaseClient();  // may wait for callbacks in progress, so hold no lock that they take
 
 private:
     template <class... Params, class... Args> int32_t Ask(int32_t (IFeedlinkClient::*call)(Params...), Args... args)

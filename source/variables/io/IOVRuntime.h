@@ -14,8 +14,8 @@ namespace fq::variable {
 
 class IOVRuntimeImplementation {
 public:
-    // The value of the last scan, the present value of the channel, or whichever the channel is
-    // configured for.
+    // Which value is used: that of the last scan, the present one of the channel, or the one for
+    // which the channel is configured.
     enum Mode : uint8_t { kScanned = 0, kDirect = 1, kEither = 2 };
 
     IOVRuntimeImplementation() : m_deferredCode(ensureLoaded()) {}

@@ -9,10 +9,9 @@ namespace fq::variable {
 
 class VariableInstance final : public RefCountedObject {
 public:
-    // Throws the error or exception of the interface. If there is no interface with that GUID, or
-    // if it couldn't read the configuration, the instance has no interface, and its nodes return
-    // kFailureErr.
-    // variablePath: such as \\Rig\Tank\Level
+    // variablePath has the form \\Rig\Tank\Level. Throws the error or exception of the interface.
+    // If there is no interface with that GUID, or if it couldn't read the configuration, the
+    // instance has no interface, and its nodes return kFailureErr.
     VariableInstance(const VariableLinkerInfo& info, OrNull<JQContext*> context, const std::string& variablePath);
 
     IVariableRunTimeBase* GetInterface() const { return m_interface; }  // null if the variable can't be served

@@ -11,7 +11,7 @@ struct QElement;
 // *node becomes null if record is null. Returns kMemErr.
 MgErr SharedVariableInit(uint32_t direction, NodeOption option1, NodeOption option2, OrNull<LStrHandle*> optionsToKeep,
                          OrNull<fq::variable::VariableRunTimeRecord*> record, fq::variable::NodeData** node);
-// *data is null if compiled code can't work on the datum
+// *data is null if compiled code can't work on the datum.
 MgErr SharedVariableDataPointerInit(OrNull<fq::variable::NodeData*> node, void** data);
 MgErr SharedVariableDispose(OrNull<fq::variable::NodeData*> node);
 

@@ -11,7 +11,7 @@ class JqVariant;
 
 extern "C" {
 
-// *value is only read; kArgErr if value is null
+// Forces the variable to the value, which is only read. Returns kArgErr if value is null.
 OUTSIDE_API MgErr fq_variable_dynamic_IOVariable_Force(uint32_t refnum, JqVariant** value);
 OUTSIDE_API MgErr fq_variable_dynamic_IOVariable_Unforce(uint32_t refnum);
 

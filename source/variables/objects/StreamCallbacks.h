@@ -25,7 +25,6 @@ MgErr WaitUntilLinkedStreamCallback(const uint32_t* refnum, uint32_t* occurrence
 MgErr LinkTimedOutCallback(const uint32_t* refnum, Bool32* isErrorInOut);
 // Mode 0 waits until the peer has received everything, mode 1 until the end point's own buffer is
 // empty.
-// empty.
 MgErr SetFlushStreamCallback(const uint32_t* refnum, uint32_t* occurrence, int32_t mode, Bool32* isErrorInOut);
 // For writers. *isPending says whether the peer still has to receive data (mode 0), or whether the
 // end point's own buffer contains data (mode 1).

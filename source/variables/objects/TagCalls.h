@@ -42,12 +42,11 @@ OUTSIDE_API MgErr fq_variable_dynamic_VariableObject_TagBatchProxied(uint32_t re
                                                                      TagBatchRecord* records);
 OUTSIDE_API MgErr fq_variable_dynamic_VariableEngine_TagBatch(uint32_t refnum, uint32_t unused, Bool32 continueOnError, uint32_t unused2, int32_t count, TagBatchRecord* records);
 
-// 1 if the object has that class or one derived from it
+// Returns 1 if the object has that class or one derived from it.
 OUTSIDE_API int32_t fq_variable_dynamic_IsKindOf(uint32_t refnum, const LStrHandle* className);
 OUTSIDE_API int32_t fq_variable_dynamic_VariableEngine_IsKindOf(uint32_t refnum, const LStrHandle* className);
 
-// File variables have no properties on this target.
-// always returns kNotSupportedErr
+// File variables have no properties on this target. Reading one always returns kNotSupportedErr.
 OUTSIDE_API MgErr fq_variable_dynamic_FileVariable_TagGet(uint32_t refnum, int32_t property, void* value);
 OUTSIDE_API MgErr fq_variable_dynamic_FileVariable_TagSet(uint32_t refnum, int32_t property, void* value);  // always returns kArgErr
 

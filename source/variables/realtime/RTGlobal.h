@@ -52,7 +52,7 @@ public:
                                  void** volatileData) override;
     MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath, VariableConfig config,
                                     OrNull<VolatileData> volatileData) override;
-    // GlobalVariableRTGlobalReserve and its counterpart do the work
+    // GlobalVariableRTGlobalReserve and GlobalVariableRTGlobalUnreserve do the work.
     MgErr Reserve(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node) override { return kNoErr; }
     MgErr Unreserve(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node) override { return kNoErr; }
     bool ShouldPreventReadDataModification() override { return true; }

@@ -39,7 +39,7 @@ public:
                                  void** volatileData) override;
     MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath, VariableConfig config,
                                     OrNull<VolatileData> volatileData) override;
-    // SharedVariableRTSharedReserve and its counterpart do the work
+    // SharedVariableRTSharedReserve and SharedVariableRTSharedUnreserve do the work.
     MgErr Reserve(const TDR& type, DSHeader* dataSpace, NodeData* node) override { return kNoErr; }
     MgErr Unreserve(const TDR& type, DSHeader* dataSpace, NodeData* node) override { return kNoErr; }
     bool ShouldPreventReadDataModification() override { return true; }

@@ -22,8 +22,7 @@ public:
     MgErr Delete();
 
     // Any thread may call these. *errorFlag becomes 1 after an error; otherwise the code is a
-    // warning.
-    // returns the warning kNoValueYetErr if nothing was written yet
+    // warning. Read returns the warning kNoValueYetErr if nothing was written yet.
     int32_t Read(void* element, OrNull<ATime128*> time, Bool32* errorFlag) const;
     int32_t Write(const void* element, Bool32* errorFlag) const;
 

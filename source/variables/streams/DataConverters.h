@@ -42,8 +42,8 @@ protected:
     ~IInputIterator() = default;
 };
 
-// Data points to one value. valueArray points to the handle of an array of values, which has one
-// dimension more than a value.
+// Converts values to elements, and back. data is the place of one value. valueArray is the place of
+// an array's handle; the array has one dimension more than a value.
 class IDataConverter {
 public:
     virtual MgErr convertToNetwork(const void* data, IElement& element) = 0;
@@ -79,10 +79,10 @@ enum StreamFormat : uint8_t {
 
 bool P2PIsRawType(const TDR& type);  // a number of at most 8 bytes
 
-// These make converters, and throw JQExcept if the format doesn't support the type. Conversions
+// These make converters, and throw JQExcept if the format doesn't support the type.
+// MakeRawConverter needs a type for which P2PIsRawType is true, or an array of it. Conversions
 // return kStreamElementsDifferErr, or kMemErr, which also stands for elements with impossible
 // sizes.
-// type: one for which P2PIsRawType is true, or an array of it
 std::unique_ptr<nwstreams::IDataConverter> MakeRawConverter(const TDR& type, bool reverses);
 std::unique_ptr<nwstreams::IDataConverter> MakeFlexConverter(const TDR& type, const hyx::BufferWrapper& flattenedType);
 

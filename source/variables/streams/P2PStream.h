@@ -14,9 +14,9 @@ namespace fq::variable {
 
 constexpr int32_t kStreamEmptyWarning = 314000, kStreamFullWarning = 314001;  // from the module; callers get 0 and *timedOut instead
 
-// Creates an end point with a buffer for bufferCount elements, at least 1. If the program never
-// opens it, it is deleted when the program ends.
-// access: IObject::kReadAccess or kWriteAccess
+// Creates an end point with a buffer for bufferCount elements, at least 1. access is
+// IObject::kReadAccess or kWriteAccess. If the program never opens the end point, it is deleted
+// when the program ends.
 MgErr P2PCreateNetworkEndPoint(const URL& url, const TDR& type, uint32_t bufferCount, uint32_t access, Bool32* isError);
 MgErr P2PStreamExists(const URL& url, Bool32* isError);   // returns 0 if it exists
 void P2PLeaveToObject(const URL& url);                    // the end point now belongs to an object with a refnum, which closes it
@@ -48,13 +48,12 @@ public:
     MgErr multiWrite(const void* valueArray, uint8_t* timedOut, uint32_t* occurrence, Bool32* isError) const;
 
     MgErr link(const URL& first, const URL& second, Bool32* isError) const;
-    // *occurrence is 0 if there is nothing to wait for
+    // *occurrence is 0 if there is nothing to wait for.
     MgErr waitUntilLinked(uint8_t* linked, uint32_t* occurrence, Bool32* isError) const;
     MgErr linkTimedOut(Bool32* isError) const;
     MgErr activate(Bool32* isError) const;
     // Mode 0 waits until the peer has received everything, mode 1 until the end point's own buffer
     // is empty.
-    // buffer is empty.
     MgErr setFlush(int8_t streamFlushMode, uint32_t* occurrence, Bool32* isError) const;
     MgErr getBufferInfo(OrNull<uint32_t*> size, OrNull<uint32_t*> toRead, OrNull<uint32_t*> toSend, OrNull<uint32_t*> toWrite, Bool32* isError) const;
     MgErr getRemoteBufferInfo(uint32_t* first, uint32_t* second, Bool32* isError) const;
