@@ -43,7 +43,7 @@ public:
     MgErr err = kNoErr;
     std::string eStr;
     const uint32_t startTime;
-    const uint64_t number;          // counts the objects, because a later one may have the same address
+    const uint64_t number;          // identifies the object, because a later one may have the same address
     static uint64_t LastNumber();
 
     static constinit CookieJar<AsyncRef*> M_refJar;

@@ -22,7 +22,7 @@ public:
     virtual void ShutDown(OrNull<JQContext*> context) {}     // null: for all contexts. Notifies the clients
     virtual bool IsConnected() { return false; }     // whether any connection is open, also one as a client. Any thread may call
 
-    // The server's log. title says who changes it.
+    // These read and change the settings of the server's log. title says who changes them.
     virtual bool IsLogging() { return false; }
     virtual PathRef LogPath() { return PathRef(); }
     virtual MgErr SetLogging(bool on, ConstPStr title) { return on ? kNotSupportedErr : kNoErr; }

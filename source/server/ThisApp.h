@@ -13,8 +13,8 @@ public:
     // Hold keeps the context alive without a refnum until LetGo is called, even if the caller's
     // connection ends in between.
     uint32_t Hold(const Caller& caller);               // returns the number of holds. Throws std::bad_alloc
-    // *left: the number of holds. kForbiddenErr if only other machines hold the context, and the
-    // caller may not be a development host
+    // Ends a hold. *left is the number of holds that remain. Returns kForbiddenErr if only other
+    // machines hold the context, and the caller may not be a development host.
     MgErr LetGo(const Caller& caller, uint32_t* left);
 
     MgErr GetRefByName(uint32_t appRef, const QualifiedName& name, const KQRefRequest& request, KQRef** ref, GetKQAsyncRef** async) override;

@@ -18,7 +18,7 @@ enum MemberFlags : uint32_t {
     kMemberPlain = 0,
     kRunsWithoutReservation = 0x1,  // writing or calling it doesn't reserve the unit
     kNotOnThisTarget = 0x2,
-    kLocalOnly = 0x8,               // refused to clients elsewhere
+    kLocalOnly = 0x8,               // refused to clients on other machines
     kOnlyFromHosts = 0x10,          // clients on other machines may write or call it only if they may be development hosts
     kNeedsRootLevel = 0x20,         // waits until the main loop isn't nested
     kForControlKQ = 0x40,           // also available for control units, as are kForGlobalKQ and kForPolyKQ for theirs

@@ -15,9 +15,9 @@ public:
     ServedKQ(const ServedKQ&) = delete;
     ServedKQ& operator=(const ServedKQ&) = delete;
 
-    // Reserves the unit, for requests that change or run it. Returns kNotReservedErr if the
-    // reference can't be reserved, kWrongStateErr if another reference has reserved the unit, and
-    // kKQLockedErr if the unit is locked and the reference may not unlock it.
+    // Reserves the unit, for requests that change or run it. Returns kWrongStateErr if the
+    // reference is already reserved for calls, kKQLockedErr if the unit is locked and the reference
+    // may not unlock it, and kNotReservedErr if no reservation is given for such requests.
     MgErr Reserve(KQRef* ref, bool runsUnit);
     void Forget() { m_unit = nullptr; }  // call if the unit was deleted or replaced
 

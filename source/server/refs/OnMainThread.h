@@ -61,7 +61,7 @@ private:
     MgErr m_result = kNoErr;
     Place m_place = kInAnyLoop;
     std::atomic<bool> m_hasBegun = false;
-    bool m_isOver = false;  // only for the main thread
+    bool m_isOver = false;  // only the main thread uses it
     bool m_wasGivenUp = false;
 };
 using MainThreadWorkPtr = CountedPtr<MainThreadWork>;

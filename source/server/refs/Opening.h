@@ -12,8 +12,8 @@ void AddRefText(OrNull<PStr> errorTextInOut, ServerText entry, std::string_view 
 // unit.
 [[nodiscard]] MgErr CheckRefType(const TDR& typeOrNone, Gexon* unit, bool* fits, OrNull<PStr> errorText);
 
-// Returns true if no reference, panel or other holder needs the unit. Callers of the unit don't
-// count.
+// Returns true if no reference, development host or other holder needs the unit. Callers of the
+// unit don't count.
 bool IsFreeToClose(const Gexon* unit);
 
 // These two carry out a release. KqroReleaseCore deletes the refnum and the record.
