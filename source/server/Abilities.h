@@ -1,7 +1,8 @@
-// An ability is a fixed set of parameters that a unit has to offer to serve a scriptable node. It tells whether a unit's
-// connector pane fits, and makes the list of parameters for a call.
+// An ability is a fixed set of parameters that a unit must offer to serve a scriptable node. An
+// object of GAbility checks whether a unit's connector pane has these parameters, and makes the
+// list of parameters for a call.
 //
-// One thread at a time uses an ability. A copy is an ability of its own.
+// Only one thread at a time may use an ability. A copy is independent.
 #pragma once
 #include "platform/OutsideApi.h"
 #include "server/KQCallParams.h"
@@ -24,7 +25,7 @@ struct GAbilityParamInfo {
 
     const char* name;
     bool isOutput;
-    const TDR& (*type)() = nullptr;  // null: any
+    const TDR& (*type)() = nullptr;  // null accepts any type
     Kind kind = kPlain;
 };
 
@@ -33,44 +34,45 @@ struct GAbilityInfo {
     const char* name;
     std::span<const GAbilityParamInfo> params;
     int32_t flags = 0;
-    const char* templateName = nullptr;         // of the unit that a new one begins as; null: none
-    int16_t pattern = -1, orientation = -1;  // of the connector pane; -1: any
+    const char* templateName = nullptr;         // the template for new units with this ability; null if there is none
+    int16_t pattern = -1, orientation = -1;  // of the connector pane; -1 for any
 };
 
-// Why a unit doesn't fit.
+// The reason why a unit doesn't have an ability.
 struct GAbilityFault {
     enum Code : int32_t {
         kMissing = 62004,
         kOtherType = 62005,
         kOtherDirection = 62006,
-        kNotWanted = 62007,  // an error output that the ability does without
+        kNotWanted = 62007,  // the unit has an error output that the ability doesn't use
         kOtherPane = 62008,
     };
     Code code;
-    std::string_view parameter;  // empty: it is not about one
+    std::string_view parameter;  // empty if the fault doesn't concern a single parameter
     bool operator==(const GAbilityFault& other) const = default;
 };
 
 class GAbility {
 public:
-    explicit GAbility(const GAbilityInfo& info);  // which outlives it
+    explicit GAbility(const GAbilityInfo& info);  // info must outlive the ability
 
     GAbilityKind GetKind() const { return m_info->kind; }
     const char* GetName() const { return m_info->name; }
     const char* GetTemplateKQName() const { return m_info->templateName; }
     int32_t GetFlags() const { return m_info->flags; }
 
-    // Without it, error outputs are neither wanted nor passed.
+    // If false, error outputs are neither required nor passed.
     void SetSupportsFatalErrorOut(bool supports) { m_fatalErrorOut = supports; }
     bool GetSupportsFatalErrorOut() const { return m_fatalErrorOut; }
-    // Of all parameters that stand for the node's state, or for its data.
+    // These set the type of all parameters that represent the node's state, or its data.
     void SetStateType(const TDR& type) { SetTypes(GAbilityParamInfo::kState, type); }
     void SetDataType(const TDR& type) { SetTypes(GAbilityParamInfo::kData, type); }
 
-    // Whether the ability has its terminals. Remembers where they are, for calls. faults may be null.
+    // Checks whether the connector pane has all parameters, and stores their terminals for calls.
     bool ValidateParamsAndGetErrors(const TDRFunction& paneOrNone, OrNull<std::vector<GAbilityFault>*> faults);
-    // One address for each parameter; those without one are left out. kArgErr, reported: another number of them.
-    [[nodiscard]] MgErr ConstructCallParams(std::span<const OrNull<void*>> data, KQCallParams* params) const;  // data: one address for each parameter
+    // Makes the parameters for a call. data has one address for each parameter; those with a null
+    // address are left out. Returns kArgErr, and reports it, if the number of addresses is wrong.
+    [[nodiscard]] MgErr ConstructCallParams(std::span<const OrNull<void*>> data, KQCallParams* params) const;
 
 private:
     struct Param {
@@ -89,4 +91,4 @@ private:
     bool m_fatalErrorOut = false;
 };
 
-OUTSIDE_API std::unique_ptr<GAbility> CreateGAbility(GAbilityKind kind);  // null: no such kind
+OUTSIDE_API std::unique_ptr<GAbility> CreateGAbility(GAbilityKind kind);  // returns null if there is no such kind

@@ -1,4 +1,4 @@
-// The access lists that contexts and clients set.
+// The access lists that contexts and clients can set.
 #pragma once
 #include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
@@ -8,25 +8,29 @@
 #include <vector>
 
 class IKQServerSecurity;
-IKQServerSecurity* GetKQServerSecurity();  // for the contexts
+IKQServerSecurity* GetKQServerSecurity();  // the interface for contexts
 
-bool MayAccessKQ(const ContextConfig& config, const LinkIdentity& unit);  // by the context's list of units
+bool MayAccessKQ(const ContextConfig& config, const LinkIdentity& unit);  // checks the context's access list for units
 
 enum class AccessListKind { kHosts, kUnits };
 
-// Whoever has written one into the settings, by the setting's number, believes that it holds.
-void TellOfUnusablePatterns(SettingNumber setting, OrNull<CPStrHandle> patterns);  // a setting that holds an access list
+// Reports patterns in a setting's access list that can't be used, because their author believes
+// that they work.
+void TellOfUnusablePatterns(SettingNumber setting, OrNull<CPStrHandle> patterns);
 
-// The number of a setting, and the application's settings that it belongs to. Null: it holds for this run.
+// The number of a setting, and the configuration that contains it. If settings is null, changes are
+// only valid for this run.
 struct SavedSetting {
     SavedSetting(SettingNumber setting, OrNull<ConfigManager*> in = GetConfigManager()) : token(setting), settings(in) {}
     int32_t token;
     ConfigManager* settings;
 };
 
-// New patterns in place of the old ones, which stay after an error. The next start finds them. kArgErr: one of them is no pattern.
+// Replaces an access list, and saves it for the next start. Returns kArgErr if a pattern is
+// invalid. After an error the old list remains.
 [[nodiscard]] MgErr SetAppAccessList(const std::vector<std::string>& patterns, AccessListKind kind, SavedSetting saved, CPStrHandle* stored,
                                      OrNull<UHandle*> list, OrNull<CPStrHandle> defaults);
-// The same for a list that a development host keeps: what is no pattern stays in it, and is not used.
+// Replaces an access list that a development host manages. Invalid patterns are stored, but not
+// used.
 [[nodiscard]] MgErr StoreAppAccessList(const std::vector<std::string>& patterns, AccessListKind kind, SavedSetting saved, CPStrHandle* stored,
                                        OrNull<UHandle*> list, OrNull<CPStrHandle> defaults);

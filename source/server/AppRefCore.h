@@ -1,5 +1,6 @@
-// References to applications. A client opens one to reach units, properties, methods and objects of an application: of this
-// engine (ThisApp) or of another one. It holds a number, an application refnum, which resolves to the AppRefCore.
+// References to applications. A client opens one to reach the units, properties, methods and
+// objects of an application in this engine (ThisApp) or in another one. The client holds an
+// application refnum, which resolves to the AppRefCore.
 #pragma once
 #include "components/IAppServerExec.h"
 #include "core/Flags.h"
@@ -12,7 +13,7 @@
 #include <cstdarg>
 #include <string>
 
-using PeersWord = int32_t;  // as compiled code gives it: only the engine that carries the request out knows what it means
+using PeersWord = int32_t;  // a word from compiled code. Only the engine that carries out the request knows its meaning
 
 class AsyncRef;
 class GetKQAsyncRef;
@@ -29,21 +30,21 @@ constexpr uint32_t kLocalAppRef = 0xFFFFFFFF;  // the application of this machin
 class AppRefCore;
 extern CookieJar<AppRefCore*> gAppRefJar;
 
-// How a reference is opened. They stay with it.
+// The options with which a reference is opened. They are kept with the reference.
 enum KQRefOptions : uint32_t {
     kKQRefPlain = 0,
     kKQRefAnyTemplate = 0x2,
     kKQRefPromptAtClose = 0x4,
-    kKQRefOwnChoiceOfDS = 0x8,           // reserved while it opens, in a data space of its own
+    kKQRefOwnChoiceOfDS = 0x8,           // reserved when it is opened, with a data space of its own
     kKQRefWithDialogs = 0x10,
     kKQRefNoProgress = 0x20,
     kKQRefKeepDS = 0x40,                 // becomes kKqroOwnDataSpace
     kKQRefNoAccessCheck = 0x80,
-    kKQRefClonesHere = 0x100,            // when it is reserved. Else a proxy unit calls
+    kKQRefClonesHere = 0x100,            // runs a clone when it is reserved; otherwise a proxy unit makes the calls
     kKQRefTrusted = 0x200,
     kKQRefThisKQ = 0x400,                // the unit's own reference
     kKQRefReserve = 0x800,
-    kKQRefUncounted = 0x1000,            // does not keep the unit
+    kKQRefUncounted = 0x1000,            // does not keep the unit in memory
     kKQRefStays = 0x2000,                // becomes kKqroStaysOnRelease
     kKQRefWithPanel = 0x4000,
     kKQRefAnyKind = 0x8000,
@@ -52,18 +53,19 @@ enum KQRefOptions : uint32_t {
 };
 FLAGS(KQRefOptions)
 
-// How somebody wants to open a unit.
+// A request to open a unit.
 struct KQRefRequest {
-    TDR type = {};                  // of the connector pane, or of the references; null: any
+    TDR type = {};                  // of the connector pane or of the references; null accepts any
     KQRefOptions options = kKQRefPlain;
     LStrHandle password = nullptr;  // null: none
-    Gexon* caller = nullptr;        // the unit that asks; null: none does
-    PStr errorText = nullptr;  // null: not wanted
-    Caller client = {};             // who asks from elsewhere
+    Gexon* caller = nullptr;        // the unit that makes the request, or null
+    PStr errorText = nullptr;  // null if the text isn't wanted
+    Caller client = {};             // the client, if it is on another machine
 };
 
-// Results are error codes; kInProgressErr: the answer comes through the asynchronous reference that was handed out. Error texts
-// are Pascal strings of up to 255 characters, of the caller.
+// Functions return error codes; kInProgressErr means that the answer will come through the
+// asynchronous reference that was handed out. Error texts are Pascal strings of up to 255
+// characters, and belong to the caller.
 class AppRefCore {
 public:
     virtual ~AppRefCore();  // frees the refnums that are still open
@@ -72,22 +74,25 @@ public:
 
     // -- Units
     virtual MgErr GetRefByName(uint32_t appRef, const QualifiedName& name, const KQRefRequest& request, KQRef** ref, GetKQAsyncRef** async) = 0;
-    virtual MgErr GetRefByPath(uint32_t appRef, ConstPath path, const KQRefRequest& request, KQRef** ref, OrNull<GetKQAsyncRef**> async) = 0;  // async may only be null for a ThisApp
+    // async may be null only for a ThisApp.
+    virtual MgErr GetRefByPath(uint32_t appRef, ConstPath path, const KQRefRequest& request, KQRef** ref, OrNull<GetKQAsyncRef**> async) = 0;
     virtual void CheckKQRefObj(KQRef* ref) = 0;
 
-    // -- Properties and methods. An error of a vector: none of it was tried; else the outcome, which comes empty, has it.
+    // -- Properties and methods. If the vector functions return an error, no property was tried.
+    // Errors of single properties are in *outcome, which must be empty before the call.
     virtual MgErr KQAttrVector(KQRef* ref, const PropertyCall& call, VectorOutcome* outcome) = 0;
     virtual MgErr AppAttrVector(uint32_t appRef, const PropertyCall& call, VectorOutcome* outcome) = 0;
     virtual MgErr KQDoMethod(KQRef* ref, const JQMethCallRec& call, MethodOutcome* outcome) = 0;
     virtual MgErr AppDoMethod(uint32_t appRef, const JQMethCallRec& call, MethodOutcome* outcome) = 0;
-    // Of an object in a unit, or, without a unit's refnum, in another object.
+    // Makes a reference to an object in a unit or, without kqRefOrNone, in another object. One of
+    // kqRefOrNone and objRefOrNone is needed.
     virtual MgErr GetObjRef(uint32_t kqRefOrNone, uint32_t objRefOrNone, const TDR& type, PeersWord word, OrNull<LStrHandle> lastText,
                             OrNull<_LStrArray**> names, PeersWord nextWord, OrNull<LStrHandle> text, uint32_t unused, JQObjRef** ref,
-                            std::string* errorText, GetObjAsyncRef** async) = 0;  // one of the first two is needed
+                            std::string* errorText, GetObjAsyncRef** async) = 0;
 
     // -- Release
     virtual MgErr ReleaseAppRef(uint32_t appRef) = 0;
-    virtual MgErr Release(KQRef* ref) = 0;  // closes the reference, and its unit when nobody else has it
+    virtual MgErr Release(KQRef* ref) = 0;  // closes the reference, and also its unit if nothing else uses it
     virtual int32_t DieIfUnreferenced() = 0;
 
     // -- Objects, projects, targets
@@ -116,8 +121,9 @@ public:
     virtual bool IsThisApp() const = 0;
     virtual void DPrintfAppRef(OrNull<const char*> format, ...) const = 0;
 
-    // Any answer may release the last reference to an application elsewhere, which then ends. Whoever goes on with it after that is
-    // inside of it. Main thread.
+    // Keeps the object alive for a scope. An answer from another machine can release the last
+    // reference to an application there, which then ends. Code that uses the object after such an
+    // answer needs an Inside. Main thread only.
     class Inside {
     public:
         explicit Inside(AppRefCore* app) : m_app(app) { m_app->m_inside++; }
@@ -134,17 +140,17 @@ public:
     };
 
     JQContext* GetContext() const { return m_context; }
-    AsyncRef*& AsyncRefs() { return m_asyncRefs; }  // the first of those that wait for an answer of this application
-    int32_t NumAppRefs() const;  // that are open
+    AsyncRef*& AsyncRefs() { return m_asyncRefs; }  // the first of the references that wait for an answer of this application
+    int32_t NumAppRefs() const;  // number of open refnums
 
 protected:
     explicit AppRefCore(JQContext* context) : m_context(context) {}
-    uint32_t NewAppRef();  // one more refnum of this object, which NumAppRefs counts. 0: no memory
+    uint32_t NewAppRef();  // makes another refnum of this object, which NumAppRefs counts. 0 if there is no memory
     uint32_t NewUncountedAppRef() { return gAppRefJar.NewCookie(this); }
-    MgErr FreeAppRef(uint32_t appRef);  // either
+    MgErr FreeAppRef(uint32_t appRef);  // for counted and uncounted refnums
     static std::string FormatLine(OrNull<const char*> format, va_list args, const char* withoutFormat);  // for the log
 
-    bool m_hasEnded = false;  // goes as soon as nobody is inside
+    bool m_hasEnded = false;  // the object is deleted as soon as no Inside exists
 
 private:
     int32_t m_inside = 0;
@@ -154,18 +160,23 @@ private:
     GenericList<uint32_t> m_appRefs;
 };
 
-// By refnum, from any thread; but only the main thread may go on with an application of another machine, where it can end at any
-// moment. kBadAppRefErr: it is none.
-AppRefCore* ResolveJQAppRef(uint32_t appRef);  // null for 0, and for what is none, which is reported
+// These find applications by refnum, from any thread. An application of another machine can end at
+// any moment, so only the main thread may use its object. They return kBadAppRefErr if the refnum
+// is invalid.
+AppRefCore* ResolveJQAppRef(uint32_t appRef);  // null for 0 and for invalid refnums; the latter are reported
 JQContext* GetContextFromAppRef(uint32_t appRef);
 bool JQAppRefIsARefNum(uint32_t appRef);
 bool CompareJQAppRefs(uint32_t a, uint32_t b);  // whether they lead to the same application
-uint32_t NewAppRefByContextName(const AppRefCore* app, ConstPStr name);  // 0: no such context, or it hands out none
-MgErr JQAppRefRelease(uint32_t appRef);        // kArgErr: it is none. Of another machine: the main thread does it later
+uint32_t NewAppRefByContextName(const AppRefCore* app, ConstPStr name);  // 0 if there is no such context, or if it hands out no refnum
+// Returns kArgErr if the refnum is invalid. Refnums for applications on other machines are released
+// later, by the main thread.
+MgErr JQAppRefRelease(uint32_t appRef);
 OUTSIDE_API void JQAppRefReleaseProc(void* appRef, void* unused, void* unused2, void* unused3);
-MgErr JQAppRefArrayRelease(OrNull<const UHandle> refs);  // as compiled code has them: a count, then the refnums. The first error
+// Releases an array of refnums, which compiled code stores as a count and the refnums. Returns the
+// first error.
+MgErr JQAppRefArrayRelease(OrNull<const UHandle> refs);
 MgErr JQAppRefDoMethod(uint32_t appRef, const JQMethCallRec& call, MethodOutcome* outcome);
-inline MgErr JQAppRefDoMethod(uint32_t appRef, const JQMethCallRec& call)  // for those who neither wait nor read a text
+inline MgErr JQAppRefDoMethod(uint32_t appRef, const JQMethCallRec& call)  // for callers that neither wait nor read the error text
 {
     MethodOutcome unwanted{.mayWait = false};
     return JQAppRefDoMethod(appRef, call, &unwanted);

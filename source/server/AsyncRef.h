@@ -1,8 +1,9 @@
-// Answers that come later. An operation that can't answer at once gives kInProgressErr and hands out one of these; its caller
-// sets a callback in it and goes to sleep.
+// Answers that come later. An operation that can't answer at once returns kInProgressErr and hands
+// out an AsyncRef. Its caller sets a callback in that object and waits.
 //
-// While it waits it hangs in the list of its application reference, and whoever takes it out (RemoveAsyncRef gives 0 to one
-// thread only) finishes and deletes it. Replies of other machines find it by its cookie, which ends with it.
+// A waiting AsyncRef is in the list of its application reference. The thread that removes it
+// (RemoveAsyncRef returns 0 to one thread only) finishes and deletes it. Replies of other machines
+// find it by its cookie, which is deleted with it.
 #pragma once
 #include "components/Forward.h"
 #include "core/JQExcept.h"
@@ -16,32 +17,33 @@ class AppRefCore;
 struct ConnInfo;
 struct MemberReply;
 
-class AsyncRef : public RefCounted<AsyncRef> {  // begins with its caller's reference
+class AsyncRef : public RefCounted<AsyncRef> {  // the caller has the first reference
 public:
     explicit AsyncRef(OrNull<AppRefCore*> app);
     AsyncRef(const AsyncRef&) = delete;
     AsyncRef& operator=(const AsyncRef&) = delete;
     virtual ~AsyncRef();
 
-    virtual void UserCancel() = 0;  // the caller no longer waits: Finish will not call him
-    // With the connection that brought the answer; null: there is nothing to read. Calls back once.
+    virtual void UserCancel() = 0;  // the caller no longer waits: Finish won't call it back
+    // Ends the wait and calls the caller back, once. reply is the connection that brought the
+    // answer; null if there is nothing to read.
     virtual void Finish(MgErr err, const std::string& errorTextOrNone, OrNull<ConnInfo*> reply) = 0;
-    virtual void FinishWith(const MemberReply& reply) { Finish(kNoErr, "", nullptr); }  // the answer came over another protocol
-    virtual void ReleaseOpened() {}  // what was opened for the caller, who will never take it
+    virtual void FinishWith(const MemberReply& reply) { Finish(kNoErr, "", nullptr); }  // for an answer that came over another protocol
+    virtual void ReleaseOpened() {}  // releases what was opened for a caller that no longer waits
     virtual const char* GetClassString() const = 0;
     virtual void DBPrint(const char* prefix) const;
-    virtual Gexon* GetOwnerKQ() const { return nullptr; }  // on whose behalf it was asked
+    virtual Gexon* GetOwnerKQ() const { return nullptr; }  // the unit for which the request was made
 
-    uint32_t GetCookie();           // made on the first call; 0: no memory
+    uint32_t GetCookie();           // made on the first call; 0 if there is no memory
     static AsyncRef* FindByCookie(uint32_t cookie);
 
     AppRefCore* const apro;
     AsyncRef* next = nullptr;       // in the list of apro
-    void* uDat = nullptr;           // the caller's, for his callback
+    void* uDat = nullptr;           // the caller's own, for its callback
     MgErr err = kNoErr;
     std::string eStr;
     const uint32_t startTime;
-    const uint64_t number;          // counts them: an address may be that of a later one
+    const uint64_t number;          // identifies the object, because a later one may have the same address
     static uint64_t LastNumber();
 
     static constinit CookieJar<AsyncRef*> M_refJar;
@@ -50,7 +52,7 @@ private:
     uint32_t m_cookie = 0;
 };
 
-// Ref is the class that the callback is given.
+// Ref is the class of object that the callback receives.
 template <class Ref> class AsyncRefWithCallback : public AsyncRef {
 public:
     using Callback = void (*)(Ref*, void* uDat);
@@ -63,15 +65,15 @@ public:
     void Finish(MgErr result, const std::string& errorTextOrNone, OrNull<ConnInfo*> reply) override
     {
         err = result;
-        (void)CodeOf([&] { eStr = errorTextOrNone; });  // without memory the error must do
+        (void)CodeOf([&] { eStr = errorTextOrNone; });  // without memory for the text, the code alone has to do
         if (!cbak)
             return;
         if (!err && reply && IsAwaited()) {
             const MemoryWatch memory;
-            if (const MgErr failed = CodeOf([&] { ReadReply(reply); }))  // without memory the caller still hears of it
+            if (const MgErr failed = CodeOf([&] { ReadReply(reply); }))  // without memory the caller is notified all the same
                 err = failed;
             if (memory.WasShort())
-                err = kMemErr;  // whatever it looked like
+                err = kMemErr;  // whatever error the reply seemed to have
         }
         if (err)
             OpeningFailed();
@@ -82,11 +84,13 @@ public:
     bool HasLostCaller() const { return isAwaited && !isAwaited(uDat); }
 
     Callback cbak = nullptr;
-    bool (*isAwaited)(const void* uDat) = nullptr;  // the reply goes into the caller's memory, which may have gone with him. Null: he waits
+    // The reply is written to the caller's memory, which may have been freed. This function tells
+    // whether the caller still waits; null if it always does.
+    bool (*isAwaited)(const void* uDat) = nullptr;
 
 protected:
-    virtual void ReadReply(ConnInfo* reply) {}  // into err, eStr and what the caller asked for
-    virtual void OpeningFailed() {}       // before the caller hears of it
+    virtual void ReadReply(ConnInfo* reply) {}  // fills err, eStr and what the caller asked for
+    virtual void OpeningFailed() {}       // called before the caller is notified
 };
 
 class PropAsyncRefBase : public AsyncRefWithCallback<PropAsyncRefBase> {
@@ -95,10 +99,10 @@ public:
         : AsyncRefWithCallback(app), clas(classId), nEnt(count), pVec(entriesToKeep) {}
 
     int32_t clas;
-    uint32_t erri = 0;              // the entry that failed, from 1, and its error
+    uint32_t erri = 0;              // the entry that failed, counted from 1; its error is ierr
     MgErr ierr = kNoErr;
     uint32_t nEnt;
-    JQObjParamRec* pVec;            // the caller's, valid until he is called back
+    JQObjParamRec* pVec;            // the caller's, valid until the callback
 };
 
 class MethAsyncRef : public AsyncRefWithCallback<MethAsyncRef> {
@@ -113,13 +117,15 @@ public:
     JQObjParamRec* pVec;
 };
 
-// References that another machine is opening. Their numbers are valid from the start, and used by nobody before the answer. Who
-// cancels may find the object gone: with its last reference an application ends all that waits for it.
+// References that another machine is opening. Their numbers are valid from the start, but not used
+// before the answer. A caller that cancels may find the object deleted: when the last reference to
+// an application is released, everything that waits for it ends.
 class GetAppAsyncRef : public AsyncRefWithCallback<GetAppAsyncRef> {
 public:
     GetAppAsyncRef(AppRefCore* app, uint32_t appRef) : AsyncRefWithCallback(app), aRef(appRef) {}
     const char* GetClassString() const override { return "GetAppAsyncRef"; }
-    void Finish(MgErr err, const std::string& errorTextOrNone, OrNull<ConnInfo*> reply) override;  // the caller still hears the number of a failed one
+    // After an error the caller still gets the refnum.
+    void Finish(MgErr err, const std::string& errorTextOrNone, OrNull<ConnInfo*> reply) override;
     void ReleaseOpened() override;
     void DBPrint(const char* prefix) const override;
 
@@ -139,12 +145,13 @@ private:
     void OpeningFailed() override { ReleaseOpened(); }
 };
 
-// -- Those that wait for an application. Any thread.
-void AddAsyncRef(AsyncRef* refGivenAway);          // to the end of its application's list
-// kFailureErr: it waits no longer, and may be gone: only its address is used.
+// -- Objects that wait for an application. Any thread may call these functions.
+void AddAsyncRef(AsyncRef* refGivenAway);          // appends it to its application's list
+// Removes the object from its application's list. Returns kFailureErr if it isn't there any more.
+// It may be deleted by then, so only its address is compared.
 MgErr RemoveAsyncRef(AppRefCore* app, AsyncRef* ref);
 using AsyncRefTest = bool (*)(const AsyncRef*, const void* argument);
-// Finishes those that pass the test, in their order; without a test, all of them.
+// Finishes the waiting objects that pass the test, in their order. Without a test it finishes all.
 void AwakenSleepers(AppRefCore* app, OrNull<AsyncRefTest> test, OrNull<const void*> argument, MgErr err, const std::string& errorTextOrNone);
 
 inline void AwakenAllSleepers(AppRefCore* app, MgErr err, const std::string& errorTextOrNone)
@@ -153,8 +160,8 @@ inline void AwakenAllSleepers(AppRefCore* app, MgErr err, const std::string& err
 }
 
 bool AwakenSleeperIfKQMatches(const AsyncRef* ref, const void* unit);
-uint32_t OldestAsyncRefAge(AppRefCore* app);  // in ms; 0: none waits
+uint32_t OldestAsyncRefAge(AppRefCore* app);  // in ms; 0 if none waits
 
-// The service "AsyncRef".
+// Start and end the service "AsyncRef".
 MgErr AsyncRefInit();
 MgErr AsyncRefUninit();

@@ -1,9 +1,10 @@
-// What calls by refnum have in common: their outputs begin empty, and a failed call leaves defaults.
+// What calls by refnum share: outputs are empty at first, and have default values after an error.
 #pragma once
 #include "context/TargetExecBehavior.h"
 #include "server/AppRefCore.h"
 
-// Of who opens a unit: if he is not interested in the text or the asynchronous reference he passes null, and gets a place here.
+// For functions that open units. A caller that doesn't need the error text or the asynchronous
+// reference passes null; this class then provides the place.
 template <class Async> class CallFrame {
 public:
     CallFrame(OrNull<PStr>& errorTextInOut, OrNull<Async**>& asyncInOut) : m_mayWait(asyncInOut)
@@ -16,8 +17,9 @@ public:
     CallFrame(const CallFrame&) = delete;
     CallFrame& operator=(const CallFrame&) = delete;
 
-    bool MayWait() const { return m_mayWait; }  // there is a place for an answer that comes later
-    // Another machine answers later: who has no place for the answer doesn't ask it.
+    bool MayWait() const { return m_mayWait; }  // whether the caller can take an answer that comes later
+    // Returns kArgErr for an application of another machine if the caller can't take an answer that
+    // comes later.
     template <class Do> MgErr Ask(const AppRefCore* app, Do ask) const { return m_mayWait || app->IsThisApp() ? ask() : kArgErr; }
 
 private:
@@ -26,8 +28,9 @@ private:
     Async* m_async;
 };
 
-// The same for properties and methods.
-template <class Outcome, class Do> MgErr AskFor(const AppRefCore* app, Outcome* outcome, Do ask)  // ask() gives a MgErr
+// Clears the outcome and calls ask(), for properties and methods. Returns kArgErr for an
+// application of another machine if the caller can't wait.
+template <class Outcome, class Do> MgErr AskFor(const AppRefCore* app, Outcome* outcome, Do ask)  // ask() returns a MgErr
 {
     *outcome = Outcome{.mayWait = outcome->mayWait};
     return outcome->mayWait || app->IsThisApp() ? ask() : kArgErr;

@@ -1,5 +1,6 @@
-// Who asks for something. A client has the rights of his connection, and keeps them wherever he gets to: whoever serves him asks here what
-// he may do. Main loop.
+// The origin of a request. A client has the rights of its connection, whatever object it reaches,
+// so each server function checks here what the client may do. Call these functions on the main
+// loop.
 #pragma once
 #include <cstdint>
 
@@ -11,17 +12,24 @@ class JQContext;
 class LinkIdentity;
 
 struct Caller {
-    bool isLocal = false;               // a program of this engine, or outside code in it: nothing is refused to them
-    bool mayBeHost = false;             // his machine may be a development host
-    uint32_t machine = 0;               // its address; 0: this one, or nobody asks
-    const JQContext* cameBy = nullptr;  // the application by whose port he came. Null: for him the rules of each place hold alone
-    IRefnumExchange* refnums = nullptr; // of flattened values, which are texts for all others. Null: they are this engine's
+    bool isLocal = false;               // a program of this engine, or outside code in it. Both may do everything
+    bool mayBeHost = false;             // the client's machine may be a development host
+    uint32_t machine = 0;               // the client's IP address; 0 for this machine, or if there is no client
+    // The application to whose port the client connected. If null, only the settings of the
+    // application that it uses count.
+    const JQContext* cameBy = nullptr;
+    // Converts refnums in flattened values, where other clients get texts. Null if the refnums are
+    // this engine's.
+    IRefnumExchange* refnums = nullptr;
 
-    // What a switch of the settings turns off for clients is off there, and for those who came by an application where it is.
+    // Checks a switch of the settings. A client needs it to be on in the application that it uses,
+    // and in the one to whose port it connected.
     bool May(int32_t ContextConfig::*what, const JQContext& there) const;
-    // By the flags of a property or method. Changes: he writes it, or calls it.
+    // Checks the flags of a property or method. changes: the caller writes the property, or calls
+    // the method.
     bool MayUse(MemberFlags memberFlags, bool changes) const;
-    // By the lists of units of both. They hold for programs, too, unless the request is a trusted one.
+    // Checks the access lists for units of both applications. They also apply to programs, unless
+    // the request is trusted.
     bool MayOpen(const LinkIdentity& unit) const;
 };
 

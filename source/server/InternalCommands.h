@@ -1,9 +1,10 @@
-// Diagnostic actions that clients run by their name; "Help" lists them.
+// Diagnostic commands that clients can run by name; "Help" lists them.
 #pragma once
 #include "core/Types.h"
 
 class JqVariant;
 
-// The parameters may be null. *output, the caller's, is made when it is null and the command has something to say.
-// kNotSupportedErr: no such command; kArgErr: no name, or no place for the output.
+// If the command has a result and *output is null, it creates a variant there, which the caller
+// owns. Returns kNotSupportedErr if there is no such command, and kArgErr if the name is missing,
+// or the place for a result.
 [[nodiscard]] MgErr IntCmds_CallCommand(const char* name, OrNull<const JqVariant*> parameters, OrNull<JqVariant**> output);

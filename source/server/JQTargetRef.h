@@ -1,4 +1,5 @@
-// References to targets, the machines on which units run: their properties and commands.
+// References to targets, which are the machines that run units. They give access to a target's
+// properties and commands.
 #pragma once
 #include "platform/OutsideApi.h"
 #include "server/AppRefCore.h"
@@ -7,16 +8,16 @@ class JQTarget;
 
 class JQTargetRef {
 public:
-    // classId: kJQTargetClass; others are refused.
+    // classId must be kJQTargetClass.
     JQTargetRef(AppRefCore* app, int32_t classId, JQTarget* target) : m_app(app), m_classId(classId), m_target(target) {}
     virtual ~JQTargetRef() = default;
     JQTargetRef(const JQTargetRef&) = delete;
     JQTargetRef& operator=(const JQTargetRef&) = delete;
 
     virtual uint32_t GetObroFlags() { return m_flags; }
-    // flags: nobody here reads them: they are kept with the reference.
+    // The flags are only stored; this engine doesn't read them.
     virtual void SetObroFlags(uint32_t flags) { m_flags = flags; }
-    virtual int32_t IsProxy() const { return 0; }  // of another engine
+    virtual int32_t IsProxy() const { return 0; }  // whether the target belongs to another engine
     virtual MgErr Release() { return delete this, kNoErr; }
     virtual MgErr Disconnect() { return kNoErr; }
     virtual MgErr Register() { return kNoErr; }
@@ -45,13 +46,14 @@ void JQTargetRefJarUninit();
 
 bool IsJQTargetRefClass(int32_t classId);
 
-// The application releases the reference. Without a place for it, nothing happens. kMemErr: also any other class.
+// Makes a reference, which the application releases. Does nothing if out is null. Returns kMemErr
+// if there is no memory, or if classId isn't kJQTargetClass.
 [[nodiscard]] MgErr NewJQTargetRefObj(AppRefCore* app, int32_t classId, uint32_t flags, JQTarget* target, JQTargetRef** out);
 OUTSIDE_API [[nodiscard]] MgErr NewJQTargetRefFromAppRef(uint32_t appRef, JQTarget* target, uint32_t* ref, bool neverCloses);
-// kBadObjRefErr; checked, also for a reference without a target.
+// Returns kBadObjRefErr. With checked set, it returns that also for a reference without a target.
 MgErr ResolveJQTargetRef(uint32_t ref, JQTargetRef** out, bool checked);
 MgErr JQTargetRefRelease(uint32_t ref);
-MgErr JQTargetRefReleaseCore(JQTargetRef* ref);  // for those that carry out a release
+MgErr JQTargetRefReleaseCore(JQTargetRef* ref);  // called by the functions that carry out a release
 inline MgErr JQTargetRefTypeCastRef() { return kNotSupportedErr; }
 
 MgErr JQTargetRefAttrVectorEntry(uint32_t ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome);

@@ -1,4 +1,4 @@
-// What a caller inside the engine passes to a unit, and where it wants the results.
+// The values that a caller inside the engine passes to a unit, and the places for the results.
 #pragma once
 #include "types/core/descriptors/TDR.h"
 #include <string>
@@ -6,9 +6,9 @@
 
 struct KQCallParam {
     bool isOutput;
-    std::string name;    // of the terminal
-    int32_t index = -1;  // of the terminal, when it is known
+    std::string name;    // name of the terminal
+    int32_t index = -1;  // index of the terminal, or -1 if it isn't known
     TDR type;
-    void* data = nullptr;  // the caller's
+    void* data = nullptr;  // owned by the caller
 };
 using KQCallParams = std::vector<KQCallParam>;

@@ -1,5 +1,5 @@
-// References to projects and what lies in them. No project is open in this engine: no such refnum is ever issued, and the
-// objects exist only where a lower layer asks for one by itself.
+// References to projects and to the items in them. No project is ever open in this engine, so no
+// such refnum is ever issued. The objects exist only where a lower layer makes one for its own use.
 #pragma once
 #include "server/AppRefCore.h"
 
@@ -12,7 +12,7 @@ public:
     ProjRef(const ProjRef&) = delete;
     ProjRef& operator=(const ProjRef&) = delete;
 
-    // What the reference stands for: one of these.
+    // A reference stands for one of the following; the others are null.
     virtual CProjectItem* GetProjectItem() { return nullptr; }
     virtual void* GetFileViewTreeItem() { return nullptr; }
     virtual void* GetPropBagItem() { return nullptr; }
@@ -60,7 +60,7 @@ extern CookieJar<ProjRef*> gProjRefJar;
 bool IsProjClassId(int32_t classId);
 inline bool IsProjRefNum(uint32_t ref) { return false; }
 MgErr GetProjRef(uint32_t ref, ProjRef** out, bool validates);  // kBadObjRefErr
-bool CompareProjRefs(uint32_t a, uint32_t b);                   // the same item, or provider
+bool CompareProjRefs(uint32_t a, uint32_t b);                   // whether they lead to the same item or provider
 inline int32_t CompareSceneRefs(uint32_t a, uint32_t b) { return 0; }
 inline MgErr ProjRefRelease(uint32_t ref) { return kNotInThisSystemErr; }
 MgErr ProjRefArrayRelease(OrNull<const UHandle> refs);

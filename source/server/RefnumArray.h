@@ -1,7 +1,8 @@
-// Arrays of refnums, as compiled code has them: a handle of the count and the refnums.
+// Arrays of refnums as compiled code stores them: a handle of the count and the refnums.
 #pragma once
 #include "exec/cleanup/CleanupTable.h"
 
-// Releases each in order, and gives the first error. Null, or a count below 1: nothing to do. The clean-up that waits for the
-// end of the caller's run is withdrawn first; null: there is none.
+// Releases the refnums in order, and returns the first error. Does nothing if refs is null or its
+// count is below 1. cleanup, which may be null, is a procedure that would do this at the end of the
+// caller's run; it is cancelled first.
 MgErr RefnumArrayRelease(OrNull<const UHandle> refs, MgErr (*release)(uint32_t), OrNull<CleanupProc> cleanup);

@@ -1,4 +1,5 @@
-// Texts that explain an error to a client, from the engine's resource file. Without the text, the buffer stays as it is.
+// Texts that explain an error to a client, from the engine's resource file. If a text is missing,
+// the caller's buffer doesn't change.
 #pragma once
 #include "core/MGAppInterface.h"
 #include "files/resources/ResourceManager.h"
@@ -26,7 +27,8 @@ inline std::string GetServerText(ServerText index)
     return gMGApp && !RGetIndStringToStdString(gMGApp->GetJQRsrcFileRefNum(), &text, kServerTexts, index) ? text : std::string();
 }
 
-// With the arguments in place of "%s" and the like, in their order. The file's text is no format: it cannot ask for more.
+// Replaces "%s" and other placeholders by the arguments, in order. The text comes from a file, so
+// it isn't used as a format string, which could read other memory.
 inline std::string WithArguments(std::string text, std::initializer_list<std::string_view> arguments)
 {
     size_t at = 0;

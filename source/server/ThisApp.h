@@ -1,4 +1,4 @@
-// The application of this engine, as clients reach it: one object for each context, which owns it.
+// The application of this engine, as clients see it. Each context owns one object.
 #pragma once
 #include "server/AppRefCore.h"
 #include <map>
@@ -8,11 +8,14 @@ public:
     explicit ThisApp(JQContext* context);
     ~ThisApp() override;
 
-    uint32_t GetSelfRef() const { return m_selfRef; }  // lives as long as the object; 0: no memory
-    uint32_t CreateJQAppReference();                   // a further refnum. 0: no memory, or the context ends
-    // Keeps the context without a refnum, until somebody lets it go: also when the connection has ended by which he asked for it.
-    uint32_t Hold(const Caller& caller);               // how many hold it now. std::bad_alloc
-    MgErr LetGo(const Caller& caller, uint32_t* left); // kForbiddenErr: only others hold it, and he may be no development host
+    uint32_t GetSelfRef() const { return m_selfRef; }  // valid as long as the object; 0 if there was no memory
+    uint32_t CreateJQAppReference();                   // makes a further refnum. 0 if there is no memory, or the context is ending
+    // Hold keeps the context alive without a refnum until LetGo is called, even if the caller's
+    // connection ends in between.
+    uint32_t Hold(const Caller& caller);               // returns the number of holds. Throws std::bad_alloc
+    // Ends a hold. *left is the number of holds that remain. Returns kForbiddenErr if only other
+    // machines hold the context, and the caller may not be a development host.
+    MgErr LetGo(const Caller& caller, uint32_t* left);
 
     MgErr GetRefByName(uint32_t appRef, const QualifiedName& name, const KQRefRequest& request, KQRef** ref, GetKQAsyncRef** async) override;
     MgErr GetRefByPath(uint32_t appRef, ConstPath path, const KQRefRequest& request, KQRef** ref, OrNull<GetKQAsyncRef**> async) override;
@@ -24,11 +27,13 @@ public:
     MgErr AppDoMethod(uint32_t appRef, const JQMethCallRec& call, MethodOutcome* outcome) override;
     MgErr GetObjRef(uint32_t kqRefOrNone, uint32_t objRefOrNone, const TDR& type, PeersWord word, OrNull<LStrHandle> lastText,
                     OrNull<_LStrArray**> names, PeersWord nextWord, OrNull<LStrHandle> text, uint32_t unused, JQObjRef** ref, std::string* errorText,
-                    GetObjAsyncRef** async) override;  // one of the first two is needed
+                    GetObjAsyncRef** async) override;  // needs kqRefOrNone or objRefOrNone
 
-    MgErr ReleaseAppRef(uint32_t appRef) override;     // the object's own stays, without an error. kBadAppRefErr: 0
+    // Releases a refnum, but never the object's own, for which it returns kNoErr. Returns
+    // kBadAppRefErr for 0.
+    MgErr ReleaseAppRef(uint32_t appRef) override;
     MgErr Release(KQRef* ref) override;
-    int32_t DieIfUnreferenced() override;              // the refnums that are open; without any, the context may go
+    int32_t DieIfUnreferenced() override;              // returns the number of open refnums; if it is 0, the context may be deleted
 
     MgErr ReleaseObjRef(JQObjRef* ref) override;
     MgErr DestroyObjRef(JQObjRef* ref) override;
@@ -52,9 +57,10 @@ public:
 
     bool Equal(const AppRefCore* other) const override { return other->IsThisApp() && other->GetContext() == GetContext(); }
     bool IsThisApp() const override { return true; }
-    void DPrintfAppRef(OrNull<const char*> format, ...) const override;  // one line for the log; the text stands first in it
+    void DPrintfAppRef(OrNull<const char*> format, ...) const override;  // writes one line to the log, which begins with the text
 
-    // What the vectors and methods above come to when nothing has to wait, and what calls that waited do.
+    // These do the work of the functions without "Internal" when nothing has to wait. Calls that
+    // have waited use them, too.
     MgErr AppAttrVectorInternal(const PropertyCall& call, VectorOutcome* outcome);
     MgErr AppDoMethodInternal(const JQMethCallRec& call, MethodOutcome* outcome);
     MgErr KQAttrVectorInternal(KQRef* ref, const PropertyCall& call, VectorOutcome* outcome);
@@ -62,5 +68,5 @@ public:
 
 private:
     uint32_t m_selfRef;
-    std::map<uint32_t, uint32_t> m_holds;  // how many each machine has
+    std::map<uint32_t, uint32_t> m_holds;  // number of holds by machine
 };

@@ -1,4 +1,4 @@
-// How objects of shared variables count who refers to them, for hyx::SmartPtr.
+// Reference counts for the objects of shared variables, as hyx::SmartPtr needs them.
 #pragma once
 #include "core/memory/Counted.h"
 #include "hyx/RefCounted.h"
@@ -7,7 +7,8 @@ namespace fq::variable {
 
 using hyx::SmartPtr;
 
-// The interface has a virtual destructor, addRef and release; an object of several interfaces has one count.
+// For classes with an interface that has a virtual destructor, addRef and release. An object with
+// several interfaces has one count.
 template <class Interface> class VirtualRefCountedImplementation : public virtual Interface {
 public:
     void addRef() override { m_references.Add(); }
@@ -21,7 +22,7 @@ private:
     ReferenceCount m_references;
 };
 
-// The same for classes without an interface.
+// The reference count for classes without an interface.
 class RefCountedObject {
 public:
     RefCountedObject(const RefCountedObject&) = delete;

@@ -1,5 +1,6 @@
-// How an operation on shared variables ended. It is passed from call to call as the last argument: whoever finds it failed
-// does nothing, and the first error stays. One caller at a time uses a status and its copies.
+// The result of an operation on shared variables. It is passed from call to call as the last
+// argument: a function that is given a failed status does nothing, so the first error is kept. A
+// status and its copies may only be used by one thread at a time.
 #pragma once
 #include "core/MgErr.h"
 #include "variables/VariableErrors.h"
@@ -9,7 +10,7 @@ namespace fq::variable {
 
 class JQStatus {
 public:
-    // Where it came from. Longer texts keep their ends.
+    // Where the error or warning arose. Texts that are too long lose their beginnings.
     struct Detail {
         int32_t references;
         char component[21];
@@ -29,14 +30,16 @@ public:
 
     bool failed() const { return m_status && m_code; }
     bool hasWarning() const { return !m_status && m_code; }
-    int32_t code() const { return m_code; }  // 0: neither
+    int32_t code() const { return m_code; }  // 0 if there is neither error nor warning
     const Detail* detail() const { return m_detail; }
 
-    // An error, unless there is one. The code is not 0.
+    // Records an error, unless there is one already. The code must not be 0.
     void raise(int32_t code, std::source_location where = std::source_location::current()) { merge(code, true, where); }
-    // What a lower layer answered. 0 changes nothing; an error replaces a warning, and a warning nothing.
+    // Records the result of a lower layer. 0 changes nothing. An error replaces a warning; a
+    // warning replaces nothing.
     void merge(int32_t code, bool isError, std::source_location where = std::source_location::current());
-    // The same for who also says whether the code is an error: question(&isError). Nobody is asked after a failure.
+    // Calls askWithErrorFlag(&isError) and records the code that it returns, as an error or a
+    // warning. Doesn't call it if the status has failed.
     template <class Question> void ask(Question askWithErrorFlag, std::source_location where = std::source_location::current())
     {
         if (failed())
@@ -45,10 +48,11 @@ public:
         const int32_t code = askWithErrorFlag(&isError);
         merge(code, isError, where);
     }
-    // Without memory for it a status that has no error becomes the error 2.
+    // If there is no memory for the detail, a status without an error becomes the error 2.
     void setSource(const char* component, const char* file, int32_t line);
 
-    // What the work throws becomes an error. Exceptions that are none of the engine's pass on.
+    // Records exceptions that the work throws as errors. Exceptions that aren't the engine's own
+    // are passed on.
     template <class Work> void guard(Work work, std::source_location where = std::source_location::current())
     {
         try {
@@ -62,7 +66,7 @@ private:
     static MgErr CodeInCatch(std::source_location where);
     void DropDetail();
 
-    bool m_status = false;  // an error, not a warning
+    bool m_status = false;  // whether m_code is an error, not a warning
     int32_t m_code = 0;
     Detail* m_detail = nullptr;
 };

@@ -1,5 +1,5 @@
-// What tools for development and deployment ask of shared variables, by the places of this table. On this target nothing is
-// developed: the first seven answer the same to everybody.
+// Functions for development and deployment tools, which call them by their positions in this table.
+// Programs can't be developed on this target, so the first seven functions return fixed results.
 #pragma once
 #include "hyx/Guid.h"
 #include "hyx/StringBase.h"
@@ -19,8 +19,9 @@ public:
     virtual bool IsVariableTypeFixedPoint(IjqProjectItem* item) { return false; }
     virtual int32_t GetVariableFixedPointSignature(IjqProjectItem* item, hyx::WString* result);
 
-    // The module that takes variables from other machines. The name is that of a file beside the application, or null. 1: it runs.
-    // 2: it did already. 0: it can't. One thread at a time starts and stops it.
+    // Starts the module that receives variables from other machines. configFileName is a file in
+    // the application's folder, or null. Returns 1 if the module was started, 2 if it ran already,
+    // and 0 if it failed. Only one thread at a time may start and stop it.
     virtual int32_t Start_fqdp_target_end(OrNull<const char*> configFileName);
     virtual void Stop_fqdp_target_end();
     virtual bool fqdp_target_end_started();

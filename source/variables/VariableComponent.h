@@ -1,5 +1,6 @@
-// The start and the end of shared variables. Both run on the main thread: before the first unit is loaded, and after the
-// linker and all modules have let go of the last one.
+// Starts and ends the component for shared variables. Call both on the main thread: the first
+// before any unit is loaded, the second after the linker and all modules have released the last
+// variable.
 #pragma once
 #include "core/MgErr.h"
 

@@ -1,4 +1,4 @@
-// The feature packs by their names. The start makes them, the engine's end drops them.
+// The feature packs by name. They are made when the engine starts, and released when it ends.
 #pragma once
 #include "variables/packs/FeaturePack.h"
 
@@ -6,9 +6,10 @@ namespace fq::variable {
 
 class VariableManager {
 public:
-    static const VariableManager& instance();  // exception::InitializationFailure: not started
+    static const VariableManager& instance();  // throws exception::InitializationFailure before the start
 
-    // In any case. Null: there is none. Packs for a kind of variable come first, and only they count if asked so.
+    // Finds a pack; the case of the name doesn't matter. Returns null if there is none. Packs for a
+    // kind of variable are searched first, and only those if variableTypeOnly is set.
     SmartPtr<IFeaturePack> findFeaturePack(const hyx::String& name, bool variableTypeOnly) const;
 
 private:
@@ -23,7 +24,7 @@ private:
 };
 
 void CreateVariableManager();
-void DestroyVariableManager();  // fine without one
-void AddFeaturePack(const SmartPtr<IFeaturePack>& pack);  // before the others, and before anybody asks
+void DestroyVariableManager();  // does nothing if there is none
+void AddFeaturePack(const SmartPtr<IFeaturePack>& pack);  // call before the other packs are added, and before any thread searches
 
 }  // namespace fq::variable

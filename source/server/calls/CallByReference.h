@@ -1,18 +1,21 @@
-// Compiled code calls a unit that it knows only by the type of its connector pane. It expects that the unit changes certain
-// inputs, and that certain outputs lie in the buffers of inputs; the unit behind the reference may do otherwise. These settle
-// the difference before each call, in the record of the call.
+// Calls of compiled code to a unit of which it only knows the type of the connector pane. The code
+// was compiled for a unit that overwrites certain inputs, and that returns certain outputs in the
+// buffers of inputs. The unit that is really called may do this differently. These functions adapt
+// the call record before each call.
 #pragma once
 #include "core/Types.h"
 #include "exec/dataspace/DSHeader.h"
 
-// What the code expects, with a bit for each terminal; of each output in place, the terminal whose buffer it shares. The list
-// may be null when there is none.
-// expectedStomped: one for each terminal of the connector pane.
+// Returns 1 if the unit differs from what the code expects. expectedStomped has a bit for each
+// input that is overwritten, and expectedInplace one for each output that shares an input's buffer.
+// expectedPlaces has a byte for each terminal with the number of that input; it may be null if
+// there is none.
 int32_t IsAdaptiveInplaceness(DataSpace* callee, OrNull<UHandle> expectedPlaces, uint32_t expectedStomped, uint32_t expectedInplace);
 
-// Makes the record for the unit that is there; pristine is the one that was compiled. kRecursionErr: the unit runs further up in the
-// chain of callers; the call through the reference is over then.
+// Makes the call record working for the unit that is called from the compiled one, pristine.
+// Returns kRecursionErr if the unit is one of the callers in the present chain of calls; the call
+// through the reference has then been ended.
 MgErr CBRPrepareCall(uint32_t refOrNone, DataSpace* callee, DSHeader* caller, KQParamTable* working, KQParamTable* pristine,
                      OrNull<UHandle> expectedPlaces, OrNull<uint32_t*> inputMaskInOut, Bool32 keepsWorking);
-// For a caller who needs his inputs as they are.
+// Makes the record for a caller that needs its inputs unchanged.
 MgErr CBRHandleNonStomperCallingStomper(DataSpace* callee, KQParamTable* working, KQParamTable* pristine, OrNull<uint32_t*> inputMaskInOut);

@@ -1,4 +1,4 @@
-// The record of one call, as the proxy caller's data space has it.
+// The record of one call, in the data space of the proxy caller.
 #pragma once
 #include "server/calls/CallKQ.h"
 #include "types/kinds/containers/TDFunction.h"
@@ -7,10 +7,10 @@ class CallRecord {
 public:
     CallRecord(DSHeader* header, const TDR& pane) : m_header(header), m_pane(pane) {}
 
-    // Inputs are copied. Terminals that no parameter names get what the unit itself has there.
+    // Copies the inputs to the record. Terminals without a parameter get the unit's own values.
     [[nodiscard]] MgErr Fill(const KQCallParams& params);
     [[nodiscard]] MgErr TakeOutputs(const KQCallParams& params) const;
-    [[nodiscard]] MgErr TakeUnitsInputs();  // all of them
+    [[nodiscard]] MgErr TakeUnitsInputs();  // copies the unit's own values for all inputs
 
 private:
     KQParam* Params() const { return m_header->paramTable->Params(); }

@@ -1,11 +1,12 @@
-// Outside code fills the record of a call, and may put a 0 behind each value that it passes; the unit then has its own for the others. Some of
-// it doesn't know that. It leaves all marks as it got them, or has the engine write them, and passes every value.
+// The values that outside code passes in a call record. It may set the size behind each value that
+// it passes to 0; for the other values the unit then uses its own. Some outside code doesn't know
+// that: it changes no size, or has the engine set them, and passes all values.
 #pragma once
 #include "exec/dataspace/DSHeader.h"
 #include <algorithm>
 #include <span>
 
-// Given: the record as the caller got it.
+// Returns whether the caller has changed no size. given is the record as the caller received it.
 inline bool MarksNone(std::span<const KQParam> params, std::span<const KQParam> given)
 {
     return std::ranges::equal(params, given, {}, &KQParam::size, &KQParam::size);
@@ -13,7 +14,7 @@ inline bool MarksNone(std::span<const KQParam> params, std::span<const KQParam> 
 
 class PassedValues {
 public:
-    // For the time of the call.
+    // Create one for the time of the call.
     PassedValues(KQParamTable* table, std::span<const KQParam> given) : m_params(table->Params(), given.size()), m_given(given)
     {
         if (!MarksNone(m_params, m_given))
@@ -30,6 +31,6 @@ public:
     PassedValues& operator=(const PassedValues&) = delete;
 
 private:
-    std::span<KQParam> m_params;  // none: he has marked some
+    std::span<KQParam> m_params;  // empty if the caller has marked the values that it passes
     const std::span<const KQParam> m_given;
 };

@@ -1,4 +1,5 @@
-// Outside code calls units that it has reserved, and has the main thread call functions.
+// Functions with which outside code calls units that it has reserved, and runs functions on the
+// main thread.
 #pragma once
 #include "core/Flags.h"
 #include "exec/systems/EContext.h"
@@ -11,12 +12,12 @@ class JQContext;
 enum JQCallFlags : uint32_t {
     kCallPlain = 0,
     kShowsPanelInCall = 0x01,
-    kOpensPanelInCall = 0x02,  // only with the first
+    kOpensPanelInCall = 0x02,  // only together with kShowsPanelInCall
     kLogsCall = 0x04,
     kSuspendsCall = 0x08,
-    kCallIgnoresPause = 0x10,  // a single step of the caller goes on behind the unit
-    kCallRunsCleanups = 0x20,  // the unit gives back what it has opened
-    kCallIsNested = 0x40,      // as all are that the main thread makes
+    kCallIgnoresPause = 0x10,  // when the caller is single-stepping, the step doesn't pause inside the unit
+    kCallRunsCleanups = 0x20,  // the unit closes what it has opened
+    kCallIsNested = 0x40,      // set for all calls that the main thread makes
 };
 FLAGS(JQCallFlags)
 
@@ -30,10 +31,13 @@ struct JQThreadArray {
 
 extern "C" {
 
-// The caller has filled the unit's parameters, and finds the outputs there. He passes all, or only those behind which he has put a 0. The
-// runner may be null. kNotReservedErr; kStoppedErr: it was stopped.
+// Calls a reserved unit. The caller fills the unit's KQParam entries first, and finds the outputs there
+// afterwards. It may set the size of each entry that it passes to 0; the others then keep the unit's own
+// values. If it changes no size, all entries are passed. Returns kNotReservedErr if the unit isn't
+// reserved, and kStoppedErr if the unit was stopped.
 MgErr JQCallEx(uint32_t reservedKQRef, JQCallFlags flags, OrNull<EContext*> runner, OrNull<ErrorTextBuffer> errorText);
-// For whoever has marked parameters that he doesn't pass: tells how the unit treats them.
+// Sets the flags that say how the unit treats parameters that aren't passed. For callers that mark
+// such parameters.
 MgErr SetParamTableFlags(uint32_t reservedKQRef);
 
 using UIThreadFunction = void (*)(void*, void*, void*, void*);
@@ -45,11 +49,12 @@ MgErr GetAllThreadsForExecSystem(const EContext* runner, JQThreadArray*** thread
 
 MgErr FileInArchiveWrapper(const PathRef* archive, const char* name, OrNull<QuadChar*> type);
 MgErr FileInContainerWrapper(const PathRef* path, OrNull<QuadChar*> type);
-MgErr FileInContainer(const PathRef* path, OrNull<QuadChar*> type);  // the same
-// 0 none, 1 file, 2 folder, on the disk or in a container. The kind, which may be null, says in which kind to look, 0 in any, and
-// becomes that where it was found; for the disk it stays.
+MgErr FileInContainer(const PathRef* path, OrNull<QuadChar*> type);  // does what FileInContainerWrapper does
+// Looks for a file (1) or folder (2) on the disk or in a container; returns 0 if there is none.
+// *kindInOut is the kind of container to look in, or 0 for any. It becomes the kind of the
+// container in which the path was found, and doesn't change if that is the disk.
 FileExistence FExistsUseContainer(const PathRef* path, OrNull<QuadChar*> kindInOut, OrNull<JQContext*> context);
-void GetErrorStringC(MgErr code, ErrorTextBuffer text);  // 256 bytes
+void GetErrorStringC(MgErr code, ErrorTextBuffer text);  // text: 256 bytes
 MgErr OccurrenceSet(const uint32_t* occurrence);
 
 }

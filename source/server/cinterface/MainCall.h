@@ -1,4 +1,5 @@
-// What the functions for outside code have in common: the main thread does their work, and their errors come with a text.
+// What the functions for outside code share: the main thread does their work, and errors come with
+// an explanation.
 #pragma once
 #include "core/JQExcept.h"
 #include "server/AsyncRef.h"
@@ -7,18 +8,20 @@
 
 constexpr int32_t kErrorTextSize = 256;
 
-// From the start of the server until the engine closes its units. Before and after that those who need it answer kFailureErr.
+// True from the start of the server until the engine closes its units. Otherwise functions that
+// need the server return kFailureErr.
 bool IsCInterfaceReady();
 void StartCInterface();
-void StopCallsFromOutside();  // for good; main thread, as the next one
+void StopCallsFromOutside();  // permanently. Call it and StopCInterface on the main thread
 void StopCInterface();        // also closes what outside code has left open
 
-void AwaitExplanations();     // that have begun before the interface was stopped
+void AwaitExplanations();     // waits for explanations that were begun before the interface was stopped
 
-// The error, which it also explains in the buffer, which may be null: by the server's text, or by that of the code.
+// Returns err, and writes an explanation to errorText: serverText, or else the text for the code.
 MgErr Explain(MgErr err, OrNull<ErrorTextBuffer> errorText, OrNull<ConstPStr> serverText = nullptr);
 
-// One piece of work. An answer that comes later is taken out of the reference that brings it.
+// One piece of work for the main thread. If the answer comes later, it is taken from the
+// asynchronous reference that brings it.
 class MainCall : public MainThreadWork {
 public:
     MgErr Ask(Place place = kInAnyLoop) { return Run(place, kFailureErr); }
@@ -26,8 +29,9 @@ public:
     ConstPStr ErrorText() const { return m_errorText; }
 
 protected:
-    // For Do: what the server answered. Take writes what the caller wanted, and gives the error.
-    template <class Ref, class Take> MgErr AnswerOf(MgErr err, OrNull<Ref*> async, Take take)  // take(MainCall&, const Ref&) gives a MgErr
+    // Call from Do with the server's result. When the answer is there, take(MainCall&, const Ref&)
+    // writes the caller's outputs and returns a MgErr.
+    template <class Ref, class Take> MgErr AnswerOf(MgErr err, OrNull<Ref*> async, Take take)
     {
         if (err == kInProgressErr && !async)
             return kFailureErr;
@@ -35,7 +39,7 @@ protected:
             Expect(async, take);
         return err;
     }
-    template <class Ref, class Take> void Expect(Ref* async, Take take)  // as for AnswerOf
+    template <class Ref, class Take> void Expect(Ref* async, Take take)  // take: as for AnswerOf
     {
         static_assert(std::is_empty_v<Take>);
         AddRef();
@@ -56,19 +60,20 @@ protected:
 private:
     void TakeText(const std::string& text);
 
-    AsyncRef* m_async = nullptr;  // while it waits
+    AsyncRef* m_async = nullptr;  // set while it waits
 };
 
-// Work that answers at once.
+// Work whose result is there at once.
 template <class Work> class MainCallOf final : public MainCall {
 public:
-    explicit MainCallOf(Work work) : m_work(std::move(work)) {}  // work(PStr errorText) gives a MgErr
+    explicit MainCallOf(Work work) : m_work(std::move(work)) {}  // work(PStr errorText) returns a MgErr
     MgErr Do() override { return m_work(m_errorText); }
 
 private:
     Work m_work;
 };
-// The work is given a place for its error text. It may use what the caller has on his stack.
+// Has the main thread call work(PStr errorText), and waits for the result. The work may use
+// variables on the caller's stack.
 template <class Work> MgErr AskMain(Work work, OrNull<ErrorTextBuffer> errorText = nullptr, MainThreadWork::Place place = MainThreadWork::kInAnyLoop)
 {
     return CodeOf([&] {

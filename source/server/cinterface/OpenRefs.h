@@ -1,13 +1,14 @@
-// What outside code has open, so that the engine can close it in the end. Any thread; nothing is called under the lock.
+// The references that outside code has opened, so that the engine can close them at its end. Any
+// thread may call; no other code is called under the lock.
 #pragma once
 #include "core/MgErr.h"
 #include <cstdint>
 
-[[nodiscard]] MgErr NoteOpenRef(uint32_t kqRef);  // kFailureErr: the engine ends
+[[nodiscard]] MgErr NoteOpenRef(uint32_t kqRef);  // kFailureErr if the engine is ending
 MgErr CloseOpenRef(uint32_t kqRef);               // main thread
-MgErr MayRunKQ(uint32_t kqRef);                   // main thread. kBadKQRefErr, or why the unit's library refuses
+MgErr MayRunKQ(uint32_t kqRef);                   // main thread. kBadKQRefErr, or the error with which the unit's library refuses
 
-// While it lives, the end of the engine stops the call.
+// Registers a call, so that the engine stops it if it ends.
 class CallInProgress {
 public:
     explicit CallInProgress(uint32_t kqRef);

@@ -1,12 +1,14 @@
-// Units of other engines, for outside code. Its caller has no unit here from which the call could come, so the record of his calls
-// belongs to the reference.
+// Units of other engines, for outside code. There is no unit here from which such a call could
+// come, so the call record belongs to the reference.
 #pragma once
 #include "exec/dataspace/DSHeader.h"
 #include <span>
 
-// The caller's thread: these ask the other engine, and wait.
+// These run on the caller's thread, send a request to the other engine, and wait.
 MgErr ReserveRemoteKQ(uint32_t kqRef, OrNull<ErrorTextBuffer> errorText);
 MgErr UnreserveRemoteKQ(uint32_t kqRef, OrNull<ErrorTextBuffer> errorText);
 MgErr CallRemoteKQ(uint32_t reservedKQRef, OrNull<ErrorTextBuffer> errorText);
 
-std::span<KQParam> GivenParamsOfRemoteKQ(uint32_t kqRef);  // the record as its caller got it, while he has the unit reserved
+// Returns a copy of the call record as the caller received it. It exists while the unit is
+// reserved.
+std::span<KQParam> GivenParamsOfRemoteKQ(uint32_t kqRef);

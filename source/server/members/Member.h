@@ -1,5 +1,6 @@
-// What the engine knows of a property or method stands in one row, in the file that does its work: of which type it is, what happens,
-// and who may use it. Each such file ends in its table, in the order of the numbers. Whatever has no row is refused.
+// Each property or method that the engine knows has one row, in the file that implements it. The
+// row gives its type, its functions, and who may use it. Each such file ends in its table, sorted
+// by number. Requests for numbers without a row are refused.
 #pragma once
 #include "core/Flags.h"
 #include "server/properties/ValueCell.h"
@@ -15,44 +16,45 @@
 
 enum MemberFlags : uint32_t {
     kMemberPlain = 0,
-    kRunsWithoutReservation = 0x1,  // writing it, or calling it, doesn't reserve the unit
+    kRunsWithoutReservation = 0x1,  // writing or calling it doesn't reserve the unit
     kNotOnThisTarget = 0x2,
-    kLocalOnly = 0x8,               // refused to clients elsewhere
-    kOnlyFromHosts = 0x10,          // from elsewhere written, or called, only by machines that may be development hosts
-    kNeedsRootLevel = 0x20,         // waits until the main loop is in no other one
-    kForControlKQ = 0x40,           // these three: also of units of that kind
+    kLocalOnly = 0x8,               // refused to clients on other machines
+    kOnlyFromHosts = 0x10,          // clients on other machines may write or call it only if they may be development hosts
+    kNeedsRootLevel = 0x20,         // waits until the main loop isn't nested
+    kForControlKQ = 0x40,           // also available for control units, as are kForGlobalKQ and kForPolyKQ for theirs
     kForGlobalKQ = 0x80,
-    kHandsOutRefs = 0x400,          // to this client, whose connection releases them in the end
-    kMoreFromHosts = 0x800,         // such machines may call it for more than others
+    kHandsOutRefs = 0x400,          // the client gets references, which its connection releases when it closes
+    kMoreFromHosts = 0x800,         // clients that may be development hosts can do more with it than others
     kForPolyKQ = 0x1000,
-    kAlwaysPosted = 0x2000,         // never on the thread of the connections
+    kAlwaysPosted = 0x2000,         // never runs on the connections' thread
     kRunsUnit = 0x400000,
-    kIsSerialized = 0x20000000,     // waits while another one such runs
+    kIsSerialized = 0x20000000,     // waits while another member with this flag runs
 
     kReserves = kForControlKQ | kForGlobalKQ | kForPolyKQ,
-    kOfRunning = kRunsWithoutReservation,  // there is nothing to run in a control or a global unit
+    kOfRunning = kRunsWithoutReservation,  // not for control units and global units, which can't run
     kUsual = kReserves | kOfRunning,
 };
 FLAGS(MemberFlags)
 
-// Why nothing is done, and the error that says so.
+// Why a request isn't carried out, with the error that is returned for it.
 enum Reason : int16_t {
     kIsDone = -1,
-    kIgnored = kNoErr,                 // nothing happens, and nobody minds
+    kIgnored = kNoErr,                 // nothing happens, without an error
     kNoSubsystem = kFailureErr,
-    kNoService = kNotSupportedErr,     // what would do it is missing here
+    kNoService = kNotSupportedErr,     // the service that would do it is missing here
     kNoPanel = kWrongStateErr,
-    kWhileEdited = kNotOnTargetErr,    // systems in which programs are written can, in a unit that is being edited
-    kNowhere = kNoPropertyErr,         // no system can
+    kWhileEdited = kNotOnTargetErr,    // only possible in systems in which programs are written, while the unit is edited
+    kNowhere = kNoPropertyErr,         // not possible in any system
     kFixed = kReadOnlyErr,             // can only be read
-    kNoMethod = kNoMethodErr,          // no system can call that
-    kElsewhere = kNotInThisSystemErr,  // systems in which programs are written can
+    kNoMethod = kNoMethodErr,          // no system can call it
+    kElsewhere = kNotInThisSystemErr,  // only possible in systems in which programs are written
     kNoneOfThese = kNotImplementedErr,
 };
 
 using MemberType = const TDR& (*)();
 
-// A function, or the reason why there is none. Null is neither, so that a forgotten column doesn't compile.
+// A function, or the reason why there is none. Null isn't allowed, so a forgotten column doesn't
+// compile.
 template <class Function> struct Work {
     constexpr Work(Reason reason) : why(reason) {}
     template <std::convertible_to<Function> Does> constexpr Work(Does work) : does(work) {}
@@ -66,17 +68,18 @@ template <class Function> struct Work {
 
 struct PropertyFacts {
     bool Exists() const { return notRead != kNowhere || notWritten != kNowhere; }
-    // Null: any, or the value doesn't matter.
+    // Returns null if any type is allowed, or if the value doesn't matter.
     const TDR& TypeFor(bool reads) const { return type && (reads ? notRead : notWritten) == kIsDone ? type() : GNullTD(); }
 
     uint32_t number;
-    MemberType type;  // GNullTD: any. Null: there is no row
+    MemberType type;  // GNullTD accepts any type. Null if there is no row
     MemberFlags flags;
     Reason notRead, notWritten;
     const char* name = "";
 };
 
-// Functions throw JQExcept with the error. The names are for those who read the tables, and for explanations of errors.
+// The functions throw JQExcept with the error. The names serve readers of the tables, and
+// explanations of errors.
 template <class... Owner> struct Property : PropertyFacts {
     using Function = void (*)(Owner..., ValueCell value);
     constexpr Property(uint32_t property, const char* nameOrNone, OrNull<MemberType> itsType, Work<Function> reads, Work<Function> writes,
@@ -101,7 +104,8 @@ struct MethodParameter {
     bool isOutput;
 };
 
-// What a method gives, then its parameters. GNullTD: nothing.
+// The type of a method's result, then those of its parameters. GNullTD means that there is no
+// result.
 template <auto... kTypes> inline constexpr MethodParameter Takes[] = {kTypes...};
 
 struct MethodFacts {
@@ -109,14 +113,14 @@ struct MethodFacts {
     bool IsOutput(int32_t parameter) const { return parameter == 0 || (size_t(parameter) < types.size() && types[size_t(parameter)].isOutput); }
 
     uint32_t number;
-    std::span<const MethodParameter> types;  // empty: there is no row
+    std::span<const MethodParameter> types;  // empty if there is no row
     MemberFlags flags;
     Reason notCalled;
     const char* name = "";
 };
 
 template <class Call> struct Method : MethodFacts {
-    using Function = MgErr (*)(const Call& call);  // these may throw
+    using Function = MgErr (*)(const Call& call);  // may throw
     constexpr Method(uint32_t method, const char* nameOrNone, std::span<const MethodParameter> typesOrNone, Work<Function> calls,
                      MemberFlags itsFlags = kUsual)
         : MethodFacts{method, typesOrNone, itsFlags, calls.why, nameOrNone}, call(calls.does)

@@ -1,9 +1,9 @@
-// What the numbers answer that have no row.
+// Why properties and methods without a row in the tables are refused.
 #pragma once
 #include "objects/JQObjClasses.h"
 #include "server/members/Member.h"
 
-// Where it isn't kElsewhere.
+// Ranges of numbers without a row for which the reason isn't kElsewhere.
 struct OtherProperties {
     uint32_t first, last;
     Reason notRead, notWritten;
@@ -24,7 +24,8 @@ template <class Run, size_t kCount> const Run* FindRun(const Run (&sortedRuns)[k
     return found != std::end(sortedRuns) && found->first <= member ? found : nullptr;
 }
 
-// What the class doesn't have, none of its kinds has.
+// Returns a row that refuses the property. If the property doesn't belong to the class at all, the
+// reason is kNowhere.
 template <class Row, size_t kCount> Row OtherProperty(int32_t classId, const OtherProperties (&sortedOthers)[kCount], uint32_t property)
 {
     if (!FindPropertyOwner(classId, property))

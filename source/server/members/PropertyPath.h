@@ -1,16 +1,19 @@
-// Properties of objects that are themselves values of properties, as "the name of this unit's application".
+// Properties of objects that are values of properties themselves, such as "the name of this unit's
+// application".
 #pragma once
 #include "server/members/Members.h"
 #include "text/strings/PString.h"
 
-// Whether the entry names its property by a path through other objects.
+// Returns whether the entry names its property by a path through other objects.
 inline bool LeadsThroughObjects(const JQObjParamRec& entry) { return entry.flags & kParamHasPath && entry.path && entry.path[0] > 1; }
 
-// The entry's property, of an object that the first one of its path has given. The object's reference ends with that. kNoPropertyErr: it
-// is none whose properties are known here.
+// Reads or writes the entry's property. object is the value of the first property on its path; its
+// reference is released afterwards. Returns kNoPropertyErr if the object is of a kind whose
+// properties aren't known here.
 MgErr AskObjectOnPath(uint32_t object, const TDR& refnumType, const JQObjParamRec& entry, const Caller& caller, PStr errorText);
 
-// For WorkOffVector: the step gets entries of this class alone, and their paths are followed.
+// Wraps a step of WorkOffVector so that it only gets entries of this class. Paths through other
+// objects are followed here.
 template <class Step> auto AlongPaths(int32_t classId, const Caller& caller, Step step)  // step(JQObjParamRec&, PStr errorText)
 {
     return [=](JQObjParamRec& entry, PStr errorText) -> MgErr {

@@ -1,11 +1,12 @@
-// Works off the properties of a vector, one after the other.
+// Processes the properties of a vector, one after the other.
 #pragma once
 #include "server/CallFrame.h"
 #include "text/strings/PString.h"
 
-// The step gets an entry and a place for its error text. What could not be read, and what is no longer read, gets defaults. An entry
-// that answers later holds up no other.
-template <class Step> void WorkOffVector(const PropertyCall& call, VectorOutcome* outcome, Step step)  // step(JQObjParamRec&, PStr errorText)
+// Calls step(JQObjParamRec&, PStr errorText) for each entry with data. Values that couldn't be
+// read, or aren't read because of an earlier error, are set to defaults. The other entries don't
+// wait for one whose answer comes later.
+template <class Step> void WorkOffVector(const PropertyCall& call, VectorOutcome* outcome, Step step)
 {
     const PropertyVector vector = call.entries;
     const bool goesOn = call.options.Has(PropMethOptions::kGoOnAfterErrors);

@@ -1,9 +1,12 @@
-// What the server changes on a unit while it reads its properties or calls a method of it, and takes back in the end.
+// Prepares a unit while the server reads its properties or calls one of its methods, and restores
+// it afterwards.
 #pragma once
 #include "server/refs/KQRef.h"
 #include "units/Gexon.h"
 
-Gexon* KQOfRef(const KQRef* ref);  // the one whose data space is the effective one: a clone, if the reference has an instance of its own. Null: it is gone
+// Returns the unit whose data space the reference uses: a clone, if the reference runs one. Returns
+// null if the unit was deleted.
+Gexon* KQOfRef(const KQRef* ref);
 
 class ServedKQ {
 public:
@@ -12,10 +15,11 @@ public:
     ServedKQ(const ServedKQ&) = delete;
     ServedKQ& operator=(const ServedKQ&) = delete;
 
-    // For what changes or runs the unit. kNotReservedErr: reservations are not given for it; kWrongStateErr: another reference
-    // has it; kKQLockedErr: it is locked, and the reference may not unlock it.
+    // Reserves the unit, for requests that change or run it. Returns kWrongStateErr if the
+    // reference is already reserved for calls, kKQLockedErr if the unit is locked and the reference
+    // may not unlock it, and kNotReservedErr if no reservation is given for such requests.
     MgErr Reserve(KQRef* ref, bool runsUnit);
-    void Forget() { m_unit = nullptr; }  // it is gone, or another one now
+    void Forget() { m_unit = nullptr; }  // call if the unit was deleted or replaced
 
 private:
     MgErr Unlock(const KQRef& ref, bool runsUnit);

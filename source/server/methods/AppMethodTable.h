@@ -1,7 +1,8 @@
 // The tables of the methods of applications.
 //
-// A new row stands in the table of its subject, at the place of its number. Numbers below 10000 that have no row aren't free: clients know
-// them from systems in which programs are written, and are refused here.
+// Add a new row to the table of its subject, sorted by number. Numbers below 10000 without a row
+// aren't free: they belong to systems in which programs are written. Clients know them, and are
+// refused here.
 #pragma once
 #include "server/members/Member.h"
 #include "server/methods/MethodCall.h"
@@ -21,6 +22,6 @@ std::span<const AppMethod> AppContextMethods();
 std::span<const AppMethod> AppDataMethods();
 std::span<const AppMethod> AppFileMethods();
 
-AppMethod FindAppMethod(uint32_t method);  // one that refuses, where there is none
+AppMethod FindAppMethod(uint32_t method);  // if there is none, returns a method that refuses the call
 
-void DisposeGlobalData();  // what clients have stored by name; for the end of the engine
+void DisposeGlobalData();  // deletes the data that clients have stored by name; call at the end of the engine

@@ -1,5 +1,6 @@
-// Settings that decide who comes, what he may open, what starts, or where the engine writes.
+// Settings that decide which clients may connect, what they may open, which programs start, or
+// where the engine writes files.
 #pragma once
 #include <string>
 
-bool IsGuardedSetting(const std::string& name);  // from elsewhere only machines that may be development hosts write it
+bool IsGuardedSetting(const std::string& name);  // clients on other machines may write such a setting only if they may be development hosts

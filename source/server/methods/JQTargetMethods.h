@@ -1,4 +1,4 @@
-// What clients have a target do.
+// The methods of a target.
 #pragma once
 #include "server/members/Member.h"
 #include "server/methods/MethodCall.h"
@@ -12,4 +12,4 @@ struct JQTargetMethodCall : MethodCall {
 };
 using JQTargetMethod = Method<JQTargetMethodCall>;
 
-JQTargetMethod FindJQTargetMethod(uint32_t method);  // one that refuses, where there is none
+JQTargetMethod FindJQTargetMethod(uint32_t method);  // if there is none, returns a method that refuses the call

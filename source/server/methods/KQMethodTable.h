@@ -1,7 +1,8 @@
 // The tables of the methods of units.
 //
-// A new row stands in the table of its subject, at the place of its number. Numbers below 10000 that have no row aren't free: clients know
-// them from systems in which programs are written, and are refused here.
+// Add a new row to the table of its subject, sorted by number. Numbers below 10000 without a row
+// aren't free: they belong to systems in which programs are written. Clients know them, and are
+// refused here.
 #pragma once
 #include "server/members/Member.h"
 #include "server/methods/MethodCall.h"
@@ -12,7 +13,7 @@ struct KQMethodCall : MethodCall {
         : MethodCall(call, outcome), ref(target), unit(itsUnit) {}
 
     KQRef& ref;
-    Gexon& unit;  // a clone where the reference runs one
+    Gexon& unit;  // a clone if the reference runs one
 };
 
 using KQMethod = Method<KQMethodCall>;
@@ -22,4 +23,4 @@ std::span<const KQMethod> KQValueMethods();
 std::span<const KQMethod> KQTagMethods();
 std::span<const KQMethod> KQLinkMethods();
 
-KQMethod FindKQMethod(uint32_t method);  // one that refuses, where there is none
+KQMethod FindKQMethod(uint32_t method);  // if there is none, returns a method that refuses the call

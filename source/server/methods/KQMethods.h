@@ -1,6 +1,7 @@
-// The methods of program units, through a reference. Main loop.
+// The methods of program units, called through a reference. Main loop.
 #pragma once
 #include "server/methods/KQMethodTable.h"
 
-// Parameter 0 takes what the method gives. kInProgressErr: the answer comes through the outcome's reference.
+// Parameter 0 receives the method's result. Returns kInProgressErr if the answer will come through
+// outcome->async.
 MgErr KQDoMethod(KQRef* ref, const KQMethod& method, const JQMethCallRec& call, MethodOutcome* outcome);

@@ -1,5 +1,5 @@
-// The parameters of a method as the caller gave them: 0 takes what the method gives. What he left out has no place, and counts as
-// the method's default.
+// The parameters of a method call. Parameter 0 receives the method's result. A parameter that the
+// caller has left out has no place, and the method uses its default.
 #pragma once
 #include "server/properties/ValueCell.h"
 #include "server/ServerCalls.h"
@@ -13,14 +13,14 @@ public:
     void* Place(int32_t parameter) const { return parameter < m_count ? m_parameters[parameter].data : nullptr; }
     bool Has(int32_t parameter) const { return Place(parameter) != nullptr; }
     JqVariant** VariantPlace(int32_t parameter) const { return static_cast<JqVariant**>(Place(parameter)); }
-    ValueCell Cell(int32_t parameter) const { return ValueCell(Place(parameter)); }  // Has(parameter)
+    ValueCell Cell(int32_t parameter) const { return ValueCell(Place(parameter)); }  // call only if Has(parameter)
 
     template <class T> T Value(int32_t parameter, T otherwise = {}) const { return Has(parameter) ? *static_cast<T*>(Place(parameter)) : otherwise; }
     bool Flag(int32_t parameter, bool otherwise = false) const { return Value<uint8_t>(parameter, otherwise) != 0; }
     std::string Text(int32_t parameter) const { return Has(parameter) ? std::string(Cell(parameter).Text()) : std::string(); }
     PathRef PathValue(int32_t parameter) const { return Has(parameter) ? Cell(parameter).PathValue() : PathRef(); }
 
-    // Nothing happens where there is no place.
+    // The Give functions do nothing if the parameter has no place.
     template <class T> void Give(int32_t parameter, T value) const
     {
         if (Has(parameter))
@@ -35,8 +35,8 @@ public:
 
     const Caller caller;
     const PStr errorText;
-    const bool mayWait;          // he takes an answer that comes later
-    MethAsyncRef** const async;  // with kInProgressErr it takes the answer that comes later
+    const bool mayWait;          // the caller can take an answer that comes later
+    MethAsyncRef** const async;  // set it and return kInProgressErr if the answer comes later
 
 private:
     const int32_t m_count;

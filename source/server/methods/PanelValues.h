@@ -1,4 +1,5 @@
-// Values of a unit's panel elements, as clients of its references get them. Main loop.
+// Values of a unit's panel elements, in the form for clients with a reference to the unit. Main
+// loop.
 #pragma once
 #include "exec/dataspace/DSHeader.h"
 #include "platform/OutsideApi.h"
@@ -6,21 +7,22 @@
 
 class JqVariant;
 
-OUTSIDE_API void GetCtlTypeName(const DataSpace* dataSpace, const FPDCOInfoTableEntry* element, PStr name);  // empty: it has none
-// Into the variant that is there, else into a new one. OfCode: the value that the code works on; else the one it shows. After
-// an error of the value's copy, a variant that was there is as before.
+// Returns the name of the element's type; empty if it has none.
+OUTSIDE_API void GetCtlTypeName(const DataSpace* dataSpace, const FPDCOInfoTableEntry* element, PStr name);
+// Writes the element's value to the variant in *value, or to a new one if that is null. With ofCode
+// it is the value that the code works on, otherwise the one that the panel shows. If copying fails,
+// an existing variant doesn't change.
 OUTSIDE_API [[nodiscard]] MgErr GetCtlValueVariant(DataSpace* dataSpace, const FPDCOInfoTableEntry* element, bool ofCode, JqVariant** value);
 
-// How clients get an image.
+// The form in which clients receive an image.
 struct ImageRec {
     int32_t kind;
-    int32_t depth;     // bits of a pixel
-    UHandle image;     // the number of bytes, then they
+    int32_t depth;     // bits per pixel
+    UHandle image;     // the number of bytes, followed by the bytes
     UHandle mask;
     UHandle colors;
     int16_t left, top, right, bottom;
 };
-// Depth codes: 1, 2 and 3 for 1, 4 and 8 bits. kArgErr: another one, or the unit's file has no such icon; mask and colors
-// are gone even then.
-// depthCode: 1, 2 and 3 for 1, 4 and 8 bits.
+// Returns the unit's icon. depthCode is 1, 2 or 3 for 1, 4 or 8 bits. Returns kArgErr for other
+// codes, and if the unit's file has no such icon. mask and colors are deleted in any case.
 [[nodiscard]] MgErr GetKQIconImage(Gexon* unit, ImageRec* imageInOut, int32_t depthCode);

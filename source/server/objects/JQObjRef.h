@@ -1,8 +1,9 @@
-// References to what lies in a unit: controls, indicators, decorations, panes. They belong to the unit, which lists them, and end
-// with it at the latest.
+// References to objects in a unit: controls, indicators, decorations, panes. They belong to the
+// unit, which lists them, and are deleted with it at the latest.
 //
-// Programs make and release theirs, and ask about refnums, on their own threads; the rest is for the main thread. gKQRefMutex guards
-// the units' lists. A record ends on the main thread only, and after its refnum, which ends under the lock.
+// Programs create and release their references, and ask about refnums, on their own threads. All
+// other functions are for the main thread. gKQRefMutex guards the units' lists. The refnum is
+// deleted first, under that lock; then the main thread deletes the record.
 #pragma once
 #include "core/Flags.h"
 #include "server/AppRefCore.h"
@@ -11,11 +12,12 @@
 
 enum JQObroFlags : uint32_t {
     kObroPlain = 0,
-    kObroMarked = 0x10000,         // it is ending: nothing goes through it any more
-    kObroAuthenticated = 0x40000,  // together with kObroAccessGranted
+    kObroMarked = 0x10000,         // is being released, and can't be used any more
+    kObroAuthenticated = 0x40000,  // always set together with kObroAccessGranted
     kObroOwnedByKQ = 0x80000,      // clients can't release it
     kObroAccessGranted = 0x20000000,
-    kObroImplicit = kObroAuthenticated | kObroOwnedByKQ | kObroAccessGranted,  // of a control that a program names without a reference
+    // For a control that a program names without having a reference.
+    kObroImplicit = kObroAuthenticated | kObroOwnedByKQ | kObroAccessGranted,
 };
 FLAGS(JQObroFlags)
 
@@ -28,10 +30,11 @@ public:
 
     Gexon* GetOwnerKQ() const { return m_owner; }
     int32_t GetUID() const { return m_uid; }
-    virtual int32_t GetObjIndex() const { return m_index; }  // of a part of the object; -1: the object itself
+    virtual int32_t GetObjIndex() const { return m_index; }  // number of the part of the object that is meant; -1 for the object itself
     virtual void SetObjIndex(int32_t partIndexOrNone) { m_index = partIndexOrNone; }
     virtual int32_t GetObjSubKind() const { return m_subKind; }
-    // partKindOrNone: of what kind the part is, as whoever makes the reference counts them: any number will do. 0: none.
+    // The kind of the part; 0 if there is none. Any number is allowed: its meaning is up to the
+    // code that makes the reference.
     virtual void SetObjSubKind(int32_t partKindOrNone) { m_subKind = partKindOrNone; }
     JQObroFlags GetObroFlags() const { return JQObroFlags(m_flags.load()); }
     void SetObroFlags(JQObroFlags flags) { m_flags = flags; }
@@ -48,7 +51,7 @@ private:
 
     AppRefCore* const m_app;
     uint32_t m_selfRef = 0;
-    std::atomic<uint32_t> m_flags = 0;  // programs mark what they release
+    std::atomic<uint32_t> m_flags = 0;  // atomic, because programs mark the references that they release
     uint32_t m_kqRefFlags = 0;
     uint32_t m_key = 0;
     Gexon* const m_owner;
@@ -61,28 +64,32 @@ extern CookieJar<JQObjRef*> gJQObjRefJar;
 [[nodiscard]] MgErr JQObjRefJarInit();
 void JQObjRefJarUninit();
 
-// kMemErr. Keys and kinds of parts are the makers'.
+// Returns kMemErr. The meaning of keys and kinds of parts is up to the caller.
 [[nodiscard]] MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t keyOrNone, JQObroFlags flags, uint32_t kqRefFlags, int32_t partIndexOrNone,
                                 int32_t partKindOrNone, JQObjRef** out);
-// The unit's own for that object, made on the first call. Key 0: any.
+// Returns the unit's own reference to the object, and makes it on the first call. Key 0 matches
+// any.
 [[nodiscard]] MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t keyOrAny, int32_t partIndexOrNone, int32_t partKindOrNone,
                                                   OrNull<uint32_t*> ref);
 
-// Gives a new one its refnum, and its place in the list of its unit, if it has one. kMemErr: it is gone.
+// Gives a new reference its refnum, and adds it to the list of its unit if it has one. Returns
+// kMemErr if that fails; the reference is deleted then.
 [[nodiscard]] MgErr EnterJQObjRef(std::unique_ptr<JQObjRef> ref, JQObjRef** out);
-MgErr ObroReleaseCore(JQObjRef* ref);  // for those that carry out a release
+MgErr ObroReleaseCore(JQObjRef* ref);  // called by the functions that carry out a release
 
 MgErr ResolveJQObjRef(uint32_t ref, JQObjRef** out);                      // kBadObjRefErr
-MgErr ResolveUnmarkedJQObjRef(uint32_t ref, JQObjRef** out);              // kBadObjRefErr also once somebody has released it
-// Of the unit that the reference is to, or that owns the object. Null: none, or elsewhere. Compiled code calls it.
+MgErr ResolveUnmarkedJQObjRef(uint32_t ref, JQObjRef** out);              // kBadObjRefErr also if it was released already
+// Returns the data space of the unit that the reference leads to, or that owns the object. Returns
+// null if there is none, or if it is on another machine. Compiled code calls it.
 DSHeader* GetDSFromRef(uint32_t ref, Bool32 isKQRef);
-bool CompareJQObjRefs(uint32_t a, uint32_t b);                            // the same object
-int32_t IsJQObjRefNum(OrNull<JQContext*> context, int32_t ref, int32_t classId);  // of any class of objects, also applications and units
+bool CompareJQObjRefs(uint32_t a, uint32_t b);                            // whether they lead to the same object
+// Accepts any class of objects, also applications and units.
+int32_t IsJQObjRefNum(OrNull<JQContext*> context, int32_t ref, int32_t classId);
 MgErr JQObjRefRelease(uint32_t ref);
 MgErr JQObjRefArrayRelease(OrNull<const UHandle> refs);
-MgErr CleanUpKQObjReferences(Gexon* unit);                                // all of a unit that goes
-void DestroyObjRefsIn(Gexon* unit, OrNull<const AppRefCore*> app);        // those of one application; null: of all
+MgErr CleanUpKQObjReferences(Gexon* unit);                                // deletes all references into a unit that is being deleted
+void DestroyObjRefsIn(Gexon* unit, OrNull<const AppRefCore*> app);        // null: of all applications
 
-// For the refnum, which may be none.
+// These find the reference by its refnum, which may be invalid.
 MgErr JQObjRefAttrVector(uint32_t ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome);
 MgErr JQObjRefDoMethod(uint32_t ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome);

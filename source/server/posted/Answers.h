@@ -1,11 +1,11 @@
-// The end of a posted procedure whose answer came later. For each kind of block there is a TakeAnswer.
+// Ends posted procedures whose answer comes later. There is a TakeAnswer for each kind of block.
 #pragma once
 #include "core/DebugStream.h"
 #include "exec/posted/ExecPostedProc.h"
 #include "server/AsyncRef.h"
 
-// On the main thread. The program that asked may have ended: then nobody reads the answer, and its block is gone. What was opened
-// for it goes, too.
+// Passes the answer to the program that waits for it. If that program has ended, its block was
+// freed, and what was opened for it is released. Call on the main thread.
 template <class Block, class Ref> void FinishPosted(Ref* ref, void* postedGivenAway)  // postedGivenAway: an ExecPostedProcRec*
 {
     auto* const record = static_cast<ExecPostedProcRec*>(postedGivenAway);
@@ -22,7 +22,8 @@ template <class Block, class Ref> void FinishPosted(Ref* ref, void* postedGivenA
     ExecPostedProcRec::Dispose(record);
 }
 
-// The procedure's answer to its caller. 1: it waits for the reference.
+// Has the asynchronous reference call answered, and returns 1, the procedure's result for "not
+// finished yet".
 template <class Block, class Ref> int32_t WaitForAnswer(Block* pb, Ref* ref, void (*answered)(Ref*, void*) = FinishPosted<Block, Ref>)
 {
     ref->cbak = answered;

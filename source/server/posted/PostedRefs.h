@@ -1,25 +1,26 @@
-// What programs post to open and release references: only the main thread may. The numbers of the procedures and the layout of
-// the blocks are those of compiled code.
+// The procedures that programs post to open and release references, because only the main thread
+// may do that. Compiled code fixes the numbers of the procedures and the layout of their blocks.
 #pragma once
 #include "core/times/SplitTimer.h"
 #include "files/paths/PathRef.h"
 #include "server/ServerCalls.h"
 #include "server/refs/KQRef.h"
 
-using PostedBlock = void*;  // a record that begins as PostedRefPB: the one for this procedure
+using PostedBlock = void*;  // the block of the procedure, which begins with a PostedRefPB
 
 class DSTM;
 
-// Opens an application on another machine; who speaks the protocol installs it. kInProgressErr: the answer comes through *async. The
-// machine's address is 0 where nobody has asked for it yet.
 class GetAppAsyncRef;
+// Opens an application on another machine. The component that speaks the protocol installs this
+// function. It returns kInProgressErr if the answer will come through *async. address is the
+// machine's IP address, or 0 if it hasn't been looked up yet.
 using JQAppRefGetByTCPProc = MgErr (*)(JQContext* context, ConstPStr machine, uint16_t port, int32_t timeoutMs, uint32_t* ref, PStr errorText,
                                        GetAppAsyncRef** async, uint32_t address);
-inline constinit JQAppRefGetByTCPProc gJQAppRefGetByTCP = nullptr;  // kNotSupportedErr
+inline constinit JQAppRefGetByTCPProc gJQAppRefGetByTCP = nullptr;  // null: kNotSupportedErr
 
 enum RefNaming : uint32_t { kNamedByPath = 0, kNamedByName = 1, kNamedByUnit = 2 };
 
-struct GetKQRefPB : PostedRefPB {       // 3
+struct GetKQRefPB : PostedRefPB {       // procedure 3
     RefNaming naming = kNamedByPath;
     union {
         ConstPath path = nullptr;
@@ -27,15 +28,15 @@ struct GetKQRefPB : PostedRefPB {       // 3
         Gexon* unit;
     };
     LStrHandle password = nullptr;
-    KQRefOptions options = kKQRefPlain;  // KQRefOptions; only some count
-    const DSTM* typeMap = nullptr;      // null: a reference to any unit
+    KQRefOptions options = kKQRefPlain;  // only some of them count
+    const DSTM* typeMap = nullptr;      // null for a reference to any unit
     uint32_t type = 0;
-    uint32_t appRef = 0;                // ~0: the application of the unit that posts
-    Gexon* base = nullptr;              // in whose folder a relative path begins; null: in the application's
+    uint32_t appRef = 0;                // ~0 for the application of the posting unit
+    Gexon* base = nullptr;              // a relative path begins in this unit's folder; null for the application's folder
     uint32_t ref = 0;
 };
 
-struct ReleaseRefPB : PostedRefPB {     // 5
+struct ReleaseRefPB : PostedRefPB {     // procedure 5
     int32_t classId = 0;
     uint32_t isArray = 0;
     union {
@@ -44,9 +45,9 @@ struct ReleaseRefPB : PostedRefPB {     // 5
     };
 };
 
-struct GetAppRefPB : PostedRefPB {      // 7
-    LStrHandle machine = nullptr;       // null: this application
-    uint32_t hasServiceName = 0;        // else the port is known
+struct GetAppRefPB : PostedRefPB {      // procedure 7
+    LStrHandle machine = nullptr;       // null for this application
+    uint32_t hasServiceName = 0;        // 0: port is used
     union {
         LStrHandle serviceName = nullptr;
         uint16_t port;
@@ -57,7 +58,7 @@ struct GetAppRefPB : PostedRefPB {      // 7
     int32_t lookup = 0;
 };
 
-struct GetObjRefPB : PostedRefPB {      // 9
+struct GetObjRefPB : PostedRefPB {      // procedure 9
     uint32_t ofLookup[4] = {};
     const DSTM* typeMap = nullptr;
     uint32_t type = 0;
@@ -65,8 +66,8 @@ struct GetObjRefPB : PostedRefPB {      // 9
     uint32_t ref = 0;
 };
 
-struct TypeCastRefPB : PostedRefPB {    // 12
-    uint32_t option = 0;  // nobody here reads it
+struct TypeCastRefPB : PostedRefPB {    // procedure 12
+    uint32_t option = 0;  // not read by this engine
     const DSTM* typeMap = nullptr;
     uint32_t from = 0, to = 0;
     uint32_t ref = 0;
@@ -76,8 +77,8 @@ static_assert(sizeof(GetKQRefPB) == 17 * 4 && sizeof(ReleaseRefPB) == 11 * 4 && 
               sizeof(TypeCastRefPB) == 14 * 4);
 
 int32_t GetKQRefEventProc(PostedBlock block);
-int32_t JQObjAttrEventProc(PostedBlock block);  // 4: KQRefAttrPB
-int32_t JQObjMethEventProc(PostedBlock block);  // 6: KQRefMethPB
+int32_t JQObjAttrEventProc(PostedBlock block);  // procedure 4, with a KQRefAttrPB
+int32_t JQObjMethEventProc(PostedBlock block);  // procedure 6, with a KQRefMethPB
 int32_t ReleaseKQRefEventProc(PostedBlock block);
 int32_t GetJQAppRefEventProc(PostedBlock block);
 int32_t GetJQObjRefEventProc(PostedBlock block);
@@ -85,9 +86,10 @@ int32_t TypeCastObjRefEventProc(PostedBlock block);
 
 [[nodiscard]] MgErr RegisterPostedRefProcs();
 
-// The unit's own reference, which is made when somebody first asks for it.
+// Returns the unit's own reference, which is made on the first call.
 [[nodiscard]] MgErr GetKQRefForUnit(Gexon* unit, uint32_t* ref, OrNull<PStr> errorText);
-// For compiled code: the same, and the refnum of the unit's application.
+// These two are for compiled code. They return the unit's own reference, and the refnum of its
+// application.
 MgErr JQObjGetThisKQRef(Gexon* unit, uint32_t* ref);
 MgErr JQObjGetThisAppRef(const Gexon* unit, uint32_t* ref);
-MgErr KillJQObjAsyncRef(AsyncRef* ref);  // nobody waits for its answer any more
+MgErr KillJQObjAsyncRef(AsyncRef* ref);  // call when no caller waits for its answer any more

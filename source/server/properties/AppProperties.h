@@ -1,13 +1,15 @@
-// The properties of applications: what they are, the settings, and the servers that show them to the network.
+// The properties of applications: information, settings, and the servers through which other
+// machines reach the application.
 #pragma once
 #include "server/members/Member.h"
 #include "server/ServerCalls.h"
 
 class ThisApp;
 
-Property<ThisApp&> FindAppProperty(uint32_t property);  // one that refuses, where there is none
+Property<ThisApp&> FindAppProperty(uint32_t property);  // if there is none, returns a property that refuses access
 
-// The datum is of the property's type.
+// data has the property's type.
 MgErr AppGetAttribute(ThisApp& app, const Property<ThisApp&>& property, void* data, const Caller& reader = kLocalCaller);
-// The entry and the place for an answer that comes later may be null: some properties need them. kInProgressErr: it has been used.
+// entry and async may be null, but some properties need them. Returns kInProgressErr if the answer
+// will come through *async.
 MgErr AppSetAttribute(ThisApp& app, const Property<ThisApp&>& property, void* data, OrNull<JQObjParamRec*> entry, OrNull<PropAsyncRefBase**> async);

@@ -1,7 +1,8 @@
 // The tables of the properties of applications.
 //
-// A new row stands in the table of its subject, at the place of its number. Numbers below 10000 that have no row aren't free: clients know
-// them from systems in which programs are written, and are refused here.
+// Add a new row to the table of its subject, sorted by number. Numbers below 10000 without a row
+// aren't free: they belong to systems in which programs are written. Clients know them, and are
+// refused here.
 #pragma once
 #include "server/members/Member.h"
 #include "server/ThisApp.h"

@@ -1,7 +1,8 @@
-// The tables of the properties of units, and what their functions share.
+// The tables of the properties of units, and functions that they share.
 //
-// A new row stands in the table of its subject, at the place of its number. Numbers below 10000 that have no row aren't free: clients know
-// them from systems in which programs are written, and are refused here.
+// Add a new row to the table of its subject, sorted by number. Numbers below 10000 without a row
+// aren't free: they belong to systems in which programs are written. Clients know them, and are
+// refused here.
 #pragma once
 #include "server/members/Member.h"
 #include "server/refs/KQRef.h"
@@ -12,19 +13,21 @@ using KQProperty = Property<KQRef&, Gexon&>;
 std::span<const KQProperty> KQInfoProperties();
 std::span<const KQProperty> KQFlagProperties();
 
-// The connector pane, as the type GetConPaneDataTD has it. Throws.
-// conPaneData: a value of the type that GetConPaneDataTD gives. What it holds before the call is used again.
+// Writes the connector pane to conPaneData, a value of the type that GetConPaneDataTD returns.
+// Handles that the value already contains are reused. Throws.
 void PutConPaneData(const TDR& pane, void* conPaneData);
-std::vector<int16_t> FlatWords(const TDR& type);  // the type in its flat form
-TDR TypeOfWords(OrNull<const UHandle> flatWords, OrNull<JQContext*> context);  // back from there; null: none
-// A number that tells whether two types are equal for callers. The old form is that of peers before version 8.
+std::vector<int16_t> FlatWords(const TDR& type);  // returns the type in its flat form
+// Converts the flat form back to a type. Returns null if there is none.
+TDR TypeOfWords(OrNull<const UHandle> flatWords, OrNull<JQContext*> context);
+// Computes a checksum that is equal for types that callers may treat as equal. oldForm gives the
+// checksum that peers before version 8 use.
 [[nodiscard]] MgErr ComputeTDCRC(const TDR& type, uint32_t* crc, bool oldForm);
 
-// Whether clients keep the unit in memory.
+// Whether clients have asked to keep the unit in memory.
 bool IsKeptInMemory(const Gexon* unit);
 void KeepInMemory(Gexon* unit, bool keeps);
 
-// What the nodes of a unit that was compiled for it have cost, and how it is measured. The results' type is
-// GetGeneratedCodeProfileKQServerResultTD. Throws.
-void PutProfileResults(const Gexon& unit, UHandle* results);  // of the type GetGeneratedCodeProfileKQServerResultTD
+// Returns what the nodes of a unit cost in time, if the unit was compiled for that measurement, and
+// how it is measured. *results is of the type GetGeneratedCodeProfileKQServerResultTD. Throws.
+void PutProfileResults(const Gexon& unit, UHandle* results);
 void ResetProfileResults(OrNull<DSHeader*> header);

@@ -1,5 +1,6 @@
-// The place where a client wants a value, or has one: its layout is that of the property's type. Strings, paths and arrays are
-// handles, which may be null. What can fail throws JQExcept.
+// The memory from which a client's value is read, or to which a value for the client is written.
+// Its layout is that of the property's type. Strings, paths and arrays are handles, which may be
+// null. Functions that fail throw JQExcept.
 #pragma once
 #include "files/paths/PathRef.h"
 #include "server/Caller.h"
@@ -20,8 +21,9 @@ public:
     explicit ValueCell(void* data, const Caller& theReader = kLocalCaller) : reader(theReader), m_data(data) {}
     ValueCell(void* data, OrNull<JQObjParamRec*> theEntry, OrNull<PropAsyncRefBase**> theAnswer) : entry(theEntry), later(theAnswer), m_data(data) {}
 
-    const Caller& reader = kLocalCaller;  // of a property
-    // Of a property that is set later: the request, and the place for what will answer. Null: nobody would get it.
+    const Caller& reader = kLocalCaller;  // the client that reads a property
+    // For properties that are set later: the request, and the place for the reference that will
+    // bring the answer. If that is null, the client can't take a late answer.
     JQObjParamRec* const entry = nullptr;
     PropAsyncRefBase** const later = nullptr;
 
@@ -36,13 +38,13 @@ public:
     void PutNumber(uint32_t value) const { As<uint32_t>() = value; }
     void PutText(std::string_view text) const;
     void PutText(ConstPStr text) const { PutText(std::string_view(reinterpret_cast<const char*>(text + 1), text[0])); }
-    void PutPath(OrNull<ConstPath> path) const;  // null: what is no path. A path that is there keeps its place
+    void PutPath(OrNull<ConstPath> path) const;  // null writes "not a path". An existing handle is reused
     void PutTexts(const std::vector<std::string>& texts) const;
     void PutTexts(OrNull<CPStrHandle> texts) const;
     void PutPaths(const std::vector<PathRef>& paths) const;
     void PutNumbers(const TDR& element, const std::vector<uint32_t>& numbers) const;  // element: a type of 32 bits
     void PutWords(const std::vector<int16_t>& words) const;
-    void PutVariant(const TDR& type, OrNull<const void*> data) const;  // in a variant that is there, else in a new one
+    void PutVariant(const TDR& type, OrNull<const void*> data) const;  // writes to the variant that is there, or creates one
 
 private:
     void* m_data;

@@ -1,5 +1,6 @@
-// The call that a proxy caller's data space has in progress. Whoever waits for it on his own thread runs the data space there,
-// and finds the stage changed afterwards; others start it, and are called back on the main thread.
+// The call in progress in the data space of a proxy caller. A caller that waits on its own thread
+// runs the data space there, and then reads the stage. Other callers start the call, and are called
+// back on the main thread.
 #pragma once
 #include "exec/dataspace/DSHeader.h"
 #include "server/AsyncRef.h"
@@ -14,28 +15,30 @@ public:
 
     ProxyCallerAsyncRef(AppRefCore* app, uint32_t kqRef, DataSpace* dataSpace);
 
-    // To running: kWrongStateErr while a call is in progress. To one of the ends: calls back, then it is idle.
+    // Changes the stage. To kNNRunning: returns kWrongStateErr while a call is in progress. To one
+    // of the kKQRefDone stages: calls the caller back, and then becomes idle.
     MgErr TransitionTo(CallStage stage, MgErr err, const std::string& errorTextOrNone);
-    void UserCancel() override;  // stops the call; its caller is told so
+    void UserCancel() override;  // stops the call, and notifies its caller
     void Finish(MgErr err, const std::string& errorTextOrNone, OrNull<ConnInfo*> reply) override;
     const char* GetClassString() const override { return "ProxyCallerAsyncRef"; }
     void DBPrint(const char* prefix) const override;
 
-    // For calls that run where they are made. False: another one is in progress.
+    // For calls that run on the caller's thread. BeginCall returns false if another call is in
+    // progress.
     bool BeginCall() { return !m_isCalled.exchange(true); }
     void EndCall() { m_isCalled = false; }
     bool IsCalled() const { return m_isCalled; }
 
     CallStage Stage() const { return m_stage; }
-    uint32_t Turn() const { return m_turn; }  // how many calls have been started; another one for each
+    uint32_t Turn() const { return m_turn; }  // number of calls started so far, which identifies the present call
     uint32_t Ref() const { return m_kqRef; }
     bool InSyncGo() const { return m_inSyncGo; }
     void SetInSyncGo(bool on) { m_inSyncGo = on; }
-    std::span<KQParam> GivenParams() { return m_params; }  // as whoever fills the record got them
+    std::span<KQParam> GivenParams() { return m_params; }  // as the code that fills the call record received them
     void RawSetStage(bool succeeded) { m_stage = succeeded ? kKQRefDoneSuccessful : kKQRefDoneReset; }
 
     Callback cbak = nullptr;
-    KQParamTable* pTab = nullptr;  // for the callback: the outputs
+    KQParamTable* pTab = nullptr;  // the outputs, for the callback
 
 private:
     KQParamTable* Table() const;
@@ -45,12 +48,13 @@ private:
 
     const uint32_t m_kqRef;
     DataSpace* const m_dataSpace;
-    std::vector<KQParam> m_params;  // as they are before each call
+    std::vector<KQParam> m_params;  // their state before each call
     std::atomic<CallStage> m_stage = kIdle;
     std::atomic<uint32_t> m_turn = 0;
     std::atomic<bool> m_inSyncGo = false;
     std::atomic<bool> m_isCalled = false;
 };
 
-// For calls that the remote-call protocol starts. kBadKQRefErr; kNotReservedErr: it isn't reserved; kArgErr: it has no proxy caller.
+// Starts a call for the remote-call protocol. Returns kBadKQRefErr, kNotReservedErr if the
+// reference isn't reserved, or kArgErr if it has no proxy caller.
 [[nodiscard]] MgErr KQRefStartProxyCall(uint32_t reservedRef, ProxyCallerAsyncRef** out);

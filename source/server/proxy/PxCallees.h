@@ -1,21 +1,22 @@
-// Who calls a unit of another machine calls a local one that stands for it: a unit without code, whose run sends the call there
-// and waits for the answer.
+// Local units that stand for units of other machines. Such a unit has no code: when it is called,
+// it sends the call to the other machine and waits for the answer.
 #pragma once
 #include "components/Component.h"
 #include "exec/dataspace/DSHeader.h"
 #include "linker/graph/LinkIdentity.h"
 #include "types/core/descriptors/TDR.h"
 
-// The client of remote calls. An engine without it can't make any.
+// The client for remote calls. An engine without one can't make such calls.
 class IRemoteKQCalls {
 public:
-    // On the thread that runs the caller. kNoErr: PxCalleeReplied comes once, from any thread, perhaps before this returns.
+    // Called on the thread that runs the caller. After kNoErr PxCalleeReplied is called once, from
+    // any thread, perhaps before this function returns.
     virtual MgErr StartRemoteKQCall(uint32_t kqRef, DSHeader* callee) { return kNotSupportedErr; }
-    // The caller was stopped meanwhile. The answer comes all the same.
+    // Tells the other machine that the caller was stopped. The answer still arrives.
     virtual void SendResetDown(DSHeader* callee) {}
 };
 
-// What the caller's code reads after the call; its table of parameters names the place.
+// The result that the caller's code reads after the call. Its parameter table says where.
 struct PxCallResult {
     uint32_t kqRef;
     uint32_t reserved;
@@ -23,21 +24,25 @@ struct PxCallResult {
     uint8_t errorText[256];
 };
 
-// The parameters of the call that is under way, to read the inputs and fill the outputs. Null: none is.
+// Returns the parameters of the call in progress, to read the inputs and fill the outputs. Returns
+// null if there is no call.
 KQParamTable* PxCalleeParams(DSHeader* callee);
-// For the server's verbose log, which has the calls that others make here, too. The data space has the call's parameters, or is the callee's.
+// Writes a line to the server's verbose log, which also contains the calls that other machines make
+// here. header is the callee's data space, or the one that has the call's parameters.
 void LogPxCall(const char* stage, uint32_t kqRef, DSHeader* header);
 void PxCalleeReplied(DSHeader* callee, MgErr err, const std::string& errorTextOrNone);
 
 // -- On the main thread
 
-// The unit for that name, with a connector pane of that type unless it is null. kArgErr: another kind of unit has the name, or the
-// type is none. kWrongPaneErr: the unit has another type, and somebody is about to call it.
+// Finds or creates the unit with that name, and with a connector pane of that type unless it is
+// null. Returns kArgErr if a unit of another kind has the name, or if the type isn't a connector
+// pane, and kWrongPaneErr if the unit has another type and is about to be called.
 [[nodiscard]] MgErr PxCalleeFindOrCreate(const LinkIdentity& identity, const TDR& paneOrNone, Gexon** unit);
-// For one reference to a unit that several may call at the same time; kArgErr: to any other.
+// Makes a data space for one reference to a reentrant unit, so that several references can call at
+// the same time. Returns kArgErr for other units.
 [[nodiscard]] MgErr PxCalleeCreateDS(Gexon* reentrantCallee, DataSpace** dataSpace);
 void DisposePxCalleeDS(Gexon* reentrantCallee, DataSpace* dataSpace);
 
-// For IRemotePanel.
+// These two are for IRemotePanel.
 [[nodiscard]] MgErr PxCalleeCompile(Gexon* unit);
 void PxCalleeInitCodePtrsProc(DSHeader* header);

@@ -1,17 +1,19 @@
-// Who calls a unit from outside of compiled code has no data space to call from. His reference is reserved with one that the
-// engine makes: that of a proxy caller, a unit without code whose call record the client fills. All references to a unit share
-// its proxy caller, and each has a data space of it, so they can call at the same time. Main thread.
+// Callers outside of compiled code have no data space from which they could call a unit. So the
+// engine reserves their reference with the data space of a proxy caller: a unit without code, whose
+// call record the client fills. All references to a unit share its proxy caller, but each has its
+// own data space of it, so they can call at the same time. Main thread.
 #pragma once
 #include "components/Forward.h"
 
 struct KQRef;
 
-// Makes the proxy caller's data space the one in which the reference runs its unit. A failure changes nothing.
+// Makes the reference run its unit from a data space of the proxy caller. After an error nothing
+// has changed.
 [[nodiscard]] MgErr AttachPxCaller(KQRef* ref);
-void DetachPxCaller(KQRef* ref);         // no call of it is in progress
-bool IsPxCalling(const KQRef* ref);       // PxCallerDone will be told of the end
-bool IsPxCalled(const KQRef* ref);        // somebody calls from there, or is about to. Any thread, under gKQRefMutex
-void DetachAllFrom(Gexon* proxyCaller);  // which goes: its references are no longer reserved
+void DetachPxCaller(KQRef* ref);         // call only when no call is in progress
+bool IsPxCalling(const KQRef* ref);       // whether PxCallerDone will be called at the end of the present call
+bool IsPxCalled(const KQRef* ref);        // whether a call from there is in progress or about to begin. Any thread, under gKQRefMutex
+void DetachAllFrom(Gexon* proxyCaller);  // call when the proxy caller is deleted: its references are no longer reserved
 
-void PxCallerDone(DataSpace* proxyCaller, bool wasReset);  // a call that nobody waited for on his own thread
+void PxCallerDone(DataSpace* proxyCaller, bool wasReset);  // ends a call for which no thread waits
 void ResetPxCaller(DataSpace* proxyCaller);

@@ -1,14 +1,18 @@
-// How many calls of compiled code go through a reference, and whether another one may begin at once. Programs call by reference in
-// loops, so such calls take no lock: each counts itself in one word, and everybody else goes by that word, too.
+// Counts the calls of compiled code that go through a reference, and decides whether another call
+// may begin at once. Programs call by reference in loops, so such calls take no lock: each counts
+// itself in one atomic word.
 //
-//     who                                      does
-//     begins a call                            one more, if the gate is open for his application; else he asks under gKQRefMutex
-//     ends one                                 one less, if the gate is open; else he asks under gKQRefMutex, for he may be the last
-//     marks, moves, reserves or ends the       takes gKQRefMutex and closes the gate: from then on the count stands still, and he
-//     reference, or decides by the count       goes by it. At the end he opens the gate again, if there may be further calls
+// - To begin a call, a thread adds one if the gate is open for the caller's application; otherwise
+// it asks under gKQRefMutex.
+// - To end a call, it subtracts one if the gate is open; otherwise it asks under gKQRefMutex,
+// because this may be the last call.
+// - To mark, move, reserve or delete the reference, or to decide by the count, it takes gKQRefMutex
+// and closes the gate. The count can't change then. Afterwards it opens the gate again, if further
+// calls are allowed.
 //
-// So who finds the gate closed learns why under the lock, and no call gets an error only because somebody looks at the reference.
-// The words outlive the references: an old refnum finds another generation there.
+// So a call that finds the gate closed learns the reason under the lock, and no call fails only
+// because another thread examines the reference. Gates outlive references: an old refnum finds the
+// generation of another reference in the word.
 #pragma once
 #include "core/lists/CookieJar.h"
 #include "core/threads/Atomic.h"
@@ -22,9 +26,10 @@ class CallGate {
 public:
     constexpr CallGate() = default;
 
-    // -- Any time, without the lock
+    // -- Call these at any time, without the lock.
 
-    // Null: ask with the lock. Else the call has been counted, and the caller, whose application is given, runs there.
+    // Counts a call, and returns the data space in which it runs. caller is the caller's
+    // application. Returns null if the gate is closed for it: ask under the lock then.
     static DataSpace* Enter(uint32_t ref, OrNull<const JQContext*> caller)
     {
         CallGate* const gate = Find(ref);
@@ -38,7 +43,7 @@ public:
         std::atomic_thread_fence(std::memory_order_acquire);  // the reference may have moved while the count stayed the same
         return gate->m_dataSpace.load(std::memory_order_relaxed);
     }
-    static bool Leave(uint32_t ref)  // false: ask with the lock
+    static bool Leave(uint32_t ref)  // returns false if the gate is closed: ask under the lock then
     {
         CallGate* const gate = Find(ref);
         if (!gate)
@@ -53,47 +58,50 @@ public:
     }
     uint32_t Calls() const { return m_word & kCount; }
 
-    // -- With gKQRefMutex
+    // -- Call these while holding gKQRefMutex.
 
-    static CallGate* Make(uint32_t ref);  // closed, without calls. Null: no memory
-    void End() { m_word = 0; }            // the calls that are under way find nothing when they end
+    static CallGate* Make(uint32_t ref);  // returns a closed gate without calls, or null if there is no memory
+    void End() { m_word = 0; }            // calls in progress find no gate when they end
     void Close() { m_word &= ~kOpen; }
     void Open(DataSpace* called, const JQContext* callers);
 
-    // While it is closed. False: there are as many as can be counted.
+    // Call while the gate is closed. Returns false if no more calls can be counted.
     [[nodiscard]] bool AddCall() { return !IsFull(m_word) && ++m_word; }
-    uint32_t EndCall() { return --m_word & kCount; }  // how many are left
+    uint32_t EndCall() { return --m_word & kCount; }  // returns the number of calls that are left
 
 private:
-    // The generation stands where cookies have it; below it they have their place in the jar.
+    // A cookie consists of its generation (upper bits) and its place in the jar. The word has the
+    // generation in the same bits.
     static constexpr uint32_t kPlace = kMaxCookies - 1, kGeneration = ~kPlace;
     static constexpr uint32_t kOpen = kMaxCookies / 2, kCount = kOpen - 1;
     static constexpr uint32_t kPageGates = 1024;
 
-    // word: the reference's generation, whether its gate is open, and how many calls are under way.
+    // A word contains the reference's generation, whether its gate is open, and the number of calls
+    // in progress.
     static bool IsOpen(uint32_t word, uint32_t ref) { return (word & ~kCount) == ((ref & kGeneration) | kOpen); }
     static bool IsFull(uint32_t word) { return (word & kCount) == kCount; }
-    static CallGate* Find(uint32_t ref)  // null: there has never been a reference
+    static CallGate* Find(uint32_t ref)  // null if there has never been such a reference
     {
         CallGate* const page = LoadFirst(s_pages[(ref & kPlace) / kPageGates]);
         return page ? page + (ref & kPlace) % kPageGates : nullptr;
     }
 
-    static CallGate s_first[kPageGates];  // hardly anybody has more
+    static CallGate s_first[kPageGates];  // most engines never need a second page
     static std::atomic<CallGate*> s_pages[kMaxCookies / kPageGates];
 
     std::atomic<uint32_t> m_word = 0;
     std::atomic<DataSpace*> m_dataSpace = nullptr;
     std::atomic<const JQContext*> m_context = nullptr;
-    uint32_t m_unused = 0;  // so that its place is a shift away
+    uint32_t m_unused = 0;  // makes the size a power of two, so that a gate's address is computed by a shift
 };
 
-// Under gKQRefMutex: while it lives no call of the reference begins or ends. Whoever changes by whom it may be called, or where, does so
-// within one.
+// Call while holding gKQRefMutex. No call of the reference begins or ends while this object exists.
+// Use one around each change of the application that may call the reference, or of the data space
+// in which it runs.
 class PausedCalls {
 public:
     explicit PausedCalls(KQRef& ref);
-    ~PausedCalls();  // they go on as the reference is now
+    ~PausedCalls();  // calls can begin again, as the reference now allows
     PausedCalls(const PausedCalls&) = delete;
     PausedCalls& operator=(const PausedCalls&) = delete;
 

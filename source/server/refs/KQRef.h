@@ -1,10 +1,13 @@
-// References to program units. A client opens one through an application reference, and holds its refnum; with it he reads
-// properties, calls methods, and, while it is reserved, the unit itself.
+// References to program units. A client opens one through an application reference and gets its
+// refnum. With the refnum it reads properties and calls methods; while the reference is reserved,
+// it can also call the unit.
 //
-// Programs release their references on their own threads. But only the main thread ends a record: before its application, and under
-// gKQRefMutex, which also guards marks, counters and the units' lists. So the main thread may use what it has resolved until it releases
-// something, waits, or lets events be handled. All others use a record under the lock only, or for a call that they have prepared.
-// Calls that programs make don't even take the lock: CallGate.h tells how.
+// Programs release their references on their own threads, but only the main thread deletes a record
+// (KQRef). It does so before it deletes the application, and under gKQRefMutex, which also guards
+// marks, counters and the units' lists. So the main thread may use a record until it releases a
+// reference, waits, or lets events be handled. Other threads use a record only under the lock, or
+// during a call that they have prepared. Calls that programs make don't even take the lock: see
+// CallGate.h.
 #pragma once
 #include "core/Flags.h"
 #include "core/threads/ThMutex.h"
@@ -17,30 +20,30 @@
 
 enum KQRefReservation : uint32_t {
     kKQRefFree = 0,
-    kKQRefHeld = 1,        // nothing enters it
-    kKQRefReserved = 2,    // to run: the data space is chosen, and may be called
+    kKQRefHeld = 1,        // the unit can't run through it
+    kKQRefReserved = 2,    // the unit may be called: its data space is chosen
 };
 
 
 enum KqroFlags : uint32_t {
     kKqroPlain = 0,
-    kKqroNeedsFriends = 0x1,             // to run its unit: the caller is no friend of its library
-    kKqroOwnDataSpace = 0x8000,          // rather than a clone's
-    kKqroMarked = 0x10000,               // to be released: takes no new work
-    kKqroReservedAtOpening = 0x20000,    // because the type of the connector pane fitted
-    kKqroAuthenticated = 0x40000,        // together with kKqroAccessGranted
-    kKqroMarkerA = 0x80000,              // these two have a counterpart in the unit, cleared with the last reference
-    kKqroMarkerB = 0x400000,             // that carries one
+    kKqroNeedsFriends = 0x1,             // can't run the unit: the caller is no friend of the unit's library
+    kKqroOwnDataSpace = 0x8000,          // runs in the unit's own data space, not in a clone's
+    kKqroMarked = 0x10000,               // will be released; accepts no new work
+    kKqroReservedAtOpening = 0x20000,    // because the type of the connector pane matched
+    kKqroAuthenticated = 0x40000,        // always set together with kKqroAccessGranted
+    kKqroMarkerA = 0x80000,              // also marks the unit, until the last reference with this flag is deleted
+    kKqroMarkerB = 0x400000,             // also marks the unit, until the last reference with this flag is deleted
     kKqroIsThisMask = 0x100000,          // the unit's own reference
     kKqroMethodUse = 0x200000,
-    kKqroRunning = 0x1000000,            // started through this reference, and not idle yet
+    kKqroRunning = 0x1000000,            // started through this reference, and not yet idle
     kKqroReleasing = 0x2000000,
-    kKqroAutoRelease = 0x4000000,        // when the run ends
+    kKqroAutoRelease = 0x4000000,        // is released when the run ends
     kKqroStaysOnRelease = 0x8000000,     // only KQRefDestroyMessage closes it
     kKqroStartedByMethod = 0x10000000,
     kKqroAccessGranted = 0x20000000,
     kKqroNeverClosesUnit = 0x40000000,
-    kKqroAccessDenied = 0x80000000,      // by the unit's library
+    kKqroAccessDenied = 0x80000000,      // the unit's library denies the caller access
 };
 FLAGS(KqroFlags)
 
@@ -49,7 +52,8 @@ extern ThMutex gKQRefMutex;
 class CallGate;
 struct KQRef;
 
-// A data space that a reference leads to. One index of all references finds them by it, however many a unit has. Under gKQRefMutex.
+// A data space that a reference leads to. One index over all references finds them by their data
+// space, however many references a unit has. gKQRefMutex guards it.
 class RefSpace {
 public:
     explicit RefSpace(KQRef* ref);  // throws std::bad_alloc
@@ -61,12 +65,14 @@ public:
         Set(dataSpace, dataSpace);
         return *this;
     }
-    // Which instance of the unit a proxy caller calls is up to the linker. So the reference is found by the unit.
+    // For a call through a proxy caller. The linker chooses the instance of the unit that is
+    // called, so the index has the unit as key.
     void SetProxyCaller(DataSpace* proxyCaller, const Gexon* callee) { Set(proxyCaller, callee); }
     operator DataSpace*() const { return m_dataSpace; }
     DataSpace* operator->() const { return m_dataSpace; }
 
-    // The first reference found by the data space, or the unit, for which the test is true. Null: there is none.
+    // Returns the first reference with that data space or unit for which the test is true, or null
+    // if there is none.
     template <class Test> static KQRef* Find(const void* dataSpaceOrUnit, Test test)
     {
         const ThMutexHolder holder(gKQRefMutex);
@@ -87,108 +93,124 @@ private:
 };
 
 struct KQRef {
-    AppRefCore* app = nullptr;           // carries out what is asked of the reference
-    uint32_t appRef = 0;                 // through which it was opened
+    AppRefCore* app = nullptr;           // carries out the requests made through the reference
+    uint32_t appRef = 0;                 // the application reference through which it was opened
     uint32_t selfRef = 0;
     KqroFlags kqroFlags = kKqroPlain;
     KQRefOptions refFlags = kKQRefPlain;
     KQRefReservation reservation = kKQRefFree;
-    CallGate* gate = nullptr;            // counts the calls of compiled code that are under way
-    int32_t callsFromElsewhere = 0;      // of those, each of which holds the application: their callers belong to another one, or to none
+    CallGate* gate = nullptr;            // counts the calls of compiled code that are in progress
+    // Calls in progress whose caller belongs to another application or to none; each of them holds
+    // the application.
+    int32_t callsFromElsewhere = 0;
     RefSpace dataSpaceOverride{this};
-    Gexon* targetKQ = nullptr;           // never a clone. Null: it is gone, but calls of it were under way
-    RefSpace targetDS{this};             // where it runs: the unit's own, or while it is reserved perhaps another
+    Gexon* targetKQ = nullptr;           // never a clone. Null if the unit was deleted while calls of it were in progress
+    RefSpace targetDS{this};             // where the unit runs: its own data space, or perhaps another one while the reference is reserved
     void* proxyArgument = nullptr;
-    DataSpace* proxyCaller = nullptr;    // while it is reserved to be called through one
+    DataSpace* proxyCaller = nullptr;    // set while the reference is reserved for calls through a proxy caller
     int32_t classId = 0;
-    std::shared_ptr<struct RemoteRecord> remoteRecord;  // of calls that outside code makes of a unit elsewhere; its proxy caller lies there
+    // For calls that outside code makes of a unit on another machine; holds the proxy caller.
+    std::shared_ptr<struct RemoteRecord> remoteRecord;
 };
 
 extern CookieJar<KQRef*> gKQRefJar;
-extern std::atomic<uint32_t> gMustPostThisKQRefRelease;  // the one whose proxy caller is just ending: it can't be released from within
+// The reference whose proxy caller is ending: it can't be released from inside that call.
+extern std::atomic<uint32_t> gMustPostThisKQRefRelease;
 
-// Numbers that name no reference give null, 0 or false, and are reported.
+// The functions in this file return null, 0 or false for refnums that are invalid, and report them.
 
-int32_t GetJQObjClass(const Gexon* unit);           // of the references to it
+int32_t GetJQObjClass(const Gexon* unit);           // the class of references to the unit
 const TDR& GetJQObjClassTDR(const Gexon* unit);
 
 // -- Records
-// kArgErr: no unit. kMemErr: no such application, or no memory. Without a class, the unit's.
+// Makes a reference; without a class it gets the unit's. Returns kArgErr if there is no unit, and
+// kMemErr if there is no such application or no memory.
 [[nodiscard]] MgErr NewKQRefObj(Gexon* unit, uint32_t appRef, KqroFlags kqroFlags, KQRefOptions options, KQRef** ref,
                                 int32_t classIdOrDefault = 0);
-// Ends the refnum, the unit's entry for it and the record. False: the unit had no entry.
+// Deletes the refnum, the unit's entry for it, and the record. Returns false if the unit had no
+// entry.
 bool DeleteKQRefObj(KQRef* ref);
-std::vector<uint32_t> RefsOfKQ(const Gexon* unit);  // as they are now
+std::vector<uint32_t> RefsOfKQ(const Gexon* unit);  // a copy of the present list
 KQRef* ResolveKQRef(uint32_t ref);
 bool KQRefIsARefNum(uint32_t ref);
 bool CompareKQRefs(uint32_t a, uint32_t b);         // whether they lead to the same unit
 OUTSIDE_API bool KQRefIsAuthenticated(uint32_t ref);
 bool IsLocalKQRef(uint32_t ref);
 KQRefReservation KQRefGetRefReservation(uint32_t ref);
-MgErr KQRefSetRefReservation(uint32_t ref, KQRefReservation state);  // kNoErr, too, where ref is none
-// Of a reference that calls use: kNotReservedErr. Main thread.
+MgErr KQRefSetRefReservation(uint32_t ref, KQRefReservation state);  // also returns kNoErr if ref is invalid
+// Call on the main thread. Returns kNotReservedErr if calls use the reference.
 MgErr KQRefSetRefReservation(KQRef* ref, KQRefReservation state);
 Gexon* TargetKQ(uint32_t ref);
 DataSpace* TargetDS(uint32_t ref);
 DataSpace* PxCallerDS(uint32_t ref);
-OUTSIDE_API Gexon* KQRefToKQ(uint32_t ref);                     // only of this engine
+OUTSIDE_API Gexon* KQRefToKQ(uint32_t ref);                     // only for units of this engine
 OUTSIDE_API bool KQRef_CheckAndClearKQRefPromptAtCloseMask(KQRef* ref);
 DataSpace* KQRefEffectiveDS(const KQRef* ref, bool ownChoice);
-DSHeader* GetDSFromKQRef(uint32_t ref);             // the effective one; null: none
+DSHeader* GetDSFromKQRef(uint32_t ref);             // header of the effective data space; null if there is none
 
-// -- Opening, on the main thread. kBadAppRefErr: no application has that refnum; kInProgressErr: the answer comes through *async.
+// -- Opening. Call these on the main thread. They return kBadAppRefErr if no application has the
+// refnum, and kInProgressErr if the answer will come through *async.
 [[nodiscard]] MgErr KQRefGetByPath(uint32_t appRef, ConstPath path, KQRefRequest request, uint32_t* ref, OrNull<GetKQAsyncRef**> async = nullptr);
-// Of a unit that is in memory.
+// Opens a reference to a unit that is in memory.
 [[nodiscard]] MgErr KQRefGetByName(uint32_t appRef, const QualifiedName& name, KQRefRequest request, uint32_t* ref,
                                    OrNull<GetKQAsyncRef**> async = nullptr);
-// Of that unit. After an error it closes, unless somebody else needs it.
+// Opens a reference to the unit. After an error the unit is closed, unless something else needs it.
 [[nodiscard]] MgErr GetKQRefCommon(Gexon* unit, const KQRefRequest& request, KQRef** ref);
 [[nodiscard]] MgErr KQRefGetByPtr(Gexon* unit, uint32_t* ref, KQRefOptions options, OrNull<PStr> errorText, OrNull<Gexon*> caller);
 
-// -- Methods and properties. kBadKQRefErr also for a reference that will be released.
+// -- Methods and properties. These functions also return kBadKQRefErr for a reference that is about
+// to be released.
 MgErr KQRefDoMethod(uint32_t ref, const JQMethCallRec& call, MethodOutcome* outcome);
-inline MgErr KQRefDoMethod(uint32_t ref, const JQMethCallRec& call)  // for those who neither wait nor read a text
+inline MgErr KQRefDoMethod(uint32_t ref, const JQMethCallRec& call)  // for callers that neither wait nor read the error text
 {
     MethodOutcome unwanted{.mayWait = false};
     return KQRefDoMethod(ref, call, &unwanted);
 }
 MgErr KQRefAttrVector(uint32_t ref, const PropertyCall& call, VectorOutcome* outcome);
-MgErr KQRefGetAttribute(uint32_t ref, uint32_t property, void* data, const Caller& caller);  // one, of a unit of this machine
+MgErr KQRefGetAttribute(uint32_t ref, uint32_t property, void* data, const Caller& caller);  // reads one property of a unit on this machine
 OUTSIDE_API MgErr KQRefAbort(uint32_t ref);
 MgErr KQRefSetControlValueFromC(uint32_t ref, LStrHandle controlName, const TDR& type, void* data, OrNull<PStr> errorText);
 inline MgErr KQRefTypeCastRef() { return kNotSupportedErr; }
 
 
-// -- Calls of compiled code, any thread. Between the two the reference lives, whoever releases it.
-// kBadKQRefErr, kNotInThisSystemErr: it runs elsewhere, kNotReservedErr: it isn't reserved.
+// -- Calls of compiled code, from any thread. The reference isn't deleted between
+// KQRefPrepNativeCall and KQRefFinishNativeCall, even if it is released. KQRefPrepNativeCall
+// returns kBadKQRefErr, kNotInThisSystemErr if the unit runs on another machine, or
+// kNotReservedErr.
 [[nodiscard]] MgErr KQRefPrepNativeCall(uint32_t reservedRef, DataSpace** dataSpace) noexcept;
 MgErr KQRefFinishNativeCall(uint32_t reservedRef) noexcept;
-bool KQIsCalledByRef(const Gexon* unit);  // by a program or outside code, which would lose the unit under its feet
+// Returns whether a program or outside code is calling the unit through a reference, so that it
+// can't be deleted now.
+bool KQIsCalledByRef(const Gexon* unit);
 
-// -- Release, any thread
+// -- Release. Any thread may call these functions.
 MgErr KQRefRelease(uint32_t ref);
-OUTSIDE_API void KQRefReleaseProc(void* ref, void* unused, void* unused2, void* unused3);  // ref: the number itself
-MgErr KQRefPtrRelease(OrNull<uint32_t*> slot);      // null and 0 are fine
-MgErr PostKQRefRelease(uint32_t refOrNone);               // on the main loop
+OUTSIDE_API void KQRefReleaseProc(void* ref, void* unused, void* unused2, void* unused3);  // ref: the number itself, not a pointer
+MgErr KQRefPtrRelease(OrNull<uint32_t*> slot);      // does nothing for null and 0
+MgErr PostKQRefRelease(uint32_t refOrNone);               // releases it later, on the main loop
 MgErr KQRefArrayRelease(OrNull<const UHandle> refs);
 MgErr RemoveAutoRefReleaseFlag(uint32_t ref);
 MgErr RemoveAutoRefArrayReleaseFlag(OrNull<const UHandle> refs);
-MgErr KQRefDestroyMessage(uint32_t ref);            // also the unit's own
-int32_t DisposeKQRefList(Gexon* unit);              // all of a unit that goes
+MgErr KQRefDestroyMessage(uint32_t ref);            // also releases the unit's own reference
+int32_t DisposeKQRefList(Gexon* unit);              // releases all references to a unit that is being deleted
 
 // -- What the references mean to a unit and its data spaces
 bool KQHasReferences(const Gexon* unit, OrNull<int32_t*> count);
 bool KQHasRefsInXReservation(const Gexon* unit, KQRefReservation state);
-KQRef* DSHasKQRef(OrNull<DataSpace*> dataSpace);    // that runs it. Null: none
-// For a data space that goes. References that ran it run the unit's own from then on, or none, when that is the one.
+KQRef* DSHasKQRef(OrNull<DataSpace*> dataSpace);    // the reference that runs it, or null
+// Call when a data space is deleted. References that ran it use the unit's own data space from then
+// on, or none if that is the one deleted.
 int32_t UpdateKQRefsTargetDS(Gexon* unit, DataSpace* old);
 void ForgetDSInKQRefList(DataSpace* dataSpace);
 inline bool IsKqroReentrantTargetRunning(OrNull<const KQRef*> ref) { return ref && ref->kqroFlags & kKqroRunning; }
 void KqroDoRunCommand(OrNull<KQRef*> ref);
 void KqroKQBecomeIdle(OrNull<KQRef*> ref);
 
-// -- References that a unit holds for its static calls. The caller's clump tells unit and data space.
+// -- References that a unit holds for its static calls. The caller's clump identifies the unit and
+// the data space.
 enum StatKQRefFlags : uint32_t { kStatKQRefPlain = 0, kStatKQRefMayMiss = 0x40000000, kStatKQRefReserves = 0x10000000 };
 FLAGS(StatKQRefFlags)
-[[nodiscard]] MgErr GetKQRefForStatKQRef(const QElement* clump, uint32_t offset, uint32_t* ref, StatKQRefFlags flags);  // offset: from the DSHeader to the unit
+// Makes a reference to the unit whose data space has its address at offset, counted from the
+// caller's DSHeader.
+[[nodiscard]] MgErr GetKQRefForStatKQRef(const QElement* clump, uint32_t offset, uint32_t* ref, StatKQRefFlags flags);
 MgErr StatKQRefReserve(const QElement* clump, uint32_t* refInOut, StatKQRefFlags flags, bool reserves);

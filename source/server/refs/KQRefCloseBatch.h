@@ -1,24 +1,27 @@
-// Releasing a reference can close its unit. Where many are released together, or inside of work that their units are part of,
-// a manager collects the units, and they are purged at the end.
+// Releasing a reference can close its unit. When many references are released together, or during
+// work that involves their units, a manager collects the units, and purges them at the end.
 #pragma once
 #include "components/Forward.h"
 
-enum OfferedTo : bool { kAnyBatch, kOnlyUnconditional };  // one whose manager posts unconditionally
+enum OfferedTo : bool { kAnyBatch, kOnlyUnconditional };  // kOnlyUnconditional: only a manager that posts unconditionally
 
-// Inside another one's life, on whatever thread, a manager does nothing: the outer one collects for it.
+// If there is already an active manager, on any thread, a new one does nothing, and the existing
+// one collects the units.
 class KQRefCloseBatchManager {
 public:
-    // Unconditional post: all that it collects waits for the main loop. Else units that don't run are purged by Finish.
+    // With unconditionalPost the main loop purges all collected units later. Otherwise Finish
+    // purges those that don't run.
     explicit KQRefCloseBatchManager(bool start = true, bool unconditionalPost = false);
     ~KQRefCloseBatchManager() { Finish(); }
     KQRefCloseBatchManager(const KQRefCloseBatchManager&) = delete;
     KQRefCloseBatchManager& operator=(const KQRefCloseBatchManager&) = delete;
 
-    void Finish();  // off the main thread everything is left to the main loop
-    MgErr GetError() const { return m_error; }  // kMemErr: it does nothing
+    void Finish();  // on other threads than the main thread, it leaves everything to the main loop
+    MgErr GetError() const { return m_error; }  // kMemErr if the manager can't work
 
-    // Offers a unit; false: the caller closes it himself. post: the unit runs, and can't be purged here.
-    static bool CloseWasHandledByBatchInternal(Gexon* unit, bool noPrompt, OfferedTo whom, bool post);  // kOnlyUnconditional: post is true
+    // Offers a unit to the active manager. Returns false if the caller has to close the unit
+    // itself. Set post if the unit runs and can't be purged now, and always for kOnlyUnconditional.
+    static bool CloseWasHandledByBatchInternal(Gexon* unit, bool noPrompt, OfferedTo whom, bool post);
     static void StripDyingKQPtrFromBatches(Gexon* unit);
 
     [[nodiscard]] static MgErr Init();

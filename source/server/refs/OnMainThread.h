@@ -1,4 +1,5 @@
-// Much of what the server does only the main thread may do. Programs and external code ask for it on theirs, and wait.
+// Many operations of the server are only allowed on the main thread. Programs and external code
+// request them from their own threads, and wait.
 #pragma once
 #include "core/memory/Counted.h"
 #include "core/memory/CountedPtr.h"
@@ -10,37 +11,41 @@ struct QElement;
 
 enum MainThreadEnd : int32_t { kMainThreadWorks, kMainLoopHasEnded, kServerEnds };
 
-// What the main thread is to do for one caller; made with new. Who answers later may outlive the caller's patience, so whatever that
-// needs lies in here.
+// Work that the main thread does for one caller. Create it with new. If the answer comes late, the
+// caller may have stopped waiting, so the object must contain all data that the answer needs.
 class MainThreadWork : public RefCounted<MainThreadWork> {
 public:
-    enum Place : bool { kInAnyLoop, kAtRootLevel };  // where the main loop may do it
+    enum Place : bool { kInAnyLoop, kAtRootLevel };  // in which event loop the main thread may do it
 
     MainThreadWork() = default;
     MainThreadWork(const MainThreadWork&) = delete;
     MainThreadWork& operator=(const MainThreadWork&) = delete;
 
-    // kInProgressErr: somebody will call Answer, on the main thread, and has a reference until then.
+    // Does the work. If it returns kInProgressErr, Answer must be called later, on the main thread;
+    // until then the object needs a reference.
     virtual MgErr Do() = 0;
-    virtual void Forget() {}  // main thread: nobody waits for that answer any more
-    // Outside code is told at once that the main loop has ended. Programs still need it to be closed.
+    virtual void Forget() {}  // main thread: the caller no longer waits for the late answer
+    // Whether the wait ends with the main loop. Outside code is notified at once when that loop has
+    // ended. Programs keep waiting, because closing them needs the answer.
     virtual bool EndsWithMainLoop() const { return false; }
     void Answer(MgErr err);
 
-    // Has it done, and waits for the answer. The caller holds no lock that the main thread may want. On the main thread it is done at
-    // once, and the event loops go on until a late answer comes. kFailureErr: it would wait for its own end, or the main thread waits
-    // for the end of its caller, who is being stopped. ifEngineEnds: nobody does it any more.
+    // Has the main thread do the work, and waits for the answer. The caller must hold no lock that
+    // the main thread may need. On the main thread the work is done at once, and the event loops
+    // run until a late answer arrives. Returns kFailureErr if the wait could never end: because the
+    // outermost loop would have to wait for itself, or because the main thread waits for the end of
+    // the caller, which is being stopped. Returns ifEngineEnds if the work won't be done any more.
     [[nodiscard]] MgErr Run(Place place, MgErr ifEngineEnds);
 
 protected:
     friend RefCounted;
     virtual ~MainThreadWork();
-    bool IsOver() const { return m_isOver; }  // nobody needs an answer any more. Main thread
+    bool IsOver() const { return m_isOver; }  // no answer is needed any more. Main thread
 
 private:
     friend void EndMainThreadWork(MainThreadEnd end);
     friend void DoRootLoopWork();
-    bool Begin() { return !m_hasBegun.exchange(true); }  // false: it has begun, or nobody waits for it any more
+    bool Begin() { return !m_hasBegun.exchange(true); }  // returns false if the work has begun already, or if its caller no longer waits
     void Try();
     void AwaitAnswer();
     static void TryPosted(MainThreadWork* postedGivenAway);
@@ -51,30 +56,36 @@ private:
     void DoInPlaceOfRootLoop();
 
     ThEvent m_answered = nullptr;
-    const QElement* m_clump = nullptr;  // whose code asks, and waits; null: no program's
+    const QElement* m_clump = nullptr;  // the clump whose code waits; null if the caller is no program
     std::atomic<bool> m_isPosted = false;
     MgErr m_result = kNoErr;
     Place m_place = kInAnyLoop;
     std::atomic<bool> m_hasBegun = false;
-    bool m_isOver = false;  // main thread
+    bool m_isOver = false;  // only the main thread uses it
     bool m_wasGivenUp = false;
 };
 using MainThreadWorkPtr = CountedPtr<MainThreadWork>;
 
-// Ends the waits for what won't be done any more, also of those that ask later. Main thread.
-void EndMainThreadWork(MainThreadEnd end);  // kMainLoopHasEnded or kServerEnds
+// Ends all waits for work that won't be done any more, and refuses such work from then on. Main
+// thread.
+void EndMainThreadWork(MainThreadEnd end);  // end: kMainLoopHasEnded or kServerEnds
 void StartMainThreadWork();
-// While the main thread waits for units from within a nested loop, they may wait for who needs the outermost. The first does what has been
-// asked for there. Until the second, clumps that are being stopped get kFailureErr: they shall end. Main thread.
+// For a main thread that waits for units from within a nested loop, while those units may wait for
+// work in the outermost loop. DoRootLoopWork does the work that has been requested for the
+// outermost loop. From then until EndRootLoopWork, requests of clumps that are being stopped return
+// kFailureErr, so that the clumps can end. Main thread.
 void DoRootLoopWork();
 void EndRootLoopWork();
 using IsMainLoopEndingProc = bool (*)();
-inline constinit IsMainLoopEndingProc gIsMainLoopEnding = nullptr;  // asked while the main thread is still inside a loop; null: no
+// Tells whether the main loop is about to end while the main thread is still inside it; null means
+// no.
+inline constinit IsMainLoopEndingProc gIsMainLoopEnding = nullptr;
 inline bool IsMainLoopEnding() { return gIsMainLoopEnding && gIsMainLoopEnding(); }
 
 struct OpenedRef {
     MgErr err = kNoErr;
-    uint32_t ref = 0;  // 0: the work gives none
+    uint32_t ref = 0;  // 0 if the work returns no reference
 };
-// For units and references, which are opened and reserved there. kStoppedErr: the engine ends.
+// Calls open on the main thread, where units and references have to be opened and reserved. Returns
+// kStoppedErr if the engine is ending.
 OpenedRef OpenOnMainThread(const std::function<OpenedRef()>& open);

@@ -1,35 +1,45 @@
-// What the ways to open a reference share.
+// Functions that all ways of opening and releasing a reference to a unit share.
 #pragma once
 #include "server/refs/KQRef.h"
 #include "server/ServerTexts.h"
 
-// Adds a line from the texts about references, with what it speaks of, which stands alone without the text; below what is there.
+// Appends a paragraph to the error text: the entry's text with the path or name in it, or the path
+// or name alone if the entry has no text.
 void AddRefText(OrNull<PStr> errorTextInOut, ServerText entry, ConstPath path);
 void AddRefText(OrNull<PStr> errorTextInOut, ServerText entry, std::string_view name);
 
-// Whether the reference's type fits the unit. *fits: it says more than that it is some unit.
+// Checks whether the reference's type matches the unit. *fits is false if the type accepts any
+// unit.
 [[nodiscard]] MgErr CheckRefType(const TDR& typeOrNone, Gexon* unit, bool* fits, OrNull<PStr> errorText);
 
-// Nobody but its callers needs the unit.
+// Returns true if no reference, development host or other holder needs the unit. Callers of the
+// unit don't count.
 bool IsFreeToClose(const Gexon* unit);
 
-// For those that carry out a release. The first ends the refnum and the record; the second closes the unit, if nobody needs it now.
+// These two carry out a release. KqroReleaseCore deletes the refnum and the record.
+// CloseUnitWithoutRefs closes the unit if nothing needs it any more.
 void KqroReleaseCore(KQRef* ref);
 void CloseUnitWithoutRefs(Gexon* unit, bool noPrompt);
 
-// What a reference runs in a data space that goes with it: a call through its proxy caller, or a clone. The first tells it to end;
-// false: there is nothing. The second also waits, for who takes the unit apart; afterwards the reference may have gone.
+// A reference can run its unit in a data space of its own: a clone's, or that of a call through its
+// proxy caller. StopRunOf tells such a run to end, and returns false if there is none. EndRunOf
+// also waits for its end, for callers that take the unit apart; the reference may be deleted by
+// then.
 bool StopRunOf(const KQRef* ref);
 void EndRunOf(uint32_t ref);
-// One that is given back meanwhile goes when that has ended. Who ends it calls the first, which leaves the rest to the main loop; the
-// second does it now. Neither does anything to other references.
+// A reference that is released during a run is deleted after the run. Call one of these when the
+// run has ended: GoOnWithRelease has the main loop delete the reference later, FinishRelease
+// deletes it now. Both ignore references that weren't released.
 void GoOnWithRelease(uint32_t ref);
 void FinishRelease(uint32_t ref);
 
-// The state in which a reference leaves its unit when it ends. kNotReservedErr: calls are under way.
+// Ends the reservation before the reference is deleted. Returns kNotReservedErr if calls are in
+// progress.
 [[nodiscard]] MgErr KqroUnreserveRef(KQRef* ref);
 
-// A clone of a reentrant unit, in which the reference runs it. Whoever keeps clones for references goes by a name of his own. kMemErr
+// Makes a clone of a reentrant unit, in which the reference runs it. Each component that keeps
+// clones for references has its own LinkIdentity. Returns kMemErr if there is no memory.
 [[nodiscard]] MgErr MakeCloneFor(KQRef* ref, const LinkIdentity& caller);  // ref: to a reentrant unit
-// The reference runs the unit itself again. A clone that others still hold goes with its original.
+// Lets the reference run the unit itself again. If others still hold the clone, it is deleted
+// together with the original unit.
 void EndCloneFor(KQRef* ref, const LinkIdentity& caller);

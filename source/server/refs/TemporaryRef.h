@@ -1,4 +1,4 @@
-// References for the time of one call. Main thread.
+// References that exist for the time of one call. Main thread.
 #pragma once
 #include "server/refs/KQRef.h"
 #include <utility>
@@ -12,13 +12,13 @@ public:
     ~TemporaryRef()
     {
         if (m_ref)
-            (void)KQRefRelease(m_ref);  // it ends in any case
+            (void)KQRefRelease(m_ref);  // the reference is deleted even after an error
     }
     TemporaryRef(const TemporaryRef&) = delete;
     TemporaryRef& operator=(const TemporaryRef&) = delete;
 
     uint32_t Ref() const { return m_ref; }
-    uint32_t Take() { return std::exchange(m_ref, 0); }  // it stays
+    uint32_t Take() { return std::exchange(m_ref, 0); }  // the caller now owns the reference
     MgErr Error() const { return m_error; }
 
 private:
@@ -26,7 +26,7 @@ private:
     MgErr m_error;
 };
 
-// The reservation is as before when it ends.
+// Reserves a reference, and restores its former reservation at the end of the scope.
 class ReservedForCall {
 public:
     explicit ReservedForCall(uint32_t ref) : m_ref(ref), m_before(KQRefGetRefReservation(ref))
@@ -36,7 +36,8 @@ public:
     ~ReservedForCall()
     {
         if (!m_error && m_before != kKQRefReserved)
-            (void)KQRefSetRefReservation(m_ref, KQRefReservation(m_before));  // calls that others began keep it
+            // If other calls use the reference, this fails, and the reference remains reserved.
+            (void)KQRefSetRefReservation(m_ref, KQRefReservation(m_before));
     }
     ReservedForCall(const ReservedForCall&) = delete;
     ReservedForCall& operator=(const ReservedForCall&) = delete;

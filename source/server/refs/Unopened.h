@@ -2,5 +2,6 @@
 
 class Gexon;
 
-// Soon, unless somebody has it: whoever wanted to open the unit was refused, and it may have been loaded only for him. Main thread.
+// Closes a unit for which opening a reference was refused, unless something else uses it: it may
+// have been loaded only for that reference. Main thread.
 void CloseUnopened(Gexon* unit);

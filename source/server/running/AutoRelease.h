@@ -1,5 +1,5 @@
 #pragma once
 #include "core/Types.h"
 
-// Releases the reference on the main loop. On the main thread.
+// Has the main loop release the reference later. Call on the main thread.
 void PostAutoRelease(uint32_t ref);

@@ -1,21 +1,25 @@
-// Runs that clients start through a reference, and what becomes of the reference when they end. Main loop.
+// Runs that clients start through a reference, and the release of the reference after the run. Call
+// these functions on the main loop.
 #pragma once
 #include "server/refs/KQRef.h"
 
-constexpr int32_t kRunMethod = 1003;  // of units
+constexpr int32_t kRunMethod = 1003;  // number of the method of units
 
 struct RunKQOptions {
-    bool waits = true;          // the answer comes at the end of the run
-    bool releases = false;      // the reference, then
-    bool retriesSuspended = false;  // a call that is suspended begins anew; else kWrongStateErr
+    bool waits = true;          // the answer comes when the run ends
+    bool releases = false;      // the reference is released when the run ends
+    bool retriesSuspended = false;  // a suspended call starts again from its beginning; if false, kWrongStateErr
 };
 
-// kInProgressErr: through *async; kStoppedErr then: the run was stopped. kWrongStateErr: it runs already. kKQBadErr: it can't
-// run. kLibraryAccessErr, kNeedsFriendsErr: its library doesn't let the caller.
+// Runs the unit. Returns kInProgressErr if the answer will come through *async, with kStoppedErr if
+// the run is stopped. Returns kWrongStateErr if the unit runs already, kKQBadErr if it can't run,
+// and kLibraryAccessErr or kNeedsFriendsErr if its library doesn't allow the caller to run it.
 [[nodiscard]] MgErr RunKQ(KQRef* ref, const RunKQOptions& options, OrNull<PStr> errorTextInOut, MethAsyncRef** async);
 
-// Methods and properties that work on the unit's data: from now on it keeps what its panel would show.
+// Call for methods and properties that work on the unit's data. From then on the unit records the
+// values that its panel would show.
 void MarkKQRefMethodUse(KQRef* ref);
 
-// References whose release waits for the main loop, although their unit is being removed, end now.
+// Releases the references that wait for the main loop to release them, if their unit is being
+// removed.
 void CallAllAutoKQRefReleaseProcs();

@@ -1,16 +1,16 @@
-// Some properties and methods must not run inside of another one: the tables of classes mark them. A marked call that comes
-// while another runs is kept, and its caller gets kInProgressErr; when the last one in progress has ended, those that wait
-// run one after the other, on its thread.
+// Some properties and methods must not run while another of them does; the tables of classes mark
+// them. If one is called at such a time, the call is stored, and its caller gets kInProgressErr.
+// When the last one in progress has ended, its thread makes the stored calls, one after the other.
 #pragma once
 #include "context/TargetExecBehavior.h"
 #include "server/AsyncRef.h"
 #include <functional>
 
-// What the public operation holds as long as it runs.
+// Create one for the time of each public operation.
 class SerializeKQServerCall {
 public:
     explicit SerializeKQServerCall(bool isMarked);
-    ~SerializeKQServerCall();  // runs what waits
+    ~SerializeKQServerCall();  // makes the stored calls
     SerializeKQServerCall(const SerializeKQServerCall&) = delete;
     SerializeKQServerCall& operator=(const SerializeKQServerCall&) = delete;
 
@@ -21,16 +21,17 @@ private:
     bool m_mustWait = false;
 };
 
-// The call as it will be made: whatever it needs may have ended by then, so it looks for it by refnum. The parameters stay the
-// caller's until he is called back.
+// A stored call. The objects that it needs may be deleted before it is made, so it finds them by
+// refnum. The caller keeps the parameters valid until the callback.
 using ReplayedMethod = std::function<MgErr(MethodOutcome* outcome)>;
 using ReplayedVector = std::function<MgErr(VectorOutcome* outcome)>;
 
-// kInProgressErr: *async will be called back, and then ends by itself. kMemErr.
+// Store a call, and return kInProgressErr. *async will call the caller back, and then deletes
+// itself. Return kMemErr if there is no memory.
 [[nodiscard]] MgErr SerializeMethod(AppRefCore* app, int32_t classId, const JQMethCallRec& call, ReplayedMethod replay, MethAsyncRef** async);
 [[nodiscard]] MgErr SerializeVector(AppRefCore* app, int32_t classId, PropertyVector vector, ReplayedVector call, PropAsyncRefBase** async);
 
-// Whether a posted property or method is under way, or one that had to wait.
+// Tells whether a posted property or method is in progress, or waits as a stored call.
 class CKQServerMethPropActive {
 public:
     CKQServerMethPropActive() { Raise(); }
@@ -38,7 +39,7 @@ public:
     CKQServerMethPropActive(const CKQServerMethPropActive&) = delete;
     CKQServerMethPropActive& operator=(const CKQServerMethPropActive&) = delete;
 
-    static void Raise();  // these two for work that ends elsewhere
+    static void Raise();  // Raise and Lower are for work that ends in another function
     static void Lower();
     static bool IsKQServerMethPropActive();
 };

@@ -1,16 +1,17 @@
-// The web server: a library from outside, and the modules that lie beside it.
+// The web server: an outside library, and the modules in a folder beside it.
 #pragma once
 #include "external/ModuleEntries.h"
 #include "files/paths/PathRef.h"
 #include "hyx/osdep/Locks.h"
 #include <mutex>
 
-// The library's object, which is compiled apart: the order of its functions never changes, and it has no destructor.
+// The library's object. The library is compiled separately, so the order of the functions can't
+// change, and there is no virtual destructor.
 class IWebServer {
 public:
     virtual void Start(const char* root, const char* configFile, Bool32 reserved) = 0;
     virtual void Stop() = 0;
-    virtual void End() = 0;  // after Stop
+    virtual void End() = 0;  // call after Stop
     virtual uint32_t Status() = 0;
     virtual MgErr GetRootPath(char* path, int32_t size) = 0;
     virtual MgErr SetRootPath(const char* path) = 0;
@@ -26,17 +27,20 @@ protected:
     ~IWebServer() = default;
 };
 
-// Any thread. What starts or stops the server has the lock for as long as that takes; nobody waits for the main loop meanwhile.
+// Any thread may call. Functions that start or stop the server hold the lock all that time; no
+// thread waits for the main loop meanwhile.
 class WebServerLibrary {
 public:
-    // Loads the library, if it isn't there, then every module of the folder. A module that is missing or too old stops nobody.
-    // Folders and file are given as the library gets them.
+    // Loads the library, unless it is loaded already, then all modules in the folder, and starts
+    // the server. Modules that are missing or too old are skipped. root and configFile are passed
+    // on to the library.
     [[nodiscard]] MgErr Start(const PathRef& root, const PathRef& modules, const PathRef& configFile);
     void Stop();
-    void Unload();  // once nobody uses what the library or its modules have made
+    void Unload();  // call when no object of the library or its modules is in use
 
-    // The answer of the running server. Nobody waits: without a server, and while it starts or stops, this is the other one.
-    template <class Question, class Answer> Answer Ask(Question question, Answer otherwise)  // question(IWebServer&)
+    // Returns question(IWebServer&). Never waits: if there is no server, or it is just starting or
+    // stopping, the result is otherwise.
+    template <class Question, class Answer> Answer Ask(Question question, Answer otherwise)
     {
         const std::unique_lock hold(m_lock, std::try_to_lock);
         return hold && m_server ? CallModule([&] { return question(*m_server); }, otherwise) : otherwise;
@@ -49,6 +53,6 @@ private:
     IWebServer* m_server = nullptr;
 };
 
-// The files of the web server by their place in the engine's texts.
+// The names of the web server's files, by their index in the engine's texts.
 enum WebServerFile : int16_t { kWebServerConfig = 1, kWebServerFolder = 2, kWebServerModules = 3, kWebServerLibrary = 4 };
 std::string WebServerFileName(WebServerFile file);

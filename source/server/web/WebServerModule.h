@@ -1,7 +1,8 @@
-// Switches the web server on and off, each time on a thread of its own, and keeps its settings. Main thread.
+// Starts and stops the web server, each time on a new thread, and stores its settings. Main thread.
 #pragma once
 #include "core/MgErr.h"
 
-// From here on the applications' properties reach it. It starts when the settings say so.
+// Makes the web server available to the applications' properties, and starts it if the settings say
+// so.
 [[nodiscard]] MgErr StartWebServer();
-void StopWebServer();  // waits until it has stopped
+void StopWebServer();  // waits until the server has stopped

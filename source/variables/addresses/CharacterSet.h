@@ -1,4 +1,4 @@
-// Some of the plain characters. A text is looked through once for all of them.
+// A set of ASCII characters. It searches a text for all of them in a single pass.
 #pragma once
 #include <algorithm>
 #include <array>

@@ -1,10 +1,12 @@
-// Addresses may name a machine by an alias (net/MachineAliases.h). Any thread may ask.
+// Addresses may contain an alias instead of a machine's name (net/MachineAliases.h). Any thread may
+// call.
 #pragma once
 #include "variables/addresses/URL.h"
 
 namespace fq::variable {
 
-// The address with the machine's own in place of its alias; a copy for any other machine. Null: the status has failed.
+// Returns the address with the machine's real address instead of its alias. Without an alias the
+// result is a copy. Returns null if the status has failed.
 std::unique_ptr<URL> ResolveURLMachineAlias(const URL& url, JQStatus& status);
 
 }  // namespace fq::variable

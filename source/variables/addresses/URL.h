@@ -1,6 +1,7 @@
-// Addresses of shared variables, such as fq.var.net://plant/line/flow: a scheme, which says what kind of variable it is, a host
-// and a port, and the way to the variable. Texts are UTF-16 and may have any character as "%" and two digits. Comparisons
-// ignore case. An address isn't changed once others know it, and may then be read by any thread.
+// Addresses of shared variables, such as fq.var.net://plant/line/flow: a scheme, which gives the
+// kind of the variable, a host and a port, and a path. Texts are UTF-16, and any character can be
+// written as "%" and two digits. Comparisons ignore case. An address doesn't change after it was
+// made, so any thread may read it.
 #pragma once
 #include "core/Types.h"
 #include "hyx/KavloURL.h"
@@ -16,7 +17,7 @@ namespace fq::variable {
 class URL {
 public:
     struct Range {
-        uint32_t begin = 0, end = 0;  // an empty one has two zeros
+        uint32_t begin = 0, end = 0;  // both are 0 if the range is empty
     };
     enum PathKind : uint32_t { kNoPath = 0, kAbsolutePath = 1, kRelativePath = 2 };
 
@@ -26,41 +27,43 @@ public:
 
     virtual ~URL() = default;
     virtual std::unique_ptr<URL> clone() const;
-    // Null on a failed status, and whenever createURL would fail.
-    virtual std::unique_ptr<URL> cloneWithNewScheme(OrNull<const char16_t*> scheme, JQStatus& status) const;  // null for a null scheme
+    // These two return null if the status has failed, or if createURL would fail.
+    virtual std::unique_ptr<URL> cloneWithNewScheme(OrNull<const char16_t*> scheme, JQStatus& status) const;  // also null for a null scheme
     virtual std::unique_ptr<URL> cloneWithNewHost(const hyx::WString& host, JQStatus& status) const;
-    virtual std::unique_ptr<URL> parent() const;  // null without a path
-    std::unique_ptr<URL> withoutPath() const;     // of the host only
+    virtual std::unique_ptr<URL> parent() const;  // null if this address has no path
+    std::unique_ptr<URL> withoutPath() const;     // the address of the host alone
 
-    // This one lies below the other: at any depth, or directly.
+    // Tell whether this address lies below the other: isDescendant at any depth, isChild directly.
     virtual bool isDescendant(const URL& other) const;
     virtual bool isChild(const URL& other) const;
     virtual bool isEqual(const URL& other) const;
-    virtual bool isSchemeAndAuthorityEqual(const URL& other) const;  // all names of this machine are the same
+    virtual bool isSchemeAndAuthorityEqual(const URL& other) const;  // all names of this machine count as equal
     virtual bool arePathSegmentsEqual(const hyx::WString& a, const hyx::WString& b) const;
 
-    virtual const char* featurePackName() const { return ""; }  // of the pack that opens it
+    virtual const char* featurePackName() const { return ""; }  // the feature pack that opens the address
 
-    // Decoded; scheme, host and port in lower case.
+    // These texts are decoded. Scheme, host and port are in lower case.
     hyx::WString schemeText() const;
     hyx::WString hostText() const;
     hyx::WString portText() const;
-    hyx::WString lastSegment() const;  // the variable's name; empty without a path
+    hyx::WString lastSegment() const;  // the variable's name; empty if there is no path
     void pathSegments(std::vector<hyx::WString>* segments) const;  // appends them
     uint32_t segmentCount() const { return uint32_t(m_segments.size()); }
     PathKind pathKind() const { return m_pathKind; }
     bool hasPort() const { return m_port.end; }
-    bool isLocalHost() const;  // may look the host's name up: never under a lock
+    bool isLocalHost() const;  // may look up the host's name, so never call it under a lock
 
     const hyx::WString& text() const { return m_text; }  // as it was given
-    // One text for all that name the same. Explicit: this machine is called "localhost", else it has no name.
+    // Returns the same text for all addresses of one variable. With explicitHost this machine is
+    // called "localhost"; otherwise its host is left out.
     std::string normalizedURLStr(bool explicitHost) const;
-    const std::string& explicitURLStr() const;  // kept from the first call on
+    const std::string& explicitURLStr() const;  // normalizedURLStr(true), computed once
     virtual void appendNormalizedScheme(std::string& out) const;
     virtual void appendNormalizedAuthority(std::string& out, bool explicitHost) const;
     virtual void appendNormalizedPath(std::string& out, bool explicitHost) const;
 
-    // Splits and checks the text, which it takes away. Only for who makes addresses: a failed one is never shown to others.
+    // Splits and checks the text, which it takes over. Only for functions that make addresses: if
+    // it fails, delete the object.
     virtual void init(hyx::WString& textGivenAway, Range scheme, Range rest, JQStatus& status);
 
 protected:
@@ -74,7 +77,8 @@ private:
     void SplitPath(JQStatus& status);
     int32_t ComparePath(const URL& other) const;
 
-    // Made by whoever asks first; a copy of the address may become another one, and has none.
+    // A text that is computed on first use, by whichever thread is first. A copied address starts
+    // without it, because it may still be changed.
     class KeptText {
     public:
         KeptText() = default;
@@ -102,7 +106,7 @@ private:
     std::vector<Range> m_segments;
 };
 
-// Variables of this engine only.
+// The address of a variable that only this engine has.
 class GlobalURL : public URL {
 public:
     static constexpr char16_t scheme[] = u"fq.var.sp";
@@ -117,7 +121,8 @@ public:
     const char* featurePackName() const override { return "File"; }
 };
 
-// On the network transport, which has addresses of its own: no port, and a path from the root.
+// An address on the network transport, which has its own form of addresses: no port, and a path
+// from the root.
 class WSQ_URL : public URL {
 public:
     static constexpr char16_t scheme[] = u"fq.var.wsq";
@@ -128,7 +133,8 @@ public:
     virtual hyx::KavloURL kavloURL(bool explicitHost) const;
     virtual hyx::WString kavloURLWStr(bool explicitHost) const;
     virtual std::string kavloURLStr(bool explicitHost) const;
-    // Of what has that name below this one. Null: the status has failed, or no address can have the name.
+    // Returns the address of the child with that name. Returns null if the status has failed, or if
+    // no address can have the name.
     std::unique_ptr<URL> child(const hyx::WString& name, bool explicitHost, JQStatus& status) const;
 };
 
@@ -146,15 +152,19 @@ public:
     const char* featurePackName() const override { return "Industrial"; }
 };
 
-// Null with a failed status. The scheme says which class it is; a text without one gets the default, which may be null.
+// Makes an address of the class that belongs to its scheme; a text without a scheme gets
+// defaultScheme. Returns null if the status fails.
 std::unique_ptr<URL> createURL(const hyx::WString& address, JQStatus& status, OrNull<const char16_t*> defaultScheme = nullptr);
 std::unique_ptr<URL> createURL(const std::string& address, JQStatus& status, OrNull<const char*> defaultScheme = nullptr);
 std::unique_ptr<URL> buildURL(const hyx::WString& schemeOrNone, const hyx::WString& hostOrNone, const hyx::WString& portOrNone,
                               const std::vector<hyx::WString>& segmentsOrNone, JQStatus& status);
-std::unique_ptr<URL> createURLFromKavlo(const hyx::KavloURL& address, JQStatus& status, const char16_t* scheme);  // address: from a root, else kNotFromARootErr
-std::unique_ptr<URL> createURLFromKavloText(const std::string& kavloAddress, JQStatus& status, const char16_t* scheme);  // kavloAddress: as \\plant\line\flow, else exception::SyntaxError
+// The address must begin at a root; otherwise the status gets kNotFromARootErr.
+std::unique_ptr<URL> createURLFromKavlo(const hyx::KavloURL& address, JQStatus& status, const char16_t* scheme);
+// kavloAddress must have the form \\plant\line\flow; otherwise the function throws
+// exception::SyntaxError.
+std::unique_ptr<URL> createURLFromKavloText(const std::string& kavloAddress, JQStatus& status, const char16_t* scheme);
 
-// Single texts. What can't be decoded becomes "_".
+// These convert single texts. Characters that can't be decoded become "_".
 OUTSIDE_API hyx::WString URLUnescapeWide(const std::string& text);
 hyx::WString URLUnescape(const hyx::WString& text);
 std::string URLEscape(const hyx::WString& text);

@@ -1,8 +1,10 @@
-// A data feed as programs hold it: by a refnum, with one operation at a time. All fields are guarded by the lock of all feeds.
+// A data feed as programs use it: identified by a refnum, with one operation at a time. The lock of
+// all feeds guards all members.
 //
-// Operations wait for what the module reports from its threads: that a connection stands, that a value came, that it took one.
-// What calls the module and isn't done by a clump itself is posted to the main loop, in the order of all programs. That has other
-// threads make the calls.
+// Operations wait for reports that the module sends from its own threads: that a connection was
+// made, that a value has arrived, that it has accepted a value. Calls of the module that a clump
+// doesn't make itself are posted to the main loop, in the order in which the programs asked for
+// them. The main loop has other threads make the calls.
 #pragma once
 #include "variables/feeds/FeedlinkBaseClass.h"
 #include "variables/feeds/FeedlinkBuffer.h"
@@ -10,15 +12,16 @@
 #include "variables/feeds/FeedWaits.h"
 #include "variables/feeds/ModuleCalls.h"
 
-using FeedOperation = uint32_t;  // counts the operations of a feed: one that has another number by now is over
+using FeedOperation = uint32_t;  // number of an operation of one feed. If the feed has another number by now, the operation has ended
 
 class DiagramFL;
 
-// Keeps a feed. End it without the lock: the last one releases the module's client.
+// Keeps a feed alive. Destroy it without holding the lock, because the last reference releases the
+// module's client.
 class FeedRef {
 public:
     FeedRef() = default;
-    explicit FeedRef(OrNull<DiagramFL*> feed);  // one more reference
+    explicit FeedRef(OrNull<DiagramFL*> feed);  // adds a reference
     FeedRef(const FeedRef& other) : FeedRef(other.m_feed) {}
     FeedRef(FeedRef&& other) noexcept : m_feed(std::exchange(other.m_feed, nullptr)) {}
     FeedRef& operator=(FeedRef&& other) noexcept
@@ -41,29 +44,30 @@ public:
     enum Action { kIdle, kRead, kWrite, kOpen, kClose };
     enum WaitingFor { kNothing, kConnection = 2, kNewData, kDisconnect, kWriteAck, kWriteBegin, kWriteEnd };
 
-    static FeedRef New();                  // without the lock; empty: no memory
-    void EndWithProgram() const;           // the calling one. Without the lock
-    static FeedRef Find(uint32_t refnum);  // under the lock; empty: no such feed
+    static FeedRef New();                  // call without the lock; empty if there is no memory
+    void EndWithProgram() const;           // has the feed closed when the calling program ends. Call without the lock
+    static FeedRef Find(uint32_t refnum);  // call under the lock; empty if there is no such feed
 
-    // An operation, on the clump's thread and under the lock; nothing else may be in progress. kInProgressErr: the clump waits, and the
-    // block isn't its own any more. A URL that isn't the feed's is connected to first; opening needs one.
+    // Starts an operation. Call on the clump's thread and under the lock, while no other operation
+    // is in progress. Returns kInProgressErr if the clump has to wait; the block then belongs to
+    // the engine. If url isn't the URL of the feed, the feed first connects to it.
     MgErr Run(FeedLock& lock, Action action, DiagramFLParamBlock* block, OrNull<const std::string*> url = nullptr);  // kOpen needs a URL
 
-    // -- From the module
+    // -- The module calls these
     uint32_t Release() override;
     int32_t OnDataUpdated(FeedContext context, OrNull<const IFlexData*> value) override;
     int32_t OnStatusUpdated(FeedContext context, FeedStatus status, FeedResult code, OrNull<const IFQStr*> message) override;
     virtual int32_t OnStatusUpdated2(FeedContext context, FeedStatus status, FeedResult code, OrNull<const char*> messageOrNone);
 
-    // -- On the main loop, without the lock
+    // -- The main loop calls these, without the lock
     static void HandleStartConnect(uint32_t refnum, FeedOperation operation);
     static void HandleStartDisconnect(uint32_t refnum, FeedOperation operation);
     static void HandleReleaseRefNum(uint32_t refnum);
     static void HandleReleaseAndWakeup(uint32_t refnum, MgErr result);
     static void HandleReleaseAfterTimeOut(uint32_t refnum);
     static void HandleWriteAndWakeup(uint32_t refnum, FeedOperation operation);
-    static void DiagramFLCleanup(void* refnum);  // the program that opened it has ended
-    static void DeleteDeafOnes();                // the module has ended
+    static void DiagramFLCleanup(void* refnum);  // called when the program that opened the feed has ended
+    static void DeleteDeafOnes();                // call when the module has ended
 
     void TimeOut(FeedLock& lock, uint32_t cookie);
 
@@ -79,7 +83,9 @@ public:
     struct Status {
         int32_t status = kFLUnconnected, code = 0;
     };
-    // As the module says; while it is in a call for the feed that may last, such as a connect, as it has said before. The module's result.
+    // Returns the feed's status as the module gives it. While the module is in a call for the feed
+    // that may take long, such as a connect, it is the last status that the module has reported.
+    // The result is the module's.
     int32_t LastStatus(FeedLock& lock, Status* status);
 
 private:
@@ -91,7 +97,7 @@ private:
     static void ReleaseAndWakeup(uint32_t refnum, MgErr result, bool timedOut);
     static void LeaveClient(FeedRef feed);
 
-    // Calls of the module, made by another thread unless the operation is over by then.
+    // Calls of the module, which another thread makes unless the operation has ended by then.
     using ModuleCall = void (DiagramFL::*)(FeedLock& lock, uint32_t operation);
     static void LeaveToOthers(ModuleCall call, uint32_t refnum, FeedOperation operation);
     void Connect(FeedLock& lock, FeedOperation operation);
@@ -99,7 +105,7 @@ private:
     void WriteAtLast(FeedLock& lock, FeedOperation operation);
 
     bool IsLive() const;
-    // The operation may have ended whenever the lock was given up: its number tells.
+    // An operation may end whenever the lock is released. Compare its number afterwards.
     MgErr Start(FeedLock& lock, OrNull<const std::string*> url);
     MgErr StartClose();
     void End(FeedLock& lock, MgErr result, bool timedOut = false);
@@ -129,37 +135,38 @@ private:
     uint32_t m_refnum = 0;
     Action m_action = kIdle;
     WaitingFor m_waitingFor = kNothing;
-    uint32_t m_operation = 0;  // its number
-    bool m_isInCall = false;   // its clump hasn't begun to wait, and gets the result as the answer
+    uint32_t m_operation = 0;  // number of the present operation
+    bool m_isInCall = false;   // the clump hasn't begun to wait, and gets the result as return value
     DiagramFLParamBlock* m_block = nullptr;
     FeedWait m_wait;
 
-    std::shared_ptr<ModuleCalls> m_calls;  // as long as it has a client
+    std::shared_ptr<ModuleCalls> m_calls;  // set while the feed has a client
     std::string m_url;
-    std::shared_ptr<const std::string> m_strippedURL, m_urlOfClient;  // the second: what the client was last told to connect to
-    bool m_hasConnect = false;  // the client has been told to connect, and didn't refuse
+    std::shared_ptr<const std::string> m_strippedURL, m_urlOfClient;  // m_urlOfClient: the last URL to which the client was told to connect
+    bool m_hasConnect = false;  // the client was told to connect, and has accepted that
     bool m_wasAskedToLeave = false;
     uint32_t m_access = 0;
     bool m_noBlock = false;
     bool m_isBeingCleanedUp = false;
     bool m_hasReceived = false;
     std::unique_ptr<FeedlinkBuffer> m_buffer;
-    int32_t m_pendingCode = 0;  // of an error that came while nobody asked
+    int32_t m_pendingCode = 0;  // of an error that was reported while no operation was waiting
     Status m_heard;
     uint32_t m_timesHeard = 0;
 
-    bool m_isSending = false;  // the module has the value in its hands
+    bool m_isSending = false;  // the module is using the value
     bool m_writeTimedOut = false;
     uint32_t m_writeId = 0;
     MgErr m_writeResult = kNoErr;
 };
 
-// A program's time-outs, from the settings.
+// The time limits of a program's operations in ms, from the settings.
 struct FeedTimes {
     int32_t write = 25000, writeBegin = 10000;
 };
 extern constinit FeedTimes gFeedTimes;
-[[nodiscard]] MgErr InitDiagramFL();  // nothing stays after a failure
-// Ends all feeds. False: the module doesn't return from some call, and needs the rest of the engine until the process ends.
+[[nodiscard]] MgErr InitDiagramFL();  // after a failure nothing remains to be freed
+// Ends all feeds. Returns false if the module doesn't return from a call. It then needs the rest of
+// the engine until the process ends.
 bool UninitDiagramFL();
 int32_t IsFeedlinkRefNum(OrNull<JQContext*> context, int32_t refnum, int32_t unused);

@@ -1,20 +1,22 @@
-// The outside module "fqfl.out", which knows the protocols of data feeds. Objects cross the border as pointers to tables of
-// functions, so the order of these stands. Results are 0, or a result code as below.
+// The outside module "fqfl.out", which implements the protocols of data feeds. Objects are passed
+// to and from it as pointers to tables of functions, so the order of virtual functions must not
+// change. Functions return 0 or one of the module's result codes.
 #pragma once
 #include "external/ModuleEntries.h"
 #include "text/strings/InterfaceString.h"
 #include "types/core/variants/IFlexData.h"
 
-using FeedBufferLimit = int32_t;  // from 1
+using FeedBufferLimit = int32_t;  // at least 1
 
-using FeedResult = int32_t;   // 0, or one of the module's result codes: MgErrToFeedlinkHResult
-using FeedStatus = int32_t;   // a YRFLStatus, or one that newer modules know
-using FeedAccess = uint32_t;  // of YRFLAccessModes, added up
-using FeedContext = int32_t;  // any number that SetCallback was given: it comes back with each call
+using FeedResult = int32_t;   // 0, or a result code as MgErrToFeedlinkHResult makes them
+using FeedStatus = int32_t;   // a YRFLStatus, or a value that only newer modules have
+using FeedAccess = uint32_t;  // flags of YRFLAccessModes, added up
+using FeedContext = int32_t;  // any number: the one given to SetCallback is passed to each callback
 
 constexpr int32_t kNoClientResult = int32_t(0x800401F8);
 
-// The engine's errors travel as result codes of a facility of their own.
+// These convert the engine's errors to result codes, in which they have a facility of their own,
+// and back.
 int32_t MgErrToFeedlinkHResult(MgErr err);
 MgErr FeedlinkHResultToMgErr(FeedResult result);
 
@@ -23,7 +25,8 @@ constexpr bool HasNoConnection(FeedStatus status) { return status == kFLUnconnec
 
 enum YRFLAccessModes : uint32_t { kFLRead = 0x2, kFLWrite = 0x4, kFLBuffered = 0x8 };
 
-// What the module calls, from any of its threads, perhaps under locks of its own.
+// Callbacks for the module. It may call them from any of its threads, and while it holds its own
+// locks.
 class IFeedlinkCallback : public IUnknown {
 public:
     virtual int32_t OnDataUpdated(FeedContext context, OrNull<const IFlexData*> value) = 0;
@@ -32,7 +35,7 @@ public:
     virtual ~IFeedlinkCallback() = default;
 };
 
-// The module's end of one connection.
+// The module's object for one connection.
 class IFeedlinkClient : public IUnknown {
 public:
     virtual int32_t SetCallback(FeedContext context, OrNull<IFeedlinkCallback*> callback) = 0;
@@ -41,7 +44,7 @@ public:
     virtual int32_t Update(FeedAccess access) = 0;
     virtual int32_t GetFDTarget(IFlexData** target) = 0;
     virtual int32_t SetFDTarget(IFlexData* target) = 0;
-    virtual int32_t SetFlexData(IFlexData* value) = 0;  // which the module may keep, and then counts
+    virtual int32_t SetFlexData(IFlexData* value) = 0;  // the module may keep the value, and then counts a reference to it
     virtual int32_t GetFlexData(IFlexData* value) = 0;
     virtual int32_t GetLastStatus(OrNull<int32_t*> context, OrNull<int32_t*> status, OrNull<int32_t*> code, OrNull<IFQStr*> message) = 0;
     virtual int32_t Reserved12() = 0;
@@ -63,14 +66,14 @@ public:
     virtual int32_t Reserved28() = 0;
     virtual int32_t Reserved29() = 0;
     virtual int32_t Reserved30() = 0;
-    virtual int32_t SetBuffering(FeedBufferLimit maxBytes, FeedBufferLimit maxPackets) = 0;  // of newer modules only
+    virtual int32_t SetBuffering(FeedBufferLimit maxBytes, FeedBufferLimit maxPackets) = 0;  // only newer modules have it
 
 protected:
     ~IFeedlinkClient() = default;
 };
 
-// Makes what the module can't make itself.
-enum JQClassKind : int32_t;  // app/interfaces/JQClassInstance.h has them
+enum JQClassKind : int32_t;  // defined in app/interfaces/JQClassInstance.h
+// Creates objects that the module can't create itself.
 using JQClassCreator = IUnknown* (*)(JQClassKind kind);
 void SetFeedClassCreator(JQClassCreator creator);
 
@@ -79,7 +82,8 @@ struct FeedModule {
     int32_t (*createInstance)(void* outer, int32_t magic, IFeedlinkClient** client, int32_t flags);
     int32_t (*terminateApp)();
     int32_t (*getModuleInfo)(int32_t kind, uint32_t* info);
-    // Values as the module keeps them. Without one of these there is no buffer but for a single value.
+    // These five work on values in the module's own form. If one of them is missing, only a single
+    // value can be buffered.
     int32_t (*setAttribute)(IFlexData* value, const char* name, IFlexData* attribute);
     int32_t (*copy)(const IFlexData* value, IFlexData** copy);
     int32_t (*deleteValue)(IFlexData* value, int32_t flags);
@@ -89,5 +93,5 @@ struct FeedModule {
     bool HasFlexValues() const { return setAttribute && copy && deleteValue && getSize && create; }
 };
 extern constinit ModuleEntries<FeedModule> gFeedModule;
-bool IsNewFeedModule(const FeedModule& module);  // whose clients have SetBuffering
-void EndFeedModule();                            // no client is left; it may be unloaded then
+bool IsNewFeedModule(const FeedModule& module);  // whether the module's clients have SetBuffering
+void EndFeedModule();                            // call when no client is left. The module may be unloaded then

@@ -1,18 +1,20 @@
-// The addresses of data feeds: what their options mean to the engine, and how the names of shared variables become addresses.
+// The addresses of data feeds: the options in them that the engine handles, and the conversion from
+// names of shared variables.
 #pragma once
 #include "variables/feeds/FeedlinkBuffer.h"
 #include <string>
 #include <string_view>
 
 struct FeedURL {
-    std::string stripped;  // with the options that are the module's
+    std::string stripped;  // the URL with only the options that are for the module
     int32_t maxBytes = kMostFeedBytes, maxPackets = 1;
-    bool isBuffered = false;  // one of these two is given
+    bool isBuffered = false;  // whether the URL contains maxBytes or maxPackets
     bool diagnostics = false;
-    bool noBlock = false;  // writes don't wait until the value has been taken
+    bool noBlock = false;  // writes don't wait until the value was accepted
 };
 FeedURL ParseFeedlinkURLOptions(std::string_view url);
 
-// On the transport: "flow" of this engine is "\\localhost\Quormex\flow". The name of a machine may be an alias. What is no address
-// stays as it is.
+// Returns the variable's address on the network transport: "flow" on this engine becomes
+// "\\localhost\Quormex\flow". A machine's alias is replaced by its name. A text that is no address
+// is returned unchanged.
 std::string NormalizeWSQName(const std::string& name);

@@ -1,5 +1,5 @@
-// How clumps wait for data feeds. Whoever ends a wait takes the program's block off the feed under the lock, and queues the
-// clump's element when the lock is free again.
+// How clumps wait for data feeds. To end a wait, take the program's block off the feed while you
+// hold the lock, and queue the clump after you have released it.
 #pragma once
 #include "core/lists/CookieJar.h"
 #include "core/threads/ThMutex.h"
@@ -7,28 +7,30 @@
 #include "exec/systems/EContext.h"
 #include "types/core/DSTM.h"
 
-// Each node of a program has one in its data space, laid out by the program's code. While an operation is in progress, it is the
-// engine's; the last three and timedOut may be null.
+// The arguments of one node, in the data space of its program. The program's code fixes the layout.
+// While an operation is in progress, the block belongs to the engine. timedOut and the last three
+// may be null.
 struct DiagramFLParamBlock {
     uint32_t reserved[2];
-    uint32_t refnum;      // nodes with a URL keep theirs here between calls
+    uint32_t refnum;      // nodes with a URL store their refnum here between calls
     int32_t timeoutMs;
     int32_t waitForNew;
     uint32_t access;      // YRFLAccessModes
-    void* data;           // read or written
-    const DSTM* typeMap;  // what it is
+    void* data;           // the value to write, or the place for the value to read
+    const DSTM* typeMap;  // typeMap and typeIndex give the type of data
     uint32_t typeIndex;
     MgErr result;
     uint8_t* timedOut;
-    QElement* clump;    // stored before the call; null once the clump may go on
+    QElement* clump;    // set before the call; becomes null when the clump may continue
     ATime128* timeStamp;
     uint32_t* quality;
     uint32_t* status;
 };
 static_assert(sizeof(DiagramFLParamBlock) == 15 * 4);
 
-// Holds the lock of all feeds. No routine of a client is called meanwhile: the module has locks of its own, and calls back under
-// them. Values of the module may be used.
+// Holds the lock of all feeds. Call no function of a module's client during that time, because the
+// module has its own locks and calls back while it holds them. Functions for the module's values
+// may be called.
 class FeedLock {
 public:
     FeedLock() { Take(); }
@@ -38,7 +40,7 @@ public:
 
     void Take();
     void Give();
-    void WakeAfterwards(OrNull<QElement*> clump);  // null: nobody
+    void WakeAfterwards(OrNull<QElement*> clump);  // the destructor queues the clump, unless it is null
 
 private:
     QElement* m_woken = nullptr;
@@ -46,19 +48,21 @@ private:
 [[nodiscard]] MgErr InitFeedLock();
 void DisposeFeedLock();
 
-// The time-out of one operation, which also ends when its program is stopped. All of it is called under the lock.
+// The time-out of one operation. It also ends the operation when the program is stopped. Call all
+// functions under the lock.
 class FeedWait {
 public:
-    // On the clump's own thread, which serves the time-out later on. kElementResetErr: the program is being stopped. kMemErr
+    // Call on the clump's own thread, which later handles the time-out. Returns kElementResetErr if
+    // the program is being stopped, or kMemErr.
     [[nodiscard]] MgErr Begin(uint32_t refnum, OrNull<QElement*> clump);
     void End();
     bool IsUnderWay() const { return m_cookie; }
-    void SetTime(int32_t timeoutMsOrNoLimit);  // from now; 0 and less: no limit
+    void SetTime(int32_t timeoutMsOrNoLimit);  // starts now; 0 and negative values mean no limit
 
-    // For the procedure of the time-out.
+    // These are for the procedure that handles the time-out.
     bool IsOf(uint32_t cookie) const { return m_cookie == cookie; }
     bool IsStopped() const { return m_clump && ::IsStopped(*m_clump); }
-    bool GoesOn();  // the time had been moved, and there is some left
+    bool GoesOn();  // returns true if the limit was moved and isn't reached yet
 
 private:
     void Arm();
@@ -68,6 +72,6 @@ private:
     bool m_hasLimit = false;
     uint32_t m_end = 0;
 };
-// Tells which feed a time-out is for; the procedure gets the cookie.
+// Tells to which feed a time-out belongs. The procedure receives the cookie.
 extern constinit CookieJar<uint32_t> gOccCookieJar;
 void OccCallback(void* cookie);

@@ -1,18 +1,18 @@
-// One client of the module for data feeds, and what it calls back. Without the module there is no client, and all that would ask
-// it answers kNoClientResult.
+// One client of the module for data feeds, and the functions that the module calls back. Without
+// the module there is no client, and calls that need one return kNoClientResult.
 #pragma once
 #include "external/DeviceCalls.h"
 #include "variables/feeds/FeedModule.h"
 #include <atomic>
 
-// Modules know the order of its virtual functions, and that of DiagramFL behind it.
+// Modules depend on the order of the virtual functions in this class and in DiagramFL.
 class FeedlinkBaseClass : public IFeedlinkCallback {
 public:
     FeedlinkBaseClass();
     FeedlinkBaseClass(const FeedlinkBaseClass&) = delete;
     FeedlinkBaseClass& operator=(const FeedlinkBaseClass&) = delete;
 
-    int32_t QueryInterface(const _GUID& id, void** object) override;  // no reference comes with it
+    int32_t QueryInterface(const _GUID& id, void** object) override;  // doesn't add a reference
     uint32_t AddRef() override { return ++m_references; }
     uint32_t Release() override;
 
@@ -23,7 +23,7 @@ public:
     virtual int32_t SetCallback(FeedContext context, OrNull<IFeedlinkCallback*> callback) { return Ask(&IFeedlinkClient::SetCallback, context,
         callback); }
     virtual int32_t ConnectTo(const IFQStr* url, FeedAccess access, int32_t reserved);
-    virtual int32_t Disconnect();  // and the module calls back no more
+    virtual int32_t Disconnect();  // afterwards the module doesn't call back any more
     virtual int32_t GetFDTarget(IFlexData** target) { return Ask(&IFeedlinkClient::GetFDTarget, target); }
     virtual int32_t SetFDTarget(IFlexData* target) { return Ask(&IFeedlinkClient::SetFDTarget, target); }
     virtual int32_t SetFlexData(IFlexData* value) { return Ask(&IFeedlinkClient::SetFlexData, value); }
@@ -39,12 +39,15 @@ public:
     virtual int32_t Update(FeedAccess access) { return Ask(&IFeedlinkClient::Update, access); }
 
     MgErr ConstructionError() const { return m_constructionError; }
-    int32_t AskToDisconnect() { return Ask(&IFeedlinkClient::Disconnect); }  // and goes on to hear of it
+    // The module continues to call back, and reports the end of the connection.
+    int32_t AskToDisconnect() { return Ask(&IFeedlinkClient::Disconnect); }
     int32_t SetBuffering(FeedBufferLimit maxBytes, FeedBufferLimit maxPackets);
 
 protected:
-    ~FeedlinkBaseClass() override { ReleaseClient(); }  // it is there still if a feed couldn't be made whole
-    // At 0 it ends, and the caller with it alone: some modules still count when they release a client, or on threads that know no better.
+    ~FeedlinkBaseClass() override { ReleaseClient(); }  // still needed if the constructor of a feed has failed
+    // Returns the number of references left. Only the caller that gets 0 ends the object. The count
+    // then starts again at a high value, because some modules still add and release references
+    // while they release a client, or later from other threads.
     uint32_t CountRelease()
     {
         constexpr uint32_t kOfOneWhoEnds = 1u << 30;
@@ -53,7 +56,7 @@ protected:
         }
         return count - 1;
     }
-    void ReleaseClient();  // which may wait for callbacks under way: nobody holds a lock that they take
+    void ReleaseClient();  // may wait for callbacks in progress, so hold no lock that they take
 
 private:
     template <class... Params, class... Args> int32_t Ask(int32_t (IFeedlinkClient::*call)(Params...), Args... args)

@@ -1,5 +1,6 @@
-// The values that came from a data feed and were not read yet: the last one, or as many as the feed's URL asks for. The last
-// one can be read again and again. Whoever uses a buffer holds the lock of its feed.
+// The values of a data feed that have arrived but weren't read yet: the newest one, or as many as
+// the feed's URL asks for. The newest value can be read repeatedly. Hold the lock of the feed when
+// you use a buffer.
 #pragma once
 #include "types/core/variants/JqVariant.h"
 #include "variables/feeds/FeedModule.h"
@@ -9,12 +10,12 @@ constexpr int32_t kMostFeedBytes = 0x6400000;
 class FeedlinkBuffer {
 public:
     virtual ~FeedlinkBuffer() = default;
-    virtual void Reset(bool clearAll) = 0;  // else the newest value stays
+    virtual void Reset(bool clearAll) = 0;  // if clearAll is false, the newest value remains
     virtual void ResetConstraints(FeedBufferLimit maxBytes, FeedBufferLimit maxSamples, bool diagnostics) = 0;
-    virtual void Enqueue(const IFlexData& value) = 0;         // a copy; without memory for it nothing changes
-    [[nodiscard]] virtual MgErr Peek(JqVariant* to) = 0;      // the oldest value
-    virtual void Dequeue() = 0;                               // which goes when its reader has it
-    virtual bool FreshDataAvailable() const = 0;              // not read yet
+    virtual void Enqueue(const IFlexData& value) = 0;         // appends a copy; if there is no memory for it, nothing changes
+    [[nodiscard]] virtual MgErr Peek(JqVariant* to) = 0;      // reads the oldest value
+    virtual void Dequeue() = 0;                               // removes the oldest value; call when its reader has received it
+    virtual bool FreshDataAvailable() const = 0;              // whether there are values that weren't read yet
     virtual int32_t GetMaxBytes() const = 0;
     virtual int32_t GetMaxSamples() const = 0;
     virtual bool GetDiagsRequested() const = 0;
@@ -24,5 +25,6 @@ public:
     virtual int32_t GetNumSamples() const = 0;
 };
 
-// Of the module's own values where it has the functions for them, else for a single value. The module stays loaded meanwhile.
+// Makes a buffer for values in the module's own form, or for a single value if the module lacks the
+// functions for that. The module must remain loaded while the buffer exists.
 std::unique_ptr<FeedlinkBuffer> CreateFeedlinkBuffer();

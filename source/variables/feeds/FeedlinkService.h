@@ -1,4 +1,4 @@
-// Starts and stops what data feeds need. A failure costs the feeds, not the engine.
+// Starts and stops everything that data feeds need. If that fails, the engine runs without feeds.
 #pragma once
 #include "core/ServiceRegistry.h"
 

@@ -1,9 +1,9 @@
-// The session of the network transport, which all data feeds share. Its module is "kavlort.out" or "libkvsock.out"; feeds that
-// need neither work without.
+// The session of the network transport, which all data feeds share. The module that provides it is
+// "kavlort.out" or "libkvsock.out". Feeds that need neither also work without a session.
 #pragma once
 #include "core/IUnknown.h"
 
-// The module implements it.
+// The module implements this interface.
 class IKavloSession : public IUnknown {
 public:
     virtual int32_t Reserved3() = 0;
@@ -14,6 +14,6 @@ protected:
     ~IKavloSession() = default;
 };
 
-void FeedlinkTransportInit();  // loads the module; a failure is reported
-bool FeedlinkTransportUninit();  // false: the module doesn't return, and stays
-IUnknown* GetKavloSession();  // with a reference for the caller; null: there is none. Any thread
+void FeedlinkTransportInit();  // loads the module, and reports a failure
+bool FeedlinkTransportUninit();  // returns false if the module doesn't return from a call; it remains loaded then
+IUnknown* GetKavloSession();  // adds a reference for the caller; null if there is none. Any thread

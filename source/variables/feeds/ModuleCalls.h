@@ -1,5 +1,6 @@
-// Calls into outside modules that may wait: for a server, or for the module's own locks, which others keep while they wait for one.
-// The main loop serves everybody, so it leaves them to other threads: those for one feed or socket come one after the other, in their order.
+// Calls into outside modules that may block: they wait for a server, or for locks of the module,
+// whose owners may wait for a server. The main loop must not block, so other threads make these
+// calls. The calls for one feed or socket are made one after the other, in their order.
 #pragma once
 #include "core/JQExcept.h"
 #include "core/memory/LettingGo.h"
@@ -12,39 +13,40 @@
 
 class ModuleCalls : public std::enable_shared_from_this<ModuleCalls> {
 public:
-    enum Rhythm : bool { kSeldom, kOften };  // often: the thread stays for a moment, since the next call will follow soon
+    enum Rhythm : bool { kSeldom, kOften };  // kOften: the thread waits a moment for the next call, which will follow soon
 
-    static std::shared_ptr<ModuleCalls> New(Rhythm rhythm);  // std::bad_alloc
+    static std::shared_ptr<ModuleCalls> New(Rhythm rhythm);  // throws std::bad_alloc
     ~ModuleCalls();
     ModuleCalls(const ModuleCalls&) = delete;
     ModuleCalls& operator=(const ModuleCalls&) = delete;
 
-    // Without any lock: it is made at once when there is no memory for more.
+    // Adds a call. Hold no lock: if there is no memory, the call is made at once.
     template <class Call> void Add(Call call)
     {
-        const LettingGo reserve;  // who ends a feed comes here, too
+        const LettingGo reserve;  // also needed to end a feed
         std::function<void()> kept;
         if (CodeOf([&] { kept = std::move(call); }))
             call();
         else
             Keep(std::move(kept));
     }
-    bool AreUnderWay();  // or about to be
+    bool AreUnderWay();  // whether calls are in progress or waiting
 
 private:
     explicit ModuleCalls(Rhythm rhythm);
     void Keep(std::function<void()> call);
     void Serve();
     bool GoOnBehindOthers();
-    std::function<void()> Next();  // empty: there is none
+    std::function<void()> Next();  // empty if there is none
 
     Lock<"module calls"> m_lock;
     std::deque<std::function<void()>> m_waiting;
-    bool m_isServed = false;  // a thread makes them
+    bool m_isServed = false;  // a thread is making the calls
     bool m_isCalling = false;
-    ThEvent m_news = nullptr;  // null: the thread doesn't wait for more
+    ThEvent m_news = nullptr;  // null if the thread doesn't wait for more calls
 };
 
-// For the engine's end. All threads are back then; false: some call has lasted for too long, and the engine's own program ends without it.
+// Call at the end of the engine. Waits until all calls have returned. Returns false if one takes
+// too long; the engine's process then ends without waiting for it.
 bool AwaitModuleCalls();
-bool CallModuleElsewhere(void (*call)());  // and waits, as above
+bool CallModuleElsewhere(void (*call)());  // makes the call on another thread and waits, like AwaitModuleCalls

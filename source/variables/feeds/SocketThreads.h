@@ -1,4 +1,5 @@
-// Threads for the module of data feeds. Each may have a procedure of its own that wakes it when occurrences wait for it.
+// Creates threads for the module of data feeds. A thread can have a procedure that wakes it when it
+// has occurrences to handle.
 #pragma once
 #include "core/IUnknown.h"
 #include "core/memory/Counted.h"
@@ -6,18 +7,18 @@
 #include "core/threads/ThThread.h"
 #include <memory>
 
-// The module knows the order of these.
+// The module depends on the order of these functions.
 class IFQAsyncSocketThreadProvider : public IUnknown {
 public:
     virtual int32_t CreateJQThread(ThThreadProc function, void* argument) = 0;
     virtual int32_t CreateJQThread(ThThreadProc function, void* argument, OrNull<OccurProc> wakeUp, OrNull<void*> wakeUpArgument) = 0;
-    virtual int32_t ChkOccurrences() = 0;  // of the calling thread
+    virtual int32_t ChkOccurrences() = 0;  // handles the occurrences of the calling thread
     virtual int32_t GetLastThread(ThThread** thread) = 0;
-    virtual int32_t DestroyJQThread(OrNull<ThThread*> thread) = 0;  // null: the last one
+    virtual int32_t DestroyJQThread(OrNull<ThThread*> thread) = 0;  // null destroys the last one created
     virtual ~IFQAsyncSocketThreadProvider() = default;
 };
 
-// The threads outlive it, unless the module has destroyed them.
+// The threads continue to exist after this object, unless the module has destroyed them.
 class CFQAsyncSocketThreadProviderImp final : public CountedObject<IFQAsyncSocketThreadProvider> {
 public:
     CFQAsyncSocketThreadProviderImp() : CountedObject(kOfItsMaker) {}

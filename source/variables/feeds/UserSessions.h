@@ -1,4 +1,5 @@
-// Who makes the sessions of users that modules ask for by name. Any thread may ask; a provider runs under the manager's lock.
+// Modules request sessions of users by name. This manager has the providers that create them. Any
+// thread may ask; a provider is called under the manager's lock.
 #pragma once
 #include "core/Types.h"
 #include "text/strings/InterfaceString.h"
@@ -8,7 +9,7 @@
 
 using SessionProvider = int32_t (*)(const IFQStr* text, IUnknown** session);
 
-// Modules know the order of these.
+// Modules depend on the order of these functions.
 class IUserSessionManager : public IUnknown {
 public:
     virtual int32_t GetUserSession(const IFQStr* name, const IFQStr* user, IUnknown** session) = 0;
@@ -17,7 +18,7 @@ public:
     virtual ~IUserSessionManager() = default;
 };
 
-// Counts references, but goes when the engine stops.
+// Counts references, but is deleted when the engine stops, whatever the count is.
 class JQUserSessionManager final : public IUserSessionManager {
 public:
     int32_t QueryInterface(const _GUID& id, void** object) override { return kFailedResult; }
@@ -31,7 +32,7 @@ public:
 
 private:
     struct Slot {
-        std::string name;  // empty: free
+        std::string name;  // empty if the slot is free
         SessionProvider provider;
     };
     Slot* Find(const IFQStr* name);
@@ -42,4 +43,4 @@ private:
 
 [[nodiscard]] MgErr InitUserSessions();
 void UninitUserSessions();
-JQUserSessionManager* GetUserSessionManager();  // with a reference for the caller. Null, reported: there is none
+JQUserSessionManager* GetUserSessionManager();  // adds a reference for the caller. Returns null, and reports it, if there is none

@@ -1,12 +1,14 @@
-// How compiled units get at I/O variables. Channels of this machine are read and written through calls; those of other machines
-// as variables of the network whose values pass through a FIFO. Which of the two it is shows only when the unit is linked: each
-// node has another one behind it that works one way or the other.
+// How compiled units access I/O variables. Channels of this machine are read and written through
+// calls. Channels of other machines are variables on the network, whose values pass through a FIFO.
+// Only linking shows which of the two applies, so each node has a second node, the delegate, which
+// works in one of these ways.
 #pragma once
 #include "variables/nodes/RunTimeInterface.h"
 
 namespace fq::variable {
 
-// Serves the nodes behind, whose volatile data begin with the address. It isn't registered.
+// Serves the delegates for local channels. Their volatile data begins with the address. This
+// interface isn't registered.
 class IndustrialRunTimeLocalInterface final : public IVariableRunTimeProcs {
 public:
     hyx::Guid GetID() const override;
@@ -18,7 +20,7 @@ public:
     }
     MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath, VariableConfig config,
                                     OrNull<VolatileData> volatileData) override { return kNoErr; }
-    MgErr Reserve(const TDR& type, DSHeader* dataSpace, NodeData* node) override;  // what goes wrong is answered by each access
+    MgErr Reserve(const TDR& type, DSHeader* dataSpace, NodeData* node) override;  // if this fails, each access returns the error
     MgErr Unreserve(const TDR& type, DSHeader* dataSpace, NodeData* node) override;
     bool ShouldPreventReadDataModification() override { return true; }
     int32_t Read(const TDR& type, DSHeader* dataSpace, NodeData* node, void* data, OrNull<ATime128*> time, Bool32* errorStatus,
@@ -32,12 +34,12 @@ public:
 
 class IndustrialRunTimeInterface final : public IVariableRunTimeCustomGencode {
 public:
-    struct StaticConfig {  // as the unit's file has it
+    struct StaticConfig {  // the configuration in the unit's file
         LStrHandle address;
         uint8_t unused4[6];
-        uint8_t isRemote;  // also on this machine
+        uint8_t isRemote;  // access it through the network, even if it is on this machine
         uint8_t unused11;
-        uint32_t depth, arrayLength, pointsPerWaveform;  // of the FIFO
+        uint32_t depth, arrayLength, pointsPerWaveform;  // size of the FIFO
         bool HasSameFIFO(const StaticConfig& other) const
         {
             return depth == other.depth && arrayLength == other.arrayLength && pointsPerWaveform == other.pointsPerWaveform;
@@ -61,16 +63,17 @@ public:
     MgErr Unreserve(const TDR& type, DSHeader* dataSpace, NodeData* node) override;
     bool ShouldPreventReadDataModification() override { return true; }
 
-    MgErr InitDelegate(NodeData* node, bool* isLocal);  // node->state becomes the node behind
+    MgErr InitDelegate(NodeData* node, bool* isLocal);  // node->state becomes the delegate
 
 private:
     IndustrialRunTimeLocalInterface m_local;
-    IVariableRunTimeBase* m_remote = nullptr;  // the registry's
+    IVariableRunTimeBase* m_remote = nullptr;  // owned by the registry
 };
 
 }  // namespace fq::variable
 
-// For compiled code (category 45), when the unit is loaded and when it ends. Accesses get the delegate: by calls if it is local,
-// else by the routines for FIFOs. Without a node there is none.
+// For compiled code (category 45), called when the unit is loaded and when it is unloaded. Accesses
+// use *delegate: through calls if *isLocal is 1, otherwise through the routines for FIFOs.
+// *delegate is null if node is null.
 MgErr SharedVariableIndustrialInit(OrNull<fq::variable::NodeData*> node, fq::variable::NodeData** delegate, uint8_t* isLocal);
 MgErr SharedVariableIndustrialDispose(OrNull<fq::variable::NodeData*> node);

@@ -1,5 +1,6 @@
-// Channels of the I/O scan, and containers of them, that are opened by addresses such as fq.var.io://localhost/Mod1/AI0. Only
-// those of this machine can be read and written; of others a program can open, name and force them.
+// Channels of the I/O scan, and containers of channels, opened by addresses such as
+// fq.var.io://localhost/Mod1/AI0. Only channels of this machine can be read and written. Those of
+// other machines can be opened, named and forced.
 #pragma once
 #include "variables/io/IOVRuntime.h"
 #include "variables/objects/AddressedObject.h"
@@ -9,7 +10,7 @@ namespace fq::variable::dynamic {
 class IOVariableObject : public AddressedObject {
 public:
     IOVariableObject() : AddressedObject("IOVariableObject", "IO Variable Engine") {}
-    bool init(OrNull<const URL*> url, const char* className, JQStatus& status) override;  // the address is an IO_URL
+    bool init(OrNull<const URL*> url, const char* className, JQStatus& status) override;  // url must be an IO_URL
     SmartPtr<IObject> parent(JQStatus& status) const override;
 
     uint32_t getAllowedAccess(JQStatus& status) const override;
@@ -29,12 +30,14 @@ public:
     void directWrite(const void* data, JQStatus& status) override { Write(data, IOVRuntimeImplementation::kDirect, status); }
 
 protected:
-    // False: the status has failed, since the module isn't there or the channel is another machine's.
+    // Returns false if the channel belongs to another machine, or if there is no module. The status
+    // has failed then.
     bool isServedHere(JQStatus& status) const;
     bool hasLocalRunTime() const { return m_localRunTime; }
     const hyx::WString& host() const { return m_host; }  // "localhost" for all names of this machine
     const IO_URL& ioURL() const;
-    // By an IOVRuntimeImplementation::Mode. What is neither a channel nor a container has no value.
+    // These read or write the value in that mode. Objects that are neither a channel nor a
+    // container have no value.
     virtual void Read(void* data, OrNull<ATime128*> time, fq::variable::IOVRuntimeImplementation::Mode mode, JQStatus& status)
     {
         status.raise(kNotSupportedByObjectErr);
@@ -64,7 +67,7 @@ private:
     void Write(const void* data, fq::variable::IOVRuntimeImplementation::Mode mode, JQStatus& status) override;
 };
 
-// Its value is the array of all its channels' values.
+// A container's value is the array of the values of all its channels.
 class IOVariableContainer : public IContainer, public IOVariableObject {
 public:
     void children(std::vector<SmartPtr<IObject>>* objects, const std::string& classNameOrAny, JQStatus& status) const override;
@@ -74,7 +77,7 @@ private:
     void Write(const void* data, fq::variable::IOVRuntimeImplementation::Mode mode, JQStatus& status) override;
 };
 
-// An object of the class, or null with a failed status.
+// Creates an object of the class. Returns null if the status fails.
 SmartPtr<IObject> OpenIOObject(const IO_URL& url, const std::string& className, JQStatus& status);
 void ResolveIOURL(const IO_URL& url, const std::string& classNameOrAny, std::string& urlText, std::string& leafClassName, bool& isProxied, JQStatus& status);
 

@@ -1,5 +1,6 @@
-// From a unit's data space to a shared variable: each slot of the data space gets the address of one record (nodes/NodeData.h).
-// Slots are written and never read, for a file, or the copying of a data space, leaves other things there.
+// The reference from a unit's data space to a shared variable. Each of its slots in the data space
+// receives the address of one record (nodes/NodeData.h). Slots are written but never read here,
+// because files and copied data spaces leave other values in them.
 #pragma once
 #include "units/graph/DataSpaceLinkRef.h"
 #include "variables/links/RunTimeInfoLinkObj.h"
@@ -12,19 +13,20 @@ public:
     int32_t InsertOffset(int32_t offset) override;
     MgErr PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset) override;
     MgErr UnPatchOffset(DataSpace* dataSpace, int32_t offset) override;
-    // For a unit whose code was compiled for other data than the variable has. Null, or without memory: its nodes answer an error.
+    // Sets the instance, for a unit whose code was compiled for other data than the variable has.
+    // If instance is null, or there is no memory, the unit's nodes return an error.
     void TakeInstance(const fq::variable::SmartPtr<fq::variable::VariableInstance>& instance);
 
 protected:
     DSToVariableLinkRefBase(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets, bool relative);
     MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
-    MgErr LoadRefeeInternal(LoadState* load) override { return kNoErr; }  // the unit's reference does it
+    MgErr LoadRefeeInternal(LoadState* load) override { return kNoErr; }  // the unit's reference loads the variable
 
 private:
     void Write(DataSpace* dataSpace, int32_t offset, OrNull<fq::variable::VariableRunTimeRecord*> record, OrNull<const LinkObj*> refee);
 
     const bool m_relative;
-    fq::variable::SmartPtr<fq::variable::VariableRunTimeRecord> m_record;  // null: it waits
+    fq::variable::SmartPtr<fq::variable::VariableRunTimeRecord> m_record;  // null while the variable isn't there yet
 };
 
 template <QuadChar kind, bool relative> class DSToVariableLinkRef final : public LinkKind<DSToVariableLinkRefBase, kind> {

@@ -1,17 +1,18 @@
-// From a unit to a shared variable that it uses. It makes the linker load the variable, and keeps what the unit was compiled
-// for: a unit whose code would take the variable's data for others can't run.
+// The reference from a unit to a shared variable that it uses. It makes the linker load the
+// variable, and stores for which data the unit was compiled. If the variable has other data, the
+// unit can't run.
 #pragma once
 #include "variables/links/RunTimeInfoLinkObj.h"
 
 class KQToVariableLinkRefBase : public LinkKind<KQToContainerItemLinkRef, MakeQuadChar("KQVB")> {
 public:
-    // Marks a variable that the unit names relative to itself.
+    // Marks a variable whose name is relative to the unit's.
     static const fq::hyx::Guid kKQRelativePersistIDGuid;
 
     const VariableLinkerInfo& GetInfo() const { return m_info; }
 
     int32_t LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const override;
-    bool PatchStatusBad() const override { return !m_fits; }  // nothing else is wrong with a unit that names a variable
+    bool PatchStatusBad() const override { return !m_fits; }  // the only error that a reference to a variable can cause
     MgErr RefeeChanged() override;
     MgErr RemoveRecurse() override;
     MgErr RemoveNoRecurse() override;
@@ -32,7 +33,7 @@ private:
 
     const bool m_relative;
     VariableLinkerInfo m_info;
-    TypedefSaveInfos m_typedefs;  // until a variable is there that fits
+    TypedefSaveInfos m_typedefs;  // kept until a variable with matching data is loaded
     bool m_fits = true;
 };
 

@@ -1,6 +1,8 @@
-// A shared variable in the link graph: one object for all units that use it, whatever they say of it. The first one decides;
-// those that were compiled for other data can't run as long as it is there. Their nodes are made all the same, once, when they are
-// loaded: from an instance of their own, which becomes the variable's when its turn has come.
+// A shared variable in the link graph. All units that use the variable share one object, even if
+// their files describe it differently. The first unit decides. Units that were compiled for other
+// data can't run while the object exists, but their nodes are created when they are loaded, with an
+// instance of their own. When the object is later changed to their data, it takes over that
+// instance.
 #pragma once
 #include "links/items/ItemLinkRef.h"
 #include "units/graph/TypedefLinks.h"
@@ -10,16 +12,19 @@ using TypedefSaveInfos = std::vector<std::shared_ptr<const NonKQNonHeapToTypedef
 
 class VariableRunTimeInfoLinkObj final : public LinkKind<ContainerItemLinkObj, MakeQuadChar("VRTI")> {
 public:
-    // The one of that identity, or a new one. An error is reported; there may be an object all the same.
+    // Returns the object with that identity, or creates it. Errors are reported; the result may be
+    // an object even then.
     static VariableRunTimeInfoLinkObj* Load(MgErr* err, const LinkIdentity& identity, bool relative, const VariableLinkerInfo& info,
                                             const TypedefSaveInfos& typedefs, OrNull<LoadState*> load);
 
     const VariableLinkerInfo& GetInfo() const { return m_info; }
     const fq::variable::SmartPtr<fq::variable::VariableInstance>& GetInstance() const { return m_instance; }
-    // What serves code that was compiled for such data. std::bad_alloc, or an exception of the interface.
+    // Returns the instance for code that was compiled for such data. Throws std::bad_alloc, or an
+    // exception of the interface.
     fq::variable::SmartPtr<fq::variable::VariableInstance> InstanceFor(const VariableLinkerInfo& info);
-    bool IsRelative() const { return m_relative; }  // it belongs to a unit, whose name begins its own
-    // The variable as another unit has it, which couldn't run until now. An error changes nothing.
+    bool IsRelative() const { return m_relative; }  // the variable belongs to a unit, and its name begins with the unit's
+    // Changes the variable to the data of another unit, which couldn't run until now. After an
+    // error nothing has changed.
     [[nodiscard]] MgErr MakeAnew(const VariableLinkerInfo& info, const TypedefSaveInfos& typedefs);
 
     LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, OrNull<JQLibrary**> library,
@@ -35,7 +40,7 @@ private:
         explicit TypedefHelper(VariableRunTimeInfoLinkObj* owner) : m_owner(owner) {}
         LinkObj* GetLinkObj() const override { return m_owner; }
         TDR GetTDR() const override { return m_owner->m_info.variableType; }
-        void UpdateTDR(const TDR& type) override;  // the type of a variable in use stays as it is
+        void UpdateTDR(const TDR& type) override;  // does nothing if the variable is in use
         void CreateTypedefLinkRef(const LinkIdentity& typedefKQ, const TDR& type) override;
         void UpdateFromTypedefLinkRefsCore() override {}
 
@@ -58,6 +63,6 @@ private:
     const bool m_relative;
     VariableLinkerInfo m_info;
     fq::variable::SmartPtr<fq::variable::VariableInstance> m_instance;
-    std::vector<OtherInstance> m_others;  // nobody has run with them yet
+    std::vector<OtherInstance> m_others;  // instances for other data, with which no unit has run yet
     TypedefHelper m_typedefs{this};
 };

@@ -1,4 +1,5 @@
-// What a unit's file says about a shared variable that the unit uses: who serves it, its type and its configuration.
+// The description of a shared variable in the file of a unit that uses it: the interface that
+// serves the variable, its type and its configuration.
 #pragma once
 #include "hyx/Guid.h"
 #include "types/core/descriptors/TDR.h"
@@ -10,10 +11,11 @@ namespace fq::variable {
 class IVariableRunTimeBase;
 }
 
-// A variable's configuration as its run-time interface reads it. Nobody changes it, so many may have one.
+// A variable's configuration in the form that its run-time interface reads. It never changes, so
+// several objects can share it.
 class VariableConfigData {
 public:
-    VariableConfigData(const TDR& typeOrNone, JQDataReader* reader);  // std::bad_alloc; other errors are the reader's
+    VariableConfigData(const TDR& typeOrNone, JQDataReader* reader);  // throws std::bad_alloc; other errors are in the reader
     ~VariableConfigData();
     VariableConfigData(const VariableConfigData&) = delete;
     VariableConfigData& operator=(const VariableConfigData&) = delete;
@@ -27,23 +29,28 @@ private:
 struct VariableLinkerInfo {
     enum Change : uint32_t { kRunTimeChange = 0x1, kLinkChange = 0x2 };
 
-    // An error leaves no interface, no configuration, and void types.
+    // Reads the description. After an error there is no interface and no configuration, and the
+    // types are void.
     [[nodiscard]] MgErr UnFlatten(JQDataReader* reader);
 
-    // What the source has, if there is a link change, or a run-time change that is to be applied. The Change bits of all that
-    // differs, in either case. A configuration without data always counts as changed. std::bad_alloc changes nothing.
+    // Compares this description with source, and returns the Change bits of all differences. Copies
+    // source if there is a link change, or if there is a run-time change and applyOnRunTimeChange
+    // is set. A configuration without data always counts as changed. If it throws std::bad_alloc,
+    // nothing has changed.
     uint32_t UpdateFrom(const VariableLinkerInfo& source, bool relative, bool applyOnRunTimeChange, bool samePackedLibrary);
 
-    // Whether code that was compiled for the one may work with the data of the other.
+    // Returns whether code that was compiled for one description can work with the data of the
+    // other.
     bool HasSameData(const VariableLinkerInfo& other) const;
-    // The interface reads the configuration without looking at its type.
+    // Returns whether the interface can read the configuration. Check this first, because
+    // interfaces don't look at the configuration's type.
     bool IsReadableBy(const fq::variable::IVariableRunTimeBase& interface) const;
     const void* Config() const { return configData ? configData->Get() : nullptr; }
 
-    fq::hyx::Guid itemGuid, persistentId;  // of the variable in its library
+    fq::hyx::Guid itemGuid, persistentId;  // GUIDs of the variable in its library
     fq::hyx::Guid runTimeInterfaceId;
     TDR variableType, configType;
-    std::shared_ptr<const VariableConfigData> configData;  // null: none
+    std::shared_ptr<const VariableConfigData> configData;  // null if there is none
     std::vector<fq::hyx::String> textList;
     uint32_t extraWord = 0;
 

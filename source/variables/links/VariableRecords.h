@@ -1,4 +1,4 @@
-// What files say about references to shared variables.
+// The kinds of references to shared variables that unit files contain.
 #pragma once
 #include "linker/saved/LinkRefKinds.h"
 

@@ -1,4 +1,5 @@
-// Variables that this or another machine publishes on the network: how they are configured, and their addresses.
+// The feature pack for variables that this or another machine publishes on the network. It handles
+// their configuration and their addresses.
 #pragma once
 #include "variables/packs/FeaturePack.h"
 
@@ -13,7 +14,8 @@ public:
     bool validateAttributes(const Variable& variable, int32_t& error) const override;
     void mutateVariableAttributes(uint32_t version, Variable* variable) const override;
 
-    // Addresses with a port are left alone: no variable has one. Finding the class asks the machine.
+    // Asks the machine for the class of the item. Addresses with a port are returned unchanged,
+    // because no variable has one.
     void resolveURLAndGetLeafClassName(const URL& url, const std::string& classNameOrAny, std::string& urlText, std::string& leafClassName, bool& isProxied,
                                        JQStatus& status) const override;
     SmartPtr<dynamic::IObject> open(const URL* url, const std::string& className, const char* unused, JQStatus& status) const override;

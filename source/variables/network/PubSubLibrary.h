@@ -1,6 +1,7 @@
-// The module that carries the values of variables over the network. Any thread may call it; each routine answers at once,
-// with 0 or a code. A connection is the module's number, values are variants, and addresses are those of the network transport.
-// The module sets occurrences on a thread of its own.
+// The publish-subscribe module, which carries the values of variables over the network. Any thread
+// may call its routines. Each returns at once, with 0 or a code. The module identifies connections
+// by number; values are variants, and addresses are those of the network transport. The module sets
+// occurrences on a thread of its own.
 #pragma once
 #include "external/ModuleEntries.h"
 #include "services/errors/ErrorClusters.h"
@@ -13,7 +14,8 @@ class JqVariant;
 
 namespace fq::variable {
 
-// Lists that the module fills: the handles are the caller's, and begin with one element's room and the count 0.
+// Lists that the module fills. The caller owns the handles, and passes them with room for one
+// element and the count 0.
 struct PubSubItem {
     enum Kind : uint8_t { kProcess = 0, kFolder = 1, kVariable = 2 };
     uint8_t kind;
@@ -33,26 +35,28 @@ struct PubSubErrors {
 };
 
 struct PubSubEntries {
-    int32_t (*listChildren)(const char* address, PubSubItems** items, ErrorIOClust* error);  // may be null
+    int32_t (*listChildren)(const char* address, PubSubItems** items, ErrorIOClust* error);  // the module may lack this routine
     void (*unused[5])();
-    // *connection is good for all other routines from now on, even while it is still connecting. *errorStatus becomes 1 with an
-    // error; a code without it is a warning.
+    // Opens a connection. *connection can be used with all other routines at once, even while it is
+    // still connecting. *errorStatus becomes 1 after an error; otherwise the code is a warning.
     int32_t (*connect)(const char* address, uint8_t option1, uint32_t accessMode, int32_t parameterA, int32_t parameterB, uint8_t isPlain,
                        uint32_t readOccurrence, uint32_t writeOccurrence, uint8_t nodeFlag, uint32_t* connection, uint32_t* errorStatus);
-    int32_t (*disconnect)(uint32_t connection);  // no occurrence is set any more
-    // *waitFlag comes in as 1 when the reader waits for news. The module has to clear it when it gives a value, or he waits on.
+    int32_t (*disconnect)(uint32_t connection);  // afterwards the module sets none of the connection's occurrences
+    // *waitFlag is 1 if the reader waits for a new value. The module must clear it when it returns
+    // one; otherwise the reader continues to wait.
     int32_t (*read)(uint32_t connection, JqVariant* value, uint64_t* unused, ATime128* time, int32_t* errorStatus, uint8_t* waitFlag);
     int32_t (*write)(uint32_t connection, const JqVariant* value, int32_t* errorStatus);
     int32_t (*changeReadWriteMode)(uint32_t connection, uint32_t accessMode);
-    // The access mode says which buffer. The outputs may be null; the first is how many values wait there.
+    // accessMode selects the read or the write buffer. *waiting becomes the number of values in it.
+    // All outputs may be null.
     int32_t (*getBufferStats)(uint32_t connection, uint32_t accessMode, uint32_t* waiting, uint32_t*, uint32_t*, uint32_t*);
     int32_t (*isConnectionSuccessful)(uint32_t connection, uint8_t* successful);
     int32_t (*currentlyConnected)(uint32_t connection, uint8_t* connected);
     int32_t (*getCurrentErrorStatus)(uint32_t connection, PubSubErrors** errors);
     int32_t (*changeTimestampMode)(uint32_t connection, int32_t on);
-    int32_t (*serializedDataToVariant)(const void* bytes, uint32_t size, JqVariant* value);  // may be null
-    // The module moves the values of a variable to a FIFO, or from there, by itself. The default value is its own, unless it fails.
-    // Both may be null.
+    int32_t (*serializedDataToVariant)(const void* bytes, uint32_t size, JqVariant* value);  // the module may lack this routine
+    // With subscribe the module itself moves a variable's values to or from a FIFO. It takes over
+    // defaultValue unless it fails. The module may lack subscribe and unsubscribe.
     int32_t (*subscribe)(const char* address, void* fifo, JqVariant* defaultValue, uint32_t waveforms, uint32_t points, uint32_t flexType, uint8_t reads,
                          uint8_t option, uint32_t hasTimestamps, int32_t setting2, int32_t setting1, uint32_t* word, uint32_t extra,
                          const void* readFifo, const void* writeFifo, int32_t (*occur)(uint32_t occurrence), uint32_t* subscription);
@@ -60,12 +64,14 @@ struct PubSubEntries {
     int32_t (*getQuality)(uint32_t connection, uint64_t* quality, int32_t* detail);
 };
 
-// Loads the module at the first call. Null: kNoPubSubLibraryErr.
+// Loads the module on the first call. Returns null if that fails; callers then report
+// kNoPubSubLibraryErr.
 const PubSubEntries* GetPubSubLibrary();
-const PubSubEntries* GetPubSubLibraryIfLoaded();  // for who has a connection
-void UnloadPubSubLibrary();  // nobody may be calling it
+const PubSubEntries* GetPubSubLibraryIfLoaded();  // for callers that have a connection
+void UnloadPubSubLibrary();  // call only when no other thread uses the module
 
-// What lies below an address. The status has the module's code.
+// An item directly below an address, as ListPubSubChildren returns them. After an error the status
+// has the module's code.
 struct PubSubChild {
     uint8_t kind;  // a PubSubItem::Kind
     std::string name;

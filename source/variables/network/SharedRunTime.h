@@ -1,13 +1,14 @@
-// Variables that others on the network read and write, too: each node has a connection of its own while its unit runs.
+// Variables that other machines on the network can read and write, too. Each node has its own
+// connection while its unit runs.
 #pragma once
 #include "variables/nodes/RunTimeInterface.h"
 
 namespace fq::variable {
 
-// As the unit's file has it.
+// The configuration in the unit's file.
 struct SharedStaticConfig {
     LStrHandle address;
-    int32_t parameterA, parameterB;  // these go to the module
+    int32_t parameterA, parameterB;  // both are passed to the module
 };
 static_assert(sizeof(SharedStaticConfig) == 12);
 
@@ -20,7 +21,8 @@ public:
                                  void** volatileData) override;
     MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath, VariableConfig config,
                                     OrNull<VolatileData> volatileData) override;
-    MgErr Reserve(const TDR& type, DSHeader* dataSpace, NodeData* node) override;  // without its module, too: each access tells
+    // Succeeds even without the module; then each access returns the error.
+    MgErr Reserve(const TDR& type, DSHeader* dataSpace, NodeData* node) override;
     MgErr Unreserve(const TDR& type, DSHeader* dataSpace, NodeData* node) override;
     bool ShouldPreventReadDataModification() override { return false; }
 

@@ -1,4 +1,5 @@
-// Time-triggered variables, which this target doesn't have: units that use them are linked, and each access fails.
+// Time-triggered variables, which this target doesn't support. Units that use them can be linked,
+// but each access fails.
 #pragma once
 #include "variables/nodes/RunTimeInterface.h"
 

@@ -1,18 +1,18 @@
-// Variables of this engine alone: one datum in memory, and a lock. They need no module.
+// Variables that only this engine has: one datum in memory, and a lock. They need no module.
 #pragma once
 #include "variables/nodes/RunTimeInterface.h"
 
-// What both ways to such a variable share.
+// The common part of the two interfaces for such variables.
 class GlobalRunTimeInterfaceCommon {
 public:
-    // The first byte of a configuration.
+    // Returns the first byte of the configuration.
     static bool IsTimestampEnabled(VariableConfig config) { return *static_cast<const uint8_t*>(config); }
     static bool HaveSameDatum(VariableConfig config, VariableConfig other) { return IsTimestampEnabled(config) == IsTimestampEnabled(other); }
-    static MgErr InitConfigVolatileData(const TDR& type, VariableConfig config, void** volatileData);  // JQExcept, std::bad_alloc
+    static MgErr InitConfigVolatileData(const TDR& type, VariableConfig config, void** volatileData);  // throws JQExcept or std::bad_alloc
     static MgErr DisposeConfigVolatileData(OrNull<VolatileData> volatileData);
 };
 
-// Compiled code works on the datum in place: the value, or the cluster of value and time stamp.
+// Lets compiled code access the datum in place: the value, or the cluster of value and time stamp.
 class GlobalRunTimeInterface final : public fq::variable::IVariableRunTimeDataPointer {
 public:
     fq::hyx::Guid GetID() const override;
@@ -34,7 +34,7 @@ public:
     bool IsTimestampEnabled(VariableConfig config) override { return GlobalRunTimeInterfaceCommon::IsTimestampEnabled(config); }
 };
 
-// Flat values of up to 8 bytes are copied: 8 bytes each way.
+// Copies flat values of up to 8 bytes. Reading and writing always transfer 8 bytes.
 class Global8ByteFlatRunTimeInterface final : public fq::variable::IVariableRunTimeProcs {
 public:
     fq::hyx::Guid GetID() const override;
@@ -43,7 +43,7 @@ public:
     {
         return GlobalRunTimeInterfaceCommon::HaveSameDatum(config, other);
     }
-    // kFailureErr: the type holds handles.
+    // Returns kFailureErr if the type contains handles.
     MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath, VariableConfig config,
                                  void** volatileData) override;
     MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath, VariableConfig config,

@@ -1,5 +1,6 @@
-// The run-time interfaces by their GUIDs. The component fills it before the first unit is loaded, and empties it after the
-// last one has gone; in between any thread may look one up.
+// The run-time interfaces by GUID. The component fills the registry before the first unit is
+// loaded, and empties it after the last one was unloaded. In between any thread may look up an
+// interface.
 #pragma once
 #include "variables/nodes/RunTimeInterface.h"
 #include <memory>
@@ -8,8 +9,9 @@ namespace fq::variable {
 
 class VariableRunTimeInterfaceRegistry {
 public:
-    static hyx::Guid registerInterface(std::unique_ptr<IVariableRunTimeBase> interface);  // in place of one of its GUID, which is reported
-    static IVariableRunTimeBase* lookup(const hyx::Guid& id);                             // null: there is none
+    // Adds an interface. One with the same GUID is replaced, which is reported.
+    static hyx::Guid registerInterface(std::unique_ptr<IVariableRunTimeBase> interface);
+    static IVariableRunTimeBase* lookup(const hyx::Guid& id);                             // null if there is none
     static void initAll();
     static void removeAll();
 };

@@ -1,15 +1,17 @@
-// What compiled code and run-time interfaces know of one node that reads or writes a shared variable.
+// The data of one node that reads or writes a shared variable. Compiled code and run-time
+// interfaces share it.
 #pragma once
 #include "text/strings/LString.h"
 #include "variables/Counted.h"
 #include <string>
 
-using WaitFlag = uint8_t*;  // 1 before: it is asked whether the value is new; 1 afterwards: there is nothing new
+using WaitFlag = uint8_t*;  // set to 1 before reading, to ask whether the value is new; 1 afterwards if it isn't
 
-// As the interface that serves the variable lays them out: what the unit's file says, and what InitConfigVolatileData makes of it.
+// A variable's configuration from the unit's file, and the data that InitConfigVolatileData makes
+// from it. The interface that serves the variable defines their layout.
 using VariableConfig = const void*;
 using VolatileData = void*;
-using NodeOption = uint32_t;     // 0: off, else on; the interface knows what. I/O variables refuse option2
+using NodeOption = uint32_t;     // 0 is off, any other value on; the interface defines the meaning. I/O variables refuse option2
 
 struct DSHeader;
 
@@ -18,12 +20,14 @@ namespace fq::variable {
 class IVariableRunTimeBase;
 class VariableInstance;
 
-// A variable as a unit's data space names it: slots of the data space hold its address. It stays as it is but for the name,
-// and whoever has it keeps the variable's data alive.
+// A variable as the data space of a unit refers to it: slots of the data space contain the record's
+// address. Only the name of a record can change. A reference to it keeps the variable's data alive.
 class VariableRunTimeRecord : public RefCountedObject {
 public:
-    explicit VariableRunTimeRecord(const SmartPtr<VariableInstance>& itsInstance, const std::string& variablePath);  // variablePath: as \\Rig\Tank\Level
-    // For nodes that stand behind another node, as those of I/O variables do: data of the caller's.
+    // variablePath has the form \\Rig\Tank\Level.
+    explicit VariableRunTimeRecord(const SmartPtr<VariableInstance>& itsInstance, const std::string& variablePath);
+    // For the second node that some nodes have behind them, such as those of I/O variables. The
+    // caller owns the configuration and the volatile data.
     VariableRunTimeRecord(const VariableRunTimeRecord& other, IVariableRunTimeBase* itsInterface, VariableConfig itsConfig,
                           VolatileData itsVolatileData);
 
@@ -31,9 +35,9 @@ public:
     void SetName(const std::string& variablePath);
     const SmartPtr<VariableInstance>& GetInstance() const { return m_instance; }
 
-    IVariableRunTimeBase* const interface;  // null: nobody serves the variable
-    const int32_t kind;                     // the interface's; -1 for null
-    const void* const config;               // what the interface reads; its layout belongs to the interface
+    IVariableRunTimeBase* const interface;  // null if no interface serves the variable
+    const int32_t kind;                     // the interface's kind, or -1 if there is no interface
+    const void* const config;               // the interface's configuration, in its own layout
     void* const volatileData;               // from InitConfigVolatileData
 
 private:
@@ -43,12 +47,12 @@ private:
     std::string m_name;
 };
 
-// Compiled code has its address.
+// Compiled code stores the address of this structure.
 struct NodeData {
-    uint32_t direction;         // not 0: it writes
-    uint32_t option1, option2;  // as the unit was compiled; their meaning belongs to the interface
-    LStrHandle options;         // such as "Mode=Immediate"; the unit's own
-    void* state;                // the interface's, from Reserve to Unreserve
+    uint32_t direction;         // 0 if the node reads, otherwise it writes
+    uint32_t option1, option2;  // set when the unit was compiled; the interface defines their meaning
+    LStrHandle options;         // such as "Mode=Immediate"; owned by the unit
+    void* state;                // belongs to the interface, from Reserve to Unreserve
     VariableRunTimeRecord* record;  // counted
 };
 static_assert(sizeof(NodeData) == 24);

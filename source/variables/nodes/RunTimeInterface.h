@@ -1,9 +1,11 @@
-// How compiled units get at a shared variable: one object for each way of serving variables, known by a GUID that stands in
-// the unit's file. Interfaces keep nothing of a variable or a node: that lies in the volatile data and in the node's state,
-// with whatever locks they need. Nodes run on any thread, several of one variable at once.
+// How compiled units access a shared variable. There is one object for each way of serving
+// variables, identified by a GUID that is stored in the unit's file. These objects keep no data of
+// a variable or node: that is in the volatile data and in the node's state, with the locks that it
+// needs. Nodes run on any thread, and several nodes of one variable can run at once.
 //
-// They are called in this order: InitConfigVolatileData when a variable is linked; for each node Reserve, accesses, Unreserve;
-// DisposeConfigVolatileData when nobody uses the variable any more. A failed Reserve is followed by Unreserve, too.
+// The order of calls: InitConfigVolatileData when a variable is linked; for each node Reserve,
+// accesses, Unreserve; DisposeConfigVolatileData when the variable is no longer used. Unreserve is
+// called after a failed Reserve, too.
 #pragma once
 #include "hyx/Guid.h"
 #include "types/core/descriptors/TDR.h"
@@ -14,9 +16,9 @@ class ATime128;
 namespace fq::variable {
 
 enum VariableRunTimeKind : int32_t {
-    kRunTimeDataPointer = 0,    // compiled code works on the datum in place
-    kRunTimeProcs = 1,          // it reads and writes through calls
-    kRunTimeCustomGencode = 2,  // it calls routines of the kind's own
+    kRunTimeDataPointer = 0,    // compiled code accesses the datum in place
+    kRunTimeProcs = 1,          // compiled code calls Read and Write
+    kRunTimeCustomGencode = 2,  // compiled code calls routines that only this kind has
 };
 
 class IVariableRunTimeBase {
@@ -24,24 +26,26 @@ public:
     virtual ~IVariableRunTimeBase() = default;
     virtual VariableRunTimeKind GetKind() const = 0;
     virtual hyx::Guid GetID() const = 0;
-    virtual void Init() {}  // once, when all interfaces are there
+    virtual void Init() {}  // called once, when all interfaces exist
 
-    // The least number of bytes that a configuration must have, and whether the first of them hold an address text: what
-    // a file says is compared with it before anybody reads it.
+    // GetConfigSize returns the least size of a configuration in bytes. HasConfigAddress tells
+    // whether a configuration begins with an address text. Configurations from files are checked
+    // against both before they are used.
     virtual uint32_t GetConfigSize() const = 0;
     virtual bool HasConfigAddress() const { return false; }
-    // Whether code that was compiled for the one configuration can work with the datum of the other. Time stamps and sizes decide that;
-    // an address or a setting of the network may differ.
+    // Returns whether code that was compiled for one configuration can work with the datum of the
+    // other. That depends on time stamps and sizes; addresses and network settings may differ.
     virtual bool HaveSameDatum(VariableConfig config, VariableConfig other) const { return true; }
 
-    // What all nodes of the variable share. An error, or an exception, leaves nothing behind.
+    // Makes the data that all nodes of the variable share. After an error or exception nothing
+    // remains to be freed.
     virtual MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath, VariableConfig config,
-                                         void** volatileData) = 0;  // variablePath: as \\Rig\Tank\Level
-    // Null is fine.
+                                         void** volatileData) = 0;  // variablePath: such as \\Rig\Tank\Level
+    // volatileData may be null.
     virtual MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& variablePath, VariableConfig config,
                                             OrNull<VolatileData> volatileData) = 0;
 
-    virtual MgErr Reserve(const TDR& type, DSHeader* dataSpace, NodeData* node) = 0;  // may make node->state
+    virtual MgErr Reserve(const TDR& type, DSHeader* dataSpace, NodeData* node) = 0;  // may create node->state
     virtual MgErr Unreserve(const TDR& type, DSHeader* dataSpace, NodeData* node) = 0;
     virtual bool ShouldPreventReadDataModification() = 0;
 };
@@ -49,23 +53,26 @@ public:
 class IVariableRunTimeDataPointer : public IVariableRunTimeBase {
 public:
     VariableRunTimeKind GetKind() const final { return kRunTimeDataPointer; }
-    virtual void* GetDataPointer(NodeData* node) = 0;  // stays the same for the variable's life
-    virtual MgErr AcquireLock(NodeData* node) = 0;     // these stand around each access
+    virtual void* GetDataPointer(NodeData* node) = 0;  // doesn't change while the variable exists
+    virtual MgErr AcquireLock(NodeData* node) = 0;     // call AcquireLock before each access, and ReleaseLock after it
     virtual MgErr ReleaseLock(NodeData* node) = 0;
-    virtual bool IsTimestampEnabled(VariableConfig config) = 0;  // the datum is a cluster of the value and a time
+    virtual bool IsTimestampEnabled(VariableConfig config) = 0;  // if true, the datum is a cluster of the value and a time
 };
 
 class IVariableRunTimeProcs : public IVariableRunTimeBase {
 public:
     VariableRunTimeKind GetKind() const final { return kRunTimeProcs; }
-    // A code with *errorStatus 0 is a warning. The time may be null.
+    // These return a code, which is a warning if *errorStatus is 0. time may be null.
     virtual int32_t Read(const TDR& type, DSHeader* dataSpace, NodeData* node, void* data, OrNull<ATime128*> time, Bool32* errorStatus,
                          OrNull<WaitFlag> waitFlag) = 0;
     virtual int32_t Write(const TDR& type, DSHeader* dataSpace, NodeData* node, const void* data, Bool32* errorStatus, uint8_t* unused) = 0;
-    virtual bool AddErrorStringToErrorCluster(NodeData* node, int32_t code, std::string* source) = 0;  // false: nothing to add
+    // Returns false if there is nothing to add.
+    virtual bool AddErrorStringToErrorCluster(NodeData* node, int32_t code, std::string* source) = 0;
     virtual bool CanGenerateError() = 0;
     virtual bool MightWaitOnFirstCall() = 0;
-    virtual uint32_t GetOccurrence(NodeData* node) = 0;  // set for new data, or for room; 0: none. The interface's own
+    // Returns the occurrence that is set when there is new data, or room for it; 0 if there is
+    // none. The interface owns it.
+    virtual uint32_t GetOccurrence(NodeData* node) = 0;
 };
 
 class IVariableRunTimeCustomGencode : public IVariableRunTimeBase {

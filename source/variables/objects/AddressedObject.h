@@ -1,4 +1,5 @@
-// An object that keeps the address it was opened by, and is called after the last part of it. Nothing has to be closed.
+// An object that stores the address by which it was opened. Its name is the last part of that
+// address. Closing it does nothing.
 #pragma once
 #include "variables/addresses/URL.h"
 #include "variables/objects/ObjectBase.h"
@@ -7,11 +8,13 @@ namespace fq::variable::dynamic {
 
 class AddressedObject : public ObjectBase {
 public:
-    // The name of the class for reports, and of an object whose address has no path. Texts that stay.
+    // kindToKeep names the class in reports. nameToKeepOrNone is the object's name if its address
+    // has no path. Both texts must outlive the object.
     AddressedObject(const char* kindToKeep, const char* nameToKeepOrNone) : m_kind(kindToKeep), m_nameWithoutPath(nameToKeepOrNone) {}
 
     using ObjectBase::init;
-    // With a copy of the address. False: the status has failed, or there is no address, and the former one stays.
+    // Stores a copy of the address. If the status has failed, or url is null, returns false and
+    // keeps the former address.
     virtual bool init(OrNull<const URL*> url, const char* className, JQStatus& status);
     fq::variable::dynamic::IObject::GenericType omGenericType(JQStatus& status) const override { return kVariableType; }
     const URL* url(JQStatus& status) const override { return m_url.get(); }

@@ -1,11 +1,12 @@
-// How routines that compiled code and libraries call end: what they do works on a status, and this makes an answer of it.
+// Helpers for routines that compiled code and libraries call. Their work reports its result through
+// a status, which these functions turn into a return value.
 #pragma once
 #include "variables/objects/IObject.h"
 #include "variables/objects/OpenRefnums.h"
 
 namespace fq::variable::dynamic {
 
-// The code of the error or warning.
+// Returns the code of the error or warning that the work has put into the status.
 template <class Work> MgErr StatusOf(Work workWithStatus, std::source_location where = std::source_location::current())
 {
     JQStatus status;
@@ -13,7 +14,8 @@ template <class Work> MgErr StatusOf(Work workWithStatus, std::source_location w
     return status.code();
 }
 
-// The same, and *isErrorInOut becomes 1 for an error. A warning leaves it.
+// Returns the code of the error or warning. Sets *isErrorInOut to 1 after an error, and leaves it
+// unchanged otherwise.
 template <class Work> MgErr StatusOf(Bool32* isErrorInOut, Work workWithStatus, std::source_location where = std::source_location::current())
 {
     JQStatus status;
@@ -23,7 +25,8 @@ template <class Work> MgErr StatusOf(Bool32* isErrorInOut, Work workWithStatus, 
     return status.code();
 }
 
-// The object, in use until the scope ends. Empty: the status has that error.
+// Returns the object, which stays in use until the scope ends. If there is none, the result is
+// empty and the status has errorIfMissing.
 inline ObjectUse FindObject(uint32_t refnum, int32_t errorIfMissing, JQStatus& status)
 {
     auto use = gRefnumMap.Find(refnum);
@@ -31,7 +34,8 @@ inline ObjectUse FindObject(uint32_t refnum, int32_t errorIfMissing, JQStatus& s
         status.raise(errorIfMissing);
     return use;
 }
-// The same, to read or write it.
+// Returns the object in order to read or write its value. If there is none, the result is empty and
+// the status has kBadObjRefErr.
 inline ObjectUse FindObjectValue(uint32_t refnum, JQStatus& status)
 {
     auto use = gRefnumMap.FindValue(refnum);
@@ -40,7 +44,8 @@ inline ObjectUse FindObjectValue(uint32_t refnum, JQStatus& status)
     return use;
 }
 
-// For what was just opened. Without a free number the status fails, and *refnum stays.
+// Gives a newly opened object its refnum. If no number is free, the status fails and *refnum
+// doesn't change.
 template <class Opened> void GiveRefnum(OpenRefnums<Opened>& refnums, const SmartPtr<Opened>& opened, uint32_t* refnum, JQStatus& status)
 {
     if (const uint32_t made = refnums.Add(opened))

@@ -1,6 +1,7 @@
-// What can be opened by an address while a program runs: variables, containers of them, the engines that serve them, and
-// end points of network streams. Each operation ends with a status (JQStatus.h), and one that gets a failed status does
-// nothing and answers null, 0, false or the void type. Any thread may call; nobody deletes an object, all hold a SmartPtr.
+// What a running program can open by an address: variables, containers of variables, the engines
+// that serve them, and end points of network streams. Each operation reports its result through a
+// status (JQStatus.h). If it is given a failed status, it does nothing and returns null, 0, false
+// or the void type. Any thread may call. Objects are held by SmartPtr and never deleted directly.
 #pragma once
 #include "types/core/descriptors/TDR.h"
 #include "variables/Counted.h"
@@ -27,7 +28,7 @@ class IIOVariableEngine;
 class IFileVariable;
 class NetworkStream;
 
-using AccessRights = uint32_t;  // of IObject::Access, added up
+using AccessRights = uint32_t;  // flags of IObject::Access, added up
 
 class IObject : public hyx::RefCountedInterface<IObject> {
 public:
@@ -35,7 +36,7 @@ public:
         kReadAccess = 0x1,
         kWriteAccess = 0x2,
         kAllAccessMask = 0x3,
-        kOptionalReadAccess = 0x1000,  // these qualify the rights: wanted, not required
+        kOptionalReadAccess = 0x1000,  // the optional rights are wanted, but not required
         kOptionalWriteAccess = 0x2000,
         kOptionalAccessMask = 0x3000,
         kValidAccessMask = 0x3003,
@@ -45,50 +46,56 @@ public:
     enum GenericType : int32_t { kVariableType = 1, kDataExchangeType = 2 };
 
     virtual ~IObject() = default;
-    virtual const std::string& omClassName(JQStatus& status) const = 0;  // one of the names below
+    virtual const std::string& omClassName(JQStatus& status) const = 0;  // one of the class names at the end of this file
     virtual GenericType omGenericType(JQStatus& status) const = 0;
     virtual void close(JQStatus& status) = 0;
-    virtual const URL* url(JQStatus& status) const = 0;                  // the object's own
+    virtual const URL* url(JQStatus& status) const = 0;                  // the object's own address
     virtual const std::string& name(JQStatus& status) const = 0;
-    virtual SmartPtr<IObject> parent(JQStatus& status) const = 0;        // null: none
+    virtual SmartPtr<IObject> parent(JQStatus& status) const = 0;        // null if there is none
     virtual const IVariable* asVariable(JQStatus& status) const { return nullptr; }
     virtual IVariable* asVariable(JQStatus& status) { return nullptr; }
     virtual const IContainer* asContainer(JQStatus& status) const { return nullptr; }
     virtual IContainer* asContainer(JQStatus& status) { return nullptr; }
-    // The container of what lies below: the object itself, or a new one, which *made keeps. Null: nothing does.
+    // Returns the container of the items below this object: the object itself, or a new container,
+    // which *made keeps alive. Returns null if nothing can lie below.
     virtual const IContainer* containerBelow(SmartPtr<IObject>* made, JQStatus& status) const { return nullptr; }
 
-    // -- Opening. One lock serves all objects; it stands around each check whether an object is open, and its opening.
+    // -- Opening. One lock serves all objects. Hold it while you check whether an object is open
+    // and then open it.
     virtual void lockForOpen(JQStatus& status) = 0;
     virtual void unlockForOpen(JQStatus& status) = 0;
     virtual uint32_t getAllowedAccess(JQStatus& status) const = 0;  // what the object grants
-    // *occurrence: what to wait for, at most *timeoutMs, before finishSyncOpen; 0: the object is open. Some objects leave
-    // both as they were. Either may be null.
+    // Opens the object. If *occurrence isn't 0 afterwards, wait for that occurrence, at most
+    // *timeoutMs, and then call finishSyncOpen. 0 means that the object is open. Some objects
+    // change neither output. Both may be null, except for a WSQVariable.
     virtual void open(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
-                      JQStatus& status) = 0;  // a WSQVariable needs occurrence and timeoutMs
+                      JQStatus& status) = 0;
     virtual void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, uint32_t* occurrence, JQStatus& status) = 0;
     virtual void asyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) = 0;
     virtual void finishSyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) = 0;
     virtual bool isSyncOpenInProgress(AccessRights access, uint32_t* occurrence, JQStatus& status) const = 0;
     virtual bool isOpen(JQStatus& status) const = 0;
-    virtual bool isExplicitOpen(JQStatus& status) const = 0;  // not by a read or write that found it closed
+    virtual bool isExplicitOpen(JQStatus& status) const = 0;  // false if a read or write opened it
     virtual void setExplicitOpen(bool isExplicit, JQStatus& status) = 0;
-    virtual void reopen(AccessRights access, bool readTimestamps, uint32_t* occurrence, int32_t* timeoutMs, JQStatus& status) = 0;  // only adds
-    // An open that isn't finished. The program that began it does that; if a read or write did, whoever uses the object next.
-    // Belongs to who holds the lock.
+    // Only adds rights.
+    virtual void reopen(AccessRights access, bool readTimestamps, uint32_t* occurrence, int32_t* timeoutMs, JQStatus& status) = 0;
+    // An open that isn't finished. The program that began it finishes it. If a read or write began
+    // it, the next user of the object does. Call pendingOpen only while holding the lock for
+    // opening.
     struct PendingOpen {
-        uint32_t access = 0;  // the rights that it brings; 0: there is none
+        uint32_t access = 0;  // the rights that it will add; 0 if no open is pending
         TDR type;
         bool readTimestamps = false;
-        bool isAnew = false;      // it replaces the type and rights that the object has
+        bool isAnew = false;      // it replaces the object's present type and rights
         bool isImplicit = false;  // a read or write began it
-        uint32_t begun = 0;       // an implicit one, on the MilliSecs clock. It may be long ago
+        uint32_t begun = 0;       // when a read or write began it, on the MilliSecs clock. That may be long ago
         int32_t timeout = 0;
     };
     virtual PendingOpen& pendingOpen() = 0;
 
-    // -- Values: a datum of the type that the object was opened with. The time may be null. The blocking ones don't block:
-    // *timedOut says that there was nothing yet, or no room, and *occurrence which occurrence tells of a change.
+    // -- Values. data is a datum of the type with which the object was opened; time may be null.
+    // blockingRead and blockingWrite don't block: *timedOut says that there was no value yet, or no
+    // room, and *occurrence is the occurrence that will be set when that changes.
     virtual void read(void* data, OrNull<ATime128*> time, JQStatus& status) = 0;
     virtual void scannedRead(void* data, OrNull<ATime128*> time, JQStatus& status) = 0;
     virtual void directRead(void* data, OrNull<ATime128*> time, JQStatus& status) = 0;
@@ -98,11 +105,12 @@ public:
     virtual void directWrite(const void* data, JQStatus& status) = 0;
     virtual void blockingWrite(const void* data, uint8_t* timedOut, uint32_t* occurrence, JQStatus& status) = 0;
 
-    virtual uint32_t getAccess(JQStatus& status) const = 0;  // 0: closed
-    virtual const TDR& getDataTDR(JQStatus& status) const = 0;  // that it was opened with
-    virtual TDR getActualTDR(JQStatus& status) const = 0;       // its own
+    virtual uint32_t getAccess(JQStatus& status) const = 0;  // 0 if it is closed
+    virtual const TDR& getDataTDR(JQStatus& status) const = 0;  // the type with which it was opened
+    virtual TDR getActualTDR(JQStatus& status) const = 0;       // the type of the variable itself
     virtual bool isReadingTimestamps(JQStatus& status) const = 0;
-    // Open with that right and for that very type, so that it may be used at once. False says nothing: ask the others.
+    // Returns true if the object is open with that right and exactly that type, and can be used at
+    // once. If it returns false, the object may still be open: ask the other functions.
     virtual bool isOpenFor(AccessRights access, const TDR& type, bool readTimestamps) const = 0;
 };
 
@@ -124,12 +132,13 @@ public:
     const IContainer* asContainer(JQStatus& status) const override { return this; }
     IContainer* asContainer(JQStatus& status) override { return this; }
     const IContainer* containerBelow(SmartPtr<IObject>* made, JQStatus& status) const override { return this; }
-    virtual void children(std::vector<SmartPtr<IObject>>* objects, const std::string& classNameOrAny, JQStatus& status) const = 0;  // never null ones
+    // Appends no null objects.
+    virtual void children(std::vector<SmartPtr<IObject>>* objects, const std::string& classNameOrAny, JQStatus& status) const = 0;
     virtual const IWSQContainer* asWSQContainer(JQStatus& status) const { return nullptr; }
     virtual IWSQContainer* asWSQContainer(JQStatus& status) { return nullptr; }
 };
 
-// Serves the variables of one machine, and is a container of them, too.
+// An engine that serves the variables of one machine. It is also a container of them.
 class IEngine : public hyx::RefCountedInterface<IEngine> {
 public:
     virtual const std::string& omEngineClassName(JQStatus& status) const = 0;
@@ -152,7 +161,8 @@ public:
         *made = asNewWSQContainer(status);
         return *made ? (*made)->asContainer(status) : nullptr;
     }
-    // count: values that a variable keeps until they are read: 0 for no buffer, or from 2.
+    // count is the number of values that are kept until they are read: 0 for no buffer, or at least
+    // 2.
     virtual void setClientSideBufferSize(uint32_t count, JQStatus& status) = 0;
     virtual uint32_t getClientSideBufferSize(JQStatus& status) const = 0;
     virtual uint32_t getNumElementsInReadBuffer(JQStatus& status) const = 0;
@@ -168,31 +178,32 @@ public:
 
 class IIOVariable : public virtual IVariable {
 public:
-    // The address as the network transport writes it, with its host.
-    virtual void ForceVariable(const char16_t* address, JqVariant** value, JQStatus& status) = 0;  // address: as \\rig\line\flow; value: is read
-    virtual void UnforceVariable(const char16_t* address, JQStatus& status) = 0;  // address: as \\rig\line\flow
+    // The address has the form of the network transport, with the host: \\rig\line\flow.
+    virtual void ForceVariable(const char16_t* address, JqVariant** value, JQStatus& status) = 0;  // *value is only read
+    virtual void UnforceVariable(const char16_t* address, JQStatus& status) = 0;
 };
 
 class IIOVariableEngine : public IEngine {
 public:
     virtual uint32_t GetScanPeriod(JQStatus& status) = 0;
-    // period: any number; the scan engine's library refuses what it can't do.
+    // Any period may be passed; the scan engine's library returns an error for those that it can't
+    // do.
     virtual void SetScanPeriod(uint32_t period, JQStatus& status) = 0;
     virtual int32_t GetEngineMode(JQStatus& status) = 0;
-    // mode: 1 scans, 2 is for configuring; others are refused.
+    // Mode 1 scans, and mode 2 is for configuring. Others are refused.
     virtual void SetEngineMode(int32_t mode, JQStatus& status) = 0;
     virtual bool GetForcingEnabled(JQStatus& status) = 0;
     virtual void SetForcingEnabled(bool enabled, JQStatus& status) = 0;
-    // Without resizing it fills what the caller's array has room for, and allocates nothing. The count may be null.
-    // list: a handle, which has room already unless it is resized.
+    // *list is a handle. If resize is false, the function allocates nothing and fills only as many
+    // elements as the handle has room for.
     virtual void GetFaultList(bool resize, uint8_t*** list, OrNull<uint32_t*> count, JQStatus& status) = 0;
     virtual void GetFaultConfig(uint8_t*** list, JQStatus& status) = 0;
     virtual void RefreshAutoPublished(JQStatus& status) = 0;
     virtual void ClearForcing(JQStatus& status) = 0;
-    virtual void SetFault(int32_t code, uint8_t flag, JQStatus& status) = 0;  // flag: 0 or 1, for the module
+    virtual void SetFault(int32_t code, uint8_t flag, JQStatus& status) = 0;  // flag: 0 or 1; only passed on to the module
     virtual void ClearFault(int32_t code, JQStatus& status) = 0;
     virtual void ClearAllFaults(JQStatus& status) = 0;
-    // config: an element of the array that GetFaultConfig gives.
+    // config is an element of the array that GetFaultConfig returns.
     virtual void AddFaultConfig(void* config, JQStatus& status) = 0;
     virtual void ClearFaultConfig(int32_t code, JQStatus& status) = 0;
     virtual void SyncToIOScan(uint64_t* value, JQStatus& status) = 0;  // waits for the next scan
@@ -201,7 +212,7 @@ protected:
     ~IIOVariableEngine() = default;
 };
 
-// Names that the object manager has for the classes.
+// The names that the classes have in the object manager.
 inline constexpr char variableGenericTypeName[] = "Variable";
 inline constexpr char dataExchangeGenericTypeName[] = "DataExchange";
 inline constexpr char variableObjectClassName[] = "VariableObject";

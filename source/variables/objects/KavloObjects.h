@@ -1,4 +1,5 @@
-// Objects that lie on the network transport, and are opened by its addresses: variables, containers and engines of several kinds.
+// Base classes for objects on the network transport, which are opened by its addresses: variables,
+// containers and engines of several kinds.
 #pragma once
 #include "variables/objects/AddressedObject.h"
 
@@ -8,7 +9,8 @@ class KavloObject : public AddressedObject {
 protected:
     using AddressedObject::AddressedObject;
 
-    // Only behind init. Packs open addresses of their own scheme.
+    // Returns the object's address. Call only after init. The cast is safe, because packs only open
+    // addresses of their own scheme.
     const WSQ_URL& Address() const
     {
         JQStatus status;
@@ -16,14 +18,15 @@ protected:
     }
 };
 
-// Null: the status has failed, or there is no address.
+// Creates an object for the address. Returns null if the status has failed, or if url is null.
 template <class Object> SmartPtr<IObject> NewObject(OrNull<const URL*> url, JQStatus& status)
 {
     const SmartPtr<Object> object(new Object);
     return object->init(url, status) ? SmartPtr<IObject>(object.get()) : nullptr;
 }
 
-// A container that serves a machine's variables. Both interfaces have one count of references.
+// A container that is also the engine for the variables of a machine. Both interfaces share one
+// reference count.
 template <class Container> class EngineOf : public Container, public IEngine {
 public:
     void addRef() override { Container::addRef(); }

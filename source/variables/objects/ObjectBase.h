@@ -1,5 +1,6 @@
-// What all objects that are opened by address have in common: a name, a class, and how they are open. A kind overrides what
-// it can do; all else fails with kNotSupportedByObjectErr.
+// The common part of all objects that are opened by address: a name, a class, and the state of
+// opening. Each class overrides the operations that it supports; the others fail with
+// kNotSupportedByObjectErr.
 #pragma once
 #include "core/threads/ThMutex.h"
 #include "variables/objects/IObject.h"
@@ -28,7 +29,7 @@ public:
     void reopen(AccessRights access, bool readTimestamps, uint32_t* occurrence, int32_t* timeoutMs, JQStatus& status) override;
     PendingOpen& pendingOpen() override { return m_pendingOpen; }
     const PendingOpen& pendingOpen() const { return m_pendingOpen; }
-    void close(JQStatus& status) override;  // whatever the status says
+    void close(JQStatus& status) override;  // closes it even if the status has failed
 
     void read(void* data, OrNull<ATime128*> time, JQStatus& status) override;
     void scannedRead(void* data, OrNull<ATime128*> time, JQStatus& status) override;
@@ -49,11 +50,11 @@ public:
         return Load(m_isOpen) && m_type == type && !(access & ~m_access) && readTimestamps <= m_readsTimestamps;
     }
 
-    static MgErr createOpenMutex();  // VariableComponent has it made and destroyed
+    static MgErr createOpenMutex();  // called by VariableComponent, as is destroyOpenMutex
     static void destroyOpenMutex();
 
 protected:
-    // What each successful open ends with. The caller holds the lock.
+    // Call at the end of each successful open, while holding the lock.
     void markOpened(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status);
 
 private:
@@ -67,16 +68,16 @@ private:
 
     std::string m_name, m_className;
     uint32_t m_access = 0;
-    TDR m_type;  // null: closed
+    TDR m_type;  // null if closed
     PendingOpen m_pendingOpen;
-    std::atomic<bool> m_isOpen = false, m_isExplicitOpen = false;  // who finds them true sees the rest, too
+    std::atomic<bool> m_isOpen = false, m_isExplicitOpen = false;  // a thread that reads true also sees the other members
     bool m_readsTimestamps = false;
 };
 
 class VariableBase : public virtual IVariable {};
 
-// Keeps everybody else from opening an object, and the object alive. With the use of its refnum also from reading and writing
-// it: its type may change. Afterwards the user may do both.
+// Prevents other threads from opening the object, and keeps it alive. If use is given, they can't
+// read or write it either, because its type may change. Afterwards use has access to the value.
 class ObjectOpenLock {
 public:
     explicit ObjectOpenLock(IObject* object, OrNull<ObjectUse*> use) : m_alone(use), m_object(object)
@@ -93,12 +94,14 @@ public:
     ObjectOpenLock& operator=(const ObjectOpenLock&) = delete;
 
 private:
-    const OpenRefnums<IObject>::Alone m_alone;  // first: who has an object's lock never waits for its readers
+    // The first member, so that no thread waits for an object's readers while it has the object's
+    // lock.
+    const OpenRefnums<IObject>::Alone m_alone;
     const SmartPtr<IObject> m_object;
 };
 
-// Rights that are asked for, against those an object grants: an optional one that it doesn't is left out. False, with
-// kRightNotGrantedErr: a required one is lacking.
+// Compares the requested rights with those that an object grants. Optional rights that aren't
+// granted are left out. If a required one is missing, returns false and raises kRightNotGrantedErr.
 bool resolveAccess(AccessRights request, AccessRights allowed, uint32_t* granted, JQStatus& status);
 
 }  // namespace fq::variable::dynamic

@@ -1,5 +1,6 @@
-// Refnums of what programs have opened: small numbers, of which one that was freed is the next to be used, so an old one may
-// come to name another object. An object works without any lock held, however long it takes: one slow host stops nobody else.
+// Refnums of the objects that programs have opened. They are small numbers, and the last one freed
+// is used next, so an old refnum may name another object later. No lock is held while an object
+// works, however long that takes, so one slow host blocks no other object.
 #pragma once
 #include "core/threads/Lock.h"
 #include "variables/Counted.h"
@@ -9,26 +10,30 @@
 #include <bit>
 #include <memory>
 
-using RefnumSlotState = uint32_t;  // the marks of OpenRefnums, and in the upper bits how many use the object and its value
+using RefnumSlotState = uint32_t;  // the flags of OpenRefnums, and in the upper bits the numbers of users of the object and of its value
 
 namespace fq::variable::dynamic {
 
-// T has addRef, release and close(JQStatus&). Any thread may call.
+// T needs addRef, release and close(JQStatus&). Any thread may call.
 template <class T> class OpenRefnums {
     struct Slot {
-        // kLive, kHeld while one user keeps the others from the value, kUser for each user, and kReader for those of the value.
-        // What has none of them is free, or about to be freed by who took the last away.
+        // Contains kLive while the refnum is valid, kHeld while one user has exclusive access to
+        // the value, kUser for each user, and kReader for each user of the value. A slot whose
+        // state is 0 is free, or will be freed by the thread that removed the last flag.
         std::atomic<uint32_t> state{0};
         T* object = nullptr;
-        uint32_t next = 0;  // of the free ones
-        Lock<"variable's value"> changing;  // whose owner has kHeld. Who waits for him gives him his priority
+        uint32_t next = 0;  // next free slot, if this one is free
+        // Locked while kHeld is set. A lock, so that waiting threads pass their priority on to its
+        // owner.
+        Lock<"variable's value"> changing;
     };
     static constexpr uint32_t kLive = 1, kHeld = 2, kUser = 4, kReader = 1 << 17;
 
 public:
     class Alone;
 
-    // An object that isn't closed before the scope ends, if the refnum was open.
+    // A reference to the object behind a refnum. While it exists the object isn't closed. It is
+    // empty if the refnum wasn't open.
     class Use {
     public:
         Use(Use&& other) noexcept
@@ -42,7 +47,7 @@ public:
             if (m_slot)
                 m_refnums->Leave(m_refnum, m_slot, m_share);
         }
-        // From here on it is a use like those of Find.
+        // Stops using the value. Afterwards this object is like one that Find returned.
         void LeaveValue()
         {
             if (m_slot && m_share != kUser)
@@ -62,12 +67,13 @@ public:
 
         OpenRefnums* m_refnums;
         Slot* m_slot;
-        T* m_object;  // the slot is written to by all who use it
+        T* m_object;  // a copy, because all users write to the slot
         uint32_t m_refnum, m_share;
     };
 
-    // For a user who changes what the value is. It begins when those who work with the value have left, and lets nobody else
-    // in; when it ends, the user works with the value himself.
+    // Exclusive access to the value, for a user that changes its type. The constructor waits until
+    // no other user works with the value, and keeps new ones waiting. Afterwards use has access to
+    // the value, as if it came from FindValue.
     class Alone {
     public:
         explicit Alone(OrNull<Use*> use) : m_use(use && use->m_slot ? use : nullptr)
@@ -94,7 +100,7 @@ public:
         Alone& operator=(const Alone&) = delete;
 
     private:
-        Use* const m_use;  // null: there is nothing to do
+        Use* const m_use;  // null if there is nothing to lock
     };
 
     constexpr OpenRefnums() = default;
@@ -107,7 +113,8 @@ public:
             delete[] block.load();
     }
 
-    // Never null. std::bad_alloc; 0: no number is left.
+    // Returns a refnum for the object, which must not be null. Throws std::bad_alloc; returns 0 if
+    // no number is left.
     uint32_t Add(const SmartPtr<T>& object)
     {
         const std::lock_guard hold(m_lock);
@@ -123,10 +130,12 @@ public:
     }
 
     Use Find(uint32_t refnum) { return Find(refnum, kUser, 0); }
-    // To work with the object's value: that stays what it is until the scope ends. Waits while somebody changes it.
+    // Returns the object to work with its value, whose type doesn't change while the result exists.
+    // Waits while another user changes it.
     Use FindValue(uint32_t refnum) { return Find(refnum, kUser + kReader, kHeld); }
 
-    // It is no refnum any more. Who uses the object goes on, and the last one closes it. False: it was none.
+    // Makes the refnum invalid. The object is closed when its last user has finished. Returns false
+    // if the refnum was invalid already.
     bool Close(uint32_t refnum, JQStatus& status)
     {
         Slot* const slot = At(refnum);
@@ -164,7 +173,7 @@ private:
         return slot->state.load(std::memory_order_relaxed);
     }
 
-    // Block n has 2^n slots and never moves, so a slot is found without the lock.
+    // Block n has 2^n slots and never moves, so finding a slot needs no lock.
     Slot* At(uint32_t refnum) const
     {
         const uint32_t block = uint32_t(std::bit_width(refnum)) - 1;  // huge for 0
@@ -214,12 +223,13 @@ private:
         object->release();
     }
 
-    Lock<"OpenRefnums"> m_lock;  // which are free. Nothing but memory is taken under it
+    Lock<"OpenRefnums"> m_lock;  // guards the list of free slots. Only memory is allocated under it
     uint32_t m_firstFree = 0, m_blockCount = 0;
     std::array<std::atomic<Slot*>, 24> m_blocks{};
 };
 
-// Those of variables, containers and end points; those of engines. VariableComponent empties both before anything else ends.
+// The refnums of variables, containers and end points, and those of engines. VariableComponent
+// closes all of them before it ends anything else.
 class IObject;
 class IEngine;
 using ObjectUse = OpenRefnums<IObject>::Use;

@@ -1,29 +1,31 @@
-// The properties of open objects and engines, by the numbers that programs know them by. No property of an object can be set.
+// The properties of open objects and engines, by the numbers that programs use. Properties of
+// objects can't be set.
 #pragma once
 #include "variables/objects/IObject.h"
 
 namespace fq::variable::dynamic {
 
-// The value has the property's own type. After a failure it is unchanged.
+// value points to a value of the property's type. It doesn't change if the function fails.
 using ObjectGetter = void (*)(IObject& object, void* value, JQStatus& status);
 using EngineAccessor = void (*)(IEngine& engine, void* value, JQStatus& status);
 
-struct PropertyRow {  // each may be null
+struct PropertyRow {  // each function may be null
     ObjectGetter getObject = nullptr;
     EngineAccessor getEngine = nullptr, setEngine = nullptr;
 };
-const PropertyRow* ResolvePropertyRow(int32_t property, fq::variable::dynamic::IObject::GenericType genericType);  // null: no such property, or a type that is reported
+// Returns null if there is no such property, or if the type is unknown, which is reported.
+const PropertyRow* ResolvePropertyRow(int32_t property, fq::variable::dynamic::IObject::GenericType genericType);
 
 template <class T> void Give(const T& answer, void* value, const JQStatus& status)
 {
     if (!status.failed())
         *static_cast<T*>(value) = answer;
 }
-// Writes a text in place of a handle, which may be null.
+// These replace a text. textOut points to a handle, which may be null.
 void GiveText(const std::string& textOrNone, void* textOut);  // textOut: an LStrHandle*
-void GiveAddress(OrNull<const URL*> url, void* textOut);  // as programs write it, to an LStrHandle*; an empty text for null
+void GiveAddress(OrNull<const URL*> url, void* textOut);  // as programs write it; an empty text if url is null
 
-// What the tables have from elsewhere.
+// Functions for the tables that are defined in other files.
 namespace getters {
 void GetParent(IObject& object, void* value, JQStatus& status);  // value: an LStrHandle*
 void GetEngine(IObject& object, void* value, JQStatus& status);  // value: an LStrHandle*

@@ -1,4 +1,4 @@
-// Walks through what is below an open container.
+// Searches the objects below an open container.
 #pragma once
 #include "platform/OutsideApi.h"
 #include "text/strings/LString.h"
@@ -8,16 +8,17 @@ class DSTM;
 
 extern "C" {
 
-// The addresses of all that is below and of that class, or one below it; an empty name means "Variable". 1: not open, or no
-// container
+// Returns the addresses of all objects below the container that have this class or one derived from
+// it. An empty name means "Variable". Returns 1 if the object isn't open, or is no container.
 OUTSIDE_API MgErr fq_variable_dynamic_FindDescendants(uint32_t containerRef, LStrArrayHandle* addresses, const LStrHandle* classNameOrDefault);
 
 }  // extern "C"
 
-// For compiled code: the refnums of those that are open by a name. The class is that of the refnum type, the pattern is matched
-// with the address from the container on, and a type index of 0 means any type. Of the rights, 0: either, 1: granted, 2: not
-// granted. kBadObjRefErr: not open
-// typeIndexOrAny: which of the unit's types, or 0 for any.
+// For compiled code: finds the open objects below a container, and returns their refnums. The class
+// is that of the refnum type. The pattern is matched with the part of the address that follows the
+// container's. typeIndexOrAny selects one of the unit's types, or any if it is 0. Each field of
+// rights is 0 if it doesn't matter, 1 if the right must be granted, or 2 if it must not be. Returns
+// kBadObjRefErr if the container isn't open.
 MgErr SharedVariableDynamicSearchCallback(const uint32_t* containerRef, const void* unused, OrNull<const DSTM*> typeMap,
                                           uint32_t typeIndexOrAny, OrNull<LStrHandle> pattern, uint32_t refnumTypeIndex,
                                           OrNull<const VariableAccessOptions*> rights, uint8_t*** refnums);

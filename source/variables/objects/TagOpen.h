@@ -1,5 +1,6 @@
-// How the object manager opens shared variables: it asks which class an address names, and then calls the opener of that
-// class, which answers a refnum. Openers of engines have refnums of their own.
+// How the object manager opens shared variables. It asks which class an address names, and then
+// calls the opener of that class, which returns a refnum. Refnums of engines are separate from
+// those of other objects.
 #pragma once
 #include "platform/OutsideApi.h"
 #include "text/strings/LString.h"
@@ -17,25 +18,28 @@ struct RefObject;
 
 extern "C" {
 
-// The leaf class and the address are what the procedure below has answered. -1950678944: the address names something of
-// another class. kUnspecifiedErr: nobody serves such addresses, or nothing is there.
+// leafClass and address are the results of fq_variable_dynamic_TagLeafClassForTag. Returns
+// -1950678944 if the address names an object of another class, and kUnspecifiedErr if there is no
+// object, or no pack for such addresses.
 #define DECLARE_OPENER(name) \
     MgErr fq_variable_dynamic_##name##_TagOpen(const LStrHandle* unused, OrNull<LStrHandle> leafClass, OrNull<LStrHandle> address, uint32_t* refnum, const uint32_t* unused2);
-OPENED_CLASSES(DECLARE_OPENER)  // an address is needed
+OPENED_CLASSES(DECLARE_OPENER)  // address must not be null
 #undef DECLARE_OPENER
 #define DECLARE_OPENER(name)                                                                                                      \
     MgErr fq_variable_dynamic_##name##_TagOpenProxied(const LStrHandle* unused, OrNull<LStrHandle> leafClass, OrNull<LStrHandle> address, const CProxyArgs* args, \
                                                       uint32_t* refnum, const uint32_t* unused2);
-PROXIED_CLASSES(DECLARE_OPENER)  // an address is needed
+PROXIED_CLASSES(DECLARE_OPENER)  // address must not be null
 #undef DECLARE_OPENER
 
-// The class of what an address names, below the one asked for, and the address as it is from here. Both texts are the caller's.
+// Returns the class of the object at an address, which is className or derived from it, and the
+// address as seen from this machine. The caller owns both texts.
 OUTSIDE_API MgErr fq_variable_dynamic_TagLeafClassForTag(const LStrHandle* address, LStrHandle className, const uint32_t* unused,
                                                          LStrHandle* leafClass, LStrHandle* resolved, Bool32* isProxied);
 
-OUTSIDE_API void fq_variable_dynamic_FindSchemeForClass(const char* className, LStrHandle* scheme);  // with ":"; an empty text
+OUTSIDE_API void fq_variable_dynamic_FindSchemeForClass(const char* className, LStrHandle* scheme);  // includes ":"; empty if there is none
 
 }  // extern "C"
 
-// For compiled code: the open reference object of this machine's engine that serves the refnum type's class, or 0.
+// For compiled code. *object becomes the open reference object of the engine on this machine that
+// serves the class of the refnum type, or 0.
 MgErr GetVariableObjRef(RefObject** object, const DSTM* typeMap, uint32_t typeIndex);

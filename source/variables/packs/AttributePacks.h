@@ -1,5 +1,5 @@
-// Attributes that variables of every kind may have. What they ask for is done elsewhere, by whoever deploys or reads the
-// variable; here they are checked, and brought forward from older versions.
+// Attributes that variables of every kind may have. The code that deploys or reads a variable acts
+// on them; here they are only checked, and converted from older versions.
 #pragma once
 #include "variables/packs/FeaturePack.h"
 #include <span>
@@ -7,7 +7,7 @@
 namespace fq::variable {
 
 struct PackAttribute {
-    const char* name;       // without the pack's
+    const char* name;       // without the name of the pack
     bool isNumber = false;  // a floating-point number
 };
 
@@ -17,7 +17,7 @@ public:
     std::span<const PackAttribute> attributes() const { return m_attributes; }
     bool installCheck() const override;
     bool validateAttributes(const Variable& variable, int32_t& error) const override { return true; }
-    // Numbers were once written as the machine's language has them.
+    // Older versions wrote numbers in the format of the machine's language.
     void mutateVariableAttributes(uint32_t version, Variable* variable) const override;
 
 protected:
@@ -40,7 +40,7 @@ struct AlarmingFeaturePack final : AttributeFeaturePack {
 struct DescriptionFeaturePack final : AttributeFeaturePack {
     DescriptionFeaturePack();
 };
-struct SecurityFeaturePack final : AttributeFeaturePack {  // nobody here enforces its list: it protects nothing
+struct SecurityFeaturePack final : AttributeFeaturePack {  // the engine doesn't enforce its access list, so it protects nothing
     SecurityFeaturePack();
 };
 struct UpdateDeadbandFeaturePack final : AttributeFeaturePack {
@@ -50,7 +50,7 @@ struct UpdateDeadbandFeaturePack final : AttributeFeaturePack {
 struct InitialValueFeaturePack final : AttributeFeaturePack {
     InitialValueFeaturePack();
     bool validateAttributes(const Variable& variable, int32_t& error) const override;
-    void mutateVariableAttributes(uint32_t version, Variable* variable) const override;  // of doubles alone
+    void mutateVariableAttributes(uint32_t version, Variable* variable) const override;  // only converts the values of doubles
 };
 
 struct LoggingFeaturePack final : AttributeFeaturePack {
@@ -60,11 +60,12 @@ struct LoggingFeaturePack final : AttributeFeaturePack {
 
 struct ScalingFeaturePack final : AttributeFeaturePack {
     ScalingFeaturePack();
-    bool validateAttributes(const Variable& variable, int32_t& error) const override;  // only linear and square-root scaling have a range
+    // Checks the range, which only linear and square-root scaling have.
+    bool validateAttributes(const Variable& variable, int32_t& error) const override;
 };
 
-// Each of them that the variable has, with six decimals; more where these would change its value.
-// exception::UnableToConvert: one is no number.
+// Writes each of these attributes that the variable has with six decimals, or more if that would
+// change its value. Throws exception::UnableToConvert if one is no number.
 void NormalizeNumericAttributes(const hyx::String& pack, std::span<const PackAttribute> attributes, Variable* variable);
 
 }  // namespace fq::variable

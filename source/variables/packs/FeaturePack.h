@@ -1,6 +1,6 @@
-// Feature packs: each owns a group of a variable's attributes. Those for a kind of variable also open variables of that kind
-// by their address. VariableManager makes all of them at the start, and finds them by name; they keep nothing of a variable,
-// and any thread may ask.
+// Feature packs: each owns a group of a variable's attributes. A pack for one kind of variable also
+// opens variables of that kind by their address. VariableManager makes all packs at the start and
+// finds them by name. Packs keep no data of variables, so any thread may use them.
 #pragma once
 #include "variables/addresses/URL.h"
 #include "variables/objects/IObject.h"
@@ -14,25 +14,27 @@ class IFeaturePack : public hyx::RefCountedInterface<IFeaturePack> {
 public:
     virtual ~IFeaturePack() = default;
     virtual hyx::String name() const = 0;
-    virtual bool validateAttributes(const Variable& variable, int32_t& error) const = 0;  // false: *error says why
-    virtual bool varTypeFP() const = 0;     // it is for a kind of variable
-    virtual bool installCheck() const = 0;  // this target has what it needs
-    virtual void mutateVariableAttributes(uint32_t version, Variable* variable) const = 0;  // from that version to this one
-    virtual const IVarTypeFeaturePack* iVarTypeFP() const = 0;  // null: none for a kind
+    virtual bool validateAttributes(const Variable& variable, int32_t& error) const = 0;  // if false, error says why
+    virtual bool varTypeFP() const = 0;     // whether the pack is for one kind of variable
+    virtual bool installCheck() const = 0;  // whether this target has what the pack needs
+    // Converts the attributes from that version to the present one.
+    virtual void mutateVariableAttributes(uint32_t version, Variable* variable) const = 0;
+    virtual const IVarTypeFeaturePack* iVarTypeFP() const = 0;  // null if the pack isn't for one kind of variable
 };
 
 class IVarTypeFeaturePack : public virtual IFeaturePack {
 public:
-    // The address and the class of what is there. The class that is asked for may be empty.
+    // Returns the address and the class of the object at url. classNameOrAny, the class that was
+    // requested, may be empty.
     virtual void resolveURLAndGetLeafClassName(const URL& url, const std::string& classNameOrAny, std::string& urlText, std::string& leafClassName,
                                                bool& isProxied, JQStatus& status) const = 0;
-    // Null without an error: there is none of that class. The text is what the program gave.
+    // Opens the object at url. Returns null without an error if there is no object of that class.
     virtual SmartPtr<dynamic::IObject> open(const URL* url, const std::string& className, const char* unused, JQStatus& status) const = 0;
     virtual SmartPtr<dynamic::IEngine> openEngine(const URL* url, const std::string& classNameOrDefault, const char* unused,
-                                                  JQStatus& status) const = 0;  // url: without a path
+                                                  JQStatus& status) const = 0;  // url: has no path
 };
 
-// For packs that own attributes and nothing else.
+// Base of packs that only own attributes.
 class FeaturePackBase : public VirtualRefCountedImplementation<IFeaturePack> {
 public:
     bool varTypeFP() const override { return false; }
@@ -40,7 +42,7 @@ public:
     const IVarTypeFeaturePack* iVarTypeFP() const override { return nullptr; }
 };
 
-// Opens nothing, and takes an address as it is.
+// Base of packs for one kind of variable. It opens nothing, and returns addresses unchanged.
 class VarTypeFeaturePackBase : public FeaturePackBase, public IVarTypeFeaturePack {
 public:
     bool varTypeFP() const override { return true; }

@@ -1,4 +1,5 @@
-// Variables of this engine alone: whether they have time stamps. No program can open one by its address.
+// The feature pack for variables that only this engine has. Its attribute says whether they have
+// time stamps. Programs can't open such variables by address.
 #pragma once
 #include "variables/packs/FeaturePack.h"
 
@@ -11,7 +12,8 @@ public:
 
     hyx::String name() const override { return kName; }
     bool installCheck() const override { return true; }
-    bool validateAttributes(const Variable& variable, int32_t& error) const override;  // exception::UnableToConvert: neither true nor false
+    // Throws exception::UnableToConvert if the attribute is neither true nor false.
+    bool validateAttributes(const Variable& variable, int32_t& error) const override;
     void mutateVariableAttributes(uint32_t version, Variable* variable) const override;
 };
 

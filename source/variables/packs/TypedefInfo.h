@@ -1,4 +1,5 @@
-// Where the typedefs in a variable's type live, kept beside the type: types are compared and stored without their files.
+// The files of the typedefs in a variable's type. They are stored separately, because types are
+// compared and saved without these paths.
 #pragma once
 #include "files/paths/PathRef.h"
 #include "platform/OutsideApi.h"
@@ -10,18 +11,18 @@
 namespace fq::variable {
 
 struct Variable::TypedefInfo {
-    TypedefInfo(const QualifiedName& itsName, const PathRef& itsPathOrNone);  // a relative path is reported
+    TypedefInfo(const QualifiedName& itsName, const PathRef& itsPathOrNone);  // reports a relative path
 
     QualifiedName name;
-    PathRef path;  // not a path: nobody knows
+    PathRef path;  // "not a path" if it is unknown
 };
 
 class TypedefInfoSet {
 public:
-    explicit TypedefInfoSet(OrNull<JQContext*> context) : m_context(context) {}  // where typedefs without a path are looked for
+    explicit TypedefInfoSet(OrNull<JQContext*> context) : m_context(context) {}  // typedefs without a path are searched for in the context
 
-    void insert(const Variable::TypedefInfo& info) { m_infos.emplace(info.name, info); }  // the first of a name stays
-    const Variable::TypedefInfo* find(const QualifiedName& name) const;                   // null: there is none
+    void insert(const Variable::TypedefInfo& info) { m_infos.emplace(info.name, info); }  // if the name exists already, nothing changes
+    const Variable::TypedefInfo* find(const QualifiedName& name) const;                   // null if there is none
     JQContext* context() const { return m_context; }
 
 private:
@@ -33,7 +34,8 @@ private:
     std::map<QualifiedName, Variable::TypedefInfo, Less> m_infos;
 };
 
-// For TDW::Traverse, with a TypedefInfoSet: the first takes the paths out of a type, the second puts them back.
+// Callbacks for TDW::Traverse, whose argument is a TypedefInfoSet. VariableMoveTypedefInfoCore
+// moves the paths from a type to the set, and CopyTypedefInfoToTDWCore puts them back.
 OUTSIDE_API TDTraverseValue VariableMoveTypedefInfoCore(TDW& td, void* typedefInfoSet, bool& replaced);
 OUTSIDE_API TDTraverseValue CopyTypedefInfoToTDWCore(TDW& td, void* typedefInfoSet, bool& replaced);
 

@@ -1,5 +1,5 @@
-// A shared variable as it is configured: what feature packs check, and bring forward from older versions. One thread at a
-// time uses it. Attributes are found whatever their case.
+// The configuration of a shared variable, which feature packs check and convert from older
+// versions. Only one thread at a time may use it. The case of attribute names doesn't matter.
 #pragma once
 #include "platform/OutsideApi.h"
 #include "types/core/variants/JqVariant.h"
@@ -21,11 +21,11 @@ public:
     using MVariableConfiguration::setAttribute;
     bool hasAttribute(const hyx::String& name) const override;
     bool getAttribute(const hyx::String& name, hyx::String& value) const override;
-    void setAttribute(const hyx::String& name, const hyx::String& value) override;  // the name keeps the case that it has
-    bool removeAttribute(const hyx::String& name);                                  // false: there was none
+    void setAttribute(const hyx::String& name, const hyx::String& value) override;  // an existing attribute keeps the case of its name
+    bool removeAttribute(const hyx::String& name);                                  // returns false if there was none
     const std::vector<AttributeEntry>& attributes() const { return m_attributes; }  // sorted
 
-    const hyx::String& typeName() const { return m_typeName; }  // the name of the pack for its kind
+    const hyx::String& typeName() const { return m_typeName; }  // the name of the feature pack for its kind
     void setValue(std::unique_ptr<JqVariant> valueOrNone) { m_value = std::move(valueOrNone); }
     const JqVariant* value() const { return m_value.get(); }
 
@@ -43,7 +43,8 @@ struct AttributeLookup {
     bool found = false;
 };
 
-// By name, or by pack and attribute. What is no text for "true" is false.
+// These find an attribute by its full name, or by the names of the pack and the attribute. The
+// Boolean functions return false for all texts that don't mean "true".
 AttributeLookup GetVariableAttribute(const Variable& variable, const hyx::String& name);
 AttributeLookup GetFeaturePackAttribute(const Variable& variable, const hyx::String& pack, const hyx::String& attribute);
 bool GetVariableBooleanAttribute(const Variable& variable, const hyx::String& name);
@@ -54,9 +55,9 @@ OUTSIDE_API bool RemoveVariableAttribute(Variable* variable, const hyx::String& 
 OUTSIDE_API bool RemoveFeaturePackAttribute(Variable* variable, const hyx::String& pack, const hyx::String& attribute);
 bool HasFeaturePackAttribute(const Variable& variable, const hyx::String& pack, const hyx::String& attribute);
 void SwapAttributes(Variable* variable, const hyx::String& pack, const hyx::String& a, const hyx::String& b);
-OUTSIDE_API void UniqueAttributeNames(std::vector<hyx::String>* namesInOut);  // the first of each stays
+OUTSIDE_API void UniqueAttributeNames(std::vector<hyx::String>* namesInOut);  // removes duplicates; the first of each remains
 
 inline const hyx::String& VariableTypeName(const Variable& variable) { return variable.typeName(); }
-const TDR& GetVariableDataType(const Variable& variable);  // void without a value
+const TDR& GetVariableDataType(const Variable& variable);  // void if there is no value
 
 }  // namespace fq::variable

@@ -1,5 +1,5 @@
-// What each item on the network transport is. Listings of folders are kept for two seconds. Any thread may ask; only those who
-// want the same folder wait for each other.
+// Caches what kind of item each address on the network transport is. Lists of folders are kept for
+// two seconds. Any thread may ask; threads wait for each other only if they need the same folder.
 #pragma once
 #include "types/core/descriptors/TDR.h"
 #include "variables/JQStatus.h"
@@ -10,22 +10,22 @@ namespace fq::variable {
 
 struct BrowsedItem;
 
-// An item by its address, and what was last found there. Whoever asks again keeps it.
+// The address of an item, and what was last found there. Keep this object if you will ask again.
 class BrowsePlace {
 public:
-    explicit BrowsePlace(const URL& address);  // of the network transport
+    explicit BrowsePlace(const URL& address);  // address: of the network transport
 
-    const std::unique_ptr<URL> folder;  // null: that of a machine, of which nothing can be told
+    const std::unique_ptr<URL> folder;  // null for a machine's own address, about which nothing is known
     const hyx::String folderKey;
     const hyx::WString name;
     mutable std::atomic<std::shared_ptr<const BrowsedItem>> found;
 };
 
-// Whether there is such an item. Outputs may be null. An item without type data has the status kNoValueYetErr if asked for
-// its type, and is there all the same.
+// Returns whether the item exists. Outputs may be null. If the type is requested and the item has
+// no type data, the result is true but the status has kNoValueYetErr.
 bool getBrowseAttributes(const BrowsePlace& place, OrNull<uint32_t*> flags, OrNull<uint32_t*> access, OrNull<TDR*> type, JQStatus& status);
 
-void InitBrowseCache();  // by the publish-subscribe feature pack
+void InitBrowseCache();  // called by the publish-subscribe feature pack
 void UninitBrowseCache();
 
 }  // namespace fq::variable

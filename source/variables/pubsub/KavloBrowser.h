@@ -1,4 +1,4 @@
-// Browsers of the network transport. An outside module makes them; without it there is none.
+// Browsers of the network transport. An outside module creates them, so there are none without it.
 #pragma once
 #include "hyx/KavloURL.h"
 #include "variables/Listing.h"
@@ -6,14 +6,14 @@
 
 namespace fq::variable {
 
-// An item as the browser fills it. Its texts and data belong to whoever has the item.
+// An item as the browser fills it. The texts and data belong to the holder of the item.
 struct KavloBrowseItem {
-    enum Field : uint32_t { kName = 0x1, kText24 = 0x10, kText56 = 0x1000, kTypeData = 0x4000 };  // those to be freed
+    enum Field : uint32_t { kName = 0x1, kText24 = 0x10, kText56 = 0x1000, kTypeData = 0x4000 };  // fields with memory that must be freed
     enum Flags : uint16_t { kLeaf = 0x1 };
     enum Kind : uint16_t { kHost = 1 };
     enum Access : uint16_t { kReadable = 0x1, kWritable = 0x2 };
 
-    uint32_t fields;  // that are filled
+    uint32_t fields;  // flags of the fields that are filled
     char16_t* name;
     uint32_t unused8[3];
     uint16_t flags;
@@ -39,32 +39,36 @@ public:
     OwnedBrowseItem& operator=(OwnedBrowseItem&&) = delete;
 };
 
-// The module's own: its functions are called by their places in the table.
+// The module's own browser object. Its functions are called by their positions in the table.
 class KavloBrowser {
 public:
     virtual void unused0() = 0;
     virtual void unused1() = 0;
     virtual void release() = 0;
-    virtual int32_t browseTo(const char16_t* location) = 0;                // location: as \\rig\line, or \\ for the root. Negative: it failed
-    virtual int32_t getLocation(char16_t** location) = 0;                  // for hyx::FreeArray
-    // fields: which fields of an item are wanted, of AutoKavloBrowser::Fields, added up.
-    virtual int32_t nextItem(uint32_t fields, KavloBrowseItem* item) = 0;  // negative: there is none left
+    // Moves to a location such as \\rig\line, or \\ for the root. Returns a negative code if that
+    // fails.
+    virtual int32_t browseTo(const char16_t* location) = 0;
+    virtual int32_t getLocation(char16_t** location) = 0;                  // free the text with hyx::FreeArray
+    // Reads the next item. fields is the sum of the AutoKavloBrowser::Fields that the caller wants.
+    virtual int32_t nextItem(uint32_t fields, KavloBrowseItem* item) = 0;  // negative if there are no more items
 
 protected:
     ~KavloBrowser() = default;
 };
 
-// A browser that stands at a place, from a pool of one. What the module remembers of a place gets old after two seconds.
+// A browser from a pool, positioned at a location. What the module has cached of a location is
+// outdated after two seconds.
 class AutoKavloBrowser {
 public:
-    enum Fields : uint32_t { kAllFields = 0x7FFF, kOfChildren = 0xC9, kOfHosts = 0x89 };  // what is asked of each item
+    enum Fields : uint32_t { kAllFields = 0x7FFF, kOfChildren = 0xC9, kOfHosts = 0x89 };  // which fields are requested of each item
 
-    AutoKavloBrowser(const hyx::KavloURL& location, JQStatus& status);  // it fails: kNoPubSubLibraryErr, kBrowseFailedErr
-    ~AutoKavloBrowser();                                                // back into the pool
+    AutoKavloBrowser(const hyx::KavloURL& location, JQStatus& status);  // raises kNoPubSubLibraryErr or kBrowseFailedErr
+    ~AutoKavloBrowser();                                                // returns the browser to the pool
     AutoKavloBrowser(const AutoKavloBrowser&) = delete;
     AutoKavloBrowser& operator=(const AutoKavloBrowser&) = delete;
 
-    // visit(item) for all below that place, until the status fails: at the latest when it has listed too much.
+    // Calls visitItem(item) for each item directly below the location, until the status fails. It
+    // fails at the latest when the list has become too large.
     template <class Visit> void VisitItems(Fields fields, JQStatus& status, Visit visitItem)
     {
         while (!status.failed()) {
@@ -84,6 +88,6 @@ private:
     ListedItems m_listed;
 };
 
-void UnloadBrowserLibrary();  // nobody may be browsing
+void UnloadBrowserLibrary();  // call only when no thread is browsing
 
 }  // namespace fq::variable

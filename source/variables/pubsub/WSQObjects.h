@@ -1,5 +1,6 @@
-// What programs open by addresses such as fq.var.wsq://plant/line/flow: items that a machine publishes, the folders they lie in,
-// and the machine's engine. Browsing tells what each is, so some items can be opened as a variable and as a container.
+// Objects that programs open by addresses such as fq.var.wsq://plant/line/flow: items that a
+// machine publishes, the folders that contain them, and the machine's engine. Browsing tells what
+// an item is. Some items can be opened both as a variable and as a container.
 #pragma once
 #include "core/threads/PublishedOnce.h"
 #include "variables/network/Connection.h"
@@ -19,10 +20,11 @@ protected:
     const BrowsePlace& Place() const;
 
 private:
-    mutable PublishedOnce<const BrowsePlace> m_place;  // once somebody has asked
+    mutable PublishedOnce<const BrowsePlace> m_place;  // made on first use
 };
 
-// An open is pending until the connection stands. Whoever calls these holds the lock for opening.
+// Opening is pending until the connection has been made. Hold the lock for opening when you call
+// these functions.
 class WSQVariable final : public IWSQVariable, public WSQObject {
 public:
     using WSQObject::init;
@@ -31,7 +33,7 @@ public:
     IWSQVariable* asWSQVariable(JQStatus& status) override { return this; }
 
     void open(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
-              JQStatus& status) override;  // occurrence and timeoutMs: not null here
+              JQStatus& status) override;  // occurrence and timeoutMs must not be null here
     void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, uint32_t* occurrence, JQStatus& status) override;
     void asyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override;
     void finishSyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override;
@@ -44,14 +46,15 @@ public:
     void write(const void* data, JQStatus& status) override;
 
     uint32_t getAllowedAccess(JQStatus& status) const override;
-    TDR getActualTDR(JQStatus& status) const override;  // that the publisher tells
+    TDR getActualTDR(JQStatus& status) const override;  // the type that the publisher reports
     bool canHaveChildren(JQStatus& status) const override;
     SmartPtr<IObject> asNewWSQContainer(JQStatus& status) const override;
 
-    void setClientSideBufferSize(uint32_t count, JQStatus& status) override;  // from the next open on. 0: none; 1 is refused, and kept
+    // Sets the size for the next open. 0 means no buffer; 1 is an error, but is stored.
+    void setClientSideBufferSize(uint32_t count, JQStatus& status) override;
     uint32_t getClientSideBufferSize(JQStatus& status) const override;
     uint32_t getNumElementsInReadBuffer(JQStatus& status) const override;
-    bool isConnected(JQStatus& status) const override;  // also while an open is pending
+    bool isConnected(JQStatus& status) const override;  // true also while an open is pending
     void getQuality(OrNull<std::vector<ErrorIOClust>*> errors, JQStatus& status) const override;
     void getRawQuality(uint64_t* quality, int32_t* code, JQStatus& status) override;
 
@@ -72,7 +75,8 @@ public:
 
     uint32_t getAllowedAccess(JQStatus& status) const override { return 0; }
     bool isReadableOrWritable(JQStatus& status) const override;
-    // The filter leaves nothing out: it says whether what is both is shown as a container.
+    // Appends all items. classNameOrAny only decides whether an item that is both a variable and a
+    // container becomes a container.
     void children(std::vector<SmartPtr<IObject>>* objects, const std::string& classNameOrAny, JQStatus& status) const override;
 };
 
@@ -81,10 +85,10 @@ public:
     using WSQContainer::init;
     bool init(OrNull<const URL*> url, const char* className, JQStatus& status) override;
     bool init(OrNull<const URL*> url, JQStatus& status) override { return init(url, wsqVariableEngineClassName, status); }
-    // A new object of exactly that class. Null: it is none of ours.
+    // Returns a new object of exactly that class, or null if the class isn't one of this file's.
     SmartPtr<IObject> open(const URL& url, const std::string& className, JQStatus& status) const;
     const std::string& name(JQStatus& status) const override;
-    void remoteEngines(std::vector<SmartPtr<IEngine>>* engines, JQStatus& status) const override;  // of all machines but this one
+    void remoteEngines(std::vector<SmartPtr<IEngine>>* engines, JQStatus& status) const override;  // the engines of all other machines
 };
 
 }  // namespace fq::variable::dynamic

@@ -1,4 +1,4 @@
-// The attributes of variables that go through real-time FIFOs.
+// The attributes of variables whose values pass through real-time FIFOs.
 #pragma once
 #include "variables/packs/AttributePacks.h"
 
@@ -6,7 +6,8 @@ namespace fq::variable {
 
 struct RTFeaturePack final : AttributeFeaturePack {
     RTFeaturePack();
-    // Buffers need room for more than one value or element, and hold no more than those on the network.
+    // Checks that buffers have room for more than one value or element, and for no more than the
+    // variable's buffer on the network.
     bool validateAttributes(const Variable& variable, int32_t& error) const override;
 };
 

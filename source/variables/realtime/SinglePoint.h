@@ -1,5 +1,6 @@
-// A cell that keeps the last value written to it, and when that was. A module has the cells, so that who reads never
-// waits for who writes; without it each call answers kNoSinglePointLibraryErr.
+// A cell that holds the last value written to it, and the time of writing. A module provides the
+// cells, so that a reader never waits for a writer. Without the module each call returns
+// kNoSinglePointLibraryErr.
 #pragma once
 #include "core/MgErr.h"
 #include "core/times/Clock.h"
@@ -15,12 +16,14 @@ public:
     RTSinglePointImpl(const RTSinglePointImpl&) = delete;
     RTSinglePointImpl& operator=(const RTSinglePointImpl&) = delete;
 
-    // Both one after the other; the cell is gone after Delete, whatever that answers. Values are elementBytes long.
+    // Never call these two at the same time. Values have elementBytes bytes. Delete removes the
+    // cell even if it returns an error.
     [[nodiscard]] MgErr Create(uint32_t elementBytes);
     MgErr Delete();
 
-    // From any thread. *errorFlag becomes 1 with an error; a code without it is a warning.
-    int32_t Read(void* element, OrNull<ATime128*> time, Bool32* errorFlag) const;  // kNoValueYetErr, which is a warning
+    // Any thread may call these. *errorFlag becomes 1 after an error; otherwise the code is a
+    // warning. Read returns the warning kNoValueYetErr if nothing was written yet.
+    int32_t Read(void* element, OrNull<ATime128*> time, Bool32* errorFlag) const;
     int32_t Write(const void* element, Bool32* errorFlag) const;
 
 private:
@@ -31,6 +34,6 @@ private:
     const uint32_t m_timestamps;
 };
 
-void UnloadSinglePointLibrary();  // when no cell is left
+void UnloadSinglePointLibrary();  // call when no cell is left
 
 }  // namespace fq::variable::RT

@@ -1,5 +1,6 @@
-// Between the engine's data and the elements that the module for network streams sends: sized blocks of bytes. The module asks
-// which formats a stream's type can have, and for a converter of the one that both ends know.
+// Converts between the engine's data and the elements that the module for network streams sends,
+// which are sized blocks of bytes. The module asks which formats a stream's type can have, and then
+// for a converter for a format that both ends support.
 #pragma once
 #include "core/MgErr.h"
 #include "hyx/AutoBuffer.h"
@@ -7,7 +8,8 @@
 #include "types/core/descriptors/TDR.h"
 #include <memory>
 
-// The module defines these and calls what is made here, so the order of their operations stands.
+// Interfaces of the module, which calls the objects that are made here. So the order of their
+// functions must not change.
 namespace fq::nwstreams {
 
 class IElement {
@@ -24,7 +26,7 @@ protected:
 class IOutputIterator {
 public:
     virtual IElement& element() = 0;
-    virtual void commit() = 0;  // and on to the next one
+    virtual void commit() = 0;  // and moves on to the next element
 
 protected:
     ~IOutputIterator() = default;
@@ -40,17 +42,19 @@ protected:
     ~IInputIterator() = default;
 };
 
-// One value lies at data; several in an array with one dimension more, whose handle does.
+// Converts values to elements, and back. data is the place of one value. valueArray is the place of
+// an array's handle; the array has one dimension more than a value.
 class IDataConverter {
 public:
     virtual MgErr convertToNetwork(const void* data, IElement& element) = 0;
     virtual MgErr convertMultipleToNetwork(unsigned long count, const void* valueArray, IOutputIterator& elements) = 0;
-    // These two for elements of one size, behind each other in a ring that holds a whole number of them.
+    // These two are for elements of one size, stored without gaps in a ring buffer whose size is a
+    // multiple of theirs.
     virtual MgErr convertMultipleContiguousToNetwork(unsigned long count, const void* valueArray, uint8_t* at, uint8_t* ringStart, const uint8_t* ringEnd) = 0;
     virtual MgErr convertToNative(const IElement& element, void* data) = 0;
     virtual MgErr convertMultipleToNative(IInputIterator& elements, void* valueArray) = 0;
     virtual MgErr convertMultipleContiguousToNative(unsigned long count, const uint8_t* at, const uint8_t* ringStart, const uint8_t* ringEnd, void* valueArray) = 0;
-    virtual uint32_t getFixedDataSize() = 0;  // 0: they differ
+    virtual uint32_t getFixedDataSize() = 0;  // 0 if elements differ in size
     virtual void release() = 0;
     virtual ~IDataConverter() = default;
 };
@@ -58,7 +62,7 @@ public:
 class IDataConverterFactory {
 public:
     virtual MgErr getValidFormats(const hyx::BufferWrapper& flattenedType, hyx::Vector<uint8_t>* formats) = 0;
-    // format: a StreamFormat, or one that this engine doesn't know.
+    // format is a StreamFormat, or a value that this engine doesn't know.
     virtual MgErr getConverter(uint8_t format, const hyx::BufferWrapper& flattenedType, IDataConverter** converter) = 0;
     virtual ~IDataConverterFactory() = default;
 };
@@ -69,23 +73,25 @@ namespace fq::variable {
 
 enum StreamFormat : uint8_t {
     kFlexFormat = 1,          // a value of any type, in the form of types/core/variants/FlexData.h
-    kBigEndianFormat = 2,     // plain numbers, and arrays of them behind a length that counts itself
-    kLittleEndianFormat = 3,  // the same
+    kBigEndianFormat = 2,     // plain numbers, and arrays of them after a length that includes itself
+    kLittleEndianFormat = 3,  // like kBigEndianFormat, in the other byte order
 };
 
 bool P2PIsRawType(const TDR& type);  // a number of at most 8 bytes
 
-// The codes that conversions answer: kMemErr also for elements that can't be what they say, kStreamElementsDifferErr. These
-// throw JQExcept for a type that the format doesn't have.
-std::unique_ptr<nwstreams::IDataConverter> MakeRawConverter(const TDR& type, bool reverses);  // type: a P2PIsRawType, or an array of them
+// These make converters, and throw JQExcept if the format doesn't support the type.
+// MakeRawConverter needs a type for which P2PIsRawType is true, or an array of it. Conversions
+// return kStreamElementsDifferErr, or kMemErr, which also stands for elements with impossible
+// sizes.
+std::unique_ptr<nwstreams::IDataConverter> MakeRawConverter(const TDR& type, bool reverses);
 std::unique_ptr<nwstreams::IDataConverter> MakeFlexConverter(const TDR& type, const hyx::BufferWrapper& flattenedType);
 
 nwstreams::IDataConverterFactory* GetP2PDataConverterFactory();
 
-// An element's size and type as the module has them, without a value.
+// Reads the type of an element from the module's form, which contains no value.
 [[nodiscard]] MgErr ReadStreamType(const hyx::BufferWrapper& flattenedType, OrNull<TDR*> type);
 
-// For elements without one size.
+// The result of the contiguous conversions if elements differ in size.
 MgErr RefuseContiguous();
 
 }  // namespace fq::variable

@@ -1,5 +1,6 @@
-// The module that links end points of network streams and carries their elements. It answers at once, and any thread may call
-// it. Names are UTF-16, and a refnum is the module's number of an end point. *status: below 0 an error, above 0 a warning.
+// The module that links end points of network streams and transfers their elements. Its functions
+// return at once, and any thread may call them. Names are UTF-16, and a refnum is the module's
+// number of an end point. *status is below 0 after an error, and above 0 for a warning.
 #pragma once
 #include "external/ModuleEntries.h"
 #include "variables/streams/DataConverters.h"
@@ -29,13 +30,14 @@ struct StreamEntries {
     void (*getBufferInfo)(uint32_t refnum, uint32_t* size, uint32_t* toRead, uint32_t* third, uint32_t* toWrite, int32_t* status);
     void (*getRemoteBufferInfo)(uint32_t refnum, uint32_t* first, uint32_t* second, int32_t* status);
     void (*getAllowedAccess)(uint32_t refnum, uint8_t* access, int32_t* status);
-    void (*getDataType)(uint32_t refnum, hyx::BufferWrapper* type, int32_t* status);  // the bytes stay the module's
+    void (*getDataType)(uint32_t refnum, hyx::BufferWrapper* type, int32_t* status);  // the bytes still belong to the module
     void (*setFlushStream)(uint32_t refnum, int8_t selector, int32_t* status);
     void (*getConnectionInfo)(uint32_t refnum, uint8_t* connected, uint32_t* disconnections, int32_t* status);
 };
 
-// Loads the module at the first call. Null: *err, kNoStreamLibraryErr without one.
+// Loads the module on the first call. Returns null if that fails; *err is kNoStreamLibraryErr if
+// there is no module.
 const StreamEntries* GetStreamLibrary(MgErr* err);
-void UnloadStreamLibrary();  // nobody may be calling it
+void UnloadStreamLibrary();  // call only when no thread uses the module
 
 }  // namespace fq::variable
