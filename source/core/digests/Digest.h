@@ -25,7 +25,7 @@ void CopyScrambledDigest(MD5Digest* destination, const MD5Digest* source);
 MD5Digest* AssignScrambledDigest(MD5Digest* destination, const MD5Digest* source);
 void UnscrambleDigestTo(const MD5Digest* source, uint8_t clear[16]);
 void RevealScrambledDigest(const MD5Digest* source, uint8_t clear[16]);
-// Masks 16 bytes in the form that library files use, behind one byte derived from the value. Calling it again unmasks
+// Masks 16 bytes, as library files store them, with one byte derived from the value. Calling it again unmasks
 // them. This doesn't protect a secret. The destination may be the source.
 OUTSIDE_API uint8_t* MaskDigest16(uint8_t destination[16], const uint8_t source[16], const MD5Digest* value);
 int32_t ScrambledDigestsEqual(const MD5Digest* a, const MD5Digest* b);
