@@ -1,5 +1,5 @@
-// Floating-point constants, classes, rounding, and the 16-byte form in which extended values travel.
-// An extended value is a double in memory.
+// Floating-point constants, classes, rounding, and the 16-byte form in which extended numbers are stored
+// and sent. In memory an extended number is a double.
 #pragma once
 #include "core/ServiceRegistry.h"
 #include <bit>

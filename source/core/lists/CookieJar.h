@@ -107,12 +107,12 @@ public:
 };
 
 // A jar with reference counts. A new cookie has one reference, and the last release disposes the cookie. Holding a
-// Returns 1 if it took a reference, or 0 if the cookie isn't live; *infoOut is then cleared.
+// reference keeps the object usable. The caller whose ReleaseCookie returns 1 must destroy the object; no other
 // thread can acquire it any more.
 template <class T> class RefCountedCookieJar : public CookieJar<T> {
 public:
     [[nodiscard]] MgErr Create() { return BaseCookieJar::Create(sizeof(T), true); }
-    // 1: a reference was taken. 0: not a live cookie, and *infoOut is cleared.
+    // Returns 1 if it took a reference, or 0 if the cookie isn't live; *infoOut is then cleared.
     [[nodiscard]] int32_t AcquireCookieInfo(uint32_t cookie, T* infoOut)
     {
         *infoOut = T();

@@ -105,7 +105,7 @@ int32_t BlockCmp(const void* a, const void* b, uint32_t size);         // differ
 void MemSetMemoryChecking(bool on);           // checks the zone's own lists at every allocation
 void MemSetCheckHighWaterMarks(bool on);      // handles never shrink
 void ToggleMemoryChecking();
-void DoHeapCheck();                           // a verbose check with memory checking switched over
+void DoHeapCheck();                           // a verbose check, during which memory checking is toggled
 OUTSIDE_API int32_t MemIsInited();
 // Call when a service ends. Returns true while threads of outside libraries run: these may use the service's data at
 // any moment, so the service must not free it. Once true, the result remains true until the memory manager is started

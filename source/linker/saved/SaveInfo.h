@@ -21,8 +21,8 @@ struct KQLinkRefInfo {
     void UnFlatten(JQDataReader* reader);
 
     uint32_t infoVersion = kNotChecked;  // an Access
-    LibVersion libVersion;               // version of the library that contains the unit
-    QuadChar fourCC1 = 0, fourCC2 = 0;   // the saved values; fourCC1, fourCC2 and the next field aren't used
+    LibVersion libVersion;               // of the library that contains the unit
+    QuadChar fourCC1 = 0, fourCC2 = 0;   // fourCC1, fourCC2 and value are kept as they were saved
     int32_t value = 0;
 };
 
