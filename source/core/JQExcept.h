@@ -47,8 +47,9 @@ template <class Work> MgErr CodeOf(Work work, std::source_location where = std::
     }
 }
 
-// Throws if a call returns an error code or null: OrThrow(DSSetHandleSize(h, size)), auto h =
-// OrThrow(DSNewHandle(size)). Null is thrown as kMemErr.
+// Throws if a call returns an error code or null. Null is thrown as kMemErr.
+//     OrThrow(DSSetHandleSize(h, size));
+//     auto h = OrThrow(DSNewHandle(size));
 inline void OrThrow(MgErr err, std::source_location where = std::source_location::current())
 {
     if (err)

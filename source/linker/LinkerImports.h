@@ -28,7 +28,7 @@ public:
     virtual Answer SearchProgress(ConstPath folder, QuadChar fileTypeOrAny) { return kGoOn; }  // 'KQ* ' stands for any unit
 };
 
-// Projects. A project may prevent that everything is closed, and closes its objects in its own way.
+// Projects. A project can refuse a request to close everything, and closes its objects in its own way.
 class IProject {
 public:
     virtual MgErr MayCloseAll(const CloseOptions& options) { return kNoErr; }
@@ -52,7 +52,7 @@ public:
     {
         return nullptr;
     }
-    // Tells that a calling place no longer uses its clone. cloneGivenAway is a clone to keep for the place, or null.
+    // Called when a calling place no longer uses its clone. cloneGivenAway is a clone to keep for the place, or null.
     // With forget, the place itself is deleted, too. callPlace isn't 0.
     virtual void UnpatchCloneName(Gexon* original, int32_t cloneNumber, const LinkIdentity& caller, int32_t callerCloneNumberOrNone,
                                   int32_t callPlace, OrNull<Gexon*> cloneGivenAway, bool forget)

@@ -58,9 +58,9 @@ private:
     ReferenceCount m_references;
 };
 
-// An object with interfaces that outside code uses and counts. Code that makes one for outside code must take the
-// first reference. The destructor comes after the operations in the table of the interfaces, where no outside caller
-// uses it.
+// An object whose references outside code counts, too, through the object's interfaces. Code that makes one for
+// outside code must take the first reference. The destructor comes after the operations in the table of the
+// interfaces, where no outside caller uses it.
 template <class... Interfaces> class CountedObject : public Interfaces... {
 public:
     CountedObject(const CountedObject&) = delete;

@@ -11,7 +11,7 @@ public:
     StrayHandles& operator=(const StrayHandles&) = delete;
 
     bool WereMet() const { return m_wereMet; }
-    static bool MeetOne();  // For the memory manager. Returns false if the invalid handle has to be reported.
+    static bool MeetOne();  // for the memory manager; returns false if the invalid handle has to be reported
 
 private:
     StrayHandles* const m_outer;

@@ -10,7 +10,7 @@
 // - On the arming thread, inside OnOccurrence, if the occurrence was already set or no longer exists.
 // - Otherwise on the thread that calls ProcessOccurrences for the group of the arming thread.
 // - If a thread without a ThThread record has ever armed the handler: on the thread that sets the occurrence, or on
-// the timer's thread.
+//   the timer's thread.
 //
 // Cancelling: once CancelOnOccur or DeallocOccurHdlr has returned, no new callback of the handler begins, but one
 // that had already begun on another thread may still be running. If only the cancelling thread processes the group,
@@ -72,8 +72,9 @@ void WaitForOccurCallback(uint32_t handler);
 
 constexpr int32_t kNoThreadGroup = 2048;
 
-// Puts a thread into the target's group. Linked with itself, it becomes a group of its own again, as the next thread
-// with this index must be. Returns kArgErr for an index outside the registry, as SetThreadGroupProc does.
+// Puts a thread into the group of the target thread. If both indices are equal, the thread becomes a group of its own
+// again. Do this before the thread ends, because another thread may get its index. Returns kArgErr for an index
+// outside the registry, as SetThreadGroupProc does.
 MgErr LinkThreadGroup(int32_t threadIndex, int32_t targetIndex);
 // Sets the procedure that is called for each handler that fires for the group, on the thread that fires it. Once this
 // returns, the old procedure isn't running and won't be called again; so never call this from such a procedure.
@@ -90,7 +91,7 @@ void ProcessThreadOccurrences();         // runs the callbacks of the calling th
 
 // A restartable one-shot timer: the callback runs on the group of the thread that started it.
 
-struct OccurWait {  // call OccurWaitInit before the other functions
+struct OccurWait {  // call OccurWaitInit before any other function for it
     uint32_t occurrence;
     uint32_t handler;
     int32_t created;
@@ -108,5 +109,5 @@ void OccurWaitDispose(OccurWait* wait);
 using CountDownResetProc = void (*)();
 void SetResetCountDownRegCallback(OrNull<CountDownResetProc> proc);  // called when the ring of InterruptSafeOccur is nearly full
 
-// Must start after the hard-wait settings, a dependency that the start-up code adds with StartAfter.
+// Must start after the hard-wait settings: the start-up code adds this dependency with StartAfter.
 BasicService* OccurrenceManagerService();

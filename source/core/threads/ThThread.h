@@ -10,7 +10,7 @@ struct ThThreadRec {
     QuadChar verifier;       // 'Thrd' while valid
     int32_t sysThread;       // the operating system's task
     int32_t index;           // slot in the registry, 0 to 2047
-    void* userData;          // for the thread's owner, like userDataKind
+    void* userData;          // set by the thread's owner, like userDataKind
     QuadChar userDataKind;
     int32_t foreign;         // 1: not created here, so its task is never deleted
     ThThreadProc proc;
@@ -40,7 +40,7 @@ int32_t ThThreadGetIndex(OrNull<ThThread> thread);  // null means the calling th
 
 MgErr ThThreadSetPriority(ThThread thread, ThPriority level);
 ThPriority ThThreadGetPriority(ThThread thread);
-// Takes and returns priorities of the operating system: 0, the most urgent, to 255.
+// newPriority and oldPriority are priorities of the operating system: from 0, the most urgent, to 255.
 MgErr ThSetSystemPriority(ThPriority level, OrNull<const int32_t*> newPriority, OrNull<int32_t*> oldPriority);
 void ThThreadSetUserData(OrNull<ThThread> thread, OrNull<void*> userData, QuadChar kindOrNone);
 OUTSIDE_API QuadChar ThThreadGetUserData(OrNull<ThThread> thread, void** data);
@@ -66,5 +66,5 @@ public:
     explicit DbgFmtSysThreadID(int32_t sysThread) : DbgFmtHex(sysThread, "0x%x") {}
 };
 
-// Must start after the configuration, a dependency that the start-up code adds with StartAfter.
+// Must start after the configuration: the start-up code adds this dependency with StartAfter.
 BasicService* ThThreadService();

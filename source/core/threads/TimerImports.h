@@ -1,5 +1,5 @@
-// Functions of the configuration, which belongs to the layer above, that the timer threads use. The application sets
-// them before it starts the occurrence manager. A null function means the default.
+// Functions that the timer threads need from the configuration, which is in the layer above. The application sets
+// them before it starts the occurrence manager. If a function is null, the default applies.
 #pragma once
 #include "core/Types.h"
 #include "core/threads/ThThread.h"

@@ -46,7 +46,7 @@ public:
     friend constexpr auto operator<=>(const ATime128&, const ATime128&) = default;
 
 private:
-    int32_t m_secondsHigh = 0;  // in this order, comparing the words compares the times
+    int32_t m_secondsHigh = 0;  // the most significant word comes first, so comparing the words in order compares the times
     uint32_t m_secondsLow = 0;
     uint32_t m_fractionHigh = 0;
     uint32_t m_fractionLow = 0;

@@ -10,7 +10,8 @@ public:
     void Start(uint32_t timeoutMs);
     void Stop() { m_isRunning = false; }
     bool IsRunning() const { return m_isRunning; }
-    int32_t TimeLeft() const;  // in milliseconds; -1: no limit
+    // Returns milliseconds, or -1 for no limit. A stopped timer reports an error and returns 0.
+    int32_t TimeLeft() const;
     bool HasTimeLeft() const { return TimeLeft() != 0; }
 
 private:

@@ -35,8 +35,8 @@ MgErr SetArraySizeDSTM(const DSTM* map, int32_t elementTmi, int32_t dimensions, 
 MgErr SetArraySzAndInflateNewEltDSTM(const DSTM* map, int32_t elementTmi, int32_t dimensions, UHandle* array, uint32_t count);
 MgErr ArrayResizeDSTM(const DSTM* map, int32_t elementTmi, int32_t dimensions, UHandle* array, OrNull<UHandle> sizesOf);
 MgErr VectorResizeRT(const DSTM* map, int32_t elementTmi, UHandle* array, OrNull<UHandle> sizeOf);
-// Resizes the array behind one object like that behind another. Both objects must own a whole array; otherwise the
-// error of the query is returned.
+// Gives the array behind one object the sizes of the array behind another. Both objects must own a whole array;
+// otherwise the error of the query is returned.
 MgErr ArrayInterfaceResizeDSTM(const DSTM* map, int32_t elementTmi, int32_t dimensions, IUnknown** filledSlot, OrNull<IUnknown*> sizesOf);
 
 [[nodiscard]] MgErr SetArraySzAndInflateNewEltTDR(const TDR& element, int32_t dimensions, UHandle* array, uint32_t count);

@@ -33,4 +33,4 @@ TDVintage ClassifyOldTD(OrNull<const void*> record, uint32_t size);
 // Either output may be null. Returns kArgErr if there is data without a type, or if something is damaged; both
 // outputs are then unchanged.
 [[nodiscard]] MgErr ConvertOldFlatData(OrNull<Int16Array**> type, OrNull<Int16Array***> newType, OrNull<LStrHandle> data, OrNull<LStrHandle*> newData,
-                                       OrNull<const JQContext*> context, bool toVersion4);  // type null: only without data
+                                       OrNull<const JQContext*> context, bool toVersion4);  // type may be null only if there is no data

@@ -1,5 +1,5 @@
-// Functions that compiled code calls to work on data through objects. The address of an object variable (slot) may
-// hold null until something is stored there.
+// Functions that compiled code calls to work on data through objects. A slot is the address of a variable that holds
+// an object, or null as long as no object was stored.
 #pragma once
 #include "data/arrays/ArrayEdit.h"
 #include "data/interfaces/JQDataInterface.h"

@@ -4,11 +4,12 @@
 #include "platform/OutsideApi.h"
 #include "types/kinds/containers/StridedData.h"
 
-// Creates an object for an array. dataToKeep is the address of the array's handle, or the record of a view; without
-// makeCopy and interfaceOwnsData, the object works on this data directly. If the array isn't resizable, Clear does
-// nothing, and Resize and Reshape return kFailureErr. Views are never resizable. A copy of a view is an array.
+// Creates an object for an array. dataToKeep is the address of the array's handle, or the record of a view. With
+// makeCopy the object owns a copy of the data, with interfaceOwnsData it owns the data itself; dataToKeep must not be
+// null then. Otherwise the object works on the data directly. If the array isn't resizable, Clear does nothing, and
+// Resize and Reshape return kFailureErr. Views are never resizable. A copy of a view is an array.
 [[nodiscard]] MgErr JQUHandleArrayInterfaceFactory(IJQTypeDescriptor* typeDesc, OrNull<void*> dataToKeep, bool makeCopy, bool interfaceOwnsData,
-                                                   bool resizable, IJQData** object);  // the object also owns a copy; both need data
+                                                   bool resizable, IJQData** object);
 
 // Returns the type of the block behind an array object; valid as long as the object exists. Returns null for a view
 // or an object from outside code.

@@ -3,10 +3,11 @@
 #include "data/interfaces/JQDataInterface.h"
 #include "types/core/descriptors/TDR.h"
 
-// Creates an object for a string. dataToKeep is the address of the string's handle; without makeCopy and
-// interfaceOwnsData, the object works on this handle directly.
+// Creates an object for a string. dataToKeep is the address of the string's handle. With makeCopy the object owns a
+// copy of the string, with interfaceOwnsData it owns the string itself; dataToKeep must not be null then. Otherwise
+// the object works on this handle directly.
 [[nodiscard]] MgErr JQStringInterfaceFactory(IJQTypeDescriptor* typeDesc, OrNull<void*> dataToKeep, bool makeCopy, bool interfaceOwnsData,
-                                             IJQData** object);  // the object also owns a copy; both need data
+                                             IJQData** object);
 [[nodiscard]] MgErr NewStringObject(OrNull<const void*> text, uint32_t length, IJQString** object);
 
 // Reserves room for capacity bytes and keeps the text; a new string is empty. The block never shrinks.

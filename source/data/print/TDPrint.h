@@ -16,7 +16,8 @@ struct BooleanTexts {
 
 class TDPrint {
 public:
-    // Both report kArgErr: if there already is a printer, or if there is none to dispose of.
+    // Create or delete the only printer. They report an error and return kArgErr if there already is one, or if there
+    // is none to delete.
     static MgErr CreateSingletonInstance();
     static MgErr DisposeSingletonInstance();
     static TDPrint* GetSingletonInstance();  // returns null and reports the error if there is no printer
@@ -24,8 +25,8 @@ public:
     // Writes the datum as text, with at most maxLength characters. Returns kArgErr if text is null.
     [[nodiscard]] MgErr ConvertToString(const TDR& type, const void* data, std::string* text, uint32_t maxLength) const;
 
-    // Let a component print refnums of one kind, if it knows more about them than their number. Return kArgErr if a
-    // component is already registered for the kind, or if none is.
+    // Set or remove the function that prints refnums of one kind, for components that know more about them than their
+    // number. Registering returns kArgErr if the kind already has such a function, unregistering if it has none.
     [[nodiscard]] MgErr RegisterRefnumNodeCreationFunctor(RefnumKind refnumKind, NodeCreationFunctor create);
     MgErr UnregisterRefnumNodeCreationFunctor(RefnumKind refnumKind);
     // Sets the function that prints types without a node. Null prints "<???>" for each.

@@ -80,7 +80,7 @@ public:
     virtual ConstPath GetPath() const { return m_identity.GetPath(); }
     virtual const LinkIdentity& Identity() const { return m_identity; }
     virtual bool IsMyIdentity(const LinkIdentity& identity, Bool32 anyContext) const;  // compares paths, or file names if there is no path
-    virtual LinkObj* GetRealLinkObj() = 0;  // for an alias, the object that it stands for; null: that is deleted
+    virtual LinkObj* GetRealLinkObj() = 0;  // for an alias, the object that it stands for; null if that was deleted
     virtual LinkObj* GetRealLinkObjForErrReport() { return this; }
 
     // -- Flags

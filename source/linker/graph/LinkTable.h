@@ -38,15 +38,15 @@ LinkObj* LinkObjFindByName(const QualifiedName& name, OrNull<const JQContext*> c
 OUTSIDE_API LinkObj* LinkObjFindByExactName(const LinkIdentity& identity, KindCode type);  // case-sensitive; searches in all contexts
 LinkObj* LinkObjFindByNameEx(const LinkIdentity& identity, KindCode type);     // compares with LinkObj::IsMyIdentity
 OUTSIDE_API LinkObj* LinkObjFindByIdentityAnyContext(const LinkIdentity& identity, KindCode type);
-// Searches one list, comparing with LinkObj::IsMyIdentity. If out isn't null, returns null, appends all matching
-// objects to *out, and sets *err to 0 or kMemErr. err may be null otherwise.
+// Searches one list, comparing with LinkObj::IsMyIdentity. If out is null, returns the first matching object.
+// Otherwise appends all matching objects to *out and returns null. *err, unless err is null, receives 0 or kMemErr.
 LinkObj* FindLinkObjsByIdentity(LinkObjList& list, const LinkIdentity& identity, KindCode type, bool anyContext, OrNull<LinkObjList*> out,
                                 OrNull<MgErr*> err);
 // Returns whether a link object has the name, or a reference waits for an object of that name. With byFileName,
 // compares only the last part of the name.
 bool IsLinkNameInUse(const LinkIdentity& identityWithoutPath, bool byFileName);
 // Returns the first reference to an owning library (kind 'KQLB'), starting at index *nextInOut, or at 0 if nextInOut
-// is null. *nextInOut then is the index after it.
+// is null. Sets *nextInOut to the index after the returned reference.
 LinkRef* FindFirstRefOfType(LinkRefList& list, OrNull<int32_t*> nextInOut);
 
 using LinkObjIterator = LinkListIterator<LinkObj>;  // with a list as argument, it visits only that list

@@ -81,7 +81,7 @@ public:
     using OffsetLinkSaveInfo::OffsetLinkSaveInfo;
     [[nodiscard]] MgErr UnFlatten(JQDataReader* reader, const LinkIdentity& refer) override;
 
-    GenericList<int32_t> preallocOffsets;  // offsets whose clone is created in advance
+    GenericList<int32_t> preallocOffsets;  // the offsets for clones that are created in advance
 };
 
 class KQToInlineSigSaveInfo : public TypedLinkSaveInfo {
