@@ -8,7 +8,9 @@ enum _DebugOutputLevel : int32_t {
     kDTrace = 1,
     kDWarnInternal = 2,
     kDWarn = 3,         // failures: logged with date and stack, may raise an alert
-    kDAbort = 4,        // fatal: logged, then the engine stops, with all that it runs. Who can refuse with an error takes kDWarn
+    // Fatal: logged, then the engine stops with everything that it runs. Code that can return an error reports kDWarn
+    // instead.
+    kDAbort = 4,
 };
 
 class DebugStream;
@@ -28,8 +30,8 @@ public:
     DebugStream(const DebugStream&) = delete;
     DebugStream& operator=(const DebugStream&) = delete;
 
-    // Each appends what fits into 255 characters; null appends nothing. A Pascal string goes through
-    // DbgFmtPStr: without it, its address is written.
+    // Each operator appends text, cut to 255 characters; null appends nothing. Wrap a Pascal string in DbgFmtPStr:
+    // otherwise its address is written.
     DebugStream& operator<<(char c);
     DebugStream& operator<<(OrNull<const char*> text);
     DebugStream& operator<<(OrNull<const LStr*> text);
@@ -96,7 +98,7 @@ private:
     ConstPStr m_text;
 };
 
-// Whether a printf format holds exactly one conversion; "%%" is none.
+// Returns whether a printf format holds exactly one conversion. "%%" doesn't count as one.
 bool FormatHasOneConversion(OrNull<const char*> format);
 
 // Writes a number through a format of one conversion, cut to 31 characters:
@@ -123,7 +125,8 @@ public:
 using DbgOutputHandler = void (*)(const char* file, int32_t line, const char* rcsid, _DebugOutputLevel level,
                                   const char* text);
 
-// Null restores the fallback: severities 3 and 4 go to the standard error stream, 4 then ends the process.
+// Null restores the default output: messages of severity 3 and 4 are written to the standard error stream, and
+// severity 4 ends the process.
 void SetDbgOutputHandler(OrNull<DbgOutputHandler> handler);
 void DbgOutput(const char* fileOrNone, int32_t lineOrNone, const char* rcsidOrNone, _DebugOutputLevel severity, const char* text);
 

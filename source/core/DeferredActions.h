@@ -1,4 +1,5 @@
-// Work that has to wait until an operation, and whatever it is nested in, is over: loading a unit, say. One thread.
+// Work that has to wait until an operation and all operations around it have ended, such as loading a unit. For use
+// by one thread.
 #pragma once
 #include <cstdint>
 #include <functional>
@@ -7,8 +8,8 @@
 class DeferredActionAgent {
 public:
     void Begin() { m_count++; }
-    // The end of the outermost operation runs the actions, in the order in which they were added. What they add waits
-    // for the next such end. One that throws does not keep the others from running.
+    // Ends an operation. The end of the outermost operation runs the actions in the order in which they were added.
+    // Actions added meanwhile wait for the next such end. If an action throws, the others still run.
     void Finish();
     bool InProgress() const { return m_count > 0; }
     void Add(std::function<void()> action) { m_actions.push_back(std::move(action)); }
@@ -18,7 +19,7 @@ private:
     std::vector<std::function<void()>> m_actions;
 };
 
-// Calls about program units wait while units are being loaded.
+// Delays calls about program units while units are being loaded.
 class DeferKQCalls {
 public:
     DeferKQCalls() { Agent().Begin(); }

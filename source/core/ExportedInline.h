@@ -1,4 +1,5 @@
-// An inline function that external code calls by its name: it is in the engine once a table of these names it.
+// Makes an inline function available to external code, which calls it by name: list it in a table of ExportedInline
+// entries, so that the compiler emits it.
 #pragma once
 
 struct ExportedInline {

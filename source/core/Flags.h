@@ -1,5 +1,5 @@
-// Flags are an enumeration whose values are added up. With FLAGS behind it, what the operators make of them has its type, too: so a
-// parameter's type says which flags it takes.
+// Flags are an enumeration whose values are combined by operators. FLAGS gives the combined value the type of the
+// enumeration, so a parameter's type shows which flags it accepts.
 //     enum FileMarks : uint32_t { kUnmarked = 0, kHidden = 1, kLocked = 2 };
 //     FLAGS(FileMarks)
 #pragma once

@@ -1,5 +1,5 @@
-// Floating-point constants, classes, rounding, and the 16-byte form in which extended values travel.
-// An extended value is a double in memory.
+// Floating-point constants, classes, rounding, and the 16-byte form in which extended numbers are stored
+// and sent. In memory an extended number is a double.
 #pragma once
 #include "core/ServiceRegistry.h"
 #include <bit>
@@ -18,14 +18,14 @@ inline constexpr double gEln10 = std::numbers::ln10, gELnOfTwo = std::numbers::l
 inline constexpr double gELogOfE = std::numbers::log10e, gELnOfPi = 1.1447298858494002;
 inline constexpr double gEOne = 1, gEZero = 0, gEMaxW = INT16_MAX, gEMaxL = INT32_MAX;
 inline constexpr double gEEpsilon = 0x1p-52, gEEpsilonExt = 0x1p-63, gEEpsilonSgl = 0x1p-23;
-// Of nature, in SI units
+// Constants of nature, in SI units
 inline constexpr double gEPlanck = 6.6260693e-34, gEElemChg = 1.60217653e-19, gESpeedLt = 299792458.0;
 inline constexpr double gEGravity = 6.6742e-11, gEAvgdro = 6.0221415e23, gERydbrg = 10973731.568525;
 inline constexpr double gEMlrGas = 8.314472;
 
 extern "C" {
 
-// For compiled code, which gets routines and not constants.
+// For compiled code, which can use functions but not constants.
 inline float GetSInfinity() { return gSInfinity; }
 inline float GetSNegInfinity() { return gSNegInfinity; }
 inline double GetDInfinity() { return gDInfinity; }
@@ -49,12 +49,13 @@ enum FPClass : int32_t {
 };
 FPClass GetFPClass(double x);
 
-// The 16 bytes are an IEEE 754 binary128, most significant byte first, at any alignment.
-// Reading rounds; what a double cannot hold becomes infinite or 0.
+// Convert between a double and 16 bytes: an IEEE 754 binary128, most significant byte first, at any alignment.
+// Reading rounds; a value outside the range of a double becomes infinite or 0.
 void Float64ToFloatExt(const double* value, void* ext);  // ext: 16 bytes
 void FloatExtToFloat64(const void* ext, double* value);  // ext: 16 bytes
 
-// The nearest integer, ties to the even one, pinned to the type's range. What is not a number gives the largest.
+// Return the nearest integer, or the even one of two that are equally near, limited to the range of the type. NaN
+// gives the largest value.
 int8_t Float64ToInt8(double x);
 int16_t Float64ToInt16(double x);
 int32_t Float64ToInt32(double x);
@@ -66,11 +67,11 @@ uint64_t Float64ToUInt64(double x);
 inline int64_t FloatExtToInt64(double x) { return Float64ToInt64(x); }
 inline uint64_t FloatExtToUInt64(double x) { return Float64ToUInt64(x); }
 
-void PolarToRectangular(double* magnitudeInOut, double* angleInOut);  // they become the real and the imaginary part
+void PolarToRectangular(double* magnitudeInOut, double* angleInOut);  // replaces the arguments by the real and the imaginary part
 
 }
 
-// The constants need no start, but the order of services names them.
+// The constants need no initialisation, but the start order of the services contains this name.
 class FloatingPointConstants : public IServiceObject {
 public:
     MgErr Init() override { return kNoErr; }

@@ -1,10 +1,11 @@
-// Routines as callers without unwind tables may have them: compiled program code, C libraries, the system. An
-// exception that reached such a caller would end the engine (docs/errors.md).
+// Wraps functions for callers without unwind tables: compiled program code, C libraries, the system. An exception
+// that reached such a caller would end the engine (docs/errors.md).
 #pragma once
 #include "core/JQExcept.h"
 #include <utility>
 
-// Only inside a catch handler: the code of whatever is in flight, 42 for what GetExceptionInCatch doesn't know.
+// Returns the error code of the exception being handled, 42 if GetExceptionInCatch doesn't know its type. Call it
+// only in a catch handler.
 MgErr CodeOfCaught(std::source_location where = std::source_location::current()) noexcept;
 
 struct ErrorOfException {};
@@ -36,7 +37,8 @@ struct GuardOf<routine, Result (*)(Args...) noexcept, answer...> {
     static constexpr auto Call = routine;  // needs no guard
 };
 
-// Guarded<&Routine> is a function of the same signature, which answers null, false or 0 in place of an exception. Of a signed number
-// it must be said what it is: Guarded<&Open, kErrorCode> answers the exception's code (2 when memory is short), Guarded<&CountOf, 0> a 0.
+// Guarded<&Routine> is a function with the signature of Routine. If Routine throws, it returns null, false or 0. For
+// a signed result, say which value to return: Guarded<&Open, kErrorCode> returns the exception's code (2 if memory is
+// exhausted), Guarded<&CountOf, 0> returns 0.
 template <auto routine, auto... answer>
 inline constexpr auto Guarded = GuardOf<routine, decltype(routine), answer...>::Call;

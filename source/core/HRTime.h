@@ -1,4 +1,4 @@
-// Stamps of the system's real-time clock, to measure intervals with.
+// Time stamps of the system's real-time clock, for measuring intervals.
 #pragma once
 #include "core/MgErr.h"
 #include "platform/OutsideApi.h"
@@ -9,18 +9,18 @@ struct _HRTime {
 };
 
 int32_t HRTimeGetNow(_HRTime* now);  // 0, or -1 when the clock cannot be read
-OUTSIDE_API int32_t HRTimeNow(_HRTime* now);     // the same
+OUTSIDE_API int32_t HRTimeNow(_HRTime* now);     // same as HRTimeGetNow
 OUTSIDE_API void HRTimeClear(_HRTime* time);
 OUTSIDE_API void HRTimeSet(_HRTime* time, uint32_t seconds, uint32_t nanoseconds);
 OUTSIDE_API void HRTimeSubtract(const _HRTime* a, const _HRTime* b, _HRTime* difference);
 OUTSIDE_API void HRTimeAdd(const _HRTime* a, const _HRTime* b, _HRTime* sum);
 double HRTimeToSeconds(const _HRTime* time);
 
-// -- Inline, since profiled programs reckon with them at each call
+// -- Inline, because profiled programs calculate with time stamps at every call
 
 constexpr uint32_t kHRTimeSecond = 1'000'000'000;
 
-// a - b
+// Returns a - b.
 inline _HRTime HRTimeDifference(const _HRTime* a, const _HRTime* b)
 {
     bool borrow = a->nanoseconds < b->nanoseconds;
@@ -34,7 +34,7 @@ inline _HRTime HRTimeSum(const _HRTime* a, const _HRTime* b)
     return {a->seconds + b->seconds + carry, nanoseconds - carry * kHRTimeSecond};
 }
 
-// -1: a is earlier
+// Returns -1 if a is earlier.
 inline int32_t HRTimeCompare(const _HRTime* a, const _HRTime* b)
 {
     if (a->seconds != b->seconds)
@@ -42,7 +42,7 @@ inline int32_t HRTimeCompare(const _HRTime* a, const _HRTime* b)
     return (a->nanoseconds > b->nanoseconds) - (a->nanoseconds < b->nanoseconds);
 }
 
-// 0 when the system's clock was set back meanwhile
+// Returns 0 if the system's clock was set back in between.
 inline _HRTime HRTimeElapsed(const _HRTime* start, const _HRTime* end)
 {
     return HRTimeCompare(start, end) < 0 ? HRTimeDifference(end, start) : _HRTime{};

@@ -11,7 +11,7 @@ constexpr int32_t kNoMemoryResult = int32_t(0x8007000E);
 constexpr int32_t kNotImplementedResult = int32_t(0x80004001);
 constexpr int32_t kBadArgumentResult = int32_t(0x80070057);
 
-// Of an identifier's text: GuidOf("4A4264A2-D5D8-468D-9675-6F1DF777B295")
+// Converts an identifier's text: GuidOf("4A4264A2-D5D8-468D-9675-6F1DF777B295")
 consteval _GUID GuidOf(const char (&text)[37])
 {
     const auto digits = [&](int from, int count) {
@@ -32,11 +32,11 @@ constexpr bool operator==(const _GUID& a, const _GUID& b)
 
 inline constexpr _GUID IID_IUnknown = {0, 0, 0, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
 
-// Outside components call these by their place in the table, so the order stands.
+// Outside components call these functions by their position in the table, so their order must not change.
 class IUnknown {
 public:
-    virtual int32_t QueryInterface(const _GUID& id, void** object) = 0;  // with a reference for the caller
-    virtual uint32_t AddRef() = 0;                                       // the new count
+    virtual int32_t QueryInterface(const _GUID& id, void** object) = 0;  // adds a reference for the caller
+    virtual uint32_t AddRef() = 0;                                       // returns the new count
     virtual uint32_t Release() = 0;
 
 protected:

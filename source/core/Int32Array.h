@@ -1,4 +1,4 @@
-// An array of numbers as compiled code and external code know it.
+// An array of numbers in the layout that compiled code and external code use.
 #pragma once
 #include <cstdint>
 

@@ -1,5 +1,5 @@
-// The engine's exception: carries an error code across layers that throw, and is turned back
-// into a code at their edge.
+// The engine's exception. It carries an error code through layers that throw; where they end, it is turned back into
+// the code.
 #pragma once
 #include "core/Types.h"
 #include "core/threads/StackChain.h"
@@ -29,12 +29,13 @@ private:
     StackChainFS<16> m_stack;
 };
 
-// Only inside a catch handler: what is in flight as a JQExcept (std::bad_alloc gives 2, other standard
-// exceptions 42). Anything else is reported and thrown again.
+// Returns the exception being handled as a JQExcept: std::bad_alloc has code 2, other standard exceptions 42. Call it
+// only in a catch handler. An exception of any other type is reported and thrown again.
 JQExcept GetExceptionInCatch(OrNull<const char*> file, int32_t line);
 
-// What the work returns (nothing: kNoErr), or the code of what it throws.
-template <class Work> MgErr CodeOf(Work work, std::source_location where = std::source_location::current())  // work: gives a MgErr, or nothing
+// Runs work, which returns a MgErr or nothing. Returns its result (kNoErr for nothing), or the code of the exception
+// that it throws.
+template <class Work> MgErr CodeOf(Work work, std::source_location where = std::source_location::current())
 {
     try {
         if constexpr (std::is_void_v<decltype(work())>)
@@ -46,8 +47,9 @@ template <class Work> MgErr CodeOf(Work work, std::source_location where = std::
     }
 }
 
-// For calls that answer a code or null, inside code that throws: OrThrow(DSSetHandleSize(h, size)),
-// auto h = OrThrow(DSNewHandle(size)). Null counts as memory that is short.
+// Throws if a call returns an error code or null. Null is thrown as kMemErr.
+//     OrThrow(DSSetHandleSize(h, size));
+//     auto h = OrThrow(DSNewHandle(size));
 inline void OrThrow(MgErr err, std::source_location where = std::source_location::current())
 {
     if (err)
@@ -58,5 +60,6 @@ template <class T> T* OrThrow(OrNull<T*> made)
     return made ? made : throw std::bad_alloc();
 }
 
-// The code of a failed call of the operating system: a negative result means the calling task's last error.
+// Returns the error code for a failed call of the operating system. A negative argument stands for the calling task's
+// last error.
 MgErr ErrnoToMgErr(int32_t resultOrErrno);

@@ -15,11 +15,12 @@ inline constexpr JQGuidType gNullJQGuid{};
 extern "C" {
 void MakeRandomGUID(JQGuidType* guid);  // from the system's random source
 int32_t GuidEquals(const JQGuidType* a, const JQGuidType* b);
-// Reads 36 characters in the form 8-4-4-4-12; with anything else the GUID stays as it was, and the answer tells
-// what should have stood at the first wrong place.
+// Reads 36 characters in the form 8-4-4-4-12. If the text has another form, the GUID remains unchanged, and the
+// result tells what was expected at the first wrong character.
 enum class GuidTextFault { kNone, kNoDigit, kNoSeparator };
 GuidTextFault ReadGUIDText(const char* text, JQGuidType* guid);
-// kArgErr: no text. 121: not 36 characters in the form 8-4-4-4-12; the GUID stays as it was.
+// Returns kArgErr without a text, and 121 (kGuidTextErr) if the text isn't 36 characters in the form 8-4-4-4-12. The
+// GUID is then unchanged.
 MgErr ParseGUIDText(const char* text, OrNull<JQGuidType*> guid);
-MgErr GUIDToText(const JQGuidType* guid, char text[37]);  // in lower case; nothing for a null text
+MgErr GUIDToText(const JQGuidType* guid, char text[37]);  // in lower case; does nothing if text is null
 }

@@ -1,4 +1,4 @@
-// What the lower layers ask the application that hosts them. The start-up hands the object over before any
+// What the lower layers ask of the application that hosts them. The start-up code installs the object before any
 // service starts; until then gMGApp is null.
 #pragma once
 #include "core/Types.h"
@@ -25,10 +25,10 @@ public:
     virtual const char* GetAppFileName() = 0;
     virtual const char* GetAppModDateString() = 0;
     virtual int32_t GetIsTopLevel() = 0;   // 0: the engine runs inside a client library
-    virtual int32_t GetIsBoundApp() = 0;   // a stand-alone build, with its program in its own file
+    virtual int32_t GetIsBoundApp() = 0;   // 1: a stand-alone program, stored in the engine's own file
     virtual int32_t GetIsRunTime() = 0;
     virtual int32_t GetIsFullFeatureRunTime() = 0;
-    // 0 when there is such a text; any other result leaves the output as it was.
+    // Returns 0 if there is such a text. Any other result leaves the output unchanged.
     virtual int32_t GetApplicationString(int32_t unused, PStr text, OrNull<ConstPStr> defaultText) = 0;
     virtual const char* GetAppLanguage() = 0;
     virtual void DoBackgroundExec(Bool32 important) = 0;

@@ -1,4 +1,4 @@
-// Numbers for procedures that are called later: what those take are pointers.
+// Packs numbers into the pointer arguments of procedures that are called later.
 #pragma once
 #include "platform/OrNull.h"
 #include <cstdint>

@@ -1,4 +1,4 @@
-// Points and rectangles as they lie in files, settings and on the network.
+// Points and rectangles in the layout that files, settings and the network use.
 #pragma once
 #include <cstdint>
 

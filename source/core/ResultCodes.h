@@ -1,6 +1,7 @@
-// The engine's errors as results of interface operations, and back. Neither way undoes the other: several codes share one.
+// Converts error codes to results of interface operations, and back. Several codes share one result, so converting
+// back may give a different code.
 #pragma once
 #include "core/IUnknown.h"
 
 int32_t MgErrToHResult(MgErr err);
-MgErr HResultToMgErr(int32_t result);  // kNoErr for every success; kFailureErr for failures it does not know
+MgErr HResultToMgErr(int32_t result);  // kNoErr for every success; kFailureErr for an unknown failure

@@ -1,4 +1,5 @@
-// The names under which the support library offers rounding to the nearest integer (core/FloatingPointSupport.h).
+// Functions that round to the nearest integer, under the names that the support library uses
+// (core/FloatingPointSupport.h).
 #pragma once
 #include "core/FloatingPointSupport.h"
 

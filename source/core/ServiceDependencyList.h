@@ -1,4 +1,4 @@
-// The services that one service lists, or that list it.
+// A list of the services that a service depends on, or that depend on it.
 #pragma once
 #include "core/ServiceRegistry.h"
 #include "core/Types.h"
@@ -7,9 +7,9 @@ class ServiceDependencyList : public IServiceDependencyList {
 public:
     static constexpr int32_t kMaxDependencies = 1024;
 
-    void Add(IServiceObject* service) override;  // null and whatever is too many is reported and left out
+    void Add(IServiceObject* service) override;  // reports and ignores null, and services beyond the maximum number
     int32_t Count() const { return m_count; }
-    IServiceObject* At(int32_t index) const;     // null, reported, when there is none
+    IServiceObject* At(int32_t index) const;     // returns null and reports the error if there is none
     void Clear() { m_count = 0; }
 
 private:

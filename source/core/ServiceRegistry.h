@@ -1,5 +1,5 @@
-// Services that are started in the order of their dependencies and stopped in reverse,
-// and the accessor of a component's one interface object.
+// Services, which are started in the order of their dependencies and stopped in reverse, and the accessor for a
+// component's only interface object.
 #pragma once
 #include "core/MgErr.h"
 #include "core/SingletonDeletors.h"
@@ -30,14 +30,15 @@ protected:
     ~IServiceDependencyList() = default;
 };
 
-// A service that starts and stops nothing by itself: others name it as their dependency, or derive from
-// it what has to be started. Made on first use by its accessor:
+// A service that starts and stops nothing. Other services name it as their dependency; services that do start
+// something derive from it. Its accessor makes it on first use:
 //     IServiceObject* ThMutexService() { static BasicService service("ThMutex", {ThEventService()}); return &service; }
 class BasicService : public IServiceObject {
 public:
     BasicService(const char* nameToKeep, std::initializer_list<IServiceObject*> dependencies);
 
-    // A dependency that lives in a higher layer; the start-up code hands it over. At most 8 in all.
+    // Adds a dependency on a service of a higher layer. The start-up code calls this. A service has at most 8
+    // dependencies in all.
     void StartAfter(IServiceObject* service);
 
     MgErr Init() override { return kNoErr; }
@@ -52,22 +53,26 @@ private:
 
 class IServiceRegistry {
 public:
-    // 0 or the error of the first service that fails; what had started then stays started for RunUninit.
-    // When the dependencies name a missing service or form a cycle, kFailureErr, and nothing starts.
+    // Starts the services. Returns 0, or the error of the first service that fails; services already started remain
+    // started until RunUninit. If a dependency is missing or the dependencies form a cycle, it returns kFailureErr
+    // and starts nothing.
     virtual MgErr RunInit() = 0;
-    // Stops what was started, newest first, up to the first service that fails: the next call tries it again.
+    // Stops the started services, the newest first. Stops at the first service that fails; the next call tries that
+    // service again.
     virtual MgErr RunUninit() = 0;
-    virtual void Release() = 0;  // stops nothing: run RunUninit first
+    virtual void Release() = 0;  // stops no service: call RunUninit first
 
 protected:
     virtual ~IServiceRegistry() = default;
 };
 
-// The array ends with null. Null for a null array or without memory. Nothing is started yet. Services that
-// could start at the same time do so in the order of their names. Only the start-up thread uses a registry.
+// Makes a registry of the services in the array, which ends with null. Starts nothing yet. Returns null for a null
+// array or if memory is exhausted. Services that could start at the same time are started in the order of their
+// names. Only the start-up thread may use a registry.
 OUTSIDE_API IServiceRegistry* CreateServiceRegistry(IServiceObject** nullEndedServices);
 
-// The one T, made on first use. Without a lock: first calls happen on the start-up thread.
+// Returns the only object of type T, made by the first call. The first call must come from the start-up thread,
+// because there is no lock.
 template <class T> T* GetModularizationInterface()
 {
     static T* S__INSTANCE__ = nullptr;

@@ -1,5 +1,5 @@
-// How a singleton that was built in static storage would be destroyed. Nothing walks the chain: such
-// objects live until the process ends, so code that runs late in the shutdown may still use them.
+// Registers how to destroy singletons that were built in static storage. The engine never runs these destructors:
+// such objects live until the process ends, so code that runs late in the shutdown may still use them.
 #pragma once
 #include <new>
 
@@ -8,7 +8,7 @@ public:
     MGPlacementDeletor() = default;
     virtual ~MGPlacementDeletor() = default;
     MGPlacementDeletor* Next() const { return m_next; }
-    static void Register(MGPlacementDeletor* deletor);  // becomes the new head
+    static void Register(MGPlacementDeletor* deletor);  // becomes the new head of the list
 
 private:
     MGPlacementDeletor* m_next = nullptr;

@@ -1,4 +1,4 @@
-// Gives a variable another value until the end of the scope, also if something throws before.
+// Gives a variable another value until the end of the scope, also if an exception leaves it.
 #pragma once
 #include <type_traits>
 #include <utility>

@@ -4,24 +4,26 @@
 #include "platform/OrNull.h"
 #include <cstddef>
 
-// The place of a UHandle for a result that is always a new one: what the place held before is overwritten, not disposed of.
+// Address of a handle variable that receives a new handle. Its old value is overwritten, not disposed of.
 using UnsetHandle = uint8_t***;
 
 using ErrorTextBuffer = char*;  // room for 256 bytes
 
-// An element's place in a list, from 0. 0x7FFFFFFF, not -1: behind the last one; where one is removed, the last one.
+// Index of an element in a list, from 0. 0x7FFFFFFF (not -1) means the end: insert after the last element, or remove
+// the last element.
 using ListPosition = int32_t;
 
-// What a void* to a text is: 48 an LStrHandle, which alone may be null, 52 a const char*, 53 a ConstPStr.
+// Type of a text passed as void*: 48 for an LStrHandle, 52 for a const char*, 53 for a ConstPStr. Only an LStrHandle
+// may be null.
 using TextPointerKind = int32_t;
 
-// A truth value as compiled code, outside libraries and shared interfaces have it: any but 0 is true.
+// Truth value in compiled code, outside libraries and shared interfaces: any value except 0 is true.
 using Bool32 = int32_t;
-// The same where only 1 is true.
+// Truth value for which only 1 is true.
 using TrueIfOne = int32_t;
 
-// A handle is the address of a master pointer, which holds the address of the data: the data
-// may move whenever the handle is resized, the handle stays.
+// A handle is the address of a master pointer, which holds the address of the data. Resizing may move the data; the
+// handle itself never changes.
 using UPtr = uint8_t*;
 using UHandle = uint8_t**;
 
@@ -35,7 +37,7 @@ using LStrHandle = LStr**;
 constexpr uint32_t kLStrHeader = offsetof(LStr, str);
 static_assert(kLStrHeader == 4);
 
-// One length byte, then as many characters.
+// Pascal string: one length byte, followed by the characters.
 using PStr = uint8_t*;
 using ConstPStr = const uint8_t*;
 

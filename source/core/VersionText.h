@@ -5,7 +5,7 @@
 #include <string>
 
 enum VersionTextMode : int32_t {
-    kVersionText = 0,       // stage and build of what is no release; a fix number other than 0
+    kVersionText = 0,       // stage and build only if it isn't a release; the fix number only if it isn't 0
     kVersionMajorMinor = 1,
     kVersionWithFix = 2,    // always with the fix number, never with stage and build
     kVersionComplete = 3,
@@ -15,5 +15,6 @@ enum VersionTextMode : int32_t {
 extern "C" void VersionToPStr(uint32_t version, PStr text);
 extern "C" void VersionToPStrEx(uint32_t version, PStr text, VersionTextMode mode);
 std::string VersionToString(uint32_t version, VersionTextMode mode);
-// The text's length. The buffer, which may be null, is cleared and gets the text only if it is longer than that.
+// Returns the length of the text. The buffer may be null; it is cleared, and receives the text only if bufferSize is
+// greater than the length.
 OUTSIDE_API extern "C" int32_t BuildVersionString(uint32_t version, VersionTextMode mode, OrNull<char*> buffer, int32_t bufferSize);

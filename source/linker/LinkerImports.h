@@ -1,6 +1,6 @@
-// What the linker asks of components that lie above it or beside it, with the answers of an engine without them.
-// The interfaces of server, editor, host, panels and classes lie in components, those of units and paths in
-// context. All are called on the linker's thread.
+// Functions that the linker needs from components above or beside it. The default results are those of an engine
+// without the component. The interfaces of server, editor, host, panels and classes are in the folder components,
+// those of units and paths in the folder context. All functions are called on the linker's thread.
 #pragma once
 #include "components/Forward.h"
 #include "components/IGexon.h"
@@ -15,44 +15,47 @@ class JqVariant;
 class LinkObjWatcher;
 class LoadState;
 
-// Shows how far a load is. The delay is in milliseconds, -1: never. The result goes to UninstallLoadProgressProc.
+// Displays the progress of a load. Pass the result of InstallLoadProgressProc to UninstallLoadProgressProc.
 class IProgressProc {
 public:
-    // What somebody who watches wants. Looking for a file, kEndSearch and kBrowse end only that.
+    // The decision of the user. During a search for a file, kEndSearch and kBrowse end only the search.
     enum Answer : int32_t { kGoOn = 1, kEndSearch = 3, kBrowse = 4, kCancelLoad = 5, kEndLoad = 6 };
-    virtual int32_t InstallLoadProgressProc(int32_t delayMsOrNever) { return 0; }  // -1: never
+    // The display appears after delayMsOrNever milliseconds; -1: never.
+    virtual int32_t InstallLoadProgressProc(int32_t delayMsOrNever) { return 0; }
     virtual void UninstallLoadProgressProc(int32_t tokenOrNone) {}
-    virtual Answer LoadProgress(const std::string& name, OrNull<ConstPath> file, QuadChar fileTypeOrAny) { return kGoOn; }  // any unit: 'KQ* '
-    virtual Answer SearchProgress(ConstPath folder, QuadChar fileTypeOrAny) { return kGoOn; }  // any unit: 'KQ* '
+    // 'KQ* ' stands for any unit.
+    virtual Answer LoadProgress(const std::string& name, OrNull<ConstPath> file, QuadChar fileTypeOrAny) { return kGoOn; }
+    virtual Answer SearchProgress(ConstPath folder, QuadChar fileTypeOrAny) { return kGoOn; }  // 'KQ* ' stands for any unit
 };
 
-// Projects: they may refuse that everything is closed, and close each object in their own way.
+// Projects. A project can refuse a request to close everything, and closes its objects in its own way.
 class IProject {
 public:
     virtual MgErr MayCloseAll(const CloseOptions& options) { return kNoErr; }
     virtual void CloseLinkObj(LinkObj* object, const CloseOptions& options) {}
 };
 
-// Script nodes run in servers of their own.
+// Script nodes run in separate servers.
 class IScriptServers {
 public:
-    // Makes the link object of that server, unless there is one.
+    // Creates the link object of the server, unless it exists.
     virtual MgErr LoadScriptDLLObj(const LinkIdentity& identity, OrNull<LoadState*> load) { return kNotFoundErr; }
 };
 
-// Clones carry the names of their original and of who calls them.
+// Clones are named after their original and their caller.
 class IJQClone {
 public:
-    // The clone for one place that calls the unit: callerCloneNumberOrNone is the number of the calling clone, else 0; the place's own
-    // number tells it from others. Null: none could be made.
+    // Returns the clone for one place that calls the unit, or null if it couldn't be created. callerCloneNumberOrNone
+    // is the number of the calling clone, or 0. callPlace, which isn't 0, distinguishes the places in one caller.
     virtual Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, int32_t callPlace,
-                              OrNull<DSLinkObj*> object, bool preallocated)  // callPlace: any number but 0
+                              OrNull<DSLinkObj*> object, bool preallocated)
     {
         return nullptr;
     }
-    // That place uses its clone no more. The clone to keep for it, or null; forget: so is the place itself.
+    // Called when a calling place no longer uses its clone. cloneGivenAway is a clone to keep for the place, or null.
+    // With forget, the place itself is deleted, too. callPlace isn't 0.
     virtual void UnpatchCloneName(Gexon* original, int32_t cloneNumber, const LinkIdentity& caller, int32_t callerCloneNumberOrNone,
-                                  int32_t callPlace, OrNull<Gexon*> cloneGivenAway, bool forget)  // callPlace: any number but 0
+                                  int32_t callPlace, OrNull<Gexon*> cloneGivenAway, bool forget)
     {
     }
     virtual void CallerNameHasChanged(Gexon* original, const LinkIdentity& oldCaller, const LinkIdentity& newCaller) {}
@@ -66,26 +69,32 @@ public:
     virtual Scope GetScopeOfAccessControlledItem(JQLibrary* library, LinkObj* item) { return kPublic; }
     virtual bool NeedsFriendedToReachCommunityScope(JQLibrary* library, LinkObj* accessor) { return false; }
     virtual LinkObj* LinkObjOf(JQLibrary* library) { return nullptr; }
-    virtual int32_t ValidateMember(LinkObj* library, Gexon* member) { return 0; }  // 0, or why the library refuses it
-    virtual int32_t GetScopeOfMember(OrNull<LinkObj*> library, const LinkIdentity& member) { return -1; }  // -1: no item of it
-    virtual int32_t CheckKQAccessScope(OrNull<Gexon*> caller, OrNull<Gexon*> callee) { return 0; }  // 0: it may; 1 to 4: not; 5, 7: nobody knows yet
+    virtual int32_t ValidateMember(LinkObj* library, Gexon* member) { return 0; }  // 0, or the reason why the library refuses the member
+    // -1: not a member of the library.
+    virtual int32_t GetScopeOfMember(OrNull<LinkObj*> library, const LinkIdentity& member) { return -1; }
+    // Returns 0 if the caller may call the callee, 1 to 4 if not, and 5 or 7 if this isn't known yet.
+    virtual int32_t CheckKQAccessScope(OrNull<Gexon*> caller, OrNull<Gexon*> callee) { return 0; }
     virtual LibVersion GetVersion(OrNull<LinkObj*> library) { return {}; }
-    // The units of that packed library were compiled for other types than callers outside of it see.
+    // Returns whether the units of the packed library were compiled for other types than those that callers outside
+    // of it see.
     virtual bool HasAdaptiveInplaceness(const PathRef& packedLibrary) { return false; }
     virtual bool IsKQHiddenInPackedLibrary(const Gexon* unit) { return false; }
-    // How the object may be used by the accessor, given the library that controls access to it: 0, or why not; 5, 7: nobody knows yet.
+    // Returns 0 if the library that controls access to object lets accessor use it, 5 or 7 if this isn't known yet,
+    // and otherwise the reason for the refusal.
     virtual int32_t CheckForAccessControllingLibraryRestrictions(OrNull<LinkObj*> accessor, OrNull<LinkObj*> object) { return 0; }
-    // The link object ('LDLO') of a library's data item, which may load the library. Null: *err says why.
+    // Returns the link object ('LDLO') of a data item in a library, which may be loaded for this. Returns null after
+    // an error, which is stored in *err.
     virtual LinkObj* FindLibraryDataItemLinkObj(MgErr* err, const LinkIdentity& identity, LoadState* load)
     {
         *err = kNotFoundErr;
         return nullptr;
     }
     virtual const JqVariant* GetItemData(OrNull<const LinkObj*> dataItem) { return nullptr; }  // null: an empty variant
-    // Loads a packed library for the sake of one of its members. If isThere() doesn't find that, the library goes again.
+    // Loads a packed library in order to use one of its members. If isThere() returns false afterwards, the member is
+    // missing and the library is unloaded again.
     virtual MgErr LoadPackedLibraryFor(const LinkIdentity& packed, LoadState* load, const std::function<bool()>& isThere, OrNull<LinkObjWatcher*> made)
     {
         return kNotFoundErr;
     }
-    virtual void DiscardLibrary(LinkObj* library) {}  // one that has just been loaded, and isn't whole
+    virtual void DiscardLibrary(LinkObj* library) {}  // discards a library that was just loaded and is incomplete
 };

@@ -1,11 +1,12 @@
-// What MD5 and SHA-256 have in common: how a message is cut and padded. For their files only.
+// Cuts and pads messages, in the way that MD5 and SHA-256 share. Only their source files include this.
 #pragma once
 #include <cstdint>
 #include <cstring>
 
-// Calls transform(block) for each block of 64 bytes. Behind the message come a 1 bit, zero bits, and the length field.
+// Calls transformBlock(block) for each block of 64 bytes. The message is followed by a 1 bit, zero bits and
+// lengthField, whose bytes end the last block unchanged.
 template <class Transform>
-void ForEachPaddedBlock(const void* data, uint32_t size, uint64_t lengthField, Transform transformBlock)  // lengthField: ends the last block as it stands
+void ForEachPaddedBlock(const void* data, uint32_t size, uint64_t lengthField, Transform transformBlock)
 {
     auto* bytes = static_cast<const uint8_t*>(data);
     uint32_t whole = size / 64 * 64;

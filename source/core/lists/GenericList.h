@@ -1,7 +1,8 @@
-// Short ordered lists of 32-bit elements, mostly counted pointers, whose every index is checked. They have no
-// lock and never throw. The list of records in a handle is another one: core/lists/GnrcList.h.
+// Short ordered lists of 32-bit elements, mostly counted pointers. Every index is checked. They have no lock and
+// never throw. For lists of records in a handle see core/lists/GnrcList.h.
 //
-// Thousands of units may be in one, and leave it one by one: what stands near either end is found and taken out at once.
+// A list may hold thousands of units that are removed one by one, so elements near either end are found and removed
+// quickly.
 #pragma once
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
@@ -18,11 +19,11 @@ template <class T> class GenericList {
 
 public:
     int32_t Count() const { return int32_t(m_elements.size()) - m_gone; }
-    // For walks during which the list stays as it is.
+    // For loops during which the list doesn't change.
     auto begin() const { return m_elements.begin() + m_gone; }
     auto end() const { return m_elements.end(); }
 
-    // A bad index gives the first slot; an empty list then one that belongs to no list.
+    // Returns the first slot for a bad index. If the list is empty, it returns a slot that belongs to no list.
     T& At(int32_t i)
     {
         if (Holds(i))
@@ -31,7 +32,7 @@ public:
         return Count() ? m_elements[m_gone] : NoSlot();
     }
 
-    int32_t Delete(int32_t i)  // 1: deleted
+    int32_t Delete(int32_t i)  // returns 1 if it was deleted
     {
         if (!Holds(i)) {
             DBG_REPORT(kDWarnInternal, "GenericList delete " << i << " but " << Count() << " elts");
@@ -47,7 +48,7 @@ public:
         return 1;
     }
 
-    // kListEnd appends. 0, kArgErr for a position beyond the end, or kMemErr.
+    // kListEnd appends. Returns 0, kArgErr for a position beyond the end, or kMemErr.
     MgErr Insert(const T& element, ListPosition positionOrEnd)
     {
         if (positionOrEnd == kListEnd)
@@ -58,7 +59,7 @@ public:
             return kArgErr;
         }
         try {
-            T added = element;  // which may lie in here
+            T added = element;  // element may be a reference into this list
             if (m_gone > Count())
                 CloseGap();
             m_elements.insert(m_elements.begin() + m_gone + positionOrEnd, std::move(added));
@@ -68,12 +69,12 @@ public:
         }
     }
 
-    // The first place of the value, -1: none.
+    // Returns the index of the first element with this value, or -1.
     int32_t Find(const T& value) const
     {
         return IndexWhere([&](const T& slot) { return IsSame(slot, value); });
     }
-    // The same of a value that is there once at most.
+    // Same as Find, for a value that the list holds at most once.
     int32_t PlaceOf(const T& value) const
     {
         const auto first = begin();
@@ -85,15 +86,15 @@ public:
         }
         return -1;
     }
-    // The first slot for which compare(slot, value, extra) gives 0.
-    template <class Compare, class Extra> int32_t FindIf(const T& value, Compare compare, Extra extra) const  // compare(slot, value, extra) is 0 for it
+    // Returns the index of the first slot for which compare(slot, value, extra) returns 0.
+    template <class Compare, class Extra> int32_t FindIf(const T& value, Compare compare, Extra extra) const
     {
         return IndexWhere([&](const T& slot) { return compare(slot, value, extra) == 0; });
     }
 
-    // In a list that Sort has sorted by compare(key, &slot, context). Where the key is missing, the complement of the
-    // place at which it belongs.
-    template <class Key, class Compare, class Context> int32_t BinarySearch(const Key& key, Compare compare, Context context) const  // compare(key, &slot, context)
+    // Searches a list that Sort has sorted in the order of compare(key, &slot, context). If the key is missing,
+    // returns the complement (~) of the index at which it belongs.
+    template <class Key, class Compare, class Context> int32_t BinarySearch(const Key& key, Compare compare, Context context) const
     {
         int32_t first = 0;
         int32_t last = Count() - 1;
@@ -112,7 +113,7 @@ public:
                          [&](const T& a, const T& b) { return compare(&a, &b, context) < 0; });
     }
 
-    int32_t Remove(const T& value)  // 1: it was there
+    int32_t Remove(const T& value)  // returns 1 if the value was in the list
     {
         const int32_t i = PlaceOf(value);
         return i < 0 ? 0 : Delete(i);
@@ -124,7 +125,7 @@ public:
     }
 
 private:
-    bool Holds(int32_t i) const { return i >= 0 && i < Count(); }  // any number
+    bool Holds(int32_t i) const { return i >= 0 && i < Count(); }  // accepts any number
     static bool IsSame(const T& slot, const T& value) { return std::memcmp(&slot, &value, sizeof(T)) == 0; }
 
     void CloseGap()
@@ -149,7 +150,7 @@ private:
     int32_t m_gone = 0;  // empty slots in front of the first element
 };
 
-// Owns one list, which its user creates before anything but Size.
+// Owns one list. Call Create before any function except Size.
 template <class T> class GenericListHolder {
 public:
     void Create() { m_list = std::make_unique<GenericList<T>>(); }

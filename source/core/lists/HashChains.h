@@ -1,17 +1,18 @@
-// Elements by their hash, in chains that run through the elements themselves: a search touches nothing else, and neither
-// adding nor removing one can fail. Not locked, and the elements belong to others.
+// Finds elements by their hash. The elements are linked to each other directly, so a search reads nothing else, and
+// adding or removing an element can't fail. There is no lock, and the elements belong to the caller.
 #pragma once
 #include <cstddef>
 #include <cstdint>
 #include <vector>
 
-// Link: static T*& Next(T*) gives the element's place for the chain, and static uint32_t Hash(const T*) its hash, which
-// stays the same while it is in here.
+// Link has two functions: static T*& Next(T*) returns the element's link field, and static uint32_t Hash(const T*)
+// its hash, which must not change while the element is in the table.
 template <class T, class Link> class HashChains {
 public:
     HashChains() : m_first(64) {}
 
-    // The first that matches, of those with the hash, in the order in which they were added; null: none.
+    // Returns the first element, in the order of adding, that has the hash and matches. Returns null if there is
+    // none.
     template <class Matches> T* Find(uint32_t hash, Matches matchesElement) const
     {
         for (T* element = m_first[hash & Mask()]; element; element = Link::Next(element))
@@ -28,7 +29,7 @@ public:
         m_count++;
     }
 
-    void Remove(T* element)  // does nothing when it isn't here
+    void Remove(T* element)  // does nothing if the element isn't in the table
     {
         T** link = &m_first[Link::Hash(element) & Mask()];
         while (*link && *link != element)
@@ -68,9 +69,9 @@ private:
                 element = next;
             }
         m_first.swap(more);
-    } catch (const std::bad_alloc&) {  // longer chains will do
+    } catch (const std::bad_alloc&) {  // not an error: the chains just become longer
     }
 
-    std::vector<T*> m_first;  // as many as a power of two
+    std::vector<T*> m_first;  // the size is a power of two
     size_t m_count = 0;
 };

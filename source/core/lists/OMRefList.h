@@ -1,4 +1,5 @@
-// The list in which the object manager keeps counted references to its classes, parent links and events. No lock.
+// The list in which the object manager keeps counted references to its classes, parent links and events. It has no
+// lock.
 #pragma once
 #include "core/Types.h"
 #include "core/memory/CountedPtr.h"
@@ -16,9 +17,9 @@ public:
     virtual ~OMRefList() = default;
 
     int32_t Count() const { return int32_t(m_entries.size()); }
-    T At(int32_t i) const { return Holds(i) ? m_entries[i].Get() : nullptr; }  // null outside the list
+    T At(int32_t i) const { return Holds(i) ? m_entries[i].Get() : nullptr; }  // returns null outside the list
 
-    // An index from the count on appends. kArgErr: below 0. kMemErr
+    // Any index from the count on appends. Returns kArgErr for a negative index, or kMemErr.
     MgErr Insert(T element, ListPosition positionOrEnd)
     {
         if (positionOrEnd < 0)
@@ -33,7 +34,7 @@ public:
     }
     MgErr Append(T element) { return Insert(element, kEnd); }
 
-    // kArgErr: not in the list.
+    // Returns kArgErr if the element isn't in the list.
     MgErr Remove(T element)
     {
         for (int32_t i = 0; i < Count(); i++)
@@ -41,7 +42,7 @@ public:
                 return RemoveAt(i);
         return kArgErr;
     }
-    MgErr RemoveAt(ListPosition indexOrEnd)  // kEnd: the last one
+    MgErr RemoveAt(ListPosition indexOrEnd)  // kEnd removes the last element
     {
         if (indexOrEnd == kEnd)
             indexOrEnd = Count() - 1;
@@ -57,7 +58,7 @@ public:
     }
 
 private:
-    bool Holds(int32_t i) const { return i >= 0 && i < Count(); }  // any number
+    bool Holds(int32_t i) const { return i >= 0 && i < Count(); }  // accepts any number
 
     std::vector<CountedPtr<std::remove_pointer_t<T>>> m_entries;
 };

@@ -1,4 +1,4 @@
-// Pool of prepared objects that threads take and give back without a lock.
+// A pool of prepared objects, which threads take and return without a lock.
 #pragma once
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThMutex.h"
@@ -7,36 +7,37 @@
 class PtrCacheImpl {
 public:
     PtrCacheImpl();  // throws JQExcept
-    virtual ~PtrCacheImpl();  // the elements stay: their owner calls DisposeAllElts first
+    virtual ~PtrCacheImpl();  // doesn't dispose of the elements: their owner calls DisposeAllElts first
     PtrCacheImpl(const PtrCacheImpl&) = delete;
     PtrCacheImpl& operator=(const PtrCacheImpl&) = delete;
 
-    bool AddElt(void* element);      // a new one: the pool grows. False: no memory, the caller keeps it
-    bool ReleaseElt(void* element);  // one that was taken before
-    void* GetElt();                  // null only when CacheExhausted gives up
+    bool AddElt(void* element);      // adds a new element. Returns false if memory is exhausted; the caller then keeps the element
+    bool ReleaseElt(void* element);  // returns an element from GetElt to the pool
+    void* GetElt();                  // returns null only if CacheExhausted gives up
     int32_t NumWaiters() const;
-    void DisposeAllElts();           // those in the pool; nobody may use it meanwhile
+    void DisposeAllElts();           // disposes of the elements in the pool; no other thread may use the pool meanwhile
 
 protected:
-    // The pool is empty: non-zero waits for a release, zero gives up.
+    // Called when the pool is empty. Return non-zero to wait for an element, or zero to give up.
     virtual int32_t CacheExhausted() { return 1; }
     virtual void DisposeElt(void* element) {}
-    void WakeWaiters();              // they look again, and ask CacheExhausted again
+    void WakeWaiters();              // makes all waiting threads search again, and call CacheExhausted again
 
 private:
     using Slot = std::atomic<void*>;  // null: empty
-    // Each further block has twice as many slots as the one before. They live as long as the pool.
+    // Each block has twice as many slots as the previous one. Blocks are freed only with the pool.
     static constexpr uint32_t kFirstSlots = 128;
     static constexpr int32_t kBlocks = 20;
 
     Slot& SlotAt(int32_t index) const;
     bool Grow();
-    bool Store(void* element);  // false: other threads have changed the slots meanwhile, or none is empty
-    void* TakeAny();            // null: there is none now
+    bool Store(void* element);  // returns false if other threads changed the slots meanwhile, or no slot is empty
+    void* TakeAny();            // returns null if the pool is empty
     void* WaitForElt();
 
-    // There is a slot for each element. The last ones are full, and the first ones empty, but for changes that threads made at the same
-    // moment. So a search begins between the two, and takes the same time however many elements are in use.
+    // There is one slot for each element. The last m_full slots are full and the ones before them empty, except for
+    // slots that other threads are changing at this moment. Searches begin at the border, so their time doesn't
+    // depend on the number of elements in use.
     std::atomic<int32_t> m_slots = 0, m_full = 0;
     ThMutex m_growth = nullptr;
     int32_t m_waiters = 0;

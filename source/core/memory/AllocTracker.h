@@ -1,17 +1,18 @@
-// The one pair of functions behind the global operators new and delete. It works before any service
-// has started and after all have stopped.
+// The functions behind the global operators new and delete. They work before any service has started and after all
+// services have stopped.
 #pragma once
 #include "core/ServiceRegistry.h"
 #include "platform/OutsideApi.h"
 #include <cstdlib>
 
-// Asked before every allocation of the engine, handles included; true refuses it. Tests make
-// the n-th allocation fail with it (tests/support/FailingMemory.h); null otherwise.
+// Called before every allocation of the engine, handles included; returning true makes the allocation fail. Null
+// except in tests, which use it to make the n-th allocation fail (tests/support/FailingMemory.h).
 using AllocRefuseProc = bool (*)(size_t size);
 extern AllocRefuseProc gAllocRefuseProc;
 inline bool AllocIsRefused(size_t size) { return gAllocRefuseProc && gAllocRefuseProc(size); }
 
-// Gives the reserve back to the heap, for a thread that lets go (core/memory/LettingGo.h). False: try no more.
+// Returns the reserved memory to the heap, for a thread that may use it (core/memory/LettingGo.h). Returns false if
+// another attempt to allocate is useless.
 bool FreeReserve();
 
 template <class Allocate> [[gnu::noinline]] auto AllocateFromReserve(size_t size, Allocate allocate) -> decltype(allocate())
@@ -21,7 +22,8 @@ template <class Allocate> [[gnu::noinline]] auto AllocateFromReserve(size_t size
             return block;
     return nullptr;
 }
-// What allocate() gives. Null: neither the heap nor the reserve has as much.
+// Returns the result of allocate(), which may use the reserved memory. Returns null if neither the heap nor the
+// reserve has enough memory.
 template <class Allocate> [[gnu::always_inline]] inline auto AllocateOrUseReserve(size_t size, Allocate allocate) -> decltype(allocate())
 {
     const auto block = AllocIsRefused(size) ? nullptr : allocate();
@@ -34,7 +36,7 @@ inline void* TrackedMalloc(size_t size)
 }
 inline void TrackedFree(OrNull<void*> block) { free(block); }
 
-OUTSIDE_API MgErr TrackedMallocStartup();   // kNotSupportedErr: nothing is tracked here
+OUTSIDE_API MgErr TrackedMallocStartup();   // returns kNotSupportedErr: this engine tracks no allocations
 OUTSIDE_API MgErr TrackedMallocShutdown();
 
 IServiceObject* TrackedMallocFreeService();

@@ -3,7 +3,7 @@
 #include "core/memory/MemoryManager.h"
 #include <utility>
 
-// T: what is held. D: called with it at the end, unless it is the null value.
+// T is the type of the held value. At the end of the scope D is called with the value, unless it is the null value.
 template <class T, class D, class Null = int, Null kNull = 0> class AutoDeletor {
 public:
     explicit AutoDeletor(T value = T(kNull), D deletor = D()) : m_value(value), m_deletor(deletor) {}
@@ -14,8 +14,8 @@ public:
     T Get() const { return m_value; }
     operator T() const { return m_value; }
     T operator->() const { return m_value; }
-    T* Slot() { return &m_value; }                               // for calls that fill or resize a variable
-    T Detach() { return std::exchange(m_value, T(kNull)); }      // the caller disposes of it from now on
+    T* Slot() { return &m_value; }                               // for functions that fill or resize a variable
+    T Detach() { return std::exchange(m_value, T(kNull)); }      // the caller now has to dispose of the value
     void Reset(T value = T(kNull))
     {
         T old = std::exchange(m_value, value);

@@ -1,6 +1,6 @@
-// Memory where code can run (platform/Processor.h), for whoever loads some. Lacking it counts like any other memory.
-// CodeMemoryDispose gives it back.
+// Allocates memory in which loaded code can run (platform/Processor.h). A failure counts like that of any other
+// allocation. Free the memory with CodeMemoryDispose.
 #pragma once
 #include <cstdint>
 
-void* NewCodeMemory(uint32_t size);  // cleared. Null: there is no room
+void* NewCodeMemory(uint32_t size);  // filled with zero; null if there is no room

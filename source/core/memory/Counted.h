@@ -1,4 +1,5 @@
-// Objects that count who refers to them, mostly by CountedPtr. Any thread may hold one; who lets go of it last deletes it.
+// Objects that count their references, which are mostly CountedPtrs. Any thread may hold a reference; releasing the
+// last one deletes the object.
 #pragma once
 #include <atomic>
 #include <cstdint>
@@ -9,16 +10,18 @@ public:
     ReferenceCount(const ReferenceCount&) = delete;
     ReferenceCount& operator=(const ReferenceCount&) = delete;
 
-    // Both give the new count.
+    // Add and Drop return the new count.
     int32_t Add() { return m_count.fetch_add(1, std::memory_order_relaxed) + 1; }
     int32_t Drop()
     {
         const int32_t left = m_count.fetch_sub(1, std::memory_order_release) - 1;
         if (left == 0)
-            std::atomic_thread_fence(std::memory_order_acquire);  // what others did with the object is done before it is deleted
+            // Makes what other threads did with the object visible before it is deleted.
+            std::atomic_thread_fence(std::memory_order_acquire);
         return left;
     }
-    // Only 1 says something certain: nobody but the caller has the object, and the others have done what they did.
+    // Only the result 1 is reliable: the caller then has the only reference, and sees all that other threads did with
+    // the object.
     int32_t Get() const
     {
         const int32_t count = m_count.load(std::memory_order_relaxed);
@@ -31,7 +34,8 @@ private:
     std::atomic<int32_t> m_count;
 };
 
-// class Node : public RefCounted<Node>. New objects and copies have no reference yet. A class with a private destructor is its friend.
+// Base for class Node : public RefCounted<Node>. New objects and copies have no reference yet. A class with a private
+// destructor must make RefCounted its friend.
 template <class Self> class RefCounted {
 public:
     int32_t AddRef() { return m_references.Add(); }
@@ -54,8 +58,9 @@ private:
     ReferenceCount m_references;
 };
 
-// An object behind interfaces that outside code counts, too. Who makes one for such code begins with its reference. The destructor
-// stands behind the operations of the interfaces, where no outside caller looks.
+// An object whose references outside code counts, too, through the object's interfaces. Code that makes one for
+// outside code must take the first reference. The destructor comes after the operations in the table of the
+// interfaces, where no outside caller uses it.
 template <class... Interfaces> class CountedObject : public Interfaces... {
 public:
     CountedObject(const CountedObject&) = delete;

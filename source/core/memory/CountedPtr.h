@@ -13,7 +13,7 @@ public:
 
     CountedPtr& operator=(const CountedPtr& other) { return *this = other.m_object; }
     CountedPtr& operator=(CountedPtr&& other) noexcept { std::swap(m_object, other.m_object); return *this; }
-    // Takes the new reference first: the old object may hold the last one to the new.
+    // Takes the new reference first, because the old object may hold the last reference to the new one.
     CountedPtr& operator=(OrNull<T*> object)
     {
         CountedPtr taken(object);
@@ -21,7 +21,8 @@ public:
         return *this;
     }
 
-    // Empties it, for a call that gives a reference: document->GetRoot(root.Out()).
+    // Clears the pointer and returns its address, for functions that return a reference:
+    // document->GetRoot(root.Out()).
     T** Out()
     {
         *this = nullptr;

@@ -1,8 +1,8 @@
-// Master pointers: what handles point to. Only the memory manager uses this.
+// Master pointers: the words that handles point to. Only the memory manager uses this.
 //
-// One in use holds the address of its data, which is even; a free one holds the address of the next free one
-// plus 1. They lie in blocks that each begin a page of 64 KB and are never given back while the zone exists:
-// one look at the table of such pages tells whether an address can be a handle.
+// A master in use holds the address of its data, which is even. A free master holds the address of the next free one
+// plus 1. Masters lie in blocks that each begin a page of 64 KB and are freed only with the zone. So the table of
+// these pages tells at once whether an address can be a handle.
 #pragma once
 #include "core/Types.h"
 #include <algorithm>
@@ -24,7 +24,7 @@ inline bool IsHandle(OrNull<const void*> handle)
     auto address = reinterpret_cast<uintptr_t>(handle);
     if (!__atomic_load_n(&gIsMasterPage[address / kMasterPageSize], __ATOMIC_RELAXED))
         return false;
-    // An address that is no multiple of 4 gives an index beyond all others.
+    // An address that isn't a multiple of 4 gives an index beyond the valid ones.
     uint32_t index = std::rotr(uint32_t(address % kMasterPageSize - offsetof(MasterBlock, masters)), 2);
     if (index >= kMastersPerBlock)
         return false;
@@ -62,18 +62,20 @@ private:
     int32_t m_count = 0;
 };
 
-// Each thread keeps some free masters to itself, so that most handles come and go without the zone's lock.
+// Each thread keeps some free masters for itself, so that most handles are made and disposed of without the zone's
+// lock.
 struct OwnMasters {
-    uint32_t zoneAge = 0;  // those of an earlier zone are gone
+    uint32_t zoneAge = 0;  // masters of an earlier zone are no longer valid
     FreeMasters free;
 };
 extern constinit thread_local OwnMasters gOwnMasters;
 constexpr int32_t kMostOwnMasters = 128;
 extern uint32_t gMasterZoneAge;  // odd while the zone is open
-bool FetchOwnMasters();          // false: no memory for another block, or the zone is closed
+bool FetchOwnMasters();          // returns false if there is no memory for another block, or the zone is closed
 void MakeRoomForOwnMaster();
 
-// Null when there is none. The caller stores the address of the data in it.
+// Returns null if memory is exhausted or the zone is closed. The caller must store the address of the data in the
+// master.
 inline UHandle NewMaster()
 {
     OwnMasters& own = gOwnMasters;
@@ -88,16 +90,17 @@ inline void DisposeMaster(UHandle master)
     own.free.Put(master);
 }
 
-// The zone of all blocks. Only the start-up thread opens and closes it, while nobody else uses handles.
-[[nodiscard]] MgErr OpenMasterZone();  // kMemErr: it stays closed
+// The zone that holds all blocks. Only the start-up thread opens and closes it, while no other thread uses handles.
+[[nodiscard]] MgErr OpenMasterZone();  // returns kMemErr if memory is exhausted; the zone remains closed
 void CloseMasterZone();                // dispose of every handle first
 bool MasterZoneIsOpen();
-MasterBlock* MasterBlocks();           // the newest first
-MgErr CheckMasterZone();               // kCorruptErr, reported, when the chain of blocks is damaged
-void CheckFreeMasters();               // reports a damaged chain of free ones
-extern int32_t gMemoryDebugger;        // memory checking: do so whenever that chain is used
+MasterBlock* MasterBlocks();           // the newest block first
+MgErr CheckMasterZone();               // reports a damaged chain of blocks and returns kCorruptErr
+void CheckFreeMasters();               // reports a damaged chain of free masters
+extern int32_t gMemoryDebugger;        // not 0: check the chain of free masters each time it is used
 
-// The first handle, in the newest block first, for which test is true; null without one.
+// Returns the first handle for which testHandle returns true, searching the newest block first. Returns null if there
+// is none.
 template <class Test> UHandle FindHandle(Test testHandle)
 {
     for (MasterBlock* block = MasterBlocks(); block; block = block->next)

@@ -1,6 +1,7 @@
-// Who gives something back can't be told that memory is short: nobody would try again, and what he had would stay for ever. But to
-// find out what goes with it takes lists, and posted work. So some memory is kept for those threads that let go, or tell of a change.
-//     const LettingGo reserve;  // for all that this thread does in this scope, also below
+// Releasing a resource can't fail for lack of memory: no caller would try again, and the resource would never be
+// freed. But finding everything that has to be released with it takes lists and posted work, which need memory. So
+// some memory is reserved for threads that release resources or announce a change.
+//     const LettingGo reserve;  // this thread may use the reserve until the end of the scope
 #pragma once
 
 class LettingGo {
@@ -10,7 +11,8 @@ public:
     LettingGo(const LettingGo&) = delete;
     LettingGo& operator=(const LettingGo&) = delete;
 
-    static bool IsHere();  // for those who keep something themselves for such threads
-    // Asked before what can't be taken back when it is half done. False: it would need memory that isn't there.
+    static bool IsHere();  // for code that keeps its own reserve for such threads
+    // Call before an operation that can't be undone once it is half done. Returns false if the memory that it needs
+    // isn't available.
     [[nodiscard]] static bool HasReserve();
 };

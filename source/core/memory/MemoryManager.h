@@ -1,11 +1,11 @@
-// Handles and pointers. One zone serves all: each AZ... call is the DS... call of the same name.
-// Any thread may call; a handle's data belongs to its user, who does his own locking.
-// External code calls all of these by name.
+// Handles and pointers. There is only one zone: each AZ... call does what the DS... call of the same name does. Any
+// thread may call these functions; users of a handle's data lock it themselves. External code calls these functions
+// by name.
 #pragma once
 #include "core/Types.h"
 #include "platform/OutsideApi.h"
 
-// The address of a variable for a handle of any type. The variable may hold null.
+// Address of a handle variable of any type. The variable may hold null.
 using HandleVariable = void*;
 
 class IServiceObject;
@@ -24,42 +24,46 @@ struct MemCounters {
 
 extern "C" {
 
-// Null when memory is exhausted. The ...Clr forms fill new bytes with zero.
+// Return null if memory is exhausted. The ...Clr functions fill new bytes with zero.
 UHandle DSNewHandle(uint32_t size);
 UHandle DSNewHClr(uint32_t size);
 void* DSNewPtr(uint32_t size);
 void* DSNewPClr(uint32_t size);
 
-// kArgErr: null. Every other pointer is freed.
+// Returns kArgErr for null. Every other pointer is freed unchecked.
 MgErr DSDisposePtr(void* pointer);
-// Null is fine; kHandleErr: not a handle.
+// Does nothing for null. Returns kHandleErr if the argument isn't a handle.
 MgErr DSDisposeHandle(OrNull<void*> handle);
 MgErr DSDisposeHandleAndClear(HandleVariable handleVariable);
 
-// 0 for what is no handle, which is also reported.
+// Returns 0 and reports the error if the argument isn't a handle.
 uint32_t DSGetHandleSize(const void* handle);
-// kMemErr: the handle keeps its old data and size. kHandleErr: not a handle.
+// Return kMemErr if memory is exhausted: the handle then keeps its old data and size. Return kHandleErr if the
+// argument isn't a handle.
 [[nodiscard]] MgErr DSSetHandleSize(void* handle, uint32_t size);
 [[nodiscard]] MgErr DSSetHSzClr(void* handle, uint32_t size);
 
-// These take the address of a handle variable of any type, which may hold null.
+// These functions take the address of a handle variable of any type. The variable may hold null.
 [[nodiscard]] MgErr DSSetHandleSizeOrNewHandle(HandleVariable handleVariable, uint32_t size);
 [[nodiscard]] MgErr DSResizeHandleClr(HandleVariable handleVariable, uint32_t size);
 [[nodiscard]] MgErr DSSetHandleSizeOrDispose(HandleVariable handleVariable, uint32_t size);  // size 0 disposes
-[[nodiscard]] MgErr DSCopyBlockToHandle(HandleVariable handleVariable, OrNull<const void*> source, uint32_t size);  // source null: only for size 0
-[[nodiscard]] MgErr DSCopyHandle(HandleVariable destinationVariable, OrNull<const void*> sourceHandle);  // null source: disposes
-// Replaces the handle by a copy of its own, or by null on failure; the old one still belongs to whoever
-// else holds it.
+// Source may be null only if size is 0.
+[[nodiscard]] MgErr DSCopyBlockToHandle(HandleVariable handleVariable, OrNull<const void*> source, uint32_t size);
+// A null source disposes of the old handle.
+[[nodiscard]] MgErr DSCopyHandle(HandleVariable destinationVariable, OrNull<const void*> sourceHandle);
+// Replaces the handle by a copy, or by null on failure. The original handle isn't disposed of.
 [[nodiscard]] MgErr DSHandToHand(HandleVariable handleVariable);
-MgErr DSSwapHandles(void* handleA, void* handleB);  // they exchange their data
+MgErr DSSwapHandles(void* handleA, void* handleB);  // exchanges the data of the handles
 
-UHandle DSRecoverHandle(const void* dataOfHandle);  // looks through every handle; null, reported, when none has it
-MgErr DSCheckHandle(const void* handle);  // 0 or kHandleErr, never reported
+// Searches all handles for the one with this data. Returns null and reports the error if there is none.
+UHandle DSRecoverHandle(const void* dataOfHandle);
+MgErr DSCheckHandle(const void* handle);  // returns 0 or kHandleErr, and reports nothing
 int32_t DSIsValidHandle(OrNull<const void*> handle);
-MgErr DSCheckPtr(const void* pointer);  // only null is wrong
+MgErr DSCheckPtr(const void* pointer);  // returns an error only for null
 uint32_t DSMaxMem();
-MgErr DSMemStats(OrNull<MemStatsRec*> stats);  // 0 or kCorruptErr; null only checks the zone
-// The same, word by word; each may be null.
+// Returns 0 or kCorruptErr. With null it only checks the zone.
+MgErr DSMemStats(OrNull<MemStatsRec*> stats);
+// Writes the fields of MemStatsRec to separate variables; each pointer may be null.
 MgErr DSMemStats2(OrNull<uint32_t*> freeTotal, OrNull<uint32_t*> freeLargest, OrNull<uint32_t*> freeCount, OrNull<uint32_t*> allocTotal,
                   OrNull<uint32_t*> allocLargest, OrNull<uint32_t*> pointerCount, OrNull<uint32_t*> unlockedHandles,
                   OrNull<uint32_t*> lockedHandles, OrNull<uint32_t*> reserved0, OrNull<uint32_t*> reserved1, OrNull<uint32_t*> reserved2,
@@ -83,41 +87,45 @@ OUTSIDE_API uint32_t AZMaxMem();
 OUTSIDE_API MgErr AZMemStats(OrNull<MemStatsRec*> stats);
 OUTSIDE_API MgErr AZHeapCheck(Bool32 verbose);
 
-// Handles are never locked or purged here: these only check them.
+// Handles are never locked or purged in this engine: these functions only check the handle.
 OUTSIDE_API MgErr AZHLock(void* handle);
 OUTSIDE_API MgErr AZHUnlock(void* handle);
 OUTSIDE_API void AZHPurge(void* handle);
 OUTSIDE_API void AZHNoPurge(void* handle);
 
 void ClearMem(void* data, uint32_t size);
-void MoveBlock(OrNull<const void*> source, void* destination, uint32_t size);  // ranges may overlap; source null: only for size 0
+// The ranges may overlap. source may be null only if size is 0.
+void MoveBlock(OrNull<const void*> source, void* destination, uint32_t size);
 void SwapBlock(void* a, void* b, uint32_t size);
-int32_t BlockCmp(const void* a, const void* b, uint32_t size);         // difference of the first differing bytes
+int32_t BlockCmp(const void* a, const void* b, uint32_t size);         // difference of the first bytes that differ
 
 }  // extern "C"
 
-// Settings; each may change at any time.
+// Settings. They may be changed at any time.
 void MemSetMemoryChecking(bool on);           // checks the zone's own lists at every allocation
 void MemSetCheckHighWaterMarks(bool on);      // handles never shrink
 void ToggleMemoryChecking();
-void DoHeapCheck();                           // a verbose check with memory checking switched over
+void DoHeapCheck();                           // a verbose check, during which memory checking is toggled
 OUTSIDE_API int32_t MemIsInited();
-// For services that end: threads of outside libraries run, which may use whatever a service has at any moment. Whoever has heard so once
-// leaves it all, and so do those behind him, until memory is started anew.
+// Call when a service ends. Returns true while threads of outside libraries run: these may use the service's data at
+// any moment, so the service must not free it. Once true, the result remains true until the memory manager is started
+// again, so services that end later free nothing either.
 bool MustLeaveAllToOthers();
-void MemSetCounters(OrNull<const MemCounters*> counters);  // these two do nothing for null
+void MemSetCounters(OrNull<const MemCounters*> counters);  // does nothing for null, like MemGetCounters
 void MemGetCounters(OrNull<MemCounters*> counters);
 
-// Called, without any lock, with the size that could not be allocated. Null restores one that does nothing.
+// Called with the size that couldn't be allocated, while no lock is held. Null restores the default, which does
+// nothing.
 using MemFullProc = void (*)(uint32_t size);
 void MemSetFullProc(OrNull<MemFullProc> proc);
-// Called with 0 before the zone's lock is asked for and with 1 once it is held, not at its release.
+// Called with 0 before the zone's lock is requested, and with 1 once it is held. Not called when the lock is
+// released.
 using MemMutexAccessProc = void (*)(int32_t held);
 void MemSetMutexAccessProc(OrNull<MemMutexAccessProc> proc);
 
 IServiceObject* MemoryManagerService();
 
-// A new typed handle: NewHandleOf<Rec>(n) has room for n records, zeroed.
+// Returns a new typed handle: NewHandleOf<Rec>(n) has room for n records, filled with zero.
 template <class T> T** NewHandleOf(uint32_t count = 1)
 {
     return count > UINT32_MAX / sizeof(T) ? nullptr : reinterpret_cast<T**>(DSNewHClr(count * sizeof(T)));

@@ -1,5 +1,5 @@
-// Whether this thread has lacked memory since the watch began. For work of many steps, some of which go on without what they couldn't
-// make: what comes of it is not what it should be, whoever has noticed.
+// Tells whether an allocation of this thread has failed since the watch began. For work of many steps, some of which
+// continue after a failed allocation: its result is then incomplete, even if no step returned an error.
 #pragma once
 #include <cstdint>
 
@@ -12,7 +12,7 @@ private:
     const uint32_t m_before;
 };
 
-// For a scope whose work can be left out, or done in another way: no watch hears of what it lacked.
+// For a scope whose work can be left out or done in another way: watches ignore the failed allocations in it.
 class DispensableMemory {
 public:
     DispensableMemory();

@@ -1,5 +1,6 @@
-// Whoever goes on with what is no handle would spoil others' memory: that stops the engine. Who only lets go of data leaves it alone.
-//     const StrayHandles strays;  // for what this thread lets go of in this scope
+// Using an invalid handle stops the engine, because it would corrupt other memory. Code that only releases data may
+// skip invalid handles instead:
+//     const StrayHandles strays;  // this thread skips invalid handles until the end of the scope
 #pragma once
 
 class StrayHandles {
@@ -10,7 +11,7 @@ public:
     StrayHandles& operator=(const StrayHandles&) = delete;
 
     bool WereMet() const { return m_wereMet; }
-    static bool MeetOne();  // for the memory manager. False: it is for the one who has it to answer for
+    static bool MeetOne();  // for the memory manager; returns false if the invalid handle has to be reported
 
 private:
     StrayHandles* const m_outer;

@@ -1,17 +1,17 @@
-// The ticker that bounds how long compiled code runs before other work gets a turn: one thread counts down two
-// registers at a fixed interval and then calls the execution system's break-out procedure.
+// The ticker that limits how long compiled code runs before other work gets a turn. Its thread counts down two
+// registers at a fixed interval; at the end it calls the execution system's break-out procedure.
 #pragma once
 #include "core/MgErr.h"
 #include "core/Types.h"
 
 using CountDownProc = void (*)();
 
-[[nodiscard]] MgErr CDMgrInit();  // again while it runs: 0, no second thread
-MgErr CDMgrFinish();              // the procedure is not called any more once this returns
+[[nodiscard]] MgErr CDMgrInit();  // returns 0 and starts no second thread if the ticker already runs
+MgErr CDMgrFinish();              // once this returns, the procedure isn't called any more
 
-// The registers are plain words that stop at 0; any thread may write them at any time.
-void CDMgrSetRegister(uint32_t intervals);  // of the ticker; 0: now
+// The registers are plain words that stop at 0. Any thread may write them at any time.
+void CDMgrSetRegister(uint32_t intervals);  // in intervals of the ticker; 0: immediately
 uint32_t CDMgrGetRegister();
-void CDMgrSetSecondRegister(OrNull<uint32_t*> wordToKeep);  // the caller's own word, or null
+void CDMgrSetSecondRegister(OrNull<uint32_t*> wordToKeep);  // uses a word of the caller; null removes it
 void ResetCountDownRegCallback();            // clears the first register
-MgErr CDMgrSetProc(OrNull<CountDownProc> proc);  // runs on the ticker's thread; null removes it
+MgErr CDMgrSetProc(OrNull<CountDownProc> proc);  // the procedure runs on the ticker's thread; null removes it

@@ -1,4 +1,4 @@
-// An event that counts its references, and ends with the last one. Any thread may hold it.
+// An event that counts its references and is deleted with the last one. Any thread may hold a reference.
 #pragma once
 #include "core/memory/Counted.h"
 #include "core/signals/Notifier.h"

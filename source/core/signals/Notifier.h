@@ -1,8 +1,8 @@
-// The engine's publish-and-subscribe channel for events of its services, such as the removal of a program unit.
-// An event goes to every notifier that subscribed to its id, on the publisher's thread, without any lock held.
+// Publishes events of the engine's services, such as the removal of a program unit. Every notifier that has
+// subscribed to an event's id receives the event, on the publisher's thread, while no lock is held.
 //
-// A handler may be called on several threads at once. A delivery that had begun before DestroyNotifier may still be
-// running when that returns; none begins afterwards. The last one is over when the handler's Release is called for
+// A handler may be called on several threads at once. Once DestroyNotifier has returned, no new delivery begins, but
+// one that had already begun may still be running. The last delivery is over when the handler's Release is called for
 // the reference that CreateNotifier took.
 #pragma once
 #include "core/MgErr.h"
@@ -25,7 +25,8 @@ class INotificationEventHandler {
 public:
     virtual int32_t AddRef() = 0;
     virtual int32_t Release() = 0;
-    // The events belong to the publisher and end with the call: clone or count what is to stay.
+    // The events belong to the publisher and are valid only during the call. To keep an event, clone it or add a
+    // reference.
     virtual void Process(const INotificationEvent** events, unsigned int count) = 0;
     virtual ~INotificationEventHandler() = default;
 };
@@ -35,18 +36,19 @@ public:
 // Event ids are 0 to 35.
 constexpr uint32_t kNotificationEventIDs = 36;
 
-// Starts the module unless it runs. Any thread may ask, so each subscriber does before it creates a notifier.
+// Starts the module unless it already runs. Any thread may call this; each subscriber does before it creates a
+// notifier.
 MgErr InitNotifireModule();
-// Destroys the notifiers that are left. Nobody may publish or subscribe meanwhile.
+// Destroys the remaining notifiers. No other thread may publish or subscribe meanwhile.
 void UninitNotifierModule();
 
-// The notifier's cookie; 0: the module is not started. Without a list it counts as a subscriber of every id but
-// receives nothing. Throws a JQExcept with kArgErr without a handler or for an unknown id, with kMemErr without
-// memory, or std::bad_alloc, which counts as the same.
-OUTSIDE_API uint32_t CreateNotifier(fq::jq::services::INotificationEventHandler* handler, OrNull<const std::vector<uint32_t>*> eventIdsOrNone);  // ids from 0 to 35
-MgErr DestroyNotifier(uint32_t cookie);  // kArgErr: no live notifier
+// Returns the notifier's cookie, or 0 if the module isn't started. Event ids are 0 to 35. Without a list of ids the
+// notifier counts as a subscriber of every id but receives nothing. Throws a JQExcept: kArgErr for a null handler or
+// an unknown id, kMemErr if memory is exhausted. It may also throw std::bad_alloc instead of kMemErr.
+OUTSIDE_API uint32_t CreateNotifier(fq::jq::services::INotificationEventHandler* handler, OrNull<const std::vector<uint32_t>*> eventIdsOrNone);
+MgErr DestroyNotifier(uint32_t cookie);  // returns kArgErr if the notifier doesn't exist
 
-// The sender's own notifier, which may be 0, is left out. Handlers run inside the call, so no time limit can cut
-// them short; -1, no limit, is unusual and reported.
-// timeoutMs: from 0. There is no wait without a limit.
+// Calls all subscribed handlers except that of the sender's own notifier; the sender's cookie may be 0. Handlers run
+// during the call, so timeoutMs can't interrupt them. It must be at least 0: -1, for no limit, is reported as
+// unusual.
 void BroadcastNotificationEvent(fq::jq::services::INotificationEvent* event, int32_t timeoutMs, uint32_t senderCookieOrNone);

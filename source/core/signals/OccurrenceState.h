@@ -1,4 +1,4 @@
-// What the files of the occurrence manager share; nobody else includes it.
+// Shared by the source files of the occurrence manager. No other file includes it.
 #pragma once
 #include "core/lists/CookieJar.h"
 #include "core/signals/Occurrence.h"
@@ -11,7 +11,7 @@
 
 namespace bi = boost::intrusive;
 
-// Records link each other directly, so that setting and arming allocate nothing.
+// Records link to each other directly, so setting an occurrence or arming a handler allocates nothing.
 
 struct TimerNode : bi::set_base_hook<> {
     Moment time = 0;
@@ -22,34 +22,35 @@ using TimerQueue = bi::multiset<TimerNode, bi::constant_time_size<false>>;
 using ListHook = bi::list_member_hook<>;
 struct Occ;
 
-// The count of an occurrence that was never set. It doesn't take this value again when it wraps.
+// The count of an occurrence that was never set. The count skips this value when it wraps.
 constexpr uint32_t kNeverSet = 2;
 
-struct occh : TimerNode {  // queued while it waits with a time-out
+struct occh : TimerNode {  // in the timer's queue while it waits with a time-out
     uint32_t cookie = 0;
     Occ* occurrence = nullptr;
     OccurProc proc = nullptr;
     void* arg = nullptr;
-    uint32_t seen = kNeverSet;  // the occurrence's count that it has answered
-    int32_t group = 0;          // whose thread armed it
-    std::atomic<int32_t> references{1};  // the cookie's, and one for each callback that is running
+    uint32_t seen = kNeverSet;  // the occurrence's count at the last firing
+    int32_t group = 0;          // the group of the thread that armed it
+    std::atomic<int32_t> references{1};  // one for the cookie, and one for each running callback
     bool strict = false;
     bool armed = false;
-    bool timedOut = false;      // in its last firing
+    bool timedOut = false;      // whether the last firing was a time-out
     ListHook occurrenceLink;
-    ListHook firedLink;         // linked from its firing until its callback begins
+    ListHook firedLink;         // in the list from its firing until its callback begins
 };
 using HandlerList = bi::list<occh, bi::member_hook<occh, ListHook, &occh::occurrenceLink>, bi::constant_time_size<false>>;
 using FiredList = bi::list<occh, bi::member_hook<occh, ListHook, &occh::firedLink>, bi::constant_time_size<false>>;
 
-struct Occ : TimerNode {  // queued while it is to be set at a time
+struct Occ : TimerNode {  // in the timer's queue while a time to set it is pending
     uint32_t count = kNeverSet;
     HandlerList handlers;
 };
 
-// The atomic fields change under the lock and are also read without it, where an old value does no harm.
+// The atomic fields are changed only under the lock. They are also read without it, where an outdated value does no
+// harm.
 struct ThreadGroup {
-    std::atomic<int32_t> parent;  // the root of a group leads to itself
+    std::atomic<int32_t> parent;  // the root of a group is its own parent
     FiredList fired;
     std::atomic<bool> hasFired{false};
     OccurProc signalProc = nullptr;
@@ -61,7 +62,7 @@ struct ThreadGroup {
     void NoteFired() { hasFired.store(!fired.empty(), std::memory_order_relaxed); }
 };
 
-// Never destroyed: threads may still run while the process ends.
+// Never destroyed, because threads may still run while the process ends.
 struct OccurrenceState {
     ThreadGroup groups[kMaxThreads + 1];
     int32_t groupsToSignal[kMaxThreads + 1];
@@ -70,39 +71,39 @@ struct OccurrenceState {
     TimerQueue handlerTimeouts;
 };
 extern OccurrenceState& gOccState;
-extern ThMutex gOccMutex;  // guards the state and both kinds of records
+extern ThMutex gOccMutex;  // guards the state, the occurrences and the handlers
 extern CookieJar<Occ*> gOccurJar;
 extern CookieJar<occh*> gOccHandlerJar;
 
-// All of these want the lock.
+// Call these functions with the lock held.
 
-Occ* FindOccurrence(uint32_t cookie);  // null: none, as for the next one
+Occ* FindOccurrence(uint32_t cookie);  // returns null if there is none, like FindHandler
 occh* FindHandler(uint32_t cookie);
 void TakeOff(TimerQueue& queue, TimerNode* node);
 
-void FireHandler(occh* handler, bool timedOut);  // if it is armed
+void FireHandler(occh* handler, bool timedOut);  // only if the handler is armed
 void SetOccurrence(Occ* occurrence);
 void TakeOffFiredList(occh* handler);
 void CallHandler(occh* handler);                 // releases the lock
 
-// These don't.
+// Call these functions without the lock.
 
 int32_t CallersGroup();
 void ReleaseHandler(occh* handler);
 void DispatchFiredHandlers(int32_t group);
-void OccurrenceTimerPass();  // sets and fires what is due, and tells the timer when to wake up next
+void OccurrenceTimerPass();  // sets and fires everything that is due, and tells the timer when to wake up next
 MgErr StartOccurrenceTimer();
 void StopOccurrenceTimer();
 
-void ReleaseAndSignal();  // releases the lock, then calls the signal procedures of the groups that have work now
+void ReleaseAndSignal();  // releases the lock, then calls the signal procedures of all groups that now have work
 
-// Runs a body that may fire handlers with the lock held, and afterwards what is due because of them: callbacks
-// and signal procedures may do anything, so they run without the lock.
+// Runs body, which may fire handlers, while holding the lock. Then runs the callbacks and signal procedures that are
+// due without the lock, because they may call any function.
 template <class Body> MgErr Firing(Body body)
 {
     ThMutexAcquire(gOccMutex);
     MgErr err = body();
     ReleaseAndSignal();
-    DispatchFiredHandlers(kNoThreadGroup);  // nobody else runs those
+    DispatchFiredHandlers(kNoThreadGroup);  // no other thread runs the callbacks of this group
     return err;
 }

@@ -18,7 +18,7 @@ private:
     SEM_ID m_semaphore;
 };
 
-// Guards the reference counts below.
+// Guards the counts that the functions below change.
 extern CFQMutex g_InterLockedIncDec;
-uint32_t InterlockedIncrementLocked(uint32_t* count);  // the new count
+uint32_t InterlockedIncrementLocked(uint32_t* count);  // returns the new count
 uint32_t InterlockedDecrementLocked(uint32_t* count);

@@ -1,6 +1,6 @@
-// The engine's lock: one word long, and as cheap as a std::mutex where nobody else wants it. Whoever has one inherits the
-// priority of those who wait for it. Its name tells the watcher of lock orders which one it is (docs/locks.md).
-// std::lock_guard and std::unique_lock take it.
+// The engine's lock: one word long, and as cheap as a std::mutex if no other thread wants it. The thread that holds
+// it inherits the priority of the threads that wait for it. Its name identifies it in the check of lock orders
+// (docs/locks.md). It works with std::lock_guard and std::unique_lock.
 #pragma once
 #include "core/threads/LockOrder.h"
 #include "platform/WordLocks.h"
@@ -44,7 +44,7 @@ private:
     WordLock m_lock;
 };
 
-// Lets threads that have a lock wait until others have changed what it guards.
+// Lets threads that hold a lock wait until another thread has changed the data that the lock guards.
 class Condition {
 public:
     template <class AnyLock, class Test> void wait(std::unique_lock<AnyLock>& lock, Test test)

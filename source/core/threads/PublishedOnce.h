@@ -1,5 +1,5 @@
-// Owns an object that whoever needs it first makes, on any thread: if several do at once, the first one counts, and the others
-// are deleted.
+// Owns an object that the first thread that needs it creates. If several threads create one at the same time, the
+// first one published is kept and the others are deleted.
 #pragma once
 #include "core/threads/Atomic.h"
 #include <memory>
@@ -12,14 +12,14 @@ public:
     PublishedOnce& operator=(const PublishedOnce&) = delete;
 
     T* Get() const { return LoadFirst(m_object); }
-    T* Publish(OrNull<std::unique_ptr<T>> made)  // the one that counts
+    T* Publish(OrNull<std::unique_ptr<T>> made)  // returns the object that is kept
     {
         T* first = nullptr;
         if (made && m_object.compare_exchange_strong(first, made.get(), std::memory_order_acq_rel))
             return made.release();
         return first;
     }
-    void Replace(std::unique_ptr<T> made) { delete m_object.exchange(made.release()); }  // nobody uses the old one
+    void Replace(std::unique_ptr<T> made) { delete m_object.exchange(made.release()); }  // call only if no thread uses the old object
 
 private:
     std::atomic<T*> m_object = nullptr;

@@ -1,4 +1,4 @@
-// Call stacks for diagnostics. The target's capture records no frames, so every crawl is empty.
+// Call stacks for diagnostics. This target can't record stack frames, so every call stack is empty.
 #pragma once
 #include "core/MgErr.h"
 #include "core/Types.h"

@@ -1,4 +1,4 @@
-// Recursive mutex whose owner inherits the priority of those who wait for it.
+// Recursive mutex. Its owner inherits the priority of the threads that wait for it.
 #pragma once
 #include "core/MgErr.h"
 #include "core/Types.h"
@@ -8,25 +8,30 @@ class IServiceObject;
 
 struct ThMutexRec {
     SEM_ID semaphore;
-    uint32_t verifier;   // kMutexVerifier while the mutex exists. The second word, for who knows a mutex by it
+    // kMutexVerifier while the mutex exists. It must remain the second word, because other code recognises a mutex by
+    // it.
+    uint32_t verifier;
     MutexWords& words;
-    uint8_t orderClass;  // 0: nobody watches it
+    uint8_t orderClass;  // class for the check of lock orders; 0: not checked
 };
 using ThMutex = ThMutexRec*;
 
-// kMemErr: *mutex is null then. The name is for those who look for locks taken in the wrong order.
+// Returns kMemErr and sets *mutex to null if memory is exhausted. The name is used by the check for locks that are
+// taken in the wrong order.
 [[nodiscard]] MgErr ThMutexCreate(ThMutex* mutex, OrNull<const char*> nameOrNone);
-// Each does nothing for null. The owner may acquire again, and then releases as often.
+// These functions do nothing for null. The owner may acquire the mutex again, and must release it as often as it
+// acquired it.
 void ThMutexAcquire(OrNull<ThMutex> mutex);
 void ThMutexRelease(OrNull<ThMutex> mutex);
 void ThMutexDestroy(OrNull<ThMutex> mutex);
 
 IServiceObject* ThMutexService();
 
-// What a function does about a mutex that some of its callers have already.
+// Tells a function whether its caller already holds the mutex, or whether the function has to take it.
 enum LockUse : uint8_t { kLockIsHeld, kTakesLock };
 
-// Holds a mutex, which may be null, until the end of the scope. Where nobody else wants it no function is called.
+// Holds a mutex, which may be null, until the end of the scope. If no other thread uses the mutex, this takes no
+// function call.
 class ThMutexHolder {
 public:
     explicit ThMutexHolder(OrNull<ThMutex> mutex) : m_mutex(mutex)

@@ -10,7 +10,7 @@ struct ThThreadRec {
     QuadChar verifier;       // 'Thrd' while valid
     int32_t sysThread;       // the operating system's task
     int32_t index;           // slot in the registry, 0 to 2047
-    void* userData;          // of the thread's owner, as is its tag
+    void* userData;          // set by the thread's owner, like userDataKind
     QuadChar userDataKind;
     int32_t foreign;         // 1: not created here, so its task is never deleted
     ThThreadProc proc;
@@ -21,28 +21,31 @@ using ThThread = ThThreadRec*;
 
 constexpr int32_t kMaxThreads = 2048;
 constexpr QuadChar kThreadVerifier = MakeQuadChar("Thrd");
-// The registry, whose first is the start-up thread, and the calling thread's record. Ask ThThreadGetCurrent.
+// The registry, whose first entry is the start-up thread, and the calling thread's record. Use ThThreadGetCurrent to
+// get the record.
 extern constinit ThThread gJQThIds[kMaxThreads];
 extern constinit thread_local ThThread gCurrentThread;
 
 enum ThPriority : int32_t { kThBackground, kThNormal, kThHigh, kThVeryHigh, kThCritical };
 
-// kMemErr: no memory, no task, or the registry is full; *thread is null then. The record lives on
-// after the thread has ended, until ThThreadDestroy.
+// Returns kMemErr and sets *thread to null if memory is exhausted, the task can't be created or the registry is full.
+// The record remains valid after the thread has ended, until ThThreadDestroy.
 [[nodiscard]] MgErr ThThreadCreate(ThThread* thread, OrNull<ThThreadProc> proc, OrNull<void*> argument, OrNull<const char*> name);
 void ThThreadDestroy(OrNull<ThThread> thread);
-[[nodiscard]] MgErr ThThreadRegisterCurrent(ThThread* thread);  // adopts the calling task
+[[nodiscard]] MgErr ThThreadRegisterCurrent(ThThread* thread);  // registers a task that wasn't created here
 void ThInitStartUpThread();
-ThThread ThThreadGetCurrent();  // null on a task that is neither ours nor adopted
+ThThread ThThreadGetCurrent();  // returns null on a task that isn't registered
 bool ThIsStartUpThread();
-int32_t ThThreadGetIndex(OrNull<ThThread> thread);  // null: the calling thread's; 2048: none
+int32_t ThThreadGetIndex(OrNull<ThThread> thread);  // null means the calling thread; returns 2048 if it has none
 
 MgErr ThThreadSetPriority(ThThread thread, ThPriority level);
 ThPriority ThThreadGetPriority(ThThread thread);
-MgErr ThSetSystemPriority(ThPriority level, OrNull<const int32_t*> newPriority, OrNull<int32_t*> oldPriority);  // the system's: from 0, the most urgent, to 255
+// newPriority and oldPriority are priorities of the operating system: from 0, the most urgent, to 255.
+MgErr ThSetSystemPriority(ThPriority level, OrNull<const int32_t*> newPriority, OrNull<int32_t*> oldPriority);
 void ThThreadSetUserData(OrNull<ThThread> thread, OrNull<void*> userData, QuadChar kindOrNone);
 OUTSIDE_API QuadChar ThThreadGetUserData(OrNull<ThThread> thread, void** data);
-// The calling thread's, if it is of that kind; else null. Inline, because each call of a sub-unit asks.
+// Returns the calling thread's userData if it has this kind, otherwise null. Inline, because each call of a sub-unit
+// uses it.
 inline void* ThThreadOwnData(QuadChar kind)
 {
     const ThThread thread = gCurrentThread;
@@ -54,14 +57,14 @@ OUTSIDE_API bool ThThreadIsReady(OrNull<ThThread> thread);
 OUTSIDE_API MgErr ThGetSystemTime(uint32_t secondsAndNanoseconds[2]);
 int32_t ThNumLogicalProcessors();
 OUTSIDE_API void ThGetThreadPrioInfo(int32_t info[2]);
-void SysThreadDestroy(int32_t sysThread);  // a task's id, as taskSpawn gives it; 0: the caller
-bool SysThreadHasEnded(int32_t sysThread);  // needs no record, which its owner may have freed
+void SysThreadDestroy(int32_t sysThread);  // takes a task id from taskSpawn; 0: the calling task
+bool SysThreadHasEnded(int32_t sysThread);  // needs no ThThread record, which may already be freed
 
-// Writes a task as "0x" and its number in hexadecimal.
+// Writes a task id as "0x" and hexadecimal digits.
 class DbgFmtSysThreadID : public DbgFmtHex {
 public:
     explicit DbgFmtSysThreadID(int32_t sysThread) : DbgFmtHex(sysThread, "0x%x") {}
 };
 
-// It must start after the configuration, which the start-up code hands over with StartAfter.
+// Must start after the configuration: the start-up code adds this dependency with StartAfter.
 BasicService* ThThreadService();

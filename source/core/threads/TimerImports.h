@@ -1,5 +1,5 @@
-// What the timer threads of this layer need of the configuration, a layer above. The application sets it before
-// it starts the occurrence manager; a null function leaves the default.
+// Functions that the timer threads need from the configuration, which is in the layer above. The application sets
+// them before it starts the occurrence manager. If a function is null, the default applies.
 #pragma once
 #include "core/Types.h"
 #include "core/threads/ThThread.h"
@@ -7,10 +7,11 @@
 struct TimerImports {
     int32_t (*hardWaitVeryHigh)();      // default 0
     int32_t (*hardWaitTimeCritical)();  // default 1
-    MgErr (*getSetting)(QuadChar type, ConstPStr name, void* value);  // an error: not set, value untouched
+    // Returns an error and leaves value unchanged if the setting is missing.
+    MgErr (*getSetting)(QuadChar type, ConstPStr name, void* value);
 };
 extern TimerImports gTimerImports;
 
-// Where those settings put the occurrence timer and the countdown ticker.
+// Return the priority that the settings give to the occurrence timer and the countdown ticker.
 bool IsHardWaitVeryHigh();
 ThPriority TimerThreadPriority();

@@ -4,12 +4,12 @@
 #include "platform/OutsideApi.h"
 #include <compare>
 
-// A moment on the clock of MilliSecs, which wraps every 49 days.
+// A time on the clock of MilliSecs, which wraps every 49 days.
 using ClockTime = uint32_t;
 
 // Seconds since 1904-01-01 00:00:00 UTC as a signed fixed-point number with 64 bits on either side of the
 // point, most significant word first. The fraction is never negative: 0.25 s before the epoch is -1 and 0.75.
-// Files, peers and compiled programs hold it as it lies here.
+// Files, peers and compiled programs use this same memory layout.
 class ATime128 {
 public:
     constexpr ATime128() = default;
@@ -19,10 +19,10 @@ public:
     {
     }
     constexpr explicit ATime128(int32_t seconds) : ATime128(FromParts(seconds, 0)) {}
-    // Infinities, numbers that are none and all beyond the range give the largest or the smallest time.
+    // Infinities, NaN and values outside the range give the smallest or the largest time.
     explicit ATime128(double seconds);
-    ATime128(double seconds, double fraction);  // the sum of the two
-    // fraction: of a second, in units of 2^-64.
+    ATime128(double seconds, double fraction);  // seconds plus fraction
+    // fraction is in units of 2^-64 seconds.
     static constexpr ATime128 FromParts(int64_t seconds, uint64_t fraction)
     {
         return ATime128(uint32_t(uint64_t(seconds) >> 32), uint32_t(seconds), uint32_t(fraction >> 32),
@@ -35,7 +35,7 @@ public:
         return int64_t(uint64_t(uint32_t(m_secondsHigh)) << 32 | m_secondsLow);
     }
     constexpr uint64_t GetFraction() const { return uint64_t(m_fractionHigh) << 32 | m_fractionLow; }
-    constexpr uint32_t GetSeconds32() const { return m_secondsLow; }  // the seconds count of older interfaces
+    constexpr uint32_t GetSeconds32() const { return m_secondsLow; }  // the seconds count that older interfaces use
     constexpr void SetFraction(uint64_t fraction) { *this = FromParts(GetSeconds(), fraction); }
     void Get(OrNull<int32_t*> secondsHigh, OrNull<uint32_t*> secondsLow, OrNull<uint32_t*> fractionHigh, OrNull<uint32_t*> fractionLow) const;
 
@@ -46,7 +46,7 @@ public:
     friend constexpr auto operator<=>(const ATime128&, const ATime128&) = default;
 
 private:
-    int32_t m_secondsHigh = 0;  // the order of the words is also the order of times
+    int32_t m_secondsHigh = 0;  // the most significant word comes first, so comparing the words in order compares the times
     uint32_t m_secondsLow = 0;
     uint32_t m_fractionHigh = 0;
     uint32_t m_fractionLow = 0;
@@ -56,7 +56,7 @@ static_assert(sizeof(ATime128) == 16);
 inline bool ATimeIsLess(const ATime128& a, const ATime128& b) { return a < b; }
 inline bool ATimeIsEqual(const ATime128& a, const ATime128& b) { return a == b; }
 OUTSIDE_API double ATime128WholeSeconds(const ATime128& t);
-double ATime128FractionAsDouble(const ATime128& t);  // from 0 up to, but not, 1
+double ATime128FractionAsDouble(const ATime128& t);  // at least 0, less than 1
 
 inline constexpr ATime128 k1970Time = ATime128::FromParts(2'082'844'800, 0);
 inline constexpr ATime128 k2037Time = ATime128::FromParts(4'228'765'200, 0);  // 2038-01-01 01:00:00
@@ -66,13 +66,14 @@ inline constexpr ATime128 kMaxParsedTime = ATime128::FromParts(34'618'060'800, 0
 inline constexpr ATime128 k_1904FileTime = ATime128::FromParts(95'616'288'000'000'000, 0);
 
 OUTSIDE_API ATime128 FileTimeToATime128(uint32_t ticksHigh, uint32_t ticksLow);  // 100 nanoseconds each, since 1601
-int32_t PinToParsedTimeRange(ATime128* timeInOut);  // 1 when t lay outside what text can be read as, and was moved
+// Moves a time outside the range that can be read from text to the nearest limit. Returns 1 if the time was moved.
+int32_t PinToParsedTimeRange(ATime128* timeInOut);
 
-// Between a seconds count since 1904 and one since 1970; both wrap.
+// Convert between seconds since 1904 and seconds since 1970. Both counts wrap.
 constexpr uint32_t StdToT(uint32_t secondsSince1904) { return secondsSince1904 - k1970Time.GetSeconds32(); }
 constexpr uint32_t TToStd(uint32_t secondsSince1970) { return secondsSince1970 + k1970Time.GetSeconds32(); }
 
-// Clocks, for any thread.
+// Clocks. Any thread may call these functions.
 
 struct SecsAndMillis {
     uint32_t seconds;
@@ -84,6 +85,6 @@ void GetFloat64Time(double* now);
 uint32_t TimeInSecs();  // the seconds count, rounded; it wraps in 2040
 void GetCurrentSecsAndMillis(SecsAndMillis* now);
 
-uint32_t MilliSecs();  // since some moment before start-up; it wraps every 49 days
-// a - b, right across the wrap: positive when a is later.
+uint32_t MilliSecs();  // milliseconds since some time before start-up; wraps every 49 days
+// Returns a - b, correct also if the clock has wrapped in between: positive if a is later.
 constexpr int32_t MillisecCmp(ClockTime a, ClockTime b) { return int32_t(a - b); }

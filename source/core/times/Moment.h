@@ -1,5 +1,5 @@
-// Moments that can be sorted: the clock of MilliSecs, as it would be if it never wrapped. Differences of 32 bits are no order,
-// since who waits for long may be further from some than from others.
+// Times that can be sorted: like MilliSecs, but 64 bits long, so they don't wrap. The 32-bit times of MilliSecs can't
+// be sorted, because two of them may be too far apart to tell which is later.
 #pragma once
 #include "core/times/Clock.h"
 #include "platform/Clock.h"
@@ -9,13 +9,14 @@
 using Moment = int64_t;  // in milliseconds, as Now gives it
 
 inline Moment Now() { return Moment(fqTimestamp64() / (fqTimestampFreq() / 1000)); }
-// The one that MilliSecs calls so, up to 24 days from now.
+// Converts a time of MilliSecs that is at most 24 days from now.
 inline Moment MomentOf(ClockTime time)
 {
     const Moment now = Now();
     return now + MillisecCmp(time, uint32_t(now));
 }
-// When to look again for who waits until then, on the clock of MilliSecs. What is further away takes several looks.
+// Returns when a thread that waits for the moment has to check the time again, on the clock of MilliSecs. Distant
+// moments need several checks.
 inline uint32_t NextLookAt(Moment moment)
 {
     constexpr Moment kFurthest = 1 << 30;

@@ -1,4 +1,4 @@
-// One budget of time that the steps of an operation share: each may wait for what is left of it.
+// A time limit shared by the steps of an operation: each step may wait for the time that is left.
 #pragma once
 #include "core/Types.h"
 
@@ -10,10 +10,11 @@ public:
     void Start(uint32_t timeoutMs);
     void Stop() { m_isRunning = false; }
     bool IsRunning() const { return m_isRunning; }
-    int32_t TimeLeft() const;  // in milliseconds; -1: endless. A stopped one reports that, and has none
+    // Returns milliseconds, or -1 for no limit. A stopped timer reports an error and returns 0.
+    int32_t TimeLeft() const;
     bool HasTimeLeft() const { return TimeLeft() != 0; }
 
 private:
-    uint32_t m_isRunning;  // compiled programs keep room for the three words
+    uint32_t m_isRunning;  // compiled programs reserve memory for these three words
     uint32_t m_start, m_duration;
 };

@@ -1,5 +1,5 @@
-// Seconds that nobody sets, as people and other machines do with the time of day: for limits that can be longer than the 24 days that
-// two moments of MilliSecs can lie apart.
+// Seconds since the machine started. Unlike the time of day, nobody can set them. For limits longer than 24 days, the
+// largest difference between two times of MilliSecs.
 #pragma once
 #include "core/times/Clock.h"
 #include "platform/Clock.h"
@@ -8,7 +8,8 @@
 
 inline uint32_t UptimeInSecs() { return uint32_t(fqTimestamp64() / fqTimestampFreq()); }
 
-// By how much the clock that people see is ahead. Rounded only here: so each moment has one time there, whenever somebody asks.
+// Returns the difference between the time of day and the uptime. Only this function rounds, so a moment has the same
+// time of day whenever it is converted.
 inline int64_t SecsAheadOfUptime()
 {
     double now;
@@ -17,7 +18,7 @@ inline int64_t SecsAheadOfUptime()
 }
 
 inline uint32_t UptimeToSecs(uint32_t uptimeInSecs) { return uint32_t(uptimeInSecs + SecsAheadOfUptime()); }
-// 0: before the machine started.
+// Returns 0 for a time before the machine started.
 inline uint32_t SecsToUptime(uint32_t secondsSince1904)
 {
     return uint32_t(std::clamp(secondsSince1904 - SecsAheadOfUptime(), int64_t(0), int64_t(UINT32_MAX)));

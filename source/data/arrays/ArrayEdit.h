@@ -1,53 +1,55 @@
-// Arrays that compiled code builds from one value, gives new sizes, inserts into and deletes from. They are the arrays
-// of ArrayResize.h, under the same limit: kMemErr for 1 GB or more.
+// Functions with which compiled code fills, reshapes, inserts into and deletes from arrays. The arrays and their
+// limit are those of ArrayResize.h: 1 GB or more gives kMemErr.
 //
-// Lists of new sizes belong to the caller, who gets 0 for each negative one.
+// Lists of new sizes belong to the caller. Negative sizes in them are replaced by 0.
 #pragma once
 #include "core/memory/HandleData.h"
 #include "types/core/DSTM.h"
 #include "types/kinds/containers/TDSubArray.h"
 #include <cstring>
 
-// Every element gets the value. A negative number of dimensions only makes room: the elements are undefined.
-// dimensions: from 1. If it is negative, the new elements stay undefined, and the value may be null.
-// sizes: the size that each dimension shall have. A negative one counts as 0, and becomes that.
+// Creates an array in which every element has the given value. sizes holds the size of each dimension; a negative
+// size is replaced by 0. If dimensions is negative, its absolute value counts, the elements remain undefined, and
+// value may be null.
 MgErr InitArray(const DSTM* map, int32_t valueTmi, OrNull<const void*> value, UHandle* array, int32_t dimensions, int32_t* sizes);
 
-// The source's elements, one row after the other, as far as there is room; the rest gets its default value. Both may be
-// the same array. Without elements the destination is null.
+// Copies the source's elements, row by row, to an array with other sizes. Remaining elements get their default value.
+// source and destination may be the same array. If the new array has no elements, the destination is null.
 MgErr ReshapeArray(const DSTM* map, int32_t elementTmi, OrNull<UHandle*> source, UHandle* destination, int32_t sourceDimensions,
                    int32_t dimensions, int32_t* sizes);
-// The same from a view, which may lie in the destination. An empty array keeps sizes such as 0 by 3.
+// Like ReshapeArray, but copies from a view, which may refer to the destination. An empty array keeps sizes such as 0
+// by 3.
 MgErr ReshapeSubArray(const DSTM* map, int32_t elementTmi, const SubArray* source, UHandle* destination, int32_t sourceDimensions,
                       int32_t dimensions, int32_t* sizes);
 [[nodiscard]] MgErr ReshapeArrayTDR(const TDR& element, OrNull<UHandle*> source, UHandle* destination, int32_t sourceDimensions,
                                     int32_t dimensions, int32_t* sizes);
 
-// Slices of zeros before that index. kArgErr: no slices, or an index beyond the end.
-// count: from 1.
+// Inserts count slices of zeros before the given position; count is at least 1. Returns kArgErr if there are no
+// slices, or if the position is beyond the end.
 inline MgErr InsertIntoArray(UHandle* array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t position,
                              int32_t count);
 
-// Takes length slices out, as far as there are so many. The output is the source or another block of its sizes. What
-// is deleted goes to an array (with a header size), to one element (without), or is released (null) by the element type
-// of the entry arrayIndexOrNone, unless that is negative. DimensionCounts has the source's in its upper half and the deleted
-// part's in its lower one. Arrays whose type has no variable size keep their blocks. kArgErr: also a single element that
-// was not there.
-// dimensionCounts: how many the source has in the upper half, and how many the deleted part has in the lower one.
-// length: elements of a vector, rows or columns of a matrix. More than there are means all.
-// index: any number. Only what lies inside the array counts.
+// Deletes length slices (elements of a vector, rows or columns of a matrix) from index on. Only slices inside the
+// array are deleted, so any index and length are allowed.
+// The remaining array is stored in output, which is the source or another block with the same sizes. The deleted part
+// is stored in deleted: as an array, or as one element if deletedHeaderSize is 0. If deleted is null, the part is
+// released, using the element type of the map entry arrayIndexOrNone unless that is negative.
+// dimensionCounts has the number of dimensions of the source in its upper half, and that of the deleted part in its
+// lower half. Arrays whose type has no variable size keep their blocks. Also returns kArgErr if a single element was
+// to be deleted but doesn't exist.
 MgErr DeleteFromArray(UHandle* filledSource, int32_t arrayIndexOrNone, OrNull<UHandle*> output, uint32_t dimensionCounts, int32_t eltSize,
                       int32_t headerSize, int32_t dimension, int32_t index, int32_t length, int32_t deletedHeaderSize, OrNull<void*> deleted,
-                      const DSTM* map, int32_t outputIndexOrNone);  // the indexes are those of arrays in the map; a header size of 0: deleted is one element
+                      const DSTM* map, int32_t outputIndexOrNone);  // both indexes are those of arrays in the map
 
-// How many elements the type declares, with the highest bit when all its sizes are fixed. -1: some size is variable;
-// 0x80000000: too many.
+// Returns the number of elements that the type declares, with the highest bit set if all its sizes are fixed. Returns
+// -1 if any size is variable, and 0x80000000 if there are too many elements.
 int32_t GetFixedArrayEltCount(const TDR& array);
 
-// Only InsertIntoArray calls these.
+// Called only by InsertIntoArray.
 MgErr InsertSlices(UHandle* array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t position, int32_t count);
 
-// Most programs put one number behind the others of a vector, whose block has room for it. Any call would take longer than that.
+// Returns whether the call of InsertIntoArray appends one number to a vector whose block has room for it. This is the
+// most frequent case, and a function call would take longer than the work itself.
 inline bool AppendsNumber(UHandle array, uint32_t eltSize, uint32_t headerSize, uint32_t position)
 {
     const UPtr data = *array;

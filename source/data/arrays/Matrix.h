@@ -1,17 +1,17 @@
-// Matrices of compiled code: arrays of two dimensions, of float64 numbers or of complex ones. Null is an empty matrix.
+// Matrices of compiled code: arrays with two dimensions, of float64 or complex numbers. Null is an empty matrix.
 //
-// Inputs by address may be missing: then a value is 0, and an index as the routine says. Ranges include their ends. What
-// is written outside a matrix makes it larger, with zeros around it; what is read outside is not a number. Without
-// memory, and where sizes grow too large, the result is kMemErr and the matrix 0 by 0.
+// Inputs passed by address may be null: a value is then 0; the default of an index depends on the function. Ranges
+// include their ends. Writing outside a matrix enlarges it and fills the gap with zeros; reading outside gives NaN.
+// If memory is exhausted or the sizes are too large, the result is kMemErr and the matrix becomes 0 by 0.
 #pragma once
 #include "core/Types.h"
 
 struct ComplexF64 { double real, imaginary; };
 
-constexpr int32_t kMatrixElementsUnwiredIndex = -1;  // as an index: the whole row or column
+constexpr int32_t kMatrixElementsUnwiredIndex = -1;  // used as an index: selects the whole row or column
 
-// A missing count stays as it is; a negative one empties the matrix. Diagonals start at (0, -row) or (-column, 0) for a
-// negative index; with both given, the result is empty.
+// A null count keeps the current size; a negative count empties the matrix. For a negative row or column, a diagonal
+// starts at (0, -row) or (-column, 0); if both are given, the result is empty.
 #define DECLARE_MATRIX_ROUTINES(Kind, T)                                                                                                \
     MgErr RTResizeMatrix_##Kind(UHandle* matrix, OrNull<const int32_t*> rows, OrNull<const int32_t*> columns);                          \
     MgErr RTGetMatrixElement_##Kind(OrNull<UHandle> matrix, int32_t row, int32_t column, T* value);                                     \
@@ -37,12 +37,12 @@ DECLARE_MATRIX_ROUTINES(Real, double)
 DECLARE_MATRIX_ROUTINES(Complex, ComplexF64)
 #undef DECLARE_MATRIX_ROUTINES
 
-// Behind the last row, or else behind the last column.
+// Append after the last row if asRow is set, otherwise after the last column.
 #define DECLARE_MATRIX_BUILDERS(Kind, T)                                                           \
     MgErr RTBuildMatrixAppendElem_##Kind(UHandle* matrix, OrNull<const T*> value, Bool32 asRow);   \
     MgErr RTBuildMatrixAppendVector_##Kind(UHandle* matrix, OrNull<UHandle> vector, Bool32 asRow); \
     MgErr RTBuildMatrixAppendMatrix_##Kind(UHandle* matrix, OrNull<UHandle> from, Bool32 asRow);
 DECLARE_MATRIX_BUILDERS(Real, double)
 DECLARE_MATRIX_BUILDERS(Complex, ComplexF64)
-DECLARE_MATRIX_BUILDERS(ComplexReal, double)  // real numbers to a complex matrix
+DECLARE_MATRIX_BUILDERS(ComplexReal, double)  // appends real numbers to a complex matrix
 #undef DECLARE_MATRIX_BUILDERS

@@ -2,5 +2,5 @@
 #include "data/flat/ITypeDesc.h"
 #include "platform/OutsideApi.h"
 
-// The one there is; it lasts until the process ends.
+// Returns the only instance, which exists until the process ends.
 OUTSIDE_API ITypeDesc* GetTypeDescInterface();

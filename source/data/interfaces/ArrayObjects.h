@@ -1,36 +1,42 @@
-// Objects of arrays and of views into arrays.
+// Objects for arrays and for views of arrays.
 #pragma once
 #include "data/interfaces/JQDataInterface.h"
 #include "platform/OutsideApi.h"
 #include "types/kinds/containers/StridedData.h"
 
-// Data: the slot of the array's handle, or the record of a view. An object that neither copies nor owns works there.
-// Resizable: else Clear does nothing, and Resize and Reshape are kFailureErr, as for all views. A copy of a view is an array.
+// Creates an object for an array. dataToKeep is the address of the array's handle, or the record of a view. With
+// makeCopy the object owns a copy of the data, with interfaceOwnsData it owns the data itself; dataToKeep must not be
+// null then. Otherwise the object works on the data directly. If the array isn't resizable, Clear does nothing, and
+// Resize and Reshape return kFailureErr. Views are never resizable. A copy of a view is an array.
 [[nodiscard]] MgErr JQUHandleArrayInterfaceFactory(IJQTypeDescriptor* typeDesc, OrNull<void*> dataToKeep, bool makeCopy, bool interfaceOwnsData,
-                                                   bool resizable, IJQData** object);  // a copy is owned, too; both need data
+                                                   bool resizable, IJQData** object);
 
-// The type of the block behind an array object, as long as that lives. Null: a view, or an object from outside.
+// Returns the type of the block behind an array object; valid as long as the object exists. Returns null for a view
+// or an object from outside code.
 TDR* FindArrayStorage(IUnknown* array);
 
-// For SetNewArrayObjectProc.
+// The function to pass to SetNewArrayObjectProc.
 [[nodiscard]] MgErr NewArrayObject(const TDR& arrayType, OrNull<UHandle> arrayGivenAway, IUnknown** object);
-// The slot of the handle, as long as the object lives. kFailureErr, reported: a view, or an object from outside.
+// Gives the address of the array's handle; valid as long as the object exists. For a view or an object from outside
+// code, it reports the error and returns kFailureErr.
 [[nodiscard]] MgErr GetUHandleFromJQArrayHack(IJQArray* array, UHandle** slot);
 
-// Where compiled code makes an array object, the type leaves out what the elements are. Only their size is known, once an
-// operation tells it; 0 tells nothing. Arrays with an element type, and objects from outside, take no notice. kArgErr: the
-// array has others.
+// Sets the size of the elements. Compiled code creates array objects whose type doesn't describe the elements, so an
+// operation has to supply their size. A size of 0 changes nothing, and arrays with an element type and objects from
+// outside code ignore the call. Returns kArgErr if the array has elements of another size.
 [[nodiscard]] MgErr SetArrayElementSize(IJQArray* array, uint32_t eltSizeOrNone, uint32_t headerSize);
-// The same for an operation that knows the type of the elements.
+// Like SetArrayElementSize, for operations that know the type of the elements.
 [[nodiscard]] MgErr SetArrayElementType(IUnknown* array, int32_t dimensions, const TDR& element);
-bool HasUndescribedElements(IUnknown* array);   // nobody has told even their size
-uint32_t GetArrayElementSize(IJQArray* array);  // 0: nobody has told yet, or an object from outside
-// Stores a copy of an array whose elements are like the object's. kArgErr: its block has no room for as many of those.
+bool HasUndescribedElements(IUnknown* array);   // true: not even the size of the elements is known
+uint32_t GetArrayElementSize(IJQArray* array);  // 0: not known yet, or an object from outside code
+// Stores a copy of an array whose elements have the same type as the object's. Returns kArgErr if the object's block
+// has too little room.
 [[nodiscard]] MgErr CopyIntoArrayObject(OrNull<UHandle> source, IJQArray* array);
 
-// The first element, or the one at the indices; null for an empty array. kNoSuchElementErr: an index outside.
+// Gives the address of the first element, or of the element at the indices; null for an empty array. Returns
+// kNoSuchElementErr for an index outside the array.
 [[nodiscard]] MgErr GetArrayElementAddress(OrNull<IJQArray*> array, OrNull<const uint32_t*> indices, OrNull<uint8_t**> address);
 
-// Copies the elements that indices select, with kWholeDimension for all of one. The destination has the dimensions that
-// are selected as a whole or, without any, one of one element.
+// Copies the selected elements. An index of kWholeDimension selects a whole dimension. The destination has the
+// dimensions that are selected as a whole; if there are none, it has one dimension with one element.
 OUTSIDE_API [[nodiscard]] MgErr MoveElementsForIndexArrayCore(const uint32_t* indicesOrAll, const StridedData& source, const StridedData& destination);

@@ -1,8 +1,8 @@
-// Objects of clusters.
+// Objects for clusters.
 #pragma once
 #include "data/interfaces/JQDataInterface.h"
 
-// They always work in the cluster itself, whose address data is; an owner disposes of the block as well. kMemErr: a copy was
-// asked for, which there is none of.
+// Creates an object that works directly on the cluster at dataToKeep. With interfaceOwnsData, the object also
+// disposes of this block. makeCopy isn't possible and gives kMemErr.
 [[nodiscard]] MgErr JQClusterInterfaceFactory(IJQTypeDescriptor* typeDesc, void* dataToKeep, bool makeCopy, bool interfaceOwnsData,
                                               IJQData** object);

@@ -1,4 +1,5 @@
-// What all data objects share. The interface is the first base, so that the object's address is that of its interface.
+// The common base of all data objects. The interface is the first base class, so an object's address is also that of
+// its interface.
 #pragma once
 #include "core/DebugStream.h"
 #include "core/memory/Counted.h"
@@ -6,13 +7,16 @@
 #include <type_traits>
 
 MgErr DataObjectEquals(IJQData* object, IJQData* other, Bool32* equal);
-// An object of an element or a field. Where an array interface is, that is the object which is there.
+// Creates an object for an element of an array or a field of a cluster. If the part already is an array object,
+// returns that object.
 [[nodiscard]] MgErr ObjectOfPart(const TDR& type, void* datum, bool makeCopy, IJQData** object);
-// Puts a copy of the value where a datum of that type is, which is released. kArgErr: the value is of another type.
+// Replaces a datum by a copy of the value and releases the old datum. Returns kArgErr if the value has another type.
 [[nodiscard]] MgErr StoreValue(const TDR& type, void* datum, IJQData* value);
-// Whether the object disposes of its datum, which may then be taken out of it. Nobody knows of objects from outside.
+// Returns whether the object owns its datum, which the caller may then take over. Returns false for objects from
+// outside code.
 bool OwnsDatum(IJQData* object);
-inline constexpr _GUID kOwnershipInside = GuidOf("D94A6F0E-17B3-4E5D-A2C8-6B0F3E81C5D7");  // answered with the address of a bool
+// QueryInterface returns the address of a bool for this identifier.
+inline constexpr _GUID kOwnershipInside = GuidOf("D94A6F0E-17B3-4E5D-A2C8-6B0F3E81C5D7");
 
 template <class I, const _GUID& kInterfaceId, const _GUID& kClassId>
 class CJQDataImpl : public CountedObject<I>, public JQDataInterfaceBase {
@@ -61,17 +65,17 @@ protected:
         m_typeDesc->Release();
     }
 
-    bool m_ownsData;  // disposes of the datum when it dies
+    bool m_ownsData;  // the destructor disposes of the datum
     IJQTypeDescriptor* const m_typeDesc;
 };
 
-// Where an object has its datum, a V: inside (Stored is V), or somewhere else (Stored is V*).
+// Stores the datum of an object, a V: in the object itself (Stored is V), or elsewhere (Stored is V*).
 template <class V, class Stored> class DatumPlace {
 public:
     static constexpr bool kRefers = std::is_same_v<Stored, V*>;
     static_assert(kRefers || std::is_same_v<Stored, V>);
 
-    explicit DatumPlace(OrNull<void*> datum) : m_data(From(datum)) {}  // null: only if it refers
+    explicit DatumPlace(OrNull<void*> datum) : m_data(From(datum)) {}  // null only if Stored is V*
     V* Get()
     {
         if constexpr (kRefers)

@@ -1,9 +1,10 @@
-// Typed data behind objects, for code that does not know how the engine lays data out: compiled programs and outside
-// libraries. Every object has a reference count and a type, which is an object itself.
+// Typed data wrapped in objects, for code that doesn't know how the engine lays out data: compiled programs and
+// outside libraries. Every object has a reference count, and a type, which is an object itself.
 //
-// Outside callers reach the operations by their place in the table, so the order stands. No interface has a destructor:
-// Release ends an object. All operations but QueryInterface answer an MgErr unless a line says otherwise, and none throws.
-// Counts change atomically; whoever shares the data behind an object has to take turns.
+// Outside callers call the functions by their position in the table, so the order must not change. No interface has a
+// destructor: Release deletes an object. All functions except QueryInterface return an MgErr unless a comment says
+// otherwise, and none throws. Reference counts change atomically; threads that share the data behind an object must
+// not use it at the same time.
 #pragma once
 #include "platform/OutsideApi.h"
 #include "types/core/descriptors/TDCompare.h"
@@ -13,23 +14,24 @@ class TDR;
 class IJQTypeDescriptor;
 struct SubArray;
 
-// A sub-array's datum looks the same: the first element, and for each dimension its size and the bytes between neighbours.
+// The datum of a sub-array has the same layout: the address of the first element, then for each dimension its size
+// and the distance in bytes between neighbours.
 using ArraySpecifier = SubArray;
 
 class IJQData : public IUnknown {
 public:
-    virtual MgErr GetType(IJQTypeDescriptor** type) = 0;  // with a reference for the caller
-    virtual MgErr Equals(IJQData* other, Bool32* equal) = 0;  // type and value
-    virtual MgErr Copy(IJQData** copy) = 0;                    // with a datum of its own
+    virtual MgErr GetType(IJQTypeDescriptor** type) = 0;  // adds a reference for the caller
+    virtual MgErr Equals(IJQData* other, Bool32* equal) = 0;  // compares type and value
+    virtual MgErr Copy(IJQData** copy) = 0;                    // the copy has its own datum
 
 protected:
     ~IJQData() = default;
 };
 
-// An index in a list of indices that stands for the whole dimension.
+// In a list of indices, selects the whole dimension.
 constexpr uint32_t kWholeDimension = UINT32_MAX;
 
-// Sizes and indices come as one word a dimension.
+// Sizes and indices are arrays with one word for each dimension.
 class IJQArray : public IJQData {
 public:
     virtual MgErr GetNumDimensions(uint32_t* count) = 0;
@@ -38,12 +40,13 @@ public:
     virtual int32_t IsEmpty() = 0;
     virtual void Clear() = 0;
     virtual MgErr GetArraySpecifier(OrNull<ArraySpecifier*> specifier) = 0;
-    // Unless it is a copy, the element object works in the array, and must not outlive a change of the array's size.
+    // Unless makeCopy is set, the element object refers to the array's own data; release it before the array's size
+    // changes.
     virtual MgErr GetElement(uint32_t* indices, Bool32 makeCopy, IJQData** element) = 0;
     virtual MgErr SetElement(uint32_t* indices, IJQData* value) = 0;
     virtual MgErr Resize(uint32_t* sizes) = 0;                        // elements keep their indices
     virtual MgErr Reshape(uint32_t* sizes) = 0;                       // elements keep their order
-    virtual MgErr IndexArray(uint32_t* indicesOrAll, IJQArray** part) = 0;  // a new array
+    virtual MgErr IndexArray(uint32_t* indicesOrAll, IJQArray** part) = 0;  // creates a new array
 
 protected:
     ~IJQArray() = default;
@@ -53,14 +56,14 @@ class IJQCluster : public IJQData {
 public:
     virtual MgErr GetElement(uint32_t index, Bool32 makeCopy, IJQData** element) = 0;
     virtual MgErr SetElement(uint32_t index, IJQData* value) = 0;
-    virtual MgErr GetScalarElement(uint32_t index, uint32_t size, void* value) = 0;  // size: exactly the element's
-    virtual MgErr SetScalarElement(uint32_t index, uint32_t size, void* value) = 0;  // as above
+    virtual MgErr GetScalarElement(uint32_t index, uint32_t size, void* value) = 0;  // size must be exactly that of the element
+    virtual MgErr SetScalarElement(uint32_t index, uint32_t size, void* value) = 0;  // size must be exactly that of the element
 
 protected:
     ~IJQCluster() = default;
 };
 
-// Texts that a string hands out are its own, and stand until it changes.
+// Texts returned by a string belong to the string, and are valid until it changes.
 class IJQString : public IJQData {
 public:
     virtual MgErr Get(const uint8_t** text, uint32_t* length) = 0;
@@ -69,7 +72,7 @@ public:
     virtual MgErr SetIJQString(const IJQString* text) = 0;
     virtual MgErr Append(OrNull<const uint8_t*> text, uint32_t length) = 0;
     virtual MgErr AppendIJQString(const IJQString* text) = 0;
-    // length: from 1.
+    // length is at least 1.
     virtual MgErr Insert(uint32_t offset, const uint8_t* text, uint32_t length) = 0;
     virtual MgErr InsertIJQString(uint32_t offset, const IJQString* filledText) = 0;
     virtual MgErr Replace(uint32_t offset, const uint8_t* text, uint32_t length) = 0;
@@ -79,7 +82,8 @@ public:
     virtual MgErr GetCapacity(uint32_t* capacity) = 0;
     virtual MgErr SetCapacity(uint32_t capacity) = 0;
     virtual int32_t IsEmpty() = 0;
-    virtual MgErr SubString(uint32_t offset, uint32_t length, IJQString** partInOut) = 0;  // offset: of a byte that is there; a length beyond the end ends there
+    // The byte at offset must exist. A length beyond the end is reduced.
+    virtual MgErr SubString(uint32_t offset, uint32_t length, IJQString** partInOut) = 0;
     virtual MgErr GetLength(uint32_t* length) = 0;
     virtual MgErr GetElement(uint32_t offset, uint8_t* byte) = 0;
 
@@ -104,7 +108,8 @@ struct cmplx64 { float real, imaginary; };
 struct cmplx128 { double real, imaginary; };
 using cmplxExt = cmplx128;  // in memory, extended numbers are doubles
 
-// X(kind, value, identifier of the interface, identifier of the class), by type code from 1 on.
+// X(kind, value type, identifier of the interface, identifier of the class), in the order of the type codes from 1
+// on.
 #define JQ_NUMERIC_KINDS(X) \
     X(Int8, int8_t, "F3EE3676-1E8E-42C2-8355-E4C07D4EB769", "9F85A9A5-7A4E-4B7A-B442-144CFC117D80") \
     X(Int16, int16_t, "8567DFB4-0D6D-46D0-B87F-A5B680D3CD82", "7244B544-96B4-4C41-B713-8C87247393CD") \
@@ -128,14 +133,14 @@ using cmplxExt = cmplx128;  // in memory, extended numbers are doubles
 JQ_NUMERIC_KINDS(JQ_DECLARE_NUMBER)
 #undef JQ_DECLARE_NUMBER
 
-// Types. Comparisons give 0 for the same type, else bits of TDCompare.h.
+// Types. Comparisons return 0 for equal types, otherwise bits of TDCompare.h.
 
 class IJQTypeDescriptor : public IUnknown {
 public:
     virtual MgErr Compare(IJQTypeDescriptor* other, int32_t* result) = 0;
     virtual MgErr CompareWithOptions(IJQTypeDescriptor* other, CmpFlags options, int32_t* result) = 0;
     virtual MgErr GetTypeCode(int16_t* code) = 0;
-    virtual MgErr GetInternalJQTypeDescriptor(void** type) = 0;  // the address of a TDR, the object's own
+    virtual MgErr GetInternalJQTypeDescriptor(void** type) = 0;  // gives the address of a TDR, which belongs to the object
 
 protected:
     ~IJQTypeDescriptor() = default;
@@ -155,25 +160,25 @@ class IJQBooleanTypeDescriptor : public IJQTypeDescriptor {};
 class IJQClusterTypeDescriptor : public IJQTypeDescriptor {
 public:
     virtual MgErr GetNumElements(uint32_t* count) = 0;
-    virtual MgErr GetNumElementsRecursive(uint32_t* count) = 0;  // also those of clusters inside this one
+    virtual MgErr GetNumElementsRecursive(uint32_t* count) = 0;  // includes the elements of nested clusters
     virtual MgErr GetElementTypeDescriptor(uint32_t index, IJQTypeDescriptor** type) = 0;
     virtual MgErr GetElementName(uint32_t index, IJQString** name) = 0;
-    virtual MgErr GetElementIndex(IJQString* name, int32_t* index) = 0;  // kFailureErr: none has that name
+    virtual MgErr GetElementIndex(IJQString* name, int32_t* index) = 0;  // returns kFailureErr if no element has that name
 
 protected:
     ~IJQClusterTypeDescriptor() = default;
 };
 
-// The type code of a number without an enum; 0: none.
+// Type code of a number that isn't an enum; 0: none.
 enum NumericInterfaceCode : int32_t { kNoNumericCode = 0 };
 
-// Questions about items: kFailureErr when there is no such item, or no enum.
+// The functions about enum items return kFailureErr if the type isn't an enum or has no such item.
 class IJQNumericTypeDescriptor : public IJQTypeDescriptor {
 public:
     virtual MgErr GetNumericCode(NumericInterfaceCode* code) = 0;
     virtual int32_t IsEnum() = 0;
     virtual MgErr GetEnumNumElements(uint32_t* count) = 0;
-    virtual MgErr GetEnumElementName(uint32_t index, const uint8_t** name, uint32_t* length) = 0;  // the type's own text
+    virtual MgErr GetEnumElementName(uint32_t index, const uint8_t** name, uint32_t* length) = 0;  // the text belongs to the type
     virtual MgErr GetEnumElementNameIJQString(uint32_t index, IJQString** name) = 0;
     virtual MgErr GetEnumElementNumber(const uint8_t* name, uint32_t length, uint32_t* index) = 0;
     virtual MgErr GetEnumElementNumberIJQString(IJQString* name, uint32_t* index) = 0;
@@ -187,13 +192,13 @@ public:
     virtual int32_t IsVariableSize() = 0;
     virtual int32_t IsBoundedSize() = 0;
     virtual int32_t IsFixedSize() = 0;
-    virtual MgErr GetCapacity(uint32_t* capacity) = 0;  // UINT32_MAX: any
+    virtual MgErr GetCapacity(uint32_t* capacity) = 0;  // UINT32_MAX: no limit
 
 protected:
     ~IJQStringTypeDescriptor() = default;
 };
 
-// Identifiers. Those of classes tell the engine's own objects.
+// Identifiers of interfaces and classes. The identifiers of classes are used to recognise the engine's own objects.
 inline constexpr _GUID IID_IJQData = GuidOf("4A4264A2-D5D8-468D-9675-6F1DF777B295");
 inline constexpr _GUID IID_IJQArray = GuidOf("5B5E5197-5580-431A-AD73-9AB7261D394D");
 inline constexpr _GUID IID_IJQCluster = GuidOf("5377527D-A5AA-4819-8933-ADBF444E9FF4");
@@ -210,20 +215,24 @@ inline constexpr _GUID IID_CJQCluster = GuidOf("86456128-5D6D-4747-9821-F45DD002
 inline constexpr _GUID IID_CJQBoolean = GuidOf("7AB091D1-4154-48E2-BF98-55CC20335184");
 inline constexpr _GUID IID_CJQLStrString = GuidOf("55D9AA71-6E7E-4346-9849-70871BB390A3");
 
-// Makes objects, each with one reference for the caller.
+// Functions that create objects. The caller receives one reference to each.
 
 enum DataObjectMode : int32_t {
-    kReferToDatum = 0,  // works in the datum, which has to outlive the object; null, but not for clusters: its address comes later
-    kAdoptDatum = 1,    // takes the handle of a string or array over, or a cluster; refers to others
-    kCopyDatum = 2,     // no clusters: kMemErr
+    // Refers to the datum, which must outlive the object. May be null, except for clusters: the address is then set
+    // later.
+    kReferToDatum = 0,
+    // Takes over the handle of a string or array, or a cluster. Refers to other data.
+    kAdoptDatum = 1,
+    kCopyDatum = 2,     // not possible for clusters, which gives kMemErr
 };
 
-// Datum: for strings and arrays the slot of the handle. Resizable: for arrays.
-// kNotImplementedErr: no objects for this type. kFailureErr: a type object that isn't the engine's own.
+// datum is the address of the handle for strings and arrays. resizable matters only for arrays. Returns
+// kNotImplementedErr if there are no objects for this type, and kFailureErr if the type object isn't the engine's
+// own.
 [[nodiscard]] MgErr JQDataInterfaceFactory(IJQTypeDescriptor* type, OrNull<void*> datum, DataObjectMode mode, bool resizable,
                                            IJQData** object);
 [[nodiscard]] MgErr JQDataInterfaceFactory(const TDR& type, OrNull<void*> datum, DataObjectMode mode, bool resizable, IJQData** object);
 [[nodiscard]] MgErr JQTypeDescInterfaceFactory(const TDR& type, IJQTypeDescriptor** object);
 
-// The type behind a type object. kFailureErr: none, or an object from outside.
+// Gives the type that a type object represents. Returns kFailureErr for null or an object from outside code.
 OUTSIDE_API [[nodiscard]] MgErr GetTDRFromTypeDescriptor(IJQTypeDescriptor* object, TDR* type);

@@ -1,10 +1,10 @@
-// Objects of types.
+// Objects that represent types.
 #pragma once
 #include "data/interfaces/JQDataInterface.h"
 #include "types/core/descriptors/TDR.h"
 
-// The type behind the object, as long as that lives. Null for objects from outside: what they hand out as the address of a
-// type could be anything.
+// Returns the type that the object represents; valid as long as the object exists. Returns null for objects from
+// outside code, because the address that they return can't be trusted.
 const TDR* FindTDR(OrNull<IJQTypeDescriptor*> object);
-// The interface that the object for a type code has; null: there are no such objects.
+// Returns the identifier of the interface for types with this code, or null if there are no such objects.
 const _GUID* TypeInterfaceOf(TDTypeCode typeCode);

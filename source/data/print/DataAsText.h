@@ -1,10 +1,11 @@
-// A text for any datum in one piece, with as many levels of what lies inside as asked for.
+// Writes any datum as text at once, with a given number of nested levels.
 #pragma once
 #include "types/core/descriptors/TDR.h"
 #include <string>
 
-// What is deeper than that becomes "{...}", or nothing. After an error the text ends there.
+// Appends the datum. Data nested deeper than maxDepth is written as "{...}" or left out. After an error the text is
+// incomplete.
 [[nodiscard]] MgErr AppendDataAsText(std::string* text, const TDR& type, const void* data, int32_t maxDepth);
 
-// The printer's text for types that have no node of their own.
+// Writes the text for types that have no node of their own; for TDPrint::SetUnknownTDRHandler.
 [[nodiscard]] MgErr JQVariantStyleUnknownTDRHandler(const TDR& type, const void* data, std::string* textInOut);

@@ -1,5 +1,6 @@
-// A datum as one line of text within a budget of characters. There is a node for each part of the datum, which shows itself
-// in steps: first the outer levels, then what is inside them, until the budget is spent. What has no room is "...".
+// Prints a datum as one line of text with a limited number of characters. Each part of the datum has a node. The
+// nodes are expanded step by step, outer levels first, until the limit is reached. "..." stands for parts that don't
+// fit.
 //
 //   {count => 5, values => [1, 22, ...]}
 #pragma once
@@ -13,35 +14,36 @@ namespace TDP {
 
 enum OutputStyle : int32_t {
     kOutputStyleNone,         // no text
-    kOutputStyleAbbreviated,  // containers: only that there is something
-    kOutputStyleFull,         // children show as much as they have reached
+    kOutputStyleAbbreviated,  // containers: shows only that there is content
+    kOutputStyleFull,         // shows the children, each in its own current style
 };
 
 class Node {
 public:
     virtual ~Node() = default;
 
-    // One step up or down, or none; the style that is now current. Steps up end at kOutputStyleFull.
+    // Change the style by at most one step, and return the new style. Steps up end at kOutputStyleFull.
     virtual OutputStyle PromoteOutputStyle() = 0;
     virtual OutputStyle DemoteOutputStyle() = 0;
     virtual OutputStyle GetCurrentOutputStyle() const = 0;
     virtual void AppendSelfAndChildrenToString(std::string* text) const = 0;
-    virtual uint32_t GetCharacterCountOfSelfAndChildren() const = 0;  // of that text; asked after every step
-    virtual TDRName GetName() const = 0;                              // the type's label
-    // Made when somebody asks for it, in order. Null: there are no more.
-    virtual Node* GetChild(uint32_t position) { return nullptr; }  // asked for in order, from 0
-    virtual void SetIsArrayElement() {}  // some are written shorter there
+    virtual uint32_t GetCharacterCountOfSelfAndChildren() const = 0;  // length of that text; called after every step
+    virtual TDRName GetName() const = 0;                              // returns the type's label
+    // Returns a child, which is created by the first call. Ask for the children in order, from 0. Returns null if
+    // there are no more.
+    virtual Node* GetChild(uint32_t position) { return nullptr; }
+    virtual void SetIsArrayElement() {}  // some nodes print a shorter text there
 
-    // The parent of a node observes it: every change of its text or its style.
+    // Sets the observer, which is the node's parent. It is notified of every change of the node's text or style.
     void SetObserver(OrNull<Node*> observerToKeep) { m_observer = observerToKeep; }
     virtual void NotifyOfOutputChange(uint32_t oldCount, uint32_t newCount, OutputStyle oldStyle, OutputStyle newStyle) {}
 
-    // For a parent that shows a child before its turn: the child's own next step is then done already.
+    // For a parent that expands a child before its turn: the child then skips its own next step.
     void BorrowPromotion() { m_borrowed++, PromoteOutputStyle(); }
     OutputStyle TakeTurn() { return m_borrowed ? m_borrowed--, GetCurrentOutputStyle() : PromoteOutputStyle(); }
 
 protected:
-    // Runs a change and tells the observer what has come of it.
+    // Runs a change and notifies the observer of its result.
     template <class Change> void Observed(Change change)
     {
         const uint32_t count = GetCharacterCountOfSelfAndChildren();
@@ -62,10 +64,11 @@ private:
 
 class TDPrint;
 
-// The datum has to outlive the node.
+// The datum must outlive the node.
 using NodeCreationFunctor = std::unique_ptr<Node> (*)(const TDR& type, const void* data, const TDPrint* printer);
 
-// One piece of text, which is made once. Other components derive their own refnums' nodes from it.
+// A node whose text is one piece, created once. Other components derive the nodes of their own refnums from this
+// class.
 class BaseScalarNode : public Node {
 public:
     OutputStyle PromoteOutputStyle() override { return SetOutputStyle(kOutputStyleFull); }
@@ -90,7 +93,8 @@ private:
     OutputStyle m_style = kOutputStyleNone;
 };
 
-// Between brackets, the children that are shown, then one mark for the others. They are shown in order.
+// Prints brackets around the children that are shown, followed by one mark for all others. Children are shown in
+// order.
 class ListNode : public Node {
 public:
     OutputStyle PromoteOutputStyle() override { return SetOutputStyle(m_style == kOutputStyleNone ? kOutputStyleAbbreviated : kOutputStyleFull); }
@@ -99,12 +103,12 @@ public:
     void AppendSelfAndChildrenToString(std::string* text) const override;
     uint32_t GetCharacterCountOfSelfAndChildren() const override;
     TDRName GetName() const override { return m_type.GetNameAttr(); }
-    Node* GetChild(uint32_t position) override;  // asked for in order, from 0
+    Node* GetChild(uint32_t position) override;  // ask for the children in order, from 0
     void NotifyOfOutputChange(uint32_t oldCount, uint32_t newCount, OutputStyle oldStyle, OutputStyle newStyle) override;
 
 protected:
     ListNode(const TDR& type, const char* bracketPairToKeep, uint32_t count) : m_type(type), m_brackets(bracketPairToKeep), m_hidden(count) {}
-    virtual std::unique_ptr<Node> MakeChild(uint32_t index) = 0;  // null: there is nothing to show of them
+    virtual std::unique_ptr<Node> MakeChild(uint32_t index) = 0;  // null: the children can't be shown
 
 private:
     OutputStyle SetOutputStyle(OutputStyle style);
@@ -112,7 +116,7 @@ private:
     TDR m_type;
     const char* m_brackets;
     std::vector<std::unique_ptr<Node>> m_children;
-    uint32_t m_hidden;          // also those that nobody has made yet
+    uint32_t m_hidden;          // number of hidden children, including those without a node
     uint32_t m_shown = 0;
     uint32_t m_shownChars = 0;  // without punctuation
     OutputStyle m_style = kOutputStyleNone;
@@ -122,6 +126,7 @@ std::unique_ptr<Node> MakeArrayNode(const TDR& type, OrNull<const void*> dataToK
 std::unique_ptr<Node> MakeClusterNode(const TDR& type, const void* dataToKeep, const TDPrint* printer);
 std::unique_ptr<Node> MakeBooleanNode(const TDR& type, const void* dataToKeep, const TDPrint* printer);
 std::unique_ptr<Node> MakeFixedPointNode(const TDR& type, const void* dataToKeep, const TDPrint* printer);
-std::unique_ptr<Node> MakeUnknownNode(const TDR& type, const void* dataToKeep, const TDPrint* printer);  // whatever the handler writes
+// Prints the text of the printer's handler for unknown types.
+std::unique_ptr<Node> MakeUnknownNode(const TDR& type, const void* dataToKeep, const TDPrint* printer);
 
 }  // namespace TDP

@@ -1,4 +1,4 @@
-// One datum to and from plain memory in its flattened form.
+// Writes one datum to plain memory in its flattened form, and reads it back.
 #pragma once
 #include "text/streams/Endianizer.h"
 #include "types/core/descriptors/TDR.h"
@@ -7,16 +7,18 @@
 class IRefnumExchange;
 class RoomForData;
 
-// Big-endian. The caller has made room for FlatSizeTDR bytes. The address behind the last one; after an error, which is
-// reported, as far as it came. Refnums: with those who get them; null: nobody else does.
+// Writes the datum in big-endian order. The buffer must have room for FlatSizeTDR bytes. Returns the address after
+// the last byte written; errors are reported and end the writing. refnums converts refnums for the receiver of the
+// data; null: the data remains in this engine.
 uint8_t* FlattenDataToBuffer(void* buffer, const TDR& type, OrNull<const void*> datum, uint32_t version, OrNull<IRefnumExchange*> refnums = nullptr);
-// The bytes read. After a failure length + 1, with the error in *err unless that is null: the datum is then empty.
-// kFlattenedDataErr: there are too few bytes. Options are for the readers of the kinds. Room: of all data that come with these. Refnums:
-// with those who sent them; null: they are this engine's.
+// Reads a datum and returns the number of bytes read. After an error it returns length + 1, the datum is empty, and
+// *err, unless err is null, receives the error: kFlattenedDataErr for too few bytes. options are passed to the
+// readers of the kinds of data. room limits the memory for all data that arrives together. refnums converts refnums
+// from the sender; null: the data comes from this engine.
 uint32_t UnflattenDataFromBuffer(const void* bytes, uint32_t length, const TDR& type, OrNull<void*> datum, OrNull<const JQContext*> context,
                                  OrNull<MgErr*> err, uint32_t version, const Endianizer* order, int32_t options,
                                  OrNull<RoomForData*> room = nullptr, OrNull<IRefnumExchange*> refnums = nullptr);
-// The same, for who knows already that UnflattenPlain doesn't read them.
+// Does what UnflattenDataFromBuffer does, for callers that know that UnflattenPlain can't read the data.
 uint32_t UnflattenByStream(OrNull<const void*> bytes, uint32_t length, const TDR& type, OrNull<void*> datum, OrNull<const JQContext*> context,
                            OrNull<MgErr*> err, uint32_t version, const Endianizer* order, int32_t options, OrNull<RoomForData*> room = nullptr,
                            OrNull<IRefnumExchange*> refnums = nullptr);

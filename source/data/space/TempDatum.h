@@ -1,4 +1,4 @@
-// A datum of any type for a moment, with the type's default value. Small ones need no allocation.
+// A temporary datum of any type, which begins with the type's default value. Small data needs no allocation.
 #pragma once
 #include "text/strings/LString.h"
 #include "types/core/descriptors/TDR.h"
@@ -10,14 +10,15 @@ public:
     TempDatum(const TempDatum&) = delete;
     TempDatum& operator=(const TempDatum&) = delete;
 
-    // Size 0 is that of the type. Without memory there are no data. Releases what it held before.
+    // Releases the previous datum and makes a new one. Size 0 means the size of the type. If memory is exhausted,
+    // GetData returns null.
     void Init(const TDR& type, int32_t sizeOrDefault = 0);
-    // Reads flattened data, with their sizes, of a type that came along with them. The type may ask for far more room than they need: some
-    // bytes can declare a text of 2 GB. Without data after an error.
+    // Reads flattened data, including its sizes, whose type came from the same source. The type may demand far more
+    // memory than the data needs: a few bytes can declare a text of 2 GB. After an error GetData returns null.
     [[nodiscard]] MgErr Read(const TDR& type, OrNull<LStrHandle> flat, OrNull<const JQContext*> context, uint32_t version);
     void* GetData() const { return m_data; }
-    // With deflate also what the datum holds: without it, somebody else has taken that over. The bytes released;
-    // kArgErr: there is none.
+    // Releases the datum. With deflate it also releases what the datum refers to; otherwise other code must have
+    // taken that over. Returns the number of bytes released, or kArgErr if there is no datum.
     int32_t Release(bool deflate);
 
 private:

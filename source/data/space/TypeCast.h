@@ -1,11 +1,12 @@
-// A value's flattened bytes, read as a value of another type.
+// Reads the flattened bytes of a value as a value of another type.
 #pragma once
 #include "components/Forward.h"
 #include "data/space/FlatString.h"
 #include "types/core/DSTM.h"
 
-// Source is the handle of a string or an array, or the address of any other datum; null gives an empty destination.
-// What the bytes do not fill is zero, and bytes that are left over are dropped. Flags: kUseOldFlatData. kFailureErr:
-// instances of classes, views and arrays of fixed size have no such bytes; kArgErr: elements that the bytes do not give.
+// handleOrDatum is the handle of a string or an array, or the address of any other datum; null gives an empty
+// destination. Missing bytes count as zero, and extra bytes are ignored. The only flag is kUseOldFlatData. Returns
+// kFailureErr for class instances, views and arrays of fixed size, which can't be cast, and kArgErr if the bytes
+// don't fill the elements that they declare.
 MgErr TypeCast(const DSTM* map, int32_t sourceTmi, int32_t destinationTmi, OrNull<const void*> handleOrDatum, void* destination, int32_t flags,
                OrNull<Gexon*> caller);

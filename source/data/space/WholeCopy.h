@@ -1,14 +1,15 @@
-// Copies into places that somebody else reads: all of the new value is there afterwards, or what was there before.
+// Copies data to places that other code reads. If a copy fails, the old value remains complete.
 #pragma once
 #include "data/space/TempDatum.h"
 #include <algorithm>
 
-// A copy of the source takes no memory there then. What the destination has stays the same value. Else kMemErr; or kNotSupportedErr:
-// such data have to be copied aside.
+// Enlarges the destination's handles, without changing its value, so that copying the source needs no memory. Returns
+// kMemErr if memory is exhausted, or kNotSupportedErr if such data has to be copied to a temporary place first.
 [[nodiscard]] MgErr MakeRoomForCopy(const TDR& type, const void* source, void* destination);
 
-// copyTo(place) makes the new value, and gives its error.
-template <class Copy> [[nodiscard]] MgErr CopyAside(const TDR& type, void* destination, Copy copyTo)  // MgErr copyTo(void* place)
+// Makes a copy in a temporary place, then exchanges it with the destination. copyTo(void* place) writes the new value
+// and returns a MgErr.
+template <class Copy> [[nodiscard]] MgErr CopyAside(const TDR& type, void* destination, Copy copyTo)
 {
     TempDatum copy;
     copy.Init(type);
@@ -21,7 +22,8 @@ template <class Copy> [[nodiscard]] MgErr CopyAside(const TDR& type, void* desti
     return kNoErr;
 }
 
-template <class Copy> [[nodiscard]] MgErr CopyWhole(const TDR& type, const void* source, void* destination, Copy copyTo)  // MgErr copyTo(void* place)
+// Copies the source to the destination as a whole. copyTo(void* place) writes the new value and returns a MgErr.
+template <class Copy> [[nodiscard]] MgErr CopyWhole(const TDR& type, const void* source, void* destination, Copy copyTo)
 {
     if (!source || !destination)
         return kArgErr;

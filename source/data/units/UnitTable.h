@@ -1,12 +1,12 @@
-// The units that have names.
+// The table of named units.
 #pragma once
 
 struct UnitDefinition {
     const char* symbol;
-    const char* definition = nullptr;  // by units that stand before it; null: a base unit
+    const char* definition = nullptr;  // in terms of units earlier in the table; null: a base unit
 };
 
-// The base units come first. Where several have the same meaning, the first is the one that is written.
+// The base units come first. If several units have the same meaning, the first one is used for writing.
 inline constexpr UnitDefinition kUnits[] = {
     {"rad"}, {"sr"}, {"s"}, {"m"}, {"kg"}, {"A"}, {"K"}, {"mol"}, {"cd"},
     {"g", "/ 1000 kg"},

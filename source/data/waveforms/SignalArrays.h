@@ -1,9 +1,10 @@
-// What compiled code does with several signals: arrays of float64 waveforms, one for each.
+// Functions of compiled code for several signals, which are arrays of float64 waveforms with one waveform for each
+// signal.
 #pragma once
 #include "core/Types.h"
 
-// Appends copies of the signals in from; with replace, they take the place of what was there. The first failure ends it:
-// what had been copied stays.
+// Appends copies of the signals in from. With replace, they replace the signals in to. Stops at the first error;
+// signals already copied remain.
 MgErr MergeSignalsRT(UHandle* from, UHandle* to, Bool32 replace);
-// A copy of the signal with that index, or an empty array.
-MgErr SplitSignalsRT(UHandle* from, UHandle* to, int32_t index);  // an index outside gives an empty array
+// Copies the signal with that index. An index outside the array gives an empty array.
+MgErr SplitSignalsRT(UHandle* from, UHandle* to, int32_t index);

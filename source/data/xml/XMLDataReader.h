@@ -1,7 +1,8 @@
-// Data of any type from their XML, which the type has to know beforehand: the text says only the kind of each value.
+// Reads data of any type from XML. The caller must know the type, because the text contains only the kind of each
+// value.
 //
-// The text is scanned once, from tag to tag; what stands between two elements is passed over. An element's text ends at the
-// first "</", whatever it holds. The first error is thrown and ends the reading.
+// The text is read once, tag by tag; text between two elements is ignored. An element's text ends at the first "</",
+// whatever it contains. The first error is thrown and ends the reading.
 #pragma once
 #include "data/xml/XMLNames.h"
 #include <array>
@@ -15,7 +16,8 @@ class XMLDataReader {
 public:
     XMLDataReader(std::string_view text, OrNull<const JQContext*> context);
 
-    // The next value. Those of variants are read as the type that the template's has: it is a variant's datum, or null.
+    // Reads the next value. variantTemplate is the datum of a variant, or null; variants in the text are read as the
+    // type that the template contains.
     void ReadData(const TDR& type, void* data, OrNull<const void*> variantTemplate = nullptr);
 
     // For classes, which read their instances themselves.
@@ -25,9 +27,9 @@ public:
     uint32_t ReadNumLevels();
     std::string ReadClassName();
     std::array<uint16_t, 4> ReadLibVersion();
-    std::string_view ReadElement();  // the next one as it stands, with all that is inside
-    // A cluster by the labels of its fields, in any order. Fields without an element get their default value; a cluster that
-    // has not even a label stays as it is.
+    std::string_view ReadElement();  // returns the next element unchanged, with everything inside it
+    // Reads a cluster. Fields are found by their labels, in any order. Fields without an element get their default
+    // value; a cluster element that doesn't even have a label leaves the data unchanged.
     void ReadClusterData(const TDRCluster& type, void* data);
 
 private:
@@ -48,19 +50,19 @@ private:
     uint32_t Find(std::string_view text, uint32_t offset, MgErr errorIfMissing) const;
     Tag PeekTag(MgErr errorIfMissing = kXMLNoChildErr) const;
     Tag GetNextTag();
-    Tag FindFirstTag();  // of a value
+    Tag FindFirstTag();  // of the next value
     void SkipToEndOf(const Tag& tag);
     void ReadEndTag(std::string_view tagName);
 
     enum class Empty { kMayBeShort, kHasBothTags };       // "<Name/>" or "<Name></Name>"
     std::string_view ReadChild(std::string_view tagName, Empty empty = Empty::kMayBeShort);
-    std::string_view ReadTrimmed(std::string_view tagName);  // without blanks and tabs around it
+    std::string_view ReadTrimmed(std::string_view tagName);  // removes blanks and tabs at both ends
     std::string ReadLabel() { return PlainFromXML(ReadChild(kXMLNameTag)); }
-    std::string_view ReadVal(std::string_view tagName);   // the last child, and the element's end with it
+    std::string_view ReadVal(std::string_view tagName);   // reads the last child and the end of the element
     int32_t ReadCount(std::string_view tagName);
 
     void ReadWrapped(const TDR& type, void* data, OrNull<const void*> variantTemplate);
-    // The wrappers of a value that was written as a variant. True: there is no value inside.
+    // Reads the wrappers of a value that was written as a variant. Returns true if there is no value inside.
     bool OpenVariantWrappers(uint32_t* depth);
     void CloseVariantWrappers(uint32_t depth);
 
@@ -85,13 +87,13 @@ private:
 
     struct Nesting;
 
-    std::string m_text;  // without comments
+    std::string m_text;  // comments are removed
     int32_t m_nesting = 0;
     const JQContext* m_context;
     uint32_t m_position = 0;
-    std::map<std::string_view, size_t> m_lastEnds;  // by the names of elements
+    std::map<std::string_view, size_t> m_lastEnds;  // the key is an element's name
 };
 
-// Where a datum couldn't be read it becomes the type's default value. Without a datum the text is only checked.
+// Reads a datum from XML. After an error it has the type's default value. If datum is null, the text is only checked.
 [[nodiscard]] MgErr UnFlattenJQXML(LStrHandle text, const TDR& type, OrNull<void*> datum, OrNull<const void*> variantTemplate,
                                    OrNull<const JQContext*> context);

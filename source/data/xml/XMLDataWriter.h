@@ -1,4 +1,4 @@
-// Data of any type as XML; see XMLNames.h.
+// Writes data of any type as XML. XMLNames.h describes the format.
 #pragma once
 #include "data/xml/XMLNames.h"
 #include "text/strings/LString.h"
@@ -8,18 +8,20 @@ class TDRCluster;
 class TDRFixedPoint;
 struct StridedData;
 
-// Appends to the text. Errors are thrown. kArgErr: data nest so deeply that no reader would take them.
+// Appends to the text. Errors are thrown: kArgErr if the data is nested too deeply for a reader.
 class XMLDataWriter {
 public:
     explicit XMLDataWriter(std::string* textToKeep) : m_text(*textToKeep) {}
 
-    void WriteData(const TDR& type, OrNull<const void*> data);  // null: all elements, without values
+    void WriteData(const TDR& type, OrNull<const void*> data);  // null: writes all elements without values
 
     // For classes, which write their instances themselves.
     void Open(std::string_view tagName) { ((m_text += '<') += tagName) += ">\n"; }
     void Close(std::string_view tagName) { ((m_text += "</") += tagName) += ">\n"; }
-    void Child(std::string_view tagName, std::string_view textOrNone, XMLSpecials specials = kXMLSpecials);  // on one line
-    void RawChild(std::string_view tagName, std::string_view textOrNone);                                         // as it stands
+    // Writes the element on one line.
+    void Child(std::string_view tagName, std::string_view textOrNone, XMLSpecials specials = kXMLSpecials);
+    // Doesn't encode special characters.
+    void RawChild(std::string_view tagName, std::string_view textOrNone);
     uint32_t GetLength() const { return m_text.size(); }
 
 private:
@@ -36,7 +38,8 @@ private:
     int32_t m_nesting = 0;
 };
 
-// Into the string, which may hold null; no string, no text. Without a datum the string is empty: kArgErr.
+// Writes the XML to the string, which may hold null; does nothing if the address is null. If there is no datum, it
+// returns kArgErr and an empty string.
 [[nodiscard]] MgErr FlattenJQXML(OrNull<LStrHandle*> string, const TDR& type, const void* datum);
-// The value of a variant, in a new string. kArgErr: no variable for the one or the other
+// Writes the value of a variant to a new string. Returns kArgErr if either argument is null.
 [[nodiscard]] MgErr JqVariantOutputXMLString(JqVariant** variant, UnsetLStr string);

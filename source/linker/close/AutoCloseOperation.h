@@ -1,21 +1,22 @@
-// Whoever purges or removes link objects does so in one of these scopes. Purges only collect; when the outermost scope
-// ends, what nobody needs any more is removed. Main thread only: the end of a close operation elsewhere stops the engine.
+// The scope of a close operation. Purge or remove link objects only inside such a scope. Purging only collects
+// objects; at the end of the outermost scope, collected objects that no other object needs are removed. Only for the
+// main thread: a close operation that ends on another thread stops the engine.
 #pragma once
 #include "core/MgErr.h"
 
 class AutoCloseOperation {
 public:
-    // Direct: purges that are direct, too, are worked off in the first pass, the others after it.
+    // With kDirect, direct purges are handled in the first pass, and all others after it.
     enum Order : bool { kInTurn = false, kDirect = true };
 
-    // Inside another close operation the scope does nothing.
+    // Does nothing inside another close operation.
     explicit AutoCloseOperation(Order order = kInTurn);
-    ~AutoCloseOperation() { (void)Finish(); }  // errors have been reported
+    ~AutoCloseOperation() { (void)Finish(); }  // errors were already reported
     AutoCloseOperation(const AutoCloseOperation&) = delete;
     AutoCloseOperation& operator=(const AutoCloseOperation&) = delete;
 
     bool Started() const { return m_started; }
-    MgErr Finish();  // now instead of at the end of the scope
+    MgErr Finish();  // ends the operation now instead of at the end of the scope
 
 private:
     bool m_started;

@@ -1,4 +1,4 @@
-// The one close operation of the engine, and who catches link objects that it left without an owner.
+// The engine's only close operation, and a collector for link objects that a load leaves without an owner.
 #pragma once
 #include "linker/close/AutoCloseOperation.h"
 #include "linker/close/RemoveQueue.h"
@@ -9,11 +9,12 @@ public:
 
     bool IsInProgress() const { return m_state != kIdle; }
     void StartCloseOp(AutoCloseOperation::Order order);
-    MgErr FinishCloseOp();  // what could not be removed stays, and the operation ends all the same
+    MgErr FinishCloseOp();  // ends the operation even if some objects couldn't be removed; these remain
     [[nodiscard]] MgErr AddToCloseList(LinkObj* object, bool direct);
     void TakeFromCloseList(LinkObj* object);
 
-    // The object whose removal opened the operation: it does not go by itself. Null: none.
+    // The object whose removal started the operation. The operation doesn't remove it by itself. Null if there is
+    // none.
     LinkObj* PrincipalObject() const { return m_principal; }
     void SetPrincipalObject(LinkObj* object) { m_principal = object; }
 
@@ -32,11 +33,11 @@ private:
 
     State m_state = kIdle;
     LinkObj* m_principal = nullptr;
-    std::vector<LinkObj*> m_purgeList;  // each carries kObjOnPurgeList
-    std::vector<LinkObj*> m_closeList;  // each carries kObjOnCloseList; its turn comes in the next pass
+    std::vector<LinkObj*> m_purgeList;  // each has the flag kObjOnPurgeList
+    std::vector<LinkObj*> m_closeList;  // each has the flag kObjOnCloseList; handled in the next pass
 };
 
-// While it runs, savable objects that are made join its list; at the end they are purged, unless somebody needs them.
+// While active, it collects all new savable objects. At the end it purges those that no other object needs.
 class LinkObj::LeakProofer {
 public:
     static LeakProofer& GLeakProofer();
@@ -44,8 +45,8 @@ public:
     bool IsRunning() const { return m_running; }
     void Start(int32_t unused);
     void Finish();
-    bool Add(OrNull<LinkObj*> object);  // true: collected
-    bool Remove(LinkObj* object);  // true: it was there
+    bool Add(OrNull<LinkObj*> object);  // true: the object was added
+    bool Remove(LinkObj* object);  // true: the object was in the list
     std::vector<LinkObj*> TakeList() { return std::exchange(m_list, {}); }
 
 private:
@@ -54,7 +55,7 @@ private:
     std::vector<LinkObj*> m_list;
 };
 
-// Inside another one it does nothing.
+// Activates the leak proofer until the end of the scope. A nested scope does nothing.
 class LeakProofScope {
 public:
     LeakProofScope(bool start, int32_t unused);
@@ -62,7 +63,7 @@ public:
     LeakProofScope(const LeakProofScope&) = delete;
     LeakProofScope& operator=(const LeakProofScope&) = delete;
 
-    std::vector<LinkObj*> TakeList();  // what was collected so far
+    std::vector<LinkObj*> TakeList();  // returns the objects collected so far
 
 private:
     bool m_active;
@@ -76,4 +77,4 @@ private:
     AutoCloseOperation m_scope;
 };
 
-extern bool gOutOfOrderClose;  // while units are being disposed of
+extern bool gOutOfOrderClose;  // true while units are being disposed of

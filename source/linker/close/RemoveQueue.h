@@ -1,4 +1,4 @@
-// The link objects that a close operation removes, highest priority first.
+// The queue of link objects that a close operation removes, highest priority first.
 #pragma once
 #include "linker/graph/LinkObj.h"
 #include <vector>
@@ -10,9 +10,10 @@ public:
     LinkObjQueue(const LinkObjQueue&) = delete;
     LinkObjQueue& operator=(const LinkObjQueue&) = delete;
 
-    void Push(LinkObj* object);  // throws std::bad_alloc; then it is not in the queue
-    LinkObj* Pop();              // null: empty. The object may be removed now
-    std::vector<LinkObj*> TakeAll();  // in the order of Pop; they still count as queued, and Push takes them back without fail
+    void Push(LinkObj* object);  // throws std::bad_alloc; the object is then not in the queue
+    LinkObj* Pop();              // null: the queue is empty. The returned object may now be removed
+    // Empties the queue. The objects, in the order of Pop, still count as queued, and pushing them again can't fail.
+    std::vector<LinkObj*> TakeAll();
     bool Empty() const { return m_heap.empty(); }
 
 private:
@@ -21,5 +22,5 @@ private:
     std::vector<LinkObj*> m_heap;
 };
 
-// What the marks of one pass leave behind.
+// Flags that may remain set after a pass has marked objects.
 constexpr uint64_t kObjBroadcastFlags_MASK = kObjRemoveTested | kObjBeingRemoved | kObjNeedsRemove;

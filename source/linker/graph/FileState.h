@@ -1,9 +1,9 @@
-// The file state of what lies in a container.
+// Determines the file state of a file in a container.
 #pragma once
 #include "context/IPaths.h"
 #include "linker/graph/LinkIdentity.h"
 
-inline LinkFileState FileStateIn(ContainerKind containerKind)  // 0: on the disk
+inline LinkFileState FileStateIn(ContainerKind containerKind)  // containerKind 0: on the disk
 {
     switch (containerKind) {
     case kInArchive: return kFileInContainer;

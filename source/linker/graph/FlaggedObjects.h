@@ -1,6 +1,7 @@
-// Few of thousands: a watcher of each one that is loaded would cost more than all the rest.
+// Finds the few link objects with certain flags. Making watchers for all of the thousands of loaded objects would be
+// too slow.
 #pragma once
 #include "linker/graph/LinkObj.h"
 #include <vector>
 
-std::vector<LinkObjWatcher> WatchFlagged(LinkObjFlags anyOf);  // of all contexts
+std::vector<LinkObjWatcher> WatchFlagged(LinkObjFlags anyOf);  // in all contexts

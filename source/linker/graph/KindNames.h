@@ -1,21 +1,21 @@
-// The kinds of link objects, of references between them and of libraries' items, for files, hosts, and code that doesn't include their
-// classes. Kinds that only their classes name have their codes there.
+// Codes for the kinds of link objects, references and library items, for files, hosts, and code that doesn't include
+// their classes. Codes used only by the class of a kind are defined in that class.
 #pragma once
 #include "core/Types.h"
 
-// Says which class of objects, references or items is meant: its kType.
+// The code of a class of objects, references or items: the class's kType.
 using KindCode = QuadChar;
 
 constexpr KindCode
-    kLinkBaseType = MakeQuadChar("BASE"),               // of every object and every reference; none is exactly it
+    kLinkBaseType = MakeQuadChar("BASE"),               // base of all objects and references; never an object's own kind
 
     // Objects
-    kAnyKQLinkObjType = MakeQuadChar("BSKQ"),           // the next three
+    kAnyKQLinkObjType = MakeQuadChar("BSKQ"),           // base of the next three kinds
     kKQLinkObjType = MakeQuadChar("JQIN"),
     kControlKQLinkObjType = MakeQuadChar("JQCC"),
     kPolyKQLinkObjType = MakeQuadChar("POLY"),
-    kDSLinkObjType = MakeQuadChar("KQDS"),              // of a unit's data space
-    kLibraryLinkObjType = MakeQuadChar("LIBR"),         // also the next three
+    kDSLinkObjType = MakeQuadChar("KQDS"),              // a unit's data space
+    kLibraryLinkObjType = MakeQuadChar("LIBR"),         // also base of the next three kinds
     kClassLinkObjType = MakeQuadChar("CLIB"),
     kPackedLibraryLinkObjType = MakeQuadChar("LIBP"),
     kStatechartLibraryType = MakeQuadChar("JQSC"),
@@ -29,30 +29,30 @@ constexpr KindCode
     kVariableLinkObjType = MakeQuadChar("VrLO"),
 
     // References of units
-    kAnyItemRef = MakeQuadChar("KQ2X"),                 // to anything
+    kAnyItemRef = MakeQuadChar("KQ2X"),                 // to any object
     kAnyKQRef = MakeQuadChar("BSVB"),                   // to a unit
     kCallRef = MakeQuadChar("KQKQ"),
-    kProgramReturnRef = MakeQuadChar("KQPR"),           // to one whose results hold the run's types
+    kProgramReturnRef = MakeQuadChar("KQPR"),           // to a unit whose results contain the types of the run
     kPolyRef = MakeQuadChar("KQPV"),
     kControlRef = MakeQuadChar("KQCC"),
     kAdaptiveRef = MakeQuadChar("KQAV"),
     kInstanceRef = MakeQuadChar("KQIV"),
-    kStaticRef = MakeQuadChar("BSVR"),                  // it holds one to the unit
-    kMethodRef = MakeQuadChar("KQPI"),                  // to a method of classes
-    kOwnerRef = MakeQuadChar("IVOV"),                   // to the unit in whose file it lies
+    kStaticRef = MakeQuadChar("BSVR"),                  // the refer has a static reference to the unit
+    kMethodRef = MakeQuadChar("KQPI"),                  // to a method of a class
+    kOwnerRef = MakeQuadChar("IVOV"),                   // to the unit whose file contains the refer
     kOwningLibraryRef = MakeQuadChar("KQLB"),
-    kLibraryDataRef = MakeQuadChar("V2LD"),             // to a value that a library holds
+    kLibraryDataRef = MakeQuadChar("V2LD"),             // to a value stored in a library
 
     // Of data spaces
-    kDataSpaceRef = MakeQuadChar("DSLR"),               // any
+    kDataSpaceRef = MakeQuadChar("DSLR"),               // base of the references of data spaces
     kDSToDSRef = MakeQuadChar("DSDS"),
     kExtFuncRef = MakeQuadChar("DSEF"),
     kCodeNodeRef = MakeQuadChar("DSCN"),
     kScriptRef = MakeQuadChar("DSSC"),
 
     // Of libraries and classes
-    kLibraryToKQRef = MakeQuadChar("LBAB"),             // also the next three
-    kAnyMemberRef = MakeQuadChar("C2kq"),               // also the next two
+    kLibraryToKQRef = MakeQuadChar("LBAB"),             // also base of the next three kinds
+    kAnyMemberRef = MakeQuadChar("C2kq"),               // base of the next two kinds
     kMemberRef = MakeQuadChar("C2KQ"),
     kPrivateDataRef = MakeQuadChar("C2Pr"),
     kLibraryToFileRef = MakeQuadChar("LBFL"),
@@ -67,6 +67,6 @@ constexpr KindCode
     kDataItem = MakeQuadChar("LBDI"),
     kHelpItem = MakeQuadChar("LBHE"),
     kHyperlinkItem = MakeQuadChar("LBHL"),
-    kMemberItem = MakeQuadChar("CMem"),                 // these three only of classes
+    kMemberItem = MakeQuadChar("CMem"),                 // this and the next two: only in classes
     kPropertyDefItem = MakeQuadChar("CDef"),
     kPrivateDataItem = MakeQuadChar("CPrv");

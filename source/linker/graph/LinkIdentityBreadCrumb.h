@@ -1,4 +1,4 @@
-// Tells, when something fails, which unit or library the main thread was working on.
+// Adds to error reports which unit or library the main thread was working on.
 #pragma once
 #include "diagnostics/BreadCrumbs.h"
 #include "linker/graph/LinkIdentity.h"

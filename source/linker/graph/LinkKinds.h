@@ -1,8 +1,9 @@
-// What nearly every kind of link objects and references would repeat: its code, what it refers to, and both ends.
+// Base templates for kinds of link objects and references. They contain what nearly every kind would repeat: its
+// code, the kind of its refee, its refer and its refee.
 #pragma once
 #include "linker/graph/LinkRef.h"
 
-// A kind has its own code, and those of its bases.
+// InheritsFrom accepts the kind's own code and the codes of its base classes.
 template <class Base, QuadChar kind> class LinkKind : public Base {
 public:
     static constexpr QuadChar kType = kind;
@@ -14,7 +15,7 @@ protected:
     using Base::Base;
 };
 
-// References that are bound to objects of one kind only.
+// References that can be bound only to objects of one kind.
 template <class Base, QuadChar kind, QuadChar refeeKind> class LinkRefKindTo : public LinkKind<Base, kind> {
 public:
     QuadChar GetRefeeType() const override { return refeeKind; }
@@ -27,7 +28,8 @@ protected:
     using LinkKind<Base, kind>::LinkKind;
 };
 
-// The same, for bases that don't know the two ends. Further arguments go to the base.
+// Like LinkRefKindTo, for base classes that don't store refer and refee. Further arguments are passed to the base
+// class.
 template <class Base, QuadChar kind, QuadChar refeeKind, class Refee = LinkObj, class Refer = LinkObj>
 class LinkRefBetween : public LinkRefKindTo<Base, kind, refeeKind> {
 public:

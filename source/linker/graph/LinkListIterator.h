@@ -1,6 +1,6 @@
-// Walks the link objects or the references of a kind, in one list or in the whole link table. What joins a list
-// meanwhile is not seen; what leaves one makes the walk skip another: who binds, loads or closes on the way walks over
-// watchers instead (LinkTable.h).
+// Visits the link objects or the references of one kind, in one list or in the whole link table. Elements added
+// during the loop aren't visited; if an element is removed, another one is skipped. Loops that bind, load or close
+// objects must use watchers instead (LinkTable.h).
 #pragma once
 #include "core/lists/GenericList.h"
 #include "linker/graph/KindNames.h"
@@ -41,9 +41,9 @@ private:
         Next();
     }
 
-    static constexpr const Element* m_noElement = nullptr;  // chooses between the two lists of a bucket
+    static constexpr const Element* m_noElement = nullptr;  // its type selects one of the two lists of a bucket
 
-    int32_t m_bucket = -1;  // -1: one list only
+    int32_t m_bucket = -1;  // -1: visits only one list
     GenericList<Element*>* m_list = nullptr;
     int32_t m_count = 0;
     int32_t m_index = -1;

@@ -1,11 +1,12 @@
-// The base of everything that can be loaded and linked: units, their data spaces, libraries, classes, outside
-// libraries, files. A link object holds references to what it needs (it is their refer), and knows those that point
-// at it (it is their refee).
+// The base class of everything that can be loaded and linked: units, their data spaces, libraries, classes, outside
+// libraries, files. Link objects form a graph. A link object owns references (LinkRef) to the objects that it needs:
+// it is the refer of these references, and each object that it needs is the refee of one. It also knows the
+// references that point to it.
 //
-// Only the linker's thread, the main loop's, touches link objects; other threads post to it, with a LinkObjWatcher,
-// which may be made and dropped anywhere. The link table lists all objects; they end by RemoveRecurse or
-// RemoveNoRecurse inside a close operation, never by delete. Walks that bind, load or close meanwhile hold watchers,
-// for bindings delete references, and closes delete objects.
+// Only the linker's thread, which runs the main loop, uses link objects. Other threads post work to it with a
+// LinkObjWatcher, which any thread may make and delete. The link table lists all link objects. Delete them only by
+// RemoveRecurse or RemoveNoRecurse inside a close operation. Loops that bind, load or close objects must hold
+// watchers instead of pointers, because binding deletes references and closing deletes objects.
 #pragma once
 #include "core/Types.h"
 #include "core/lists/GenericList.h"
@@ -37,10 +38,11 @@ public:
 
 class LinkObj {
 public:
-    // How references follow when their refee gets another name. 0: they wait for one of the old name.
+    // How references to an object react when it is renamed. 0: they keep the old name and wait for another object
+    // with that name.
     enum ReferAction : int32_t { kRefsDoNotFollow = 0, kRefsFollowFlagged = 1, kRefsFollow = 2 };
     enum ContainingLibraryType : int32_t { kNearestLibrary = 0, kAccessLibrary = 1 };
-    // What CheckContainingLibrary answers; other numbers belong to the kinds.
+    // Results of CheckContainingLibrary. Other values are defined by the kinds of link objects.
     enum ContainingLibraryResult : int32_t {
         kInNoLibrary = 0,
         kInLibrary = 1,
@@ -51,9 +53,9 @@ public:
     enum WhichBadObjs : int32_t { kAllBadObjs = 2 };
     class CloseOperation;
     class LeakProofer;
-    struct NameLink;  // the link table's chain of objects of one name
+    struct NameLink;  // links the objects of one name in the link table
 
-    // Told of each library that would have to befriend an accessor.
+    // Called for each library that must declare an accessor its friend.
     class FriendingLibFunctor {
     public:
         virtual void operator()(JQLibrary* library) = 0;
@@ -70,15 +72,15 @@ public:
     LinkObj(const LinkObj&) = delete;
     LinkObj& operator=(const LinkObj&) = delete;
 
-    // -- Kind and name. A kind's InheritsFrom tests its own code, then asks its base class.
+    // -- Kind and name. InheritsFrom of each kind compares its own code, then calls its base class.
     virtual bool InheritsFrom(KindCode type) const { return type == kLinkBaseType; }
     virtual bool Is(KindCode type) const { return GetType() == type; }
     virtual QuadChar GetType() const = 0;
     virtual ConstPStr Name() const { return m_identity.GetDelimitedNamePStr(); }
     virtual ConstPath GetPath() const { return m_identity.GetPath(); }
     virtual const LinkIdentity& Identity() const { return m_identity; }
-    virtual bool IsMyIdentity(const LinkIdentity& identity, Bool32 anyContext) const;  // by path, else by file name
-    virtual LinkObj* GetRealLinkObj() = 0;  // what an alias stands for; null: it is gone
+    virtual bool IsMyIdentity(const LinkIdentity& identity, Bool32 anyContext) const;  // compares paths, or file names if there is no path
+    virtual LinkObj* GetRealLinkObj() = 0;  // for an alias, the object that it stands for; null if that was deleted
     virtual LinkObj* GetRealLinkObjForErrReport() { return this; }
 
     // -- Flags
@@ -93,18 +95,19 @@ public:
     void SetFlagsForGood(LinkObjFlags flags) { SetFlags(flags), m_permanentFlags |= flags; }
     void ClearFlags(LinkObjFlags flags) { m_flags = (m_flags & ~flags) | m_permanentFlags; }
     static void ClearFlagsOnAllLinkObjs(LinkObjFlags flags);
-    static uint64_t AllocDynFlag(AutoLinkObjFlags::Kind kind);  // AutoLinkObjFlags does this, and gives it back
+    static uint64_t AllocDynFlag(AutoLinkObjFlags::Kind kind);  // called by AutoLinkObjFlags, which also releases the flag
     static void ReleaseDynFlags(LinkObjFlags flags);
 
-    // -- References. Only references themselves link and unlink.
+    // -- References. Only references call the functions that link and unlink.
     virtual LinkRefList& GetRefs() { return m_refs; }
     virtual LinkRefList& GetRefdBy() { return m_refdBy; }
     virtual void LinkMyRef(LinkRef* ref);
     virtual void UnlinkMyRef(LinkRef* ref);
     virtual void LinkRefdBy(LinkRef* ref);
     virtual void UnlinkRefdBy(LinkRef* ref);
-    virtual int32_t CheckLinkErrs();  // 1: a reference leads nowhere, or to such an object
-    // Reads a block of saved references, of which this is the refer. kCorruptErr, or the first error of a reader.
+    virtual int32_t CheckLinkErrs();  // 1: a reference has no refee, or its refee has link errors
+    // Reads a block of saved references whose refer is this object. Returns kCorruptErr, or the first error of a
+    // reader.
     MgErr UnFlattenRefs(JQDataOptions* options, UHandle block, LoadState* load);
 
     // -- Libraries. Either output may be null.
@@ -113,11 +116,11 @@ public:
     JQLibrary* GetContainingLibrary(ContainingLibraryType type);
     virtual bool DiscoverFriendingLibsNeededForAccess(OrNull<LinkObj*> accessor, FriendingLibFunctor& functor);
     virtual bool IsJQLibp() const { return false; }
-    virtual PackedLibraryFile* GetPackedFile() { return nullptr; }  // of a packed library
+    virtual PackedLibraryFile* GetPackedFile() { return nullptr; }  // for a packed library
     virtual void PasswordCacheHasChanged() {}
     virtual AbstractNonKQNonHeapTypedefReferHelper* GetNonKQNonHeapTypedefReferHelper() { return nullptr; }
 
-    // -- What an editor would ask about saving and showing.
+    // -- Questions of an editor about saving and displaying the object.
     virtual void* GetSaver() { return nullptr; }
     virtual void SwitchSavedObjForObjOwner() {}
     virtual int32_t GetObjectTypeStringIdx() const { return 11; }
@@ -129,7 +132,8 @@ public:
     virtual int32_t UpdatePrivDataCtrlImg(uint32_t unused, uint32_t unused2, TMTypeList* types, int32_t* unused3) { return 1; }
     virtual bool HasWarningsCore() { return false; }
 
-    // -- Creation: the constructor, then the references, then this, once. kMemErr for null.
+    // -- Creation: call the constructor, add the references, then call CompleteCreation once. It returns kMemErr for
+    // a null object.
     static MgErr CompleteCreation(LinkObj* object, OrNull<LoadState*> load);
     virtual MgErr CompleteCreationHead(OrNull<LoadState*> load);
     virtual MgErr CompleteCreationTail(OrNull<LoadState*> load);
@@ -137,9 +141,10 @@ public:
     virtual int32_t AllLinkRefsUnflattened();
     virtual int32_t FinishPartialLoad(LoadState* load) { return 0; }  // not 0: something changed
     virtual MgErr ProjectLinkAdded(ProjectLinkRef* link, LoadState* load) { return kNoErr; }
-    // Loads what the references name and is not there. References of the kind to skip (0: none) are left alone.
+    // Loads missing refees of this object's references, except for references of the kind refKindToSkipOrNone (0:
+    // none).
     MgErr LoadRefees(LoadState* load, bool withUnit, KindCode refKindToSkipOrNone);
-    virtual bool TryFixRecursion();  // true: a unit was told
+    virtual bool TryFixRecursion();  // true: a unit was notified
 
     // -- Renaming (linker/rename)
     MgErr UpdateName(const LinkIdentity& newIdentity, ReferAction action);
@@ -158,16 +163,16 @@ public:
     static bool m_gUpdateNameInProgress;
     static bool m_gUpdateNamePreflightInProgress;
 
-    // -- Purge and removal (linker/close). The flags of Purge go to the close operation.
-    void AdjustPurgeability(bool take);  // false: one hold more
+    // -- Purge and removal (linker/close). The arguments of Purge are passed to the close operation.
+    void AdjustPurgeability(bool take);  // false adds a hold, which prevents the object's purge; true removes one
     virtual bool CanBeRemovedAlone();
-    bool CanBePurged();                  // nobody else needs it
+    bool CanBePurged();                  // true if no other object needs it
     virtual bool CanBePurged_Recurse();
     virtual bool HasConsentToPurge();
-    virtual bool Purge(Bool32 direct, int32_t unused);  // true: it is gone; otherwise it may go later
+    virtual bool Purge(Bool32 direct, int32_t unused);  // true: the object was purged; otherwise it may be purged later
     bool MarkAndPurge(Bool32 direct, int32_t unused);
     virtual bool SpecialCloseHelper() { return Purge(0, 1); }
-    virtual MgErr RemoveRecurse();         // with what only it needed; the object is deleted
+    virtual MgErr RemoveRecurse();         // deletes the object, and refees that no other object needs
     virtual MgErr RemoveNoRecurse();
     virtual uint32_t QueuePriority();
     virtual bool CloseOpCompare(LinkObj* object) { return QueuePriority() < object->QueuePriority(); }
@@ -178,7 +183,7 @@ public:
     virtual int32_t LeakProofAdd() { return 0; }
     virtual int32_t LeakProofRemove() { return 0; }
     virtual MgErr ClosePrincipalWindow_FOR_CLOSE_OP(bool unused) { return kNoErr; }
-    // Each stops where it has been before, and answers 1 there.
+    // These functions follow the references to refees. Each returns 1 if it has already visited the object.
     virtual int32_t BroadcastNeedsRemoveMark(OrNull<std::set<JQContext*>*> contexts, LinkObjFlags markOrNone);
     virtual int32_t BroadcastNeedsRemoveTestClear();
     virtual int32_t BroadcastNeedsRemoveClear();
@@ -188,47 +193,49 @@ public:
     bool IsInCloseOperation() const { return m_onRemoveQueue || HasFlags(kObjOnPurgeList | kObjOnCloseList); }
     static uint64_t gPurgeScratchCallCounter;
 
-    // -- What an application consists of. Each gives the number of objects that it marked. Without a visited mask
-    // the walk reserves one.
+    // -- The objects that an application consists of. MarkApp and MarkAppRefers return the number of objects that
+    // they marked. If visitedOrOwn is 0, they reserve a flag for visited objects themselves.
     virtual bool ShouldMarkForDownload() { return false; }
     uint32_t MarkApp(LinkObjFlags mark, LinkObjFlags visitedOrOwn);
     static uint32_t MarkAppRefers(OrNull<LinkObj*> object, LinkObjFlags mark, LinkObjFlags visitedOrOwn);
     virtual uint32_t MarkApp_(LinkObjFlags mark, LinkObjFlags visited);
     virtual uint32_t MarkAppRefers_(LinkObjFlags mark, LinkObjFlags visited);
 
-    // -- Good and bad (linker/state). The disregarded object, if any, doesn't count among the causes.
+    // -- Good and bad state (linker/state). A bad object can't run. The object passed as disregarded, if any, isn't
+    // counted as a cause.
     bool IsInert() const { return HasFlags(kObjIncomplete | kObjFrozen); }
     bool HasOwnErrors(OrNull<LinkObj*> disregarded = nullptr) const;
-    bool IsSelfBad(OrNull<LinkObj*> disregarded = nullptr) const;  // own errors, or the secondary flag
+    bool IsSelfBad(OrNull<LinkObj*> disregarded = nullptr) const;  // has own errors or the secondary flag
     bool HasBadSubObjs(OrNull<LinkObj*> disregarded = nullptr) const;
-    bool IsBadByErrors(OrNull<LinkObj*> disregarded = nullptr) const;  // own errors, or a bad object below
+    bool IsBadByErrors(OrNull<LinkObj*> disregarded = nullptr) const;  // has own errors, or depends on a bad object
     bool IsBad(OrNull<LinkObj*> disregarded = nullptr) const;
     const LinkObjErrorReport& ErrorReport() const { return m_errorReport; }
     void FreezeGoodBadStateIfGood();
 
-    // Kinds override these: they call the base first, then find their own errors, and react to what changed.
+    // Kinds override these functions: an override first calls the base class, then finds its own errors and reacts to
+    // changes.
     virtual int32_t SetSelfErrorsCORE(OrNull<LinkObjSet*> ownErrorObjs, OrNull<bool*> secondary) const;
     virtual MgErr ReactInternallyToPossibleSelfStateChange(LinkObjBadEnum before) { return kNoErr; }
     virtual MgErr ReactInternallyToPossibleSubObjStateChange(OrNull<LinkObj*> subObj, LinkObjBadEnum before, LinkObjBadEnum now)
     {
         return kNoErr;
     }
-    // A kind that has refers calls RealLinkObj's body, then TellRefersThroughRefdBy.
+    // Kinds whose objects have refers call the function of RealLinkObj, then TellRefersThroughRefdBy.
     virtual MgErr TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnum state) { return kNoErr; }
     virtual void SetGoodBadPassCount(uint32_t pass, LinkObjBadEnum state) { m_goodBadPass = pass; }
 
     MgErr TellRefersIAmGood();
     MgErr TellRefersIAmBad();
     MgErr TellRefersThroughRefdBy(LinkObj* subObj, LinkObjBadEnum state);
-    MgErr HandleSubObjStateChange(LinkObj* subObj, LinkObjBadEnum state);  // this is the refer that gets the news
-    // Takes this bad object out of the sets above the refer or the reference (either may be null), and leaves it with
-    // all who still reach it another way.
+    MgErr HandleSubObjStateChange(LinkObj* subObj, LinkObjBadEnum state);  // called on the refer that is notified
+    // Removes this bad object from the sets of bad objects of its direct and indirect refers, as far as they reach it
+    // through the given refer or reference (either may be null). Refers that also reach it another way keep it.
     MgErr RedoTellRefersThatIAmBad(OrNull<LinkObj*> refer, OrNull<LinkRef*> ref);
     static MgErr RedoTellRefersForEach(const LinkObjSet& objects, OrNull<LinkObj*> refer, OrNull<LinkRef*> ref);
 
-    // Recalculation, for real error objects (GetRealLinkObjForErrReport gives the object itself).
-    MgErr RecalculateGoodBadState();                                     // all of the following at once
-    MgErr TestIfSelfChangedGoodBadState(OrNull<LinkObj*> disregarded = nullptr); // own errors only
+    // Recalculation of the state. Call only for objects that GetRealLinkObjForErrReport returns unchanged.
+    MgErr RecalculateGoodBadState();                                     // recalculates everything
+    MgErr TestIfSelfChangedGoodBadState(OrNull<LinkObj*> disregarded = nullptr); // recalculates only own errors
     MgErr StartLinkObjErrRecalculation(RecalcLinkObjDeferMgr* manager, OrNull<bool*> wasBad);
     virtual MgErr RecalculateSetOfBadSubObjs() { return RecalculateSetOfBadSubObjsCore(nullptr); }
     MgErr RecalculateSetOfBadSubObjsCore(OrNull<LinkObjSet*> needToRedo);
@@ -238,7 +245,7 @@ public:
     virtual MgErr AllowAliasesToExtendNeedToRedoSet(WhichBadObjs which, LinkObjSet* needToRedo) { return kNoErr; }
     MgErr AddBadSubObjsAndSelfToSet(LinkObjSet* needToRedo) const;
     MgErr RecomputeSelfErrors(OrNull<LinkObj*> disregarded);
-    // The sets may be null, but not the output of the first.
+    // The sets may be null, except for out.
     static MgErr ConstructSetOfBadSubObjs(OrNull<LinkObj*> object, bool withSubObjs, OrNull<const LinkObjSet*> extra, LinkObjSet* out);
     static MgErr ConstructAndRedoTell(OrNull<LinkObj*> object, bool withSubObjs, OrNull<const LinkObjSet*> extra,
                                       OrNull<const LinkObjSet*> alreadyHandled, OrNull<LinkObj*> refer, OrNull<LinkRef*> ref,
@@ -247,7 +254,7 @@ public:
                                           OrNull<LinkObjSet*> out);
 
 protected:
-    // Not listed: the object stays out of the link table, and nobody finds it.
+    // If listed is false, the object isn't entered in the link table, so searches don't find it.
     LinkObj(const LinkIdentity& identity, bool listed);
     virtual ~LinkObj();
 
@@ -257,7 +264,7 @@ protected:
     void RemoveFromLinkTable();
     void MoveInLinkTable(const LinkIdentity& newIdentity);
     void MergeWaitingRefs();
-    MgErr Remove(bool recurse);  // deletes the object. kFailureErr: the close operation has not let it go
+    MgErr Remove(bool recurse);  // Deletes the object. Returns kFailureErr if the close operation hasn't released it.
     void MarkRemoved();
     MgErr DodgeRemoval(bool closeWindow);
 
@@ -266,22 +273,24 @@ private:
     friend LinkObjQueue;
 
     uint64_t m_flags = kObjIncomplete;
-    uint64_t m_permanentFlags = 0;  // set again whenever bits are cleared
-    uint64_t m_purgeStamp = 0;      // the purge test that m_purgeAnswer belongs to
+    uint64_t m_permanentFlags = 0;  // flags that remain set when flags are cleared
+    uint64_t m_purgeStamp = 0;      // the number of the purge test that gave m_purgeAnswer
     bool m_purgeAnswer = false;
     bool m_onRemoveQueue = false;
     uint16_t m_purgeHolds = 0;
-    uint32_t m_goodBadPass = 0;     // the last broadcast that came by
-    const uint32_t m_number;        // in the order in which all were made
+    uint32_t m_goodBadPass = 0;     // the last broadcast that reached this object
+    const uint32_t m_number;        // numbered in the order of creation
     LinkIdentity m_identity;
     LinkObj* m_nextOfName = nullptr;
-    // All that may have flags which close operations clear: these are few, and thousands of objects may be loaded.
+    // List of all objects that may have flags that close operations clear. There are few of these, while thousands of
+    // objects may be loaded.
     LinkObj* m_nextFlagged = nullptr;
-    LinkObj** m_flagged = nullptr;  // what points to this one in that list; null: it isn't there
+    LinkObj** m_flagged = nullptr;  // the pointer that points to this object in the list; null: not in the list
     static LinkObj* s_firstFlagged;
     LinkRefList m_refs;
     LinkRefList m_refdBy;
-    GenericList<LinkObj*> m_refers;  // of the references in m_refdBy: news looks at all refers, but at few references
+    // The refers of the references in m_refdBy. State changes are passed to every refer, but concern few references.
+    GenericList<LinkObj*> m_refers;
     LinkObjErrorReport m_errorReport{this};
     LinkWatcher<LinkObj>* m_watchers = nullptr;
 
@@ -290,7 +299,7 @@ private:
     static uint64_t m_transientDynFlags;
 };
 
-extern uint32_t gGoodBadPassCount;  // of the broadcasts about good and bad
+extern uint32_t gGoodBadPassCount;  // counts the broadcasts about good and bad states
 
-// Withdraws the bad state that goes through a reference, before the reference stops carrying it.
+// Withdraws the bad state that was passed on through a reference. Call before the reference stops passing it on.
 MgErr RetractBadStateAcrossLinkRef(LinkRef* ref);

@@ -1,6 +1,7 @@
-// One typed edge of the link graph: from a link object, the refer, to what it needs, the refee. A reference names its
-// refee by identity, and once bound also knows the object. The refer owns it; the link table files it under the
-// identity, bound or waiting. Only the linker's thread touches references.
+// A typed edge of the link graph. It leads from a link object, the refer, to an object that the refer needs, the
+// refee. A reference identifies its refee by name; once bound, it also has a pointer to it. The refer owns the
+// reference. The link table lists it under the refee's identity, whether it is bound or waiting. Only the linker's
+// thread uses references.
 #pragma once
 #include "linker/graph/LinkObj.h"
 
@@ -14,7 +15,7 @@ public:
 
 class LinkRef {
 public:
-    enum Match : int32_t { kNoMatch = 0, kFullMatch = 1, kWeakMatch = 2 };  // weak: when there is no full one
+    enum Match : int32_t { kNoMatch = 0, kFullMatch = 1, kWeakMatch = 2 };  // a weak match counts only if there is no full match
 
     LinkRef(const LinkRef&) = delete;
     LinkRef& operator=(const LinkRef&) = delete;
@@ -23,16 +24,16 @@ public:
     virtual bool InheritsFrom(KindCode type) const { return type == kLinkBaseType; }
     virtual bool Is(KindCode type) const { return GetType() == type; }
     virtual QuadChar GetType() const = 0;
-    virtual QuadChar GetRefeeType() const = 0;  // the kind of link object that it expects
-    virtual const QualifiedName& Name() const;  // of the refee that is bound, else of the identity
+    virtual QuadChar GetRefeeType() const = 0;  // the kind of link object that it can be bound to
+    virtual const QualifiedName& Name() const;  // name of the bound refee, otherwise of the identity
     virtual const std::string& SimpleName() const { return m_identity.SimpleName(); }
     virtual ConstPath GetPath() const;
     virtual const LinkIdentity& Identity() const { return m_identity; }
     virtual LinkIdentity GetRealLinkObjIdentity() const { return m_identity; }
 
-    // -- Both ends. The kinds keep the refee.
+    // -- Refer and refee. The derived classes store the refee.
     LinkObj* GetRefer() const { return m_refer; }
-    virtual LinkObj* GetRefee() const = 0;  // null: it waits
+    virtual LinkObj* GetRefee() const = 0;  // null: not bound yet
 
     LinkRefFlag Flags() const { return m_flags; }
     bool HasFlags(LinkRefFlag anyOf) const { return m_flags & anyOf; }
@@ -40,25 +41,27 @@ public:
     void ClearFlags(LinkRefFlag flags) { m_flags &= ~flags; }
     static void ClearFlagsOnAllRefs(LinkRefFlag flags);
     bool IsBeingRemoved() const { return HasFlags(kRefBeingRemoved); }
-    virtual int32_t CheckLinkErrs(OrNull<LinkObj*> refee);  // null: the refee that is bound
+    virtual int32_t CheckLinkErrs(OrNull<LinkObj*> refee);  // null: checks the bound refee
     virtual bool PatchStatusBad() const { return HasFlags(kRefLoadTried) && !GetRefee(); }
-    MgErr WhyNotLoaded() const { return m_loadErr; }  // the last try; kCorruptErr also when another reference had tried before
+    // Error of the last attempt to load the refee. Also kCorruptErr if another reference had already tried to load
+    // it.
+    MgErr WhyNotLoaded() const { return m_loadErr; }
 
-    // -- Creation: the constructor, then this, once. kMemErr for null.
+    // -- Creation: call the constructor, then CompleteCreation once. It returns kMemErr for a null reference.
     static MgErr CompleteCreation(LinkRef* ref, OrNull<LoadState*> load, bool loadRefee);
     virtual MgErr CompleteCreationHead(OrNull<LoadState*> load, Bool32 loadRefee);
     virtual MgErr CompleteCreationTail(OrNull<LoadState*> load, Bool32 loadRefee);
 
     // -- Finding, loading and binding the refee
-    virtual void Resolve(OrNull<LoadState*> load);  // to an object that is in memory
-    virtual MgErr LoadRefee(LoadState* load);    // once; "not found" and "cancelled" count as success
+    virtual void Resolve(OrNull<LoadState*> load);  // binds only to an object that is already in memory
+    virtual MgErr LoadRefee(LoadState* load);    // loads only once; "not found" and "cancelled" count as success
     virtual bool ShouldLoadWithKQ() const { return true; }
-    // The kinds check the object's kind first, then ask this.
+    // Returns a Match. Overrides check the object's kind first, then call this function.
     virtual int32_t LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const;
     MgErr ChangeRefee(OrNull<LinkObj*> newRefee);  // null unbinds: the reference waits again
-    // Takes the place of another reference of the same refer, and deletes that.
+    // Replaces another reference of the same refer, and deletes it.
     virtual MgErr MergeRef(LinkRef* otherGivenAway);
-    virtual MgErr RefeeChanged() = 0;            // overrides call the base first, which gives 0
+    virtual MgErr RefeeChanged() = 0;            // overrides call the base class first, which returns 0
     virtual MgErr RefeeAccessScopeChanged() { return kNoErr; }
 
     // -- Renaming
@@ -67,36 +70,36 @@ public:
     virtual int32_t UpdateNamePreflightRef(LoadState* load) { return 0; }  // not 0: something changed
     bool BothEndsInRenamePreflight() const;
 
-    // -- Removal deletes the reference; with recursion also a refee that nobody needs any more.
+    // -- Removal deletes the reference. RemoveRecurse also removes the refee if no other object needs it.
     virtual MgErr RemoveRecurse() { return RemoveCore(true); }
     virtual MgErr RemoveNoRecurse() { return RemoveCore(false); }
-    virtual bool ConsentsToPurgeRefee() const { return false; }  // true: it does not keep its refee alive
+    virtual bool ConsentsToPurgeRefee() const { return false; }  // true: the reference doesn't keep its refee in memory
     virtual MgErr ContextBeingDestroyed(const JQContext* context) { return kNoErr; }
 
-    // -- Good and bad
+    // -- Good and bad state, see LinkObj.h
     virtual bool DoesBadRefeeCauseBadRefer() const { return true; }
     virtual bool DoesBadReferCauseBadRefee() const { return false; }
     virtual QuadChar GetReciprocatingLinkRefTypeForGoodBadState() const { return 0; }  // 0: there is none
     virtual MgErr AddRefeeSubObjsToNeedToRedoSet(bool fromReferSide, LinkObjSet* needToRedo) const;
-    // True: a library reference has dealt with the news, and the refer needs none.
+    // Returns true if a library reference has handled the change, so the refer needn't be notified.
     virtual bool CheckForLibForKQChgGoodBad(Gexon* unit, LinkObjBadEnum state, LinkObj* subObj, MgErr* err) { return false; }
     virtual bool IsRefDisabled(OrNull<BasicObject*> refer) const { return false; }
     virtual bool IsDependencyForDownload() const { return false; }
 
-    // Filled and emptied by classes, whose types change when a reference is bound.
+    // Classes fill and empty this list: their types change when a reference is bound.
     static LinkRefList mgPropTypeTheseAfterPatch;
 
 protected:
     LinkRef(const LinkIdentity& refeeIdentity, LinkObj* refer);
     virtual ~LinkRef();
 
-    virtual LinkIdentity FileOf(const LinkIdentity& refee) const { return refee; }  // what brings a refee of that name
-    // Overrides call the base, then keep the refee, and write it to where their refer expects it. kCancelledErr counts
-    // as success.
+    virtual LinkIdentity FileOf(const LinkIdentity& refee) const { return refee; }  // identity of the file to load for a refee of that name
+    // Stores the refee, or null. Overrides call the base class first, then store the refee, and write it to the place
+    // where the refer expects it. kCancelledErr counts as success.
     virtual MgErr PatchCore(OrNull<LinkObj*> newRefee);
-    // Finds the refee or has it loaded; the new object binds the references that wait for it.
+    // Finds or loads the refee. The new object binds the references that wait for it.
     virtual MgErr LoadRefeeInternal(LoadState* load) = 0;
-    MgErr LoadKQRefee(KindCode refeeType, LoadState* load);  // ... of references to units
+    MgErr LoadKQRefee(KindCode refeeType, LoadState* load);  // LoadRefeeInternal for references to units
 
     void AddToLinkTable();
     void RemoveFromLinkTable();
@@ -119,10 +122,11 @@ private:
 
 extern bool gDoNotDetectDuplicateRefs;
 
-// The first of that kind and identity (the path doesn't count). Exact: kinds derived from it don't count either.
+// Returns the first reference with this kind and identity, ignoring the path. With exactType, references of derived
+// kinds don't match.
 LinkRef* FindLinkRefInList(LinkRefList& list, const LinkIdentity& identity, KindCode type, bool exactType);
 
-using LinkRefIterator = LinkListIterator<LinkRef>;  // LinkRefIteratorAll: made with a kind only
+using LinkRefIterator = LinkListIterator<LinkRef>;  // with only a kind as argument, it visits all references
 
 class AllRefsIterator final : public LinkRefIterator {
 public:

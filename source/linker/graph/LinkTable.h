@@ -1,5 +1,5 @@
-// Where link objects are found: all that are listed, of every context, and all references, each under the identity of
-// its refee, whether that is there or not. Only the linker's thread comes here.
+// Finds link objects and references. The table contains all listed objects of all contexts, and all references, each
+// under the identity of its refee, whether or not the refee is loaded. Only the linker's thread uses the table.
 #pragma once
 #include "linker/graph/LinkRef.h"
 #include "platform/OutsideApi.h"
@@ -11,11 +11,11 @@ struct LinkBucket {
     LinkObjList objects;
     LinkRefList refs;
 };
-extern LinkBucket* gBuckets;  // kLinkBuckets of them, from InitLinker on
+extern LinkBucket* gBuckets;  // an array of kLinkBuckets elements, valid after InitLinker
 
-// The first reference of that identity that passes the test, among all of one refer. Units may have thousands; then those
-// to the name are fewer.
-template <class Test> LinkRef* FindRefTo(LinkRefList& refsOfRefer, const LinkIdentity& identity, Test test)  // test(const LinkRef*)
+// Returns the first reference of one refer that has this identity and for which test(const LinkRef*) returns true. A
+// unit may have thousands of references; then it is faster to search the references to the same name.
+template <class Test> LinkRef* FindRefTo(LinkRefList& refsOfRefer, const LinkIdentity& identity, Test test)
 {
     const LinkRefList& toName = gBuckets[identity.GetBucket()].refs;
     const bool byName = toName.Count() < refsOfRefer.Count();
@@ -25,29 +25,33 @@ template <class Test> LinkRef* FindRefTo(LinkRefList& refsOfRefer, const LinkIde
     return nullptr;
 }
 
-// Before the first link object. Reads the linker's settings; running out of memory stops the engine.
+// Call before the first link object is created. Reads the linker's settings. Stops the engine if memory is exhausted.
 void InitLinker();
-void UninitLinker();  // link objects that are left are not destroyed
+void UninitLinker();  // doesn't delete remaining link objects
 extern bool gReportMovingKQs;
 extern bool gReportMovingKQLibKQs;
 extern bool gRelaxQualifiedNameMatching;
 
-// Each gives the first object of the kind, null when there is none.
-LinkObj* LinkObjFindByName(const LinkIdentity& identity, KindCode type);       // without case or path, in its context
+// These functions return the first object of the kind, or null if there is none.
+LinkObj* LinkObjFindByName(const LinkIdentity& identity, KindCode type);       // ignores case and path; searches in the identity's context
 LinkObj* LinkObjFindByName(const QualifiedName& name, OrNull<const JQContext*> context, KindCode type);
-OUTSIDE_API LinkObj* LinkObjFindByExactName(const LinkIdentity& identity, KindCode type);  // with case, in any context
-LinkObj* LinkObjFindByNameEx(const LinkIdentity& identity, KindCode type);     // by LinkObj::IsMyIdentity
+OUTSIDE_API LinkObj* LinkObjFindByExactName(const LinkIdentity& identity, KindCode type);  // case-sensitive; searches in all contexts
+LinkObj* LinkObjFindByNameEx(const LinkIdentity& identity, KindCode type);     // compares with LinkObj::IsMyIdentity
 OUTSIDE_API LinkObj* LinkObjFindByIdentityAnyContext(const LinkIdentity& identity, KindCode type);
-// As the last two, in one list. With out, gives null and appends all to that; *err (may be null then) is 0 or kMemErr.
+// Searches one list, comparing with LinkObj::IsMyIdentity. If out is null, returns the first matching object.
+// Otherwise appends all matching objects to *out and returns null. *err, unless err is null, receives 0 or kMemErr.
 LinkObj* FindLinkObjsByIdentity(LinkObjList& list, const LinkIdentity& identity, KindCode type, bool anyContext, OrNull<LinkObjList*> out,
                                 OrNull<MgErr*> err);
-// Whether an object has the name, or a reference waits for it: by its last part only, or whole.
+// Returns whether a link object has the name, or a reference waits for an object of that name. With byFileName,
+// compares only the last part of the name.
 bool IsLinkNameInUse(const LinkIdentity& identityWithoutPath, bool byFileName);
-// From *next (may be null: the first) on; *nextInOut then stands behind it.
-LinkRef* FindFirstRefOfType(LinkRefList& list, OrNull<int32_t*> nextInOut);  // of kind 'KQLB', the owning library
+// Returns the first reference to an owning library (kind 'KQLB'), starting at index *nextInOut, or at 0 if nextInOut
+// is null. Sets *nextInOut to the index after the returned reference.
+LinkRef* FindFirstRefOfType(LinkRefList& list, OrNull<int32_t*> nextInOut);
 
-using LinkObjIterator = LinkListIterator<LinkObj>;  // LinkObjIteratorBucket: made with a list, too
+using LinkObjIterator = LinkListIterator<LinkObj>;  // with a list as argument, it visits only that list
 
-// What is there now, for walks on which some may go; a watcher of what has gone gives null.
+// Return watchers of all present objects or references, for loops that may delete some of them. The watcher of a
+// deleted one returns null.
 std::vector<LinkObjWatcher> WatchLinkObjs(KindCode type);
 std::vector<LinkRefWatcher> WatchRefs(LinkRefList& list, KindCode type = kLinkBaseType);

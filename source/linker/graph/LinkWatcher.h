@@ -1,11 +1,13 @@
-// Knows whether a link object or a reference still lives. Its owner makes and drops it, on any thread; what is watched
-// clears it at its end, on the linker's.
+// A pointer to a link object or a reference that becomes null when its target is deleted. Any thread may make and
+// delete watchers. The target is deleted only on the linker's thread.
 #pragma once
 #include "core/Types.h"
 #include "core/threads/ThMutex.h"
 #include <utility>
 
-ThMutex LinkWatcherLock();  // of all chains: unlinking without it could touch a watcher that another thread frees
+// Guards the watcher lists of all targets. Without it, removing a watcher from its list could access a neighbour that
+// another thread is freeing.
+ThMutex LinkWatcherLock();
 
 template <class Watched> class LinkWatcher {
 public:
@@ -18,9 +20,9 @@ public:
     }
     ~LinkWatcher() { Watch(nullptr); }
 
-    Watched* Get() const { return m_object; }  // null: it is gone, or there never was one
+    Watched* Get() const { return m_object; }  // null: the target was deleted, or was never set
 
-    void Watch(OrNull<Watched*> object)  // instead of the present one
+    void Watch(OrNull<Watched*> object)  // replaces the present target
     {
         if (object == m_object)
             return;
@@ -32,7 +34,7 @@ public:
             Link();
     }
 
-    // For the destructor of what is watched.
+    // Called by the destructor of the target.
     static void ClearAll(LinkWatcher*& first)
     {
         if (!first)
@@ -61,5 +63,7 @@ private:
 
     Watched* m_object = nullptr;
     LinkWatcher* m_next = nullptr;
-    LinkWatcher** m_link = nullptr;  // what points here: many messages may watch one unit, and the oldest go first
+    // The pointer that points to this watcher. It makes removal fast: many messages may watch one unit, and the
+    // oldest watchers are removed first.
+    LinkWatcher** m_link = nullptr;
 };

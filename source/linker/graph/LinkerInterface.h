@@ -1,4 +1,4 @@
-// The linker as the folders below it reach it: the component behind ILinker.
+// The implementation of ILinker, through which lower folders use the linker.
 #pragma once
 #include "context/ILinker.h"
 #include "linker/graph/LinkTable.h"
@@ -10,17 +10,18 @@ public:
     MgErr DoOperationUnderCloseOperation(MgErr (*operation)(JQContext*), OrNull<JQContext*> context) override;
     bool IsCloseOpInProgress() override;
     LinkObj* LinkObjFindByName(const LinkIdentity& identity, LinkObjType type) override { return ::LinkObjFindByName(identity, type); }
-    LinkObj* ExtLibObjFindByName(const LinkIdentity& identity, LinkObjType typeOrDefault) override;  // 0: an outside library
+    LinkObj* ExtLibObjFindByName(const LinkIdentity& identity, LinkObjType typeOrDefault) override;  // typeOrDefault 0: an outside library
     LoadState* GetgLoadState() override;
     MgErr PostCloseOrPurgeLinkObj(LinkObj* object, Bool32 purgeOnly, Bool32 direct, int32_t unused) override;
     void UninstallLoadProgressProc(int32_t tokenOrNone) override;
 };
 
-// Asks whether everything may be closed; any answer but 0 keeps it open. Null: nobody asks.
+// Called before everything is closed. Any result except 0 prevents the closing. Null: no check.
 extern MgErr (*gCloseAllCancelProc)(JQContext*);
 
-// Purges an object soon, on the main loop; without purgeOnly its window closes, too. Nothing happens if it is gone by
-// then, or if the same was posted already. kMemErr: nothing was posted.
+// Posts a request to the main loop to purge an object and, without purgeOnly, to close its window. The request does
+// nothing if the object no longer exists by then, or if the same request was already posted. Returns kMemErr if
+// nothing could be posted.
 [[nodiscard]] MgErr PostCloseOrPurgeLinkObj(LinkObj* object, bool purgeOnly, bool direct = false, bool unused = false);
-// The same for many at once, which then leave in one close operation.
+// Like PostCloseOrPurgeLinkObj, but for several objects, which are handled in one close operation.
 [[nodiscard]] MgErr PostCloseOrPurgeLinkObjWatcherList(std::vector<LinkObjWatcher> objects, bool purgeOnly, bool direct = false, bool unused = false);

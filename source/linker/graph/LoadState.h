@@ -1,6 +1,6 @@
-// One load with all that it brings along: its options, and what it searched, missed and found. Loads nest; each
-// LoadState is the one in force, gLoadState, until it ends or a nested one begins. They live on the stack of the main
-// loop's thread, and nobody keeps them.
+// The state of one load, including everything loaded along with it: its options, and the files that it searched for,
+// missed and found. Loads can be nested. gLoadState is the state of the innermost load. LoadStates live on the stack
+// of the main loop's thread; don't store pointers to them.
 #pragma once
 #include "core/lists/GenericList.h"
 #include "linker/graph/LinkIdentity.h"
@@ -59,14 +59,14 @@ struct LoadStateFlags {
         kOnlyEmbeddedRefees = 1ull << 38,
         kIsSmartProbe = 1ull << 39,
 
-        // What is to be done with the unit that was asked for, and not with those that come along.
+        // Options that apply only to the requested unit, not to units loaded along with it.
         kTopLevelOnly = kOpenFP | kPrint | kForceRun | kIdleClose | kForceIdle | kTopLevelNoQual | kDoNotCloseKQRF |
                         kLoadFrontPanel | kApplyChangesInMem | kInstantiateTemplate | kSuppressDocMods |
                         kLoading_ForceReadOnlySetting | kLoading_MarkReadOnly | kLoadAsMergeKQ | kLoadBlockDiagram |
                         kProvidersRequired | kNoDlgForPolyKQInAppLibs,
     };
 
-    // flags: of the names in LoadStateFlags, added up.
+    // flags is a combination of the names in LoadStateFlags.
     constexpr LoadStateFlags(uint64_t flags = kNone) : bits(flags) {}
     constexpr bool Has(uint64_t anyOf) const { return bits & anyOf; }
     constexpr void Set(uint64_t flags) { bits |= flags; }
@@ -76,11 +76,11 @@ struct LoadStateFlags {
     uint64_t bits;
 };
 
-// The lists drop what they have no memory for.
+// These lists ignore new entries if memory is exhausted.
 
 class MissingFileList {
 public:
-    void AddName(const QualifiedName& name);  // unless the setting "loadAlwaysSearches" is off
+    void AddName(const QualifiedName& name);  // does nothing if the setting "loadAlwaysSearches" is off
     bool Contains(const QualifiedName& name) const { return m_names.contains(name); }
 
 private:
@@ -90,12 +90,12 @@ private:
     bool IsOn();
 
     std::set<QualifiedName, Less> m_names;
-    int32_t m_switch = -1;  // the setting, once it was asked for
+    int32_t m_switch = -1;  // value of the setting; -1: not read yet
 };
 
 class FailedFileList {
 public:
-    void AddPath(OrNull<ConstPath> path);  // null: nothing
+    void AddPath(OrNull<ConstPath> path);  // does nothing for null
     bool Contains(OrNull<ConstPath> path) const;
     void Clear() { m_paths.clear(); }
 
@@ -106,7 +106,7 @@ protected:
     std::set<PathRef, Less> m_paths;
 };
 
-// Also seen as a path array, made when somebody asks.
+// Also available as a path array, which is created on request.
 class SearchPathList : private FailedFileList {
 public:
     SearchPathList() = default;
@@ -116,20 +116,21 @@ public:
 
     void AddPathAndMarkDirty(OrNull<ConstPath> path);
     void ClearAndMarkDirty();
-    void SetFromPathArray(OrNull<PathArrayHandle> paths);  // null: none
-    PathArrayHandle GetPathArray();                // the list keeps it; null: none
+    void SetFromPathArray(OrNull<PathArrayHandle> paths);  // null empties the list
+    PathArrayHandle GetPathArray();                // the array belongs to the list; null: the list is empty
 
 private:
     PathArrayHandle m_array = nullptr;
     bool m_stale = false;
 };
 
-// Identities that were found as another one.
+// Identities under which nothing was found, with the identities of the objects found instead.
 class LoadReplaceList {
 public:
-    void AddFile(const LinkIdentity& oldIdentityOrNone, const LinkIdentity& newIdentity);  // the first one stays
-    bool Map(LinkIdentity& identityOrNone) const;  // true: it was an old one, and is the new one now
-    // The buckets in which references may wait for the identity under an old one, each once.
+    void AddFile(const LinkIdentity& oldIdentityOrNone, const LinkIdentity& newIdentity);  // an existing entry isn't replaced
+    bool Map(LinkIdentity& identityOrNone) const;  // If identityOrNone is an old identity, replaces it by the new one and returns true.
+    // Appends the buckets in which references may wait for the identity under one of its old identities. Each bucket
+    // is added only once.
     void AddOldBucketsOf(const LinkIdentity& identity, std::vector<int16_t>& buckets) const;
 
 private:
@@ -141,7 +142,7 @@ private:
 
 class LoadState {
 public:
-    // What came of looking for the file.
+    // Results of searching for the file.
     enum LocaterResult : int32_t {
         kLocaterCleared = 0,
         kFoundBySearching = 1,
@@ -151,7 +152,7 @@ public:
         kLocaterNotRun = 7,
     };
 
-    LoadState(const LinkIdentity& topLevelIdentity, LoadStateFlags flags);  // the null identity, too
+    LoadState(const LinkIdentity& topLevelIdentity, LoadStateFlags flags);  // topLevelIdentity may be the null identity
     ~LoadState();
     LoadState(const LoadState&) = delete;
     LoadState& operator=(const LoadState&) = delete;
@@ -159,23 +160,25 @@ public:
     JQContext* Context() const { return topLevelIdentity.GetContext(); }
 
     LoadStateFlags flags;
-    int32_t cancelled = 0;         // not 0: the load is to stop between two references
+    int32_t cancelled = 0;         // not 0: stop the load before the next reference
     LocaterResult locaterResult = kLocaterNotRun;
     const LinkIdentity topLevelIdentity;
-    PathRef topLevelFolder;        // pseudo paths resolved
+    PathRef topLevelFolder;        // with pseudo paths resolved
     MissingFileList missingFiles;
-    FailedFileList failedFiles;    // these fail again without a try
+    FailedFileList failedFiles;    // further attempts to load these fail at once
     SearchPathList searchPaths;
     LoadReplaceList replaceList;
-    std::list<PathRef> foundFolders;  // newest first. Nearly always empty
+    std::list<PathRef> foundFolders;  // newest first; nearly always empty
 
-    // What went wrong, for the person who wanted the unit: "/c/a.kq: there is no such file". Short of memory, it may lack.
+    // The errors, for the user who requested the unit, such as "/c/a.kq: there is no such file". May be incomplete if
+    // memory is exhausted.
     std::vector<std::string> problems;
     void NoteProblem(const LinkIdentity& unit, const std::string& what);
-    // What is in memory serves all who ask for something of that name. Whoever had another file in mind is told, also by the log.
+    // An object in memory is used for every request of its name. If the request meant another file, this adds a
+    // problem and writes it to the log.
     void NoteOtherFile(const LinkIdentity& wanted, const LinkIdentity& found);
 
-    // Of the unit that is being read now; the unit loader sets them and puts them back.
+    // These belong to the unit that is being read. The unit loader sets them and restores them afterwards.
     LoadInstrumentSource* currentSource = nullptr;
     TMTypeList* typeListOverride = nullptr;
     ConstPath currentPath = nullptr;
@@ -187,11 +190,11 @@ private:
     bool m_startedArcCaching = false;
 };
 
-extern LoadState* gLoadState;  // the innermost, null: no load is in progress
+extern LoadState* gLoadState;  // the innermost load; null: no load is in progress
 
 void ClearTopLevelLoadStateFlags(LoadState* load);
 
-// Flags for a while, put back also when a loader throws.
+// Restores the load's flags at the end of the scope, also if a loader throws.
 class LoadStateFlagsScope {
 public:
     explicit LoadStateFlagsScope(LoadState* load) : m_load(load), m_saved(load->flags) {}
@@ -204,17 +207,19 @@ private:
     LoadStateFlags m_saved;
 };
 
-// The caller's load state, or one of its own when create is set and the caller has none or forceNew is positive.
+// Uses the caller's load state. If create is set, makes a new one if the caller has none or forceNew is set.
 class ScopedLoadState {
 public:
-    ScopedLoadState(const LinkIdentity& topLevelIdentity, LoadStateFlags flags, bool create, bool forceNew, OrNull<LoadState*> caller);  // the null identity, too
+    // topLevelIdentity may be the null identity.
+    ScopedLoadState(const LinkIdentity& topLevelIdentity, LoadStateFlags flags, bool create, bool forceNew, OrNull<LoadState*> caller);
     ~ScopedLoadState();
     ScopedLoadState(const ScopedLoadState&) = delete;
     ScopedLoadState& operator=(const ScopedLoadState&) = delete;
 
-    LoadState* Get() const { return m_created ? m_created.get() : m_caller; }  // null: neither
-    // Until the end of the scope. Mode 1 takes the scope's own flags, and returns them in the argument.
-    void SetFlags(LoadStateFlags& flags, TrueIfOne takesOwn = 0);  // takesOwn: flags gets the scope's own, which hold from now on
+    LoadState* Get() const { return m_created ? m_created.get() : m_caller; }  // null: the caller has none, and none was created
+    // Sets the load's flags until the end of the scope. With takesOwn 1, the load uses the scope's own flags instead,
+    // and flags receives them.
+    void SetFlags(LoadStateFlags& flags, TrueIfOne takesOwn = 0);
 
 private:
     std::unique_ptr<LoadState> m_created;

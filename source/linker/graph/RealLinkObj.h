@@ -1,6 +1,6 @@
-// The two families of link objects. A real one is the thing itself. An alias stands for a real one under an identity of
-// its own, as a unit's data space does for the unit: the real one knows its aliases, so that what happens to it reaches
-// them, too. Neither owns the other.
+// The two families of link objects. A real link object is the object itself. An alias stands for a real object under
+// another identity, as a unit's data space does for the unit. The real object knows its aliases, so that changes also
+// reach them. Neither owns the other.
 #pragma once
 #include "linker/graph/LinkObj.h"
 
@@ -14,9 +14,10 @@ public:
     virtual int32_t AliasChanged(AliasLinkObj* alias) { return 0; }
     virtual const std::set<AliasLinkObj*>& GetAliasLinkObjSet() const { return m_aliases; }
 
-    // kArgErr, reported: null, or an alias of another object. Removing one that is not there is fine.
-    MgErr InsertAlias(AliasLinkObj* alias);  // one that has this as its real object
-    MgErr RemoveAlias(AliasLinkObj* alias);  // one that has this as its real object
+    // Add or remove an alias of this object. Report the error and return kArgErr for null or an alias of another
+    // object. Removing an alias that isn't in the set does no harm.
+    MgErr InsertAlias(AliasLinkObj* alias);
+    MgErr RemoveAlias(AliasLinkObj* alias);
     void ClearAliasSet() { m_aliases.clear(); }
 
     bool CanBePurged_Recurse() override;
@@ -39,7 +40,7 @@ private:
     std::set<AliasLinkObj*> m_aliases;
 };
 
-// No library has it.
+// A real object that can't belong to a library.
 class LooseLinkObj : public RealLinkObj {
 public:
     LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, OrNull<JQLibrary**> library,
@@ -49,7 +50,7 @@ protected:
     explicit LooseLinkObj(const LinkIdentity& identity) : RealLinkObj(identity, 1) {}
 };
 
-// Is saved to a file of its own.
+// A real object that is saved to its own file.
 class SavableLinkObj : public RealLinkObj {
 public:
     static constexpr QuadChar kType = MakeQuadChar("SAVE");
@@ -67,7 +68,7 @@ private:
     bool m_wasRenamed = false;
 };
 
-// Each kind says which its real object is (GetRealLinkObj).
+// GetRealLinkObj of each kind returns the real object.
 class AliasLinkObj : public LinkObj {
 public:
     static constexpr QuadChar kType = MakeQuadChar("ALLO");

@@ -1,4 +1,5 @@
-// Around a rename: good and bad are worked out once, after it, and not at each reference that moves.
+// Defers the calculation of good and bad states during a rename: they are calculated once at the end, not for each
+// changed reference.
 #pragma once
 #include "core/Types.h"
 #include "linker/state/RecalcLinkObjDeferMgr.h"
@@ -7,7 +8,8 @@ class LinkObj;
 
 class StateBookkeeping {
 public:
-    // The operation is named in reports. A null object, or one that is being recalculated already, needs nothing.
+    // operationToKeep is the name of the operation in reports. The scope does nothing for a null object, or if the
+    // object is already being recalculated.
     StateBookkeeping(const char* operationToKeep, OrNull<LinkObj*> object, bool defer);
     void Finish();
 

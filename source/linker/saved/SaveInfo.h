@@ -1,5 +1,5 @@
-// What a refer knew about its refee when its file was saved: the body of one record in a block of link information. The
-// reader of a kind fills one, makes the reference of it, and drops it.
+// What a refer knew about its refee when its file was saved: the content of one record in a block of link
+// information. The reader of each kind fills one of these objects, creates the reference from it, and deletes it.
 #pragma once
 #include "core/JQGuid.h"
 #include "core/lists/GenericList.h"
@@ -14,19 +14,20 @@ struct LibVersion {
     bool operator==(const LibVersion&) const = default;
 };
 
-// What a caller knows about a unit that it uses, beside its type.
+// What a calling unit knows about a unit that it calls, besides its type.
 struct KQLinkRefInfo {
     enum Access : uint32_t { kOutOfScope = 0, kMayUse = 1, kNotChecked = 2 };
 
     void UnFlatten(JQDataReader* reader);
 
     uint32_t infoVersion = kNotChecked;  // an Access
-    LibVersion libVersion;               // of the library that it belongs to
-    QuadChar fourCC1 = 0, fourCC2 = 0;   // these three are kept as they were saved
+    LibVersion libVersion;               // of the library that contains the unit
+    QuadChar fourCC1 = 0, fourCC2 = 0;   // fourCC1, fourCC2 and value are kept as they were saved
     int32_t value = 0;
 };
 
-// Every UnFlatten answers the reader's error, or its own. They throw JQExcept or std::bad_alloc without memory.
+// Every UnFlatten returns the reader's error, or its own. It throws a JQExcept or std::bad_alloc if memory is
+// exhausted.
 class BasicLinkSaveInfo {
 public:
     explicit BasicLinkSaveInfo(KindCode itsKind) : kind(itsKind) {}
@@ -36,7 +37,7 @@ public:
     QuadChar kind;
     QualifiedName name;
     PathRef path;
-    bool nameIsAbsolute = false;  // set before reading: the name is no matter of where the refer is
+    bool nameIsAbsolute = false;  // set before reading: the name doesn't depend on the refer's location
 };
 
 class TypedLinkSaveInfo : public BasicLinkSaveInfo {
@@ -44,11 +45,11 @@ public:
     using BasicLinkSaveInfo::BasicLinkSaveInfo;
     [[nodiscard]] MgErr UnFlatten(JQDataReader* reader, const LinkIdentity& refer) override;
 
-    TDR type;  // of the refee, as the refer was compiled for it
+    TDR type;  // type of the refee for which the refer was compiled
     KQLinkRefInfo info;
 
 protected:
-    MgErr ReadOld(JQDataReader* reader, OrNull<GenericList<int32_t>*> offsets);  // null: they are passed over
+    MgErr ReadOld(JQDataReader* reader, OrNull<GenericList<int32_t>*> offsets);  // null skips the offsets
 };
 
 class StaticLinkSaveInfo : public TypedLinkSaveInfo {
@@ -64,7 +65,7 @@ public:
     using TypedLinkSaveInfo::TypedLinkSaveInfo;
     [[nodiscard]] MgErr UnFlatten(JQDataReader* reader, const LinkIdentity& refer) override;
 
-    GenericList<int32_t> offsets;  // of the refer's data space, where the refee is written
+    GenericList<int32_t> offsets;  // offsets in the refer's data space at which the refee is written
 };
 
 class DSToCINLinkSaveInfo : public OffsetLinkSaveInfo {
@@ -80,7 +81,7 @@ public:
     using OffsetLinkSaveInfo::OffsetLinkSaveInfo;
     [[nodiscard]] MgErr UnFlatten(JQDataReader* reader, const LinkIdentity& refer) override;
 
-    GenericList<int32_t> preallocOffsets;  // those whose clone is made in advance
+    GenericList<int32_t> preallocOffsets;  // the offsets for clones that are created in advance
 };
 
 class KQToInlineSigSaveInfo : public TypedLinkSaveInfo {
@@ -96,9 +97,9 @@ class ExtFuncLinkSaveInfo : public BasicLinkSaveInfo {
 public:
     using BasicLinkSaveInfo::BasicLinkSaveInfo;
     [[nodiscard]] MgErr UnFlatten(JQDataReader* reader, const LinkIdentity& refer) override;
-    std::string FunctionName() const;  // of the link object: see ExtFuncName.h
+    std::string FunctionName() const;  // name of the link object, see ExtFuncName.h
 
-    // name: the library
+    // The inherited name is that of the library.
     GenericList<int32_t> offsets;
     std::string funcName;
     bool libWildcard = false, suffixFlag = false;
@@ -108,16 +109,18 @@ private:
     void LeaveExtensionOpen();
 };
 
-PathRef ReadSavedPath(JQDataReader* reader);  // not a path after an error
+PathRef ReadSavedPath(JQDataReader* reader);  // returns an invalid path after an error
 std::string ReadSavedText(JQDataReader* reader);  // of any length
 uint32_t BytesLeft(JQDataReader* reader);         // 0 after an error
 
-// The 36 characters of a GUID without braces. 121: it is none.
+// Reads a GUID of 36 characters without braces. Returns 121 (kGuidTextErr) if the text isn't a GUID.
 [[nodiscard]] MgErr ReadGuidText(JQDataReader* reader, OrNull<JQGuidType*> guid);
 
-// Appends a count and so many offsets. More than the data can hold: kCorruptErr, as the reader's error.
+// Reads a count and that many offsets, and appends the offsets. If the count is larger than the remaining data
+// allows, the reader's error becomes kCorruptErr.
 void ReadLinkOffsets(JQDataReader* reader, GenericList<int32_t>* offsets);
 
-// A saved path is relative to the file of the refer. kMemErr; what cannot be joined stays as it is. keepBareNames: a path
-// of one part says that nobody knew where the file is.
+// Resolves a saved path, which is relative to the refer's file. Returns kMemErr if memory is exhausted. Paths that
+// can't be joined remain unchanged. With keepBareNames, so does a path with only one part, which means that the
+// file's location was unknown.
 [[nodiscard]] MgErr ResolveRelativeLinkPath(PathRef* pathInOut, OrNull<ConstPath> base, bool keepBareNames);

@@ -1,5 +1,6 @@
-// What a link object knows about why it is bad: its own errors, and every bad object that it depends on, however
-// far below. Kept up to date message by message, so that a repair needs no look at the whole graph.
+// The reasons why a link object is bad: its own errors, and every bad object on which it depends directly or
+// indirectly. Each change of state updates this information, so a repaired object doesn't require a search through
+// the whole graph.
 #pragma once
 #include "core/MgErr.h"
 #include "core/Types.h"
@@ -9,7 +10,8 @@
 
 class LinkObj;
 
-// Ordered by address. Mostly small, and filled and emptied all the time: a row of pointers keeps its room for that.
+// A set of link objects, ordered by address. It is a vector because the sets are mostly small, and are filled and
+// emptied very often: a vector keeps its memory.
 class LinkObjSet {
 public:
     using const_iterator = std::vector<LinkObj*>::const_iterator;
@@ -17,7 +19,7 @@ public:
     LinkObjSet() = default;
     LinkObjSet(std::initializer_list<LinkObj*> objects) { insert(objects.begin(), objects.end()); }
 
-    bool insert(LinkObj* object)  // true: it is new
+    bool insert(LinkObj* object)  // true: the object is new in the set
     {
         const const_iterator place = PlaceOf(object);
         const bool isNew = !IsAt(place, object);
@@ -56,13 +58,13 @@ private:
 
 enum LinkObjBadEnum : int32_t { kLinkObjGood = 0, kLinkObjBad = 1 };
 
-// The bad objects below the owner. Neither the owner nor the object whose news it is passing on is ever a member.
-// The pointers are not counted: who dies is taken out first.
+// The bad objects on which the owner depends. The set never contains the owner, nor the object whose change of state
+// the owner is passing on. The pointers aren't counted: an object is removed from all sets before it is deleted.
 class LinkObjBadExternSet {
 public:
     explicit LinkObjBadExternSet(LinkObj* owner) : m_owner(owner) {}
 
-    bool Add(LinkObj* object) { return MayChange(object) && m_members.insert(object); }  // true: it is new
+    bool Add(LinkObj* object) { return MayChange(object) && m_members.insert(object); }  // true: the object is new in the set
     bool Remove(LinkObj* object) { return MayChange(object) && m_members.erase(object) > 0; }
     LinkObj* Owner() const { return m_owner; }
     const LinkObjSet& Members() const { return m_members; }
@@ -77,13 +79,14 @@ private:
     LinkObj* m_inFlight = nullptr;
 };
 
-// Its owner answers the questions (LinkObj::IsBad and others): an object that takes no part is never bad.
+// Use the functions of the owner (such as LinkObj::IsBad) to ask for its state: an object that takes no part in good
+// and bad states is never bad.
 struct LinkObjErrorReport {
     explicit LinkObjErrorReport(LinkObj* owner) : badSubObjs(owner) {}
 
-    bool ownError = false;           // what SetSelfErrorsCORE gave
-    bool secondaryError = false;     // what it wrote through its pointer
-    LinkObjSet ownErrorObjs;         // others to which the owner attributes its own errors
+    bool ownError = false;           // result of SetSelfErrorsCORE
+    bool secondaryError = false;     // the value that SetSelfErrorsCORE wrote to *secondary
+    LinkObjSet ownErrorObjs;         // other objects that cause the owner's own errors
     LinkObjBadExternSet badSubObjs;
-    LinkObjSet snapshot;             // the bad objects from before a recalculation that is under way
+    LinkObjSet snapshot;             // the bad objects before the current recalculation
 };

@@ -1,5 +1,5 @@
-// The scope of a recalculation of good and bad. Scopes nest: the outermost that defers is the one in progress, unless
-// an inner one suspends it. On the stack of the linker's thread.
+// Defers recalculations of good and bad states until the end of the scope. Scopes can be nested: the outermost scope
+// that defers is in charge, unless an inner one suspends it. Create only on the stack of the linker's thread.
 #pragma once
 
 class RecalcLinkObjDeferMgr {
@@ -9,8 +9,8 @@ public:
     RecalcLinkObjDeferMgr(const RecalcLinkObjDeferMgr&) = delete;
     RecalcLinkObjDeferMgr& operator=(const RecalcLinkObjDeferMgr&) = delete;
 
-    void Defer();   // inside another one that defers, nothing changes
-    void Resume();  // for good
+    void Defer();   // does nothing inside another scope that defers
+    void Resume();  // Defer has no effect afterwards
     void SetRecalcOnResume() { m_recalcOnResume = true; }
 
     static RecalcLinkObjDeferMgr* gmInProgress;
