@@ -1,5 +1,6 @@
-// Finds the file that an identity names: where its path says, or in the folders in which units are looked for. The kinds
-// say which file counts. One is made for each search, on the stack. Main thread.
+// Finds the file that an identity names: first where the identity's path says, then in the folders that are searched for
+// units. Derived classes decide whether a file is the right one. Make one locator on the stack for each search. Main
+// thread.
 #pragma once
 #include "files/manager/FileManager.h"
 #include "linker/graph/LoadState.h"

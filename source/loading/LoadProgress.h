@@ -52,9 +52,9 @@ private:
 // A load that runs out of memory removes what it has made, except for what others use by now. The result may be
 // incomplete although all files are sound:
 // - Packed libraries that need each other are loaded together, and so are a library and a single unit. One may remain
-// without the other.
+//   without the other.
 // - Classes are made at the end of the outermost load. A library may have no class, or its callers don't know the
-// class.
+//   class.
 // Completing them needs memory, too. So this is tried at once and, if memory is still short, again whenever something
 // is opened.
 void NoteWhoLoses(LinkObj* object);  // call before the object is removed

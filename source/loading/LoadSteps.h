@@ -21,8 +21,9 @@ void FixUpKQFlags(Gexon* unit, LoadStateFlags flags);
 
 // -- Its data and its code (LoadData.cpp)
 
-// The types are those that the file's places refer to; null: the unit's own. headerRepaired: the code was compiled for
-// another header, and must not be read. misfit: what is wrong with the data, where more can be said than by the error.
+// `types` is the list that the file's type numbers refer to; null stands for the unit's own. *headerRepairedInOut is
+// set if the code was compiled for another data-space header, and must not be read. *misfit says what is wrong with the
+// data, if more is known than the error tells.
 [[nodiscard]] LoadError LoadKQDataSpace(Gexon* unit, LoadInstrumentSource* source, int32_t resId, OrNull<TMTypeList*> types,
                                         Bool32* headerRepairedInOut, std::string* misfit);
 [[nodiscard]] LoadError LoadCodeBlock(Gexon* unit, LoadInstrumentSource* source, int32_t resId, LoadStateFlags flags, bool skipReading);
