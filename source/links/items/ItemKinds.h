@@ -1,4 +1,4 @@
-// References to whatever is neither a unit nor belongs to its data space. The start registers their kinds, too.
+// References to objects that are neither units nor data spaces. Their kinds are registered at the start, too.
 #pragma once
 #include "linker/saved/LinkRefKinds.h"
 

@@ -10,7 +10,7 @@ class OutputBuf;
 class ArchiveData {
 public:
     explicit ArchiveData(UHandle dataToKeep) : m_data(dataToKeep) {}
-    virtual ~ArchiveData();  // virtual, because a destructor may release the archive's resource
+    virtual ~ArchiveData();  // releases the resource, unless it was changed
     ArchiveData(const ArchiveData&) = delete;
     ArchiveData& operator=(const ArchiveData&) = delete;
 
