@@ -29,7 +29,8 @@ struct LibraryLoadOptions {
 // kCancelledErr. kSignatureErr, kNewerVersionErr, kOlderLibraryErr and kOlderPackedLibraryErr: the library was refused.
 LinkObj* LoadLibraryForRef(MgErr* err, const LinkIdentity& identity, LoadState* load, const LibraryLoadOptions& options = {});
 
-// Loads a packed library for the sake of one of its members. If isThere() doesn't find that, the library goes again.
+// Loads a packed library because one of its members is needed. If isThere() then returns false, the library is unloaded
+// again.
 [[nodiscard]] MgErr LoadPackedLibraryFor(const LinkIdentity& packed, LoadState* load, const std::function<bool()>& isThere, OrNull<LinkObjWatcher*> made);
 
 // Removes a library that was loaded incompletely, a packed one with its members. It is removed at once, because other

@@ -43,11 +43,10 @@ public:
     // A class counts as its own parent. Returns false if either class isn't found.
     bool IsParent(const TDROMId& ancestorOrNone, const TDROMId& cls) override;
 
-    // Replaces a class of which data exist. The old class is kept until RemoveZombie.
+    // Replaces a class of which data exist. The old class is kept until RemoveZombie. Replacing a placeholder needs an
+    // identity, or a library. Replacing any other class with kByClass needs parent and control, and no identity.
     [[nodiscard]] MgErr SummonZombie(OMUDClass* old, SummonMode mode, OrNull<const LinkIdentity*> identity, OrNull<OMUDClass*> parent,
-                                     OrNull<Gexon*> control, OMUDClass** made);  // a placeholder needs an identity; kByClass of others parent and control, and no identity
-// Replacing a placeholder needs an identity, or a library. Replacing any other class with kByClass needs parent and
-// control, and no identity.
+                                     OrNull<Gexon*> control, OMUDClass** made);
 
     // Also converts data that waited for a class of the new name.
     [[nodiscard]] MgErr RenameClass(OMUDClass* cls, const LinkIdentity& identity);
