@@ -44,7 +44,7 @@ public:
     virtual MgErr MutateAttributes(uint32_t version, OrNull<ReadLibLinkInfoRec*> rec) { return kNoErr; }
     virtual MgErr Initialize(LoadState* load) { return kNoErr; }
     virtual QuadChar PersistentGUIDToLibItemType(const _GUID& guid) const;
-    // false: the item is skipped
+    // Returns false for an item that must be skipped.
     virtual bool ValidateItemIdent(const LinkIdentity& identity, DocItemKind type, MgErr* err) const { return true; }
     // Returns the identity that an item from the file gets in this library.
     virtual LinkIdentity AdaptItemIdentity(const LinkIdentity& identity, DocItemKind type) { return identity; }
@@ -135,7 +135,7 @@ private:
 
     const uint32_t m_fileVersion;
     std::vector<LibraryDataItem*> m_pendingDataItems;  // they get their link objects when the library is complete
-    // reference to the containing library; kept here because a library may have thousands of other references
+    // The reference to the containing library. Kept here because a library may have thousands of other references.
     LinkRefWatcher m_container{nullptr};
     LibraryFolder m_contents;
     Facts m_facts;

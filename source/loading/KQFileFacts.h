@@ -21,7 +21,7 @@ bool IsKQTemplateFileName(const PathRef& path);
 [[nodiscard]] MgErr GetKQRevisionFromFile(const PathRef& path, int32_t* revision);  // 0: the unit has no history
 // If isInstance, the path continues into the owner's file.
 [[nodiscard]] MgErr GetKQSignaturesFromFile(const PathRef& path, JQGuidType* first, OrNull<JQGuidType*> second, bool isInstance);
-// the first signature, from a file in memory
+// Reads the first signature from a unit's file in memory.
 [[nodiscard]] MgErr GetKQSignatureFromImage(std::span<const uint8_t> file, JQGuidType* signature);
 
 // Fields that the file doesn't have are empty.

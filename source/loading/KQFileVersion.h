@@ -14,5 +14,5 @@ constexpr QuadChar kKQObjectHeaderResource = MakeQuadChar("LSRO");  // header of
 LoadErrorCode CompareWithCurrentVersion(uint32_t version);
 constexpr bool IsCurrentVersion(uint32_t version) { return version == kKQFileVersion; }
 
-// reads a 'vers' resource, usually number 4
+// Reads a 'vers' resource, usually number 4.
 [[nodiscard]] MgErr ReadEditorVersionResource(int32_t resFile, int32_t resId, uint32_t* version);

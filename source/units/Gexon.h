@@ -97,7 +97,7 @@ struct ClientRefRecord {
     std::unique_ptr<GenericList<uint32_t>> list;  // references to an original; guarded by gKQRefMutex
     int32_t uncounted = 0;  // how many references in the list don't keep the unit in memory
     uint32_t own = 0;       // the unit's own reference; 0: none yet
-    uint32_t served = 0;    // the reference that the server is serving now; 0: none
+    uint32_t served = 0;    // the reference through which the server is working on the unit now; 0: none
     bool keepIt = false;    // a client asked to keep the unit in memory, which counts as one hold
     // References to controls and other objects in the unit; guarded by gKQRefMutex.
     std::unique_ptr<GenericList<uint32_t>> toObjects;
@@ -153,8 +153,8 @@ public:
     TDR& GetCPTM() { return m_cpTM; }  // the connector pane
     void SetCPTM(const TDR& typeOrNone) { m_cpTM = typeOrNone; }
     TDR& GetSecondaryTD() { return m_secondaryTD; }
-    // Returns bits of CompareInterface: 0 if the interfaces are equal, -1 if they couldn't be compared.
-    // Pass errList and reply both, or neither.
+    // Compares the unit's interface with that of a class member. Returns 0 if they are equal, -1 if they couldn't be
+    // compared, or else bits that say what differs. Pass errList and reply both, or neither.
     int32_t CompareInterface(LinkRef* member, OrNull<void*> errList, OrNull<void*> reply);
     // Returns 0 if the unit's interface allows dynamic dispatch. Pass errList and reply both, or neither.
     int32_t CheckDynamicDispatchInterface(OrNull<void*> errList, OrNull<void*> reply);
@@ -186,8 +186,7 @@ public:
     void UpdateOverrideErrorBit(Bool32 asksAPIs);
 
     // -- Holds and removal (KQDisposal.cpp)
-    // Adds a hold (false) or removes one (true), and returns the new count. Any thread.
-    int32_t SetPurgeability(bool purgeable);
+    int32_t SetPurgeability(bool purgeable);  // false adds a hold, true removes one; returns the new count; any thread
     bool IsPurgeable();
     void Close(PurgeMode mode);               // posts the closing to the main thread
     // These three return whether the unit has been deleted. Inside a close operation it may be deleted later.
@@ -224,7 +223,7 @@ public:
     AutoDSHandle<UHandle> m_auxiliary;
     uint64_t m_docMods = 0;                // one bit for each kind of change made in an editor
     AutoDSHandle<LStrHandle> m_title;
-    TagDataTable* m_tagData = nullptr;     // a clone shares its original's, and its type maps
+    TagDataTable* m_tagData = nullptr;     // clones share it with their original, as they do the type maps
     DSTM* m_dstm = nullptr;                // type map of the data space
     DSTM* m_dstmSrc = nullptr;
     DataSpace* m_srcDataBlock = nullptr;   // the second data space, used while "sourceOnlyEnabled" is on

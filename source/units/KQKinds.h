@@ -21,7 +21,7 @@ protected:
     StandardKQ(KQTypes kind, const LinkIdentity& identity) : Gexon(kind, identity) {}
 };
 
-// A simulation, with parameters of any type.
+// A simulation. Its parameters are stored as a variant.
 class SubSystemKQ final : public StandardKQ {
 public:
     explicit SubSystemKQ(const LinkIdentity& identity) : StandardKQ(kSubSystemKQ, identity) {}

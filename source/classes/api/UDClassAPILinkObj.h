@@ -72,12 +72,12 @@ private:
     Gexon* m_unit = nullptr;
     bool m_needsRefresh = false;
     int32_t m_dispatchIndex = -1;
-    // Usually one reference; two for a moment while the API moves in the tree. Kept apart, because m_refdBy may hold
-    // those of thousands of callers.
+    // The reference from the parent's API; two for a moment while the API moves in the tree. A separate list, because
+    // thousands of callers may refer to the API, too.
     GenericList<LinkRef*> m_fromParents;
 };
 
-UDClassAPILinkObj* GetEldestAPI(OrNull<UDClassAPILinkObj*> api);  // in the class that introduces the entry point
+UDClassAPILinkObj* GetEldestAPI(OrNull<UDClassAPILinkObj*> api);  // the API of the class that introduces the entry point
 // Returns null if the object isn't in memory. Type 0 stands for an API.
 LinkObj* FindAPILinkObj(const LinkIdentity& identity, KindCode typeOrDefault = 0);
 UDClassLibrary* FindClassLibraryLinkObj(const LinkIdentity& identity);

@@ -125,7 +125,7 @@ private:
 // Reads the history from the class library, or makes a new one if it doesn't fit the class. Returns kNoErr for classes
 // that have no history.
 [[nodiscard]] MgErr EnsureCurrentMutationHistory(OMUDClass* cls);
-// also returns the history; null if the class has none
+// Like EnsureCurrentMutationHistory, and stores the history in *history, or null if the class has none.
 [[nodiscard]] MgErr GetCurrentMutationHistory(OMUDClass* cls, UDClassHistoryCache::History* history);
 // Writes the history to the class library's genealogy. Does nothing for a class without library.
 [[nodiscard]] MgErr StoreClassGenealogy(OMUDClass* cls, uint32_t dataVersion = gJQAPIVersion);

@@ -72,8 +72,7 @@ void UninitDispatchTableMutex();
 
 // OMUDClass::GetDispatchIndex, which any thread may call, builds the tables that it needs. Without memory for them the
 // engine stops, because it can't continue with half of the tables.
-// the classes whose tables are changed together with the class's own
-enum Relatives : uint8_t { kNoRelatives = 0, kAncestors = 1, kDescendants = 2, kAllRelatives = 3 };
+enum Relatives : uint8_t { kNoRelatives = 0, kAncestors = 1, kDescendants = 2, kAllRelatives = 3 };  // relatives whose tables change, too
 bool BuildDispatchTables(OMUDClass* cls, Relatives with);
 void ClearDispatchTables(OMUDClass* cls, Relatives with);
 void SetDispatchIndexRecursively(UDClassAPILinkObj* api, DispatchPlace indexOrNone);  // also for the APIs that override it
@@ -88,5 +87,5 @@ DispatchPlace FindKnownIndex(UDClassAPILinkObj* newAPI);
 void ResolveImplementingUnit(UDClassAPILinkObj* api);
 // Returns the nearest member of that name in the library and its ancestors, or null if that isn't a dispatched method.
 Gexon* FindDynamicDispatchMember(OrNull<const UDClassLibrary*> library, const std::string& fileName);
-// the first dynamic-dispatch input of the connector pane; -1 if there is none
+// Returns the index of the first dynamic-dispatch input in the unit's connector pane, or -1 if there is none.
 int32_t DynamicDispatchTerminalIndex(OrNull<const Gexon*> unit);

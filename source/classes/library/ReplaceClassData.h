@@ -6,8 +6,7 @@ class OMUDClass;
 
 // Continues after an error and returns the first one.
 MgErr ReplaceClassDataEverywhere(OMUDClass* replacedClass);
-// Converts the class values in data of that type.
-// `data` may be null if the type has no elements
+// Converts the class values in data of that type. `data` may be null if the type has no elements.
 MgErr ReplaceClassDataInRecord(const TDR& type, OrNull<void*> data, OMUDClass* replacedClass);
 // Converts the values of the replaced class in another class's cached history. If that fails, the cache is cleared and
 // an alert is shown.

@@ -126,14 +126,14 @@ using FoundClass = AutoRelease<OMUDClass, FoundClassDeletor>;
 
 OMUDClass* UltimateBaseClass();  // the caller gets no reference
 bool FindClassByName(const QualifiedName& nameOrNone, OrNull<const JQContext*> contextOrAny, OrNull<OMUDClass**> found, ClassLookup lookup);
-// always returns kNoErr; *found doesn't change if there is no class
+// Always returns kNoErr. *found doesn't change if there is no such class.
 MgErr FindClassByIdentity(const LinkIdentity& identity, OrNull<OMUDClass**> found);
 [[nodiscard]] MgErr AddOrGetClass(const QualifiedName& nameOrNone, OrNull<const JQContext*> contextOrAny, OMUDClass** found, ClassLookup lookup);
 // These search by an id or by a type. A null id stands for no class.
 [[nodiscard]] MgErr AddOrGetClass(OrNull<const TDUDClassInstDAZuImp*> id, OrNull<const JQContext*> contextOrOwn, OMUDClass** found,
                                   ClassLookup lookup);
 [[nodiscard]] MgErr AddOrGetClass(const TDR& classType, OrNull<const JQContext*> contextOrOwn, OMUDClass** found, ClassLookup lookup);
-// the library must have its parent class and its control
+// Makes the class of a library. The library must have its parent class and its control.
 [[nodiscard]] MgErr RegisterLibraryClass(UDClassLibrary* library, OrNull<OMUDClass**> made);
 // If another thread has loaded the class meanwhile, returns that class instead.
 [[nodiscard]] MgErr AddPlaceholderClass(const LinkIdentity& identity, OrNull<Gexon*> control, OrNull<OMUDClass**> made, bool goesWhenUnused = false);

@@ -39,7 +39,7 @@ struct UDClassInstPtr {
     // kNotSupportedErr if the destination's class is neither the value's class nor an ancestor.
     [[nodiscard]] static MgErr Copy(const UDClassInstPtr& from, UDClassInstPtr* to, OrNull<const JQContext*> contextOrOwn);
     [[nodiscard]] static MgErr CopyFromOtherType(const UDClassInstPtr& from, UDClassInstPtr* to, const TDR& classType);
-    // exchanges the values unless `err` is an error, then releases a; returns `err`
+    // Exchanges the values unless `err` is an error. Then releases *a and returns `err`.
     static MgErr SwapAndDeflate(UDClassInstPtr* a, UDClassInstPtr* b, MgErr err);
 
     static bool NotEqual(const UDClassInstPtr& a, const UDClassInstPtr& b);

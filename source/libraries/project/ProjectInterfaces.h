@@ -196,7 +196,7 @@ public:
     virtual int32_t GetDoubleProperty(const char16_t* name, double* value) = 0;
     virtual int32_t GetPropertyType(const char16_t* name, _jqProjectPropType* type) = 0;
     virtual int32_t IsPersistent(const char16_t* name) = 0;  // kYesResult or kNoResult
-    // like GetRefProperty, but doesn't check that an item has the GUID
+    // Like GetRefProperty, but doesn't check whether there is an item with the GUID.
     virtual int32_t GetUnqualifiedRefProperty(const char16_t* name, char16_t** text) = 0;
 };
 

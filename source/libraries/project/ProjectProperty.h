@@ -36,7 +36,7 @@ public:
 
     void SetTypeFromName(WideView typeName);  // type names as in files
     // Reads a value from a file's text, in the property's present type. Returns kFailedResult, and leaves the property
-    // without a value, if it isn't a 32-bit number.
+    // without a value, if an integer doesn't fit 32 bits or isn't a number.
     int32_t ParseText(const WideText& text);
     int32_t GetText(char16_t** text) const;  // empty for types without text
 

@@ -2,8 +2,8 @@
 #pragma once
 #include "libraries/project/WideText.h"
 
-// Write 16-bit text as UTF-8. A surrogate pair becomes one character. Characters that XML doesn't allow become U+FFFD,
-// because a single one would make the whole file unreadable.
+// AppendEscaped and AppendUtf8 write 16-bit text as UTF-8. A surrogate pair becomes one character. Characters that XML
+// doesn't allow become U+FFFD, because a single one would make the whole file unreadable.
 enum class XmlPlace { kText, kAttribute };
 void AppendEscaped(std::string* xml, WideView text, XmlPlace place);
 void AppendUtf8(std::string* xml, WideView text);  // for text that is XML already

@@ -22,7 +22,7 @@ class KQToFileLinkRef : public LinkRefBetween<KQToXLinkRef, MakeQuadChar("KQFl")
 public:
     static constexpr uint32_t kMissingFile = 0xFFFFFFFF;
 
-    // the time may be kMissingFile
+    // `recordedTime` may be kMissingFile.
     KQToFileLinkRef(const LinkIdentity& refee, LinkObj* refer, const std::string& linkageNameOrNone, uint32_t recordedTime)
         : LinkRefBetween(refee, refer), m_linkageName(linkageNameOrNone), m_recordedTime(recordedTime)
     {

@@ -1,4 +1,4 @@
-// References to objects that are neither units nor data spaces. Their kinds are registered at the start, too.
+// Registers the kinds of references to objects that are neither units nor data spaces. Call at the start.
 #pragma once
 #include "linker/saved/LinkRefKinds.h"
 

@@ -7,7 +7,7 @@
 template <class Value> struct ItemValueInfo {
     Value value{};
     bool defined = false;  // the item existed when the value was stored
-    // Accept the value of the next item that is bound without a notification. A missing item is still notified.
+    // Accept the value of the next item that is bound, without notifying the unit. A missing item still notifies it.
     bool keep = false;
 };
 

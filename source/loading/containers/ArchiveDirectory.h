@@ -50,7 +50,7 @@ private:
 };
 
 uint32_t ADEntrySize(ConstPStr name);
-QuadChar ADEntryType(const ADEntry& entry);  // the type that callers are told
+QuadChar ADEntryType(const ADEntry& entry);  // the entry's type; an old library type is returned as a current one
 
 // These return null if there is no such entry. Names are compared with their case.
 ADEntry* GetADEntryForName(int32_t refnum, ConstPStr name);

@@ -24,6 +24,6 @@ public:
     [[nodiscard]] virtual MgErr GetInfo(const PathRef& inside, CFInfoRec* info) = 0;         // type, creator and dates
     [[nodiscard]] virtual MgErr Read(const PathRef& inside, UnsetHandle contents) = 0;          // the caller owns the new handle
     [[nodiscard]] virtual MgErr Open(const PathRef& inside, int32_t* refnum);                // as a resource file
-    // returns an invalid path if there is no such item
+    // Returns an invalid path if there is no such item.
     virtual PathRef PathOfItem(const std::string& qualifiedName) const { return PathRef(); }
 };
