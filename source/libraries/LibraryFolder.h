@@ -93,8 +93,9 @@ public:
     bool InheritsFrom(KindCode type) const override { return type == kType || LibraryFolder::InheritsFrom(type); }
 };
 
-// Reads all properties of the data item into the attributes of `item`. Those of the contents folder belong to the
-// library. Continues after an error and returns the first one. Returns kArgErr if the data item has no properties.
+// Reads all properties of the data item into the attributes of `item`. Properties of the contents folder become
+// attributes of the library. Continues after an error and returns the first one. Returns kArgErr if the data item has
+// no properties.
 [[nodiscard]] MgErr LoadAttributesFromProjectItem(LibraryItem* item, IjqProjectDataItem* data, OrNull<ReadLibLinkInfoRec*> rec);
 [[nodiscard]] MgErr InitFromProjectItem(LibraryItem* item, bool reload, OrNull<IjqProjectDataItem*> data);
 [[nodiscard]] MgErr ReadAgainFromProjectItem(LibraryItem* item, IjqProjectDataItem* data);          // also marks the item

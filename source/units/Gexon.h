@@ -80,7 +80,7 @@ struct CloneRecord {
     Gexon* original = nullptr;
     Gexon* caller = nullptr;  // the unit that calls the clone now
     int32_t number = 0;
-    // Links of the caller's list of called clones. Null listedBy: no call place has this clone.
+    // Links in the caller's list of called clones. `listedBy` is null if no call place has this clone.
     Gexon *listedBy = nullptr, *next = nullptr, *previous = nullptr;
 };
 

@@ -1,4 +1,4 @@
-// Finds the units that a unit needs, for clients that copy it with them. Main thread.
+// Finds the units that a unit needs, for clients that copy the unit together with them. Main thread.
 #pragma once
 #include "linker/graph/LinkIdentity.h"
 #include <set>

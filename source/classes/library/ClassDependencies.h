@@ -18,8 +18,8 @@ public:
 
     static void UpdateAllDataDefinitionDependencies();
     uint32_t NumDependentClasses() const;  // call UpdateAllDataDefinitionDependencies first
-    // Returns the classes that contain values of this class while this class contains values of them, including this
-    // class. Usually empty.
+    // Returns the classes that contain each other's values in a cycle with this class, including this class. Usually
+    // empty.
     std::vector<UDClassLibrary*> Circle() const;
 
 private:

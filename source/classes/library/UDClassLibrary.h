@@ -92,8 +92,8 @@ public:
 
     // -- Class data that still exists when the class is unloaded
     static void ReplaceAllWithPlaceHolder(OMUDClass* loadedClass, bool keep);
-    // Returns whether data exists of this class, of a descendant, or of a class in a cycle of classes that contain each
-    // other.
+    // Returns whether there are values of this class, of its descendants, or of classes that contain each other's
+    // values in a cycle with one of these.
     bool DataInstOfHeritageExists();
     void UpdateClassHoldingInflationCounts();
     // Counts the class values that methods hold. Slow: call only to find out whether the class is still needed

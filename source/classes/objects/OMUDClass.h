@@ -112,8 +112,8 @@ public:
     static int32_t OffsetOfOneLvlDataOfst();  // for compiled code
 
     int32_t InflationCount() const { return m_inflationCount; }  // number of values of this class
-    // Like InflationCount, but without the values in the class's own methods and in classes that contain each other.
-    // These are as last counted.
+    // InflationCount without the values in the class's own methods and in classes that contain each other's values. The
+    // number of these is the one last set.
     int32_t ClassHoldingInflationCount() const { return m_inflationCount - m_heldByClasses - m_heldByMethods; }
     void SetHeldByClasses(int32_t count) { m_heldByClasses = count; }
     void SetHeldByMethods(int32_t count) { m_heldByMethods = count; }

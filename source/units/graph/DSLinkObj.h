@@ -38,5 +38,6 @@ DSLinkObj* FindDSLinkObjForKQ(OrNull<DataSpace*> dataSpace);  // null if `dataSp
 // object.
 DSLinkObj* FindOrCreateDSLinkObj(MgErr* err, DataSpace* dataSpace, const LinkIdentity& identity);
 
-// Disposes of the data space of a clone, and of the clone with it. If `object` is null, the unit's is looked up.
+// Disposes of the data space of a clone, and of the clone with it. `object` belongs to the original's data space; if
+// null, it is looked up.
 void DisposeParallelDS(DataSpace* dataSpace, OrNull<DSLinkObj*> object);

@@ -31,8 +31,8 @@ private:
     PathRef m_downloadedPath;
 };
 
-// Keeps track of an object that is needed later. The object may have been deleted by then, and another one may lie at
-// its address.
+// Keeps track of an object that is needed later. Get returns null once the object was deleted, even if another one lies
+// at its address.
 class DownLoadableWatcher : public LinkObjWatcher {
 public:
     DownLoadableWatcher(OrNull<DownLoadableLinkObj*> object = nullptr) : LinkObjWatcher(object) {}

@@ -81,7 +81,7 @@ private:
 void LinkCallerToCallee(Gexon* caller, Gexon* callee);
 // The caller's other calls of the same callee. If there are none, the units can be removed from each other's lists.
 struct RemainingCalls {
-    bool ofOtherKind;   // of another kind, from the same refer and under the same name
+    bool ofOtherKind;   // a call of another kind, from the same refer and under the same name
     bool fromCaller;    // any other call
 };
 RemainingCalls CallsBeside(const KQToKQLinkRef* ref, const LinkObj* callee);
