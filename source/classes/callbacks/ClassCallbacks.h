@@ -1,5 +1,5 @@
-// Functions for values of user-defined classes: those without OUTSIDE_API are called by compiled code, the others by
-// external code, by name. Data parameters are addresses of class values. A type is an entry in a data space's type map.
+// Functions for values of user-defined classes, for compiled code. External code calls the extern "C" functions by
+// name. Data parameters are addresses of class values. A type is an entry in a data space's type map.
 #pragma once
 #include "classes/dispatch/DispatchTables.h"
 #include "classes/objects/UDClassInst.h"
