@@ -1,6 +1,6 @@
 // A library: a named container of program units, nested libraries, files and named entries, read from a project file.
-// Its members reach each other freely; for others each item has its scope. Class libraries, statecharts and packed
-// libraries are kinds of it. Main thread.
+// Members of a library can use each other freely; for other callers each item has an access scope. Class libraries,
+// statecharts and packed libraries are derived from this class. Main thread.
 #pragma once
 #include "core/digests/Digest.h"
 #include "libraries/LibraryFolder.h"
@@ -10,14 +10,14 @@
 
 class LibraryDataItem;
 
-// Whether somebody may use an item: kMayUse and kNotControlled let him.
+// Whether a caller may use an item. kMayUse and kNotControlled allow it.
 enum AccessResult : int32_t {
     kMayUse = 0,
     kDeniedPrivate = 1,
     kDeniedProtected = 2,
     kDeniedNoFriend = 3,
     kDeniedWrongFriendGUID = 4,
-    kNotControlled = 5,  // in no library, or in one that nobody knows yet
+    kNotControlled = 5,  // the item is in no library, or its library isn't loaded yet
     kUnknownScope = 6,
     kUnknownItem = 7,    // the library doesn't list it
     kAccessError = 8,
@@ -28,53 +28,58 @@ class JQLibrary : public DownLoadableLinkObj {
 public:
     static constexpr QuadChar kType = kLibraryLinkObjType;
 
-    // Where an item stands in its library.
+    // The access scope that an item has in its library, or why that isn't known.
     enum ItemPosition : int32_t { kPublicItem = 0, kProtectedItem = 1, kPrivateItem = 2, kCommunityItem = 3, kItemNotFound = 5, kItemScopeUnknown = 6 };
 
-    // The file version is that of the project file. A library by itself does not look for the one that contains it.
+    // `fileVersion` is that of the project file. With byItself, the library isn't linked to the library that contains
+    // it.
     JQLibrary(const LinkIdentity& identity, uint32_t fileVersion, bool listed, bool byItself);
-    static uint32_t MadeUntilNow();  // while this number stays, who has a list of all libraries lacks none
+    static uint32_t MadeUntilNow();  // number of libraries made so far; while it doesn't change, a list of all libraries remains complete
 
-    // -- Reading. All of it, from the root item of its file; with reload, into a library that is there: what is listed
-    // again stays the same object. With a record only the links are read, and nothing is made.
+    // -- Reading. Load reads everything from the root item of the library's file. With `reload` it reads into an
+    // existing library, and items that are listed again remain the same objects. With `rec` only links are read, and
+    // nothing is made.
     [[nodiscard]] virtual MgErr Load(IjqProjectDataItem* root, bool reload, LoadState* load, OrNull<ReadLibLinkInfoRec*> rec);
     virtual MgErr LoadAttribute(const std::string& name, const JqVariant& value, OrNull<ReadLibLinkInfoRec*> rec);
     virtual MgErr MutateAttributes(uint32_t version, OrNull<ReadLibLinkInfoRec*> rec) { return kNoErr; }
     virtual MgErr Initialize(LoadState* load) { return kNoErr; }
     virtual QuadChar PersistentGUIDToLibItemType(const _GUID& guid) const;
-    virtual bool ValidateItemIdent(const LinkIdentity& identity, DocItemKind type, MgErr* err) const { return true; }  // false: it is passed over
-    virtual LinkIdentity AdaptItemIdentity(const LinkIdentity& identity, DocItemKind type) { return identity; }  // of an item in its file
-    // For kinds of items that only some libraries have. Null: *err says why.
+    // Returns false for an item that must be skipped.
+    virtual bool ValidateItemIdent(const LinkIdentity& identity, DocItemKind type, MgErr* err) const { return true; }
+    // Returns the identity that an item from the file gets in this library.
+    virtual LinkIdentity AdaptItemIdentity(const LinkIdentity& identity, DocItemKind type) { return identity; }
+    // Make kinds of items that only some libraries have. Return null after an error, with the reason in *err.
     virtual std::unique_ptr<LibraryDocItem> NewSpecialDocItem(DocItemKind type, const _GUID& guid, MgErr* err);
     virtual std::unique_ptr<LibraryFolder> NewPropertyDefFolder(const std::string& name, const _GUID& guid, MgErr* err);
     void AddPendingDataItem(LibraryDataItem* item) { m_pendingDataItems.push_back(item); }
     void ForgetPendingDataItem(const LibraryDataItem* item) { std::erase(m_pendingDataItems, item); }
-    // kItselfAsFriendErr; kForeignFriendErr: it belongs to another context.
-    [[nodiscard]] MgErr AddFriend(const LinkIdentity& identity, bool isLibrary);  // another one, of the same context
+    // Returns kItselfAsFriendErr if the friend is this library, and kForeignFriendErr if it belongs to another context.
+    [[nodiscard]] MgErr AddFriend(const LinkIdentity& identity, bool isLibrary);
 
-    // -- What it says of itself
+    // -- Facts about the library
     LibraryFolder& Contents() { return m_contents; }
     uint32_t FileVersion() const { return m_fileVersion; }
     const LibVersion& Version() const { return m_facts.version; }
     const std::string& LocalName() const { return m_localName; }
-    virtual void SetLocalName(const std::string& nameOrDefault);  // empty: that of its file
+    virtual void SetLocalName(const std::string& nameOrDefault);  // empty: the name of the library's file
     bool HasDefaultLocalName() const { return m_localName.empty() || m_localName == Identity().FileName(); }
     const std::string& Description() const { return m_facts.description; }
     bool IsLocked() const { return m_facts.locked; }
     const MD5Digest& Password() const { return m_facts.password; }
     bool HasDefaultPassword() const { return Password() == kDefaultPassword; }
     MD5Digest& FileDigest() { return m_fileDigest; }
-    LibraryItem* FindKQItem(const LinkIdentity& unit);      // null: it is no member
+    LibraryItem* FindKQItem(const LinkIdentity& unit);      // null if the unit isn't a member
     LibraryItem* FindSubLibItem(const LinkIdentity& library);
 
-    // -- Who may use what. The caller may be null.
+    // -- Access to items. A null caller stands for code outside of all libraries.
     virtual AccessResult CheckAccessScope(LibraryItem::Scope scope, OrNull<const LinkObj*> caller) const;
     virtual bool NeedsFriendedToReachCommunityScope(const LinkObj& caller) const;
     virtual ItemPosition GetScopeOfAccessControlledItem(const LinkObj& item);
     AccessResult CheckPositionAccess(ItemPosition position, OrNull<const LinkObj*> caller) const;
     static AccessResult CheckForAccessControllingLibraryRestrictions(OrNull<const LinkObj*> caller, OrNull<LinkObj*> callee);
 
-    // -- Good and bad. A bad member tells the units and libraries in this one, unless that is held back.
+    // -- Good and bad. When a member becomes bad, the units and libraries in this library are notified, unless that is
+    // suppressed.
     virtual bool ShouldPassThisSubObjToOwnedKQs(const LinkObj* object) const { return true; }
     virtual bool ShouldBreakKQsIfLibraryHasErrors() const { return true; }
     void SetSuppressBadLinkObjMessagingToOwnedObjs(bool suppress) { m_suppressCount += suppress ? 1 : -1; }
@@ -96,12 +101,12 @@ public:
 
 protected:
     ~JQLibrary() override;
-    // Those who are held by this library through references of that kind.
+    // Notifies the objects that refer to this library by references of that kind.
     MgErr TellOwned(KindCode refKind, LinkObj* subObj, LinkObjBadEnum state);
     void SetVersion(const LibVersion& version) { m_facts.version = version; }
 
 private:
-    // What its file says; a library that is read again starts anew.
+    // What the library's file says. Reset when the file is read again.
     struct Facts {
         LibVersion version;
         std::string description, helpTag;
@@ -130,7 +135,8 @@ private:
 
     const uint32_t m_fileVersion;
     std::vector<LibraryDataItem*> m_pendingDataItems;  // they get their link objects when the library is complete
-    LinkRefWatcher m_container{nullptr};  // the reference to it; a library may have thousands of others
+    // The reference to the containing library. Kept here because a library may have thousands of other references.
+    LinkRefWatcher m_container{nullptr};
     LibraryFolder m_contents;
     Facts m_facts;
     std::string m_localName;
@@ -139,7 +145,8 @@ private:
     bool m_passwordCacheIsValid = false;
 };
 
-// A unit that leaves its library may have been the last to need it: the library stays until the end of the scope.
+// Keeps a library in memory until the end of the scope. A unit that is removed from its library may have been the last
+// object that needed the library.
 class LibraryHold {
 public:
     explicit LibraryHold(JQLibrary* library) : m_library(library) { library->AdjustPurgeability(false); }
@@ -151,7 +158,7 @@ private:
     JQLibrary* const m_library;
 };
 
-// "2.1.3.4"; numbers that are missing are 0.
+// Reads a version such as "2.1.3.4". Missing numbers are 0.
 LibVersion ReadLibVersion(const std::string& text);
 
 bool IsLibraryFileType(QuadChar fileType);

@@ -1,4 +1,4 @@
-// Libraries as units, the linker and the server see them.
+// The interface through which units, the linker and the server use libraries.
 #pragma once
 #include "linker/LinkerImports.h"
 #include "platform/OutsideApi.h"

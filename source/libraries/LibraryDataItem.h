@@ -1,5 +1,5 @@
-// A named value that a library carries, with a version. Units refer to it by a link object of its own, an alias of the
-// library.
+// A named value with a version, stored in a library. Units refer to it through a link object of its own, which is an
+// alias of the library.
 #pragma once
 #include "libraries/JQLibrary.h"
 
@@ -15,10 +15,10 @@ public:
     bool InheritsFrom(KindCode type) const override { return type == kType || LibraryNonFileItem::InheritsFrom(type); }
     MgErr LoadAttribute(const std::string& name, const JqVariant& value) override;
     void StartAgain() override;
-    MgErr Initialize(LoadState* load) override;  // the link object waits for an unfinished library
+    MgErr Initialize(LoadState* load) override;  // makes the link object, or postpones that until the library is complete
     [[nodiscard]] MgErr MakeLinkObj();
 
-    const JqVariant* GetItemData() const { return m_data.Get(); }  // null: it has none
+    const JqVariant* GetItemData() const { return m_data.Get(); }  // null if the item has no value
     const LibVersion& Version() const { return m_version; }
     LinkIdentity GetIdentity() const;  // throws JQExcept
 
@@ -47,9 +47,10 @@ private:
     friend LibraryDataItem;
     ~LibraryDataItemLinkObj() override;
 
-    LibraryDataItem* m_item;  // null: it is going
+    LibraryDataItem* m_item;  // null while the item is being deleted
     JQLibrary* const m_library;
 };
 
-// May load the library. Null: *err says why, or, without an error, the library has no such item.
+// Returns the item's link object, and loads the library if needed. Returns null after an error, with the reason in
+// *err, and null with kNoErr if the library has no such item.
 LinkObj* FindLibraryDataItemLinkObj(MgErr* err, const LinkIdentity& dataItem, LoadState* load);

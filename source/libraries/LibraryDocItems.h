@@ -1,4 +1,4 @@
-// Items that stand for something which the linker loads. Each reaches it by a reference of its library.
+// Library items that stand for documents: objects that the linker loads. The library has a reference to each document.
 #pragma once
 #include "core/JQExcept.h"
 #include "libraries/LibraryFolder.h"
@@ -12,12 +12,12 @@ public:
     ~LibraryDocItem() override;
     bool InheritsFrom(KindCode type) const override { return type == kType || LibraryItem::InheritsFrom(type); }
     std::string GetSimpleName() const override { return GetIdentity().FileName(); }
-    MgErr Delete(bool loadIfMissing) override;  // which may make the library good
+    MgErr Delete(bool loadIfMissing) override;  // the library may become good by this
 
-    LibraryLinkRef* GetLinkRef() const { return m_linkRef; }  // null: its making failed, or it was removed
+    LibraryLinkRef* GetLinkRef() const { return m_linkRef; }  // null if it couldn't be made, or was removed
     void ForgetLinkRef(const LibraryLinkRef* ref);
-    const LinkIdentity& GetIdentity() const;  // of what it stands for; null without a reference
-    // Once. What it stands for may be loaded at once.
+    const LinkIdentity& GetIdentity() const;  // identity of the document; the null identity without a reference
+    // Makes the reference to the document. Call once. The document may be loaded immediately.
     [[nodiscard]] virtual MgErr InitLinkRef(LoadState* load, const LinkIdentity& identity) = 0;
 
 protected:
@@ -26,7 +26,7 @@ protected:
         return CodeOf([&] { return CompleteLinkRef(load, new Ref(identity, LibraryLinkObj(), this)); });
     }
 
-    void RemoveLinkRef();  // for kinds whose references need what the kind adds
+    void RemoveLinkRef();  // for derived classes whose references use their members
 
 private:
     LinkObj* LibraryLinkObj() const;
@@ -35,7 +35,7 @@ private:
     LibraryLinkRef* m_linkRef = nullptr;
 };
 
-// One class for each kind that only differs by its reference.
+// A class for each kind of item that differs only in its reference.
 template <QuadChar code, class Ref, class Base = LibraryDocItem> class LibraryDocItemOf : public LinkKind<Base, code> {
 public:
     using LinkKind<Base, code>::LinkKind;
@@ -45,7 +45,7 @@ public:
 class LibraryFileItem final : public LibraryDocItemOf<kFileItem, LibToFileRef> {
 public:
     using LibraryDocItemOf::LibraryDocItemOf;
-    MgErr InitLinkRef(LoadState* load, const LinkIdentity& identity) override;  // the file belongs to the library by name, too
+    MgErr InitLinkRef(LoadState* load, const LinkIdentity& identity) override;  // the file's identity also includes the library's name
 };
 using LibraryVariableItem = LibraryDocItemOf<kVariableItem, LibToVariableRef>;
 
@@ -61,12 +61,13 @@ public:
     using LibraryDocItem::LibraryDocItem;
     bool InheritsFrom(KindCode type) const override { return type == kType || LibraryDocItem::InheritsFrom(type); }
     MgErr Delete(bool loadIfMissing) override;
-    Gexon* GetKQ(bool load, bool search = false);  // null: it is not in memory
+    Gexon* GetKQ(bool load, bool search = false);  // null if it isn't in memory
     Gexon* GetLoadedKQ() { return GetKQ(false); }
 };
 using LibraryKQItem = LibraryDocItemOf<kKQItem, LibToKQRef, LibraryAbstractKQItem>;
 
-// Reads or writes a property of a class. Classes know how to refer to it; others cannot hold one.
+// A unit that reads or writes a property of a class. Only class libraries can make its reference; in any other library
+// InitLinkRef fails.
 class PropertyKQItem : public LibraryAbstractKQItem {
 public:
     static constexpr QuadChar kType = MakeQuadChar("XIPr");
@@ -75,5 +76,5 @@ public:
     QuadChar GetType() const override { return kType; }
     bool InheritsFrom(KindCode type) const override { return type == kType || LibraryAbstractKQItem::InheritsFrom(type); }
     MgErr Delete(bool loadIfMissing) override;
-    MgErr InitLinkRef(LoadState* load, const LinkIdentity& identity) override;  // kArgErr
+    MgErr InitLinkRef(LoadState* load, const LinkIdentity& identity) override;  // returns kArgErr
 };

@@ -1,12 +1,12 @@
-// Folders of a library. Plain ones come first among what a folder holds, in a run of their own.
+// Folders of a library. Among a folder's items, plain folders always come first.
 #pragma once
 #include "libraries/LibraryItem.h"
 #include <vector>
 
-// The kType of an item that stands for a file, a nested library or a variable: a LibraryDocItem.
+// The kType of an item that stands for a document: a file, a nested library or a variable (see LibraryDocItem).
 using DocItemKind = QuadChar;
 
-// Its kType: a folder's, or that of an entry without a file.
+// The kType of an item with a name of its own: a folder, or an entry without a file.
 using NamedItemKind = QuadChar;
 
 class IjqProjectDataItem;
@@ -28,25 +28,28 @@ public:
     bool IsContentsFolder() const override { return m_isContentsFolder; }
     virtual void Rename(const std::string& name) { m_name = name; }
     MgErr Delete(bool loadIfMissing) override;
-    MgErr SetScope(Scope scope) override;  // also kNoScope
+    MgErr SetScope(Scope scope) override;  // accepts kNoScope
     void ResetScope() override;
 
-    // What it holds, until that changes.
+    // Valid until the folder's content changes.
     const std::vector<std::unique_ptr<LibraryItem>>& Children() const { return m_children; }
-    // Behind the item after, or else first, or last with append. Throws std::bad_alloc, and then the item is gone.
+    // Adds the item behind `after`. If that is null, adds it first or, with `append`, last. Throws std::bad_alloc; the
+    // item is then deleted.
     virtual void AddChildInOrder(std::unique_ptr<LibraryItem> item, OrNull<const LibraryItem*> after, bool append);
     void AddChild(std::unique_ptr<LibraryItem> item) { AddChildInOrder(std::move(item), nullptr, true); }
-    virtual std::unique_ptr<LibraryItem> TakeChild(const LibraryItem* item);  // null: it is none of its own
-    // An item of the same library, from wherever it is. kArgErr: the item holds this folder, or is in none.
-    [[nodiscard]] MgErr MoveItem(LibraryItem* item, OrNull<const LibraryItem*> after, bool append);  // one that is in a folder, and doesn't hold this one
+    virtual std::unique_ptr<LibraryItem> TakeChild(const LibraryItem* item);  // returns null if the item isn't in this folder
+    // Moves an item of the same library, wherever it is, behind `after` or into this folder. Returns kArgErr if the
+    // item is in no folder, or contains the target folder.
+    [[nodiscard]] MgErr MoveItem(LibraryItem* item, OrNull<const LibraryItem*> after, bool append);
 
-    // -- For reading the library from its file. The record: only links are read, and nothing is made.
-    // Folders and named entries. The out pointer is null without an item. kCorruptErr: there is one of that name.
+    // -- For reading the library from its file. With `rec` only links are read, and nothing is made.
+    // Finds or adds a folder or a named entry. *out is null if there is no item. Returns kCorruptErr if there is an
+    // item of that name already.
     [[nodiscard]] MgErr FindOrAddNamedItem(bool reload, const _GUID& guid, const std::string& name, NamedItemKind type, IjqProjectDataItem* data,
                                            LibraryItem** out, LoadState* load, OrNull<ReadLibLinkInfoRec*> rec);
     [[nodiscard]] virtual MgErr AddByIdentity(LoadState* load, const LinkIdentity& identity, DocItemKind type, const _GUID& guid, bool reload,
                                               OrNull<IjqProjectDataItem*> data, OrNull<ReadLibLinkInfoRec*> rec);
-    virtual MgErr ContentsRead(LoadState* load) { return kNoErr; }  // once all that it holds in the file is there
+    virtual MgErr ContentsRead(LoadState* load) { return kNoErr; }  // called when the folder's content has been read from the file
     void ClearMarks();
     void DeleteUnmarked();
 
@@ -60,7 +63,7 @@ private:
     const bool m_isContentsFolder;
 };
 
-// The folder of a property of a class, which holds the units that read and write it.
+// The folder of a class's property. It holds the units that read and write the property.
 class PropertyFolder final : public LibraryFolder {
 public:
     static constexpr QuadChar kType = MakeQuadChar("XIPF");
@@ -69,7 +72,8 @@ public:
     QuadChar GetType() const override { return kType; }
     bool InheritsFrom(KindCode type) const override { return type == kType || LibraryFolder::InheritsFrom(type); }
 
-    // kNoAttributeErr: it has none. Without a help tag or a description these are empty.
+    // These return kNoAttributeErr if the folder has no such attribute. A missing help tag or description is returned
+    // as an empty text.
     [[nodiscard]] MgErr GetLongName(std::string* text);
     [[nodiscard]] MgErr SetLongName(const std::string& text);
     [[nodiscard]] MgErr GetIdentifier(std::string* text);
@@ -89,8 +93,9 @@ public:
     bool InheritsFrom(KindCode type) const override { return type == kType || LibraryFolder::InheritsFrom(type); }
 };
 
-// Reads all properties of the data item: the library gets those of its contents folder, an item its own. The first error,
-// after all of them. kArgErr: it has no properties.
+// Reads all properties of the data item into the attributes of `item`. Properties of the contents folder become
+// attributes of the library. Continues after an error and returns the first one. Returns kArgErr if the data item has
+// no properties.
 [[nodiscard]] MgErr LoadAttributesFromProjectItem(LibraryItem* item, IjqProjectDataItem* data, OrNull<ReadLibLinkInfoRec*> rec);
 [[nodiscard]] MgErr InitFromProjectItem(LibraryItem* item, bool reload, OrNull<IjqProjectDataItem*> data);
-[[nodiscard]] MgErr ReadAgainFromProjectItem(LibraryItem* item, IjqProjectDataItem* data);          // and marks it
+[[nodiscard]] MgErr ReadAgainFromProjectItem(LibraryItem* item, IjqProjectDataItem* data);          // also marks the item

@@ -1,6 +1,6 @@
-// What a library lists: a tree of folders, documents (units, files, nested libraries: things that the linker loads) and
-// named entries. Every item has a kind, by a GUID, an access scope and named attributes from the library's file. A folder
-// owns what it holds, the library its contents folder. Main thread.
+// What a library lists: a tree of folders, documents (units, files and nested libraries, which the linker loads) and
+// named entries. Every item has a GUID for its kind, an access scope, and named attributes from the library's file. A
+// folder owns its items, and the library owns its contents folder. Main thread.
 #pragma once
 #include "core/IUnknown.h"
 #include "links/items/LibraryDataLinks.h"
@@ -14,7 +14,7 @@ inline constexpr _GUID HyperLinkItemID = GuidOf("CC472C20-0441-48DC-AF25-3E82ECC
 inline constexpr _GUID IOServerItemID = GuidOf("55B66CBD-2EE0-4017-A920-B3C7C4DB3621");
 inline constexpr _GUID VariableItemID = GuidOf("9BA597C5-4996-4622-B9BB-444431834D0D");
 
-// Names are unique. kNoAttributeErr: there is none of that name.
+// Attributes with unique names. Functions return kNoAttributeErr if there is none of that name.
 class LibraryItemAttributes {
 public:
     [[nodiscard]] MgErr Get(const std::string& name, OrNull<VariantValue*> value, OrNull<bool*> persistent) const;
@@ -36,7 +36,8 @@ private:
 
 class LibraryItem {
 public:
-    // kNoScope: only folders, which then leave what they hold alone; others give it their own.
+    // A folder gives its scope to all its items. Only folders can have kNoScope, which lets each of their items have
+    // its own.
     enum Scope : int32_t { kNoScope = 0, kPublic = 1, kPrivate = 2, kProtected = 3, kCommunity = 4 };
     static constexpr QuadChar kType = MakeQuadChar("LBIT");
 
@@ -56,23 +57,26 @@ public:
     LibraryItemAttributes& Attributes() { return m_attributes; }
     virtual MgErr LoadAttribute(const std::string& name, const JqVariant& value);
 
-    // Leaves its folder and ends. What has to be loaded to be let go is loaded first.
+    // Removes the item from its folder and deletes it. With loadIfMissing, loads documents that must be in memory to be
+    // removed.
     virtual MgErr Delete(bool loadIfMissing);
 
-    // kWrongStateErr: the folder decides. kMissingValueErr.
-    [[nodiscard]] virtual MgErr SetScope(Scope scope);  // kNoScope: folders only
-    Scope GetScope(OrNull<bool*> inherited = nullptr) const;  // inherited: from the folder
-    virtual void ResetScope();                        // takes that of its folder, else public unless it has one
+    // Returns kWrongStateErr if the folder's scope applies, and kMissingValueErr for kNoScope on an item that is no
+    // folder.
+    [[nodiscard]] virtual MgErr SetScope(Scope scope);
+    Scope GetScope(OrNull<bool*> inherited = nullptr) const;  // *inherited: whether the folder's scope applies
+    // Takes the scope of the folder. If the folder has none, an item without scope becomes public.
+    virtual void ResetScope();
 
-    // Forgets what the library's file said of it; the next reading says it anew.
+    // Clears everything that came from the library's file, before that is read again.
     virtual void StartAgain();
 
-    // Marked items were found again while their library was read again.
+    // While a library is read again, items that are found in the file are marked.
     bool IsMarked() const { return m_isMarked; }
     void SetMarked(bool marked) { m_isMarked = marked; }
 
 protected:
-    bool TakesScopeOfFolder();  // true: it did
+    bool TakesScopeOfFolder();  // returns whether the folder has a scope
 
 private:
     friend LibraryFolder;
@@ -85,7 +89,7 @@ private:
     Scope m_scope = kNoScope;
 };
 
-// Entries that stand for nothing which the linker loads.
+// Named entries without a document that the linker could load.
 class LibraryNonFileItem : public LibraryItem {
 public:
     static constexpr QuadChar kType = kNonFileItem;
@@ -94,13 +98,13 @@ public:
     QuadChar GetType() const override { return kType; }
     bool InheritsFrom(KindCode type) const override { return type == kType || LibraryItem::InheritsFrom(type); }
     std::string GetSimpleName() const override { return m_name; }
-    virtual MgErr Initialize(LoadState* load) { return kNoErr; }  // once its attributes are there
+    virtual MgErr Initialize(LoadState* load) { return kNoErr; }  // called after the attributes were read
 
 private:
     const std::string m_name;
 };
 
-// Help texts and links to the web. They share no kind with the others.
+// Help texts and web links. InheritsFrom(kNonFileItem) is false for them.
 template <QuadChar type> class LibraryTextItem final : public LibraryNonFileItem {
 public:
     using LibraryNonFileItem::LibraryNonFileItem;
@@ -110,9 +114,9 @@ public:
 using LibraryHelpItem = LibraryTextItem<kHelpItem>;
 using LibraryHyperlinkItem = LibraryTextItem<kHyperlinkItem>;
 
-// The kind of item that a GUID in the library's file means; isKnown may be null. Any other GUID means a plain file.
+// Returns the kind of item that a GUID in the library's file stands for. An unknown GUID stands for a plain file.
 QuadChar LibItemTypeFromGUID(const _GUID& guid, OrNull<bool*> isKnown);
-bool IsLibraryKindGUID(const _GUID& guid);  // of the items that are libraries themselves
+bool IsLibraryKindGUID(const _GUID& guid);  // for items that are libraries themselves
 
-std::string TextOf(const JqVariant& value, MgErr* err);  // kMismatchedTypeErr: it is no text
-[[nodiscard]] MgErr ReadBool(const JqVariant& value, bool* flag);  // after an error the flag is as it was
+std::string TextOf(const JqVariant& value, MgErr* err);  // kMismatchedTypeErr: the value is no text
+[[nodiscard]] MgErr ReadBool(const JqVariant& value, bool* flag);  // *flag doesn't change after an error

@@ -1,5 +1,5 @@
-// Finds a library for whoever refers to it: in memory, with the development host that downloads it, or in its file. Main
-// thread.
+// Finds libraries for the objects that refer to them: in memory, by a download from the development host, or in a file.
+// Main thread.
 #pragma once
 #include "libraries/project/ProjectInterfaces.h"
 #include "linker/graph/LinkIdentity.h"
@@ -12,27 +12,32 @@ class LinkObjWatcher;
 class LoadState;
 class ReadLibLinkInfoRec;
 
-// What a caller may know or want beside the identity.
+// Optional information for loading a library.
 struct LibraryLoadOptions {
-    FileLocator* locator = nullptr;  // finds the file in its own way
-    const char* bytes = nullptr;     // the file itself
+    FileLocator* locator = nullptr;  // finds the file instead of the default locator
+    const char* bytes = nullptr;     // content of the file, if known
     uint32_t size = 0;
-    ReadLibLinkInfoRec* rec = nullptr;  // only links are read, into an object that nobody else finds
-    bool byItself = false;              // without the library that contains it, under the name that it is asked for
-    LinkObjWatcher* made = nullptr;     // learns which library has come by this load: the one asked for, or the packed one around it
+    // Only read links, into an object that searches don't find.
+    ReadLibLinkInfoRec* rec = nullptr;
+    bool byItself = false;              // ignore the containing library, and keep the requested name
+    // Receives the library that this load has made: the requested one, or the packed library around it.
+    LinkObjWatcher* made = nullptr;
 };
 
-// Null: *err says why. kNotFoundErr: there is none, or it belongs to another library than the identity says. kCorruptErr:
-// it is damaged, or failed before in this load. kCancelledErr. kSignatureErr and the codes above: it is refused.
+// Returns null after an error, with the reason in *err. kNotFoundErr: there is no such library, or it belongs to
+// another library than the identity says. kCorruptErr: the file is damaged, or has failed before in this load.
+// kCancelledErr. kSignatureErr, kNewerVersionErr, kOlderLibraryErr, kOlderPackedLibraryErr and kOtherPlatformErr: the
+// library was refused.
 LinkObj* LoadLibraryForRef(MgErr* err, const LinkIdentity& identity, LoadState* load, const LibraryLoadOptions& options = {});
 
-// Loads a packed library for the sake of one of its members. If isThere() doesn't find that, the library goes again.
+// Loads a packed library because one of its members is needed. If isThere() then returns false, the library is unloaded
+// again.
 [[nodiscard]] MgErr LoadPackedLibraryFor(const LinkIdentity& packed, LoadState* load, const std::function<bool()>& isThere, OrNull<LinkObjWatcher*> made);
 
-// For whoever has just loaded a library that isn't whole. It goes at once, a packed one with its members: until the end of the load
-// others could find it, and would keep it. Who has waited for it waits again.
+// Removes a library that was loaded incompletely, a packed one with its members. It is removed at once, because other
+// objects could find it until the end of the load, and would keep it in memory. References to it wait again.
 void DiscardLibrary(LinkObj* library);
 
-// Makes the libraries of classes. Null: kCorruptErr for all of them.
+// Makes class libraries. If gNewClassLibrary is null, loading any class library fails with kCorruptErr.
 using NewClassLibraryProc = JQLibrary* (*)(const LinkIdentity& identity, uint32_t version, bool listed, MgErr* err);
 extern NewClassLibraryProc gNewClassLibrary;

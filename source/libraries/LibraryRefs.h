@@ -1,6 +1,6 @@
-// References between libraries and what belongs to them: from a library to the documents that its items stand for, and to
-// its friends, who may use its community items; from units and nested libraries to the library that holds them. Those of
-// a library are made anew whenever its items are read; the one of a unit is saved with the unit.
+// References between libraries and their members. A library refers to the documents that its items stand for, and to
+// its friends, which may use its community items. Units and nested libraries refer to the library that contains them.
+// The references of a library are made whenever its items are read. The reference of a unit is saved with the unit.
 #pragma once
 #include "linker/graph/LinkKinds.h"
 #include "linker/saved/LinkRefKinds.h"
@@ -9,7 +9,7 @@
 class JQLibrary;
 class LibraryDocItem;
 
-// -- Of a library
+// -- References of a library
 
 class LibraryLinkRef : public LinkRef {
 public:
@@ -17,26 +17,28 @@ public:
 
     bool InheritsFrom(KindCode type) const override { return type == kType || LinkRef::InheritsFrom(type); }
     LinkObj* GetRefee() const override { return m_refee; }
-    LibraryDocItem* GetReferItem() const { return m_item; }  // null: it belongs to no item
+    LibraryDocItem* GetReferItem() const { return m_item; }  // null if the reference belongs to no item
     MgErr RefeeChanged() override { return kNoErr; }
     bool DoesBadRefeeCauseBadRefer() const override { return false; }
     bool IsDependencyForDownload() const override { return IsPackedRefer(); }
 
-    // The library gets another name, and the reference follows, whether its refee is in memory or not.
+    // Called when the library is renamed. The reference follows, whether its refee is in memory or not.
     virtual MgErr LibraryNameChanging(const LinkIdentity& newLibrary) { return kNoErr; }
-    // Once the library is complete: what has to be in memory with it. Errors belong to the refee.
+    // Called when the library is complete. Loads the refee if it must be in memory with the library. Errors are stored
+    // in the refee.
     virtual MgErr PossiblyLoadRefeeIfReferComplete(LoadState* load) { return kNoErr; }
 
 protected:
     LibraryLinkRef(const LinkIdentity& refee, LinkObj* library, OrNull<LibraryDocItem*> item) : LinkRef(refee, library), m_item(item) {}
-    ~LibraryLinkRef() override;  // its item forgets it
+    ~LibraryLinkRef() override;  // the item forgets the reference
     MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
     MgErr LoadRefeeInternal(LoadState* load) override { return kNoErr; }
 
-    bool IsPackedRefer() const;  // a packed library, or one inside of it
-    bool MayLoadNow() const;     // it waits, nobody has tried yet, and the library is complete
+    bool IsPackedRefer() const;  // whether the library is a packed one, or inside one
+    // Returns whether the reference is unbound, wasn't tried yet, and the library is complete.
+    bool MayLoadNow() const;
     bool MembersMayLeaveMemory() const;
-    // Follows the library when there is no refee that would.
+    // Renames the reference after its library. Only needed if the refee isn't in memory and so can't do that itself.
     MgErr FollowLibrary(const LinkIdentity& newLibrary);
 
 private:
@@ -52,7 +54,7 @@ public:
     int32_t LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const override;
 };
 
-// Shared variables have no link objects here.
+// This engine has no link objects for shared variables.
 class LibToVariableRef final : public LinkKind<LibraryLinkRef, MakeQuadChar("LBVR")> {
 public:
     LibToVariableRef(const LinkIdentity& refee, LinkObj* library, LibraryDocItem* item) : LinkKind(refee, library, item) {}
@@ -61,7 +63,8 @@ public:
     int32_t LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const override { return kNoMatch; }
 };
 
-// To what bears the library's name before its own: one that gets another library's name has left.
+// A reference to an object whose name begins with the library's name. An object that is renamed into another library is
+// unbound.
 class LibToMemberRef : public LibraryLinkRef {
 public:
     int32_t UpdateNamePreflightRef(LoadState* load) override { return GetRefer()->FinishPartialLoad(load); }
@@ -77,7 +80,7 @@ public:
     LibToAbstractKQRef(const LinkIdentity& refee, LinkObj* library, LibraryDocItem* item) : LinkKind(refee, library, item) {}
     QuadChar GetRefeeType() const override { return kAnyKQLinkObjType; }
     QuadChar GetReciprocatingLinkRefTypeForGoodBadState() const override { return kOwningLibraryRef; }
-    bool DoesBadRefeeCauseBadRefer() const override;  // a unit that is in this library indeed
+    bool DoesBadRefeeCauseBadRefer() const override;  // true if the unit refers back to this library
     int32_t LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const override;
     MgErr PossiblyLoadRefeeIfReferComplete(LoadState* load) override;
 
@@ -133,7 +136,7 @@ public:
     QuadChar GetRefeeType() const override { return kAnyKQLinkObjType; }
 };
 
-// -- To the library that holds something
+// -- References to the containing library
 
 class ToContainerRef : public LinkRef {
 public:
@@ -158,7 +161,7 @@ public:
     MgErr RefeeChanged() override;
     MgErr RefeeAccessScopeChanged() override;
     int32_t UpdateNamePreflightRef(LoadState* load) override { return GetRefer()->FinishPartialLoad(load); }
-    void UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action) override;  // renames the unit, too
+    void UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action) override;  // also renames the unit
 
 protected:
     MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
@@ -180,7 +183,7 @@ protected:
     MgErr LoadRefeeInternal(LoadState* load) override;
 };
 
-// The identity of what has that file name inside the library. Throws JQExcept.
+// Returns the name of an object with that file name in the library. Throws JQExcept.
 QualifiedName NameInLibrary(const QualifiedName& library, const std::string& fileName);
 
 std::span<const LinkRefKind> LibraryLinkRefKinds();

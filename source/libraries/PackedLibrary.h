@@ -1,4 +1,4 @@
-// A library that was built into one file, together with its members.
+// A library that was built into one file together with its members.
 #pragma once
 #include "libraries/JQLibrary.h"
 #include "loading/containers/PackedLibraryFile.h"
@@ -8,7 +8,7 @@ public:
     static constexpr QuadChar kType = kPackedLibraryLinkObjType;
 
     using JQLibrary::JQLibrary;
-    [[nodiscard]] MgErr OpenFile();  // as PackedLibraryFile::Open
+    [[nodiscard]] MgErr OpenFile();  // returns the errors of PackedLibraryFile::Open
 
     bool InheritsFrom(KindCode type) const override { return type == kType || JQLibrary::InheritsFrom(type); }
     QuadChar GetType() const override { return kType; }

@@ -1,4 +1,5 @@
-// What editors of statecharts call by name. There is none here: each answers at once, whatever it is given.
+// Functions that statechart editors call by name. This engine has no such editor: each function returns at once,
+// whatever its arguments are.
 #pragma once
 #include "core/MgErr.h"
 

@@ -1,5 +1,5 @@
-// A statechart is stored as a library that owns the units generated for it. Loading the library doesn't load its units, and
-// it never lets go of one of them.
+// A statechart is stored as a library that owns the units generated from it. Loading the library doesn't load its
+// units. A unit that is loaded remains in memory as long as the library.
 #pragma once
 #include "libraries/LibraryDocItems.h"
 #include "libraries/JQLibrary.h"

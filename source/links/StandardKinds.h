@@ -1,4 +1,5 @@
-// The kinds of references that belong to units and to their data spaces. The start registers them, before the first load.
+// The kinds of references that belong to units and their data spaces. They are registered at the start, before anything
+// is loaded.
 #pragma once
 #include "linker/saved/LinkRefKinds.h"
 

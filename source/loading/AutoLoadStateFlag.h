@@ -1,5 +1,5 @@
-// Changes options of a load for a while; the end of the scope puts back what was changed. See also
-// LoadStateFlagsScope, which knows no single flags.
+// Saves single flags of a load, so that they can be changed until the end of the scope, which restores them.
+// LoadStateFlagsScope does the same for all flags together.
 #pragma once
 #include "core/DebugStream.h"
 #include "linker/graph/LoadState.h"
@@ -11,7 +11,7 @@ public:
     AutoLoadStateFlag(const AutoLoadStateFlag&) = delete;
     AutoLoadStateFlag& operator=(const AutoLoadStateFlag&) = delete;
 
-    void Save(LoadStateFlags flags);  // once for each flag; more is reported and does nothing
+    void Save(LoadStateFlags flags);  // call once for each flag; a second call is reported and does nothing
 
 private:
     LoadStateFlags& m_flags;

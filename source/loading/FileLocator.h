@@ -1,5 +1,6 @@
-// Finds the file that an identity names: where its path says, or in the folders in which units are looked for. The kinds
-// say which file counts. One is made for each search, on the stack. Main thread.
+// Finds the file that an identity names: first where the identity's path says, then in the folders that are searched for
+// units. Derived classes decide whether a file is the right one. Make one locator on the stack for each search. Main
+// thread.
 #pragma once
 #include "files/manager/FileManager.h"
 #include "linker/graph/LoadState.h"
@@ -13,19 +14,20 @@ public:
     FileLocator(const FileLocator&) = delete;
     FileLocator& operator=(const FileLocator&) = delete;
 
-    // Once. kNotFoundErr; kCancelledErr; kMemErr; or what is wrong with the file that was expected.
+    // Call once. Returns kNotFoundErr, kCancelledErr, kMemErr, or the error of the file at the expected place.
     [[nodiscard]] MgErr LocateFile();
     LoadState::LocaterResult LocaterResults() const { return m_results; }
-    [[nodiscard]] MgErr LookForFile();  // instead, and only where the path says
-    const LinkIdentity& GetIdentity() const { return m_identity; }  // where the file was found, under its own name
+    [[nodiscard]] MgErr LookForFile();  // call instead of LocateFile, to look only where the path says
+    const LinkIdentity& GetIdentity() const { return m_identity; }  // place and real name of the file that was found
 
 protected:
-    // Whether the file at the identity's path is the one. At the expected place a file may also have another name.
-    // kNotFoundErr: look further.
+    // Checks whether the file at the identity's path is the right one; returns kNotFoundErr to continue the search. At
+    // the expected place the file may also have another name.
     virtual MgErr CheckFile(bool isExpectedPlace) = 0;
-    virtual MgErr FindByNameAlone() { return kNotFoundErr; }  // when no folder has it
+    virtual MgErr FindByNameAlone() { return kNotFoundErr; }  // called if the file is in none of the folders
 
-    // For kinds whose files say which library they belong to. The identity takes that name, or it is not this file.
+    // For files that say which library they belong to. Gives the identity the name that the file says, or returns an
+    // error if this isn't the wanted file.
     MgErr TakeNameInFile(LinkIdentity named, bool mayHaveOtherName);
 
     LinkIdentity m_identity;
@@ -56,7 +58,8 @@ private:
     void NoteResult(MgErr err);
 
     LoadState::LocaterResult m_results = LoadState::kLocaterNotRun;
-    std::unique_ptr<FileLocator> m_amalgamation;  // of the file that holds this one as a piece
-    bool m_amalgamationDone = false;              // found, or given up
-    std::vector<FileId> m_searching;            // each folder lies in the one before; a link may lead back to any
+    std::unique_ptr<FileLocator> m_amalgamation;  // finds the amalgamation that holds this file as a piece
+    bool m_amalgamationDone = false;              // it was found, or the search was given up
+    // The folders being searched, each inside the one before. A link may lead back to any of them.
+    std::vector<FileId> m_searching;
 };

@@ -1,6 +1,7 @@
-// What the file of a program unit says of it, without loading it. Main thread.
+// Reads facts about a program unit from its file, without loading it. Main thread.
 //
-// Codes: kNotFoundErr; kNotResourceFileErr: it is no unit; kCorruptErr. Outputs may be null.
+// The functions return kNotFoundErr if there is no such file, kNotResourceFileErr if it isn't a unit's, and
+// kCorruptErr.
 #pragma once
 #include "core/JQGuid.h"
 #include "files/paths/PathRef.h"
@@ -17,21 +18,23 @@ class TagDataTable;
 bool IsKQTemplateFileName(const PathRef& path);
 
 [[nodiscard]] MgErr GetKQVersionOfFile(const PathRef& path, OrNull<uint32_t*> version, OrNull<std::string*> text);
-[[nodiscard]] MgErr GetKQRevisionFromFile(const PathRef& path, int32_t* revision);  // 0: it has no history
-// An instance's path runs into its owner's file.
+[[nodiscard]] MgErr GetKQRevisionFromFile(const PathRef& path, int32_t* revision);  // 0: the unit has no history
+// If isInstance, the path continues into the owner's file.
 [[nodiscard]] MgErr GetKQSignaturesFromFile(const PathRef& path, JQGuidType* first, OrNull<JQGuidType*> second, bool isInstance);
-[[nodiscard]] MgErr GetKQSignatureFromImage(std::span<const uint8_t> file, JQGuidType* signature);  // the first one, of a file in memory
+// Reads the first signature from a unit's file in memory.
+[[nodiscard]] MgErr GetKQSignatureFromImage(std::span<const uint8_t> file, JQGuidType* signature);
 
-// What is missing is empty.
+// Fields that the file doesn't have are empty.
 struct KQDescription {
     std::string title, text, helpTag;
     PathRef helpPath;
 };
 [[nodiscard]] MgErr GetKQDescriptionFromFile(const PathRef& path, KQDescription* description);
 
-// Appends the values that hang on the unit.
+// Append the tagged values that are stored with the unit.
 [[nodiscard]] MgErr ReadTaggedData(LoadInstrumentSource* source, const LinkIdentity& unit, uint32_t version, TagDataTable* tags);
 [[nodiscard]] MgErr ReadTaggedDataOfFile(const PathRef& path, OrNull<JQContext*> context, TagDataTable* tags);
 
-// Of the unit in memory, if it is there. Null without an error: the file is no unit, or it has none.
+// Returns the type of the unit's connector pane, from memory if the unit is loaded. *type is null without an error if
+// the file isn't a unit's, or the unit has no connector pane.
 [[nodiscard]] MgErr GetConnectorPaneTypeOfFile(TDR* type, OrNull<JQContext*> context, const PathRef& path, WantedFileType wantedOrAny);

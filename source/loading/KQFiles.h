@@ -1,24 +1,25 @@
-// The files of program units: which one belongs to an identity, and what it is. Main thread.
+// Finds the file of a program unit, and tells its kind. Main thread.
 #pragma once
 #include "linker/graph/LoadState.h"
 #include "loading/TypeResources.h"
 
 class LoadInstrumentSource;
 
-// Opens the unit's file. kFoundWhereExpected; kFoundBySearching: the identity now says where; else there is no source.
+// Opens the unit's file. Only kFoundWhereExpected and kFoundBySearching come with a source; after kFoundBySearching the
+// identity says where the file was found.
 LoadState::LocaterResult LocateKQSource(LinkIdentity* identityInOut, LoadInstrumentSource** source, LoadState* load);
 
-// The same where the identity says, and nowhere else, for whoever wants to look into the file.
+// Opens the unit's file without a search, for callers that want to read something from it.
 LoadState::LocaterResult OpenKQSourceForIdentity(const LinkIdentity& identity, LoadInstrumentSource** source);
-// For pieces of amalgamations; kLocaterNotRun for others.
+// Opens a piece of an amalgamation without a search. Returns kLocaterNotRun for any other identity.
 LoadState::LocaterResult LocateKQSourceWithoutSearch(const LinkIdentity& identity, LoadInstrumentSource** source);
 
-// What kind of unit the file holds; also a template counts. kNotResourceFileErr: it holds another thing than the wanted.
-// Else what reading it met. The output may be null.
+// Stores the kind of unit that the file holds; templates count as units. Returns kNotResourceFileErr if the file holds
+// something other than the wanted kind, or else the error from reading it.
 [[nodiscard]] MgErr GetKQFileType(const LinkIdentity& identity, WantedFileType wantedOrAny, OrNull<QuadChar*> type);
 
-std::string WhyNoUnit(MgErr err);  // for people, by that error
+std::string WhyNoUnit(MgErr err);  // explains an error of these functions to people
 
-// Gives each name of the path the letters that it has on the disk. False: the path was right, or it leads nowhere, or a
-// name could mean two; then it stays as it is.
+// Corrects upper and lower case in the path to match the names on the disk. Returns false, and leaves the path as it
+// is, if the path was right, leads nowhere, or has a name that matches several files.
 bool FindPathCaseInsensitive(Path absolutePathInOut);

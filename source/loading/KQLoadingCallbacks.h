@@ -1,4 +1,4 @@
-// The component behind IKQLinkerCallbacks in an engine whose units come from files: it also loads what references need.
+// Implements IKQLinkerCallbacks for an engine that loads its units from files: it also loads the targets of references.
 #pragma once
 #include "units/graph/KQLinkerCallbacks.h"
 

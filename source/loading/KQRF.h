@@ -1,6 +1,6 @@
-// The resource files from which one program unit is read: its own file, or the one opened for it in an archive; and the
-// conglomerate, a second resource file that newer files hold packed, and whose resources come first. Refnum 0: none.
-// Main thread.
+// The resource files from which one program unit is read. The first is the unit's own file, or one opened for it in an
+// archive. Newer files also hold a conglomerate, a second resource file in packed form, whose resources take
+// precedence. A refnum of 0 means no file. Main thread.
 #pragma once
 #include "core/Types.h"
 #include "files/paths/PathRef.h"
@@ -11,14 +11,14 @@ class KQRF {
 public:
     KQRF() = default;
     ~KQRF() { Close(); }
-    // The files go over to the other one.
+    // Moving hands the open files over to the new object.
     KQRF(KQRF&& other) noexcept { *this = std::move(other); }
     KQRF& operator=(KQRF&& other) noexcept;
 
-    // Takes over an open file, and gives the refnum to read from. Version 0: the file is asked. An error leaves the
-    // file to the caller. The output may be null.
-    [[nodiscard]] MgErr Attach(int32_t* refnumInOut, uint32_t versionOrOwn, OrNull<uint32_t*> versionOut);  // an open file, which it takes over
-    // kArgErr: there are files already. kWrongFileKindErr: there is a file, but none that holds a unit.
+    // Takes over an open file, and stores the refnum to read from in *refnumInOut. Version 0 stands for the file's own
+    // version. After an error the caller still owns the file.
+    [[nodiscard]] MgErr Attach(int32_t* refnumInOut, uint32_t versionOrOwn, OrNull<uint32_t*> versionOut);
+    // Returns kArgErr if files are open already, and kWrongFileKindErr if the file isn't a unit's.
     [[nodiscard]] MgErr Open(const FilePlace& place);
     MgErr OpenConglomerate();
     MgErr CloseConglomerate();

@@ -1,4 +1,4 @@
-// What stopped the loading of a unit: the system's error, and the loader's own reason.
+// Why a unit couldn't be loaded: an error of the system, and the loader's own reason.
 #pragma once
 #include "core/MgErr.h"
 #include "platform/OutsideApi.h"
@@ -6,17 +6,17 @@
 
 enum LoadErrorCode : int32_t {
     kLoadNoError = 0,
-    kLoadNoCode = 1,             // nothing compiled, and the unit can't do without
-    kLoadNoUnit = 8,             // its header, kind, versions or date
+    kLoadNoCode = 1,             // no compiled code, which this unit needs
+    kLoadNoUnit = 8,             // a damaged header, or a wrong kind, version or date
     kLoadTooNew = 9,
     kLoadTooOld = 10,
     kLoadNoConnectorPane = 12,
-    kLoadBadTypeMap = 14,        // or the defaults of its data
+    kLoadBadTypeMap = 14,        // or bad default values for the unit's data
     kLoadNoDataSpace = 15,
     kLoadBadDataLinks = 16,
     kLoadBadLinks = 17,
     kLoadOtherPlatform = 22,
-    kLoadFailed = 23,            // anything else, mostly memory
+    kLoadFailed = 23,            // anything else, mostly a lack of memory
     kLoadNobodyAsks = 26,
     kLoadCannotUncompress = 38,
     kLoadBadTaggedData = 40,
@@ -30,7 +30,7 @@ enum LoadErrorCode : int32_t {
     kLoadNoPackedLibrary = 55,
     kLoadNotInPackedLibrary = 56,
     kLoadOtherProcessor = 57,
-    kLoadHeaderOnly = 58,        // the file has compiled code without its unit
+    kLoadHeaderOnly = 58,        // the file holds compiled code, but not the unit
 };
 
 struct LoadError {
@@ -41,11 +41,12 @@ struct LoadError {
     bool Failed() const { return system || load; }
     bool operator==(const LoadError&) const = default;
 
-    // An error of the system without a reason is reported; a reason without an error gets the one it stands for.
+    // Completes an error that has only one of the two parts: a missing system error follows from the reason; a missing
+    // reason is reported.
     void Normalize();
 };
 inline constexpr LoadError LoadError::kSuccess{};
 
 LoadError LoadFailure(MgErr system, LoadErrorCode load);  // normalized
-std::string LoadErrorText(LoadError error);            // for people: "its code is damaged"
+std::string LoadErrorText(LoadError error);            // text for people, such as "its code is damaged"
 OUTSIDE_API void LoadErrorForAttributeAccess(LoadError* error);

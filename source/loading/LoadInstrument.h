@@ -1,9 +1,9 @@
-// Makes one program unit out of its file, with everything that it refers to.
+// Makes one program unit from its file, and loads everything that the unit refers to.
 #pragma once
 #include "units/LoadInstrumentSource.h"
 
 class LoadState;
 
-// Null after an error, which goes to *err: then nothing is left of the unit. The source is closed, and *sourceInOut null, unless
-// the state's flags have kDoNotCloseKQRF. Main thread; loads nest.
+// Returns null after an error, with the error in *err; nothing remains of the unit then. Closes the source and sets
+// *filledSourceInOut to null, unless the load has the flag kDoNotCloseKQRF. Main thread; loads may be nested.
 Gexon* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** filledSourceInOut, LoadState* load);

@@ -1,4 +1,4 @@
-// What is being loaded now. Loads nest, on the main thread; nobody else asks.
+// What is being loaded now. Loads may be nested. Main thread only.
 #pragma once
 #include "components/Component.h"
 #include "components/Forward.h"
@@ -10,8 +10,8 @@ class LinkIdentity;
 class LinkObj;
 class LoadState;
 
-// Units between the creation of their data space's links and the end of their load, the innermost last. A unit that is
-// here is not loaded again by those that it refers to, which ends recursive loads.
+// Units whose load hasn't ended, the innermost last. A unit is added when its data space's references are made. Units
+// that it refers to don't load it again, which ends recursive loads.
 extern GenericList<Gexon*> gKQsNotInTestSet;
 bool IsBeingLoaded(const LinkIdentity& unit);
 
@@ -20,15 +20,17 @@ extern int32_t gTemplate;
 
 class IClassLinker {
 public:
-    virtual void DoDeferredWork(LoadState* load) {}  // what had to wait until the last load has ended
-    virtual void CompleteClasses() {}           // those that a load without memory has left half made
-    // A unit of the library has come. A class that lacked its private data until now is made.
+    virtual void DoDeferredWork(LoadState* load) {}  // does what had to wait for the end of the outermost load
+    virtual void CompleteClasses() {}           // completes classes that a load without memory left unfinished
+    // Call when a unit of the library was loaded. Makes the library's class if that was waiting for its private data.
     [[nodiscard]] virtual MgErr MakeWaitingClass(LinkObj* library, OrNull<LoadState*> load) { return kNoErr; }
-    // Opens the control of a class's private data, which has no file but that of the library. The refnum is the caller's.
+    // Opens the control that describes a class's private data, which is stored in the library's file. The caller must
+    // close the refnum.
     virtual MgErr ExtractFromUDClassLibrary(const LinkIdentity& control, const PathRef& library, int32_t* refnum) { return kNotFoundErr; }
 };
 
-// For the time of a load, or of something that counts as one. The last one to end lets classes do their work.
+// Marks a load, or similar work, as in progress for its own lifetime. The last one to end starts the deferred work of
+// classes.
 class RegisterLoadInProgress {
 public:
     explicit RegisterLoadInProgress(OrNull<LoadState*> load, bool counts = true);
@@ -47,14 +49,20 @@ private:
 
 // -- When memory is short
 //
-// A load that lacks memory takes back what it has made, but for what others keep by now. That may be incomplete, although no file is:
-// - Packed libraries that need each other come together, and so do a library and a single unit. One may stay without the other.
-// - Classes are made at the end of the outermost load. One may have no class, or its callers don't know it.
-// Whoever completes them needs memory, too. So it is tried at once, and, if there still was none, whenever something is opened.
-void NoteWhoLoses(LinkObj* object);  // before it is removed
-void NoteLackOfMemory();             // by a load, once it has taken back what it could: tries at once
-bool HasLackedMemory();              // and not everything has been completed since
-void CompleteWhatLackedMemory();     // before something is looked for that may be opened. Nothing to do: costs nothing
+// A load that runs out of memory removes what it has made, except for what others use by now. The result may be
+// incomplete although all files are sound:
+// - Packed libraries that need each other are loaded together, and so are a library and a single unit. One may remain
+//   without the other.
+// - Classes are made at the end of the outermost load. A library may have no class, or its callers don't know the
+//   class.
+// Completing them needs memory, too. So this is tried at once and, if memory is still short, again whenever something
+// is opened.
+void NoteWhoLoses(LinkObj* object);  // call before the object is removed
+// Call when a load has run out of memory and removed what it could. Tries at once to complete the rest.
+void NoteLackOfMemory();
+bool HasLackedMemory();              // returns whether anything is still incomplete
+// Call before looking for something that may be opened. Costs nothing if nothing is incomplete.
+void CompleteWhatLackedMemory();
 
-// The file that was found: its folder is searched first from now on, until the load ends.
+// Call when a file was found. Its folder is searched first until the load ends.
 void AddLoadSearchDir(ConstPath file);

@@ -1,4 +1,5 @@
-// Makes the sources that units are loaded from. Each answers an error, or stores a source that its receiver closes.
+// Makes the sources that units are loaded from. Each function returns an error, or stores a source that the caller must
+// close.
 #pragma once
 #include "platform/OutsideApi.h"
 #include "units/LoadInstrumentSource.h"
@@ -7,24 +8,27 @@ class KQRF;
 class QualifiedName;
 struct FilePlace;
 
-// Over a handle that holds a whole resource file: a copy of it, or itself, which is then no longer the caller's, also after an error.
+// Makes a source from a handle that holds a whole resource file. With kTakesHandle the handle no longer belongs to the
+// caller, even after an error; with kCopiesHandle the source has a copy.
 enum HandleUse : uint8_t { kTakesHandle, kCopiesHandle };
 [[nodiscard]] MgErr OpenKQSourceFromHandle(LoadInstrumentSource** source, UHandle handle, HandleUse use, bool allowConglomerate = true);
-// Takes the files over. kArgErr: null.
+// Takes over the open files. Returns kArgErr if filesGivenAway is null.
 OUTSIDE_API [[nodiscard]] MgErr OpenKQSourceFromResFileState(LoadInstrumentSource** source, KQRF* filesGivenAway);
-// The identity's file, which is open already, and the source's after success; or which lies there.
-// refnum: that of an open resource file. It belongs to the source after success, and to the caller after an error.
+// Make a source from the identity's file: from an open resource file, from a place that was found, or from the
+// identity's path. An open file belongs to the source after success, and to the caller after an error.
 [[nodiscard]] MgErr OpenKQFileSource(LoadInstrumentSource** source, const LinkIdentity& identity, int32_t refnum, bool allowConglomerate);
 [[nodiscard]] MgErr OpenKQFileSource(LoadInstrumentSource** source, const LinkIdentity& identity, const FilePlace& place, bool allowConglomerate);
 [[nodiscard]] MgErr OpenKQFileSourceAtPath(LoadInstrumentSource** source, const LinkIdentity& identity, bool allowConglomerate);
 
-// A count and as many bytes, the image of a resource file: a copy of it, open. kArgErr: no bytes, or fewer than it counts.
+// Opens a copy of a resource file that lies in memory: its size as a number of 4 bytes, then its content. Returns
+// kArgErr if the content is empty or shorter than that size.
 [[nodiscard]] MgErr OpenMemResFileFromBuffer(const void* countedImage, uint32_t size, int32_t* refnum);
 
-// The libraries around a unit, as its file lists them; none when it doesn't. Throws when that can't be read: under another name the
-// unit would be one that nobody knows.
+// Returns the names of the libraries around a unit, which its file lists; empty if it lists none. Throws if the list
+// can't be read, because without these names the unit's own name would be wrong.
 QualifiedName ReadLibraryNames(int32_t resFile, OrNull<JQContext*> context);
-// Completes the identity's name by the libraries that the file lists; the unit of that name, if it is loaded.
+// Adds the library names that the file lists to the identity's name. Returns the unit of that name if it is loaded,
+// else null.
 Gexon* QualifyKQIdentityFromResFile(int32_t resFile, LinkIdentity* identityInOut);
-// Replaces the text by the whole name of the unit in that file.
+// Replaces the text in *name with the whole name of the unit in that file.
 [[nodiscard]] MgErr GetKQQualifiedNameFromFile(ConstPath path, LStrHandle* name);

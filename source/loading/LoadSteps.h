@@ -1,5 +1,5 @@
-// The steps that make a unit from what its file holds, in the order in which LoadInstrument takes them. Each works on
-// what those before it filled. Main thread.
+// The steps that make a unit from its file, in the order in which LoadInstrument calls them. Each step uses the results
+// of the earlier ones. Main thread.
 #pragma once
 #include "linker/graph/LoadState.h"
 #include "loading/LoadError.h"
@@ -9,26 +9,29 @@
 
 // -- The unit itself (LoadHeader.cpp)
 
-// The unit stays in *unit also when a later part of the step fails. *version is the file's.
+// Makes the unit from the file's header, and stores the file's version. *unit is set even if a later part of the step
+// fails.
 [[nodiscard]] LoadError CreateKQFromHeader(LoadInstrumentSource* source, int32_t resId, Gexon** unit, const LinkIdentity& identity,
                                            LoadStateFlags flags, uint32_t* version);
-// Some options are for this unit only, and are cleared for those that come along.
+// Applies the load's options to the unit. Options that are for this unit only are cleared in *flagsInOut, so that they
+// don't apply to the units loaded with it.
 [[nodiscard]] LoadError InitKQFromLoadOptions(Gexon* unit, LoadStateFlags* flagsInOut, const LinkIdentity& identity, LoadInstrumentSource* source);
 void FixUpKQFlags(Gexon* unit, LoadStateFlags flags);
 [[nodiscard]] LoadError FinishKQLoad(Gexon* unit, LoadInstrumentSource* source);
 
 // -- Its data and its code (LoadData.cpp)
 
-// The types are those that the file's places refer to; null: the unit's own. headerRepaired: the code was compiled for
-// another header, and must not be read. misfit: what is wrong with the data, where more can be said than by the error.
+// `types` is the list that the file's type numbers refer to; null stands for the unit's own. *headerRepairedInOut is
+// set if the code was compiled for another data-space header, and must not be read. *misfit says what is wrong with the
+// data, if more is known than the error tells.
 [[nodiscard]] LoadError LoadKQDataSpace(Gexon* unit, LoadInstrumentSource* source, int32_t resId, OrNull<TMTypeList*> types,
                                         Bool32* headerRepairedInOut, std::string* misfit);
 [[nodiscard]] LoadError LoadCodeBlock(Gexon* unit, LoadInstrumentSource* source, int32_t resId, LoadStateFlags flags, bool skipReading);
-bool KQLoadStateIs(const Gexon* unit, PlatformCode platform);  // its code is there, and for that platform
+bool KQLoadStateIs(const Gexon* unit, PlatformCode platform);  // whether the unit has code for that platform
 
 // -- What it refers to (LoadRefs.cpp)
 
 [[nodiscard]] MgErr LoadKQRefs(Gexon* unit, LoadState* load);
 
-// Says on the debug stream, and to the log, what could not be loaded and why.
+// Reports on the debug stream and in the log what couldn't be loaded, and why.
 void ReportLoadFailure(const LinkIdentity& identity, LoadError error, const std::string& why);

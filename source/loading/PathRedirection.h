@@ -1,13 +1,14 @@
-// Component files may lie outside of the application's folder: each *.ini file in "ComponentSpecifications" there names a
-// folder by its token "ReplacePath", and what lies in that folder is taken from the same place in the application's.
+// Lets component files lie outside of the application's folder. Each *.ini file in the folder "ComponentSpecifications"
+// names another folder in its token "ReplacePath". Paths in that other folder are replaced by the same relative paths
+// in the application's folder.
 #pragma once
 #include "files/paths/PathRef.h"
 #include <vector>
 
 class PathRedirection {
 public:
-    explicit PathRedirection(const PathRef& applicationFolder);  // reads the files there
-    PathRef Redirect(const PathRef& path) const;                 // as it is, when no folder applies; the file need not exist
+    explicit PathRedirection(const PathRef& applicationFolder);  // reads the *.ini files
+    PathRef Redirect(const PathRef& path) const;                 // returns `path` itself if no folder applies; the file needn't exist
 
 private:
     void ReadComponentFile(const PathRef& file);
@@ -16,7 +17,7 @@ private:
     std::vector<PathRef> m_replaced;
 };
 
-// With those of this application, which are read once. Without the setting "enableFileRedirection", paths stay as they are.
-// Main thread.
+// Redirects a path by the *.ini files of this application, which are read once. Returns the path unchanged unless the
+// setting "enableFileRedirection" is on. Main thread.
 PathRef RedirectPath(const PathRef& path);
 void EndRedirection();

@@ -1,16 +1,16 @@
-// Finds resource files, and those of program units among them. Main thread.
+// Finds resource files, and the files of program units. Main thread.
 #pragma once
 #include "loading/FileLocator.h"
 #include <utility>
 
 class LoadInstrumentSource;
 
-// Leaves the file open.
+// Finds a resource file and opens it.
 class ResFileLocator final : public FileLocator {
 public:
     using FileLocator::FileLocator;
     ~ResFileLocator() override;
-    int32_t GetFile() { return std::exchange(m_file, 0); }  // the caller's from now on
+    int32_t GetFile() { return std::exchange(m_file, 0); }  // the caller must close it
 
 private:
     MgErr CheckFile(bool isExpectedPlace) override;
@@ -18,15 +18,15 @@ private:
     int32_t m_file = 0;
 };
 
-// Looks only where the identity says; it then has the name and place of what is there. kNotFoundErr.
+// Looks only where the identity says, and gives the identity the real name and place of the file. Returns kNotFoundErr.
 [[nodiscard]] MgErr LookForResFile(LinkIdentity* identityInOut, WantedFileType fileTypeOrAny, LoadStateFlags flags);
 
-// Leaves the unit open, for the loader.
+// Finds a unit's file and opens it as a source for the loader.
 class KQSourceLocator final : public FileLocator {
 public:
     using FileLocator::FileLocator;
     ~KQSourceLocator() override;
-    LoadInstrumentSource* GetKQSource();  // the caller's from now on
+    LoadInstrumentSource* GetKQSource();  // the caller must close it
 
 private:
     MgErr CheckFile(bool isExpectedPlace) override;

@@ -1,5 +1,5 @@
-// The types of a program unit: its file has them once, in one list, and everything else in the file names a type by
-// its place there. Called on the main loop's thread.
+// The list of types in a program unit's file. Everything else in the file refers to a type by its position in this
+// list. Main thread.
 #pragma once
 #include "core/Types.h"
 #include "platform/OutsideApi.h"
@@ -12,15 +12,15 @@ struct JQDataOptions;
 constexpr QuadChar kSrcTypesResource = MakeQuadChar("VCTP");
 constexpr QuadChar kObjTypesResource = MakeQuadChar("VCTO");
 
-// Appends the list in that resource of a file to types, which stays as it is after an error. The version is the file's; in
-// old ones the list may be missing. The loader's own code for an error is 1.
+// Appends the types in a file's resource to `types`, which doesn't change after an error. `options` has the file's
+// version; files of old versions may lack the list. The loader's own code for an error is 1.
 [[nodiscard]] MgErr ReadTypeListResource(int32_t resFile, QuadChar resType, int32_t resId, const JQDataOptions& options, TMTypeList* types);
 
-// A unit's own types. Nothing is read for a list that has entries already, nor when the loaded packed library that holds
-// the unit, if any, has types: libraryTypes, which count instead.
+// Reads a unit's own types. Reads nothing if the list has entries already, or if libraryTypes has any: these are the
+// types of the loaded packed library around the unit, and replace the unit's own.
 [[nodiscard]] MgErr ReadConsolidatedSrcTypes(int32_t resFile, int32_t resId, const JQDataOptions& options, OrNull<const TMTypeList*> libraryTypes,
                                              TMTypeList* typesInOut);
 OUTSIDE_API [[nodiscard]] MgErr ReadConsolidatedObjTypes(int32_t resFile, int32_t resId, const JQDataOptions& options, TMTypeList* types);
 
-// Those of a unit that isn't loaded. The members of a packed library may have them in its file.
+// Reads the types of a unit that isn't loaded, from the unit's file or from that of its packed library.
 [[nodiscard]] MgErr ReadSrcTypesOfFile(const LinkIdentity& unit, LoadInstrumentSource* source, uint32_t version, TMTypeList* types);

@@ -1,4 +1,4 @@
-// Finds the file of a library, an XML document, and has it ready to be read.
+// Finds a library's file, an XML document, and reads it.
 #pragma once
 #include "files/manager/AutoFile.h"
 #include "loading/FileLocator.h"
@@ -7,12 +7,13 @@ class XMLFileLocator final : public FileLocator {
 public:
     using FileLocator::FileLocator;
 
-    // Once it was located, and once. The handle is the caller's. kNotFoundErr: it wasn't.
+    // Call once, after the file was located. The caller owns the handle. Returns kNotFoundErr if the file wasn't
+    // located.
     [[nodiscard]] MgErr ReadContents(UnsetHandle contents);
 
 private:
     MgErr CheckFile(bool isExpectedPlace) override;
 
     AutoFile m_file;
-    AutoDSHandle<UHandle> m_buffer;  // of a file that lies in another
+    AutoDSHandle<UHandle> m_buffer;  // content of a file that lies in a container
 };

@@ -1,12 +1,12 @@
-// Walks the units that call a unit, or those that it calls. It reads the live list: what is added or removed meanwhile
-// is seen by the next step.
+// Walks the units that call a unit, or the units that it calls. The iterator reads the live list, so its next step sees
+// whatever was added or removed meanwhile.
 //
 //     for (CalleeListIter it(unit); Gexon* callee = it.GetKQ(); it.NextKQ())
 #pragma once
 #include "components/ICallerCalleeListIter.h"
 #include "units/Gexon.h"
 
-// Disabled means absent: an entry without a unit.
+// A disabled entry is one without a unit.
 class CallerCalleeListIter : public ICallerCalleeListIter {
 public:
     CallerCalleeListIter(GenericList<Gexon*>* list, bool skipDisabled) : m_list(list), m_skipDisabled(skipDisabled) { SkipDisabled(); }

@@ -1,4 +1,4 @@
-// Which units a unit needs, for a client that copies them. Main thread.
+// Finds the units that a unit needs, for clients that copy the unit together with them. Main thread.
 #pragma once
 #include "linker/graph/LinkIdentity.h"
 #include <set>
@@ -15,17 +15,18 @@ struct KQDependencyOptions {
     enum Clones { kCloneItself = 0, kItsOriginal = 1, kCloneAndOriginal = 2 };
 
     bool recursive = false;
-    bool staticCalls = false;   // by references to units that are named, not called
+    bool staticCalls = false;   // also units that are referred to by name, without being called
     ClassMethods classMethods = kNoMethods;
     bool missing = false;       // also units that are not in memory, by their identity
     bool standardUnits = false;
     Clones clones = kCloneItself;
     bool polymorphicUnits = false, globals = false, controls = false;
-    bool hiddenUnits = false;   // of packed libraries
+    bool hiddenUnits = false;   // units that a packed library hides
 };
 
 using KQIdentities = std::set<LinkIdentity, IdentityLess>;
 
-// The outputs are emptied first; one may be null. kFailureErr: both are. kMemErr. kNoErr, and no units, for one without link object.
+// Empties the outputs, then fills them; pass identities, objects or both. Returns kFailureErr if both are null,
+// kMemErr, and kNoErr without any units if the unit has no link object.
 [[nodiscard]] MgErr GetKQDependencies(Gexon* unit, OrNull<KQIdentities*> identities, OrNull<std::set<LinkObj*>*> objects,
-                                      const KQDependencyOptions& options);  // identities, objects or both
+                                      const KQDependencyOptions& options);

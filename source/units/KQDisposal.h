@@ -1,30 +1,35 @@
-// How units end. Main thread, unless a line says otherwise. See also Gexon::SetPurgeability, Close and Purge.
+// How units are closed and deleted. Main thread, unless a comment says otherwise. See also Gexon::SetPurgeability,
+// Close and Purge.
 #pragma once
 #include "components/CodeEvents.h"
 #include "components/Forward.h"
 #include "platform/OutsideApi.h"
 
-// Takes a unit apart and deletes it; with removeLinkObj also its link object, and what only that one needed.
+// Takes a unit apart and deletes it. With removeLinkObj, also deletes its link object and whatever only that object
+// needed.
 void DisposeInstrument(Gexon* unit, bool removeLinkObj);
-// What somebody has started by itself, the unit and its clones. Before anything of them is taken apart: the main loop goes on meanwhile.
+// Ends the runs that were started on the unit or its clones directly, not by a caller. Call before any of them is taken
+// apart, because the main loop continues meanwhile.
 void EndOwnRuns(Gexon* unit);
-// The two halves, for the linker, which removes the link object itself.
+// The two halves of DisposeInstrument, for the linker, which removes the link object itself.
 void DisposeKQCore(Gexon* unit, bool removeLinkObj);
 void DeleteKQObject(Gexon* unit);
 
 enum PurgeMode : int32_t { kMarksAndPurges, kPurges };
-// The main thread is inside of a call that the unit makes: it ends with that, unless somebody has it, and goes afterwards. False: it isn't.
+// If the main thread is inside a call that the unit or one of its clones makes, posts the purge, or with `closes` the
+// closing, for after that call, and returns true. The unit's run ends with that call if the unit has neither holds nor
+// client references.
 bool GoesAfterItsCall(Gexon* unit, bool closes, PurgeMode mode);
 
-OUTSIDE_API int32_t SetPurgeabilityProc(Gexon* unit, bool purgeable);     // of posted work that is dropped
+OUTSIDE_API int32_t SetPurgeabilityProc(Gexon* unit, bool purgeable);     // releases the hold of posted work that is dropped
 bool KQHoldCountIsZero(const Gexon* unit);                    // any thread
 bool KQIsProbe(const Gexon* unit);                            // any thread
-bool KQIsPurgeableCore(Gexon* unit);                          // of a unit without link object
-void ForcePurgeable(Gexon* unit);                             // drops every hold of an original
-void PostPurgeKQ(Gexon* unit, PurgeMode mode);                // soon, if nobody needs it
+bool KQIsPurgeableCore(Gexon* unit);                          // for a unit without link object
+void ForcePurgeable(Gexon* unit);                             // drops all holds on an original
+void PostPurgeKQ(Gexon* unit, PurgeMode mode);                // posts the purge; a unit that is still needed remains
 bool KQIsActive(const Gexon* unit);                           // it runs, by itself or for a caller
-void CloseAtEndOfRun(Gexon* unit);                    // of its own, if nobody needs it then
+void CloseAtEndOfRun(Gexon* unit);                    // closes the unit after its own run, unless it is still needed
 void CloseOrPurgeKQProc(Gexon* unit, PurgeMode mode);
-void RTCleanupCloseKQ(Gexon* unit);       // posted when the caller that opened it ends
-bool PurgeKQEvents(QueuedEvent event, Gexon* unit);        // whether this QueuedEvent speaks of the unit
-void ChgKQState(Gexon* unit, bool bad);                       // computes whether it can run again
+void RTCleanupCloseKQ(Gexon* unit);       // posted when the caller that opened the unit ends
+bool PurgeKQEvents(QueuedEvent event, Gexon* unit);        // whether the event is about this unit
+void ChgKQState(Gexon* unit, bool bad);                       // computes whether the unit can run again

@@ -3,11 +3,11 @@
 #include "units/Gexon.h"
 
 namespace KQFactory {
-// Null after an error, which goes to *err unless err is null. Never throws.
+// Returns null after an error, and stores the error in *err unless err is null. Never throws.
 using Factory = Gexon* (*)(const LinkIdentity& identity, MgErr* err);
-// Null: there are no such units. A number that is no kind is reported.
+// Returns null if there is no factory for this kind. A number that is no kind is reported.
 Factory GetFactory(KQTypes kind);
-// Null, and no error, for a kind without factory; kKQKindErr for one that is refused.
+// Returns null with kNoErr for a kind without factory, and null with kKQKindErr for a kind that is refused.
 Gexon* CreateInstance(KQTypes kind, const LinkIdentity& identity, OrNull<MgErr*> err);
 }
 inline Gexon* CreateKQOfKind(KQTypes kind, const LinkIdentity& identity, OrNull<MgErr*> err)

@@ -1,5 +1,5 @@
-// What program units ask of components in other folders, in one place. Each is called through Component<I...>::Get(),
-// and answers for itself until the start has provided it.
+// The components in other folders that program units use, included in one place. Each is called through
+// Component<I...>::Get(), which returns a default implementation until the start provides the real one.
 #pragma once
 #include "context/ContextImports.h"
 #include "components/IAppServerExec.h"

@@ -2,7 +2,7 @@
 #pragma once
 #include "units/Gexon.h"
 
-using UnitOrMemory = Gexon*;  // null, or memory in which the unit is made
+using UnitOrMemory = Gexon*;  // null, or memory in which the unit is constructed
 
 class JqVariant;
 
@@ -15,13 +15,13 @@ public:
     void CloneKQUninit() override;
     bool IsStandardKQ() const override { return true; }
 
-    void* m_dataLog = nullptr;  // the data log's record; a clone's is its original's
+    void* m_dataLog = nullptr;  // the data log's record; a clone shares its original's
 
 protected:
     StandardKQ(KQTypes kind, const LinkIdentity& identity) : Gexon(kind, identity) {}
 };
 
-// A simulation, with parameters of any type.
+// A simulation. Its parameters are stored as a variant.
 class SubSystemKQ final : public StandardKQ {
 public:
     explicit SubSystemKQ(const LinkIdentity& identity) : StandardKQ(kSubSystemKQ, identity) {}
@@ -32,7 +32,7 @@ public:
     Gexon* CreateClone(const LinkIdentity& identity, int32_t cloneNumber) override;
     MgErr LoadClassSpecificResources(LoadInstrumentSource* source, int32_t id) override;
     JqVariant** SimParamsPtr() { return &m_simParams; }
-    [[nodiscard]] MgErr SetSimParam(OrNull<const JqVariant*> value);  // null: none
+    [[nodiscard]] MgErr SetSimParam(OrNull<const JqVariant*> value);  // null removes the parameter
 
 private:
     JqVariant* m_simParams = nullptr;
@@ -77,7 +77,7 @@ public:
     explicit ControlKQ(const LinkIdentity& identity) : Gexon(kControlKQ, identity) {}
 
     bool IsControlKQ() const override { return true; }
-    // The class library whose private data the control describes; null: none.
+    // The class library whose private data the control describes; null if there is none.
     LinkObj* GetOwningClass() const { return m_owningClass; }
     void SetOwningClass(OrNull<LinkObj*> udClass) { m_owningClass = udClass; }
 
@@ -90,12 +90,13 @@ public:
     explicit ProbeKQ(const LinkIdentity& identity) : Gexon(kProbeKQ, identity) {}
     ProbeKQ(const ProbeKQ& original, const LinkIdentity& identity);
 
-    // A copy of this probe for another context, in *unit. A probe that is there already is replaced and keeps its
-    // address; after an error it is an empty probe, and a null pointer stays null.
+    // Copies this probe for another context into *unit. An existing probe there is replaced and keeps its address.
+    // After an error an existing probe is empty, and a null pointer stays null.
     [[nodiscard]] MgErr CopyForCrossLoad(const LinkIdentity& identity, UnitOrMemory* unit) const;
 };
 
-// Stand for a unit of another engine: the one that is called there, and the one that calls from there.
+// Proxies for a unit of another engine: PxCallerKQ for one that calls from there, PxCalleeKQ for one that is called
+// there.
 class PxCallerKQ final : public Gexon {
 public:
     explicit PxCallerKQ(const LinkIdentity& identity) : Gexon(kPxCallerKQ, identity) {}

@@ -1,53 +1,55 @@
-// Reservation. Before a unit runs by itself, all that it can call is reserved for it: the units, their data spaces, and the
-// classes and type definitions that they use. Nobody edits, starts or removes them until the run has ended.
+// Reservation. Before a unit runs by itself, everything that it can call is reserved for it: the units, their data
+// spaces, and the classes and type definitions that they use. Until the run has ended, none of these can be edited,
+// started by itself or removed.
 //
-// Requests may be nested: compiled code of a data space makes some while it is being reserved. All that one thread has in
-// progress at a time is one pass, and visits each unit and each data space once. Units change on the main thread only.
+// Requests may be nested, because compiled code of a data space can make further requests while that data space is
+// being reserved. All requests that a thread has in progress at one time form one pass, which visits each unit and each
+// data space once. Units change on the main thread only.
 #pragma once
 #include "components/Forward.h"
 #include "exec/interfaces/IKQReservation.h"
 
 class KQReservation {
 public:
-    // Ordinary: reserves and releases fully. Counted: what is reserved already is only counted, and what becomes free stays
-    // reserved until the next ordinary release; for classes.
+    // kOrdinary reserves and releases fully. kCounted, for classes, only counts a unit that is reserved already; a unit
+    // that becomes free remains reserved until the next ordinary release.
     enum Kind : uint8_t { kOrdinary, kCounted };
     KQReservation(bool reserve, Kind kind);
     ~KQReservation();
     KQReservation(const KQReservation&) = delete;
     KQReservation& operator=(const KQReservation&) = delete;
 
-    // One of these, once. They throw without memory, with what is reserved until then still reserved.
+    // Call one of these, once. Throws std::bad_alloc; whatever was reserved until then remains reserved.
     void DoUnit(Gexon* unit);
-    void DoSubUnits(Gexon* unit);              // all that it calls, but not the unit itself
+    void DoSubUnits(Gexon* unit);              // everything that the unit calls, but not the unit itself
     void DoDataSpace(OrNull<DataSpace*> dataSpace);  // null does nothing
     void DoNewPooledClone(DataSpace* dataSpace);
 
-    // For what the request meets on its way: they go with the others.
+    // Add what is found during the request, so that it is reserved or released with the rest.
     void VisitUnit(OrNull<Gexon*> unit);
     void VisitDataSpace(OrNull<DataSpace*> dataSpace);  // null does nothing
 
-    // What was asked for, to do it again.
+    // What the request was made for, so that it can be repeated.
     struct Root {
-        DataSpace* dataSpace = nullptr;        // one of these three
+        DataSpace* dataSpace = nullptr;        // exactly one of these three is set
         Gexon* unit = nullptr;
         Gexon* caller = nullptr;
         bool onlyClones = false;
     };
 
-    // For classes
+    // -- For classes
     Kind GetKind() const { return m_kind; }
     const Root& GetRoot() const { return m_root; }
     bool WasVisited(const void* omUDClass) const;  // in this pass
-    bool EnterOnce(const void* omUDClass);       // false: it was
-    void AddToUnreserveAfterList(void* omUDClass);  // something is left to do with it when everything is free
+    bool EnterOnce(const void* omUDClass);       // returns false if the class was visited before
+    void AddToUnreserveAfterList(void* omUDClass);  // finishes the class when everything has been released
 
 private:
     struct Pass;
     class Callees;
 
     void Begin(const Root& root);
-    bool CountUnit(Gexon* unit);               // false: it wasn't reserved, and nothing is to be released
+    bool CountUnit(Gexon* unit);               // returns false if the unit wasn't reserved, so there is nothing to release
     bool CountDataSpace(DSHeader* header, bool* runsProcs);
     void RunProcs(DataSpace* dataSpace);
     static void RunInvariantCode(DataSpace* dataSpace);
@@ -62,24 +64,25 @@ private:
     bool m_onlyClones = false;
     Pass* const m_pass;
 
-    static thread_local Pass* s_pass;  // that the thread has in progress
+    static thread_local Pass* s_pass;  // the pass that this thread has in progress
 };
 
 IKQReservation* GetKQReservationInterface();
 
-void CountUnits(int32_t delta);  // of all that there are, so that there is memory to reserve them
-int32_t NumberOfUnits();         // with all clones
+void CountUnits(int32_t delta);  // changes the number of existing units, so that there is memory to reserve them all
+int32_t NumberOfUnits();         // including all clones
 
-void ForgetReservations(DSHeader* header);  // before the data space is freed
+void ForgetReservations(DSHeader* header);  // call before the data space is freed
 
-// For components above, as KQReservation's methods of the same kind.
+// The same requests as KQReservation's methods, for components in higher layers.
 void ReserveUnreserveKQ(Gexon* unit, bool reserve);
 void ReserveUnreserveKQCounted(Gexon* unit, bool reserve);
 void ReserveUnreserveSubKQsOfKQCounted(Gexon* unit, bool reserve);
 void ReserveUnreserveDSCounted(OrNull<DataSpace*> dataSpace, bool reserve);
 
-// A unit that runs by itself makes its callers bad until it is idle again. (Reservable.cpp)
+// While a unit runs by itself, its callers are bad: KQNotReservable marks them, and KQReservable checks them again once
+// the unit is idle. (Reservable.cpp)
 void KQNotReservable(Gexon* unit);
 void KQReservable(Gexon* unit);
-void UpdateKQReservation(Gexon* unit);  // whether all that it calls is free now
+void UpdateKQReservation(Gexon* unit);  // makes the unit good again if everything that it calls is idle
 void MarkKQBad(Gexon* unit);

@@ -3,17 +3,20 @@
 #include "platform/OutsideApi.h"
 #include "units/Gexon.h"
 
-// A proxy, kind 8 or 9, with its link object and its place in the test set. Null: another kind, or no memory.
+// Makes a proxy (kind 8 or 9) with its link object, and adds it to the test set. Returns null for any other kind, or
+// without memory.
 Gexon* NewKQCore(KQTypes proxyKind, const LinkIdentity& identity);
 
-// A name that nothing in the context has, and nothing waits for, and its number, which may be null. Without a base name, that of the kind.
+// Returns a name that no object in the context has and no reference waits for, and stores its number in *number unless
+// that is null. An empty base name stands for the kind's default name.
 std::string NewUntitledName(KQTypes kind, JQContext* context, OrNull<int32_t*> number, std::string probeNameOrDefault = "");
 OUTSIDE_API LinkIdentity NewUntitledIdentity(KQTypes kind, JQContext* context, OrNull<int32_t*> number);
 
 inline bool IsTemplate(OrNull<const Gexon*> unit) { return unit && unit->m_persistFlags2 & kKQTemplate; }
-// Units that were just made of templates are no templates themselves, and get names of their own.
+// Renames units that were just made from templates, and clears their template flag.
 void RenameTemplates(JQContext* context);
 
-// Null takes the title away. *changed, unless null: whether it was another one. kMemErr: the old one stays.
+// Sets the title; null removes it. Stores in *changed, unless null, whether the title is a different one now. Returns
+// kMemErr, and keeps the old title.
 OUTSIDE_API [[nodiscard]] MgErr SetKQTitle(Gexon* unit, OrNull<ConstPStr> text, OrNull<bool*> changed);
 bool UseDefaultErrorHandling(Gexon* unit);

@@ -1,5 +1,5 @@
-// Amalgamations: files with several pieces, each a link object of its own. A piece is named by its amalgamation's name and
-// its own, and its path runs into the amalgamation. Main thread.
+// Amalgamations: files with several pieces, each of which has a link object of its own. A piece's name is the
+// amalgamation's name followed by the piece's own, and its path continues into the amalgamation file. Main thread.
 #pragma once
 #include "linker/graph/LinkIdentity.h"
 
@@ -7,11 +7,11 @@ bool IsAmalgamationFileName(const std::string& name);
 bool IsAmalgamationPieceName(const QualifiedName& name);
 inline bool IsAmalgamationPieceIdentity(const LinkIdentity& identity) { return IsAmalgamationPieceName(identity.GetName()); }
 
-// kArgErr: null; kFailureErr: not a name of a piece.
+// Returns kArgErr if `out` is null, and kFailureErr if the name isn't that of a piece.
 [[nodiscard]] MgErr ComputeAmalgamatorName(const QualifiedName& piece, QualifiedName* out);
-// The empty identity after an error.
+// These return the empty identity after an error.
 LinkIdentity ComputeAmalgamatorIdentity(const LinkIdentity& piece);
-LinkIdentity ComputePieceIdentity(const PathRef& amalgamation, const LinkIdentity& piece);  // the piece, as it lies there
+LinkIdentity ComputePieceIdentity(const PathRef& amalgamation, const LinkIdentity& piece);  // identity of the piece in that amalgamation
 
-// Names the amalgamation as its file is named. Others stay as they are.
+// Renames the amalgamation in a piece's identity after its file. Other identities don't change.
 [[nodiscard]] MgErr NormalizePieceIdentityForFile(LinkIdentity* identityInOut);

@@ -1,6 +1,7 @@
-// Closings and purges of units that were posted, and wait for their turn.
+// Posted closings and purges of units that haven't been done yet.
 #pragma once
 #include "components/Forward.h"
 
-// For who does at once all that they would. Each holds the unit until its turn. Main thread.
+// Drops the posted closings of a unit and releases their holds. For callers that close the unit right away. Main
+// thread.
 void ForgetClosings(Gexon* unit);

@@ -4,7 +4,7 @@
 
 class ServerKQID final : public LocalRef {
 public:
-    // A unit that runs elsewhere has no number until its host gives it one.
+    // A unit that runs in another engine has no number until its host assigns one.
     explicit ServerKQID(bool local) : m_published(local ? GetSelfRef() : 0) {}
 
     uint32_t PublishedId() const { return m_published; }  // 0: none

@@ -1,5 +1,5 @@
-// From a unit to an API of a class that it calls, or whose data it has references to. It remembers how the API was when the
-// unit was compiled: a unit that no longer fits is marked.
+// The reference from a unit to the API of a class that it calls, or to whose data it has references. It stores how the
+// API was when the unit was compiled. A unit that no longer fits is marked as bad.
 #pragma once
 #include "classes/api/UDClassAPILinkObj.h"
 #include "linker/saved/LinkRefKinds.h"
@@ -7,8 +7,8 @@
 #include "units/graph/KQToKQBaseLinkRef.h"
 
 struct UDClassAPILinkCache {
-    enum LinkState : uint8_t { kLinkNeverWasSet = 0, kLinkIsInternal = 1, kLinkIsExternal = 2 };  // from a member of the class
-    // Which of the unit's calls are to the parent's method.
+    enum LinkState : uint8_t { kLinkNeverWasSet = 0, kLinkIsInternal = 1, kLinkIsExternal = 2 };  // internal: from a member of the class
+    // Whether some or all of the unit's calls go to the parent class's method.
     enum CallParentNodes : uint8_t { kNoCallParentNodes = 0, kSomeCallParentNodes = 1, kAllCallParentNodes = 2 };
     static constexpr LibVersion kNoVersion{0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF};
 
@@ -18,7 +18,7 @@ struct UDClassAPILinkCache {
     LinkState linkState = kLinkNeverWasSet;
     bool mayAccess = true;
     uint8_t callParentNodes = kNoCallParentNodes;
-    TDR functionType;  // null: never set
+    TDR functionType;  // null: not set yet
 };
 
 class UDClassKQAPISaveInfo final : public BasicLinkSaveInfo {
@@ -36,15 +36,16 @@ public:
     Gexon* Caller() const { return m_refer->GetKQ(); }
     const UDClassAPILinkCache& Cache() const { return m_cache; }
     bool OnlyCallsParent() const { return m_cache.callParentNodes == UDClassAPILinkCache::kAllCallParentNodes; }
-    void CheckAPICallRecursion();  // units that would wait for themselves are marked
+    void CheckAPICallRecursion();  // marks units that would wait for themselves
 
-    // Its code would pass the wrong values, or may not call there any more.
+    // True if the unit's code would pass wrong values, or no longer has access to the API.
     bool PatchStatusBad() const override { return (m_refee && !Fits()) || LinkRefBetween::PatchStatusBad(); }
     bool ClosesIllegalCircle() const override;
     LinkIdentity GetRealLinkObjIdentity() const override { return APIIdentToUDClassIdent(Identity()); }
     bool IsDependencyForDownload() const override { return true; }
     void UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action) override;
-    MgErr RemoveRecurse() override;  // with the children of the class that were only there for this unit
+    // Also purges child classes that were only loaded for this unit.
+    MgErr RemoveRecurse() override;
     MgErr RefeeChanged() override;
     MgErr RefeeAccessScopeChanged() override;
 
@@ -52,11 +53,11 @@ protected:
     ~KQToUDClassAPILinkRef() override;
     MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
     MgErr LoadRefeeInternal(LoadState* load) override;
-    void MarkCaller();  // it has to be compiled again
-    void ForbidData(bool isForbidden) { m_isForbidden = isForbidden; }  // to who isn't a member
+    void MarkCaller();  // it must be compiled again
+    void ForbidData(bool isForbidden) { m_isForbidden = isForbidden; }  // denies access to data references unless the unit is a member
 
 private:
-    // Each answers whether something changed that the unit was compiled for.
+    // These return whether anything changed that the unit was compiled for.
     bool RefreshAPIAccess();
     bool RefreshAPIDescription();
     bool RefreshAPICache();
@@ -64,16 +65,18 @@ private:
     bool FitsTerminals() const;
     bool FitsData() const;
     bool Fits() const;
-    void TellCaller();  // it is marked, or no longer
-    LinkObj* CalledUnit() const;  // null: none, or a call that closes no circle
+    void TellCaller();  // marks the caller, or clears its mark
+    // Returns null if there is no such unit, or if the call can't close a cycle.
+    LinkObj* CalledUnit() const;
 
     UDClassAPILinkCache m_cache;  // follows the API
-    const TDR m_compiledFor;      // null: nobody knows
+    const TDR m_compiledFor;      // null: unknown
     const LibVersion m_compiledForVersion;
     bool m_isForbidden = false;
 };
 
-// Some classes let only their own members make references to their data.
+// A reference to an API by a unit that makes references to the class's data. Some classes allow these only to their own
+// members.
 class DataValueRefKQToUDClassAPILinkRef final : public LinkKind<KQToUDClassAPILinkRef, MakeQuadChar("RVPI")> {
 public:
     DataValueRefKQToUDClassAPILinkRef(const LinkIdentity& api, KQLinkObj* unit, const UDClassAPILinkCache& cache = {}) : LinkKind(api, unit, cache) {}
@@ -82,4 +85,4 @@ protected:
     MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
 };
 
-std::span<const LinkRefKind> ClassLinkRefKinds();  // the two
+std::span<const LinkRefKind> ClassLinkRefKinds();  // for both kinds of reference to APIs

@@ -1,4 +1,4 @@
-// The units that a class's library lists: its members, and the control of its private data.
+// The units that a class library lists: the members of the class, and the control that describes its private data.
 #pragma once
 #include "classes/api/MemberLinkRefs.h"
 #include "libraries/LibraryDocItems.h"
@@ -8,7 +8,7 @@ public:
     static constexpr QuadChar kType = MakeQuadChar("C_KQ");
 
     bool InheritsFrom(KindCode type) const override { return type == kType || LibraryAbstractKQItem::InheritsFrom(type); }
-    UDClassLibrary* GetClassLibrary() const;  // null: a library of another kind has it
+    UDClassLibrary* GetClassLibrary() const;  // null if the library isn't a class's
 
 protected:
     using LibraryAbstractKQItem::LibraryAbstractKQItem;
@@ -18,16 +18,16 @@ protected:
 class MemberKQItem final : public LinkKind<UDClassKQItem, kMemberItem> {
 public:
     MemberKQItem(JQLibrary* library, const _GUID& guid) : LinkKind(library, guid) {}
-    ~MemberKQItem() override { RemoveLinkRef(); }  // which still asks for the facts
+    ~MemberKQItem() override { RemoveLinkRef(); }  // while the facts still exist, because the reference uses them
 
-    MemberFacts& Facts() { return m_facts; }  // what its library's file says of the unit
+    MemberFacts& Facts() { return m_facts; }  // what the library's file says about the unit
     const MemberFacts& Facts() const { return m_facts; }
     bool IsStaticMethod() const { return m_facts.isStatic; }
-    Scope GetMethodScope() const;  // of the class that introduces the method
+    Scope GetMethodScope() const;  // scope in the class that introduces the method
     Scope SavedMethodScope() const { return m_methodScope; }
     void SetSavedMethodScope(Scope scope) { m_methodScope = scope; }
-    bool MustOverride() const { return m_mustOverride; }      // children have to
-    bool MustCallParent() const { return m_mustCallParent; }  // ... and to call this one
+    bool MustOverride() const { return m_mustOverride; }      // child classes must override this method
+    bool MustCallParent() const { return m_mustCallParent; }  // an overriding method must call this one
 
     MgErr LoadAttribute(const std::string& name, const JqVariant& value) override;
     void StartAgain() override;
@@ -45,12 +45,12 @@ private:
 class PrivateDataCtlItem final : public LinkKind<UDClassKQItem, kPrivateDataItem> {
 public:
     PrivateDataCtlItem(JQLibrary* library, const _GUID& guid) : LinkKind(library, guid) {}
-    // The control has one name only, which the library gives it.
+    // The identity's name isn't used: the control's name follows from that of the library.
     MgErr InitLinkRef(LoadState* load, const LinkIdentity& control) override;
 };
 
-// Whether a member reads, or writes, a property. By its connector pane: that of the unit, or, when that isn't in memory, the
-// one that the library remembers.
+// These return whether a member reads or writes a property. They check the connector pane of the unit or, if that isn't
+// in memory, the one that the library's file records.
 bool IsReadKQ(MemberKQItem* member);
 bool IsWriteKQ(MemberKQItem* member);
 bool IsReadAccessorShape(const TDR& connectorPane);   // classes/library

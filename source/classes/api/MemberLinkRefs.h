@@ -1,4 +1,5 @@
-// From a class's library to its parent's library, to its members, and to the control whose type is its private data.
+// References from a class library to its parent's library, to its members, and to the control that describes its
+// private data.
 #pragma once
 #include "classes/api/ClassAPINames.h"
 #include "libraries/LibraryRefs.h"
@@ -13,10 +14,10 @@ class UDClassLibToKQLinkRef : public LinkKind<LibToAbstractKQRef, kAnyMemberRef>
 public:
     enum CreateOrLoad : int32_t { kCreated = 0, kLoaded = 1 };
 
-    UDClassLibrary* GetClassLibrary() const;  // its refer
-    virtual std::vector<InvokeUsage> GetUsageForLinkRef() const = 0;  // the APIs that it needs
+    UDClassLibrary* GetClassLibrary() const;  // the library that has this reference
+    virtual std::vector<InvokeUsage> GetUsageForLinkRef() const = 0;  // the APIs that the member needs
     virtual void RefreshAttributes() {}
-    virtual MgErr NewlyAdded(CreateOrLoad how) = 0;  // once it is complete
+    virtual MgErr NewlyAdded(CreateOrLoad how) = 0;  // called once the reference is complete
     MgErr RefeeChanged() override;
     MgErr RefeeAccessScopeChanged() override;
 
@@ -24,8 +25,9 @@ protected:
     using LinkKind::LinkKind;
 };
 
-// Binds a member to its class: it enters the class's lists, and implements the APIs of its class and of those that inherit
-// it. When it goes, they fall back to what the parent has.
+// The reference to a member. While bound, the member is in the lists of its class, and implements the APIs of that
+// class and of the classes that inherit it. When the member is unloaded, these APIs use the parent's implementation
+// again.
 class UDClassLibToMemberKQLinkRef final : public LinkKind<UDClassLibToKQLinkRef, kMemberRef>, public MemberInterface {
 public:
     UDClassLibToMemberKQLinkRef(const LinkIdentity& unit, LinkObj* classLibrary, LibraryDocItem* item) : LinkKind(unit, classLibrary, item) {}
@@ -33,10 +35,11 @@ public:
     const MemberFacts& Facts() const override;
 
     std::vector<InvokeUsage> GetUsageForLinkRef() const override;
-    void RefreshAttributes() override;  // the item learns how its unit is now; one that changed marks the unit
+    // Updates the item's facts from the unit. If any has changed, the unit is marked.
+    void RefreshAttributes() override;
     MgErr NewlyAdded(CreateOrLoad how) override;
     bool PatchStatusBad() const override { return !m_isStubbedOut && LinkRef::PatchStatusBad(); }
-    bool DoesBadRefeeCauseBadRefer() const override { return false; }  // the library looks at its members itself
+    bool DoesBadRefeeCauseBadRefer() const override { return false; }  // the library checks its members itself
     void UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action) override;
     MgErr RemoveRecurse() override { return Remove(true); }
     MgErr RemoveNoRecurse() override { return Remove(false); }
@@ -47,13 +50,14 @@ protected:
 
 private:
     MgErr Remove(bool recurse);
-    std::vector<UDClassAPILinkObj*> ImplementAPIs(OrNull<Gexon*> unit);  // those to hand the unit down from
+    // Returns the APIs whose child classes must get the unit, too.
+    std::vector<UDClassAPILinkObj*> ImplementAPIs(OrNull<Gexon*> unit);
     MgErr EnterClass(OrNull<Gexon*> unit);
 
     bool m_isStubbedOut = false;  // the member is of a kind that is never loaded
 };
 
-// The control is stored in the library's own file.
+// The reference to the control. The control is stored in the library's own file.
 class UDClassLibToPrivDataCtlLinkRef final : public LinkKind<UDClassLibToKQLinkRef, kPrivateDataRef> {
 public:
     UDClassLibToPrivDataCtlLinkRef(const LinkIdentity& control, LinkObj* classLibrary,
@@ -63,19 +67,19 @@ public:
     MgErr NewlyAdded(CreateOrLoad how) override;
     bool IsDependencyForDownload() const override { return true; }
     int32_t LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const override;
-    MgErr PossiblyLoadRefeeIfReferComplete(LoadState* load) override { return kNoErr; }  // the library loads it before all else
+    MgErr PossiblyLoadRefeeIfReferComplete(LoadState* load) override { return kNoErr; }  // the library loads it before anything else
 
 protected:
     MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
     MgErr LoadRefeeInternal(LoadState* load) override;
 };
 
-// To the parent class's library.
+// The reference to the parent class's library.
 class UDClassLibInheritsLinkRef final : public LinkKind<LibraryLinkRef, MakeQuadChar("HEIR")> {
 public:
     UDClassLibInheritsLinkRef(const LinkIdentity& parent, UDClassLibrary* library);
-    UDClassLibrary* GetClassLibrary() const;   // the child's, its refer
-    UDClassLibrary* GetParentLibrary() const;  // null: it isn't in memory
+    UDClassLibrary* GetClassLibrary() const;   // the child's library, which has this reference
+    UDClassLibrary* GetParentLibrary() const;  // null if it isn't in memory
 
     QuadChar GetRefeeType() const override { return kClassLinkObjType; }
     bool IsDependencyForDownload() const override { return true; }

@@ -1,4 +1,5 @@
-// The folder of a class's property. It holds the members that read and write it, at most one of each that counts.
+// The folder of a class's property. It holds the members that read and write the property, and uses at most one of
+// each.
 #pragma once
 #include "libraries/LibraryFolder.h"
 
@@ -9,19 +10,19 @@ class PropertyDefItem final : public LibraryFolder {
 public:
     static constexpr QuadChar kType = kPropertyDefItem;
 
-    // Both names are the folder's, until its attributes are there.
+    // Both names are the folder's name until the attributes are read.
     PropertyDefItem(UDClassLibrary* library, const std::string& name, const _GUID& guid);
     UDClassLibrary* GetClassLibrary() const { return m_library; }
 
-    const std::string& LongName() const { return m_longName; }  // of the property: no other of its class has it
+    const std::string& LongName() const { return m_longName; }  // name of the property, unique in its class
     const std::string& ShortName() const { return m_shortName; }
-    [[nodiscard]] MgErr SetLongName(const std::string& name);   // kArgErr: another one has it
+    [[nodiscard]] MgErr SetLongName(const std::string& name);   // returns kArgErr if another property has it
     void SetShortName(const std::string& name);
     bool IsDeprecated() const { return m_isDeprecated; }
 
-    MemberKQItem* GetReadAccessor() const { return m_readAccessor; }  // null: there is none
+    MemberKQItem* GetReadAccessor() const { return m_readAccessor; }  // null if there is none
     MemberKQItem* GetWriteAccessor() const { return m_writeAccessor; }
-    bool RecomputeAccessors();  // true: one changed
+    bool RecomputeAccessors();  // returns true if an accessor changed
     MgErr TellAccessorAPIs();
 
     QuadChar GetType() const override { return kType; }
@@ -31,7 +32,7 @@ public:
     void Rename(const std::string& name) override;
     MgErr AddByIdentity(LoadState* load, const LinkIdentity& identity, DocItemKind type, const _GUID& guid, bool reload,
                         OrNull<IjqProjectDataItem*> data, OrNull<ReadLibLinkInfoRec*> rec) override;
-    MgErr ContentsRead(LoadState* load) override;  // its class lists it from now on
+    MgErr ContentsRead(LoadState* load) override;  // adds the property to its class
     void AddChildInOrder(std::unique_ptr<LibraryItem> item, OrNull<const LibraryItem*> after, bool append) override;
     std::unique_ptr<LibraryItem> TakeChild(const LibraryItem* item) override;
 

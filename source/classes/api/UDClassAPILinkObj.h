@@ -1,8 +1,10 @@
-// The link object of a class's API. Units that call a method by dispatch refer to it and not to the member, which may be
-// another one in each child of the class. The APIs of one entry point form a tree: the parent class's refers to those of its
-// children. Each knows the unit that implements it in its class, inherited or not.
+// The link object of a class's API. A unit that calls a method by dispatch refers to the API and not to the member,
+// because each child class may have another member for it. The APIs of one entry point form a tree: the API of a parent
+// class refers to those of its child classes. Each API knows the unit that implements it in its class, whether
+// inherited or not.
 //
-// Its library is its real object: the API leaves memory with it, or when the class loses the entry point. Main thread.
+// An API is an alias of its class library. It is removed together with the library, or when the class loses the entry
+// point. Main thread.
 #pragma once
 #include "classes/api/ClassAPINames.h"
 #include "classes/dispatch/DispatchTables.h"
@@ -19,26 +21,28 @@ class UDClassAPILinkObj final : public AliasLinkObj {
 public:
     static constexpr QuadChar kType = kClassAPILinkObjType;
 
-    UDClassAPILinkObj(const LinkIdentity& identity, UDClassLibrary* library);  // enters the library's set
+    UDClassAPILinkObj(const LinkIdentity& identity, UDClassLibrary* library);  // adds itself to the library's APIs
 
     UDClassLibrary* GetClassLibrary() const { return m_library; }
     InvokeUsage Usage() const { return UsageOfAPI(Identity()); }
     std::string MemberName() const { return APIIdentToMemberName(Identity()); }
 
-    Gexon* GetKQ() const { return m_unit; }  // null: the unit isn't in memory
-    void SetKQ(OrNull<Gexon*> unit);  // calls are dispatched to it then
-    Gexon* TrySetKQ(OrNull<Gexon*> unit);    // unless its class has a member of its own. Gives the unit that it has then
-    UDClassLibToMemberKQLinkRef* GetMemberRef() const;  // of its own class; null: the class inherits the member
+    Gexon* GetKQ() const { return m_unit; }  // null if the unit isn't in memory
+    void SetKQ(OrNull<Gexon*> unit);  // calls are dispatched to this unit from then on
+    // Like SetKQ, but does nothing if the API's class has a member of its own. Returns the present unit.
+    Gexon* TrySetKQ(OrNull<Gexon*> unit);
+    UDClassLibToMemberKQLinkRef* GetMemberRef() const;  // null if the class inherits the member
 
-    bool NeedsRefresh() const { return m_needsRefresh; }  // its class found another implementation
+    bool NeedsRefresh() const { return m_needsRefresh; }  // the class found another implementation
     void SetNeedsRefresh() { m_needsRefresh = true; }
-    int32_t DispatchIndex() const { return m_dispatchIndex; }  // -1: nobody has asked for one
+    int32_t DispatchIndex() const { return m_dispatchIndex; }  // -1: not requested yet
     void SetDispatchIndex(DispatchPlace indexOrNone) { m_dispatchIndex = indexOrNone; }
 
     // -- The tree
-    UDClassAPILinkObj* GetParentAPI() const;  // null: its class introduces the entry point
+    UDClassAPILinkObj* GetParentAPI() const;  // null if this class introduces the entry point
     std::vector<UDClassAPILinkObj*> ChildAPIs();
-    bool IsOverriddenBy(OrNull<const LinkObj*> unit);  // it implements this API, or one below it
+    // Returns whether the unit implements this API or one below it in the tree.
+    bool IsOverriddenBy(OrNull<const LinkObj*> unit);
 
     // -- LinkObj
     bool InheritsFrom(KindCode type) const override { return type == kType || AliasLinkObj::InheritsFrom(type); }
@@ -68,31 +72,36 @@ private:
     Gexon* m_unit = nullptr;
     bool m_needsRefresh = false;
     int32_t m_dispatchIndex = -1;
-    GenericList<LinkRef*> m_fromParents;  // one, but for the moment in which it moves. All units that call it refer to it, too
+    // The reference from the parent's API; two for a moment while the API moves in the tree. A separate list, because
+    // thousands of callers may refer to the API, too.
+    GenericList<LinkRef*> m_fromParents;
 };
 
-UDClassAPILinkObj* GetEldestAPI(OrNull<UDClassAPILinkObj*> api);  // of the class that introduces the entry point
-// Type 0 means APIs. Null: it isn't in memory.
+UDClassAPILinkObj* GetEldestAPI(OrNull<UDClassAPILinkObj*> api);  // the API of the class that introduces the entry point
+// Returns null if the object isn't in memory. Type 0 stands for an API.
 LinkObj* FindAPILinkObj(const LinkIdentity& identity, KindCode typeOrDefault = 0);
 UDClassLibrary* FindClassLibraryLinkObj(const LinkIdentity& identity);
-// Null: kNotFoundErr, the class has no such entry point, or isn't there. The error may be null.
+// These return null, with kNotFoundErr, if the class isn't there or has no such entry point.
 UDClassLibrary* LoadClassLibraryForAPI(const LinkIdentity& api, LoadState* load);
 UDClassAPILinkObj* LoadAPILinkObj(OrNull<MgErr*> err, const LinkIdentity& api, LoadState* load);
-// A new one looks for the member that implements it, in its class and above. *err is only written when something was made.
-UDClassAPILinkObj* FindOrCreateAPILinkObj(MgErr* err, const LinkIdentity& api, UDClassLibrary* library, OrNull<LoadState*> load);  // *err stays, if it is there already
-// Into the tree, and out of the place where it was.
+// Returns the API, or makes one and finds the member that implements it, in its class or an ancestor. *err is only
+// written if an API was made.
+UDClassAPILinkObj* FindOrCreateAPILinkObj(MgErr* err, const LinkIdentity& api, UDClassLibrary* library, OrNull<LoadState*> load);
+// Adds the API to the tree below its parent's API, and removes it from its old place there.
 [[nodiscard]] MgErr LinkAPIToParentAPI(UDClassAPILinkObj* api, OrNull<LoadState*> load);
-// The APIs of one member in one class. Those of the usages that are named go into the tree; null: none.
+// Makes the APIs of one member in one class. Those with a usage for which isLinked returns true are added to the tree;
+// none if isLinked is null.
 [[nodiscard]] MgErr CreateAPIsInClass(UDClassLibrary* library, const UDClassLibToKQLinkRef* member, OrNull<bool (*)(InvokeUsage)> isLinked,
-                                      OrNull<LoadState*> load);  // isLinked: which usages go into the tree
-// ... and in all that inherit it.
+                                      OrNull<LoadState*> load);
+// Makes the APIs of one member in a class and in all classes that inherit the member.
 [[nodiscard]] MgErr CreateMemberAPIs(UDClassLibrary* library, UDClassLibToKQLinkRef* member, bool linkToParents);
 
-// Who calls an API above this one may be dispatched to it. Each once, in the order met.
-std::vector<LinkObj*> CollectDynamicCallers(UDClassAPILinkObj* api);    // but for those that call their parent's method
+// These find the callers of APIs above this one whose calls may be dispatched to it. Each caller is listed once, in the
+// order found.
+std::vector<LinkObj*> CollectDynamicCallers(UDClassAPILinkObj* api);    // without callers that only call their parent's method
 std::vector<LinkRef*> CollectDynamicCallerRefs(UDClassAPILinkObj* api);
 
-// -- What APIs refer to. None of this is ever saved: it is found again whenever the class is loaded.
+// -- References of APIs. They are never saved, but found again whenever the class is loaded.
 
 class APIToAPILinkRef : public LinkRefBetween<LinkRef, MakeQuadChar("AP2A"), UDClassAPILinkObj::kType, UDClassAPILinkObj, UDClassAPILinkObj> {
 public:
@@ -104,7 +113,7 @@ protected:
     MgErr LoadRefeeInternal(LoadState* load) override;
 };
 
-// From the API of a class to that of a child.
+// The reference from a class's API to that of a child class.
 class APIToChildAPILinkRef final : public LinkKind<APIToAPILinkRef, MakeQuadChar("AP2C")> {
 public:
     APIToChildAPILinkRef(const LinkIdentity& refee, UDClassAPILinkObj* refer) : LinkKind(refee, refer) {}
@@ -113,7 +122,7 @@ public:
     bool IsDependencyForDownload() const override { return true; }
 };
 
-// To the member that implements it, in its class or the nearest above.
+// The reference to the member that implements the API, in the API's class or the nearest ancestor.
 class APIToNearestImplKQLinkRef final : public LinkRefBetween<LinkRef, MakeQuadChar("AP2I"), kAnyKQLinkObjType, LinkObj, UDClassAPILinkObj> {
 public:
     APIToNearestImplKQLinkRef(const LinkIdentity& refee, UDClassAPILinkObj* refer) : LinkRefBetween(refee, refer) {}

@@ -1,4 +1,4 @@
-// What is told when stored values don't fit their classes. Each gives the code to go on with.
+// Reports stored values that don't fit their classes. Each function returns the error that the caller should return.
 #pragma once
 #include "classes/data/ClassMutation.h"
 

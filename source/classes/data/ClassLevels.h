@@ -1,4 +1,4 @@
-// The levels of private data in a class's values.
+// A value of a class has one level of private data for each class in its ancestry.
 #pragma once
 #include "classes/objects/OMUDClass.h"
 
@@ -7,15 +7,16 @@ struct ClassLevel {
 
     const TDR& Type() const { return cls->GetOneLvlTDR(); }
     bool HasData() const { return cls->LevelIndex() >= 0; }
-    // In the data of all levels, of this class or a descendant.
+    // Finds this level's data within the data of all levels, which may belong to this class or to a descendant.
     void* In(OrNull<void*> allLevels) const { return allLevels && HasData() ? static_cast<uint8_t*>(allLevels) + cls->OneLvlDataOfst() : nullptr; }
 };
 
 inline bool IsUltimateBase(const OMUDClass* cls) { return !cls->GetParentClass(); }
-uint32_t NumAncestors(const OMUDClass* cls);  // also that of its levels
+uint32_t NumAncestors(const OMUDClass* cls);  // this is also the number of levels
 
-// As IsDefaultDefault, where that is asked for each value that is read: it has no data of its own.
+// Like IsDefaultDefault, but faster, for code that runs for each value it reads. True if the value shares its class's
+// default data.
 inline bool SharesDefault(const UDClassInstPtr& filledValue) { return filledValue.GetData() == filledValue.GetClass()->GetDefaultData(); }
 
-// The level's data in a value. Null: the level has none, or they are what the class has by default.
+// Returns the level's data in a value, or null if the level has no data or the value has the default.
 const void* ChangedLevelData(const OMUDClass* level, OrNull<const UDClassInstPtr*> value);

@@ -1,8 +1,8 @@
-// How the private data of a class have changed from one version of it to the next. Data that an older version stored are
-// converted record by record, until they are data of the current one.
+// The history of a class: how its private data changed from one version to the next. Data that an older version stored
+// are converted record by record, up to the current version.
 //
-// The class library keeps the history as text, its genealogy. The class remembers what was read of it: any thread may need it
-// for data that it reads.
+// The class library stores the history as text, its genealogy. The class caches the history that was read from this
+// text, because any thread may need it to read data.
 #pragma once
 #include "classes/data/LevelDatum.h"
 #include "core/threads/Lock.h"
@@ -14,7 +14,7 @@
 #include <string>
 #include <vector>
 
-// Which of a class's names: 0 is the current one; the former ones count from 1.
+// Selects a name of the class: 0 is the present name, and former names count from 1.
 using ClassNameIndex = uint8_t;
 
 class JQDataReader;
@@ -24,36 +24,37 @@ class OMUDClass;
 constexpr LibVersion kZeroVersion{0, 0, 0, 0};
 std::strong_ordering operator<=>(const LibVersion& a, const LibVersion& b);
 
-// One version of the class under one of its names.
+// One version of the class, under one of the class's names.
 struct MutationRecord {
-    // Where the fields of this version come from, in depth-first order: positions among the fields of the version before.
-    static constexpr uint32_t kFieldIsNew = 0xFFFFFFFF;       // it gets its default value
-    static constexpr uint32_t kLayoutUnchanged = 0xFFFFFFFE;  // the only step: all data are as they were
+    // Values of `recipe`, which says where each field of this version comes from: its position among the fields of the
+    // version before, in depth-first order.
+    static constexpr uint32_t kFieldIsNew = 0xFFFFFFFF;       // the field gets its default value
+    static constexpr uint32_t kLayoutUnchanged = 0xFFFFFFFE;  // the only element of the recipe: all fields are as before
 
     MutationRecord() = default;
     MutationRecord(const MutationRecord& other);  // throws JQExcept
     MutationRecord(MutationRecord&&) noexcept = default;
     MutationRecord& operator=(MutationRecord&&) noexcept = default;
 
-    // Old names first, in their order, then the current one; under one name the lowest version first.
-    static int32_t UDClassVersionCompare(const void* a, const void* b, OrNull<void*> unused);  // a, b: MutationRecords
+    // Sorts by name, then by version. Old names come first, in their order, and the present name last.
+    static int32_t UDClassVersionCompare(const void* a, const void* b, OrNull<void*> unused);  // a and b are MutationRecords
 
-    [[nodiscard]] MgErr InitFromUDClass(OMUDClass* cls);  // what the class is now; kFailureErr: it has no parent
+    [[nodiscard]] MgErr InitFromUDClass(OMUDClass* cls);  // describes the class as it is now; kFailureErr: it has no parent
     [[nodiscard]] MgErr Write(JQDataWriter& writer) const;
     [[nodiscard]] MgErr Read(JQDataReader& reader);
-    [[nodiscard]] MgErr ToFlattened(void* recordDatum) const;  // of GetUDClassMutationRecordTD
-    // From the record before into this one.
+    [[nodiscard]] MgErr ToFlattened(void* recordDatum) const;  // a datum of type GetUDClassMutationRecordTD
+    // Converts data from the version before this record's.
     [[nodiscard]] MgErr MutateData(const TDR& storedType, OrNull<const void*> storedDataOrNone, const TDRCluster& newType,
-                                   OrNull<void*> newDataOrNone) const;  // none: of types without fields
+                                   OrNull<void*> newDataOrNone) const;  // no data: the type has no fields
     [[nodiscard]] MgErr ReplaceClassData(OMUDClass* replacedClass);
 
     bool IsLayoutUnchanged() const { return recipe.size() == 1 && recipe[0] == kLayoutUnchanged; }
 
     LibVersion version = kZeroVersion;
     uint8_t oldNameIndex = 0;  // 0: the current name
-    TDRCluster type;           // of the private data that the class itself adds
+    TDRCluster type;           // the private data that the class itself adds
     std::vector<uint32_t> recipe;
-    LevelDatum defaultData;  // none when the type has no fields
+    LevelDatum defaultData;  // empty if the type has no fields
     LinkIdentity parent = LinkIdentity::GetEmptyLinkIdentity();
     uint8_t mutationFlags = 0;
     uint32_t engineVersion = 0;
@@ -67,34 +68,34 @@ private:
 
 class MutationHistory {
 public:
-    static constexpr uint32_t kLastVersionWithoutNames = 0x08502033;  // of data; names and changes of ancestors came later
+    static constexpr uint32_t kLastVersionWithoutNames = 0x08502033;  // of data; later versions have names and changes of ancestors
 
-    [[nodiscard]] MgErr FromUDClass(OMUDClass* cls);  // a history without a past
+    [[nodiscard]] MgErr FromUDClass(OMUDClass* cls);  // makes a history with only the present version
 
-    int32_t FindRecord(ClassNameIndex nameIndex, const LibVersion& version) const;  // negative: there is none
-    const MutationRecord* GetRecord(ClassNameIndex nameIndex, const LibVersion& version) const;  // null
-    const MutationRecord* GetNextRecord(ClassNameIndex nameIndex, const LibVersion& version) const;  // null behind the last
+    int32_t FindRecord(ClassNameIndex nameIndex, const LibVersion& version) const;  // negative: not found
+    const MutationRecord* GetRecord(ClassNameIndex nameIndex, const LibVersion& version) const;  // null if not found
+    const MutationRecord* GetNextRecord(ClassNameIndex nameIndex, const LibVersion& version) const;  // null after the last record
     TDRCluster GetDataType(ClassNameIndex nameIndex, const LibVersion& version) const;
     LinkIdentity GetParentIdentity(ClassNameIndex nameIndex, const LibVersion& version) const;
     uint8_t GetParentOldNameIndex(ClassNameIndex nameIndex, const LibVersion& version) const;
     uint16_t GetParentLevelsAdded(ClassNameIndex nameIndex, const LibVersion& version) const;
     uint16_t GetParentLevelsRemoved(ClassNameIndex nameIndex, const LibVersion& version) const;
-    // Of the record behind. Without one: what was asked for, and true.
+    // These read from the next record. Without one, the first two return what was passed, and the third returns true.
     LibVersion GetNextVersion(ClassNameIndex nameIndex, const LibVersion& version) const;
     uint8_t GetNextNameIndex(ClassNameIndex nameIndex, const LibVersion& version) const;
     bool IsNextLayoutUnchanged(ClassNameIndex nameIndex, const LibVersion& version) const;
 
-    const LibVersion& MaximumVersion(ClassNameIndex nameIndex) const;  // kZeroVersion: none of that name
+    const LibVersion& MaximumVersion(ClassNameIndex nameIndex) const;  // kZeroVersion if no record has that name
     const LibVersion& MinimumVersion(ClassNameIndex nameIndex) const;
-    const std::string& GetOldName(ClassNameIndex nameIndex) const;  // from 1; else the empty text
+    const std::string& GetOldName(ClassNameIndex nameIndex) const;  // for indexes from 1; otherwise empty
 
     const std::vector<MutationRecord>& Records() const { return m_records; }
     void SetRecords(std::vector<MutationRecord> records, std::vector<std::string> oldNames);  // in any order
 
     [[nodiscard]] MgErr Write(JQDataWriter& writer) const;
     [[nodiscard]] MgErr Read(JQDataReader& reader);
-    [[nodiscard]] MgErr ToFlattened(UHandle* array) const;  // of GetUDClassMutationHistoryTD
-    [[nodiscard]] MgErr ReplaceClassData(OMUDClass* replacedClass);   // all records; the first error ends it
+    [[nodiscard]] MgErr ToFlattened(UHandle* array) const;  // an array of type GetUDClassMutationHistoryTD
+    [[nodiscard]] MgErr ReplaceClassData(OMUDClass* replacedClass);   // stops at the first error
 
 private:
     void Sort();
@@ -103,13 +104,14 @@ private:
     std::vector<std::string> m_oldNames;
 };
 
-// The history that a class remembers. Whoever reads data keeps the history that he began with, also when the class gets
-// another one.
+// The history that a class caches. Readers keep the history that they started with, even if the class gets another one
+// meanwhile.
 class UDClassHistoryCache {
 public:
     using History = std::shared_ptr<const MutationHistory>;
 
-    History Get(OrNull<LinkIdentity*> identity = nullptr) const;  // and the class that it was made for, without its path
+    // Also stores the identity of the class that the history was made for, without its path.
+    History Get(OrNull<LinkIdentity*> identity = nullptr) const;
     void Set(const LinkIdentity& identityOrNone, History historyOrNone);
     void Clear() { Set(LinkIdentity::GetEmptyLinkIdentity(), nullptr); }
     [[nodiscard]] MgErr ReplaceClassData(OMUDClass* replacedClass);  // in all records
@@ -120,10 +122,12 @@ private:
     History m_history;
 };
 
-// Reads the history from the class library, or makes one when it doesn't fit the class. A class that can have none is no error.
+// Reads the history from the class library, or makes a new one if it doesn't fit the class. Returns kNoErr for classes
+// that have no history.
 [[nodiscard]] MgErr EnsureCurrentMutationHistory(OMUDClass* cls);
-[[nodiscard]] MgErr GetCurrentMutationHistory(OMUDClass* cls, UDClassHistoryCache::History* history);  // the same; null: it can have none
-// Into the class library's genealogy. A class without library is left alone.
+// Like EnsureCurrentMutationHistory, and stores the history in *history, or null if the class has none.
+[[nodiscard]] MgErr GetCurrentMutationHistory(OMUDClass* cls, UDClassHistoryCache::History* history);
+// Writes the history to the class library's genealogy. Does nothing for a class without library.
 [[nodiscard]] MgErr StoreClassGenealogy(OMUDClass* cls, uint32_t dataVersion = gJQAPIVersion);
-// For compiled code. kArgErr: no array
+// For compiled code. Returns kArgErr if `array` is null.
 [[nodiscard]] MgErr UDClassMutationHistoryToG(OMUDClass* cls, UHandle* array);

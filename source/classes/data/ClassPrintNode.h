@@ -1,4 +1,4 @@
-// Values of classes as text: the name of the class, and behind a colon the data of the levels that show theirs.
+// Prints a class value as text: the class's name, a colon, and the data of the levels that may be shown.
 #pragma once
 #include "data/print/TDPrint.h"
 
@@ -27,5 +27,5 @@ private:
     uint32_t m_count = 0;
 };
 
-// For refnums of the kind of class values.
+// Makes the node for a class value.
 std::unique_ptr<TDP::Node> MakeUDClassNode(const TDR& type, const void* dataToKeep, const TDP::TDPrint* printer);

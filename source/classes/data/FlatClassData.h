@@ -1,7 +1,8 @@
-// Values of user-defined classes as files and the network have them: how many levels of private data, the class's name, the
-// version of each level's class, and the data of each level.
+// Class values in the form in which files and the network have them: the number of levels of private data, the class's
+// name, the version of each level's class, and the data of each level.
 //
-// OMUDClass::Flatten and FlattenXML write them, OMUDClass::Unflatten reads both forms through a UDClassReader.
+// OMUDClass::Flatten and FlattenXML write this form. OMUDClass::Unflatten reads it through a UDClassReader, binary or
+// XML.
 #pragma once
 #include "classes/data/ClassMutation.h"
 #include "types/core/variants/JQDataReader.h"
@@ -13,28 +14,30 @@ class XMLDataReader;
 class XMLDataWriter;
 struct UDClassInstPtr;
 
-constexpr uint32_t kNameAlignment = 4;  // of the class\'s name
+constexpr uint32_t kNameAlignment = 4;  // alignment of the class's name
 
 class UDClassReader {
 public:
-    static constexpr uint32_t kLoadedClassesOnly = 2;  // an option: classes are never loaded for the data
+    static constexpr uint32_t kLoadedClassesOnly = 2;  // an option: never load a class to read its data
 
     virtual ~UDClassReader() = default;
-    virtual int32_t ReadSize() = 0;  // of the next level, in units of the stream
-    virtual bool SkipIfDefault() = 0;  // false: the next level has data, and it stays before them
-    virtual void ReadBytes(OrNull<void*> to, uint32_t size) = 0;  // null: passes over them
+    virtual int32_t ReadSize() = 0;  // size of the next level, in the stream's own units
+    // Returns false if the next level has data; the reader then remains in front of them.
+    virtual bool SkipIfDefault() = 0;
+    virtual void ReadBytes(OrNull<void*> to, uint32_t size) = 0;  // null: skips the bytes
     virtual uint32_t ReadNumLevels() = 0;
-    virtual void ReadLibName(PStr name) = 0;  // 256 bytes
-    // False: other bytes are next, or none, and it stays before them. Also when it can't tell.
+    virtual void ReadLibName(PStr name) = 0;  // `name` has room for 256 bytes
+    // Skips these bytes if they are next. Returns false, and doesn't move, if they aren't or the reader can't tell.
     virtual bool SkipIfNext(std::string_view bytes) { return false; }
     [[nodiscard]] virtual MgErr ParseLibNameToQualifiedName(ConstPStr text, QualifiedName& name) = 0;
     virtual MgErr ReadLibVersion(LibVersion& version) = 0;
-    virtual int32_t ReadData(const TDR& cluster, OrNull<void*> to) = 0;  // null: passes over them. The units that they took
+    // Returns how many units it read. Null skips the data.
+    virtual int32_t ReadData(const TDR& cluster, OrNull<void*> to) = 0;
     virtual bool TakeRoom(double bytes) { return true; }  // see JQDataReader
     virtual uint32_t GetOptions() const = 0;
-    virtual uint32_t GetVersion() const = 0;  // of the data
+    virtual uint32_t GetVersion() const = 0;  // version of the data
     virtual MgErr GetError() = 0;
-    virtual void SetError(MgErr error) = 0;  // the first one stays
+    virtual void SetError(MgErr error) = 0;  // keeps an earlier error
     virtual bool IsXML() const { return false; }
     virtual bool IsBinary() const { return false; }
     virtual JQContext* GetContext() const = 0;
@@ -44,7 +47,7 @@ class UDClassReader_Bin final : public UDClassReader {
 public:
     explicit UDClassReader_Bin(JQDataReader* reader) : m_reader(*reader) {}
     int32_t ReadSize() override { return m_reader.ReadI32(); }
-    bool SkipIfDefault() override { return false; }  // then its size is 0
+    bool SkipIfDefault() override { return false; }  // a default value has size 0 here
     void ReadBytes(OrNull<void*> to, uint32_t size) override { m_reader.ReadBytes(to, size); }
     uint32_t ReadNumLevels() override;
     void ReadLibName(PStr name) override;
@@ -64,13 +67,13 @@ private:
     JQDataReader& m_reader;
 };
 
-// The units are characters.
+// Reads XML. Its units are characters.
 class UDClassReader_XML final : public UDClassReader {
 public:
     explicit UDClassReader_XML(XMLDataReader* reader) : m_reader(*reader) {}
     int32_t ReadSize() override;
     bool SkipIfDefault() override;
-    void ReadBytes(OrNull<void*> to, uint32_t size) override;  // only passes over them
+    void ReadBytes(OrNull<void*> to, uint32_t size) override;  // can only skip
     uint32_t ReadNumLevels() override;
     void ReadLibName(PStr name) override;
     MgErr ParseLibNameToQualifiedName(ConstPStr text, QualifiedName& name) override;
@@ -90,34 +93,35 @@ private:
     MgErr m_error = kNoErr;
 };
 
-// What stands in the element of a value behind its label. Throws JQExcept or std::bad_alloc.
+// Writes the content of a value's element after its label. Throws JQExcept or std::bad_alloc.
 void WriteClassDataXML(XMLDataWriter* writer, const UDClassInstPtr& value);
 
-void WriteLibVersion(JQDataWriter* writer, const LibVersion& version);  // as UDClassReader_Bin reads it
+void WriteLibVersion(JQDataWriter* writer, const LibVersion& version);  // in the form that UDClassReader_Bin reads
 
-// The versions and levels of one value as they are. kMemErr: a level was passed over.
+// Copies the versions and levels of one value without changing them. Returns kMemErr if a level had to be skipped.
 [[nodiscard]] MgErr CopyStoredLevels(UDClassReader* reader, JQDataWriter* writer, uint32_t levelCount);
 
-// Shows or logs a problem with class data, and gives the code to go on with.
+// Reports a problem with class data and returns the error that the caller should return.
 MgErr ReportClassDataProblem(MgErr error, bool loadedClassesOnly, const std::string& text);
 
-// What to do with the next stored level, or with the next level of the class.
+// One step of reading a value: what to do with the next stored level, or with the next level of the class.
 struct ReadInstruction {
     enum Kind : uint8_t { kMutate, kSkip, kPass };
     static constexpr uint16_t kAllThatRemain = 0xFFFF;
 
     Kind kind;
-    LinkIdentity cls;  // of the level it belongs to
-    // kMutate: the version that stored the level.
+    LinkIdentity cls;  // the class of the level
+    // kMutate: convert the level from this version.
     UDClassHistoryCache::History history;
     LibVersion version;
     uint8_t nameIndex = 0;  // a ClassNameIndex
-    // kSkip: stored levels that the class has lost. kPass: levels that it has gained, which keep their default values.
+    // kSkip: how many stored levels to skip, because the class has lost them. kPass: how many levels the class has
+    // gained, which keep their default values.
     uint16_t count = 0;
 };
-using ReadPlan = std::vector<ReadInstruction>;  // for levels of the ancestry, the topmost at the end
+using ReadPlan = std::vector<ReadInstruction>;  // steps for the ancestors, the topmost last
 
-// Reads the levels of a value, from the top down to cls. The last matchedCount levels are stored as they are now. kCancelledErr:
-// the value became the class's default, which was reported.
+// Reads the levels of a value from the topmost down to that of `cls`. The last matchedCount levels are stored in their
+// present form. Returns kCancelledErr if the value was set to the class's default instead, which is reported.
 [[nodiscard]] MgErr ApplyReadInstructions(UDClassInstPtr* value, ReadPlan& plan, uint32_t matchedCount, uint32_t* remainingBlocksInOut,
                                           OMUDClass* cls, UDClassReader* reader, bool loadedClassesOnly);

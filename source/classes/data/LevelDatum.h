@@ -1,5 +1,5 @@
-// A datum of one class level by itself, with the type's default value. The private data of classes come from files: what
-// cannot be made is an error here.
+// The datum of a single class level, which starts with its type's default value. The types come from files, so a datum
+// that can't be made is an ordinary error.
 #pragma once
 #include "core/memory/AutoDeletor.h"
 #include "types/core/descriptors/TDR.h"
@@ -16,7 +16,7 @@ public:
     }
     ~LevelDatum() { Clear(); }
 
-    // It holds nothing after a failure, and for a type without size.
+    // After an error, and for a type without size, the object is empty.
     [[nodiscard]] MgErr Make(const TDR& type);
     void Clear();
 

@@ -1,15 +1,15 @@
-// Finds out how the stored levels of a value fit its class as it is now.
+// Compares the stored levels of a value with the present levels of its class.
 #pragma once
 #include "classes/data/FlatClassData.h"
 
 struct LevelScan {
-    // Reads the versions of so many levels, the first of them the class's own. An error was reported.
+    // Reads the versions of levelCount levels, starting with that of `cls`. Errors are already reported.
     [[nodiscard]] MgErr Read(OMUDClass* cls, UDClassReader* reader, uint32_t levelCount, bool loadedClassesOnly);
 
     bool isDefaultValue = false;  // no data follow
-    uint32_t versionsLeft = 0;    // to be read, after an error
-    uint32_t matched = 0;         // levels from the class up that are stored as they are now
-    ReadPlan plan;                // for the others
+    uint32_t versionsLeft = 0;    // not read yet because of an error
+    uint32_t matched = 0;         // levels stored in their present form, counted from the class upwards
+    ReadPlan plan;                // how to read the other levels
 
 private:
     class Step;

@@ -1,7 +1,8 @@
-// Classes are reserved with the units that use them. All classes of one hierarchy go together, with the controls of their
-// private data; a call that is dispatched reserves the units of all classes that it may reach.
+// Reservation of classes together with the units that use them. The classes of one hierarchy are always reserved
+// together, with the controls of their private data. A dispatched call reserves the units of all classes that it may
+// reach.
 //
-// On the main thread, within a request of KQReservation.
+// Main thread, within a request of KQReservation.
 #pragma once
 #include "components/Forward.h"
 #include "core/MgErr.h"
@@ -13,21 +14,22 @@ class OMUDClass;
 class UDClassAPILinkObj;
 class UDClassLibrary;
 
-// What each class knows about its reservation.
+// The reservation state of each class.
 struct ClassReservationState {
-    int32_t count = 0;         // of the topmost class of a hierarchy; below it never more than 1
-    bool wasReserved = false;  // it is not reserved while somebody releases and reserves it again
-    // Of a topmost class: who reserved the hierarchy, in order to do it again.
+    int32_t count = 0;         // in the topmost class of a hierarchy the number of reservations; in others 0 or 1
+    // True while the users of a reserved class release and reserve it again.
+    bool wasReserved = false;
+    // Only in a topmost class: what reserved the hierarchy, so that this can be repeated.
     std::vector<Gexon*> units;
     std::vector<DataSpace*> dataSpaces;
-    std::vector<Gexon*> callers;  // whose sub-units were reserved
+    std::vector<Gexon*> callers;  // units whose sub-units were reserved
 };
 
 void ReserveUDClass_Internal(OrNull<OMUDClass*> cls, KQReservation& reservation);
-bool UnreserveUDClass_Internal(OrNull<OMUDClass*> cls, KQReservation& reservation);  // true: the whole hierarchy is free
+bool UnreserveUDClass_Internal(OrNull<OMUDClass*> cls, KQReservation& reservation);  // returns true if the whole hierarchy is free
 void ReserveUDClassAPI_Internal(OMUDClass* cls, KQReservation& reservation, UDClassAPILinkObj* api);
 bool UnreserveUDClassAPI_Internal(OMUDClass* cls, KQReservation& reservation, UDClassAPILinkObj* api);
 void AfterUnreserveClearDynKQTable(OMUDClass* cls);
-// After classes were loaded into a hierarchy that runs.
+// Call after classes were loaded into a hierarchy that is in use.
 void RebuildDispatchTablesUnderReservation(OMUDClass* cls);
 [[nodiscard]] MgErr RetestGoodBadStateOfHierarchy(UDClassLibrary* library, bool includeSelf);

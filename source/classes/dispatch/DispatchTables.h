@@ -1,9 +1,10 @@
-// Which unit implements a method for the class of a value. A method has one index in the class that introduces it and in all
-// that descend from it, so that code asks for the index once, and for the unit with every call.
+// Tables that say which unit implements a method for the class of a value. A method has the same index in the class
+// that introduces it and in all descendants. So compiled code gets the index once, and looks up the unit for every
+// call.
 //
-// One mutex guards the tables. Units are looked up without it: what was asked for under it has its place, and stays there
-// until no unit that uses the classes runs any more. Only the unit at that place follows the API, whose member may leave memory and
-// come back meanwhile.
+// One mutex guards changes of the tables. Units are looked up without it: an entry that was found under the mutex
+// remains at its place until no unit that uses the classes is running. Only the unit in the entry may change, because
+// the member may be unloaded and loaded again meanwhile.
 #pragma once
 #include "core/MgErr.h"
 #include "core/Types.h"
@@ -12,7 +13,8 @@
 #include <string>
 #include <vector>
 
-// Where a method lies in the dispatch tables, as they give it: column, node and entry in one number. Nobody counts through them.
+// The position of a method in the dispatch tables: column, node and entry, packed into one number. Don't calculate with
+// it.
 using DispatchPlace = int32_t;
 
 class Gexon;
@@ -21,7 +23,8 @@ class UDClassAPILinkObj;
 class UDClassLibrary;
 struct DSHeader;
 
-// One column for each ancestor and one for the class itself, with a chain of nodes that hold the methods it introduces.
+// The table of one class. It has a column for each ancestor and one for the class itself. A column is a chain of nodes
+// with the methods that this class introduces.
 class DispatchTable {
 public:
     static constexpr int32_t kNoIndex = -1;
@@ -29,9 +32,9 @@ public:
 
     struct Entry {
         bool IsFree() const { return name.empty(); }
-        void SetUnit(OrNull<Gexon*> itsUnit);  // null: keeps the name
+        void SetUnit(OrNull<Gexon*> itsUnit);  // null: only clears the unit, not the name
         std::atomic<Gexon*> unit = nullptr;
-        std::string name;  // of the member
+        std::string name;  // name of the member
     };
     struct Node {
         explicit Node(int32_t count) : entries(count) {}
@@ -43,16 +46,18 @@ public:
     int32_t NumColumns() const { return int32_t(m_columns.size()); }
     void Clear() { m_columns.clear(); }
 
-    Gexon* GetDispatchEntryUnit(DispatchPlace index) const;          // null: none, or no such index
-    DSHeader* GetDispatchReservedDSH(DispatchPlace index) const;     // of that unit; null
-    int32_t FindDispatchIndexByName(const std::string& fileName) const;  // of a unit; -1
-    int32_t FindMethod(const std::string& fileName) const;               // that has a unit, whatever the case of its name; -1
+    Gexon* GetDispatchEntryUnit(DispatchPlace index) const;          // null if there is no unit or no such index
+    DSHeader* GetDispatchReservedDSH(DispatchPlace index) const;     // data space of that unit, or null
+    int32_t FindDispatchIndexByName(const std::string& fileName) const;  // by the unit's name; -1 if there is none
+    // Finds a method that has a unit, by its name in upper or lower case. Returns -1 if there is none.
+    int32_t FindMethod(const std::string& fileName) const;
 
     // These throw std::bad_alloc.
-    void SetDispatchEntry(DispatchPlace index, OrNull<Gexon*> unit);  // outside of the table: nothing
+    void SetDispatchEntry(DispatchPlace index, OrNull<Gexon*> unit);  // does nothing if the index is outside of the table
     void CopyColumnsOf(const DispatchTable& parent);
     void AddColumn(int32_t methodCount);
-    // The place of a method that the table's class introduces. The API and those that override it get the index.
+    // Returns the index of a method that the table's class introduces, adding the method if needed. The API, and all
+    // APIs that override it, receive the index.
     int32_t FindOrAddInLastColumn(const std::string& fileName, UDClassAPILinkObj* api);
 
 private:
@@ -65,17 +70,22 @@ private:
 void InitDispatchTableMutex();
 void UninitDispatchTableMutex();
 
-// OMUDClass::GetDispatchIndex, which any thread may ask, makes the tables that it needs. Without memory there is no way on: the
-// engine stops.
-enum Relatives : uint8_t { kNoRelatives = 0, kAncestors = 1, kDescendants = 2, kAllRelatives = 3 };  // whose tables change with the class's own
+// OMUDClass::GetDispatchIndex, which any thread may call, builds the tables that it needs. Without memory for them the
+// engine stops, because it can't continue with half of the tables.
+enum Relatives : uint8_t { kNoRelatives = 0, kAncestors = 1, kDescendants = 2, kAllRelatives = 3 };  // relatives whose tables change, too
 bool BuildDispatchTables(OMUDClass* cls, Relatives with);
 void ClearDispatchTables(OMUDClass* cls, Relatives with);
-void SetDispatchIndexRecursively(UDClassAPILinkObj* api, DispatchPlace indexOrNone);  // and of those that override it
-void PropagateDispatchEntry(UDClassAPILinkObj* api, DispatchPlace index);  // also their units into the tables of their classes; throws
-void UpdateDispatchEntry(UDClassAPILinkObj* api);  // its class's table gets the unit that it has now. Its method has an index
-DispatchPlace FindKnownIndex(UDClassAPILinkObj* newAPI);  // of an API that this one takes the place of; -1: none
+void SetDispatchIndexRecursively(UDClassAPILinkObj* api, DispatchPlace indexOrNone);  // also for the APIs that override it
+// Like SetDispatchIndexRecursively, but also enters the units of the overriding APIs into the tables of their classes.
+// Throws std::bad_alloc.
+void PropagateDispatchEntry(UDClassAPILinkObj* api, DispatchPlace index);
+// Enters the API's present unit into its class's table. The method must have an index.
+void UpdateDispatchEntry(UDClassAPILinkObj* api);
+// Returns the index of the older API that newAPI replaces, or -1 if there is none.
+DispatchPlace FindKnownIndex(UDClassAPILinkObj* newAPI);
 
 void ResolveImplementingUnit(UDClassAPILinkObj* api);
-// The nearest member of that name, when it is dispatched; null.
+// Returns the nearest member of that name in the library and its ancestors, or null if that isn't a dispatched method.
 Gexon* FindDynamicDispatchMember(OrNull<const UDClassLibrary*> library, const std::string& fileName);
-int32_t DynamicDispatchTerminalIndex(OrNull<const Gexon*> unit);  // the first such input of its connector pane; -1
+// Returns the index of the first dynamic-dispatch input in the unit's connector pane, or -1 if there is none.
+int32_t DynamicDispatchTerminalIndex(OrNull<const Gexon*> unit);

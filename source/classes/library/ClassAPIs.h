@@ -1,4 +1,4 @@
-// A class has an API for each entry point of its own members and of those that it inherits.
+// The APIs of a class: one for each entry point of its own members and of the members that it inherits.
 #pragma once
 #include "linker/graph/LinkIdentity.h"
 #include <set>
@@ -16,16 +16,17 @@ public:
     ClassAPIs(const ClassAPIs&) = delete;
     ClassAPIs& operator=(const ClassAPIs&) = delete;
 
-    // They enter and leave the set themselves.
+    // APIs add and remove themselves.
     std::set<UDClassAPILinkObj*>& All() { return m_apis; }
-    // Null: it isn't in memory. The error may be null.
+    // Returns null if the API isn't in memory.
     UDClassAPILinkObj* FindClassAPI(InvokeUsage usage, const std::string& fileNameOrNone, OrNull<MgErr*> err) const;
-    LinkIdentity MakeClassAPIIdentity(InvokeUsage usage, const std::string& fileNameOrNone) const;  // throws
+    LinkIdentity MakeClassAPIIdentity(InvokeUsage usage, const std::string& fileNameOrNone) const;  // throws JQExcept or std::bad_alloc
 
-    // Makes what is missing, and removes what another implementation has taken the place of; children follow.
+    // Makes missing APIs, and removes those whose implementation has been replaced. Then refreshes the child classes.
     MgErr RefreshClassAPIs(OrNull<LoadState*> load);
     MgErr CheckBadAPIParents();
-    // Those of one member go, also where children inherit it. A mark tells the units that use them.
+    // Removes the APIs of one member, also from the child classes that inherit it. With `mark`, the units that use the
+    // APIs are marked first.
     MgErr RemoveMemberAPIs(UDClassLibToKQLinkRef* member, bool mark);
     void RemoveAll();
 

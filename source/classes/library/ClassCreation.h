@@ -1,4 +1,4 @@
-// Makes the class of a library once everything that its data needs is there.
+// Makes the class of a library, as soon as everything that the class's data needs is loaded.
 #pragma once
 #include "core/Types.h"
 
@@ -13,11 +13,12 @@ public:
     ClassCreation(const ClassCreation&) = delete;
     ClassCreation& operator=(const ClassCreation&) = delete;
 
-    // Makes the classes of all libraries that wait for it, each after those that its data needs. Not within a load.
+    // Makes the classes of all libraries that have none yet, in the order of their dependencies. Does nothing during a
+    // load.
     static MgErr UDClassPatchAll(OrNull<LoadState*> load);
     MgErr PatchClass(bool fromPatchAll, OrNull<LoadState*> load);
-    bool IsClassCreationBlocked() const;  // a load isn't over, something is missing, or the class is there
-    bool IsCreationPending() const { return m_isPending; }  // its control came last, and is being loaded
+    bool IsClassCreationBlocked() const;  // a load is in progress, something is missing, or the class exists already
+    bool IsCreationPending() const { return m_isPending; }  // the library's last missing part, its control, is being loaded
     void SetCreationPending(bool on) { m_isPending = on; }
     MgErr ChangeParentClass(OMUDClass* newParent, OrNull<Gexon*> control);
     MgErr LoadMemberRefees(OrNull<LoadState*> load);

@@ -1,4 +1,5 @@
-// Which classes the data of a class contains, its parent's and what its own control uses: those are made first.
+// The classes that a class's data contains: its parent's data, and what its own control uses. These classes must be
+// made first.
 #pragma once
 #include <cstdint>
 #include <set>
@@ -16,8 +17,9 @@ public:
     ClassDependencies& operator=(const ClassDependencies&) = delete;
 
     static void UpdateAllDataDefinitionDependencies();
-    uint32_t NumDependentClasses() const;  // only after the update
-    // The classes whose data hold values of this one, and that this one's data hold in turn; itself, too. Mostly none.
+    uint32_t NumDependentClasses() const;  // call UpdateAllDataDefinitionDependencies first
+    // Returns the classes that contain each other's values in a cycle with this class, including this class. Usually
+    // empty.
     std::vector<UDClassLibrary*> Circle() const;
 
 private:

@@ -1,4 +1,5 @@
-// Class libraries, those first whose data contain the fewest other classes. One that ends meanwhile is passed over.
+// Class libraries, sorted by how many other classes their data contains, the fewest first. ForEach skips libraries that
+// were deleted meanwhile.
 #pragma once
 #include "classes/library/UDClassLibrary.h"
 

@@ -1,8 +1,8 @@
-// Who calls a method by the class of a value: no list of callers has them.
+// Finds the units that call a method by dispatch. They aren't in the method's list of callers.
 #pragma once
 #include <set>
 
 class Gexon;
 
-// Adds the units that call the member by dispatch, its own class's or an ancestor's. Throws JQExcept. Main thread.
+// Adds the units that call the member by dispatch, through its own class or an ancestor. Throws JQExcept. Main thread.
 void CollectDispatchTargetsForDownload(Gexon* member, std::set<Gexon*>* units);

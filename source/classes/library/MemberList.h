@@ -1,4 +1,4 @@
-// The lists in which a class and its library keep their member units, both in the same order.
+// The lists of member units in a class and in its library. The members have the same order in both.
 #pragma once
 #include <cstdint>
 

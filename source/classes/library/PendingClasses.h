@@ -1,32 +1,33 @@
-// What classes do only when nothing is half loaded. Main thread.
+// Work on classes that must wait until no load is in progress. Main thread.
 #pragma once
 #include "core/DeferredActions.h"
 #include "loading/LoadProgress.h"
 
 class UDClassLibrary;
 
-// While it lives, no class is made. Its end runs what was put off.
+// No class is made while one of these objects exists. The end of the last one does the postponed work.
 class UDClassAtomicLoader {
 public:
     UDClassAtomicLoader() { Agent().Begin(); }
     ~UDClassAtomicLoader() { Finish(); }
     UDClassAtomicLoader(const UDClassAtomicLoader&) = delete;
     UDClassAtomicLoader& operator=(const UDClassAtomicLoader&) = delete;
-    void Finish();  // ahead of its end
+    void Finish();  // call to end it before its scope ends
 
     static DeferredActionAgent& Agent();
     static bool InProgress() { return Agent().InProgress(); }
 
-    // Libraries whose classes were made or changed wait until the last load has ended. A library that ends leaves.
+    // Libraries whose classes were made or changed, and wait for the end of the last load. Call ForgetPending before a
+    // library is deleted.
     static void AddPending(UDClassLibrary* library);
     static void ForgetPending(UDClassLibrary* library);
-    // Those whose parents are reserved get their share of the reservation.
+    // Extends the reservation of a parent class to the waiting classes.
     static MgErr ProcessPendingLibraries();
-    // Once more for those that are incomplete because a load had no memory. Their callers are told.
+    // Retries classes that are incomplete because a load had no memory, and notifies their callers.
     static void CompleteClasses();
 
 private:
     bool m_finished = false;
 };
 
-IClassLinker* GetClassLinker();  // for app to provide
+IClassLinker* GetClassLinker();  // registered by the application's start

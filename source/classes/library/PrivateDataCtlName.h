@@ -1,5 +1,5 @@
-// The control that holds a class's private data has one name only: that of the class's file, as a control. It lies inside of
-// that file.
+// The control that describes a class's private data. It is stored in the class's file, and its name always follows from
+// the name of that file.
 #pragma once
 #include "linker/graph/LinkIdentity.h"
 

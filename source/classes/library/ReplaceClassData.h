@@ -1,12 +1,13 @@
-// A class was replaced: its values become values of the class that took its place, wherever they are. Main thread.
+// Converts the values of a replaced class to the class that took its place, wherever they are stored. Main thread.
 #pragma once
 #include "types/core/descriptors/TDR.h"
 
 class OMUDClass;
 
-// Goes on after an error and gives the first one.
+// Continues after an error and returns the first one.
 MgErr ReplaceClassDataEverywhere(OMUDClass* replacedClass);
-// Data of that type. Those without elements hold none.
-MgErr ReplaceClassDataInRecord(const TDR& type, OrNull<void*> data, OMUDClass* replacedClass);  // null: of types without elements
-// In what the class remembers of its history. One that cannot follow is forgotten, and somebody is told.
+// Converts the class values in data of that type. `data` may be null if the type has no elements.
+MgErr ReplaceClassDataInRecord(const TDR& type, OrNull<void*> data, OMUDClass* replacedClass);
+// Converts the values of the replaced class in another class's cached history. If that fails, the cache is cleared and
+// an alert is shown.
 void ApplyClassMutationHistory(OMUDClass* cls, OMUDClass* replaced);

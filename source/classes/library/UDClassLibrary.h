@@ -1,8 +1,9 @@
-// The library of a user-defined class, a file of its own: the class's member units, the control whose type is its private
-// data, the folders of its properties, and its history. Loading it makes references and items; the class itself is made
-// later (ClassCreation), after those that its data needs (ClassDependencies).
+// The library of a user-defined class. Its file lists the class's member units, the control whose type is the private
+// data, the folders of its properties, and its history. Loading the library makes its references and items. The class
+// itself is made later (ClassCreation), after the classes that its data needs (ClassDependencies).
 //
-// The class's entry points, which children may override, are link objects of their own, its APIs. Main thread.
+// The entry points of the class, which child classes may override, have link objects of their own, called APIs. Main
+// thread.
 #pragma once
 #include "classes/library/ClassAPIs.h"
 #include "classes/library/ClassCreation.h"
@@ -19,20 +20,20 @@ class UDClassLibToPrivDataCtlLinkRef;
 struct RenamedLibrary;
 
 enum UDClassLibFlag : uint32_t {
-    kClassNeedsRetest = 0x2,           // its good or bad state, before its class is made
+    kClassNeedsRetest = 0x2,           // check whether it is good or bad before making its class
     kClassRefreshesAPIs = 0x8,
-    kClassWasCopied = 0x10,            // its file got another name outside of the system: it starts a history of its own
+    kClassWasCopied = 0x10,            // its file was renamed outside of this system: it starts a new history
     kClassNotPatched = 0x20,
     kClassReserving = 0x40,
-    kClassNotAvailable = 0x200,        // for class data
+    kClassNotAvailable = 0x200,        // no class data can be made yet
     kClassParentReserved = 0x400,
     kClassCollected = 0x800,           // by the pass that makes classes
     kClassForcedBad = 0x2000,
-    kClassRefsToSelfLimited = 0x4000,      // references to data of this class are for its members only
-    kClassRefsToChildrenLimited = 0x8000,  // ... and those to data of its children
-    kClassDodgedRemoval = 0x10000,     // data of it still exists
+    kClassRefsToSelfLimited = 0x4000,      // only members may make references to data of this class
+    kClassRefsToChildrenLimited = 0x8000,  // only members may make references to data of child classes
+    kClassDodgedRemoval = 0x10000,     // remains loaded because data of the class still exists
     kClassLoadsRefees = 0x20000,
-    kClassIncomplete = 0x40000,        // until a load ends that had memory for all of it
+    kClassIncomplete = 0x40000,        // until a load ends that had enough memory
 };
 FLAGS(UDClassLibFlag)
 
@@ -49,29 +50,31 @@ public:
     ClassDependencies& Dependencies() { return m_dependencies; }
     const ClassDependencies& Dependencies() const { return m_dependencies; }
 
-    // -- Flags and what its file says
+    // -- Flags, and attributes from its file
     bool HasClassFlags(UDClassLibFlag anyOf) const { return m_classFlags & anyOf; }
     void SetClassFlags(UDClassLibFlag flags) { m_classFlags |= flags; }
     void ClearClassFlags(UDClassLibFlag flags) { m_classFlags &= ~flags; }
-    void SetReservedFlag(bool on);  // of its link object
-    const std::string& FlattenedPrivateDataCTL() const { return m_privateDataImage; }  // a unit file; empty: it has none
+    void SetReservedFlag(bool on);  // marks the link object as reserved
+    const std::string& FlattenedPrivateDataCTL() const { return m_privateDataImage; }  // the control's file as bytes; empty: there is none
     bool IsClassNameVisibleInProbe() const { return m_isNameVisibleInProbe; }
-    bool IsTransferClass() const { return m_isTransferClass; }  // it may leave to its children what they must override
-    const std::string& Genealogy() const { return m_genealogy; }  // the class's history as text; empty: none
+    bool IsTransferClass() const { return m_isTransferClass; }  // its children may implement what it must override
+    const std::string& Genealogy() const { return m_genealogy; }  // history of the class as text; empty: none
     void SetGenealogy(std::string textOrNone) { m_genealogy = std::move(textOrNone); }
-    const std::shared_ptr<const RenamedLibrary>& RenamedPackedLibrary() const { return m_renamed; }  // around it, for who reads that text
+    // The renamed packed library around this one; needed to read the genealogy.
+    const std::shared_ptr<const RenamedLibrary>& RenamedPackedLibrary() const { return m_renamed; }
 
-    // -- The class. Null until it is made; the class manager keeps it.
+    // -- The class. Null until it is made. The class manager owns it.
     OMUDClass* GetClass() const { return m_class; }
-    void SetClass(OrNull<OMUDClass*> cls);  // the old one leaves its manager; a placeholder keeps its data
+    // The old class is removed from the manager. If data of it still exists, a placeholder class takes that over.
+    void SetClass(OrNull<OMUDClass*> cls);
     void ForgetClass() { m_class = nullptr; }
     OMUDClass* GetParentClass() const { return m_parentClass; }
     void SetParentClass(OrNull<OMUDClass*> parent) { m_parentClass = parent; }
-    UDClassLibrary* GetParentClassLibrary() const;  // null: at the top, or it isn't in memory
-    bool InheritsFromLibrary(const UDClassLibrary* ancestor) const;  // itself counts
+    UDClassLibrary* GetParentClassLibrary() const;  // null if this is the topmost class, or the parent isn't in memory
+    bool InheritsFromLibrary(const UDClassLibrary* ancestor) const;  // true also for the library itself
     std::vector<UDClassLibrary*> ChildLibraries();
-    UDClassLibInheritsLinkRef* GetInheritsRef() const { return m_inheritsRef; }  // null: at the top
-    void InheritsBy(UDClassLibInheritsLinkRef* ref);  // the first of several counts, until it goes
+    UDClassLibInheritsLinkRef* GetInheritsRef() const { return m_inheritsRef; }  // null: topmost class
+    void InheritsBy(UDClassLibInheritsLinkRef* ref);  // uses the first reference of several, until that is removed
     MgErr CreateInheritsRef(const LinkIdentity& parent, LoadState* load);
     UDClassLibToPrivDataCtlLinkRef* GetPrivDataCtlRef() const;
     Gexon* GetPrivDataCtlUnit() const { return m_privateDataUnit; }
@@ -82,21 +85,26 @@ public:
     [[nodiscard]] MgErr RebuildMemberIdentityLists();
     std::vector<PropertyDefItem*>& PropertyDefs() { return m_propertyDefs; }
     PropertyDefItem* FindPropertyDefByName(const std::string& longName) const;
-    bool HasMemberKQNamed(const std::string& fileName) const;  // one that is in memory
+    bool HasMemberKQNamed(const std::string& fileName) const;  // only finds units in memory
     MgErr AddPropertyDef(PropertyDefItem* folder);
     void RemovePropertyDef(PropertyDefItem* folder);
     MgErr PropertyDefChanged(PropertyDefItem* folder, bool notifyAPIs);
 
-    // -- Data that outlives its class
+    // -- Class data that still exists when the class is unloaded
     static void ReplaceAllWithPlaceHolder(OMUDClass* loadedClass, bool keep);
-    bool DataInstOfHeritageExists();  // of it, a descendant, or a class that it holds and is held by
+    // Returns whether there are values of this class, of its descendants, or of classes that contain each other's
+    // values in a cycle with one of these.
+    bool DataInstOfHeritageExists();
     void UpdateClassHoldingInflationCounts();
-    void UpdateHeldByMethods();  // takes longer: for those who ask whether somebody else needs the class
-    bool HasUsers();     // programs that use the class, or one below. Its members don't count
-    void PurgeFamily();  // within a close operation
+    // Counts the class values that methods hold. Slow: call only to find out whether the class is still needed
+    // elsewhere.
+    void UpdateHeldByMethods();
+    // Returns whether units other than class members use the class or a descendant.
+    bool HasUsers();
+    void PurgeFamily();  // purges all libraries of the hierarchy; call within a close operation
 
     // -- Names and access
-    JQGuidType GetFriendshipGUID(const QualifiedName& library) const;  // null: none was recorded for that library
+    JQGuidType GetFriendshipGUID(const QualifiedName& library) const;  // the null GUID if none is recorded for that library
 
     // -- JQLibrary
     void SetLocalName(const std::string& nameOrDefault) override;
@@ -107,7 +115,7 @@ public:
     bool ValidateItemIdent(const LinkIdentity& identity, DocItemKind type, MgErr* err) const override;
     std::unique_ptr<LibraryDocItem> NewSpecialDocItem(DocItemKind type, const _GUID& guid, MgErr* err) override;
     std::unique_ptr<LibraryFolder> NewPropertyDefFolder(const std::string& name, const _GUID& guid, MgErr* err) override;
-    AccessResult CheckAccessScope(LibraryItem::Scope scope, OrNull<const LinkObj*> caller) const override;  // scope: any but kNoScope
+    AccessResult CheckAccessScope(LibraryItem::Scope scope, OrNull<const LinkObj*> caller) const override;  // `scope`: any but kNoScope
     JQLibrary::ItemPosition GetScopeOfAccessControlledItem(const LinkObj& item) override;
 
     // -- LinkObj
@@ -139,7 +147,7 @@ private:
     int32_t CountInClassData(OrNull<OMUDClass*> cls) const;
     UDClassLibrary* GetTopmostLibrary();
     void AddWhoStaysWith(std::set<UDClassLibrary*>* libraries);
-    static std::set<UDClassLibrary*>& GestationSet();  // of the libraries that look for their parents
+    static std::set<UDClassLibrary*>& GestationSet();  // libraries that are looking for their parents
     bool IsGestatingChildOf(const UDClassLibrary& library);
     AccessResult CheckProtectedAccess(OrNull<const LinkObj*> caller) const;
 
@@ -149,7 +157,7 @@ private:
     MgErr ReadParentIdentity(LinkIdentity* parent) const;
     MgErr FindParent(const LinkIdentity& parent, LoadState* load);
 
-    UDClassLibInheritsLinkRef* m_inheritsRef = nullptr;  // members may ask for it thousands of times
+    UDClassLibInheritsLinkRef* m_inheritsRef = nullptr;  // kept here because members may ask for it thousands of times
     ClassAPIs m_apis{this};
     ClassCreation m_creation{this};
     ClassDependencies m_dependencies{this};
@@ -158,7 +166,7 @@ private:
     Gexon* m_privateDataUnit = nullptr;
     std::string m_privateDataImage;
     std::string m_parentLinkInfo;
-    LinkIdentity m_gestationParent;  // null but while the library looks for its parent
+    LinkIdentity m_gestationParent;  // set only while the library looks for its parent
     OMUDClass* m_parentClass = nullptr;
     OMUDClass* m_class = nullptr;
     std::vector<PropertyDefItem*> m_propertyDefs;  // in the order of their registration

@@ -1,4 +1,5 @@
-// Classes as the folders below reach them: units and the linker, types, and operations on whole values.
+// Registers the interfaces through which lower folders use classes: units and the linker, types, and operations on
+// whole values.
 #pragma once
 #include "core/MgErr.h"
 

@@ -1,4 +1,4 @@
-// The types of class data that isn't there, and what other types may hold.
+// The type of stored data whose class isn't loaded, and the tags of the controls that describe classes.
 #pragma once
 #include "config/KQFlags.h"
 #include "types/kinds/containers/TDCluster.h"
@@ -7,8 +7,8 @@
 class Gexon;
 class JqVariant;
 
-TDRCluster MakeFlatDataOneLvlTDR();  // one string: the data as they were stored
+TDRCluster MakeFlatDataOneLvlTDR();  // one string: the data in their stored form
 
-std::unique_ptr<JqVariant> GetControlTag(const Gexon* control, const char* name);  // null: it has none
+std::unique_ptr<JqVariant> GetControlTag(const Gexon* control, const char* name);  // null if the control has no such tag
 
 extern bool gUltimateBaseAlreadyInitialized;

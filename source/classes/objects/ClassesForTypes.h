@@ -1,8 +1,9 @@
-// Answers of the classes for folders that know only types. Any thread.
+// The interfaces through which folders that only know types use classes. Any thread.
 #pragma once
 #include "data/DataImports.h"
 #include "types/core/IUDClassManagerForTDCore.h"
 
 IUDClassManagerForTDCore* GetClassesForTypes();
 IUDClassData* GetClassData();
-bool UDClassNeedsInflateForArrayElts(const TDR& element);  // null isn't the default value of its classes
+// True if an element of this type can't simply start as null, because null isn't the default value of its classes.
+bool UDClassNeedsInflateForArrayElts(const TDR& element);

@@ -1,4 +1,4 @@
-// Answers of the classes for units, their reservation and the linker. Main thread.
+// The interface through which units, their reservation and the linker use classes. Main thread.
 #pragma once
 #include "components/IUDClass.h"
 

@@ -1,9 +1,10 @@
-// Values that become values of another class on the way through their stored form.
+// Converts a value to another class by way of its stored form.
 #pragma once
 #include "core/MgErr.h"
 
 class OMUDClass;
 struct UDClassInstPtr;
 
-// Into an empty datum. A placeholder keeps the stored form. The last error is for bytes that don't fit the class.
+// Converts into an empty datum. If the target is a placeholder, it keeps the stored form. Returns errorIfMisfit if the
+// stored bytes don't fit the class.
 [[nodiscard]] MgErr CopyThroughFlatData(const UDClassInstPtr& from, UDClassInstPtr* to, OMUDClass* cls, MgErr errorIfMisfit = kMemErr);

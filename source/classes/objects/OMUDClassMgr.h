@@ -1,7 +1,8 @@
-// Keeps all user-defined classes that are in memory, of all contexts: first the one that all others descend from, then those of
-// libraries, and placeholders. Classes that were replaced stay aside as long as data of them may be in use. Main thread.
+// Owns the user-defined classes of all contexts: first the ultimate base class, from which all others descend, then the
+// classes of libraries and placeholders. Replaced classes are kept in a list of their own as long as data of them may
+// be in use. Main thread.
 //
-// Whoever gets a class from here gets a reference to it.
+// Functions that return a class give the caller a reference to it.
 #pragma once
 #include "objects/OMClassMgr.h"
 #include "types/kinds/refnums/TDUDClassInst.h"
@@ -16,17 +17,17 @@ class LinkIdentity;
 class OMUDClass;
 class UDClassLibrary;
 
-// How a class is looked for by name. kNotFoundErr: there is none.
+// How to search for a class by name. Functions return kNotFoundErr if there is none.
 enum ClassLookup : int32_t {
     kFindLoadedClass = 0,
-    kFindClass = 1,               // placeholders count
+    kFindClass = 1,               // also finds placeholders
     kFindOrMakePlaceholder = 3,
-    kFindClassOnly = 7,           // as kFindClass
+    kFindClassOnly = 7,           // same as kFindClass
 };
 
 class OMUDClassMgr final : public OMClassMgr {
 public:
-    static OMUDClassMgr* MMgr;  // null until it has started
+    static OMUDClassMgr* MMgr;  // null until started
     enum SummonMode : int32_t { kByClass = 0, kByPlaceholder = 1 };
 
     ~OMUDClassMgr() override;
@@ -39,27 +40,30 @@ public:
     MgErr AddClass(OMClass* ownClass) override;
     MgErr RemoveClass(OMClass* cls) override;
     MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localNameOrNone, const std::string& dataNameOrNone) override { return kArgErr; }
-    bool IsParent(const TDROMId& ancestorOrNone, const TDROMId& cls) override;  // a class counts as its own. False without a class
+    // A class counts as its own parent. Returns false if either class isn't found.
+    bool IsParent(const TDROMId& ancestorOrNone, const TDROMId& cls) override;
 
-    // Puts another class in the place of one that has data. The old one is kept until RemoveZombie.
+    // Replaces a class of which data exist. The old class is kept until RemoveZombie. Replacing a placeholder needs an
+    // identity, or a library. Replacing any other class with kByClass needs parent and control, and no identity.
     [[nodiscard]] MgErr SummonZombie(OMUDClass* old, SummonMode mode, OrNull<const LinkIdentity*> identity, OrNull<OMUDClass*> parent,
-                                     OrNull<Gexon*> control, OMUDClass** made);  // a placeholder needs an identity; kByClass of others parent and control, and no identity
+                                     OrNull<Gexon*> control, OMUDClass** made);
 
-    // Data that waited for a class of that name are of this one from now on.
+    // Also converts data that waited for a class of the new name.
     [[nodiscard]] MgErr RenameClass(OMUDClass* cls, const LinkIdentity& identity);
-    // Data of a placeholder by that class's name become data of the class. Without one nothing happens.
+    // If there is a placeholder of this class's name, converts its data to the class.
     MgErr TakePlaceOfPlaceholder(OMUDClass* cls);
 
-    // Data spaces that ran while a class was replaced, and keep its old values until they are reserved for their next run. Some may
-    // have gone since.
+    // Data spaces that were running while a class was replaced. They keep values of the old class until they are
+    // reserved for their next run. Some may have been deleted since.
     std::set<const DataSpace*>& LeftOut() { return m_leftOut; }
-    void ReplaceOldValues(DataSpace* dataSpace);  // if it is one of these
+    void ReplaceOldValues(DataSpace* dataSpace);  // does nothing for other data spaces
 
-    // As FindClassByName. Ids remember what was found, since every value that is read, copied or made asks for the class of its
-    // type.
+    // Like FindClassByName, but faster: the id remembers the class that was found. Every value that is read, copied or
+    // made searches for the class of its type.
     static bool FindById(const TDUDClassInstDAZuImp& id, OMUDClass** found, ClassLookup lookup);
 
-    static void RemoveUnused(OMUDClass* cls);  // unless somebody else has it, or values of it. Takes the caller's reference
+    // Removes the class unless it has values or is referenced elsewhere. Takes over the caller's reference.
+    static void RemoveUnused(OMUDClass* cls);
 
 private:
     friend MgErr RemoveZombie(OMUDClass* cls);
@@ -70,7 +74,7 @@ private:
                                     OMUDClass** made);
     friend bool FindClassByName(const QualifiedName& nameOrNone, OrNull<const JQContext*> contextOrAny, OrNull<OMUDClass**> found, ClassLookup lookup);
 
-    // A class that isn't whole yet is found by the thread that builds it, and by nobody else.
+    // A class under construction. Only the thread that builds it can find it.
     struct Construction {
         Construction(OMUDClassMgr* manager, OMUDClass* cls);
         ~Construction();
@@ -87,18 +91,19 @@ private:
 
     OMUDClass* Search(const QualifiedName& nameOrNone, OrNull<const JQContext*> contextOrAny) const;
     OMUDClass* SearchRegistered(const QualifiedName& nameOrNone, OrNull<const JQContext*> contextOrAny) const;
-    template <class Setup> MgErr Build(OMUDClass* cls, OMUDClass* parent, OrNull<OMUDClass**> made, Setup setup);  // setup: gives a MgErr
+    // `setup` returns a MgErr
+    template <class Setup> MgErr Build(OMUDClass* cls, OMUDClass* parent, OrNull<OMUDClass**> made, Setup setup);
     enum Wanted : bool { kAnyClass, kPlaceholder };
-    OMUDClass* RegisteredAs(const LinkIdentity& identity, Wanted wanted) const;  // null: none
+    OMUDClass* RegisteredAs(const LinkIdentity& identity, Wanted wanted) const;  // null if there is none
     MgErr Enter(OMUDClass* cls, AutoRelease<OMUDClass>* entered);
     MgErr MakeSuccessor(OrNull<UDClassLibrary*> library, SummonMode mode, const LinkIdentity& identity, OrNull<OMUDClass*> parent,
-                        OrNull<Gexon*> control, OrNull<OMUDClass**> made);  // kByClass with a library: a parent, too
+                        OrNull<Gexon*> control, OrNull<OMUDClass**> made);  // kByClass with a library also needs a parent
 
-    // How often a name may have come to mean another class: what ids remember from before is out of date. Under the lock of the
-    // classes; it goes on when another manager follows.
+    // Counts changes after which a name may stand for another class, so that ids know whether the class they remember
+    // is out of date. Guarded by the lock of the classes. Static, so that it continues if the manager is made anew.
     static inline uint32_t s_changes = 0;
 
-    std::multimap<int32_t, OMUDClass*> m_byName;  // by the buckets of all names that the classes have and had
+    std::multimap<int32_t, OMUDClass*> m_byName;  // by the buckets of all present and former names
     OMRefList<OMClass*> m_zombies;
     Construction* m_underConstruction = nullptr;
     std::set<const DataSpace*> m_leftOut;
@@ -106,30 +111,36 @@ private:
     bool m_isInitialized = false;
 };
 
-// Takes the caller's reference. If nobody has values of the class, the main thread sees whether it can go. Any thread
-void ReleaseUnused(OMUDClass* cls);  // takes the caller's reference
-void LookWhoNeeds(OMUDClass* cls);   // soon, on the main thread: without any user its family is unloaded
+// Releases the caller's reference. If the class has no values left, the main thread checks whether it can be removed.
+// Any thread.
+void ReleaseUnused(OMUDClass* cls);
+// Posts a check to the main thread, which unloads the class with its relatives if it has no users.
+void LookWhoNeeds(OMUDClass* cls);
 
-// For who looks classes up: a placeholder that came of that goes again if nobody has made a value of it.
+// Holds a class that was found by a search. A placeholder that was made by the search is removed again if it has no
+// values.
 struct FoundClassDeletor {
     void operator()(OMUDClass* cls) const;
 };
 using FoundClass = AutoRelease<OMUDClass, FoundClassDeletor>;
 
-OMUDClass* UltimateBaseClass();  // without a reference for the caller
+OMUDClass* UltimateBaseClass();  // the caller gets no reference
 bool FindClassByName(const QualifiedName& nameOrNone, OrNull<const JQContext*> contextOrAny, OrNull<OMUDClass**> found, ClassLookup lookup);
-MgErr FindClassByIdentity(const LinkIdentity& identity, OrNull<OMUDClass**> found);  // always kNoErr; without a class *found stays
+// Always returns kNoErr. *found doesn't change if there is no such class.
+MgErr FindClassByIdentity(const LinkIdentity& identity, OrNull<OMUDClass**> found);
 [[nodiscard]] MgErr AddOrGetClass(const QualifiedName& nameOrNone, OrNull<const JQContext*> contextOrAny, OMUDClass** found, ClassLookup lookup);
-// A null id is one of no class.
+// These search by an id or by a type. A null id stands for no class.
 [[nodiscard]] MgErr AddOrGetClass(OrNull<const TDUDClassInstDAZuImp*> id, OrNull<const JQContext*> contextOrOwn, OMUDClass** found,
                                   ClassLookup lookup);
 [[nodiscard]] MgErr AddOrGetClass(const TDR& classType, OrNull<const JQContext*> contextOrOwn, OMUDClass** found, ClassLookup lookup);
-[[nodiscard]] MgErr RegisterLibraryClass(UDClassLibrary* library, OrNull<OMUDClass**> made);  // the library has its parent class and its control already
-// Gives the class itself if somebody has loaded it meanwhile.
+// Makes the class of a library. The library must have its parent class and its control.
+[[nodiscard]] MgErr RegisterLibraryClass(UDClassLibrary* library, OrNull<OMUDClass**> made);
+// If another thread has loaded the class meanwhile, returns that class instead.
 [[nodiscard]] MgErr AddPlaceholderClass(const LinkIdentity& identity, OrNull<Gexon*> control, OrNull<OMUDClass**> made, bool goesWhenUnused = false);
 [[nodiscard]] MgErr ReplaceLoadedClass(OMUDClass* old, const LinkIdentity& identity, OrNull<OMUDClass*> parent, OrNull<Gexon*> control,
-                                       OMUDClass** made);  // only a placeholder may lack parent and control
-MgErr RemoveZombie(OMUDClass* cls);  // kArgErr: it is none. One that still has values goes with the last of them
+                                       OMUDClass** made);  // parent and control may only be null for a placeholder
+// Returns kArgErr if the class isn't a replaced one. If it still has values, it is removed with the last of them.
+MgErr RemoveZombie(OMUDClass* cls);
 MgErr ReplaceClassDataInContext(OMUDClass* old);
 
-[[nodiscard]] MgErr InitUDClassObjMgr();  // once the object managers are there, who own it then
+[[nodiscard]] MgErr InitUDClassObjMgr();  // call after the object managers have started; they own the class manager

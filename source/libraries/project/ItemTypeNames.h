@@ -1,4 +1,4 @@
-// The kinds of project items, each known by a GUID and saved by a type name.
+// The kinds of project items. Each has a GUID, and a type name that is used in files.
 #pragma once
 #include "core/IUnknown.h"
 
@@ -40,5 +40,6 @@
 FQ_PROJECT_ITEM_TYPES(FQ_DECLARE_TYPE)
 #undef FQ_DECLARE_TYPE
 
-// Of a type name in any case, also an older one, or of "{a GUID}". The null GUID for everything else.
+// Accepts a type name in upper or lower case, also one of an older version, and "{GUID}". Stores the null GUID for
+// anything else.
 void TypeNameToGUID(OrNull<const char16_t*> name, _GUID* guid);

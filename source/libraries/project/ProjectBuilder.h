@@ -3,26 +3,27 @@
 #include "libraries/project/ProjectDocument.h"
 #include "libraries/project/ProjectItem.h"
 
-// Names and values in turn, and null behind them.
+// Names and values alternate; a null pointer ends the list.
 using XmlAttributes = const char**;
 
 struct XML_ParserStruct;
 
-// Reads one text. Items that were read before an error stay in the document, whose observers hear nothing of all this.
+// Reads one text into a document. Items that were read before an error remain in the document. Its observers aren't
+// notified.
 class CProjectDataBuilder {
 public:
-    explicit CProjectDataBuilder(CProjectData* document);  // std::bad_alloc
+    explicit CProjectDataBuilder(CProjectData* document);  // throws std::bad_alloc
     CProjectDataBuilder(const CProjectDataBuilder&) = delete;
     CProjectDataBuilder& operator=(const CProjectDataBuilder&) = delete;
     ~CProjectDataBuilder();
 
     int32_t ParseBuffer(const char* bytes, uint32_t size);
-    int32_t ParseFile(const WideText& fileSystemText);  // also in a container; kAccessDeniedResult
+    int32_t ParseFile(const WideText& fileSystemText);  // also in a container; may return kAccessDeniedResult
 
 private:
     struct Entry {
         CountedPtr<CProjectDataItem> item;
-        CProjectDataProperty* property = nullptr;  // of that item; null: the entry is the item itself
+        CProjectDataProperty* property = nullptr;  // a property of that item; null: the entry is the item itself
     };
 
     static void OnStartElementHandler(void* builder, const char* name, XmlAttributes attributes);
@@ -41,7 +42,7 @@ private:
     void EndProperty(CProjectDataProperty* property);
     void CaptureStartTag(const char* name, XmlAttributes attributes);
 
-    template <class Step> void Guarded(const Step& step);  // no exception may reach the parser, which is C
+    template <class Step> void Guarded(const Step& step);  // catches all exceptions, because the parser is written in C
     void Fail(int32_t failure);
     bool Parse(const char* bytes, uint32_t size, bool isLast);
     int32_t ParseStream(ConstPath path);
@@ -50,8 +51,8 @@ private:
     XML_ParserStruct* m_parser;
     CountedPtr<CProjectData> m_document;
     std::vector<Entry> m_stack;
-    std::string m_text;  // of the property that is being read
-    bool m_isCapturing = false;  // the XML in a property
+    std::string m_text;  // text of the property that is being read
+    bool m_isCapturing = false;  // whether m_text receives the XML inside a property
     bool m_isInCdata = false;
     int32_t m_captureDepth = 0;
     int32_t m_error = 0;

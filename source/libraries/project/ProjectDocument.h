@@ -1,4 +1,4 @@
-// Project documents: new ones, and those read from files and downloads.
+// Project documents, made empty or read from a file or a download.
 #pragma once
 #include "libraries/project/WideText.h"
 #include <compare>
@@ -9,16 +9,17 @@
 class CProjectDataItem;
 struct DocumentLink;
 
-int32_t CreateProjectData(IjqProjectData** document);  // with an empty project as its root
+int32_t CreateProjectData(IjqProjectData** document);  // with an empty project as its root item
 
-// Whatever the result, *document may hold a document, which belongs to the caller. The path says where the contents come
-// from and may be null. kArgErr: no document could be made; kCorruptErr: the contents are no sound project; kNewerVersionErr:
-// they are newer than the engine. A document of an older version is marked dirty.
+// Reads a document. Even after an error, *document may be set, and then belongs to the caller. `path` says where the
+// content comes from. Returns kArgErr if no document could be made, kCorruptErr if the content isn't a valid project,
+// and kNewerVersionErr if it is newer than the engine. A document of an older version is marked as changed.
 [[nodiscard]] MgErr OpenProjectDataFromBuffer(IjqProjectData** document, OrNull<ConstPath> path, const char* bytes, uint32_t size);
-// Also kNotFoundErr: there is no such file; kPermissionErr: it may not be read.
+// Returns the same errors as OpenProjectDataFromBuffer, and kNotFoundErr if there is no such file, kPermissionErr if it
+// may not be read.
 [[nodiscard]] MgErr OpenProjectDataFromPath(IjqProjectData** document, ConstPath path, bool convertURLs, int32_t unused = 0);
 
-// The interfaces' methods stand in ProjectInterfaces.h.
+// ProjectInterfaces.h explains the methods of the interfaces.
 class CProjectData final : public CountedObject<IjqProjectData3> {
 public:
     CProjectData();
@@ -39,7 +40,7 @@ public:
     int32_t IsDirty(Bool32* dirty) override;
     int32_t SetDirty(Bool32 dirty) override;
     int32_t GetRoot(IjqProjectDataItem** root) override;
-    int32_t CreateItem(const char16_t* type, const char16_t* label, IjqProjectDataItem** item) override;  // type: a name of ItemTypeNames.h, or "{GUID}"
+    int32_t CreateItem(const char16_t* type, const char16_t* label, IjqProjectDataItem** item) override;
     int32_t GetItemByID(_GUID id, IjqProjectDataItem** item) override;
     int32_t GetItemByPersistentID(OrNull<const char16_t*> labelPath, IjqProjectDataItem** item) override;
     int32_t DefineTypeAlias(_GUID type, const char16_t* alias) override;
@@ -51,18 +52,18 @@ public:
     int32_t SaveForPrevious(OrNull<const char16_t*> absolutePath, uint32_t version) override;
     int32_t SetRelativizePaths(Bool32 enable) override;
 
-    int32_t SetRoot(CProjectDataItem* item);  // kNotImplementedResult: null
-    int32_t NewItem(_jqProjectDataType kind, CProjectDataItem** item);  // with a reference for the caller
+    int32_t SetRoot(CProjectDataItem* item);  // returns kNotImplementedResult for null
+    int32_t NewItem(_jqProjectDataType kind, CProjectDataItem** item);  // the caller gets a reference
     CProjectDataItem* Root() const { return m_root; }
     const WideText& Url() const { return m_url; }
     const WideText& FileSystemText() const { return m_fileSystemText; }
     ConstPath FilePath() const { return m_filePath; }  // null without a URL
 
     DocumentLink* Link() const { return m_link; }
-    CProjectDataItem* OwnsItem(IjqProjectDataItem* item);  // the item if it is one of this document, else null
+    CProjectDataItem* OwnsItem(IjqProjectDataItem* item);  // returns the item if it belongs to this document, else null
     CProjectDataItem* FindItemByID(const _GUID& id) const;
     CProjectDataItem* FindItemByPersistentID(WideView labelPath) const;
-    bool RegisterItemID(const _GUID& id, CProjectDataItem* item);  // false: another item has that ID
+    bool RegisterItemID(const _GUID& id, CProjectDataItem* item);  // returns false if another item has that ID
     void UnregisterItemID(const _GUID& id) { m_items.erase(id); }
 
     bool IsNotifying() const { return m_suppressed == 0; }
@@ -72,7 +73,8 @@ public:
     void CacheVersion(uint32_t version);
     [[nodiscard]] MgErr CheckVersion();
 
-    // URLs and relative paths as the file holds them, and as the engine does. False: the caller keeps the text.
+    // Convert between absolute paths and the form that the file holds. Return false if the text can't be converted; the
+    // caller then uses it unchanged.
     bool RelativizeUrl(const WideText& text, WideText* out, OrNull<const JQContext*> context);
     bool AbsolutizeUrl(const WideText& text, WideText* out);
 
@@ -84,7 +86,7 @@ private:
     int32_t UpdateFilePath();
     void DropRoot();
     bool SaveTo(ConstPath path, uint32_t version);
-    template <class Parse> int32_t Load(const Parse& parse);  // parse(CProjectDataBuilder&) gives a result
+    template <class Parse> int32_t Load(const Parse& parse);  // `parse` takes a CProjectDataBuilder& and returns a result
 
     int32_t m_suppressed = 0;
     bool m_isLoaded = false;
@@ -96,8 +98,8 @@ private:
     WideText m_url;
     WideText m_fileSystemText;
     Path m_filePath = nullptr;
-    std::string m_filePathText;  // of an absolute one
-    std::map<_GUID, CProjectDataItem*, LessGUID> m_items;  // which take themselves out
+    std::string m_filePathText;  // text of m_filePath if that is absolute
+    std::map<_GUID, CProjectDataItem*, LessGUID> m_items;  // items remove themselves
     uint32_t m_version = 0;
     bool m_isVersionKnown = false;
     std::map<_GUID, WideText, LessGUID> m_aliasOfType;
@@ -105,7 +107,7 @@ private:
     std::set<IjqProjectDataObserver*> m_observers;
 };
 
-// Keeps the observers of a document quiet.
+// Suppresses notifications to the document's observers until the end of the scope.
 class QuietDocument {
 public:
     explicit QuietDocument(CProjectData* document) : m_document(document) { m_document->EnableObserverNotification(0); }

@@ -1,9 +1,10 @@
-// A project file in memory: a document with a tree of items that carry typed properties. Libraries are read from it.
+// A project file in memory: a document with a tree of items, which have typed properties. Libraries are read from it.
 //
-// Objects are reached through these interfaces alone and are counted: whoever receives one releases it. Methods give a
-// result code, negative for failures; they may throw std::bad_alloc, and nothing else. Text is 16 bits wide and ends with
-// a 0. Text that comes back belongs to the caller, who frees it with fq::hyx::FreeArray (ProjectText.h has a holder).
-// One thread at a time uses a document and everything in it.
+// These interfaces are the only access to the objects. References are counted: whoever receives an object must release
+// it. Methods return a result code, which is negative after an error. The only exception that they throw is
+// std::bad_alloc. Text consists of 16-bit characters and ends with a 0. Returned text belongs to the caller, who frees
+// it with fq::hyx::FreeArray (OwnedText in ProjectText.h does that). Only one thread at a time may use a document and
+// its items.
 #pragma once
 #include "core/Types.h"
 #include "core/IUnknown.h"
@@ -19,10 +20,10 @@ class IjqProjectData;
 class IjqProjectDataItem;
 class IjqProjectDataItemList;
 
-// Results beside those of core/IUnknown.h.
-constexpr int32_t kYesResult = 0;                               // also: success
-constexpr int32_t kNoResult = 1;                                // a success too: no, or there is no such item
-constexpr int32_t kNullPointerResult = int32_t(0x80004003);     // an argument that is needed is null
+// Result codes in addition to those in core/IUnknown.h.
+constexpr int32_t kYesResult = 0;                               // also means success
+constexpr int32_t kNoResult = 1;                                // also a success: the answer is no, or there is no such item
+constexpr int32_t kNullPointerResult = int32_t(0x80004003);     // a required argument is null
 constexpr int32_t kAccessDeniedResult = int32_t(0x80070005);
 constexpr bool Succeeded(int32_t result) { return result >= 0; }
 
@@ -41,13 +42,13 @@ inline constexpr _GUID IID_IjqProjectData = GuidOf("7B30683C-E139-4CC9-AC35-02EC
 inline constexpr _GUID IID_IjqProjectData2 = GuidOf("C45DA986-275F-4F68-A82F-040415D6E789");
 inline constexpr _GUID IID_IjqProjectData3 = GuidOf("2EB546D1-63E2-4347-94C9-4BC9E5680AD8");
 
-// What an item is, by the element that stands for it in the file.
+// The kind of an item, named after its XML element in the file.
 enum _jqProjectDataType : int32_t {
     kUnknownElement = 0,
     kProjectElement = 1,
     kLibraryElement = 2,
     kItemElement = 3,
-    kPropertyElement = 4,  // never an item
+    kPropertyElement = 4,  // never the kind of an item
     kClassElement = 5,
     kWigletElement = 6,
     kHexletElement = 7,
@@ -56,11 +57,11 @@ enum _jqProjectDataType : int32_t {
 };
 
 enum _jqProjectPropType : int32_t {
-    kNoProperty = 0,  // without a value so far
+    kNoProperty = 0,  // no value yet
     kStringProperty = 1,
     kIntegerProperty = 2,
     kBinaryProperty = 3,
-    kRefProperty = 4,  // another item: "{its GUID}", or "/" and its label path
+    kRefProperty = 4,  // refers to another item, by "{GUID}" or by its label path, which begins with "/"
     kDoubleProperty = 5,
     kUnsignedProperty = 6,
     kBooleanProperty = 7,
@@ -69,8 +70,8 @@ enum _jqProjectPropType : int32_t {
     kRelativePathProperty = 10,  // saved relative to the project file
 };
 
-// Keys of the properties that libraries and their items are described with.
-inline constexpr char kLibPrefix[] = "FQ.Lib.";  // of all keys of a library
+// Keys of the properties that describe libraries and their items.
+inline constexpr char kLibPrefix[] = "FQ.Lib.";  // begins all keys of a library
 inline constexpr char kLibVersionKey[] = "FQ.Lib.Version";
 inline constexpr char kLibContainingLibKey[] = "FQ.Lib.ContainingLib";
 inline constexpr char kLibContainingLibPathKey[] = "FQ.Lib.ContainingLibPath";
@@ -94,63 +95,64 @@ inline constexpr char kLibItemLongNameKey[] = "FQ.LibItem.Prop.Localized.LongNam
 inline constexpr char kLibDataItemDataKey[] = "FQ.LibData.ItemData";
 inline constexpr char kLibDataVersionKey[] = "FQ.LibData.Version";
 
-// Outside components call all methods below by their place in the table, so their order stands, across the versions of
-// an interface too.
+// External components call these methods by their position in the virtual table. So their order must never change,
+// neither within an interface nor across its versions.
 
 class IjqProjectDataItem : public IUnknown {
 public:
     virtual int32_t GetType(_jqProjectDataType* type) = 0;
-    virtual int32_t GetPersistentID(char16_t** labelPath) = 0;  // as GetLabelPath
+    virtual int32_t GetPersistentID(char16_t** labelPath) = 0;  // same as GetLabelPath
     virtual int32_t GetID(_GUID* id) = 0;
     virtual int32_t GetClass(char16_t** guidText) = 0;  // the class as "{GUID}"
     virtual int32_t SetClass(OrNull<const char16_t*> typeName) = 0;  // a name of ItemTypeNames.h, or "{GUID}"
-    // The root's label and URL are the document's: they can be read only.
+    // The root's label and URL are those of the document, and can't be set here.
     virtual int32_t GetLabel(char16_t** label) = 0;
     virtual int32_t SetLabel(const char16_t* label) = 0;
-    virtual int32_t GetURL(char16_t** url) = 0;  // kBadArgumentResult: it has none
-    virtual int32_t SetURL(const char16_t* url) = 0;  // a path, as text
-    virtual int32_t Delete() = 0;  // takes it out of the tree; kFailedResult: it has no parent
-    virtual int32_t DeleteChild(IjqProjectDataItem* child) = 0;  // kBadArgumentResult: it is no child of this
-    // An item of this document moves, one of another document is copied with all that is below it. The item that is
-    // now in the tree goes to added, which may be null. kBadArgumentResult: it would be inside itself.
+    virtual int32_t GetURL(char16_t** url) = 0;  // returns kBadArgumentResult if the item has none
+    virtual int32_t SetURL(const char16_t* url) = 0;  // the URL is a path
+    virtual int32_t Delete() = 0;  // removes the item from the tree; returns kFailedResult if it has no parent
+    virtual int32_t DeleteChild(IjqProjectDataItem* child) = 0;  // returns kBadArgumentResult if it isn't a child of this item
+    // Add an item to the tree. An item of this document is moved; one of another document is copied with all its
+    // descendants. *added receives the item that is now in the tree. Return kBadArgumentResult if the item would become
+    // its own descendant.
     virtual int32_t AppendChild(IjqProjectDataItem* item, OrNull<IjqProjectDataItem**> added) = 0;
     virtual int32_t InsertSiblingBefore(IjqProjectDataItem* item, OrNull<IjqProjectDataItem**> added) = 0;
     virtual int32_t InsertSiblingAfter(IjqProjectDataItem* item, OrNull<IjqProjectDataItem**> added) = 0;
-    // kNoResult and null: there is none.
+    // These return kNoResult and store null if there is no such item.
     virtual int32_t GetParent(IjqProjectDataItem** parent) = 0;
     virtual int32_t GetFirstChild(IjqProjectDataItem** child) = 0;
     virtual int32_t GetLastChild(IjqProjectDataItem** child) = 0;
     virtual int32_t GetNextSibling(IjqProjectDataItem** sibling) = 0;
     virtual int32_t GetPreviousSibling(IjqProjectDataItem** sibling) = 0;
     virtual int32_t HasChildren() = 0;  // kYesResult or kNoResult
-    virtual int32_t GetChildren(IjqProjectDataItemList** children) = 0;  // as they are now, whatever changes later
+    virtual int32_t GetChildren(IjqProjectDataItemList** children) = 0;  // a list that doesn't change afterwards
     virtual int32_t GetDocument(IjqProjectData** document) = 0;
-    virtual int32_t Clone(Bool32 deep, IjqProjectDataItem** clone) = 0;  // with an ID of its own, outside the tree
-    virtual int32_t GetCProjectItem(void** link) = 0;  // a pointer of the caller's, null at first
+    virtual int32_t Clone(Bool32 deep, IjqProjectDataItem** clone) = 0;  // the clone has an ID of its own, and isn't in the tree
+    virtual int32_t GetCProjectItem(void** link) = 0;  // a pointer for the caller's own use; null at first
     virtual int32_t SetCProjectItem(OrNull<void*> link) = 0;
 };
 
 class IjqProjectDataItem2 : public IjqProjectDataItem {
 public:
-    virtual int32_t PersistingChildren() = 0;  // kYesResult: children of kind kItemElement are saved
+    virtual int32_t PersistingChildren() = 0;  // kYesResult if children of kind kItemElement are saved
     virtual int32_t SetPersistingChildren(Bool32 persisting) = 0;
-    virtual int32_t GetParentIndex(int32_t* index) = 0;  // -1 before it ever had a parent
+    virtual int32_t GetParentIndex(int32_t* index) = 0;  // -1 if the item never had a parent
     virtual int32_t DeleteAllChildren() = 0;
 };
 
 class IjqProjectDataItem3 : public IjqProjectDataItem2 {
 public:
     virtual int32_t SetPersistingItem(Bool32 persisting) = 0;
-    // The text as it is stored; *text is null before. isID: it is a GUID. kFailedResult: no reference of that name.
-    // text: where a text goes. It has to hold null before: else nothing is done.
+    // Stores a copy of the reference as it is saved, and whether that is a GUID. *text must be null before the call, or
+    // kBadArgumentResult is returned. Returns kFailedResult if there is no reference of that name.
     virtual int32_t GetUnresolvedRefProperty(const char16_t* name, char16_t** text, Bool32* isID) = 0;
 };
 
 class IjqProjectDataItem4 : public IjqProjectDataItem3 {
 public:
     using IjqProjectDataItem::GetClass;
-    virtual int32_t GetLabelPath(char16_t** path) = 0;  // leads back to it with IjqProjectData::GetItemByPersistentID
-    virtual int32_t GetClass(_GUID* guid) = 0;  // the null GUID for a type name that nobody knows
+    virtual int32_t GetLabelPath(char16_t** path) = 0;  // IjqProjectData::GetItemByPersistentID finds the item by this path
+    virtual int32_t GetClass(_GUID* guid) = 0;  // the null GUID for an unknown type name
 };
 
 class IjqProjectDataItem5 : public IjqProjectDataItem4 {
@@ -159,9 +161,9 @@ public:
     virtual int32_t GetPersistingItem() = 0;  // kYesResult or kNoResult
 };
 
-// The properties of an item; ask the item for it with QueryInterface. Names ignore case. Setters replace a value of any
-// type; a property is saved when persistent isn't 0. Getters answer kBadArgumentResult for a missing property and for one
-// of another type; outputs must not be null.
+// The properties of an item. Get this interface from the item with QueryInterface. Names are compared without case.
+// Setters replace a value of any type. A property is saved if `persistent` isn't 0. Getters return kBadArgumentResult
+// if the property is missing or has another type. Their outputs must not be null.
 class IjqProjectPropertyBag : public IUnknown {
 public:
     virtual int32_t EnumProperties(IjqEnumPropertyTag** names) = 0;
@@ -172,18 +174,19 @@ public:
     virtual int32_t SetUnsignedIntegerProperty(const char16_t* name, uint32_t value, Bool32 persistent) = 0;
     virtual int32_t SetStringProperty(const char16_t* name, OrNull<const char16_t*> text, Bool32 persistent) = 0;
     virtual int32_t SetBinaryProperty(const char16_t* name, uint32_t size, OrNull<const uint8_t*> bytes, Bool32 persistent) = 0;
-    virtual int32_t SetRefProperty(const char16_t* name, OrNull<const char16_t*> text, Bool32 persistent) = 0;  // a label path, or "{GUID}"; empty: none
+    // The text is a label path or "{GUID}"; an empty text refers to no item.
+    virtual int32_t SetRefProperty(const char16_t* name, OrNull<const char16_t*> text, Bool32 persistent) = 0;
     virtual int32_t SetXmlProperty(const char16_t* name, OrNull<const char16_t*> text, Bool32 persistent) = 0;
     virtual int32_t SetPathProperty(const char16_t* name, OrNull<ConstPath> path, Bool32 persistent) = 0;
     virtual int32_t GetBooleanProperty(const char16_t* name, int32_t* value) = 0;
-    virtual int32_t GetIntegerProperty(const char16_t* name, int32_t* value) = 0;           // of either integer type
-    virtual int32_t GetUnsignedIntegerProperty(const char16_t* name, uint32_t* value) = 0;  // the same
+    virtual int32_t GetIntegerProperty(const char16_t* name, int32_t* value) = 0;           // reads both integer types
+    virtual int32_t GetUnsignedIntegerProperty(const char16_t* name, uint32_t* value) = 0;  // reads both integer types
     virtual int32_t GetStringProperty(const char16_t* name, char16_t** text) = 0;
-    virtual int32_t GetBinaryProperty(const char16_t* name, uint32_t* size, uint8_t** bytes) = 0;  // free() them
-    // The item's "{GUID}", null for an empty reference. kFailedResult: there is no such item.
+    virtual int32_t GetBinaryProperty(const char16_t* name, uint32_t* size, uint8_t** bytes) = 0;  // the caller frees them with free()
+    // Stores the item's "{GUID}", or null for an empty reference. Returns kFailedResult if there is no such item.
     virtual int32_t GetRefProperty(const char16_t* name, char16_t** text) = 0;
     virtual int32_t GetXmlProperty(const char16_t* name, char16_t** text) = 0;
-    virtual int32_t GetPathProperty(const char16_t* name, Path* path) = 0;  // made when *path is null
+    virtual int32_t GetPathProperty(const char16_t* name, Path* path) = 0;  // creates a path if *path is null
     virtual int32_t DeleteAllProperties() = 0;
 };
 
@@ -193,7 +196,8 @@ public:
     virtual int32_t GetDoubleProperty(const char16_t* name, double* value) = 0;
     virtual int32_t GetPropertyType(const char16_t* name, _jqProjectPropType* type) = 0;
     virtual int32_t IsPersistent(const char16_t* name) = 0;  // kYesResult or kNoResult
-    virtual int32_t GetUnqualifiedRefProperty(const char16_t* name, char16_t** text) = 0;  // a GUID isn't looked up
+    // Like GetRefProperty, but doesn't check whether there is an item with the GUID.
+    virtual int32_t GetUnqualifiedRefProperty(const char16_t* name, char16_t** text) = 0;
 };
 
 class IjqProjectPropertyBag3 : public IjqProjectPropertyBag2 {
@@ -202,23 +206,24 @@ public:
     virtual int32_t GetPathPersistedRelativeProperty(const char16_t* name, Path* path) = 0;
 };
 
-// Names of properties, as they were when it was made.
+// The names of an item's properties at the time when this list was made.
 class IjqEnumPropertyTag : public IUnknown {
 public:
     virtual int32_t GetCount(uint32_t* count) = 0;
-    // kNoResult: fewer than count were left. fetched, which may be null, tells how many.
+    // Stores up to `count` names, and in *fetched how many. Returns kNoResult if there were fewer.
     virtual int32_t Next(uint32_t count, char16_t** names, OrNull<uint32_t*> fetched) = 0;
-    virtual int32_t Skip(uint32_t count) = 0;  // kFailedResult: nothing would be left; it stays where it is
+    // Returns kFailedResult, and doesn't move, if no names would be left.
+    virtual int32_t Skip(uint32_t count) = 0;
     virtual int32_t Reset() = 0;
-    virtual int32_t Clone(IjqEnumPropertyTag** clone) = 0;  // at the same place
+    virtual int32_t Clone(IjqEnumPropertyTag** clone) = 0;  // the clone has the same position
 };
 
-// Children of an item. kBadArgumentResult: no such index.
+// Children of an item. Methods return kBadArgumentResult if there is no such index.
 class IjqProjectDataItemList : public IUnknown {
 public:
     virtual int32_t GetSize(int32_t* count) = 0;
     virtual int32_t GetNode(int32_t index, IjqProjectDataItem** item) = 0;
-    virtual int32_t GetNodeNoAddref(int32_t index, IjqProjectDataItem** item) = 0;  // good while the list is held
+    virtual int32_t GetNodeNoAddref(int32_t index, IjqProjectDataItem** item) = 0;  // valid while the caller holds the list
 };
 class IjqProjectDataItemList2 : public IjqProjectDataItemList {};
 
@@ -226,48 +231,55 @@ enum ProjectDocumentEvent : int32_t { kDocumentLoaded = 1, kDocumentSaved = 2, k
 
 class IjqProjectDataObserver : public IUnknown {
 public:
-    virtual int32_t OnDocumentEvent(ProjectDocumentEvent event, IjqProjectData* document) = 0;  // the result isn't read
+    virtual int32_t OnDocumentEvent(ProjectDocumentEvent event, IjqProjectData* document) = 0;  // the result is ignored
 };
 
 class IjqProjectData : public IUnknown {
 public:
-    virtual int32_t GetVersion(uint32_t* version) = 0;  // of the file's format
-    virtual int32_t SetPluginVersion(const char16_t* name, uint32_t version) = 0;  // kNotImplementedResult
-    virtual int32_t GetPluginVersion(const char16_t* name, uint32_t* version) = 0;  // kNoResult and 0xFFFFFFFF: unknown
-    virtual int32_t GetType(_jqProjectDataType* type) = 0;  // of the root
-    // Both replace the whole tree, also when they fail. kAccessDeniedResult.
+    virtual int32_t GetVersion(uint32_t* version) = 0;  // version of the file's format
+    virtual int32_t SetPluginVersion(const char16_t* name, uint32_t version) = 0;  // returns kNotImplementedResult
+    // Returns kNoResult, and stores 0xFFFFFFFF, if the version is unknown.
+    virtual int32_t GetPluginVersion(const char16_t* name, uint32_t* version) = 0;
+    virtual int32_t GetType(_jqProjectDataType* type) = 0;  // kind of the root item
+    // These replace the whole tree, even if they fail. May return kAccessDeniedResult.
     virtual int32_t LoadFromURL(const char16_t* absolutePath, int32_t unused) = 0;
     virtual int32_t LoadFromBuffer(const char* bytes, uint32_t size, int32_t unused) = 0;
     virtual int32_t IsLoaded(Bool32* loaded) = 0;
-    virtual int32_t Save(OrNull<const char16_t*> absolutePath) = 0;  // null: to its own file. On failure the file stays as it was.
+    // Null saves to the document's own file. After an error the file is unchanged.
+    virtual int32_t Save(OrNull<const char16_t*> absolutePath) = 0;
     virtual int32_t SetUrl(OrNull<const char16_t*> absolutePath) = 0;
     virtual int32_t GetUrl(char16_t** url) = 0;
     virtual int32_t IsDirty(Bool32* dirty) = 0;
     virtual int32_t SetDirty(Bool32 dirty) = 0;
-    virtual int32_t GetRoot(IjqProjectDataItem** root) = 0;  // kFailedResult: there is none
-    virtual int32_t CreateItem(const char16_t* type, const char16_t* label, IjqProjectDataItem** item) = 0;  // type: a name of ItemTypeNames.h, or "{GUID}". Not in the tree yet
-    // kFailedResult and null: there is no such item.
+    virtual int32_t GetRoot(IjqProjectDataItem** root) = 0;  // returns kFailedResult if there is none
+    // `type` is a name from ItemTypeNames.h, or "{GUID}". The item isn't in the tree yet.
+    virtual int32_t CreateItem(const char16_t* type, const char16_t* label, IjqProjectDataItem** item) = 0;
+    // These return kFailedResult and store null if there is no such item.
     virtual int32_t GetItemByID(_GUID id, IjqProjectDataItem** item) = 0;
     virtual int32_t GetItemByPersistentID(OrNull<const char16_t*> labelPath, IjqProjectDataItem** item) = 0;
-    virtual int32_t DefineTypeAlias(_GUID type, const char16_t* alias) = 0;  // the first pair with either stays
+    // Does nothing if the type or the alias is defined already.
+    virtual int32_t DefineTypeAlias(_GUID type, const char16_t* alias) = 0;
     virtual int32_t UndefineTypeAlias(_GUID type) = 0;
-    virtual int32_t AddObserver(IjqProjectDataObserver* observerToKeep) = 0;  // not counted: remove it before it goes
-    virtual int32_t RemoveObserver(IjqProjectDataObserver* observer) = 0;  // kBadArgumentResult: it wasn't there
+    // The document holds no reference to the observer. Remove the observer before it is deleted.
+    virtual int32_t AddObserver(IjqProjectDataObserver* observerToKeep) = 0;
+    virtual int32_t RemoveObserver(IjqProjectDataObserver* observer) = 0;  // kBadArgumentResult: not an observer
 };
 
 class IjqProjectData2 : public IjqProjectData {
 public:
-    virtual int32_t SetAutoUrlConversion(Bool32 enable) = 0;  // 0: URLs are stored as they are
-    virtual int32_t EnableObserverNotification(Bool32 enable) = 0;  // each 0 waits for its own 1
+    virtual int32_t SetAutoUrlConversion(Bool32 enable) = 0;  // 0: URLs are stored unchanged
+    // Calls with 0 are counted: each needs a call with 1.
+    virtual int32_t EnableObserverNotification(Bool32 enable) = 0;
 };
 
 class IjqProjectData3 : public IjqProjectData2 {
 public:
-    virtual int32_t SaveForPrevious(OrNull<const char16_t*> absolutePath, uint32_t version) = 0;  // in the format of an older version
-    virtual int32_t SetRelativizePaths(Bool32 enable) = 0;  // 0: paths are saved absolute
+    // Saves in the format of an older version.
+    virtual int32_t SaveForPrevious(OrNull<const char16_t*> absolutePath, uint32_t version) = 0;
+    virtual int32_t SetRelativizePaths(Bool32 enable) = 0;  // 0: saves absolute paths
 };
 
-// Null when the object does not have that interface.
+// Holds an interface of an object, or null if the object doesn't have it.
 template <class Interface> struct InterfacePtr : CountedPtr<Interface> {
     using CountedPtr<Interface>::CountedPtr;
 
@@ -289,7 +301,7 @@ template <class Value, class Slot> int32_t GiveValue(const Value& value, Slot* o
     return kYesResult;
 }
 
-// QueryInterface for an object whose interfaces extend each other, and have these identifiers.
+// Implements QueryInterface for an object whose interfaces form a chain of inheritance and have these identifiers.
 template <class Interface> int32_t GiveInterface(Interface* object, std::initializer_list<_GUID> known, const _GUID& id, void** out)
 {
     if (!out)

@@ -1,4 +1,4 @@
-// One node of a project document's tree, with its attributes and typed properties.
+// One item of a project document's tree, with its attributes and typed properties.
 #pragma once
 #include "libraries/project/ProjectItemList.h"
 #include "libraries/project/ProjectProperty.h"
@@ -6,13 +6,13 @@
 
 class CProjectData;
 
-// Where an item's document is. Items can be held when the document has gone.
+// Leads from an item to its document. It is shared, because items may outlive their document; `document` is null then.
 struct DocumentLink : RefCounted<DocumentLink> {
     explicit DocumentLink(CProjectData* owner) : document(owner) {}
     CProjectData* document;
 };
 
-// The interfaces' methods stand in ProjectInterfaces.h.
+// ProjectInterfaces.h explains the methods of the interfaces.
 class CProjectDataItem final : public CountedObject<IjqProjectDataItem5, IjqProjectPropertyBag3> {
 public:
     using Properties = std::map<WideText, CProjectDataProperty, LessNoCase>;
@@ -29,11 +29,11 @@ public:
     int32_t GetPersistentID(char16_t** path) override { return GetLabelPath(path); }
     int32_t GetID(_GUID* id) override;
     int32_t GetClass(char16_t** guidText) override;
-    int32_t SetClass(OrNull<const char16_t*> typeName) override;  // a name of ItemTypeNames.h, or "{GUID}"
+    int32_t SetClass(OrNull<const char16_t*> typeName) override;
     int32_t GetLabel(char16_t** label) override;
     int32_t SetLabel(const char16_t* label) override;
     int32_t GetURL(char16_t** url) override;
-    int32_t SetURL(const char16_t* url) override;  // a path, as text
+    int32_t SetURL(const char16_t* url) override;
     int32_t Delete() override;
     int32_t DeleteChild(IjqProjectDataItem* child) override;
     int32_t AppendChild(IjqProjectDataItem* item, OrNull<IjqProjectDataItem**> added) override;
@@ -60,7 +60,7 @@ public:
     int32_t GetClass(_GUID* guid) override;
     int32_t SetJQContext(OrNull<JQContext*> contextToKeep) override;
     int32_t GetPersistingItem() override { return m_persistingItem ? kYesResult : kNoResult; }
-    virtual int32_t GetChildrenInternal(IjqProjectDataItemList** children);  // a list of its own, of the children as they are
+    virtual int32_t GetChildrenInternal(IjqProjectDataItemList** children);  // returns a new list that doesn't change with the children
 
     int32_t EnumProperties(IjqEnumPropertyTag** names) override;
     int32_t HasProperty(const char16_t* name) override;
@@ -70,7 +70,7 @@ public:
     int32_t SetUnsignedIntegerProperty(const char16_t* name, uint32_t value, Bool32 persistent) override;
     int32_t SetStringProperty(const char16_t* name, OrNull<const char16_t*> text, Bool32 persistent) override;
     int32_t SetBinaryProperty(const char16_t* name, uint32_t size, OrNull<const uint8_t*> bytes, Bool32 persistent) override;
-    int32_t SetRefProperty(const char16_t* name, OrNull<const char16_t*> text, Bool32 persistent) override;  // a label path, or "{GUID}"; empty: none
+    int32_t SetRefProperty(const char16_t* name, OrNull<const char16_t*> text, Bool32 persistent) override;
     int32_t SetXmlProperty(const char16_t* name, OrNull<const char16_t*> text, Bool32 persistent) override;
     int32_t SetPathProperty(const char16_t* name, OrNull<ConstPath> path, Bool32 persistent) override;
     int32_t GetBooleanProperty(const char16_t* name, int32_t* value) override;
@@ -90,14 +90,15 @@ public:
     int32_t SetPathPersistedRelativeProperty(const char16_t* name, OrNull<ConstPath> path, Bool32 persistent) override;
     int32_t GetPathPersistedRelativeProperty(const char16_t* name, Path* path) override;
 
-    // "ID", "Name", "Label" and "Type" are the item's own fields; every other name is kept beside them, in any case.
-    // kBadArgumentResult: no such attribute; a text for "ID" that is no GUID.
+    // The attributes "ID", "Name", "Label" and "Type" are fields of the item. Any other attribute is stored with its
+    // name, which is compared without case. Return kBadArgumentResult if there is no such attribute, or if the text for
+    // "ID" isn't a GUID.
     int32_t GetAttribute(const char16_t* name, WideText* value) const;
     int32_t SetAttribute(const char16_t* name, const char16_t* value);
     void SetID(const _GUID& id);
-    void SetDocumentVersion(uint32_t version);  // of the root
+    void SetDocumentVersion(uint32_t version);  // for the root item
 
-    CProjectData* Document() const { return m_document->document; }  // null when it has gone
+    CProjectData* Document() const { return m_document->document; }  // null if the document was deleted
     CProjectDataItem* Parent() const { return m_parent; }
     _jqProjectDataType Kind() const { return m_kind; }
     const _GUID& ID() const { return m_id; }
@@ -109,18 +110,18 @@ public:
     const std::vector<CProjectDataItem*>& Children() const { return m_children; }
     const Properties& GetProperties() const { return m_properties; }
 
-    CProjectDataProperty* FindProperty(const char16_t* name);  // null: there is none
-    CProjectDataProperty* FindOrCreateProperty(const char16_t* name, bool persistent);  // null for a null name
+    CProjectDataProperty* FindProperty(const char16_t* name);  // null if there is none
+    CProjectDataProperty* FindOrCreateProperty(const char16_t* name, bool persistent);  // null if `name` is null
 
     WideText BuildLabelPath() const;
-    CProjectDataItem* FindChildBySegment(WideView segment) const;  // of a label path
-    JQContext* GetContext() const;  // its own, else the nearest one above
-    bool IsPersisted() const;       // it and all above it are saved
+    CProjectDataItem* FindChildBySegment(WideView segment) const;  // `segment` is one part of a label path
+    JQContext* GetContext() const;  // the item's own context, or that of the nearest ancestor that has one
+    bool IsPersisted() const;       // whether the item and all its ancestors are saved
     void MarkModified();
 
 private:
-    // Shows the children as they are, and as they were once they change while somebody holds it. Whoever does holds the
-    // item too.
+    // A list that shows the current children. If they change while a caller holds the list, it continues to show the
+    // former ones. Holding the list also holds the item.
     class CInternalList final : public IjqProjectDataItemList2 {
     public:
         explicit CInternalList(CProjectDataItem* owner) : m_owner(owner) {}
@@ -143,7 +144,7 @@ private:
     bool IsRoot() const;
     int32_t OwnOrCopy(IjqProjectDataItem* item, CountedPtr<CProjectDataItem>* own);
     int32_t CopyFrom(const CProjectDataItem& source, bool deep);
-    bool IsBelow(const CProjectDataItem* item) const;  // or the item itself
+    bool IsBelow(const CProjectDataItem* item) const;  // true also for the item itself
     int32_t InsertSibling(IjqProjectDataItem* item, OrNull<IjqProjectDataItem**> added, Bool32 behind);
     void MakeRoom();
     void Leave();
@@ -155,7 +156,7 @@ private:
     bool HasUniqueLabel() const;
 
     CProjectDataProperty* FindTyped(const char16_t* name, _jqProjectPropType type);
-    template <class Set> int32_t SetProperty(const char16_t* name, bool persistent, Set set);  // set(CProjectDataProperty*)
+    template <class Set> int32_t SetProperty(const char16_t* name, bool persistent, Set set);  // `set` takes a CProjectDataProperty*
     int32_t SetTextProperty(const char16_t* name, OrNull<const char16_t*> text, TextPropType type, bool persistent);
     int32_t SetNumberProperty(const char16_t* name, uint32_t value, NumberPropType type, bool persistent);
     int32_t SetAnyPathProperty(const char16_t* name, OrNull<ConstPath> path, PathPropType type, bool persistent);
@@ -173,10 +174,10 @@ private:
     std::vector<Attribute> m_attributes;
     CProjectDataItem* m_parent = nullptr;
     int32_t m_index = -1;
-    std::vector<CProjectDataItem*> m_children;  // with a reference each
+    std::vector<CProjectDataItem*> m_children;  // each with a reference
     Properties m_properties;
     int32_t m_persistingItem = 1;
     int32_t m_persistingChildren = 1;
-    bool m_isRegistered = false;  // the document finds it by its ID
+    bool m_isRegistered = false;  // whether the document finds the item by its ID
     JQContext* m_context = nullptr;
 };

@@ -1,4 +1,4 @@
-// Children of project items, for callers who walk them.
+// Walks the children of a project item.
 #pragma once
 #include "libraries/project/ProjectInterfaces.h"
 
@@ -6,8 +6,8 @@
 class ChildItemIterator {
 public:
     explicit ChildItemIterator(OrNull<IjqProjectDataItem*> item) { Init(item); }
-    void Init(OrNull<IjqProjectDataItem*> item);  // null: nothing to walk
-    bool Next(IjqProjectDataItem** child);  // false at the end; the child then stays as it was
+    void Init(OrNull<IjqProjectDataItem*> item);  // null: no children
+    bool Next(IjqProjectDataItem** child);  // returns false at the end, and doesn't change *child
 
 private:
     InterfacePtr<IjqProjectDataItemList> m_children;

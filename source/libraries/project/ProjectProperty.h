@@ -16,26 +16,27 @@ public:
     CProjectDataProperty& operator=(const CProjectDataProperty&) = delete;
 
     _jqProjectPropType Type() const { return m_type; }
-    bool IsPersistent() const { return m_persistent; }  // saved, and its changes make the document dirty
+    bool IsPersistent() const { return m_persistent; }  // it is saved, and changing it marks the document as changed
     void SetPersistent(bool persistent) { m_persistent = persistent; }
-    bool HasText() const;  // its type is one of those that hold text
+    bool HasText() const;  // whether the type holds text
 
     const WideText& Text() const { return m_text; }  // empty for types without text
     const std::vector<uint8_t>& Bytes() const { return m_bytes; }
-    uint32_t Number() const { return m_number; }     // of both integer types and of Booleans
+    uint32_t Number() const { return m_number; }     // value of integers and Booleans
     double Double() const { return m_double; }
 
-    // Each tells the owner when all is done: whoever listens may remove the property.
+    // These notify the owner at their end, because an observer may then remove the property.
     void Clear();
     void SetText(WideView text, TextPropType type);
-    void SetPath(OrNull<ConstPath> path, PathPropType type);  // as platform-independent text
+    void SetPath(OrNull<ConstPath> path, PathPropType type);  // stored as platform-independent text
     void SetNumber(uint32_t value, NumberPropType type);
     void SetDouble(double value);
     void SetBinary(const uint8_t* bytes, uint32_t size);
     void CopyFrom(const CProjectDataProperty& other);
 
-    void SetTypeFromName(WideView typeName);  // the types' names in files
-    // The text of a file in the type that the property has. kFailedResult: no number of 32 bits; there is no value then.
+    void SetTypeFromName(WideView typeName);  // type names as in files
+    // Reads a value from a file's text, in the property's present type. Returns kFailedResult, and leaves the property
+    // without a value, if an integer doesn't fit 32 bits or isn't a number.
     int32_t ParseText(const WideText& text);
     int32_t GetText(char16_t** text) const;  // empty for types without text
 

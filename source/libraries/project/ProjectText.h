@@ -1,17 +1,18 @@
-// Text in the many forms that projects and libraries meet it, and text that is a path too.
+// Converts between the kinds of text that projects and libraries use, and between text and paths.
 #pragma once
 #include "files/paths/PathRef.h"
 #include "hyx/StringBase.h"
 #include "text/strings/LString.h"
 #include <memory>
 
-// One narrow text. What it hands out stays its own, until the same getter is called again, the text changes or it goes.
-// A setter that gets null keeps the old text. Those with a result: kMemErr, and then there is no text.
+// A text that can be read in several forms. Returned pointers belong to this object. They are valid until the same
+// getter is called again, the text changes, or the object is deleted. Setters ignore null, unless their comment says
+// otherwise. After kMemErr there is no text.
 class CProjectStringHell {
 public:
     CProjectStringHell() = default;
     CProjectStringHell(OrNull<const char*> text) { SetFromCString(text); }
-    CProjectStringHell(int32_t listId, int32_t number);  // from the engine's own texts; empty when there is none
+    CProjectStringHell(int32_t listId, int32_t number);  // reads the engine's own texts; empty if there is none
     explicit CProjectStringHell(OrNull<LStrHandle> text);
     explicit CProjectStringHell(OrNull<const char16_t*> text) { (void)SetFromWide(text); }
     explicit CProjectStringHell(const fq::hyx::WString& text) { (void)SetFromWide(text.c_str()); }
@@ -19,20 +20,21 @@ public:
     CProjectStringHell& operator=(const CProjectStringHell&) = delete;
     virtual ~CProjectStringHell();
 
-    void SetFromCString(OrNull<const char*> text, int32_t lengthOrAll = -1);  // -1: up to its end
+    void SetFromCString(OrNull<const char*> text, int32_t lengthOrAll = -1);  // -1: up to the final 0
     void SetFromPStr(OrNull<ConstPStr> text);
-    [[nodiscard]] MgErr SetFromLStrHandle(OrNull<LStrHandle> text);  // null is an empty text here
+    [[nodiscard]] MgErr SetFromLStrHandle(OrNull<LStrHandle> text);  // null stands for an empty text
     [[nodiscard]] MgErr SetFromLStr(OrNull<const LStr*> text);
     [[nodiscard]] MgErr SetFromWide(OrNull<const char16_t*> text);
 
-    // The path's text and, where asked for, its last name. False: no path or an empty one, and the target stays.
+    // Stores the path's text in *target and, if wanted, its last part in `name`. Returns false, and doesn't change
+    // *target, if there is no path or an empty one.
     static bool SetFromPath(OrNull<ConstPath> path, CProjectStringHell* target, OrNull<PStr> name);
 
-    const char* CStr() const { return m_text.get(); }  // null: nothing stored
+    const char* CStr() const { return m_text.get(); }  // null if no text is stored
     int32_t Length() const;
-    ConstPStr GetPStr();         // never null, unless memory is exhausted
-    LStrHandle GetLStr();        // null: memory is exhausted
-    LStrHandle* GetLStrRef();    // null: nothing stored, or memory is exhausted
+    ConstPStr GetPStr();         // null only if there is no memory
+    LStrHandle GetLStr();        // null if there is no memory
+    LStrHandle* GetLStrRef();    // null if no text is stored, or there is no memory
     fq::hyx::WString ToWide() const;
 
 private:
@@ -44,7 +46,7 @@ private:
     LStrHandle m_lstrOfRef = nullptr;
 };
 
-// A place as text and as a path; each is made from the other when it is asked for.
+// A location as text and as a path. Each form is made from the other when it is needed.
 class ProjectLocation {
 public:
     ProjectLocation() = default;
@@ -53,8 +55,8 @@ public:
     ProjectLocation& operator=(const ProjectLocation&) = delete;
     ~ProjectLocation();
 
-    void SetPath(OrNull<ConstPath> path);  // null: none
-    ConstPath GetPath();           // null: the text names none
+    void SetPath(OrNull<ConstPath> path);  // null removes the path
+    ConstPath GetPath();           // null if the text isn't a path
     fq::hyx::WString ToFileSystemText();
     fq::hyx::WString GetWideText();
 
@@ -64,7 +66,7 @@ private:
     bool m_textIsValid = false;
 };
 
-// Text that an interface handed out: OwnedText label; item->GetLabel(label.Out());
+// Frees text that was returned by an interface: OwnedText label; item->GetLabel(label.Out());
 class OwnedText {
 public:
     OwnedText() = default;
@@ -72,7 +74,7 @@ public:
     OwnedText& operator=(const OwnedText&) = delete;
     ~OwnedText() { fq::hyx::FreeArray(m_text); }
 
-    char16_t** Out()  // drops the text that it holds
+    char16_t** Out()  // frees the present text
     {
         fq::hyx::FreeArray(m_text);
         m_text = nullptr;

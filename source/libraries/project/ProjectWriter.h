@@ -1,8 +1,8 @@
-// A project document as the text of its file.
+// Writes a project document as XML.
 #pragma once
 #include <cstdint>
 #include <string>
 
 class CProjectData;
 
-std::string WriteProjectXml(CProjectData& document, uint32_t version);  // in that version's format
+std::string WriteProjectXml(CProjectData& document, uint32_t version);  // `version` selects the file's format

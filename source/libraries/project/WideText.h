@@ -1,4 +1,4 @@
-// 16-bit text as project items hold it. Labels, types and names are compared without regard to case.
+// 16-bit text of project items. Labels, types and names are compared without case.
 #pragma once
 #include "hyx/Exception.h"
 #include "hyx/osdep/Compare.h"
@@ -21,12 +21,14 @@ struct LessNoCase {
     bool operator()(WideView a, WideView b) const { return CompareNoCase(a, b) < 0; }
 };
 
-// Between that and the engine's narrow text, which has fewer characters. False: some would be lost.
+// Convert between 16-bit text and the engine's narrow text, which has fewer characters. NarrowText returns false if
+// characters would be lost.
 bool NarrowText(WideView text, std::string* narrow);
 WideText WidenText(const std::string& narrow);
 
 WideText GUIDText(const _GUID& guid);  // "{...}" in capital letters
-// The null GUID for a text that isn't 38 characters long. False: it is as long as a GUID, and none.
+// Reads a GUID. A text that isn't 38 characters long gives the null GUID. Returns false if a text of that length isn't
+// a GUID.
 bool ReadGUID(const char16_t* text, _GUID* guid);
 
 // Hands a text out of an interface: a copy that the caller frees.

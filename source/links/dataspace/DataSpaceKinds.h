@@ -1,11 +1,11 @@
-// References from data spaces to units that the code doesn't call by itself. Each writes one word.
+// References from data spaces to units that the code names or calls by reference. Each place has one word.
 #pragma once
 #include "linker/graph/LinkKinds.h"
 #include "units/graph/DataSpaceLinkRef.h"
 #include "units/graph/DSLinkObj.h"
 #include "units/graph/KQLinkObj.h"
 
-// To the data space of a unit that the code names.
+// A reference to the data space of a unit that the code names.
 class DSToStaticKQLinkRef final : public LinkRefKindTo<DataSpaceLinkRef, MakeQuadChar("DSSV"), kDSLinkObjType> {
 public:
     DSToStaticKQLinkRef(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets);
@@ -16,14 +16,15 @@ public:
     MgErr UnPatchOffset(DataSpace* dataSpace, int32_t offset) override;
 
 protected:
-    MgErr LoadRefeeInternal(LoadState* load) override { return kNoErr; }  // the unit's own load makes it
+    MgErr LoadRefeeInternal(LoadState* load) override { return kNoErr; }  // the reference is bound when the unit itself is loaded
 
 private:
     void ClearOffset(int32_t offset);
 };
 
-// To a unit that the code calls by a reference which it gets at run time. The words hold the address of this object, from
-// its first day to its last: who makes the call asks it for the unit, if that is loaded, and for its path.
+// A reference to a unit that the code calls through a reference which it gets at run time. The word holds the address
+// of this object for as long as the object exists. The caller asks the object for the unit, if that is loaded, and for
+// its path.
 class DSToCallByRefLinkRef final : public LinkRefKindTo<DataSpaceLinkRef, MakeQuadChar("DSCB"), kAnyKQLinkObjType> {
 public:
     DSToCallByRefLinkRef(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets);
@@ -40,7 +41,7 @@ public:
 
 protected:
     MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
-    MgErr LoadRefeeInternal(LoadState* load) override { return kNoErr; }  // who calls loads it
+    MgErr LoadRefeeInternal(LoadState* load) override { return kNoErr; }  // the caller loads the unit
 
 private:
     ~DSToCallByRefLinkRef() override;

@@ -1,6 +1,6 @@
-// From a unit's data space to the function of an outside library that its code calls. The place has five words: where the
-// call's record lies, one of the code's own, and the names of three more functions, which the code calls when it is
-// reserved, released and stopped. The record gets the addresses.
+// The reference from a unit's data space to a function in an external library. Each place has five words: the offset of
+// the call's record, a word for the compiled code, and the names of three more functions, which the code calls when it
+// is reserved, released and stopped. The linker writes the functions' addresses into the record.
 #pragma once
 #include "external/ExtFuncRecord.h"
 #include "links/external/ExtLinkObjs.h"
@@ -11,7 +11,7 @@ public:
     struct Place {
         int32_t record;
         uint32_t reserved;
-        PStr* names[3];  // handles of texts, or of Pascal strings; null or empty: there is no such function
+        PStr* names[3];  // handles of texts or Pascal strings; null or empty: no such function
     };
     using Record = ExtFuncRecord;
 
@@ -25,10 +25,10 @@ public:
 protected:
     LinkIdentity FileOf(const LinkIdentity& function) const override { return LibraryOf(function); }
     MgErr LoadRefeeInternal(LoadState* load) override;
-    void CopyPlace(DataSpace* dataSpace, int32_t offset) override { ClearRecord(dataSpace, offset); }  // the path in it has one owner
+    void CopyPlace(DataSpace* dataSpace, int32_t offset) override { ClearRecord(dataSpace, offset); }  // a record's path must not be copied
 
 private:
-    // Null: outside the data space, which is reported where there is a refee.
+    // Returns null if the record is outside of the data space. This is reported if `refee` isn't null.
     Record* RecordAt(DataSpace* dataSpace, int32_t offset, OrNull<LinkObj*> refee) const;
     void ClearRecord(DataSpace* dataSpace, int32_t offset);
 };

@@ -1,5 +1,5 @@
-// Outside libraries in the link graph. What a unit's code calls is a function; that refers to its library, and knows its
-// own address while the library is loaded.
+// External libraries in the link graph. A unit's code refers to a function. The function refers to its library, and has
+// an address while the library is loaded.
 #pragma once
 #include "external/ExtCode.h"
 #include "linker/graph/LinkKinds.h"
@@ -19,9 +19,9 @@ private:
 class ExtFuncLinkObj final : public LinkKind<LooseLinkObj, kExtFuncLinkObjType> {
 public:
     explicit ExtFuncLinkObj(const LinkIdentity& identity) : LinkKind(identity) {}
-    void* Address() const { return m_address; }      // null: the library is not there, or doesn't have it
-    void* Find(const std::string& function) const;   // another one of the same library; null: there is none
-    void SetLibrary(OrNull<ExtLib_t*> library);      // null: it is gone
+    void* Address() const { return m_address; }      // null if the library isn't loaded, or lacks the function
+    void* Find(const std::string& function) const;   // another function of the library, or null
+    void SetLibrary(OrNull<ExtLib_t*> library);      // null when the library is unloaded
 
     int32_t SetSelfErrorsCORE(OrNull<LinkObjSet*> ownErrorObjs, OrNull<bool*> secondary) const override;
     MgErr TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnum state) override;
@@ -42,13 +42,15 @@ protected:
     MgErr LoadRefeeInternal(LoadState* load) override;
 };
 
-// Some targets let units run although a library is not there.
+// Returns whether the context's target lets units run although an external library is missing.
 bool IgnoresMissingLibraries(OrNull<JQContext*> context);
 
-LinkIdentity LibraryOf(const LinkIdentity& function);  // which lies in the folder of the function's path
+LinkIdentity LibraryOf(const LinkIdentity& function);  // the library is in the folder of the function's path
 
-// What is loaded already, or loaded now. Null: *err says why; kNotFoundErr: there is no such library.
+// Returns the loaded library, or loads it. Returns null after an error, with the reason in *err: kNotFoundErr if there
+// is no such library.
 ExtLibObj* LoadExtLibObj(MgErr* err, const LinkIdentity& identity, OrNull<LoadState*> load);
-// The name is one of ExtFuncName.h. The function comes without an address when the library doesn't have it, and with the
-// library's path, and its name, when that was found elsewhere.
-ExtFuncLinkObj* ExtFuncLinkObj_Load(MgErr* err, const LinkIdentity& identity, OrNull<LoadState*> load);  // identity: named as ExtFuncName.h says
+// Makes the function's link object and loads its library. ExtFuncName.h explains the form of the name. The object has
+// no address if the library lacks the function. If the library was found elsewhere, the object gets the path and name
+// that were found.
+ExtFuncLinkObj* ExtFuncLinkObj_Load(MgErr* err, const LinkIdentity& identity, OrNull<LoadState*> load);

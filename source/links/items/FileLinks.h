@@ -1,12 +1,12 @@
-// Files that a unit's code opens by a path which was fixed when the unit was built. The unit remembers when each was last
-// changed; one that is missing doesn't make it bad.
+// Files that a unit's code opens by a path which was fixed when the unit was built. The unit knows when each file was
+// last changed. A missing file doesn't make the unit bad.
 #pragma once
 #include "links/items/ItemLinkRef.h"
 
 class FilePathLinkObj final : public LinkKind<LooseLinkObj, kFilePathLinkObjType> {
 public:
     explicit FilePathLinkObj(const LinkIdentity& identity);
-    uint32_t ModificationTime() const { return m_modificationTime; }  // when the object was made; 0: nobody knows
+    uint32_t ModificationTime() const { return m_modificationTime; }  // when the object was made; 0: unknown
     LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, OrNull<JQLibrary**> library,
                                                             OrNull<const LinkIdentity**> identity) override;
 
@@ -14,19 +14,21 @@ private:
     uint32_t m_modificationTime = 0;
 };
 
-// Finds the file where the identity says, or as units are found. Null: *err says why.
+// Looks for the file where the identity says, then in the folders that are searched for units. Returns null after an
+// error, with the reason in *err.
 FilePathLinkObj* FindOrCreateFilePathLinkObj(MgErr* err, const LinkIdentity& identity, LoadState* load);
 
 class KQToFileLinkRef : public LinkRefBetween<KQToXLinkRef, MakeQuadChar("KQFl"), FilePathLinkObj::kType, FilePathLinkObj> {
 public:
     static constexpr uint32_t kMissingFile = 0xFFFFFFFF;
 
-    KQToFileLinkRef(const LinkIdentity& refee, LinkObj* refer, const std::string& linkageNameOrNone, uint32_t recordedTime)  // or kMissingFile
+    // `recordedTime` may be kMissingFile.
+    KQToFileLinkRef(const LinkIdentity& refee, LinkObj* refer, const std::string& linkageNameOrNone, uint32_t recordedTime)
         : LinkRefBetween(refee, refer), m_linkageName(linkageNameOrNone), m_recordedTime(recordedTime)
     {
     }
     const std::string& GetLinkageName() const { return m_linkageName; }
-    uint32_t RecordedTime() const { return m_recordedTime; }  // the file's, as the unit knows it
+    uint32_t RecordedTime() const { return m_recordedTime; }  // time of the file's last change as the unit knows it
     void NoteMissing();
 
     bool PatchStatusBad() const override { return false; }
@@ -43,7 +45,7 @@ private:
     uint32_t m_recordedTime;
 };
 
-// Nobody searches for the file, nor hears that it is missing.
+// A reference to a file that isn't searched for, and whose absence isn't reported.
 class KQToFileNoWarnLinkRef final : public LinkKind<KQToFileLinkRef, MakeQuadChar("KQFN")> {
 public:
     using LinkKind::LinkKind;

@@ -1,5 +1,5 @@
-// Generic units and the instances that an editor makes of them. Only the instances run: they are units like others. A
-// generic unit is never loaded; a placeholder stands for the version that its users were made from.
+// Generic units, and the instances that an editor makes from them. Only the instances run, like any other unit. A
+// generic unit is never loaded; a placeholder stands for the version that the instances were made from.
 #pragma once
 #include "links/items/ItemLinkRef.h"
 #include "units/graph/KQToKQLinkRef.h"
@@ -7,17 +7,19 @@
 class GUIDLinkObj final : public LinkKind<LooseLinkObj, MakeQuadChar("GULO")> {
 public:
     GUIDLinkObj(const LinkIdentity& identity, const JQGuidType& guid) : LinkKind(identity), m_guid(guid) {}
-    const JQGuidType& GetGuid() const { return m_guid; }  // of the version
+    const JQGuidType& GetGuid() const { return m_guid; }  // identifies the version
     LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, OrNull<JQLibrary**> library,
                                                             OrNull<const LinkIdentity**> identity) override;
 
 private:
-    ~GUIDLinkObj() override;  // who wants another version gets a placeholder of that, later
+    // If a reference wants another version, a placeholder of that version is made later.
+    ~GUIDLinkObj() override;
 
     const JQGuidType m_guid;
 };
 
-// The placeholder of that name, of whatever version. Null: kMemErr.
+// Returns the placeholder of that name, whatever its version, or makes one. Returns null if there is no memory
+// (kMemErr).
 GUIDLinkObj* FindOrCreateGuidLinkObj(MgErr* err, const LinkIdentity& identity, const JQGuidType& guid, OrNull<LoadState*> load);
 
 class KQToGUIDLinkObjLinkRef final : public LinkRefBetween<KQToXLinkRef, MakeQuadChar("KQGV"), GUIDLinkObj::kType> {
@@ -33,7 +35,7 @@ private:
     const JQGuidType m_guid;
 };
 
-// Loads the instance without asking or searching.
+// The reference to an instance. It is loaded without a search and without asking the person at the development host.
 class KQToInstantiationKQLinkRef final : public KQToKQLinkRef {
 public:
     static constexpr QuadChar kType = kInstanceRef;

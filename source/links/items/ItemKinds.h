@@ -1,4 +1,4 @@
-// References to whatever is neither a unit nor belongs to its data space. The start registers their kinds, too.
+// Registers the kinds of references to objects that are neither units nor data spaces. Call at the start.
 #pragma once
 #include "linker/saved/LinkRefKinds.h"
 

@@ -1,4 +1,4 @@
-// References from units to what lies inside of libraries and other containers, and the records of them in files.
+// References from units to items in libraries and other containers, and the records of these references in files.
 #pragma once
 #include "hyx/Guid.h"
 #include "linker/graph/LinkKinds.h"
@@ -7,11 +7,11 @@
 #include "linker/saved/LinkRefKinds.h"
 #include "units/graph/KQToKQBaseLinkRef.h"
 
-// The unit's code knows the item by a name of its own, the linkage name.
+// A reference to an item that the unit's code knows by a name of its own, the linkage name.
 class KQToXLinkRefShim : public KQToXLinkRef {
 public:
     const std::string& GetLinkageName() const { return m_linkageName; }
-    MgErr RefeeChanged() override;  // the unit may not fit any more
+    MgErr RefeeChanged() override;  // marks the unit as outdated
 
 protected:
     KQToXLinkRefShim(const LinkIdentity& refee, LinkObj* refer, const std::string& linkageNameOrNone) : KQToXLinkRef(refee, refer), m_linkageName(linkageNameOrNone) {}
@@ -25,7 +25,7 @@ protected:
     explicit ContainerItemLinkObj(const LinkIdentity& identity) : LinkKind(identity, 1) {}
 };
 
-// To an item that makes the unit bad when it is. Each kind loads its own items.
+// A reference to an item that makes the unit bad if the item is bad. Derived classes load the items.
 class KQToContainerItemLinkRef : public LinkRefBetween<KQToXLinkRef, MakeQuadChar("KQCI"), ContainerItemLinkObj::kType> {
 public:
     const std::string& GetLinkageName() const { return m_linkageName; }
@@ -45,7 +45,7 @@ private:
     fq::hyx::Guid m_guid;
 };
 
-// 38 characters with their braces. 121: anything else.
+// Reads a GUID of 38 characters, including its braces. Returns 121 for anything else.
 [[nodiscard]] MgErr ReadBracedGuid(JQDataReader* reader, fq::hyx::Guid* guid);
 
 class BaseToCItemSaveInfo : public BasicLinkSaveInfo {
@@ -57,7 +57,7 @@ public:
     fq::hyx::Guid guid;
 };
 
-// Only editors need what these records say: they are read and forgotten.
+// Kinds whose records only editors need. The records are read and ignored.
 std::span<const LinkRefKind> DroppedLinkRefKinds();
 
 template <class Info, QuadChar kind> MgErr ReadAndDrop(JQDataReader* reader, LinkObj* refer, LoadState* load)
@@ -65,7 +65,7 @@ template <class Info, QuadChar kind> MgErr ReadAndDrop(JQDataReader* reader, Lin
     return Info(kind).UnFlatten(reader, refer->Identity());
 }
 
-// That of the refer to this refee under that linkage name; null: none.
+// Returns the refer's reference to this refee under that linkage name, or null if there is none.
 template <class Ref> Ref* FindItemLinkRef(LinkObj* refer, const LinkIdentity& refee, const std::string& linkageNameOrNone)
 {
     return static_cast<Ref*>(FindRefTo(refer->GetRefs(), refee, [&](const LinkRef* ref) {
@@ -73,4 +73,4 @@ template <class Ref> Ref* FindItemLinkRef(LinkObj* refer, const LinkIdentity& re
     }));
 }
 
-bool IsLenientUnit(const LinkObj* refer);  // compiled without regard to files and items
+bool IsLenientUnit(const LinkObj* refer);  // compiled without checks of files and items

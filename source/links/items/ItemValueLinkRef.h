@@ -1,12 +1,14 @@
-// References to items that have a value. The unit remembers the value for which it was compiled, and is told of another one.
+// References to items with a value. The unit knows the value that it was compiled for, and is notified if the item has
+// another one.
 #pragma once
 #include "core/JQExcept.h"
 #include "links/items/ItemLinkRef.h"
 
 template <class Value> struct ItemValueInfo {
     Value value{};
-    bool defined = false;  // there was such an item
-    bool keep = false;     // the next item that is bound changes nothing; that there is none does
+    bool defined = false;  // the item existed when the value was stored
+    // Accept the value of the next item that is bound, without notifying the unit. A missing item still notifies it.
+    bool keep = false;
 };
 
 template <class Value, QuadChar kind, QuadChar itemKind> class ItemValueLinkRef : public LinkRefBetween<KQToXLinkRefShim, kind, itemKind> {
@@ -21,7 +23,7 @@ public:
 
 protected:
     virtual Value ValueOf(const LinkObj* item) const = 0;
-    virtual MgErr LoadItem(LoadState* load) = 0;  // it binds this reference
+    virtual MgErr LoadItem(LoadState* load) = 0;  // binds this reference
     void SetValue(Value value) { m_info.value = std::move(value); }
 
     MgErr PatchCore(OrNull<LinkObj*> newRefee) override
@@ -52,7 +54,7 @@ protected:
 private:
     using Base = LinkRefBetween<KQToXLinkRefShim, kind, itemKind>;
 
-    // Null: there is no such item.
+    // `now` is null if there is no such item.
     bool Differs(OrNull<const Value*> now) const
     {
         if (m_info.keep)
@@ -72,7 +74,8 @@ template <class Value> struct ItemValueSaveInfo : BasicLinkSaveInfo {
     ItemValueInfo<Value> info;
 };
 
-// One reference for each item and linkage name. kMemErr: it cannot be completed.
+// Makes the reference unless the refer has one to this item under the same linkage name. Returns kMemErr if it can't be
+// completed.
 template <class Ref, class Value> MgErr FindOrCreateItemValueRef(LinkObj* refer, const LinkIdentity& item, const ItemValueSaveInfo<Value>& saved,
                                                                  OrNull<LoadState*> load)
 {

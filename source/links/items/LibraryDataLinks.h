@@ -1,9 +1,10 @@
-// Pieces of data that libraries carry, each a variant with a name. A unit that uses one is marked when it has another value.
+// Data items of libraries: named variants. A unit that uses one is marked if the item's value differs from the one that
+// the unit was compiled for.
 #pragma once
 #include "links/items/ItemValueLinkRef.h"
 #include "types/core/variants/JqVariant.h"
 
-// A variant that is copied with its contents. Copies throw JQExcept without memory.
+// A variant that is copied with its contents. Copying throws JQExcept if there is no memory.
 class VariantValue {
 public:
     VariantValue() = default;  // the empty variant
@@ -28,7 +29,7 @@ using LibraryDataLinkRefInfo = ItemValueInfo<VariantValue>;
 class KQToLibraryDataLinkRef final : public ItemValueLinkRef<VariantValue, kLibraryDataRef, kLibraryDataLinkObjType> {
 public:
     using ItemValueLinkRef::ItemValueLinkRef;
-    LinkIdentity GetRealLinkObjIdentity() const override;  // of the library that holds the item
+    LinkIdentity GetRealLinkObjIdentity() const override;  // identity of the library that holds the item
     bool IsDependencyForDownload() const override { return true; }
     MgErr RefeeChanged() override;
 

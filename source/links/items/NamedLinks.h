@@ -1,4 +1,4 @@
-// Calls for which the unit's code has a name of its own.
+// References to units that the calling unit's code knows by a linkage name.
 #pragma once
 #include "links/items/ItemLinkRef.h"
 #include "units/graph/KQToKQLinkRef.h"
@@ -13,7 +13,7 @@ public:
     }
     const std::string& GetLinkageName() const { return m_linkageName; }
     const JQGuidType& GetGuid() const { return m_guid; }
-    void SetGuid(const JQGuidType& guid) { m_guid = guid; }  // as it was saved
+    void SetGuid(const JQGuidType& guid) { m_guid = guid; }  // from the file
 
     bool IsDependencyForDownload() const override;
 

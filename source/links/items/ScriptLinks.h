@@ -1,16 +1,17 @@
-// Functions written as math scripts. The code of each is a unit, its implementation; the script function lies between that
-// and the units that call it, and is as good as the implementation.
+// Functions that are written as math scripts. The code of such a function is a unit, its implementation. Callers refer
+// to the script function, which refers to the implementation and is bad if that is bad.
 #pragma once
 #include "links/items/ItemLinkRef.h"
 
 class QuantiqLinkObj final : public LinkKind<LooseLinkObj, MakeQuadChar("MUDF")> {
 public:
     explicit QuantiqLinkObj(const LinkIdentity& identity) : LinkKind(identity) {}
-    LinkObj* GetImplKQLinkObj();  // null: it isn't there
+    LinkObj* GetImplKQLinkObj();  // null if it isn't loaded
     MgErr TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnum state) override;
 };
 
-// With its implementation, without which there is no script function: null, and *err says why.
+// Makes the script function and loads its implementation. Returns null if that can't be loaded, with the reason in
+// *err.
 QuantiqLinkObj* CreateQuantiqLinkObj(MgErr* err, const LinkIdentity& identity, OrNull<LoadState*> load, const LinkIdentity& implementation);
 
 class QNToQNImplKQLinkRef final : public LinkRefBetween<LinkRef, MakeQuadChar("QNIM"), kAnyKQLinkObjType> {

@@ -1,4 +1,5 @@
-// Symbols of conditional compilation: a unit remembers which it was compiled for. Nobody defines any here, so each is empty.
+// Symbols of conditional compilation. A unit knows which values it was compiled for. This engine defines no symbols, so
+// each value is empty.
 #pragma once
 #include "links/items/ItemValueLinkRef.h"
 
@@ -16,7 +17,7 @@ using CCSymbolLinkRefInfo = ItemValueInfo<std::string>;
 class KQToCCSymbolLinkRef final : public ItemValueLinkRef<std::string, MakeQuadChar("V2CC"), CCSymbolLinkObj::kType> {
 public:
     using ItemValueLinkRef::ItemValueLinkRef;
-    MgErr RefeeChanged() override { return kNoErr; }  // the code is compiled, and stays as it is
+    MgErr RefeeChanged() override { return kNoErr; }  // the unit is compiled already, and doesn't change
 
 protected:
     std::string ValueOf(const LinkObj* symbol) const override { return static_cast<const CCSymbolLinkObj*>(symbol)->Value(); }

@@ -1,10 +1,10 @@
-// Shows archives and the other containers to the folders that load what lies in them.
+// Lets other folders load what is stored in archives and other containers.
 #pragma once
 #include "files/manager/FileManager.h"
 
 MgErr StartArchives();
 void StopArchives();
 
-// The whole file in a new handle of the caller; as a counted string its size stands before the bytes.
+// Reads the whole file into a new handle, which the caller owns. With asCountedString, the size precedes the bytes.
 [[nodiscard]] MgErr ReadFileIntoHandle(const PathRef& path, UnsetHandle contents, bool asCountedString);
-[[nodiscard]] MgErr ReadFileIntoHandle(File fileToClose, UnsetHandle contents, bool asCountedString);  // and closes it
+[[nodiscard]] MgErr ReadFileIntoHandle(File fileToClose, UnsetHandle contents, bool asCountedString);  // also closes the file

@@ -1,5 +1,5 @@
-// Archives: resource files that hold program units and other files under their names. The refnum is that of an open
-// archive. Entries lie in its loaded directory: they are good until that is changed or released. Main thread.
+// Archives: resource files that hold program units and other files, stored by name. A refnum is that of an open
+// archive. Pointers to entries are valid until the archive's directory is changed or released. Main thread.
 #pragma once
 #include "components/IJQArchive.h"
 #include "loading/containers/ContainerListing.h"
@@ -19,7 +19,7 @@ struct ArchiveHeader {
 };
 constexpr int32_t kArchiveVersion = 2;
 
-// For loops over all entries: for (ADEntry& entry : directory).
+// Lists all entries: for (ADEntry& entry : directory).
 class ArchiveDirectory {
 public:
     class Iterator {
@@ -34,13 +34,14 @@ public:
         int32_t m_left;
     };
 
-    // kResourceNotFoundErr: no archive. kCorruptErr: its entries reach beyond its end.
+    // Returns kResourceNotFoundErr if the file is no archive, and kCorruptErr if the entries are longer than the
+    // directory.
     [[nodiscard]] MgErr Read(int32_t refnum);
     UHandle Handle() const { return m_handle; }
     ArchiveHeader* Header() const { return reinterpret_cast<ArchiveHeader*>(*m_handle); }
     Iterator begin() const { return {*m_handle + sizeof(ArchiveHeader), Count()}; }
     Iterator end() const { return {nullptr, 0}; }
-    uint32_t UsedSize() const;  // without what may lie behind the last entry
+    uint32_t UsedSize() const;  // without unused bytes after the last entry
 
 private:
     int32_t Count() const { return Header()->count > 0 ? Header()->count : 0; }
@@ -49,19 +50,19 @@ private:
 };
 
 uint32_t ADEntrySize(ConstPStr name);
-QuadChar ADEntryType(const ADEntry& entry);  // as callers may see it
+QuadChar ADEntryType(const ADEntry& entry);  // the entry's type; an old library type is returned as a current one
 
-// Null: there is none. Names must match in every letter.
+// These return null if there is no such entry. Names are compared with their case.
 ADEntry* GetADEntryForName(int32_t refnum, ConstPStr name);
 ADEntry* GetADEntryForID(int32_t refnum, int32_t id);
 
-// kNotFoundErr: the archive has no such file. Each output may be null.
+// These return kNotFoundErr if the archive has no such file.
 [[nodiscard]] MgErr FileInArcRefNum(int32_t refnum, ConstPStr name, OrNull<QuadChar*> type, OrNull<int32_t*> id, OrNull<int32_t*> version);
 [[nodiscard]] MgErr ArcGetInfoRefNum(int32_t refnum, ConstPStr name, CFInfoRec* info);
-// flags: of ADEntry::Flags, added up.
+// *flags receives a sum of ADEntry::Flags.
 OUTSIDE_API [[nodiscard]] MgErr ArcGetEntryFlags(int32_t refnum, ConstPStr name, int32_t* flags);
 
-// Options as for FListDirOpt; the pattern may be null. The order is a ListingOrder.
+// List the files of an archive. The options are those of FListDirOpt.
 [[nodiscard]] MgErr ArchiveDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedTypesHandle> records, OrNull<ListedTypesHandle> details,
                                    ListingOrder order, ListOptions options, OrNull<ConstPStr> pattern);
 [[nodiscard]] MgErr ArcRefNumDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedTypesHandle> records, OrNull<ListedTypesHandle> details,

@@ -1,4 +1,5 @@
-// The application file that a program was built into, together with the engine. Its units lie in it, so it is kept open.
+// The application file, if a program was built into it together with the engine. The file is kept open, because the
+// program's units are in it.
 #pragma once
 #include "files/paths/PathRef.h"
 
@@ -6,5 +7,5 @@ struct BoundApp {
     PathRef path;
     int32_t refnum = 0;  // 0: there is none
 };
-inline BoundApp gBoundApp;  // filled and emptied by the start and the stop
+inline BoundApp gBoundApp;  // set at the start and cleared at the stop
 inline const BoundApp* GetBoundApp() { return gBoundApp.refnum ? &gBoundApp : nullptr; }

@@ -1,18 +1,18 @@
-// What a container file holds, listed as a folder is.
+// Lists the files of a container in the same form as those of a folder.
 #pragma once
 #include "files/manager/FListDir.h"
 #include "text/strings/CPStr.h"
 #include <string>
 #include <vector>
 
-// Handles that get a record for each file.
+// Handles that receive one record for each file.
 struct ContainedFileType;
 using ContainedTypesHandle = ContainedFileType**;
 using ListedTypesHandle = ListedType**;
 
-constexpr auto kListedTopLevel = ListedFlags(0x10);  // beside ListedFlags
+constexpr auto kListedTopLevel = ListedFlags(0x10);  // an additional flag for ListedType
 
-// Listings are sorted by name, and these may come before or behind all others.
+// The order of a listing. The last two sort by name, with the top-level files before or behind all others.
 enum ListingOrder : int32_t { kOrderAsStored = 0, kOrderByName = 1, kOrderTopLevelFirst = 2, kOrderTopLevelLast = 3 };
 
 struct ContainedFileType {
@@ -26,14 +26,14 @@ struct ContainedFile {
     ContainedFileType type;
 };
 
-// Every order but the four above is that by name.
+// Any other value of `order` sorts by name.
 void SortListing(std::vector<ContainedFile>* files, ListingOrder order, bool (*isLess)(const std::string&, const std::string&));
 
-// Each handle but names may be null; all get one record for each file. kMemErr.
+// Stores one record for each file in every handle that isn't null. Returns kMemErr.
 [[nodiscard]] MgErr StoreListing(const std::vector<ContainedFile>& files, CPStrHandle names, OrNull<ContainedTypesHandle> records,
                                  OrNull<ListedTypesHandle> details);
 
-// Of an open resource file: its zip, else its archive. Options as for FListDirOpt; the order is a ListingOrder.
+// Lists the zip of an open resource file or, if there is none, its archive. The options are those of FListDirOpt.
 [[nodiscard]] MgErr ContainerRefNumDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedTypesHandle> records,
                                            OrNull<ListedTypesHandle> details, ListingOrder order, ListOptions options);
 class Zip;

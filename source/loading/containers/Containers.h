@@ -1,5 +1,5 @@
-// Where a file lies: on the disk, or in a container. Main thread; programs may ask for members of packed libraries on any, without
-// a context.
+// Finds out where a file lies: on the disk or in a container. Main thread. Other threads may look for members of packed
+// libraries if they pass no context.
 #pragma once
 #include "loading/containers/Container.h"
 #include <memory>
@@ -7,34 +7,37 @@
 class JQContext;
 class LinkIdentity;
 
-// Holds the container open.
+// Where a file was found. The container remains open as long as this exists.
 struct FilePlace {
-    std::shared_ptr<Container> container{};  // null: it lies on the disk, or nowhere
-    PathRef path{};                          // inside the container, else the whole one
+    std::shared_ptr<Container> container{};  // null if the file lies on the disk, or wasn't found
+    PathRef path{};                          // relative to the container; the whole path on the disk
     FileExistence exists = kNothingThere;
-    CFInfoRec info{};                        // of a contained one
-    MgErr error = kNoErr;                    // why there is nothing: kNotFoundErr, or what is wrong with the container
-    std::shared_ptr<int32_t> opened{};       // the resource file on the disk, until Open hands it out. Null: it isn't open yet
+    CFInfoRec info{};                        // only for files in a container
+    MgErr error = kNoErr;                    // kNotFoundErr, or what is wrong with the container
+    // A resource file on the disk that is open already; Open hands it out. Null if it isn't open.
+    std::shared_ptr<int32_t> opened{};
 
-    // The disk comes first here, too. kNotFoundErr; else what opening or reading met.
-    [[nodiscard]] MgErr Read(UnsetHandle contents) const;  // in a new handle of the caller
+    // These return kNotFoundErr, or the error from opening or reading the file.
+    [[nodiscard]] MgErr Read(UnsetHandle contents) const;  // the caller owns the new handle
     [[nodiscard]] MgErr Open(int32_t* refnum) const;    // as a resource file
 };
 
-// The context, which may be null, knows the application's own file and the packed libraries that are loaded.
+// Looks on the disk first, then in containers. The context knows the application's own file and the loaded packed
+// libraries.
 FilePlace FindPlace(const PathRef& path, OrNull<JQContext*> context);
-// Members of packed libraries are found by their names, too. The identity remembers the kind of place.
+// Finds members of packed libraries also by their names. The identity remembers what kind of place was found.
 FilePlace FindPlace(const LinkIdentity& identity);
-// The same for whoever expects a resource file there, and is going to open it: the disk is asked once for both.
+// Like FindPlace, for callers that will open the place as a resource file. A file on the disk is opened at once, so the
+// disk is only asked once.
 FilePlace FindPlaceToOpen(const LinkIdentity& identity);
 
-// The kind of the container that the path runs into, whether it has that file or not. 0: none.
+// Returns the kind of container that the path leads into, whether the container has that file or not; 0 if none.
 QuadChar FindContainerKind(const PathRef& path);
 
-// kArgErr: it lies on the disk. kNotFoundErr: nowhere. The type may be null.
+// Returns kArgErr if the file lies on the disk, and kNotFoundErr if there is no such file.
 [[nodiscard]] MgErr FileInContainer(const PathRef& path, OrNull<QuadChar*> type);
 
-// A load reads many files of few containers, so the last ones stay open for it.
+// A load reads many files from few containers, so the last few containers are kept open. ReleaseContainers closes them.
 class PackedContainer;
-std::shared_ptr<PackedContainer> OpenPackedLibrary(const PathRef& file);  // throws what it met
+std::shared_ptr<PackedContainer> OpenPackedLibrary(const PathRef& file);  // throws the error from opening it
 void ReleaseContainers();

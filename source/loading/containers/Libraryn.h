@@ -1,18 +1,18 @@
-// For programs that manage archives: one entry point for everything that can be done to a file of an archive, which has
-// the archive's path and its own name.
+// A single function by which programs manage the files of archives. The path of such a file is the archive's path
+// followed by the file's name.
 #pragma once
 #include "files/paths/PathRef.h"
 #include "platform/OutsideApi.h"
 #include "text/strings/LString.h"
 
 struct LibrarynList;
-using LibrarynListHandle = LibrarynList**;  // its old entries are disposed of
+using LibrarynListHandle = LibrarynList**;  // the old entries are disposed of
 
 enum LibrarynOperation : int32_t {
     kLibrarynGetInfo, kLibrarynSetInfo, kLibrarynCopy, kLibrarynMove, kLibrarynRemove, kLibrarynList,
 };
 
-// Records of the caller's data space. Handles in them are resized, or made when they are null.
+// Records in the caller's data space. Their handles are resized, or created if they are null.
 struct LibrarynInfo {
     uint32_t created, modified;
     LStrHandle type, creator;
@@ -33,8 +33,8 @@ struct LibrarynList {
 
 extern "C" {
 
-// *failed is 1 when *error is above 0. The result is kMemErr or 0. Which arguments count depends on the operation: the
-// second path on copy and move, info on the first two, the list, whose old entries are disposed of, on the last.
+// Stores an error in *error, and in *failed whether it is above 0. Returns kMemErr or 0. path2 is only used to copy and
+// move, `info` by the first two operations, `list` by the last.
 OUTSIDE_API int32_t Libraryn(LibrarynOperation operation, Path path, OrNull<Path> path2, OrNull<LibrarynInfo*> info, OrNull<LibrarynListHandle> list,
                              uint8_t* failed, int32_t* error, OrNull<LStrHandle> errorText);
 

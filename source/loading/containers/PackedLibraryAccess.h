@@ -1,4 +1,4 @@
-// The loaded library that a name or a unit belongs to. Main thread.
+// Finds the loaded packed library that a name or a unit belongs to. Main thread.
 #pragma once
 #include "components/Forward.h"
 #include <memory>
@@ -8,7 +8,8 @@ class LinkIdentity;
 class LinkObj;
 struct RenamedLibrary;
 
-LinkObj* FindLoadedPackedLibrary(const std::string& library, OrNull<JQContext*> context);  // by its file's name
-bool IsKQHiddenInPackedLibrary(const Gexon* unit);                                 // it lies in one, and isn't exported
-// What readers of types and data in a member's file need; null: it lies in no library that was renamed. Throws what opening one met.
+LinkObj* FindLoadedPackedLibrary(const std::string& library, OrNull<JQContext*> context);  // by the name of the library's file
+bool IsKQHiddenInPackedLibrary(const Gexon* unit);  // whether the unit is a member that the library doesn't export
+// Returns what is needed to read types and data from a member's file if its library was renamed, else null. Throws the
+// error from opening a library.
 std::shared_ptr<const RenamedLibrary> FindRenamedLibraryAround(const LinkIdentity& member);

@@ -1,5 +1,5 @@
-// What the file of a packed library says beside its members: the types that all of them share, and where it comes from.
-// Main thread.
+// What the file of a packed library holds besides its members: the types that they share, and where the library comes
+// from. Main thread.
 #pragma once
 #include "context/IPaths.h"
 #include "loading/containers/PackedContainer.h"
@@ -7,20 +7,20 @@
 #include "types/core/saved/TMTypeList.h"
 #include <memory>
 
-// While the library is loaded.
+// Remains open while the library is loaded.
 class PackedLibraryFile {
 public:
-    // kNotResourceFileErr; kCorruptErr: no packed library, or one that says nothing of its platform; kMemErr. An error
-    // leaves it closed.
+    // Returns kNotResourceFileErr, kMemErr, and kCorruptErr if the file is no packed library or doesn't name its
+    // platform. After an error the file is closed.
     [[nodiscard]] MgErr Open(const PathRef& path, OrNull<JQContext*> context, uint32_t version);
     PackedLibraryFile() = default;
     PackedLibraryFile(const PackedLibraryFile&) = delete;
     PackedLibraryFile& operator=(const PackedLibraryFile&) = delete;
 
-    [[nodiscard]] MgErr CheckTargetPlatform() const;  // kOtherPlatformErr
+    [[nodiscard]] MgErr CheckTargetPlatform() const;  // returns kOtherPlatformErr
 
-    const std::shared_ptr<PackedContainer>& Container() const { return m_container; }  // null: it isn't open
-    TMTypeList* ExportedTypes() { return m_hasTypes ? &m_types : nullptr; }            // of all members; null: each has its own
+    const std::shared_ptr<PackedContainer>& Container() const { return m_container; }  // null if the file isn't open
+    TMTypeList* ExportedTypes() { return m_hasTypes ? &m_types : nullptr; }            // shared by all members; null if each has its own
     const std::string& BuildSettings() const { return m_buildSettings; }
     const std::string& SourceProject() const { return m_sourceProject; }
 
@@ -35,10 +35,12 @@ private:
     int32_t m_os = 0, m_cpu = 0;
 };
 
-// The types that the members of the unit's packed library share; it needn't be loaded. kResourceNotFoundErr: each has its own.
-// kArgErr: the unit lies in none. Else what reading the file met.
+// Reads the types that the members of the unit's packed library share. The library needn't be loaded. Returns
+// kResourceNotFoundErr if each member has its own types, kArgErr if the unit is in no packed library, or else the error
+// from reading the file.
 [[nodiscard]] MgErr JQLibpReadTypeList(const LinkIdentity& unitInPackedLibrary, TMTypeList* types);
 
-// The exported items' whole names and files, as many of both; the library itself has an empty path, and the last of both
-// may be null. What the arrays held is disposed of first. Both are null after an error.
+// Lists the whole names of the exported items, and their paths within the library. Both arrays have the same length;
+// the library itself has an empty path, and the last element of both arrays may be null. Old elements are disposed of
+// first. After an error both handles are null.
 [[nodiscard]] MgErr JQLibpGetExportedFileList(const PathRef& library, LStrArrayHandle* names, PathArrayHandle* paths);

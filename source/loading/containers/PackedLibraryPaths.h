@@ -1,20 +1,21 @@
-// Packed libraries: libraries of program units in one file, whose members have paths that run through that file as if it
-// were a folder. What only looks at names is for any thread.
+// Packed libraries hold many program units in one file. The paths of the members continue into that file as if it were
+// a folder. Functions that only look at names may be called on any thread.
 #pragma once
 #include "files/paths/PathRef.h"
 #include "linker/graph/LinkIdentity.h"
 
-constexpr char kEmbeddedDescription[] = "FQ_Embedded_Library.xml";  // the library's own definition, inside of it
+constexpr char kEmbeddedDescription[] = "FQ_Embedded_Library.xml";  // the library's definition, stored among its members
 
 bool IsJQLibpFileName(const std::string& name);
 inline bool IsJQLibpPath(const PathRef& path) { return IsJQLibpFileName(path.Name()); }
 
-// At the last name of a packed library; each output may be null. kArgErr: there is none, and both are null paths, or the
-// path is none at all, and they stay as they are.
+// Splits a path after the last name that is a packed library's. Returns kArgErr if there is none; both outputs are then
+// null paths. If `path` isn't a valid path, also returns kArgErr, and the outputs don't change.
 [[nodiscard]] MgErr JQLibpDivideJQLibpPath(const PathRef& path, OrNull<PathRef*> library, OrNull<PathRef*> inside);
 
-// The identity's name begins with that of the library's file from now on, however the file is called today.
+// Replaces the first part of the identity's name with the present name of the packed library's file.
 [[nodiscard]] MgErr JQLibpFixIdentityName(LinkIdentity* identityInOut);
 
-// The file of an exported item by its whole name. kNotFoundErr; kArgErr: nothing to look for; else the file's own error.
+// Finds the file of an exported item by its whole name. Returns kNotFoundErr, kArgErr if a name is empty, or the error
+// from opening the library.
 [[nodiscard]] MgErr JQLibpFindQualifiedName(const PathRef& library, const QualifiedName& name, PathRef* out);

@@ -1,21 +1,21 @@
-// One open zip container, read from a file, or from memory that its owner keeps until then. Names must match in every
-// letter. Main thread.
+// Reads a zip from a file or from memory, which the caller must keep until the zip is closed. Names are compared with
+// their case. Main thread.
 #pragma once
 #include "loading/containers/Container.h"
 #include <string_view>
 #include <unordered_map>
 #include <vector>
 
-constexpr QuadChar kZipResource = MakeQuadChar("JQzp");  // in which resource files hold theirs, scrambled
+constexpr QuadChar kZipResource = MakeQuadChar("JQzp");  // holds a zip in a resource file, scrambled
 
 struct ZipEntry {
     std::string name;
     std::string comment;
     bool isFolder;
-    uint32_t date;  // as the zip has it
+    uint32_t date;  // in the zip's own format
     uint32_t method;
     uint64_t size, packedSize;
-    uint64_t place, number;  // in the directory
+    uint64_t place, number;  // position in the zip's directory
 
     QuadChar Type() const { return isFolder ? kFolderType : PathRef::GetTypeFromExtension(name); }
 };
@@ -29,20 +29,21 @@ public:
     Zip(const Zip&) = delete;
     Zip& operator=(const Zip&) = delete;
 
-    // kNotFoundErr: no such file, or no zip. kArgErr: not the name of one. kNotSupportedErr: any mode but reading.
-    // kMemErr, too.
+    // Returns kNotFoundErr if there is no such file or it is no zip, kArgErr if the name isn't that of a zip,
+    // kNotSupportedErr for any mode except reading, and kMemErr.
     [[nodiscard]] MgErr OpenZipFile(const PathRef& path, ReadOnlyMode mode);
-    [[nodiscard]] MgErr OpenZipInMemory(const void* bytesToKeep, uint32_t size);  // kArgErr: no zip
-    // Of a resource file that stays open. kResourceNotFoundErr: it has none.
+    [[nodiscard]] MgErr OpenZipInMemory(const void* bytesToKeep, uint32_t size);  // returns kArgErr if it is no zip
+    // Opens the zip in a resource file, which must remain open. Returns kResourceNotFoundErr if the file has none.
     [[nodiscard]] MgErr OpenZipResource(int32_t refnum);
-    MgErr CloseZip();  // kArgErr: its end was damaged
+    MgErr CloseZip();  // returns kArgErr if the end of the zip was damaged
     bool IsOpen() const { return m_zip; }
 
-    // As long as it is open; of a damaged directory as far as it can be read.
+    // The entries, valid while the zip is open. If the directory is damaged, those that can be read.
     const std::vector<ZipEntry>& Entries() const { return m_entries; }
-    const ZipEntry* Find(const std::string& name) const;  // the first of that name, or null
+    const ZipEntry* Find(const std::string& name) const;  // the first entry of that name, or null
 
-    // Its bytes in a new handle of the caller. kNotSupportedErr: packed in a way that nobody here knows. kIOErr; kMemErr; kCorruptErr.
+    // Stores the entry's bytes in a new handle, which the caller owns. Returns kNotSupportedErr if the compression
+    // method is unknown, kIOErr, kMemErr and kCorruptErr.
     [[nodiscard]] MgErr Read(const ZipEntry& entry, UnsetHandle contents);
 
 private:
@@ -61,4 +62,4 @@ private:
     Memory m_memory{};
 };
 
-bool IsZipExtension(const std::string& name);  // of a file name
+bool IsZipExtension(const std::string& name);  // `name` is a file name

@@ -7,12 +7,12 @@ struct BoundApp;
 class ZipContainer : public Container {
 public:
     explicit ZipContainer(const PathRef& file);
-    explicit ZipContainer(const BoundApp& app);  // whose file stays open
+    explicit ZipContainer(const BoundApp& app);  // the application's file, which isn't closed
 
     MgErr GetInfo(const PathRef& inside, CFInfoRec* info) override;
     MgErr Read(const PathRef& inside, UnsetHandle contents) override;
 
 protected:
-    using Container::Container;  // for those who open the zip themselves
+    using Container::Container;  // for derived classes that open the zip themselves
     Zip m_zip;
 };

@@ -1,13 +1,15 @@
-// The name map of a reentrant unit: the places that call it, in the order of their callers. For the files about clones.
+// The name map of a reentrant unit: the places that call it, sorted by caller. Only for the files about clones.
 #pragma once
 #include "units/clones/KQClones.h"
 
-// -1, 0 or 1: callers without their paths, then their clones, then the places, and with the number also that.
+// Compares two places and returns -1, 0 or 1: first by caller (ignoring its path), then by the caller's clone number,
+// then by node, and withNumber also by clone number.
 int32_t KQNMCallerKQAndNodeCompare(const KQNameMap& a, const KQNameMap& b, bool withNumber);
-// Without the number unless it is asked for. Negative: the complement of where it belongs.
+// Returns the place's index, or the complement of the index where it belongs. Ignores the clone number unless
+// `byNumber`.
 int32_t FindPlace(const KQNameMapList& map, const KQNameMap& place, bool byNumber = false);
 void SortNameMap(KQNameMapList* map);
 KQNameMapList& NameMapOf(Gexon* original);             // throws std::bad_alloc
-void DisposeCachedClone(KQNameMap* place);             // if it keeps one
-void ForgetPlace(Gexon* original, KQNameMapList* map, int32_t index);  // and disposes of what is kept for it
-void CountCloneNumber(Gexon* original, int32_t number, bool isTaken);  // a clone or a place has come with it, or gone
+void DisposeCachedClone(KQNameMap* place);             // does nothing if the place keeps no clone
+void ForgetPlace(Gexon* original, KQNameMapList* map, int32_t index);  // also disposes of the clone kept for the place
+void CountCloneNumber(Gexon* original, int32_t number, bool isTaken);  // call when a clone or place gets or loses its number

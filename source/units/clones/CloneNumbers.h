@@ -1,4 +1,5 @@
-// Which numbers the clones of a unit and its callers' places have, so that one more costs the same, however many there are.
+// The numbers used by a unit's clones and by the places that call it. Finding a free one takes the same time however
+// many there are.
 #pragma once
 #include <cstdint>
 #include <map>
@@ -28,7 +29,7 @@ public:
     }
 
 private:
-    std::map<int32_t, int32_t> m_users;  // a clone and its place have the same
-    std::set<int32_t> m_released;        // free ones below the next
+    std::map<int32_t, int32_t> m_users;  // how many use each number: a clone and its place share one
+    std::set<int32_t> m_released;        // free numbers below m_next
     int32_t m_next = 1;
 };

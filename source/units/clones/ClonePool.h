@@ -1,5 +1,5 @@
-// The clones of a unit that doesn't keep one for each place that calls it: each call takes one of these, and gives it back at
-// its end. Any thread takes and gives back; only the main thread makes clones, when somebody found none.
+// The clones of a unit that doesn't keep one for each place that calls it. Each call takes a clone from the pool and
+// gives it back at its end, on any thread. Only the main thread makes clones, when a call has found the pool empty.
 #pragma once
 #include "core/lists/PtrCache.h"
 #include <vector>
@@ -11,12 +11,12 @@ class ClonePool final : public PtrCache<DataSpace> {
 public:
     static constexpr int32_t kFirstClones = 2;
 
-    explicit ClonePool(Gexon* unit) : m_unit(unit) {}  // empty. Throws JQExcept
+    explicit ClonePool(Gexon* unit) : m_unit(unit) {}  // makes an empty pool; throws JQExcept
 
     // -- Main thread
-    [[nodiscard]] MgErr Expand(int32_t count);  // those made before an error stay
-    void DisposePooledClones();                 // nobody may use the pool any more
-    void PropagatePriority();                   // from the unit to all of them
+    [[nodiscard]] MgErr Expand(int32_t count);  // after an error, the clones made before it remain
+    void DisposePooledClones();                 // call when no thread uses the pool any more
+    void PropagatePriority();                   // copies the unit's priority to all clones
     const std::vector<DataSpace*>& Clones() const { return m_clones; }
 
 protected:
@@ -28,7 +28,7 @@ private:
 
     Gexon* const m_unit;
     std::vector<DataSpace*> m_clones;
-    std::atomic<int32_t> m_refusals = 0;        // so many of those who wait are to give up
+    std::atomic<int32_t> m_refusals = 0;        // how many of the waiting calls must give up
 };
 
-void DisposeClonePool(Gexon* unit);  // with its clones; nothing, if there is none
+void DisposeClonePool(Gexon* unit);  // with its clones; does nothing if the unit has no pool

@@ -1,10 +1,10 @@
-// Clones: a reentrant unit has one for each place that calls it, so that the calls can run side by side. A clone shares its
-// original's code and types, and has a data space of its own behind the original's. It is named by its original and a
-// number, which its place keeps as long as it is known. Main thread.
+// Clones: a reentrant unit has one for each place that calls it, so that the calls can run at the same time. A clone
+// shares the code and types of its original, and its own data space is chained behind the original's. Its name is the
+// original's name and a number, which belongs to the calling place as long as that place is known. Main thread.
 #pragma once
 #include "units/Gexon.h"
 
-using CallPlace = int32_t;  // tells a caller's places apart: any number but 0; below 0, the place is only for a while
+using CallPlace = int32_t;  // a caller's number for one of its places; never 0; negative: a temporary place
 
 class DSLinkObj;
 class IJQClone;
@@ -18,53 +18,57 @@ struct KQNameMap {
     {
     }
 
-    bool patched = false;           // the caller uses the clone now
+    bool patched = false;           // the caller is using the clone now
     int32_t cloneNumber = 0;
     int32_t callerCloneNumber = 0;  // 0: the caller is no clone
-    int32_t node = 0;               // the place within the caller; negative: only for a while
-    LinkIdentity caller;            // of its original
-    Gexon* cachedClone = nullptr;   // kept while nobody uses it
+    int32_t node = 0;               // the place within the caller; negative: temporary
+    LinkIdentity caller;            // the caller, or its original if it is a clone
+    Gexon* cachedClone = nullptr;   // a clone kept for the next use of the place
 };
 using KQNameMapList = GenericList<KQNameMap*>;
 
 // -- Clones for places
 
-// The clone for a place: the one that was kept for it, or a new one. The object is that of the original's data space; null:
-// it is looked up. Null: there was no memory, or the unit can't be cloned.
+// Returns the clone for a place: the one that was kept for it, or a new one. `object` belongs to the original's data
+// space; if null, it is looked up. Returns null if there is no memory or the unit can't be cloned.
 Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, CallPlace node, OrNull<DSLinkObj*> object,
                   bool preallocated);
-// The place uses its clone no more. cacheClone is kept for it, and belongs to the name map from now on; null: the caller
-// disposes of the clone. A place without clone is forgotten if it was only for a while, or with forget.
+// Call when a place stops using its clone. A clone passed in cloneGivenAway is kept for the place and belongs to the
+// name map from then on; if that is null, the caller disposes of the clone. A place for which no clone is kept is
+// forgotten if it is temporary, or if `forget` is set.
 void UnpatchCloneName(Gexon* original, int32_t cloneNumber, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, CallPlace node,
                       OrNull<Gexon*> cloneGivenAway, bool forget);
-void PurgeNameMap(Gexon* original, bool onlyClones);  // forgets places that use no clone, or only what is kept for them
-void ForgetNameMap(Gexon* original);                  // the end of it
+// Forgets all places that use no clone; with onlyClones, only disposes of the clones that are kept for places.
+void PurgeNameMap(Gexon* original, bool onlyClones);
+void ForgetNameMap(Gexon* original);                  // forgets all places and deletes the map
 
-// A place of the caller has the clone from now on; null: none has.
+// Assigns the clone to a caller, whose place uses it from then on; null if no place does.
 void GiveCloneTo(Gexon* clone, OrNull<Gexon*> caller);
-void UnlistCalledClones(Gexon* caller);  // it ends
+void UnlistCalledClones(Gexon* caller);  // call before the caller is deleted
 
 // -- Names
 
-void RenameClones(Gexon* original, Bool32 onlyFlagged);  // after their original
+void RenameClones(Gexon* original, Bool32 onlyFlagged);  // call after the original was renamed
 void CallerNameHasChanged(Gexon* original, const LinkIdentity& oldCaller, const LinkIdentity& newCaller);
 
-// Places keep their numbers in the unit's file. Without them there, nothing happens. kCorruptErr, kMemErr: the unit has none.
+// Reads the places and their clone numbers from the unit's file; does nothing if the file has none. After kCorruptErr
+// or kMemErr the unit has no places.
 [[nodiscard]] MgErr LoadCloneNames(Gexon* unit, LoadInstrumentSource* source);
 [[nodiscard]] MgErr UnflattenNameMap(std::unique_ptr<KQNameMapList>* emptyMap, JQDataReader* reader, const LinkIdentity& unit);
-// The places that a development host knows, instead of those of the unit; what is left in the map is deleted. kFailureErr: it lacks or
-// renumbers one whose clone is in use, and nothing changes.
+// Replaces the unit's places with those that a development host knows. Entries that aren't needed are deleted with
+// newMap. Returns kFailureErr, and changes nothing, if newMap lacks a place whose clone is in use, or gives it another
+// number.
 [[nodiscard]] MgErr MergeNameMapFromHost(std::unique_ptr<KQNameMapList> newMap, Gexon* original);
 
 // -- Reentrancy
 
-void ReCloneAfterCompile(Gexon* unit);   // a unit that can be cloned now, and should be, becomes reentrant
-void DropReentrantClones(Gexon* unit);   // and is it no more, until then
+void ReCloneAfterCompile(Gexon* unit);   // makes the unit reentrant if that was requested and is possible now
+void DropReentrantClones(Gexon* unit);   // ends reentrancy until the next ReCloneAfterCompile
 
-// -- What the kinds call for every clone: flags, types, data space, link object, test set
+// -- Called for clones of every kind: flags, types, data space, link object, test set
 
 [[nodiscard]] MgErr CloneKQInit(Gexon* original, Gexon* clone, int32_t cloneNumber);
 void CloneKQUninit(Gexon* clone);
-void KeepDataForClones(DataSpace* dataSpace);  // before a reentrant unit runs itself
+void KeepDataForClones(DataSpace* dataSpace);  // call before a reentrant unit runs by itself
 
-IJQClone* GetJQCloneInterface();         // the component
+IJQClone* GetJQCloneInterface();

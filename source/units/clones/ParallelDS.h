@@ -1,5 +1,5 @@
-// The data spaces of a reentrant unit beside its own. Each belongs to a clone, and whatever the unit refers to is written
-// into all of them. See DisposeParallelDS in DSLinkObj.h for their end. Main thread.
+// The additional data spaces of a reentrant unit. Each belongs to a clone, and every reference of the unit is written
+// into all of them. DisposeParallelDS in DSLinkObj.h disposes of one. Main thread.
 #pragma once
 #include "linker/graph/LinkIdentity.h"
 
@@ -7,12 +7,12 @@ class DSLinkObj;
 class DataSpace;
 class Gexon;
 
-// Another data space for the unit, ready to run, and with it a clone of that name and number, which the caller holds. A
-// proxy caller gets no clone. Without an object, that of the unit's own data space. Null: the unit has none, or there was
-// no memory.
+// Makes another data space for the unit, ready to run, and a clone with the given name and number, on which the caller
+// has a hold. For a proxy caller only the data space is made. `object` belongs to the unit's own data space; if null,
+// it is looked up. Returns null if there is no such object, or no memory.
 DataSpace* CreateParallelDS(Gexon* unit, OrNull<DSLinkObj*> object, const LinkIdentity& cloneName, int32_t cloneNumberOrNone, bool preallocated);
 [[nodiscard]] MgErr CreateClonePool(Gexon* unit);
 
-// Makes a unit reentrant, or ends that with all its clones; whoever calls it is bound anew. One that can't be cloned now
-// only remembers the request.
+// Makes a unit reentrant, or ends its reentrancy and disposes of all its clones. References from its callers are bound
+// again. If the unit can't be cloned yet, only the request is stored.
 void SetKQReentrancy(Gexon* unit, bool reentrant);

@@ -1,10 +1,13 @@
-// A unit whose references don't fit what they lead to is marked, and can't run. While its references are being loaded nothing is
-// said: they count when all are there. Main thread.
+// Marks units whose references don't fit their targets; such a unit can't run. While a unit's references are being
+// loaded, none of these functions does anything: the references are checked when all are there. Main thread.
 #pragma once
 #include "components/Forward.h"
 #include "core/Types.h"
 #include "linker/graph/KindNames.h"
 
-void MarkBadKQRefs(Gexon* unit, OrNull<LinkObj*> object, KindCode refType);  // by those of the object that are of this type
-void MarkBadRefs(Gexon* unit);                                       // by all that count, also those of its data space
-void RecheckKQBaseRefs(Gexon* unit, bool quiet);                     // later, when a reference was bound: it may be good again
+// Marks the unit if one of the object's references of this type is bad.
+void MarkBadKQRefs(Gexon* unit, OrNull<LinkObj*> object, KindCode refType);
+// Marks the unit if any reference that counts is bad, including those of its data space.
+void MarkBadRefs(Gexon* unit);
+// Checks the marks again after a reference was bound: the unit may be good now.
+void RecheckKQBaseRefs(Gexon* unit, bool quiet);

@@ -1,10 +1,11 @@
-// Why a unit cannot run, in words for people.
+// Why a unit can't run, in words for people.
 #pragma once
 #include "components/Forward.h"
 #include "core/MgErr.h"
 #include <string>
 #include <vector>
 
-// Appends what isn't there yet: what is missing below the unit, also of units that it calls, or what its own flags say. A
-// unit that can run has no reason. kFailureErr: the linker doesn't know it. kMemErr. Main thread.
+// Appends the reasons that aren't in the list yet: what is missing for the unit or for the units that it calls, or else
+// what the unit's own flags say. Appends nothing if the unit can run. Returns kFailureErr if the linker doesn't know
+// the unit, and kMemErr. Main thread.
 [[nodiscard]] MgErr GetKQBrokenReasons(Gexon* unit, std::vector<std::string>* reasons);

@@ -1,5 +1,5 @@
-// The node of a unit's data space in the link graph, an alias of the unit's. References from here write into the data
-// space, and into all that have the same layout: those of the unit's clones.
+// The node of a unit's data space in the link graph; it is an alias of the unit's node. Its references are written into
+// the data space, and into all data spaces with the same layout: those of the unit's clones.
 #pragma once
 #include "components/Forward.h"
 #include "linker/graph/RealLinkObj.h"
@@ -10,10 +10,12 @@ public:
 
     DataSpace* GetDS() const { return m_dataSpace; }
     GenericList<DataSpace*>* GetMultiPubs() { return &m_parallel; }
-    // Every reference is written into it at once, and taken out again. kMemErr; kArgErr: it was not there.
+    // Add or remove a clone's data space. All references are written into it at once, or removed from it. Return
+    // kMemErr, and kArgErr if the data space to remove wasn't there.
     [[nodiscard]] MgErr AddParallelDS(DataSpace* dataSpace);
     MgErr RemoveParallelDS(DataSpace* dataSpace);
-    // Clones begin as the unit was loaded, also when it has run itself since. Without memory they begin as it is then.
+    // Copies the data as it was loaded, for clones that are made after the unit has run by itself. Without memory for
+    // the copy, such clones start with the data that the unit's run left.
     void KeepDataForClones();
     DataSpace* DataForClones() const { return m_dataForClones ? m_dataForClones : m_dataSpace; }
 
@@ -31,9 +33,11 @@ private:
     GenericList<DataSpace*> m_parallel;
 };
 
-DSLinkObj* FindDSLinkObjForKQ(OrNull<DataSpace*> dataSpace);  // null: it has none, or there is no data space
-// Null: *err says why; kArgErr: that identity's data space has one.
+DSLinkObj* FindDSLinkObjForKQ(OrNull<DataSpace*> dataSpace);  // null if `dataSpace` is null or has no object
+// Returns null after an error, with the reason in *err: kArgErr if the data space of that identity already has an
+// object.
 DSLinkObj* FindOrCreateDSLinkObj(MgErr* err, DataSpace* dataSpace, const LinkIdentity& identity);
 
-// Ends one of the data spaces that a unit's clones have, and with it the clone. Without an object, that of the unit.
+// Disposes of the data space of a clone, and of the clone with it. `object` belongs to the original's data space; if
+// null, it is looked up.
 void DisposeParallelDS(DataSpace* dataSpace, OrNull<DSLinkObj*> object);

@@ -1,5 +1,5 @@
-// References whose refee is written into a data space, at places that were fixed when the unit was compiled. The code
-// only reads them. What a place holds, the kinds say.
+// References that write their refee into a data space, at offsets that were fixed when the unit was compiled. The
+// compiled code only reads them. Each derived class defines what is written.
 #pragma once
 #include "linker/graph/LinkRef.h"
 
@@ -17,20 +17,22 @@ public:
     MgErr MergeRef(LinkRef* otherGivenAway) override;
 
     GenericList<int32_t>& GetOffsets() { return m_offsets; }
-    // Writes the refee there, too. Its index when it was there already, which is reported, else a negative number.
+    // Adds an offset and writes the refee there. Returns a negative number, or the offset's index if it was in the list
+    // already, which is also reported. Throws std::bad_alloc.
     virtual int32_t InsertOffset(int32_t offset);
-    // 1: it was the last one, and the reference has removed itself.
+    // Returns 1 if this was the last offset; the reference has then removed itself.
     virtual int32_t RemoveRef(int32_t offset);
-    virtual MgErr RepatchOffsets(DataSpace* dataSpace);  // all of them, into a new data space
-    // A locked data space stays as it is; a place outside of it is reported.
+    virtual MgErr RepatchOffsets(DataSpace* dataSpace);  // writes all offsets into a new data space
+    // These leave a locked data space unchanged. An offset outside of the data space is reported.
     virtual MgErr PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset) = 0;
     virtual MgErr UnPatchOffset(DataSpace* dataSpace, int32_t offset) = 0;
 
 protected:
     DataSpaceLinkRef(const LinkIdentity& refeeIdentity, DSLinkObj* refer, const GenericList<int32_t>& offsets);
     MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
-    virtual void CopyPlace(DataSpace* dataSpace, int32_t offset);  // from the unit's own data space, as it is now
-    // Whether the place can be written; with a message, one that can't is reported.
+    // Copies the present value from the unit's own data space.
+    virtual void CopyPlace(DataSpace* dataSpace, int32_t offset);
+    // Returns whether the place can be written. If `refee` isn't null, a place out of bounds is reported.
     bool MayWrite(const DataSpace* dataSpace, int32_t offset, int32_t size, OrNull<const LinkObj*> refee) const;
 
     DSLinkObj* m_refer;

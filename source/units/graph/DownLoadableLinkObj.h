@@ -1,11 +1,11 @@
-// Whose file a development host may send: units and libraries.
+// Link objects whose files a development host can send: units and libraries.
 #pragma once
 #include "linker/graph/RealLinkObj.h"
 
 class DownLoadableLinkObj : public SavableLinkObj {
 public:
     static constexpr QuadChar kType = MakeQuadChar("DOWN");
-    static constexpr uint64_t kDownloaded = 1 << 27;  // by a host; then it stays until the host lets it go
+    static constexpr uint64_t kDownloaded = 1 << 27;  // sent by a host; remains loaded until the host releases it
 
     bool InheritsFrom(KindCode type) const override { return type == kType || SavableLinkObj::InheritsFrom(type); }
     bool ShouldMarkForDownload() override { return true; }
@@ -16,9 +16,10 @@ public:
         return SavableLinkObj::MarkAppRefers_(mark, visited) + 1;
     }
 
-    virtual int32_t GetEjqChannel() const { return m_ejqChannel; }  // of the connection that it came by
+    virtual int32_t GetEjqChannel() const { return m_ejqChannel; }  // channel of the connection that sent the object
     virtual void SetEjqChannel(int32_t channelOrNone) { m_ejqChannel = channelOrNone; }
-    // A host knows the object again by its own path, which came with it. Of others it hears where they lie here.
+    // The path that a host knows the object by: for an object that the host sent, the path that came with it; for
+    // others, their path on this machine.
     void SetDownloadedPath(const PathRef& path) { m_downloadedPath = path; }
     ConstPath PathForHost() const { return m_downloadedPath.IsValid() ? &m_downloadedPath : GetPath(); }
 
@@ -30,7 +31,8 @@ private:
     PathRef m_downloadedPath;
 };
 
-// For who names the object later: it may have gone by then, and another one may lie in its place.
+// Keeps track of an object that is needed later. Get returns null once the object was deleted, even if another one lies
+// at its address.
 class DownLoadableWatcher : public LinkObjWatcher {
 public:
     DownLoadableWatcher(OrNull<DownLoadableLinkObj*> object = nullptr) : LinkObjWatcher(object) {}

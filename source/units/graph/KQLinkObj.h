@@ -1,5 +1,6 @@
-// The node of a program unit in the link graph: references from other units end here, its own begin here, and the close
-// operation removes the unit by removing this. The unit knows its object, and neither outlives the other.
+// The node of a program unit in the link graph. References from other units end here, and the unit's own references
+// begin here. The close operation removes a unit by removing its node. Unit and node point to each other and are
+// deleted together.
 #pragma once
 #include "components/Forward.h"
 #include "core/JQGuid.h"
@@ -13,16 +14,17 @@ public:
     KQLinkObj(KindCode unitTypeOrAny, Gexon* unit, const LinkIdentity& identity);
 
     Gexon* GetKQ() const { return m_unit; }
-    // The unit is a clone that ends with this object.
+    // Marks the unit as a clone that is disposed of together with this object.
     void SetDisposesClone() { m_disposesClone = true; }
-    // The unit's code was made for something that is another one now: it is bad until it is loaded anew.
+    // Marks the unit's code as compiled for something that has changed since. The unit is bad until it is loaded again.
     void SetOutdated() { m_isOutdated = true; }
     bool IsOutdated() const { return m_isOutdated; }
 
-    // Which libraries may use the unit although it is not public; from its file. The first error, with what came before it.
+    // Reads from the unit's file which libraries may use the unit although it isn't public. Returns the first error;
+    // the entries read before it remain.
     [[nodiscard]] MgErr ReadFriendshipGuidTable(JQDataReader* reader);
-    JQGuidType FindFriendshipGuid(const QualifiedName& library) const;  // the null number: not that one
-    virtual LinkRef* GetOwningInstanceRef();                            // from a unit inside another's file to that other
+    JQGuidType FindFriendshipGuid(const QualifiedName& library) const;  // the null GUID if the library isn't listed
+    virtual LinkRef* GetOwningInstanceRef();  // the reference to its owner, if the unit is stored in another unit's file
 
     bool InheritsFrom(KindCode type) const override { return type == kAnyKQLinkObjType || type == m_type || DownLoadableLinkObj::InheritsFrom(type); }
     bool Is(KindCode type) const override { return type == kAnyKQLinkObjType || type == m_type; }
@@ -75,9 +77,10 @@ private:
     std::map<QualifiedName, JQGuidType, NameLess> m_friends;
 };
 
-// Gives the unit its object and binds those who wait for it. Type 0 looks for any unit of that identity. Null: *err says
-// why; kArgErr: there is one. Frozen objects take no part in good and bad.
+// Makes the unit's link object and binds the references that wait for it. Type 0 stands for any kind of unit. Returns
+// null after an error, with the reason in *err: kArgErr if there is an object of that identity already. A frozen object
+// takes no part in computing which objects are good or bad.
 KQLinkObj* CreateKQLinkObj(MgErr* err, OrNull<LoadState*> load, Gexon* unit, KindCode typeOrAny, const LinkIdentity& identity, bool frozen);
 
-// Null: not the object of a unit or of its data space.
+// Returns null if the object belongs neither to a unit nor to a unit's data space.
 Gexon* GetKQFromLinkObj(OrNull<const LinkObj*> object);

@@ -1,4 +1,4 @@
-// What the linker asks of units that are in memory. Who can load others derives from it.
+// What the linker calls for units that are in memory. A component that can also load units derives from this class.
 #pragma once
 #include "components/IKQLinkerCallbacks.h"
 

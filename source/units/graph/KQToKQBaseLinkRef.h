@@ -1,6 +1,6 @@
-// References from program units. Those to other units watch what a caller was compiled for: the type of the callee, and
-// whether its library lets the caller use it. A caller that no longer fits its callee is marked, and made bad or good again
-// by the recalculation.
+// References from program units. A reference to another unit checks what the caller was compiled for: the type of the
+// callee, and whether the callee's library lets the caller use it. A caller that no longer fits its callee is marked as
+// bad, and checked again whenever the callee changes.
 #pragma once
 #include "linker/graph/LinkRef.h"
 #include "linker/saved/SaveInfo.h"
@@ -31,11 +31,11 @@ public:
     Gexon* Callee() const { return m_refee ? m_refee->GetKQ() : nullptr; }
     const KQLinkRefInfo& Info() const { return m_info; }
 
-    virtual TDR GetDescriptor() const { return m_type; }  // of the callee, when the caller last looked
-    virtual TDR GetRefeeDescriptor() const;               // what it is now; null while unbound
+    virtual TDR GetDescriptor() const { return m_type; }  // the callee's type when it was last checked
+    virtual TDR GetRefeeDescriptor() const;               // the callee's type now; null while unbound
     bool DescriptorsEqual(const TDR& currentOrNone, const TDR& storedOrNone) const;
     virtual bool ShouldCheckForRecursionInRefeeChanged() const = 0;
-    bool CheckInstInstMismatch() const;                   // true: the caller's code isn't for such a callee
+    bool CheckInstInstMismatch() const;                   // returns true if the caller's code doesn't fit the callee
 
     bool IsForOtherTerminals() const { return m_isForOtherTerminals; }
 
@@ -49,13 +49,15 @@ protected:
         : KQToXLinkRef(refee, refer), m_refer(refer), m_type(typeOrNone), m_info(info), m_compiledFor(typeOrNone), m_hadAccess(HasAccess())
     {
     }
-    // Which differences between descriptors count, as CmpTD takes them.
+    // Returns the options for CmpTD that say which differences between descriptors count.
     virtual uint32_t CompareOptions(const TDR& currentOrNone) const;
-    uint32_t TypedefOptions(const TDR& currentOrNone) const;  // those that go with the caller
+    uint32_t TypedefOptions(const TDR& currentOrNone) const;  // the options that depend on the caller
     virtual bool FitsCallee() const { return !CheckInstInstMismatch(); }
     bool FitsDescriptor() const { return DescriptorsEqual(GetRefeeDescriptor(), m_compiledFor); }
-    bool TakeCalleesState();                            // what a binding ends with. False: the caller doesn't fit
-    void LoseCallee();                                  // the caller's code would call into nothing
+    // Call at the end of a binding. Returns false if the caller doesn't fit the callee.
+    bool TakeCalleesState();
+    // Marks the caller as bad, because its code would call a unit that isn't there.
+    void LoseCallee();
 
     KQLinkObj* const m_refer;
     KQLinkObj* m_refee = nullptr;
@@ -64,21 +66,23 @@ protected:
 
 private:
     bool HasAccess() const { return m_info.infoVersion != KQLinkRefInfo::kOutOfScope; }
-    void TellCaller();                   // it is marked, or no longer
+    void TellCaller();                   // marks the caller, or clears its mark
 
-    const TDR m_compiledFor;             // m_type follows the callee
+    const TDR m_compiledFor;             // stays as compiled, while m_type follows the callee
     const bool m_hadAccess;              // when the caller was compiled
-    bool m_isForOtherTerminals = false;  // the caller's code would write over memory
+    // The callee's terminals differ from those that the caller was compiled for: its code would overwrite other memory.
+    bool m_isForOtherTerminals = false;
     bool m_lostCallee = false;
 };
 
-// The unit doesn't fit what it uses any more: whether it can run is computed again.
+// Sets flags that say what is wrong with the unit, and computes again whether it can run.
 void MarkKQPersistFlags(Gexon* unit, KQPersistFlags1 flags);
-// ... until its references are asked again, and none of them says so.
+// Marks the unit as bad until its references are checked again and none of them is bad.
 inline void MarkKQLinkChanged(Gexon* unit) { MarkKQPersistFlags(unit, kKQBadSubKQLink); }
-// ... until it is loaded anew: its code was made for something else, and no reference will tell.
+// Marks the unit as bad until it is loaded again. For code that was compiled for something that has changed, where
+// checking the references wouldn't show it.
 void MarkKQOutdated(Gexon* unit);
 
-// Whether the callee's library lets the caller use it, and that library's version.
+// Store in *info whether the callee's library lets the caller use the callee, and the version of that library.
 void UpdateKQAccessState(KQLinkRefInfo* info, Gexon* callee, OrNull<Gexon*> caller);
 void RefreshKQLibVersion(KQLinkRefInfo* info, const Gexon* callee);

@@ -1,18 +1,20 @@
-// From a unit to one that its code calls: an ordinary call, or one of a unit whose results hold the run's types, of a
-// polymorphic one, of a control's, or of an adaptive one. While it is bound, both units have each other in their lists.
+// References from a unit to those that its code calls. The kind tells an ordinary call from calls of polymorphic units,
+// adaptive units, controls, and units whose results hold the types of the run. While the reference is bound, each unit
+// is in the other's list of callers or callees.
 #pragma once
 #include "linker/graph/LinkKinds.h"
 #include "units/graph/KQToKQBaseLinkRef.h"
 
 class KQToKQLinkRef : public KQToKQBaseLinkRef {
 public:
-    // Inlined: the caller has the callee's code in its own, made from the callee of that signature (null: of any).
+    // `inlined`: the caller contains a copy of the callee's code, made from the callee with that signature; the null
+    // signature stands for any.
     KQToKQLinkRef(const LinkIdentity& refee, KQLinkObj* refer, KindCode callKind, const TDR& typeOrNone, const KQLinkRefInfo& info, bool inlined,
                   const JQGuidType& signatureOrNone)
         : KQToKQBaseLinkRef(refee, refer, typeOrNone, info), m_kind(callKind), m_inlined(inlined), m_inlineSignature(signatureOrNone)
     {
     }
-    // That of the refer, or a new one. *err is that of its completion.
+    // Returns the refer's existing reference, or makes a new one. *err is the error from completing the new one.
     static KQToKQLinkRef* Create(MgErr* err, const LinkIdentity& refee, KQLinkObj* refer, const TDR& typeOrNone, KindCode callKind, bool inlined,
                                  const JQGuidType& signatureOrNone);
 
@@ -42,7 +44,7 @@ private:
     JQGuidType m_inlineSignature;
 };
 
-// From a unit to one that it names without calling it, or that it calls through a reference of a fixed type.
+// A reference to a unit that the code names without calling it, or calls through a reference of a fixed type.
 class KQToStaticKQLinkRef final : public LinkRefKindTo<KQToKQBaseLinkRef, kStaticRef, kAnyKQLinkObjType> {
 public:
     enum StaticFlags : uint32_t { kOnlyNamed = 0, kCalls = 0x10000000, kNoSearch = 0x40000000 };
@@ -74,14 +76,15 @@ private:
 
 // -- The lists of callers and callees (CallerLists.cpp)
 
-// Both units into each other's lists, once. The caller goes behind the callee in their context's test set.
+// Adds both units to each other's lists, unless they are there already. The caller moves behind the callee in the test
+// set of their context.
 void LinkCallerToCallee(Gexon* caller, Gexon* callee);
-// Neither: another reference still needs them.
+// The caller's other calls of the same callee. If there are none, the units can be removed from each other's lists.
 struct RemainingCalls {
-    bool ofOtherKind;   // from the same refer, under the same name
-    bool fromCaller;    // any
+    bool ofOtherKind;   // a call of another kind, from the same refer and under the same name
+    bool fromCaller;    // any other call
 };
 RemainingCalls CallsBeside(const KQToKQLinkRef* ref, const LinkObj* callee);
 void UnlinkCallerFromCallee(Gexon* callee, Gexon* caller, RemainingCalls remaining);
-// After a callee that was busy is no callee any more: the caller may be able to run again.
+// Call after a busy callee was unlinked: the caller may be able to run again.
 void ReconsiderAfterUnlink(Gexon* caller, Gexon* callee);

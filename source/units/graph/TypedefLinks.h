@@ -1,5 +1,5 @@
-// Type definitions that are used by link objects which are no units, such as those of shared variables. Each keeps a type
-// of its own, in which others are embedded by name, and one reference for every definition in it.
+// References to type definitions from link objects that aren't units, such as those of shared variables. Each such
+// owner has a type of its own, in which type definitions are embedded by name, and one reference for each of them.
 #pragma once
 #include "linker/graph/LinkKinds.h"
 #include "linker/saved/SaveInfo.h"
@@ -11,9 +11,9 @@ class NonKQNonHeapToTypedefLinkRef : public LinkRefBetween<LinkRef, MakeQuadChar
 public:
     NonKQNonHeapToTypedefLinkRef(const LinkIdentity& typedefKQ, LinkObj* owner, const TDR& typeOrNone) : LinkRefBetween(typedefKQ, owner), m_type(typeOrNone) {}
 
-    const TDR& GetTypedefType() const { return m_type; }  // as the owner has it
-    bool IsAccessRestricted(OrNull<LinkObj*> accessor) const;  // by the definition's library
-    void ApplyTo(TDW* ownerType) const;                   // replaces what is embedded there by this type
+    const TDR& GetTypedefType() const { return m_type; }  // the definition's type as the owner knows it
+    bool IsAccessRestricted(OrNull<LinkObj*> accessor) const;  // whether the definition's library denies access
+    void ApplyTo(TDW* ownerType) const;                   // updates the definition where ownerType embeds it
 
     int32_t LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const override;
     MgErr RefeeChanged() override;
@@ -42,21 +42,23 @@ public:
     TDR typedefType;
 };
 
-// The owner's side. Walks over its references, and changes of its type, throw JQExcept or std::bad_alloc.
+// The base class of owners. Walking over the references and changing the type throws JQExcept or std::bad_alloc.
 class AbstractNonKQNonHeapTypedefReferHelper {
 public:
     virtual bool NeedsUpdateFromTypedefLinkRefs() const { return m_needsUpdate; }
     void SetNeedsUpdate(bool needsUpdate = true) { m_needsUpdate = needsUpdate; }  // the owner clears it after its update
-    bool HasBrokenTypedefRefs(OrNull<LinkObj*> accessor) const;                    // one leads nowhere, or where the accessor may not
+    // Returns whether a reference is unbound, or leads to a definition that the accessor may not use.
+    bool HasBrokenTypedefRefs(OrNull<LinkObj*> accessor) const;
 
-    // With all whom the owner's users reserve. Called while that request is in progress.
+    // Reserves or releases the definitions together with the units that use the owner. Call while that request is in
+    // progress.
     virtual void ReserveUnreserveTypedefs(KQReservation& reservation) const;
 
     virtual LinkObj* GetLinkObj() const = 0;
     virtual TDR GetTDR() const = 0;
     virtual void UpdateTDR(const TDR& type) = 0;
     virtual void CreateTypedefLinkRef(const LinkIdentity& typedefKQ, const TDR& type) = 0;
-    // Gives the owner the definitions as they are now, and references to those that they embed in turn.
+    // Updates the owner's type to the present definitions, and makes references to all that these embed.
     virtual void UpdateFromTypedefLinkRefsCore();
     virtual void UpdateFromTypedefLinkRefsTail() {}
 

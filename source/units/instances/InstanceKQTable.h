@@ -12,10 +12,10 @@ public:
     InstanceKQTable() = default;
     InstanceKQTable(LoadInstrumentSource* source, OrNull<const uint32_t*> version) { Build(source, version); }
 
-    // From the owner's file; no version: the source is asked. What can't be read leaves the table as it is. Throws
-    // std::bad_alloc.
+    // Reads the table from the owner's file. If `version` is null, it is read from the source. The table doesn't change
+    // if it can't be read. Throws std::bad_alloc.
     void Build(LoadInstrumentSource* source, OrNull<const uint32_t*> version);
-    void Insert(const std::string& name, int32_t resId);  // an entry that is there already stays
+    void Insert(const std::string& name, int32_t resId);  // keeps an existing entry
 
     int32_t FindByName(const std::string& name) const;  // -1: none
     std::vector<std::string> GetNames() const;

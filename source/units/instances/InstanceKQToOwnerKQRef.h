@@ -1,5 +1,5 @@
-// The reference from a unit inside another's file to that other, its owner. While it is bound, each knows of the other; a
-// renamed owner renames its instances.
+// The reference from a unit that is stored in another unit's file to that other unit, its owner. While it is bound,
+// each knows the other. Renaming the owner renames its instances.
 #pragma once
 #include "linker/graph/LinkKinds.h"
 #include "linker/saved/LinkRefKinds.h"
@@ -11,7 +11,8 @@ class KQLinkObj;
 class InstanceKQToOwnerKQRef final : public LinkRefKindTo<LinkRef, kOwnerRef, kAnyKQLinkObjType> {
 public:
     InstanceKQToOwnerKQRef(const LinkIdentity& owner, KQLinkObj* instance);
-    // The owner follows from the instance's own name; what the record says is passed over.
+    // Makes the reference from a file's record. The record's own content is skipped: the instance's name says who the
+    // owner is.
     static MgErr UnFlatten(JQDataReader* reader, UnitLinkObj* refer, OrNull<LoadState*> load);
 
     LinkObj* GetRefee() const override;
@@ -23,7 +24,7 @@ public:
 
 protected:
     MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
-    MgErr LoadRefeeInternal(LoadState* load) override { return kNoErr; }  // an instance comes after its owner
+    MgErr LoadRefeeInternal(LoadState* load) override { return kNoErr; }  // an instance is loaded after its owner
 
 private:
     KQLinkObj* const m_refer;

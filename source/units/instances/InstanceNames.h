@@ -1,6 +1,6 @@
-// Instance units: units without a file of their own, which are stored inside the file of another one, their owner. An
-// instance is named by its owner's name, the word "Instance" and its simple name, and its path runs into the owner's
-// file. Main thread.
+// Instance units: units without a file of their own, which are stored in the file of another unit, their owner. An
+// instance's name consists of its owner's name, the word "Instance" and its simple name. Its path continues into the
+// owner's file. Main thread.
 #pragma once
 #include "linker/graph/LinkIdentity.h"
 #include <set>
@@ -13,21 +13,23 @@ inline constexpr char kInstanceNamespaceStr[] = "Instance";
 bool IsInstanceFormatName(const QualifiedName& name);
 bool IsEmbeddedInstanceIdentity(const LinkIdentity& identity);
 
-// *out may be the name itself. kArgErr: null; kFailureErr: not a name of an instance.
+// `out` may point to the input name. Returns kArgErr if `out` is null, and kFailureErr if the name isn't that of an
+// instance.
 [[nodiscard]] MgErr ComputeOwnerName(const QualifiedName& instanceName, QualifiedName* out);
 [[nodiscard]] MgErr ComputeInstanceName(const QualifiedName& owner, const std::string& simpleName, QualifiedName* out);
-// The empty identity after an error. An instance without a path has no owner that could be found.
+// These return the empty identity after an error. ComputeOwnerIdentity needs an instance with a path.
 LinkIdentity ComputeOwnerIdentity(const LinkIdentity& instance);
-LinkIdentity ComputeInstanceIdentity(const LinkIdentity& owner, const std::string& simpleName);  // cut at 255 bytes
+LinkIdentity ComputeInstanceIdentity(const LinkIdentity& owner, const std::string& simpleName);  // cuts the simple name at 255 bytes
 
-// Names the outermost owner as its file is named, for an instance that is found by its path. Others stay as they are.
+// Renames the outermost owner in an instance's identity after its file, for an instance that was found by its path.
+// Other identities don't change.
 [[nodiscard]] MgErr NormalizeInstanceIdentityForFile(LinkIdentity* identityInOut);
 
-// What a unit's file, or the directory of its archive, says.
+// Returns whether the file, or the directory of its archive, says that the unit is stored in an owner.
 bool IsEmbeddedKQInSource(int32_t resFile, ConstPStr nameOrNone, bool inArchive);
 
-// The name that older files give an instance: "Instance", its number, and another name in one text. A name is cut at 228
-// bytes. Reading answers false for other texts; its outputs may be null.
+// The name of an instance in older files: "Instance", a number and the simple name in one text. The simple name is cut
+// at 228 bytes. Parsing returns false if the text isn't such a name.
 std::string MakeUniqueInstanceName(std::string name, int32_t number);
 bool ParseUniqueInstanceName(const std::string& text, OrNull<std::string*> name, OrNull<int32_t*> number);
 

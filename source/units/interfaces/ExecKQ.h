@@ -1,4 +1,4 @@
-// Program units as execution reaches them. The start provides it.
+// The interface through which execution uses program units. It is registered at the start.
 #pragma once
 #include "exec/interfaces/IExecKQ.h"
 

@@ -1,4 +1,4 @@
-// The values of a unit's terminals and panel objects, by their index: the present one, the default, and the one before.
+// The values of a unit's terminals and panel objects, by index: the present value, the default and the previous value.
 // Main thread.
 #pragma once
 #include "components/Forward.h"
@@ -7,14 +7,14 @@
 #include "types/core/descriptors/TDR.h"
 #include <vector>
 
-// One object's values. Counted by those who hold it with CountedPtr, as the slots of the interface do.
+// The values of one object. CountedPtr counts its users.
 class FPDCOData : public RefCounted<FPDCOData> {
 public:
     explicit FPDCOData(OrNull<Gexon*> owner) : m_owner(owner) {}
     FPDCOData(const FPDCOData&) = delete;
     FPDCOData& operator=(const FPDCOData&) = delete;
 
-    // Sources are data of that type. A context makes the type one of that context.
+    // `operate` and `defaultData` are data of that type. If a context is given, the stored type belongs to it.
     [[nodiscard]] MgErr Init(const TDR& type, const void* operate, const void* defaultData, OrNull<JQContext*> context);
 
     void* Operate() const { return m_operate; }
@@ -38,15 +38,16 @@ private:
 class FPDCODataInterface {
 public:
     FPDCODataInterface() = default;
-    // For a clone: copies of the records, in the clone's context if one is given. Throws.
+    // Copies the records for a clone, into the clone's context if one is given. Throws JQExcept or std::bad_alloc.
     FPDCODataInterface(const FPDCODataInterface& source, OrNull<JQContext*> context, OrNull<Gexon*> owner);
     FPDCODataInterface& operator=(const FPDCODataInterface&) = delete;
 
-    // One record for each panel object of the data space. The first error; later slots are null then.
+    // Makes one record for each panel object of the data space. Stops at the first error and returns it; the later
+    // slots are null.
     [[nodiscard]] MgErr Init(DataSpace* dataSpace);
     void Clear();
 
-    // Null: there is no such object.
+    // These return null if there is no such object.
     FPDCOData* GetData(int32_t element) const;
     void* GetOperateDataPtr(int32_t element) const;
     void* GetDefaultDataPtr(int32_t element) const;
@@ -55,9 +56,9 @@ public:
     int32_t NumDCOs() const { return int32_t(m_data.size()); }
 
     // These throw std::bad_alloc.
-    void AddDCO(int32_t element, FPDCOData* data);   // behind the last one: empty slots come between
-    void InsertDCO(int32_t position, FPDCOData* data);  // before that one
-    void RemoveDCO(int32_t element);  // later ones move down
+    void AddDCO(int32_t element, FPDCOData* data);   // an index behind the end adds empty slots up to it
+    void InsertDCO(int32_t position, FPDCOData* data);  // inserts before that position
+    void RemoveDCO(int32_t element);  // later objects move down
     void ClearDCO(int32_t element);
     bool GetIsDSInSync() const { return m_inSync; }
 

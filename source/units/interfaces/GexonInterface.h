@@ -1,8 +1,8 @@
-// Program units as lower folders reach them. The start provides it.
+// The interface through which lower folders use program units. It is registered at the start.
 #pragma once
 #include "components/IGexon.h"
 
 IGexon* GetGexonInterface();
 
-// [KQ "name" (0x...)], without any allocation.
+// Writes [KQ "name" (0x...)] into `text` without allocating memory.
 void KQDebugStringToPStr(OrNull<const Gexon*> unit, PStr text);

@@ -1,13 +1,13 @@
-// What a class library remembers of a member from when it was saved. The library's references to its members, of kind
-// 'C2KQ', inherit the interface.
+// What a class library stores about a member when it is saved. The library's references to its members, of kind 'C2KQ',
+// implement this interface.
 #pragma once
 #include "config/KQFlags.h"
 #include "types/core/descriptors/TDR.h"
 
 struct MemberFacts {
-    bool isStatic = true;  // its calls are not dispatched: nothing overrides it
-    TDR connectorPane;     // null: its type is no function's
-    TDR otherType;         // then
+    bool isStatic = true;  // calls aren't dispatched, because no class overrides the member
+    TDR connectorPane;     // null if the member's type isn't a function's
+    TDR otherType;         // the member's type if connectorPane is null
     KQPersistFlags1 persistFlags1;
     KQInstrState state;
     int32_t prefExecSystem = 0;

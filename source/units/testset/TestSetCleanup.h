@@ -1,13 +1,12 @@
-// Purges and closes whole test sets: those of one context, or with null of all. Main thread.
+// Purges and closes all units of a context, or of all contexts if the context is null. Main thread.
 #pragma once
 #include "context/ContextImports.h"
 
-// The units that nobody holds.
+// Purges the units that have no holds.
 void PurgeTestSet_DEPRECATED(OrNull<JQContext*> context);
-void PostPurgeTSEvt();  // the same for all, soon. Any thread
+void PostPurgeTSEvt();  // posts a purge of all contexts; any thread
 
-// Every unit, whoever holds it. kArgErr: the linker refused, and they stay.
+// Closes all units, even those with holds. Returns kArgErr if the linker refused; the units remain then.
 MgErr CleanUpTestSet(Bool32 quitting, Bool32 direct, OrNull<JQContext*> context, bool shutDownServer);
 
-// The component behind IKQStuff.
 IKQStuff* GetKQStuffInterface();

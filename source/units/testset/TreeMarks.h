@@ -1,12 +1,12 @@
-// Marks on whole trees of units, for clients that want to know what to show or to send. Main thread.
+// Marks a unit and everything it refers to, for clients that need to know what to show or to send. Main thread.
 #pragma once
 #include <cstdint>
 
 class Gexon;
 class LinkObj;
 
-// Sets the bits on whatever the unit refers to, directly or not, and on itself; units inside others' files and clones are
-// walked through, but get none. Gives the number of those marked.
+// Sets the bits on the unit and on all that it refers to, directly or through others. Clones and units that are stored
+// in another unit's file aren't marked, but their references are followed. Returns how many objects were marked.
 struct TreeMarking {
     uint64_t bits = 0;  // LinkObjFlags
     bool sameContextOnly = false;
@@ -15,6 +15,6 @@ struct TreeMarking {
 };
 int32_t MarkTreeMembers(Gexon* unit, const TreeMarking& marking);
 
-// Marks the units of all contexts that a person can see anew: those that nobody calls, and what these call, but nothing
-// that a packed library hides.
+// Marks the units that a person can see, in all contexts: units without callers, and the units that these call, except
+// those that a packed library hides.
 void UpdateVisibleKQFlag();
