@@ -1,7 +1,11 @@
-// The application events by which the engine's parts hand work to the main loop: IJQMain::PostUserEvent posts them, and who handles
-// one registers for it at the start. What an argument points to may go before the event is handled. So each says what its first
-// arguments are, and who disposes of such a thing takes the events that name it out of the queue. What an event owns its handler
-// deletes, or the queue, if nobody handles it.
+// Application events, by which parts of the engine pass work to the main loop. IJQMain::PostUserEvent posts them;
+// the code that handles an event registers for it at the start.
+//
+// The object that an argument points to may be deleted before the event is handled. So the table says what the
+// first arguments of each event are, and code that deletes such an object also removes the events that name it
+// from the queue. An argument that the event owns is deleted by the event's handler, or by the queue if there is
+// no handler.
+// An event in the queue, as words; QueuedCodeEvent explains them.
 #pragma once
 #include <cstdint>
 
@@ -10,7 +14,7 @@ using QueuedEvent = const int32_t*;
 
 enum NamedThing : char { kNamesUnit = 'u', kNamesDataSpace = 'd', kNamesHeader = 'h', kNamesClump = 'c', kOwnsText = 't' };
 
-// Those called kOld... only outside code posts, and nobody handles them.
+// Events named kOld... are only posted by outside code, and have no handler.
 #define CODE_EVENTS(X)                                                                                                    \
     X(1, kPanelOpenEvent, "uch")                                                                                          \
     X(2, kPanelCloseEvent, "uch")                                                                                         \
@@ -37,14 +41,15 @@ enum NamedThing : char { kNamesUnit = 'u', kNamesDataSpace = 'd', kNamesHeader =
 enum CodeEvent : int32_t { CODE_EVENTS(CODE_EVENT_NUMBER) };
 #undef CODE_EVENT_NUMBER
 
-// An event as the filters of the queue get it (IJQManager::WPurgeEvents): what, window, level, flag, then the code and its arguments.
+// An event as the queue's filters receive it (see IJQManager::WPurgeEvents): what, window, level, flag, then the
+// code and its arguments.
 class QueuedCodeEvent {
 public:
-    static constexpr int32_t kWhat = 1000;  // or its negative
+    static constexpr int32_t kWhat = 1000;  // value of `what`; may also be negative
 
     explicit QueuedCodeEvent(QueuedEvent event) : m_code(event[0] == kWhat || event[0] == -kWhat ? CodeEvent(event[4]) : CodeEvent(0)), m_arguments(event + 5) {}
-    CodeEvent Code() const { return m_code; }  // 0: it is another kind of event
-    // Null: it names none.
+    CodeEvent Code() const { return m_code; }  // 0 for other kinds of events
+    // Returns null if the event names no such object.
     void* Named(NamedThing thing) const
     {
         const char* const things = Things();

@@ -1,4 +1,6 @@
-// A file that is named by its text alone, for logs and traces.
+// Makes a file object from a plain text, for logs and traces.
+// For kinds 0, 2 and 4 the text is a name in the temporary folder; for all others it is a whole path. Throws
+// JQExcept: kArgErr for null, kNotFoundErr if the text is too long. The caller deletes the result.
 #pragma once
 #include "core/Types.h"
 #include "text/streams/FileLoc.h"

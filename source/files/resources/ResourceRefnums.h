@@ -1,6 +1,6 @@
-// How readers publish the chain that they hold, for older interfaces.
+// Gives chains that readers hold a refnum, for older interfaces.
 #pragma once
 #include "files/resources/ResFile.h"
 
-int32_t PublishChain(ResChain* chain, OrNull<ResFile*> file);  // file: null when it is only searchable. 0: no memory
-MgErr UnpublishChain(int32_t refnum);                  // the chain stays
+int32_t PublishChain(ResChain* chain, OrNull<ResFile*> file);  // file is null if the chain can only be searched. Returns 0 without memory.
+MgErr UnpublishChain(int32_t refnum);                  // doesn't close the chain
