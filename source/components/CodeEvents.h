@@ -5,11 +5,10 @@
 // first arguments of each event are, and code that deletes such an object also removes the events that name it
 // from the queue. An argument that the event owns is deleted by the event's handler, or by the queue if there is
 // no handler.
-// An event in the queue, as words; QueuedCodeEvent explains them.
 #pragma once
 #include <cstdint>
 
-// A queued event as words, of which QueuedCodeEvent says what they mean.
+// An event in the queue, as an array of words; QueuedCodeEvent explains them.
 using QueuedEvent = const int32_t*;
 
 enum NamedThing : char { kNamesUnit = 'u', kNamesDataSpace = 'd', kNamesHeader = 'h', kNamesClump = 'c', kOwnsText = 't' };

@@ -1,6 +1,6 @@
 // Posts work to the main thread: a function with its arguments.
 //
-// PostWork<EndReleased>({.disturbs = Disturbs::kEvents}, number)
+//     PostWork<EndReleased>({.disturbs = Disturbs::kEvents}, number)
 //
 // The function may have up to four parameters: numbers and pointers that fit into a machine word, and
 // std::unique_ptr. Plain pointers must stay valid until the work has run. A std::unique_ptr remains the caller's

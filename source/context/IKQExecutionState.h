@@ -47,8 +47,7 @@ constexpr bool IsTaken(KQExecState state) { return IsInUse(state) && !IsAtRest(s
 // | from | event | to |
 // | idle states | the unit's own run begins | active state with the same callers |
 // | active states | its own run ends | idle state with the same callers |
-// | any | a caller reserves or releases the unit | with or without "reserved"; a unit with one instance isn't idle
-// meanwhile |
+// | any | a caller reserves or releases the unit | with or without "reserved"; a unit with one instance isn't idle meanwhile |
 // | reserved states | a caller's run enters or leaves | with or without "running" |
 // | suspended | a person retries or continues the call | retrying, resuming |
 constexpr bool MayFollow(KQExecState state, KQExecState next)

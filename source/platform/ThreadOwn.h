@@ -1,15 +1,13 @@
 // Gives each thread its own object of type T, made at its first use and destroyed when the thread ends:
-// std::vector<pollfd>& polled = ThreadOwn<std::vector<pollfd>>();
+//     std::vector<pollfd>& polled = ThreadOwn<std::vector<pollfd>>();
 // Use it instead of a thread_local object with a destructor. The first use of such an object takes the loader's
 // lock, and can block for ever if a library's start-up code holds that lock and waits for the thread.
-//
-// A function to call when the thread ends. The record must lie in the thread's own memory.
 #pragma once
 #include <cstddef>
 #include <memory>
 #include <new>
 
-// What the thread does when it ends. It lies in memory of the thread's own.
+// A function to call when the thread ends. The record must lie in the thread's own memory.
 struct ThreadEnd {
     void (*proc)() = nullptr;  // null if there is nothing to do
     ThreadEnd* earlier = nullptr;
