@@ -22,7 +22,7 @@ enum NamedThing : char { kNamesUnit = 'u', kNamesDataSpace = 'd', kNamesHeader =
     X(7, kPanelWaitEvent, "h")                                                                                            \
     X(8, kErrorStopEvent, "du---t")   /* an IKQErrorNotifyModifyString or null */                                         \
     X(9, kRunStateEvent, "u")                                                                                             \
-    X(10, kSubKQCallEvent, "uh")      /* a unit that somebody debugs begins or ends */                                    \
+    X(10, kSubKQCallEvent, "uh")      /* a unit that is being debugged begins or ends */                                  \
     X(11, kOldHeaderEvent, "h")                                                                                           \
     X(12, kUpdateQueueEvent, "hu")                                                                                        \
     X(13, kOldTitlesEvent, "u")                                                                                           \
@@ -32,7 +32,7 @@ enum NamedThing : char { kNamesUnit = 'u', kNamesDataSpace = 'd', kNamesHeader =
     X(22, kOldPurgeEvent, "u")                                                                                            \
     X(24, kOldSecondUnitEvent, "u")                                                                                       \
     X(28, kProfileUpdateEvent, "")    /* the profiler looks at its records */                                             \
-    X(41, kUnhandledErrorEvent, "-c") /* the error, who waits, his cluster or null, the list with the node's name or 0 */ \
+    X(41, kUnhandledErrorEvent, "-c") /* the error, the waiting clump, its cluster or null, a list with the node's name or 0 */\
     X(47, kPanelLateCloseEvent, "u-h")                                                                                    \
     X(54, kStepDoneEvent, "u")
 

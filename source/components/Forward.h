@@ -3,7 +3,7 @@
 #include "core/MgErr.h"
 #include "core/Types.h"
 
-using CalledPanelFlags = uint32_t;  // Flags of a call for the called unit's panel: kPanelIsLogged (DSPanelFlags), or 0.
+using CalledPanelFlags = uint32_t;  // flags of a call for the called unit's panel: kPanelIsLogged (DSPanelFlags), or 0
 // Class of a link object: the value of its kType, listed as KindCode in linker/graph/KindNames.h.
 using LinkObjType = QuadChar;
 

@@ -59,7 +59,7 @@ public:
 
     // References from the view of a unit and its data spaces.
     virtual bool KQHasReferences(Gexon* unit, OrNull<void*> int32Count) { return false; }
-    // gives the type of references to the unit; false if it is unknown
+    // Gives the type of references to the unit; false if it is unknown.
     virtual bool GetJQObjClassTDR(Gexon* unit, TDR* type) { return false; }
     virtual void DisposeKQRefList(Gexon* unit) {}
     virtual void CleanUpKQObjReferences(Gexon* unit) {}
@@ -79,8 +79,8 @@ public:
     virtual void PxCallerDone(DataSpace* dataSpace, bool wasReset) {}  // for the data space of a proxy unit
     virtual void ResetPxCaller(DataSpace* dataSpace) {}
 
-    // A batch of references that are closed together. Without a server the batch is null.
-    // if start is set, closing the references of the batch is posted
+    // A batch of references that are closed together, by work posted to the main loop. Without a server the batch
+    // is null.
     virtual KQRefCloseBatchManager* CreateKQRefCloseBatchManager(bool start) { return nullptr; }
     virtual MgErr KQRefCloseBatchManager_Finish(OrNull<KQRefCloseBatchManager*> batch) { return 0; }
     virtual MgErr KQRefCloseBatchManager_GetError(OrNull<KQRefCloseBatchManager*> batch) { return 0; }

@@ -41,8 +41,8 @@ public:
     virtual bool IsPaused() const { return false; }
     virtual bool IsSingleStepping() const { return false; }
     bool isBeingDebugged() const { return IsHiliting() || IsPaused() || IsSingleStepping(); }
-    virtual void SetKQPaused() {}                          // pauses the unit; it then runs in single steps
-    virtual void SetKQOn() {}                              // lets it run on, with all elements held at nodes
+    virtual void SetKQPaused() {}                          // pauses the unit, which can then run in single steps
+    virtual void SetKQOn() {}                              // ends the pause, also for elements that are held at nodes
     virtual void KQUpdateSStepMask(bool on) {}             // turns stopping at each node on or off
     virtual void HiliteOn() {}
     virtual void HiliteOff() {}                            // fires all held nodes, unless the unit is stepping
@@ -71,7 +71,7 @@ public:
     virtual bool GetCallerNIdx(OrNull<Gexon**> unit, OrNull<int32_t*> node) const { return false; }
     // Appends the callers to both lists, the direct caller first. A caller that has been deleted is null.
     virtual void GetKQCallStack(std::vector<Gexon*>& callers, std::vector<int32_t>& nodes) const {}
-    // the caller from which a step led into this unit
+    // The caller from which a step led into this unit.
     virtual bool LastReportedCallerNIdx(OrNull<Gexon**> unit, OrNull<int32_t*> node) const { return false; }
 
     // -- Highlighting: held nodes that haven't been shown yet
@@ -84,14 +84,14 @@ public:
 
     // -- Observers. The owner of a channel must remove it before deleting it. Removing the last observer also
     // removes all marks, and lets held elements run on. Main thread only.
-    virtual MgErr AddObserver(fq::jq::remoteobject::RChannel* channel) { return kNoErr; }  // returns kMemErr without memory
+    virtual MgErr AddObserver(fq::jq::remoteobject::RChannel* channel) { return kNoErr; }  // returns kMemErr if memory runs out
     virtual MgErr RemoveObserver(fq::jq::remoteobject::RChannel* channel) { return kArgErr; }  // returns kArgErr if it wasn't an observer
     virtual uint32_t GetServerRef() const { return 0; }    // number by which observers name the debugger, or 0
     virtual void SetServerRef(uint32_t refOrNone) {}
     virtual void ServerClientTransition(bool toServer) {}
     virtual void Flatten(BinDataWriter& writer) const {}          // writes the state for an observer
-    // Reads such a state. With `merge`, breakpoints are only added. *changed tells whether marks of nodes have
-    // changed. Returns kCorruptErr, and changes nothing, if the data are damaged.
+    // Reads a state that Flatten has written. With `merge`, breakpoints are only added. *changed tells whether
+    // marks of nodes have changed. Returns kCorruptErr, and changes nothing, if the data are damaged.
     virtual MgErr Sync(BinDataReader& reader, bool merge, OrNull<bool*> changed) { return kNoErr; }
 
     // -- Change only the displayed state, not how the unit runs. Observers aren't notified.
@@ -103,7 +103,7 @@ public:
     virtual void UNSAFE_ResetPauseHiliteState() {}
 
     // -- Called by threads that run the unit
-    // Call for a new data space: nothing is marked in it. Returns kMemErr without memory.
+    // Call for a new data space: nothing is marked in it. Returns kMemErr if memory runs out.
     virtual MgErr KQInitProcStage(int32_t nodeCount) { return kNoErr; }
     virtual void SingleNodeExecEvent(const SingleNodeExecRec& event) {}    // the receiver must fire the record's element, at once or later
     // Main thread. callerNodeOrNone and callerServerKQIDOrNone, the server's number of the caller, are both 0 if

@@ -29,7 +29,7 @@ class IEditor {
 public:
     // Edits in progress, and how they look.
     virtual int32_t FinishTransaction(Gexon* unit) { return 0; }
-    // heap selects one of the unit's windows: 2 is its panel, 3 the diagram.
+    // heap selects windows of the unit: 2 is its panel, 3 means panel and diagram.
     virtual int32_t EmptyText(Gexon* unit, int32_t heap) { return 0; }
     virtual int32_t EmptySelection(Gexon* unit, int32_t heap) { return 0; }
     virtual int32_t ClearKQEdit(Gexon* unit, bool refresh, ClearedWhen when) { return 0; }
@@ -102,8 +102,8 @@ public:
     }
 
     virtual void ClearDBGFlagsForDiagSkipNodes(Gexon* unit, int32_t unused) {}
-    // Makes a debugger, which the caller owns. Returns null if the engine has no debugging, or no memory; in the
-    // latter case throws std::bad_alloc if throwOnNoMemory is set.
+    // Makes a debugger, which the caller owns. Returns null if nothing can debug the unit, or if memory runs out.
+    // In the latter case it throws std::bad_alloc if throwOnNoMemory is set.
     virtual IDebugger* CreateDebugger(Gexon* unit, JQContext* context, bool local, bool throwOnNoMemory) { return nullptr; }
 
     // Contexts

@@ -7,6 +7,6 @@ struct GexonData;
 
 class IGeneratedCodeProfiler {
 public:
-    virtual GexonData* CreateGexonData() { return nullptr; }  // null without memory, or without a profiler
+    virtual GexonData* CreateGexonData() { return nullptr; }  // null if memory runs out, or without a profiler
     virtual void DestroyGexonData(GexonData* data) {}
 };

@@ -13,7 +13,7 @@ public:
     virtual KQExecState GetKQExecState(const Gexon* unit) { return KQExecState(0); }
     virtual int16_t GetReservedCount(const Gexon* unit) { return 0; }
     virtual int32_t CountCallers(Gexon* unit) { return 0; }        // number of units that call it
-    // number of references that clients have to the unit; -1 if there is no list of them
+    // Number of references that clients have to the unit; -1 if there is no list of them.
     virtual int32_t CountKQRefs(const Gexon* unit) { return -1; }
     virtual void GetKQName(const Gexon* unit, PStr name) { name[0] = 0; }         // full name, with the libraries that contain it
     virtual void GetKQDebugString(OrNull<const Gexon*> unit, PStr text) { text[0] = 0; }  // for messages

@@ -61,7 +61,7 @@ public:
     virtual bool IgnoreDueToNestingFlags(uint32_t loops) { return false; }
     virtual uint32_t WLoopMask(LoopKind loopKind) { return 0x7FFF; }  // mask of the loops of that kind, for IgnoreDueToNestingFlags
 
-    // returns 1 while the start-up thread is busy with a client
+    // Returns 1 while the start-up thread is busy with a client.
     virtual int32_t UIThreadExecutionStatus(OrNull<EContext*> runner) { return 0; }
     virtual int32_t AnxiousMemoryDeallocation() { return 0; }         // returns 1 if units shall free the memory they can after each run
     virtual void* GetJQInternalStructRect() { return nullptr; }

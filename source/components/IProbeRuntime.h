@@ -10,14 +10,14 @@ public:
     virtual int32_t SetSmartProbeParams(DSHeader* header, bool probedData) { return 0; }
     virtual void ResetSmartProbes(DSHeader* header) {}
     virtual int32_t ScheduleProbedQE(QElement* clump) { return 0; }
-    // returns kNoErr even if the wire has no smart probe
+    // Returns kNoErr even if the wire has no smart probe.
     virtual MgErr RunSmartProbe(DataSpace* dataSpace, int32_t signal) { return kNoErr; }
     virtual int32_t EnableAfterProbes(Gexon* unit) { return 0; }
     virtual void DisposeAfterProbeFields(OrNull<DataSpace*> dataSpace) {}
     // probeFlags: the node's ProbeFlags (services/probes/ProbeSupport.h), added up.
     virtual int32_t NodeProbeUpdate(int32_t firstSignalOrNone, int32_t count, DataSpace* dataSpace, QElement* clump, uint8_t probeFlags) { return 0; }
     virtual int32_t IsSmartProbe(OrNull<const Gexon*> unit) { return 0; }
-    // value on the probe's wire; null if there is none yet
+    // Value on the probe's wire; null if there is none yet.
     virtual void* GetProbeData(int32_t signal, OrNull<DataSpace*> dataSpace, TDR* type) { return nullptr; }
     virtual int32_t GetProbedSignal(const Gexon* unit) { return 0; }  // number of the wire that a smart probe shows
     virtual int32_t IsSubKQOfSmartProbe(int32_t& result, Gexon* unit) { return result = 0; }

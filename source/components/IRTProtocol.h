@@ -23,7 +23,7 @@ public:
 
     virtual bool HasDownloadSession(OrNull<JQContext*> context) { return false; }
     virtual bool DownLoadableLinkObj_ShouldDownload(const LinkIdentity& identity) { return false; }
-    // returns false if the unit didn't come from the host
+    // Returns false if the unit didn't come from the host.
     virtual bool GetDownloadedSignature(const LinkIdentity& identity, uint8_t signature[16]) { return false; }
     virtual DownLoadableLinkObj* DownLoadableLinkObj_Download(int32_t* error, const LinkIdentity& identity)
     {
@@ -37,11 +37,11 @@ public:
     virtual int32_t RJQUQSynchronize(OrNull<DataSpace*> dataSpace, int32_t clumpIndex) { return 0; }
     virtual void RJQUpdateFPDCO(DataSpace* dataSpace, int32_t element) {}
     virtual void EJQClearChartHistoryXValue(OrNull<DataSpace*> dataSpace, int32_t element, int32_t chartIndex) {}
-    // call after clearing the history here
+    // Call after clearing the history here.
     virtual void SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chartIndex) {}
-    // the code begins to write to the record, or has finished
+    // The code begins to write to the record, or has finished.
     virtual void HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t chartOffset, Bool32 init) {}
-    // for the wires that a highlighted node has written
+    // For the wires that a highlighted node has written.
     virtual void UpdateAutoProbeVal(OrNull<DSHeader*> header, int32_t firstSignalOrNone, int32_t count) {}
 
     // Ask the host to open or close the panel of the element's unit. If they return true, the element is queued

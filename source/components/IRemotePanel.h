@@ -42,7 +42,7 @@ public:
     virtual void FPPCodeSetAllDfltMsg(DataSpace* dataSpace, Bool32 toDefault) {}
     virtual void FPPCheckFPAsyncRefs() {}
     virtual void FPServerClearChartHistoryXValues(OrNull<Gexon*> unit, int32_t element, int32_t chartIndex) {}
-    // the code begins to write to the record, or has finished
+    // The code begins to write to the record, or has finished.
     virtual void FPPInitDisposeProtectedStripChartRec(DSHeader* header, int32_t chartOffset, Bool32 init) {}
     virtual void UpdateAutoProbeVal(DSHeader* header, int32_t firstSignalOrNone, int32_t count) {}
 

@@ -13,7 +13,7 @@ public:
     virtual bool ShouldDodgeRemoval(Gexon* unit) { return false; }  // true if the unit's class still needs it
     virtual LinkObj* GetEldestAPI(OrNull<LinkObj*> object) { return nullptr; }
     virtual void GetImpliedRefees(LinkObj* object, std::vector<LinkObj*>* refees) {}  // appends to refees
-    // appends the methods of all child classes that override it
+    // Appends the methods of all child classes that override it.
     virtual void GetImpliedAPIRefees(OrNull<LinkObj*> method, std::vector<LinkObj*>* refees) {}
     virtual bool OnlyCallsParent(const LinkRef* toMethod) { return false; }       // if true, overriding methods are never called from there
     virtual Gexon* GetDispatchedKQ(const LinkObj* object) { return nullptr; }     // unit of a method whose calls are dispatched
@@ -26,9 +26,9 @@ public:
     // doesn't override it.
     virtual void GetDispatchedCallers(Gexon* member, std::vector<Gexon*>* callers) {}
     virtual bool OverridesMemberThatForbidsIt(Gexon* unit, Bool32 asksAPIs) { return false; }
-    // returns an error if the class has no parent
+    // Returns an error if the class has no parent.
     virtual MgErr GetParentLibrary(LinkObj* classLibrary, LinkObj** parent) { return kNotFoundErr; }
-    // the GUID by which units know a friend library
+    // The GUID by which units know a friend library.
     virtual JQGuidType FindFriendshipGuid(const LinkObj* classLibrary, const QualifiedName& library) { return {}; }
 
     // Reserve the classes whose methods a unit calls, and release them again. The void pointers are a LinkObj* or

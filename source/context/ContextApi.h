@@ -15,7 +15,7 @@ MgErr CloseJQContextObj(OrNull<JQContext**> contextInOut);
 // number.
 JQContext* OpenJQContextUnder(OrNull<JQContext*> parent, ConstPStr name, JQContextFlags flags, JQContextState state, bool mustBeNew,
                               OrNull<ConfigManager*> config, int32_t execSelector, OrNull<MgErr*> err);
-// makes a private context
+// Makes a private context.
 JQContext* OpenJQContextUnderMyComputer(ConstPStr name, OrNull<ConfigManager*> config, OrNull<MgErr*> err, JQContextFlags flags);
 // Makes a name that no context has yet, such as "PREFIX Untitled  2". A null prefix means "AppInstance". A long
 // prefix is cut.

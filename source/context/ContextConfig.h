@@ -49,5 +49,5 @@ private:
 // stopped.
 extern ContextConfig& gContextConfigDefaults;
 
-// Replaces *to by a copy of the patterns. *to is never null afterwards. Returns kMemErr without memory.
+// Replaces *to by a copy of the patterns. *to is never null afterwards. Returns kMemErr if memory runs out.
 [[nodiscard]] MgErr CopyAccessPatterns(CPStrHandle* to, OrNull<CPStrHandle> from);

@@ -38,9 +38,9 @@ public:
 class IKQServerSecurity {
 public:
     // Replace the list by a new one. A null text frees the list.
-    virtual void BuildAccessList(UHandle* list, OrNull<CPStrHandle> text) {}  // of hosts
-    virtual void BuildKQAccessList(UHandle* list, OrNull<CPStrHandle> text) {}  // of units
-    // reports the parts of a setting that are no valid patterns
+    virtual void BuildAccessList(UHandle* list, OrNull<CPStrHandle> text) {}  // builds a list of hosts
+    virtual void BuildKQAccessList(UHandle* list, OrNull<CPStrHandle> text) {}  // builds a list of units
+    // Reports the parts of a setting that are no valid patterns.
     virtual void TellOfUnusable(SettingNumber settingNumber, OrNull<CPStrHandle> text) {}
     // Whether clients may open the unit. A null list allows no client.
     virtual bool ExportListAllows(OrNull<UHandle> kqAccessList, const std::string& name, OrNull<ConstPath> path) { return false; }

@@ -11,8 +11,8 @@ using ElementNotices = uint32_t;
 struct AlignedBlock;
 
 // The low four bits of a unit's execution state. Bit 2 means that the unit has a run of its own, bit 4 that
-// callers have reserved it, and bit 8 that a caller's run is inside. The bits of kKQSuspended and kKQRetrying have
-// no such meaning.
+// callers have reserved it, and bit 8 that one of them is running it. The bits of kKQSuspended and kKQRetrying
+// have no such meaning.
 enum KQExecState : uint32_t {
     kKQBad = 0,  // can't run: its code is missing or bad
     kKQIdle = 1,
@@ -48,7 +48,7 @@ constexpr bool IsTaken(KQExecState state) { return IsInUse(state) && !IsAtRest(s
 // | idle states | the unit's own run begins | active state with the same callers |
 // | active states | its own run ends | idle state with the same callers |
 // | any | a caller reserves or releases the unit | with or without "reserved"; a unit with one instance isn't idle meanwhile |
-// | reserved states | a caller's run enters or leaves | with or without "running" |
+// | reserved states | a caller begins or ends running the unit | with or without "running" |
 // | suspended | a person retries or continues the call | retrying, resuming |
 constexpr bool MayFollow(KQExecState state, KQExecState next)
 {

@@ -13,7 +13,7 @@ struct CloseOptions {
 class ILinker {
 public:
     virtual int32_t GetKFilterForLinker() { return 1; }
-    // a null context means all contexts
+    // A null context means all contexts.
     virtual MgErr CloseAllLinkObjs(OrNull<JQContext*> context, const CloseOptions& options) { return kNoErr; }
     virtual void NotifyLinkRefsContextBeingDestroyed(JQContext* context) {}
     // Runs the operation at once, in the current close operation or a new one, and returns its result. The end of

@@ -39,13 +39,13 @@ public:
     virtual bool PathToPseudoOrRelPath(Path pathInOut, OrNull<ConstPath> base, int32_t mask, OrNull<const DirChain*> chain) { return true; }
 
     // Stores the base with the relative path appended in *out. Bare names and absolute paths are copied unchanged.
-    // Returns kMemErr without memory.
+    // Returns kMemErr if memory runs out.
     [[nodiscard]] virtual MgErr ResolveRelPathForLinker(ConstPath relative, ConstPath base, Path* out);
     // Returns kArgErr if path is no path. A position outside the array means its nearest end.
     [[nodiscard]] virtual MgErr InsertIntoPathArray(PathArrayHandle* array, ConstPath path, ListPosition positionOrEnd);
     virtual void DisposePathArray(OrNull<PathArrayHandle*> array);
 
-    // also finds files and folders inside containers
+    // Also finds files and folders inside containers.
     virtual FileExistence FExistsUseContainer(OrNull<ConstPath> path, OrNull<JQContext*> context);
     virtual QuadChar FindContainerKind(ConstPath path);  // kind of the container that the path leads into, or 0
     // Splits a path into the packed library's path and the path inside it. Returns kArgErr if it doesn't lead into

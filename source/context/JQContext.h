@@ -94,8 +94,9 @@ public:
     uint32_t GetAppRefCount() const;  // number of application references that the server has handed out
     uint32_t TotalRefCnt() const;
     void Purge();                     // closes the context soon if it has no references
-    // Deletes the contexts that have finished closing. The linker calls it at the end of each close operation.
-    static void DoPostedCloses();  // Runs the closes that are posted to the main loop now, without waiting for it.
+    // Runs the closes that are posted to the main loop at once. Call when the main loop has ended.
+    static void DoPostedCloses();
+    // Deletes the contexts that have finished closing; the linker calls it after each close operation.
     static MgErr ProcessCtxtUninitQueue();
     uint32_t ResetRefCountsForShutdown();
     void Mark(ContextMark mode);
@@ -105,14 +106,14 @@ public:
     ConstPStr Name() const { return m_name; }  // a zero byte follows the name
     void SetGUID(OrNull<const JQGuidType*> guid);
     JQContextFlags Flags() const { return JQContextFlags(m_flags.load()); }
-    // only for flags that say when the context closes
+    // Only for flags that say when the context closes.
     void SetFlag(JQContextFlags flag, bool on) { on ? m_flags |= flag : m_flags &= ~flag; }
     bool IsPrivate() const { return m_flags & kPrivateContext; }
     bool DoNotPatchDSLinks() const { return m_flags & kDoNotPatchDSLinks; }
     uint32_t GetAtomicID() const { return m_atomicID; }  // 0 if it belongs to no atomic group
     CompNode* Node() const { return m_node; }
     JQContext* FindSibling(ConstPStr name) const;        // a context of the same node
-    JQContext* Maker() const;  // Context whose settings count if this one has none: the main context, unless SetMaker named another.
+    JQContext* Maker() const;  // context whose settings count if this one has none: the main context, unless SetMaker named another
     void SetMaker(JQContext& maker) { m_maker = maker.Cookie(); }
     ThisApp* GetThisApp() const { return m_app.get(); }  // null if there is no server of references
     uint32_t GetImportedHandle() const;                  // refnum of the application itself, or 0
@@ -186,7 +187,7 @@ public:
     // Context cookies: numbers for code that can't keep a pointer.
     static MgErr InitContextJar();
     static MgErr DisposeContextJar();
-    uint32_t Cookie();                                   // made by the first call; 0 without memory
+    uint32_t Cookie();                                   // made by the first call; 0 if memory runs out
     static JQContext* FromCookie(uint32_t cookie);       // returns null if no context has the cookie
 
     static JQContextFlags SanitizeFlags(JQContextFlags flags, bool warn);

@@ -42,7 +42,7 @@ public:
     // -- Contexts
     virtual MgErr Register(JQContext* context) { return kNoErr; }
     virtual MgErr UnRegister(OrNull<JQContext*> context);
-    // null means that units can't run
+    // Null means that units can't run.
     virtual TargetExecBehavior* IExecSubSystem(JQContext* context, int32_t unused, JQContextBinding* binding) = 0;
     virtual MgErr GoOnline(JQContext* context, int32_t unused, int32_t unused2) { return kNoErr; }
     virtual bool CanTargetAppBeCalledFromProxyKQ(JQContext* context) = 0;

@@ -8,7 +8,7 @@ enum KQTypes : int16_t {
     kStandardKQ = 2,
     kGlobalKQ = 4,
     kControlKQ = 6,
-    kPxCallerKQ = 8,   // proxies: they have no compiled code, and pass each call on
+    kPxCallerKQ = 8,   // this and the next are proxies: they have no compiled code, and pass each call on
     kPxCalleeKQ = 9,
     kSubSystemKQ = 10,
     kPolyKQ = 11,      // not supported: such units are refused
@@ -32,7 +32,7 @@ private:
     uint32_t m_bits = 0;
 };
 // Kinds 7 and 13 have no names here, but files may contain such units.
-// These units can be debugged, compared, inlined and called.
+// Units in kKQsWithDiagram can be debugged, compared, inlined and called.
 constexpr KQKindSet kKQsWithDiagram = {kStandardKQ, kSubSystemKQ, kFacadeKQ, 13, kStatechartKQ, kLadderKQ};
 constexpr KQKindSet kKQsForReferences = {kStandardKQ, kGlobalKQ, kControlKQ, 7, kSubSystemKQ, kPolyKQ, kFacadeKQ, 13, kStatechartKQ, kLadderKQ};
 constexpr KQKindSet kKQsWithCode = {kProbeKQ, kStandardKQ, kGlobalKQ, kControlKQ, 7, kSubSystemKQ, kPolyKQ, kFacadeKQ, 13, kStatechartKQ, kLadderKQ};

@@ -14,7 +14,7 @@ using IsARefnumFn = int32_t (*)(JQContext* context, int32_t refnum, int32_t extr
 // Replaces the kind's previous function. refnumKind is a RefnumKind; it is an integer because compiled and outside
 // code pass it. Returns kArgErr, and reports it, if the function is null or there is no such kind.
 MgErr RegisterIsARefnumFunction(int32_t refnumKind, IsARefnumFn function);
-// returns 0, and reports it, if no function is registered for the kind
+// Returns 0, and reports it, if no function is registered for the kind.
 int32_t CallIsARefnumFunction(int32_t refnumKind, OrNull<JQContext*> context, int32_t refnum, int32_t classIdOrNone);
 
 // Functions for kinds that no other code owns.

@@ -120,7 +120,7 @@ public:
 
     explicit OMClass(bool noEvents = false);
 
-    // May be called again to change the names. Returns kMemErr without memory.
+    // May be called again to change the names. Returns kMemErr if memory runs out.
     [[nodiscard]] MgErr Init(const TDROMId& id, const std::string& nameOrNone, const std::string& localNameOrNone, const std::string& dataNameOrNone);
 
     virtual bool Equals(const TDROMId& id) const { return IsSameOMId(m_id, id); }

@@ -24,7 +24,7 @@ public:
         const Entry* const entry = buckets ? Search(*buckets, id.GetDAZuImpPtr().Get()) : nullptr;
         return entry ? entry->cls.load(kThroughPointer) : nullptr;
     }
-    void Note(const TDROMId& id, OMClass* cls) noexcept;  // without memory it remembers nothing
+    void Note(const TDROMId& id, OMClass* cls) noexcept;  // if memory runs out it remembers nothing
     void Forget(const OMClass* cls);
 
 private:

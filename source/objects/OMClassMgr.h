@@ -22,7 +22,7 @@ public:
     virtual bool IdBelongsTo(const TDROMId& id) const { return EqualsKind(id); }
     virtual bool EqualsKind(RefnumKind kind) const = 0;
     virtual bool EqualsKind(const TDROMId& id) const { return EqualsKind(id.GetKind()); }
-    // whether objects of the kind can be provided
+    // Whether objects of the kind can be provided.
     virtual bool ProviderExists(const TDROMId& id, OrNull<const JQContext*> context) { return false; }
     virtual bool LinkerMgrExists() const { return false; }
     virtual OMLinkerMgr* CreateLinkerMgr() { return nullptr; }  // the caller must release it
@@ -49,10 +49,10 @@ public:
     // become its own ancestor; AddParentForClassId also for unknown classes.
     [[nodiscard]] MgErr AddParentForClass(OMClass* cls, OMClass* parent, OMParentMark mark);
     [[nodiscard]] MgErr AddParentForClassId(const TDROMId& cls, const TDROMId& parent, OMParentMark mark);
-    // true for any ancestor, but not for the class itself, nor without a class
+    // True for any ancestor, but not for the class itself, nor without a class.
     virtual bool IsParent(const TDROMId& ancestorOrNone, const TDROMId& cls);
     bool IsMarkedParent(const TDR& cls, const TDR& parent);              // for refnum types: true if cls implements parent
-    // *out is null for a class without parents; returns kArgErr for an unknown class
+    // *out is null for a class without parents; returns kArgErr for an unknown class.
     [[nodiscard]] MgErr GetFirstParentId(const TDROMId& id, TDROMId* out);
     static MgErr GetRootClass(OMClass* cls, OMClass** root);  // Follows the first parents to the top. Returns kArgErr if there is no class.
 

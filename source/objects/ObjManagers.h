@@ -40,7 +40,7 @@ bool OMIsAncestor(OrNull<const OMClass*> ancestor, OrNull<const OMClass*> cls);
 bool DAZuGenIsParentChild(const TDROMId& a, const TDROMId& b);  // true if either class is the parent of the other
 int32_t OMMatchExactTD(const TDROMId& id);  // returns a ClassMatch
 bool OMIsGenClassRefnumTermHidden(const TDROMId& id);
-// returns null if there is none; the name is ignored
+// Returns null if there is none; the name is ignored.
 OUTSIDE_API OMEvent* OMFindClassEvent(const TDROMId& id, int32_t eventCode, const char* unused);
 
 inline OMClass* OMGetClassIfValid(const TDROMId& idOrNone, OrNull<const JQContext*> context)

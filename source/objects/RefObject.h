@@ -131,7 +131,7 @@ void RemoveRefObj(RefObject* object, LockUse lock = kTakesLock);  // deletes the
 
 // -- The two lists: VISA and IVI sessions, and all others
 
-// *index is -1 if it isn't in a list
+// *index is -1 if it isn't in a list.
 bool RefObjLookupRefnum(OrNull<const RefObject*> refnum, LockUse lock, OrNull<int32_t*> index = nullptr);
 int32_t RefObjListCount(bool visa);
 RefObject* RefObjAt(int32_t index, bool visa);  // returns null, and reports it, if the index is outside the list
@@ -156,13 +156,13 @@ void FlattenRsrcObjName(OrNull<const RefObject*> object, JQDataWriter* writer);
 
 // -- Sessions of user-defined types. Call with gRefObjMutex held.
 
-// Adds empty sessions, unless the object has that many already. Returns kMemErr without memory.
+// Adds empty sessions, unless the object has that many already. Returns kMemErr if memory runs out.
 [[nodiscard]] MgErr AllocRefObjSessions(RefObject* object, int32_t count);
 void FreeRefObjSessions(RefObject* object);
 void SetRefObjSession(RefObject* object, uint32_t sessionOrNone, int32_t index);  // reports an index without a session
 void SetRefObjSessionId(RefObject* object, const TDROMId& id, int32_t index);
 int32_t RefObjFindSession(const RefObject* object, uint32_t session);  // returns -1 if there is none
-// follows the owners to the first that isn't a duplicate, or is of a user-defined type
+// Follows the owners to the first that isn't a duplicate, or is of a user-defined type.
 RefObject* RefObjOwnerSession(OrNull<RefObject*> object);
 bool RefObjHasUnit(const RefObject* object, Gexon* unit);
 int32_t RefObjAddUnit(RefObject* object, Gexon* unit);     // returns 1 if it was added

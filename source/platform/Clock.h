@@ -35,4 +35,4 @@ int32_t clock_getres(int32_t clock, TimeSpec* resolution);
 TEST_API void HoldClock(bool held);
 TEST_API void AdvanceClock(uint32_t periodMs);
 TEST_API void SetTimeOfDay(int32_t secondsLater);  // moves only the real time, as when a person sets the clock
-TEST_API void AwaitTimedWaits(uint32_t count);  // Returns as soon as `count` tasks sleep or wait with a time limit.
+TEST_API void AwaitTimedWaits(uint32_t count);  // returns as soon as `count` tasks sleep or wait with a time limit

@@ -37,5 +37,5 @@ public:
     RoomForCrash(const RoomForCrash&) = delete;
 
 private:
-    void* m_stack;  // null without memory, or if the thread has a spare stack already
+    void* m_stack;  // null if memory runs out, or if the thread has a spare stack already
 };

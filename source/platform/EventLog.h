@@ -27,7 +27,7 @@ struct RingBufferParams {
     int32_t options;  // 1: a full ring drops the oldest events; 0: it calls the error handler
 };
 static_assert(sizeof(RingBufferParams) == 28);
-RingBuffer* rBuffCreate(const RingBufferParams* params);  // null without memory
+RingBuffer* rBuffCreate(const RingBufferParams* params);  // null if memory runs out
 int32_t rBuffDestroy(RingBuffer* ring);
 extern int32_t wvRBuffMgrPriorityDefault;  // not used: each task writes its own events
 

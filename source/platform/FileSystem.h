@@ -62,8 +62,8 @@ int32_t stat(const char* path, FileStatus* status);
 int32_t fstat(int32_t descriptor, FileStatus* status);
 // Returns the path with the case of letters that its names have on the disk; empty if the path doesn't exist.
 std::string spelling(const char* path);
-// Resolves links and "..". Names behind the last one that exists are kept as they are. Returns an empty text
-// without memory.
+// Resolves links and "..". Names behind the last one that exists are kept as they are. Returns an empty text if
+// memory runs out.
 std::string location(const char* path);
 
 // Outside libraries open files by the host's own calls, which don't know the target's root. hostPath converts a

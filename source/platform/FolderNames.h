@@ -9,8 +9,8 @@
 // False means that the folder certainly doesn't hold the name, in upper or lower case. May throw std::bad_alloc.
 bool MayHoldName(int folderDescriptor, const std::string& name);
 
-// Construct one around each change that the engine makes to a folder. Only one change runs at a time, since the
-// folder's date can't distinguish the engine's changes from others.
+// Construct one around each change that the engine makes to a folder. Only one change runs at a time, because the
+// folder's date doesn't show which change it comes from.
 class FolderChange {
 public:
     explicit FolderChange(int folderDescriptor);

@@ -61,5 +61,5 @@ const char* getOSVersionString();
 // These settings come from environment variables, set by whoever starts the engine.
 uint32_t GetQuormexRTBehaviors();      // FQ_RT_BEHAVIORS: bits; 1: no development host may connect
 int32_t NoAppEnabled();               // FQ_NO_APP=1: no start-up application may run
-void GetLanguageName(char* name);  // Reads FQ_LANGUAGE, at most 254 characters; empty means the built-in language. name needs 255 bytes.
+void GetLanguageName(char* name);  // reads FQ_LANGUAGE, at most 254 characters; empty means the built-in language. name needs 255 bytes
 void QuormexRTDoneBooting();          // Call when the start-up is over. Creates FQ_READY_FILE, a file of the host.

@@ -27,7 +27,7 @@ struct Task {
     // without the lock.
     std::atomic<bool> ending;
     std::atomic<bool> blocked;  // changed and read like `ending`
-    bool mustGet;  // Waits for a mutex that other tasks took first too often: it will be the next owner.
+    bool mustGet;  // waits for a mutex that other tasks took first too often: it will be the next owner
     int32_t deleteSafe;  // number of mutexes with kSemDeleteSafe that it owns
     int32_t priority;
     int32_t urgency;  // the priority, or a more urgent one inherited from a waiting task

@@ -8,8 +8,8 @@
 // range, and invalidates its instruction cache lines.
 void FlushCodeRange(const void* start, uint32_t size);
 
-// Allocates writable and executable memory, filled with zeros and aligned to a cache line. Returns null without
-// memory. Any thread may call.
+// Allocates writable and executable memory, filled with zeros and aligned to a cache line. Returns null if memory
+// runs out. Any thread may call.
 //
 // The first 16 MB lie near the engine's code. Further memory may lie anywhere; branches from there reach only
 // their own block and the first 32 MB of addresses, where most of the engine's routines are.

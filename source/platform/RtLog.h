@@ -16,13 +16,13 @@ static_assert(sizeof(RtLogMessage) == 36);
 
 constexpr uint32_t kMostRtLogMessages = 1000;
 
-// Adds an entry. severity is 0 to 3, with 3 the worst. The texts may be null. Returns 0, or -1 without memory.
+// Adds an entry. severity is 0 to 3, with 3 the worst. The texts may be null. Returns 0, or -1 if memory runs out.
 int32_t RtLog_listLog(uint32_t severity, int32_t code, uint32_t moduleNumber, OrNull<const char*> info, OrNull<const char*> context);
 
 int32_t RtLog_countAfter(uint32_t entryNumberOrNone);  // number of entries that RtLog_listCopy would copy
 
 // Copies the entries with a greater number than *afterInOut (0 copies all), and sets *afterInOut to the newest
-// number. Returns null without memory.
+// number. Returns null if memory runs out.
 struct RtLogList;
 RtLogList* RtLog_listCopy(uint32_t* afterInOut);
 void RtLog_listDelete(OrNull<RtLogList*> list);

@@ -23,7 +23,7 @@ enum : int32_t {
 
 // Options are added up: kSemQueueFifo or kSemQueuePriority, and for a mutex also kSemDeleteSafe and
 // kSemInversionSafe. state is kSemEmpty or kSemFull.
-SEM_ID semBCreate(int32_t options, int32_t state);  // binary semaphore, for signals; null without memory
+SEM_ID semBCreate(int32_t options, int32_t state);  // binary semaphore, for signals; null if memory runs out
 SEM_ID semMCreate(int32_t options);              // mutex; its owner may take it again
 int32_t semDelete(SEM_ID semaphore);                // waiting tasks get kObjDeleted
 

@@ -24,12 +24,12 @@ int32_t SocketAccept(int32_t fd, SocketAddress* peer);  // returns the new descr
 // it properly.
 bool SocketIsAmongLast(int32_t fd);
 int32_t SocketConnect(int32_t fd, const SocketAddress& address);
-// returns 0 if the peer has closed the connection
+// Returns 0 if the peer has closed the connection.
 int32_t SocketReceive(int32_t fd, void* data, int32_t size, OrNull<SocketAddress*> from = nullptr);
 // Returns an error if the peer has disconnected; never raises a signal.
 int32_t SocketSend(int32_t fd, const void* data, int32_t size, OrNull<const SocketAddress*> to = nullptr);
 int32_t SocketSetNonBlocking(int32_t fd);
-// value: 0 or 1; for buffers and kMostUnsent bytes; for kMulticastTTL hops
+// value: 0 or 1; for buffers and kMostUnsent bytes; for kMulticastTTL hops.
 int32_t SocketSetOption(int32_t fd, SocketOption option, int32_t value);
 // Makes the system check a silent peer. If the peer doesn't answer, or accepts no data, for the given time, the
 // connection fails.

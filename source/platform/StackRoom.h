@@ -11,12 +11,12 @@
 extern constinit thread_local uintptr_t gStackFloor;  // the stack below this address is reserved for code that doesn't check
 
 bool HasStackLeft();                                   // also works for a thread that hasn't called it before
-// Runs the task, which must not throw. Throws std::bad_alloc without memory, or if there are 64 such stacks
+// Runs the task, which must not throw. Throws std::bad_alloc if memory runs out, or if there are 64 such stacks
 // already.
 void RunOnNewStack(const std::function<void()>& task);
 
 // Runs the task, on a new stack if necessary. Returns its result, or throws its exception. Throws std::bad_alloc
-// without memory, or if there are 64 such stacks already.
+// if memory runs out, or if there are 64 such stacks already.
 template <class Task> auto WithStackLeft(Task task) -> decltype(task())
 {
     if (reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) > gStackFloor || HasStackLeft()) [[likely]]

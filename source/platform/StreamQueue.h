@@ -21,10 +21,10 @@ public:
     // buffer needs kRoom bytes and must outlive the queue.
     constexpr StreamQueue(int descriptor, char* buffer) : m_descriptor(descriptor), m_room(buffer) {}
     void Write(std::string_view text, TextKind kind);
-    // For signal handlers. Takes no lock, and writes after the text already kept. Takes at most mostMs
-    // milliseconds, and at most a second if nothing is being read.
+    // For signal handlers. Takes no lock. Writes the text already kept first. Takes at most mostMs milliseconds,
+    // and gives up after a second if nothing is being read.
     void WriteFromHandler(std::string_view text, int32_t mostMs);
-    // waits until the stream has accepted the kept text; the argument receives the time left
+    // Waits until the stream has accepted the kept text; the argument receives the time left.
     void Finish(int32_t* millisecondsInOut) const;
 
 private:

@@ -79,7 +79,7 @@ OUTSIDE_API int32_t FPrintf(File file, const char* format, ...);
 [[nodiscard]] MgErr FSetEOF(File file, int32_t size);  // added bytes are zero
 [[nodiscard]] MgErr FSetEOF64(File file, int64_t size);
 OUTSIDE_API MgErr FLockOrUnlockRange(File file, ...);  // does nothing, since files can't be locked here; further arguments are ignored
-// needs either a path or a file
+// Needs either a path or a file.
 [[nodiscard]] MgErr FGetModDate(OrNull<DiskPath> path, OrNull<File> file, uint32_t* date, OrNull<Bool32*> locked);
 
 // -- Files and folders
@@ -104,7 +104,7 @@ MgErr FIsShortcut(DiskPath path, Bool32* isShortcut);
 [[nodiscard]] MgErr FGetCanonicalPath(DiskPath path, Path* resolved);
 Path FMakeCanonicalPath(OrNull<Path> destination, DiskPath path);  // returns null if the text can't be parsed
 OUTSIDE_API MgErr FileNameChk(ConstPStr name, int32_t unused, int32_t unused2, uint8_t* out);
-// returns 1 if it stops at "*", "?" or a backslash
+// Returns 1 if it stops at "*", "?" or a backslash.
 OUTSIDE_API int32_t FFindMatchCh(const uint8_t* text, int32_t* indexInOut, int32_t length);
 void UnixUserUtil_GetUserName(int32_t unused, PStr name);
 void UnixUserUtil_GetGroupName(int32_t unused, PStr name);
@@ -126,7 +126,7 @@ struct FileId {
     uint64_t disk, file;
     bool operator==(const FileId&) const = default;
 };
-FileId FGetFileId(OrNull<ConstPath> path);  // Equal for all paths that lead to the same file or folder; {} if the path leads nowhere.
+FileId FGetFileId(OrNull<ConstPath> path);  // equal for all paths that lead to the same file or folder; {} if the path leads nowhere
 
 BasicService* FileManagerService();
 BasicService* UnixUserUtilService();

@@ -16,12 +16,12 @@ uint32_t FlattenPathToOutputBuf(OrNull<ConstPath> path, OrNull<OutputBuf*> outpu
 // skipped.
 [[nodiscard]] MgErr UnflattenPathFromInputBuf(InputBuf* input, OrNull<Path*> out, const Endianizer* endianizer);
 
-// The same for plain memory, in big-endian order.
+// Write and read paths in plain memory, in big-endian order.
 extern "C" {
 uint32_t FFlattenPath(OrNull<ConstPath> path, OrNull<void*> destination);  // a null destination only measures
 // Returns the number of bytes read, or 0 on failure. Use only for bytes that this engine has flattened itself,
 // since the size of the source isn't checked.
 OUTSIDE_API uint32_t FUnFlattenPath(const void* source, OrNull<Path*> out);
-// returns the number of bytes read, or size + 1 on failure
+// Returns the number of bytes read, or size + 1 on failure.
 uint32_t FUnFlattenPathSized(OrNull<const void*> source, OrNull<Path*> out, uint32_t size);
 }

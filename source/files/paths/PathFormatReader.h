@@ -1,5 +1,5 @@
 // Splits path texts into a kind of path and the names of its elements. The code that appends the names handles
-// ".." and empty names. Each text is a valid path, so reading fails only without memory.
+// ".." and empty names. Each text is a valid path, so reading fails only if memory runs out.
 #pragma once
 #include "files/paths/PathRef.h"
 

@@ -1,7 +1,7 @@
 // Paths for code that passes plain pointers and wants error codes: these functions never throw.
 // An output Path* may hold null: the function then makes the Path, which belongs to the caller.
-// A function that fails leaves its output unchanged. It returns kArgErr for null arguments, and kMemErr without
-// memory.
+// A function that fails leaves its output unchanged. It returns kArgErr for null arguments, and kMemErr if memory
+// runs out.
 #pragma once
 #include "core/ServiceRegistry.h"
 #include "files/paths/PathFlatten.h"
@@ -38,7 +38,7 @@ OUTSIDE_API Path FMakePath(OrNull<Path> p, PathCode type, ...);  // takes names 
 [[nodiscard]] MgErr FPathCpy(Path destination, ConstPath source);
 OUTSIDE_API [[nodiscard]] MgErr FPathToPath(Path* pathInOut);  // replaces *pathInOut by a copy. The old Path stays its owner's
 void FDestroyPath(Path* p);                // *p may be null, and is null afterwards
-OUTSIDE_API MgErr FDisposePath(OrNull<Path> p);                // For external code only: reports each use.
+OUTSIDE_API MgErr FDisposePath(OrNull<Path> p);                // for external code only: reports each use
 
 // -- Questions about a path. Null counts as "not a path".
 int32_t FIsAPath(OrNull<ConstPath> p);
@@ -102,8 +102,8 @@ OUTSIDE_API [[nodiscard]] MgErr PathToUnixLStr(ConstPath p, LStrHandle* text);
 // Returns the text as a C string in a new handle; null on failure.
 char** PathToCString(OrNull<ConstPath> p);
 OUTSIDE_API char** PathToCStringEx(OrNull<ConstPath> p, int32_t unused);
-// Stores the text in a new pointer, which the caller frees with DSDisposePtr. Returns kMemErr without memory, and
-// for a text of more than 1024 bytes.
+// Stores the text in a new pointer, which the caller frees with DSDisposePtr. Returns kMemErr if memory runs out,
+// and for a text of more than 1024 bytes.
 OUTSIDE_API [[nodiscard]] MgErr FPathToNewCStr(OrNull<ConstPath> p, char** out);
 OUTSIDE_API [[nodiscard]] MgErr ConvertPathToPlatformIndependentText(ConstPath p, LStrHandle* text);
 [[nodiscard]] MgErr ConvertPlatformIndependentTextToPath(Path* path, OrNull<const char*> textOrNone);

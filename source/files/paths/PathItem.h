@@ -21,7 +21,7 @@ public:
     PathItemElement& operator=(const PathItemElement&) = delete;
 
     // `lock` tells whether the function takes the element lock.
-    // Adds a reference to the child for the caller. Returns null without memory.
+    // Adds a reference to the child for the caller. Returns null if memory runs out.
     static PathItemElement* FindOrCreateChild(PathItemElement* parent, std::string_view nameOrUpDir, LockUse lock);
     // Finds a child without adding a reference. Call with the element lock held. hash is the TextHash of the name,
     // minding case; 0 for a root.
@@ -138,7 +138,7 @@ private:
 
     static PathItemStorage* mHead;
     static PathItemElement* mFirstFree;
-    static PathItemElement::Table* mItems;  // Not deleted at the stop, because paths may be released later.
+    static PathItemElement::Table* mItems;  // not deleted at the stop, because paths may be released later
 };
 
 inline PathItemElement* PathItemElement::FindChild(const PathItemElement* parent, std::string_view nameOrUpDir, uint32_t hash)

@@ -112,7 +112,7 @@ public:
     void Append(std::string_view nameOrUpDir);  // "." changes nothing; ".." or "" removes the last name
     void AppendCStr(const char* nameOrUpDir);
     void Append(const PathRef& relativePath);
-    void replace(PathIndex index, std::string_view nameOrUpDir);  // An empty name means "one folder up"; ".." is an ordinary name here.
+    void replace(PathIndex index, std::string_view nameOrUpDir);  // an empty name means "one folder up"; ".." is an ordinary name here
 
     // Like Append, but returns the error and leaves the path unchanged on failure. The lock is ElementMutex.
     [[nodiscard]] MgErr TryAppend(std::string_view nameOrUpDir, LockUse lock = kTakesLock);

@@ -41,7 +41,7 @@ public:
     virtual MgErr RSize(int32_t* size) const = 0;
     virtual MgErr RGetInfo(OrNull<int32_t*> id, OrNull<_ResourceType*> type, OrNull<PStr> name) const = 0;
     virtual MgErr RGetAttrs(ResAttribute* attributes) const = 0;
-    virtual UHandle GetSharedDSHandle() const = 0;  // null if nothing is loaded, or without memory
+    virtual UHandle GetSharedDSHandle() const = 0;  // null if nothing is loaded, or if memory runs out
     // Gives the handle to the caller. A changed resource keeps a copy for the next update.
     virtual MgErr DetachHandle() = 0;
     virtual int32_t GetSize() const = 0;
@@ -81,7 +81,7 @@ public:
     virtual MgErr RGetFileAttrs(ResAttribute* out) = 0;
     virtual MgErr RSetFileAttrs(ResAttribute attributes) = 0;
     virtual MgErr RPreAllocFile(int32_t size) = 0;
-    // only for files in memory: gives the handle that contains the file to the caller
+    // Only for files in memory: gives the handle that contains the file to the caller.
     virtual MgErr RGetUHandleOwnership(UHandle* newHandle) = 0;
     virtual MgErr RGetMemFileHandle(UHandle* newHandle) = 0;  // copies the whole file to a new handle for the caller
 };
@@ -98,11 +98,11 @@ Resource* GetNULLResource();
 // mode 1 only reads.
 namespace ResFileFactory {
 [[nodiscard]] MgErr ROpenFile(DiskPath path, ResOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
-// an empty path opens the application's own file
+// An empty path opens the application's own file.
 [[nodiscard]] MgErr ROpenFileOrApp(ConstPath pathOrOwn, ResOpenMode mode, ResFile** file);
-// takes over the open file
+// Takes over the open file.
 [[nodiscard]] MgErr ROpenFMFile(GivenFile open, ResOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
-// takes over the handle
+// Takes over the handle.
 [[nodiscard]] MgErr ROpenMemFile(GivenHandle data, ResOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
 [[nodiscard]] MgErr RCreateMemFile(ResFile** file, QuadChar creator, QuadChar type);
 [[nodiscard]] MgErr RCreateFile(DiskPath path, Bool32 replace, QuadChar creator, QuadChar type, FilePermissions permissions);

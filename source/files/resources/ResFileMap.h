@@ -25,7 +25,7 @@ RsrcHeader NewRsrcHeader(QuadChar type, QuadChar creator);
 class JQResource;
 
 struct ResEntry {
-    ResEntry() {}  // Leaves initialising to the members, which is faster: a file has dozens of entries.
+    ResEntry() {}  // leaves initialising to the members, which is faster: a file has dozens of entries
     int32_t id = 0;
     ResAttribute attributes = kResNoAttributes;  // without kResChanged, which callers may set and clear
     bool unsaved = false;          // the data in memory must be written

@@ -11,13 +11,13 @@ extern "C" {
 // -- Files
 [[nodiscard]] MgErr RCreateFile(ConstPath path, Bool32 replace, QuadChar creator, QuadChar type, FilePermissions permissions);
 [[nodiscard]] MgErr ROpenFile(ConstPath path, ResOpenMode mode, int32_t* refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
-// an empty path opens the application's own file
+// An empty path opens the application's own file.
 [[nodiscard]] MgErr ROpenFileOrApp(ConstPath pathOrOwn, ResOpenMode mode, int32_t* refnum);
 [[nodiscard]] MgErr ROpenFMFile(GivenFile file, ResOpenMode mode, int32_t* refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
 [[nodiscard]] MgErr ROpenMemFile(UHandle dataGivenAway, ResOpenMode mode, int32_t* refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
-// joins open files; resources are searched in the order of refnums
+// Joins open files; resources are searched in the order of refnums.
 [[nodiscard]] MgErr RChain(const int32_t* refnums, int32_t count, int32_t* refnum);
-// both outputs are 0 after an error
+// Both outputs are 0 after an error.
 [[nodiscard]] MgErr RGetFileTypeAndCreator(ConstPath path, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
 MgErr RCloseFile(int32_t refnum);  // writes changes, then closes. The refnum is invalid afterwards, even after an error
 OUTSIDE_API MgErr RCloseFileForced(int32_t refnum);
@@ -45,9 +45,9 @@ MgErr RGetStringToPStr(int32_t refnum, int32_t id, PStr text);              // r
 int32_t RUniqueID(int32_t refnum, _ResourceType type);
 MgErr RSetFileAttrs(int32_t refnum, ResAttribute attributes);
 MgErr RGetFileAttrs(int32_t refnum, ResAttribute* attributes);
-// takes either a path or a refnum
+// Takes either a path or a refnum.
 [[nodiscard]] MgErr RGetModDate(OrNull<ConstPath> path, int32_t refnumOrNone, uint32_t* date, OrNull<Bool32*> readOnly);
-// takes over the handle
+// Takes over the handle.
 [[nodiscard]] MgErr RAdd(UHandle handleGivenAway, int32_t refnum, _ResourceType type, int32_t id, OrNull<ConstPStr> nameOrNone);
 
 // -- Resources by the handle that RGet returned
@@ -68,7 +68,7 @@ OUTSIDE_API [[nodiscard]] MgErr RGetIndLStringToStdString(int32_t refnum, std::s
 
 inline void DebugStreamFileType(DebugStream& stream, const QuadChar* type) { stream << DbgFmtQuadChar(*type); }
 
-// Makes a refnum for the file and returns it. The refnum owns the file. Returns 0 without memory.
+// Makes a refnum for the file and returns it. The refnum owns the file. Returns 0 if memory runs out.
 int32_t RMapResFile(ResFile* fileGivenAway);
 ResChain* RGetResChain(int32_t refnum);  // never null
 ResFile* RGetResFile(int32_t refnum);

@@ -2,5 +2,6 @@
 #pragma once
 #include "files/resources/ResFile.h"
 
-int32_t PublishChain(ResChain* chain, OrNull<ResFile*> file);  // file is null if the chain can only be searched. Returns 0 without memory.
+// file is null if the chain can only be searched. Returns 0 if memory runs out.
+int32_t PublishChain(ResChain* chain, OrNull<ResFile*> file);
 MgErr UnpublishChain(int32_t refnum);                  // doesn't close the chain

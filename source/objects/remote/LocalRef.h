@@ -6,7 +6,7 @@ class BinDataWriter;
 
 class LocalRef {
 public:
-    LocalRef();  // the number is 0 without memory
+    LocalRef();  // the number is 0 if memory runs out
     virtual ~LocalRef();
     LocalRef(const LocalRef&) = delete;
     LocalRef& operator=(const LocalRef&) = delete;

@@ -9,7 +9,7 @@
 #include "core/memory/CountedPtr.h"
 #include "core/signals/NotificationEvent.h"
 
-using RDomain = uint32_t;  // Distinguishes objects with the same server reference: the address of their context as a number, or 0.
+using RDomain = uint32_t;  // distinguishes objects with the same server reference: the address of their context as a number, or 0
 
 class BinDataReader;
 class BinDataWriter;
@@ -74,7 +74,7 @@ public:
     using DeSerializeAndExecuteProc = MgErr (*)(uint32_t flags, BinDataReader& reader, RemoteObj* obj, CallReturned* result);
 
     // Call at the start, before the first record is read. Registering another function for the same number
-    // replaces the first. Return kMemErr without memory.
+    // replaces the first. Return kMemErr if memory runs out.
     [[nodiscard]] static MgErr RegisterQueryUnFlattenProc(uint32_t methodId, QueryUnFlattenProc proc);
     [[nodiscard]] static MgErr RegisterDeSerializeAndExecuteProc(uint32_t methodId, DeSerializeAndExecuteProc proc);
 

@@ -43,7 +43,7 @@ public:
     virtual bool InheritsFrom(QuadChar type) const { return false; }
 
     // The channel's owner must remove it before deleting it. Adding null, or a channel twice, does nothing.
-    // Returns kMemErr without memory.
+    // Returns kMemErr if memory runs out.
     virtual MgErr AddRChannel(OrNull<RChannel*> channel);
     // Waits until other threads have finished sending by the channel. Returns kArgErr if it wasn't added.
     virtual MgErr RemoveRChannel(OrNull<RChannel*> channel);

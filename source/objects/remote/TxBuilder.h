@@ -26,8 +26,8 @@ public:
     TxBuilder(const TxBuilder&) = delete;
     TxBuilder& operator=(const TxBuilder&) = delete;
 
-    // Each call that returns 0 needs a call of EndTransaction. Returns kMemErr without memory, and kArgErr if the
-    // previous transaction belongs to another object.
+    // Each call that returns 0 needs a call of EndTransaction. Returns kMemErr if memory runs out, and kArgErr if
+    // the previous transaction belongs to another object.
     [[nodiscard]] virtual MgErr BeginTransaction(RTxID txID, bool lockUI = false, bool forceEnd = false);
     [[nodiscard]] virtual MgErr BeginTransaction(const AsyncMethod& method, RTxID txID, bool lockUI = false, bool forceEnd = false);
     virtual MgErr EndTransaction();

@@ -12,11 +12,11 @@
 #include "platform/OutsideApi.h"
 #include "types/core/variants/JQDataWriter.h"
 
-// Place of a refnum, or of null. A refnum whose object is deleted counts as null.
+// Points to a variable that holds a refnum or null. A refnum whose object was deleted counts as null.
 using RefnumVariable = RefObject**;
 
-// Place that receives a session's refnum. It holds null or a refnum, which is used again if it has the session's
-// name.
+// Points to a variable that receives a session's refnum. If it holds a refnum with the session's name, that one is
+// used again.
 using SessionRefnumPlace = RefObject**;
 
 class DSTM;
@@ -41,13 +41,13 @@ OUTSIDE_API MgErr GMRegisterRCGenSessionInfo(OrNull<const char*> kindName, OrNul
                                              CallingConvention callingConvention, OrNull<const char*> registerEvent, OrNull<const char*> unregisterEvent,
                                              OrNull<const char*> openWithContext);
 MgErr GMRegisterRCGenSessionInfoViaClassDef(const GMRCClassDefinition* definition);
-// also registers the classes that descend from it, and its ancestors
+// Also registers the classes that descend from it, and its ancestors.
 MgErr GMRegisterRCGenSessionInfoWithParent(GMRCClassDefinition* definition);
 
 // -- Session of a refnum. *session is 0, without an error, if the number isn't an object or the object has no
 // session. *hasId becomes 1 if the session's class is known. Returns kArgErr if session is null.
 MgErr GMCookieToSesn(OrNull<const RefObject*> refnum, uint32_t* session, OrNull<Bool32*> hasId);
-// returns kArgErr if refnum is null
+// Returns kArgErr if refnum is null.
 OUTSIDE_API MgErr GMHandleToSesn(const RefObject* const* refnum, uint32_t* session, OrNull<Bool32*> hasId);
 OUTSIDE_API MgErr UDCookieToSesn(OrNull<const RefObject* const*> refnum, uint32_t* session);
 OUTSIDE_API MgErr UDCookieToName(LStrHandle* name, OrNull<const RefObject* const*> refnum);
@@ -105,13 +105,13 @@ OUTSIDE_API MgErr UDRegisterSesnFlattenEvents(OrNull<LStrHandle> name, uint32_t 
 
 // -- Closing. Objects with a name remain, for others that know the name.
 MgErr GMCloseSesn(OrNull<RefObject*> refnum);             // calls the library's close procedure
-MgErr GMDisposeSesnInternal(RefnumVariable refnumInOut);  // the same, and removes the session from the program's cleanup list
+MgErr GMDisposeSesnInternal(RefnumVariable refnumInOut);  // like GMCloseSesn, and removes the refnum from the program's cleanup list
 MgErr GMDisposeSesnPrivate(RefnumVariable refnumInOut);  // doesn't call the library
 OUTSIDE_API MgErr UDUnregisterSesn(RefnumVariable refnumInOut);
 // Deletes the object that has the session, whether it has a name or not. Returns kFailureErr if there is no such
 // kind of refnums.
 MgErr UDRemoveSesnKind(uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, LibraryRefnumKind kind, int32_t unused);
-// `unregister` is ignored
+// `unregister` is ignored.
 OUTSIDE_API MgErr UDRemoveSesn(uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, Bool32 unregister);
 MgErr GMRegisterCleanupForCleanOnIdleWithKQ(RefObject* refnum);
 
@@ -130,7 +130,7 @@ MgErr CpyCvtSessionArrayToUDRefnumArrayDSTM(const DSTM* map, int32_t typeIndex, 
 
 }
 
-// Stores the session at place `index` of the refnum's object, which is made if necessary. Call with the mutex
+// Stores the session at place `index` of the refnum's object, which is made if necessary. Call with gRefObjMutex
 // held. Returns kArgErr if refnumType is no refnum type, or if the object has no such place: objects with several
 // sessions need AllocRefObjSessions first.
 [[nodiscard]] MgErr GMRegisterSesnTDR(OrNull<const LStr*> name, uint32_t sessionOrNone, int32_t index, RefnumVariable refnumInOut, const TDR& refnumType,
@@ -148,7 +148,7 @@ MgErr GMUnregisterSesnEvents(uint32_t session, const TDROMId& idOrNone, int32_t 
 // 0x2000: a remote panel that doesn't; 0: anything else.
 int32_t GMFlatRefnumDataSizeFlatten(const TDR& refnumType, OrNull<const RefObject*> refnum, bool write, OrNull<DSHeader*> dataSpace,
                                     OrNull<const void*> datum, OrNull<JQDataWriter*> writer, int32_t writerMode);
-// null skips the data
+// A null refnumInOut skips the data.
 [[nodiscard]] MgErr GMFlatRefnumDataUnflatten(const TDR& refnumType, OrNull<RefnumVariable> refnumInOut, JQDataReader* reader);
 // Gives the destination its own session, copied from the source's. If the source has no session, the destination
 // is closed.

@@ -11,9 +11,9 @@ public:
     explicit OMRCGenEvent(int32_t itsEventCode);
 
     // Sets the event's data from the parameters of the library's procedure. The first four parameters aren't data
-    // of the event. Returns kArgErr if there are no others, and kMemErr without memory.
+    // of the event. Returns kArgErr if there are no others, and kMemErr if memory runs out.
     [[nodiscard]] MgErr SetParamType(const TDRCluster& params);
-    // Returns kArgErr if no program waits for the event, and kMemErr without memory.
+    // Returns kArgErr if no program waits for the event, and kMemErr if memory runs out.
     MgErr Fire(uint32_t session, const TDROMId& id, OrNull<LibraryEventData> eventData) override;
 
 private:
@@ -26,11 +26,11 @@ private:
 struct GMEventParam {
     enum : uint32_t { kOfTypeMap = 0x80000000, kCString = 0x40000000, kPascalString = 0x20000000 };
 
-    uint32_t type;         // An index into the type map with kOfTypeMap; kCString or kPascalString; or the number of a built-in type.
+    uint32_t type;         // an index into the type map with kOfTypeMap; kCString or kPascalString; or the number of a built-in type
     uint32_t isByPointer;
     const char* name;      // may be null
 };
 static_assert(sizeof(GMEventParam) == 12);
 
-// returns kArgErr or kMemErr on failure
+// Returns kArgErr or kMemErr on failure.
 [[nodiscard]] MgErr BuildEventParamCluster(const GMEventParam* params, OrNull<const DSTM*> map, int32_t count, TDR* out);

@@ -13,6 +13,6 @@
 // Returns the data that no library has read yet; null if there are none. An object has such data only while it has
 // no session. Call with gRefObjMutex held.
 const KeptRefnumData* KeptDataOf(OrNull<const RefObject*> refnum);
-// Keeps the data until the refnum is written again. Does nothing for an object with a session, which has its own
-// data.
+// Keeps the data until the refnum is written again. Does nothing for an object with a session, because the session
+// provides its own data.
 [[nodiscard]] MgErr KeepRefnumData(std::unique_ptr<KeptRefnumData> data, RefObject** refnumInOut, const TDR& refnumType);
