@@ -32,7 +32,7 @@ enum NamedThing : char { kNamesUnit = 'u', kNamesDataSpace = 'd', kNamesHeader =
     X(22, kOldPurgeEvent, "u")                                                                                            \
     X(24, kOldSecondUnitEvent, "u")                                                                                       \
     X(28, kProfileUpdateEvent, "")    /* the profiler looks at its records */                                             \
-    X(41, kUnhandledErrorEvent, "-c") /* the error, the waiting clump, its cluster or null, a list with the node's name or 0 */\
+    X(41, kUnhandledErrorEvent, "-c") /* error, waiting clump, its cluster or null, list with the node's name or 0 */     \
     X(47, kPanelLateCloseEvent, "u-h")                                                                                    \
     X(54, kStepDoneEvent, "u")
 

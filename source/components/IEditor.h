@@ -69,7 +69,7 @@ public:
     virtual void ClearIndicators(Gexon* unit) {}
     virtual void UpdateReservingCloneFP(Gexon* unit) {}
     virtual bool ResetKQForOpenFPCompleteIfNecessary(DSHeader* header) { return false; }  // returns true if the unit's run ends
-    virtual void* DSFPHeap(DSHeader* header) { return nullptr; }                  // the panel's heap, for IsBoolTracking and HeapUIDToObjID
+    virtual void* DSFPHeap(DSHeader* header) { return nullptr; }                  // the panel's heap, for HeapUIDToObjID and ResetXScale
     virtual bool IsBoolTracking(DSHeader* header, int32_t uid) { return false; }  // true while a person holds the switch
     virtual int32_t HeapUIDToObjID(OrNull<void*> heap, int32_t uid) { return 0; }
     virtual MgErr ResetXScale(OrNull<void*> heap, int32_t objectOrNone) { return 0; }  // for charts

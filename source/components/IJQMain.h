@@ -63,7 +63,7 @@ public:
 
     // Returns 1 while the start-up thread is busy with a client.
     virtual int32_t UIThreadExecutionStatus(OrNull<EContext*> runner) { return 0; }
-    virtual int32_t AnxiousMemoryDeallocation() { return 0; }         // returns 1 if units shall free the memory they can after each run
+    virtual int32_t AnxiousMemoryDeallocation() { return 0; }  // returns 1 if units should free as much memory as they can after each run
     virtual void* GetJQInternalStructRect() { return nullptr; }
     virtual void RecordStatusPStr(ConstPStr line) {}  // adds a line to the log of what ran when, if the settings ask for that log
     virtual int32_t SystemStateActive() { return 0; }  // if not 0, the code that ends a run must check whether other units still run

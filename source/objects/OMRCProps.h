@@ -83,7 +83,7 @@ public:
         *proc = reinterpret_cast<Proc*>(address);
         return err;
     }
-    // Calls the procedure, if there is one. Sets *flagInOut to true if the procedure returns its flag.
+    // Calls the procedure, if there is one. If the procedure sets its flag, *flagInOut becomes true.
     [[nodiscard]] MgErr Call(OrNull<void*> a, OrNull<void*> b, OrNull<void*> c, OrNull<void*> d, OrNull<void*> e, OrNull<bool*> flagInOut) const;
 
 private:

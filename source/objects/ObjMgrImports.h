@@ -25,7 +25,7 @@ public:
     // Takes over the data, which must be a block of the memory manager.
     virtual void CreateAndOccurEvent(ClockTime time, RefnumKind kind, uint32_t eventCode, void* eventDataGivenAway, uint32_t session, const TDR& type,
                                      RefObject* sender) {}
-    virtual MgErr FlushPendingUDRefnumEvents(RefObject* refnum) { return kNoErr; }  // this engine has none without the event component
+    virtual MgErr FlushPendingUDRefnumEvents(RefObject* refnum) { return kNoErr; }  // without the event component there are none
     virtual std::vector<uint32_t> GetUDRefnumEvents(const RefObject* refnum) { return {}; }  // codes of the events that programs wait for
     virtual void UnregisterUDRefnumEvents(RefObject* refnum) {}
 };

@@ -5,11 +5,11 @@
 #include <cstdint>
 
 struct RtLogMessage {
-    uint32_t size;       // of this record
+    uint32_t size;       // size of this record
     uint32_t number;     // number of the entry since the start, from 1
     uint32_t severity;   // 0 to 3
     int32_t code;
-    uint32_t source;     // the module that reported it
+    uint32_t source;     // number of the module that reported it
     uint32_t time[4];    // 64 bits of seconds since 1970-01-01 00:00 UTC, then the fraction of a second
 };
 static_assert(sizeof(RtLogMessage) == 36);

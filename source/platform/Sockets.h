@@ -29,7 +29,7 @@ int32_t SocketReceive(int32_t fd, void* data, int32_t size, OrNull<SocketAddress
 // Returns an error if the peer has disconnected; never raises a signal.
 int32_t SocketSend(int32_t fd, const void* data, int32_t size, OrNull<const SocketAddress*> to = nullptr);
 int32_t SocketSetNonBlocking(int32_t fd);
-// value: 0 or 1; for buffers and kMostUnsent bytes; for kMulticastTTL hops.
+// value: 0 or 1; a number of bytes for buffers and kMostUnsent; a number of hops for kMulticastTTL.
 int32_t SocketSetOption(int32_t fd, SocketOption option, int32_t value);
 // Makes the system check a silent peer. If the peer doesn't answer, or accepts no data, for the given time, the
 // connection fails.

@@ -3,7 +3,8 @@
 #include "platform/OrNull.h"
 #include <cstdint>
 
-// Fast check, true for all variables of the functions called last.
+// Fast check whether the address lies near the end of the calling thread's stack. True for all variables of the
+// functions called last.
 inline bool IsNearEndOfStack(OrNull<const void*> stackAddress)
 {
     constexpr uint32_t kNear = 64 << 10;

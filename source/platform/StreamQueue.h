@@ -28,7 +28,7 @@ public:
     void Finish(int32_t* millisecondsInOut) const;
 
 private:
-    using Writer = size_t (*)(int descriptor, std::string_view text);  // returns the number of bytes that are finished
+    using Writer = size_t (*)(int descriptor, std::string_view text);  // returns the number of bytes that needn't be written any more
 
     uint32_t Kept() const { return m_added - m_taken; }
     void Keep(std::string_view text, TextKind kind);

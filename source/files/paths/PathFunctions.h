@@ -36,7 +36,7 @@ Path FEmptyPath(OrNull<Path> p);  // makes the empty absolute path
 Path FNotAPath(OrNull<Path> p);
 OUTSIDE_API Path FMakePath(OrNull<Path> p, PathCode type, ...);  // takes names as Pascal strings; a null pointer ends them
 [[nodiscard]] MgErr FPathCpy(Path destination, ConstPath source);
-OUTSIDE_API [[nodiscard]] MgErr FPathToPath(Path* pathInOut);  // replaces *pathInOut by a copy. The old Path stays its owner's
+OUTSIDE_API [[nodiscard]] MgErr FPathToPath(Path* pathInOut);  // replaces *pathInOut by a copy; the old Path still belongs to its owner
 void FDestroyPath(Path* p);                // *p may be null, and is null afterwards
 OUTSIDE_API MgErr FDisposePath(OrNull<Path> p);                // for external code only: reports each use
 
@@ -87,8 +87,8 @@ int32_t FStrFitsPat(const uint8_t* pattern, const uint8_t* text, int32_t pattern
 OUTSIDE_API [[nodiscard]] MgErr FCommonPath(Path p, ConstPath q);  // shortens p to the part that p and q have in common
 
 // -- Text. Names are separated by "/" unless the function says otherwise.
-// If buffer->cnt is negative, FPathToText only stores the length there: call it so first, then with a buffer of
-// that size.
+// If bufferInOut->cnt is negative, FPathToText only stores the length there. Call it so first, then with a buffer
+// of that size.
 OUTSIDE_API [[nodiscard]] MgErr FPathToText(OrNull<ConstPath> p, LStr* bufferInOut);
 [[nodiscard]] MgErr FTextToPath(OrNull<const void*> text, int32_t length, Path* path);
 [[nodiscard]] MgErr FStringToPath(OrNull<LStrHandle> text, Path* path);

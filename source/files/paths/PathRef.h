@@ -1,6 +1,5 @@
-// A path, as the whole engine uses it: one counted pointer to an interned chain of names. Copies are cheap, and
-// two paths are exactly equal if their pointers are.
-// Only one thread at a time may use a PathRef, but any number of threads may have PathRefs to the same path.
+// A path, as the whole engine uses it: one counted pointer to an interned chain of names. So copies are cheap, and
+// an exact comparison of two paths only compares two pointers.
 #pragma once
 #include "core/threads/ThMutex.h"
 #include "core/Types.h"
@@ -54,7 +53,7 @@ public:
     static const PathRef& GetNotAPath();  // call only between Init and Uninit
     static void SetNotAPathText(const std::string& text);
     static const std::string& GetNotAPathText();  // text shown for paths that have no text form
-    static void SetDebugMode(const char* debugOrNodebug);
+    static void SetDebugMode(const char* debugOrNodebug);  // debugOrNodebug: "debug" or "nodebug"
 
     // These functions never throw. A PathRef without an item is "not a path".
     PathRef() = default;
@@ -92,7 +91,7 @@ public:
     int32_t Depth() const;  // number of elements
     // Names by index: 0 is the first element below the root, -1 the last. An empty name stands for "..".
     const std::string& ItemAt(PathIndex index) const;  // throws 74 if there is no such element
-    const std::string& Name() const;                 // of the last element, or empty
+    const std::string& Name() const;                 // name of the last element, or empty
     MgErr GetElementName(PathIndex index, std::string* out) const;
 
     bool IsOfType(PathType kind) const;

@@ -29,7 +29,7 @@ struct ResEntry {
     int32_t id = 0;
     ResAttribute attributes = kResNoAttributes;  // without kResChanged, which callers may set and clear
     bool unsaved = false;          // the data in memory must be written
-    uint32_t dataOffset = 0;       // of its block, counted from the start of the data
+    uint32_t dataOffset = 0;       // offset of its block from the start of the data
     uint32_t nameOrder = 0;        // keeps the order that the names have in the file
     bool hasName = false;
     std::string name;

@@ -59,7 +59,7 @@ public:
     [[nodiscard]] virtual MgErr CommitLocal(BinDataReader& reader, CallReturned* result);
 
     void CommitTransaction(const RTransaction& transaction) override { Commit(transaction, 0); }
-    void MirrorsMissChange(MgErr why);  // a change that couldn't even be committed
+    void MirrorsMissChange(MgErr why);  // call for a change that couldn't even be committed
 
 private:
     template <class Send> void ForEachChannel(uint32_t exceptRefOrNone, Send send);  // send(RChannel*)

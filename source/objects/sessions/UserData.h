@@ -1,5 +1,5 @@
-// Refnum types may have user data that only their library understands. The library compares and widens them, and
-// can store a type in them. For types without such procedures UserData.cpp gives the answers.
+// Refnum types may have user data that only their library understands. The library compares and widens the data,
+// and can store a type in them. For types without such procedures UserData.cpp gives the answers.
 #pragma once
 #include "types/kinds/refnums/TDOMId.h"
 
@@ -17,6 +17,6 @@ MgErr GMHasEmbeddedDataType(const TDROMId& id, const JqVariant* data, const JQCo
 MgErr GMGetEmbeddedDataType(const TDROMId& id, const JqVariant* data, const JQContext* context, JqVariant** type);  // the caller owns *type
 MgErr GMSetEmbeddedDataType(const TDROMId& id, JqVariant** dataInOut, const JQContext* context, const JqVariant* type);
 
-// From then on the type system calls the functions of this header.
+// Make the type system call the functions of this header from now on.
 void SetUserDataCallbacks();
 void SetEmbeddedDataTypeCallbacks();
