@@ -198,7 +198,7 @@ private:
 
     void DisposeCookie();
     void Publish(CompNode* node);                  // makes the context visible to other threads
-    void Abandon();                  // releases the reference of whoever made the context
+    void Abandon();                  // closes a context that couldn't be opened completely
     void CloseIfIdle(CntxtNotificationKind notification);
     int32_t CloseNow();
     [[nodiscard]] MgErr PostClose(bool force);
