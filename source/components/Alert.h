@@ -1,6 +1,6 @@
 #pragma once
 #include "core/Types.h"
 
-// What a person has to know. The development host shows it, if there is one; during the start there is none, so it stands on the
-// console and in the log, too.
+// Shows a message that a person has to read. The development host displays it, if one is connected. During the
+// start none is, so the message also goes to the console and the log.
 void AlertUser(ConstPStr text);

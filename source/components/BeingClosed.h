@@ -1,5 +1,5 @@
-// What other threads are closing for the main loop: see SlowCalls.h. Who opens the same anew may count on the order, as some devices and servers
-// take only one at a time.
+// Remembers what other threads are closing on behalf of the main loop (see SlowCalls.h). Code that opens the same
+// thing again waits for that, since some devices and servers accept only one connection at a time.
 #pragma once
 #include "core/threads/Lock.h"
 #include "core/threads/ThEvent.h"
@@ -11,7 +11,7 @@ template <class Key> class BeingClosed {
 public:
     using Mark = std::shared_ptr<const Key>;
 
-    // It is being closed until the last copy of the mark has gone. std::bad_alloc
+    // The key counts as being closed until the last copy of the mark is deleted. Throws std::bad_alloc.
     Mark Begin(const Key& key)
     {
         Mark mark = std::make_shared<const Key>(key);
@@ -20,7 +20,8 @@ public:
         m_marks.push_back(mark);
         return mark;
     }
-    // A second at most: a device or server that is gone may keep its closer for good.
+    // Waits until the key isn't being closed any more, but at most a second: closing a device or server that
+    // doesn't answer may never end.
     void Await(const Key& key)
     {
         constexpr int32_t kPatience = 1000;

@@ -1,16 +1,19 @@
-// The application events by which the engine's parts hand work to the main loop: IJQMain::PostUserEvent posts them, and who handles
-// one registers for it at the start. What an argument points to may go before the event is handled. So each says what its first
-// arguments are, and who disposes of such a thing takes the events that name it out of the queue. What an event owns its handler
-// deletes, or the queue, if nobody handles it.
+// Application events, by which parts of the engine pass work to the main loop. IJQMain::PostUserEvent posts them;
+// the code that handles an event registers for it at the start.
+//
+// The object that an argument points to may be deleted before the event is handled. So the table says what the
+// first arguments of each event are, and code that deletes such an object also removes the events that name it
+// from the queue. An argument that the event owns is deleted by the event's handler, or by the queue if there is
+// no handler.
 #pragma once
 #include <cstdint>
 
-// A queued event as words, of which QueuedCodeEvent says what they mean.
+// An event in the queue, as an array of words; QueuedCodeEvent explains them.
 using QueuedEvent = const int32_t*;
 
 enum NamedThing : char { kNamesUnit = 'u', kNamesDataSpace = 'd', kNamesHeader = 'h', kNamesClump = 'c', kOwnsText = 't' };
 
-// Those called kOld... only outside code posts, and nobody handles them.
+// Events named kOld... are only posted by outside code, and have no handler.
 #define CODE_EVENTS(X)                                                                                                    \
     X(1, kPanelOpenEvent, "uch")                                                                                          \
     X(2, kPanelCloseEvent, "uch")                                                                                         \
@@ -19,7 +22,7 @@ enum NamedThing : char { kNamesUnit = 'u', kNamesDataSpace = 'd', kNamesHeader =
     X(7, kPanelWaitEvent, "h")                                                                                            \
     X(8, kErrorStopEvent, "du---t")   /* an IKQErrorNotifyModifyString or null */                                         \
     X(9, kRunStateEvent, "u")                                                                                             \
-    X(10, kSubKQCallEvent, "uh")      /* a unit that somebody debugs begins or ends */                                    \
+    X(10, kSubKQCallEvent, "uh")      /* a unit that is being debugged begins or ends */                                  \
     X(11, kOldHeaderEvent, "h")                                                                                           \
     X(12, kUpdateQueueEvent, "hu")                                                                                        \
     X(13, kOldTitlesEvent, "u")                                                                                           \
@@ -29,7 +32,7 @@ enum NamedThing : char { kNamesUnit = 'u', kNamesDataSpace = 'd', kNamesHeader =
     X(22, kOldPurgeEvent, "u")                                                                                            \
     X(24, kOldSecondUnitEvent, "u")                                                                                       \
     X(28, kProfileUpdateEvent, "")    /* the profiler looks at its records */                                             \
-    X(41, kUnhandledErrorEvent, "-c") /* the error, who waits, his cluster or null, the list with the node's name or 0 */ \
+    X(41, kUnhandledErrorEvent, "-c") /* error, waiting clump, its cluster or null, list with the node's name or 0 */     \
     X(47, kPanelLateCloseEvent, "u-h")                                                                                    \
     X(54, kStepDoneEvent, "u")
 
@@ -37,14 +40,15 @@ enum NamedThing : char { kNamesUnit = 'u', kNamesDataSpace = 'd', kNamesHeader =
 enum CodeEvent : int32_t { CODE_EVENTS(CODE_EVENT_NUMBER) };
 #undef CODE_EVENT_NUMBER
 
-// An event as the filters of the queue get it (IJQManager::WPurgeEvents): what, window, level, flag, then the code and its arguments.
+// An event as the queue's filters receive it (see IJQManager::WPurgeEvents): what, window, level, flag, then the
+// code and its arguments.
 class QueuedCodeEvent {
 public:
-    static constexpr int32_t kWhat = 1000;  // or its negative
+    static constexpr int32_t kWhat = 1000;  // value of `what`; may also be negative
 
     explicit QueuedCodeEvent(QueuedEvent event) : m_code(event[0] == kWhat || event[0] == -kWhat ? CodeEvent(event[4]) : CodeEvent(0)), m_arguments(event + 5) {}
-    CodeEvent Code() const { return m_code; }  // 0: it is another kind of event
-    // Null: it names none.
+    CodeEvent Code() const { return m_code; }  // 0 for other kinds of events
+    // Returns null if the event names no such object.
     void* Named(NamedThing thing) const
     {
         const char* const things = Things();

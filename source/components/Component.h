@@ -1,6 +1,7 @@
-// What a lower folder asks of a component that lies in a higher one: it calls Component<IEditor>::Get(), and
-// the start hands the real one over with Provide. Until then, and after it was taken back, the interface
-// itself answers: each of its methods has a body that is right for an engine without that component.
+// Lets a lower folder call a component that lies in a higher one: Component<IEditor>::Get() returns the component
+// that the start of the engine has handed over with Provide. Before that, and after the component was withdrawn,
+// Get returns an object of the interface itself, whose methods do what is right for an engine without the
+// component.
 #pragma once
 #include "core/threads/Atomic.h"
 
@@ -11,7 +12,7 @@ public:
         Interface* const provided = LoadFirst(s_provided);
         return provided ? *provided : s_neutral;
     }
-    // Null takes it back. The component outlives every call that may still run.
+    // Null withdraws the component, which must outlive all calls still running.
     static void Provide(OrNull<Interface*> component) { s_provided.store(component, std::memory_order_release); }
     static bool IsProvided() { return s_provided.load(std::memory_order_relaxed); }
 

@@ -1,13 +1,14 @@
-// Names that the interfaces to higher folders speak of.
+// Types that the interfaces to components in higher folders mention.
 #pragma once
 #include "core/MgErr.h"
 #include "core/Types.h"
 
-using CalledPanelFlags = uint32_t;  // what else a call does with the unit's panel: kPanelIsLogged of DSPanelFlags, or 0
-// Which class of link objects: its kType, as KindCode of linker/graph/KindNames.h.
+using CalledPanelFlags = uint32_t;  // flags of a call for the called unit's panel: kPanelIsLogged (DSPanelFlags), or 0
+// Class of a link object: the value of its kType, listed as KindCode in linker/graph/KindNames.h.
 using LinkObjType = QuadChar;
 
-// Which clumps a thread takes. 0: any. Else IEditor::IsAcceptableFilterVal says it of their data space's.
+// Says which clumps a thread may run. 0: all. For other values IEditor::IsAcceptableFilterVal compares it with the
+// data space's own filter.
 using ClumpFilter = uint32_t;
 
 class AppRefCore;

@@ -1,10 +1,10 @@
-// What debugs one unit: breakpoints, steps, and the highlighting of its nodes. The unit owns it.
+// The debugger of one unit: breakpoints, single steps, and highlighting of nodes. The unit owns it.
 //
-// A clump that comes to a marked node is held there until it is fired. Nodes count from 1, which stands for the unit as a whole;
-// kAllNodes means each of them, and numbers that name no node do nothing.
+// A clump that reaches a marked node is held there until the node is fired. Node numbers start at 1, which stands
+// for the whole unit. kAllNodes means each node, and numbers without a node are ignored.
 //
-// Who observes the debugger hears of each change. While somebody does, what is asked for inside a transaction happens at its end.
-// Any thread may call, unless a line says otherwise.
+// Observers are notified of each change. While there are observers, changes requested inside a transaction take
+// effect at its end. Any thread may call the methods, unless their comment says otherwise.
 #pragma once
 #include "components/Forward.h"
 #include <set>
@@ -15,18 +15,18 @@ class BinDataWriter;
 struct SStepArgs;
 namespace fq::jq::remoteobject { class RChannel; }
 
-// An element stands at a node that somebody watches.
+// Reports that an element has reached a node that is being watched.
 struct SingleNodeExecRec {
     Gexon* unit;
-    uint32_t element;        // its index
-    int32_t step;            // 1: stepping; else the break flags that the node has
-    int32_t nodeFlags;       // as they were found
-    int32_t node;            // to report; 0: none
-    const SStepArgs* args;   // in the unit's data space
-    uint32_t callerID;       // the server's, of the calling unit; 0: none
+    uint32_t element;        // index of the element
+    int32_t step;            // 1 while stepping, else the node's break flags
+    int32_t nodeFlags;       // flags of the node when the element reached it
+    int32_t node;            // node to report, or 0
+    const SStepArgs* args;   // lies in the unit's data space
+    uint32_t callerID;       // server's number of the calling unit, or 0
     int32_t callerNode;
-    int32_t stops;           // 1: a step or break was taken
-    int32_t breaks;          // the flags that took it
+    int32_t stops;           // 1 if a step or break stops the element
+    int32_t breaks;          // the flags that caused the stop
 };
 static_assert(sizeof(SingleNodeExecRec) == 40);
 
@@ -36,62 +36,65 @@ class IDebugger {
 public:
     virtual ~IDebugger() = default;
 
-    // -- What the unit does
+    // -- State of the unit
     virtual bool IsHiliting() const { return false; }
     virtual bool IsPaused() const { return false; }
     virtual bool IsSingleStepping() const { return false; }
     bool isBeingDebugged() const { return IsHiliting() || IsPaused() || IsSingleStepping(); }
-    virtual void SetKQPaused() {}                          // a paused unit steps
-    virtual void SetKQOn() {}                              // and goes on, whatever is held at a node
-    virtual void KQUpdateSStepMask(bool on) {}             // it stops at each node, or no longer
+    virtual void SetKQPaused() {}                          // pauses the unit, which can then run in single steps
+    virtual void SetKQOn() {}                              // ends the pause, also for elements that are held at nodes
+    virtual void KQUpdateSStepMask(bool on) {}             // turns stopping at each node on or off
     virtual void HiliteOn() {}
-    virtual void HiliteOff() {}                            // held nodes are fired, unless it steps
+    virtual void HiliteOff() {}                            // fires all held nodes, unless the unit is stepping
 
-    // -- Marks of nodes. Clones share the breakpoints
-    virtual void ChangeBreakPoint(int32_t nodeOrAll, bool on, bool isNode) {}  // else on a wire behind that node
-    virtual void ChangeTempBreakPoint(int32_t nodeOrAll, bool on) {}      // taken once
+    // -- Marks of nodes. Clones share the unit's breakpoints.
+    virtual void ChangeBreakPoint(int32_t nodeOrAll, bool on, bool isNode) {}  // isNode false: the breakpoint is on a wire behind the node
+    virtual void ChangeTempBreakPoint(int32_t nodeOrAll, bool on) {}      // such a breakpoint stops only once
     virtual void ChangeHiliting(int32_t nodeOrAll, bool on) {}
     virtual void ChangeSingleStepping(int32_t nodeOrAll, bool on) {}
-    virtual void ChgDSNodeDBGFlagsFlags(int32_t nodeOrAll, int32_t nodeDebugFlags, bool on) {}  // NodeDebugFlags
-    virtual int32_t RemoveBreakPoints() { return 0; }                     // how many nodes had one
+    virtual void ChgDSNodeDBGFlagsFlags(int32_t nodeOrAll, int32_t nodeDebugFlags, bool on) {}  // flags: NodeDebugFlags
+    virtual int32_t RemoveBreakPoints() { return 0; }                     // returns the number of nodes that had one
     virtual bool HasNodeBreakPoint(int32_t node) const { return false; }
-    virtual bool HasSigBreakPoint(int32_t node) const { return false; }   // on a wire behind it
-    virtual bool HasBreakPoint(int32_t node) const { return false; }      // either
+    virtual bool HasSigBreakPoint(int32_t node) const { return false; }   // on a wire behind the node
+    virtual bool HasBreakPoint(int32_t node) const { return false; }      // on the node or on a wire behind it
     virtual bool HasBreakPoints() const { return false; }
-    virtual void CopyHiliteTableInfo(DSHeader* clone) const {}            // gives it the breakpoints
-    virtual void SetTmpBreakPtAtCallerNIdx() {}                           // it stops in its caller, once it is over
-    virtual void SetOpenFPWhenSteppedIn(int32_t node) {}                  // the unit that is called there stops as it begins
+    virtual void CopyHiliteTableInfo(DSHeader* clone) const {}            // copies the breakpoints to the clone
+    virtual void SetTmpBreakPtAtCallerNIdx() {}                           // stops in the calling unit when this one has ended
+    virtual void SetOpenFPWhenSteppedIn(int32_t node) {}                  // makes the unit that this node calls stop when it begins
 
     // -- Held nodes
-    virtual void Fire(int32_t nodeOrAll) {}                // the first one that reports this node goes on
-    virtual void StopStep() {}                             // all go on
-    // Of the node that is shown first. False: none is held, or nobody called; the outputs, which may be null, stay as they are.
+    virtual void Fire(int32_t nodeOrAll) {}                // fires the first held element that reports this node
+    virtual void StopStep() {}                             // fires all held elements
+    // Return false, and leave the outputs unchanged, if no node is held or no unit has called. GetPendingNodeIdx
+    // gives the held node that is shown first.
     virtual bool GetPendingNodeIdx(OrNull<int32_t*> nodeToReport, OrNull<int32_t*> nodeToShow) const { return false; }
     virtual bool GetCallerNIdx(OrNull<Gexon**> unit, OrNull<int32_t*> node) const { return false; }
-    virtual void GetKQCallStack(std::vector<Gexon*>& callers, std::vector<int32_t>& nodes) const {}  // appended, the direct caller first; null: it is gone
-    virtual bool LastReportedCallerNIdx(OrNull<Gexon**> unit, OrNull<int32_t*> node) const { return false; }  // who has stepped into the unit
+    // Appends the callers to both lists, the direct caller first. A caller that has been deleted is null.
+    virtual void GetKQCallStack(std::vector<Gexon*>& callers, std::vector<int32_t>& nodes) const {}
+    // The caller from which a step led into this unit.
+    virtual bool LastReportedCallerNIdx(OrNull<Gexon**> unit, OrNull<int32_t*> node) const { return false; }
 
-    // -- Highlighting: held nodes that nobody has shown yet
-    virtual bool GetExecHiliteNode(int32_t* node) const { return false; }  // the latest one
-    virtual bool DoneHiliting(int32_t node) { return false; }              // it has been shown; false: it wasn't waiting
+    // -- Highlighting: held nodes that haven't been shown yet
+    virtual bool GetExecHiliteNode(int32_t* node) const { return false; }  // gives the latest one
+    virtual bool DoneHiliting(int32_t node) { return false; }              // call when the node has been shown; false if it wasn't waiting
     virtual void ClearHiliteQueue() {}
     virtual bool IsHiliteQueueEmpty() const { return true; }
-    virtual void PrimeNodes(int32_t firstNodeOrAll, int32_t count) {}  // count nodes, also from -1 on
+    virtual void PrimeNodes(int32_t firstNodeOrAll, int32_t count) {}  // marks count nodes; the first may be -1
     virtual void PrimeQElements(const std::set<int32_t>& clumpIndexes) {}
 
-    // -- Who observes it. A channel's owner removes it before it ends; when the last one goes, so do all marks, and what is held
-    // goes on. Main thread
-    virtual MgErr AddObserver(fq::jq::remoteobject::RChannel* channel) { return kNoErr; }  // kMemErr
-    virtual MgErr RemoveObserver(fq::jq::remoteobject::RChannel* channel) { return kArgErr; }  // kArgErr: it didn't observe
-    virtual uint32_t GetServerRef() const { return 0; }    // the number by which observers name it; 0: it has none
+    // -- Observers. The owner of a channel must remove it before deleting it. Removing the last observer also
+    // removes all marks, and lets held elements run on. Main thread only.
+    virtual MgErr AddObserver(fq::jq::remoteobject::RChannel* channel) { return kNoErr; }  // returns kMemErr if memory runs out
+    virtual MgErr RemoveObserver(fq::jq::remoteobject::RChannel* channel) { return kArgErr; }  // returns kArgErr if it wasn't an observer
+    virtual uint32_t GetServerRef() const { return 0; }    // number by which observers name the debugger, or 0
     virtual void SetServerRef(uint32_t refOrNone) {}
     virtual void ServerClientTransition(bool toServer) {}
-    virtual void Flatten(BinDataWriter& writer) const {}          // its state, for an observer
-    // Takes such a state over; with merge breakpoints are only added. *changed, which may be null: whether marks of nodes did.
-    // kCorruptErr: nothing has changed.
+    virtual void Flatten(BinDataWriter& writer) const {}          // writes the state for an observer
+    // Reads a state that Flatten has written. With `merge`, breakpoints are only added. *changed tells whether
+    // marks of nodes have changed. Returns kCorruptErr, and changes nothing, if the data are damaged.
     virtual MgErr Sync(BinDataReader& reader, bool merge, OrNull<bool*> changed) { return kNoErr; }
 
-    // -- What it shows, and nothing that runs. Nobody hears of it
+    // -- Change only the displayed state, not how the unit runs. Observers aren't notified.
     virtual void UNSAFE_SetPauseState() {}
     virtual void UNSAFE_SetHiliteState() {}
     virtual void UNSAFE_SetPauseHiliteState() {}
@@ -99,9 +102,12 @@ public:
     virtual void UNSAFE_ResetHiliteState() {}
     virtual void UNSAFE_ResetPauseHiliteState() {}
 
-    // -- From threads that run the unit
-    virtual MgErr KQInitProcStage(int32_t nodeCount) { return kNoErr; }  // its data space is new, and nothing is marked. kMemErr
-    virtual void SingleNodeExecEvent(const SingleNodeExecRec& event) {}    // who gets a record fires its element, then or later
-    virtual void SubKQCall(bool entering, int32_t callerNodeOrNone, uint32_t callerServerKQIDOrNone) {}  // 0 and 0: no caller; the server's number of it. Main thread
+    // -- Called by threads that run the unit
+    // Call for a new data space: nothing is marked in it. Returns kMemErr if memory runs out.
+    virtual MgErr KQInitProcStage(int32_t nodeCount) { return kNoErr; }
+    virtual void SingleNodeExecEvent(const SingleNodeExecRec& event) {}    // the receiver must fire the record's element, at once or later
+    // Main thread. callerNodeOrNone and callerServerKQIDOrNone, the server's number of the caller, are both 0 if
+    // there is no caller.
+    virtual void SubKQCall(bool entering, int32_t callerNodeOrNone, uint32_t callerServerKQIDOrNone) {}
     virtual void SStepComplete() {}                                  // main thread
 };

@@ -5,7 +5,6 @@
 
 class IFeedlink {
 public:
-    // By the display flags of a panel element.
     // displayFlags: those of a panel element, as FPDCOInfoTableEntry::displayFlags.
     virtual bool HasFeedlinkPublishInterest(uint8_t displayFlags) { return false; }
     virtual bool HasWSQWriteInterest(uint8_t displayFlags) { return false; }

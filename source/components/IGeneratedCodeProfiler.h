@@ -1,4 +1,4 @@
-// Counts what the nodes of a unit cost while it runs, when a profiler asks for it.
+// Measures what each node of a unit costs while the unit runs, if a profiler asks for it.
 #pragma once
 #include "components/Component.h"
 #include "components/Forward.h"
@@ -7,6 +7,6 @@ struct GexonData;
 
 class IGeneratedCodeProfiler {
 public:
-    virtual GexonData* CreateGexonData() { return nullptr; }  // null: no memory, or nobody profiles
+    virtual GexonData* CreateGexonData() { return nullptr; }  // null if memory runs out, or without a profiler
     virtual void DestroyGexonData(GexonData* data) {}
 };

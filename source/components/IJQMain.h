@@ -1,66 +1,71 @@
-// The main loop and the application's settings and records, as the folders below them see them. Work that is posted
-// runs on the start-up thread.
+// The main loop, and the application's settings and logs, as lower folders see them. Posted work runs on the
+// start-up thread.
 #pragma once
 #include "components/CodeEvents.h"
 #include "components/Component.h"
 #include "components/Forward.h"
 
-// One of the constants k...Timer, which stand beside who registers for the timer.
+// Number of a timer: one of the constants named k...Timer, which are defined beside the code that registers for
+// it.
 using TimerNumber = int32_t;
 
 struct EContext;
 
 using PostedProc = void (*)(void*, void*, void*, void*);
-using PostedHoldProc = int32_t (*)(void*, void*, void*, void*);  // not 0: not yet
+using PostedHoldProc = int32_t (*)(void*, void*, void*, void*);  // returns anything but 0 while the work must wait
 
-// What posted work would get in the way of. Somebody may be waiting for it, often the main thread itself, inside an event or in a unit
-// that it calls: so any of its event loops takes it. What has to wait for the outermost one says why, and nobody on the main thread may
-// wait for that.
+// What posted work may disturb, which decides when it can run. Another thread, or the main thread itself inside an
+// event or a unit's call, may be waiting for the work: so any nested event loop runs it if it disturbs nothing.
+// Work that must wait for the outermost loop says why, and code on the main thread must never wait for such work.
 enum class Disturbs : uint8_t {
     kNothing,
-    kEvents,  // it ends or changes what the handler of an event may be in the middle of using
-    kCalls,   // it closes what a unit may be using that the main thread calls, or that unit
+    kEvents,  // ends or changes an object that the handler of an event may be using
+    kCalls,   // closes a unit that the main thread is calling, or something that such a unit uses
 };
 
-// Which of the main thread's nested event loops may run something. Programs know these numbers, and others that mean the same.
+// Says which of the main thread's nested event loops may run something. Programs use these numbers, and other
+// numbers with the same meanings.
 using LoopKind = int32_t;
 constexpr LoopKind kAnyLoop = 0, kOutermostLoop = 1, kNextOuterLoop = 3, kOutermostUnlessLoading = 9;
 
-// What waits for the main thread. PostWork.h fills in the procedure and what it takes.
+// A call that waits for the main thread. PostWork.h fills in proc and args.
 struct PostedCall {
     PostedProc proc = nullptr;
     void* args[4] = {};
-    bool unique = false;           // an equal one that still waits is enough
+    bool unique = false;           // don't post it if an equal call is waiting
     Disturbs disturbs = Disturbs::kNothing;
-    LoopKind loopKind = kAnyLoop;  // for those who are told one
+    LoopKind loopKind = kAnyLoop;  // for callers that choose a loop by its number
     PostedHoldProc hold = nullptr;
 };
 
 class IJQMain {
 public:
-    // From any thread; never runs it at once. kMemErr: it will not run, and the caller keeps what it holds.
-    // Without a main loop nothing would ever run it.
+    // Posts a call from any thread; it never runs at once. Returns kMemErr if the call will not run: the caller
+    // then keeps what it passed. That is also the answer without a main loop.
     [[nodiscard]] virtual MgErr WPostUserProc(const PostedCall& call) { return kMemErr; }
-    // Takes back what waits with this procedure and first argument; the number of calls.
+    // Removes waiting calls with this procedure and first argument. Returns their number.
     virtual int32_t PurgePostedProcs(PostedProc proc, void* firstArgument) { return 0; }
-    // Whether the caller runs outside of every nested event loop.
+    // True if the caller runs outside of all nested event loops.
     virtual bool WIsAtRootLevel() { return true; }
-    // A CodeEvent for the application's event procedure, for any loop. Unique: dropped when an equal one is waiting.
+    // Posts an event to the application's event procedure; any loop may run it. With `unique` it is dropped if an
+    // equal event is waiting.
     [[nodiscard]] virtual MgErr PostUserEvent(CodeEvent code, const uint32_t (&args)[8], Bool32 unique) { return kMemErr; }
-    // From any thread. Whoever has registered for the timer is called once; one that runs already stays as it is.
+    // Calls whoever has registered for the timer once, after the delay. Any thread may start it. A timer that is
+    // running already isn't changed.
     virtual void StartTimer(TimerNumber timerId, uint32_t delayMs) {}
     virtual void KillTimer(TimerNumber timerId) {}
-    virtual MgErr ReleaseAppResources() { return kNoErr; }  // the file of the built application can be replaced
-    virtual void WQuit() {}  // the engine stops soon
-    virtual bool IsAppExiting() { return false; }  // what is posted may never run any more
-    // loops: what an event loop is asked by: WLoopMask makes it of a LoopKind.
+    virtual MgErr ReleaseAppResources() { return kNoErr; }  // afterwards the file of the built application can be replaced
+    virtual void WQuit() {}  // stops the engine soon
+    virtual bool IsAppExiting() { return false; }  // if true, posted work may never run
+    // loops: the mask that WLoopMask makes of a LoopKind.
     virtual bool IgnoreDueToNestingFlags(uint32_t loops) { return false; }
-    virtual uint32_t WLoopMask(LoopKind loopKind) { return 0x7FFF; }  // the loops of that kind, for the line above
+    virtual uint32_t WLoopMask(LoopKind loopKind) { return 0x7FFF; }  // mask of the loops of that kind, for IgnoreDueToNestingFlags
 
-    virtual int32_t UIThreadExecutionStatus(OrNull<EContext*> runner) { return 0; }  // 1: the start-up thread is busy with a client
-    virtual int32_t AnxiousMemoryDeallocation() { return 0; }         // 1: units give back what they can after each run
+    // Returns 1 while the start-up thread is busy with a client.
+    virtual int32_t UIThreadExecutionStatus(OrNull<EContext*> runner) { return 0; }
+    virtual int32_t AnxiousMemoryDeallocation() { return 0; }  // returns 1 if units should free as much memory as they can after each run
     virtual void* GetJQInternalStructRect() { return nullptr; }
-    virtual void RecordStatusPStr(ConstPStr line) {}  // one line for the log of what ran when, if the settings ask for it
-    virtual int32_t SystemStateActive() { return 0; }  // then whoever ends a run looks whether another one goes on
+    virtual void RecordStatusPStr(ConstPStr line) {}  // adds a line to the log of what ran when, if the settings ask for that log
+    virtual int32_t SystemStateActive() { return 0; }  // if not 0, the code that ends a run must check whether other units still run
     virtual void SetSystemActive(Bool32 active) {}
 };

@@ -1,4 +1,4 @@
-// Logging of panel data to files, which a controller leaves to its programs.
+// Logging of panel data to files. A controller leaves that to its programs, so this engine has no such component.
 #pragma once
 #include "components/Component.h"
 #include "components/Forward.h"

@@ -1,4 +1,5 @@
-// What the start leaves to the main loop, so that programs don't wait for it. Without a main loop it is done at once.
+// Leaves work of the engine's start to the main loop, so that programs don't wait for it. Without a main loop the
+// work is done at once.
 #pragma once
 #include "components/PostWork.h"
 #include "core/JQExcept.h"

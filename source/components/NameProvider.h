@@ -1,18 +1,18 @@
-// Who knows the names that an I/O control of some class can offer: machine aliases, instruments, terminals.
+// Provides the names that an I/O control of some class can offer: aliases of machines, instruments, terminals.
 #pragma once
 #include "text/strings/LString.h"
 
-// For the drivers of tags, and their own: the engine only hands them on.
+// The meaning of the next three types is up to the drivers of tags; the engine only passes the values on.
 using TagObjectKind = uint32_t;  // any number; 0 without an object
-using TagDriverFlags = int32_t;  // any number; 1 where the engine asks whether a class has a driver, mostly 0
+using TagDriverFlags = int32_t;  // any number; mostly 0, and 1 where the engine asks whether a class has a driver
 
-using TagNameFlags = int32_t;  // 1: searches again; else names that are known already will do
+using TagNameFlags = int32_t;  // 1 searches again; other values accept names that are known already
 
 class JqVariant;
 struct JqVariantArray;
 
-// The results are error codes; an array that a method fills may hold null. appRef is the application reference that
-// asks, className a Pascal string. The bodies here are those of a provider without menus, details and actions.
+// Methods return error codes. A handle that a method fills may hold null. appRef is the application that asks, and
+// className a Pascal string. The bodies here are for providers without menus, details and actions.
 class NameProvider {
 public:
     virtual ~NameProvider() = default;
@@ -43,7 +43,7 @@ public:
         return kEndOfFileErr;
     }
 
-    // A provider begins without a reference, and goes with its last one.
+    // A new provider has a reference count of 0. Releasing the last reference deletes it.
     virtual void AddRef() = 0;
     virtual void ReleaseRef() = 0;
     virtual void ReleasingAppRef(uint32_t appRefOrNone, ConstPStr className, OrNull<void*> context) {}

@@ -1,9 +1,10 @@
-// Work that is posted to the main thread: a function, with what it takes.
+// Posts work to the main thread: a function with its arguments.
 //
 //     PostWork<EndReleased>({.disturbs = Disturbs::kEvents}, number)
 //
-// It may have up to four parameters: numbers and pointers that fit into a word, which nobody keeps alive meanwhile, and std::unique_ptr,
-// which stays the caller's when nothing can be posted. What it returns is dropped.
+// The function may have up to four parameters: numbers and pointers that fit into a machine word, and
+// std::unique_ptr. Plain pointers must stay valid until the work has run. A std::unique_ptr remains the caller's
+// if posting fails. The function's result is ignored.
 #pragma once
 #include "components/IJQMain.h"
 #include <cstring>
@@ -39,7 +40,7 @@ template <class T> struct PostedWord<std::unique_ptr<T>> {
     static void LetGo(std::unique_ptr<T>& value) { (void)value.release(); }
 };
 
-// The function as the main loop calls it.
+// Adapts the function to the signature that the main loop calls.
 template <auto kWork> struct PostedWork;
 
 template <class Result, class... Parameters, Result (*kWork)(Parameters...)> struct PostedWork<kWork> {
@@ -70,15 +71,16 @@ template <class Result, class... Parameters, Result (*kWork)(Parameters...)> str
     }
 };
 
-// Errors as of IJQMain::WPostUserProc. The work waits as long as kWaits says so, which gets the same arguments, or the first of them.
-template <auto kWork, auto kWaits = nullptr, class... Given> [[nodiscard]] MgErr PostWork(PostedCall how, Given&&... given)  // given: what kWork takes
+// Returns the errors of IJQMain::WPostUserProc. `given` are the arguments of kWork. The work is delayed while
+// kWaits returns something other than 0; kWaits gets the same arguments, or the first of them.
+template <auto kWork, auto kWaits = nullptr, class... Given> [[nodiscard]] MgErr PostWork(PostedCall how, Given&&... given)
 {
     if constexpr (kWaits != nullptr)
         how.hold = PostedWork<kWaits>::Ask;
     return PostedWork<kWork>::Post(how, std::forward<Given>(given)...);
 }
 
-// Takes back what waits with this first argument; the number of calls.
+// Removes waiting calls of kWork that have this first argument. Returns their number.
 template <auto kWork> int32_t PurgeWork(const void* firstArgument)
 {
     return Component<IJQMain>::Get().PurgePostedProcs(PostedWork<kWork>::Call, const_cast<void*>(firstArgument));

@@ -1,4 +1,4 @@
-// A dialog of program code on its way to the person who controls the unit's panel from elsewhere.
+// A dialog that a program shows to the person who controls the unit's panel from another machine.
 #pragma once
 #include "components/Forward.h"
 #include "text/strings/LString.h"
@@ -6,13 +6,16 @@
 struct ExecPostedProcRec;
 
 struct RemoteDialog {
-    DSHeader* caller = nullptr; // of the program that shows it
+    DSHeader* caller = nullptr;  // data space of the program that shows it
     LStrHandle message = nullptr;
-    ConstPStr first = nullptr, second = nullptr;  // labels of the buttons, the first one being the default; null: the client's own, or no button
-    bool asks = false;          // the person chooses; else he has only read it
-    ExecPostedProcRec* record = nullptr;  // ends with the client's answer
-    void** pending = nullptr;   // where its number is kept meanwhile: set before it is sent, since the answer clears it
-    // Where the answer goes, unless the client goes without one. Either may be null.
+    // Labels of the buttons; the first is the default. Null uses the client's own label, or shows no second
+    // button.
+    ConstPStr first = nullptr, second = nullptr;
+    bool asks = false;          // true if the person must choose a button, false if the dialog is only to be read
+    ExecPostedProcRec* record = nullptr;  // finished when the client answers
+    // Receives the dialog's number while the answer is pending. Set before sending, because the answer clears it.
+    void** pending = nullptr;
+    // Receive the answer, unless the client disconnects without one. Either may be null.
     uint8_t* tookFirst = nullptr;
     int32_t* button = nullptr;
 };

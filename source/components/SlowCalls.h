@@ -1,5 +1,5 @@
-// When a program has ended, the main loop gives back what it has left open in outside code: sessions, files, connections. A device that was
-// unplugged, or a server that is gone, may keep such a call for long, and the main loop serves everybody.
+// Closes what a program has left open in outside code when it ends: sessions, files, connections. If a device was
+// unplugged, or a server can't be reached, such a call can take long, and the main loop must not wait for it.
 #pragma once
 #include "components/Component.h"
 #include "core/JQExcept.h"
@@ -7,12 +7,13 @@
 
 class ISlowCalls {
 public:
-    // Mostly it has been made when this returns, as whoever starts the program anew counts on that. From the main loop another thread makes
-    // it, and may go on with it afterwards: so it has all that it needs.
+    // Makes the call. It has usually finished when this returns, since people expect that when they start the
+    // program again. If the main loop calls this, another thread makes the call and may continue with it later: so
+    // the call must own everything that it uses.
     virtual void Make(const std::function<void()>& call) { call(); }
 };
 
-template <class Call> void MakeSlowCall(Call call)  // it is copied, and gets nothing
+template <class Call> void MakeSlowCall(Call call)  // the call is copied, and called without arguments
 {
     std::function<void()> kept;
     if (CodeOf([&] { kept = call; }))

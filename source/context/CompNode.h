@@ -1,7 +1,7 @@
-// A machine on which contexts run: it joins one target to the contexts that were opened for it, and hangs under one
-// system. Each of its contexts holds it.
+// A machine on which contexts run. It connects one target with the contexts opened for it, and belongs to one
+// system. Each of its contexts holds a reference to it.
 //
-// Nodes are made and released on the main thread; contexts are opened and looked up on any.
+// Nodes are made and released on the main thread; any thread may open and look up contexts.
 #pragma once
 #include "context/JQContext.h"
 #include "context/JQContextBinding.h"
@@ -15,23 +15,23 @@ class JQSystem;
 class CompNode {
 public:
     CompNode(JQSystem* system, ConstPStr alias, std::unique_ptr<JQTarget> target, OrNull<ConfigManager*> cfgManager);
-    // Finds or makes the node of that name and target, and holds it once more for the caller. A target that isn't
-    // needed ends here. Throws JQExcept: kArgErr without a system, kNoNodeNameErr.
+    // Finds or makes the node with that name and target, and adds a reference for the caller. If the node exists,
+    // the given target is deleted. Throws JQExcept: kArgErr without a system, kNoNodeNameErr without a name.
     static CompNode* Create(JQSystem* system, ConstPStr alias, std::unique_ptr<JQTarget> target, OrNull<ConfigManager*> cfgManager);
     CompNode(const CompNode&) = delete;
     CompNode& operator=(const CompNode&) = delete;
 
     uint32_t AddRef() { return ++m_references; }
-    uint32_t ReleaseRef();  // the last one deletes the node
+    uint32_t ReleaseRef();  // releasing the last reference deletes the node
 
     ConstPStr Name() const { return m_name; }
     JQTarget* GetJQTarget() const { return m_target; }
     JQSystem* GetParent() const { return m_parent; }
     bool IsIdentical(OrNull<const JQTarget*> other) const;
 
-    // The context of that name, made if there is none, with a reference for the caller. Throws JQExcept: kFileLockedErr
-    // when there is one although it must be new, kOtherContextFlagsErr when it was opened with other flags, else
-    // why it could not be made; nothing of it is left then.
+    // Finds the context of that name, or makes it, and adds a reference for the caller. Throws JQExcept:
+    // kFileLockedErr if it exists but must be new, kOtherContextFlagsErr if it was opened with other flags, or the
+    // reason why it couldn't be made; nothing remains of it then.
     struct NewContext {
         int32_t execSelector = 1;  // an ExecSelector
         JQContextFlags flags = kPlainContext;
@@ -40,14 +40,15 @@ public:
         ConfigManager* config = nullptr;  // null: no settings of its own
     };
     JQContext* OpenJQContextObj(ConstPStr name, std::unique_ptr<JQContextBinding> binding, const NewContext& wanted);
-    JQContext* FindJQContext(ConstPStr name) const;  // null: none; not held
-    static bool HoldOpen(JQContext* context);  // once more for the caller. False: it closes, and its units end
+    JQContext* FindJQContext(ConstPStr name) const;  // null if there is none; adds no reference
+    // Adds a reference for the caller. Returns false if the context is closing, and its units with it.
+    static bool HoldOpen(JQContext* context);
 
-    // For the system and the contexts.
-    void AddedTo(JQSystem* system);  // throws kArgErr when it has one already
+    // Called by the system and by contexts.
+    void AddedTo(JQSystem* system);  // throws kArgErr if it belongs to a system already
     void RemovedFrom(JQSystem* system);
     void ForgetParent() { m_parent = nullptr; }
-    void Add(JQContext* context);         // with the lists' lock held
+    void Add(JQContext* context);         // call both with the lock of the context lists held
     void Remove(JQContext* context);
 
 private:
@@ -63,7 +64,7 @@ private:
 };
 
 inline constinit CompNode* gLocalHost = nullptr;  // this machine
-CompNode* CreateLocalHostNode(OrNull<ConfigManager*> cfgManager);  // once; throws JQExcept
-bool IsValidCompNode(OrNull<const CompNode*> node);  // of any address
-void ReleaseCompNode(CompNode** nodeInOut);           // what is no node any more is left alone
+CompNode* CreateLocalHostNode(OrNull<ConfigManager*> cfgManager);  // call once; throws JQExcept
+bool IsValidCompNode(OrNull<const CompNode*> node);  // accepts any address
+void ReleaseCompNode(CompNode** nodeInOut);           // does nothing if the node was deleted
 DebugStream& DebugStreamPutCompNode(DebugStream& stream, OrNull<const CompNode*> node);

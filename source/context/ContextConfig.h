@@ -1,14 +1,15 @@
-// The settings of the servers that show a context to the network, and the access lists made of them. Main thread.
+// Settings of the servers that make a context available to the network, and the access lists built from them. Main
+// thread only.
 #pragma once
 #include "components/Forward.h"
 #include "text/strings/CPStr.h"
 
 class ContextACL;
 
-// Access texts are lists of patterns, each after "+" (allow) or "-" (refuse); "+*" admits everybody.
+// An access text is a list of patterns, each with "+" (allow) or "-" (refuse) before it; "+*" allows everyone.
 struct ServerAccess {
     CPStrHandle patterns = nullptr;
-    UHandle list = nullptr;  // the security component's form of them
+    UHandle list = nullptr;  // the patterns in the security component's format
 };
 
 class ContextConfig {
@@ -18,14 +19,14 @@ public:
     ContextConfig(const ContextConfig&) = delete;
     ContextConfig& operator=(const ContextConfig&) = delete;
 
-    void InitDefaults();  // of an engine without settings; for gContextConfigDefaults
+    void InitDefaults();  // sets the values for an engine without settings; for gContextConfigDefaults
     void FreeAll();
-    ContextACL* GetACL();  // made on the first call; null without an editor
+    ContextACL* GetACL();  // made by the first call; null without an editor
 
-    // Bool settings are 0 or not.
+    // Settings that are switches are 0 for off, and anything else for on.
     int32_t tcpEnabled = 0;
     int32_t tcpPort = 0;
-    int32_t tcpPortOverride = -1;  // not negative: in place of tcpPort
+    int32_t tcpPortOverride = -1;  // replaces tcpPort unless negative
     LStrHandle tcpServiceName = nullptr;
     LStrHandle defaultServiceName = nullptr;
     int32_t tcpParanoid = 1;
@@ -44,8 +45,9 @@ private:
     bool m_aclMade = false;
 };
 
-// Where contexts begin. Lives until the end of the process, which may come before the context service has stopped.
+// Initial settings of each context. Never deleted, because the process may end before the context service has
+// stopped.
 extern ContextConfig& gContextConfigDefaults;
 
-// Makes *to a copy of the pattern texts, never null; kMemErr.
+// Replaces *to by a copy of the patterns. *to is never null afterwards. Returns kMemErr if memory runs out.
 [[nodiscard]] MgErr CopyAccessPatterns(CPStrHandle* to, OrNull<CPStrHandle> from);

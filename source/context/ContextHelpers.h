@@ -1,5 +1,5 @@
-// What some contexts have beside their units: figures for the profiler, the server for remote debugging, and the
-// units of the built application. Main thread.
+// Parts of a context that only some contexts need: the profiler's counters, the server for remote debugging, and
+// the list of the built application's units. Main thread only.
 #pragma once
 #include "components/Forward.h"
 #include <unordered_set>
@@ -22,11 +22,11 @@ public:
     ~JQContextRemoteDebugAppHelper();
     JQContextRemoteDebugAppHelper(const JQContextRemoteDebugAppHelper&) = delete;
 
-    void Init();                         // decides whether the context serves remote debugging
+    void Init();                         // decides whether the context can be debugged remotely
     bool IsRemoteDebugEnabled() const;
-    // 58: remote debugging is off. After any other error it is off from then on. Once it runs, 0.
+    // Returns 0 if the server runs, and 58 if remote debugging is off. After any other error it remains off.
     MgErr StartRemoteDebugProtocol();
-    RDProtocolGlobals* GetState() const { return m_protocol; }  // null: not started
+    RDProtocolGlobals* GetState() const { return m_protocol; }  // null if it isn't started
 
 private:
     JQContext* m_context;
@@ -34,9 +34,9 @@ private:
     bool m_enabledByApp = false;
 };
 
-void InitRemoteDebugProtocolProc(JQContext* context);  // posted: the context may have gone
+void InitRemoteDebugProtocolProc(JQContext* context);  // for posting: checks whether the context still exists
 
-// The units that a built application started with.
+// The units with which a built application started.
 class JQContextInDarkHelper {
 public:
     bool Contains(const Gexon* unit) const;

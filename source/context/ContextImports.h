@@ -1,5 +1,5 @@
-// What contexts ask of units, servers and the application, which lie in higher folders. They are handed over as
-// components (components/Component.h); the answers here are those of an engine without them.
+// What contexts need from units, servers and the application, which lie in higher folders. The start provides
+// these components (see components/Component.h); the bodies here serve an engine without them.
 #pragma once
 #include "config/CfgTokens.h"
 #include "context/IKQExecutionState.h"
@@ -16,9 +16,10 @@
 
 class IKQStuff {
 public:
-    // Disposes of the units of a context (null: of all) that nobody needs. Not 0: some are left.
+    // Disposes of all units of a context that nothing uses; of all contexts if context is null. Returns something
+    // other than 0 if units remain.
     virtual MgErr CleanUpTestSet(Bool32 quitting, Bool32 direct, OrNull<JQContext*> context) { return kNoErr; }
-    virtual void PurgeTestSet(OrNull<JQContext*> context) {}  // disposes only of those that say they may go
+    virtual void PurgeTestSet(OrNull<JQContext*> context) {}  // disposes only of units that allow it
     virtual bool AvoidLaunchingStartupApp() { return false; }
 };
 
@@ -29,24 +30,25 @@ public:
 
 class IServer {
 public:
-    // Announces (1) or withdraws (0) a service name at the host's service locator.
+    // Announces (1) a service name at the host's service locator, or withdraws it (0).
     virtual MgErr UpdatePortWithServiceLocator(Bool32 announce, uint16_t portOrNone, OrNull<LStrHandle> name) { return kNoErr; }
 };
 
-// Lists of hosts or units that clients may use, made of texts such as "+*" or "-*.example.org".
+// Lists of hosts or units that clients may use, built from texts such as "+*" or "-*.example.org".
 class IKQServerSecurity {
 public:
-    // Replaces the list; a null text frees it.
-    virtual void BuildAccessList(UHandle* list, OrNull<CPStrHandle> text) {}  // of hosts
-    virtual void BuildKQAccessList(UHandle* list, OrNull<CPStrHandle> text) {}  // of units
-    virtual void TellOfUnusable(SettingNumber settingNumber, OrNull<CPStrHandle> text) {}  // what is no pattern, in the setting of that number
-    // Whether clients may open the unit. A list that is null lets nobody.
+    // Replace the list by a new one. A null text frees the list.
+    virtual void BuildAccessList(UHandle* list, OrNull<CPStrHandle> text) {}  // builds a list of hosts
+    virtual void BuildKQAccessList(UHandle* list, OrNull<CPStrHandle> text) {}  // builds a list of units
+    // Reports the parts of a setting that are no valid patterns.
+    virtual void TellOfUnusable(SettingNumber settingNumber, OrNull<CPStrHandle> text) {}
+    // Whether clients may open the unit. A null list allows no client.
     virtual bool ExportListAllows(OrNull<UHandle> kqAccessList, const std::string& name, OrNull<ConstPath> path) { return false; }
 };
 
-// What the start found out about the application; filled before the first context opens.
+// Facts about the application, found out by the start before the first context is opened.
 struct AppFacts {
-    bool isBoundApp = false;                // the program lies in its own file, with the engine
+    bool isBoundApp = false;                // the program lies in one file with the engine
     ConstPath boundAppPath = nullptr;
     int32_t boundAppResourceFile = 0;
     uint32_t boundAppMagicFlags = 0;

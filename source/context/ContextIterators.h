@@ -1,14 +1,14 @@
-// Walks over contexts, and over the units of one.
+// Iterators over contexts, and over the units of one context.
 #pragma once
 #include "context/ContextImports.h"
 #include "context/JQContext.h"
 #include <functional>
 
-// Over the contexts there were when it began (or at its last Reset), without those that ended since. A context is not
-// held by it: only the main thread may be sure of one.
+// Iterates over the contexts that existed at its construction or last Reset, and skips those deleted since. It
+// holds no reference to them, so use it on the main thread: only there a context can't be deleted meanwhile.
 class ContextListIter {
 public:
-    using Skip = std::function<bool(JQContext*)>;  // true: that context is passed over
+    using Skip = std::function<bool(JQContext*)>;  // returns true for contexts to skip
     explicit ContextListIter(Skip = nullptr);
     JQContext* GetContext() const;  // null at the end
     JQContext* NextContext();
@@ -21,7 +21,7 @@ private:
     size_t m_at = 0;
 };
 
-// Follows the links of the units as they are when it steps. Main thread.
+// Follows the links between units at the time of each step. Main thread only.
 class TestSetIterator {
 public:
     explicit TestSetIterator(const JQContext* context) : m_context(context), m_unit(context->FirstKQ()) {}
@@ -39,7 +39,7 @@ private:
     Gexon* m_unit;
 };
 
-// From the last to the first.
+// Iterates from the last unit to the first.
 class TopDownTestSetIterator {
 public:
     explicit TopDownTestSetIterator(const JQContext* context) : m_context(context), m_unit(context->LastKQ()) {}

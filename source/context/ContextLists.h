@@ -1,4 +1,5 @@
-// All contexts, nodes and systems. Looked at on any thread, under the lock, and never longer than for a look.
+// All contexts, nodes and systems. Any thread may read the lists while it holds the lock; it must not hold it for
+// longer than that.
 #pragma once
 #include "core/DebugStream.h"
 #include "core/threads/Lock.h"
@@ -12,15 +13,15 @@ class JQSystem;
 
 struct ContextLists {
     Lock<"ContextLists"> lock;
-    std::vector<JQContext*> contexts;  // in the order of their creation, like the others
+    std::vector<JQContext*> contexts;  // in the order of their creation, like the other lists
     std::vector<CompNode*> nodes;
     std::vector<JQSystem*> systems;
 
-    // Who opens a context under which node.
+    // Threads that are opening a context, with the node they open it under.
     std::vector<std::pair<const CompNode*, std::thread::id>> opening;
     Condition opened;
 };
-ContextLists& TheContextLists();  // outlives everything that may ask at the end of the process
+ContextLists& TheContextLists();  // never deleted, since other code may use it until the process ends
 
 template <class T> bool Contains(const std::vector<T*>& list, OrNull<const void*> item)
 {
@@ -36,7 +37,7 @@ template <class T> bool EraseFirst(std::vector<T*>& list, const void* item)
     return true;
 }
 
-// For "(0x0012ab34)" in messages; a null pointer is NULL.
+// Writes an address for messages, such as "(0x0012ab34)"; NULL for a null pointer.
 struct DbgFmtAddress : DbgFmtToDebugStream {
     explicit DbgFmtAddress(OrNull<const void*> address) : m_address(address) {}
     DebugStream& ToDebugStream(DebugStream& stream) const override

@@ -1,21 +1,24 @@
-// Contexts that clients and settings ask for, and what a connection holds of one. Main thread.
+// Contexts made for clients and settings, and what a connection keeps of a context. Main thread only.
 #pragma once
 #include "context/JQContext.h"
 #include "platform/OutsideApi.h"
 #include <map>
 
-// A private context beside the base, with settings of its own. Without a name it takes that of the setting "url", else
-// an untitled one. Null: *err (which may be null) is kContextNameTakenErr, kArgErr without a base, or why it failed. The
-// context belongs to the engine, which closes it in the end; who closes it earlier holds it by a ContextRefHolder.
+// Makes a private context beside the base, with settings of its own. Without a name it gets that of the setting
+// "url", or else an untitled one. settings is the absolute path of the settings file.
+//
+// Returns null on failure. *err, which may be null, is then kContextNameTakenErr, kArgErr without a base, or
+// another reason. The context belongs to the engine, which closes it at the end. Code that wants to close it
+// earlier holds it by a ContextRefHolder.
 JQContext* CreateNewJQContext(JQContext* base, OrNull<LStrHandle> name, ConstPath settings, JQContextFlags flags, JQContextState state,
-                              int32_t execSelector, OrNull<MgErr*> err);  // settings: the absolute path of their file
+                              int32_t execSelector, OrNull<MgErr*> err);
 void CloseCreatedJQContexts();
 OUTSIDE_API bool IsLocalHostContext(OrNull<const JQContext*> context);
 
-// Remembers the units that nobody calls as those of the built application.
+// Finds the units that no other unit calls, and records them as the built application's units.
 void CollectTopLevelKQsInDark(JQContext* context);
 
-// The context that a connection works in, and the references that it got there.
+// The context that a connection uses, and the references that it has received there.
 class ContextRefHolder {
 public:
     ContextRefHolder() = default;
@@ -23,10 +26,10 @@ public:
     ContextRefHolder(const ContextRefHolder&) = delete;
     ContextRefHolder& operator=(const ContextRefHolder&) = delete;
 
-    void Attach(OrNull<JQContext*> context);  // once; null: none
+    void Attach(OrNull<JQContext*> context);  // call once; null means no context
     JQContext* Context() const { return m_context; }
-    // Gives the references back and lets the units go that only they kept. keepLinks: libraries and classes stay.
-    // kNotSupportedErr: there is no server.
+    // Releases the references, and unloads units that nothing else uses. With keepLinks, libraries and classes
+    // remain loaded. Returns kNotSupportedErr without a server.
     MgErr ReleaseAll(bool keepLinks);
 
 private:

@@ -1,4 +1,4 @@
-// Where a target's files are looked for: a folder, then those of the parent chain.
+// Where a target's files are searched for: first in its own folder, then in those of the parent chains.
 #pragma once
 #include "config/ConfigTypes.h"
 #include "context/IPaths.h"
@@ -11,7 +11,7 @@ class JQTargetDirChain;
 
 class DirChain {
 public:
-    explicit DirChain(OrNull<ConstPath> folder);  // null: none
+    explicit DirChain(OrNull<ConstPath> folder);  // may be null
     virtual ~DirChain() = default;
     DirChain(const DirChain&) = delete;
     DirChain& operator=(const DirChain&) = delete;
@@ -20,19 +20,19 @@ public:
     virtual const DirChain* GetParentChain() const = 0;
     bool IsRoot() const { return !GetParentChain(); }
 
-    // "<kqlib>/a.kq" and the like, in place; kMemErr without a path.
+    // Replaces a marker, as in "<kqlib>/a.kq", by its folder. Returns kMemErr without a path.
     MgErr ResolvePseudoPath(Path* pathInOut) const;
     MgErr EncodePathToPseudoPath(Path pathInOut, OrNull<ConstPath> base, int32_t mask) const;
 
     virtual MgErr FLibDir(Path out) const = 0;
-    virtual ConstPath FLibDir() const = 0;  // null: none
+    virtual ConstPath FLibDir() const = 0;  // null if there is none
     virtual ConfigManager* GetCfgAccess() const { return nullptr; }
 
 private:
     std::unique_ptr<PathRef> m_path;
 };
 
-// Libraries. Its parent belongs to the parent of the target's chain.
+// The chain of library folders. Its parent is the library chain of the target's parent chain.
 class LibDirChain : public DirChain {
 public:
     using DirChain::DirChain;
@@ -55,27 +55,28 @@ public:
     ConstPath FLibDir() const override;
     ConfigManager* GetCfgAccess() const override { return m_config; }
     const LibDirChain* TargetLibChain() const { return m_libraries.get(); }
-    const LibDirChain* FirstAvailTargetLibChain() const;  // from here up, the first whose folder exists
-    MgErr SetParentChain(OrNull<JQTargetDirChain*> parent);  // kFailureErr, and nothing changes: it would go in a circle
+    const LibDirChain* FirstAvailTargetLibChain() const;  // first library chain whose folder exists, from this target upwards
+    MgErr SetParentChain(OrNull<JQTargetDirChain*> parent);  // returns kFailureErr, and changes nothing, if the chain would become a circle
 
 private:
-    JQTargetDirChain* m_parent = nullptr;  // outlives this one
+    JQTargetDirChain* m_parent = nullptr;  // must outlive this object
     std::unique_ptr<LibDirChain> m_libraries;
     ConfigManager* m_config;
 };
 
-// The engine's own folder; all targets share it while one of them lives. Main thread.
+// Returns the chain of the engine's own folder. All targets share it while any target exists. Main thread only.
 std::shared_ptr<JQTargetDirChain> RunTimeDirChain();
 
-// A token of the chain's settings or its parents'. kConfigNotSetErr: none has it, and the value stays.
+// Reads a setting of the chain or its parents. Returns kConfigNotSetErr, and leaves *value unchanged, if none has
+// it.
 MgErr DirChainGetDefault(OrNull<const DirChain*> chain, SettingType type, const char* name, void* value);
 
-extern Path gTargetsDir;  // the folder with what belongs to single targets; null before the start
-MgErr InitTargetDir();    // kNoTargetsPathErr: the setting names no path
+extern Path gTargetsDir;  // folder with the files of single targets; null before the start
+MgErr InitTargetDir();    // returns kNoTargetsPathErr if the setting contains no path
 void UninitTargetDir();
 
 extern "C" {
-// Files are not located through target chains here: kNotSupportedErr.
+// Always return kNotSupportedErr: this engine doesn't search for files along the chains.
 OUTSIDE_API MgErr LocateFileByTargetDirChain(...);
 OUTSIDE_API MgErr LocateTargetFile(...);
 }

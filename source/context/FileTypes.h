@@ -1,4 +1,5 @@
-// Who opens files of which type, when somebody asks the application to open one. On the main loop's thread.
+// Functions that open files when the application is asked to open one, by the file's type. Call only on the main
+// loop's thread.
 #pragma once
 #include "core/Types.h"
 #include "files/paths/PathRef.h"
@@ -7,7 +8,8 @@ class JQContext;
 
 using OpenFileProc = MgErr (*)(const PathRef& file, JQContext* context, int16_t flags);
 
-// kArgErr, reported: the type has one already. The start hands them over.
-[[nodiscard]] MgErr RegisterFileTypeHandler(QuadChar type, OpenFileProc open);  // types: "JQIN" and the like, as in loading/OpenInstrument.cpp
-MgErr UnregisterFileTypeHandler(QuadChar type, OpenFileProc open);  // kArgErr: it is not that type's
-OpenFileProc FindFileTypeHandler(QuadChar type);                    // null: nobody opens such files
+// Called by the start of the engine. Types are texts such as "JQIN" (see loading/OpenInstrument.cpp). Returns
+// kArgErr, and reports it, if the type has a function already.
+[[nodiscard]] MgErr RegisterFileTypeHandler(QuadChar type, OpenFileProc open);
+MgErr UnregisterFileTypeHandler(QuadChar type, OpenFileProc open);  // returns kArgErr if the type has another function
+OpenFileProc FindFileTypeHandler(QuadChar type);                    // null if there is none

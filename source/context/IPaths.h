@@ -1,5 +1,5 @@
-// Paths that name files without naming the installation: "<kqlib>/a.kq" lies wherever the engine's folder of unit
-// libraries is. And paths that run into container files. Any thread may call.
+// Paths that name files independently of the installation: "<kqlib>/a.kq" lies in the engine's folder of unit
+// libraries, wherever that is. Also paths that lead into container files. Any thread may call.
 #pragma once
 #include "components/Component.h"
 #include "components/Forward.h"
@@ -7,10 +7,10 @@
 #include "files/paths/PathRef.h"
 #include <vector>
 
-// The kind of file that holds others: kInArchive, kInZip or kInPackedLibrary; 0: none.
+// Kind of a file that contains other files: kInArchive, kInZip or kInPackedLibrary; 0 if it is none.
 using ContainerKind = QuadChar;
 
-// kFoldersOfLinks: which folders a path may be saved below by their marker, as "<userlib>".
+// A mask for PathToPseudoOrRelPath: which folders a saved path may name by a marker such as "<userlib>".
 constexpr int32_t kFoldersOfLinks = 1;
 
 class DirChain;
@@ -19,42 +19,48 @@ struct PathArrayRec {
     int32_t count;
     Path paths[1];
 };
-using PathArrayHandle = PathArrayRec**;  // null: empty
+using PathArrayHandle = PathArrayRec**;  // null means an empty array
 
-// Files that hold others.
+// Kinds of container files.
 constexpr QuadChar kInArchive = MakeQuadChar("JQAR"), kInZip = MakeQuadChar("JQZP"), kInPackedLibrary = MakeQuadChar("LIBP");
 
 class IPaths {
 public:
-    // Strict: only markers that the engine knows; otherwise whatever begins with '<'.
+    // With `strict`, true only for markers that the engine knows; otherwise for any path that begins with '<'.
     virtual bool PathIsPseudoPath(OrNull<ConstPath> path, bool strict) { return false; }
     virtual bool DoPseudoPathsMatch(OrNull<ConstPath> a, OrNull<ConstPath> b, OrNull<JQContext*> context) { return false; }
-    // In place, with the folders of the context's target.
+    // Replaces the marker by the folder of the context's target.
     virtual MgErr ResolvePseudoPath(OrNull<JQContext*> context, Path* pathInOut) { return kNoErr; }
-    // 1: its marker was handled, and the path is a real one now, or not a path when there is no such folder.
+    // Returns 1 if the marker was replaced. The path is then a real one, or "not a path" if there is no such
+    // folder.
     virtual int32_t PseudoPathToPath(Path pathInOut, OrNull<const DirChain*> chain) { return 0; }
-    // Rewrites the path in place for a file: with a marker, else relative to the base, else as it is.
+    // Changes a path to the form saved in files: with a marker if possible, else relative to the base, else
+    // unchanged.
     virtual bool PathToPseudoOrRelPath(Path pathInOut, OrNull<ConstPath> base, int32_t mask, OrNull<const DirChain*> chain) { return true; }
 
-    // *out receives the base and the relative path; a bare name and an absolute path stay alone. kMemErr.
+    // Stores the base with the relative path appended in *out. Bare names and absolute paths are copied unchanged.
+    // Returns kMemErr if memory runs out.
     [[nodiscard]] virtual MgErr ResolveRelPathForLinker(ConstPath relative, ConstPath base, Path* out);
-    // kArgErr: no path. An index outside of the array means its nearest end.
+    // Returns kArgErr if path is no path. A position outside the array means its nearest end.
     [[nodiscard]] virtual MgErr InsertIntoPathArray(PathArrayHandle* array, ConstPath path, ListPosition positionOrEnd);
     virtual void DisposePathArray(OrNull<PathArrayHandle*> array);
 
-    virtual FileExistence FExistsUseContainer(OrNull<ConstPath> path, OrNull<JQContext*> context);  // 0 none, 1 file, 2 folder, also inside containers
-    virtual QuadChar FindContainerKind(ConstPath path);  // of the one that the path runs into; 0: none
-    // Into the packed library's path and the one inside it; either output may be null. kArgErr: it runs into none.
+    // Also finds files and folders inside containers.
+    virtual FileExistence FExistsUseContainer(OrNull<ConstPath> path, OrNull<JQContext*> context);
+    virtual QuadChar FindContainerKind(ConstPath path);  // kind of the container that the path leads into, or 0
+    // Splits a path into the packed library's path and the path inside it. Returns kArgErr if it doesn't lead into
+    // a packed library.
     virtual MgErr JQLibpDivideJQLibpPath(ConstPath path, OrNull<Path> library, OrNull<Path> inner) { return kArgErr; }
 
-    // Folders in which units are looked for, in this order. A last element "*" takes in all folders below, and "<foundkq>"
-    // stands for those where the load in progress found others. The main thread's alone.
+    // Folders in which units are searched for, in this order. If the last element is "*", all folders below are
+    // searched, too. "<foundkq>" stands for the folders where the current load has found units. Main thread only.
+    // Changes last until the engine stops.
     virtual std::vector<PathRef> KQSearchPaths() { return {}; }
-    [[nodiscard]] virtual MgErr SetKQSearchPaths(const std::vector<PathRef>& paths) { return kNotSupportedErr; }  // for this run. A last element "*": with all folders below; "<foundkq>": where the load has found others
+    [[nodiscard]] virtual MgErr SetKQSearchPaths(const std::vector<PathRef>& paths) { return kNotSupportedErr; }
 
-    // The folder of the installation's libraries, or the chain's.
+    // Gives the folder of libraries: the chain's, or the installation's if chain is null.
     [[nodiscard]] virtual MgErr FLibDir(Path out, OrNull<const DirChain*> chain);
-    // A special folder by its number: 25 is FLibDir, 23 the disk, 27 the temporary folder.
-    // kind: a special folder, as programs number them: 0 to 28. 23 is the disk, 25 the library, 27 the folder for temporary files.
+    // Gives a special folder. kind is a number that programs use, 0 to 28: for example 23 is the disk, 25 the
+    // folder of FLibDir, and 27 the folder for temporary files.
     [[nodiscard]] virtual MgErr FGetSpecialDir(int32_t kind, Path out) { return kNotSupportedErr; }
 };

@@ -1,11 +1,12 @@
-// Ties a context to the target that it runs on: the settings that it reads, and whether it is on line. Contexts
-// opened under another one get a clone of its binding.
+// Connects a context with the target on which it runs: its settings, and whether it is online. A context opened
+// under another context gets a clone of that context's binding.
 #pragma once
 #include "components/Forward.h"
 #include "config/ConfigManager.h"
 #include "core/memory/Counted.h"
 
-// The settings of a target's application. This engine's are those of the file: nothing to apply or to compare.
+// Settings of a target's application. In this engine they are the same as those in the file, so there is nothing
+// to apply or compare.
 class TargetCfgAccess {
 public:
     explicit TargetCfgAccess(OrNull<ConfigManager*> config);
@@ -29,11 +30,11 @@ public:
     void Init(JQContext* context) { m_context = context; }
     JQContext* Context() const { return m_context; }
     int32_t GetJQContextOnLineState() const { return m_onLine; }
-    // state: 1 means on line, any other value off line.
-    int32_t SetJQContextOnLineState(int32_t state) { return m_onLine.exchange(state); }  // gives the old one
-    int32_t GetRTServerPort() const { return -1; }  // it has none of its own
+    // state: 1 means online, any other value offline.
+    int32_t SetJQContextOnLineState(int32_t state) { return m_onLine.exchange(state); }  // returns the previous state
+    int32_t GetRTServerPort() const { return -1; }  // there is no port of its own
     ConfigManager* GetCfgAccess() const { return m_config; }
-    virtual TargetCfgAccess* GetTargetAppCfgAccess() = 0;  // the binding's
+    virtual TargetCfgAccess* GetTargetAppCfgAccess() = 0;  // the binding owns the result
     MgErr UpdateURL(ConstPStr name) { return kNoErr; }
     virtual std::unique_ptr<JQContextBinding> Clone() const = 0;
 
@@ -53,7 +54,7 @@ private:
     std::unique_ptr<TargetCfgAccess> m_targetAppConfig;
 };
 
-class LocalHostBinding : public TargetBinding {  // always on line at first
+class LocalHostBinding : public TargetBinding {  // online at first
 public:
     explicit LocalHostBinding(OrNull<ConfigManager*> config) : TargetBinding(config, 1) {}
     std::unique_ptr<JQContextBinding> Clone() const override { return std::make_unique<LocalHostBinding>(GetCfgAccess()); }

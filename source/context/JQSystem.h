@@ -1,4 +1,4 @@
-// A named group of component nodes and of further systems. Main thread.
+// A named group of component nodes and of other systems. Main thread only.
 #pragma once
 #include "core/Types.h"
 #include <vector>
@@ -12,33 +12,35 @@ public:
     JQSystem(const JQSystem&) = delete;
     JQSystem& operator=(const JQSystem&) = delete;
 
-    // A new system has no reference; the last ReleaseRef deletes it. Both give the new count.
+    // A new system has a reference count of 0. Releasing the last reference deletes it. Both functions return the
+    // new count.
     int32_t AddRef() { return ++m_references; }
     int32_t ReleaseRef();
 
-    void Add(CompNode* node);   // these two throw what the added object objects to, and then change nothing
-    void Add(JQSystem* child);   // the child keeps a reference to this one
+    void Add(CompNode* node);   // throws, and changes nothing, if the node or child refuses
+    void Add(JQSystem* child);   // the child keeps a reference to this system
     void Remove(CompNode* node);
     void Remove(JQSystem* child);
 
     ConstPStr Name() const { return m_name; }
-    CompNode* FindCompNode(ConstPStr name, OrNull<const JQTarget*> target) const;  // null target: any
-    JQSystem* FindJQSystem(ConstPStr name) const;                          // among the children
+    CompNode* FindCompNode(ConstPStr name, OrNull<const JQTarget*> target) const;  // a null target means any
+    JQSystem* FindJQSystem(ConstPStr name) const;                          // searches the children
 
 private:
     ~JQSystem();
 
     std::vector<CompNode*> m_nodes;
-    std::vector<JQSystem*> m_parents;  // each referenced once
+    std::vector<JQSystem*> m_parents;  // holds one reference to each
     std::vector<JQSystem*> m_children;
     int32_t m_references = 0;
     uint8_t m_name[256];
 };
 
-// With one reference, the caller's; no name means "Default JQSystem". Null: *err says why. err may be null.
+// Opens a system, and adds a reference for the caller. Without a name it is "Default JQSystem". Returns null on
+// failure, with the reason in *err, which may be null.
 JQSystem* OpenJQSystem(OrNull<ConstPStr> name, bool openExisting, OrNull<MgErr*> err);
 JQSystem* FindJQSystemByName(ConstPStr name);
-bool IsListedJQSystem(OrNull<const JQSystem*> system);  // of any address
-void ReleaseJQSystemRef(JQSystem** systemInOut);  // what is no system any more is left alone
+bool IsListedJQSystem(OrNull<const JQSystem*> system);  // accepts any address
+void ReleaseJQSystemRef(JQSystem** systemInOut);  // does nothing if the system was deleted
 
 inline constinit JQSystem* gDefaultJQSystem = nullptr;

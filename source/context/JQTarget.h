@@ -1,8 +1,8 @@
-// The machine on which the units of a context run: its name and address, folders, platform, and a few commands.
-// Every component node has one, and contexts reach theirs through their node. On the controller there is exactly
-// one, the local host.
+// The machine on which a context's units run: its name and address, folders, platform, and a few commands. Each
+// component node has a target, and a context uses that of its node. On the controller there is exactly one: the
+// local host.
 //
-// Made and released on the main thread; any thread may ask a target that is held.
+// Targets are made and released on the main thread. Any thread that holds a reference may ask a target.
 #pragma once
 #include "components/Forward.h"
 #include "context/DirChain.h"
@@ -16,7 +16,7 @@ class JQContextBinding;
 class JqVariant;
 class TargetExecBehavior;
 
-// The variables and tags that a target serves to others.
+// The variables and tags that a target offers to others.
 class ITargetTagService {
 public:
     virtual ~ITargetTagService() = default;
@@ -24,7 +24,7 @@ public:
     virtual void RemoveContext(uint32_t appRefOrNone) = 0;
 };
 using NewTagServiceProc = std::unique_ptr<ITargetTagService> (*)();
-inline constinit NewTagServiceProc gNewTargetTagService = nullptr;  // handed over at the start
+inline constinit NewTagServiceProc gNewTargetTagService = nullptr;  // set at the start of the engine
 
 class JQTarget {
 public:
@@ -32,35 +32,37 @@ public:
     JQTarget(const JQTarget&) = delete;
     JQTarget& operator=(const JQTarget&) = delete;
 
-    // A new target has no reference; the last release takes it down. Both give the new count.
+    // A new target has a reference count of 0. Releasing the last reference deletes the target. Both functions
+    // return the new count.
     int32_t AddRef() { return ++m_references; }
     int32_t ReleaseRef();
-    void Init();  // once; throws JQExcept
+    void Init();  // call once; throws JQExcept
     MgErr UnInit();
 
     // -- Contexts
     virtual MgErr Register(JQContext* context) { return kNoErr; }
     virtual MgErr UnRegister(OrNull<JQContext*> context);
-    virtual TargetExecBehavior* IExecSubSystem(JQContext* context, int32_t unused, JQContextBinding* binding) = 0;  // null: units can't run
+    // Null means that units can't run.
+    virtual TargetExecBehavior* IExecSubSystem(JQContext* context, int32_t unused, JQContextBinding* binding) = 0;
     virtual MgErr GoOnline(JQContext* context, int32_t unused, int32_t unused2) { return kNoErr; }
     virtual bool CanTargetAppBeCalledFromProxyKQ(JQContext* context) = 0;
     JQContext* ScratchCntxt() const;
     JQContext* ProbeContext(JQContext* context) const { return context; }
 
     // -- Names
-    LStrHandle ClassName() const { return m_className; }  // null: none
+    LStrHandle ClassName() const { return m_className; }  // null if it has none
     ConstPStr ShortClassName() const { return m_shortClassName; }
-    MgErr SetShortClassName(ConstPStr name);              // kNoShortNameErr, and the old one stays
+    MgErr SetShortClassName(ConstPStr name);              // returns kNoShortNameErr, and changes nothing, if the name is empty
     ConstPStr InstanceName() const { return m_instanceName; }
     ConstPStr URL() const { return m_instanceName; }
-    MgErr SetURL(OrNull<ConstPStr> url);                  // an empty one changes nothing
+    MgErr SetURL(OrNull<ConstPStr> url);                  // an empty text changes nothing
     [[nodiscard]] MgErr Description(OrNull<LStrHandle*> out) const;
     virtual int32_t GetID() const = 0;
-    bool IsCompatible(const JQTarget& other) const;             // of the same class
-    bool operator==(const JQTarget&) const;               // of the same class and URL
+    bool IsCompatible(const JQTarget& other) const;             // true for the same class
+    bool operator==(const JQTarget&) const;               // compares class and URL
     int32_t IsAMatch(OrNull<const JQTarget*> other) const { return other && *other == *this ? 0 : 1; }
 
-    // -- Settings. kConfigNotSetErr without a name, or without settings.
+    // -- Settings. Functions return kConfigNotSetErr if the name is missing, or if the target has no settings.
     [[nodiscard]] MgErr GetTargetAttributes(LStrHandle name, LStrHandle* value) const;
     [[nodiscard]] MgErr SetTargetAttributes(LStrHandle name, LStrHandle value, bool inMemoryOnly);
     MgErr ApplyTargetAppPropertyChanges(JQContext* context, ConfigManager* config) { return kNoErr; }
@@ -85,15 +87,16 @@ public:
     uint32_t NumCPUPackages() const { return Platform().CPU_Info().NumCPUPackages(); }
     uint32_t NumCoresPerPackage() const;
     uint32_t NumLogProcsPerCore() const;
-    uint32_t DataCacheEntrySize(uint32_t levelNumber) const;  // 0: there is no such level
+    uint32_t DataCacheEntrySize(uint32_t levelNumber) const;  // 0 if there is no such level
     uint64_t DataCacheSize(uint32_t levelNumber) const;
 
-    // -- Services. kNoSuchCommandErr.
-    [[nodiscard]] virtual MgErr CallCommand(LStrHandle command, OrNull<JqVariant*> in, OrNull<JqVariant**> out);  // commands: server/InternalCommands.cpp
+    // -- Services. CallCommand returns kNoSuchCommandErr for an unknown command; the commands are in
+    // server/InternalCommands.cpp.
+    [[nodiscard]] virtual MgErr CallCommand(LStrHandle command, OrNull<JqVariant*> in, OrNull<JqVariant**> out);
     ITargetTagService* TagService() const { return m_tagService.get(); }
     void* SymbolService() const { return nullptr; }
 
-    // -- What this engine answers for every target
+    // -- The same answer for every target in this engine
     int32_t IPAddress() const { return 0; }
     bool IgnoreUnresolvedDLLRef(JQContext* context) const { return false; }
     bool RequiredToGoOffLineBeforeClose(JQContext* context) const { return false; }
@@ -105,7 +108,7 @@ public:
     bool SupportsRemoteQuantiqProbe() const { return false; }
 
 protected:
-    // Copies what it gets. Without platform information, Init makes it from the target's folder.
+    // Copies its arguments. If platform is null, Init reads the platform information from the target's folder.
     JQTarget(OrNull<LStrHandle> className, OrNull<ConstPStr> instanceName, OrNull<ConfigManager*> config, OrNull<const JQGuidType*> guid = nullptr,
              std::unique_ptr<TargetPlatformInfo> platform = nullptr);
 
@@ -123,9 +126,9 @@ private:
     std::atomic<int32_t> m_references = 0;
 };
 
-void SetRTTargetCPULoadMonitoringEnabledState(bool on);  // measures what the processor is used for
+void SetRTTargetCPULoadMonitoringEnabledState(bool on);  // switches the measuring of processor load on or off
 
-// This machine. Its commands: SetCPUMonitoring, GetCPUUsage, GetMemInfo.
+// The local machine. Its commands are SetCPUMonitoring, GetCPUUsage and GetMemInfo.
 class RTLocalTarget : public JQTarget {
 public:
     RTLocalTarget(OrNull<LStrHandle> className, OrNull<ConstPStr> instanceName, OrNull<ConfigManager*> config,
@@ -138,4 +141,4 @@ public:
 };
 
 enum DeviceType : int32_t { kLocalHostDevice, kRTDevice };
-const char* DeviceTypeName(DeviceType type);  // beyond the last: the last
+const char* DeviceTypeName(DeviceType type);  // a number beyond the last gives the last name

@@ -8,20 +8,20 @@ enum KQTypes : int16_t {
     kStandardKQ = 2,
     kGlobalKQ = 4,
     kControlKQ = 6,
-    kPxCallerKQ = 8,   // these two have no compiled code of their own: they pass a call on
+    kPxCallerKQ = 8,   // this and the next are proxies: they have no compiled code, and pass each call on
     kPxCalleeKQ = 9,
     kSubSystemKQ = 10,
-    kPolyKQ = 11,      // refused
+    kPolyKQ = 11,      // not supported: such units are refused
     kFacadeKQ = 12,
     kStatechartKQ = 14,
     kLadderKQ = 15,
 };
 constexpr uint32_t kKQKinds = 16;
 
-// A number that is no kind is in no set.
+// A set of unit kinds. Numbers that are no kind belong to no set.
 class KQKindSet {
 public:
-    constexpr KQKindSet(std::initializer_list<int32_t> kinds)  // KQTypes, and others below kKQKinds
+    constexpr KQKindSet(std::initializer_list<int32_t> kinds)  // takes KQTypes and other numbers below kKQKinds
     {
         for (const int32_t kind : kinds)
             m_bits |= 1u << kind;
@@ -31,8 +31,9 @@ public:
 private:
     uint32_t m_bits = 0;
 };
-// 7 and 13 have no names here: files may have such units.
-constexpr KQKindSet kKQsWithDiagram = {kStandardKQ, kSubSystemKQ, kFacadeKQ, 13, kStatechartKQ, kLadderKQ};  // debugged, compared, inlined and called
+// Kinds 7 and 13 have no names here, but files may contain such units.
+// Units in kKQsWithDiagram can be debugged, compared, inlined and called.
+constexpr KQKindSet kKQsWithDiagram = {kStandardKQ, kSubSystemKQ, kFacadeKQ, 13, kStatechartKQ, kLadderKQ};
 constexpr KQKindSet kKQsForReferences = {kStandardKQ, kGlobalKQ, kControlKQ, 7, kSubSystemKQ, kPolyKQ, kFacadeKQ, 13, kStatechartKQ, kLadderKQ};
 constexpr KQKindSet kKQsWithCode = {kProbeKQ, kStandardKQ, kGlobalKQ, kControlKQ, 7, kSubSystemKQ, kPolyKQ, kFacadeKQ, 13, kStatechartKQ, kLadderKQ};
 constexpr KQKindSet kKQsThatRun = {kStandardKQ, kPxCallerKQ, kSubSystemKQ, kPolyKQ, kFacadeKQ, 13, kStatechartKQ, kLadderKQ};

@@ -1,4 +1,4 @@
-// The machine that a target stands for: its operating system and its processors. Any thread may ask.
+// The operating system and processors of the machine that a target stands for. Any thread may ask.
 #pragma once
 #include "config/CPUInformation.h"
 #include "config/OpSystemInfo.h"
@@ -14,15 +14,14 @@ public:
     virtual const CPUInformation& CPU_Info() const = 0;
 };
 
-// This machine.
+// The local machine.
 class DefTargetPlatformInfo : public TargetPlatformInfo {
 public:
     const OpSystemInfo& OS_Info() const override { return *GetDefOpSystemInfo(); }
     const CPUInformation& CPU_Info() const override { return *GetDefCPUInfo(); }
 };
 
-// A machine that the settings of a directory chain describe by the tokens OS, OSName, OSVersion and CPU, read once;
-// the codes serve where a token is missing.
-// cpuTarget: a JQAppCPUTarget, or 0 if it is unknown.
-// osTarget: a JQAppOSTarget, or 0 if it is unknown.
+// Makes the description of a machine from the settings OS, OSName, OSVersion and CPU of a directory chain, which
+// are read once. osTarget (a JQAppOSTarget) and cpuTarget (a JQAppCPUTarget) are used where a setting is missing;
+// 0 means unknown.
 std::unique_ptr<TargetPlatformInfo> NewDirChainTargetPlatformInfo(OrNull<const DirChain*> chain, int32_t osTarget, int32_t cpuTarget);

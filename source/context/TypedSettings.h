@@ -1,5 +1,5 @@
-// Settings of a context, written by the type of their value. JQContext::CfgWrite believes the type it is told, whatever the address
-// beside it leads to.
+// Write a context's setting, with the right type for the value. JQContext::CfgWrite can't check whether its
+// address fits the type that it is given.
 #pragma once
 #include "config/ConfigTypes.h"
 #include "context/JQContext.h"
@@ -21,5 +21,5 @@
     return context.CfgWrite(kCfgBool, name.c_str(), &value, inMemoryOnly);
 }
 
-// Any other address, which would else go as a Boolean.
+// Refuses other addresses, which would otherwise be converted to a Boolean.
 MgErr WriteSetting(JQContext& context, const std::string& name, const void* value, bool inMemoryOnly = false) = delete;

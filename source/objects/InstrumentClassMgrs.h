@@ -1,17 +1,18 @@
-// The classes of instrument sessions, which drivers add, and the one class of event registrations.
+// Managers for the classes of instrument sessions, which drivers add, and for the one class of event
+// registrations.
 #pragma once
 #include "files/paths/PathRef.h"
 #include "objects/OMClassMgr.h"
 
 class OMRCPropsLibraryResolver;
 
-// A class that a driver's library serves.
+// A class that is served by a driver's library.
 class OMRCClass : public OMClass {
 public:
-    explicit OMRCClass(OrNull<ConstPath> path = nullptr);  // of the library; the class keeps a copy
+    explicit OMRCClass(OrNull<ConstPath> path = nullptr);  // path of the library; the class copies it
 
     const PathRef& GetPath() const { return m_path; }
-    OMRCPropsLibraryResolver* GetProps() const { return m_props.get(); }  // null until somebody sets them
+    OMRCPropsLibraryResolver* GetProps() const { return m_props.get(); }  // null until SetProps is called
     void SetProps(std::unique_ptr<OMRCPropsLibraryResolver> props);
 
 protected:

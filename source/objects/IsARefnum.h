@@ -1,4 +1,5 @@
-// Whether a number is a live refnum. Only the owner of a kind of refnums can tell, so each registers a function for his kinds.
+// Tells whether a number is a valid refnum. Only the code that owns a kind of refnums can know, so it registers a
+// function for that kind.
 #pragma once
 #include "core/MgErr.h"
 #include "core/Types.h"
@@ -6,16 +7,18 @@
 
 class JQContext;
 
-// Not 0: it is. What extra means depends on the kind; for objects of the application it is the class.
-using IsARefnumFn = int32_t (*)(JQContext* context, int32_t refnum, int32_t extra);  // the context may be null
+// Returns 0 if refnum isn't valid. The meaning of `extra` depends on the kind; for objects of the application it
+// is the class. The context may be null.
+using IsARefnumFn = int32_t (*)(JQContext* context, int32_t refnum, int32_t extra);
 
-// Replaces the former function of the kind. kArgErr, reported: null, or no kind of refnum.
-// refnumKind: a RefnumKind, as compiled and outside code give it. Other numbers are refused.
+// Replaces the kind's previous function. refnumKind is a RefnumKind; it is an integer because compiled and outside
+// code pass it. Returns kArgErr, and reports it, if the function is null or there is no such kind.
 MgErr RegisterIsARefnumFunction(int32_t refnumKind, IsARefnumFn function);
-int32_t CallIsARefnumFunction(int32_t refnumKind, OrNull<JQContext*> context, int32_t refnum, int32_t classIdOrNone);  // 0, reported: nobody owns the kind
+// Returns 0, and reports it, if no function is registered for the kind.
+int32_t CallIsARefnumFunction(int32_t refnumKind, OrNull<JQContext*> context, int32_t refnum, int32_t classIdOrNone);
 
-// For the kinds that belong to nobody else.
-int32_t IsGenericRefNum(OrNull<JQContext*> context, int32_t refnum, int32_t unused);  // never
-int32_t IsDeviceRefNum(OrNull<JQContext*> context, int32_t refnum, int32_t unused);   // any but 0
-int32_t IsGenClassRefNum(OrNull<JQContext*> context, int32_t refnum, int32_t unused);  // an object with an open session
+// Functions for kinds that no other code owns.
+int32_t IsGenericRefNum(OrNull<JQContext*> context, int32_t refnum, int32_t unused);  // always 0
+int32_t IsDeviceRefNum(OrNull<JQContext*> context, int32_t refnum, int32_t unused);   // not 0 for any refnum but 0
+int32_t IsGenClassRefNum(OrNull<JQContext*> context, int32_t refnum, int32_t unused);  // not 0 for an object with an open session
 [[nodiscard]] MgErr RegisterGenClassIsARefnumFunctions();

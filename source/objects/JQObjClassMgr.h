@@ -1,5 +1,5 @@
-// The classes of the application's own objects: those of the class table, and one for each interface of a unit and for each
-// strict type of a control. Each is made when somebody asks for it, or for a class below it.
+// Manages the classes of the application's own objects: those in the class table, one for each unit's interface,
+// and one for each strict type of a control. A class is made when it, or a class below it, is first needed.
 #pragma once
 #include "objects/JQObjClasses.h"
 #include "objects/OMClassMgr.h"
@@ -10,7 +10,7 @@ public:
     bool IsClassVisible() const override;
 };
 
-class OMJQExternalClass final : public OMJQClass {};  // it has a name outside the engine
+class OMJQExternalClass final : public OMJQClass {};  // a class with a name outside the engine
 
 class OMJQObjClassMgr final : public OMClassMgr {
 public:
@@ -27,13 +27,13 @@ public:
     MgErr GetChildren(OMClass* parent, OMRefList<OMClass*>* childrenInOut) override;
 
 private:
-    MgErr CreateBuiltInClass(const TDROMId& id);  // of a class of the table
-    MgErr CreateInterfaceClass(const TDROMId& id);  // of a unit's interface
-    MgErr CreateStrictClass(const TDROMId& id);  // of a control with a strict type
-    // flags: of OMClass::Flags, added up.
+    MgErr CreateBuiltInClass(const TDROMId& id);  // for a class in the table
+    MgErr CreateInterfaceClass(const TDROMId& id);  // for the interface of a unit
+    MgErr CreateStrictClass(const TDROMId& id);  // for a control with a strict type
+    // flags: OMClass::Flags, added up.
     MgErr AddChildClass(const TDROMId& id, const std::string& name, OrNull<OMClass*> parent, uint32_t flags = 0);
     [[nodiscard]] MgErr CreateBuiltInClasses();
 };
 
-TDROMId GetDAZuForJQClassId(int32_t classId);  // of a class of the table; null for others
-void GetUniqueKQTypeName(std::string* name);  // for the interface of a unit
+TDROMId GetDAZuForJQClassId(int32_t classId);  // null for classes that aren't in the table
+void GetUniqueKQTypeName(std::string* name);  // makes a name for the interface of a unit

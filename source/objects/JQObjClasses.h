@@ -1,9 +1,9 @@
-// The classes of the application's own objects: what they are called, which descends from which, and which properties and
-// methods belong to each. Constant, so anybody may ask at any time.
+// Classes of the application's own objects: their names and parents, and the properties and methods of each. The
+// data are constant, so any thread may read them at any time.
 #pragma once
 #include "types/kinds/refnums/RefnumServices.h"
 
-struct JQObjMembers {  // the ids of a class's own properties or methods follow each other
+struct JQObjMembers {  // ids of a class's own properties or methods; they are consecutive
     uint32_t first;
     uint32_t count;
 
@@ -11,42 +11,43 @@ struct JQObjMembers {  // the ids of a class's own properties or methods follow 
 };
 
 struct JQObjClassRec {
-    int16_t classId;      // as OM ids and saved files have it
-    int16_t parentId;     // 0: none
+    int16_t classId;      // as in OM ids and saved files
+    int16_t parentId;     // 0 if it has none
     const char* name;
-    int16_t typeNumber;   // of its refnums, in the catalogue of types
+    int16_t typeNumber;   // type of the class's refnums, as numbered in the catalogue of types
     JQObjMembers properties;
     JQObjMembers methods;
 };
 constexpr int32_t gNumJQObjs = 126;
 extern const JQObjClassRec gJQObjs[gNumJQObjs];
 
-int32_t GetObjInfoTableIdx(int32_t classId);  // its place in gJQObjs; -1: no class has that id
-bool JQObjClassInherits(int32_t classId, int32_t baseId);  // also from itself
-bool JQClassHasSubType(int32_t classId);  // whether its refnums can differ within the class
-const TDR& GetClassTD(int32_t classId);   // of its refnums; the null type without such a class
+int32_t GetObjInfoTableIdx(int32_t classId);  // index in gJQObjs; -1 if no class has that id
+bool JQObjClassInherits(int32_t classId, int32_t baseId);  // also true if both are the same class
+bool JQClassHasSubType(int32_t classId);  // true if refnums of the class can have different types
+const TDR& GetClassTD(int32_t classId);   // type of the class's refnums; the null type if there is no such class
 
-// The class that has a property or method: the class itself or its nearest ancestor. Null: none has it.
+// Return the class that defines the property or method: the class itself or its nearest ancestor. Null if there is
+// none.
 const JQObjClassRec* FindPropertyOwner(int32_t classId, uint32_t property);
 const JQObjClassRec* FindMethodOwner(int32_t classId, uint32_t method);
 
 struct JQObjInfoRec {
     int16_t classId;
-    int16_t second;       // these three are for panels
+    int16_t second;       // this field and the next two are for panels
     uint16_t third;
     uint32_t isControl;
     uint32_t classNumber;
 };
-const JQObjInfoRec* GetJQObjInfo(int16_t classId);  // null: an unknown kind of object
+const JQObjInfoRec* GetJQObjInfo(int16_t classId);  // null for an unknown kind of object
 bool IsControlClass(int16_t classId);
 
-// Classes that exist but are not offered here.
-class OMPrivateObjectManager;  // of a development system
+// Classes that exist, but that this engine doesn't offer.
+class OMPrivateObjectManager;  // only exists in a development system
 inline constinit OMPrivateObjectManager* gOMPrivateObjectManager = nullptr;
-inline constinit bool gPluginDDOHack = false;  // refuses the container of plug-in controls, too
+inline constinit bool gPluginDDOHack = false;  // if set, containers of plug-in controls are refused, too
 bool IsRefusedClass(int32_t classId);
 bool IsClassHobbled(const TDROMId& id);
 inline bool IsScriptingClass(const TDROMId& id) { return false; }
 inline int32_t GetScriptingAvailability() { return 2; }
 
-IJQObjectManagerForTDCore* GetJQObjectManagerForTDCore();  // what the types ask of these
+IJQObjectManagerForTDCore* GetJQObjectManagerForTDCore();  // answers the type system's questions about these classes

@@ -1,7 +1,8 @@
-// The classes of the objects that refnums stand for: each knows its names, the classes it descends from and its events.
-// An OM id tells which class it is, never a name. The class managers keep the classes (objects/OMClassMgr.h).
+// Classes of the objects that refnums stand for. Each class knows its names, parents and events. A class is
+// identified by its OM id, never by a name. Class managers keep the classes (see objects/OMClassMgr.h).
 //
-// Counted: whoever makes one of these holds a reference, and every list it enters takes its own.
+// These objects are reference-counted: making one gives the caller a reference, and each list that contains it
+// holds its own.
 #pragma once
 #include "core/lists/OMRefList.h"
 #include "core/threads/ThMutex.h"
@@ -17,29 +18,31 @@ using LibraryEventData = void*;
 class OMClass;
 class OMRCGenTypeProps;
 
-// Guards the lists of classes, of their parents and of their events. Asked for while gRefObjMutex is held, never the other
-// way round.
+// Protects the lists of classes, and each class's lists of parents and events. May be taken while holding
+// gRefObjMutex, but never the other way round.
 ThMutex GetOMClassesMutex();
 
-// Whether both name one class. Null is none. Comparing types asks the classes for their rules; this asks nobody.
+// True if both ids mean the same class. A null id means none. Unlike comparing types, this doesn't apply the
+// classes' own rules.
 bool IsSameOMId(const TDROMId& idOrNone, const TDROMId& otherOrNone);
 
-// An empty name is the data name; then the others take the name where they are empty.
+// Names of a class; each may be empty. An empty name is replaced by the data name; then the other empty names are
+// replaced by the name.
 struct OMNames {
-    OMNames(const std::string& name, const std::string& localName, const std::string& dataName, const std::string& extraText = {});  // each may be empty
+    OMNames(const std::string& name, const std::string& localName, const std::string& dataName, const std::string& extraText = {});
 
     std::string name;
     std::string localName;
-    std::string dataName;  // shown for data of the class
+    std::string dataName;  // displayed for data of the class
     std::string extraText;
 };
 
 enum OMParentMark : int32_t {
     kOMDerives = 0,
-    kOMImplements = 1,  // bit 0 of a mark. Only parents without any mark hand down their events
+    kOMImplements = 1,  // Bit 0 of a mark. Only parents with mark 0 pass on their events.
 };
 
-// One link from a class to a parent, which it keeps alive.
+// A link from a class to a parent, with a reference to the parent.
 class OMParent : public IOMRefType {
 public:
     OMParent(OrNull<OMClass*> parent, OMParentMark mark);
@@ -72,10 +75,11 @@ protected:
 
 class OMEvent : public OMMethod {
 public:
-    // Tells those who wait for it. eventData is what the library handed over; only events of its types can be fired.
+    // Notifies everything that waits for the event. eventData comes from the library. Only events of types that
+    // libraries define can be fired.
     virtual MgErr Fire(uint32_t session, const TDROMId& id, OrNull<LibraryEventData> eventData) { return kFailureErr; }
 
-    uint32_t eventCode = 0;  // these are for generic refnums
+    uint32_t eventCode = 0;  // this field and the next are for generic refnums
     uint32_t eventFlags = 0;
 
 protected:
@@ -89,14 +93,15 @@ public:
 
 class OMEventList : public OMRefList<OMEvent*> {
 public:
-    [[nodiscard]] MgErr InsertSorted(OMEvent* event);  // by name, whatever the case of letters; behind equal ones
+    [[nodiscard]] MgErr InsertSorted(OMEvent* event);  // sorted by name, ignoring case; behind events with an equal name
 };
 
-// One search among the ancestors of a class, under the lock of the classes. Several ways may lead to the same ancestor, and
-// so many to the ancestors above that a search must not take them all.
+// Marks the classes visited in one search among a class's ancestors. Several paths may lead to the same ancestor,
+// and their number can grow quickly, so a search must visit each class only once. Use with the lock of the classes
+// held.
 class OMAncestorSearch {
 public:
-    bool Enters(const OMClass& cls) const;  // false: it has been there
+    bool Enters(const OMClass& cls) const;  // returns false if the search has visited the class
 
 private:
     static inline uint64_t s_searches = 0;
@@ -105,41 +110,41 @@ private:
 
 class OMClass : public IOMRefType {
 public:
-    // Goes to a class and then to its ancestors, the last parent first.
+    // Visits a class and then its ancestors, the last parent first.
     class Visitor {
     public:
         virtual ~Visitor() = default;
-        virtual int32_t PreVisit(OMClass* cls) = 0;  // 0: visits none of its parents, nor any that still wait
-        virtual void PostVisit(OMClass* cls, Bool32 goesOn) = 0;  // of every class visited; 0 once one was stopped
+        virtual int32_t PreVisit(OMClass* cls) = 0;  // returning 0 stops the whole visit
+        virtual void PostVisit(OMClass* cls, Bool32 goesOn) = 0;  // called for each visited class; goesOn is 0 once the visit was stopped
     };
 
     explicit OMClass(bool noEvents = false);
 
-    // The names may be set again. kMemErr
+    // May be called again to change the names. Returns kMemErr if memory runs out.
     [[nodiscard]] MgErr Init(const TDROMId& id, const std::string& nameOrNone, const std::string& localNameOrNone, const std::string& dataNameOrNone);
 
     virtual bool Equals(const TDROMId& id) const { return IsSameOMId(m_id, id); }
     virtual bool IsClassVisible() const { return !(flags & kHidden); }
-    virtual OMClass* LowestVisibleAncestor() const;  // along the first parents; null: none
+    virtual OMClass* LowestVisibleAncestor() const;  // follows the first parents; null if there is none
     virtual bool IsClassAvailable() const { return true; }
     virtual OMRefList<OMParent*>* ParentList() const { return m_parents.get(); }
     virtual OMClass* GetFirstParent() const;
-    virtual OMEventList* EventList() const { return m_events.get(); }  // null: it can have none
+    virtual OMEventList* EventList() const { return m_events.get(); }  // null if the class can't have events
 
-    // Of types that libraries define.
-    virtual const OMRCGenTypeProps* GetRCProps() const { return nullptr; }  // null: those of its manager hold
+    // For types that libraries define. GetRCProps returns null if the properties of the class manager apply.
+    virtual const OMRCGenTypeProps* GetRCProps() const { return nullptr; }
     virtual bool HidesRefnumTerminals() const { return false; }
 
     const TDROMId& GetId() const { return m_id; }
-    // Of a class that was initialised.
+    // Call only after Init.
     const std::string& GetName() const { return m_names->name; }
     const std::string& GetLocalName() const { return m_names->localName; }
     const std::string& GetDataName() const { return m_names->dataName; }
 
-    [[nodiscard]] MgErr AddEvent(OMEvent* event);  // kArgErr: null, or the class can have none
-    OMEvent* FindEvent(int32_t eventCode) const;   // a parent's before its own; null
-    int32_t Accept(Visitor* visitor);              // 0: stopped
-    bool HasMarkedParent() const;                  // it implements one
+    [[nodiscard]] MgErr AddEvent(OMEvent* event);  // returns kArgErr if event is null, or the class can't have events
+    OMEvent* FindEvent(int32_t eventCode) const;   // searches the parents first; null if there is none
+    int32_t Accept(Visitor* visitor);              // returns 0 if the visitor stopped
+    bool HasMarkedParent() const;                  // true if it implements a parent
 
     enum Flags : uint32_t { kHidden = 1, kScene = 2 };
     uint32_t flags = 0;
@@ -160,5 +165,5 @@ private:
 
 inline bool OMAncestorSearch::Enters(const OMClass& cls) const { return std::exchange(cls.m_lastSearch, m_number) != m_number; }
 
-// A list that may be missing, read in its order.
+// Length of a list that may be null.
 template <class T> int32_t CountOf(OrNull<const OMRefList<T>*> list) { return list ? list->Count() : 0; }

@@ -1,7 +1,8 @@
-// Remembers which class an OM id was found to name. Comparing ids with every class of a manager takes long, and types are
-// compared all the time.
+// Remembers the class of each OM id that was looked up. Types are compared all the time, and comparing an id with
+// all classes of a manager is slow.
 //
-// Reading takes no lock: entries stay where they are until the index ends. Whoever changes it holds the lock of the classes.
+// Reading takes no lock, because entries are only deleted with the index. Hold the lock of the classes to change
+// it.
 #pragma once
 #include "types/kinds/refnums/TDOMId.h"
 #include <array>
@@ -17,24 +18,24 @@ public:
     OMClassIndex& operator=(const OMClassIndex&) = delete;
     ~OMClassIndex();
 
-    OMClass* Find(const TDROMId& id) const  // null: not known here
+    OMClass* Find(const TDROMId& id) const  // null if the id isn't known here
     {
         const Buckets* const buckets = m_buckets.load(kThroughPointer);
         const Entry* const entry = buckets ? Search(*buckets, id.GetDAZuImpPtr().Get()) : nullptr;
         return entry ? entry->cls.load(kThroughPointer) : nullptr;
     }
-    void Note(const TDROMId& id, OMClass* cls) noexcept;  // without memory it forgets
+    void Note(const TDROMId& id, OMClass* cls) noexcept;  // if memory runs out it remembers nothing
     void Forget(const OMClass* cls);
 
 private:
-    // The reference keeps the id's address from being taken by another one.
+    // The entry holds a reference to the id, so that no other id can get the same address.
     struct Entry {
         const TDROMId id;
         std::atomic<OMClass*> cls;
         Entry* const next;
     };
-    // What is reached through a pointer is never older than the pointer, on all our processors. An acquiring load would
-    // cost more than the rest of the search.
+    // On all our processors, data reached through a pointer are at least as new as the pointer. An acquiring load
+    // would cost more than the rest of the search.
     static constexpr std::memory_order kThroughPointer = std::memory_order_relaxed;
     static constexpr uint32_t kBuckets = 1024;
     static constexpr uint32_t kMostEntries = 8 * kBuckets;
@@ -49,6 +50,6 @@ private:
         return entry;
     }
 
-    std::atomic<Buckets*> m_buckets = nullptr;  // made for the first entry
+    std::atomic<Buckets*> m_buckets = nullptr;  // made with the first entry
     uint32_t m_count = 0;
 };

@@ -1,7 +1,7 @@
-// A class manager keeps the classes of one kind of refnum. Which manager is asked for an OM id: objects/ObjManagers.h.
+// Keeps the classes of one kind of refnum. objects/ObjManagers.h finds the manager of an OM id.
 //
-// Any thread may ask and add. A class that was found stays until it is removed from its manager; who needs it longer takes
-// a reference.
+// Any thread may look up and add classes. A class exists until it is removed from its manager; take a reference to
+// use it longer.
 #pragma once
 #include "core/memory/AutoDeletor.h"
 #include "objects/OMClass.h"
@@ -18,44 +18,49 @@ public:
     OMClassMgr& operator=(const OMClassMgr&) = delete;
     virtual ~OMClassMgr();
 
-    virtual MgErr Init() = 0;  // once, when it joins the others
+    virtual MgErr Init() = 0;  // called once, when the manager is added
     virtual bool IdBelongsTo(const TDROMId& id) const { return EqualsKind(id); }
     virtual bool EqualsKind(RefnumKind kind) const = 0;
     virtual bool EqualsKind(const TDROMId& id) const { return EqualsKind(id.GetKind()); }
-    virtual bool ProviderExists(const TDROMId& id, OrNull<const JQContext*> context) { return false; }  // of objects of the kind
+    // Whether objects of the kind can be provided.
+    virtual bool ProviderExists(const TDROMId& id, OrNull<const JQContext*> context) { return false; }
     virtual bool LinkerMgrExists() const { return false; }
-    virtual OMLinkerMgr* CreateLinkerMgr() { return nullptr; }  // the caller releases it
+    virtual OMLinkerMgr* CreateLinkerMgr() { return nullptr; }  // the caller must release it
     virtual bool MayHaveClasses() const { return true; }
-    // What the classes take over that leave it out; null unless libraries define the kind.
+    // Defaults for classes that lack a property of their own. Null unless libraries define the kind.
     virtual const OMRCGenTypeProps* GetRCProps() const { return nullptr; }
 
-    // The class that is there, without making one. Null: none.
+    // Returns the class if it exists, else null; never makes one.
     virtual OMClass* DAZuExists(const TDROMId& idOrNone, OrNull<const JQContext*> contextOrOwn);
-    // May make the class of an id that has none. An error: it must not be looked up again.
+    // May make the class of an id that has none. After an error the id must not be looked up again.
     virtual MgErr CreateCacheForId(const TDROMId& id) { return kNoErr; }
-    // The class of the id, made if need be; null. *created says that the manager was asked to make it, which can come to nothing.
+    // Returns the class of the id, and makes it if necessary; may return null. *created tells whether the manager
+    // tried to make it, even if that failed.
     OMClass* FindClass(const TDROMId& idOrNone, OrNull<const JQContext*> context = nullptr, OrNull<Bool32*> created = nullptr);
 
-    // Appends; the caller's reference stays his. kArgErr: it belongs to another manager.
+    // Adds a class, with a reference of its own. Returns kArgErr if the class belongs to another manager.
     [[nodiscard]] virtual MgErr AddClass(OMClass* ownClass);
-    // Makes the id's class, unless it is there.
+    // Makes the id's class, unless it exists.
     [[nodiscard]] virtual MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localNameOrNone, const std::string& dataNameOrNone) = 0;
-    virtual MgErr RemoveClass(OMClass* cls);  // kArgErr: not in the list
-    OMClass* ClassAt(int32_t index) const;  // null outside the list
+    virtual MgErr RemoveClass(OMClass* cls);  // returns kArgErr if it isn't in the list
+    OMClass* ClassAt(int32_t index) const;  // null if the index is outside the list
 
-    // Makes a class a child of another, unless it descends from it already. kArgErr: it would be its own ancestor.
+    // Makes one class the parent of another, unless it is an ancestor already. Returns kArgErr if a class would
+    // become its own ancestor; AddParentForClassId also for unknown classes.
     [[nodiscard]] MgErr AddParentForClass(OMClass* cls, OMClass* parent, OMParentMark mark);
-    [[nodiscard]] MgErr AddParentForClassId(const TDROMId& cls, const TDROMId& parent, OMParentMark mark);  // kArgErr also: unknown classes
-    virtual bool IsParent(const TDROMId& ancestorOrNone, const TDROMId& cls);  // any ancestor; not the class itself. False without a class
-    bool IsMarkedParent(const TDR& cls, const TDR& parent);              // of refnum types: a class implements the other
-    [[nodiscard]] MgErr GetFirstParentId(const TDROMId& id, TDROMId* out);  // null at the top. kArgErr: an unknown class
-    static MgErr GetRootClass(OMClass* cls, OMClass** root);                // along the first parents. kArgErr: there is none
+    [[nodiscard]] MgErr AddParentForClassId(const TDROMId& cls, const TDROMId& parent, OMParentMark mark);
+    // True for any ancestor, but not for the class itself, nor without a class.
+    virtual bool IsParent(const TDROMId& ancestorOrNone, const TDROMId& cls);
+    bool IsMarkedParent(const TDR& cls, const TDR& parent);              // for refnum types: true if cls implements parent
+    // *out is null for a class without parents; returns kArgErr for an unknown class.
+    [[nodiscard]] MgErr GetFirstParentId(const TDROMId& id, TDROMId* out);
+    static MgErr GetRootClass(OMClass* cls, OMClass** root);  // Follows the first parents to the top. Returns kArgErr if there is no class.
 
-    // These append to the caller's list.
-    virtual MgErr GetClassList(OMRefList<OMClass*>* classesInOut);  // the visible ones
+    // These functions append to the caller's list. GetClassList only gives visible classes.
+    virtual MgErr GetClassList(OMRefList<OMClass*>* classesInOut);
     virtual MgErr GetChildren(OMClass* parent, OMRefList<OMClass*>* childrenInOut);
 
-    virtual MgErr GetClassDataName(const TDROMId& id, std::string* name);  // kArgErr, kNoOMClassErr
+    virtual MgErr GetClassDataName(const TDROMId& id, std::string* name);  // returns kArgErr or kNoOMClassErr on failure
     const std::string& GetName() const { return m_name; }
 
 protected:
@@ -63,10 +68,11 @@ protected:
     enum ManagerName : int32_t { kJQObjectsName = 1, kUDClassesName = 8, kEventRegistrationsName = 11 };
     MgErr LoadName(ManagerName index);
 
-    // What AddClass does: makes the id's class of that type, unless the id has one.
+    // Implements AddClass: makes the id's class with the type Class, unless it exists. args are passed to the
+    // constructor.
     template <class Class, class... Args>
     [[nodiscard]] MgErr AddMissingClass(const TDROMId& id, const std::string& name, const std::string& localNameOrNone,
-                                        const std::string& dataNameOrNone, Args... args)  // args: for the class's constructor
+                                        const std::string& dataNameOrNone, Args... args)
     {
         return CodeOf([&]() -> MgErr {
             const ThMutexHolder lock(GetOMClassesMutex());

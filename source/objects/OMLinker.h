@@ -1,5 +1,5 @@
-// Link references of managed objects. Only a development system has any: here a class may have its linker manager, and
-// every use of one is refused.
+// Links from managed objects. Only a development system has them. In this engine a class may have a linker
+// manager, but all its functions refuse to work.
 #pragma once
 #include "core/MgErr.h"
 #include "objects/IOMRefType.h"
@@ -9,12 +9,12 @@ class ObjectHeap;
 class TDROMId;
 
 class OMLinkerMgr : public IOMRefType {};
-class OMJQObjLinkerMgr final : public OMLinkerMgr {};  // of application objects
+class OMJQObjLinkerMgr final : public OMLinkerMgr {};  // for application objects
 
 class OMLinkerInterface {
 public:
-    OMLinkerMgr* CreateOMJQObjLinkerMgr() { return new OMJQObjLinkerMgr; }  // the caller releases it
-    // Always kNotInThisSystemErr.
+    OMLinkerMgr* CreateOMJQObjLinkerMgr() { return new OMJQObjLinkerMgr; }  // the caller must release it
+    // Always return kNotInThisSystemErr.
     MgErr OMLinkerRemoveLinkRef(OMLinkerMgr* manager, BasicObject* refer, const TDROMId& id);
     MgErr OMLinkerAddLinkRef(OMLinkerMgr* manager, ObjectHeap* heap, BasicObject* refer);
     MgErr OMLinkerLinkRefNeedsUpdate(OMLinkerMgr* manager, BasicObject* refer);

@@ -1,5 +1,6 @@
-// How the sessions of a refnum type are served by a library from outside: where the library is, which of its procedures does
-// what, and how the type behaves. Class managers have such a record for all their classes, and classes one of their own.
+// Describes how an outside library serves the sessions of a refnum type: where the library is, what its procedures
+// are for, and how the type behaves. A class manager has such a record for all its classes, and each class may
+// have its own.
 #pragma once
 #include "external/ExtCode.h"
 #include "files/paths/PathRef.h"
@@ -8,29 +9,29 @@
 #include <atomic>
 #include <string>
 
-// How a library says that it wants to be called. It is only kept for it: on this target all are called alike.
+// How a library wants to be called. It is only stored: on this target there is one convention for all libraries.
 using CallingConvention = int32_t;
 
-using PropFunction = int32_t;  // 0 gets, 1 sets, 2 resets a property; 3 and 4 do several, here and through another library
+using PropFunction = int32_t;  // 0 reads a property, 1 writes it, 2 resets it; 3 and 4 handle several at once, 4 through another library
 
-// Finds and loads the library. Any thread may ask for it; the setters belong to whoever registers the type.
+// Finds and loads the library. Any thread may load it; only the code that registers the type calls the setters.
 class OMRCPropsLibraryResolver {
 public:
     OMRCPropsLibraryResolver() = default;
     OMRCPropsLibraryResolver(const OMRCPropsLibraryResolver&) = delete;
     OMRCPropsLibraryResolver& operator=(const OMRCPropsLibraryResolver&) = delete;
-    virtual ~OMRCPropsLibraryResolver();  // unloads it
+    virtual ~OMRCPropsLibraryResolver();  // unloads the library
 
-    // Loads it when needed; it stays this object's. kNotFoundErr: no name, or the loader's error, and then the next call
-    // tries again.
+    // Loads the library if necessary; it belongs to this object. Returns kNotFoundErr without a name, or the
+    // loader's error; the next call then tries again.
     [[nodiscard]] virtual MgErr GetLibraryExtLib(ExtLib_t** library);
-    [[nodiscard]] MgErr Load(ExtLib_t** library) const;  // once more: the caller unloads it
-    virtual PathRef GetLibraryPathNameRef() const;   // folder and name; not a path when it can't be made
-    virtual std::string GetLibraryPathName() const;  // the same as text
-    virtual int32_t GetCallingConvention() const { return m_callingConvention; }  // all are called alike on this target
+    [[nodiscard]] MgErr Load(ExtLib_t** library) const;  // loads it again for the caller, who must unload it
+    virtual PathRef GetLibraryPathNameRef() const;   // folder and name; "not a path" if it can't be made
+    virtual std::string GetLibraryPathName() const;  // the same path as text
+    virtual int32_t GetCallingConvention() const { return m_callingConvention; }
 
-    const PathRef& GetLibraryPath() const { return m_libraryPath; }  // the folder
-    const std::string& GetLibraryName() const { return m_libraryName; }  // "*" and the ending are the platform's
+    const PathRef& GetLibraryPath() const { return m_libraryPath; }  // the folder only
+    const std::string& GetLibraryName() const { return m_libraryName; }  // "*" and the file ending are replaced by the platform's
     void SetLibraryPath(OrNull<ConstPath> folder) { m_libraryPath = PathRef(folder); }
     void SetLibraryName(const std::string& nameOrNone) { m_libraryName = nameOrNone; }
     void SetCallingConvention(CallingConvention callingConvention) { m_callingConvention = callingConvention; }
@@ -44,7 +45,7 @@ private:
     int32_t m_callingConvention = 1;
 };
 
-// What a procedure of the library is for. Registrations hand over their names in this order.
+// Purposes of a library's procedures. Registrations pass the procedures' names in this order.
 enum ProcSelection : uint32_t {
     kProcCompareUserData, kProcWidenUserData, kProcGetUserDataError, kProcGetRightClickMenuItems, kProcHandleRightClickMenuItem,
     kProcOpen, kProcClose, kProcCloseProxy, kProcFlatten, kProcUnflatten, kProcDuplicate, kProcClassInfo, kProcEventFree,
@@ -56,23 +57,24 @@ enum ProcSelection : uint32_t {
 static_assert(kProcSelections == 27);
 using OMRCProcNames = std::array<std::string, kProcSelections>;
 
-void MergeProcNames(OMRCProcNames& names, const OMRCProcNames& defaults);  // fills in the empty ones
-// Reported and answered with an empty text or the first name: there is no such procedure.
+void MergeProcNames(OMRCProcNames& names, const OMRCProcNames& defaults);  // fills empty names from the defaults
+// Unknown selections are reported; they give an empty text, or the first name for the writable form.
 const std::string& ProcNameAt(const OMRCProcNames& names, ProcSelection selection);
 std::string& ProcNameAt(OMRCProcNames& names, ProcSelection selection);
-// Numbers of procedures in calls for properties (0 to 4), and in messages about sessions. Others are reported and give
-// kProcPropGet and kProcCompareUserData.
+// Convert the numbers used in calls for properties (0 to 4), and in messages about sessions. Unknown numbers are
+// reported, and give kProcPropGet or kProcCompareUserData.
 ProcSelection ProcSelectionForPropFunction(PropFunction function);
-// function: which procedure for sessions a library is asked for: 0 (kProcUnflatten) to 14 (kProcLeafClassForTag), but not 6 to 8.
+// function: 0 (kProcUnflatten) to 14 (kProcLeafClassForTag), without 6 to 8.
 ProcSelection ProcSelectionForFunction(int32_t function);
 
 // One procedure of a library. Any thread may resolve it.
 class OMRCHook {
 public:
-    const std::string& GetName() const { return m_name; }  // empty: the library has no such procedure
+    const std::string& GetName() const { return m_name; }  // empty if the library has no such procedure
     void Set(OMRCPropsLibraryResolver* owner, const std::string& nameOrNone);
 
-    // Null, and no error, when there is no such procedure. An error of the loader leaves null.
+    // Gives the procedure's address; null, without an error, if the library has none. After an error of the loader
+    // the address is null.
     [[nodiscard]] MgErr Resolve(void** address) const;
     template <class Proc> [[nodiscard]] MgErr Resolve(Proc** proc) const
     {
@@ -81,7 +83,7 @@ public:
         *proc = reinterpret_cast<Proc*>(address);
         return err;
     }
-    // Calls it, if there is one. *flagInOut becomes true when the procedure says so.
+    // Calls the procedure, if there is one. If the procedure sets its flag, *flagInOut becomes true.
     [[nodiscard]] MgErr Call(OrNull<void*> a, OrNull<void*> b, OrNull<void*> c, OrNull<void*> d, OrNull<void*> e, OrNull<bool*> flagInOut) const;
 
 private:
@@ -90,12 +92,12 @@ private:
     mutable std::atomic<void*> m_address = nullptr;
 };
 
-// What a registration says beside the library and its procedures. Numbers without a meaning here are for the library.
+// Further facts from a type's registration. Values without a comment only mean something to the library.
 struct OMRCPropValues {
-    int32_t inheritanceMode = 0;         // a ClassMatch; kMatchParents: strict inheritance
-    int32_t cleanupMode = 0;             // a SessionCleanupMode: what ends the sessions
-    int32_t eventProcTakesArgument = 0;  // the procedure for events takes a third one
-    int32_t caseSensitiveNames = 0;      // of the objects' names
+    int32_t inheritanceMode = 0;         // a ClassMatch; kMatchParents means strict inheritance
+    int32_t cleanupMode = 0;             // a SessionCleanupMode: when the sessions are closed
+    int32_t eventProcTakesArgument = 0;  // the procedure for events has a third parameter
+    int32_t caseSensitiveNames = 0;      // object names are case-sensitive
     std::array<std::string, 5> texts;
     std::array<int32_t, 2> flags{};
     std::array<int32_t, 14> words{};
@@ -126,9 +128,10 @@ private:
     std::unique_ptr<const OMRCAuxRecord> m_auxRecord;
 };
 
-class OMRCGenTypeProps final : public OMRCProps {};  // of the types that libraries register
+class OMRCGenTypeProps final : public OMRCProps {};  // for types that libraries register
 
 OMRCProcNames GetProcNames(const OMRCProps& props);
 
-// As flattened refnum data names libraries: without the first "/". What has no text leaves *text as it was.
+// Converts a path to the text that names a library in flattened refnum data, without the first "/". If the path
+// has no text, *text is unchanged.
 [[nodiscard]] MgErr PathToUnixNameString(ConstPath path, std::string* text);

@@ -1,8 +1,8 @@
-// Gives reference objects their place in the table in which threads mark them (core/lists/ObjTable.h). The caller holds
-// gRefObjMutex.
+// Gives reference objects their place in the table where threads mark them (core/lists/ObjTable.h). Call with
+// gRefObjMutex held.
 #pragma once
 #include "core/lists/ObjTable.h"
 
-// Gives the object a number, or takes it back once nobody marks the object any more. Without one, since the table is full or
-// memory short, it is found under the mutex only.
+// Gives the object a number, or takes it back when no thread marks the object any more. If the table is full, or
+// memory is short, the object gets no number, and can only be found with the mutex held.
 void ObjTableRegister(ObjTableObject* object, bool add);

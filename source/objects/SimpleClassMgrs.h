@@ -1,4 +1,4 @@
-// Managers of classes that those who own the kind of refnum add: Feedlink connections and user events.
+// Managers for kinds of refnums whose owners add the classes themselves: Feedlink connections and user events.
 #pragma once
 #include "objects/OMClassMgr.h"
 
@@ -11,7 +11,7 @@ public:
     MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localNameOrNone, const std::string& dataNameOrNone) override;
     const std::string& GetClassName() const { return m_className; }
 
-    // What a class offers; nothing here.
+    // Build what a class offers. These managers have nothing to build.
     virtual MgErr BuildProps(const TDROMId& id) { return kNoErr; }
     virtual MgErr BuildMethods(const TDROMId& id) { return kNoErr; }
     virtual MgErr BuildEvents(const TDROMId& id) { return kNoErr; }
@@ -29,7 +29,7 @@ public:
     OMFeedlinkClassMgr() : OMSimpleClassMgr(kRefFeedlink, "Feedlink") {}
 };
 
-// All user events are of one class.
+// All user events belong to one class.
 class OMUserEventClassMgr final : public OMSimpleClassMgr {
 public:
     OMUserEventClassMgr() : OMSimpleClassMgr(kRefUserEvent, "User Event") {}

@@ -1,31 +1,35 @@
-// Lines for the person who started the process, on its error stream. Nobody waits until they are read (StreamQueue.h). Who has a log calls
-// TellUser.
+// Writes lines for the person who started the process to its error stream. Never waits for the reader (see
+// StreamQueue.h). Code that has a log calls TellUser instead.
 #pragma once
 #include "platform/OrNull.h"
 #include "platform/StreamQueue.h"
 
 void WriteToConsole(std::string_view text, TextKind kind = TextKind::kMustBeRead);
-// One line, whose end is added. It is cut at 4096 characters, and needs no memory.
+// Writes one line and ends it. It is cut at 4096 characters. Needs no memory.
 [[gnu::format(printf, 2, 3)]] void PrintConsoleLine(TextKind kind, const char* format, ...);
-void WriteToOutput(std::string_view text);  // what can do without a reader, on the process's output
-void FinishConsole();  // who reads slowly still gets the last lines. The process's usual end does this by itself
-// For when the reader of the process's output or error stream has gone: of a pipe, as files and terminals have none. On a thread of its own, once
+void WriteToOutput(std::string_view text);  // for text that needs no reader, to the process's output
+void FinishConsole();  // Gives a slow reader time for the last lines. Called automatically when the process ends normally.
+// Sets a function to call when the reader of the process's output or error stream has closed it. Only pipes have
+// such a reader, not files and terminals. It is called once, on a thread of its own.
 void WhenReaderGoes(void (*act)());
-// For signals' handlers. It takes no longer than that.
+// For signal handlers. Takes at most mostMs milliseconds.
 void WriteToConsoleFromHandler(std::string_view text, int32_t mostMs);
 
-// A file at whose end a crash is described, too; null: none. Any number of times, on one thread.
+// Also writes descriptions of crashes to the end of this file; null stops that. May be called repeatedly, always
+// on the same thread.
 void KeepCrashesIn(OrNull<const char*> path);
-void WriteToCrashFile(std::string_view text);  // for signals' handlers
+void WriteToCrashFile(std::string_view text);  // for signal handlers
 
-// A thread that makes the process crash first says where it was; then the process ends as it would have. The description is made
-// on that thread, within a signal's handler, and memory may be in disorder: it makes no new objects and takes no locks.
+// Sets a function that describes where the thread was if the process crashes; the process then ends as usual. The
+// function runs in a signal handler on the thread that crashed, and memory may be damaged: it must not allocate
+// objects or take locks.
 void DescribeCrashes(void (*describe)());
-// For that description: the outside library in which the thread was, or which it had called when the engine's own code failed. False: it came from
-// a program or the engine.
+// For the description of a crash. Names the outside library in which the thread was, or which it had called when
+// the engine's own code failed. Returns false if the crash came from a program or the engine.
 bool NameLibraryThatCrashed(char* name, size_t size);
 
-// Room for that on a thread whose stack is full, for as long as this lives there.
+// Gives the thread a spare stack for the description of a crash, in case its own is full. Lasts as long as this
+// object, which must live on that thread.
 class RoomForCrash {
 public:
     RoomForCrash();
@@ -33,5 +37,5 @@ public:
     RoomForCrash(const RoomForCrash&) = delete;
 
 private:
-    void* m_stack;  // null: there is none, or the thread has had one already
+    void* m_stack;  // null if memory runs out, or if the thread has a spare stack already
 };

@@ -1,12 +1,12 @@
-// How busy the engine keeps the processors. Off until the monitor is started.
+// Measures how much processor time the engine uses. Off until CPULoadMonitorInit is called.
 #pragma once
 #include <cstdint>
 
 void CPULoadMonitorInit();
 void CPULoadMonitorUnInit();
 
-// Shares of all processors' time since the last call, in percent; all 0 while the monitor is off. The system here
-// does not tell priorities apart, so whatever the engine used counts as normal.
+// Shares of the time of all processors since the last call, in percent; all 0 while the monitor is off. This
+// system doesn't report the time by priority, so all time used by the engine counts as normal.
 struct CPUUsage {
     double idle, low, normal, high, timeCritical;
 };

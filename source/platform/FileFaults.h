@@ -1,5 +1,5 @@
-// Each step by which the engine reads or changes files asks here first, so that a test can make any of them fail, and fill the
-// disk (tests/support/FailingFiles.h).
+// Lets tests make any file operation of the engine fail, or fill the disk: each step that reads or changes files
+// asks here first (see tests/support/FailingFiles.h).
 #pragma once
 #include "platform/OrNull.h"
 #include <cerrno>
@@ -7,14 +7,15 @@
 
 enum class FileStep { kOpen, kClose, kRead, kWrite, kSync, kCut, kStatus, kList, kMakeFolder, kRemove, kRename, kTimes };
 
-// 0 or the host's error by which the step fails. *size, null but for reading and writing, may be lowered.
+// Returns 0, or the host's error with which the step fails. For reading and writing the function may lower *size;
+// for other steps size is null.
 using FileRefuseProc = int (*)(FileStep step, uint32_t* size);
 inline constinit FileRefuseProc gFileRefuseProc = nullptr;
 
-// Tests don't wait for the disk.
+// False in tests, so that they don't wait for the disk.
 inline constinit bool gFilesAreSynced = true;
 
-// If so, errno says why.
+// Returns true if the step must fail; errno then gives the reason.
 inline bool IsFileStepRefused(FileStep step, OrNull<uint32_t*> sizeInOut = nullptr)
 {
     const int error = gFileRefuseProc ? gFileRefuseProc(step, sizeInOut) : 0;
@@ -23,4 +24,4 @@ inline bool IsFileStepRefused(FileStep step, OrNull<uint32_t*> sizeInOut = nullp
     return error;
 }
 
-int32_t FailWith(int hostError);  // -1; the target's number for it is the last error of the task
+int32_t FailWith(int hostError);  // stores the target's number for the error, and returns -1

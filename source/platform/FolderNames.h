@@ -1,18 +1,20 @@
-// What names the folders hold in which files were created lately, without regard to case: so nobody lists a folder only to
-// learn that a new name is new. A change from outside shows by the folder's date.
+// Remembers the names in folders where files were created lately, ignoring case. So the engine needn't list a
+// folder just to find out that a new name isn't taken. If other programs change the folder, its date shows it.
 #pragma once
 #include "platform/WordLocks.h"
 #include <cstdint>
 #include <mutex>
 #include <string>
 
-bool MayHoldName(int folderDescriptor, const std::string& name);  // false: certainly not, in whatever case. May throw std::bad_alloc
+// False means that the folder certainly doesn't hold the name, in upper or lower case. May throw std::bad_alloc.
+bool MayHoldName(int folderDescriptor, const std::string& name);
 
-// Stands around each change that the engine itself makes to a folder, one at a time: its date doesn't tell one's from another's.
+// Construct one around each change that the engine makes to a folder. Only one change runs at a time, because the
+// folder's date doesn't show which change it comes from.
 class FolderChange {
 public:
     explicit FolderChange(int folderDescriptor);
-    FolderChange(int folderDescriptor, const FolderChange& other);  // one that changes a second folder, too
+    FolderChange(int folderDescriptor, const FolderChange& other);  // for a change that affects a second folder, too
     void Added(const std::string& name) const { Note(name, true); }
     void Removed(const std::string& name) const { Note(name, false); }
 

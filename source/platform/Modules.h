@@ -1,5 +1,5 @@
-// Loaded modules, the table of all symbols that they export, and the loader.
-// Results are 0, or -1 with the reason in errnoGet().
+// Loaded modules, the table of the symbols that they export, and the loader. Functions return 0, or -1 with the
+// reason in errnoGet().
 #pragma once
 #include "platform/OrNull.h"
 #include <cstddef>
@@ -11,42 +11,51 @@ using MODULE_ID = Module*;
 
 struct MODULE_INFO {
     char name[256];       // file name
-    char path[1024];      // its folder on the target; empty for the engine itself
+    char path[1024];      // folder on the target; empty for the engine itself
     void* textAddress;
     uint32_t textSize;
 };
 
-int32_t moduleIdListGet(MODULE_ID* modules, int32_t capacity);  // how many were stored, the engine first
+int32_t moduleIdListGet(MODULE_ID* modules, int32_t capacity);  // returns the number of modules stored; the engine is the first
 int32_t moduleInfoGet(MODULE_ID module, MODULE_INFO* info);
-MODULE_ID moduleFindByName(const char* pathOrName);  // a file name, with its folder or without
+MODULE_ID moduleFindByName(const char* pathOrName);  // file name, with or without its folder
 
-// For the report of a crash, which takes no locks. False: no library's code is there.
+// Names the library that contains the address. Takes no locks, since crash reports use it. Returns false if no
+// library's code is there.
 bool NameLibraryAt(const void* address, char* name, size_t size);
 
-// Where several modules export the name, the one loaded last answers.
+// Finds exported symbols. If several modules export a name, the module loaded last counts.
 struct SymbolTable;
 extern SymbolTable* const sysSymTbl;
 enum : uint8_t { kSymbolText = 1, kSymbolData = 2 };
 int32_t symFindByName(SymbolTable* unused, const char* name, char** value, OrNull<uint8_t*> type);
-int32_t moduleSymbolFind(MODULE_ID module, const char* name, char** value);  // only in that module
+int32_t moduleSymbolFind(MODULE_ID module, const char* name, char** value);  // searches only that module
 
-// Loads a shared object of the target's root folder; a name without a folder stands for the module of that name that is loaded, or is looked
-// for in those that were added, the last one first, and then in the system folder. The libraries that it is linked to are looked for there, too,
-// and in the startup folder, and loaded with it. It uses its own symbols first, then those of the libraries that it is linked to, then the
-// engine's, and at last those of any other that is loaded, which is reported. Null when it cannot be loaded, or lacks a symbol. A module that is
-// loaded again is counted, and leaves with the last VxFreeLibrary; when its file has changed, the new version is loaded beside it.
+// Loads a shared object from the target's root folder. Returns null if it can't be loaded, or lacks a symbol.
+//
+// A name without a folder means the loaded module of that name. If there is none, it is looked for in the folders
+// of AddLibraryFolder, the last one first, then in the system folder. Libraries that the module is linked to are
+// loaded with it; they are also looked for there, and in the startup folder.
+//
+// Symbols are resolved in this order: the module's own, those of the libraries that it is linked to, the engine's,
+// and those of any other loaded module, which is reported.
+//
+// Loading a module again only counts it, and the last VxFreeLibrary unloads it. If its file has changed, the new
+// version is loaded beside the old one.
 MODULE_ID VxLoadLibraryFromPath(const char* pathOrName, int32_t unused);
-// Hears why a file that is there can't be loaded; or, when it is loaded, what may be wrong with it.
+// Receives the reason why an existing file can't be loaded. If isLoaded is set, the file was loaded, and the text
+// says what may be wrong with it.
 using ModuleReport = void (*)(const char* path, const char* text, bool isLoaded);
 void SetModuleReport(OrNull<ModuleReport> report);
 int32_t VxFreeLibrary(MODULE_ID module, int32_t unused);
 using ModuleLeaving = void (*)(const MODULE_INFO& module);
-void SetModuleLeaving(OrNull<ModuleLeaving> leaving);  // for whoever calls routines that modules gave him. Called without a lock
-// The library whose own start-up code runs in that task. Any thread
+// Called before a module is unloaded, without a lock held, so that code can forget routines of that module.
+void SetModuleLeaving(OrNull<ModuleLeaving> leaving);
+// The library whose start-up code is running in the given task. Any thread may ask.
 struct StartingLibrary {
-    uint32_t number = 0;  // another one for each start; 0: there is none
+    uint32_t number = 0;  // different for each start; 0 if there is none
     std::string name;
 };
 StartingLibrary LibraryStartingIn(int32_t task);
 void AddLibraryFolder(const char* absoluteFolder);
-void LoadStartupLibraries();  // every ".out" of the folder "/c/fq-rt/startup", by name
+void LoadStartupLibraries();  // loads all ".out" files of the folder "/c/fq-rt/startup", sorted by name

@@ -1,6 +1,7 @@
-// What every folder's signatures say of null.
+// Marks pointer parameters that may be null, in the signatures of all folders.
 #pragma once
 
-// The type of a parameter for which null is of use. For any other pointer or handle it is a mistake, which some functions answer by an error.
+// A pointer or handle of type OrNull<...> may be null, and null then has a meaning. Passing null for any other
+// pointer is a mistake, which some functions answer with an error.
 template <class Pointer>
 using OrNull = Pointer;

@@ -4,21 +4,24 @@
 #include <cstddef>
 #include <cstdint>
 
-// Makes code that was just written or patched visible to the processor: writes every data cache line of
-// the range back and invalidates its instruction cache line.
+// Call after writing or patching code, so that the processor sees it. Writes back all data cache lines of the
+// range, and invalidates its instruction cache lines.
 void FlushCodeRange(const void* start, uint32_t size);
 
-// Writable and executable memory, cleared, on a cache line of its own. The first 16 MB lie near the engine's text. What is more may lie
-// anywhere: branches from there reach what is in the first 32 MB of addresses, as most of the engine's routines are, and its own block.
-// Null: there is no memory. Safe on any thread.
+// Allocates writable and executable memory, filled with zeros and aligned to a cache line. Returns null if memory
+// runs out. Any thread may call.
+//
+// The first 16 MB lie near the engine's code. Further memory may lie anywhere; branches from there reach only
+// their own block and the first 32 MB of addresses, where most of the engine's routines are.
 void* CodeMemoryNew(uint32_t size);
-bool IsCodeMemory(const void* address);  // takes no locks, for the report of a crash
+bool IsCodeMemory(const void* address);  // takes no locks, since crash reports use it
 void CodeMemoryDispose(OrNull<void*> block);  // null is ignored
-// For a little code that branches reach from anywhere. It stays. Null: there is no more.
+// Allocates memory that branches can reach from anywhere, for a little code. It is never freed. Returns null if
+// none is left.
 void* LowCodeMemoryNew(uint32_t size);
 
-// The program's own, which is there to the end. Else it was loaded, and may go.
+// True for the engine's own code, which always exists; false for loaded code, which may be unloaded.
 bool IsOwnCode(const void* code);
 
-// What was loaded to be read only, or run, can be written to as well from now on.
+// Makes memory writable that was loaded as read-only or executable. It remains readable and executable.
 bool MakeWritable(void* start, uint32_t size);

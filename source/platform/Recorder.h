@@ -1,4 +1,4 @@
-// How the kernel tells the event recorder what tasks do.
+// Functions by which the kernel reports to the event recorder what tasks do.
 #pragma once
 #include "platform/EventLog.h"
 #include "platform/Kernel.h"
@@ -22,11 +22,12 @@ enum EventId : uint16_t {
     kEventTaskRenamed = kUserEvents + 14,
 };
 
-extern std::atomic<uint32_t> gRecordedClasses;  // 0 while nothing is recorded
+extern std::atomic<uint32_t> gRecordedClasses;  // 0 while recording is off
 inline bool Records(uint32_t eventClass) { return gRecordedClasses.load(std::memory_order_relaxed) & eventClass; }
 
-// An event of the calling task: its time stamp, then the words. They may be called with the kernel lock held.
+// Records an event of the calling task: a time stamp, then the words. All these functions may be called with the
+// kernel lock held.
 void RecordEvent(EventId id, std::initializer_list<uint32_t> words);
-void RecordSwitch();                    // the calling task runs (again)
-void RecordTaskInfo(const Task* task);  // its name and priority, whatever else is recorded
+void RecordSwitch();                    // the calling task begins or continues to run
+void RecordTaskInfo(const Task* task);  // records the task's name and priority, even if no class of events is on
 void RecordTaskRenamed(const Task* task);

@@ -1,7 +1,8 @@
-// The C library's sin, cos, tan and atan2 read the rounding mode with an instruction of newer processors. The
-// older ones take it for mffs, as the library expects of them, but the emulator refuses it. So the first time
-// that one is reached it is written over with the mffs that it stands for.
+// The C library's sin, cos, tan and atan2 read the rounding mode with an instruction of newer processors. Older
+// processors treat it as mffs, which the library relies on, but the emulator refuses it. So the first time such an
+// instruction is reached, it is replaced by mffs.
 #pragma once
 
-// For a handler of SIGILL, which gives its third argument. False: the instruction is really illegal.
+// Call from a handler of SIGILL with the handler's third argument. Returns false if the instruction is really
+// illegal.
 bool ReplaceRoundingInstruction(const void* signalContext);

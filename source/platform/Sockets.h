@@ -1,5 +1,5 @@
-// IPv4 sockets and the wait for them. Addresses and ports are in network byte order. What fails gives -1, and
-// SocketError tells why, with the codes of <cerrno>.
+// IPv4 sockets, and waiting for them. Addresses and ports are in network byte order. Functions return -1 on
+// failure; SocketError then gives the reason, as a code of <cerrno>.
 #pragma once
 #include "platform/OrNull.h"
 #include <cstdint>
@@ -7,8 +7,8 @@
 #include <vector>
 
 struct SocketAddress {
-    uint32_t ip = 0;    // 0: any
-    uint16_t port = 0;  // 0: the system's choice
+    uint32_t ip = 0;    // 0 means any address
+    uint16_t port = 0;  // 0 lets the system choose
     friend bool operator==(const SocketAddress&, const SocketAddress&) = default;
 };
 
@@ -18,40 +18,43 @@ int32_t SocketOpen(bool datagram);
 int32_t SocketClose(int32_t fd);
 int32_t SocketBind(int32_t fd, const SocketAddress& address);
 int32_t SocketListen(int32_t fd, int32_t backlog);
-int32_t SocketStopListening(int32_t fd);  // at once, also while somebody waits for it
-int32_t SocketAccept(int32_t fd, SocketAddress* peer);  // the new descriptor
-// The process can hardly open any more: the last descriptors are for its files, and for its end.
+int32_t SocketStopListening(int32_t fd);  // works at once, even while another thread waits for the socket
+int32_t SocketAccept(int32_t fd, SocketAddress* peer);  // returns the new descriptor
+// True if the process can hardly open more descriptors. The last ones are reserved for its files, and for ending
+// it properly.
 bool SocketIsAmongLast(int32_t fd);
 int32_t SocketConnect(int32_t fd, const SocketAddress& address);
-int32_t SocketReceive(int32_t fd, void* data, int32_t size, OrNull<SocketAddress*> from = nullptr);  // 0: the peer has closed
-// A peer that has gone is an error, never a signal.
+// Returns 0 if the peer has closed the connection.
+int32_t SocketReceive(int32_t fd, void* data, int32_t size, OrNull<SocketAddress*> from = nullptr);
+// Returns an error if the peer has disconnected; never raises a signal.
 int32_t SocketSend(int32_t fd, const void* data, int32_t size, OrNull<const SocketAddress*> to = nullptr);
 int32_t SocketSetNonBlocking(int32_t fd);
-int32_t SocketSetOption(int32_t fd, SocketOption option, int32_t value);  // value: 0 or 1; of buffers and kMostUnsent bytes; of kMulticastTTL hops
-// The system asks a silent peer for signs of life. One who gives none for so long, or takes nothing of what waits for him, is gone: the
+// value: 0 or 1; a number of bytes for buffers and kMostUnsent; a number of hops for kMulticastTTL.
+int32_t SocketSetOption(int32_t fd, SocketOption option, int32_t value);
+// Makes the system check a silent peer. If the peer doesn't answer, or accepts no data, for the given time, the
 // connection fails.
 int32_t SocketWatchPeer(int32_t fd, int32_t periodMs);
 int32_t SocketJoinGroup(int32_t fd, uint32_t groupIP, uint32_t interfaceIP);
-int32_t SocketSendThrough(int32_t fd, uint32_t interfaceIP);  // of multicasts
+int32_t SocketSendThrough(int32_t fd, uint32_t interfaceIP);  // sets the interface that sends multicasts
 int32_t SocketGetAddress(int32_t fd, SocketAddress* own);
-int32_t SocketGetPending(int32_t fd, int32_t* error);  // of a connect that went on in the background
+int32_t SocketGetPending(int32_t fd, int32_t* error);  // gives the result of a connect that ran in the background
 int32_t SocketError();
 
-// A channel that wakes a wait: readable once something was written to it.
-int32_t WakeUpChannelOpen(int32_t ends[2]);  // read, write; both are closed with SocketClose
+// A channel that ends a wait in another thread: its read end becomes readable when WakeUp is called.
+int32_t WakeUpChannelOpen(int32_t ends[2]);  // read end, write end; close both with SocketClose
 void WakeUp(int32_t writeEnd);
 void WakeUpDrain(int32_t readEnd);
 
 struct SocketWait {
-    int32_t fd;        // may come more than once
-    bool read, write;  // what is waited for: a descriptor with neither is passed over
+    int32_t fd;        // may occur several times in the list
+    bool read, write;  // what to wait for; entries with neither are ignored
     bool canRead = false, canWrite = false;
-    bool isBad = false;  // it is not open
+    bool isBad = false;  // the descriptor isn't open
 };
-// The number that are ready. Below 0 milliseconds it waits without limit.
+// Waits until sockets are ready, and returns their number. A negative timeout waits without limit.
 int32_t SocketsWait(std::vector<SocketWait>& sockets, int32_t timeoutMs);
 
-// Names and interfaces. Empty: none, or nobody could tell.
+// Names and interfaces. Results are empty if there are none, or if the look-up fails.
 std::vector<uint32_t> AddressesOfHost(const char* name);
 std::string HostOfAddress(uint32_t ip);
-bool AddressesOfInterfaces(std::vector<uint32_t>* addresses);  // in the system's order; false: it doesn't tell
+bool AddressesOfInterfaces(std::vector<uint32_t>* addresses);  // in the system's order; false if the system doesn't tell

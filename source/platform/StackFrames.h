@@ -1,9 +1,10 @@
-// The frames of the functions that a thread is in: each begins with the address of its caller's.
+// The stack frames of the calling thread's functions. Each frame begins with the address of the caller's frame.
 #pragma once
 #include "platform/OrNull.h"
 #include <cstdint>
 
-// Costs nothing, and is true for all variables of the last functions that were called.
+// Fast check whether the address lies near the end of the calling thread's stack. True for all variables of the
+// functions called last.
 inline bool IsNearEndOfStack(OrNull<const void*> stackAddress)
 {
     constexpr uint32_t kNear = 64 << 10;
@@ -13,6 +14,6 @@ inline bool IsNearEndOfStack(OrNull<const void*> stackAddress)
 }
 
 constexpr uint32_t kOutsideOfFrames = UINT32_MAX;
-// How many bytes from there on belong to the function in whose frame the place lies: behind them stands what it returns by.
-// kOutsideOfFrames: it isn't near the end of the calling thread's stack.
+// Returns the number of bytes from the address to the end of the variables in its stack frame; the return address
+// lies behind them. Returns kOutsideOfFrames if the address isn't near the end of the calling thread's stack.
 uint32_t RoomInFrame(OrNull<const void*> stackAddress);

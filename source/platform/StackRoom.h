@@ -1,5 +1,6 @@
-// For functions that call themselves for data in data. Programs nest data as deep as they like, and stacks of threads are small:
-// when one is nearly used up, the walk goes on on another. The thread stays the same, with all that it has locked.
+// Stack space for functions that call themselves for nested data. Programs nest data as deeply as they like, but
+// threads have small stacks: when a stack is nearly full, the function continues on another one. It still runs on
+// the same thread, with all locks that the thread holds.
 #pragma once
 #include <cstdint>
 #include <exception>
@@ -7,12 +8,15 @@
 #include <optional>
 #include <type_traits>
 
-extern constinit thread_local uintptr_t gStackFloor;  // below that the present stack is needed for what doesn't ask
+extern constinit thread_local uintptr_t gStackFloor;  // the stack below this address is reserved for code that doesn't check
 
-bool HasStackLeft();                                   // for a thread that hasn't asked yet, too
-void RunOnNewStack(const std::function<void()>& task);  // which throws nothing. std::bad_alloc: no memory, or there are 64 already
+bool HasStackLeft();                                   // also works for a thread that hasn't called it before
+// Runs the task, which must not throw. Throws std::bad_alloc if memory runs out, or if there are 64 such stacks
+// already.
+void RunOnNewStack(const std::function<void()>& task);
 
-// The task's result, or its exception. std::bad_alloc as above.
+// Runs the task, on a new stack if necessary. Returns its result, or throws its exception. Throws std::bad_alloc
+// if memory runs out, or if there are 64 such stacks already.
 template <class Task> auto WithStackLeft(Task task) -> decltype(task())
 {
     if (reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) > gStackFloor || HasStackLeft()) [[likely]]

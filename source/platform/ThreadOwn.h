@@ -1,18 +1,18 @@
-// An object that each thread has for itself, from its first use to its end:
+// Gives each thread its own object of type T, made at its first use and destroyed when the thread ends:
 //     std::vector<pollfd>& polled = ThreadOwn<std::vector<pollfd>>();
-// It stands in for a thread_local object with a destructor. Such a one asks for the loader's lock at its first use, and a library whose
-// start-up code waits for the thread holds that.
+// Use it instead of a thread_local object with a destructor. The first use of such an object takes the loader's
+// lock, and can block for ever if a library's start-up code holds that lock and waits for the thread.
 #pragma once
 #include <cstddef>
 #include <memory>
 #include <new>
 
-// What the thread does when it ends. It lies in memory of the thread's own.
+// A function to call when the thread ends. The record must lie in the thread's own memory.
 struct ThreadEnd {
-    void (*proc)() = nullptr;  // null: there is nothing to do, or no longer
+    void (*proc)() = nullptr;  // null if there is nothing to do
     ThreadEnd* earlier = nullptr;
 };
-void AtThreadEnd(ThreadEnd* endToKeep, void (*proc)());  // the latest first
+void AtThreadEnd(ThreadEnd* endToKeep, void (*proc)());  // functions are called in reverse order
 
 template <class T> T& ThreadOwn()
 {

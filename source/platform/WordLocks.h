@@ -1,13 +1,14 @@
-// Locks of one word, which is 0 while nobody has it. Whoever finds one taken looks again for a moment, and then waits in
-// the order of priorities; the owner inherits the priority of those who wait. A task that is deleted meanwhile gets the
-// lock first, since others may need what it holds, and ends at its next wait.
+// Locks in one word, which is 0 while the lock is free. A thread that finds the lock taken retries briefly, then
+// waits; waiting threads get the lock in the order of their priorities. The owner inherits the priority of waiting
+// threads. If a waiting task is deleted, it still gets the lock first, since other threads may need what it holds,
+// and ends at its next wait.
 #pragma once
 #include <atomic>
 #include <cstdint>
 
-using LockWord = std::atomic<uint32_t>;  // the owner's task id; with the lowest bit, somebody has to be woken
+using LockWord = std::atomic<uint32_t>;  // the owner's task id; the lowest bit is set if a thread must be woken
 
-extern constinit thread_local uint32_t gCurrentTaskId;  // 0: a thread that isn't known as a task yet
+extern constinit thread_local uint32_t gCurrentTaskId;  // 0 in a thread that isn't known as a task yet
 void TakeWordSlowly(LockWord& word);
 void GiveWordSlowly(LockWord& word);
 
@@ -19,7 +20,7 @@ public:
 
     bool try_lock()
     {
-        // A fence of its own: the processor orders an acquiring operation by a far dearer instruction.
+        // Uses a separate fence: on this processor an acquiring operation is much slower.
         uint32_t free = 0;
         const uint32_t self = gCurrentTaskId;
         const bool taken = self && m_word.compare_exchange_strong(free, self, std::memory_order_relaxed);
@@ -42,7 +43,7 @@ private:
     LockWord m_word = 0;
 };
 
-// Its owner may take it again, and then gives it back as often.
+// A lock that its owner may take several times, and must then release as often.
 class RecursiveWordLock {
 public:
     void lock()
@@ -76,5 +77,5 @@ private:
 
     WordLock m_lock;
     std::atomic<uint32_t> m_owner = 0;  // its task id
-    uint32_t m_depth = 0;               // the owner's
+    uint32_t m_depth = 0;               // how often the owner has taken it
 };

@@ -1,4 +1,4 @@
-// Streams and folders that are closed at the end of the scope, also when something throws before that.
+// Smart pointers that close a stream or folder at the end of the scope, also after an exception.
 #pragma once
 #include "core/memory/AutoDeletor.h"
 #include "files/manager/FileManager.h"

@@ -6,7 +6,7 @@
 #include "platform/OutsideApi.h"
 #include <vector>
 
-// kListTypesOfResourceFiles, or 0.
+// Either kListTypesOfResourceFiles or 0.
 using ListOptions = int32_t;
 
 enum ListedFlags : int32_t {
@@ -21,12 +21,12 @@ struct ListedType {
     ListedFlags flags;
     QuadChar type;
 };
-constexpr int32_t kListTypesOfResourceFiles = 1;  // look into each file for its type, not only at its extension
+constexpr int32_t kListTypesOfResourceFiles = 1;  // reads the type from each file, not only from its extension
 
 extern "C" {
 
-// names becomes a count and packed Pascal strings, types, which may be null, as many ListedTypes; both handles
-// must exist and keep what they held after an error. kNotFoundErr: no such folder.
+// Stores the entries in `names` as a count and packed Pascal strings, and in `types` as one ListedType each. Both
+// handles must exist, and are unchanged after an error. Returns kNotFoundErr if there is no such folder.
 OUTSIDE_API [[nodiscard]] MgErr FListDir(DiskPath folder, UHandle names, OrNull<ListedType**> types);
 OUTSIDE_API [[nodiscard]] MgErr FListDirOpt(DiskPath folder, UHandle names, OrNull<ListedType**> types, ListOptions options);
 [[nodiscard]] MgErr FListDirPat(DiskPath folder, UHandle names, OrNull<ListedType**> types, ListOptions options, OrNull<ConstPStr> pattern);
@@ -38,5 +38,5 @@ struct FolderEntry {
     ListedFlags flags;
     QuadChar type;
 };
-// Appends to the entries; types are looked for.
-[[nodiscard]] MgErr ListFolder(DiskPath folder, ListOptions options, std::vector<FolderEntry>* entries);  // added to what is there
+// Appends the folder's entries to the list, with their types.
+[[nodiscard]] MgErr ListFolder(DiskPath folder, ListOptions options, std::vector<FolderEntry>* entries);

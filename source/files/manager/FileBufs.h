@@ -1,5 +1,5 @@
-// Files as the source and the goal of binary readers and writers. A buffer keeps its first error, and an error
-// that is left at the end goes to the debug stream.
+// Files as sources and targets of binary readers and writers. A buffer remembers its first error. If that error
+// isn't fetched, the debug stream reports it at the end.
 #pragma once
 #include "files/manager/ReplaceFile.h"
 #include "platform/OutsideApi.h"
@@ -7,7 +7,7 @@
 #include "text/streams/OutputBuf.h"
 #include <vector>
 
-// Reads ahead; at the end the stream stands behind the bytes that were handed out.
+// Reads ahead. At the end, the stream's position is behind the last byte that was returned.
 class FileInputBuf : public InputBuf {
 public:
     explicit FileInputBuf(File file, bool owned = false);  // owned: closes the stream at the end
@@ -26,21 +26,21 @@ private:
     bool m_owned;
     MgErr m_error = kNoErr;
     std::vector<uint8_t> m_buffer;
-    const uint8_t* m_start = nullptr;  // of what is in the buffer
-    uint32_t m_taken = 0;              // handed out before that
+    const uint8_t* m_start = nullptr;  // beginning of the data in the buffer
+    uint32_t m_taken = 0;              // number of bytes returned before m_start
 };
 OUTSIDE_API InputBuf* NewFileInputBuf(File file);
 
 class FileOutputBuf : public OutputBuf {
 public:
     explicit FileOutputBuf(File file);
-    explicit FileOutputBuf(DiskPath path);  // writes a whole file: what is there stays until Close, and without it
+    explicit FileOutputBuf(DiskPath path);  // replaces a whole file: the old content remains until Close, and also if Close isn't called
     ~FileOutputBuf() override;
     FileOutputBuf(const FileOutputBuf&) = delete;
     FileOutputBuf& operator=(const FileOutputBuf&) = delete;
     uint8_t* GetDataPointer(uint32_t n, MgErr& err) override;
     uint32_t GetBytesWritten() override { return m_written + Pending(); }
-    [[nodiscard]] MgErr Close();  // writes what is pending; nothing can be written afterwards
+    [[nodiscard]] MgErr Close();  // writes pending data; don't write afterwards
 
 private:
     uint32_t Pending() const { return uint32_t(m_next - m_start); }

@@ -1,4 +1,4 @@
-// An open file as a byte stream. The file's position is the cursor.
+// Presents an open file as a byte stream. The cursor is the file's position.
 #pragma once
 #include "files/manager/FileManager.h"
 #include "text/streams/ByteStream.h"
@@ -6,7 +6,7 @@
 
 class FileByteStream : public ByteStream {
 public:
-    [[nodiscard]] MgErr Attach(File file);  // the caller keeps the file and closes it later
+    [[nodiscard]] MgErr Attach(File file);  // the file still belongs to the caller, who closes it later
 
     int32_t GetPos() override;
     bool IsValid() override { return m_file; }

@@ -1,5 +1,5 @@
-// Bytes at a place in a file that is known to lie inside it, or at its end: nobody looks again, since datalogs go to many
-// places for each record, and whoever goes back to where the file stood must not fail at that.
+// Read and write at a position that is known to lie inside the file or at its end. The position isn't checked:
+// datalogs use many positions for each record, and code that returns to an earlier position must not fail.
 #pragma once
 #include "files/manager/FileManager.h"
 #include "files/manager/FileStream.h"
@@ -11,7 +11,7 @@ inline MgErr SeekPlace(File file, int64_t place)
     return file->GoTo(place);
 }
 
-// Over bytes that were just read.
+// Moves the position back over bytes that were just read.
 inline MgErr StepBack(File file, uint32_t count)
 {
     const FileHolder holder(file->Lock());
@@ -19,7 +19,8 @@ inline MgErr StepBack(File file, uint32_t count)
     return file->StepTo(place) ? kNoErr : file->GoTo(place);
 }
 
-// The file's position stays. Bytes that end too early are kCorruptErr: a file that promises more is damaged.
+// Read or write without moving the file's position. ReadPlace returns kCorruptErr if the file ends too early: the
+// file is then damaged.
 inline MgErr ReadPlace(File file, int64_t place, int32_t size, void* data)
 {
     const FileHolder holder(file->Lock());
@@ -31,7 +32,7 @@ inline MgErr WritePlace(File file, int64_t place, int32_t size, const void* data
     return file->WriteAt(place, data, uint32_t(size));
 }
 
-// From the file's position to its end.
+// Gives the number of bytes from the file's position to its end.
 inline MgErr BytesLeft(File file, int64_t* left)
 {
     int64_t position, size;
@@ -49,5 +50,5 @@ inline MgErr CheckPlace(File file, int64_t place)
     return err ? err : place <= end ? kNoErr : kCorruptErr;
 }
 
-// What FGetModDate tells, for whoever has looked at the file already.
+// Gives the results of FGetModDate from a status that has been read already.
 void GetModDateOf(const target::FileStatus& status, uint32_t* date, OrNull<Bool32*> locked);

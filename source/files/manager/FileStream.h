@@ -1,5 +1,5 @@
-// What a File is: an open file with one buffer at a known place, which holds either what was read ahead or what waits to be written.
-// Several threads may use a stream. Whoever takes several steps holds its lock.
+// An open file, which callers know as a File. Its one buffer holds either bytes read ahead or bytes still to be
+// written. Several threads may use a stream; lock it with Lock() for several steps that belong together.
 #pragma once
 #include "core/MgErr.h"
 #include "core/memory/MemoryManager.h"
@@ -13,8 +13,9 @@ namespace target {
 struct FileStatus;
 }
 
-// Its owner may take it again: each call of the file manager takes it, also within a service that holds it for several. Nobody
-// watches its order: under it a program's data are taken apart, which may read resource files by streams of their own.
+// A recursive lock: each call of the file manager takes it, also inside a service that already holds it. The check
+// of the locks' order ignores it, because code that holds it may decode data of a program, and that can read
+// resource files by other streams.
 using FileStreamLock = RecursiveWordLock;
 
 class FileStream {
@@ -24,14 +25,16 @@ public:
     FileStream(const FileStream&) = delete;
     FileStream& operator=(const FileStream&) = delete;
 
-    // After an error what waited could not be written, and is lost.
+    // Returns an error if buffered bytes couldn't be written; they are lost.
     [[nodiscard]] MgErr Close();
 
-    // kEndOfFileErr: there were fewer.
+    // Returns kEndOfFileErr if there were fewer bytes.
     [[nodiscard]] MgErr Read(void* to, uint32_t count, uint32_t* read);
-    // After an error only so many were taken. What was taken before waits until there is room on the disk, at the latest for the close.
+    // After an error *written tells how many bytes were accepted. Bytes accepted earlier remain buffered until the
+    // disk has room, at the latest until Close.
     [[nodiscard]] MgErr Write(const void* from, uint32_t count, uint32_t* written);
-    // The same for a few bytes, if that takes no more than the buffer: most programs read and write little at a time.
+    // Fast forms of Read and Write for a few bytes, as most programs use them. They return false, and do nothing,
+    // if the buffer alone isn't enough.
     bool ReadHeld(void* to, uint32_t count)
     {
         if (m_waits || count > m_held - m_next)
@@ -48,21 +51,21 @@ public:
         m_next = m_held += count;
         return true;
     }
-    // The next bytes, at least one; Skip takes them. kEndOfFileErr: there is none.
+    // Gives the next bytes, at least one, without taking them; Skip takes them. Returns kEndOfFileErr at the end.
     [[nodiscard]] MgErr Peek(std::span<const uint8_t>* bytes);
     void Skip(size_t peekedCount) { m_next += uint32_t(peekedCount); }
 
     int64_t Position() const { return m_place + m_next; }
-    [[nodiscard]] MgErr GoTo(int64_t place);  // what was read ahead is read anew: somebody else may have changed it
-    bool StepTo(int64_t place);               // only if it lies in what was read ahead
+    [[nodiscard]] MgErr GoTo(int64_t place);  // drops bytes read ahead, since the file may have changed
+    bool StepTo(int64_t place);               // returns false, and does nothing, if the place isn't in the buffer of bytes read ahead
     [[nodiscard]] MgErr Status(target::FileStatus* status);
     [[nodiscard]] MgErr Size(int64_t* size);
-    bool EndsAt(int64_t place) const;          // with nothing that waits
-    [[nodiscard]] MgErr SetSize(int64_t size);  // new bytes are zero
-    [[nodiscard]] MgErr WriteOut();             // what waits
-    [[nodiscard]] MgErr Sync();                 // all the way to the disk
+    bool EndsAt(int64_t place) const;          // true if the file ends there and nothing waits to be written
+    [[nodiscard]] MgErr SetSize(int64_t size);  // added bytes are zero
+    [[nodiscard]] MgErr WriteOut();             // writes the buffer to the file
+    [[nodiscard]] MgErr Sync();                 // writes everything to the disk itself
 
-    // Elsewhere; the position stays. kCorruptErr: the file ends before.
+    // Read or write elsewhere without moving the position. ReadAt returns kCorruptErr if the file ends too early.
     [[nodiscard]] MgErr ReadAt(int64_t place, void* to, uint32_t count);
     [[nodiscard]] MgErr WriteAt(int64_t place, const void* from, uint32_t count);
 
@@ -88,17 +91,17 @@ private:
 
     int32_t m_descriptor;  // below 0: closed
     const bool m_reads, m_writes;
-    bool m_waits = false;      // all that is in the buffer is to be written
-    bool m_isRefused = false;  // the disk took less than what waits
+    bool m_waits = false;      // the buffer holds bytes that must be written
+    bool m_isRefused = false;  // the disk accepted fewer bytes than are waiting
     bool m_isListed = false;
-    int64_t m_place = 0;  // where the buffer begins in the file
-    uint32_t m_next = 0;  // the position, from there
+    int64_t m_place = 0;  // position in the file where the buffer begins
+    uint32_t m_next = 0;  // current position, counted from m_place
     uint32_t m_held = 0;
     FileStreamLock m_lock;
     FileStream *m_nextListed = nullptr, *m_formerListed = nullptr;
     uint8_t m_bytes[kRoom];
 };
 
-void WriteOutAllStreams();  // for who ends the process at once. Those that others just use are left out
+void WriteOutAllStreams();  // For code that ends the process at once. Skips streams that other threads are using.
 
 using FileHolder = std::lock_guard<FileStreamLock>;

@@ -4,21 +4,24 @@
 #include <span>
 #include <string>
 
-// Writes a whole file. The new content is complete, and on the disk, before it takes the place of the old one: until then, and after
-// an error, that is as it was. If the engine ends meanwhile, its next start removes what there was of the new one.
+// Writes a whole file. The new content is written completely to the disk before it replaces the old file. Until
+// then, and after an error, the old file is unchanged. If the engine ends while writing, its next start deletes
+// the unfinished file.
 class FileReplacement {
 public:
     explicit FileReplacement(DiskPath path);
-    explicit FileReplacement(std::string path);  // as the operating system knows it
-    ~FileReplacement() { Drop(); }                      // unless it was finished nothing has happened
+    explicit FileReplacement(std::string path);  // a path as the operating system knows it
+    ~FileReplacement() { Drop(); }                      // without Finish or FinishAsNew the old file is unchanged
     FileReplacement(const FileReplacement&) = delete;
     FileReplacement& operator=(const FileReplacement&) = delete;
 
-    MgErr Error() const { return m_error; }  // kPermissionErr: the file there is read-only, or no file
-    File Stream() const { return m_file; }   // for the new content; stays the replacement's. Null after an error
-    void SetModified(uint32_t seconds) { m_modified = seconds; }  // since 1970; else it is the time of writing
-    [[nodiscard]] MgErr Finish();       // also over a file that came meanwhile
-    [[nodiscard]] MgErr FinishAsNew();  // kExistsErr: a file came meanwhile. Only FFlush brings the content to the disk before
+    MgErr Error() const { return m_error; }  // kPermissionErr if the existing file is read-only, or isn't a file
+    File Stream() const { return m_file; }   // Write the new content here. The stream belongs to this object. Null after an error.
+    void SetModified(uint32_t seconds) { m_modified = seconds; }  // seconds since 1970; without this call it is the time of writing
+    [[nodiscard]] MgErr Finish();       // also replaces a file created meanwhile
+    // Returns kExistsErr if a file was created meanwhile. This function doesn't write the content to the disk
+    // itself; call FFlush first if that matters.
+    [[nodiscard]] MgErr FinishAsNew();
 
 private:
     void Begin();
@@ -35,7 +38,7 @@ private:
     File m_file = nullptr;
 };
 
-[[nodiscard]] MgErr CopyRest(File from, File to);  // what is behind the position of the one, to that of the other
+[[nodiscard]] MgErr CopyRest(File from, File to);  // copies everything from the position of `from` to the position of `to`
 [[nodiscard]] MgErr ReplaceFile(DiskPath path, std::span<const uint8_t> content);
 
-void RemoveLeftReplacements();  // of an engine that ended before they were finished
+void RemoveLeftReplacements();  // deletes files that an engine left unfinished when it ended

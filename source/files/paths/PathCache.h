@@ -1,4 +1,4 @@
-// Facts about the file-system object that a path names, kept with the path's interned item for a while.
+// A fact about the file that a path names. It is stored with the path's interned item for a limited time.
 #pragma once
 #include "files/paths/PathRef.h"
 
@@ -6,22 +6,22 @@ class PathRef::CachedItem {
 public:
     static const char MclassName[];  // "CachedItem"
 
-    // Lifetime in milliseconds. Without keep, the entry goes as soon as the file system may have changed.
+    // Unless `keep` is set, the entry is deleted as soon as the file system may have changed.
     CachedItem(uint32_t lifetimeMs, bool keep);
     CachedItem(const CachedItem&) = delete;
     CachedItem& operator=(const CachedItem&) = delete;
 
-    virtual bool IsA(const char* className) const;  // its own class or a base
+    virtual bool IsA(const char* className) const;  // true for its own class and its bases
     virtual ~CachedItem() = default;
     virtual bool Expired() const;
     virtual bool Invalidate() const { return m_dropOnInvalidate; }
     virtual void Reset(uint32_t lifetimeMs);
     virtual uint32_t Size() const { return sizeof(*this); }
     virtual int32_t Rotten() const;  // milliseconds since it expired
-    virtual void Accepted() {}       // the cache owns it now
+    virtual void Accepted() {}       // called when the cache has taken over the entry
 
 private:
-    uint32_t m_since, m_lifetime;  // nobody may have asked for weeks
+    uint32_t m_since, m_lifetime;  // in milliseconds; the last use may be weeks ago
     bool m_dropOnInvalidate;
 };
 
@@ -56,13 +56,13 @@ private:
     bool m_accepted = false;
 };
 
-// Where a look-up searches besides the path's own item.
+// Where to search besides the path's own item.
 enum PathCacheScope : int32_t { kCacheParentsToo = 0, kCacheItemOnly = 1, kCacheChildrenToo = 2 };
 
-// What a purge of an item's cache removes.
+// Which entries to delete from an item's cache.
 enum PathPurgeMode : int32_t {
     kPurgeAll = 0,
-    kPurgeInvalid = 1,  // what the file system may have changed, and what has expired
+    kPurgeInvalid = 1,  // entries that expired, or that a change in the file system can make wrong
     kPurgeExpired = 2,
-    kPurgeSubtree = 3,  // everything, of all items below too
+    kPurgeSubtree = 3,  // all entries of the item and of all items below it
 };

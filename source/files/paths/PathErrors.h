@@ -1,4 +1,4 @@
-// How the path layer throws.
+// Throws the errors of the path layer.
 #pragma once
 #include "core/JQExcept.h"
 #include "core/Types.h"

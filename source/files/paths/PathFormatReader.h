@@ -1,11 +1,11 @@
-// Cuts path texts into a kind and element names. What ".." and the empty name mean is settled where the
-// names are appended. Every text is some path: only a lack of memory makes reading fail.
+// Splits path texts into a kind of path and the names of its elements. The code that appends the names handles
+// ".." and empty names. Each text is a valid path, so reading fails only if memory runs out.
 #pragma once
 #include "files/paths/PathRef.h"
 
 namespace WidePathFormat {
 
-// An element's place in the text.
+// Position of an element in the text.
 struct ElementCursor {
     size_t start = std::string::npos;
     size_t length = 0;
@@ -22,23 +22,23 @@ public:
     virtual PathRef::PathType PathBase() const = 0;
     virtual ElementCursor FirstElement() const;
     virtual ElementCursor GetNext(ElementCursor at) const;
-    // The name, in the text as it stands or, where it is changed, in room.
+    // Returns the element's name. If it differs from the text, it is stored in *room.
     virtual std::string_view Extract(ElementCursor at, std::string* room) const;
     bool HasMore(ElementCursor at) const { return at.start < m_text->size(); }
 
 protected:
     const std::string& Text() const { return *m_text; }
     void SetText(const std::string& textToKeep) { m_text = &textToKeep; }
-    size_t EndOfElement(size_t at) const;  // the next separator, or the end of the text
+    size_t EndOfElement(size_t at) const;  // position of the next separator, or of the end of the text
     bool StartsWithSeparators(size_t count) const;
-    ElementCursor ElementAt(size_t start) const;  // up to the next separator
+    ElementCursor ElementAt(size_t start) const;  // ends at the next separator
 
 private:
     const std::string* m_text;
     char m_separator;
 };
 
-// Passes over "." and empty elements, and knows "..".
+// Skips "." and empty elements, and recognises "..".
 class PathFormatReaderDotted : public PathFormatReader {
 public:
     using PathFormatReader::PathFormatReader;
@@ -50,7 +50,7 @@ protected:
     ElementCursor SkipToNextIfNeeded(ElementCursor at) const;
 };
 
-// "/c/a", "../a"; "~" and "~name" at the start are the default folder.
+// Reads "/c/a" and "../a". "~" or "~name" at the start stands for the default folder.
 class PathFormatReaderUnix final : public PathFormatReaderDotted {
 public:
     explicit PathFormatReaderUnix(const std::string& textToKeep);
@@ -60,7 +60,8 @@ private:
     std::string m_expanded;
 };
 
-// As above without "~", and "//host/share/a", whose first element is \\host\share.
+// Reads "/c/a" and "../a", but gives "~" no special meaning. Also reads "//host/share/a", whose first element is
+// \\host\share.
 class PathFormatReaderPlatformIndependent : public PathFormatReaderDotted {
 public:
     explicit PathFormatReaderPlatformIndependent(const std::string& textToKeep, char separator = '/')
@@ -72,7 +73,7 @@ public:
     std::string_view Extract(ElementCursor at, std::string* room) const override;
 };
 
-// "C:\a", "\a" on drive C, "a\b", "\\host\share\a".
+// Reads "C:\a", "\a" (on drive C), "a\b" and "\\host\share\a".
 class PathFormatReaderWin final : public PathFormatReaderPlatformIndependent {
 public:
     explicit PathFormatReaderWin(const std::string& textToKeep);
@@ -85,7 +86,7 @@ private:
     PathRef::PathType m_base;
 };
 
-// "Disk:a", ":a"; an empty element steps up.
+// Reads "Disk:a" and ":a". An empty element means one folder up.
 class PathFormatReaderMac final : public PathFormatReader {
 public:
     explicit PathFormatReaderMac(const std::string& textToKeep) : PathFormatReader(textToKeep, ':') {}

@@ -1,5 +1,5 @@
-// Interned path elements. Under one parent a name has one item, so the same names always lead to the same
-// item, and a path is known by its last one. Every item holds a reference on its parent.
+// Interned path elements. Each name exists once below its parent, so equal names always lead to the same item, and
+// the last item identifies the whole path. Each item holds a reference to its parent.
 #pragma once
 #include "core/lists/HashChains.h"
 #include "files/paths/PathCache.h"
@@ -20,27 +20,29 @@ public:
     PathItemElement(const PathItemElement&) = delete;
     PathItemElement& operator=(const PathItemElement&) = delete;
 
-    // The lock is the element lock.
-    // A new reference on the child; null when memory is exhausted.
+    // `lock` tells whether the function takes the element lock.
+    // Adds a reference to the child for the caller. Returns null if memory runs out.
     static PathItemElement* FindOrCreateChild(PathItemElement* parent, std::string_view nameOrUpDir, LockUse lock);
-    // hash: TextHash of an item's name, with regard to case. 0 for a root.
-    static PathItemElement* FindChild(const PathItemElement* parent, std::string_view nameOrUpDir, uint32_t hash);  // without one; with the lock
-    // Drops a reference. Only the last one needs the lock: whoever finds an item through its parent holds it.
+    // Finds a child without adding a reference. Call with the element lock held. hash is the TextHash of the name,
+    // minding case; 0 for a root.
+    static PathItemElement* FindChild(const PathItemElement* parent, std::string_view nameOrUpDir, uint32_t hash);
+    // Releases a reference. Only releasing the last one needs the lock, because finding an item through its parent
+    // requires that lock, too.
     static void Release(OrNull<PathItemElement*> item, LockUse lock)
     {
         if (item && !item->DropSharedReference())
             item->DropLastReference(lock);
     }
-    static bool SanityCheck(const PathItemElement* item);  // of the ancestors too; reports what is wrong
+    static bool SanityCheck(const PathItemElement* item);  // also checks the ancestors; reports each fault
 
-    // Caches. FindCache and PurgeCache need the element lock.
+    // Cached facts. Call FindCache and PurgeCache with the element lock held.
     static PathRef::CachedItem* FindCache(OrNull<PathItemElement*> item, const char* key, const char* className,
                                           PathCacheScope scope, OrNull<PathItemElement**> holder);
-    // The cache owns the entry from now on; null removes the key. On kMemErr it stays the caller's.
+    // The cache takes over the entry; null deletes the key. After kMemErr the entry still belongs to the caller.
     static MgErr SetCache(PathItemElement* item, const char* key, OrNull<PathRef::CachedItem*> entryGivenAway);
-    static int32_t PurgeCache(PathItemElement* item, PathPurgeMode mode);  // gives the bytes freed
+    static int32_t PurgeCache(PathItemElement* item, PathPurgeMode mode);  // returns the number of bytes freed
 
-    // These never change while somebody holds the item.
+    // These values never change while the caller has a reference to the item.
     const std::string& Name() const { return m_name; }
     PathItemElement* Parent() const { return m_parent; }
     const PathItemElement* Root() const { return m_root; }
@@ -49,13 +51,14 @@ public:
 
     int32_t RetainCount() const { return m_count.load(std::memory_order_relaxed); }
 
-    static ThMutex mMutex;  // the element lock: links, the way of a count to zero, caches, free slots
+    static ThMutex mMutex;  // the element lock: protects links, counts that drop to zero, caches and free slots
 
 private:
     friend class PathItemStorage;
     friend void RetainPathItem(OrNull<PathItemElement*> item);
 
-    // All items below roots, by parent and name: a folder may have thousands, and each is soon found, added and removed.
+    // All items except roots, by parent and name. A folder may have thousands of items, and a hash table finds,
+    // adds and removes each one quickly.
     struct TableLink {
         static PathItemElement*& Next(PathItemElement* item) { return item->m_next; }
         static uint32_t Hash(const PathItemElement* item) { return HashBelow(item->m_parent, item->m_hash); }
@@ -90,34 +93,34 @@ private:
     const PathItemElement* m_root = nullptr;
     std::atomic<int32_t> m_count = 0;
     uint32_t m_hash = 0;
-    uint32_t m_place = 0;                      // among the parent's children
-    std::vector<PathItemElement*> m_children;  // in the order of their hashes once somebody asks for it
+    uint32_t m_place = 0;                      // index among the parent's children
+    std::vector<PathItemElement*> m_children;  // sorted by their hashes when that order is first needed
     std::unique_ptr<PathItemCache> m_cache;
     int32_t m_depth = 0;
-    PathItemElement* m_next = nullptr;  // in the table, or of the free slots
+    PathItemElement* m_next = nullptr;  // next item in the table, or next free slot
     bool m_inUse = false;
     bool m_childrenSorted = true;
     mutable bool m_childrenVerified = false;
 };
 
-// A block of items, and what all blocks share.
+// A block of items, and the data shared by all blocks.
 class PathItemStorage {
 public:
     static MgErr Init();
-    static MgErr Uninit();  // blocks that somebody still uses stay
+    static MgErr Uninit();  // blocks with items still in use aren't freed
 
-    // With the element lock held.
+    // Call these functions with the element lock held.
     static PathItemElement* CreateElement(std::string_view nameOrNone, uint32_t hash, OrNull<PathItemElement*> parent);
     static void SetStandard(PathRef::PathType pathType, OrNull<PathItemElement*> item);
     static void SetNamed(const char* name, OrNull<PathItemElement*> item);
-    static bool RegisterNamed(const char* name, OrNull<PathItemElement*> item);  // false: the name has an item
+    static bool RegisterNamed(const char* name, OrNull<PathItemElement*> item);  // returns false if the name is taken
     static bool IsInStorage(const void* pointer);
-    // mode: 0 frees nothing, any other value everything that is unused.
-    static uint32_t GarbageCollect(int32_t mode);  // 0 frees nothing; gives the bytes freed
+    // mode 0 frees nothing; any other value frees all unused blocks. Returns the bytes freed.
+    static uint32_t GarbageCollect(int32_t mode);
 
-    static ThMutex mMutex;      // the storage lock: named paths, and blocks that come or go
-    static ThMutex mBaseMutex;  // the base lock: the chain of blocks
-    static PathItemElement* mStandard[5];  // the roots, by PathRef::PathType; written at start and stop only
+    static ThMutex mMutex;      // the storage lock: protects named paths, and adding and removing blocks
+    static ThMutex mBaseMutex;  // the base lock: protects the chain of blocks
+    static PathItemElement* mStandard[5];  // the roots, by PathRef::PathType; written only at start and stop
 
 private:
     friend class PathItemElement;
@@ -135,7 +138,7 @@ private:
 
     static PathItemStorage* mHead;
     static PathItemElement* mFirstFree;
-    static PathItemElement::Table* mItems;  // stays after the stop: whoever still holds a path releases it later
+    static PathItemElement::Table* mItems;  // not deleted at the stop, because paths may be released later
 };
 
 inline PathItemElement* PathItemElement::FindChild(const PathItemElement* parent, std::string_view nameOrUpDir, uint32_t hash)
@@ -149,23 +152,24 @@ inline void RetainPathItem(OrNull<PathItemElement*> item)
     if (item)
         item->m_count.fetch_add(1, std::memory_order_relaxed);
 }
-OUTSIDE_API MgErr ClearPathItemSlot(PathItemElement** slotInOut);  // releases what it holds
+OUTSIDE_API MgErr ClearPathItemSlot(PathItemElement** slotInOut);  // releases the item, and clears the slot
 inline int32_t PathItemDepth(OrNull<const PathItemElement*> item) { return item ? item->Depth() : 0; }
-// Index 0 is the first element below the root, -1 the item itself. Never a root.
+// Index 0 is the first element below the root, -1 the item itself. Never returns a root.
 PathItemElement* PathItemAncestor(OrNull<PathItemElement*> item, PathIndex index);
 PathRef::PathType PathKindOfItem(OrNull<const PathItemElement*> item);
-// The slot gets a reference on the root of that kind, none for kNotAPath.
+// Stores the root of that kind in the slot, with a reference; null for kNotAPath.
 MgErr GetStandardPathItem(PathItemElement** slotInOut, PathRef::PathType kind);
 inline bool IsExactCaseMode(PathCaseMode caseMode) { return caseMode == kExactCase; }
 
-// Codes of kinds elsewhere: the path functions' numbers, and the characters of flattened paths. kArgErr: none.
+// Convert the path functions' numbers, and the characters in flattened paths, to kinds of paths. Return kArgErr
+// for unknown codes.
 MgErr PathKindFromCode(PathCode code, PathRef::PathType* kind);
 MgErr PathKindFromFourCC(PathFourCC code, PathRef::PathType* kind);
 
-// The elements of a path from the first below the root to the last, for as long as somebody holds the path.
+// The elements of a path, from the first below the root to the last. Valid while the caller holds the path.
 class PathItemChain {
 public:
-    // Throws kCorruptErr with the detail when parents are missing, and when memory is exhausted.
+    // Throws kCorruptErr with the detail if parents are missing, and an exception if memory is exhausted.
     explicit PathItemChain(OrNull<PathItemElement*> last, OrNull<const char*> detail = "Corrupt Path");
     PathItemChain(const PathItemChain&) = delete;
     PathItemChain& operator=(const PathItemChain&) = delete;
@@ -177,7 +181,7 @@ public:
 
 private:
     int32_t m_count;
-    PathItemElement* m_few[16];  // most paths need no memory
+    PathItemElement* m_few[16];  // most paths fit here, and need no allocation
     std::unique_ptr<PathItemElement*[]> m_many;
     PathItemElement** m_items = m_few;
 };

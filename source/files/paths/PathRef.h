@@ -1,6 +1,5 @@
-// The path value of the whole engine. A path is one counted pointer to an interned chain of names, so
-// copies are cheap and exact equality is a comparison of two pointers.
-// One thread at a time uses a PathRef; any number of threads may hold PathRefs of the same path.
+// A path, as the whole engine uses it: one counted pointer to an interned chain of names. So copies are cheap, and
+// an exact comparison of two paths only compares two pointers.
 #pragma once
 #include "core/threads/ThMutex.h"
 #include "core/Types.h"
@@ -10,7 +9,7 @@
 #include <string_view>
 #include <utility>
 
-// Which element of a path: from 0, or from the end with -1 for the last.
+// Number of an element of a path: from 0, or from the end, with -1 for the last.
 using PathIndex = int32_t;
 
 enum PathCacheScope : int32_t;
@@ -21,12 +20,11 @@ class InputBuf;
 class PathItemElement;
 class PathRef;
 
-// What C functions, type descriptors and compiled code hold: made by the functions that give one,
-// released with FDestroyPath.
+// A path as C functions, type descriptors and compiled code hold it. Release it with FDestroyPath.
 using Path = PathRef*;
 using ConstPath = const PathRef*;
 
-// How names are compared. Every number but 1 ignores the case of ASCII letters.
+// How names are compared. All modes but kExactCase ignore the case of ASCII letters.
 enum PathCaseMode : int32_t {
     kIgnoreCase = 0,
     kExactCase = 1,
@@ -37,7 +35,7 @@ class PathRef {
 public:
     enum PathType : uint32_t { kAbsolute, kRelative, kUNC, kNotAPath, kNull };
 
-    // The name of a text form, compared by content.
+    // Name of a text format. Formats are compared by their characters, not by pointer.
     using StringType = const char*;
     static constexpr char kStringDisplay[] = "pathref_display";
     static constexpr char kStringCommandLine[] = "pathref_commandline";
@@ -50,19 +48,19 @@ public:
     static constexpr char kApplicationPath[] = "os_app";
     static constexpr char kTempDir[] = "os_temp";
 
-    static MgErr Init();    // starts the path layer; later calls repeat the first result
-    static MgErr Uninit();  // no other thread may use paths any more
-    static const PathRef& GetNotAPath();  // only between Init and Uninit
+    static MgErr Init();    // starts the path layer; later calls return the result of the first
+    static MgErr Uninit();  // call when no other thread uses paths any more
+    static const PathRef& GetNotAPath();  // call only between Init and Uninit
     static void SetNotAPathText(const std::string& text);
-    static const std::string& GetNotAPathText();  // stands for paths that have no text form
-    static void SetDebugMode(const char* debugOrNodebug);  // "debug" or "nodebug"
+    static const std::string& GetNotAPathText();  // text shown for paths that have no text form
+    static void SetDebugMode(const char* debugOrNodebug);  // debugOrNodebug: "debug" or "nodebug"
 
-    // None of these throws. Without an item a path is not a path.
+    // These functions never throw. A PathRef without an item is "not a path".
     PathRef() = default;
     PathRef(const PathRef& other);
     PathRef(PathRef&& other) noexcept : m_pathElement(std::exchange(other.m_pathElement, nullptr)), m_text(std::move(other.m_text)) {}
-    explicit PathRef(PathType kind);   // the empty path of that kind
-    explicit PathRef(OrNull<ConstPath> path);  // null: not a path
+    explicit PathRef(PathType kind);   // makes the empty path of that kind
+    explicit PathRef(OrNull<ConstPath> path);  // null makes "not a path"
     PathRef& operator=(const PathRef& other);
     PathRef& operator=(PathRef&& other) noexcept
     {
@@ -75,98 +73,100 @@ public:
     void AssignFromPath(OrNull<ConstPath> path);
     ~PathRef();
 
-    // These throw JQExcept: 53 for an unknown form; what the reading of a flattened path can give.
+    // These constructors throw JQExcept: 53 for an unknown text format, or the errors of reading a flattened path.
     PathRef(const std::string& textOrNone, StringType format);
     PathRef(InputBuf* input, const Endianizer* endianizer);
-    // The longest common leading part; not a path when the two lie under different roots.
+    // Makes the longest part that both paths begin with, or "not a path" if their roots differ.
     PathRef(const PathRef& a, const PathRef& b, PathCaseMode caseMode);
 
-    MgErr CopyToPath(Path* out) const;  // makes the Path when *out is null; kArgErr: null out
+    MgErr CopyToPath(Path* out) const;  // makes the Path if *out is null; returns kArgErr if out is null
     static MgErr DisposePath(Path* path);
-    MgErr RegisterNamedPath(const char* name) const;  // 1: the name is taken, and stays as it was
+    MgErr RegisterNamedPath(const char* name) const;  // returns 1 and changes nothing if the name is taken
 
-    // The second takes over the caller's reference on the item. The lock is ElementMutex.
+    // Replace the path's item. AdoptItem takes over the caller's reference. The lock is ElementMutex.
     void SetItem(OrNull<PathItemElement*> item, LockUse lock = kTakesLock);
     void AdoptItem(OrNull<PathItemElement*> item, LockUse lock = kTakesLock);
     PathItemElement* Item() const { return m_pathElement; }
 
-    int32_t Depth() const;  // the number of elements
-    // Index 0 is the first element below the root, -1 the last. ".." is the empty name.
-    const std::string& ItemAt(PathIndex index) const;  // throws 74 when there is none
-    const std::string& Name() const;                 // of the last element, else empty
+    int32_t Depth() const;  // number of elements
+    // Names by index: 0 is the first element below the root, -1 the last. An empty name stands for "..".
+    const std::string& ItemAt(PathIndex index) const;  // throws 74 if there is no such element
+    const std::string& Name() const;                 // name of the last element, or empty
     MgErr GetElementName(PathIndex index, std::string* out) const;
 
     bool IsOfType(PathType kind) const;
-    bool IsValid() const;               // absolute or relative
-    bool IsSane(bool quick) const;      // reports what is wrong
+    bool IsValid() const;               // true if absolute or relative
+    bool IsSane(bool quick) const;      // reports each fault that it finds
 
     bool IsEqual(const PathRef& other, PathCaseMode caseMode) const;
     bool IsWithin(const PathRef& other, PathCaseMode caseMode) const;
-    // 0: equal. Otherwise its magnitude less one is the number of common leading elements, negative
-    // when a comes first. Paths of different kinds give -1 both ways unless the mode orders kinds.
+    // Returns 0 for equal paths. Otherwise the absolute value is 1 + the number of elements that both begin with,
+    // and the sign is negative if a comes first. Paths of different kinds always give -1, unless the mode orders
+    // kinds.
     static int32_t Compare(const PathRef& a, const PathRef& b, PathCaseMode caseMode);
     static int32_t CompareStrings(const std::string& a, const std::string& b, PathCaseMode caseMode);
     static bool StringsEqual(const std::string& a, const std::string& b, PathCaseMode caseMode);
 
-    // Each throws JQExcept on failure and leaves this path without an item.
-    void Append(std::string_view nameOrUpDir);  // "." changes nothing, ".." or "" takes the last name away
+    // These functions throw JQExcept on failure; this path then has no item.
+    void Append(std::string_view nameOrUpDir);  // "." changes nothing; ".." or "" removes the last name
     void AppendCStr(const char* nameOrUpDir);
     void Append(const PathRef& relativePath);
-    void replace(PathIndex index, std::string_view nameOrUpDir);  // the empty name is the way up, ".." isn't
+    void replace(PathIndex index, std::string_view nameOrUpDir);  // an empty name means "one folder up"; ".." is an ordinary name here
 
-    // Append without an exception: a failure leaves the path as it was. The lock as in SetItem.
+    // Like Append, but returns the error and leaves the path unchanged on failure. The lock is ElementMutex.
     [[nodiscard]] MgErr TryAppend(std::string_view nameOrUpDir, LockUse lock = kTakesLock);
 
-    PathRef Parent() const;  // not a path for a root
-    PathRef GetRelativePathFromThisToThat(const PathRef& that, PathCaseMode caseMode) const;  // that: of the same kind; else JQExcept
+    PathRef Parent() const;  // "not a path" for a root
+    // Throws JQExcept if `that` is of another kind.
+    PathRef GetRelativePathFromThisToThat(const PathRef& that, PathCaseMode caseMode) const;
 
-    // The reference stays valid until the next ToString of this PathRef. Throws JQExcept.
+    // The returned reference is valid until the next call of ToString for this PathRef. Throws JQExcept.
     const std::string& ToString(StringType format) const;
     MgErr ToStringCore(std::string* out, StringType format) const;
 
-    // These ask the file system.
+    // These functions ask the file system.
     bool Exists() const;
     bool IsDirectory() const;
     bool IsFile() const;
     PathRef Volume() const;                // throws JQExcept
-    // sizeKind: 1, for what a program reads of the file. There is no other kind.
-    int64_t Size(int32_t sizeKind) const;  // 1, the logical size of a file, is the only kind; throws JQExcept
-    bool IsSpecialFile() const;            // neither a regular file nor missing
+    // sizeKind must be 1, the logical size of a file. Throws JQExcept.
+    int64_t Size(int32_t sizeKind) const;
+    bool IsSpecialFile() const;            // true if it exists and isn't a regular file
 
-    // Facts that are kept with the path's item (PathCache.h).
+    // Facts stored with the path's item (see PathCache.h).
     class CachedItem;
     CachedItem* FindCache(const char* key, const char* className, PathCacheScope scope, OrNull<PathItemElement**> holder) const;
     MgErr SetCache(const char* key, OrNull<CachedItem*> entryGivenAway) const;
-    int32_t PurgeCache() const;  // drops what the file system may have changed; gives the bytes freed
-    // The typed look-ups: a missing, expired or foreign entry reads as false, or not a path. found may be
-    // null; holder, if given, receives the path that carries the entry. The scope is a PathCacheScope.
+    int32_t PurgeCache() const;  // deletes facts that a change in the file system can make wrong; returns the bytes freed
+    // Read a stored fact. A missing or expired entry, or one of another type, reads as false, or as "not a path".
+    // *found tells whether there was one; *holder receives the path that has the entry.
     static bool GetCachedBool(const PathRef& path, const char* key, OrNull<bool*> found, PathCacheScope scope,
                               OrNull<PathRef*> holder = nullptr);
     static PathRef GetCachedPath(const PathRef& path, const char* key, OrNull<bool*> found, PathCacheScope scope,
                                  OrNull<PathRef*> holder = nullptr);
     static ThMutex* ElementMutex();
 
-    // File types by a name's extension; 0 is no type.
-    static void SetExtensionLists(OrNull<UHandle> generalGivenAway, OrNull<UHandle> platformGivenAway);  // takes both handles over
+    // File types by a name's extension. 0 means no type.
+    static void SetExtensionLists(OrNull<UHandle> generalGivenAway, OrNull<UHandle> platformGivenAway);  // takes over both handles
     static QuadChar GetTypeFromExtension(const std::string& nameOrNone);
     static bool HasExtensionOfType(const std::string& nameOrNone, QuadChar type);
     static std::string GetExtension(const std::string& nameOrNone);  // without the dot
     static void AppendExtensionOfType(std::string& textInOut, QuadChar typeOrNone);
-    static bool IsSharedLibraryName(const std::string& name);  // libx.so, libx.so.1.2
+    static bool IsSharedLibraryName(const std::string& name);  // such as libx.so or libx.so.1.2
 
 private:
     static void DisposeExtensionLists();
     [[noreturn]] void Fail(MgErr err, OrNull<const char*> detail,
                            std::source_location where = std::source_location::current());
-    MgErr StepDown(std::string_view nameOrUpDir, LockUse lock = kTakesLock);  // to the child of exactly that name
+    MgErr StepDown(std::string_view nameOrUpDir, LockUse lock = kTakesLock);  // moves to the child with exactly that name
 
     PathItemElement* m_pathElement = nullptr;
-    mutable std::unique_ptr<std::string> m_text;  // made by the first ToString, never copied
+    mutable std::unique_ptr<std::string> m_text;  // made by the first ToString, and never copied
 
-    static bool m_debugModeEnabled;  // every change of the item then refreshes the text
+    static bool m_debugModeEnabled;  // if true, each change of the item also updates m_text
 };
-// Compiled code keeps paths in its data spaces and counts their size.
+// PathRefs lie in the data spaces of compiled code, so their size is fixed.
 static_assert(sizeof(void*) != 4 || sizeof(PathRef) == 8);
 
-// "<path too long>" for a text of more than 252 bytes.
+// Writes "<path too long>" instead of a text of more than 252 bytes.
 DebugStream& operator<<(DebugStream& stream, const PathRef& path);

@@ -1,4 +1,5 @@
-// How paths are spelled: a writer for each platform, and the pass that hands it a path step by step.
+// Converts paths to text: a writer for each platform's format, and the function that passes a path to it step by
+// step.
 #pragma once
 #include "files/paths/PathRef.h"
 #include <vector>
@@ -7,12 +8,12 @@ enum PathTextForm : int32_t {
     kUnixForm,
     kDosForm,
     kPlatformIndependentForm,
-    kPlatformAgnosticForm,  // read as whichever form it is
+    kPlatformAgnosticForm,  // can be read as any of the formats
     kUnknownForm,
 };
 PathTextForm PathTextFormOf(PathRef::StringType format);
 
-// Made for one text. Indexes count elements from 0 at the root, depth is their number.
+// Writes one text. Indexes count the elements from 0 at the root; depth is the number of elements.
 class PathTextFormat {
 public:
     virtual ~PathTextFormat() = default;
@@ -56,7 +57,8 @@ public:
     void AppendElement(std::string* textInOut, const std::string& name, int32_t index) override;
 };
 
-// With a bit for each element, a run of elements whose bits are set becomes one abbreviation mark.
-// kArgErr: a path without a text form; out holds the text that stands for such paths.
+// Writes the path's text with the given writer. If `abbreviated` is given, it has a bit for each element, and each
+// run of elements whose bits are set is replaced by one abbreviation mark. Returns kArgErr for a path that has no
+// text form; `out` is then the text for such paths.
 MgErr ToStringNoThrowCore(OrNull<PathItemElement*> item, PathTextFormat* writer, std::string* out,
                           OrNull<const std::vector<bool>*> abbreviated = nullptr);

@@ -1,10 +1,10 @@
-// Path variables of static lifetime, whose paths go when the application shuts down.
+// Registers static path variables, whose paths are deleted when the application shuts down.
 #pragma once
 #include "files/paths/PathRef.h"
 #include "platform/OutsideApi.h"
 
 class StaticAutoPath {
 public:
-    explicit StaticAutoPath(Path* staticVariable);  // at start-up
+    explicit StaticAutoPath(Path* staticVariable);  // call during the start
 };
-OUTSIDE_API void DisposeAllStaticAutoPaths();  // once, from the application's shutdown
+OUTSIDE_API void DisposeAllStaticAutoPaths();  // call once, when the application shuts down

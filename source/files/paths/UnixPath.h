@@ -1,21 +1,22 @@
-// The text by which the operating system knows a path, for the calls of the file manager.
+// A path as the operating system's text, for the calls of the file manager.
 #pragma once
 #include "files/paths/PathRef.h"
 #include "platform/FileSystem.h"
 
-constexpr uint32_t kMaxUnixPath = 1024;  // with the zero byte and one to spare
+constexpr uint32_t kMaxUnixPath = 1024;  // includes the final zero byte and one spare byte
 
-// kArgErr: the path is not absolute, too long, or a name in it would read as several.
-MgErr FPathToUnixCStr(OrNull<ConstPath> absolutePath, char text[kMaxUnixPath]);  // null, too, gets kArgErr and an empty text
+// Returns kArgErr, and an empty text, if the path is null, not absolute or too long, or if one of its names would
+// be read as several.
+MgErr FPathToUnixCStr(OrNull<ConstPath> absolutePath, char text[kMaxUnixPath]);
 
-// As much of the path, from its root, as has a text. A path from outside may have thousands of names more, and whoever asked for the file
-// at each of them would have each reported as too long.
+// Returns the longest first part of the path that fits into a text. A path from outside may have thousands of
+// names more; looking for a file at each of them would report an error each time.
 PathRef LongestUnixPart(const PathRef& path);
 
 class UnixPath {
 public:
     explicit UnixPath(OrNull<ConstPath> path) : m_error(FPathToUnixCStr(path, m_text)) {}
-    // For calls that change what the path's item remembers of the file system.
+    // Use for calls that change facts cached with the path's item: deletes those facts first.
     static UnixPath Fresh(OrNull<ConstPath> path)
     {
         if (path)
@@ -32,5 +33,5 @@ private:
     MgErr m_error;
 };
 
-// The code of a call that returned result: negative means failure.
+// Returns the error code of a file system call from its result; negative results mean failure.
 MgErr CheckedFileCall(int32_t result);

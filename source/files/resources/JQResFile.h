@@ -1,5 +1,5 @@
-// The one kind of resource file there is: its map lives in memory, resources are loaded when they are asked for,
-// and an update writes what has changed.
+// The resource files of this engine: the map is kept in memory, each resource is loaded when it is first needed,
+// and an update writes the changes.
 #pragma once
 #include "files/resources/ResFileMap.h"
 #include <unordered_map>
@@ -49,7 +49,7 @@ private:
     [[nodiscard]] MgErr ReadBlock(const ResEntry& entry, std::vector<uint8_t>* block);
     [[nodiscard]] MgErr Replace(_ResourceType type, int32_t id, const void* data, uint32_t size);
     [[nodiscard]] MgErr MakeImage(UHandle* out);
-    [[nodiscard]] MgErr CopyImage(UHandle* out);  // leaves the places of the image in the map
+    [[nodiscard]] MgErr CopyImage(UHandle* out);  // the map then has the offsets in the image
     std::vector<uint8_t> PlaceMap(uint32_t place, uint32_t dataSize);
     [[nodiscard]] MgErr WriteContents(ResFileMap* onDiskInOut);
     [[nodiscard]] MgErr WriteTail(uint32_t place, const std::vector<uint8_t>& data, ResFileMap* onDiskInOut);
@@ -62,7 +62,8 @@ private:
     ResFileMap m_map;
     ResAttribute m_attributes = kResNoAttributes;
     bool m_open = false;
-    // By type and name, made when a name is asked for and resources have come or gone.
+    // Ids of named resources, by type and name. Made by FindNames when a name is needed and the resources have
+    // changed.
     std::unordered_map<std::string, int32_t> m_names;
     bool m_namesKnown = false;
 };

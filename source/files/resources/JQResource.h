@@ -1,4 +1,5 @@
-// A resource in memory: a handle, or bytes inside an image of its file that get a handle only when one is asked for.
+// A resource in memory: either a handle, or bytes inside an image of the file. Such bytes are copied to a handle
+// when one is needed.
 #pragma once
 #include "files/resources/ResFile.h"
 
@@ -7,7 +8,7 @@ struct ResEntry;
 
 class JQResource : public Resource {
 public:
-    struct HandleLink;  // the chains of resources by their handles
+    struct HandleLink;  // links resources in the table that finds them by their handles
 
     JQResource(JQResFile* file, _ResourceType type, int32_t id, OrNull<UHandle> handleGivenAway);
     JQResource(JQResFile* file, _ResourceType type, int32_t id, const uint8_t* mappedToKeep, int32_t size);
@@ -28,11 +29,11 @@ public:
 
     _ResourceType Type() const { return m_type; }
     int32_t Id() const { return m_id; }
-    bool HoldsData() const { return m_handle || m_mapped; }  // false once its handle was detached
+    bool HoldsData() const { return m_handle || m_mapped; }  // false after its handle was detached
     bool IsOf(const JQResFile* file) const { return m_file == file; }
 
 private:
-    ResEntry* Entry() const;  // null once detached
+    ResEntry* Entry() const;  // null after it was detached
     void SetHandle(OrNull<UHandle> handle) const;
 
     JQResFile* m_file;
@@ -44,5 +45,6 @@ private:
     int32_t m_mappedSize = 0;
 };
 
-// The loaded resource of any open file that has given out this handle; null: none. Hold gRsrcRights.
+// Finds the loaded resource, of any open file, that has given out this handle; null if there is none. Call with
+// gRsrcRights held.
 JQResource* FindResourceOfHandle(UHandle handle);

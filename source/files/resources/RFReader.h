@@ -1,4 +1,4 @@
-// One resource file or chain, for code that prefers an object to a refnum.
+// Reads one resource file or chain, for code that prefers an object to a refnum.
 #pragma once
 #include "files/manager/FileManager.h"
 #include "files/resources/ResourceManager.h"
@@ -14,9 +14,9 @@ public:
 
     [[nodiscard]] MgErr OpenFile(DiskPath path, ResOpenMode mode, OrNull<QuadChar*> type = nullptr, OrNull<QuadChar*> creator = nullptr);
     MgErr Close();
-    ResChain* GetChain() const;  // null: nothing is open
+    ResChain* GetChain() const;  // null if nothing is open
 
-    // Each output may be null. The data stays the file's.
+    // Each output may be null. The data belong to the file.
     [[nodiscard]] MgErr GetResourcePtr(_ResourceType type, int32_t id, OrNull<const uint8_t**> data, OrNull<int32_t*> size) const;
     [[nodiscard]] MgErr GetNamedResourcePtr(_ResourceType type, ConstPStr name, OrNull<const uint8_t**> data, OrNull<int32_t*> size) const;
     MgErr GetString(int32_t id, PStr text) const;
@@ -24,7 +24,7 @@ public:
     [[nodiscard]] MgErr GetIndLString(LStrHandle* text, int32_t id, int32_t number, _ResourceType type) const;
     [[nodiscard]] MgErr GetPath(_ResourceType type, int32_t id, Path* path) const;
 
-    // A refnum for older interfaces. It stays the reader's: never close it.
+    // Returns a refnum for older interfaces. It belongs to the reader: never close it.
     virtual int32_t MapToObsoleteRsrcFile();
 
 protected:

@@ -1,52 +1,55 @@
-// Resource files: containers of typed, numbered and perhaps named byte blocks. Program units, libraries and the
-// engine's own texts lie in them. All files share one lock, so any thread may call anything here.
+// Resource files: files that contain blocks of data, each with a type, a number and perhaps a name. Program units,
+// libraries and the engine's own texts are stored in them. All resource files share one lock, so any thread may
+// call these functions.
 //
-// Codes: kArgErr bad argument; kMemErr; kIOErr damaged map; kPermissionErr read-only; kNotResourceFileErr no
-// resource file, or closed; kDuplicateResourceErr; kResourceNotFoundErr; kNewerFileErr.
+// Errors: kArgErr for a bad argument; kMemErr; kIOErr for a damaged map; kPermissionErr if read-only;
+// kNotResourceFileErr if it is no resource file, or closed; kDuplicateResourceErr; kResourceNotFoundErr;
+// kNewerFileErr.
 #pragma once
 #include "core/Flags.h"
 #include "files/manager/FileManager.h"
 #include <vector>
 
-// Closed with the resource file that is made of it. After an error it stays the caller's.
+// An open file that a new resource file takes over, and closes with itself. After an error it still belongs to the
+// caller.
 using GivenFile = File;
 
-// Belongs to the file from then on.
+// A handle that the resource file takes over.
 using GivenHandle = UHandle;
 
-using ResOpenMode = FileOpenMode;  // kFMReadOnly or kFMReadWrite; others are refused
+using ResOpenMode = FileOpenMode;  // kFMReadOnly or kFMReadWrite; functions refuse other modes
 
 using _ResourceType = QuadChar;
 
 enum ResAttribute : int32_t {
     kResNoAttributes = 0,
-    kResChanged = 0x02,      // of a resource: written with the next update
-    kResProtected = 0x08,    // cannot be removed
-    kResFileChanged = 0x20,  // of a file: there is something to update
+    kResChanged = 0x02,      // for a resource: the next update writes it
+    kResProtected = 0x08,    // can't be removed
+    kResFileChanged = 0x20,  // for a file: there are changes to write
     kResFileReadOnly = 0x80,
 };
 FLAGS(ResAttribute)
 
-// One loaded resource. It belongs to its file, which returns the same object until it is released.
+// A loaded resource. It belongs to its file, which returns the same object until the resource is released.
 class Resource {
 public:
     virtual ~Resource() = default;
-    virtual MgErr RRelease() = 0;      // unloads and destroys it, unless it was changed (kArgErr)
-    virtual MgErr RChanged() = 0;      // to be called after its data was changed in place
-    virtual MgErr DetachResource() = 0;  // the caller owns data and object from now on; refused for a changed one
+    virtual MgErr RRelease() = 0;      // unloads and deletes it; returns kArgErr if it has been changed
+    virtual MgErr RChanged() = 0;      // call after changing its data in place
+    virtual MgErr DetachResource() = 0;  // gives data and object to the caller; fails for a changed resource
     virtual MgErr RSetAttrs(ResAttribute attributes) = 0;
     virtual MgErr RSize(int32_t* size) const = 0;
     virtual MgErr RGetInfo(OrNull<int32_t*> id, OrNull<_ResourceType*> type, OrNull<PStr> name) const = 0;
     virtual MgErr RGetAttrs(ResAttribute* attributes) const = 0;
-    virtual UHandle GetSharedDSHandle() const = 0;  // null: no memory, or nothing loaded
-    // The caller owns the handle from now on; a changed resource keeps a copy for the next update.
+    virtual UHandle GetSharedDSHandle() const = 0;  // null if nothing is loaded, or if memory runs out
+    // Gives the handle to the caller. A changed resource keeps a copy for the next update.
     virtual MgErr DetachHandle() = 0;
     virtual int32_t GetSize() const = 0;
     virtual const uint8_t* GetData() const = 0;
     virtual bool ContainsHandle(OrNull<UHandle> handle) const = 0;
 };
 
-// Anything in which resources can be looked up.
+// A file, or a chain of files, in which resources can be found.
 class ResChain {
 public:
     virtual ~ResChain() = default;
@@ -55,15 +58,15 @@ public:
     virtual MgErr RExists(_ResourceType type, int32_t id, int32_t* out) = 0;
     virtual MgErr RGetNamed(_ResourceType type, ConstPStr name, Resource** out) = 0;
     virtual MgErr RIsLoaded(_ResourceType type, int32_t id, bool* out) = 0;
-    // Points into the resource's data.
+    // *out points into the resource's data.
     virtual MgErr RGetIndStringPtr(ConstPStr* out, int32_t id, int32_t number, _ResourceType type) = 0;
     virtual MgErr GetResourceForHandle(UHandle handle, Resource** out) = 0;
 };
 
 class ResFile : public ResChain {
 public:
-    virtual MgErr RUpdateFile() = 0;  // an interrupted one leaves the old or the new file
-    // A null name is none. RAdd takes the handle over when it succeeds; the others copy.
+    virtual MgErr RUpdateFile() = 0;  // if it is interrupted, the file is either the old or the new one
+    // nameOrNone may be null. If RAdd succeeds, it takes over the handle; the other functions copy their data.
     virtual MgErr RAddPtr(const void* data, int32_t size, _ResourceType type, int32_t id, OrNull<ConstPStr> nameOrNone) = 0;
     virtual MgErr RAdd(GivenHandle handle, _ResourceType type, int32_t id, OrNull<ConstPStr> nameOrNone) = 0;
     virtual MgErr RReplacePtr(const void* data, int32_t size, _ResourceType type, int32_t id) = 0;
@@ -71,39 +74,45 @@ public:
     virtual MgErr RRemove(Resource* resource) = 0;
     virtual MgErr RCount(_ResourceType type, int32_t* out) = 0;
     virtual MgErr RCountTypes(int32_t* out) = 0;
-    virtual MgErr RGetInd(_ResourceType type, int32_t number, Resource** out) = 0;  // from 1, in the order of ids
-    virtual MgErr RGetIndType(_ResourceType* out, int32_t number) = 0;             // from 1
-    virtual int32_t RUniqueID(_ResourceType type) = 0;                             // 0: none is left
+    virtual MgErr RGetInd(_ResourceType type, int32_t number, Resource** out) = 0;  // number: from 1, in the order of ids
+    virtual MgErr RGetIndType(_ResourceType* out, int32_t number) = 0;             // number: from 1
+    virtual int32_t RUniqueID(_ResourceType type) = 0;                             // returns 0 if no id is free
     virtual MgErr RGetModDate(const PathRef& unused, uint32_t* date, OrNull<Bool32*> readOnly) = 0;
     virtual MgErr RGetFileAttrs(ResAttribute* out) = 0;
     virtual MgErr RSetFileAttrs(ResAttribute attributes) = 0;
     virtual MgErr RPreAllocFile(int32_t size) = 0;
-    virtual MgErr RGetUHandleOwnership(UHandle* newHandle) = 0;  // memory files: the handle that holds the file
-    virtual MgErr RGetMemFileHandle(UHandle* newHandle) = 0;  // the whole file in a handle of the caller's
+    // Only for files in memory: gives the handle that contains the file to the caller.
+    virtual MgErr RGetUHandleOwnership(UHandle* newHandle) = 0;
+    virtual MgErr RGetMemFileHandle(UHandle* newHandle) = 0;  // copies the whole file to a new handle for the caller
 };
 
-// Answer for files and resources that are not there.
+// Objects that stand for a missing file or resource; their functions return errors.
 ResFile* GetNULLResFile();
 Resource* GetNULLResource();
 
-// Looks into each member until one has an answer. Members stay the caller's unless it owns them.
+// Makes a chain that asks each member until one has the resource. The members belong to the caller unless
+// ownsFiles is set.
 [[nodiscard]] MgErr NewJQResChain(ResChain** out, const std::vector<ResChain*>& members, bool ownsFiles);
 
-// *file is the caller's: close it, then delete it. Type and creator may be null. Mode 0 reads and writes, 1 reads.
+// Open and make resource files. *file belongs to the caller: close it, then delete it. Mode 0 reads and writes,
+// mode 1 only reads.
 namespace ResFileFactory {
 [[nodiscard]] MgErr ROpenFile(DiskPath path, ResOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
-[[nodiscard]] MgErr ROpenFileOrApp(ConstPath pathOrOwn, ResOpenMode mode, ResFile** file);  // an empty path: the application's own file
-[[nodiscard]] MgErr ROpenFMFile(GivenFile open, ResOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);  // closes it later
-[[nodiscard]] MgErr ROpenMemFile(GivenHandle data, ResOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);  // takes it over
+// An empty path opens the application's own file.
+[[nodiscard]] MgErr ROpenFileOrApp(ConstPath pathOrOwn, ResOpenMode mode, ResFile** file);
+// Takes over the open file.
+[[nodiscard]] MgErr ROpenFMFile(GivenFile open, ResOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
+// Takes over the handle.
+[[nodiscard]] MgErr ROpenMemFile(GivenHandle data, ResOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
 [[nodiscard]] MgErr RCreateMemFile(ResFile** file, QuadChar creator, QuadChar type);
 [[nodiscard]] MgErr RCreateFile(DiskPath path, Bool32 replace, QuadChar creator, QuadChar type, FilePermissions permissions);
 [[nodiscard]] MgErr RGetModDate(DiskPath path, uint32_t* date, OrNull<Bool32*> readOnly);
 }
 
-// Another component may hold a file's bytes already: it gives them, and how many, and keeps them. It has two more words to note what it
-// likes, a file and a number, which nobody reads.
+// Lets another component that already holds a file's bytes provide them. `data` and `size` receive the bytes,
+// which remain the component's. It may store what it likes in `file` and `note`, which aren't read.
 using FileCacheProc = bool (*)(const PathRef& path, File* file, uint32_t* note, const uint8_t** data, uint32_t* size);
 extern FileCacheProc g_isFileAlreadyInCachePtr;
 
-// The one lock, between the resource manager's start and stop.
+// The lock of all resource files; exists between the resource manager's start and stop.
 extern ThMutex gRsrcRights;

@@ -1,5 +1,5 @@
-// A resource's bytes for whoever reads them once: no handle is made for them where the file's own are in memory. At the end of the
-// scope they go back to the file, because units are large.
+// Gives access to a resource's bytes for reading them once. If the file is in memory, its own bytes are used, and
+// no handle is made. The resource is released at the end of the scope, because units are large.
 #pragma once
 #include "files/resources/ResourceManager.h"
 
@@ -9,12 +9,12 @@ public:
     ~ResourceBytes()
     {
         if (!m_err)
-            (void)m_resource->RRelease();  // refused for one that was changed, which stays
+            (void)m_resource->RRelease();  // fails for a changed resource, which remains loaded
     }
     ResourceBytes(const ResourceBytes&) = delete;
     ResourceBytes& operator=(const ResourceBytes&) = delete;
 
-    MgErr Error() const { return m_err; }  // as RGet has it. These two only without one
+    MgErr Error() const { return m_err; }  // the error of RGet; call Data and Size only if there is none
     const uint8_t* Data() const { return m_resource->GetData(); }
     uint32_t Size() const { return uint32_t(m_resource->GetSize()); }
 

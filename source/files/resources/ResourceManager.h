@@ -1,5 +1,6 @@
-// Resource files by refnum, and resources by their handles: what loaders, archives and external code call.
-// A refnum that is not open gives kNotResourceFileErr, a handle that is no loaded resource kResourceNotFoundErr.
+// Resource files by refnum, and resources by handle, for loaders, archives and external code.
+// Functions return kNotResourceFileErr if the refnum isn't open, and kResourceNotFoundErr if the handle is no
+// loaded resource.
 #pragma once
 #include "core/DebugStream.h"
 #include "files/resources/ResFile.h"
@@ -7,31 +8,34 @@
 
 extern "C" {
 
-// -- Files. Type, creator and other outputs that say "may be null" may be null.
+// -- Files
 [[nodiscard]] MgErr RCreateFile(ConstPath path, Bool32 replace, QuadChar creator, QuadChar type, FilePermissions permissions);
 [[nodiscard]] MgErr ROpenFile(ConstPath path, ResOpenMode mode, int32_t* refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
-[[nodiscard]] MgErr ROpenFileOrApp(ConstPath pathOrOwn, ResOpenMode mode, int32_t* refnum);  // an empty path: the application's own
+// An empty path opens the application's own file.
+[[nodiscard]] MgErr ROpenFileOrApp(ConstPath pathOrOwn, ResOpenMode mode, int32_t* refnum);
 [[nodiscard]] MgErr ROpenFMFile(GivenFile file, ResOpenMode mode, int32_t* refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
 [[nodiscard]] MgErr ROpenMemFile(UHandle dataGivenAway, ResOpenMode mode, int32_t* refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
-[[nodiscard]] MgErr RChain(const int32_t* refnums, int32_t count, int32_t* refnum);  // searched in this order
-[[nodiscard]] MgErr RGetFileTypeAndCreator(ConstPath path, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);  // 0 after an error
-MgErr RCloseFile(int32_t refnum);  // writes what has changed; the refnum ends even after an error
+// Joins open files; resources are searched in the order of refnums.
+[[nodiscard]] MgErr RChain(const int32_t* refnums, int32_t count, int32_t* refnum);
+// Both outputs are 0 after an error.
+[[nodiscard]] MgErr RGetFileTypeAndCreator(ConstPath path, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
+MgErr RCloseFile(int32_t refnum);  // writes changes, then closes. The refnum is invalid afterwards, even after an error
 OUTSIDE_API MgErr RCloseFileForced(int32_t refnum);
 MgErr RDisposeFile(int32_t refnum);
 [[nodiscard]] MgErr RUpdateFile(int32_t refnum);
 
-// -- Looking resources up. The handle stays the file's.
-[[nodiscard]] MgErr RGet(int32_t refnum, _ResourceType type, int32_t id, UHandle* handle);  // *handle is overwritten; it stays the file's
-[[nodiscard]] MgErr RGetNamed(int32_t refnum, _ResourceType type, ConstPStr name, UHandle* handle);  // *handle is overwritten; it stays the file's
-[[nodiscard]] MgErr RGetInd(int32_t refnum, _ResourceType type, int32_t number, UHandle* handle);  // *handle is overwritten; it stays the file's
-OUTSIDE_API [[nodiscard]] MgErr RGetString(int32_t refnum, int32_t id, UHandle* handle);  // *handle is overwritten; it stays the file's
+// -- Finding resources. Each function overwrites *handle; the resource still belongs to the file.
+[[nodiscard]] MgErr RGet(int32_t refnum, _ResourceType type, int32_t id, UHandle* handle);
+[[nodiscard]] MgErr RGetNamed(int32_t refnum, _ResourceType type, ConstPStr name, UHandle* handle);
+[[nodiscard]] MgErr RGetInd(int32_t refnum, _ResourceType type, int32_t number, UHandle* handle);
+OUTSIDE_API [[nodiscard]] MgErr RGetString(int32_t refnum, int32_t id, UHandle* handle);
 MgErr RExists(int32_t refnum, _ResourceType type, int32_t id, Bool32* exists);
 int32_t RIsLoaded(int32_t refnum, _ResourceType type, int32_t id);
 [[nodiscard]] MgErr RGetIndStringPtr(int32_t refnum, ConstPStr* text, int32_t id, int32_t number, _ResourceType type);
 
-// -- Texts and paths. Lists count from 1; texts are emptied after an error.
-MgErr RGetIndString(int32_t refnum, PStr text, int32_t id, int32_t number);  // of "STR#"
-MgErr RGetStringToPStr(int32_t refnum, int32_t id, PStr text);              // "STR ", cut at 255 characters
+// -- Texts and paths. Entries of a list are numbered from 1. After an error the text is empty.
+MgErr RGetIndString(int32_t refnum, PStr text, int32_t id, int32_t number);  // reads a "STR#" resource
+MgErr RGetStringToPStr(int32_t refnum, int32_t id, PStr text);              // reads a "STR " resource, at most 255 characters
 [[nodiscard]] MgErr RGetIndLString(int32_t refnum, LStrHandle* text, int32_t id, int32_t number, _ResourceType type);
 [[nodiscard]] MgErr RGetPath(int32_t refnum, _ResourceType type, int32_t id, Path* path);
 
@@ -41,18 +45,20 @@ MgErr RGetStringToPStr(int32_t refnum, int32_t id, PStr text);              // "
 int32_t RUniqueID(int32_t refnum, _ResourceType type);
 MgErr RSetFileAttrs(int32_t refnum, ResAttribute attributes);
 MgErr RGetFileAttrs(int32_t refnum, ResAttribute* attributes);
-[[nodiscard]] MgErr RGetModDate(OrNull<ConstPath> path, int32_t refnumOrNone, uint32_t* date, OrNull<Bool32*> readOnly);  // a path or a refnum
-[[nodiscard]] MgErr RAdd(UHandle handleGivenAway, int32_t refnum, _ResourceType type, int32_t id, OrNull<ConstPStr> nameOrNone);  // takes the handle
+// Takes either a path or a refnum.
+[[nodiscard]] MgErr RGetModDate(OrNull<ConstPath> path, int32_t refnumOrNone, uint32_t* date, OrNull<Bool32*> readOnly);
+// Takes over the handle.
+[[nodiscard]] MgErr RAdd(UHandle handleGivenAway, int32_t refnum, _ResourceType type, int32_t id, OrNull<ConstPStr> nameOrNone);
 
-// -- By the handle that RGet gave
+// -- Resources by the handle that RGet returned
 MgErr RChanged(UHandle resourceHandle);
 MgErr RSetAttrs(UHandle resourceHandle, ResAttribute attributes);
 MgErr RGetAttrs(UHandle resourceHandle, ResAttribute* attributes);
 MgErr RGetInfo(UHandle resourceHandle, OrNull<int32_t*> id, OrNull<_ResourceType*> type, OrNull<PStr> name);
 MgErr RSize(UHandle resourceHandle, int32_t* size);
-MgErr RRelease(UHandle resourceHandle);         // the handle ends
-MgErr RDetach(UHandle resourceHandle);          // the handle is the caller's
-MgErr RRemove(UHandle resourceHandle, int32_t refnum);  // the same, and the resource leaves its file
+MgErr RRelease(UHandle resourceHandle);         // invalidates the handle
+MgErr RDetach(UHandle resourceHandle);          // gives the handle to the caller
+MgErr RRemove(UHandle resourceHandle, int32_t refnum);  // gives the handle to the caller, and deletes the resource from its file
 
 }  // extern "C"
 
@@ -62,14 +68,15 @@ OUTSIDE_API [[nodiscard]] MgErr RGetIndLStringToStdString(int32_t refnum, std::s
 
 inline void DebugStreamFileType(DebugStream& stream, const QuadChar* type) { stream << DbgFmtQuadChar(*type); }
 
-int32_t RMapResFile(ResFile* fileGivenAway);  // publishes it under a refnum, which owns it from now on; 0: no memory
+// Makes a refnum for the file and returns it. The refnum owns the file. Returns 0 if memory runs out.
+int32_t RMapResFile(ResFile* fileGivenAway);
 ResChain* RGetResChain(int32_t refnum);  // never null
 ResFile* RGetResFile(int32_t refnum);
 
-// Up to six files that the engine keeps open; entry 0 is the application's.
+// Up to six files that the engine keeps open. Entry 0 is the application's.
 extern int32_t gRsrcFiles[6];
-[[nodiscard]] MgErr ROpenResFileIntoList(ConstPath path, int32_t index);  // index: of gRsrcFiles
-// Closes a file whose changes cannot be written, too: they are given up then.
+[[nodiscard]] MgErr ROpenResFileIntoList(ConstPath path, int32_t index);  // index: place in gRsrcFiles
+// Closes a file even if its changes can't be written; the changes are then lost.
 MgErr RCloseFileRetry(int32_t refnum);
 
 BasicService* ResourceManagerService();

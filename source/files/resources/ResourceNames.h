@@ -1,10 +1,11 @@
-// Which names are those of resource files: the application's extension lists say so.
+// Recognises resource files by their names' extensions, using the application's extension lists.
 #pragma once
 #include "files/paths/PathRef.h"
 
-// The file type by the name's extension, 0 when there is none.
+// Return the file type for the name's extension, or 0.
 QuadChar HasRezExt(OrNull<ConstPath> path);
 QuadChar PStrHasRezExt(ConstPStr name);
-// Cuts the name before its last dot; the number of characters cut. With a type other than 0 only an extension of it.
+// Removes the last extension from the name, and returns the number of characters removed. If typeOrAny isn't 0,
+// removes only an extension of that type.
 int32_t PStrStripRezExt(PStr nameInOut, QuadChar typeOrAny);
-MgErr PStrAppendRezExt(PStr nameInOut, QuadChar typeOrNone);  // cut at 255 characters
+MgErr PStrAppendRezExt(PStr nameInOut, QuadChar typeOrNone);  // the result is cut at 255 characters

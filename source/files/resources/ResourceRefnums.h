@@ -1,6 +1,7 @@
-// How readers publish the chain that they hold, for older interfaces.
+// Gives chains that readers hold a refnum, for older interfaces.
 #pragma once
 #include "files/resources/ResFile.h"
 
-int32_t PublishChain(ResChain* chain, OrNull<ResFile*> file);  // file: null when it is only searchable. 0: no memory
-MgErr UnpublishChain(int32_t refnum);                  // the chain stays
+// file is null if the chain can only be searched. Returns 0 if memory runs out.
+int32_t PublishChain(ResChain* chain, OrNull<ResFile*> file);
+MgErr UnpublishChain(int32_t refnum);                  // doesn't close the chain

@@ -1,4 +1,4 @@
-// Gives an object a number that is valid in this process, until the object ends.
+// Gives an object a number that is valid in this process until the object is deleted.
 #pragma once
 #include "core/lists/CookieJar.h"
 
@@ -6,7 +6,7 @@ class BinDataWriter;
 
 class LocalRef {
 public:
-    LocalRef();  // number 0: there is no memory for one
+    LocalRef();  // the number is 0 if memory runs out
     virtual ~LocalRef();
     LocalRef(const LocalRef&) = delete;
     LocalRef& operator=(const LocalRef&) = delete;

@@ -1,5 +1,6 @@
-// For classes that stand for many kinds of methods, one row of a table each. Such a class is made with a kind's number, no
-// arguments and the record's flags; its Read takes the rest of the record.
+// Registers classes that each implement many kinds of methods, with one table row for each kind. The class needs a
+// constructor that takes the kind's number, no arguments ({}) and the record's flags, and a function Read that
+// reads the rest of the record.
 #pragma once
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
@@ -8,7 +9,7 @@
 
 namespace fq::jq::remoteobject {
 
-// flags: RMethodFlags, as a stream has them.
+// flags: RMethodFlags, as a stream contains them.
 template <class Method, auto kID> MgErr MakeFromStream(uint32_t flags, BinDataReader& reader, CountedPtr<RMethod>* method)
 {
     return CodeOf([&] {
@@ -43,8 +44,8 @@ template <class Method, auto... kIDs> [[nodiscard]] MgErr RegisterMethodKinds()
     return err;
 }
 
-// In the pattern $0 stands for the first word, #0 for the same without its sign, $s for the size.
-// In the pattern $0 stands for the first word, #0 for the same without its sign, $s for the size.
+// Prints a text with values. In the pattern, $0 stands for the first word, #0 for the first word as an unsigned
+// number, and $s for the size.
 inline void PrintPattern(DebugStream& text, const char* pattern, std::span<const int32_t> words, uint32_t size = 0)
 {
     for (const char* at = pattern; *at; at++) {

@@ -1,15 +1,15 @@
-// Operations on remote objects that can be written down, sent and carried out elsewhere. Each kind of method has a
-// number, and registers how its record is read.
+// Operations on remote objects, which can be written to a stream, sent and carried out elsewhere. Each kind of
+// method has a number, and registers a function that reads its record.
 //
-// In a stream a method is its number, its flags and its own data, all big-endian. Readers know the stream's end; a
-// record that breaks off latches their error.
+// In a stream a method consists of its number, its flags and its own data, all big-endian. Readers know where the
+// stream ends; an incomplete record sets their error.
 #pragma once
 #include "core/Flags.h"
 #include "core/Types.h"
 #include "core/memory/CountedPtr.h"
 #include "core/signals/NotificationEvent.h"
 
-using RDomain = uint32_t;  // objects with one server reference are told apart by it: their context's address as a number, or 0
+using RDomain = uint32_t;  // distinguishes objects with the same server reference: the address of their context as a number, or 0
 
 class BinDataReader;
 class BinDataWriter;
@@ -22,7 +22,7 @@ class RemoteObj;
 
 enum RMethodFlags : uint32_t {
     kPlainMethod = 0,
-    kNotExecutedLocally = 0x1,  // a transaction that is executed here leaves it out
+    kNotExecutedLocally = 0x1,  // skipped when a transaction is executed in this process
     kServerOnly = 0x4,          // runs only where the object is the server, and is never sent
 };
 FLAGS(RMethodFlags)
@@ -33,8 +33,8 @@ public:
     RMethod* Clone() const override = 0;
     RMethodFlags Flags() const { return m_flags; }
 
-    // Overrides write what the base does, then their own data. obj is the object that the method is sent for, channel
-    // the way it takes. Either may be null.
+    // Writes the method. An override calls the base first, then writes its own data. obj is the object that the
+    // method is sent for, and channel the way it is sent by; either may be null.
     virtual void Serialize(BinDataWriter& writer, OrNull<RemoteObj*> obj, OrNull<const RChannel*> channel) const;
     virtual bool Equal(const RMethod* other) const { return m_id == other->m_id; }
     bool operator==(const RMethod& other) const { return Equal(&other); }
@@ -43,7 +43,7 @@ public:
     static int32_t LiveCount();
 
 protected:
-    RMethod(uint32_t methodId, RMethodFlags flags);  // the number is never 0
+    RMethod(uint32_t methodId, RMethodFlags flags);  // methodId must not be 0
     RMethod(const RMethod& other);
     ~RMethod() override;
     void WriteHeader(BinDataWriter& writer, RMethodFlags flags) const;
@@ -62,22 +62,23 @@ protected:
     using RMethod::RMethod;
 };
 
-// What a method's commit gives back to its caller; most give nothing.
+// Result that a method returns to the code that commits it; most methods return none.
 class CallReturnedRec : public NotificationEvent {};
 using CallReturned = CountedPtr<CallReturnedRec>;
 
 class RMethodDeSerializers {
 public:
-    // Both start behind number and flags. The first makes the method, the second carries it out on obj at once. An
-    // error is the reader's, or the result.
+    // Read a record behind its number and flags. The first type of function makes the method; the second carries
+    // it out on obj at once. They return the reader's error, or the method's.
     using QueryUnFlattenProc = MgErr (*)(uint32_t flags, BinDataReader& reader, CountedPtr<RMethod>* method);
     using DeSerializeAndExecuteProc = MgErr (*)(uint32_t flags, BinDataReader& reader, RemoteObj* obj, CallReturned* result);
 
-    // Kinds register at the start, before the first record is read; a second procedure replaces the first. kMemErr.
+    // Call at the start, before the first record is read. Registering another function for the same number
+    // replaces the first. Return kMemErr if memory runs out.
     [[nodiscard]] static MgErr RegisterQueryUnFlattenProc(uint32_t methodId, QueryUnFlattenProc proc);
     [[nodiscard]] static MgErr RegisterDeSerializeAndExecuteProc(uint32_t methodId, DeSerializeAndExecuteProc proc);
 
-    // The next record. kCorruptErr: a number that nobody registered, or a record that breaks off.
+    // Read the next record. Return kCorruptErr if its number isn't registered, or the record is incomplete.
     [[nodiscard]] static MgErr QueryUnFlatten(BinDataReader& reader, CountedPtr<RMethod>* method);
     [[nodiscard]] static MgErr DeSerializeAndExecute(BinDataReader& reader, OrNull<RemoteObj*> obj, CallReturned* result);
 };

@@ -1,9 +1,9 @@
-// Objects whose state changes only by methods that are committed to them, so that the same changes reach their
-// mirrors. One instance is the server, the others are its clients; channels carry what is committed from one to the
-// other, inside the process or over the network.
+// Objects that are changed only by committing methods to them, so that their mirrors on other machines get the
+// same changes. One instance is the server, the others are its clients. Channels carry the committed methods
+// between them, inside the process or over the network.
 //
-// Any thread may commit to an object, and add or remove its channels. Finding one by its server reference is safe on any
-// thread; using it is for those who know that it stays.
+// Any thread may commit to an object, and add or remove channels. Any thread may also find an object by its server
+// reference, but may use it only if it is sure that the object isn't deleted meanwhile.
 #pragma once
 #include "objects/remote/LocalRef.h"
 #include "objects/remote/RTransaction.h"
@@ -16,11 +16,13 @@ class RChannel : public LocalRef {
 public:
     virtual MgErr SendCommit(const RTransaction& transaction) = 0;
     virtual MgErr SendCommit(uint32_t serverRef, const AsyncMethod& method) = 0;
-    // What came from the other side goes to the object that it names; exceptRefOrNone leaves out the channel it came by.
+    // Passes a commit from the other side to the object that it names. exceptRefOrNone is the channel by which it
+    // came; the commit isn't sent back there.
     virtual MgErr ReceiveCommit(const RTransaction& transaction, uint32_t exceptRefOrNone);
     virtual MgErr ReceiveCommit(RDomain rDomain, BinDataReader& reader, uint32_t exceptRefOrNone);
     virtual bool IsLocal() const { return false; }
-    // Something couldn't be sent. The peer would go on with what is no longer so: better it comes anew.
+    // Called if a change couldn't be sent. The other side would go on with an outdated state, so it should connect
+    // again.
     virtual void MissesChange(MgErr why) {}
 };
 
@@ -29,7 +31,7 @@ public:
     explicit RemoteObj(RDomain rDomain, bool isServer);
     ~RemoteObj() override;
 
-    // Null, reported: there is none.
+    // Returns null, and reports it, if there is no such object.
     static RemoteObj* Find(uint32_t serverRef, RDomain rDomain);
     static int32_t LiveCount();
 
@@ -40,36 +42,37 @@ public:
     virtual void ServerClientTransition(bool toServer);
     virtual bool InheritsFrom(QuadChar type) const { return false; }
 
-    // The channel's owner removes it before it ends. Adding one twice, or null, does nothing. kMemErr.
+    // The channel's owner must remove it before deleting it. Adding null, or a channel twice, does nothing.
+    // Returns kMemErr if memory runs out.
     virtual MgErr AddRChannel(OrNull<RChannel*> channel);
-    // Waits for what other threads are just sending by it. kArgErr: it wasn't there.
+    // Waits until other threads have finished sending by the channel. Returns kArgErr if it wasn't added.
     virtual MgErr RemoveRChannel(OrNull<RChannel*> channel);
     virtual bool ObservedByRChannel(RChannel* channel) const;
     size_t CountChannels() const;
 
-    // To all channels but one (0: to all).
+    // Send to all channels except exceptRefOrNone; 0 sends to all.
     virtual CallReturned Commit(const RTransaction& transaction, uint32_t exceptRefOrNone);
     virtual CallReturned Commit(const AsyncMethod& method, uint32_t exceptRefOrNone);
-    // On this object itself.
+    // Carry out methods on this object only.
     virtual CallReturned CommitLocal(const AsyncMethod& method);
     virtual CallReturned CommitLocal(const RTransaction& transaction);
     [[nodiscard]] virtual MgErr CommitLocal(BinDataReader& reader, CallReturned* result);
 
     void CommitTransaction(const RTransaction& transaction) override { Commit(transaction, 0); }
-    void MirrorsMissChange(MgErr why);  // one that couldn't even be committed
+    void MirrorsMissChange(MgErr why);  // call for a change that couldn't even be committed
 
 private:
     template <class Send> void ForEachChannel(uint32_t exceptRefOrNone, Send send);  // send(RChannel*)
     void ExecuteThroughStream(const RTransaction& transaction);
-    bool Lists(const RChannel* channel) const;  // under the lock
+    bool Lists(const RChannel* channel) const;  // call with the lock held
 
     uint32_t m_rDomain;
     bool m_isServer;
     uint32_t m_serverRef;
-    boost::container::small_vector<RChannel*, 2> m_channels;  // mostly the object's own
+    boost::container::small_vector<RChannel*, 2> m_channels;  // most objects have only their own channel
 };
 
-// Delivers to an object of this process.
+// Delivers commits to an object in this process.
 class LocalChannel : public RChannel {
 public:
     explicit LocalChannel(RemoteObj* target) : m_target(target) {}

@@ -1,6 +1,6 @@
-// Collects methods into transactions. Begins nest: the outermost end hands the transaction to the committer. What is
-// begun and ended while a commit runs is committed right after it, never inside. Any thread may begin and end: what
-// overlaps makes one transaction.
+// Collects methods into transactions. Transactions nest: when the outermost one ends, the committer receives all
+// methods as one transaction. A transaction that begins and ends during a commit is committed right after it, not
+// inside. Any thread may begin and end transactions; those that overlap become one.
 #pragma once
 #include "core/Types.h"
 #include "core/threads/Lock.h"
@@ -19,14 +19,15 @@ protected:
 
 class TxBuilder {
 public:
-    // Without a committer the builder does nothing but execute. With a local executor each method also runs on that
-    // object at once. Both outlive the builder.
+    // If there is no committer, the builder only executes methods. If there is a local executor, each method also
+    // runs on that object at once. Both must outlive the builder.
     TxBuilder(OrNull<TxCommitter*> committerToKeep, OrNull<RemoteObj*> localExecutorToKeep, uint32_t serverRefOrNone, RDomain rDomain);
     virtual ~TxBuilder() = default;
     TxBuilder(const TxBuilder&) = delete;
     TxBuilder& operator=(const TxBuilder&) = delete;
 
-    // Each begin that gave 0 needs its end. kMemErr; kArgErr: the transaction before belongs to something else.
+    // Each call that returns 0 needs a call of EndTransaction. Returns kMemErr if memory runs out, and kArgErr if
+    // the previous transaction belongs to another object.
     [[nodiscard]] virtual MgErr BeginTransaction(RTxID txID, bool lockUI = false, bool forceEnd = false);
     [[nodiscard]] virtual MgErr BeginTransaction(const AsyncMethod& method, RTxID txID, bool lockUI = false, bool forceEnd = false);
     virtual MgErr EndTransaction();
@@ -41,18 +42,18 @@ private:
     void Flush(std::unique_lock<OwnLock>& lock);
     void CommitQueue(std::unique_lock<OwnLock>& lock);
 
-    OwnLock m_lock;  // of all that follows. It is free while methods run and transactions are committed
+    OwnLock m_lock;  // protects the members after it; not held while methods run or transactions are committed
     CountedPtr<RTransaction> m_open;
     uint32_t m_depth = 0;
     TxCommitter* m_committer;
     RemoteObj* m_localExecutor;
     uint32_t m_serverRef;
     uint32_t m_rDomain;
-    std::list<CountedPtr<RTransaction>> m_queue;  // each unit has builders, and hardly one ever queues anything
+    std::list<CountedPtr<RTransaction>> m_queue;  // a list, because each unit has builders but few of them ever queue anything
     int32_t m_committing = 0;
 };
 
-// One transaction of all that is begun and ended until the end of the scope.
+// Combines all transactions that begin and end inside the scope into one.
 class AutoTransaction {
 public:
     AutoTransaction(TxBuilder& builder, RTxID id) : m_builder(builder), m_isOpen(builder.BeginTransaction(id) == kNoErr) {}

@@ -1,5 +1,5 @@
-// A class as compiled code describes it, with the classes around it: all in one block, whose links and texts are offsets
-// from the record. 0: there is none.
+// A class as compiled code describes it, together with related classes. All lie in one block of memory; links and
+// texts are offsets from this record, and 0 means that there is none.
 #pragma once
 #include "core/Types.h"
 #include "types/kinds/refnums/RefnumKinds.h"
@@ -7,7 +7,7 @@
 #include <string>
 
 struct GMRCClassDefinition {
-    uint32_t marks;  // two bytes: this class, and its children, have been registered
+    uint32_t marks;  // offset of two bytes: whether this class, and whether its children, are registered
     uint32_t kindName, className;
     uint32_t parent, nextSibling, firstChild;
     int16_t unused;
@@ -26,5 +26,6 @@ struct GMRCClassDefinition {
 };
 static_assert(sizeof(GMRCClassDefinition) == 72);
 
-// The definition of the class with that name, among this one and those below it; null. Names are compared letter by letter.
+// Finds the definition of the class with that name: this one, or one below it. Names are case-sensitive. Returns
+// null if there is none.
 const GMRCClassDefinition* ClassDefFindDescendant(OrNull<const GMRCClassDefinition*> definition, const std::string& name);

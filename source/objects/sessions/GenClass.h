@@ -1,18 +1,19 @@
-// Refnum types that outside libraries define: one class manager for each type, whose classes say which procedures of the
-// library open and close a session.
+// Refnum types that outside libraries define. Each type has a class manager; its classes name the library's
+// procedures that open and close a session.
 #pragma once
 #include "objects/OMClassMgr.h"
 #include "objects/OMIds.h"
 #include "objects/OMRCProps.h"
 #include "types/kinds/refnums/TDSessionDAZu.h"
 
-// Properties that one thread may replace while others use them: each record stays until the owner ends.
+// Properties that one thread may replace while others read them: old records are kept until this object is
+// deleted.
 class GenProps {
 public:
     GenProps() { m_records.push_back(std::make_unique<OMRCGenTypeProps>()), m_current = m_records.back().get(); }
 
     const OMRCGenTypeProps* Get() const { return m_current; }
-    void Replace(std::unique_ptr<const OMRCGenTypeProps> props);  // the caller holds gRefObjMutex
+    void Replace(std::unique_ptr<const OMRCGenTypeProps> props);  // call with gRefObjMutex held
 
 private:
     std::vector<std::unique_ptr<const OMRCGenTypeProps>> m_records;
@@ -29,9 +30,9 @@ class OMRCGenClassMgr final : public OMClassMgr {
 public:
     explicit OMRCGenClassMgr(const TDRUserDefinedDAZu& id) : m_id(id) {}
 
-    MgErr Init() override;  // types ask the libraries about user data from now on
+    MgErr Init() override;  // from then on the type system asks the libraries about user data
     bool EqualsKind(RefnumKind kind) const override { return IsRCGenDAZuKind(kind); }
-    bool EqualsKind(const TDROMId& id) const override;  // the kind has to have the same name, letter by letter
+    bool EqualsKind(const TDROMId& id) const override;  // true if the kind's name is the same, including case
     bool ProviderExists(const TDROMId& id, OrNull<const JQContext*> context) override { return true; }
     bool MayHaveClasses() const override { return m_id.GetKind() != kUserDefinedTagKind; }
     const OMRCGenTypeProps* GetRCProps() const override { return props.Get(); }
@@ -50,19 +51,19 @@ private:
 
 struct GMClassInfo {
     TDRUserDefinedDAZu id;
-    std::string library;  // with its folder or without; empty: none
+    std::string library;  // with or without its folder; may be empty
     OMRCProcNames procs = {};
     int32_t cleanupMode = 0;  // a SessionCleanupMode
     int32_t callingConvention = 1;  // a CallingConvention
     bool isStrict = false;
-    TDROMId parent = {};  // null: none
+    TDROMId parent = {};  // null if there is none
     std::string registerEvent = {};
-    std::string libraryInData = {};  // how flattened data name it, if it answered for them
+    std::string libraryInData = {};  // how flattened data name the library, if the class was registered from such data; else empty
 };
-// Makes the type's manager, too. A class that is there stays as it is.
-// kArgErr: no kind of refnum that libraries define.
+// Registers a class, and its type's manager if necessary. An existing class isn't changed. Returns kArgErr if
+// libraries can't define this kind of refnum.
 [[nodiscard]] MgErr GMRegisterClass(const GMClassInfo& info);
 
-// The class's own, or what its type has; null: nobody knows the id.
+// Return the properties of the class, or else those of its type; null if the id is unknown.
 const OMRCGenTypeProps* GMGetClassProps(const TDROMId& id);
 const OMRCGenTypeProps* GMGetClassProps(OrNull<const OMClassMgr*> mgr, OrNull<const OMClass*> cls);

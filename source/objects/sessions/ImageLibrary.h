@@ -1,6 +1,6 @@
-// Images in the form that travels (FlexData.h). What they look like there is known to a library that may be installed beside
-// the engine.
+// Images in the form in which they are sent and stored (FlexData.h). A separate library, which may be installed
+// with the engine, knows that form.
 #pragma once
 
-void LoadImageLibrary();  // without the library images have a type, but cannot travel
+void LoadImageLibrary();  // without it images have a type, but can't be sent or stored
 void UnloadImageLibrary();

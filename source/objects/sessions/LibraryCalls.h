@@ -1,8 +1,8 @@
-// Calls into the libraries behind refnum types. Nobody holds a lock meanwhile.
+// Calls a procedure of the library behind a refnum type. Call without holding a lock. call() must return a MgErr.
 #pragma once
 #include "external/ModuleEntries.h"
 
-template <class Call> MgErr CallLibrary(Call call)  // call() gives a MgErr
+template <class Call> MgErr CallLibrary(Call call)
 {
     return CallModule(call, kLibraryFailedErr);
 }

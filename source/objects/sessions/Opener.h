@@ -1,18 +1,19 @@
-// Opening one session with the procedures of its class.
+// Opens one session with the procedures of its class.
 #pragma once
 #include "objects/RefObject.h"
 #include "objects/sessions/ProxyArgs.h"
 
 struct GMRCClassDefinition;
 
-// Without the mutex of the reference objects, which the caller holds once.
+// Releases gRefObjMutex for a scope. The caller must hold it exactly once.
 class WithoutRefObjMutex {
 public:
     WithoutRefObjMutex() { ThMutexRelease(gRefObjMutex); }
     ~WithoutRefObjMutex() { ThMutexAcquire(gRefObjMutex); }
 };
 
-// Others who want to open the object wait until the end of the scope. The caller holds the mutex at both ends.
+// Marks an object as busy: other threads that want to open it wait until the end of the scope. Construct and
+// destroy with gRefObjMutex held.
 class BusyRefObj {
 public:
     explicit BusyRefObj(RefObject* object) : m_object(object) { m_object->isBusy = true; }
@@ -28,22 +29,24 @@ private:
     RefObject* const m_object;
 };
 
-// What the procedure that knows the class of an object said of it. Procedures that open sessions of such types get it, too.
+// Answer of the library's procedure that knows an object's class. It is passed on to the procedure that opens the
+// session.
 struct LeafClassAnswer {
     LStrHandle className;
-    LStrHandle address;  // resolved for where the program runs
+    LStrHandle address;  // resolved for the machine where the program runs
 };
 
 class Opener {
 public:
-    // Types without such an answer give null.
+    // leafClassToKeep is null for types without such an answer.
     explicit Opener(OrNull<const LeafClassAnswer*> leafClassToKeep = nullptr, bool isProxied = false) : m_leafClass(leafClassToKeep), m_isProxied(isProxied) {}
 
-    // Finds the procedure. There may be none, and no error: then nothing is to be opened. kMemErr: no program runs in a
-    // context that the procedure could be told.
+    // Finds the procedure that opens the session. If the library has none, returns no error, and there is nothing
+    // to open. Returns kMemErr if the procedure needs to know the context but no program is running.
     [[nodiscard]] MgErr Find(const TDROMId& id, int32_t index, int32_t lastIndex);
     bool HasProc() const { return m_proc; }
-    // Opens session index of the object, which the caller has made busy. The caller holds the mutex once.
+    // Opens the object's session with that index. Mark the object as busy first, and hold gRefObjMutex exactly
+    // once.
     [[nodiscard]] MgErr Open(RefObject* object, const TDR& refnumType, int32_t index, bool byName);
 
 private:
@@ -60,17 +63,18 @@ private:
     uint32_t m_context = 0;
 };
 
-// Of a program that has ended: it lasts a second at most here. Without the mutex.
+// Waits until the session of a program that has ended is closed, but at most a second. Call without gRefObjMutex.
 void AwaitCloseOf(const RefObject* object);
 
-// The application reference of the running program's context. kMemErr: none runs.
+// Gives the application reference of the running program's context. Returns kMemErr if no program is running.
 [[nodiscard]] MgErr GetRunningContextRef(uint32_t* reference);
 
-// These wait while another thread opens the object's sessions. The caller holds the mutex once.
-bool WaitWhileBusy(const RefObject* object);  // false: the object has gone
-// False: the object has a session, or has gone.
+// Both functions wait while another thread opens the object's sessions. Hold gRefObjMutex exactly once.
+// WaitWhileBusy returns false if the object was deleted.
+bool WaitWhileBusy(const RefObject* object);
+// Returns false if the object has a session, or was deleted.
 bool WaitToOpen(const RefObject* object);
 
-// Types whose classes may belong to several libraries have a session for each of them.
+// For types whose classes may belong to several libraries: opens one session for each library.
 [[nodiscard]] MgErr OpenSessionsOfAllLibraries(OrNull<const GMRCClassDefinition*> definition, const TDRUserDefinedDAZu& id, RefObject** refnumInOut,
                                                const TDR& refnumType, bool byName);

@@ -1,12 +1,12 @@
-// Calls that close sessions: noted while the reference objects are locked, and made afterwards.
+// Calls that close sessions. They are collected while the reference objects are locked, and made afterwards.
 #pragma once
 #include "objects/RefObject.h"
 
 class PendingCloses {
 public:
-    void Reserve(int32_t count) { m_sessions.reserve(count); }  // Gather then needs no memory
-    void Gather(const RefObject& object);                            // the caller holds the mutex
-    // The last session first. An error keeps no other call from being made; the first one is the result.
+    void Reserve(int32_t count) { m_sessions.reserve(count); }  // Gather then needs no further memory
+    void Gather(const RefObject& object);                            // call with gRefObjMutex held
+    // Makes all calls, the last session first, even after an error. Returns the first error.
     MgErr Call();
     bool IsEmpty() const { return m_sessions.empty(); }
 
@@ -14,6 +14,6 @@ private:
     MgErr Close(int32_t index) const;
 
     std::vector<RefObjSession> m_sessions;
-    std::vector<uint32_t> m_events;  // of the first session, for which somebody still waits
+    std::vector<uint32_t> m_events;  // events of the first session for which programs still wait
     bool m_areProxied = false;
 };
