@@ -1,4 +1,5 @@
-// Drivers: libraries that know the names of a tag class. A type that a library defines names the driver for its tags.
+// Tag drivers: libraries that know the names for a class of I/O controls. A type that is defined by a library also names the driver for
+// its tags.
 #pragma once
 #include "components/NameProvider.h"
 

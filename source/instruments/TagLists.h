@@ -119,7 +119,8 @@ public:
     static TagListDepot* Instance();  // made on first use
     static void Shutdown();           // call when no other thread uses tags; the next call of Instance starts afresh
 
-    // Returns the list of a tag type and owner. Returns null if there is none, or if the type can't have one. *created may be null.
+    // Returns the list of a tag type and owner, or null if there is none, or if the type can't have one. *created, which may be null,
+    // tells whether this call made the list.
     TagList* GetList(const CompatibilityTagInfo& info, bool create, ConstPStr ownerNameOrNone, OrNull<Bool32*> created);
     // Gives the filtered list of the context's target. Returns 1 if the previous request was the same and nothing has changed since, 5 if
     // `list` is null, kNotFoundErr if the type has no list, or kMemErr. With `refresh`, new names are looked for, at most every half second.

@@ -67,7 +67,8 @@ extern HostNames gHostNames;
 const HostAccessEntry* FindAccessEntry(OrNull<UHandle> list, uint32_t ip, bool strict);
 bool TcpAccessCheck(OrNull<UHandle> list, uint32_t ip, bool strict);  // all addresses of this machine count as one
 bool TcpAccessHasCRight(OrNull<UHandle> list, uint32_t ip, bool strict);
-bool NeedsNames(OrNull<UHandle> list, uint32_t ip, bool strict);  // false if the two checks above need no name server for this address
+// Returns false if TcpAccessCheck and TcpAccessHasCRight need no name server for this address.
+bool NeedsNames(OrNull<UHandle> list, uint32_t ip, bool strict);
 
 // A file with several names (hard links) is refused if any of its names is. Looking for them means reading the
 // folders below refusing patterns. If these hold more files than this, the search is given up so that other requests
@@ -78,7 +79,7 @@ inline constinit uint32_t gDefaultUnitAccessLevel = 0;  // for patterns without 
 // null.
 const UnitAccessEntry* FindKQAccessEntry(OrNull<UHandle> list, std::string_view name, OrNull<ConstPath> file);
 
-// Hold it while replacing the patterns of a setting: the functions below read them on any thread.
+// Hold it while replacing the patterns of a setting, because any thread may read them to build a list.
 inline constinit Lock<"gAccessPatternsLock"> gAccessPatternsLock;
 [[nodiscard]] MgErr BuildHostAccessList(UHandle* list);   // from the setting for development hosts
 [[nodiscard]] MgErr BuildPanelAccessList(UHandle* list);  // from the setting of the web server

@@ -23,14 +23,13 @@ public:
     virtual uint32_t DuplicateKey() const { return 0; }
     // Returns true if it is sent even while other messages to the peer are held back. The answer must never change.
     virtual bool PassesOthers() const { return false; }
-    // Called for a queued element, with the queue's lock held: returns true if it or the newer one is redundant. The
-    // queued one is kept, unless *replaceOld is set to true.
+    // Called for a queued element, with the queue's lock held. Returns true if only one of the two is needed: the queued one, unless
+    // *replaceOld is set to true.
     virtual bool IsDuplicate(const ConnWriteQueElm& newer, bool* replaceOld) const { return false; }
-    // Called for a newer element if many are queued: returns true if it now also tells what the queued one would have
-    // told. If it throws std::bad_alloc, it doesn't.
+    // Called for a newer element when many are queued. Returns true if it has taken over the queued one's content, so that that one can
+    // be removed. If it throws std::bad_alloc, it hasn't.
     virtual bool TakesOver(const ConnWriteQueElm& queued) { return false; }
-    // Called for the element that is to be sent, with the queue's lock held: returns true if it has taken over the
-    // content of the next one.
+    // Called for the element that is to be sent, with the queue's lock held. Returns true if it has taken over the next one's content.
     virtual bool Coalesce(ConnWriteQueElm& next) { return false; }
 
 protected:

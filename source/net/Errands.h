@@ -22,8 +22,8 @@ bool AwaitErrandThreads(ErrandFor whom, int32_t limitMs);
 // Sets whether idle threads wait for the next errand, as they do while the engine runs, or end. Main thread only.
 void LetErrandThreadsStay(bool stay);
 
+using AddressAnswer = std::function<void(MgErr err, uint32_t ip)>;
 // Looks up the address of a machine by its name. If it returns kInProgressErr, `answer` is called later, with
 // kNetTimeoutErr if the limit is over; below 0 the name server's own limit holds. After any other result it isn't
 // called. Main loop only. Throws std::bad_alloc.
-using AddressAnswer = std::function<void(MgErr err, uint32_t ip)>;
 [[nodiscard]] MgErr AskForAddress(OrNull<ConstPStr> machineOrOwn, uint32_t* ip, int32_t timeoutMs, AddressAnswer answer);

@@ -3,10 +3,10 @@
 #include "net/NConn.h"
 #include <string>
 
+using AdmitProc = void (*)(uint32_t listener, uint32_t socket, const NCAddr& peer);
 // Hands each client that connects to `admit`, on the main thread, until the listener is closed. If one client can't
 // be served, the others still are; when memory is short, the next one may have to wait. After an error, no clients
 // are handed over.
-using AdmitProc = void (*)(uint32_t listener, uint32_t socket, const NCAddr& peer);
 [[nodiscard]] MgErr KeepListening(uint32_t listener, AdmitProc admit);
 
 constexpr bool IsPort(int32_t number) { return number >= 0 && number <= 65535; }  // 0: any free port

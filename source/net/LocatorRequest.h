@@ -10,9 +10,9 @@ std::string EscapeForURI(std::string_view text);
 [[nodiscard]] MgErr BodyOfReply(std::string_view reply, std::string_view* body);
 [[nodiscard]] MgErr PortInBody(std::string_view body, uint16_t* port);  // 0 if it names no port
 
-// Sends a request; its path and query must be escaped already. `done` gets the body of the reply on the thread that
-// ends the exchange, and is called even if memory is short. isWanted works as in LocatorDone.
 using RequestDone = std::function<void(MgErr err, std::string_view body)>;
 using RequestIsWanted = std::function<bool()>;
+// Sends a request; its path and query must be escaped already. `done` gets the body of the reply on the thread that
+// ends the exchange, and is called even if memory is short. isWanted works as in LocatorDone.
 void SendLocatorRequest(uint32_t ip, const std::string& pathAndQuery, uint32_t timeoutMs, bool ignoreReply, RequestDone done,
                         OrNull<RequestIsWanted> isWanted = nullptr);

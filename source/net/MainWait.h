@@ -12,7 +12,8 @@ void NCWaitForMain(int32_t timeoutMs, bool (*hasWork)());
 void NCServeSeen();
 bool NCHasSeen();
 void NCPutOffSeen();
-// Changes each time the main thread passes by; 0 while it waits in NCWaitForMain. Any thread may call it.
+// Returns a number that changes with each turn of the main loop, or 0 while the main loop waits in NCWaitForMain. Any thread may call
+// it.
 uint32_t NCMainTurn();
 void NCWakeMain();  // any thread; does nothing unless the main loop waits
 // Call before the main thread waits in any other way: the socket monitor then watches its streams until the next

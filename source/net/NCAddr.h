@@ -10,7 +10,7 @@ struct NCAddr {
     union {
         struct {
             uint32_t unused;
-            uint32_t ip;    // in network byte order, as the port; 0: any
+            uint32_t ip;    // in network byte order, like the port; 0: any
             uint16_t port;  // 0: the system chooses
             uint16_t zero;
         };

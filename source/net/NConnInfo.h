@@ -129,7 +129,7 @@ extern constinit ThMutex gNCRights;
 extern constinit CookieJar<NConnInfo*> gNCJar;
 extern constinit NCSettings gNCSettings;
 
-// Call with gNCRights held; only the last three functions of this file must be called without it.
+// Call with gNCRights held, but NCProcessCallbacks, NCOthersAreDue and AwaitCallbacksOf without it.
 
 NConnInfo* FindConn(uint32_t conn);  // null if there is none
 // Makes a connection that has no socket yet. Returns null if there is no memory.
@@ -169,7 +169,7 @@ void IgnoreForMain(uint32_t conn);
 void NoteSeen(uint32_t conn);  // the main loop's wait has seen that it can be read
 
 void NCProcessCallbacks(bool onlyMonitorThread);
-bool NCOthersAreDue();  // call from a callback: whether others are due
+bool NCOthersAreDue();  // call from a callback: returns true if other callbacks are due
 // Waits until no other thread runs a callback of this connection on the monitor's behalf. Doesn't wait if it is
 // called from a callback, or during a reset: the callback may need the data space that the reset has locked, and the
 // clump that has to release it only continues afterwards.

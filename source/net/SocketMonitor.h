@@ -15,7 +15,7 @@ FLAGS(NotifyEvents)
 using NotifyProc = void (*)(uint32_t arg, NotifyEvents events);
 enum NotifyOp { kWatchRead, kWatchWrite, kIgnoreRead, kIgnoreWrite };
 
-[[nodiscard]] MgErr InitNotify();  // kMemErr
+[[nodiscard]] MgErr InitNotify();  // returns kMemErr
 void StopNotifyThread();           // no procedure is called afterwards
 
 // These functions return kFailureErr if there is no memory; the request is then lost.

@@ -110,7 +110,7 @@ uint32_t ServerVersionNegotiate(uint32_t clientMinimum, uint32_t clientVersion);
 // Converts a version to the four-byte form. Returns 0, and reports it, if there was no such version.
 uint32_t ConvertProtocolVersionToJQVersionIfNeeded(uint32_t versionOrNone);
 
-// The version in which types and data are flattened for a peer.
 constexpr uint32_t kOldFlatVersion = 0x07118000;
+// The version in which types and data are flattened for a peer.
 constexpr uint32_t TypeVersionFor(uint32_t peerVersion) { return peerVersion > kLastOldDataVersion ? peerVersion : 0x08008000; }
 constexpr uint32_t DataVersionFor(uint32_t peerVersion) { return peerVersion > kLastOldDataVersion ? peerVersion : kOldFlatVersion; }

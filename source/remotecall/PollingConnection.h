@@ -29,8 +29,8 @@ public:
     void StopPingTimers();
     MgErr RestartDelay(int32_t delayMsOrNever) { return OccurWaitStart(&m_delayTimer, delayMsOrNever); }
     MgErr AliveCheck();
-    // Sends a ping, unless one is under way. *waiter gets an object that ends with the answer and belongs to the connection; it is null
-    // if there is none. A waiter that no caller has kept is returned again.
+    // Sends a ping, unless one is under way. *waiter gets an object that ends with the answer and belongs to the connection, or null if
+    // no answer is to be waited for. A waiter that no caller has kept is returned again.
     MgErr SendPing(OrNull<CheckConnAsyncRef**> waiter = nullptr);
     void KeepWaiters() { m_waitersAreKept = true; }
     void DropNewestWaiter();

@@ -5,7 +5,7 @@
 #include "remotecall/ServerConnection.h"
 
 struct ServerRequestSource {
-    uint32_t cookie;  // the connection's
+    uint32_t cookie;  // of the connection
     std::weak_ptr<ServerConnection> connection;
     uint32_t peerVersion;
     uint32_t uniqueID;

@@ -11,8 +11,8 @@ void TSUninit();                      // ends all connections at once
 void TSAllowIncomingConnections();
 bool TSAllowsIncomingConnections();
 
-// Switches a context's server on or off. On: it listens on the port in the context's settings. If it listened on another port before,
-// its clients remain connected; after an error it still listens there.
+// Switches a context's server on or off. When it is on, it listens on the port in the context's settings. If that port has changed, the
+// clients remain connected; if the new port can't be opened, the server keeps the old one.
 MgErr TSSetServerStatus(JQContext* context, bool on);
 // Call after the port in the settings has changed: restarts the server if it runs. Returns kArgErr without a context.
 OUTSIDE_API MgErr TSRestartServer(JQContext* context);

@@ -13,7 +13,7 @@ Gexon* UnitOf(OrNull<LinkObj*> object);  // null if it isn't a unit
 void LetGoOfClients(Gexon* unit);
 void LetGoOfViewersAndClients(Gexon* unit);
 
-// Returns true if a unit without that mark calls it, other than for a client or a probe.
+// Returns true if a unit without that mark calls it. Calls for a client or a probe don't count.
 bool IsCalledByOthers(const Gexon* unit, LinkObjFlags mark);
 
 // Closes the object with its viewers and clients, unless it is in use. Returns kWrongStateErr if it can't be stopped; it then remains

@@ -47,7 +47,7 @@ bool GetActiveProtocolForDS(OrNull<DataSpace*> dataSpace, RTProtocol** protocol,
 void ReceivedAck(RTConnection* connection);  // passes the answer just received to the caller that waits for it
 inline constinit bool gInCommandAction = false;
 
+using WaitPredicate = MgErr (*)(void* argument, bool* done);
 // Waits until the predicate sets *done or returns an error. Returns kNotConnectedErr (64) if there is no protocol, and kNetTimeoutErr
 // (56) if the host has disconnected.
-using WaitPredicate = MgErr (*)(void* argument, bool* done);
 MgErr RTProtocolWaitUntil(JQContext* context, WaitPredicate predicate, void* argument);

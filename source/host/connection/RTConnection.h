@@ -45,7 +45,7 @@ struct RTEstablishHeader {
 };
 static_assert(sizeof(RTEstablishHeader) == 76);
 
-// A message to the host that a caller waits for the answer to.
+// A message to the host, for a caller that waits for the answer.
 struct RTSyncCall {
     uint32_t sequence = 0;
     RTOpCode opCode = kNoOp;  // 0: unused entry
@@ -107,7 +107,7 @@ private:
     friend uint32_t NextRTSequence(RTProtocol* protocol, OrNull<RTConnection*> connection);
 
     void Accept(uint32_t socket);
-    void Detach();  // from its protocol, and closes its socket; the object lives on while it is in use
+    void Detach();  // detaches it from its protocol, and closes its socket; the object lives on while it is in use
 
     std::span<uint8_t> HeaderPlace() override;
     uint32_t BodySize() override { return m_established ? m_received.command.tailLength : 0; }

@@ -3,6 +3,6 @@
 #include "core/Types.h"
 #include <span>
 
-// Converts a whole packet, header and tail, in place. Flattened data are left unchanged. For an unknown kind of message, that is
-// reported, and only the header is converted. A packet may be too short for all fields of its kind.
+// Converts a whole packet, header and tail, in place. Flattened data are left unchanged. An unknown kind of message is reported, and
+// only its header is converted. If the packet is too short for some fields of its kind, they are skipped.
 void EndianizePacket(std::span<uint8_t> packet);

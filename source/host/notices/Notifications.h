@@ -28,8 +28,7 @@ MgErr HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t chartOffset
 MgErr SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart);  // also empties what the host has drawn since
 
 // Ask the host to open or close the panel of the clump's unit. With `wait`, the clump stays out of its run queue until the host has
-// done so; if no host does, it continues at once. SendExecOpenFP
-// returns kNotConnectedErr (64) if the context has no protocol.
+// done so; if no host does, it continues at once. SendExecOpenFP returns kNotConnectedErr (64) if the context has no protocol.
 MgErr SendExecOpenFP(DataSpace* dataSpace, CalledPanelFlags panelWord, OrNull<QElement*> clump, bool wait);
 MgErr SendExecCloseFP(DataSpace* dataSpace, CalledPanelFlags panelWord, OrNull<QElement*> clump, bool wait);
 

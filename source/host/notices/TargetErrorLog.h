@@ -15,14 +15,16 @@ MgErr EJQLogUnloadingLib(const void* library);
 
 // Returns the number of entries after the last one that a host has fetched.
 int32_t HasTargetErrors(uint32_t lastFetchedOrNone);
-// Writes these entries into the packet from byte 100 on, and their length into its header. *fetchedInOut becomes the number of the last
-// one. If there is no memory for them, the length is 0.
+// Writes the entries after *fetchedInOut into the packet from byte 100 on, and their length into its header. *fetchedInOut becomes the
+// number of the last one. If there is no memory for them, the length is 0.
 void PackageTargetErrorLog(UHandle packetWithHeader, uint32_t* size, uint32_t* fetchedInOut);
 
-// Logs what the unit and its data space need in order to run, but isn't there. Returns the result of logging the last entry.
+// Logs everything that the unit and its data space need in order to run, but that is missing. Returns the result of logging the last
+// entry.
 MgErr LogMissingDependencies(const LinkIdentity& identity);
 MgErr LogKQLoadErrors(Gexon* unit);  // logs why the unit can't run
 // Logs the reasons that GetKQBrokenReasons gives, which include things that exist but don't fit.
 void LogReasons(const std::vector<std::string>& reasons);
-// Does the same for all units that were opened from the start-up application's file. The host is told of these errors when it connects.
+// Logs the missing dependencies of all units that were opened from the start-up application's file. The host is told of these errors
+// when it connects.
 MgErr LogStartupAppDependencies(JQContext* context, OrNull<ConstPath> application);

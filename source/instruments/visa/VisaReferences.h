@@ -23,7 +23,7 @@ OUTSIDE_API MgErr VGetAllOpenSessions(int32_t*** list);
 
 }
 
-// With a null type, *refnumInOut is the object to use, and `name` may be null.
+// If the type is null, *refnumInOut is the object to use, and `name` may be null.
 [[nodiscard]] MgErr VNewSesnCore(OrNull<LStrHandle> name, uint32_t session, RefObject** refnumInOut, const TDR& typeOrNone);
 [[nodiscard]] MgErr SesnToCookieTDR(uint32_t session, const TDR& refnumType, RefObject** refnum);
 [[nodiscard]] MgErr SesnToCookieCore(uint32_t session, const TDR& refnumType, RefObject** refnum, bool endsWithProgram);

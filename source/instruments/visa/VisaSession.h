@@ -56,7 +56,8 @@ struct VisaSesnRecord : RefCounted<VisaSesnRecord> {
     VisaTransfers transfers;         // transfers that run without a waiting clump
     std::vector<VisaTransferEnd> earlyEnds;  // of transfers that are still starting, so that their job number isn't known yet
     std::vector<VisaWaitingClump> waiting;
-    uint32_t endsBegun = 0, endsDone = 0;    // how often all waiting calls were ended because a program was stopped
+    // How often ending all waiting calls has begun, and has been done, because a program was stopped.
+    uint32_t endsBegun = 0, endsDone = 0;
     std::atomic<int32_t> transferEnds = 0;   // ends that the library is being told of, after the transfers' program has ended
     UnitAccessRec* turn = nullptr;   // for sessions without a GPIB board; made for the first clump that uses VisaAccess
 
@@ -168,8 +169,8 @@ int32_t CallVisaAndWait(const VisaHold& hold, int32_t (*VisaCalls::*function)(ui
 }
 
 // Works like CallVisa, with the session as first argument, for calls that act on the instrument. They are never repeated, since part of
-// a block may already have been written to a FIFO's register. When another program is stopped, it waits some seconds for such a call to
-// end; if the call takes longer, it returns kVisaAborted.
+// a block may already have been written to a FIFO's register. If another program is stopped meanwhile, its stop waits some seconds for
+// such a call to end; a call that takes longer returns kVisaAborted.
 template <class... Params, class... Args>
 int32_t ActByVisa(const VisaHold& hold, int32_t (*VisaCalls::*function)(uint32_t, Params...), Args... args)
 {

@@ -40,7 +40,8 @@ struct VisaTransfer : RefCounted<VisaTransfer> {
     // Written with gRefObjMutex held; status and count before the phase becomes kEnded.
     std::atomic<uint32_t> job = 0;  // the library's number for it; 0: not known yet
     std::atomic<Phase> phase = kStarting;
-    std::atomic<bool> isOver = false;  // the library has reported that it no longer uses the memory
+    // The library has reported that it no longer uses the memory. While this is false, an end of the transfer is only assumed.
+    std::atomic<bool> isOver = false;
     int32_t status = 0;
     uint32_t count = 0;  // bytes transferred
 

@@ -52,6 +52,6 @@ public:
     CountedPtr<fq::jq::remoteobject::RTransaction> transaction;
     CountedPtr<fq::jq::remoteobject::AsyncMethod> method;
     uint32_t methodTarget = 0;  // the server reference of the object that the method is for
-    // A call waits for the client's answer under this number until the message has its sequence number.
+    // Preliminary number of the call that waits for the client's answer, until this message gets its sequence number.
     uint32_t call = 0;
 };

@@ -1,5 +1,5 @@
-// Data shared by all connections to panel clients and remote debuggers: a table of the connections, and their settings. Main loop only,
-// but any thread may look up a connection, and so may the functions that outside modules call.
+// Data shared by all connections to panel clients and remote debuggers: a table of the connections, and their settings. Any thread may
+// look up a connection, or call the functions for outside modules; everything else is for the main loop only.
 #pragma once
 #include "components/Forward.h"
 #include "net/NCAddr.h"

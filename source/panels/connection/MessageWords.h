@@ -65,10 +65,8 @@ struct FPDialogAnswerWords {
 struct FPObjectCallWords {  // kFPAttrVector
     uint32_t size = 0, object = 0, isRead = 0;  // length of the request in the data; the client's number for the object; whether it reads
 };
-// kFPAttrVectorReply. `offset`: where the objects follow that the values refer to. `made`: the client's number for the object that was
-// asked, if it had none before.
-// kFPAttrVectorReply. `offset` tells where the objects begin that the values refer to. `made` is the client's number for the object that was
-// asked, if it had none before.
+// kFPAttrVectorReply. `offset` tells where the objects begin that the values refer to. `made` is the client's number for the object
+// that was asked, if it had none before.
 struct FPObjectAnswerWords {
     uint32_t offset = 0, made = 0;
 };

@@ -32,6 +32,6 @@ private:
 
 // Returns the connection that debugs units of the context; null if there is none.
 FPServerConnectionPtr FindDebugServerConnectionByContext(const JQContext* context);
-// Call when another debugger wants to connect. It sends the present one a message: if that has disappeared without closing its
-// connection, this detects it, and the next attempt to connect succeeds.
+// Returns true if a debugger is connected. Call it when another one wants to connect: it sends the present debugger a message. If that
+// has disappeared without closing its connection, this detects it, and the next attempt to connect succeeds.
 bool IsDebuggedRemotely(const JQContext* context);

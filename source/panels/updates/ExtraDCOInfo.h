@@ -9,9 +9,9 @@
 
 class EJQExtraDCOInfoList {
 public:
-    // Returns one position for each chart of the element, which the sender has to advance. It is empty if the element has no charts. If
-    // the other side also follows the unit's changes through `channel`, the points that it got that way are included. Throws
-    // std::bad_alloc.
+    // Returns for each chart of the element up to where its points have been sent; the sender has to advance these positions. Empty if
+    // the element has no charts. If the other side also follows the unit's changes through `channel`, the points that it got that way
+    // are included. Throws std::bad_alloc.
     std::span<uint32_t> GetPreviousXValues(DataSpace* dataSpace, int32_t element, OrNull<fq::jq::remoteobject::RChannel*> channel = nullptr);
     MgErr ResetPreviousXValue(const DataSpace* dataSpace, int32_t element, int32_t chart);  // kArgErr if there is none
     // Call when the other side is told to empty a chart: points that it got after the chart was emptied here are sent again. Throws

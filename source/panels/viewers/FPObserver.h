@@ -12,8 +12,8 @@ class IPanelObserver;
 
 class FPObserver {
 public:
-    // The last three have control. kTookControl keeps it until it gives it up, kIsToGiveUp has been told to give it up, and kControls
-    // gives it up when another observer asks.
+    // The last three have control. With kTookControl the observer keeps it until it gives it up itself, with kIsToGiveUp it has been
+    // told to give it up, and with kControls it loses control when another observer asks.
     enum Status : int32_t { kWatches, kWaitsForControl, kTookControl, kIsToGiveUp, kControls };
 
     FPObserver();

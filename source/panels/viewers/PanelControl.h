@@ -12,14 +12,14 @@ struct DSHeader;
 void TellPanelControlAgain(FPServerConnection& connection, Gexon* unit);
 void PanelControlAccepted(FPServerConnection& connection, Gexon* unit);                // starts the client's time, if others wait
 void ReleasePanelControl(FPServerConnection& connection, Gexon* unit);
-// Call when the status of a panel has changed inside which the client shows this unit. The client gets control of the inner panel
-// together with the outer one, unless another observer has it, and loses it together; it is notified of both. A request for the outer
-// panel has no effect on the inner one.
+// Call when a client shows this unit inside another unit's panel, and its status at that panel has changed. The client gets control of
+// both panels together, unless another observer controls the inner one, and loses both together; it is notified of both. A mere request
+// for control of the outer panel has no effect on the inner one.
 void FollowOuterPanel(RemoteFPObserver* inside, Gexon* unit, FPObserver::Status status);
 
+enum ClientNotice : uint8_t { kClientHasLeft, kTellsClient };
 // Takes control away from the client that has it. It passes to the local panel if localTakes is set, else to the client that has waited
 // longest.
-enum ClientNotice : uint8_t { kClientHasLeft, kTellsClient };
 void ReassignPanelControl(Gexon* unit, bool localTakes, ClientNotice notice);
 void HostGivesUpControl(Gexon* unit);  // call when the host has disconnected: control passes to the next that waits
 RemoteFPObserver* NextControlRequester(const Gexon* unit);  // null if no client waits

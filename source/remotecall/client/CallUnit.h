@@ -14,7 +14,7 @@ public:
     // the unit has been deleted.
     virtual KQParamTable* GetKQParamTablePtr() const;
 
-    const uint32_t vRef;  // the unit's
+    const uint32_t vRef;  // reference to the unit
 
 private:
     void ReadReply(ConnInfo* reply) override;
