@@ -12,7 +12,8 @@ class JQContext;
 bool IsHeld(const Gexon* unit);
 bool IsHeldByOthers(const Gexon* unit);  // as IsHeld, but ignores that the engine holds its own program
 
-// Returns the data spaces of the units and all their clones, callees first. Clones that run for their caller have none of their own.
+// Returns the data spaces in which the units and all their clones run, callees first. A clone in `units` adds none of its own: it runs
+// for its caller.
 std::vector<DataSpace*> RunsOf(const std::vector<const Gexon*>& units);
 
 // These functions return kWrongStateErr if it takes too long; the console then names the programs that don't end. The main loop

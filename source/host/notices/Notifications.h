@@ -25,7 +25,7 @@ MgErr SendInvalAfterProbesButton(DataSpace* dataSpace, Bool32 areOn);
 // Call after the code has initialised the record of the chart at that offset, or disposed of it. Returns kArgErr, and reports it, if
 // there is no chart.
 MgErr HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t chartOffset, Bool32 init);
-MgErr SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart);  // also empties what the host has drawn since
+MgErr SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart);  // also sends the points that were drawn since
 
 // Ask the host to open or close the panel of the clump's unit. With `wait`, the clump stays out of its run queue until the host has
 // done so; if no host does, it continues at once. SendExecOpenFP returns kNotConnectedErr (64) if the context has no protocol.

@@ -142,7 +142,7 @@ enum VisaStatus {
     kVisaConnectionLost = (int32_t)0xBFFF00A6,
 };
 
-enum VisaAttribute {  /* the comments give the width of the value in bits */
+enum VisaAttribute {  /* the comments give the width in bits; attributes with the bit 0x4000 belong to events */
     kVisaTimeoutAttribute = 0x3FFF001Au,       /* 32, in milliseconds */
     kVisaWindowAccess = 0x3FFF00C3u,           /* 16: VisaWindowAccessKind */
     kVisaParentBoard = 0x3FFF0101u,            /* 16, of GPIB-VXI sessions */

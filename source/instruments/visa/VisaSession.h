@@ -58,7 +58,8 @@ struct VisaSesnRecord : RefCounted<VisaSesnRecord> {
     std::vector<VisaWaitingClump> waiting;
     // How often ending all waiting calls has begun, and has been done, because a program was stopped.
     uint32_t endsBegun = 0, endsDone = 0;
-    std::atomic<int32_t> transferEnds = 0;   // ends that the library is being told of, after the transfers' program has ended
+    // Transfers that the library is being told to end, because their program has ended.
+    std::atomic<int32_t> transferEnds = 0;
     UnitAccessRec* turn = nullptr;   // for sessions without a GPIB board; made for the first clump that uses VisaAccess
 
 private:

@@ -26,7 +26,7 @@ private:
     std::map<const DataSpace*, ChartPrevXValue> m_charts;
 };
 
-// Empties one chart of an element here, and tells all viewers to do so.
+// Empties one chart of an element, here and at all viewers. A viewer is told when the other messages that wait for it have been sent.
 void ClearChartHistory(OrNull<DataSpace*> dataSpace, int32_t element, int32_t chart);
-// Empties one chart of an element, as development hosts see it. Returns kArgErr if there is none.
+// Works like ClearChartHistory, but doesn't tell development hosts. Returns kArgErr if there is no such chart.
 MgErr ClearChartHistoryOfDCO(OrNull<DataSpace*> dataSpace, int32_t element, int32_t chart);

@@ -40,7 +40,7 @@ public:
     // Units that the client shows inside this unit's panel, by the engine's numbers.
     [[nodiscard]] MgErr AddSubPanelKQ(uint32_t serverRef);  // returns kMemErr
     void RemoveSubPanelKQ(uint32_t serverRef);
-    // Sets the status of the inner units' local observers, for units that no client controls.
+    // Sets the status of the local observers of units inside this panel, for units that no observer controls.
     void SetSubPanelLocalStatus(FPObserver::Status status);
     uint32_t owner = 0;                           // the unit inside whose panel this one is shown; 0: none
 
@@ -55,8 +55,9 @@ private:
 
 RemoteFPObserver* FindRemoteFPObserver(const Gexon* unit, OrNull<const FPServerConnection*> connection);  // null: none
 
-// Call when a client gets a unit: from then on new values of the unit are sent to it. `ownerRefOrNone` is the engine's number of the
-// unit inside whose panel this one is shown; 0: the panel has a window of its own. Returns kMemErr.
+// Call when a client gets a unit: from then on new values of the unit are sent to it. Values that the unit's code has written before
+// are first copied to the panel. `ownerRefOrNone` is the engine's number of the unit inside whose panel this one is shown; 0: the panel
+// has a window of its own. Returns kMemErr.
 [[nodiscard]] MgErr AddRemoteFPObserver(Gexon* unit, FPServerConnection& connection, uint32_t clientRefOrNone, uint32_t serverRef,
                                         uint32_t ownerRefOrNone = 0);
 // Call when the client no longer has the unit, or has disconnected. Its control is passed on.
