@@ -1,4 +1,4 @@
-// How the units of this engine's contexts run: here, and under the eyes of a development host, if one connects.
+// How the units of this engine's contexts run: on this target, where a development host can connect to watch them.
 #pragma once
 #include "exec/running/DefaultExecBehavior.h"
 #include "host/connection/RTProtocol.h"
@@ -25,10 +25,10 @@ private:
 class RTEmbProtocol final : public RTProtocol {
 public:
     ~RTEmbProtocol() override = default;
-    // kNoProtocolContextErr: without a context. kForbiddenErr: the target doesn't want it.
+    // Returns kNoProtocolContextErr without a context, and kForbiddenErr if the target doesn't support it.
     MgErr Init(RTExecBehavior* behavior, int32_t unused) override;
     MgErr unInit() override;
-    MgErr GetJQRTHostIP(uint32_t* ip) const override;  // 64: there is no host
+    MgErr GetJQRTHostIP(uint32_t* ip) const override;  // kNotConnectedErr (64): no host
     MgErr SetJQRTHostIP(uint32_t ip) override { return m_hostIP = ip, kNoErr; }
 
 private:

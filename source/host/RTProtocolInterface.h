@@ -1,4 +1,4 @@
-// The embedded-host protocol as the rest of the engine calls it.
+// The functions of the embedded-host protocol for the rest of the engine.
 #pragma once
 #include "components/IRTProtocol.h"
 #include "core/ServiceRegistry.h"
@@ -34,11 +34,12 @@ public:
 IRTProtocol* GetRTProtocolInterface();
 class IStatechartHost;
 IStatechartHost* GetStatechartHost();
-IServiceObject* GetRTProtocolService();  // measures the processor's load for the host, if the settings say so
+IServiceObject* GetRTProtocolService();  // measures the processor load for the host, if the settings say so
 
 extern "C" {
-OUTSIDE_API int32_t GNumNonProxyCallers_For_RTSM_Only(const uint32_t* kqRef);  // how many units call that unit; -1: there is none
-OUTSIDE_API int32_t RTConnectionActive(JQContext* context);  // 1: a development host is connected
-// The address of the host of the unit that the caller runs, or of the main context's. 64: there is none.
+OUTSIDE_API int32_t GNumNonProxyCallers_For_RTSM_Only(const uint32_t* kqRef);  // how many units call it; -1: no such unit
+OUTSIDE_API int32_t RTConnectionActive(JQContext* context);  // returns 1 if a development host is connected
+// Gives the address of the host for the unit that the caller runs, or for the main context. Returns kNotConnectedErr (64) if there is
+// none.
 MgErr GetJQRTHostIP(uint32_t* ip);
 }

@@ -1,17 +1,16 @@
-// The lists with names of instruments: those that a search finds, and those with open sessions.
+// Lists of instrument names: those that a search finds, and those that have open sessions.
 #pragma once
 #include "components/Component.h"
 #include "instruments/OpenSessionFlags.h"
 #include "instruments/TagLists.h"
 
-// What the search needs of the VISA library. Negative results are errors, as in all of its functions.
+// The functions of the VISA library that the search needs. Negative results are errors.
 class ITagResources {
 public:
-    virtual int32_t OpenTagSession(uint32_t* managerSession) { return -1; }  // of the resource manager; opened once, and kept
+    virtual int32_t OpenTagSession(uint32_t* managerSession) { return -1; }  // session of the resource manager; opened once and kept open
     virtual int32_t GetAttribute(uint32_t session, uint32_t attribute, void* value) { return -1; }
     virtual int32_t SetAttribute(uint32_t session, uint32_t attribute, uint32_t value) { return -1; }
-    // The name found goes into a buffer of 256 bytes.
-    // name: room for 256 bytes, as many as the library writes at most.
+    // `name` gets the first name found; it needs 256 bytes.
     virtual int32_t FindRsrc(uint32_t managerSession, const char* expression, uint32_t* foundSession, uint32_t* count, char* name)
     {
         return -1;
@@ -25,9 +24,9 @@ public:
     SessionEnabledTagList(const CompatibilityTagInfo& info, ConstPStr ownerNameOrNone);
 
 protected:
-    void UpdateOpenSessions();  // and sorts. The caller holds TagRights
+    void UpdateOpenSessions();  // also sorts. Call with TagRights held
     bool SessionsChanged() const { return OpenSessionChanges(m_kind) != m_changesSeen; }
-    bool m_isNew = true;        // it was never filled to the end
+    bool m_isNew = true;        // true until it has been filled completely
     TagDisplayFilter GroupKey() const override { return TagDisplayFilter(kTagCategories & ~(kTagHasOpenSession | kTagFoundBySearch)); }
 
 private:
@@ -49,7 +48,7 @@ private:
     void Search(uint32_t managerSession);
 };
 
-class IVITagList : public SessionEnabledTagList {  // the names come from elsewhere
+class IVITagList : public SessionEnabledTagList {  // its names come from elsewhere
 public:
     using SessionEnabledTagList::SessionEnabledTagList;
     int32_t GetGlyph(const TagRec& record, TagTypeNumber tagType) const override;
@@ -60,7 +59,7 @@ protected:
     std::span<const int32_t> EndItems() const override;
 };
 
-class SessionTagList : public SessionEnabledTagList {  // of open sessions only
+class SessionTagList : public SessionEnabledTagList {  // only lists open sessions
 public:
     using SessionEnabledTagList::SessionEnabledTagList;
     int32_t Master_Update(const CompatibilityTagInfo& info) override;

@@ -1,4 +1,4 @@
-// The classes of I/O controls, and the names that a control of some class can offer.
+// The classes of I/O controls, and the names that a control of a given class can offer.
 #pragma once
 #include "components/NameProvider.h"
 #include "instruments/TagLists.h"
@@ -7,21 +7,23 @@
 
 class TDR;
 
-// Null: the type has no class, which is reported unless it is one of the program's own types.
+// Returns null if the type has no class, and reports that unless it is a user-defined type.
 ConstPStr GetTagClass(TagTypeNumber tagType, const TDR& typeOrNone);
-TagType GetTagType(OrNull<ConstPStr> tagClass);  // 5, that of programs' own types, for a class that nobody knows; 0 for null
+TagType GetTagType(OrNull<ConstPStr> tagClass);  // unknown class: 5, the type of user-defined classes. Null: 0
 int32_t IsVISATagClass(OrNull<ConstPStr> tagClass);
 
-// What a control asks for, from the attributes of its tag; those that it lacks ask for nothing. flags 1: search again.
-// After an error the info is as it was.
+// Gets a control's request from the attributes of its tag; missing attributes set no condition. flags 1: search again. After an error
+// *info is unchanged.
 [[nodiscard]] MgErr BuildCompatibilityTagInfo(OrNull<const JqVariant*> tag, CompatibilityTagInfo* info, OrNull<ConstPStr> tagClass,
                                               TagNameFlags flags);
 
-// Names of instruments. Each becomes a variant with the attributes "n" (name), "g" (icon) and "f", a fixed item one with
-// "id". kNotFoundErr: no such application, or nothing to ask; 1: the same as the last time, and the items stay.
+// Provides names of instruments. Each name becomes a variant with the attributes "n" (name), "g" (icon) and "f"; a fixed menu item has
+// the attribute "id". Returns kNotFoundErr if there is no such application or no request, and 1 if the names are the same as last time;
+// the items are then unchanged.
 NameProvider* GetTagCompatibilityNameProvider();
 
-// Open sessions of IVI drivers for the class "IVI", else of VISA. Results as above.
+// List the open sessions of IVI drivers for the class "IVI", else those of VISA. They return kNotFoundErr if there is no such
+// application or no request, and 1 if the names are the same as last time.
 extern "C" {
 OUTSIDE_API MgErr GetIOControlOpenSessions(uint32_t appRef, ConstPStr visaOrIVIClass, OrNull<const JqVariant*> tag, TagNameFlags flags,
                                            OrNull<LStrArrayHandle*> names);

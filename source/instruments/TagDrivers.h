@@ -1,14 +1,16 @@
-// Libraries that know the names of a tag class. A type that libraries define names the library for its tags.
+// Tag drivers: libraries that know the names for a class of I/O controls. A type that is defined by a library also names the driver for
+// its tags.
 #pragma once
 #include "components/NameProvider.h"
 
 class OMRCPropsLibraryResolver;
 
-// Loads the driver of the class when it is asked for the first time. False: it has none, or the driver refuses it.
+// Loads the driver of the class on the first call. Returns false if the class has none, or if the driver refuses the class.
 bool IsTagDriverTagClass(uint32_t appRef, OrNull<ConstPStr> tagClass);
-NameProvider* GetTagDriverNameProvider();  // asks the driver of each class; without one, every call has its neutral answer
+// Passes each call to the driver of its class; without a driver, the call has a neutral result.
+NameProvider* GetTagDriverNameProvider();
 
-// -1: it can't be loaded; -2: it can't list names; kMemErr: there is no name for the class, or a too long one. A driver that
-// could not be loaded is tried again only when again says so.
+// Returns -1 if the driver can't be loaded, -2 if it can't list names, and kMemErr if the class has no name or one that is too long.
+// With `again`, a driver that couldn't be loaded before is tried once more.
 [[nodiscard]] MgErr LoadTagDriver(ConstPStr tagClass, const OMRCPropsLibraryResolver& library, bool again);
-void UnloadAllTagDrivers();  // nobody may be calling one
+void UnloadAllTagDrivers();  // call when no thread uses a driver

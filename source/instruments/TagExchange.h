@@ -1,16 +1,18 @@
-// Lists of names as they go to the development host, and the requests that it sends. Numbers are big-endian. Texts lie in
-// blocks, each in 256 bytes and known by its place there; the numbers that they have here mean nothing to others.
+// Lists of names as they are sent to development hosts, and the requests that hosts send. Numbers are big-endian. Texts are sent in
+// blocks of 256 bytes each, and referred to by their position in the block, since the engine's own numbers for texts mean nothing to
+// others.
 #pragma once
 #include "instruments/TagLists.h"
 #include "net/NCAddr.h"
 
-// Gives the bytes read. 0: the data is too short for the texts that it promises, and the info stays as it was.
+// Returns the number of bytes read. Returns 0 if the data are shorter than their texts should be; *info is then unchanged.
 uint32_t UnflattenCompatibilityTagInfo(const void* data, uint32_t size, CompatibilityTagInfo* info);
-std::string FlattenCompatibilityTagInfo(const CompatibilityTagInfo& info);  // throws when memory is short, as the next
-std::string FlattenTagList(OrNull<const TagList*> list);                    // empty for null
+std::string FlattenCompatibilityTagInfo(const CompatibilityTagInfo& info);  // throws when memory is short
+std::string FlattenTagList(OrNull<const TagList*> list);                    // empty for null; throws when memory is short
 
-// The list for a peer, and whether the peer needs it: *changed may be null. Null: the type has no list, or no memory.
+// Returns the list for a peer, or null if the type has no list or there is no memory. *changed, which may be null, tells whether the
+// peer needs it.
 TagList* GetRemoteTagList(const CompatibilityTagInfo& info, ConstPStr address, int32_t port, OrNull<int32_t*> changed);
-// The answer to a request: whether the list is new to that peer, the request, and the list. Throws when memory is short.
+// Returns the answer to a request: whether the list is new to the peer, the request, and the list. Throws when memory is short.
 std::string TagListReply(const NCAddr& peer, const CompatibilityTagInfo& info);
-void ForgetTagListsOf(const NCAddr& peer);  // he has gone: the next one from there has none
+void ForgetTagListsOf(const NCAddr& peer);  // call when the peer has disconnected: a later one at that address has no lists yet

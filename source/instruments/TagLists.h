@@ -1,12 +1,12 @@
-// The names that I/O controls of one type can offer: all that are known, and those that fit the last request.
+// The names that I/O controls of one type can offer: all known names (the master list), and those that match the last request.
 //
 //     TagList* list;
 //     MgErr err = TagListDepot::Instance()->GetListForInfo(context, &info, includeAll, true, &list);
 //     ThMutexHolder held(TagRights());
 //     for (int32_t i = 0; const TagRec* record = list->GetFilterItem(i); i++) ...
 //
-// A list lives until TagListDepot::Shutdown. Any thread may call; records stay valid while TagRights is held. What needs
-// memory throws when it is short, except GetListForInfo.
+// A list lives until TagListDepot::Shutdown. Any thread may call these functions; records remain valid while TagRights is held. All of
+// them but GetListForInfo may throw when memory is short.
 #pragma once
 #include "core/JQGuid.h"
 #include "instruments/TagRequests.h"
@@ -33,10 +33,10 @@ enum TagRecFlags : uint32_t {
 
 struct TagRec {
     std::string name;
-    int32_t typeClass = kNoTagString;  // kAnyTypeClass: fits whatever type is asked for
-    uint32_t flags = 0;                // and the categories that it belongs to; each is a group of the sorted list
+    int32_t typeClass = kNoTagString;  // kAnyTypeClass: matches every requested type
+    uint32_t flags = 0;                // TagRecFlags and categories; each category is a group of the sorted list
     int32_t subTypeClass = kNoTagString;
-    int32_t device = kNoTagString;     // of a switch: several names, with commas between them
+    int32_t device = kNoTagString;     // a switch can have several, separated by commas
     int32_t extra = -1;
     JQGuidType identifier = gNullJQGuid;
     std::string altName;
@@ -51,33 +51,36 @@ public:
     TagList(const TagList&) = delete;
     TagList& operator=(const TagList&) = delete;
 
-    // Looks for new names. 1: the master list has changed, and must be sent and filtered again.
+    // Looks for new names. Returns 1 if the master list has changed, and so has to be filtered and sent again.
     virtual int32_t Master_Update(const CompatibilityTagInfo& info) { return 0; }
     void Master_Sort();
-    const TagRec* Master_GetMatchingRec(OrNull<LStrHandle> name) const;  // null: none
+    const TagRec* Master_GetMatchingRec(OrNull<LStrHandle> name) const;  // null if there is none
     const std::vector<TagRec>& Master() const { return m_master; }
-    // first and last may be null: the first such record, and the place behind the last one.
+    // Counts the records of a category. *first becomes the index of its first record, *last the index after its last one; both may be
+    // null.
     int32_t CountRecordsInCategory(TagDisplayFilter mask, OrNull<int32_t*> first = nullptr, OrNull<int32_t*> last = nullptr) const;
 
+    // Returns 1 if Filter_Build has to be called for this request.
     int32_t Filter_UpdateNeeded(const CompatibilityTagInfo& info, bool includeAll) const;
-    void Filter_Build(const CompatibilityTagInfo& info, bool includeAll);  // a separator stands between two groups
+    void Filter_Build(const CompatibilityTagInfo& info, bool includeAll);  // puts a separator between two groups
     int32_t FilterCount();
-    const TagRec* GetFilterItem(int32_t index);  // null: there is no such place
+    const TagRec* GetFilterItem(int32_t index);  // null if the index is out of range
     const TagRec* Filter_GetMatchingRec(OrNull<LStrHandle> name);
 
-    // What stands in a menu: the number of an icon, 0 for none, and items before and behind the names, -1 for a separator.
+    // What a menu shows: the number of an icon (0 for none), and special items before and after the names (-1 for a separator).
     virtual int32_t GetGlyph(const TagRec& record, TagTypeNumber tagType) const { return 0; }
     int32_t SpecialItemBeginSize() const { return int32_t(BeginItems().size()); }
     int32_t SpecialItemEndSize() const { return int32_t(EndItems().size()); }
     int32_t GetSpecialBeginItem(int32_t index) const;
     int32_t GetSpecialEndItem(int32_t index) const;
 
-    // 1: the peer must get the list. From then on it counts as having it, until the list changes or the peer is marked.
+    // Returns 1 if the peer needs a copy of the list. It then counts as having one until the list changes, or MarkIPForUpdate is called
+    // for it.
     int32_t UpdateForRemote(const CompatibilityTagInfo& info, ConstPStr address, int32_t port);
     void MarkIPForUpdate(ConstPStr address, int32_t portOrNone);
 
-    void ForgetRequests() { m_servedInfos.Clear(); }  // with TagRights: the answer has not arrived
-    CompatibilityTagInfo GetInfo() const { return m_lastInfo; }  // of the last filter
+    void ForgetRequests() { m_servedInfos.Clear(); }  // call with TagRights held if the answer to a request hasn't arrived
+    CompatibilityTagInfo GetInfo() const { return m_lastInfo; }  // the request that was filtered last
     const std::string& GetOwnerName() const { return m_ownerName; }
     static const TagRec* GetSeparator();
 
@@ -90,9 +93,9 @@ protected:
     virtual std::span<const int32_t> BeginItems() const { return {}; }
     virtual std::span<const int32_t> EndItems() const { return {}; }
 
-    virtual bool IsUrgent() const { return false; }  // it may not wait half a second for its new names
+    virtual bool IsUrgent() const { return false; }  // true: new names are looked for at once, not only every half second
 
-    std::vector<TagRec>& ChangeMaster();  // what was filtered is filtered again before anybody reads it
+    std::vector<TagRec>& ChangeMaster();  // changes the master list; it is filtered again before the next use
 
 private:
     friend class TagListDepot;
@@ -109,17 +112,18 @@ private:
     TagInfoSet m_servedInfos;
 };
 
-std::unique_ptr<TagList> NewTagList(const CompatibilityTagInfo& info, ConstPStr ownerNameOrNone);  // null: the type has none
+std::unique_ptr<TagList> NewTagList(const CompatibilityTagInfo& info, ConstPStr ownerNameOrNone);  // null if the type has no list
 
 class TagListDepot {
 public:
     static TagListDepot* Instance();  // made on first use
-    static void Shutdown();           // nobody may use tags any more, until one begins anew
+    static void Shutdown();           // call when no other thread uses tags; the next call of Instance starts afresh
 
-    // The list of that tag type and owner. Null: there is none, or none of that type can be. *created may be null.
+    // Returns the list of a tag type and owner, or null if there is none, or if the type can't have one. *created, which may be null,
+    // tells whether this call made the list.
     TagList* GetList(const CompatibilityTagInfo& info, bool create, ConstPStr ownerNameOrNone, OrNull<Bool32*> created);
-    // The list of the context's target, filtered. 1: the same was asked before, and nothing has changed since; 5: list is
-    // null; kNotFoundErr: the type has no list; kMemErr. With refresh, new names are looked for every half second.
+    // Gives the filtered list of the context's target. Returns 1 if the previous request was the same and nothing has changed since, 5 if
+    // `list` is null, kNotFoundErr if the type has no list, or kMemErr. With `refresh`, new names are looked for, at most every half second.
     MgErr GetListForInfo(OrNull<JQContext*> context, const CompatibilityTagInfo* info, bool includeAll, bool refresh, TagList** list);
     void MarkIPForUpdate(ConstPStr address, int32_t portOrNone);
 
@@ -128,4 +132,4 @@ private:
     std::vector<std::unique_ptr<TagList>> m_lists;
 };
 
-void MarkTagListsForUpdate(ConstPStr address, int32_t portOrNone);  // when the connection to a peer ends
+void MarkTagListsForUpdate(ConstPStr address, int32_t portOrNone);  // call when the connection to a peer ends

@@ -1,5 +1,5 @@
-// Who knows the names of each class of I/O controls: every target has one such list of providers, which fills itself as
-// classes are asked for. Only the main loop uses it.
+// Finds the providers that know the names for each class of I/O controls. Every target has its own list of providers, to which each
+// class is added when it is first used. Main loop only.
 #pragma once
 #include "components/NameProvider.h"
 #include "context/JQTarget.h"
@@ -11,7 +11,8 @@ constexpr MgErr kNoProviderErr = 8;
 
 class TargetTagService : public ITargetTagService {
 public:
-    // The answer of the class's provider; without one kNoProviderErr, but kArgErr for attributes and 0 for a menu item.
+    // These functions return the result of the class's provider. Without a provider they return kNoProviderErr, but kArgErr for
+    // attributes and 0 for a menu item.
     [[nodiscard]] MgErr GetIOControlNames(uint32_t appRef, ConstPStr tagClass, LStrArrayHandle* names, OrNull<JqVariantArray***> details,
                                           OrNull<const JqVariant*> filter, TagNameFlags flags, OrNull<void*> argument);
     [[nodiscard]] MgErr GetIOControlAttributes(uint32_t appRef, ConstPStr tagClass, OrNull<LStrHandle> name, LStrArrayHandle* attributes,
@@ -25,7 +26,7 @@ public:
     MgErr DoAction(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr tagClass, OrNull<const JqVariant*> tag, TagDriverFlags flags,
                    OrNull<const JqVariant*> in, OrNull<JqVariant*> out);
 
-    NameProvider* FindNameProvider(uint32_t appRef, OrNull<ConstPStr> tagClass, bool search);  // null: nobody serves the class
+    NameProvider* FindNameProvider(uint32_t appRef, OrNull<ConstPStr> tagClass, bool search);  // null if no provider serves the class
     void RegisterNameProvider(uint32_t appRef, OrNull<ConstPStr> tagClass, OrNull<NameProvider*> provider, bool replace);
     void RemoveContext(uint32_t appRefOrNone) override;
     MgErr UnInit() override { return kNoErr; }
@@ -35,20 +36,23 @@ private:
 };
 
 std::unique_ptr<ITargetTagService> NewTargetTagService();
-void TagUninit();  // forgets all names and unloads their drivers; the next question begins anew
-TargetTagService* TagServiceOfContext(OrNull<const JQContext*> context);  // null: it has no target
+void TagUninit();  // forgets all names and unloads their drivers; they are loaded again on demand
+TargetTagService* TagServiceOfContext(OrNull<const JQContext*> context);  // null if the context has no target
 
-// Chooses among the drivers of tags, the instruments and the names of machines, and registers the choice. Null: none fits.
+// Finds a provider among tag drivers, instruments and machine names, and registers it. Returns null if none serves the class.
 NameProvider* SearchNameProvider(uint32_t appRef, OrNull<ConstPStr> tagClass);
-[[nodiscard]] MgErr RegisterNameProviderForAppRef(uint32_t appRef, OrNull<ConstPStr> tagClass, OrNull<NameProvider*> provider);  // kNotSupportedErr: no server
+// Returns kNotSupportedErr without an application server.
+[[nodiscard]] MgErr RegisterNameProviderForAppRef(uint32_t appRef, OrNull<ConstPStr> tagClass, OrNull<NameProvider*> provider);
 
-// For an application's users. server, which may be null, names the application server that is meant.
+// For the users of an application. `server`, which may be null, names the application server to ask.
 [[nodiscard]] MgErr AppGetIOControlNames(JQContext* context, LStrHandle tagClass, OrNull<LStrHandle> server, LStrArrayHandle* names);
 [[nodiscard]] MgErr AppGetIOControlAttributes(JQContext* context, LStrHandle tagClass, OrNull<LStrHandle> name, OrNull<LStrHandle> server,
                                               LStrArrayHandle* attributes);
 
-// The name or address of the machine that an alias stands for. One that nobody knows comes back as it is, with the error of the
-// look-up. By reference: kNotSupportedErr without a server, kArgErr for what is no application
+// Gives the name or address of the machine that an alias stands for. An unknown alias is returned unchanged, together with the error of
+// the look-up.
+// ResolveMachineAliasProgrammatic also returns kNotSupportedErr without an application server, and kArgErr if appRef isn't an
+// application.
 MgErr ResolveMachineAlias(JQContext* context, LStrHandle alias, LStrHandle* machine);
 OUTSIDE_API MgErr ResolveMachineAliasProgrammatic(uint32_t appRef, LStrHandle alias, LStrHandle* machine);
 

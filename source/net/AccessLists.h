@@ -1,13 +1,15 @@
-// Who may connect, and which units clients may reach. Each list is made of patterns, of which the last one that fits decides;
-// without a list everybody is refused.
+// Decides which hosts may connect, and which units clients may reach. A list consists of patterns, and the last
+// pattern that matches decides. Without a list everything is refused.
 //
-// Hosts: "+" allows, "-" refuses, "c+" allows and lets control; then "*", an address, "10.1.*", a name or "*.example.org". Names
-// are looked up when somebody asks, which can take seconds: the main loop asks by AccessQuestions.h.
-// Units: perhaps a level, then "+" or "-", then "*", a unit's name or, with a slash in it, its path; names may have wildcards. Both a unit's
-// path and that in a pattern mean the place where it leads, so that nobody gets round a rule by a link or "..".
+// Hosts: "+" allows, "-" refuses, "c+" allows the client to control as well; then "*", an address, "10.1.*", a name
+// or "*.example.org". Names are looked up at the time of the question, which can take seconds: the main loop uses
+// AccessQuestions.h instead.
+// Units: optionally a level, then "+" or "-", then "*", a unit's name or, if it contains a slash, its path; names may
+// have wildcards. Links and ".." are resolved in the unit's path and in the pattern's, so they can't be used to get
+// round a rule.
 //
-// Blanks around a pattern don't count, and an empty one says nothing. One that can't be used lets nobody in; where it was to refuse, it
-// refuses whomever no later one allows.
+// Blanks around a pattern are ignored, and so are empty patterns. An unusable pattern never allows anything. If it
+// was meant to refuse, it refuses everything that no later pattern allows.
 #pragma once
 #include "core/Flags.h"
 #include "core/threads/Lock.h"
@@ -46,36 +48,39 @@ struct UnitAccessEntry {
     uint32_t level;
 };
 
-// Each replaces the list. No patterns, or kMemErr: it becomes null.
+// Both functions replace the list. It becomes null if there are no patterns, or with kMemErr.
 [[nodiscard]] MgErr BuildAccessList(UHandle* list, OrNull<CPStrHandle> patterns);
 [[nodiscard]] MgErr BuildKQAccessList(UHandle* list, OrNull<CPStrHandle> patterns);
-// The patterns of such a list that can't be used, as they stand in it.
+// Return the unusable patterns of a list, as they are written in it.
 std::vector<std::string> UnusableHostPatterns(OrNull<UHandle> list);
 std::vector<std::string> UnusableUnitPatterns(OrNull<UHandle> list);
 
-// How addresses and names find each other; tests bring their own. Empty: nobody knows.
+// How host names and addresses are looked up; tests replace it. An empty result means unknown.
 struct HostNames {
     std::string (*nameOf)(uint32_t ip);
     std::vector<uint32_t> (*addressesOf)(const std::string& name);
 };
 extern HostNames gHostNames;
 
-// The entry that decides about an address, which is in network byte order; null: none. Strict: a pattern that refuses and can't
-// be used, or looked up, refuses everybody.
+// Finds the entry that decides about an address in network byte order. Returns null if none matches. If strict, a
+// refusing pattern that is unusable, or whose name can't be looked up, refuses every address.
 const HostAccessEntry* FindAccessEntry(OrNull<UHandle> list, uint32_t ip, bool strict);
-bool TcpAccessCheck(OrNull<UHandle> list, uint32_t ip, bool strict);  // this machine's own addresses count as one
+bool TcpAccessCheck(OrNull<UHandle> list, uint32_t ip, bool strict);  // all addresses of this machine count as one
 bool TcpAccessHasCRight(OrNull<UHandle> list, uint32_t ip, bool strict);
-bool NeedsNames(OrNull<UHandle> list, uint32_t ip, bool strict);  // false: these two answer at once for the address
+// Returns false if TcpAccessCheck and TcpAccessHasCRight need no name server for this address.
+bool NeedsNames(OrNull<UHandle> list, uint32_t ip, bool strict);
 
-// A file with several names is refused by each of them. Where more files than these lie below a pattern that refuses, nobody looks
-// through them all while others wait: files with several names are refused then, wherever they are asked for.
+// A file with several names (hard links) is refused if any of its names is. Looking for them means reading the
+// folders below refusing patterns. If these hold more files than this, the search is given up so that other requests
+// don't wait, and all files with several names are refused.
 constexpr int32_t kMostNamesLookedAt = 2000;
-inline constinit uint32_t gDefaultUnitAccessLevel = 0;  // of patterns that name none; the server of panels sets it
-// The entry that decides about a unit; null: none fits, or there is no memory. The file may be null.
+inline constinit uint32_t gDefaultUnitAccessLevel = 0;  // for patterns without a level; set by the server of panels
+// Finds the entry that decides about a unit. Returns null if none matches, or if there is no memory. The file may be
+// null.
 const UnitAccessEntry* FindKQAccessEntry(OrNull<UHandle> list, std::string_view name, OrNull<ConstPath> file);
 
-// Whoever replaces the patterns of a setting holds it: those that ask below may be on any thread.
+// Hold it while replacing the patterns of a setting, because any thread may read them to build a list.
 inline constinit Lock<"gAccessPatternsLock"> gAccessPatternsLock;
-[[nodiscard]] MgErr BuildHostAccessList(UHandle* list);   // of the setting for development hosts
-[[nodiscard]] MgErr BuildPanelAccessList(UHandle* list);  // of that of the web server
-extern "C" int32_t JQSTcpAccessAllowed(const char* addressText);  // whether a panel client may watch. 1: yes
+[[nodiscard]] MgErr BuildHostAccessList(UHandle* list);   // from the setting for development hosts
+[[nodiscard]] MgErr BuildPanelAccessList(UHandle* list);  // from the setting of the web server
+extern "C" int32_t JQSTcpAccessAllowed(const char* addressText);  // returns 1 if a panel client may watch

@@ -1,5 +1,6 @@
-// Whether a list lets somebody in who connects. Names take seconds to look up: threads of their own do that, and the main loop hears
-// the answer later. Without names in the list it comes at once, inside the call. Main loop.
+// Asks whether an access list admits a client. Looking up host names takes seconds, so threads of their own do it,
+// and the main loop gets the answer later. If the list has no names, the answer comes at once, inside the call. Main
+// loop only.
 #pragma once
 #include "context/ContextConfig.h"
 #include "core/DebugStream.h"
@@ -11,19 +12,21 @@
 #include "net/NConn.h"
 #include <functional>
 
+// A null list admits no client.
 struct AccessRules {
-    AutoDSHandle<UHandle> list;  // null: nobody may
+    AutoDSHandle<UHandle> list;
     bool strict = true;
     bool (*allow)(UHandle list, uint32_t ip, bool strict) = TcpAccessCheck;
 };
-// The rules as they are now, asked for on the main loop; std::bad_alloc. Others may hold by the time names have been looked up: then
-// these count.
+// Returns the current rules. Called on the main loop; may throw std::bad_alloc. If the rules have changed by the time
+// names have been looked up, the new rules decide.
 using AccessRulesNow = std::function<AccessRules()>;
 using AccessAnswer = std::function<void(bool isAllowed)>;
 
 void AskAccessList(AccessRulesNow rulesNow, uint32_t ip, AccessAnswer answer);
-// For somebody who has just connected, by the rules of that setting. When a step on his way in fails, now or once his name is known, he is
-// disconnected: else he would wait for ever. Who is refused is told of in the log.
+// Asks about a client that has just connected. `setting` names the setting with the rules, for the log, which reports
+// refused clients. If a step fails, now or after the name has been looked up, the client is disconnected: else it
+// would wait for ever.
 template <class LetIn> void AskForNewcomer(uint32_t socket, const AccessRulesNow& rulesNow, const char* setting, const NCAddr& peer, LetIn letIn)  // letIn(bool isAllowed)
 {
     const auto orDisconnect = [socket](const auto& step) {
@@ -42,10 +45,11 @@ template <class LetIn> void AskForNewcomer(uint32_t socket, const AccessRulesNow
         });
     });
 }
-// Of a context's server, or of its debuggers'. Nobody may once the context has gone.
+// Returns the rules of a context's server or of its debuggers, as `which` says. Once the context has ended, they
+// admit no client.
 AccessRulesNow RulesOf(const JQContext* context, ServerAccess ContextConfig::* which);
 AccessRules HostRules();
 
 void AskWhetherHostMayConnect(uint32_t ip, AccessAnswer answer);         // by the setting for development hosts
-void AskWhetherPanelClientMayWatch(uint32_t ip, AccessAnswer answer);    // by that of the web server
-void AskWhetherPanelClientMayControl(uint32_t ip, AccessAnswer answer);  // the same
+void AskWhetherPanelClientMayWatch(uint32_t ip, AccessAnswer answer);    // by the setting of the web server
+void AskWhetherPanelClientMayControl(uint32_t ip, AccessAnswer answer);  // by the setting of the web server

@@ -1,4 +1,4 @@
-// What a connection still has to send, message by message. Any thread may add; whoever writes takes the first.
+// The messages that a connection still has to send. Any thread may add one; the thread that writes takes the first.
 #pragma once
 #include "core/Types.h"
 #include "core/threads/ThMutex.h"
@@ -15,18 +15,21 @@ public:
 
     virtual int32_t CurrentOpCode() const = 0;
     virtual bool ForChannel(uint32_t channel) const { return false; }
-    // The only channel of which that may be true, so that not all that wait are asked when one closes. 0: none
+    // Returns the only channel for which ForChannel may be true, or 0 if there is none. So closing a channel needn't
+    // search the whole queue.
     virtual uint32_t Channel() const { return 0; }
-    // Elements that could be duplicates have the same key, so that a new one isn't compared with all that wait. 0: it has none.
+    // Elements that can be duplicates of each other have the same key, so that a new one isn't compared with the
+    // whole queue. 0: it has no duplicates.
     virtual uint32_t DuplicateKey() const { return 0; }
-    // Whether it goes also while the peer is to get nothing else. Always the same answer.
+    // Returns true if it is sent even while other messages to the peer are held back. The answer must never change.
     virtual bool PassesOthers() const { return false; }
-    // Asked of a queued element about a newer one, under the queue's lock. Duplicate: one of both is enough, the queued one unless
-    // *replaceOld becomes true.
+    // Called for a queued element, with the queue's lock held. Returns true if only one of the two is needed: the queued one, unless
+    // *replaceOld is set to true.
     virtual bool IsDuplicate(const ConnWriteQueElm& newer, bool* replaceOld) const { return false; }
-    // Asked of a newer element when many wait: whether it also tells, from now on, what the queued one would have told. std::bad_alloc: it doesn't
+    // Called for a newer element when many are queued. Returns true if it has taken over the queued one's content, so that that one can
+    // be removed. If it throws std::bad_alloc, it hasn't.
     virtual bool TakesOver(const ConnWriteQueElm& queued) { return false; }
-    // Asked of the element whose turn has come, under the same lock: whether it has taken over what the next one says.
+    // Called for the element that is to be sent, with the queue's lock held. Returns true if it has taken over the next one's content.
     virtual bool Coalesce(ConnWriteQueElm& next) { return false; }
 
 protected:
@@ -36,12 +39,12 @@ private:
     friend class ConnWriteQueue;
     ConnWriteQueElm *m_next = nullptr, *m_previous = nullptr;
     struct Mark {
-        uint32_t number = 0;              // 0: it is in no bucket
-        ConnWriteQueElm *next = nullptr, *previous = nullptr;  // in the same bucket
+        uint32_t number = 0;              // 0: not in any bucket
+        ConnWriteQueElm *next = nullptr, *previous = nullptr;  // neighbours in the same bucket
     };
     Mark m_key, m_channel;
     bool m_passesOthers = false;
-    int64_t m_turn = 0;  // among all that wait
+    int64_t m_turn = 0;  // its position in the queue
 };
 
 class ConnWriteQueue {
@@ -53,11 +56,12 @@ public:
 
     struct Options {
         bool checkDuplicates = true;
-        bool atHead = false;  // before all that waits
+        bool atHead = false;  // before all queued elements
     };
-    // Takes the element in every case. False in *added: a queued one makes it redundant.
+    // Takes the element in every case. *added is false if a queued element makes it redundant.
     void Enqueue(std::unique_ptr<ConnWriteQueElm> element, Options options = {true, false}, OrNull<bool*> added = nullptr);
-    // The first one, or with onlyPassing the first that passes others. Null: there is none
+    // Returns the first element, or with onlyPassing the first for which PassesOthers is true. Returns null if there
+    // is none.
     std::unique_ptr<ConnWriteQueElm> Dequeue(bool onlyPassing = false);
     void RemoveForChannel(uint32_t channel);
     int32_t Count() const;
@@ -76,7 +80,7 @@ public:
     }
 
 private:
-    // Elements end without the lock: what they hold may take others.
+    // Deletes elements after the lock has been released: what they own may take other locks.
     struct Removed {
         ConnWriteQueElm* first = nullptr;
         void Add(ConnWriteQueElm* element);
@@ -88,7 +92,7 @@ private:
     List& ListOf(const ConnWriteQueElm& element) { return m_lists[element.m_passesOthers]; }
     ConnWriteQueElm* First() const;
 
-    // Those that wait, by one of their marks. In each bucket the latest comes first.
+    // Finds queued elements by one of their marks. Each bucket begins with the latest element.
     template <ConnWriteQueElm::Mark ConnWriteQueElm::*mark> class Index {
     public:
         ConnWriteQueElm*& Bucket(uint32_t number) { return m_buckets[(number * 0x9E3779B1u) >> 22]; }
@@ -101,7 +105,7 @@ private:
             if (numberOrNone)
                 Bucket(numberOrNone) = element;
         }
-        void Remove(const ConnWriteQueElm* element)  // thousands may be about one unit
+        void Remove(const ConnWriteQueElm* element)  // takes constant time: thousands may be about one unit
         {
             const ConnWriteQueElm::Mark& own = element->*mark;
             if (own.next)
@@ -124,7 +128,8 @@ private:
 
     ThMutex m_mutex = nullptr;
     std::atomic<int32_t> m_count = 0;  // changed under the mutex
-    std::array<List, 2> m_lists;  // those that pass others are in the second: nobody looks for them among thousands
+    // Elements with PassesOthers are in the second list, so that they needn't be searched for among thousands.
+    std::array<List, 2> m_lists;
     int64_t m_firstTurn = 0, m_lastTurn = 0;
     Index<&ConnWriteQueElm::m_key> m_alike;
     Index<&ConnWriteQueElm::m_channel> m_ofChannels;

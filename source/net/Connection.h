@@ -1,5 +1,5 @@
-// What others see of a connection, whatever it speaks: a socket, and what waits to be sent. All but the queue belongs to the main
-// loop.
+// What all protocols' connections have in common: a socket, and a queue of messages to send. Only the queue may be
+// used outside the main loop.
 #pragma once
 #include "components/Forward.h"
 #include "net/ConnWriteQueue.h"
@@ -19,21 +19,21 @@ public:
     bool IsEstablished() const { return m_established; }
     ConnWriteQueue& Queue() { return m_queue; }
 
-    // The other side's number of an object that this one knows by its reference. kArgErr: it has none.
+    // Gives the peer's reference number for an object with a local reference. Returns kArgErr if the peer has none.
     virtual MgErr FindRemoteJQObjRefOrRecepe(uint32_t localRef, uint32_t* remote, OrNull<JQObjReferenceInfo*> info) { return kArgErr; }
-    // Asks the other side for properties or methods of a panel; the answer ends the reference.
+    // Asks the peer to read or write properties, or to call methods, of a panel. `ref` ends when the answer arrives.
     virtual MgErr SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* requestGivenAway, int32_t size, JQObjReferenceInfo* infoInOut,
                                  OrNull<AsyncRef*> ref, Bool32 asksProperties, int32_t kqRefOrNone)
     {
         return kNotSupportedErr;
     }
-    virtual MgErr ReceivedError() const = 0;  // of the message received last
+    virtual MgErr ReceivedError() const = 0;  // of the last message received
     virtual bool IsServer() const = 0;
     virtual bool IsRemotePanelServer() const { return false; }
 
 protected:
     explicit Connection(const NCAddr& peer) : m_peer(peer) {}
-    MgErr CloseSocket();  // what is pending on it ends with kConnClosedErr
+    MgErr CloseSocket();  // pending operations end with kConnClosedErr
 
     uint32_t m_socket = 0;
     bool m_established = false;

@@ -1,4 +1,4 @@
-// Addresses in messages: "10.0.0.5:3363".
+// Formats addresses for messages: "10.0.0.5:3363".
 #pragma once
 #include "core/DebugStream.h"
 #include "net/NCAddr.h"

@@ -1,5 +1,5 @@
-// Memory for small objects of one size that come and go with every message. It grows by blocks, and keeps them while the
-// engine runs.
+// Memory for small objects of one size that are made and deleted with every message. The pool grows by whole blocks,
+// and keeps them while the engine runs.
 #pragma once
 #include "core/memory/AllocTracker.h"
 #include "core/threads/ThMutex.h"
@@ -8,9 +8,9 @@
 
 template <size_t kSlotSize, size_t kSlotsPerBlock> class ElementPool {
 public:
-    [[nodiscard]] MgErr Init() { return m_mutex ? kNoErr : ThMutexCreate(&m_mutex, "ElementPool"); }  // before several threads use it
+    [[nodiscard]] MgErr Init() { return m_mutex ? kNoErr : ThMutexCreate(&m_mutex, "ElementPool"); }  // call before several threads use it
 
-    void* New()  // std::bad_alloc
+    void* New()  // throws std::bad_alloc
     {
         const ThMutexHolder holder(m_mutex);
         if (!m_free)

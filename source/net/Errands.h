@@ -1,6 +1,7 @@
-// What waits for others, such as a name server: threads of their own do it, and the main loop hears the end. Several, so that one who is
-// silent doesn't hold up the rest. Programs may ask for any number of names that nobody answers: who has to be let in doesn't wait for them,
-// nor do devices that have to be closed, or data feeds.
+// Work that waits for other machines, such as a name server. Threads of their own do it, and the main loop is
+// notified of the end. There are several threads, so that one silent server doesn't hold up the rest. Programs may
+// ask for any number of names that no server answers. So newly connected clients, devices that have to be closed, and
+// data feeds each have their own threads.
 #pragma once
 #include "core/Types.h"
 #include "platform/OutsideApi.h"
@@ -8,19 +9,21 @@
 
 enum class ErrandFor { kPrograms, kNewcomers, kDevices, kFeeds };
 
-// The second, which may be null, is called on the main loop, whatever becomes of the first. std::bad_alloc: neither is.
+// Runs `work` on such a thread, and then `afterwards`, which may be null, on the main loop, even if `work` fails.
+// Throws std::bad_alloc, and then runs neither.
 void SendOnErrand(std::function<void()> work, OrNull<std::function<void()>> afterwards, ErrandFor whom = ErrandFor::kPrograms);
-// No thread is free for what was given last.
+// Returns true if errands have to wait because all threads are busy.
 bool DoErrandsWait(ErrandFor whom);
-// Until all are done. False: some are still under way after that time.
+// Waits until all errands are done. Returns false if some are still under way after the limit.
 TEST_API bool AwaitErrands(ErrandFor whom, int32_t limitMs);
-// The same, and until their threads have ended. Call before a library is unloaded that errands have called: it may do something at the end
-// of each thread. Main thread
+// Waits until all errands are done and their threads have ended; returns false if the limit is over before. Call before unloading a library
+// that errands have called: it may have code that runs at the end of each thread. Main thread only.
 bool AwaitErrandThreads(ErrandFor whom, int32_t limitMs);
-// Whether threads without an errand wait for the next one: while the engine runs. Main thread
+// Sets whether idle threads wait for the next errand, as they do while the engine runs, or end. Main thread only.
 void LetErrandThreadsStay(bool stay);
 
-// The address of a machine, by its name. kInProgressErr: the answer comes later, and after that time it is kNetTimeoutErr (below 0: whenever
-// the name server gives up); else it isn't called. Main loop; std::bad_alloc
 using AddressAnswer = std::function<void(MgErr err, uint32_t ip)>;
+// Looks up the address of a machine by its name. If it returns kInProgressErr, `answer` is called later, with
+// kNetTimeoutErr if the limit is over; below 0 the name server's own limit holds. After any other result it isn't
+// called. Main loop only. Throws std::bad_alloc.
 [[nodiscard]] MgErr AskForAddress(OrNull<ConstPStr> machineOrOwn, uint32_t* ip, int32_t timeoutMs, AddressAnswer answer);

@@ -14,29 +14,31 @@
 
 class JQContext;
 
-// The alias file that belongs to a file: "/c/app/main.rtexe" has "/c/app/main.aliases". out may be the path itself.
+// Gives the path of the alias file that belongs to a file: "/c/app/main.aliases" for "/c/app/main.rtexe". out may be
+// the same path object as appFile.
 [[nodiscard]] MgErr MakeAliasFilePath(ConstPath appFile, Path out);
-// The setting "AliasFilePath", else an alias file that exists beside the context's bound file, else that of the
-// application. The context may be null. An empty path: even the application's own place is unknown.
+// Gives the path in the setting "AliasFilePath"; without it, the alias file beside the context's bound file if there
+// is one, else that of the application. The context may be null. The path is empty if even the application's own path
+// is unknown.
 [[nodiscard]] MgErr GetAliasFilePath(OrNull<JQContext*> context, Path out);
 
-// Any thread may use a store. Names match whatever the case of their letters. Throws when memory is short.
+// Any thread may use a store. Names match regardless of case. Its functions throw when memory is short.
 class MachineAliasStore {
 public:
-    explicit MachineAliasStore(OrNull<ConstPath> file);  // JQExcept kIOErr: the file is there but can't be read
+    explicit MachineAliasStore(OrNull<ConstPath> file);  // throws JQExcept kIOErr if the file exists but can't be read
     ~MachineAliasStore() { ThMutexDestroy(m_mutex); }
     MachineAliasStore(const MachineAliasStore&) = delete;
     MachineAliasStore& operator=(const MachineAliasStore&) = delete;
 
-    // 1: found, and *value holds it.
+    // Returns 1 if the key was found; *value then holds its value.
     int32_t Lookup(const fq::hyx::WString& section, const fq::hyx::WString& key, LStrHandle* value);
     int32_t Lookup(const fq::hyx::WString& name, LStrHandle* address) { return Lookup(name, name, address); }
 
-    // An empty value removes the key, an empty key the section. Without a section nothing changes.
+    // An empty value removes the key, an empty key the whole section. An empty section changes nothing.
     void Set(const fq::hyx::WString& section, const fq::hyx::WString& keyOrAll, const fq::hyx::WString& valueOrNone);
     void Set(const fq::hyx::WString& name, const fq::hyx::WString& addressOrNone);  // an empty address removes the alias
 
-    [[nodiscard]] MgErr GetNames(LStrArrayHandle* names);  // sorted; none after an error
+    [[nodiscard]] MgErr GetNames(LStrArrayHandle* names);  // sorted; an empty list after an error
 
 private:
     void Load(OrNull<ConstPath> file);
@@ -45,10 +47,10 @@ private:
     IniFileHolder m_ini;
 };
 
-// 0 and the address, or 1 and a copy of the name when it is no alias.
+// Returns 0 and the address, or 1 and a copy of the name if it isn't an alias.
 int32_t ResolveAlias(MachineAliasStore& store, OrNull<LStrHandle> name, LStrHandle* address);
 
-// The address of a machine that an address names: that of an alias, or "localhost" for the name that projects give this machine.
+// Gives the address of a machine: that of an alias, or "localhost" for the name that projects give this machine.
 // Returns false for all other names. Any thread may call. Throws when memory is short.
 bool FindMachineAddress(const fq::hyx::WString& name, LStrHandle* address);
 
@@ -58,16 +60,16 @@ public:
     explicit MachineAliasNameProvider(MachineAliasStore* aliasesToKeep) : m_aliases(aliasesToKeep) {}
     ~MachineAliasNameProvider() override;
 
-    // kNotFoundErr: no application server, or the names can't be listed.
+    // Returns kNotFoundErr without an application server, or if the names can't be listed.
     MgErr GetIOControlNames(uint32_t appRef, ConstPStr className, _LStrArray*** names, OrNull<JqVariantArray***> details,
                             OrNull<const JqVariant*> filter, TagNameFlags flags, OrNull<void*> argument) override;
-    // kArgErr: no alias. The name of this machine itself stands for "localhost".
+    // Returns kArgErr if the name isn't an alias. The name of this machine itself stands for "localhost".
     MgErr GetIOControlAttributes(uint32_t appRef, ConstPStr className, OrNull<LStr**> name, _LStrArray*** attributes,
                                  OrNull<const JqVariant*> filter, OrNull<void*> argument) override;
     void AddRef() override { m_references.Add(); }
     void ReleaseRef() override;
 
-    // Both are made by GetDefaultMachineAliasNameProvider, and go with that provider's last reference.
+    // GetDefaultMachineAliasNameProvider makes both. They are deleted with the last reference to the provider.
     static inline constinit MachineAliasStore* gDefaultAliases = nullptr;
     static inline constinit MachineAliasNameProvider* gDefaultMachineAliasNameProvider = nullptr;
 
@@ -76,6 +78,7 @@ private:
     ReferenceCount m_references;
 };
 
-// The first caller's context decides about the file. Null: there is no place for one, or it can't be read; the next
-// call tries again. The first call and the last release have no lock, so no two threads make them at one time.
+// Makes the provider on the first call, with the alias file of that call's context. Returns null if no path for the
+// file is known or it can't be read; the next call then tries again. Takes no lock: the first call and the last
+// release must not run at the same time on two threads.
 MachineAliasNameProvider* GetDefaultMachineAliasNameProvider(OrNull<JQContext*> context);

@@ -1,17 +1,21 @@
-// How the main loop waits: for what comes on its connections, and for who has work for it. If the socket monitor had to
-// wake it for each message, answers would take three times as long.
+// How the main loop waits for data on its connections and for work from other threads. It waits for the sockets
+// itself: if the socket monitor had to wake it for each message, answers would take three times as long.
 #pragma once
 #include <cstdint>
 
-// Ends when something has come for a stream of the main loop, when NCWakeMain is called, or after the limit. hasWork is
-// asked once everybody knows of the wait, so that no call gets lost in between; if it says yes, or with a limit of 0, this
-// only looks. The main thread only.
+// Waits until data arrive on a stream of the main loop, NCWakeMain is called, or the limit is over. It calls hasWork
+// once other threads can see that the main loop waits, so that no NCWakeMain gets lost. If hasWork returns true, or
+// the limit is 0, it only checks the sockets. Main thread only.
 void NCWaitForMain(int32_t timeoutMs, bool (*hasWork)());
-// What has come in the last wait. Who doesn't serve it before he waits again, or leaves to the monitor, finds it among his occurrences.
+// These deal with the data that the last wait has found: NCServeSeen handles them now, NCPutOffSeen leaves them to an occurrence of the
+// main loop. The next wait and NCLeaveToMonitor begin with NCPutOffSeen.
 void NCServeSeen();
 bool NCHasSeen();
 void NCPutOffSeen();
-uint32_t NCMainTurn();  // another one each time that the main thread comes by; 0 while it waits here. Any thread
-void NCWakeMain();  // any thread; while the main loop doesn't wait, it does nothing
-// Before the main thread waits in another way: until the next NCWaitForMain the socket monitor looks after its streams.
+// Returns a number that changes with each turn of the main loop, or 0 while the main loop waits in NCWaitForMain. Any thread may call
+// it.
+uint32_t NCMainTurn();
+void NCWakeMain();  // any thread; does nothing unless the main loop waits
+// Call before the main thread waits in any other way: the socket monitor then watches its streams until the next
+// NCWaitForMain.
 void NCLeaveToMonitor();

@@ -1,7 +1,7 @@
-// A connection that speaks in messages: a header, and as many bytes (the body) as that says. It reads and writes them all, and
-// never waits for a socket; a protocol derives from it, and says what they mean.
+// A connection that exchanges messages, each a header and as many bytes (the body) as the header says. It reads and
+// writes them without ever blocking. A class derived from it defines a protocol: what the messages mean.
 //
-// Everything but Send and EndSoon belongs to the main loop. Who calls those on another thread holds the connection.
+// Only Send and EndSoon may be called outside the main loop, by a thread that holds a reference to the connection.
 #pragma once
 #include "core/memory/AutoDeletor.h"
 #include "core/threads/Atomic.h"
@@ -11,62 +11,68 @@
 
 class MessageConnection : public Connection, public std::enable_shared_from_this<MessageConnection> {
 public:
-    // Takes the message in every case. It is sent when the main loop comes by, or by WriteOn. kConnClosedErr: nothing can be sent
-    // any more. kMemErr: too many wait, and the connection ends.
+    // Takes the message in every case. The main loop sends it later, or WriteOn at once. Returns kConnClosedErr if
+    // nothing can be sent any more, and kMemErr if too many messages wait; the connection then ends.
     MgErr Send(std::unique_ptr<ConnWriteQueElm> message, ConnWriteQueue::Options options = {}, OrNull<bool*> added = nullptr);
-    void EndSoon(MgErr why);  // for a message that got lost, say; 0 does nothing. Takes no memory
+    // Ends the connection from the main loop, for example after a message was lost. A code of 0 does nothing.
+    // Allocates no memory.
+    void EndSoon(MgErr why);
 
-    // Any of these may carry out messages, and end the connection.
-    void Listen();       // reads the next message, unless that is under way
-    void ListenLater();  // once all is done that has been posted to the main loop until now
-    void WriteOn();      // sends what waits: for who is about to close the connection, or to wait for an answer
+    // These functions may handle messages, and end the connection.
+    void Listen();       // reads the next message, unless one is being read
+    void ListenLater();  // Listen, after the work that is now posted to the main loop
+    void WriteOn();      // sends what waits: call before closing the connection or waiting for an answer
 
     bool IsOpen() const { return IsBefore(kIsClosed); }
     bool IsReading() const { return m_reading; }
     bool IsWriting() const { return LoadFirst(m_writing); }
 
-    // For the main loop: those that have something to send, or to read at once.
-    static bool AnyCalls();  // or who listens later
+    // For the main loop: connections that have something to send, or to read at once.
+    static bool AnyCalls();  // also true if ListenLater was called
     static void ServeCalls();
 
 protected:
-    // How far the connection has come towards its end. It never goes back.
+    // How far the connection has progressed towards its end. The stage never goes back.
     enum Stage : int32_t {
         kNoSocket,
         kTalks,
-        kHasSaidAll,   // what waits is still sent; nothing more is taken
-        kSaysGoodbye,  // the same, but soon
-        kIsMute,       // part of a message may have gone: nothing may follow it. It still reads
+        kHasSaidAll,   // queued messages are still sent, but new ones are refused
+        kSaysGoodbye,  // as kHasSaidAll, and the connection closes soon
+        kIsMute,       // part of a message may have been sent, so nothing may follow it. Still reads
         kIsClosed,
     };
     Stage StageNow() const { return LoadFirst(m_stage); }
-    bool GoOnTo(Stage stage);  // false: it was there before, or further
+    bool GoOnTo(Stage stage);  // false if it was at that stage or a later one already
 
     using Connection::Connection;
     void OpenWith(uint32_t socketOrNone);
-    // The system notices a peer who vanishes without a word, whatever the protocol does about it.
+    // Has the system detect a peer that disappears without closing the connection, whatever the protocol does about
+    // that.
     void WatchPeer() const;
     MgErr CloseSocket();
 
-    // What a protocol says. It may end the connection in each.
-    virtual std::span<uint8_t> HeaderPlace() = 0;  // for the next header
-    virtual uint32_t BodySize() = 0;               // judges that header, too
+    // The protocol implements these functions. Each of them may end the connection.
+    virtual std::span<uint8_t> HeaderPlace() = 0;  // where to read the next header
+    virtual uint32_t BodySize() = 0;               // also checks that header
     virtual uint32_t LongestBody() const = 0;
-    // The body is too long, or there is no memory for it. If the connection goes on, the body is skipped.
+    // Called if the body is too long, or there is no memory for it. If the connection isn't ended, the body is
+    // skipped.
     virtual void RefuseBody() = 0;
-    // Null: it has no body. False: the next message is read when somebody calls Listen, which may happen in here: then the body
-    // stays, and the header is the next one's.
+    // Handles a message; null: it has no body. Returns false to read no further until Listen is called. That may
+    // happen in this very call: then the body stays valid, but the header is overwritten by the next one.
     virtual bool HandleMessage(OrNull<UHandle> body) = 0;
-    virtual std::span<const uint8_t> PacketOf(ConnWriteQueElm& message) = 0;  // stays until it has been sent. Empty: nothing to send
-    virtual bool TakesAll() const { return true; }  // else only messages that pass others are sent
+    // Returns the bytes of a message, which stay valid until they have been sent; empty if there is nothing to send.
+    virtual std::span<const uint8_t> PacketOf(ConnWriteQueElm& message) = 0;
+    virtual bool TakesAll() const { return true; }  // false: only messages with PassesOthers are sent
     virtual void HasSent(const ConnWriteQueElm& message) {}
-    virtual bool HearsWhoHasGone() const { return true; }  // what a peer has sent is carried out though it takes no answers any more
-    virtual void HasRead() {}                                       // a part of a message
-    virtual void HasWritten() {}                                    // the same
+    // Whether messages that the peer has sent are still carried out after it has stopped taking answers.
+    virtual bool HearsWhoHasGone() const { return true; }
+    virtual void HasRead() {}                                       // called after each part of a message
+    virtual void HasWritten() {}                                    // called after each part of a message
     virtual int32_t TimeLeft() const { return -1; }                 // for each part that is read or written, in ms; -1: no limit
     virtual int32_t TimeLeftToWrite() const { return TimeLeft(); }
     virtual void End(MgErr why) = 0;                  // cleans up, and closes the socket
-    bool IsInMessage() const { return m_next && m_next != &MessageConnection::TakeHeader; }  // it has the header, and reads on
+    bool IsInMessage() const { return m_next && m_next != &MessageConnection::TakeHeader; }  // its header has been read
 
 private:
     using Step = void (MessageConnection::*)();
@@ -77,7 +83,7 @@ private:
     }
     void Call();
     void Serve();
-    template <class Work> void OrEnd(Work work);  // work() gives a MgErr, or throws
+    template <class Work> void OrEnd(Work work);  // work() returns a MgErr, or throws
 
     static void ListenNow(MessageConnection* waiting);
     void Expect(std::span<uint8_t> placeToKeep, Step next);
@@ -99,18 +105,19 @@ private:
 
     std::atomic<bool> m_writing = false;
     std::unique_ptr<ConnWriteQueElm> m_current;  // what is being sent
-    std::span<const uint8_t> m_unsent;           // of its packet
-    bool m_isRestLeft = false;                   // to who stands in for the main thread
+    std::span<const uint8_t> m_unsent;           // of m_current's packet
+    bool m_isRestLeft = false;                   // NCLeaveRest has taken m_unsent
     std::atomic<Stage> m_stage = kNoSocket;
     std::atomic<MgErr> m_endsWith = kNoErr;
 
-    // What is under way holds the connection.
+    // The operations that are under way keep the connection alive by these.
     std::shared_ptr<MessageConnection> m_heldByRead, m_heldByWrite, m_heldByPost, m_heldByCall;
     MessageConnection* m_nextCall = nullptr;
 
     bool m_reading = false;
-    Step m_next = nullptr;  // once what is expected has come
+    Step m_next = nullptr;  // called when the expected bytes have been read
     std::span<uint8_t> m_expected;
     AutoDSHandle<UHandle> m_body;
-    uint32_t m_bodySize = 0, m_bodyLeft = 0;  // of what has come or is expected, and of what will be. The handle can be longer
+    // Bytes of the body that have been read or are being read, and bytes still to come. The handle can be longer.
+    uint32_t m_bodySize = 0, m_bodyLeft = 0;
 };

@@ -1,17 +1,17 @@
-// Addresses of connections, and the names of hosts. A look-up can take seconds: nobody holds a lock meanwhile.
+// Addresses of connections, and the names of hosts. Looking up a name can take seconds: hold no lock meanwhile.
 #pragma once
 #include "core/Types.h"
 #include "net/NetErrors.h"
 
-enum NCAddrKind : uint32_t { kIPAddr, kInfraredAddr, kOtherAddr };  // connections are made for the first only
+enum NCAddrKind : uint32_t { kIPAddr, kInfraredAddr, kOtherAddr };  // only kIPAddr can be connected to
 
 struct NCAddr {
     NCAddrKind kind;
     union {
         struct {
             uint32_t unused;
-            uint32_t ip;    // both in network byte order; 0: any
-            uint16_t port;  // 0: the system's choice
+            uint32_t ip;    // in network byte order, like the port; 0: any
+            uint16_t port;  // 0: the system chooses
             uint16_t zero;
         };
         struct {
@@ -32,7 +32,7 @@ struct NCAddr {
 };
 static_assert(sizeof(NCAddr) == 80);
 
-constexpr uint32_t kThisMachine = 0x7F000001;  // in network order, which is the target's own
+constexpr uint32_t kThisMachine = 0x7F000001;  // in network byte order, which is also the target's
 
 struct IPList {
     uint32_t count;
@@ -41,17 +41,18 @@ struct IPList {
 using IPListHandle = IPList**;
 
 bool NCAddrEqual(const NCAddr* a, const NCAddr* b);
-void NCInitIPAddr(NCAddr* addr, uint16_t portOrAny);  // on every interface; the rest of the record stays
+void NCInitIPAddr(NCAddr* addr, uint16_t portOrAny);  // on every interface; leaves the rest of the record as it is
 
-// The IPv4 addresses of a host, given by name or number; no text is this machine, whose loopback comes last. One of them
-// goes to single, or all to the handle, which is made when it is null. kBadAddressErr: nobody knows the host. kArgErr: neither
-// is given. kMemErr.
-[[nodiscard]] MgErr NCStrToIPArray(OrNull<ConstPStr> hostOrOwn, OrNull<uint32_t*> single, OrNull<IPListHandle*> list);  // single or list
+// Gives the IPv4 addresses of a host, whose name or number is given. Without text it is this machine, whose loopback
+// address comes last.
+// Pass either `single` for one address, or `list` for all: its handle is made if it is null. Returns kBadAddressErr
+// if the host is unknown, kArgErr if neither is given, or kMemErr.
+[[nodiscard]] MgErr NCStrToIPArray(OrNull<ConstPStr> hostOrOwn, OrNull<uint32_t*> single, OrNull<IPListHandle*> list);
 [[nodiscard]] MgErr NCStrToIPs(OrNull<ConstPStr> hostOrOwn, uint32_t* single);
 [[nodiscard]] MgErr NCStrToAddr(OrNull<ConstPStr> hostOrOwn, NCAddr* addr);
-bool NCHasToLookUp(OrNull<ConstPStr> hostOrOwn);  // others are asked for it, which may take long: see Errands.h
-[[nodiscard]] MgErr NCCopyIPList(OrNull<const uint32_t*> ips, uint32_t count, OrNull<uint32_t*> single, OrNull<IPListHandle*> list);  // single or list
+bool NCHasToLookUp(OrNull<ConstPStr> hostOrOwn);  // true if a name server has to be asked, which may take long: see Errands.h
+[[nodiscard]] MgErr NCCopyIPList(OrNull<const uint32_t*> ips, uint32_t count, OrNull<uint32_t*> single, OrNull<IPListHandle*> list);
 
-// The host's name, or the number where it has none or is not wanted. 256 bytes.
+// Gives the host's name, or its number if it has no name or numericOnly is set. text needs 256 bytes.
 MgErr NCIPToStr2(uint32_t ip, PStr text, Bool32 numericOnly);
-MgErr NCAddrToStr(const NCAddr* addr, PStr text, bool numericOnly);  // kArgErr: no IPv4 address
+MgErr NCAddrToStr(const NCAddr* addr, PStr text, bool numericOnly);  // kArgErr if it isn't an IPv4 address

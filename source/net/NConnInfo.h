@@ -1,6 +1,7 @@
-// What the files of the connection layer share; nobody else includes it.
+// Shared by the files of the connection layer; no other file includes it.
 //
-// One lock, gNCRights, guards all of it. Nothing waits under it: sockets never block, and callbacks run without it.
+// One lock, gNCRights, guards everything here. No thread blocks while it holds the lock: sockets never block, and
+// callbacks run without it.
 #pragma once
 #include "core/lists/CookieJar.h"
 #include "core/threads/ThMutex.h"
@@ -18,29 +19,31 @@
 #include <utility>
 #include <vector>
 
-// An operation that somebody waits for. It belongs to its connection, and moves to the events when it is over: a result never needs
-// memory that might be missing.
+// An operation that is under way. Its connection owns it, and when it is over it moves to the list of events. So no
+// memory has to be allocated to report a result.
 struct NCParamBlock {
     NCEvt event{};
     uint32_t conn = 0;
     NCCallback callback = nullptr;
     bool monitorThread = false;
     NCReadMode mode = kReadAll;
-    NCEvt::Transfer datagram{};  // its event has no room for the buffer
+    NCEvt::Transfer datagram{};  // a datagram's event has no room for the buffer
     int32_t timeoutMs = -1;
-    uint32_t deadline = 0;  // on the MilliSecs clock, with a limit above 0
-    const uint8_t* stopMark = nullptr;  // of who waits; he is there until it is over. Null: nobody stops him
-    bool isCutShort = false;  // there may be more at once: others had their turn
-    NCParamBlock* next = nullptr;  // among the events, or the spares
+    uint32_t deadline = 0;  // on the MilliSecs clock, if timeoutMs is above 0
+    // Mark of the waiting caller, valid until the operation is over. Null: the caller can't be stopped.
+    const uint8_t* stopMark = nullptr;
+    bool isCutShort = false;  // this operation's turn is over, though more bytes may be ready
+    NCParamBlock* next = nullptr;  // in the list of events, or of spares
 };
-using Operation = std::unique_ptr<NCParamBlock>;  // null: none
+using Operation = std::unique_ptr<NCParamBlock>;  // null if no operation is under way
 
 struct NCNewClient {
     uint32_t conn;
     NCAddr peer;
 };
 
-// Received and not yet delivered. What has been taken stays until it is half of all: many short lines cost no more than one long.
+// Bytes that were received and not yet delivered. Delivered bytes are only erased once they are half of the buffer:
+// so many short lines cost no more than one long one.
 class ReadAhead {
 public:
     std::string_view Rest() const { return std::string_view(m_bytes).substr(m_taken); }
@@ -53,10 +56,10 @@ public:
             std::string().swap(m_bytes);
     }
     void PutBack(std::string_view bytes) { m_bytes.replace(0, std::exchange(m_taken, 0), bytes); }
-    void MakeRoom(size_t size) { m_bytes.reserve(size); }  // for PutBack while there is no rest, and for Append
+    void MakeRoom(size_t size) { m_bytes.reserve(size); }  // call before PutBack when Rest is empty, and before Append
     size_t Size() const { return m_bytes.size(); }
     void Append(std::string_view bytes) { m_bytes += bytes; }
-    bool DropLast(size_t count)  // false: they have been taken
+    bool DropLast(size_t count)  // returns false if they have been taken already
     {
         if (Rest().size() < count)
             return false;
@@ -65,19 +68,19 @@ public:
     }
 
 private:
-    static constexpr size_t kMostKept = 64 << 10;  // of room
+    static constexpr size_t kMostKept = 64 << 10;  // bytes of capacity
     std::string m_bytes;
     size_t m_taken = 0;
 };
 
 enum NCKind : uint8_t { kStream, kConnecting, kListener, kDatagram };
 
-// The message that is under way in one direction.
+// Follows the message that is being read or written.
 class MessageTrack {
 public:
     void Follow(std::span<const uint8_t> bytes, const NCMessageKind& kind);
-    bool IsBetween() const;  // two messages
-    uint32_t Left() const;   // of the header or the body; never 0
+    bool IsBetween() const;  // true between two messages
+    uint32_t Left() const;   // bytes left of the header or the body; never 0
     const std::array<uint8_t, NCMessageKind::kHeader>& Header() const { return m_header; }  // of the last message
 
 private:
@@ -90,9 +93,9 @@ struct Conversation {
     explicit Conversation(const NCMessageKind& itsKind) : kind(itsKind) {}
     const NCMessageKind& kind;
     MessageTrack in, out;
-    NCParamBlock next;         // behind the write that is under way, the rest of its message
-    std::vector<Header> owed;  // answers that couldn't go out at once
-    uint32_t mainTurn = 0;  // of the main thread, when the monitor last looked
+    NCParamBlock next;         // sent after the current write: the rest of its message
+    std::vector<Header> owed;  // answers that couldn't be sent at once
+    uint32_t mainTurn = 0;  // the main thread's NCMainTurn when the monitor last looked
 };
 
 struct NConnInfo {
@@ -101,19 +104,19 @@ struct NConnInfo {
     bool monitorThread = false;
     bool receivesMulticast = false, sendsMulticast = false;
     bool isClosing = false;
-    bool canRead = false, canWrite = false, hasNews = false;  // the monitor says so
-    bool isDrained = false;  // who reads ahead has seen that there is no more: until something happens he needn't ask again
-    bool keepsBytes = false;  // the socket's object may have more for the read, of which the system knows nothing
+    bool canRead = false, canWrite = false, hasNews = false;  // set by the monitor
+    bool isDrained = false;  // a read ahead has emptied the socket: no need to try again before the next event
+    bool keepsBytes = false;  // the socket's object may hold received bytes that the system doesn't know of
     NConnInfo* nextWithNews = nullptr;
-    SocketAddress wanted;  // of a connect
+    SocketAddress wanted;  // address to connect to
     std::unique_ptr<JQSocket> sock;
     ReadAhead readAhead;
-    Operation read;         // also the wait for a client
-    Operation write;        // also the connect
+    Operation read;         // or the wait for a client
+    Operation write;        // or the connect
     std::deque<NCNewClient> clients;
     MgErr acceptErr = kNoErr;
-    std::unique_ptr<Conversation> talk;  // null: nobody stands in for the main thread
-    std::optional<uint32_t> acceptAgain;  // a time: at once would fail the same way
+    std::unique_ptr<Conversation> talk;  // null unless NCStandIn was called
+    std::optional<uint32_t> acceptAgain;  // when to accept again, after an error that would recur at once
     NCCleanUpProc cleanUpProc = nullptr;
     uint32_t cleanUpArg = 0;
 };
@@ -126,50 +129,54 @@ extern constinit ThMutex gNCRights;
 extern constinit CookieJar<NConnInfo*> gNCJar;
 extern constinit NCSettings gNCSettings;
 
-// All of these want the lock held, but the last three, which must not have it.
+// Call with gNCRights held, but NCProcessCallbacks, NCOthersAreDue and AwaitCallbacksOf without it.
 
-NConnInfo* FindConn(uint32_t conn);  // null: there is none
-// Without a socket yet; null: no memory.
+NConnInfo* FindConn(uint32_t conn);  // null if there is none
+// Makes a connection that has no socket yet. Returns null if there is no memory.
 NConnInfo* NewConn(NCKind kind, bool monitorThread);
-[[nodiscard]] MgErr OpenSocket(NConnInfo& conn);  // and registers it with the monitor
-[[nodiscard]] MgErr TakeSocket(NConnInfo& conn, std::unique_ptr<JQSocket> socket);  // the same for one that is open
+[[nodiscard]] MgErr OpenSocket(NConnInfo& conn);  // also registers it with the monitor
+[[nodiscard]] MgErr TakeSocket(NConnInfo& conn, std::unique_ptr<JQSocket> socket);  // for an open socket
 MgErr CloseConn(uint32_t conn);  // its operations end with kConnClosedErr
 
-// With one operation, which has its own block. std::bad_alloc.
+// Makes an operation with its own NCParamBlock. Throws std::bad_alloc.
 Operation NewOperation(const NConnInfo& conn, OrNull<NCCallback> callback, uint32_t refcon, int32_t timeoutMs);
 void KeepSpare(OrNull<Operation> over);
 void DropSpares();
-// Lets an operation that could not finish at once wait in its place: kInProgressErr. Else it is gone, as its error says.
+// Puts an operation that couldn't finish at once into its place, where it waits, and returns kInProgressErr. After
+// any other error the operation is deleted.
 MgErr WaitFor(NConnInfo& conn, Operation& place, Operation operation);
-void EndOperation(OrNull<Operation>& place, NCEventKind what, MgErr err);  // its callback is due; without one nothing happens
+// Queues the operation's callback. Does nothing if no operation is under way.
+void EndOperation(OrNull<Operation>& place, NCEventKind what, MgErr err);
 
 [[nodiscard]] MgErr WatchForClients(const NConnInfo& listener);
-void HandleNetEvent(NConnInfo& conn);  // may close it
-void LeaveToMainLoop(NConnInfo& conn);  // the same, on its thread
-int32_t ReceiveBytes(NConnInfo& conn, uint8_t* to, int32_t size);  // as JQSocket's Recv
+void HandleNetEvent(NConnInfo& conn);  // may close the connection
+void LeaveToMainLoop(NConnInfo& conn);  // lets the main loop's thread handle the connection's events
+int32_t ReceiveBytes(NConnInfo& conn, uint8_t* to, int32_t size);  // returns what JQSocket::Recv returns
 void StopStandingIn(const NConnInfo& conn);
-// Each does what can be done now; kInProgressErr: more is wanted.
+// These three do what is possible without waiting, and return kInProgressErr if the operation isn't complete.
 MgErr ReadSome(NConnInfo& conn, NCParamBlock& block);
 MgErr WriteSome(NConnInfo& conn, NCParamBlock& block);
 MgErr ReceiveDatagram(NConnInfo& conn, NCParamBlock& block);
-// What a read whose time is up may not deliver is the next one's. kNetTimeoutErr, or kMemErr: bytes are lost.
+// Ends a read whose time is up. Bytes that it may not deliver are kept for the next read. Returns kNetTimeoutErr, or
+// kMemErr if bytes were lost.
 MgErr GiveUpReading(NConnInfo& conn, NCParamBlock& block);
 
-void NetLoopEvent(uint32_t conn, NotifyEvents events);  // the monitor calls it
+void NetLoopEvent(uint32_t conn, NotifyEvents events);  // called by the monitor
 
-// A stream of the main loop wants to read: whoever looks after those tells once when it can. kMemErr, kFailureErr.
+// Watches a stream of the main loop, and reports once when it can be read. Returns kMemErr or kFailureErr.
 [[nodiscard]] MgErr WatchForMain(const NConnInfo& conn);
 void IgnoreForMain(uint32_t conn);
-void NoteSeen(uint32_t conn);  // it can read, as the main loop's wait has seen
+void NoteSeen(uint32_t conn);  // the main loop's wait has seen that it can be read
 
 void NCProcessCallbacks(bool onlyMonitorThread);
-bool NCOthersAreDue();  // while one runs
-// Until no other thread runs one on the monitor's behalf. A callback that closes a connection itself doesn't wait, nor does a reset: the
-// callback may want the data space that it has locked, and its clump goes on only afterwards.
+bool NCOthersAreDue();  // call from a callback: returns true if other callbacks are due
+// Waits until no other thread runs a callback of this connection on the monitor's behalf. Doesn't wait if it is
+// called from a callback, or during a reset: the callback may need the data space that the reset has locked, and the
+// clump that has to release it only continues afterwards.
 void AwaitCallbacksOf(uint32_t conn);
 
-// Interrupted calls are made again, but not for ever.
-template <class Call> int32_t Persist(const JQSocket& socket, Call call)  // call() gives -1 after an error
+// Repeats a system call that was interrupted, at most 25 times.
+template <class Call> int32_t Persist(const JQSocket& socket, Call call)  // call() returns -1 after an error
 {
     int32_t result = call();
     for (int tries = 25; result < 0 && socket.GetSockError() == EINTR && tries; --tries)

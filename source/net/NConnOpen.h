@@ -1,16 +1,16 @@
-// What opening takes, whether streams or datagrams; the lock is held, but for OpenWith.
+// Functions for opening streams and datagram endpoints. Call all but OpenWith with gNCRights held.
 #pragma once
 #include "net/NConnInfo.h"
 
 inline SocketAddress AddressOf(const NCAddr& addr) { return {addr.ip, addr.port}; }
 
-MgErr LastErr(const NConnInfo& conn);  // of its socket; never 0
+MgErr LastErr(const NConnInfo& conn);  // error of the connection's socket; never 0
 [[nodiscard]] MgErr Bind(const NConnInfo& conn, const SocketAddress& address);
-[[nodiscard]] MgErr GetPort(const NConnInfo& conn, OrNull<uint16_t*> port);  // of this side
+[[nodiscard]] MgErr GetPort(const NConnInfo& conn, OrNull<uint16_t*> port);  // the local port
 [[nodiscard]] MgErr OpenDatagrams(NConnInfo& conn, OrNull<const NCAddr*> local, OrNull<uint16_t*> port);
 
-// Opens a connection with a procedure that gives 0, or kInProgressErr when its callback will follow. After any other error the
-// connection is gone.
+// Opens a connection by calling `open`, which returns 0, or kInProgressErr if its callback will follow. After any
+// other error the connection is closed.
 template <class Open> MgErr OpenWith(uint32_t* cookie, NCKind kind, bool monitorThread, Open open)  // open(NConnInfo&)
 {
     if (!cookie)

@@ -1,10 +1,10 @@
-// What the system says of sockets, as the engine's errors.
+// Translates the system's socket errors into the engine's.
 #pragma once
 #include "core/MgErr.h"
 
-// What the system said of a socket.
 MgErr SockToMgErr(int32_t systemErrorOrNone);
 
-// Writes every error of the system to the debug stream, but that an operation goes on.
+// While this is on, every socket error of the system is written to the debug stream, except that an operation is in
+// progress.
 int32_t NCGetCallbackDebugging();
 void NCSetCallbackDebugging(bool on);

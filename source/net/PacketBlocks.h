@@ -1,15 +1,15 @@
-// Blocks with their length before them, as the protocols of development hosts and remote panels pack them, big-endian. An
-// empty one is its length alone.
+// Blocks of data that begin with their length, big-endian, as the protocols of development hosts and remote panels
+// use them. An empty block is a length of 0 alone.
 #pragma once
 #include "core/memory/AutoDeletor.h"
 #include "files/paths/PathRef.h"
 #include "platform/OutsideApi.h"
 #include <span>
 
-// Packets are used again and again, and only grow. kMemErr: *out is 0.
+// Sets the size of a packet. Its memory is reused and only ever grows. With kMemErr, *out is 0.
 [[nodiscard]] MgErr SetPacketSize(UHandle packet, uint32_t size, uint32_t* out);
 
-// Where to go on writing, or reading.
+// The position where the next bytes are written or read.
 template <class Byte> struct PacketCursor {
     Byte* at;
     uint32_t room;
@@ -18,15 +18,17 @@ template <class Byte> struct PacketCursor {
 using PacketWriter = PacketCursor<uint8_t>;
 using PacketReader = PacketCursor<const uint8_t>;
 
-// Without room for it, reported, nothing is written.
+// Append a block. If there is no room for it, they report that and write nothing.
 void PackageBlock(PacketWriter* cursor, uint32_t size, OrNull<const void*> bytes);
 void PackageHandle(PacketWriter* cursor, uint32_t size, OrNull<UHandle> handle);
 
-// The next block, where it lies. False: a wrong length, and the data stay as they are.
+// Takes the next block, without copying it. Returns false if its length is wrong, and leaves the data as they are.
 [[nodiscard]] bool TakeBlock(std::span<const uint8_t>* dataInOut, std::span<const uint8_t>* block);
 
-// A new handle of the caller. Null: an empty block; a wrong length, reported, where the cursor stays; or kMemErr.
+// Copies the next block into a new handle, which the caller owns. Returns null if the block is empty, if its length
+// is wrong (reported; the cursor doesn't move), or with kMemErr.
 OUTSIDE_API [[nodiscard]] UHandle ExtractHandle(PacketReader* cursor, MgErr* err);
 
-// A new handle. kFailureErr: it is no path; kMemErr, *size is right then. Null is the absent path.
+// Makes a new handle with the flattened path; null stands for the absent path. Returns kFailureErr if it isn't a
+// path, or kMemErr; *size is right even then.
 [[nodiscard]] MgErr FlattenPathToHandle(OrNull<ConstPath> path, uint32_t* size, UHandle* newHandle);

@@ -1,8 +1,9 @@
-// One thread that waits for all sockets. Who wants to know of one registers a procedure with an argument, which
-// together name it from then on, and asks for what he waits for: each is reported once, then he asks again.
+// One thread that waits for all sockets. To watch a socket, register a procedure with an argument: together they
+// identify the registration from then on. Then ask for an event with ChangeNotify. Each event is reported once, and
+// has to be asked for again.
 //
-// Any thread may ask. The procedure runs on the monitor's thread, without any lock; it may still be called once for a
-// socket that has just been taken off, so its argument is a number that can be looked up, not an address.
+// Any thread may call these functions. The procedure runs on the monitor's thread, which holds no lock. It may still
+// be called once after StopNotify, so its argument should be a number that can be looked up, not an address.
 #pragma once
 #include "core/Flags.h"
 #include "core/MgErr.h"
@@ -14,14 +15,14 @@ FLAGS(NotifyEvents)
 using NotifyProc = void (*)(uint32_t arg, NotifyEvents events);
 enum NotifyOp { kWatchRead, kWatchWrite, kIgnoreRead, kIgnoreWrite };
 
-[[nodiscard]] MgErr InitNotify();  // kMemErr
-void StopNotifyThread();           // no procedure is called any more
+[[nodiscard]] MgErr InitNotify();  // returns kMemErr
+void StopNotifyThread();           // no procedure is called afterwards
 
-// These give kFailureErr without memory: the request is lost.
+// These functions return kFailureErr if there is no memory; the request is then lost.
 [[nodiscard]] MgErr StartNotify(int32_t fd, NotifyProc proc, uint32_t refcon);
-MgErr StopNotify(NotifyProc proc, uint32_t refcon);  // as StartNotify got them; before the socket is closed
-[[nodiscard]] MgErr ChangeNotify(NotifyProc proc, uint32_t refcon, NotifyOp op);  // the first two: as StartNotify got them
-// Calls the procedure at a time on the MilliSecs clock, which replaces the one set before.
-[[nodiscard]] MgErr NotifyAt(NotifyProc proc, uint32_t refcon, ClockTime time);  // the first two: as StartNotify got them
+MgErr StopNotify(NotifyProc proc, uint32_t refcon);  // with the arguments of StartNotify; call before closing the socket
+[[nodiscard]] MgErr ChangeNotify(NotifyProc proc, uint32_t refcon, NotifyOp op);  // proc and refcon: as for StartNotify
+// Calls the procedure at a time on the MilliSecs clock. Replaces the time set before.
+[[nodiscard]] MgErr NotifyAt(NotifyProc proc, uint32_t refcon, ClockTime time);  // proc and refcon: as for StartNotify
 
 OUTSIDE_API int32_t NCAccurateTimerSetting();  // "accurateTimer": whether the main loop's timer is to be accurate

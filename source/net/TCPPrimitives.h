@@ -1,8 +1,9 @@
-// Network access of compiled programs. Each call has a record in the unit's data space, laid out by the program's code.
+// Network access of compiled programs. Each call has a record in the unit's data space, which the program's code lays
+// out.
 //
-// kInProgressErr: the clump waits. When the operation is over, its results are in the record, and the clump goes back to its
-// run queue; from the start of the operation on, nobody but the thread that finishes it touches the record.
-// Connections and listeners are closed when the program that opened them has ended.
+// If a call returns kInProgressErr, the clump waits. When the operation is over, its results are in the record and
+// the clump returns to its run queue. Until then only the thread that finishes the operation may touch the record.
+// When a program ends, the connections and listeners that it opened are closed.
 #pragma once
 #include "core/times/SplitTimer.h"
 #include "exec/systems/QElement.h"
@@ -10,7 +11,7 @@
 #include "net/NConn.h"
 #include "text/strings/LString.h"
 
-// Any but kReadAhead, which gets kArgErr.
+// Any mode but kReadAhead, which returns kArgErr.
 using TCPReadMode = NCReadMode;
 
 struct WaitRecord {
@@ -33,18 +34,18 @@ struct TCPLookupRecord {
     LStrHandle address;
     uint16_t port, reserved;
 };
-struct ListenRecord {  // also of datagram endpoints
+struct ListenRecord {  // also used for datagram endpoints
     WaitRecord wait;
     uint32_t reserved;
     LStrHandle service;
 };
 struct TCPWaitRecord {
-    WaitRecord wait;  // with the new connection
-    uint32_t* conn;  // this and the next two may be null
+    WaitRecord wait;  // wait.conn is the new connection
+    uint32_t* conn;  // may be null, like port and address
     uint16_t* port;
     LStrHandle* address;
     uint32_t listener;
-    const int32_t* timeoutMs;  // null: without limit
+    const int32_t* timeoutMs;  // null: no limit
     int32_t wantsName;
 };
 struct UDPOpenRecord {
@@ -54,12 +55,12 @@ struct UDPOpenRecord {
 };
 struct UDPMulticastRecord {
     NCAddr local;
-    const uint32_t* group;  // to join; null: it receives nothing
-    const uint16_t* ttl;  // null: it isn't said how far it sends
+    const uint32_t* group;  // group to join; null: the endpoint doesn't receive
+    const uint16_t* ttl;  // null: the system's default
 };
 struct UDPReadRecord {
-    LStrHandle* text;
-    uint32_t* ip;  // this and the next may be null
+    LStrHandle* text;  // may be null, like port
+    uint32_t* ip;  // may be null, like port
     uint16_t* port;
     MgErr err;
     QElement* clump;
@@ -84,7 +85,7 @@ MgErr TCPWriteCover(uint32_t conn, OrNull<LStrHandle> text, int32_t timeoutMs, T
 MgErr TCPCreateListenCover(ListenRecord* record, int32_t timeoutMs, uint32_t portOrAny, OrNull<LStrHandle> service, OrNull<const uint32_t*> ip,
                            OrNull<uint32_t*> listener, OrNull<uint16_t*> boundPort);
 MgErr TCPWaitListenCover(TCPWaitRecord* record);
-MgErr TCPFinishWait(TCPWaitRecord* record);  // once the clump goes on
+MgErr TCPFinishWait(TCPWaitRecord* record);  // call when the clump continues
 MgErr TCPCloseConCover(uint32_t conn);
 MgErr UDPOpenCover(UDPOpenRecord* record, int32_t timeoutMs, OrNull<LStrHandle> service, uint32_t portOrAny, uint32_t* conn, OrNull<uint16_t*> boundPort);
 MgErr UDPMOpenCover(UDPMulticastRecord* record, uint32_t* conn);

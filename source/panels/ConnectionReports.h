@@ -1,11 +1,13 @@
-// Who shows panels of this engine, and how much travels between them: arrays for properties and methods of programs. Main loop.
+// Reports which clients show panels of this engine, and how much data is exchanged with them, as arrays for the properties and methods
+// of programs. Main loop only.
 #pragma once
 #include "components/Forward.h"
 #include "core/Types.h"
 
-// The array is of the type GetFPConnStatusTD: each client with each unit that he shows.
+// Returns an array of the type GetFPConnStatusTD, with an entry for each client and each unit that it shows.
 [[nodiscard]] MgErr FPGetConnectionStatus(UHandle* array);
-// Those who show one unit. *active, which may be null: which of them controls it; -1: none.
+// Returns an entry for each client that shows the unit. *active, which may be null, is the index of the client that controls it, or -1.
 [[nodiscard]] MgErr KQConnectionStatus(const Gexon* unit, UHandle* array, OrNull<int32_t*> active);
-// GetFPNetLoadTD: what has passed since that second for each client, and for each unit that he shows.
+// Returns an array of the type GetFPNetLoadTD, with the traffic since the given second, for each client and for each unit that it
+// shows.
 [[nodiscard]] MgErr FPGetNetLoadData(uint32_t startSecondsSince1904, UHandle* array);

@@ -1,4 +1,4 @@
-// What the applications' properties and methods ask of the panels.
+// Functions of the panels for the applications' properties and methods.
 #pragma once
 #include "server/NetworkServers.h"
 

@@ -1,7 +1,7 @@
-// What lower folders ask of the panels.
+// Functions of the panels for lower folders.
 #pragma once
 #include "components/IRemotePanel.h"
 
 IRemotePanel* GetRemotePanelInterface();
 
-inline constinit bool gInFinishDownload = false;  // a unit that a development host has sent is being loaded. Main thread
+inline constinit bool gInFinishDownload = false;  // true while a unit from a development host is being loaded. Main thread only

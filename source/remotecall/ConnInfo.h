@@ -1,8 +1,8 @@
-// A connection of remote calls, seen from either side.
+// A connection of remote calls, on either side.
 //
-// Who keeps a connection keeps its cookie: the connection may end whenever anything is done with it. What FindConnection gives
-// stays an object as long as it is held, but a closed one neither sends nor reads. Any thread may find a connection and send
-// messages; everything else is the main loop's.
+// A connection may end during any call that uses it. So code that needs it later stores its cookie, and calls FindConnection again.
+// While a ConnInfoPtr is held the object remains valid, but after closing it neither sends nor reads. Any thread may find a connection
+// and send messages; all other functions are for the main loop only.
 #pragma once
 #include "core/times/SplitTimer.h"
 #include "remotecall/FlatPanes.h"
@@ -27,34 +27,36 @@ struct ConnInfo : PollingConnection, IRefnumExchange {
     State GetState() const { return m_state; }
     uint32_t PeerVersion() const { return m_peerVersion.load(std::memory_order_relaxed); }  // 0 before the greeting
     const std::string& PeerName() const { return m_peerName; }
-    const TSMessageHeader& Header() const { return m_header; }  // of the message received last
-    UHandle Body() const { return m_body; }                     // null: it had none. Until the message has been handled
+    const TSMessageHeader& Header() const { return m_header; }  // of the last message received
+    UHandle Body() const { return m_body; }                     // null if it had none. Valid until the message has been handled
 
     const std::vector<FlatTerminal>& TerminalsOf(const TDRFunction& pane) { return m_flatPanes.Of(pane, PeerVersion()); }
 
-    // -- Refnums inside values. Those of objects are the connection's; queues, events and all else stay known to the peer's machine, which
-    // may give them back on any connection. Main loop
+    // -- Refnums inside values. Refnums of objects belong to the connection. All others, such as queues and events, remain known to the
+    // peer's machine, which may send them back on any connection. Main loop only.
     uint32_t Received(const TDR& refnumType, uint32_t refnum) override;
     uint32_t Sent(const TDR& refnumType, uint32_t refnum) override;
 
-    // -- Sending. kConnClosedErr: it is closed, or not open yet. kMemErr: a client who would have got one of the first two loses his
-    // connection, so that those who answer him need not look at the result.
+    // -- Sending. Returns kConnClosedErr if the connection is closed or not open yet. If one of the first two functions returns kMemErr
+    // on the server's side, the client is disconnected, so callers that answer it can ignore the result.
     MgErr SendSimpleMessage(TSMessage msg, uint32_t uniqueIDRefOrVersion, OrNull<WriteAction> afterwards = nullptr);
-    MgErr SendErrorReply(TSMessage msg, uint32_t uniqueIDOrVersion, MgErr err, OrNull<ConstPStr> text = nullptr);  // null: no text
-    MgErr SendPacket(TCPServerPacket& packet, OrNull<WriteAction> afterwards = nullptr);          // takes what has been built
+    MgErr SendErrorReply(TSMessage msg, uint32_t uniqueIDOrVersion, MgErr err, OrNull<ConstPStr> text = nullptr);
+    MgErr SendPacket(TCPServerPacket& packet, OrNull<WriteAction> afterwards = nullptr);          // takes the message that was built
 
-    // 0 says goodbye first, and closes when that has been sent; anything else is why it closes at once. kArgErr: it has never
-    // been connected.
+    // With 0, says goodbye first, and closes when that has been sent. Any other value is the reason for closing at once. Returns
+    // kArgErr if it has never been connected.
     MgErr Close(MgErr whyOrNone);
     static void CloseAfterwards(ConnInfo& connection) { (void)connection.Close(kArgErr); }  // a WriteAction
 
     ConnInfoPtr Held() { return std::static_pointer_cast<ConnInfo>(shared_from_this()); }
-    [[nodiscard]] bool Remember();  // others find it, and it lives until it is closed. False: no memory
-    void Forget();                  // one that has never been connected ends so
+    // Registers the connection, so that FindConnection finds it, and keeps it alive until it is closed. Returns false if there is no
+    // memory.
+    [[nodiscard]] bool Remember();
+    void Forget();                  // ends a connection that has never been connected
     virtual void DBPrint(const char* title, LogLevel level) const;
 
     MgErr ReceivedError() const override { return m_header.err; }
-    virtual RefVisitor GetProxifyingProc(const AsyncRef& request) { return nullptr; }  // for the references in its answer
+    virtual RefVisitor GetProxifyingProc(const AsyncRef& request) { return nullptr; }  // converts the references in the answer to a request
     virtual void CloseIfServer(OrNull<const JQContext*> context) {}
     virtual void HandleUserChangeIfClient() {}
     virtual void HandleACLChangeIfServer(JQContext* context) {}
@@ -69,15 +71,16 @@ protected:
     void SetSocket(uint32_t socket) { OpenWith(socket); }
     void SetGreeted(bool greeted = true) { m_established = greeted; }
     void SetPeerVersion(uint32_t versionOrNone) { m_peerVersion = versionOrNone; }
-    int32_t TimeLeft() const override;  // for the greeting, and for the goodbye
+    int32_t TimeLeft() const override;  // until the greeting must have arrived, or the goodbye been sent
 
 private:
-    // What the two sides do. A message that has been handled is followed by the next one, unless the connection has been closed.
+    // The client's and the server's side implement these functions. After a message has been handled the next one is read, unless the
+    // connection has been closed.
     virtual MessageValidity CheckMessageValidity(TSMessage msg) const = 0;
     virtual void HandleCompletedMessageSelf() = 0;
-    virtual void HandleReadWithError(MgErr err, const std::string& textOrNone) = 0;  // the header has an error, or there is no memory
-    virtual MgErr SendClose() = 0;  // the goodbye, with CloseAfterwards
-    virtual void CloseSelf(MgErr whyOrNone) = 0;  // lets go of what belongs to the other side
+    virtual void HandleReadWithError(MgErr err, const std::string& textOrNone) = 0;  // header has an error, or no memory
+    virtual MgErr SendClose() = 0;  // sends the goodbye, with CloseAfterwards
+    virtual void CloseSelf(MgErr whyOrNone) = 0;  // releases what belongs to the peer
     virtual void LogHeader(LogLevel level, const char* title) const = 0;
     MgErr SendPingMessage() override { return SendSimpleMessage(kTSPingSend, 0); }
 
@@ -102,17 +105,17 @@ private:
     UHandle m_body = nullptr;
     FlatPanes m_flatPanes;
     GivenRefs m_givenObjects;
-    ConnInfoPtr m_self;  // until it closes
+    ConnInfoPtr m_self;  // keeps the connection alive until it closes
 };
 
-// All that exist, by their cookies. Made on the first call; kMemErr.
+// The table of all connections, by their cookies. The first call makes it. Returns kMemErr.
 [[nodiscard]] MgErr InitConnections();
 void DisposeConnections();
-ConnInfoPtr FindConnection(uint32_t cookie);  // null, also for 0
+ConnInfoPtr FindConnection(uint32_t cookie);  // null if there is none, also for 0
 int32_t TSConnectionCount();
 std::vector<ConnInfoPtr> AllConnections();
 
-// Null: no memory. It lives until it is closed.
+// Makes a connection that lives until it is closed. Returns null if there is no memory.
 template <class Made, class... Args> std::shared_ptr<Made> NewConnection(Args&&... args)
 {
     try {
@@ -123,7 +126,7 @@ template <class Made, class... Args> std::shared_ptr<Made> NewConnection(Args&&.
     }
 }
 
-// Without a connection, as this engine speaks.
+// Returns this engine's own version if there is no connection.
 inline uint32_t GetPeerProtocolVersion(OrNull<const ConnInfo*> connection) { return connection ? connection->PeerVersion() : gJQEditorVersion; }
 
 inline bool IsPeerUsingOldTypeDescriptors(OrNull<const ConnInfo*> connection)

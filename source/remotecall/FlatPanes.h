@@ -1,5 +1,5 @@
-// How the values of terminals travel. Each call of a unit brings their types along, but they hardly ever change: so a connection
-// remembers those of the units that were called last. Main loop.
+// How the values of a unit's terminals are sent. Each call of a unit also sends their types, which hardly ever change. So a connection
+// caches the flattened types of the units called last. Main loop only.
 #pragma once
 #include "types/kinds/containers/TDFunction.h"
 #include <string>
@@ -10,27 +10,29 @@ class TCPServerPacket;
 
 struct FlatTerminal {
     TDR type;
-    std::string flatType;  // which travels ahead of each value. Empty: it has no such form, or there was no memory
+    std::string flatType;  // sent before each value. Empty if the type has no such form, or there was no memory
     TerminalFlags flags;
-    uint32_t plainSize;    // of a number that travels as it lies in memory; 0: of others
+    // Size of a number that is sent as it lies in memory; 0 for all other types.
+    uint32_t plainSize;
 
     bool IsOutput() const { return flags & kTerminalOutput; }
-    int32_t Put(TCPServerPacket& packet, const void* value, uint32_t peerVersion) const;  // how many bytes
-    // From the next size bytes, which stay, into a value that exists. kFailureErr: there is one of another type, by those flags.
+    int32_t Put(TCPServerPacket& packet, const void* value, uint32_t peerVersion) const;  // returns the number of bytes
+    // Reads the next `size` bytes into an existing value, without moving the reader's position. Returns kFailureErr if they hold a
+    // value of another type, compared with compareFlags.
     [[nodiscard]] MgErr Read(TCPPacketInflateHelper& reader, uint32_t size, void* value, CmpFlags compareFlags, uint32_t peerVersion,
                              OrNull<const JQContext*> context) const;
 };
 
 class FlatPanes {
 public:
-    // One for each terminal, until this is called again. JQExcept, std::bad_alloc
+    // Returns one entry for each terminal, valid until the next call. Throws JQExcept or std::bad_alloc.
     const std::vector<FlatTerminal>& Of(const TDRFunction& pane, uint32_t peerVersion);
 
 private:
     struct Pane {
         TDRFunction type;
         std::vector<FlatTerminal> terminals;
-        bool isWhole;  // else there was perhaps only no memory
+        bool isWhole;  // false if an entry is incomplete, perhaps for want of memory
     };
-    std::vector<Pane> m_panes;  // the one called last is the first
+    std::vector<Pane> m_panes;  // the one called last is first
 };

@@ -1,4 +1,5 @@
-// Numbers of references that somebody holds, each once, in the order in which he got them. He may have thousands: none is searched for.
+// References held by one client, each stored once and in the order in which it got them. There may be thousands, so looking one up
+// takes constant time.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -12,7 +13,7 @@ public:
     auto begin() const { return m_refs.begin(); }
     auto end() const { return m_refs.end(); }
 
-    void Add(uint32_t ref)  // std::bad_alloc: it isn't here
+    void Add(uint32_t ref)  // if it throws std::bad_alloc, the reference isn't stored
     {
         const auto [place, isNew] = m_places.try_emplace(ref);
         if (!isNew)
@@ -24,7 +25,7 @@ public:
             throw;
         }
     }
-    bool Remove(uint32_t ref)  // whether it was here
+    bool Remove(uint32_t ref)  // returns false if it wasn't stored
     {
         const auto place = m_places.find(ref);
         if (place == m_places.end())
@@ -39,7 +40,7 @@ public:
         Remove(ref);
         return ref;
     }
-    // Those for which it is true become the last. Their number
+    // Moves the references for which the test is true to the end, and returns how many there are.
     template <class Test> size_t MoveToEnd(Test test)  // test(uint32_t ref)
     {
         std::list<uint32_t> moved;

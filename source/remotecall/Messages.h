@@ -1,15 +1,15 @@
-// The messages of remote calls. Each is a header and after it as many bytes as the header says (the body), all big-endian.
+// The messages of remote calls. Each has a header and as many bytes (the body) as the header says, all big-endian.
 #pragma once
 #include "core/Types.h"
 
-constexpr uint32_t gJQEditorVersion = 0x10018002;  // this engine's, which it tells others
+constexpr uint32_t gJQEditorVersion = 0x10018002;  // this engine's version, which it sends to its peers
 
 enum TSMessage : uint32_t;
 
 struct TSMessageHeader {
-    MgErr err;          // of a reply. Not 0: the body, if any, is a Pascal string that explains it
+    MgErr err;          // of a reply. If it isn't 0, the body may hold a Pascal string that explains it
     TSMessage msg;
-    uint32_t uniqueID;  // the client's own number of a request, which the reply repeats. What is released: its refnum
+    uint32_t uniqueID;  // the client's number for the request, repeated in the reply. In a release message: the refnum to release
     uint32_t length;    // of the body
 };
 static_assert(sizeof(TSMessageHeader) == 16);
@@ -17,7 +17,7 @@ static_assert(sizeof(TSMessageHeader) == 16);
 constexpr uint32_t kTSToServer = 0x8, kTSToClient = 0x1;
 constexpr int32_t kTSNoReply = -1;
 
-// X(name, its reply, since which version, flags) in the order of their numbers, which peers know.
+// X(name, its reply, first version that has it, flags), in the order of the message numbers, which are part of the protocol.
 #define TS_MESSAGES(X)                                                                \
     X(kTSClientSaysHeaveno, 10, 0x05002000, 0x8)                                      \
     X(kTSAppAttrVectorSend, 11, 0x05002000, 0xa)                                      \
@@ -91,24 +91,26 @@ static_assert(kTSMessages == 61);
 
 struct TSMessageProp {
     const char* name;
-    int32_t reply;   // kTSNoReply: none
+    int32_t reply;   // kTSNoReply if it has none
     uint32_t since;
-    uint32_t flags;  // the way that it travels; the others say what it is about
+    uint32_t flags;  // kTSToServer or kTSToClient; the other bits say what it is about
 };
-extern const TSMessageProp gMsgProp[kTSMessages + 1];  // a null name ends it
+extern const TSMessageProp gMsgProp[kTSMessages + 1];  // ends with a null name
 
 const char* TSMessageName(TSMessage msg);
 
-// -- Versions. They are compared as unsigned numbers; older clients count theirs from 5 to 11.
+// -- Versions. Compare them as unsigned numbers. Older clients number their versions from 5 to 11.
 
-constexpr uint32_t kLastOldTypeDescriptorsVersion = 0x08007FFF;  // types travel in their short form
-constexpr uint32_t kLastOldDataVersion = 0x08504006;             // data travel in one old form, later ones in the peer's
+constexpr uint32_t kLastOldTypeDescriptorsVersion = 0x08007FFF;  // up to this version, types are sent in their short form
+constexpr uint32_t kLastOldDataVersion = 0x08504006;             // up to this version, data are sent in one old form
 
-// clientMinimum: in four bytes; older clients count theirs from 5 to 11. 0: none.
-uint32_t ServerVersionNegotiate(uint32_t clientMinimum, uint32_t clientVersion);  // 0: this client can't be served
-uint32_t ConvertProtocolVersionToJQVersionIfNeeded(uint32_t versionOrNone);             // 0, reported: there was no such version
+// Returns the version to use with a client, or 0 if it can't be served. clientMinimum is in the four-byte form, also for older clients,
+// which number their versions from 5 to 11; 0: no minimum.
+uint32_t ServerVersionNegotiate(uint32_t clientMinimum, uint32_t clientVersion);
+// Converts a version to the four-byte form. Returns 0, and reports it, if there was no such version.
+uint32_t ConvertProtocolVersionToJQVersionIfNeeded(uint32_t versionOrNone);
 
-// The version to flatten for.
 constexpr uint32_t kOldFlatVersion = 0x07118000;
+// The version in which types and data are flattened for a peer.
 constexpr uint32_t TypeVersionFor(uint32_t peerVersion) { return peerVersion > kLastOldDataVersion ? peerVersion : 0x08008000; }
 constexpr uint32_t DataVersionFor(uint32_t peerVersion) { return peerVersion > kLastOldDataVersion ? peerVersion : kOldFlatVersion; }

@@ -1,4 +1,4 @@
-// Asks a silent peer whether he is still there, and knows it when he isn't. Only a client does that. Main loop.
+// Detects that a peer no longer answers, by sending it a ping after some silence. Only clients do that. Main loop only.
 #pragma once
 #include "core/signals/Occurrence.h"
 #include "net/MessageConnection.h"
@@ -6,7 +6,7 @@
 #include <memory>
 #include <vector>
 
-// Waits for the next sign of life.
+// Waits for the next message from the peer.
 class CheckConnAsyncRef final : public MethAsyncRef {
 public:
     static constexpr int32_t kMethod = 2039;
@@ -17,11 +17,11 @@ public:
 class PollingConnection : public MessageConnection {
 public:
     ~PollingConnection() override;
-    uint32_t Cookie() const { return m_cookie; }  // all callbacks, and who keeps the connection, know it by this
+    uint32_t Cookie() const { return m_cookie; }  // callbacks use it to find the connection
 
-    // Milliseconds. Below 0: it never asks, or no answer takes too long.
-    int32_t pingDelay;    // of silence, before it asks
-    int32_t pingTimeout;  // for the answer
+    // In milliseconds. Below 0, no pings are sent, or the answer may take for ever.
+    int32_t pingDelay;    // silence before a ping is sent
+    int32_t pingTimeout;  // time for the answer
     uint32_t SilentFor() const;
     bool IsUnresponsive() const { return m_pingState == kUnanswered; }
 
@@ -29,28 +29,28 @@ public:
     void StopPingTimers();
     MgErr RestartDelay(int32_t delayMsOrNever) { return OccurWaitStart(&m_delayTimer, delayMsOrNever); }
     MgErr AliveCheck();
-    // Unless one is under way already. The waiter, which stays the connection's, ends with the answer; null in *waiter: there is
-    // none. One that nobody keeps is handed out again.
+    // Sends a ping, unless one is under way. *waiter gets an object that ends with the answer and belongs to the connection, or null if
+    // no answer is to be waited for. A waiter that no caller has kept is returned again.
     MgErr SendPing(OrNull<CheckConnAsyncRef**> waiter = nullptr);
     void KeepWaiters() { m_waitersAreKept = true; }
     void DropNewestWaiter();
 
 protected:
     explicit PollingConnection(const NCAddr& peer);
-    void NoteActivity();       // after each read
-    bool EndPings(MgErr err);  // false: none was under way
+    void NoteActivity();       // call after each read
+    bool EndPings(MgErr err);  // returns false if no ping was under way
     uint32_t m_cookie = 0;
 
 private:
     virtual MgErr SendPingMessage() = 0;
-    virtual MgErr ConnectionAliveCheck() { return AliveCheck(); }  // when the delay is over
+    virtual MgErr ConnectionAliveCheck() { return AliveCheck(); }  // called after pingDelay
     virtual void ConnectionIsUnresponsive() {}
     void PingTimedOut();
     void FinishWaiters(MgErr err);
 
     enum { kNoPing, kPinged, kOverdue, kUnanswered } m_pingState = kNoPing;
-    uint32_t m_lastActivity, m_activeTurn = 0;  // and the main loop's turn
+    uint32_t m_lastActivity, m_activeTurn = 0;  // m_activeTurn: the main loop's turn then
     OccurWait m_delayTimer = {}, m_timeoutTimer = {};
-    std::vector<std::unique_ptr<CheckConnAsyncRef>> m_waiters;  // the newest comes last
+    std::vector<std::unique_ptr<CheckConnAsyncRef>> m_waiters;  // the newest is last
     bool m_waitersAreKept = false;
 };

@@ -1,5 +1,5 @@
-// What somebody sends to read or write properties elsewhere, or to call a method, and what becomes of the answer: the other half of
-// ParamVector. Panels and hosts use it, too, over connections of their own.
+// Requests to read or write properties on another machine, or to call a method there, and their answers: the sender's counterpart of
+// ParamVector. Panels and hosts also use them, over connections of their own.
 #pragma once
 #include "remotecall/Messages.h"
 #include "remotecall/ParamVector.h"
@@ -11,38 +11,38 @@ struct MemberRequest {
 
     TSMessage message = kWithoutHeader;
     uint32_t uniqueID = 0;
-    uint32_t ref = 0;                   // as the other side knows it
+    uint32_t ref = 0;                   // the peer's number for the addressee
     int32_t classId = 0;
     bool isMethod = false;
     int32_t method = -1;
     uint64_t ownFlags = 0;              // of the method
-    uint32_t count = 0;                 // the properties, or the parameters
+    uint32_t count = 0;                 // of the properties or parameters
     const JQObjParamRec* entries = nullptr;
     PropMethOptions options = {};
 };
 
-// kMemErr, or what a value can't be converted with.
+// Returns kMemErr, or the error from converting a value.
 [[nodiscard]] MgErr CliFlattenParamVector(const MemberRequest& request, uint32_t peerVersion, TCPServerParamPacket* packet);
-// Without a header, for other protocols. The connection of remote calls says for which version; 0: this engine's. The block is the
-// caller's, for DSDisposePtr; null after an error.
-// connection: the connection's, or 0 for a peer of this engine's own version.
+// Writes a request without a header, for other protocols, in the version of the given remote-call connection; 0: in this engine's
+// version. The caller frees the block with DSDisposePtr. After an error it is null.
 [[nodiscard]] MgErr FlattenAttrVectorForConnection(const MemberRequest& request, uint32_t connection, uint8_t** block, uint32_t* size);
 
-// Of the message that a connection has brought for a request. It may be empty.
+// Reads the message that a connection has received for a request. It may be empty.
 struct ReplyReader : TCPPacketInflateHelper {
     ReplyReader(const AsyncRef& request, ConnInfo& reply);
 };
 
-// An answer, wherever it came from.
+// An answer from any kind of connection.
 struct MemberReply {
     TCPPacketInflateHelper& reader;
     uint32_t peerVersion;
-    // Numbers of references mean something to the other side only: puts ones of this engine in their place. One that it refuses
-    // becomes 0. Null: they stay.
+    // Replaces the reference numbers in the answer, which only the peer knows, by references of this engine. A reference that it
+    // refuses becomes 0. Null: the numbers remain as they are.
     RefVisitor makeLocal;
 };
 
-// What waits for such an answer. Each value goes where the caller wants it, if it is of the type for which there is room.
+// Waits for the answer to a request for properties. Each value is stored where the caller wants it, if it has the type that is expected
+// there.
 class PropAsyncRef final : public PropAsyncRefBase {
 public:
     PropAsyncRef(AppRefCore* app, int32_t classId, uint32_t count, JQObjParamRec* entriesToKeep, OrNull<Gexon*> owner)
@@ -72,7 +72,7 @@ public:
     void FinishWith(const MemberReply& reply) override;
 
     Gexon* const owKQ;
-    const uint32_t kqRefnum;  // of the unit whose method it is; 0: none
+    const uint32_t kqRefnum;  // the unit whose method it is; 0: none
 
 private:
     void ReadReply(ConnInfo* connection) override;

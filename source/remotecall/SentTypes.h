@@ -1,5 +1,5 @@
-// Types as a client writes them. Each value that he sends or wants brings its own along, and hardly ever a new one: so a connection
-// remembers simple ones, and what goes back to him has his own words. Main loop.
+// Types as a client has sent them. Each value comes with its type, which is hardly ever a new one. So a connection caches simple types,
+// and replies repeat a type exactly as the client wrote it. Main loop only.
 #pragma once
 #include "types/core/descriptors/TDR.h"
 #include <memory>
@@ -16,9 +16,9 @@ using SentTypePtr = std::shared_ptr<const SentType>;
 
 class SentTypes {
 public:
-    // The one that comes next, which stays. Null: it can't be read. std::bad_alloc
+    // Reads the next type, without moving the reader's position. Returns null if it can't be read. Throws std::bad_alloc.
     SentTypePtr Read(TCPPacketInflateHelper& reader, uint32_t peerVersion);
 
 private:
-    std::vector<SentTypePtr> m_latest;  // the one sent last is the first
+    std::vector<SentTypePtr> m_latest;  // the one sent last is first
 };

@@ -1,4 +1,4 @@
-// The connection of one client, with all that this engine has handed out to him. Main loop.
+// The server's end of a connection, with all references that this engine has given to the client. Main loop only.
 #pragma once
 #include "remotecall/ConnInfo.h"
 #include "remotecall/HeldRefs.h"
@@ -11,25 +11,26 @@ public:
     ServerConnection(JQContext* context, const std::string& peerName, const NCAddr& peer, uint32_t socket);
     ~ServerConnection() override;
 
-    JQContext* Context() const;  // in which his requests run. Null: it has ended
-    uint32_t GetAppRefnum() const;                     // of that context's application; 0: there is none any more
+    JQContext* Context() const;  // in which the client's requests run. Null if it has ended
+    uint32_t GetAppRefnum() const;                     // refnum of that context's application; 0 if it has ended
 
-    // What a request returns to the client is remembered, and released when he leaves. Once is enough. kMemErr
+    // Remembers a reference that a request returns to the client, so that it is released when the client disconnects. Adding it again
+    // has no effect. Returns kMemErr.
     MgErr AddKQRef(uint32_t ref) { return Add(kKQRefs, ref); }
     MgErr AddObjRef(uint32_t ref) { return Add(kObjRefs, ref); }
     MgErr AddProjRef(uint32_t ref) { return Add(kProjRefs, ref); }
     MgErr AddTargetRef(uint32_t ref) { return Add(kTargetRefs, ref); }
     MgErr AddAppRef(uint32_t ref) { return Add(kAppRefs, ref); }
 
-    // Others hold references, too, and their numbers are no secret: for a client there are only those that he was given.
+    // Reference numbers are easy to guess, and others hold references as well: so a client may only use those that it was given.
     enum RefKind { kKQRefs, kObjRefs, kProjRefs, kTargetRefs, kAppRefs, kRefKinds };
     MgErr Add(RefKind kind, uint32_t ref);
-    void GiveBack(RefKind kind, uint32_t ref);  // the client doesn't get it after all
-    static void ReleaseRef(RefKind kind, uint32_t ref);  // of a client who has gone before he got it
+    void GiveBack(RefKind kind, uint32_t ref);  // the client doesn't get the reference after all
+    static void ReleaseRef(RefKind kind, uint32_t ref);  // call if the client has disconnected before it got the reference
     static RefKind KindOf(int32_t classId);
-    static const JQContext* ContextOf(RefKind kind, uint32_t ref);  // null: it leads nowhere, or to another engine
-    void GiveUp(const JQContext* application);  // releases what leads there
-    bool Holds(RefKind kind, uint32_t ref) const;  // also the application that he has connected to
+    static const JQContext* ContextOf(RefKind kind, uint32_t ref);  // null if the reference isn't valid, or leads to another engine
+    void GiveUp(const JQContext* application);  // releases all references to that application
+    bool Holds(RefKind kind, uint32_t ref) const;  // also true for the application that the client has connected to
     uint32_t Received(const TDR& refnumType, uint32_t refnum) override;
 
     SentTypes sentTypes;
@@ -48,7 +49,7 @@ private:
     MessageValidity CheckMessageValidity(TSMessage msg) const override;
     void HandleCompletedMessageSelf() override;
     void HandleReadWithError(MgErr err, const std::string& textOrNone) override;
-    bool HearsWhoHasGone() const override { return false; }  // its requests may take long, and others wait
+    bool HearsWhoHasGone() const override { return false; }  // requests may take long, and would keep other clients waiting
     MgErr SendClose() override;
     void CloseSelf(MgErr whyOrNone) override;
     void LogHeader(LogLevel level, const char* title) const override;
@@ -67,17 +68,20 @@ private:
     std::string m_credentials;
 };
 
-// Whether a context serves a client who has said that about himself. The component that knows the users provides it.
+// Decides whether a context serves a client with these credentials. The component that manages users implements it.
 class IServerUserAccess {
 public:
     virtual bool MayConnect(const JQContext* context, const std::string& credentialsOrNone) { return true; }
 };
 
-// What has settings of its own, or a port, is an application of its own. All else belongs to the one that has made it.
+// A context with settings or a port of its own is an application of its own. Any other context belongs to the application that created
+// it.
 const JQContext* ApplicationOf(OrNull<const JQContext*> context);
-// Whether an application of this engine lets a client in who comes by way of another one.
+// Asks whether an application of this engine admits a client that has reached it through another application.
 void AskWhetherAppAdmits(const JQContext* application, uint32_t ip, std::function<void(bool isAllowed)> answer);
 
-void TSCloseAllServerConns(OrNull<const JQContext*> context);  // null: of every context
-void TSHandleACLChange(JQContext* context);                 // its access settings have changed: who isn't allowed any more is told, and goes
-void TSPostACLChange(JQContext* context);                   // the same, but whoever has changed them gets his answer first
+void TSCloseAllServerConns(OrNull<const JQContext*> context);  // null: of all contexts
+// Call after the access settings of a context have changed: clients that are no longer allowed are told, and disconnected.
+void TSHandleACLChange(JQContext* context);
+// Posts TSHandleACLChange, so that a client that has changed the settings itself first gets its answer.
+void TSPostACLChange(JQContext* context);

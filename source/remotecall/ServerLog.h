@@ -1,20 +1,20 @@
-// What happens to connections, for who looks after the server: a line each on the debug stream and in the log file.
+// Logs what happens to connections, for the server's administrator: one line for each event on the debug stream and in the log file.
 #pragma once
 #include "files/paths/PathRef.h"
 #include "remotecall/ConnInfo.h"
 
 enum TSrvrLogType : int32_t { kLogClient, kLogClientVerbose, kLogServer, kLogServerVerbose };
 
-// With the formats of SPrintf. Any thread.
+// Takes the format codes of SPrintf. Any thread may call it.
 void TSrvrLog(TSrvrLogType type, const char* title, const char* format, ...);
 bool TSShouldLog(TSrvrLogType type);
-void TSFormatHeaderLog(TSrvrLogType type, const char* title, const ConnInfo& connection);  // the message received last
+void TSFormatHeaderLog(TSrvrLogType type, const char* title, const ConnInfo& connection);  // logs the header of the last message received
 
-// Main loop. The title says who changes it.
+// Main loop only. `title` tells who changes the setting.
 void SetVerboseServerLog(bool on);
 bool IsVerboseServerLog();
-MgErr TSSetLogging(bool on, ConstPStr title);                // an older log goes on; at 10 MB its newer half stays
-MgErr TSSetLogPath(const PathRef& path, ConstPStr title);    // goes on in the new file
+MgErr TSSetLogging(bool on, ConstPStr title);                // appends to an existing log; at 10 MB only its newer half is kept
+MgErr TSSetLogPath(const PathRef& path, ConstPStr title);    // continues in the new file
 bool IsServerLogging();
 const PathRef& ServerLogPath();
-void CloseServerLog();                                       // when the engine ends
+void CloseServerLog();                                       // call when the engine ends

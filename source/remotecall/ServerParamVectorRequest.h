@@ -1,4 +1,4 @@
-// Requests for properties and methods: values to read, to write, or to call with.
+// Requests that read or write properties, or call methods.
 #pragma once
 #include "remotecall/ParamVector.h"
 #include "remotecall/ServerConnection.h"
@@ -7,7 +7,7 @@
 #include "server/AsyncRef.h"
 #include <optional>
 
-// Whose they are.
+// What the properties or methods belong to.
 enum class Addressee { kApp, kUnit, kObject, kPlugInObject, kExternalObject, kProject, kTarget };
 
 class ServerParamVectorRequest : public TCPServerRequestHandler, IRefnumExchange {
@@ -18,11 +18,11 @@ public:
 protected:
     Addressee To() const { return m_addressee; }
     bool HasOwnFlags() const { return m_addressee == Addressee::kPlugInObject || m_addressee == Addressee::kExternalObject; }
-    uint32_t Ref() const;  // of an application: that of the connection, unless the client named another one
+    uint32_t Ref() const;  // for an application: the connection's, unless the client named another one
     Caller Client();
-    void ReadAddressee(TCPPacketInflateHelper& reader);  // an error: the client was never given him
+    void ReadAddressee(TCPPacketInflateHelper& reader);  // sets an error if the client was never given the addressee
     void ReadVector(TCPPacketInflateHelper& reader, ParamVector::Kind kind, int32_t countOrAny, const ParamVector::TypeOf& typeOf);
-    // For an answer that comes later: the request answers then, and ends.
+    // Lets the request answer when `async` ends; the request is then deleted.
     template <class Async> MgErr AnswerLater(Async* async)
     {
         if (!async)
@@ -40,23 +40,26 @@ protected:
     ParamVector m_vector;
     int32_t m_classId = -1;
 
-    VectorOutcome m_outcome;  // what the dispatch gave, also later. Of a method only the text
+    VectorOutcome m_outcome;  // result of the call, also if it comes later. For a method, only its text is used
 
 private:
-    // kInProgressErr: see AnswerLater.
+    // Returns kInProgressErr after AnswerLater.
     virtual MgErr PerformRequest() = 0;
-    virtual bool DependsOnHost() const = 0;  // for machines that may be development hosts more is done, or for them alone
+    // Whether it matters if the client's machine is a development host: some requests do more for hosts, or are for hosts only.
+    virtual bool DependsOnHost() const = 0;
     virtual bool HandsOutRefs(const JQObjParamRec& entry) const = 0;
     virtual MgErr ReturnRequest() = 0;  // sends the answer
-    virtual MgErr WithoutRefs() const { return kNoErr; }  // the answer, when those that it has lead to where the client may not go
+    // Called if references in the answer became 0 because the client may not use the applications that they lead to. Returns the error to
+    // answer with, or 0 to send the answer without them.
+    virtual MgErr WithoutRefs() const { return kNoErr; }
 
-    // As his connection says. It may end before the request does.
+    // Refnums are converted as for the client's connection, which may end before the request does.
     uint32_t Received(const TDR& refnumType, uint32_t refnum) override;
     uint32_t Sent(const TDR& refnumType, uint32_t refnum) override;
 
     bool ExecuteSelf() override;
-    bool KnowsWhetherHost(const ServerConnection& connection);  // false: it comes later, and runs the request again
-    MgErr Answer();  // kInProgressErr: it comes later, and ends the request
+    bool KnowsWhetherHost(const ServerConnection& connection);  // false: the answer comes later, and the request is run again
+    MgErr Answer();  // kInProgressErr: the answer comes later, and the request is deleted then
     MgErr CheckAddressee() const;
     MgErr CheckRefs(ServerConnection& connection);
     template <class Visit> MgErr VisitOutputs(Visit visit);  // visit(RefKind, uint32_t* ref)
@@ -64,7 +67,7 @@ private:
     bool IsAdmitted(ServerConnection::RefKind kind, uint32_t ref) const;
     MgErr RetainRefs(ServerConnection& connection);
     void GoOnLater(MgErr err);
-    void AnsweredLater(const AsyncRef& async);  // ends the request
+    void AnsweredLater(const AsyncRef& async);  // deletes the request
 
     const Addressee m_addressee;
     uint32_t m_ref = 0;
@@ -72,7 +75,7 @@ private:
         const JQContext* application;
         bool isAllowed;
     };
-    std::vector<Admission> m_admissions;  // of the applications to which the answer's references lead
-    std::optional<bool> m_mayBeHost;      // his machine
-    bool m_waits = false;                 // until another of these answers is known
+    std::vector<Admission> m_admissions;  // one for each application to which references in the answer lead
+    std::optional<bool> m_mayBeHost;      // whether the client's machine may be a development host
+    bool m_waits = false;                 // until m_mayBeHost or another admission is known
 };

@@ -1,6 +1,6 @@
-// Another program may have the server's port: it is tried again until that is free, or the server is turned off.
+// If another program uses the server's port, the server tries again until the port is free or the server is switched off.
 #pragma once
 #include <cstdint>
 
 constexpr int32_t kServerListenTimer = 22;
-void TSListenAgain();  // when the timer says so
+void TSListenAgain();  // called by the timer

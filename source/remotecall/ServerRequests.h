@@ -1,4 +1,4 @@
-// The kinds of requests. Each may throw std::bad_alloc.
+// Makes requests of each kind. These functions may throw std::bad_alloc.
 #pragma once
 #include "remotecall/TCPServerRequestHandler.h"
 
@@ -10,4 +10,4 @@ RequestPtr NewMethodRequest(const ServerRequestSource& source, TSMessage reply, 
 RequestPtr NewGetKQRefRequest(const ServerRequestSource& source);
 RequestPtr NewCallKQRefRequest(const ServerRequestSource& source);
 RequestPtr NewResetDownRequest(const ServerRequestSource& source);
-RequestPtr NewRefusedRequest(const ServerRequestSource& source, TSMessage reply);  // for what this engine doesn't have
+RequestPtr NewRefusedRequest(const ServerRequestSource& source, TSMessage reply);  // for requests that this engine doesn't support

@@ -1,5 +1,5 @@
-// What a client asks for. A request runs at once, inside the connection's callback, when it can't get in the way of what the main
-// loop is doing; else it is posted there. It answers with one message.
+// A request of a client. If it can't interfere with what the main loop is doing, it runs at once, in the connection's callback; else it
+// is posted to the main loop. It answers with one message.
 #pragma once
 #include "components/IJQMain.h"
 #include "remotecall/ServerConnection.h"
@@ -10,7 +10,7 @@ struct ServerRequestSource {
     uint32_t peerVersion;
     uint32_t uniqueID;
     JQContext* context;
-    UHandle body;         // only while the request reads it
+    UHandle body;         // valid only while the request reads it
 };
 
 class TCPServerRequestHandler {
@@ -19,7 +19,7 @@ public:
     TCPServerRequestHandler(const TCPServerRequestHandler&) = delete;
     TCPServerRequestHandler& operator=(const TCPServerRequestHandler&) = delete;
 
-    // Reads, runs and answers it, now or later.
+    // Reads, runs and answers a request, now or later.
     static void Handle(std::unique_ptr<TCPServerRequestHandler> request);
 
 protected:
@@ -30,18 +30,19 @@ protected:
     JQContext* Context() const { return m_source.context; }
     UHandle Body() const { return m_source.body; }
     TSMessage Reply() const { return m_reply; }
-    // Once it is set, the request is only answered with it.
+    // If an error is set, the request isn't run: the error is its answer.
     MgErr Error() const { return m_error; }
     void SetError(MgErr err) { m_error = err; }
 
-    static void Post(std::unique_ptr<TCPServerRequestHandler> request);  // the main loop runs it, perhaps once more
-    // Null, reported: the client has gone. Then nothing is sent.
+    static void Post(std::unique_ptr<TCPServerRequestHandler> request);  // the main loop runs it, if necessary more than once
+    // Returns null, and reports it, if the client has disconnected. Send nothing then.
     std::shared_ptr<ServerConnection> ResolveConnection() const;
     uint32_t GetPeerVersion() const { return m_source.peerVersion; }
-    // With the error that is set; a null text is none.
+    // Sends the error that was set; the text may be null.
     void RespondWithError(OrNull<ConstPStr> errorText);
-    // Builds the reply: put gets the connection, is called twice, as by TCPServerPacket::Build, and finds the header written.
-    template <class Put> MgErr Respond(TCPServerPacket& packet, Put put)  // put(ConnInfo&), twice
+    // Builds and sends the reply. `put` writes what follows the header. It gets the connection, and is called twice, as by
+    // TCPServerPacket::Build.
+    template <class Put> MgErr Respond(TCPServerPacket& packet, Put put)
     {
         const auto connection = ResolveConnection();
         if (!connection)
@@ -57,7 +58,7 @@ protected:
 private:
     virtual void InflateFromFlat() = 0;
     virtual bool CanExecuteImmediatelySelf() const = 0;
-    // True: it answers later. Then whoever completes it deletes it.
+    // Returns true if it answers later. The code that completes the request then deletes it.
     virtual bool ExecuteSelf() = 0;
 
     static void Execute(std::unique_ptr<TCPServerRequestHandler> request);
@@ -69,7 +70,7 @@ private:
     MgErr m_error = kNoErr;
 };
 
-constexpr auto kNoErrorReply = TSMessage(0xFFFFFFFF);  // in place of the reply's number: an error ends the connection
+constexpr auto kNoErrorReply = TSMessage(0xFFFFFFFF);  // instead of a reply's number: an error ends the connection
 
-// The request that a message stands for; null: none. std::bad_alloc
+// Makes the request for a message. Returns null if it isn't a request. Throws std::bad_alloc.
 std::unique_ptr<TCPServerRequestHandler> NewServerRequest(TSMessage message, const ServerRequestSource& source);

@@ -1,23 +1,24 @@
-// The server of remote calls: a port for each application context whose settings ask for one. Main loop.
+// The server of remote calls. It has a port for each application context whose settings ask for one. Main loop only.
 #pragma once
 #include "context/ContextImports.h"
 #include "platform/OutsideApi.h"
 #include "server/NetworkServers.h"
 
-[[nodiscard]] MgErr InitTCPServer();  // kForbiddenErr: this target has none. kMemErr
-void TSUninit();                      // all connections end at once
+[[nodiscard]] MgErr InitTCPServer();  // returns kForbiddenErr if this target has no server, or kMemErr
+void TSUninit();                      // ends all connections at once
 
-// Clients may connect before, but are greeted only from then on.
+// Clients may connect before this call, but are greeted only after it.
 void TSAllowIncomingConnections();
 bool TSAllowsIncomingConnections();
 
-// On: at the port of the context's settings, also if it has listened at another one. Then its clients stay connected, and after an
-// error it stays where it was.
+// Switches a context's server on or off. When it is on, it listens on the port in the context's settings. If that port has changed, the
+// clients remain connected; if the new port can't be opened, the server keeps the old one.
 MgErr TSSetServerStatus(JQContext* context, bool on);
-OUTSIDE_API MgErr TSRestartServer(JQContext* context);  // after a change of its port, if it runs. kArgErr: no context
+// Call after the port in the settings has changed: restarts the server if it runs. Returns kArgErr without a context.
+OUTSIDE_API MgErr TSRestartServer(JQContext* context);
 void TSShutdownServer(OrNull<JQContext*> context);  // says goodbye to its clients; null: of all contexts
-// Whether it listens. The text, which may be null, tells people where, or why not.
+// Returns true if the server listens. `text`, which may be null, gets a message that tells where it listens, or why it doesn't.
 OUTSIDE_API bool TSGetServerStatusText(const JQContext* context, OrNull<PStr> text);
 
 IRemoteCallServer* GetRemoteCallServer();
-IServer* GetServerNames();  // for the contexts, whose services get other names
+IServer* GetServerNames();  // gives services names of their own in each context

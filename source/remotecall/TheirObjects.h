@@ -2,7 +2,8 @@
 #include "remotecall/TCPPacketInflateHelper.h"
 #include "types/core/variants/RefnumExchange.h"
 
-// While it lives, references to objects keep the numbers that the other side has sent: who reads them looks at them when the value is whole.
+// While this object exists, references to objects inside values keep the numbers that the peer has sent. The code that reads the value
+// converts them when it is complete.
 class TheirObjects final : public IRefnumExchange {
 public:
     explicit TheirObjects(TCPPacketInflateHelper& reader) : m_reader(reader), m_others(reader.ExchangeRefnums(this)) {}

@@ -1,4 +1,5 @@
-// Closes what a host has sent, with the viewers and clients that have it. What others use or run stays for a while.
+// Closes units that a host has sent, together with the viewers and clients that have them. Units that are running or used by others are
+// closed later.
 #pragma once
 #include "linker/graph/LinkFlags.h"
 #include "units/graph/DownLoadableLinkObj.h"
@@ -7,19 +8,21 @@
 class Gexon;
 class LinkObj;
 
-Gexon* UnitOf(OrNull<LinkObj*> object);  // null: it is none
+Gexon* UnitOf(OrNull<LinkObj*> object);  // null if it isn't a unit
 
 void LetGoOfClients(Gexon* unit);
 void LetGoOfViewersAndClients(Gexon* unit);
 
-// By a unit without that mark, and not for a client or a probe.
+// Returns true if a unit without that mark calls it. Calls for a client or a probe don't count.
 bool IsCalledByOthers(const Gexon* unit, LinkObjFlags mark);
 
-// With its viewers and clients, unless somebody has it. kWrongStateErr: it runs on, and stays.
+// Closes the object with its viewers and clients, unless it is in use. Returns kWrongStateErr if it can't be stopped; it then remains
+// loaded.
 [[nodiscard]] MgErr CloseInTime(OrNull<DownLoadableLinkObj*> object);
-// All together, also those that call each other. kWrongStateErr: one of them runs on, which the host can read, and all stay until it ends.
+// Closes units together, even if they call each other. If one of them can't be stopped, returns kWrongStateErr, logs that for the host,
+// and keeps all of them until it ends.
 [[nodiscard]] MgErr CloseInTime(const std::vector<Gexon*>& units, const JQContext* context);
 
-void CloseOnceItEnds(DownLoadableLinkObj* object);        // it has been stopped, and nobody waits for it
-bool IsToBeClosed(const DownLoadableLinkObj* object);     // as soon as it ends
-void CloseWhatMayGoNow();                                 // of what had to stay
+void CloseOnceItEnds(DownLoadableLinkObj* object);        // it has been stopped, but no caller waits for its end
+bool IsToBeClosed(const DownLoadableLinkObj* object);     // CloseOnceItEnds was called for it
+void CloseWhatMayGoNow();                                 // closes units that couldn't be closed before

@@ -1,5 +1,5 @@
-// One command of the development host, with what it is about. What a command waits for may bring further messages, so its
-// header is a copy; its data stay only until then.
+// One command of the development host, and the object that it is about. While a command waits, further messages may arrive. So its
+// header is a copy, but its data are only valid until it waits.
 #pragma once
 #include "host/connection/Channels.h"
 #include "host/connection/RTEmbConnection.h"
@@ -11,7 +11,7 @@ class HostCommand;
 struct HostCommandKind {
     RTOpCode opCode;
     void (*run)(HostCommand& command);
-    RTOpCode answer = kNoOp;  // none: the host doesn't wait for one
+    RTOpCode answer = kNoOp;  // kNoOp: the host doesn't wait for an answer
     bool needsSpace = false;  // without a unit's data space it does nothing, and isn't answered
 };
 
@@ -20,26 +20,27 @@ public:
     HostCommand(RTEmbConnection* connection, const HostCommandKind& kind);
 
     RTEmbConnection& Connection() const { return m_connection; }
-    RTProtocol* Protocol() const { return m_connection.Protocol(); }  // null: the connection has ended
+    RTProtocol* Protocol() const { return m_connection.Protocol(); }  // null if the connection has ended
     JQContext* Context() const { return m_connection.Context(); }
     const RTCommandHeader& Header() const { return m_header; }
     std::span<const uint8_t> Data() const { return m_connection.Tail(); }
-    std::span<const uint8_t> Counted() const;  // data that begin with their own length; empty: a wrong one
-    std::span<const uint8_t> CountedText() const;  // the same, of a text that has its length, too
+    std::span<const uint8_t> Counted() const;  // the part after the data's own length field; empty if that is wrong
+    std::span<const uint8_t> CountedText() const;  // as Counted, for a text that also begins with its length
 
     DownLoadableLinkObj* Object() const { return m_object.Get(); }
-    Gexon* Unit() const;  // null: it is about something else, or the unit has gone
+    Gexon* Unit() const;  // null if it is about something else, or the unit has been deleted
     DataSpace* Space() const;
 
-    // Both sides have a number for the object from now on. kNoCodeLoadedErr: the host has named it otherwise before, or it can't get one.
+    // Makes a channel for the object, with the host's number for it. Returns kNoCodeLoadedErr if the host has used another number
+    // before, or if no channel can be made.
     [[nodiscard]] MgErr NameChannel(DownLoadableLinkObj* object, const char* who) const;
 
-    // Says how it went, and about what; bare, only how. The command's kind knows by which message.
+    // Sends the answer that belongs to this kind of command. Acknowledge also names the object; AcknowledgeBare doesn't.
     void Acknowledge(MgErr err = kNoErr, uint32_t dataWord = 0) { Answer(Object(), m_header.hostChannel, err, dataWord); }
     void AcknowledgeBare(MgErr err = kNoErr, std::string_view data = {}) { Answer(nullptr, 0, err, 0, data); }
     void Answer(OrNull<DownLoadableLinkObj*> object, uint32_t hostChannelOrNone, MgErr err, uint32_t dataWord = 0, std::string_view data = {});
-    RTAnswer AnswerLater();  // to be filled, and sent by who does the work
-    bool Waits() const { return m_kind.answer && !m_isAnswered; }  // the host does
+    RTAnswer AnswerLater();  // to be completed and sent by the code that does the work
+    bool Waits() const { return m_kind.answer && !m_isAnswered; }  // whether the host still waits for an answer
 
 private:
     RTEmbConnection& m_connection;
@@ -49,12 +50,12 @@ private:
     bool m_isAnswered = false;
 };
 
-void FinishTestDLLLoadable(HostCommand& command);  // which shared libraries can be loaded here
-void FinishDownLoadJQSB(HostCommand& command);     // the code of a code-interface node
+void FinishTestDLLLoadable(HostCommand& command);  // tests which shared libraries can be loaded here
+void FinishDownLoadJQSB(HostCommand& command);     // receives the code of a code-interface node
 void UpdateRemoteTagList(HostCommand& command);
-void FinishSetCfgInfo(HostCommand& command);  // changes of the preferences
+void FinishSetCfgInfo(HostCommand& command);  // receives changes of the preferences
 
-// Each file has the kinds of one subject.
+// The kinds of commands, by subject. Each function lies in a file of its own.
 std::span<const HostCommandKind> CommandsForUnits();
 std::span<const HostCommandKind> CommandsForObjects();
 std::span<const HostCommandKind> CommandsForTheEngine();

@@ -1,5 +1,5 @@
-// The settings that the development host shows its user, and lets him change: those of the remote-call and web servers, who may
-// connect, and the start-up application. Both sides know them by number. Main thread.
+// The settings that the development host shows to its user, who can change them: those of the remote-call and web servers, access
+// lists, and the start-up application. Host and engine refer to them by number. Main thread only.
 #pragma once
 #include "components/Forward.h"
 #include "config/CfgTokens.h"
@@ -11,27 +11,30 @@
 #include <variant>
 #include <vector>
 
-using PreferenceValue = std::variant<int32_t, std::vector<std::string>, PathRef>;  // the one that the preference has: others throw
+// Each preference has a value of one of these types. The functions throw if they get another one.
+using PreferenceValue = std::variant<int32_t, std::vector<std::string>, PathRef>;
 
 enum class PreferenceOf { kNow, kDefault };
 
 struct Preference;
 std::span<const Preference> GetPrefsToSend();
-// index: the number by which hosts know a setting.
-const Preference* IndexToPref(int32_t index);  // null, reported: there is none of that number
+// Returns the preference that hosts know by this number. If there is none, that is reported, and the result is null.
+const Preference* IndexToPref(int32_t index);
 
-// Of this context, or of the whole application. Nothing: it has no value.
+// Reads a preference of this context, or of the whole application. The result is empty if it has no value.
 std::optional<PreferenceValue> ReadPreference(const Preference& preference, JQContext* context, PreferenceOf which);
-// The web server's switch is kept with its configuration only: else one that nobody has configured would run after the next start.
+// The switch of the web server is only stored with the server's configuration: else a server that was never configured would run after
+// the next start.
 constexpr int32_t kWebServerToken = 208;
-// Whether it was another one. The next start finds it, too, except for that switch; a default leaves no trace in the preference file.
+// Changes a preference, and returns true if its value was different. The value is also saved for the next start, except for the web
+// server's switch; a default value is removed from the preference file instead.
 bool ChangePreference(const Preference& preference, JQContext* context, const PreferenceValue& value);
 
-// -- On the wire, big-endian: a size, and the value in as many bytes.
+// -- The form in messages, big-endian: the size of the value, followed by the value.
 
 constexpr uint32_t kWord = sizeof(uint32_t);
 void WritePrefValue(std::string* flatInOut, const std::optional<PreferenceValue>& value);
-// The next one, of the preference's type. False: wrong lengths. Size 0 is no value.
+// Reads the next value, which must have the preference's type. Returns false if a length is wrong. Size 0 means no value.
 [[nodiscard]] bool ReadPrefValue(std::span<const uint8_t>* dataInOut, const Preference& preference, std::optional<PreferenceValue>* value);
 
 struct FlatPreferences {

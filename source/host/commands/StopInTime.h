@@ -1,5 +1,5 @@
-// Programs are stopped before a host removes them. One that never looks whether it is stopped would keep him, and after him all others: so
-// nobody waits for it for long, and it stays.
+// Stops programs before a host removes them. A program that never checks whether it is stopped could block this host, and all others
+// after it. So the functions only wait for a short time, and such a program remains loaded.
 #pragma once
 #include "core/MgErr.h"
 #include <vector>
@@ -8,14 +8,17 @@ class DataSpace;
 class Gexon;
 class JQContext;
 
-bool IsHeld(const Gexon* unit);          // whatever the host closes: the engine's own program, or one that another just calls
-bool IsHeldByOthers(const Gexon* unit);  // the engine's own program isn't, if only the engine holds it
+// True if the unit must stay whatever the host closes: it is the engine's own program, or is being called by another one.
+bool IsHeld(const Gexon* unit);
+bool IsHeldByOthers(const Gexon* unit);  // as IsHeld, but ignores that the engine holds its own program
 
-// Of units and all their clones, callees first. A clone by itself has none: it runs for its caller.
+// Returns the data spaces in which the units and all their clones run, callees first. A clone in `units` adds none of its own: it runs
+// for its caller.
 std::vector<DataSpace*> RunsOf(const std::vector<const Gexon*>& units);
 
-// These return kWrongStateErr when that takes too long, and the console names what doesn't end. The main loop goes on meanwhile.
-[[nodiscard]] MgErr WaitForStopped(const JQContext* context);  // whatever has been stopped there
+// These functions return kWrongStateErr if it takes too long; the console then names the programs that don't end. The main loop
+// continues meanwhile.
+[[nodiscard]] MgErr WaitForStopped(const JQContext* context);  // waits for everything in the context that was stopped
 [[nodiscard]] MgErr StopInTime(const std::vector<DataSpace*>& running, const JQContext* context);
-[[nodiscard]] MgErr StopInTime(const Gexon* unit);  // also its clones
-bool IsStopping(const Gexon* unit);                 // it, or a clone, hasn't ended yet
+[[nodiscard]] MgErr StopInTime(const Gexon* unit);  // including its clones
+bool IsStopping(const Gexon* unit);                 // true if it or a clone was stopped but hasn't ended yet

@@ -1,4 +1,4 @@
-// Host and engine name the objects that they talk about by channels. Each side has its own number for each.
+// Channels: the numbers by which host and engine refer to objects in their messages. Each side has its own number for each object.
 #pragma once
 #include "host/connection/RTProtocol.h"
 #include "linker/graph/KindNames.h"
@@ -7,23 +7,23 @@
 struct ChanInfo {
     uint32_t cookie;           // the engine's number
     uint32_t connectionCookie;
-    uint32_t hostChannel;      // the host's; 0 until it has said
+    uint32_t hostChannel;      // the host's number; 0 until the host has sent it
     DownLoadableWatcher linkObj;
-    ChanInfo* next;  // of the protocol's
+    ChanInfo* next;  // next channel of the same protocol
 };
 
-// A flag of units with which a host watches a wire. They go with him, also when the wire has gone before.
+// Marks units that a host has sent to watch a wire. They are deleted when the host disconnects, even if the wire was deleted before.
 constexpr uint64_t kSentAsProbe = 1 << 18;
 
-DownLoadableLinkObj* LinkObjOfDataSpace(OrNull<DataSpace*> dataSpace);  // of the unit that runs in it; null: none
+DownLoadableLinkObj* LinkObjOfDataSpace(OrNull<DataSpace*> dataSpace);  // returns the unit that runs in it, or null
 
-// Null: there is no such channel. *info, where given, gets its record or null.
+// Finds the object of a channel. Returns null if there is no such channel. *info, if wanted, gets the channel's record or null.
 DownLoadableLinkObj* LookupChannel(OrNull<RTProtocol*> protocol, uint32_t channelOrNone, OrNull<ChanInfo**> info = nullptr);
 DownLoadableLinkObj* ChannelLookupInContext(OrNull<JQContext*> context, uint32_t channelOrNone, OrNull<ChanInfo**> info = nullptr);
 uint32_t LookupHostChannel(OrNull<RTProtocol*> protocol, OrNull<DownLoadableLinkObj*> linkObj, OrNull<ChanInfo**> info = nullptr);  // 0: none
 DataSpace* GetKQDataSpaceOfChannel(OrNull<JQContext*> context, uint32_t channelOrNone, OrNull<ChanInfo**> info = nullptr);
 
-// Gives the object's channel, old or new. Whoever knows the host's number stores it.
+// Gives the object's channel, and makes it if necessary. Callers that know the host's number must store it in *info.
 [[nodiscard]] MgErr CreateChannel(DownLoadableLinkObj* linkObj, ChanInfo** info);
 MgErr CloseChannel(RTConnection* connection, uint32_t channel);
 void CloseAllConnChannels(RTConnection* connection);
@@ -31,20 +31,23 @@ void CloseAllConnChannels(RTConnection* connection);
 DownLoadableLinkObj* FindDownloadedLinkObj(const LinkIdentity& identity, KindCode kindOrDefault = 0);
 DownLoadableLinkObj* FindDownloadedLinkObjByHostChannel(uint32_t hostChannelOrNone, OrNull<JQContext*> context);
 
-// What the host has sent into the context goes as soon as nobody needs it.
+// Deletes the objects that the host has sent into the context, each as soon as it is no longer used.
 void ReleaseDownloadedObjects(const JQContext* context);
 
-// False: no host is there for it.
+// Find the protocol and connection for an object or data space. Return false if no host is connected to it.
 bool GetActiveProtocolForLinkObj(OrNull<DownLoadableLinkObj*> linkObj, RTProtocol** protocol, RTConnection** connection);
 bool GetActiveProtocolForDS(OrNull<DataSpace*> dataSpace, RTProtocol** protocol, RTConnection** connection);
 
-// Queues the message and waits for its answer, while the main loop's work goes on. 66: no host, or called out of a command.
-// 56: the host went away. 57: too many wait. *error gets the answer's error.
+// Queues the message and waits for its answer; the main loop's work continues meanwhile. Returns kConnClosedErr (66) if there is no
+// host, or if it is called while a command is carried out; kNetTimeoutErr (56) if the host disconnects; and kConnBusyErr (57) if too
+// many calls are waiting. *error gets the error in the answer.
+// `result` has room for `size` bytes or, with resultIsHandle, is a UHandle.
 [[nodiscard]] MgErr MakeSyncCall(JQContext* context, const MsgInfo& message, RTOpCode awaited, OrNull<MgErr*> error, uint32_t size = 0,
-                                 OrNull<void*> result = nullptr, bool resultIsHandle = false);  // result: room for size bytes, or a UHandle
-void ReceivedAck(RTConnection* connection);  // hands the answer just received to whoever waits for it
+                                 OrNull<void*> result = nullptr, bool resultIsHandle = false);
+void ReceivedAck(RTConnection* connection);  // passes the answer just received to the caller that waits for it
 inline constinit bool gInCommandAction = false;
 
-// Until the predicate says *done or gives an error. 64: no protocol; 56: the host went away.
 using WaitPredicate = MgErr (*)(void* argument, bool* done);
+// Waits until the predicate sets *done or returns an error. Returns kNotConnectedErr (64) if there is no protocol, and kNetTimeoutErr
+// (56) if the host has disconnected.
 MgErr RTProtocolWaitUntil(JQContext* context, WaitPredicate predicate, void* argument);

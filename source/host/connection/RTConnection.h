@@ -1,5 +1,5 @@
-// The connection of one application context to its development host. Messages are a header and, after it, as many bytes as
-// the header says (the tail). Everything but queueing a message belongs to the main loop.
+// The connection of an application context to its development host. Messages have a header, followed by as many bytes (the tail) as the
+// header says. Main loop only, but any thread may queue a message.
 #pragma once
 #include "config/CPUInformation.h"
 #include "config/OpSystemInfo.h"
@@ -14,11 +14,12 @@
 enum HostRefusal : uint32_t;
 
 struct RTCommandHeader {
-    uint32_t sequence;  // the sender's own count
+    uint32_t sequence;  // counts the sender's messages
     RTOpCode opCode;
-    uint32_t hostChannel;    // the host's and the engine's number of the object that the message is about
+    // The host's and the engine's number for the object that the message is about.
+    uint32_t hostChannel;
     uint32_t targetChannel;
-    uint32_t answers;  // the sequence number of the message that this one answers; else 0
+    uint32_t answers;  // the sequence number of the message that this one answers, or 0
     MgErr error;
     uint32_t dataWord;
     uint32_t fixed[2];
@@ -27,7 +28,7 @@ struct RTCommandHeader {
 };
 static_assert(sizeof(RTCommandHeader) == 100);
 
-// What both sides send first.
+// The first message of either side.
 struct RTEstablishHeader {
     uint32_t verifier;
     uint32_t protocolVersion;
@@ -44,19 +45,19 @@ struct RTEstablishHeader {
 };
 static_assert(sizeof(RTEstablishHeader) == 76);
 
-// A message to the host whose answer somebody waits for.
+// A message to the host, for a caller that waits for the answer.
 struct RTSyncCall {
     uint32_t sequence = 0;
-    RTOpCode opCode = kNoOp;  // 0: the slot is free
+    RTOpCode opCode = kNoOp;  // 0: unused entry
     RTOpCode awaited = kNoOp;
     bool returned = false;
     MgErr error = kNoErr;
     uint32_t size = 0;
     void* result = nullptr;
-    bool resultIsHandle = false;  // it gets the size of the answer's tail
+    bool resultIsHandle = false;  // `result` is a handle, and is resized to the answer's tail
 };
 
-// A queue element that waits until the host has caught up with its data space.
+// A queue element that waits until the host has updated the panel of its data space.
 struct RTPendingSync {
     int32_t element;
     DataSpace* dataSpace;
@@ -65,27 +66,27 @@ struct RTPendingSync {
 
 class RTConnection : public MessageConnection {
 public:
-    static constexpr uint32_t kFirstSize = 4096;  // of the buffer for packets, which grows
+    static constexpr uint32_t kFirstSize = 4096;  // of the buffer for packets, which can grow
 
     ~RTConnection() override;
 
-    RTProtocol* Protocol() const { return m_protocol; }  // null: the connection has ended
+    RTProtocol* Protocol() const { return m_protocol; }  // null if the connection has ended
     JQContext* Context() const { return m_context; }
 
     void SetHostIsLittleEndian(bool little) { m_hostIsLittleEndian = little; }
 
-    // The message received last. What reads on in a command keeps its tail.
+    // The last message received. A command that has to read further messages must copy the tail first.
     const RTCommandHeader& Header() const { return m_received.command; }
     const RTEstablishHeader& EstablishHeader() const { return m_received.establish; }
     std::span<const uint8_t> Tail() const { return m_tail; }
 
-    void SendEstablishReply(const RTEstablishHeader& reply);  // to the first header
+    void SendEstablishReply(const RTEstablishHeader& reply);  // answers the host's first header
 
-    // What is called with a whole message; the error is always 0. Not 0: the next one may be read; else whoever took it over
-    // calls Listen.
+    // Called with a complete message; the argument is always 0. They return 0 if the next message must not be read yet: the code that
+    // handles this one then calls Listen later.
     virtual int32_t EstablishAction(MgErr unused) = 0;
     virtual int32_t CommandAction(MgErr unused) = 0;
-    // Fills the packet, which grows as needed. With size 0 there is nothing to send.
+    // Fills the packet, which grows as necessary. If *size is 0, nothing is sent.
     virtual MgErr BuildPacket(MsgInfo* message, UHandle packet, uint32_t* size) = 0;
 
     MgErr ReceivedError() const override { return m_received.command.error; }
@@ -94,9 +95,9 @@ public:
     int32_t channelCount = 0;
     uint32_t lastReceived = 0;  // sequence number
     std::array<RTSyncCall, 256> syncCalls;
-    std::vector<RTPendingSync> pendingSyncs;  // under gRTRights
+    std::vector<RTPendingSync> pendingSyncs;  // guarded by gRTRights
     ToldValues toldValues;
-    uint32_t fetchedErrors = 0;  // the last entry of the target's error log that the host has
+    uint32_t fetchedErrors = 0;  // last entry of the target's error log that the host has fetched
 
 protected:
     RTConnection(JQContext* context, RTProtocol* protocol, const NCAddr& peer);
@@ -106,7 +107,7 @@ private:
     friend uint32_t NextRTSequence(RTProtocol* protocol, OrNull<RTConnection*> connection);
 
     void Accept(uint32_t socket);
-    void Detach();  // from its protocol, with its socket; the object stays while somebody works with it
+    void Detach();  // detaches it from its protocol, and closes its socket; the object lives on while it is in use
 
     std::span<uint8_t> HeaderPlace() override;
     uint32_t BodySize() override { return m_established ? m_received.command.tailLength : 0; }
@@ -115,7 +116,7 @@ private:
     bool HandleMessage(OrNull<UHandle> body) override;
     std::span<const uint8_t> PacketOf(ConnWriteQueElm& message) override;
     void HasSent(const ConnWriteQueElm& message) override;
-    int32_t TimeLeft() const override { return m_established ? -1 : 5000; }  // a connection that says nothing keeps hosts out
+    int32_t TimeLeft() const override { return m_established ? -1 : 5000; }  // else a silent client would keep hosts from connecting
     void End(MgErr why) override;
 
     JQContext* const m_context;
@@ -130,39 +131,40 @@ private:
     std::span<const uint8_t> m_tail;
 };
 
-// Guards the two lists of what exists, what a protocol's connection is, and the channels' records. Nothing is taken under it but
-// the locks of cookies, link watchers and memory.
+// Guards the lists of protocols and connections, each protocol's connection, and the records of channels. While it is held, only the
+// locks of cookies, link watchers and memory may be taken.
 extern constinit ThMutex gRTRights;
 
 extern constinit std::vector<RTConnection*> gRTConnectionList;  // changed by the main loop only
 OUTSIDE_API bool RTConnectionIsListed(const RTConnection* connection);
 
-// The number of the next message to the host. Without connection, the protocol's own; 0 without a host.
+// Returns the number for the next message to the host. If `connection` is null, the protocol's own is used. Returns 0 without a host.
 uint32_t NextRTSequence(RTProtocol* protocol, OrNull<RTConnection*> connection = nullptr);
 
-// The element stays out of its run queue until the host resumes it, or goes. False: there is no host. std::bad_alloc
+// Keeps the element out of its run queue until the host resumes it or disconnects. Returns false without a host. Throws std::bad_alloc.
 bool ParkElement(RTProtocol* protocol, const RTPendingSync& waiting);
-// Takes the element off the list and puts it back on its run queue. False: it doesn't wait.
+// Removes the element from the list, and returns it to its run queue. Returns false if it isn't in the list.
 bool ResumeWaitingElement(RTConnection& connection, const RTPendingSync& waiting);
-void ResumeWaitingElements(RTConnection& connection, OrNull<const Gexon*> unit = nullptr);  // those of the unit, or all
-void ResumeStoppedClumps();  // of all hosts
+void ResumeWaitingElements(RTConnection& connection, OrNull<const Gexon*> unit = nullptr);  // those of one unit, or all
+void ResumeStoppedClumps();  // those of all hosts
 
-// Puts a copy on the queue of the protocol's connection, on any thread; nothing happens without a host. The main loop sends it.
+// Adds a copy of the message to the queue of the protocol's connection. The main loop sends it. Does nothing without a host. Any thread
+// may call it.
 MgErr RTProtocolQueueMessage(RTProtocol* protocol, const MsgInfo& message, OrNull<RTConnection*> connection = nullptr);
-// What a host hears of something that he has asked for. Without memory for that he is disconnected: he would wait for ever.
+// The answer to a request of the host. If there is no memory to send it, the host is disconnected, since it would wait for ever.
 struct RTAnswer {
     RTOpCode opCode;
-    uint32_t answers;  // the number of his message
+    uint32_t answers;  // sequence number of the request
     uint32_t hostChannel = 0;
     DownLoadableWatcher object{};
     MgErr error = kNoErr;
     uint32_t dataWord = 0;
     std::string_view data = {};
 };
-void AnswerHost(RTConnection& connection, const RTAnswer& answer);  // nothing happens once he has gone
-void PingHost(RTConnection& connection);  // one that has gone without a word is found out so
-// Asks him whether he has seen the values that he was told, now or soon.
+void AnswerHost(RTConnection& connection, const RTAnswer& answer);  // does nothing if the host has disconnected
+void PingHost(RTConnection& connection);  // detects a host that has disappeared without closing the connection
+// Sends a ping, now or soon, to find out whether the host has seen the values that were sent.
 void PingHostForValues(RTConnection& connection);
-void PingHostsForValues();  // when the timer says so
+void PingHostsForValues();  // called by the timer
 constexpr int32_t kHostPingTimer = 20;
-void RTProtocolWriteQueuedMessages(RTProtocol* protocol);  // as many as the connection takes now. Main thread
+void RTProtocolWriteQueuedMessages(RTProtocol* protocol);  // as many as the connection takes now. Main thread only

@@ -1,4 +1,5 @@
-// The connection to the development host: what it says first, its commands, and the messages to it each have a file.
+// The connection to the development host. The first messages, the host's commands, and the messages to the host are each handled in a
+// file of their own.
 #pragma once
 #include "host/connection/RTConnection.h"
 #include "net/NetErrors.h"
@@ -8,7 +9,8 @@
 
 class RTEmbConnection final : public RTConnection {
 public:
-    RTEmbConnection(JQContext* context, RTProtocol* protocol, const NCAddr& peer) : RTConnection(context, protocol, peer) {}  // std::bad_alloc
+    // Throws std::bad_alloc.
+    RTEmbConnection(JQContext* context, RTProtocol* protocol, const NCAddr& peer) : RTConnection(context, protocol, peer) {}
 
     ~RTEmbConnection() override { attributeCalls.SignalAll(kConnClosedErr); }
 
@@ -20,19 +22,20 @@ public:
     {
         return FindRemoteObject(objects, localRef, remote, info);
     }
-    // kInProgressErr: the reference gets the answer, or the connection's error. The request (DSNewPtr) is no longer the caller's in any case.
-    // 64: there is no host, or it doesn't know the object's unit.
+    // Returns kInProgressErr if the request was sent: `ref` then gets the answer, or the connection's error. Takes the request, which
+    // must come from DSNewPtr, in any case. Returns kNotConnectedErr (64) if there is no host, or if it doesn't know the object's unit.
     MgErr SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* requestGivenAway, int32_t size, JQObjReferenceInfo* infoInOut, OrNull<AsyncRef*> ref,
                          Bool32 asksProperties, int32_t kqRefOrNone) override;
 
     EJQExtraDCOInfoList extraDCOInfo;
-    RJQObjectReferenceMapping objects;  // of panels there
+    RJQObjectReferenceMapping objects;  // of panels at the host
     RJQAsyncRefList attributeCalls;
-    // What waits for the person there, by the number of the message that asks him. Main loop.
+    // Questions to the host's user that wait for an answer, by the sequence number of their message. Main loop only.
     std::map<uint32_t, std::unique_ptr<FPAsyncRef>> dialogs;
-    void FinishDialog(uint32_t sequence, int32_t buttonOrNone);  // nothing happens if there is none. 0: he has chosen nothing
+    // Ends a question; does nothing if it doesn't exist. Button 0: the user has chosen none.
+    void FinishDialog(uint32_t sequence, int32_t buttonOrNone);
     void FinishDialogs();
     bool reportsHierarchy = false;
 };
 
-void ForgetObjectAtHosts(uint32_t localRef);  // it has ended here. Any thread
+void ForgetObjectAtHosts(uint32_t localRef);  // call when the object has been deleted here. Any thread

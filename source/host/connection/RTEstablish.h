@@ -1,4 +1,4 @@
-// The first word of both sides. Who is refused is told why, and disconnected.
+// The first messages of both sides. A host that is refused is told the reason, and disconnected.
 #pragma once
 #include "core/Flags.h"
 #include "host/connection/RTConnection.h"
@@ -16,4 +16,4 @@ enum HostRefusal : uint32_t {
 };
 FLAGS(HostRefusal)
 
-void RejectHostConnection(uint32_t socket, HostRefusal reason);  // any but kHostAccepted. Closes the socket
+void RejectHostConnection(uint32_t socket, HostRefusal reason);  // any reason but kHostAccepted. Closes the socket

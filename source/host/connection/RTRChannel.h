@@ -1,4 +1,4 @@
-// Carries the changes of units to their mirrors on the development host.
+// Sends the changes of units to their mirrors on the development host.
 #pragma once
 #include "objects/remote/RemoteObj.h"
 
@@ -16,8 +16,8 @@ private:
     RTProtocol* const m_protocol;
 };
 
-// Carry out what a message of the host's brought: one transaction, several, or a method by itself. What can't be read, or is for
-// an object that has gone, is reported and left out.
+// Carry out the contents of the host's last message: one transaction, several, or a single method. Parts that can't be read, or whose
+// object has been deleted, are reported and skipped.
 void ReceiveTransaction(RTConnection& connection);
 void ReceiveTxList(RTConnection& connection);
 void ReceiveAsyncMethod(RTConnection& connection);

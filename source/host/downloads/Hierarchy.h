@@ -1,9 +1,10 @@
-// What a development host asks after it has connected: which units are here, and who calls whom.
+// Answers the development host's first questions: which units are loaded here, and which units call them.
 #pragma once
 #include "components/Forward.h"
 
 class PacketBuilder;
 
-// The different units that call the unit or refer to it in another way, without the proxies of callers elsewhere.
+// Returns the number of different units that call the unit or refer to it in another way. Proxies for callers on other machines don't
+// count.
 int32_t HierCallerCount(Gexon* unit);
 void BuildHierarchy(PacketBuilder& packet);

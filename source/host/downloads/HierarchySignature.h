@@ -1,4 +1,5 @@
-// One signature for a unit and all that it calls: by it a development host sees whether the target holds the same units.
+// Computes one signature for a unit and everything that it calls. The development host uses it to check whether the target has the same
+// units.
 #pragma once
 #include "core/Types.h"
 #include "platform/OutsideApi.h"
@@ -6,6 +7,6 @@
 
 class Gexon;
 
-// *out (made if null) receives 16 bytes, made of the units' signatures of that kind, 0 or 1. kArgErr without a unit or an
-// output; kMemErr. Main thread.
+// Gives 16 bytes, computed from the units' signatures of that kind, 0 or 1. A null *out gets a new handle. Returns kArgErr without a
+// unit or an output, or kMemErr. Main thread only.
 OUTSIDE_API [[nodiscard]] MgErr ComputeKQHierarchySignature(Gexon* unit, LStrHandle* out, int32_t kind);

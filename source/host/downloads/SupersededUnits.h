@@ -1,12 +1,13 @@
-// Units in memory that have the names of some on a host's list, but may be others: earlier ones, or those that somebody else has opened.
+// Units in memory whose names are on a host's list, but which may be different units: earlier versions, or units opened by others.
 #pragma once
 #include "host/downloads/DownloadSession.h"
 
 bool HasSignature(LinkObj* object, const JQGuidType& signature);
 
-// Before its image has come. The host is asked for it then, too.
+// Call before the item's image has arrived. If it returns true, the host is asked for the image although there is a unit of that name.
 bool MayBeOther(const DownloadItem& item, DownLoadableLinkObj* object);
 
-// Once the images have come: what they replace is closed, with its viewers and clients, and so are the units of the list that call it, and
-// those of a library that has changed. They are asked for again. What others use stays, and the image is refused. kWrongStateErr: something runs on.
+// Call when all images have arrived. Closes the units that they replace, with their viewers and clients; also the units of the list
+// that call those, and the units of libraries that have changed. The host is asked for all of them again. Units that others use remain
+// loaded, and their new images are refused. Returns kWrongStateErr if one can't be stopped.
 [[nodiscard]] MgErr CloseSuperseded(RTEmbConnection& host, DownloadSession* session);

@@ -1,8 +1,8 @@
-// Packets to hosts whose processor is little-endian.
+// Converts packets for hosts with a little-endian processor.
 #pragma once
 #include "core/Types.h"
 #include <span>
 
-// Turns a whole packet, header and tail, in place. Data in flattened form stay as they are. A kind whose words nobody knows
-// is reported; its header is turned all the same. Fields that a shorter packet doesn't have are left out.
+// Converts a whole packet, header and tail, in place. Flattened data are left unchanged. An unknown kind of message is reported, and
+// only its header is converted. If the packet is too short for some fields of its kind, they are skipped.
 void EndianizePacket(std::span<uint8_t> packet);

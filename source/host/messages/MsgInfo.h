@@ -1,4 +1,4 @@
-// A message to the development host that waits to be sent, or is being built.
+// A message to the development host that waits to be sent, or is being written.
 #pragma once
 #include "components/Forward.h"
 #include "core/memory/CountedPtr.h"
@@ -11,14 +11,14 @@ class RTProtocol;
 
 struct MsgInfo {
     MsgInfo() = default;
-    MsgInfo(const MsgInfo&);  // copies the data and shares the rest; std::bad_alloc
+    MsgInfo(const MsgInfo&);  // copies `data` and shares everything else; throws std::bad_alloc
     MsgInfo& operator=(const MsgInfo&) = delete;
     ~MsgInfo() { ReleaseData(); }
 
-    void SetData(OrNull<UHandle> handle, bool owned);  // owned: ends with the message
+    void SetData(OrNull<UHandle> handle, bool owned);  // owned: the message disposes of the handle
     void ReleaseData();
-    // Some kinds name a block (DSNewPtr) by a word. RTProtocolQueueMessage takes it in every case; who has no use for it any
-    // more calls this.
+    // Some messages refer to a block from DSNewPtr in one of their words. RTProtocolQueueMessage takes over the block in every case.
+    // Call this function to free it if the message isn't queued.
     void DisposeBlock() const;
 
     JQContext* context = nullptr;
@@ -28,7 +28,7 @@ struct MsgInfo {
     DownLoadableWatcher linkObj;
     uint32_t targetChannel = 0;
     uint32_t hostChannel = 0;
-    uint32_t answers = 0;  // the number of the host's message that this one answers
+    uint32_t answers = 0;  // sequence number of the host's message that this one answers
     MgErr error = kNoErr;
     uint32_t created = 0;  // in milliseconds
     uint32_t dataWord = 0;
@@ -40,19 +40,21 @@ struct MsgInfo {
     uint32_t methodTarget = 0;  // the server reference of the object that the method is for
     std::vector<CountedPtr<fq::jq::remoteobject::RTransaction>> transactions;
 
-    // What the message's kind says: words, Pascal and C strings.
+    // The words and texts that this kind of message contains.
     union {
         uint32_t args[132] = {};
         uint8_t bytes[528];
     };
 };
 
-// Gives the message its kind, object and number. Without protocol, the context's; without connection, the protocol's.
+// Sets the message's kind, object and number. One of context and protocol is needed. If protocol is null, the context's is used; if
+// connection is null, the protocol's.
 void RTMsgInfoInit(OrNull<JQContext*> context, MsgInfo* message, RTOpCode opCode, OrNull<DownLoadableLinkObj*> linkObj,
-                   OrNull<RTProtocol*> protocol = nullptr, OrNull<RTConnection*> connection = nullptr);  // a context or a protocol is needed
-// About the unit that runs in a data space.
+                   OrNull<RTProtocol*> protocol = nullptr, OrNull<RTConnection*> connection = nullptr);
+// Sets the message's kind and number, for the unit that runs in a data space. One of context and protocol is needed.
 void RTMsgInfoInitForDS(OrNull<JQContext*> context, MsgInfo* message, RTOpCode opCode, OrNull<DataSpace*> dataSpace,
-                        OrNull<RTProtocol*> protocol = nullptr, OrNull<RTConnection*> connection = nullptr);  // a context or a protocol is needed
-// kind 52: a C string, 53: a Pascal string, 48: a handle of handles. kArgErr, kMemErr.
+                        OrNull<RTProtocol*> protocol = nullptr, OrNull<RTConnection*> connection = nullptr);
+// Stores a text. Its kind is 52 for a C string, 53 for a Pascal string, or 48 for an LStrHandle, which is the only kind that may be
+// null. Returns kArgErr or kMemErr.
 [[nodiscard]] MgErr MsgInfoSetStringData(MsgInfo* message, TextPointerKind kind, OrNull<const void*> text, OrNull<ConstPStr> name, uint32_t word1,
-                                         uint32_t word2);  // a null text: only as an LStrHandle
+                                         uint32_t word2);

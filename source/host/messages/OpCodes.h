@@ -1,9 +1,11 @@
-// The messages of the embedded-host protocol, by number, with the names that logs know. Those named twice exist in both directions.
+// The messages of the embedded-host protocol: their numbers, and the names under which they are logged. Some names stand for two
+// messages, one in each direction.
 #pragma once
 #include <cstdint>
 
-// CODE: one that is named as its constant. CODE_AS: one that is not. NAME: no message any more, but a name.
-// From the development host
+// CODE: a message whose logged name is that of its constant. CODE_AS: a message that is logged under another name. NAME: a number that
+// is no longer used, but still has a name.
+// Messages from the development host:
 #define HOST_OP_CODES(CODE, CODE_AS, NAME) \
     CODE(0, kNoOp) NAME(1, "kOpKnockKnock (obsolete)") CODE(2, kOpPing) CODE(3, kOpAttach) CODE(4, kOpDoRunCommand) \
     CODE(5, kOpDoResetCommand) CODE(6, kOpUserUpdateDCODisplay) CODE(7, kOpContinuousUpdate) CODE(8, kOpDownLoadImageError) \
@@ -32,7 +34,7 @@
     CODE(101, kOpStatechartDisconnectSess) CODE(102, kOpBeginDeployment) CODE(103, kOpEndDeployment) CODE(104, kOpDownloadManifest) \
     CODE(105, kOpRequestLinkObjImageAck) CODE(106, kOpRTransaction) CODE(107, kOpRAsyncMethod) CODE(108, kOpReportOSMemStatAck) \
     CODE(109, kOpRTxList)
-// To it
+// Messages to the development host:
 #define TARGET_OP_CODES(CODE, CODE_AS, NAME) \
     CODE(1101, kOpNoOpEJQ) CODE(1102, kOpDownLoadJQLibAck) CODE(1103, kOpPingAck) CODE(1104, kOpDrawReservedKQ) \
     CODE(1105, kOpDoRunCommandAck) CODE(1106, kOpDisconnectAck) CODE(1107, kOpJQLibClosed) CODE(1108, kOpDoResetCommandAck) \
@@ -81,4 +83,4 @@ enum RTOpCode : int32_t {
 #undef OP_CONSTANT
 #undef NO_OP_CONSTANT
 
-const char* GetOpCodeName(RTOpCode opCode);  // null: none
+const char* GetOpCodeName(RTOpCode opCode);  // null if it has none

@@ -1,4 +1,5 @@
-// One message on its way into a packet. Steps that fail throw JQExcept or std::bad_alloc: only an answer is sent then, with the error.
+// Writes a message into a packet. Functions that fail throw JQExcept or std::bad_alloc. The message is then only sent if it is an
+// answer, and with the error alone.
 #pragma once
 #include "core/JQExcept.h"
 #include "host/connection/RTEmbConnection.h"
@@ -9,30 +10,30 @@ class PacketBuilder {
 public:
     static constexpr uint32_t kHeaderSize = sizeof(RTCommandHeader);
 
-    // The packet has room for a header at least.
+    // The packet must have room for at least a header.
     PacketBuilder(RTEmbConnection* connection, MsgInfo* message, UHandle packetWithHeader);
 
     UHandle Packet() const { return m_packet; }
     MsgInfo& Message() { return m_message; }
     RTEmbConnection& Connection() { return m_connection; }
-    RTProtocol& Protocol() const;  // throws: the connection has ended
+    RTProtocol& Protocol() const;  // throws if the connection has ended
     RTCommandHeader& Header() { return *reinterpret_cast<RTCommandHeader*>(*m_packet); }
 
-    // What the message is about. The second ones throw for a message without.
+    // The object, unit and data space that the message is about. Unit and DataHeader throw if it has none; the others return null.
     DownLoadableLinkObj* Object() const { return m_message.linkObj.Get(); }
     Gexon* UnitIfAny() const { return m_unit; }
     DataSpace* DataSpaceIfAny() const;
     Gexon& Unit() const;
     DSHeader& DataHeader() const;
 
-    // Room for data behind the header, zeros. The header may move.
+    // Returns room for data after the header, filled with zeros. The header may move.
     uint8_t* MakeTail(uint32_t size);
-    // What was written there: the buffer begins with room for a header.
+    // Takes the data in a buffer that begins with room for a header.
     void TakeTail(HandleOutputBuf* outputWithHeader);
     template <class Write> void WriteTail(Write write);  // write(BinDataWriter&)
     void SetTailLength(uint32_t size) { Header().tailLength = size; }
 
-    void Drop() { m_isDropped = true; }  // there is nothing to tell
+    void Drop() { m_isDropped = true; }  // nothing will be sent
     uint32_t Size() { return m_isDropped ? 0 : kHeaderSize + Header().tailLength; }
 
 private:
@@ -60,14 +61,15 @@ template <class Write> void PacketBuilder::WriteTail(Write write)
 
 struct PacketKind {
     RTOpCode opCode;
-    void (*build)(PacketBuilder& packet);  // what comes beside the header's common words; null: nothing
+    // Writes everything but the header's common words; null: there is nothing else.
+    void (*build)(PacketBuilder& packet);
 };
 
 void BuildCfgInfoPacket(PacketBuilder& packet);
 void BuildTagList(PacketBuilder& packet);
 void BuildEmbeddedPath(PacketBuilder& packet);
 
-// Each file has the kinds of one subject.
+// The kinds of messages, by subject. Each function lies in a file of its own.
 std::span<const PacketKind> PacketsAboutUnits();
 std::span<const PacketKind> PacketsAboutPanels();
 std::span<const PacketKind> PacketsOfProbes();

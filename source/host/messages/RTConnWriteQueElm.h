@@ -5,19 +5,19 @@
 
 class RTConnWriteQueElm final : public ConnWriteQueElm {
 public:
-    explicit RTConnWriteQueElm(const MsgInfo& message) : m_message(message) {}  // std::bad_alloc
+    explicit RTConnWriteQueElm(const MsgInfo& message) : m_message(message) {}  // throws std::bad_alloc
     ~RTConnWriteQueElm() override { m_message.DisposeBlock(); }
 
     MsgInfo& Message() { return m_message; }
 
     int32_t CurrentOpCode() const override { return m_message.opCode; }
-    // Nobody needs such a message once the channel is closed; but for an answer the host waits all the same.
+    // A message about a channel isn't needed once the channel is closed, unless it is an answer that the host waits for.
     bool ForChannel(uint32_t channel) const override { return m_message.targetChannel == channel && !m_message.answers; }
     uint32_t Channel() const override { return m_message.targetChannel; }
     uint32_t DuplicateKey() const override;
     bool IsDuplicate(const ConnWriteQueElm& newer, bool* replaceOld) const override;
     bool TakesOver(const ConnWriteQueElm& queued) override;
-    // Transactions that wait one after the other travel together.
+    // Joins transactions that follow each other in the queue, so that they are sent together.
     bool Coalesce(ConnWriteQueElm& next) override;
 
     [[nodiscard]] static MgErr InitPool();

@@ -1,4 +1,4 @@
-// The development host as the one who watches a unit's panel here. He hears when he gets control, or loses it.
+// Represents the development host as the local observer of a unit's panel. The host is notified when it gets or loses control.
 #pragma once
 #include "panels/asking/ObjectCalls.h"
 #include "panels/viewers/FPObserver.h"
@@ -21,5 +21,5 @@ private:
     Gexon* const m_unit;
 };
 
-// The host has attached to the unit: he takes the place of who watched it here before.
+// Call after the host has attached to the unit: it replaces the unit's local observer.
 void ObservePanelForHost(Gexon* unit);

@@ -1,6 +1,7 @@
-// The development host has the error-code files of what it builds, and sends their texts to the target.
+// Loads the texts of error codes that the development host sends, because it has the error-code files of the programs that it builds.
 #pragma once
 #include "core/Types.h"
 
-// Flattened, an array of clusters of a code and its text. kArgErr, reported: null. kFlattenedDataErr: nothing changes.
+// Takes a flattened array of clusters, each with a code and its text. Returns kArgErr, and reports it, for null. After
+// kFlattenedDataErr nothing has changed.
 [[nodiscard]] MgErr LoadErrorCodesFromData(LStrHandle flatErrorTexts);

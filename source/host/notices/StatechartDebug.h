@@ -1,8 +1,8 @@
-// Debugging of statecharts from the development host. Their code reports each step; a host that is connected is told of it, and
-// the code then waits until the host lets it go on. There is one session for each statechart of a unit, known by the text of its
-// GUID. It ends with the run of the unit, or rather of the unit at the top of its callers.
+// Debugging of statecharts from the development host. A statechart's code reports each step. If a host is connected, it is notified,
+// and the code then waits until the host lets it continue. Each statechart of a unit has a session, identified by the text of its GUID.
+// The session ends when the unit's run ends, or that of its topmost caller if it has any.
 //
-// Any thread may call anything here.
+// Any thread may call these functions.
 #pragma once
 #include "components/Component.h"
 #include "components/Forward.h"
@@ -12,10 +12,10 @@
 #include "types/core/descriptors/TDR.h"
 #include <string>
 
-// What a host is told of a session: kOpStatechartHilite, -UpProbe, -AttachDbg, -SyncDbg or -SyncDbgNoOcc.
+// A message to the host about a session: kOpStatechartHilite, -UpProbe, -AttachDbg, -SyncDbg or -SyncDbgNoOcc.
 using StatechartNotice = RTOpCode;
 
-// What a host asks of a session: kOpStatechartConnectSess, kOpStatechartDisconnectSess or kOpStatechartFireRTExec.
+// A request from the host for a session: kOpStatechartConnectSess, kOpStatechartDisconnectSess or kOpStatechartFireRTExec.
 using StatechartRequest = RTOpCode;
 
 class JqVariant;
@@ -23,8 +23,8 @@ class JqVariant;
 // The connection to the development host.
 class IStatechartHost {
 public:
-    // Queues a message about that session; the words are the component and the event's kind, or a number of data. *postedInOut stays
-    // as it is when no host is connected to the unit, and becomes true when the message is on its way.
+    // Queues a message about a session. The words are the component and the kind of event, or the number of data. *postedInOut becomes
+    // true if the message was queued, and is unchanged if no host is connected to the unit.
     virtual MgErr PostStatechartMessage(OrNull<Gexon*> unit, StatechartNotice op, const std::string& session, int32_t word1, int32_t word2,
                                         bool* postedInOut)
     {
@@ -34,11 +34,11 @@ public:
 
 extern "C" {
 
-// From the code of statecharts. unitRef points to the server's reference to their unit. *mustWait becomes 1 when the code has to
-// wait for *occurrence before it goes on. kNotSupportedErr: there is no server. kArgErr: the reference leads to no unit.
+// Called by the code of statecharts. unitRef points to the server's reference to their unit. If *mustWait becomes 1, the code has to
+// wait for *occurrence before it continues. Return kNotSupportedErr without a server, and kArgErr if the reference doesn't lead to a
+// unit.
 //
-// Odd kinds from 1 to 11 begin an activity of the component, the even ones behind them end it.
-// kind: from 1 to 12. An odd kind begins an activity, the even one behind it ends it.
+// `kind` is a number from 1 to 12: an odd kind begins an activity of the component, and the next even one ends it.
 OUTSIDE_API MgErr SCDbgNotify(const uint32_t* unitRef, const JQGuidType* statechart, int32_t component, int32_t kind,
                               int32_t* mustWait, uint32_t* occurrence);
 OUTSIDE_API MgErr SCDbgUpdateGencodeCluster(const uint32_t* unitRef, const JQGuidType* statechart, int32_t count, OrNull<JqVariant* const*> data,
@@ -46,10 +46,11 @@ OUTSIDE_API MgErr SCDbgUpdateGencodeCluster(const uint32_t* unitRef, const JQGui
 
 }  // extern "C"
 
-// For the host's protocol. A request for a session that doesn't exist is ignored.
+// Carries out a request that the host has sent. Requests for sessions that don't exist are ignored.
 void HandleStatechartRTOp(Gexon* unit, LStrHandle session, StatechartRequest op);
-// What the messages about a session carry: the activities that have begun, as data of the list's type, and what its code last
-// published. Both are copies for the caller, who may leave out either. kArgErr: no such session; nothing is written then.
+// Gives the data for messages about a session: `list` holds the activities that have begun, in the type GetStatechartDebugListTD, and
+// `data` what the code last published. The caller owns both copies, and may pass null for either. Returns kArgErr if there is no such
+// session, and then changes nothing.
 [[nodiscard]] MgErr GetStatechartDebugSessionData(Gexon* unit, LStrHandle session, OrNull<UHandle*> list, OrNull<JqVariant**> data);
 TDR GetStatechartDebugListTD();
-void DisconnectStatechartDebugSessions(const JQContext* context);  // its host has gone: nobody waits for it any longer
+void DisconnectStatechartDebugSessions(const JQContext* context);  // call when the host has disconnected, so that no code waits for it

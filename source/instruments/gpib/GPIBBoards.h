@@ -1,4 +1,4 @@
-// The GPIB boards, by their numbers. Whoever uses one takes turns by its record, also with VISA sessions on it.
+// The GPIB boards, by number. Clumps take turns at using a board by means of its record, also for VISA sessions on that board.
 #pragma once
 #include "exec/systems/UnitAccess.h"
 #include "platform/OutsideApi.h"
@@ -6,7 +6,7 @@
 constexpr int32_t gMaxGPIBUnits = 1000;
 
 struct GPIBDevice {
-    int32_t handle = -1;  // -1: the entry is free
+    int32_t handle = -1;  // -1: unused entry
     uint16_t address = 0xFFFF;
     uint16_t state[3] = {};
 };
@@ -18,18 +18,19 @@ struct GPIBBoard {
     GPIBDevice devices[17];
 };
 
-// A board's record is made when it is first asked for, and stays until the engine stops, since clumps wait in it. Null: no
-// such board, or no memory.
+// Returns a board's record, which is made on first use. It is kept until the engine stops, since clumps wait in it. Returns null if
+// there is no such board, or no memory.
 GPIBBoard* GetGPIBBoard(int32_t boardIndex);
 
 extern "C" {
 
-// See UnitAccess. -1: there is no such board
+// Works like UnitAccess, but returns -1 if there is no such board.
 UnitAccessAnswer GPIBUnitAccess(int32_t board, QElement* clump, UnitAccessFn fn) noexcept;
-// Address 0xFFFF stands for the board itself: who has it loses it, and who waits for it asks again. 39: there is no such board
-OUTSIDE_API int32_t GPIBCloseDevOrUnit(int32_t board, uint32_t addressOrAll);  // 0xFFFF: the board itself
+// Closes a device, or the board itself with address 0xFFFF: the clump that holds the board then loses it, and waiting clumps ask again.
+// Returns kGPIBBoardErr (39) if there is no such board.
+OUTSIDE_API int32_t GPIBCloseDevOrUnit(int32_t board, uint32_t addressOrAll);
 
 }
 
 [[nodiscard]] MgErr GPIBInit();
-void GPIBUninit();  // nobody runs programs any more
+void GPIBUninit();  // call when no programs run any more

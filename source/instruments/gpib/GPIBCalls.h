@@ -1,9 +1,9 @@
-// The traditional calls of GPIB. This target has no driver for them: each answers at once that there is no board, in the
-// status record of its program. Arguments without a name would only matter to a driver.
+// The traditional GPIB calls. This target has no driver for them: each call returns at once, and reports in its program's status record
+// that there is no board. Unused arguments would only matter to a driver.
 #pragma once
 #include "core/Types.h"
 
-// In the program's data; the fields without a name are the program's own.
+// Lies in the program's data, which also uses the fields called `own...`.
 struct GPIBStatusRec {
     int32_t error;
     uint32_t own4;
@@ -25,7 +25,7 @@ using GPIBStatusBitsHandle = GPIBStatusBits**;
 
 extern "C" {
 
-// 0, or what went wrong with the memory of the answer. bits may be null, and so may every other result but the record.
+// These functions return 0, or the error from allocating memory for the results. All pointers for results but `record` may be null.
 int32_t TradGPIBWrite(uint32_t unused, uint32_t address, uint32_t unused2, uint32_t unused3, uint32_t unused4, OrNull<GPIBStatusBitsHandle*> bits,
                       GPIBStatusRec* record) noexcept;
 int32_t TradGPIBRead(uint32_t unused, uint32_t address, OrNull<LStrHandle*> data, uint32_t unused2, uint32_t unused3, uint32_t unused4,

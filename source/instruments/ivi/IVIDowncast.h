@@ -1,12 +1,12 @@
-// From a class of instruments to one of them.
+// Converts a refnum from a class of instruments to one particular instrument.
 #pragma once
 #include "objects/RefObject.h"
 
 extern "C" {
 
-// Before a refnum of a class of instruments is used as one of a certain instrument: has the class's driver tell the session
-// of the instrument's own. kNoIVIClassErr: there is no session, or nobody knows the class. kOtherIVIDriverErr: the
-// instrument is of another type.
+// Call before a refnum of a class of instruments is used as that of a particular instrument. Gets the session of the instrument's own
+// driver from the driver of the class. Returns kNoIVIClassErr if there is no session or the class is unknown, and kOtherIVIDriverErr if
+// the instrument is of another type.
 MgErr IVIPrepareDowncastSesn(RefObject* refnum, const DSTM* map, int32_t targetTypeIndex, int32_t sourceTypeIndex);
 
 }

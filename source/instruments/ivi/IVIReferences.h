@@ -1,8 +1,8 @@
-// The IVI sessions behind a refnum: that of the driver of a class of instruments, and that of the instrument's own driver.
+// The two IVI sessions behind a refnum: that of the driver for a class of instruments, and that of the instrument's own driver.
 #pragma once
 #include "objects/RefObject.h"
 
-// kTCInt32, kTCInt64, kTCFloat64 or kTCBoolean; where there is no function of its own for texts, kTCString, too.
+// kTCInt32, kTCInt64, kTCFloat64 or kTCBoolean; functions that also handle texts accept kTCString, too.
 using IVITypeCode = TDTypeCode;
 
 class IVIDriver;
@@ -10,8 +10,8 @@ using IVIDriverPtr = std::shared_ptr<const IVIDriver>;
 
 enum IVISessionIndex : int32_t { kIVIClassSession, kIVISpecificSession, kIVISessionsOfRefnum };
 
-// Under gRefObjMutex. A call copies the driver first: the session may be disposed of meanwhile, and the last one who has the
-// driver unloads it, without any lock.
+// Guarded by gRefObjMutex. Before calling a driver, copy its pointer: the session may be disposed of during the call. Release the last
+// pointer without any lock, since that unloads the driver.
 struct IVISesnRecord {
     struct Entry {
         uint32_t session = 0;
@@ -24,24 +24,25 @@ struct IVISesnRecord {
 
 extern "C" {
 
-// The session that the type of the refnum means; 0, and no error, for a refnum without one. kArgErr: no place, or no refnum
+// Gives the session that the refnum's type stands for; 0, without an error, if the refnum has none. Returns kArgErr if `session` is
+// null or the refnum doesn't exist.
 MgErr IVICookieToSesnDSTM(RefObject* refnum, uint32_t* session, OrNull<const DSTM*> map, int32_t typeIndex);
 
 }
 
 MgErr IVICookieToSesn(RefObject* refnum, uint32_t* session, IVISessionIndex index);
-IVISessionIndex IVISessionIndexOf(const TDR& typeOrNone);  // kIVIClassSession also for a class that nobody knows
+IVISessionIndex IVISessionIndexOf(const TDR& typeOrNone);  // kIVIClassSession also for unknown classes
 
-// A session without its driver, or both. False: the refnum has no IVI sessions.
+// Gives a session, together with its driver if that is loaded. Returns false if the refnum has no IVI sessions.
 bool IVIFindEntry(OrNull<const RefObject*> refnum, IVISessionIndex index, IVISesnRecord::Entry* entry);
-// For later calls, if the refnum still has that session.
+// Stores the driver for later calls, if the refnum still has that session.
 void IVIKeepDriver(const RefObject* refnum, IVISessionIndex index, const IVISesnRecord::Entry& entry);
 
-// -- The caller holds gRefObjMutex, and lets go of what he gets without it: that may unload a driver.
+// -- Call with gRefObjMutex held, but release the results without it: that may unload a driver.
 
-// The driver of another session that was there. Throws std::bad_alloc.
+// Sets a session. Returns the driver of the session that it replaces. Throws std::bad_alloc.
 IVIDriverPtr IVIAttachSession(RefObject* object, uint32_t session, IVISessionIndex index);
-std::unique_ptr<IVISesnRecord> IVITakeRecord(RefObject* object);  // null: there is none
-void IVIForgetRecord(RefObject* object);  // of an object that goes. Its drivers stay loaded until the engine stops
+std::unique_ptr<IVISesnRecord> IVITakeRecord(RefObject* object);  // null if there is none
+void IVIForgetRecord(RefObject* object);  // call before an object is removed; its drivers remain loaded until the engine stops
 
-void IVIUninit();  // takes all records off their refnums. Nobody runs programs any more
+void IVIUninit();  // removes all records; call when no programs run any more

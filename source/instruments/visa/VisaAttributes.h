@@ -1,4 +1,4 @@
-// Attributes of instruments and events, the texts of statuses, and locks against other programs of the site.
+// Attributes of instruments and events, texts for statuses, and locks that keep out other programs of the site.
 #pragma once
 #include "instruments/visa/VisaLibrary.h"
 #include "objects/RefObject.h"
@@ -7,14 +7,14 @@
 extern "C" {
 
 int32_t VisaSetAttribute(RefObject* refnum, VisaValue32 attribute, VisaValue32 value, OrNull<const DSTM*> map, int32_t typeIndex);
-// typeCode says what value is: the place of a text's handle, a byte for a Boolean, or a number of that width.
+// typeCode tells what `value` points to: a string handle, a byte for a Boolean, or a number of that width.
 int32_t VisaGetAttribute(RefObject* refnum, VisaValue32 attribute, void* value, TDTypeCode typeCode, OrNull<const DSTM*> map,
                          int32_t typeIndex);
 int32_t VisaStatusDesc(OrNull<RefObject*> refnum, OrNull<const ErrorIOClust*> error, OrNull<LStrHandle*> text, OrNull<const DSTM*> map,
                        int32_t typeIndex);
 
-// Who gives the key of a shared lock has it, too; without one the library makes it. *accessKey, which may be null, is null after
-// an error.
+// Programs that pass the same key share a shared lock; without a key the library makes one. *accessKey, which may be null, gets the
+// key; it becomes null after an error.
 int32_t VisaLock(RefObject* refnum, uint32_t timeoutMs, VisaValue32 lockType, OrNull<LStrHandle> requestedKey, OrNull<LStrHandle*> accessKey,
                  OrNull<const DSTM*> map, int32_t typeIndex);
 int32_t VisaUnlock(RefObject* refnum, OrNull<const DSTM*> map, int32_t typeIndex);

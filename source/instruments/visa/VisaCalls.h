@@ -1,12 +1,12 @@
-/* The functions of the VISA library that the engine calls, as the VISA standard has them, and the values that it asks for
-   and tests. Program code and stand-ins for the library include this too, so it is plain C. */
+/* The functions of the VISA library that the engine calls, as the VISA standard defines them, and the constants that the engine uses
+   with them. Program code and stand-ins for the library include this file too, so it is plain C. */
 #pragma once
 #include <stdint.h>
 
-/* The library calls it for an event: with the session, the event's type, its context and whatever was given with it. */
+/* Called by the library for an event. `user` is the value that was passed to viInstallHandler. */
 typedef int32_t (*VisaHandler)(uint32_t session, uint32_t eventType, uint32_t context, void* user);
 
-/* CALL(name, result, parameters), in the order in which they are bound. Texts that are filled have room for 256 bytes. */
+/* CALL(name, result, parameters), in the order in which the functions are loaded. Buffers for texts need 256 bytes. */
 #define VISA_CALLS(CALL)                                                                                                    \
     CALL(viAssertTrigger, int32_t, (uint32_t session, uint16_t protocol))                                                   \
     CALL(viClose, int32_t, (uint32_t object))                                                                               \
@@ -110,7 +110,7 @@ typedef int32_t (*VisaHandler)(uint32_t session, uint32_t eventType, uint32_t co
     CALL(viInstallHandler, int32_t, (uint32_t session, uint32_t eventType, VisaHandler handler, void* user))                \
     CALL(viUninstallHandler, int32_t, (uint32_t session, uint32_t eventType, VisaHandler handler, void* user))
 
-/* Each is null where the library lacks it. */
+/* A pointer is null if the library lacks the function. */
 struct VisaCalls {
 #define VISA_CALL_POINTER(name, result, parameters) result(*name) parameters;
     VISA_CALLS(VISA_CALL_POINTER)
@@ -142,7 +142,7 @@ enum VisaStatus {
     kVisaConnectionLost = (int32_t)0xBFFF00A6,
 };
 
-enum VisaAttribute {  /* with the width of the value; the upper ones of the list belong to events */
+enum VisaAttribute {  /* the comments give the width in bits; attributes with the bit 0x4000 belong to events */
     kVisaTimeoutAttribute = 0x3FFF001Au,       /* 32, in milliseconds */
     kVisaWindowAccess = 0x3FFF00C3u,           /* 16: VisaWindowAccessKind */
     kVisaParentBoard = 0x3FFF0101u,            /* 16, of GPIB-VXI sessions */
@@ -161,7 +161,7 @@ enum VisaAttribute {  /* with the width of the value; the upper ones of the list
 enum VisaEvent {
     kVisaIOCompletion = 0x3FFF2009u,
     kVisaServiceRequest = 0x3FFF200Bu,
-    kVisaAllEnabledEvents = 0x3FFF7FFFu,       /* those that the engine has enabled on a session */
+    kVisaAllEnabledEvents = 0x3FFF7FFFu,       /* all events that the engine has enabled on a session */
 };
 
 enum VisaInterface { kVisaGPIB = 1, kVisaVXI = 2, kVisaGPIBVXI = 3, kVisaSerial = 4, kVisaUSB = 7 };
@@ -169,5 +169,5 @@ enum VisaWindowAccessKind { kVisaByCalls = 1, kVisaDirect = 3, kVisaDirectSwappe
 enum VisaMechanism { kVisaQueue = 1, kVisaHandlerCalls = 2, kVisaHandlerSuspended = 4, kVisaAllMechanisms = 0xFFFF };
 enum VisaLockType { kVisaExclusiveLock = 1, kVisaSharedLock = 2 };
 
-static const uint32_t kVisaLoadConfig = 4;     /* an access mode: the attributes that the site has configured */
+static const uint32_t kVisaLoadConfig = 4;     /* access mode: the session gets the attributes that the site has configured */
 static const uint32_t kVisaNoTimeout = 0xFFFFFFFF;

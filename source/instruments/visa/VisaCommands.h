@@ -1,4 +1,4 @@
-// Routines that are one call of the VISA library: triggers, status bytes, buffers, the GPIB and VXI buses, files.
+// Routines that make one call of the VISA library: triggers, status bytes, buffers, GPIB and VXI buses, files.
 #pragma once
 #include "files/paths/PathRef.h"
 #include "instruments/visa/VisaLibrary.h"
@@ -9,8 +9,8 @@ extern "C" {
 int32_t VisaAssertTrigger(RefObject* refnum, VisaValue16 protocol, OrNull<const DSTM*> map, int32_t typeIndex);
 int32_t VisaReadSTB(RefObject* refnum, OrNull<uint16_t*> statusByte, OrNull<const DSTM*> map, int32_t typeIndex);
 int32_t VisaClear(RefObject* refnum, OrNull<const DSTM*> map, int32_t typeIndex);
-// kVisaInvalidMask: a mask with the buffers of formatted data
-// mask: which buffers, as the VISA standard numbers them: 16, 32, 64 and 128, or a sum of these. Those of formatted data, below 16, are refused.
+// `mask` selects buffers as the VISA standard numbers them: 16, 32, 64 and 128, or a sum of these. Returns kVisaInvalidMask for the
+// buffers of formatted data, which are below 16.
 int32_t VisaSetBuf(RefObject* refnum, uint16_t mask, uint32_t size, OrNull<const DSTM*> map, int32_t typeIndex);
 int32_t VisaFlush(RefObject* refnum, uint16_t mask, OrNull<const DSTM*> map, int32_t typeIndex);
 int32_t VisaGPIBREN(RefObject* refnum, VisaValue16 mode, OrNull<const DSTM*> map, int32_t typeIndex);

@@ -1,8 +1,8 @@
-// The site's VISA library. It is loaded when somebody first needs it, and called through here only: a call may be inside
-// while the engine stops.
+// The VISA library that is installed at the site. It is loaded on first use. Only call it through these functions: they keep track of
+// calls that are still inside the library when the engine stops.
 //
-// Results are statuses: below 0 errors, above 0 warnings of the library, or one of the engine's small MgErr codes. Any thread
-// may call; gRefObjMutex is never held while the library runs.
+// Results are below 0 for errors, and above 0 for warnings of the library or for one of the engine's small MgErr codes. Any thread may
+// call these functions. Never hold gRefObjMutex while the library runs.
 #pragma once
 #include "core/MgErr.h"
 #include "core/threads/ThMutex.h"
@@ -15,34 +15,36 @@
 
 using RegisterTypeCode = int32_t;  // kTCUInt8, kTCUInt16, kTCUInt32 or kTCUInt64
 
-// What the VISA standard, or the instrument, has for that argument. The library gets it as it is.
+// Arguments with values that the VISA standard or the instrument defines. They are passed to the library unchanged.
 using VisaValue16 = uint16_t;
 using VisaValue32 = uint32_t;
 using VisaSigned16 = int16_t;
-using VisaObject = uint32_t;  // the library's number of a session, a list or an event
-using VisaResult = int32_t;   // below 0 an error, above 0 a warning, or one of the engine's small codes
+using VisaObject = uint32_t;  // the library's number for a session, a list or an event
+using VisaResult = int32_t;   // below 0: error; above 0: warning, or one of the engine's small codes
 
 extern VisaCalls gVisaLib;                    // filled when the library is loaded
-extern std::atomic<uint32_t> gDefaultRMSesn;  // the resource manager by which sessions are opened. 0: not open yet
-extern std::atomic<uint32_t> gVISATagRMSesn;  // the one that finds names for controls
-extern ThMutex gFindRsrcRights;               // for the mode in which the first one searches
+extern std::atomic<uint32_t> gDefaultRMSesn;  // resource manager that opens sessions; 0: not open yet
+extern std::atomic<uint32_t> gVISATagRMSesn;  // resource manager that finds names for controls
+extern ThMutex gFindRsrcRights;               // held while gDefaultRMSesn searches in a special mode
 
-// Brings both up. kVisaNoLibrary: they can't be had; the next call tries again.
+// Loads the library and opens gDefaultRMSesn. Returns kVisaNoLibrary if that fails; the next call tries again.
 int32_t VisaInitRM();
 inline int32_t VisaNeedRM() { return gDefaultRMSesn.load(std::memory_order_acquire) ? int32_t(kNoErr) : VisaInitRM(); }
-int32_t VisaInitTagRM();  // the same for the other one, with the library's own statuses
+int32_t VisaInitTagRM();  // opens gVISATagRMSesn; returns the library's own status
 
-// Who may still call the library. While the engine stops, programs go on for a while, and would open anew what was closed.
+// Which calls of the library are still allowed. While the engine stops, programs run on for a while, and could reopen what has just
+// been closed.
 enum VisaCallers : int32_t { kVisaServesAll, kVisaOnlyCloses, kVisaOnlyItsEnd };
 void LetCallVisa(VisaCallers callers);
 
-[[nodiscard]] MgErr StartVisaLibrary();  // only the locks
-bool StopVisaLibrary();  // closes the managers. False: a call is still inside after a while, and the library stays
+[[nodiscard]] MgErr StartVisaLibrary();  // only creates the locks
+// Closes the resource managers. Returns false if a call is still inside the library after a while; the library then remains loaded.
+bool StopVisaLibrary();
 
-// Counts a call as long as it is inside.
+// Registers a call for as long as it is inside the library.
 class VisaCallScope {
 public:
-    explicit VisaCallScope(VisaCallers last);  // until then such calls are let in
+    explicit VisaCallScope(VisaCallers last);  // `last`: the last stage of stopping that still allows the call
     ~VisaCallScope();
     VisaCallScope(const VisaCallScope&) = delete;
     VisaCallScope& operator=(const VisaCallScope&) = delete;
@@ -54,7 +56,8 @@ private:
     const OutsideCall m_scope;
 };
 
-// For several calls in one scope.
+// For several calls in one scope. Returns kVisaNoLibrary if the scope wasn't let in, and kResourceNotFoundErr if the library lacks the
+// function.
 template <class Result, class... Params, class... Args>
 int32_t CallVisaInScope(const VisaCallScope& scope, Result (*VisaCalls::*function)(Params...), Args... args)
 {
@@ -76,17 +79,19 @@ int32_t CallVisaUntil(VisaCallers last, Result (*VisaCalls::*function)(Params...
     return CallVisaInScope(VisaCallScope(last), function, args...);
 }
 
-// kResourceNotFoundErr: the library lacks the function. Those that answer nothing give kNoErr then, too.
+// Returns true also for kResourceNotFoundErr, which means that the library lacks the function. Functions without a result return kNoErr
+// even then.
 inline bool HasVisaFailed(VisaResult status) { return status < 0 || status == kResourceNotFoundErr; }
 template <class Result, class... Params, class... Args> int32_t CallVisa(Result (*VisaCalls::*function)(Params...), Args... args)
 {
     return CallVisaUntil(kVisaServesAll, function, args...);
 }
 
-// Sessions, lists and events.
+// Closes a session, a list or an event.
 inline int32_t CloseVisaObject(VisaObject object) { return CallVisaUntil(kVisaOnlyCloses, &VisaCalls::viClose, object); }
 
-// An instrument that has been unplugged may keep the library for seconds, and the main loop serves everybody: so other threads do what calls
-// it and isn't done by a clump. Here only if there is no memory for that.
+// Runs `work`, which calls the library, on another thread. Use it for calls that no clump makes: an instrument that has been unplugged can
+// block the library for seconds, which must not hold up the main loop. Only if there is no memory for that, it runs on the calling thread.
 void CallVisaElsewhere(const std::function<void()>& work) noexcept;
-bool AwaitVisaElsewhere();  // false: some of that is still under way, though the engine's end has waited long enough
+// Call at the engine's end: waits for the work given to CallVisaElsewhere. Returns false if some of it takes too long.
+bool AwaitVisaElsewhere();

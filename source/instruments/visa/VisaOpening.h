@@ -2,30 +2,30 @@
 #pragma once
 #include "instruments/visa/VisaSession.h"
 
-constexpr size_t kVisaTextRoom = 257;  // for a text of the library: whatever it writes, it ends
+constexpr size_t kVisaTextRoom = 257;  // for texts of the library, with a byte to spare for the final 0
 
 extern "C" {
 
-// An open refnum stays as it is, unless duplicate asks for a second session: that gets a refnum of its own, *out. kArgErr: no
-// such refnum. kVisaInvalidName: it has no name.
+// Opens the session of a refnum. If it is open already, nothing happens, unless `duplicate` asks for a second session: that gets a
+// refnum of its own, *out. Returns kArgErr if the refnum doesn't exist, and kVisaInvalidName if it has no name.
 int32_t VisaOpen(RefObject* refnum, VisaValue32 accessMode, uint32_t timeoutMs, OrNull<const DSTM*> map, int32_t typeIndex,
                  RefObject** out, Bool32 duplicate);
-int32_t VisaClose(RefObject* refnum);  // kVisaNullObject: there was no session
+int32_t VisaClose(RefObject* refnum);  // returns kVisaNullObject if there was no session
 
 }
 
-// The caller doesn't hold gRefObjMutex. Others who want to open the same refnum wait.
+// Call without gRefObjMutex. Other threads that want to open the same refnum wait meanwhile.
 int32_t VisaOpenCore(RefObject* refnum, VisaValue32 accessMode, uint32_t timeoutMs, const TDR& typeOrNone, RefObject** out, bool duplicate);
-// What the library says about an open session: as much as it knows.
+// Gets the facts about an open session, as far as the library knows them.
 int32_t VisaDescribe(uint32_t session, VisaSessionFacts* facts, VisaResult openStatus = kNoErr);
-void VCloseWithProgram(RefObject* refnum);  // with the running one, if the site wants that
-void VForgetCleanups(OrNull<RefObject*> refnum);  // the running program needn't end the refnum's session any more
-int32_t VisaGetStringAttr(VisaObject object, VisaValue32 attribute, LStrHandle* value);  // a failure leaves the value
+void VCloseWithProgram(RefObject* refnum);  // when the running program ends, if the site's settings ask for it
+void VForgetCleanups(OrNull<RefObject*> refnum);  // the running program no longer has to close the refnum's session
+int32_t VisaGetStringAttr(VisaObject object, VisaValue32 attribute, LStrHandle* value);  // after an error the value is unchanged
 
 [[nodiscard]] MgErr VisaMgrInit();
-// The engine is about to stop: calls that wait end, and no new ones begin. Sessions can still be closed.
+// Call when the engine is about to stop: ends waiting calls, and refuses new ones. Sessions can still be closed.
 void VisaMgrEndWaits();
-void VisaMgrUninit();  // closes what is still open, and lets go of IVI drivers. Nobody runs programs any more
-// Who is being stopped can't end before the library returns: ends the calls of sessions in which such clumps wait. If they still
-// wait at the next call, and nobody else does, they lose their session. Other threads call the library.
+void VisaMgrUninit();  // closes open sessions and releases IVI drivers. Call when no programs run any more
+// Ends the library calls of clumps that are being stopped, since those can't end before the library returns. If such clumps still wait at
+// the next call of this function, and no other clump uses their session, the session is closed. Other threads do the calls to the library.
 void VisaEndCallsForResets();

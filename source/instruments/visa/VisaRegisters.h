@@ -1,13 +1,13 @@
-// Registers and memory of instruments, by calls of the VISA library. Widths are the type codes of unsigned numbers of 8 to 64
-// bits; others call nothing. Offsets of the second form of each routine have 64 bits, and null is 0. See VisaWindow.h for
-// registers that are mapped into the memory.
+// Accesses registers and memory of instruments by calls of the VISA library. Widths are given as the type codes of unsigned numbers of
+// 8 to 64 bits; with other codes the library isn't called. The functions ending in Ex take 64-bit offsets; null means 0. See
+// VisaWindow.h for registers that are mapped into memory.
 #pragma once
 #include "instruments/visa/VisaLibrary.h"
 #include "objects/RefObject.h"
 
 extern "C" {
 
-// value may be null: then 0 is written. An error leaves it.
+// `value` may be null: VisaOut then writes 0. After an error, VisaIn leaves it unchanged.
 int32_t VisaInXX(RefObject* refnum, VisaValue16 space, uint32_t offset, OrNull<void*> value, OrNull<const DSTM*> map, int32_t typeIndex,
                  RegisterTypeCode typeCode);
 int32_t VisaInXXEx(RefObject* refnum, VisaValue16 space, OrNull<const uint64_t*> offset, OrNull<void*> value, OrNull<const DSTM*> map,
@@ -17,12 +17,12 @@ int32_t VisaOutXX(RefObject* refnum, VisaValue16 space, uint32_t offset, OrNull<
 int32_t VisaOutXXEx(RefObject* refnum, VisaValue16 space, OrNull<const uint64_t*> offset, OrNull<const void*> value, OrNull<const DSTM*> map,
                     int32_t typeIndex, RegisterTypeCode typeCode);
 
-// Many at once. What was read before a bus or I/O error stays in the array, which is empty after others.
+// Read or write many values at once. After a bus or I/O error the array keeps the values read so far; after other errors it is empty.
 int32_t VisaMInXX(RefObject* refnum, VisaValue16 space, uint32_t offset, uint32_t count, OrNull<UHandle*> values, RegisterTypeCode typeCode,
                   OrNull<const DSTM*> map, int32_t typeIndex);
 int32_t VisaMInXXEx(RefObject* refnum, VisaValue16 space, OrNull<const uint64_t*> offset, uint32_t count, OrNull<UHandle*> values,
                     RegisterTypeCode typeCode, OrNull<const DSTM*> map, int32_t typeIndex);
-// arrayOrPlace is an array's handle, or the place of one: programs give either.
+// arrayOrPlace is an array's handle or a pointer to one, because programs pass either.
 int32_t VisaMOutXX(RefObject* refnum, VisaValue16 space, uint32_t offset, OrNull<void*> arrayOrPlace, RegisterTypeCode typeCode,
                    OrNull<const DSTM*> map, int32_t typeIndex);
 int32_t VisaMOutXXEx(RefObject* refnum, VisaValue16 space, OrNull<const uint64_t*> offset, OrNull<void*> arrayOrPlace, RegisterTypeCode typeCode,

@@ -1,4 +1,4 @@
-// Finding instruments.
+// Finds instruments.
 #pragma once
 #include "instruments/SessionTagLists.h"
 #include "instruments/visa/VisaLibrary.h"
@@ -6,9 +6,9 @@
 
 extern "C" {
 
-// Both outputs may be null. An empty expression finds all.
+// An empty expression finds all instruments. Both outputs may be null.
 int32_t VisaFindRsrc(OrNull<LStrHandle> expression, OrNull<LStrArrayHandle*> list, OrNull<uint32_t*> count, VisaValue32 findMode);
 
 }
 
-ITagResources* GetVisaTagResources();  // for the lists of names, with a resource manager of their own
+ITagResources* GetVisaTagResources();  // for TagList; uses a resource manager of its own

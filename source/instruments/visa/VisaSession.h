@@ -1,9 +1,9 @@
-// The VISA session behind a refnum. A reference object has a record from its first opening, or from the first clump that takes
-// its turn, until it is removed; whether it is open, only `session` says.
+// The VISA session behind a refnum. A reference object gets a record when it is first opened, or when a clump first uses VisaAccess on
+// it, and keeps it until the object is removed. It is open if `session` isn't 0.
 //
-// A routine holds the record while it works, so the refnum may be closed, opened again or removed meanwhile. Locks: a record's
-// `rights`, then gRefObjMutex, which guards everything that isn't said to be the library's. Neither is held while a call
-// waits inside the library.
+// A routine keeps a reference to the record while it works, because the refnum may be closed, reopened or removed meanwhile. Locks, in
+// this order: the record's `rights`, then gRefObjMutex, which guards all fields but those that `rights` guards. Neither is held while a
+// call waits inside the library.
 #pragma once
 #include "core/memory/Counted.h"
 #include "core/memory/CountedPtr.h"
@@ -15,50 +15,52 @@
 struct QElement;
 struct UnitAccessRec;
 
-// Registers that are mapped into the memory. The library maps and unmaps them under the record's rights.
+// Registers that are mapped into memory. The library maps and unmaps them while the record's `rights` are held.
 struct VisaWindow {
     bool isMapped = false;
-    uint32_t address = 0;   // may be 0 for a window that only the library can reach
+    uint32_t address = 0;   // may be 0 if only the library can access the window
     uint32_t size = 0;
-    uint64_t offset = 0;    // where it begins in its space
+    uint64_t offset = 0;    // where it begins in its address space
     uint16_t space = 0;
-    bool isDirect = false;  // the memory may be read and written, under gRefObjMutex alone
+    bool isDirect = false;  // memory may be accessed directly, with only gRefObjMutex held
     bool swapsBytes = false;
 };
 
-// What the library says about a session when it has opened it.
+// What the library tells about a session that it has opened.
 struct VisaSessionFacts {
-    int32_t board = -1;     // of GPIB; -1: it has none
-    bool isRemote = false;  // on another machine: registers are reached by calls only
+    int32_t board = -1;     // GPIB board; -1: none
+    bool isRemote = false;  // on another machine: registers are only accessible by calls
 };
 
 constexpr size_t kMaxVisaEvents = 50;
 
-// A clump inside the library.
+// A clump that is waiting inside the library.
 struct VisaWaitingClump {
-    OrNull<const QElement*> clump;  // null: an acting call of outside code
-    bool wasTold = false;  // its calls were ended, for it is being stopped
+    OrNull<const QElement*> clump;  // null: a call that acts, made by outside code
+    bool wasTold = false;  // its calls were ended because the clump is being stopped
     int32_t timesFoundStopped = 0;
-    bool acts = false;     // its call can't be made again
+    bool acts = false;     // its call can't be repeated
 };
 
 struct VisaSesnRecord : RefCounted<VisaSesnRecord> {
     VisaSesnRecord();  // throws std::bad_alloc
     VisaSesnRecord(const VisaSesnRecord&) = delete;
 
-    ThMutex rights = nullptr;  // while the library maps, unmaps, peeks and pokes, and enables or disables events
+    ThMutex rights = nullptr;  // held while the library maps, unmaps, peeks and pokes, and enables or disables events
     uint32_t session = 0;      // 0: closed
     VisaSessionFacts facts;
-    bool endsReference = false;      // of an event: closing it removes the refnum
-    bool queuesCompletions = false;  // the library reports the ends of transfers
+    bool endsReference = false;      // for events: closing it removes the refnum
+    bool queuesCompletions = false;  // the library reports when transfers end
     VisaWindow window;
-    std::vector<uint32_t> events;    // that programs have enabled: at most kMaxVisaEvents
-    VisaTransfers transfers;         // that don't wait
-    std::vector<VisaTransferEnd> earlyEnds;  // whose transfer is starting, and doesn't know its number yet
+    std::vector<uint32_t> events;    // enabled by programs; at most kMaxVisaEvents
+    VisaTransfers transfers;         // transfers that run without a waiting clump
+    std::vector<VisaTransferEnd> earlyEnds;  // of transfers that are still starting, so that their job number isn't known yet
     std::vector<VisaWaitingClump> waiting;
-    uint32_t endsBegun = 0, endsDone = 0;    // of all calls that were inside, for a program that was stopped
-    std::atomic<int32_t> transferEnds = 0;   // that the library is being told of, since the transfers' program has ended
-    UnitAccessRec* turn = nullptr;   // of sessions that no board serialises; made for the first clump that asks
+    // How often ending all waiting calls has begun, and has been done, because a program was stopped.
+    uint32_t endsBegun = 0, endsDone = 0;
+    // Transfers that the library is being told to end, because their program has ended.
+    std::atomic<int32_t> transferEnds = 0;
+    UnitAccessRec* turn = nullptr;   // for sessions without a GPIB board; made for the first clump that uses VisaAccess
 
 private:
     friend RefCounted;
@@ -66,77 +68,82 @@ private:
 };
 using VisaRecordPtr = CountedPtr<VisaSesnRecord>;
 
-// What a routine works with.
+// Keeps the record alive while a routine works with it.
 struct VisaHold {
-    VisaRecordPtr record;  // null: the refnum has none
+    VisaRecordPtr record;  // null if the refnum has no record
     uint32_t session = 0;
 };
 
-// These need the library, and give kVisaNoLibrary without it. The caller doesn't hold gRefObjMutex.
+// These functions return kVisaNoLibrary without the library. Call without gRefObjMutex.
 
-// The session of a refnum. With a type of VISA's, one that is closed is opened first; the null type opens nothing. Below 0:
-// there is no session. kVisaInvalidObject: no such refnum, or closed; the record is there if there is one.
+// Finds the session of a refnum. If typeOrNone is a VISA type, a closed session is opened first; a null type never opens one. A result
+// below 0 means that there is no session; kVisaInvalidObject: the refnum doesn't exist or is closed. hold->record is set if a record
+// exists, even after an error.
 int32_t VGetSesnRecord(RefObject* refnum, const TDR& typeOrNone, VisaHold* hold);
-int32_t VGetSession(RefObject* refnum, const TDR& typeOrNone, uint32_t* session);  // 0 when there is none
+int32_t VGetSession(RefObject* refnum, const TDR& typeOrNone, uint32_t* session);  // sets *session to 0 if there is none
 
-bool VIsClosed(const VisaHold& hold);  // since it was found: the library may have given its number to another one
+// Returns true if the session was closed after `hold` was filled: the library may have reused its number since.
+bool VIsClosed(const VisaHold& hold);
 
-// -- For those who open and close sessions. The caller holds gRefObjMutex, and the object exists.
+// -- For code that opens and closes sessions. Call with gRefObjMutex held; the object must exist.
 
 inline bool HasVisaSession(const RefObject& object) { return object.visaRecord && object.visaRecord->session; }
-// The object's record, which is made if need be. Throws std::bad_alloc.
+// Returns the object's record, and makes it if necessary. Throws std::bad_alloc.
 VisaSesnRecord* VNeedRecord(RefObject* object);
-// A session that was lost: nobody finds it any more, and the library still has it.
+// A session that was taken off its refnum, but that the library still has open.
 struct VisaLostSession {
     VisaRecordPtr record;
-    uint32_t session = 0;     // 0: there was none
-    VisaTransfers transfers{};  // their memory stays until the library has closed the session
+    uint32_t session = 0;     // 0 if there was none
+    VisaTransfers transfers{};  // their memory is kept until the library has closed the session
     bool endsReference = false;
 };
-// The object's session from now on. What the former one had, also the transfers, goes to *lost. Throws std::bad_alloc.
+// Gives the object a new session. The previous session and its transfers are moved to *lost. Throws std::bad_alloc.
 void VAttachSession(RefObject* object, uint32_t session, const VisaSessionFacts& facts, VisaLostSession* lost);
-// Closes it for the engine, and frees the number of a duplicate.
+// Takes the session off its refnum, and frees the number of a duplicate. The library's session remains open.
 VisaLostSession VDetachSession(RefObject* object);
-// Gives back the record of an object that goes. What the library may still write to stays.
+// Releases the record of an object that is being removed. Memory that the library may still write to is kept.
 void VForgetRecord(RefObject* object);
 
-// -- Without the mutex
+// -- Call without gRefObjMutex
 
-void VAwaitRights(const VisaLostSession& lost);  // whoever uses its window or its events has done when it returns
-// The library may still write there, since nobody has closed the session.
+// Waits until no thread uses the session's window or events any more.
+void VAwaitRights(const VisaLostSession& lost);
+// Keeps the memory of the transfers: the session hasn't been closed, so the library may still write to it.
 void VKeepMemory(VisaLostSession* lost);
-void VFreeKeptMemory();  // the library has gone
+void VFreeKeptMemory();  // call after the library has been unloaded
 
-// -- With it
+// -- Call with gRefObjMutex held
 
-// A second session under a name gets an object of its own, named "NAME (1)", whose owner is the first one. A number is free
-// again when its session has been closed. kMemErr
+// A second session under one name gets an object of its own, named "NAME (1)", which belongs to the first one. The number can be reused
+// when the session has been closed. Returns kMemErr.
 [[nodiscard]] MgErr VNewDuplicate(RefObject* original, const TDR& type, RefObject** duplicate);
-void VForgetDuplicate(RefObject* duplicate);  // does nothing for others
-[[nodiscard]] MgErr VAppendSesnNum(LStrHandle* nameInOut, OrNull<const char*> text, int32_t number);  // text, which may be null, and " (1)"
+void VForgetDuplicate(RefObject* duplicate);  // does nothing if it isn't a duplicate
+// Appends `text`, which may be null, and the number in the form " (1)".
+[[nodiscard]] MgErr VAppendSesnNum(LStrHandle* nameInOut, OrNull<const char*> text, int32_t number);
 
-// -- What is left to do when a program forgot it
+// -- Cleaning up after programs
 
-// Called when the calling clump's program has ended, or was stopped. Who calls from elsewhere cleans up himself.
+// Has `proc` called when the calling clump's program has ended or was stopped. Does nothing unless a clump calls it: other callers have
+// to clean up themselves.
 void VWhenProgramEnds(void (*proc)(void*), OrNull<void*> argument);
-void VForgetCleanup(void (*proc)(void*), OrNull<void*> argument);  // as VWhenProgramEnds got them
+void VForgetCleanup(void (*proc)(void*), OrNull<void*> argument);  // with the arguments of VWhenProgramEnds
 
-// -- Calls that may last
+// -- Calls that may take long
 
 bool VIsBeingReset(const QElement* clump);
 
-// The calling clump waits inside the library: who ends its program finds the session by it.
+// Marks the calling clump as waiting inside the library, so that the code that stops its program can find the session and end the call.
 class VisaWait {
 public:
-    enum Kind : bool { kOnlyWaits, kActs };  // acts: it may change the instrument, so nobody can make it again
+    enum Kind : bool { kOnlyWaits, kActs };  // kActs: the call may change the instrument, so it must not be repeated
 
     explicit VisaWait(OrNull<VisaSesnRecord*> record, Kind kind = kOnlyWaits);
     ~VisaWait();
     VisaWait(const VisaWait&) = delete;
     VisaWait& operator=(const VisaWait&) = delete;
     bool IsStopped() const { return m_clump && VIsBeingReset(m_clump); }
-    // The library can end a session's calls only all at once. True if that was for another program's stop: then the caller, who got that
-    // status, has to call again.
+    // The library can only end all calls of a session at once. Returns true if this call was ended, as `status` tells, because another
+    // program was stopped: the caller then has to repeat it.
     bool GoesOnAfter(VisaResult status, const VisaHold& hold);
 
 private:
@@ -144,13 +151,13 @@ private:
     bool TryEnter(Kind kind, bool atOnce);
 
     VisaSesnRecord* const m_record;
-    const QElement* const m_clump;  // null: no clump calls
+    const QElement* const m_clump;  // null if the caller isn't a clump
     const bool m_isListed;
     uint32_t m_endsSeen = 0;
 };
 
-// As CallVisa, with the session as first argument, for calls that do nothing but wait. One that was ended for another program's stop is made
-// again, with its whole time-out.
+// Works like CallVisa, with the session as first argument, for calls that only wait. A call that was ended because another program was
+// stopped is repeated, with its whole time-out.
 template <class... Params, class... Args>
 int32_t CallVisaAndWait(const VisaHold& hold, int32_t (*VisaCalls::*function)(uint32_t, Params...), Args... args)
 {
@@ -162,8 +169,9 @@ int32_t CallVisaAndWait(const VisaHold& hold, int32_t (*VisaCalls::*function)(ui
     return status;
 }
 
-// The same for calls that act on the instrument. They are made once: part of a block may have gone to a FIFO's register already. Stops of other
-// programs wait some seconds for their end. kVisaAborted: it took longer.
+// Works like CallVisa, with the session as first argument, for calls that act on the instrument. They are never repeated, since part of
+// a block may already have been written to a FIFO's register. If another program is stopped meanwhile, its stop waits some seconds for
+// such a call to end; a call that takes longer returns kVisaAborted.
 template <class... Params, class... Args>
 int32_t ActByVisa(const VisaHold& hold, int32_t (*VisaCalls::*function)(uint32_t, Params...), Args... args)
 {
@@ -171,7 +179,8 @@ int32_t ActByVisa(const VisaHold& hold, int32_t (*VisaCalls::*function)(uint32_t
     return CallVisa(function, hold.session, args...);
 }
 
-// For calls that move bytes and store their number in *count. They are made again, too, unless bytes have been moved: then the call ends.
+// For calls that transfer bytes and store their number in *count. If the call was ended because another program was stopped, it is
+// repeated, but only if no bytes have been transferred.
 template <class... Params, class... Args>
 int32_t MoveByVisaAndWait(const VisaHold& hold, uint32_t* count, int32_t (*VisaCalls::*function)(uint32_t, Params...), Args... args)
 {
@@ -184,7 +193,7 @@ int32_t MoveByVisaAndWait(const VisaHold& hold, uint32_t* count, int32_t (*VisaC
     return status;
 }
 
-// For routines that are one call: with the refnum's session, which is opened if need be.
+// For routines that consist of one call. Uses the refnum's session, which is opened if necessary.
 template <class... Params, class... Args>
 int32_t CallOnSession(RefObject* refnum, OrNull<const DSTM*> map, int32_t typeIndex, int32_t (*VisaCalls::*function)(uint32_t, Params...),
                       Args... args)

@@ -1,4 +1,4 @@
-// The VISA library has a function for each width of a register, and for offsets of 32 and of 64 bits.
+// Selects the VISA library's function for a register's width, and for offsets of 32 or 64 bits.
 #pragma once
 #include "instruments/visa/VisaLibrary.h"
 #include "types/core/descriptors/TDTypeCode.h"
@@ -24,8 +24,8 @@ VISA_ACCESS(32)
 VISA_ACCESS(64)
 #undef VISA_ACCESS
 
-// Works with a number of that width; the value is 0.
-template <class Work> int32_t WithWidth(RegisterTypeCode typeCode, int32_t answerToOthers, Work work)  // work(uint8_t()), or with a wider one
+// Calls `work` with a 0 of the unsigned type that typeCode stands for. Returns answerToOthers if it stands for none.
+template <class Work> int32_t WithWidth(RegisterTypeCode typeCode, int32_t answerToOthers, Work work)
 {
     switch (typeCode) {
     case kTCUInt8: return work(uint8_t());

@@ -1,4 +1,5 @@
-// What waits until a panel client has answered. It goes to him as a number, which his answer repeats. Main loop.
+// A question that waits for a panel client's answer. The client gets the question's number, and repeats it in its answer. Main loop
+// only.
 #pragma once
 #include "components/Forward.h"
 #include "core/MgErr.h"
@@ -13,21 +14,22 @@ public:
     FPAsyncRef(const FPAsyncRef&) = delete;
     FPAsyncRef& operator=(const FPAsyncRef&) = delete;
 
-    virtual void TakeAnswer(int32_t buttonNumberOrNone) {}   // before it finishes, where there is something to choose
-    virtual void Finish() = 0;                         // he has answered, or won't
-    virtual void UserCancel() { m_isCancelled = true; }  // nobody waits for the answer any more
-    virtual bool NeedReset() { return false; }         // the run that waits is being reset: who asks finishes it
+    virtual void TakeAnswer(int32_t buttonNumberOrNone) {}   // called before Finish, for questions with a choice
+    virtual void Finish() = 0;                         // the client has answered, or won't answer
+    virtual void UserCancel() { m_isCancelled = true; }  // the answer is no longer needed
+    virtual bool NeedReset() { return false; }         // true if the waiting run is being reset: the caller then finishes it
 
-    const Gexon* const unit;  // on whose behalf
+    const Gexon* const unit;  // the unit that asks
 
 protected:
     bool m_isCancelled = false;
 };
 
-// For compiled code that wants no answer any more, by the number that it was given. Any thread; what waited may be gone.
+// Called by compiled code that no longer needs an answer, with the number that it was given. The question may have ended already. Any
+// thread may call it.
 extern "C" void KillFPAsyncRef(uint32_t asyncRef);
 
-// A clump whose call goes on once a client has opened or closed the called unit's panel.
+// A clump whose call continues when a client has opened or closed the called unit's panel.
 class FPSubKQAsyncRef final : public FPAsyncRef {
 public:
     FPSubKQAsyncRef(const Gexon* shown, const QElement* waiting);
@@ -35,25 +37,26 @@ public:
     bool NeedReset() override;
 
 private:
-    QElement* Element() const;  // null: its data space has gone
+    QElement* Element() const;  // null if its data space has been deleted
 
     DataSpace* const m_space;
-    const uint32_t m_index, m_call;  // of the run: an element belongs to the next one, too
+    // m_call identifies the run, because the next run uses the same element.
+    const uint32_t m_index, m_call;
 };
 
-// Those of one connection.
+// The questions of one connection.
 class FPAsyncRefList {
 public:
-    [[nodiscard]] MgErr Add(std::unique_ptr<FPAsyncRef> ref, uint32_t* number);  // kMemErr: it is gone, and hasn't been finished
-    std::unique_ptr<FPAsyncRef> Take(uint32_t asyncRef);  // null: there is none
-    void Finish(uint32_t asyncRef);                     // nothing, if there is none
-    void FinishAll(OrNull<const Gexon*> unit = nullptr);  // of a unit, or all
+    [[nodiscard]] MgErr Add(std::unique_ptr<FPAsyncRef> ref, uint32_t* number);  // kMemErr deletes `ref` without finishing it
+    std::unique_ptr<FPAsyncRef> Take(uint32_t asyncRef);  // null if there is none
+    void Finish(uint32_t asyncRef);                     // does nothing if there is none
+    void FinishAll(OrNull<const Gexon*> unit = nullptr);  // those of one unit, or all
     void FinishThoseOfResets();
-    bool Cancel(uint32_t asyncRef);                     // false: it isn't one of these
+    bool Cancel(uint32_t asyncRef);                     // false if it isn't in this list
 
 private:
     template <class Test> void FinishIf(Test test);  // test(const FPAsyncRef&)
 
-    static inline constinit uint32_t s_last = 0;  // of all connections: none is given twice
+    static inline constinit uint32_t s_last = 0;  // shared by all connections, so that numbers are unique
     std::map<uint32_t, std::unique_ptr<FPAsyncRef>> m_refs;
 };

@@ -1,25 +1,27 @@
-// One command of a panel client or remote debugger, who may send it.
+// A command of a panel client or remote debugger that is allowed to send it.
 #pragma once
 #include "components/IJQMain.h"
 #include "panels/serving/FPServerConnection.h"
 
 struct ClientCommand {
     FPServerConnection& connection;
-    const FPHeader header;  // a copy: what a command waits for may bring further messages
+    const FPHeader header;  // a copy, because further messages may arrive while the command waits
     const std::span<const uint8_t> data;
 
-    // The unit that the header names, perhaps a clone, and where it runs. Null: it has gone, which may happen in whatever waits.
+    // The unit that the header names, which may be a clone, and its data space. Null if it has been deleted; that may happen whenever
+    // the command waits.
     Gexon* Unit() const { return UnitOfRefnum(header.serverRef); }
     DataSpace* Space() const { return TargetDSOfRefnum(header.serverRef); }
 
-    std::string Text() const;  // a Pascal string at the start of the data
+    std::string Text() const;  // reads a Pascal string at the start of the data
 
-    // When a loop comes by that may, if the connection is still there. The client's next command waits for it. kMemErr
+    // Runs the rest of the command when a loop is reached in which `disturbs` is allowed, if the connection still exists. The client's
+    // next command waits for it. Returns kMemErr.
     [[nodiscard]] MgErr RunLater(void (*run)(ClientCommand& command), Disturbs disturbs) const;
     void Reply(FPOpCode opCode, MgErr err = kNoErr) const { (void)connection.Reply(opCode, header, err); }
 };
 
-// What the commands do, by the names in the rows of FP_COMMANDS. Each file has those of one subject.
+// The functions that carry out the commands, as named in FP_COMMANDS. Each source file has those of one subject.
 namespace commands {
 #define FP_WORK(name, number, rights, work) void work(ClientCommand& command);
 FP_COMMANDS(FP_WORK)

@@ -1,22 +1,23 @@
-// The messages between this engine and those who show or debug its panels on other machines. Peers know the numbers, and some mean
-// one thing when a client sends them and another when the engine does.
+// The messages between this engine and the clients that show or debug its panels on other machines. Peers rely on the numbers. Some
+// numbers mean one thing when a client sends them, and another when the engine does.
 #pragma once
 #include "core/Flags.h"
 #include <cstdint>
 
-// What the sender of a command must have.
+// What a client needs to be allowed to send a command.
 enum FPRight : uint8_t {
-    kFPNothing = 0,        // strangers may send it, too
+    kFPNothing = 0,        // unknown clients may send it, too
     kFPAccepted = 0x1,
     kFPServesUnit = 0x3,   // the unit that the message names is open on this connection
-    kFPControls = 0x7,     // its client operates that unit's panel
+    kFPControls = 0x7,     // the client controls that unit's panel
     kFPDebugs = 0x9,
     kFPDebugsUnit = 0xB,
-    kFPLoaded = 0x10,      // besides: while the unit has no data space the command does nothing, and isn't answered
+    // Added to a right: while the unit has no data space, the command does nothing and isn't answered.
+    kFPLoaded = 0x10,
 };
 FLAGS(FPRight)
 
-// X(name, number, what the sender must have, what it does: see ClientCommand.h)
+// X(name, number, rights that the sender needs, function declared in ClientCommand.h)
 #define FP_COMMANDS(X) \
     X(kFPConnectRequest, 0, kFPNothing, Connect) \
     X(kFPClose, 1, kFPNothing, CloseConnection) \
@@ -76,7 +77,7 @@ enum FPOpCode : int32_t {
 #define FP_NUMBER(name, number, rights, work) name = number,
     FP_COMMANDS(FP_NUMBER)
 #undef FP_NUMBER
-    // What only the engine sends, or means otherwise.
+    // Messages that only the engine sends, or that mean something else when it does.
     kFPConnectReply = 15,
     kFPDisconnect = 16,
     kFPKQDownload = 17,
@@ -94,10 +95,10 @@ enum FPOpCode : int32_t {
     kFPCloseSubKQ = 37,
     kFPOpenSubKQ = 42,
     kFPNotice = 43,    // a dialog with one button
-    kFPQuestion = 44,  // one whose answer matters
+    kFPQuestion = 44,  // a dialog whose answer matters
     kFPKQClosed = 56,
     kFPControlTime = 58,
-    kFPInsertedKQDownload = 59,  // of a unit that is shown in another one's panel
+    kFPInsertedKQDownload = 59,  // of a unit that is shown inside another unit's panel
     kFPTagReply = 62,
     kFPPanelClosed = 64,
     kFPKQInfoFollowUp = 69,
@@ -119,9 +120,9 @@ enum FPOpCode : int32_t {
     kFPAfterProbesSet = 106,
     kFPReservedForDebugger = 107,
     kFPCallerFlagsSet = 110,
-    kFPMainKQDone = 112,    // the debugger has got all units
+    kFPMainKQDone = 112,    // the debugger has received all units
     kFPCallerReply = 115,
-    kFPKQsAnnounced = 116,  // they are on their way
+    kFPKQsAnnounced = 116,  // units are about to be sent
     kFPKeepAlive = 117,
     kFPPingReply = 122,
 };
@@ -136,4 +137,4 @@ struct FPCommandInfo {
 
     bool Needs(FPRight right) const { return (rights & right) == right; }
 };
-const FPCommandInfo* FindFPCommand(FPOpCode number);  // null: no client sends that
+const FPCommandInfo* FindFPCommand(FPOpCode number);  // null if clients don't send that number

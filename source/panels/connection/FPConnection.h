@@ -1,5 +1,4 @@
-// The connection of a client who shows panels, or debugs units, of this engine: the protocol of its messages. What they do is told by
-// FPServerConnection.
+// The protocol for connections with clients that show or debug panels of this engine. FPServerConnection carries out the commands.
 #pragma once
 #include "core/times/SplitTimer.h"
 #include "net/MessageConnection.h"
@@ -15,31 +14,35 @@ public:
     bool Debugs() const { return m_debugs; }
     void Accept(uint32_t socket);
 
-    // The message received last. What reads on in a command keeps its data.
+    // The last message received. A command that has to read further messages must copy its data first.
     const FPHeader& Header() const { return m_header; }
     std::span<const uint8_t> Data() const { return m_data; }
     MgErr ReceivedError() const override { return m_header.error; }
 
-    // Any thread. Without an error it is sent, unless the client takes too little. kConnClosedErr, kMemErr.
+    // Any thread may call it. Without an error the message will be sent, unless the client is disconnected for not reading its
+    // messages. Returns kConnClosedErr or kMemErr.
     MgErr SendPacket(FPMsgInfo&& message, bool atHead = false);
     MgErr Reply(FPOpCode opCode, const FPHeader& command, MgErr err = kNoErr) { return SendPacket(std::move(FPMsgInfo(opCode, command.serverRef).Answering(command, err))); }
 
-    // What a command did, at once or later. Without memory for it the connection ends: he would believe that he was heard.
+    // Tells the client the result of a command. If there is no memory for that, the connection ends, since the client would think that
+    // the command has succeeded.
     void CommandEnded(FPOpCode opCode, MgErr err);
 
-    // What he knows already. Who has gone without a word, and says nothing of it either, is found out so.
+    // Acknowledges the last message once more. This detects a client that has disappeared without closing the connection, even if it
+    // never sends anything.
     void AcknowledgeAgain();
 
-    // 0 says goodbye first, and ends when that has been sent; anything else is why it ends at once.
+    // With 0, says goodbye first, and closes when that has been sent. Any other value is the reason for closing at once.
     void Close(MgErr whyOrNone);
 
 protected:
     FPConnection(ProtocolGlobals& globals, uint32_t conn, const NCAddr& peer, bool debugs);
 
     void SetEstablished() { m_established = true; }
-    virtual void CommandAction() = 0;                    // carries out the message received last
-    virtual void HasRefused() = 0;                       // it was too long
-    virtual void FillMessage(FPMsgInfo& message) = 0;    // with what it tells as of now. Throws: it isn't sent
+    virtual void CommandAction() = 0;                    // carries out the last message received
+    virtual void HasRefused() = 0;                       // called if a message was too long
+    // Adds the current values to a message that is about to be sent. If it throws, the message isn't sent.
+    virtual void FillMessage(FPMsgInfo& message) = 0;
     virtual size_t GetOpenKQRefCount() const = 0;
     struct Passed {
         FPOpCode opCode;
@@ -48,11 +51,12 @@ protected:
     };
     virtual void LogNetTraffic(const Passed& message) {}
 
-    uint32_t NextSequence() const { return m_nextSequence; }  // of the message that is being filled
-    void ExpectValues(int32_t delta) { m_valueCount += delta; }  // so many may wait at once, besides all else: one for each element
+    uint32_t NextSequence() const { return m_nextSequence; }  // of the message that FillMessage is filling
+    // Raises the number of messages that may wait to be sent, since there may be one for each element of a panel.
+    void ExpectValues(int32_t delta) { m_valueCount += delta; }
 
-    void AcknowledgedUpTo(uint32_t sequence);  // by the client
-    bool IsStalled();  // he has taken nothing for long, though something waits for him
+    void AcknowledgedUpTo(uint32_t sequence);  // called when the client acknowledges messages
+    bool IsStalled();  // messages are waiting, but the client hasn't read any for too long
 
 private:
     std::span<uint8_t> HeaderPlace() override { return {reinterpret_cast<uint8_t*>(&m_header), sizeof m_header}; }
@@ -77,14 +81,14 @@ private:
     ProtocolGlobals& m_globals;
     const bool m_debugs;
     std::atomic<int32_t> m_valueCount = 0;
-    std::atomic<uint32_t> m_lastProgress;       // when the client took something, by UptimeInSecs
+    std::atomic<uint32_t> m_lastProgress;       // when the client last read something, by UptimeInSecs
     const SplitTimer m_timeToAskIn;
-    bool m_sendsPassing = false;                // a message that doesn't wait for acknowledgements
+    bool m_sendsPassing = false;                // the message being sent doesn't wait for acknowledgements
 
     FPHeader m_header{};
     std::span<const uint8_t> m_data;
-    uint32_t m_acknowledged = 0;        // of the client's messages
-    uint32_t m_nextSequence = 0;        // of ours
+    uint32_t m_acknowledged = 0;        // last message of the client that was acknowledged
+    uint32_t m_nextSequence = 0;        // of this engine's messages
     uint32_t m_clientAcknowledged = 0;
     UHandle m_packet = nullptr;
 };

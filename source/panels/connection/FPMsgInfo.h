@@ -1,5 +1,5 @@
-// A message to a panel client that waits to be sent. Most are their header, and perhaps data that come with the message; values
-// and states are fetched when their turn comes.
+// A message that waits to be sent to a panel client. Most messages are complete: a header, perhaps with data. But values and states are
+// only read when the message is sent.
 #pragma once
 #include "components/Forward.h"
 #include "core/memory/AutoDeletor.h"
@@ -8,12 +8,12 @@
 #include "panels/commands/FPOpCodes.h"
 #include "panels/connection/MessageWords.h"
 
-// Before each message; all numbers are big-endian.
+// The header of each message; all numbers are big-endian.
 struct FPHeader {
-    uint32_t serverRef;  // the engine's number of the unit that it is about; 0: none
-    uint32_t sequence;   // the sender's own count
+    uint32_t serverRef;  // the engine's number for the message's unit; 0: none
+    uint32_t sequence;   // counts the sender's messages
     FPOpCode opCode;
-    uint32_t answers;    // the sequence number of the message that this one answers or acknowledges
+    uint32_t answers;    // sequence number of the message that this one answers or acknowledges
     MgErr error;
     FPWords args;
     uint32_t length;     // of the data that follow
@@ -40,17 +40,18 @@ public:
         return *this;
     }
     template <class Said> Said Words() const { return WordsAs<Said>(args); }
-    int32_t Element() const { return Words<FPValueWords>().element; }  // of a panel, whatever is said about it
+    int32_t Element() const { return Words<FPValueWords>().element; }  // of the panel; for all messages about one element
 
     FPOpCode opCode;
-    uint32_t serverRef, clientRef;  // both sides' numbers of the unit
+    uint32_t serverRef, clientRef;  // both sides' numbers for the unit
     uint32_t answers = 0;
     MgErr error = kNoErr;
-    FPWords args{};  // as they stand in the header
-    AutoDSHandle<UHandle> data;      // behind the header
+    FPWords args{};  // as in the header
+    AutoDSHandle<UHandle> data;      // follows the header
 
     CountedPtr<fq::jq::remoteobject::RTransaction> transaction;
     CountedPtr<fq::jq::remoteobject::AsyncMethod> method;
     uint32_t methodTarget = 0;  // the server reference of the object that the method is for
-    uint32_t call = 0;  // waits for the client's answer under this number, until the message has its own
+    // Preliminary number of the call that waits for the client's answer, until this message gets its sequence number.
+    uint32_t call = 0;
 };

@@ -1,5 +1,5 @@
-// What the connections to panel clients and remote debuggers share: their table, and their settings. All is the main loop's, but the
-// look-up of a connection, and what outside modules call.
+// Data shared by all connections to panel clients and remote debuggers: a table of the connections, and their settings. Any thread may
+// look up a connection, or call the functions for outside modules; everything else is for the main loop only.
 #pragma once
 #include "components/Forward.h"
 #include "net/NCAddr.h"
@@ -13,12 +13,12 @@ class ProtocolGlobals {
 public:
     constexpr virtual ~ProtocolGlobals() = default;
     virtual void Init();  // reads the settings
-    virtual JQContext* GetContext() const;  // whose units the clients get to see
+    virtual JQContext* GetContext() const;  // clients see the units of this context
 
-    uint32_t stallLimit = 60;        // seconds, in which a client has to take something of what waits for him
-    int32_t queueLimit = 500;        // messages that may wait for one
-    uint32_t connections = 0;        // until now
-    bool countsTraffic = false;      // while a program wants it
+    uint32_t stallLimit = 60;        // seconds within which a client must read some of its waiting messages
+    int32_t queueLimit = 500;        // messages that may wait for one client
+    uint32_t connections = 0;        // made so far
+    bool countsTraffic = false;      // while a program asks for it
     uint32_t netLoadInterval = 1;    // seconds
     uint32_t netLoadItems = 20;
 };
@@ -28,22 +28,24 @@ public:
     void Init() override;
 
     uint32_t controlTime = 300;  // seconds
-    bool asksHosts = true;       // for what programs want of objects on panels; else only panel clients are asked
+    // Whether calls from programs to panel objects are also sent to development hosts, or only to panel clients.
+    bool asksHosts = true;
     bool checksInactivity = true;
-    uint32_t pingInterval = 20000, inactivityLimit = 120000;  // milliseconds; 0: no pings, and nobody is too silent
+    uint32_t pingInterval = 20000, inactivityLimit = 120000;  // milliseconds; 0: no pings, or no limit
 };
 extern FPProtocolGlobals gFP;
 
-// -- The connections. Each has a number, which is never used again, and lives until it ends. Others keep the number.
-FPServerConnectionPtr HeldFPConnection(uint32_t conn);  // any thread. Null: it has ended
+// -- The connections. Each has a unique number, and lives until it ends. Other objects store the number, not a pointer.
+FPServerConnectionPtr HeldFPConnection(uint32_t conn);  // any thread. Null if it has ended
 std::vector<FPServerConnectionPtr> AllFPConnections();
-// For a socket of the connection layer. Null: no memory, and the socket is closed.
+// Makes a connection for a socket of the connection layer. Returns null if there is no memory; the socket is then closed.
 FPServerConnectionPtr NewFPServerConnection(ProtocolGlobals& globals, const NCAddr& peer, uint32_t socket, bool debugs);
 void ForgetFPConnection(uint32_t conn);
 
-// Says goodbye to all clients; those who don't listen are still there.
+// Says goodbye to all clients. Clients that don't respond remain connected.
 void CleanUpFPPConnections();
-void EndWithGoodbye(FPServerConnection& connection);  // now: who doesn't read misses it
+// Ends the connection at once: a client that doesn't read at that moment misses the goodbye.
+void EndWithGoodbye(FPServerConnection& connection);
 
 MgErr StartFrontPanels();
 void StopFrontPanels();

@@ -1,4 +1,5 @@
-// What messages say in words 5 to 11 of their headers, by their kinds. What isn't named is 0, and kinds without a struct say nothing there.
+// The contents of words 5 to 11 of message headers, for each kind of message. Words that a struct doesn't name are 0, and so are all
+// words of messages without a struct.
 #pragma once
 #include "context/IKQExecutionState.h"
 #include <algorithm>
@@ -28,17 +29,17 @@ struct FPConnectWords {  // kFPConnectRequest
     uint32_t version = 0, zero = 0, protocol = 0;
 };
 struct FPConnectReplyWords {
-    uint32_t zeros[3]{}, processor = 0;  // that units are compiled for
+    uint32_t zeros[3]{}, processor = 0;  // the processor that units are compiled for
 };
 
-// -- Panels. The element always comes first
+// -- Panels. The panel element is always the first word
 struct FPValueWords {  // kFPSetControlValues, kFPControlValue
     int32_t element = 0;
-    uint32_t length = 0, charts = 0;  // of the value in the data; what else is there
+    uint32_t length = 0, charts = 0;  // length of the value in the data; which charts follow it
 };
 struct FPChartWords {  // kFPPanelEvent, kFPChartReset, kFPStripChartRec
     int32_t element = 0, chart = 0;
-    uint32_t isReady = 0;  // of the last one
+    uint32_t isReady = 0;  // for kFPStripChartRec
 };
 struct FPDefaultsWords {  // kFPKQMessage
     int32_t direction = 0;
@@ -50,22 +51,24 @@ struct FPControlTimeWords {
     uint32_t seconds = 0;
 };
 struct FPGiveUpControlWords {
-    uint32_t takes = 0;  // FPObserver::kTookControl: he doesn't give it up, but gets it
+    uint32_t takes = 0;  // FPObserver::kTookControl: the client gets control instead of giving it up
 };
 
-// -- Questions, whose number the answer repeats
+// -- Questions. The answer repeats the number of its question
 struct FPQuestionWords {  // kFPOpenSubKQ, kFPSubKQShown, kFPCloseSubKQ, kFPRequestedKQDownload, and all answers
     uint32_t question = 0;
-    uint32_t flags = 0;  // of the call
+    uint32_t flags = 0;  // flags of the call
 };
 struct FPDialogAnswerWords {
     uint32_t question = 0, button = 0;
 };
 struct FPObjectCallWords {  // kFPAttrVector
-    uint32_t size = 0, object = 0, isRead = 0;  // of the request in the data; the client's number
+    uint32_t size = 0, object = 0, isRead = 0;  // length of the request in the data; the client's number for the object; whether it reads
 };
-struct FPObjectAnswerWords {  // kFPAttrVectorReply
-    uint32_t offset = 0, made = 0;  // of the objects behind the values; the client's number of the one that was asked, if he had none before
+// kFPAttrVectorReply. `offset` tells where the objects begin that the values refer to. `made` is the client's number for the object
+// that was asked, if it had none before.
+struct FPObjectAnswerWords {
+    uint32_t offset = 0, made = 0;
 };
 
 // -- Units

@@ -1,4 +1,5 @@
-// How much went to a client, or came from him, in each of the last 240 seconds with any traffic, which are told by UptimeInSecs. Main loop.
+// Counts the bytes sent to or received from a client, for each of the last 240 seconds that had any traffic. Seconds are those of
+// UptimeInSecs. Main loop only.
 #pragma once
 #include <cstdint>
 #include <memory>
@@ -6,14 +7,14 @@
 
 class NetTraffic {
 public:
-    void Add(uint32_t size, uint32_t inSecond);  // without memory nothing is counted
+    void Add(uint32_t size, uint32_t inSecond);  // if there is no memory, nothing is counted
 
     struct Load {
-        uint32_t start;               // the second of the first interval
-        std::vector<uint32_t> bytes;  // in each interval; empty: nothing has passed
+        uint32_t start;               // when the first interval began
+        std::vector<uint32_t> bytes;  // in each interval; empty if there was no traffic
     };
-    // The last day's at most. std::bad_alloc
-    Load Since(uint32_t sinceSecond, uint32_t nowSecond, uint32_t intervalSeconds) const;  // by UptimeInSecs; the interval from 1
+    // Returns the traffic since a given second, but at most that of the last day. Throws std::bad_alloc.
+    Load Since(uint32_t sinceSecond, uint32_t nowSecond, uint32_t intervalSeconds) const;  // intervalSeconds must be at least 1
 
 private:
     static constexpr int32_t kSeconds = 240;

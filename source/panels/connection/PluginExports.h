@@ -1,4 +1,4 @@
-// What the plug-in of a browser asks of the engine that shows panels in it. Any thread.
+// Functions that a browser's plug-in calls in the engine that shows panels in it. Any thread may call them.
 #pragma once
 #include "core/Types.h"
 #include "core/threads/ThEvent.h"
@@ -12,9 +12,9 @@ struct PluginWait {
 
 extern "C" {
 OUTSIDE_API void GetPluginCompatVers(OrNull<uint32_t*> version, OrNull<uint32_t*> oldestVersion);
-OUTSIDE_API void NPGetRemotePanelErrorString(int32_t code, ErrorTextBuffer text);  // 256 bytes
-// command: 0 makes the event, 1 waits for it, 2 signals it, 3 ends it.
-OUTSIDE_API void NPThreadFunc(PluginWait* wait, int32_t command);  // 0 makes the event, 1 waits for it, 2 signals it, 3 ends it
-OUTSIDE_API MgErr PostCreateNewPluginClient();                                     // not here
+OUTSIDE_API void NPGetRemotePanelErrorString(int32_t code, ErrorTextBuffer text);  // `text` needs 256 bytes
+// Command 0 makes the event, 1 waits for it, 2 signals it, 3 deletes it.
+OUTSIDE_API void NPThreadFunc(PluginWait* wait, int32_t command);
+OUTSIDE_API MgErr PostCreateNewPluginClient();                                     // not supported here
 OUTSIDE_API void FPBrowserPluginDrawForPrinting();
 }

@@ -1,13 +1,13 @@
-// Development hosts that debug a built application: each context has a port for them, which the service locator knows by the
-// application's name. Main loop.
+// Lets development hosts connect to debug a built application. Each context has a port for them, which they find through the service
+// locator by the application's name. Main loop only.
 #pragma once
 #include "panels/connection/FPProtocolGlobals.h"
 
 class RDProtocolGlobals final : public ProtocolGlobals {
 public:
-    // Connections that are ending still look into them: one that isn't needed any more is used again, and none is deleted.
-    static RDProtocolGlobals* New();  // null: no memory
-    void UnInit();                    // its debuggers are gone, too
+    // Objects are never deleted, because connections that are ending still use them. An unused one is returned again.
+    static RDProtocolGlobals* New();  // null if there is no memory
+    void UnInit();                    // also disconnects its debuggers
 
     using ProtocolGlobals::Init;
     [[nodiscard]] MgErr Init(JQContext* context, bool listens);
@@ -24,13 +24,14 @@ private:
     static void NewRDServerConnection(uint32_t listener, uint32_t socket, const NCAddr& peer);
     void LetIn(uint32_t socket, const NCAddr& peer);
 
-    JQContext* m_context = nullptr;  // null: it is free
+    JQContext* m_context = nullptr;  // null: this object is unused
     uint32_t m_listener = 0;
     uint16_t m_port = 0;
     std::string m_serviceName;
 };
 
-// Who debugs units of the context. Null: nobody.
+// Returns the connection that debugs units of the context; null if there is none.
 FPServerConnectionPtr FindDebugServerConnectionByContext(const JQContext* context);
-// For who wants to take his place. He is sent something: whose connection has gone without a word loses it then, and the next try succeeds.
+// Returns true if a debugger is connected. Call it when another one wants to connect: it sends the present debugger a message. If that
+// has disappeared without closing its connection, this detects it, and the next attempt to connect succeeds.
 bool IsDebuggedRemotely(const JQContext* context);

@@ -1,5 +1,5 @@
-// A message to a panel client when its turn comes: what it tells as of now is put into words of its header, and into data behind it.
-// Steps that fail throw JQExcept or std::bad_alloc, and nothing is sent.
+// Completes a message to a panel client when it is about to be sent: puts the current values into the words of its header, and into the
+// data that follow. Functions that fail throw JQExcept or std::bad_alloc; the message isn't sent then.
 #pragma once
 #include "core/JQExcept.h"
 #include "panels/serving/FPServerConnection.h"
@@ -12,13 +12,14 @@ public:
     FPServerConnection& Connection() { return m_connection; }
     FPMsgInfo& Message() { return m_message; }
 
-    // What the message is about: where its unit runs, which may be a clone. The second ones throw when it has gone.
+    // The message's unit, which may be a clone, and its data space. Space and Unit throw if it has been deleted; the others return
+    // null.
     DataSpace* SpaceIfAny() const;
     Gexon* UnitIfAny() const;
     DataSpace& Space() const;
     Gexon& Unit() const;
 
-    uint8_t* MakeData(uint32_t size);     // zeros. Their place is valid until the next call
+    uint8_t* MakeData(uint32_t size);     // filled with zeros. Valid until the next call
     void TakeData(HandleOutputBuf* output);
     template <class Write> void WriteData(Write write)  // write(BinDataWriter&)
     {
@@ -39,9 +40,9 @@ struct FPPacketKind {
     FPOpCode opCode;
     void (*build)(FPPacketBuilder& packet);
 };
-const FPPacketKind* FindFPPacketKind(FPOpCode opCode);  // null: the message has all that it needs
+const FPPacketKind* FindFPPacketKind(FPOpCode opCode);  // null if the message is complete as it is
 
-// Each file has the kinds of one subject.
+// The kinds of messages, by subject. Each function lies in a file of its own.
 std::span<const FPPacketKind> PacketsOfValues();
 std::span<const FPPacketKind> PacketsOfUnits();
 std::span<const FPPacketKind> PacketsOfChanges();

@@ -1,15 +1,18 @@
-// What clients are told about the units that they have open. Each answers as SendPacket does. Main loop.
+// Messages to clients about the units that they have open. These functions return what FPConnection::SendPacket returns. Main loop
+// only.
 #pragma once
 #include "panels/serving/FPServerConnection.h"
 
-// A unit or panel that the client has asked for doesn't come. Without memory to say so the connection ends: he would wait for ever.
+// Tells the client that the unit or panel it has asked for can't be sent. If there is no memory for that, the connection ends, since
+// the client would wait for ever.
 void SendRefusal(FPServerConnection& connection, uint32_t answeredSequence, MgErr why, const std::string& nameOrNone);
-// The unit with its panel. Debuggers hear of its changes from then on.
+// Sends the unit with its panel. Debuggers are notified of its changes from then on.
 MgErr SendKQDownloadInfo(FPServerConnection& connection, uint32_t ref, uint32_t answeredSequence);
 MgErr SendKQState(FPServerConnection& connection, uint32_t ref);
-// The values of all elements, with what their charts show. To a debugger only while the unit is idle or its panel is open.
+// Sends the values of all elements, with the contents of their charts. Debuggers only get them while the unit is idle or its panel is
+// open.
 MgErr SendAllControlValues(FPServerConnection& connection, uint32_t ref);
-// To the debuggers who have the unit's panel open: a node has brought new values on these wires. Any thread
+// Tells debuggers that have the unit's panel open that a node has put new values on these wires. Any thread may call it.
 void SendProbeValues(const DSHeader& header, int32_t firstSignalOrNone, int32_t count);
-// Of the data that tell the debugger's marks of all nodes, in either direction.
+// Returns the size of the data that hold a debugger's marks for all nodes, in messages from and to the debugger.
 uint32_t SizeOfNodeFlags(const DSHeader& header);

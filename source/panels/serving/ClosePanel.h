@@ -1,10 +1,10 @@
-// Panels that this engine takes away from those who show them. Main loop.
+// Closes panels that clients show. Main loop only.
 #pragma once
 #include "components/Forward.h"
 #include "net/NCAddr.h"
 
-// Of the unit and its clones. Its clients are told.
+// Closes the panels of the unit and its clones, and tells the clients.
 void CloseRemotePanelsOfKQ(Gexon* unit);
-// kArgErr: nobody at that address shows it.
+// Returns kArgErr if no client at that address shows the unit.
 MgErr CloseRemotePanelForClient(Gexon* unit, const NCAddr& client);
-void CloseRemotePanelOfController(OrNull<Gexon*> unit);  // of the client who operates it, if there is one
+void CloseRemotePanelOfController(OrNull<Gexon*> unit);  // closes the panel of the client that controls it, if any

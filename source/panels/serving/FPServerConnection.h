@@ -1,4 +1,4 @@
-// One panel client or remote debugger, and all that this engine does for him. Main loop.
+// The connection of one panel client or remote debugger, with everything that this engine does for it. Main loop only.
 #pragma once
 #include "core/signals/Occurrence.h"
 #include "linker/graph/LinkObj.h"
@@ -20,46 +20,49 @@ public:
 
     bool IsServer() const override { return true; }
     bool IsRemotePanelServer() const override { return true; }
-    JQContext* GetJQContext() const;  // whose units he gets to see
+    JQContext* GetJQContext() const;  // the client sees the units of this context
     RDRChannel& GetRChannel() { return m_channel; }
 
-    // What the list of the web server allows him.
+    // What the web server's access list allows the client to do.
     struct Rights {
         bool watches = false, controls = false;
     };
     Rights rights;
 
-    // He is one of ours from now on. The name is his own.
+    // Completes the connection. The client chooses its name.
     void Establish(const std::string& clientNameOrNone);
     const std::string& ClientName() const { return m_clientName; }
     void TakeAcknowledgement(uint32_t sequence);
-    // He operates the panel, and has set that element. If an older value may still have been on its way to him, he is told what the panel
-    // shows as soon as he rests: before, it would replace what he sets next.
+    // Call after the client, which controls the panel, has set this element. If an older value may still have been on its way to the
+    // client, it is sent the element's current value once it pauses: if that came at once, it would replace what the client sets next.
     void HasSetValue(const PanelViewer& viewer, int32_t element);
-    void TellWhatIsShown();  // now
+    void TellWhatIsShown();  // sends those current values now
 
     size_t GetOpenKQRefCount() const override { return units.Count(); }
-    MgErr Serve(const ServedUnit& unit);  // kMemErr
-    // Takes one unit off the connection. Now: the unit is about to go. kBadKQRefErr: the connection hasn't got it.
+    MgErr Serve(const ServedUnit& unit);  // returns kMemErr
+    // Takes a unit off the connection. Set `now` if the unit is about to be deleted. Returns kBadKQRefErr if the connection doesn't
+    // have the unit.
     MgErr CloseKQForConnection(uint32_t ref, bool now = false);
 
     MgErr FindRemoteJQObjRefOrRecepe(uint32_t localRef, uint32_t* remote, OrNull<JQObjReferenceInfo*> info) override
     {
         return FindRemoteObject(objects, localRef, remote, info);
     }
-    // kInProgressErr: the reference gets the answer, or kConnClosedErr. The request (DSNewPtr) is no longer the caller's in any case.
+    // Returns kInProgressErr if the request was sent: `ref` then gets the answer, or kConnClosedErr. Takes the request, which must come
+    // from DSNewPtr, in any case.
     MgErr SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* requestGivenAway, int32_t size, JQObjReferenceInfo* infoInOut, OrNull<AsyncRef*> ref,
                          Bool32 asksProperties, int32_t kqRefOrNone) override;
 
     ServedUnits units;
-    std::vector<LinkObjWatcher> libraries;  // that a debugger gets with them. The first one has number 1
-    uint32_t librariesMade = 0;             // JQLibrary::MadeUntilNow when he got the last one
-    uint32_t lastUnit = 0;  // of those that a debugger is being sent: once he has that one, he has all. 0: nothing is on its way
+    std::vector<LinkObjWatcher> libraries;  // sent to a debugger along with its units; the first one has number 1
+    uint32_t librariesMade = 0;             // JQLibrary::MadeUntilNow when the last library was sent
+    // Last unit of those that are being sent to a debugger: when it has arrived, all have. 0 if none are being sent.
+    uint32_t lastUnit = 0;
     RJQObjectReferenceMapping objects;
     RJQAsyncRefList attributeCalls;
     FPAsyncRefList questions;
     EJQExtraDCOInfoList extraDCOInfo;
-    ClientTraffic traffic;  // but what is about single units
+    ClientTraffic traffic;  // all traffic but that about single units
 
 private:
     void CommandAction() override;
@@ -75,21 +78,22 @@ private:
     void CheckInactivity();
     template <void (FPServerConnection::*kWork)()> static void OnTimer(void* number);
 
+    // A value that was sent to the client.
     struct SentValue {
         uint32_t sequence, ref;
         int32_t element;
     };
-    std::vector<SentValue> m_sentValues;  // the last one of each element, while he hasn't acknowledged it
+    std::vector<SentValue> m_sentValues;  // the latest of each element, until the client acknowledges it
     struct DoubtfulValue {
         uint32_t serverRef, clientRef;
         int32_t element;
     };
-    std::vector<DoubtfulValue> m_doubtful;  // what he may see otherwise than it is
+    std::vector<DoubtfulValue> m_doubtful;  // elements that may look different at the client
     OccurWait m_restTimer = {};
 
     RDRChannel m_channel;
     std::string m_clientName;
     OccurWait m_inactivityTimer = {};
-    uint32_t m_calls = 0;  // to objects, until now
+    uint32_t m_calls = 0;  // number of calls to objects so far
     uint32_t m_lastRead;  // on the MilliSecs clock
 };

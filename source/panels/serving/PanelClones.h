@@ -1,9 +1,11 @@
-// Clients who show the same reentrant unit don't see each other: each has a clone of his own, which ends with his reference. Main loop.
+// Clients that show the same reentrant unit don't affect each other: each has a clone of its own, which is deleted with the client's
+// reference. Main loop only.
 #pragma once
 #include "core/MgErr.h"
 #include <cstdint>
 
-// Of the unit that the reference leads to. kMemErr
+// Makes a clone of the unit that the reference leads to. Returns kMemErr.
 [[nodiscard]] MgErr TakePanelClone(uint32_t ref);
-// Releases the reference, too. A clone that still runs is stopped, for which the loop goes on: now, or as soon as the caller is done.
+// Deletes the clone, and releases the reference. A clone that is still running is stopped first, while the main loop continues: before
+// this function returns if `now` is set, else as soon as the caller is done.
 void GiveBackPanelClone(uint32_t ref, bool now);

@@ -1,7 +1,7 @@
-// A unit that compiled code calls opens its panel, or closes it. Who operates the calling unit's panel gets to see it. Main loop.
+// Opens and closes the panel of a unit that compiled code calls, at the client that controls the calling unit's panel. Main loop only.
 #pragma once
 #include "components/Forward.h"
 
-// Both as in IRemotePanel.
+// Parameters and results are those of IRemotePanel.
 bool OpenSubPanel(Gexon* unit, OrNull<QElement*> waiting, CalledPanelFlags panelWord);
 bool CloseSubPanel(Gexon* unit, OrNull<QElement*> waiting);

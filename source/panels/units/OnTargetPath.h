@@ -1,9 +1,9 @@
-// Units of whom only the name is known, because a host or a client says it.
+// Finds units of which a host or a client only gives the name.
 #pragma once
 #include "components/Forward.h"
 #include "core/MgErr.h"
 
 class LinkIdentity;
 
-// Where it would lie on this target. kArgErr: its name leads elsewhere.
+// Sets the path at which the unit would be stored on this target. Returns kArgErr if its name would lead outside the folder for units.
 [[nodiscard]] MgErr SetOnTargetPath(LinkIdentity* identityInOut);

@@ -1,10 +1,10 @@
-// Which units clients may show. Main loop.
+// Decides which units clients may show. Main loop only.
 #pragma once
 #include "components/Forward.h"
 #include <cstdint>
 
-// By the web server's list of units, in which a unit goes by its name and its file.
+// Checks the web server's list of units, whose patterns match names and files.
 bool KQAccessAllowed(const LinkIdentity& unit);
-uint32_t KQAccessLevel(const Gexon* unit);  // the seconds for which somebody may keep control; 0: no entry fits
+uint32_t KQAccessLevel(const Gexon* unit);  // seconds for which a client may keep control; 0: no entry matches
 
 bool CanPublishKQPanel(const LinkIdentity& unit);  // false while there is no web server

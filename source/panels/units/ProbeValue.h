@@ -1,4 +1,4 @@
-// Values on wires, for probes that are displayed elsewhere.
+// Writes values on wires, for probes that are shown on other machines.
 #pragma once
 #include "components/Forward.h"
 #include "config/KQFlags.h"
@@ -8,10 +8,11 @@
 
 using MakeRoom = std::function<uint8_t*(uint32_t size)>;
 
-// Of an array only the size of each dimension. False: there is nothing that could be sent, as of an array that is still empty, or
-// of a view of a text. Throws.
+// Writes a value; of an array only the size of each dimension. Returns false if there is nothing to send, for example for an array that
+// is still empty or a view of a text. May throw.
 bool WriteProbeValue(OrNull<const void*> datum, const TDR& typeOrNone, const MakeRoom& makeRoom);
-bool WriteProbeOf(DataSpace* dataSpace, int32_t signalOrNone, const MakeRoom& makeRoom);  // what is on its wire now
+bool WriteProbeOf(DataSpace* dataSpace, int32_t signalOrNone, const MakeRoom& makeRoom);  // writes the current value of a wire
 
-// The state that a host or debugger gives the unit, which says whether values on its wires are kept. After an error they aren't.
+// Sets the state that a host or debugger gives the unit. The state includes whether values on the unit's wires are kept; after an error
+// they aren't.
 MgErr SetAfterProbesOf(Gexon* unit, KQInstrState state);

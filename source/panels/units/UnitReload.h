@@ -1,4 +1,4 @@
-// A unit as plain bytes, and back: for whoever keeps units away from their files. Main thread.
+// Saves a unit as plain bytes and loads it again, for programs that store units elsewhere than in files. Main thread only.
 #pragma once
 #include "components/Forward.h"
 #include "files/paths/PathRef.h"
@@ -7,9 +7,11 @@
 
 class LoadState;
 
-// The unit's file. *out is made when it is null. kArgErr; else the errors of GetKQImage, and *out stays as it is.
-[[nodiscard]] MgErr FlattenKQForReload(Gexon* unit, PlatformCode platform, LStrHandle* out);  // other platforms than kThisPlatform get an error
-// The path's last name is the unit's. A unit of that name that is loaded is given as it is. Either output may be null; the
-// reference is the caller's. kNotSupportedErr: there is no server of references. kArgErr: no data, or no path.
+// Gives the contents of the unit's file. A null *out gets a new handle. Returns kArgErr if an argument is 0 or null, or the errors of
+// GetKQImage; *out is then unchanged.
+[[nodiscard]] MgErr FlattenKQForReload(Gexon* unit, PlatformCode platform, LStrHandle* out);
+// Loads a unit, whose name is the last name of the path. If a unit of that name is loaded already, it is returned instead. `ref` and
+// `unit` may be null; the caller owns the reference. Returns kNotSupportedErr without a server of references, and kArgErr without data
+// or a path.
 OUTSIDE_API [[nodiscard]] MgErr LoadKQFromFlatData(JQContext* context, LStrHandle data, OrNull<LoadState*> state, ConstPath path,
                                                    OrNull<uint32_t*> ref, OrNull<Gexon**> unit);

@@ -1,4 +1,4 @@
-// What development hosts and panel clients are told of a unit's state, in the order of the wire.
+// What development hosts and panel clients are told about a unit's state, in the order in which it is sent.
 #pragma once
 #include "units/Gexon.h"
 
@@ -9,12 +9,13 @@ struct HostUnitState {
     int16_t zero;
     uint16_t flags[8];  // kHostFlagRunning and so on
     uint8_t alsoZero;
-    uint8_t hasErrors;  // in the log that the host can fetch; others get 0
+    uint8_t hasErrors;  // whether the log that a host can fetch has errors; 0 for all others
     uint32_t reservations;
     uint8_t name[256];
-    // By these numbers changes travel, and held clumps name their callers. Little-endian hosts, too, get them as they send them back.
+    // Numbers by which later messages name the unit, and held clumps their callers. They aren't converted for little-endian hosts,
+    // which send them back unchanged.
     uint32_t executionRef, unitRef;
-    uint32_t debuggerRef;  // 0: it has none
+    uint32_t debuggerRef;  // 0 if it has none
 };
 static_assert(sizeof(HostUnitState) == 304 && offsetof(HostUnitState, hasErrors) == 31);
 
@@ -24,6 +25,6 @@ enum HostUnitFlag {
 };
 
 HostUnitState GetHostUnitState(const Gexon& unit);
-uint32_t DebuggerRefOf(const Gexon& unit);  // as in its state
-// Takes over what a host or debugger says of the unit, but for whether it is in use.
+uint32_t DebuggerRefOf(const Gexon& unit);  // as in HostUnitState
+// Takes over the state that a host or debugger sets, except whether the unit is in use.
 void SetUnitState(Gexon* unit, KQInstrState instrState, KQExecState execState);

@@ -1,5 +1,5 @@
-// How much of each chart of the units here has gone to the development host. Units enter when the first of their charts is
-// sent. Threads that write to charts reset them; all else is for the main loop.
+// How many points of each chart have been sent to the other side, such as the development host. A unit is added when the first of its
+// charts is sent. Any thread that writes to a chart may reset its entry; all other functions are for the main loop only.
 #pragma once
 #include "components/Forward.h"
 #include "core/threads/Lock.h"
@@ -9,13 +9,15 @@
 
 class EJQExtraDCOInfoList {
 public:
-    // One for each chart of the element, which the sender moves on. None: it has no charts. std::bad_alloc
-    // By that channel the same side may follow the unit's changes, and has got points, too.
+    // Returns for each chart of the element up to where its points have been sent; the sender has to advance these positions. Empty if
+    // the element has no charts. If the other side also follows the unit's changes through `channel`, the points that it got that way
+    // are included. Throws std::bad_alloc.
     std::span<uint32_t> GetPreviousXValues(DataSpace* dataSpace, int32_t element, OrNull<fq::jq::remoteobject::RChannel*> channel = nullptr);
-    MgErr ResetPreviousXValue(const DataSpace* dataSpace, int32_t element, int32_t chart);  // kArgErr: there is none
-    // The other side is just told to empty the chart: also what it got since it was emptied here comes again. std::bad_alloc
+    MgErr ResetPreviousXValue(const DataSpace* dataSpace, int32_t element, int32_t chart);  // kArgErr if there is none
+    // Call when the other side is told to empty a chart: points that it got after the chart was emptied here are sent again. Throws
+    // std::bad_alloc.
     void SendAllOf(DataSpace* dataSpace, int32_t element, int32_t chartOrAll, OrNull<fq::jq::remoteobject::RChannel*> channel);
-    // The other side gets the unit anew, and has forgotten all charts of it. std::bad_alloc
+    // Call when the unit is sent again, since the other side has then forgotten all its charts. Throws std::bad_alloc.
     void SendAllCharts(DataSpace* dataSpace, OrNull<fq::jq::remoteobject::RChannel*> channel);
     void Remove(const Gexon* unit);
 
@@ -24,7 +26,7 @@ private:
     std::map<const DataSpace*, ChartPrevXValue> m_charts;
 };
 
-// Empties one chart of an element here, and wherever it is shown once its turn comes there.
+// Empties one chart of an element, here and at all viewers. A viewer is told when the other messages that wait for it have been sent.
 void ClearChartHistory(OrNull<DataSpace*> dataSpace, int32_t element, int32_t chart);
-// The same, but for development hosts. kArgErr: there is none.
+// Works like ClearChartHistory, but doesn't tell development hosts. Returns kArgErr if there is no such chart.
 MgErr ClearChartHistoryOfDCO(OrNull<DataSpace*> dataSpace, int32_t element, int32_t chart);

@@ -1,4 +1,4 @@
-// How execution reaches the updates of panels.
+// Functions of the panels' updates for the execution system.
 #pragma once
 #include "components/IFrontPanelExec.h"
 

@@ -1,5 +1,6 @@
-// Tells all who show a unit's panel of new values. Development hosts and debuggers follow the unit's changes as methods; while panel
-// clients show it, too, everybody gets messages. Never both: chart points would arrive twice.
+// Notifies all viewers of a unit's panel of new values. Normally development hosts and debuggers receive the unit's changes as method
+// calls. While panel clients show the unit, too, all viewers get messages instead. It is never both, because points of charts would
+// arrive twice.
 #pragma once
 #include "components/Forward.h"
 
@@ -7,6 +8,6 @@ namespace fq::jq::remoteobject {
 class RChannel;
 }
 
-void TellOfExecValue(Gexon* unit, int32_t element, Bool32 hasEnded);  // the code has written it. Flag: its run has ended
-void TellOfOperateValue(Gexon* unit, int32_t element);             // a program or a client has set it; other clients know that already
-void TellHostOfOperateValue(Gexon* unit, int32_t element, fq::jq::remoteobject::RChannel* host);  // again, and nobody else
+void TellOfExecValue(Gexon* unit, int32_t element, Bool32 hasEnded);  // written by the unit's code. hasEnded: its run has ended
+void TellOfOperateValue(Gexon* unit, int32_t element);             // set by a program or a client; the other clients have already been told
+void TellHostOfOperateValue(Gexon* unit, int32_t element, fq::jq::remoteobject::RChannel* host);  // tells only this host, once more

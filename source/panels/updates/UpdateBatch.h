@@ -1,5 +1,5 @@
-// Queues whose new values wait for a timer: for as long as the setting "FPUpdateRate" says, else until their last ones have been
-// shown for a moment. Any thread, but for the last two.
+// Update queues whose new values are shown by a timer: at the rate of the setting "FPUpdateRate", or else after the previous values
+// have been visible for a moment. Any thread may call these functions, except the last two.
 #pragma once
 #include "components/Forward.h"
 
@@ -10,8 +10,8 @@ struct BatchedQueue {
     Gexon* unit;
 };
 
-uint32_t UpdateBatchRate();  // milliseconds; 0: there is none
-[[nodiscard]] bool JoinUpdateBatch(const BatchedQueue& queue, uint32_t delayMs);  // false: no memory
+uint32_t UpdateBatchRate();  // in milliseconds; 0: not set
+[[nodiscard]] bool JoinUpdateBatch(const BatchedQueue& queue, uint32_t delayMs);  // false if there is no memory
 void LeaveUpdateBatch(const UpdateQueue* queue);
 
 [[nodiscard]] MgErr InitUpdateBatch();

@@ -1,5 +1,5 @@
-// What a running unit wants shown on its panel. Execution threads put requests in, the main loop works them off: it copies values to
-// the panel's side, and tells who shows them. A data space has a queue from the moment when somebody shows its panel.
+// What a running unit wants to show on its panel. Execution threads add requests, and the main loop processes them: it copies values to
+// the panel's copy of the data, and notifies the viewers. A data space gets a queue when its panel is first shown.
 #pragma once
 #include "components/Forward.h"
 
@@ -8,23 +8,23 @@ struct UpdateQueue;
 enum UpdateKind : int32_t {
     kUQNoop,
     kUQNewValue = 2,
-    kUQSynchronize,      // a clump goes on once the panel has caught up
+    kUQSynchronize,      // a clump waits until the panel shows all values
     kUQClearIndicators,
-    kUQFeedlinkGoOn,     // these three are for elements that are bound to data feeds
+    kUQFeedlinkGoOn,     // this and the next two: for elements that are bound to data feeds
     kUQFeedlinkUpdate,
     kUQWSQGoOn,
 };
 
-UpdateQueue* NewUpdateQueue(int32_t capacity);  // null: no memory
+UpdateQueue* NewUpdateQueue(int32_t capacity);  // null if there is no memory
 void DisposeUpdateQueue(OrNull<UpdateQueue*> queue);
 
-// Any thread; compiled code knows the routine by its number. Without a queue nobody is told, and a clump goes on at once. kMemErr:
-// the request is lost, and a clump doesn't wait.
+// Any thread may call it; compiled code finds the function by its number. If the data space has no queue, nothing is shown, and a clump
+// continues at once. After kMemErr the request is lost, and a clump doesn't wait.
 extern "C" MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t clumpIndex, UpdateKind kind);
 
-// What waits for the unit's panel. Nothing for a data space that isn't the unit's. Main loop
+// Processes the queue of a unit's panel. Does nothing if the data space isn't the unit's. Main loop only.
 void ProcessUpdateQueue(OrNull<DataSpace*> dataSpace, OrNull<Gexon*> unit, bool fromEvent);
 
 constexpr int32_t kUpdateBatchTimer = 18;
 void HandleUpdateQueueEvent(const uint32_t headerAndUnit[8]);
-void FlushUpdateBatch();  // by the timer
+void FlushUpdateBatch();  // called by the timer

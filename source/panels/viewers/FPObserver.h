@@ -1,7 +1,7 @@
-// Who watches a unit's front panel: the panel on this machine, and those that clients have opened. One of them may operate
-// its controls. A unit has at most one local observer.
+// The observers of a unit's front panel: the panel on this machine, and those that clients have opened. One of them may have control,
+// which means that it may operate the panel. A unit has at most one local observer.
 //
-// Any thread may change a unit's list of observers. Looking into it is for the main thread and the protocols' own.
+// Any thread may change a unit's list of observers. Only the main thread and the protocols' threads may read it.
 #pragma once
 #include "components/Forward.h"
 #include "core/MgErr.h"
@@ -12,7 +12,8 @@ class IPanelObserver;
 
 class FPObserver {
 public:
-    // The last three have control: until it is theirs no more; but have been told to give it up; until somebody asks.
+    // The last three have control. With kTookControl the observer keeps it until it gives it up itself, with kIsToGiveUp it has been
+    // told to give it up, and with kControls it loses control when another observer asks.
     enum Status : int32_t { kWatches, kWaitsForControl, kTookControl, kIsToGiveUp, kControls };
 
     FPObserver();
@@ -24,27 +25,29 @@ public:
     virtual bool IsLocalPanelObserver() const { return false; }
     virtual bool IsPublishingDataToRemoteObserver() const { return IsRemotePanelObserver(); }
     virtual FPServerConnection* GetConnection() const { return nullptr; }
-    virtual IPanelObserver* AsksForObjects() { return nullptr; }  // who carries out what is asked of the panel's objects; null: nobody
+    // Returns the object that carries out calls to the panel's objects, or null if this observer can't.
+    virtual IPanelObserver* AsksForObjects() { return nullptr; }
     virtual void DeleteSelf() = 0;
 
     virtual void SetFPObserverStatus(Status status) { SetFPObserverStatusInternal(status); }
-    void SetFPObserverStatusInternal(Status status);  // tells nobody
+    void SetFPObserverStatusInternal(Status status);  // without notifying the client
     virtual MgErr GiveupControlRight() = 0;
     virtual void AcceptControlRight(bool taken) {}
     Status GetStatus() const { return m_status; }
     bool HasControl() const { return m_status >= kTookControl; }
-    uint32_t CreateTime() const { return m_created; }  // both by UptimeInSecs
+    uint32_t CreateTime() const { return m_created; }  // by UptimeInSecs, as StatusTime
     uint32_t StatusTime() const { return m_statusTime; }
 
-    bool showsPanel = false;    // panel clients do from the beginning; debuggers and development hosts when a person opens it
-    bool wasEdited = false;     // of a local one: the unit was, before clients showed it
+    // True for panel clients from the start, for debuggers and development hosts once a user has opened the panel.
+    bool showsPanel = false;
+    bool wasEdited = false;     // local observers: whether the unit was in edit mode before clients showed it
 
 private:
     friend class FPObserverList;
     const uint32_t m_created;
     uint32_t m_statusTime = 0;
     Status m_status = kWatches;
-    uint32_t m_turn = 0;  // later ones have higher numbers, and stand before it in the unit's list
+    uint32_t m_turn = 0;  // increases with each observer; the unit's list begins with the newest
     FPObserver* m_next = nullptr;
 };
 
@@ -56,15 +59,16 @@ public:
     void AcceptControlRight(bool taken) override { SetFPObserverStatus(taken ? kTookControl : kControls); }
 };
 
-// -- The observers of a unit, which owns them
+// -- A unit's list of observers, which owns them
 void AddFPObserver(Gexon* unit, FPObserver* observerGivenAway);
 void RemoveFPObserver(Gexon* unit, FPObserver* observer);
 void DeleteAllFPObservers(Gexon* unit);
 std::vector<FPObserver*> FPObserversOf(const Gexon* unit);
-FPObserver* GetLocalFPObserver(const Gexon* unit);        // null: none
-FPObserver* FindControllingFPObserver(const Gexon* unit);  // null: none
+FPObserver* GetLocalFPObserver(const Gexon* unit);        // null if there is none
+FPObserver* FindControllingFPObserver(const Gexon* unit);  // null if there is none
 void RemoveLocalFPObserver(Gexon* unit);
-void SetLocalFPObserver(Gexon* unit, FPObserver* observerGivenAway);  // instead of the one that it has
-// Gives a unit that runs or is reserved a local observer, unless it has one. kMemErr. The output may be null.
+void SetLocalFPObserver(Gexon* unit, FPObserver* observerGivenAway);  // replaces the present one
+// Gives a unit that runs or is reserved a local observer, unless it has one. Returns kMemErr. `observer` may be null.
 [[nodiscard]] MgErr EnsureLocalFPObserver(Gexon* unit, OrNull<FPObserver**> observer);
-FPObserver* NeedLocalFPObserver(Gexon* unit);  // also to one that doesn't run. Null: no memory
+// Works like EnsureLocalFPObserver, but also for units that don't run. Returns null if there is no memory.
+FPObserver* NeedLocalFPObserver(Gexon* unit);

@@ -1,33 +1,37 @@
-// One of those who show a unit's panel may operate it: the panel here (or a development host's), or a client. Who wants to asks; the
-// others wait in the order in which they have asked. Who has control may have to give it up after a time. Main loop.
+// Control of a unit's panel: only one of the observers that show it may operate it, either the panel here (or at a development host),
+// or a client. Others can ask for control, and get it in that order. If others wait, the observer in control may have to give it up
+// after a time. Main loop only.
 #pragma once
 #include "panels/viewers/RemoteFPObserver.h"
 
 struct DSHeader;
 
-// -- What a client says of a unit whose panel he shows
-[[nodiscard]] MgErr RequestPanelControl(FPServerConnection& connection, Gexon* unit);  // he is told: no, later, or yes
-void TellPanelControlAgain(FPServerConnection& connection, Gexon* unit);               // he has got the panel anew, and has forgotten it
-void PanelControlAccepted(FPServerConnection& connection, Gexon* unit);                // from now on his time runs, if others wait
+// -- Requests of a client that shows the unit's panel
+[[nodiscard]] MgErr RequestPanelControl(FPServerConnection& connection, Gexon* unit);  // the client is told: no, later or yes
+// Call after the client has been sent the panel again, because it has then forgotten whether it has control.
+void TellPanelControlAgain(FPServerConnection& connection, Gexon* unit);
+void PanelControlAccepted(FPServerConnection& connection, Gexon* unit);                // starts the client's time, if others wait
 void ReleasePanelControl(FPServerConnection& connection, Gexon* unit);
-// He shows the unit inside of another one's panel, whose status has changed. Control comes with that one unless somebody else has it, and is
-// lost with it: he is told of both. Asking for the outer one changes nothing inside.
+// Call when a client shows this unit inside another unit's panel, and its status at that panel has changed. The client gets control of
+// both panels together, unless another observer controls the inner one, and loses both together; it is notified of both. A mere request
+// for control of the outer panel has no effect on the inner one.
 void FollowOuterPanel(RemoteFPObserver* inside, Gexon* unit, FPObserver::Status status);
 
-// Takes control from the client who has it. The local panel gets it, or else the client who has waited longest.
 enum ClientNotice : uint8_t { kClientHasLeft, kTellsClient };
+// Takes control away from the client that has it. It passes to the local panel if localTakes is set, else to the client that has waited
+// longest.
 void ReassignPanelControl(Gexon* unit, bool localTakes, ClientNotice notice);
-void HostGivesUpControl(Gexon* unit);  // it is gone; who waits gets it
-RemoteFPObserver* NextControlRequester(const Gexon* unit);  // null: nobody waits
+void HostGivesUpControl(Gexon* unit);  // call when the host has disconnected: control passes to the next that waits
+RemoteFPObserver* NextControlRequester(const Gexon* unit);  // null if no client waits
 
-// -- Who controls. Null: no client does
+// -- Who has control. Null: no client
 RemoteFPObserver* KQIsControlledByRemoteClient(OrNull<const Gexon*> unit);
 struct RemoteControllerOfCall {
-    FPServerConnection* connection = nullptr;  // null: no client controls the unit, nor one that calls it
-    Gexon* unit = nullptr;                     // the one that he controls
+    FPServerConnection* connection = nullptr;  // null: no client controls the unit or any unit that calls it
+    Gexon* unit = nullptr;                     // the unit that the client controls
 };
 RemoteControllerOfCall CheckCallersForRemoteController(DSHeader* header);
 
-// Asks those whose time is over to give up control, and comes back by its timer when the next one's is.
+// Asks clients whose time is over to give up control, and sets its timer for the next one.
 void CheckControlTimeouts();
 constexpr int32_t kControlTimer = 19;

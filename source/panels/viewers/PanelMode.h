@@ -1,14 +1,15 @@
-// What becomes of a unit while somebody shows its panel from another machine. Main loop.
+// Prepares units for being shown on other machines. Main loop only.
 #pragma once
 #include "components/Forward.h"
 
-// A unit that clients show, or are about to, is not for editing. Before the first comes, and after the last has gone.
+// A unit can't be edited while clients show it. Call EnterRemotePanelMode before the first client gets the unit, and
+// LeaveRemotePanelMode after the last one has closed it.
 void EnterRemotePanelMode(Gexon* unit);
 void LeaveRemotePanelMode(Gexon* unit);
-void SwitchModes(Gexon* unit);  // between editing and running, while it is idle
+void SwitchModes(Gexon* unit);  // switches between editing and running while the unit is idle
 
-// The unit's panel is loaded as long as a client or a development host shows it: its code tells of new values, and waits for
-// the panel where it asks for that. After somebody has come or gone.
-[[nodiscard]] MgErr UpdatePanelStatus(Gexon* unit);  // kMemErr: nobody will see its values
-void HostShowsPanel(Gexon* unit, bool shows);  // which then has all values, and hears of new ones
+// Call after a client or development host has opened or closed the unit's panel. As long as any of them shows it, the panel counts as
+// loaded: the unit's code reports new values, and waits for the panel where it has to.
+[[nodiscard]] MgErr UpdatePanelStatus(Gexon* unit);  // after kMemErr its values won't be shown
+void HostShowsPanel(Gexon* unit, bool shows);  // the host then gets all values, and is notified of new ones
 void SetShownByHost(Gexon* unit, bool isShown);

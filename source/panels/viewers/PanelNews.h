@@ -1,11 +1,13 @@
-// What all are told who show a unit from another machine. Any thread; without viewers it costs a look at their number.
+// Notifies all remote viewers of a unit's panel. Any thread may call these functions. If there are no viewers, they only check their
+// number.
 #pragma once
 #include "components/Forward.h"
 
 void FPPUpdateFPDCO(OrNull<DataSpace*> dataSpace, int32_t element);  // the code has written a value
-void FPPUpdateFPControl(OrNull<DataSpace*> dataSpace, int32_t element);  // a person has, and knows it. Main loop
+void FPPUpdateFPControl(OrNull<DataSpace*> dataSpace, int32_t element);  // a user of the panel has set a value. Main loop only
 void FPPDrawSetKQReserved(Gexon* unit, bool runs);
-void ChartHistoryChanged(const Gexon* unit, int32_t element, int32_t chart);  // somebody has emptied it
-void FPServerClearChartHistoryXValues(OrNull<const Gexon*> unit, int32_t element, int32_t chart);  // they get all of its points again
-void FPPInitDisposeProtectedStripChartRec(DSHeader* header, int32_t chartOffset, bool init);  // the code has made that chart ready, or is done with it
-void SetRemoteKQState(OrNull<DataSpace*> dataSpace);             // the development host, too: see MirrorNotices.h
+void ChartHistoryChanged(const Gexon* unit, int32_t element, int32_t chart);  // the chart has been emptied
+void FPServerClearChartHistoryXValues(OrNull<const Gexon*> unit, int32_t element, int32_t chart);  // all points of the chart are sent again
+// The code has initialised a chart's data, or disposed of them.
+void FPPInitDisposeProtectedStripChartRec(DSHeader* header, int32_t chartOffset, bool init);
+void SetRemoteKQState(OrNull<DataSpace*> dataSpace);             // also notifies the development host: see MirrorNotices.h

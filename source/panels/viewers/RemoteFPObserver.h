@@ -1,7 +1,8 @@
-// A panel client or remote debugger who has a unit. Clients see its panel from the beginning, debuggers once a person has opened it.
+// A panel client or remote debugger that has a unit. Clients show the unit's panel from the start, debuggers once the user has opened
+// it.
 //
-// Each unit counts those who have it, or a clone of it (Gexon::m_remoteViewers): every write to an indicator asks for that number.
-// All is the main loop's, but what says otherwise.
+// Each unit counts its remote viewers, including those of its clones, in Gexon::m_remoteViewers, because every write to an indicator
+// checks that number. Main loop only, unless a comment says otherwise.
 #pragma once
 #include "panels/asking/ObjectCalls.h"
 #include "panels/connection/NetTraffic.h"
@@ -9,9 +10,9 @@
 #include <array>
 #include <span>
 
-// Who he is, and both sides' numbers of the unit.
+// Identifies the connection, with both sides' numbers for the unit.
 struct PanelViewer {
-    uint32_t connection, clientRef, serverRef;  // clientRef 0: none
+    uint32_t connection, clientRef, serverRef;  // clientRef may be 0
     bool debugs;
     bool hasControl = false;
 };
@@ -23,7 +24,7 @@ public:
     explicit RemoteFPObserver(const PanelViewer& viewer) : m_viewer(viewer) { showsPanel = !viewer.debugs; }
 
     bool IsRemotePanelObserver() const override { return true; }
-    FPServerConnection* GetConnection() const override;  // null: it has ended
+    FPServerConnection* GetConnection() const override;  // null if the connection has ended
     uint32_t GetKQRefC() const { return m_viewer.clientRef; }
     uint32_t GetKQRefS() const { return m_viewer.serverRef; }
     bool Debugs() const { return m_viewer.debugs; }
@@ -31,16 +32,17 @@ public:
     IPanelObserver* AsksForObjects() override { return this; }
     void DeleteSelf() override { delete this; }
 
-    void SetFPObserverStatus(FPObserver::Status status) override;  // the panels inside this one follow it at the same client
-    MgErr GiveupControlRight() override;                // asks him to; he has it until he does
-    ClientTraffic traffic;                              // about this unit
-    uint32_t deadline = kNoDeadline;                    // of his control, by UptimeInSecs
+    void SetFPObserverStatus(FPObserver::Status status) override;  // panels shown inside this one at the same client get the same status
+    MgErr GiveupControlRight() override;                // asks the client to give up control, which it keeps until it does
+    ClientTraffic traffic;                              // concerning this unit
+    uint32_t deadline = kNoDeadline;                    // by UptimeInSecs: when the client has to give up control
 
-    // Units that the client has inside this one's panel, by the engine's numbers.
-    [[nodiscard]] MgErr AddSubPanelKQ(uint32_t serverRef);  // kMemErr
+    // Units that the client shows inside this unit's panel, by the engine's numbers.
+    [[nodiscard]] MgErr AddSubPanelKQ(uint32_t serverRef);  // returns kMemErr
     void RemoveSubPanelKQ(uint32_t serverRef);
-    void SetSubPanelLocalStatus(FPObserver::Status status);  // of their local observers, where nobody has control
-    uint32_t owner = 0;                           // the unit whose panel this one is inside; 0: none
+    // Sets the status of the local observers of units inside this panel, for units that no observer controls.
+    void SetSubPanelLocalStatus(FPObserver::Status status);
+    uint32_t owner = 0;                           // the unit inside whose panel this one is shown; 0: none
 
 private:
     Connection* Peer() const override;
@@ -51,20 +53,22 @@ private:
     std::vector<uint32_t> m_subPanels;
 };
 
-RemoteFPObserver* FindRemoteFPObserver(const Gexon* unit, OrNull<const FPServerConnection*> connection);  // null: he doesn't have it
+RemoteFPObserver* FindRemoteFPObserver(const Gexon* unit, OrNull<const FPServerConnection*> connection);  // null: none
 
-// The client gets the unit. From now on its values reach him; before, it has taken over those that nobody had
-// fetched. Owner: the engine's number of the unit inside whose panel it is shown; 0: it is a panel of its own. kMemErr
+// Call when a client gets a unit: from then on new values of the unit are sent to it. Values that the unit's code has written before
+// are first copied to the panel. `ownerRefOrNone` is the engine's number of the unit inside whose panel this one is shown; 0: the panel
+// has a window of its own. Returns kMemErr.
 [[nodiscard]] MgErr AddRemoteFPObserver(Gexon* unit, FPServerConnection& connection, uint32_t clientRefOrNone, uint32_t serverRef,
                                         uint32_t ownerRefOrNone = 0);
-// He has it no more, or is gone: control passes on.
+// Call when the client no longer has the unit, or has disconnected. Its control is passed on.
 void RemoveRemoteFPObserver(Gexon* unit, FPServerConnection& connection);
 
-// -- Any thread
-std::vector<PanelViewer> ViewersOf(const Gexon* unit);  // std::bad_alloc
-// As many as fit of those who came before that turn. It is that of the last one then: others may go before the next call.
-size_t CopyViewers(const Gexon* unit, uint32_t* turnInOut, std::span<PanelViewer> viewers);  // *turnInOut: UINT32_MAX for the first call
-// For messages to all who have it: takes no memory, so that nobody misses one without anybody's notice. No lock is held meanwhile.
+// -- Any thread may call these
+std::vector<PanelViewer> ViewersOf(const Gexon* unit);  // throws std::bad_alloc
+// Copies viewers that were added before *turnInOut, as many as fit, and returns their number. *turnInOut becomes the turn of the last
+// one copied, so that viewers may be removed between two calls.
+size_t CopyViewers(const Gexon* unit, uint32_t* turnInOut, std::span<PanelViewer> viewers);  // first call: UINT32_MAX
+// Calls `use` for every viewer. Allocates no memory, so no viewer is left out when memory is short. Holds no lock during the calls.
 template <class Use> void ForEachViewer(const Gexon* unit, Use use)  // use(const PanelViewer&)
 {
     std::array<PanelViewer, 16> viewers;

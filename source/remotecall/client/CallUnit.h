@@ -1,4 +1,4 @@
-// Calls of units on other machines, with the values of a call record, in which the outputs then lie. Main loop.
+// Calls units on other machines. A call record holds the values, and receives the outputs. Main loop only.
 #pragma once
 #include "exec/dataspace/DSHeader.h"
 #include "server/AsyncRef.h"
@@ -10,17 +10,19 @@ public:
     const char* GetClassString() const override { return "ProxyCalleeAsyncRef"; }
     void UserCancel() override;
     void DBPrint(const char* prefix) const override;
-    // Where the outputs go. Null: the caller or the unit has gone. Here: the record of who calls the unit's stand-in.
+    // Returns the call record that receives the outputs: here that of the caller of the unit's stand-in. Returns null if the caller or
+    // the unit has been deleted.
     virtual KQParamTable* GetKQParamTablePtr() const;
 
-    const uint32_t vRef;  // of the unit
+    const uint32_t vRef;  // reference to the unit
 
 private:
     void ReadReply(ConnInfo* reply) override;
 };
 
-// A terminal travels when the second word of its parameter is 0: the caller gives a value, or wants it. kNoErr: the request's callback
-// comes once, also when the connection ends, and then the request goes. After an error it is still the caller's.
-[[nodiscard]] MgErr TSMarshallPxCallBase(uint32_t kqRef, KQParamTable* table, ProxyCalleeAsyncRef* request);  // without an error the request isn't the caller's any more
+// Sends a call. A terminal's value is sent, or its output requested, if the second word of its parameter is 0. After kNoErr the
+// callback of `request` is called once, even if the connection ends, and the request is then deleted. After an error the caller still
+// owns it.
+[[nodiscard]] MgErr TSMarshallPxCallBase(uint32_t kqRef, KQParamTable* table, ProxyCalleeAsyncRef* request);
 
-IRemoteKQCalls* GetRemoteKQCalls();  // those of compiled code
+IRemoteKQCalls* GetRemoteKQCalls();  // for calls by compiled code

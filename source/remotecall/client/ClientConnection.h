@@ -1,4 +1,4 @@
-// This engine's end of a connection to another engine, for one ProxyApp. Main loop.
+// The client's end of a connection to another engine, used by one ProxyApp. Main loop only.
 #pragma once
 #include "remotecall/client/RefPairs.h"
 #include "remotecall/ConnInfo.h"
@@ -7,25 +7,26 @@ class ProxyApp;
 
 class ClientConnection final : public ConnInfo {
 public:
-    // The limit is for all until the peer has greeted; -1: none.
+    // The limit covers everything until the peer has greeted; -1: none.
     ClientConnection(const std::string& machine, const NCAddr& peer, int32_t timeoutMs, ProxyApp* app);
 
-    // kInProgressErr: what waits for the application ends once the peer has greeted, or can't be reached.
+    // Connects, and returns kInProgressErr. The requests that wait for the application end when the peer has greeted, or can't be
+    // reached.
     [[nodiscard]] MgErr Connect();
     bool IsOpening() const { return !IsEstablished(); }
-    void LetGo();  // the application needs it no more
+    void LetGo();  // call when the application no longer needs the connection
 
-    // 0, or why nothing can be asked.
+    // Returns 0, or the reason why no requests can be sent.
     MgErr Status() const;
-    // Whether the peer still answers. Null in *waiter: he has just done so.
+    // Checks whether the peer still answers. *waiter is null if the peer has just done so.
     [[nodiscard]] MgErr CheckNow(CheckConnAsyncRef** waiter);
     [[nodiscard]] MgErr SetPingTiming(int32_t count, OrNull<const JQObjParamRec*> parameters);
 
-    // By the kinds of things. What the peer gave is released there when this engine's own reference is.
+    // References from the peer, by kind. The peer's reference is released when this engine's is.
     CRefPair jqObjRefs{kTSReleaseObjRef}, kqRefs{kTSReleaseRef}, projRefs{kTSReleaseProjRef}, jqTargetRefs{kTSReleaseJQTargetRef},
         jqAppRefs{kTSReleaseJQAppRef};
-    void ReleaseServerRef(CRefPair& pairs, uint32_t clientRef);  // the pair ends, and the peer is told
-    void GiveBack(TSMessage release, uint32_t serverRef);     // what the peer has just given, and nobody here takes
+    void ReleaseServerRef(CRefPair& pairs, uint32_t clientRef);  // removes the pair, and tells the peer
+    void GiveBack(TSMessage release, uint32_t serverRef);     // for a reference that the peer has just sent, and that isn't needed here
 
     bool IsServer() const override { return false; }
     void HandleUserChangeIfClient() override;
@@ -47,10 +48,10 @@ private:
     MgErr Connected();
     void HandleGreeting();
     void EndRequests(MgErr err, const std::string& textOrNone = "");
-    void EndRequest(MgErr err, const std::string& textOrNone, OrNull<ConnInfo*> reply);  // the one that the received message answers
+    void EndRequest(MgErr err, const std::string& textOrNone, OrNull<ConnInfo*> reply);  // ends the request that the last message answers
     void ReleaseLocalRefs();
     const CRefPair& PairsOf(int32_t classId) const;
 
-    ProxyApp* m_app;  // null: it has let go
+    ProxyApp* m_app;  // null after LetGo
 };
 using ClientConnectionPtr = std::shared_ptr<ClientConnection>;

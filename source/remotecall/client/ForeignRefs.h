@@ -1,6 +1,6 @@
-// Refnums that other engines give to programs here, inside values: of their queues, events and all else that isn't an object of the server.
-// Their numbers could be those of something in this engine, so programs get others, which lead nowhere here. Sent back, they are the other
-// engine's again. Main loop.
+// Refnums of queues, events and everything else but objects that other engines send inside values. Their numbers could also be in use
+// in this engine. So programs here get replacement numbers, which refer to nothing in this engine. When a replacement is sent back, the
+// other engine gets its own number again. Main loop only.
 #pragma once
 #include "core/Types.h"
 #include <map>
@@ -8,15 +8,15 @@
 
 class ForeignRefs {
 public:
-    using Engine = std::pair<uint32_t, uint16_t>;  // its address and port: one machine may have several
+    using Engine = std::pair<uint32_t, uint16_t>;  // address and port: a machine may run several
 
-    uint32_t Received(const Engine& engine, uint32_t theirs);  // the number for programs here. std::bad_alloc
-    uint32_t Sent(const Engine& engine, uint32_t refnum) const;  // their number; 0 if it isn't one of that engine's
+    uint32_t Received(const Engine& engine, uint32_t theirs);  // returns the replacement. Throws std::bad_alloc
+    uint32_t Sent(const Engine& engine, uint32_t refnum) const;  // returns the engine's own number, or 0 if it isn't one of that engine's
 
 private:
-    using Theirs = std::pair<Engine, uint32_t>;  // with its number there
+    using Theirs = std::pair<Engine, uint32_t>;  // the engine and its own number
 
-    std::map<uint32_t, Theirs> m_theirs;  // by the numbers here
+    std::map<uint32_t, Theirs> m_theirs;  // by replacement
     std::map<Theirs, uint32_t> m_here;
     uint32_t m_last = 0;
 };

@@ -1,4 +1,4 @@
-// The references that come inside values are numbers of the peer's. Programs here get references of this engine in their place.
+// References inside values have the peer's numbers. They are replaced by references of this engine before programs see them.
 #pragma once
 #include "components/Forward.h"
 #include "types/kinds/RefVisitor.h"
@@ -6,6 +6,6 @@
 class ClientConnection;
 class ProxyApp;
 
-// For an answer that this connection has brought. The owner is the stand-in of the unit that was asked; null: none was. What is refused
-// becomes 0: here the peer's number may name something else.
+// Returns the function that converts the references in an answer from this connection. `owner` is the stand-in of the unit that was
+// asked, or null. References that are refused become 0, because the peer's number could mean something else here.
 RefVisitor ProxifyObjRefs(ProxyApp& app, ClientConnection& connection, OrNull<Gexon*> owner);

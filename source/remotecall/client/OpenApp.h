@@ -1,10 +1,11 @@
-// Opens applications of other machines.
+// Opens references to applications on other machines.
 #pragma once
 #include "components/Forward.h"
 #include "server/AsyncRef.h"
 
-// The name may be a dotted address; an empty one is this machine, which answers at once. Else kInProgressErr: *ref is valid from now on,
-// and *async tells when it can be used. Who opens the same machine again in the same context gets the same connection. kBadAddressErr:
-// nobody knows the machine, whose address may be given, too: else the main loop waits for the name server.
+// The name may be a dotted address; an empty name is this machine, which is opened at once. For others it returns kInProgressErr: *ref
+// is valid from then on, and *async ends when it can be used. Opening the same machine again in the same context uses the same
+// connection. Returns kBadAddressErr if the machine is unknown. Pass `ip` if the address is known: else the main loop blocks until the
+// name server has answered.
 [[nodiscard]] MgErr NewAppRefObjByTCP(JQContext* context, OrNull<ConstPStr> machineOrOwn, uint16_t port, int32_t timeoutMs, uint32_t* ref,
                                       OrNull<PStr> unused, GetAppAsyncRef** async, uint32_t ip = 0);

@@ -1,7 +1,7 @@
-// An application on another machine, as programs here know it: what they ask of it goes there, and the answers come later. Main loop;
-// only releases come from any thread.
+// Represents an application on another machine for the programs of this engine. Requests to it are sent to that machine, and the
+// answers come later. Main loop only, but releases may come from any thread.
 //
-// It lives as long as there are references: its own refnums, and references to its units.
+// The object lives as long as there are references to it or to its units.
 #pragma once
 #include "context/ContextNotify.h"
 #include "context/TargetExecBehavior.h"
@@ -14,26 +14,27 @@ class ProxyApp final : public AppRefCore, private CntxtObserver {
 public:
     ProxyApp(JQContext* context, const std::string& machine, const NCAddr& peer);
 
-    // -- Its connection, which ends before it, or with it
+    // -- Its connection, which ends before this object does, or together with it
     void SetConnection(const ClientConnection& connection) { m_connection = connection.Cookie(); }
     ClientConnectionPtr Connection() const { return std::static_pointer_cast<ClientConnection>(FindConnection(m_connection)); }
     void ConnectionEnded() { m_connection = 0; }
     const NCAddr& Peer() const { return m_peer; }
-    // kConnClosedErr, kUnresponsiveErr
+    // Gives the connection. Returns kConnClosedErr or kUnresponsiveErr if it can't be used.
     [[nodiscard]] MgErr Connected(ClientConnectionPtr* connection) const;
 
     // -- References
-    uint32_t NewRefnum() { return NewAppRef(); }                  // 0: no memory
-    uint32_t NewMirroredRefnum() { return NewUncountedAppRef(); }  // for one that the peer gave; it ends with the connection
+    uint32_t NewRefnum() { return NewAppRef(); }                  // returns 0 if there is no memory
+    uint32_t NewMirroredRefnum() { return NewUncountedAppRef(); }  // for a refnum from the peer; ends with the connection
     uint32_t SelfRef() const { return m_selfRef; }                // lives as long as the object
-    // To a unit there, which a local one without code stands for. A type of its connector pane: it may be called.
+    // Makes a reference to a remote unit, for which a local unit without code stands in. With a type for its connector pane, the unit
+    // can be called.
     [[nodiscard]] MgErr MakeProxyKQRef(uint32_t appRef, const QualifiedName& name, const TDR& typeOrNone, bool clonesHere, KQRef** ref);
-    [[nodiscard]] MgErr MakeKQRefForOwner(Gexon* pxCallee, int32_t classId, KQRef** ref);  // one more to a unit that has one
-    // To an object there. It belongs to the unit, or without one to the connection.
+    [[nodiscard]] MgErr MakeKQRefForOwner(Gexon* pxCallee, int32_t classId, KQRef** ref);  // makes another reference to a unit that has one
+    // Makes a reference to a remote object. It belongs to the unit `owner`, or to the connection if that is null.
     [[nodiscard]] MgErr NewProxyJQObjRef(OrNull<Gexon*> owner, int32_t classId, JQObroFlags flags, JQObjRef** ref);
 
-    // The answer goes to the request, which *async gets; kInProgressErr. After an error the request is gone. Its cookie, by which the
-    // answer finds it, stands in the packet already.
+    // Sends a request and returns kInProgressErr; *async gets the request, which receives the answer. After any other error the request
+    // is deleted. The packet must already contain the request's cookie, by which the answer finds it.
     template <class Request, class Out>
     static MgErr Send(ClientConnection& connection, TCPServerPacket& packet, std::unique_ptr<Request> request, Out** async)
     {
@@ -44,9 +45,9 @@ public:
         return kInProgressErr;
     }
 
-    // Ends one that waits. False: it is null, or has ended already.
+    // Ends a waiting request. Returns false if it is null or has ended already.
     bool EndRequest(OrNull<AsyncRef*> request, MgErr err, const std::string& textOrNone, OrNull<ConnInfo*> reply);
-    static void TimeIsUp(void* cookie);  // for the timer of a request that waits no longer: kUnresponsiveErr
+    static void TimeIsUp(void* cookie);  // for the timer of a request; ends it with kUnresponsiveErr
 
     // -- AppRefCore
     MgErr GetRefByName(uint32_t appRef, const QualifiedName& name, const KQRefRequest& request, KQRef** ref, GetKQAsyncRef** async) override;
@@ -59,13 +60,13 @@ public:
     MgErr AppDoMethod(uint32_t appRef, const JQMethCallRec& call, MethodOutcome* outcome) override;
     MgErr GetObjRef(uint32_t kqRefOrNone, uint32_t objRefOrNone, const TDR& type, PeersWord word, OrNull<LStrHandle> lastText,
                     OrNull<_LStrArray**> names, PeersWord nextWord, OrNull<LStrHandle> text, uint32_t unused, JQObjRef** ref, std::string* errorText,
-                    GetObjAsyncRef** async) override;  // one of the first two is needed
+                    GetObjAsyncRef** async) override;  // one of the first two arguments is needed
 
     MgErr ReleaseAppRef(uint32_t appRef) override;
     MgErr Release(KQRef* ref) override;
     int32_t DieIfUnreferenced() override;
 
-    // Those of a unit's own end with it: a release leaves them alone.
+    // Units own some of these references, which end with their unit: releasing them does nothing.
     MgErr ReleaseObjRef(JQObjRef* ref) override;
     MgErr DestroyObjRef(JQObjRef* ref) override;
     MgErr ReleaseProjRef(ProjRef* ref) override;
@@ -86,7 +87,7 @@ public:
     MgErr TypeCastJQTargetRef(JQTargetRef* ref, const TDR& from, const TDR& to, PeersWord flags, OrNull<PStr**> out, OrNull<PStr> errorText,
                               TypeCastAsyncRef** async) override;
 
-    bool Equal(const AppRefCore* other) const override;  // the same machine and port, and both are connected. Any thread
+    bool Equal(const AppRefCore* other) const override;  // true for the same machine and port, if both are connected. Any thread
     bool IsThisApp() const override { return false; }
     void DPrintfAppRef(OrNull<const char*> format, ...) const override;
 
@@ -98,7 +99,8 @@ private:
     void End();
     [[nodiscard]] MgErr ReleaseUnit(KQRef* ref);
     void UnitHasNoRefs(Gexon* standIn);
-    // The peer's number of it. kBadAppRefErr, kBadObjRefErr: he doesn't know it. A unit that he doesn't know is 0.
+    // Gives the peer's number for a reference; 0 for a unit that the peer doesn't know. Returns kBadAppRefErr or kBadObjRefErr for
+    // others that it doesn't know.
     [[nodiscard]] MgErr ServerRefOf(const ClientConnection& connection, CRefPair ClientConnection::*pairs, uint32_t clientRef,
                                     uint32_t* server) const;
 
@@ -114,6 +116,6 @@ private:
     const std::string m_machine;
     const NCAddr m_peer;
     const uint32_t m_selfRef;
-    std::atomic<uint32_t> m_connection = 0;  // its cookie
+    std::atomic<uint32_t> m_connection = 0;  // the connection's cookie
     uint32_t m_kqroRefCount = 0;             // references to units
 };

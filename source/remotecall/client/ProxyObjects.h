@@ -1,4 +1,4 @@
-// What waits until another machine has found an object, or has cast a reference to another type.
+// Requests that wait until another machine has found an object, or has cast a reference to another type.
 #pragma once
 #include "remotecall/Messages.h"
 #include "server/AsyncRef.h"
@@ -19,7 +19,7 @@ private:
 
 class TypeCastAsyncRef final : public AsyncRefWithCallback<TypeCastAsyncRef> {
 public:
-    // The release is for a reference that comes back in place of the old one.
+    // releaseMessage is used if the peer returns a new reference instead of the old one.
     TypeCastAsyncRef(AppRefCore* app, uint32_t localRef, uint32_t serverRef, TSMessage releaseMessage)
         : AsyncRefWithCallback(app), lRef(localRef), cRef(serverRef), release(releaseMessage) {}
     const char* GetClassString() const override { return "TypeCastAsyncRef"; }
@@ -27,7 +27,7 @@ public:
 
     const uint32_t lRef, cRef;
     const TSMessage release;
-    uint32_t result = 0;  // lRef, if the cast holds
+    uint32_t result = 0;  // lRef if the cast succeeded
 
 private:
     void ReadReply(ConnInfo* reply) override;
