@@ -1,7 +1,9 @@
 // Sends the engine's messages to the debug log, the console, alerts, and a cache that outside code can read.
 // Start-up makes CallDbgInfo the handler of the debug stream before anything else. DBGService opens the log.
+//
 // The log of this run is "/c/tmp/<application>_<version>_<user>_cur.txt". At the next start it is renamed to
 // "..._log.txt", and the previous "..._log.txt" to an archive "jqlog<date>.txt".
+//
 // Any thread may report at any time. If a thread reports a message while it is processing another one, the
 // new message is dropped unless it is fatal.
 #pragma once

@@ -1,5 +1,6 @@
 // Records what the tasks do, for the execution-trace tool of the development host. It controls the operating
 // system's event recorder and adds the engine's own events. EventLogReader.h reads the log afterwards.
+//
 // All functions do nothing before InitEventLoggingMgr and after EventLoggingUninit. Any thread may call them.
 // Logging an event neither allocates nor locks, and costs almost nothing while recording is off.
 #pragma once

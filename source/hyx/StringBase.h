@@ -1,6 +1,7 @@
 // The library's strings. String holds bytes in the system's code page, WString holds UTF-16 code units. Each
 // ends with a 0 that isn't part of its size, and may contain other zeros. Only one thread at a time may use a
 // string.
+//
 // A failed call leaves the string unchanged. Throws exception::OutOfRange for a length that needs more than
 // 32 bits, and std::bad_alloc. Functions that take text of the other width also throw what AnsiToWide and
 // WideToAnsi throw. Null counts as an empty text everywhere.

@@ -21,8 +21,8 @@ std::vector<PathRef> ErrorFolders();
 // function.
 extern void (*gAddErrorFolders)(std::vector<PathRef>* folders);
 
-// Stores the development host's text for each code. Returns kMemErr if memory is exhausted; all texts are
-// then read again from the files.
+// Stores texts that the development host has for error codes. If that fails, for example with kMemErr, all
+// texts are read again from the files when next needed.
 struct HostErrorText {
     int32_t code;
     std::string text;
