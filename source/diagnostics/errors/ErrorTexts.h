@@ -39,7 +39,8 @@ OUTSIDE_API int32_t FQGetOneErrorCode(int32_t code, LStrHandle* text);
 // Returns the first code from firstCode on that should have a text but has none, or 0.
 OUTSIDE_API int32_t GValidateErrorCodes(int32_t firstCode);
 
-// Call GGetNumErrorFamilies first, then pass arrays of that size to be filled. All return 1 on success.
+// Call the GetNum function first, then pass arrays of that size to be filled. Functions with a result return
+// 1 on success.
 int32_t GGetNumErrorFamilies(int32_t* count);
 OUTSIDE_API int32_t GGetAllErrorFamilies(LStrArrayHandle namesWithRoom, LStrArrayHandle displayNamesWithRoom);
 OUTSIDE_API void GGetNumErrorCodesInFamily(LStrHandle family, int32_t* count);
