@@ -24,9 +24,8 @@ extern "C" {
 // Divide two numbers. resultExp is the weight of the quotient's last bit. *overflow isn't 0 if the quotient
 // needs more than 64 bits. A negative quotient is negated as a single number of 128 bits, which includes
 // *overflow and *dropped. Division by 0 sets *overflow to the largest number with the dividend's sign, and
-// the other results to 0.
+// the other results to 0. RTFXPDiv32by16 only uses the lower half of divisor.
 void RTFXPDiv32by16(uint32_t dividend, FXPBitWeight dividendExp, Bool32 dividendSigned, uint32_t divisor, FXPBitWeight divisorExp, Bool32 divisorSigned,
-                    // only the lower half of divisor is used
                     uint32_t* overflow, uint32_t* high, uint32_t* low, FXPBitWeight resultExp, uint32_t* dropped);
 void RTFXPDiv64by32(uint32_t dividendHigh, uint32_t dividendLow, FXPBitWeight dividendExp, Bool32 dividendSigned, uint32_t divisor,
                     FXPBitWeight divisorExp, Bool32 divisorSigned, uint32_t* overflow, uint32_t* high, uint32_t* low, FXPBitWeight resultExp,

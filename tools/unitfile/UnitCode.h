@@ -1,6 +1,7 @@
 /* Everything that the code of a unit can use, apart from its own data, which the unit's own header declares.
    The engine runs a clump from its start to its return. A clump that waits or computes for long must return
    in between.
+
    The code calls all other services of the engine as routines, by their names. unitfile/Routines.h declares
    them; the build generates it from the tables in source/app/callbacks. Parameters and results are explained
    where the engine declares the routine, for example in services/queues/Queues.h for QueueEnqueue.

@@ -63,7 +63,8 @@ extern "C" {
 // Waits until the library is ready. If a unit failed, text names it, cut to size.
 OUTSIDE_API MgErr WaitJQDLLReady(CJQClient* client, OrNull<char*> text, int32_t size);
 OUTSIDE_API [[nodiscard]] MgErr ReserveEPDS(uint32_t entryPointIndex, CJQClient* client, EPDSRecord* record);
-OUTSIDE_API MgErr CopyDefForJQDLL(const EPDSRecord* record, int32_t terminal);  // sets an input to the unit's own value
+// sets an input to the value that the unit itself has for it
+OUTSIDE_API MgErr CopyDefForJQDLL(const EPDSRecord* record, int32_t terminal);
 OUTSIDE_API MgErr CallKQFromDll(uint32_t entryPointIndex, CJQClient* client, const EPDSRecord* record);
 OUTSIDE_API MgErr ReleaseEPDS(uint32_t entryPointIndex, CJQClient* client, const EPDSRecord* record);
 OUTSIDE_API void ReleaseThreadEC();  // call on a thread that makes no further calls

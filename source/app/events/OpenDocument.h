@@ -10,8 +10,8 @@ struct WEvent;
 
 // Finds the type of a file, which may lie inside another file. Returns the error met while reading it.
 [[nodiscard]] MgErr GetDocumentType(const PathRef& path, QuadChar* type);
-// flags: a sum of OpenFileOption values, see loading/OpenInstrument.cpp.
-// returns kNotSupportedErr if no component opens this type
+// flags is a sum of OpenFileOption values, see loading/OpenInstrument.cpp. Returns kNotSupportedErr if no
+// component opens files of this type.
 [[nodiscard]] MgErr OpenDocument(const PathRef& path, JQContext* context, int16_t flags);
 // Opens all files, but stops after one that was cancelled. Returns the first error.
 OUTSIDE_API [[nodiscard]] MgErr OpenDocumentList(const std::vector<PathRef>& paths, JQContext* context);

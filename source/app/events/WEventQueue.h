@@ -58,8 +58,7 @@ int32_t WPurgeEvents(WEventPredicate predicate, OrNull<void*> argument);
 int32_t WPurgeWindowEvents(Wind window);
 int32_t WPurgeEventsOfType(WEventCode what);
 OUTSIDE_API int32_t WPurgePostedProcEvents(WProc proc, OrNull<void*> a = nullptr, OrNull<void*> b = nullptr, OrNull<void*> c = nullptr,
-                                           // Compares all four arguments. Null only matches null.
-                                           OrNull<void*> d = nullptr);
+                                           OrNull<void*> d = nullptr);  // null only matches null
 }
 // Both are called whenever an object is destroyed, to remove events about it. The predicate only receives
 // events with command codes.
