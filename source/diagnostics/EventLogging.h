@@ -9,7 +9,7 @@
 #include "diagnostics/TraceTasks.h"
 #include "platform/OutsideApi.h"
 
-// The flags of EventLoggingSetFlags for the operating system's recorder: the bits of 0xF8003FFD, and 2.
+// Selects the events to record, as subsystemFlags does, but with other bits: those of 0xF8003FFD, and 2.
 using RealtimeFlags = uint32_t;
 
 void InitEventLoggingMgr(bool unitTracing);
@@ -31,9 +31,9 @@ enum EventLoggingEvent : uint32_t {
 
 extern "C" {  // external code calls these by name
 
-// Selects the events to record. subsystemFlags: any bit of 0x70000 records all events, any bit of 0x380000
-// the switches between tasks. EventLoggingGetFlags derives its result from what is recorded, so it may return
-// more flags than were set.
+// Selects the events to record. An event is recorded if either argument selects it. In subsystemFlags, any
+// bit of 0x70000 selects all events, and any bit of 0x380000 the switches between tasks. EventLoggingGetFlags
+// derives its result from what is recorded, so it may return more flags than were set.
 void EventLoggingSetFlags(uint32_t subsystemFlags, RealtimeFlags realtimeFlags);
 OUTSIDE_API void EventLoggingGetFlags(OrNull<uint32_t*> subsystemFlags, OrNull<uint32_t*> realtimeFlags);
 OUTSIDE_API void EventLoggingClearLog();

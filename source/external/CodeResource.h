@@ -20,7 +20,7 @@ struct EXT_CODE_HEADER {
     void* data;            // the loaded module if text is null
     int32_t reserved9;
     void* text;
-    // Only one of these exists, depending on kind.
+    // Which of these structs exists depends on kind.
     union {
         struct {
             const DriverFunctions* functions;

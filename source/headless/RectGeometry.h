@@ -19,7 +19,7 @@ OUTSIDE_API void DAddPt(Point a, Point* pointInOut);
 OUTSIDE_API void DSubPt(Point a, Point* pointInOut);
 void DOffsetRect(Rect* rectInOut, int32_t dh, int32_t dv);
 OUTSIDE_API void DInsetRect(Rect* rectInOut, int32_t dh, int32_t dv);
-// moves each edge by the difference between that edge of b and of a
+// moves each edge of rectInOut by as much as that edge of b is away from a's
 OUTSIDE_API void ScaleRect(const Rect* a, const Rect* b, Rect* rectInOut);
 // returns 0 if they don't overlap; section may be null, a or b
 OUTSIDE_API int32_t DSectRect(const Rect* a, const Rect* b, OrNull<Rect*> section);

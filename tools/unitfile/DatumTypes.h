@@ -26,7 +26,7 @@ void Check(MgErr err);  // throws err if it isn't 0
 DatumType FindDatumType(const std::string& name);                       // name may also be the file name of a class
 DatumType ArrayType(const DatumType& element, const std::string& sizes);  // sizes: "" or "," for any size, "2,3" for a fixed size
 DatumType TextType(const std::string& length);                          // a text of fixed length
-DatumType ReferenceType(const std::string& kind, const DatumType& element);  // such as a "Queue" of these elements
+DatumType ReferenceType(const std::string& kind, const DatumType& element);  // for example a reference to a "Queue" of these elements
 DatumType ClusterType(const std::string& name, const std::vector<std::pair<std::string, DatumType>>& fields);
 DatumType DefinedType(const DatumType& type, const std::string& library, const std::string& file);  // a type defined by that file
 DatumType EventNodeType();                                              // the record of an event structure, struct EventNode

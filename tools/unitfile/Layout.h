@@ -139,7 +139,8 @@ private:
     std::vector<uint32_t> m_variableTypes;
     int32_t m_callees = -1;         // the entry with all places that the linker fills
     std::vector<CallEntries> m_calls;  // the calls of the first clump, followed by those of the others
-    // Includes one for the unit as a whole and one unused; 0 if the unit has no debugging support.
+    // Number of nodes, including one for the unit as a whole and an unused one; 0 if the unit has no
+    // debugging support.
     int32_t m_nodeCount = 0;
     uint32_t m_nodes = 0, m_wires = 0, m_startNodes = 0, m_stops = 0;
     std::vector<ChartEntries> m_charts;

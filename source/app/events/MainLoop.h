@@ -27,8 +27,8 @@ public:
     bool IsStopping() override { return m_stopping && !m_unitWaits; }
     void CancelStop() override { m_stopping = false; }
     bool WasStopped() const { return m_stopping; }
-    // Call around a wait of the main thread for units to end. They need posted events for that, so nested
-    // loops continue to run during the wait, even after Stop.
+    // Begins a wait of the main thread for units to end. Units need posted events to end, so nested event
+    // loops continue during the wait, even after Stop.
     void BeginUnitWait() { m_unitWaits++; }
     bool EndUnitWait() { return --m_unitWaits == 0; }  // returns true if this was the outermost wait
 

@@ -11,6 +11,6 @@ bool IsLocalAddress(uint32_t ip);
 bool IsLocalHost(const WString& host);
 
 void GetLocalIPAddress(WString& address);      // as dotted text; empty without a network
-bool GetEthernetAddress(uint8_t address[6]);   // returns false and sets all bytes to 0 without a network
+bool GetEthernetAddress(uint8_t address[6]);   // without a network, returns false and sets all bytes to 0
 
 }  // namespace fq::hyx::osdep
