@@ -1,4 +1,4 @@
-// The application that hosts the engine: its record, and the trailer at the end of an application file.
+// The application that hosts the engine: its names, and the trailer at the end of an application file.
 #pragma once
 #include "core/Types.h"
 #include "files/paths/PathRef.h"
@@ -6,7 +6,7 @@
 struct AppInfo {
     char fileName[1024];
     char ddeServiceName[256];
-    int32_t isTopLevel = 1;  // 0: the engine runs inside a client library
+    int32_t isTopLevel = 1;  // 0 if the engine runs inside a client library
     char modDateString[256];
 };
 AppInfo* AppInst();
@@ -21,7 +21,8 @@ struct AppFilesTrailer {
 };
 static_assert(sizeof(AppFilesTrailer) == 16);
 
-// kArgErr: the file cannot be read or is too short. 101: it has no trailer. Null: the running program's own file.
+// Returns kArgErr if the file can't be read or is too short, and 101 if it has no trailer. A null path means
+// the running program's own file.
 [[nodiscard]] MgErr ReadAppFilesInfo(AppFilesTrailer* trailer, OrNull<const PathRef*> path);
 [[nodiscard]] MgErr GetRunTimeAppFilesInfo(AppFilesTrailer* trailer);
 bool IsBoundApp();

@@ -1,4 +1,4 @@
-// Records of the running application that many components look at.
+// State of the running application that many components use.
 #pragma once
 #include "core/Types.h"
 #include "files/paths/PathRef.h"
@@ -9,7 +9,7 @@ class IAppState {
 public:
     virtual int32_t SystemStateActive() = 0;
     virtual void SetSystemActive(Bool32 active) = 0;
-    virtual int32_t GetJQRsrcFileRefNum() = 0;  // the engine's own resource file; 0: not open
+    virtual int32_t GetJQRsrcFileRefNum() = 0;  // the engine's own resource file; 0 if not open
     virtual Path BoundAppPath() = 0;
     virtual int32_t AppRSRefnum() = 0;
     virtual uint32_t BoundAppMagicFlags() = 0;
@@ -48,16 +48,16 @@ public:
 AppState* GetAppState();
 
 // True only while the engine decides about a quit request.
-int32_t SetAppExiting(bool exiting);  // the old value
+int32_t SetAppExiting(bool exiting);  // returns the old value
 int32_t IsAppExiting();
 
-// What running units and the event queue share.
+// State shared by running units and the event queue.
 struct JQInternals {
     int32_t status;
     int32_t reserved1;
     AppState* appState;
     int32_t reserved2;
     uint32_t apiVersion;
-    int32_t callNestingLevel;  // unit calls in progress on the main loop, one inside the other
+    int32_t callNestingLevel;  // number of nested unit calls in progress on the main loop
 };
 extern JQInternals gJQInternals;

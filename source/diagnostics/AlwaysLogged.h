@@ -1,5 +1,6 @@
-// What the log has with its time, however much it has already, and also where the settings keep plain lines out: how programs, connections and
-// deployments begin and end.
+// While an object of this class exists, the calling thread's messages are always logged, with their time.
+// Neither the limit on logged lines nor the setting that keeps plain lines out applies. Use it for the begin
+// and end of programs, connections and deployments.
 //     const AlwaysLogged event;
 //     DBG_REPORT(kDPrintf, address << " has connected");
 #pragma once
@@ -9,7 +10,7 @@ public:
     AlwaysLogged() { s_depth++; }
     ~AlwaysLogged() { s_depth--; }
     AlwaysLogged(const AlwaysLogged&) = delete;
-    static bool Holds() { return s_depth; }  // for what the calling thread reports
+    static bool Holds() { return s_depth; }  // true if the calling thread's messages are always logged now
 
 private:
     static inline constinit thread_local int s_depth = 0;

@@ -1,14 +1,16 @@
-// Texts that the application may replace. It is asked when the service starts.
+// Texts that the application may replace. The service asks the application for them when it starts.
 #pragma once
 #include "core/ServiceRegistry.h"
 #include "text/strings/CPStr.h"
 
 class ApplicationStrings : public BasicService {
 public:
-    ApplicationStrings(const char* nameToKeep, int32_t firstSelector, int32_t count);  // selectors: those that GetApplicationString of gMGApp knows
+    // The selectors are those of GetApplicationString in gMGApp.
+    ApplicationStrings(const char* nameToKeep, int32_t firstSelector, int32_t count);
     MgErr Init() override;
     MgErr Uninit() override;
-    ConstPStr Text(int32_t index) const;  // null: the application has none. An index beyond the last means that one
+    // Returns null if the application has no texts. An index beyond the last text gives the last one.
+    ConstPStr Text(int32_t index) const;
 
 private:
     int32_t m_firstSelector;

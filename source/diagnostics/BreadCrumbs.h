@@ -1,12 +1,12 @@
-// What the start-up thread is busy with. When a failure is reported on that thread, all crumbs are written into
-// the debug log, the newest first.
+// Notes about what the start-up thread is doing. When a failure is reported on that thread, all its notes are
+// written to the debug log, the newest first.
 #pragma once
 #include "files/paths/PathRef.h"
 
 class StringOutput;
 
-// Lives on the stack for the time of the work that it describes. Other threads may make one, to no effect but a
-// report.
+// Create it on the stack, for the duration of the work that it describes. On any other thread than the
+// start-up thread it has no effect, except that this is reported.
 class DbgInfoBreadCrumb {
 public:
     DbgInfoBreadCrumb();
@@ -19,7 +19,7 @@ public:
     static void DumpAll(StringOutput* output);
 
 protected:
-    // One line: the label with the path, or without one with the text. Both may be null.
+    // Writes one line: the label with the path, or with the text if path is null. Both may be null.
     static void DumpField(StringOutput* output, OrNull<ConstPath> path, OrNull<const char*> text, const char* label);
 
 private:

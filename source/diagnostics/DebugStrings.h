@@ -1,4 +1,4 @@
-// The texts of failure messages: built in, or the application's own.
+// Texts of failure messages. The application may replace the built-in ones.
 #pragma once
 #include "core/DebugStream.h"
 #include "core/ServiceRegistry.h"
@@ -6,10 +6,10 @@
 
 enum DbgString : int32_t { kDbgMgErr, kDbgAssert, kDbgAlert, kDbgAbortAlert, kDbgStrings };  // ORDER DBGSTRING
 
-// The details, what happened and where, go into the text at its "%s".
+// Writes the text with details, which say what happened and where, in place of its "%s".
 void WriteFailureMessage(DebugStream& message, DbgString text, const char* details);
 
-// A text in the details, cut so that the place behind it is still seen. Null writes nothing.
+// Writes a text, shortened so that the place of the failure after it remains visible. Null writes nothing.
 class DbgFmtShortText : public DbgFmtToDebugStream {
 public:
     explicit DbgFmtShortText(OrNull<const char*> text) : m_text(text) {}
@@ -19,8 +19,8 @@ private:
     const char* m_text;
 };
 
-void SetFailureReportAddress(const char* address);  // where users report failures
+void SetFailureReportAddress(const char* address);  // the address to which users report failures
 const char* LastPathComponent(const char* path);
 
-// Asks the application for its own texts.
+// The service asks the application for its own texts when it starts.
 OUTSIDE_API IServiceObject* GetDbgStringsService();

@@ -1,4 +1,4 @@
-// Takes a recorded log apart and turns its events into those of the trace tool.
+// Decodes a recorded log and converts its events to those of the trace tool.
 #pragma once
 #include "diagnostics/TraceTasks.h"
 #include "platform/Tasks.h"
@@ -6,15 +6,16 @@
 
 struct TraceEntry {
     uint64_t time;
-    int32_t threadIndex;  // -1: not known
+    int32_t threadIndex;  // -1 if the task isn't known
     uint32_t eventId;
     std::vector<uint32_t> data;
 };
 
-// The numbers of tasks are those of gTaskInfo, which it fills.
+// Fills gTaskInfo. The task numbers in the events are indexes in that table.
 class EventLogDecoder {
 public:
-    // The log ends with its last event or with zeros. highWord belongs to its first time stamps.
+    // The log ends after its last event, or where only zeros follow. firstTimeHigh is the high word of its
+    // first time stamps.
     EventLogDecoder(std::vector<uint8_t> log, uint32_t firstTimeHigh);
     std::optional<TraceEntry> Next();  // throws std::bad_alloc
 
@@ -35,7 +36,7 @@ private:
     int32_t SwitchTo(TraceTaskId taskId, TaskPriority priorityOrNone);
     void Emit(uint32_t time, uint32_t eventId, int32_t threadIndexOrNone, std::vector<uint32_t> data = {});
 
-    // One for each kind of event.
+    // Each of these decodes one kind of event.
     void Rollover(uint32_t eventId, const Payload& payload);
     void TaskInfo(uint32_t eventId, const Payload& payload);
     void Configuration(uint32_t eventId, const Payload& payload);
@@ -65,9 +66,9 @@ private:
     size_t m_at = 0;
     uint32_t m_highWord;
     uint64_t m_lastTime = 0;
-    int32_t m_task = kIdleTask;      // that runs
-    int32_t m_tracePriority = -15;   // its own
-    int32_t m_interrupt = -1;        // that is being served
+    int32_t m_task = kIdleTask;      // the running task
+    int32_t m_tracePriority = -15;   // priority of the trace tool's own task
+    int32_t m_interrupt = -1;        // the interrupt being served; -1 if none
     std::optional<TraceEntry> m_entry;
-    std::optional<TraceEntry> m_following;  // made here; it comes behind m_entry
+    std::optional<TraceEntry> m_following;  // an event added by the decoder, to be returned after m_entry
 };

@@ -1,8 +1,8 @@
-// What the reader of the event log needs of the recording.
+// State of the event recording, for EventLogReader.
 #pragma once
 #include "core/threads/ThMutex.h"
 
-// Holds the lock of everything that has to do with the log, and is true while event logging is initialised.
+// Holds the lock that guards the event log. Converts to true while event logging is initialised.
 class EventLoggingLock {
 public:
     EventLoggingLock();
@@ -12,7 +12,7 @@ private:
     ThMutexHolder m_holder;
 };
 
-// The log held, with the lock:
+// Call the functions that follow only while holding EventLoggingLock.
 bool EventLoggingIsOn();
-int32_t EventLogCapacity();        // the bytes that the ring buffer holds at most
-uint32_t EventLogFirstHighWord();  // of the time stamps, when recording started
+int32_t EventLogCapacity();        // the largest number of bytes that the ring buffer holds
+uint32_t EventLogFirstHighWord();  // high word of the time stamps when recording started

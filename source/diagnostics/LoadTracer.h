@@ -1,18 +1,19 @@
-// Writes when the loader passed which phase of which file, if the setting "dumpLoadLog" asks for it at start-up.
+// Logs when the loader reaches each phase of each file. Active only if the setting "dumpLoadLog" was on at
+// start-up.
 #pragma once
 #include "core/ServiceRegistry.h"
 #include "text/strings/StringOutput.h"
 #include <memory>
 
-// Only one thread loads, and so calls this.
+// Has no lock, because only one thread loads files.
 class LoadTracer {
 public:
-    void Start(const char* fileName);  // in the folder "/tmp/"
+    void Start(const char* fileName);  // creates the file in the folder "/tmp/"
     void Trace(const char* phase, const char* fileName);
     void Stop();
 
 private:
-    std::unique_ptr<StringOutput> m_output;  // null: no trace
+    std::unique_ptr<StringOutput> m_output;  // null if tracing is off
 };
 extern LoadTracer gLoadTracer;
 

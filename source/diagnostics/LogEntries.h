@@ -1,5 +1,6 @@
-// Entries on their way to the debug log. They are made under the lock of the debug tools, which all who report need, and written without it:
-// nobody waits there for a disk. Who finds somebody writing leaves his to him, so the log keeps their order.
+// Collects entries for the debug log. Threads add entries under the lock of the debug tools, but write them
+// to the file without it, so no thread has to wait for the disk. While one thread writes, the others leave
+// their entries to it, which keeps the entries in order.
 #pragma once
 #include "core/threads/ThMutex.h"
 #include "text/strings/StringOutput.h"
@@ -9,15 +10,17 @@
 class LogEntries : public StringOutputBase {
 public:
     LogEntries() { m_new.reserve(kUsual), m_old.reserve(kUsual); }
-    // What has been printed here, to the output that the pointer leads to; null: it is lost.
+    // Writes the collected entries to *log. If *log is null, they are lost.
     void WriteTo(OrNull<StringOutput*> const& log, OrNull<ThMutex> rights);
-    bool Await() const;  // true: nobody writes. False: he has done so for seconds
+    // Waits until no thread writes. Returns false if a thread is still writing after some seconds.
+    bool Await() const;
 
 protected:
-    void VPrintData(const char* format, va_list args) override;  // under the lock
+    void VPrintData(const char* format, va_list args) override;  // call with the lock of the debug tools held
 
 private:
-    static constexpr size_t kUsual = 16 << 10;  // so much needs no memory, which may be what it tells of
+    // Reserved in advance, so that an entry about exhausted memory needs no allocation.
+    static constexpr size_t kUsual = 16 << 10;
     StringOutput* Take(OrNull<StringOutput*> const& log, OrNull<ThMutex> rights);
 
     char m_text[2049];

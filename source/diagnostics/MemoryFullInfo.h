@@ -1,17 +1,20 @@
-// Remembers that memory ran out, until whoever next reports an error tells the user, once. Any thread may call.
+// Remembers that an allocation failed, until the next error report tells the user about it, once. Any thread
+// may call.
 #pragma once
 #include "core/ServiceRegistry.h"
 #include "core/Types.h"
 #include "platform/OutsideApi.h"
 
-[[nodiscard]] MgErr MemFullInfoInit();  // from then on failed allocations are noted
+[[nodiscard]] MgErr MemFullInfoInit();  // failed allocations are recorded from this call on
 void MemFullInfoUninit();
 
-void MMSetMemFullInfo(uint32_t size);      // ignored while an earlier failure waits to be shown
-OUTSIDE_API int32_t MMGetMemFullInfo(OrNull<uint32_t*> size);  // 1: a failure waits; size may be null, and is 0 without one
+void MMSetMemFullInfo(uint32_t size);      // ignored while an earlier failure hasn't been shown yet
+// Returns 1 if a failure hasn't been shown yet. size may be null; it receives 0 if there is no failure.
+OUTSIDE_API int32_t MMGetMemFullInfo(OrNull<uint32_t*> size);
 
-// Shows one of the six texts of the application, on the debug stream and as an alert, if a failure waits.
+// If a failure hasn't been shown yet, shows one of the application's six texts, on the debug stream and as an
+// alert.
 enum MemFullText : int32_t { kMemFullGeneral = 0, kMemFullProbe = 3 };
 void MMShowMemFullInfo(MemFullText text);
 
-IServiceObject* GetMemFullInfoStringsService();  // asks the application for the texts
+IServiceObject* GetMemFullInfoStringsService();  // asks the application for its texts

@@ -1,5 +1,6 @@
-// Plain lines of the log that come again and again, perhaps with other numbers in them, such as an address in memory. The first ones are
-// written, the others only counted: a neighbour that is switched off would else use up all lines of the log. One thread at a time.
+// Recognises log lines that repeat, even if numbers in them differ, such as addresses in memory. Only the
+// first ones are written, the others are counted. Otherwise a single device that is switched off could use up
+// all lines of the log. Only one thread at a time may call.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -9,9 +10,9 @@ class RepeatedLines {
 public:
     static constexpr uint32_t kWritten = 20;
 
-    // How many like it there have been, with this one.
+    // Returns how many similar lines there have been, including this one.
     uint32_t Count(std::string_view line);
-    // The first ones, and the 100th, the 1000th and so on.
+    // Returns true for the first kWritten lines, and for the 100th, the 1000th and so on.
     static bool IsWritten(uint32_t count);
     void Forget() { m_kinds = {}; }
 

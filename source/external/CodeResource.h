@@ -1,23 +1,26 @@
-// Code resources: drivers and code-interface nodes that are kept in resource files as relocatable objects.
-// Whoever has one prepared serialises its use.
+// Code resources: drivers and code-interface nodes stored as relocatable objects in resource files. Callers
+// must not prepare the same resource on two threads at once.
 #pragma once
 #include "core/Types.h"
 
 struct DriverFunctions;
 
-// At the start of every code resource, which exports it as JQSBHead. Compiled code was built with this layout.
+// The header at the start of every code resource, which exports it as JQSBHead. Compiled code depends on this
+// layout.
 struct EXT_CODE_HEADER {
-    int32_t initialised;   // of the owner of a code-interface node
+    int32_t initialised;   // used by the owner of a code-interface node
     int32_t reserved1;
     QuadChar kind;         // 'DRVR' or 'CIN '
-    int32_t version;       // 4 and above: entry is a table of routines; below, the one routine JQSBMain
+    // From version 4 on, entry is a table of routines. Before, it is the single routine JQSBMain.
+    int32_t version;
     void* entry;
     int32_t reserved5, reserved6;
-    char* temporaryFile;   // deleted with the code; null, or a path in a pointer of its own (DSNewPtr)
-    void* data;            // the module, if there is no text
+    // A file to delete when the code is released. Null, or a path allocated with DSNewPtr.
+    char* temporaryFile;
+    void* data;            // the loaded module if text is null
     int32_t reserved9;
     void* text;
-    // From here on only what the kind has.
+    // Which of these structs exists depends on kind.
     union {
         struct {
             const DriverFunctions* functions;
@@ -32,14 +35,16 @@ struct EXT_CODE_HEADER {
 };
 static_assert(sizeof(void*) != 4 || sizeof(EXT_CODE_HEADER) == 56);
 
-// What prepared code may call of the engine. The target's loader binds code by name, so there is no such table.
+// Returns the table of engine functions for prepared code. It is null, because this target's loader finds
+// functions by name.
 inline const void* GetAppRTTable() { return nullptr; }
 
-// Loads the module "<name>.out" if there is one, else links the object. *header is null after a failure. kArgErr: no
-// code. kCodeLinkErr: it is no object for this processor, is broken, or lacks something. kMemErr
+// Loads the module "<name>.out" if it exists, otherwise links the object. *header is null after a failure.
+// Returns kArgErr if there is no code, kCodeLinkErr if the object is damaged, is for another processor or
+// needs a missing symbol, and kMemErr when memory is exhausted.
 [[nodiscard]] MgErr PrepExternalCode(const void* code, int32_t size, EXT_CODE_HEADER** header, OrNull<ConstPStr> nameOrNone,
                                      const void* unused2, int32_t unused);
 void ReleaseExternalCode(OrNull<EXT_CODE_HEADER*> header);
 
-// Generated code needs no change of its protection here.
+// Does nothing: on this target, generated code needs no change of memory protection.
 inline void ProtectGeneratedCode(void* code, uint32_t size) {}

@@ -1,9 +1,10 @@
-// Calls of outside code that wait for a device, or for a data feed's server. One that is silent or gone may keep its caller for good, and nobody can make him return. So
-// the engine's end waits for them only for a while.
+// Counts calls of outside code that wait for a device or for the server of a data feed. If the device is
+// silent or disconnected, such a call may never return, and the engine can't interrupt it. So when the engine
+// ends, it waits for these calls only for a limited time.
 #pragma once
 #include "core/Types.h"
 
-// As long as it lives, the calling thread is inside one.
+// Marks the calling thread as being inside a device call for as long as the object exists.
 class DeviceCall {
 public:
     DeviceCall();
@@ -17,12 +18,13 @@ private:
     uint32_t m_number;
     DeviceCall *m_next, *m_former = nullptr;
 };
-uint32_t DeviceCallOf(int32_t taskId);  // its number; 0: the task is in none
+uint32_t DeviceCallOf(int32_t taskId);  // returns the number of the task's current device call; 0 if none
 bool AnyDeviceCalls();
 
-// For the engine's own program, which can end the process while calls are inside. In others the waits have no such limit.
+// Sets the function that ends the process while device calls are still waiting. Only the engine's own program
+// sets it. In other programs the engine waits for device calls without a limit.
 using ProcessEnd = void (*)();
 void SetProcessEnd(ProcessEnd end);
-ProcessEnd GetProcessEnd();     // null: there is none
-void BeginLastDeviceWaits();    // the limit begins
-int32_t DeviceWaitLeft();       // in ms
+ProcessEnd GetProcessEnd();     // returns null if none is set
+void BeginLastDeviceWaits();    // starts the time limit
+int32_t DeviceWaitLeft();       // returns the remaining time in ms

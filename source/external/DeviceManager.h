@@ -1,6 +1,7 @@
-// Devices that compiled code talks to through drivers. A driver is a code resource in a file of the device's name, in
-// "/c/fq-rt/system" or in the folder that the setting "QUORMEXRTDir" names; its devices, told apart by their unit
-// numbers, share it. Any thread may call; the calls of one device run one after the other, and an abort gets in between.
+// Devices that compiled code uses through drivers. A driver is a code resource in a file with the device's
+// name. The file is in "/c/fq-rt/system" or in the folder named by the setting "QUORMEXRTDir". Devices with
+// the same name share the driver and differ in their unit numbers. Any thread may call. Calls for one device
+// run one after the other, but an abort can interrupt them.
 #pragma once
 #include "core/ServiceRegistry.h"
 #include "core/Types.h"
@@ -11,14 +12,15 @@ struct DevRef_t;
 using DevRef = DevRef_t**;
 
 enum DevRequest : int32_t { kDevAbort = 0, kDevRead = 2, kDevWrite = 3, kDevControl = 4, kDevStatus = 5 };
-constexpr int16_t kDevBusy = 1;  // the result of a request that the driver has not finished
+constexpr int16_t kDevBusy = 1;  // result of a request that the driver hasn't finished yet
 
-// The caller's, who keeps it until the request is finished. Drivers add fields of their own behind these.
+// A request. The caller owns it and must keep it until the request has finished. Drivers add their own fields
+// after these.
 struct DevParamBlock {
     int32_t reserved;
     int16_t unit;
     DevParamBlock* next;
-    uint32_t completion;  // an occurrence, set when the request finishes later; 0: none
+    uint32_t completion;  // an occurrence, set if the request finishes after the call has returned; 0 for none
     DevRequest request;
     int16_t result;
 };
@@ -26,44 +28,53 @@ struct DevParamBlock {
 struct DriverFunctions {
     MgErr (*open)(DevRef device, int32_t unit);
     void (*prime)(DevParamBlock* block);  // starts the request and sets its result
-    int32_t (*prod)(int32_t unit);        // works on; other than 0 when it finished some request
-    int16_t (*close)(int32_t unit);       // other than 0: it failed
+    int32_t (*prod)(int32_t unit);        // continues pending requests; returns non-zero if one has finished
+    int16_t (*close)(int32_t unit);       // returns non-zero on failure
 };
 
 extern "C" {  // compiled code calls these by name
 
-// Everybody who opens the same name, in either case of letters, and unit gets the same device, and one DevClose closes
-// it for all. Null with kMemErr, or kDriverErr when the driver is missing or refuses; err may be null.
-// deviceUnit: which of the driver's devices, as the driver counts them, in 16 bits.
+// Opens a device. deviceUnit selects one of the driver's devices, by the driver's own 16-bit numbers. Every
+// call with the same unit and name, ignoring case, gives the same device, and a single DevClose closes it for
+// all callers. Returns null on failure and sets *err, which may be null: kMemErr, or kDriverErr if the driver
+// is missing or refuses.
 DevRef DevOpen(ConstPStr name, int32_t deviceUnit, OrNull<MgErr*> err);
-// Aborts what is pending and waits until nobody is inside. kDeviceNotOpenErr. kDriverErr: the driver's close failed; the
-// device is closed all the same.
+// Aborts pending requests, waits until no thread is inside the driver, and closes the device. Returns
+// kDeviceNotOpenErr if it isn't open. Returns kDriverErr if the driver's close function failed; the device is
+// closed even then.
 MgErr DevClose(DevRef device);
 
-// The request's own result. kStoppedErr: it was aborted, and the driver has given it none. kExternalExceptionErr: the driver threw. If it
-// did so later than at the start of the request, it has been asked to abort all that it had; one that throws then, too, or takes over a
-// second for a program that is being stopped, does nothing more until the device is closed and opened again (kDriverErr).
-// kNoRequestBlockErr: no block. kDeviceNotOpenErr. With async, and the setting "useAsyncDeviceCalls" on, it may be kDevBusy: the completion
-// occurrence is set when the request has finished.
+// DevWrtRd and DevCtrlStat return the driver's result for the request, or one of these:
+// kDevBusy, only with async and the setting "useAsyncDeviceCalls": the completion occurrence is set when the
+// request has finished.
+// kStoppedErr: the request was aborted before the driver gave a result.
+// kExternalExceptionErr: the driver threw an exception. If it did so after the start of the request, it has
+// also been told to abort all its requests.
+// kDriverErr: the driver threw during such an abort too, or took over a second to abort for a program that is
+// being stopped. It isn't called again until the device has been closed and reopened.
+// kNoRequestBlockErr: the block is null. kDeviceNotOpenErr: the device isn't open.
 int32_t DevWrtRd(DevRef device, DevParamBlock* blockToKeep, Bool32 write, Bool32 async, uint32_t occurrenceOrNone);
 int32_t DevCtrlStat(DevRef device, DevParamBlock* blockToKeep, Bool32 control, Bool32 async, uint32_t occurrenceOrNone);
-MgErr DevAbort(DevRef device, DevParamBlock* block, int32_t unused);  // kDeviceNotOpenErr, kNoRequestBlockErr
+MgErr DevAbort(DevRef device, DevParamBlock* block, int32_t unused);  // returns kDeviceNotOpenErr or kNoRequestBlockErr
 
-// For drivers, which get their device when it is opened: some request may be finished, so work on.
+// Called by drivers, which receive their device when it is opened. It tells the manager that a request may
+// have finished.
 OUTSIDE_API void ProdDriver(DevRef device);
 
-OUTSIDE_API MgErr SetSignalHandler(...);  // kNotSupportedErr
+OUTSIDE_API MgErr SetSignalHandler(...);  // returns kNotSupportedErr
 
 }  // extern "C"
 
-// What the manager has to know of the programs that call. Null: there are none.
+// Functions by which the manager learns about the calling programs. Null if there are no programs.
 struct DevicePrograms {
-    bool (*isStopped)();                    // the calling one is: its request is aborted then
-    void (*begins)(DevParamBlock* block);   // it goes on while its request is pending: when it is stopped, that has to be aborted
-    void (*ends)(DevParamBlock* block);     // the request has finished. On any thread
+    bool (*isStopped)();                    // true if the calling program is being stopped; its request is then aborted
+    // Called when a program makes a request. The program may continue before the request has finished; if it
+    // is stopped then, call DevAbortOfStopped.
+    void (*begins)(DevParamBlock* block);
+    void (*ends)(DevParamBlock* block);     // called when the request has finished, on any thread
 };
 void SetDevicePrograms(OrNull<const DevicePrograms*> programsToKeep);
-void DevAbortOfStopped(DevParamBlock* block);  // which may have gone, unless it is still pending
+void DevAbortOfStopped(DevParamBlock* block);  // aborts the request if it is still pending; otherwise block may already be freed
 
 std::vector<DevRef> GetOpenDevices();
 

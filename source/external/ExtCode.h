@@ -1,4 +1,5 @@
-// Code that was not linked into the engine: shared libraries, and their routines by name. Any thread may call.
+// Shared libraries that aren't linked into the engine, and their routines, found by name. Any thread may
+// call.
 #pragma once
 #include "files/paths/PathRef.h"
 #include "platform/Modules.h"
@@ -9,31 +10,35 @@ using ExtLib_t = Module;
 
 extern ExtLib_t* gJQHandle;  // the engine itself
 
-// Whether loaded code may ever be unloaded. A later folder answers; null: yes.
+// Sets the function that tells whether loaded code may be unloaded. A higher folder provides it; null means
+// that it always may.
 using MayUnloadProc = bool (*)();
 void SetMayUnloadProc(OrNull<MayUnloadProc> proc);
 
-[[nodiscard]] MgErr InitExtCode();  // needs the settings
+[[nodiscard]] MgErr InitExtCode();  // call once the settings can be read
 
-// The engine's own name gives the engine (kNotSupportedErr: it is not known); any other is a file name, with its folder
-// or without. kNotFoundErr: it cannot be loaded. *library is null after a failure. newErrorText, which may be null,
-// receives a text for the user: on this target there is never one, and nobody is asked.
+// Loads a library by its file name, with or without a folder. The engine's own name gives the engine itself,
+// or kNotSupportedErr if gJQHandle isn't set. Returns kNotFoundErr if the library can't be loaded. *library
+// is null after a failure. On this target newErrorText, which may be null, never receives a text, and mayAsk
+// has no effect.
 [[nodiscard]] MgErr LoadExternalLib(const char* nameOrPath, ExtLib_t** library, OrNull<LStrHandle*> newErrorText = nullptr,
                                     bool mayAsk = false);
 [[nodiscard]] MgErr LoadExternalLib(ConstPath path, ExtLib_t** library, OrNull<LStrHandle*> newErrorText = nullptr, bool mayAsk = false);
-[[nodiscard]] MgErr LoadExternalLibFromResDir(const char* bareName, ExtLib_t** library);  // a bare name; kArgErr
+[[nodiscard]] MgErr LoadExternalLibFromResDir(const char* bareName, ExtLib_t** library);  // returns kArgErr if the name contains a folder
 void UnloadExternalLib(OrNull<ExtLib_t*> library);  // null and the engine are ignored
 
-// Looks in that library, and for the engine itself in everything that is loaded. kResourceNotFoundErr: it isn't there, or the
-// library is null; *function is null then.
+// Looks for the function in the library, or in all loaded code if the library is the engine itself. Returns
+// kResourceNotFoundErr if it isn't found or the library is null; *function is null then.
 [[nodiscard]] MgErr LoadExternalFunc(const char* name, ExtLib_t* const* filledLibrary, void** function);
 
-// Only in that library, for names that several have. Null: it has none.
+// Looks for the function in this library only. Use it for names that several libraries have. Returns null if
+// it isn't found.
 void* FindExternalFunc(const char* name, ExtLib_t* library);
 
-// Other names of a library's routines: there are none on this target. kNotFoundErr: the name is empty.
+// Gives the alternative names of a library's routines. There are none on this target. Returns kNotFoundErr if
+// name is empty.
 OUTSIDE_API [[nodiscard]] MgErr ExtLibGetExportList(const char* name, UHandle* newAliases, UHandle* newExports);
 
-// These stand around each call into an outside library. This target keeps nothing for it.
+// Call these before and after each call into an outside library. They do nothing on this target.
 inline int32_t TlsSetRTEHandle() { return 0; }
 inline void TlsResetRTEHandle(int32_t unused) {}

@@ -1,5 +1,6 @@
-// The names by which units know the functions of outside libraries: "library:function:C". The last letter tells how the
-// function is called, and whether the library's name leaves its ending to the platform.
+// The names by which units refer to functions in outside libraries, such as "library:function:C". The last
+// letter gives the calling convention, and whether the library's name contains wildcards for the platform's
+// ending.
 #pragma once
 #include "core/MgErr.h"
 #include <string>
@@ -10,8 +11,10 @@ struct ExtFuncName {
     bool hasWildcards = false;
 };
 
-// False: it is no such name, which is reported. The platform's ending has replaced that of a library with wildcards.
+// Splits such a name. Returns false, and reports it, if the name is malformed. Wildcards in the library's
+// name are replaced by the platform's ending.
 bool ParseExtFuncName(const std::string& linkerName, ExtFuncName* parts);
 std::string MakeExtFuncName(const ExtFuncName& parts);
-// "lib*.*" becomes "lib32.out". Also of the library in a whole name.
+// Replaces wildcards by the platform's ending: "lib*.*" becomes "lib32.out". Also accepts a full name with
+// the function.
 std::string ReplaceWildcard(const std::string& name);

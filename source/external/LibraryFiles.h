@@ -1,5 +1,5 @@
-// Files whose paths outside libraries get from the engine, or tell it: they open them by the system's own calls, which may see more than
-// the target's disk.
+// Converts paths of files that the engine and outside libraries both use. Such libraries open files by system
+// calls, which may see more than the target's disk.
 #pragma once
 #include "files/paths/PathRef.h"
 

@@ -1,4 +1,5 @@
-// An outside module that is loaded when it is first needed, and its routines as one table. Any thread may ask.
+// Loads an outside module when it is first needed, and gives its routines as a struct of function pointers.
+// Any thread may call.
 //
 //   struct Entries { int32_t (*open)(const char*); void (*close)(int32_t); MgErr (*trace)(); };
 //   constexpr ModuleEntry kEntries[] = {
@@ -14,23 +15,24 @@
 #include <type_traits>
 #include <utility>
 
-enum ModuleEntryNeed : uint8_t { kNeededEntry, kOptionalEntry };  // an optional one may be null in the table
+enum ModuleEntryNeed : uint8_t { kNeededEntry, kOptionalEntry };  // the pointer of an optional entry is null if the module lacks it
 
 struct ModuleEntry {
-    size_t member;     // of the table: its offset
-    const char* name;  // of the module's routine
+    size_t member;     // offset of the function pointer in the struct
+    const char* name;  // name of the routine in the module
     ModuleEntryNeed need = kNeededEntry;
 };
 
-// Finds the module and loads it: the name, and a module or an error.
+// Finds and loads a module by name. Sets *library or returns an error.
 using ModuleOpener = MgErr (*)(const char* name, ExtLib_t** library);
-// The default: a bare name in the resource folder. ".out" is added to a name without an extension.
+// Loads a module from the resource folder; the default opener. Adds ".out" to a name without an extension.
 [[nodiscard]] MgErr OpenModuleOfResDir(const char* bareName, ExtLib_t** library);
-// Also beside the application, and wherever else libraries of programs are found.
+// Like OpenModuleOfResDir, but also searches beside the application and in all other folders for libraries of
+// programs.
 [[nodiscard]] MgErr OpenModuleAnywhere(const char* name, ExtLib_t** library);
 
-// Loads a module and looks the names up in that one only. kResourceNotFoundErr: it lacks one that is needed. After a
-// failure nothing stays loaded.
+// Loads a module and finds its routines, in this module only. Returns kResourceNotFoundErr if a needed
+// routine is missing. After a failure the module is unloaded.
 [[nodiscard]] MgErr BindModule(const char* name, ModuleOpener open, const ModuleEntry* rows, size_t count, void* entries, ExtLib_t** library);
 
 template <class Entries> class ModuleEntries {
@@ -38,10 +40,11 @@ template <class Entries> class ModuleEntries {
     static constexpr size_t kCount = sizeof(Entries) / sizeof(void*);
 
 public:
-    // What the module wants to be told before anybody else calls it. An error unloads it.
+    // Called once after loading, before any other call into the module. If it returns an error, the module is
+    // unloaded.
     using Start = MgErr (*)(const Entries&);
 
-    // One row for each member.
+    // rowsToKeep has one row for each member of Entries.
     constexpr ModuleEntries(const char* nameToKeep, const ModuleEntry (&rowsToKeep)[kCount], OrNull<Start> start = nullptr,
                             ModuleOpener open = OpenModuleOfResDir)
         : m_name(nameToKeep), m_rows(rowsToKeep), m_start(start), m_open(open)
@@ -49,10 +52,11 @@ public:
         for (size_t i = 0; i < kCount; i++)
             for (size_t j = 0; j < i; j++)
                 if (rowsToKeep[i].member == rowsToKeep[j].member)
-                    std::abort();  // so the compiler refuses a table with constinit
+                    std::abort();  // makes the compiler reject a constinit table with a duplicate member
     }
 
-    // Loads the module at the first call. Null: *err, which may be null, says why, and the next call tries again.
+    // Returns the module's routines. The first call loads the module. On failure returns null and sets *err,
+    // which may be null; the next call tries again.
     const Entries* Get(OrNull<MgErr*> err = nullptr)
     {
         const Entries* entries = m_published.load(std::memory_order_acquire);
@@ -63,7 +67,7 @@ public:
     }
     const Entries* GetIfLoaded() const { return m_published.load(std::memory_order_acquire); }
 
-    // Nobody may be calling. The next Get loads it anew.
+    // Unloads the module; the next Get loads it again. Call only while no thread uses its routines.
     void Unload()
     {
         const std::lock_guard hold(m_loading);
@@ -100,7 +104,7 @@ private:
     ExtLib_t* m_library = nullptr;
 };
 
-// A call into an outside module, whose exceptions end here: they give that answer.
+// Calls a routine of an outside module. Returns ifItThrows if the routine throws.
 template <class Call, class Answer> auto CallModule(Call call, Answer ifItThrows) -> decltype(call())
 {
     const OutsideCall scope;

@@ -1,5 +1,6 @@
-// How code that was written elsewhere is called, by the engine and by programs. What it sets for the thread, such as how numbers are
-// rounded, ends with the call. What it throws is the call's error, unless a setting lets it end the engine.
+// Calls outside code for the engine and for programs. Changes that the code makes to the thread's state, such
+// as the rounding mode, end with the call. If the code throws, the call returns an error, unless a setting
+// lets exceptions end the engine.
 #pragma once
 #include "config/Settings.h"
 #include "core/DebugStream.h"
@@ -9,10 +10,12 @@
 
 struct EXT_CODE_HEADER;
 
-// What call throws comes out of this call, also through code that was loaded without a word about its frames.
+// Calls the function and lets its exceptions pass to the caller, even through code that was loaded without
+// unwind tables.
 extern "C" int32_t CallKeepingRegisters(int32_t (*call)(void*), void* argument);
 
-template <class Call> int32_t CallOutside(Call call, bool mayCatch = true)  // call() gives an int32_t
+// call() must return an int32_t. Returns kExternalExceptionErr if it throws.
+template <class Call> int32_t CallOutside(Call call, bool mayCatch = true)
 {
     const OutsideCall scope;
     const auto enter = [](void* wanted) -> int32_t { return (*static_cast<Call*>(wanted))(); };
@@ -26,18 +29,19 @@ template <class Call> int32_t CallOutside(Call call, bool mayCatch = true)  // c
     }
 }
 
-// The routine with eight words in registers, and so many more behind them.
+// Calls the routine with eight words in registers and count further words on the stack.
 extern "C" int32_t CallByWords(const void* routine, const uint32_t* eightRegisters, OrNull<const uint32_t*> more, uint32_t count);
 
-// For code that was loaded without a word about its frames. It throws with registers that it has changed, and compilers find some frames by
-// such a register: not the one that calls it here.
+// Calls code that was loaded without unwind tables. If such code throws, registers that it changed aren't
+// restored. Compilers use such a register to find some stack frames, but not the frame that makes this call.
 template <class Result, class... Words> int32_t CallLoaded(Result (*routine)(Words...), std::type_identity_t<Words>... words)
 {
     const uint32_t registers[8] = {uint32_t(uintptr_t(words))...};
     return CallByWords(reinterpret_cast<const void*>(routine), registers, nullptr, 0);
 }
 
-// Programs call the routines of a code-interface node by its own table. From now on that is such a call, too, until whoever wanted
-// it gives the node back. Nodes of one module share its table. The main loop alone calls these. kMemErr
+// GuardNode makes a program's calls to the routines of a code-interface node safe in the way of CallOutside,
+// although programs call them directly through the node's table. UnguardNode ends this. Nodes of one module
+// share a table. Call both only on the main loop. Returns kMemErr when memory is exhausted.
 [[nodiscard]] MgErr GuardNode(EXT_CODE_HEADER* node);
 void UnguardNode(EXT_CODE_HEADER* node);

@@ -1,7 +1,8 @@
-// Ways from program code to routines that no branch of it reaches.
+// Small pieces of code by which program code reaches routines that are too far away for a branch.
 #pragma once
 #include <cstdint>
 
-// Code in the program memory that goes on to the routine, and leaves all registers but r12 and ctr as they are. All units
-// share it; it stays as long as the engine runs. Null: no program memory is left. Safe on any thread.
+// Returns code in the program memory that jumps to the routine and changes no registers except r12 and ctr.
+// All units share it, and it remains until the engine ends. Returns null if no program memory is left. Any
+// thread may call.
 const uint32_t* BranchIslandTo(uint32_t address);

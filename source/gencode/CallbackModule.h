@@ -1,4 +1,4 @@
-// The one implementation of ICallbackModule: a table of exactly count routines. A module is
+// Implements ICallbackModule with a table of exactly count routines. Define a module like this:
 //     class MathCallbacks : public gencode::CallbackModule_T<MathCallbacks, 5, 2> {
 //     public:
 //         using CallbackModule_T::CallbackModule_T;

@@ -1,10 +1,11 @@
-// Numbers of twice the precision, for formulas whose roundings would add up or whose parts cancel out.
+// Numbers with twice the precision of a double, for formulas in which rounding errors would add up or large
+// terms cancel out.
 #pragma once
 #include <cmath>
 
 namespace gencode::math {
 
-// The rest is what was lost when the value was rounded.
+// rest is the part that was lost when value was rounded.
 struct Exact {
     double value, rest;
 };
@@ -25,7 +26,7 @@ constexpr Exact Product(Exact x, Exact y)
     const double product = x.value * y.value;
     return {product, std::fma(x.value, y.value, -product) + x.value * y.rest + x.rest * y.value};
 }
-constexpr double Quotient(Exact x, Exact y, double inverse)  // of y
+constexpr double Quotient(Exact x, Exact y, double inverse)  // inverse: 1 / y
 {
     const double quotient = x.value * inverse;
     return quotient - (std::fma(quotient, y.value, -x.value) - x.rest + quotient * y.rest) * inverse;

@@ -1,14 +1,17 @@
-// Fixed-point numbers in compiled code. Words of up to 64 bits come in two halves, the high one first; an exponent
-// is the weight of a word's last bit. Division and square root neither round nor saturate: compiled code does that.
+// Fixed-point arithmetic for compiled code. Numbers of up to 64 bits are passed as two words, the high one
+// first. An exponent is the weight of a number's last bit. Division and square root neither round nor
+// saturate; compiled code does that afterwards.
 #pragma once
 #include "core/Types.h"
 #include "types/fixedpoint/FXP.h"
 #include <cstdint>
 
-// The power of 2 that a bit stands for, which may be below 0. Of a number it is its last bit's, unless the name says otherwise.
+// The weight of a bit, as a power of 2; may be negative. For a number, this is the weight of its last bit
+// unless the parameter's name says otherwise.
 using FXPBitWeight = int32_t;
 
-// What lies below the last bit of a result, as a fraction of it. Compiled code compares it with one half.
+// The part of a result below its last bit, as a fraction of that bit. Compiled code compares it with one
+// half.
 enum FXPDropped : uint32_t {
     kFXPExact = 0,
     kFXPBelowHalf = 0x7FFFFFFF,
@@ -18,11 +21,12 @@ enum FXPDropped : uint32_t {
 
 extern "C" {
 
-// The quotient's last bit has the weight that is asked for. *overflow is not 0 when the quotient takes more than 64
-// bits. A negative quotient is negated with overflow and *dropped, as one number of 128 bits. By 0: *overflow is
-// the largest number of the dividend's sign, the rest 0.
+// Divide two numbers. resultExp is the weight of the quotient's last bit. *overflow isn't 0 if the quotient
+// needs more than 64 bits. A negative quotient is negated as a single number of 128 bits, which includes
+// *overflow and *dropped. Division by 0 sets *overflow to the largest number with the dividend's sign, and
+// the other results to 0. RTFXPDiv32by16 only uses the lower half of divisor.
 void RTFXPDiv32by16(uint32_t dividend, FXPBitWeight dividendExp, Bool32 dividendSigned, uint32_t divisor, FXPBitWeight divisorExp, Bool32 divisorSigned,
-                    uint32_t* overflow, uint32_t* high, uint32_t* low, FXPBitWeight resultExp, uint32_t* dropped);  // only the divisor's lower half counts
+                    uint32_t* overflow, uint32_t* high, uint32_t* low, FXPBitWeight resultExp, uint32_t* dropped);
 void RTFXPDiv64by32(uint32_t dividendHigh, uint32_t dividendLow, FXPBitWeight dividendExp, Bool32 dividendSigned, uint32_t divisor,
                     FXPBitWeight divisorExp, Bool32 divisorSigned, uint32_t* overflow, uint32_t* high, uint32_t* low, FXPBitWeight resultExp,
                     uint32_t* dropped);
@@ -30,19 +34,20 @@ void RTFXPDiv64by64(uint32_t dividendHigh, uint32_t dividendLow, FXPBitWeight di
                     uint32_t divisorLow, FXPBitWeight divisorExp, Bool32 divisorSigned, uint32_t* overflow, uint32_t* high, uint32_t* low,
                     FXPBitWeight resultExp, uint32_t* dropped);
 
-// Rounded and saturated by the modes of FXP.h; infinities saturate. What is not a number is 0, or infinite in a
-// signed format. *overflowed may be null.
+// Convert a floating-point number to fixed point, rounded and saturated according to the modes in FXP.h.
+// Infinities saturate. NaN gives 0, or infinity in a signed format. overflowed may be null.
 void RTFXPFloat32ToFXP(uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowed, FXPWordBits wordLength, FXPIntegerBits integerWordLength, Bool32 isSigned,
                        OverflowMode overflowMode, QuantizationMode quantizationMode, float value);
 void RTFXPFloat64ToFXP(uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowed, FXPWordBits wordLength, FXPIntegerBits integerWordLength, Bool32 isSigned,
                        OverflowMode overflowMode, QuantizationMode quantizationMode, double value);
-// An extended number has 16 bytes.
+// extended points to a number of 16 bytes.
 void RTFXPFloatExtToFXP(const void* extended, uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowed, FXPWordBits wordLength,
                         FXPIntegerBits integerWordLength, Bool32 isSigned, OverflowMode overflowMode, QuantizationMode quantizationMode);
 
-// The radicand has no sign, and the weights of its first and last bits. The scratch memory, of the calling unit, takes
-// four numbers of as many bits as the root has and two more; when it is too small, nothing is stored.
+// Computes a square root. The radicand is unsigned; radicandHighExp and radicandLowExp are the weights of its
+// first and last bits. scratch is memory of the calling unit, with room for four numbers that are two bits
+// longer than the root. If it is too small, nothing is stored.
 void RTFXPSqrt(uint32_t radicandHigh, uint32_t radicandLow, FXPBitWeight radicandLowExp, FXPBitWeight radicandHighExp, uint32_t* overflow,
-               uint32_t* high, uint32_t* low, FXPBitWeight resultExp, uint32_t* dropped, uint32_t* scratch, uint32_t scratchSize);  // scratch: for 4 roots
+               uint32_t* high, uint32_t* low, FXPBitWeight resultExp, uint32_t* dropped, uint32_t* scratch, uint32_t scratchSize);
 
 }  // extern "C"

@@ -1,5 +1,6 @@
-// Measures the nodes of units that were compiled for it: their code notes when each begins and ends, in a table inside the
-// data space. Only the thread that runs a node writes its entry.
+// Measures the run time of nodes in units that were compiled for profiling. The code of such a unit records
+// the begin and end of each node in a table in its data space. Only the thread that runs a node writes the
+// node's entry.
 #pragma once
 #include "components/IGeneratedCodeProfiler.h"
 #include "core/HRTime.h"
@@ -8,9 +9,10 @@
 
 class IServiceObject;
 
-enum GencodeProfileMode : uint32_t { kCountRDTSC, kHRTimeRaw, kHRTimeNs, kHiResClockRaw, kHiResClockNs };  // above: counts only
+// greater values only count calls
+enum GencodeProfileMode : uint32_t { kCountRDTSC, kHRTimeRaw, kHRTimeNs, kHiResClockRaw, kHiResClockNs };
 
-// What clients set, as the settings' type has it.
+// The settings made by clients, in the layout of the settings' type.
 struct GencodeProfileSettings {
     GencodeProfileMode mode;
     uint8_t profilesKQ, profilesClumps, profilesDiagrams, profilesStructures, profilesNodes;
@@ -21,10 +23,10 @@ struct GencodeProfileNode {
     std::string name;
 };
 
-// Of one unit, which owns it.
+// The profiling data of one unit, which owns it.
 struct GexonData {
     GencodeProfileSettings settings = {};
-    std::vector<GencodeProfileNode> nodes;  // by the entries' node index
+    std::vector<GencodeProfileNode> nodes;  // the index is DataSpaceResultTableEntry::node
 };
 
 IGeneratedCodeProfiler* GetGeneratedCodeProfilerInterface();

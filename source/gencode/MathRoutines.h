@@ -1,6 +1,7 @@
-// The mathematics of compiled code. Real and complex routines take pointers to their operands, then to the result,
-// which may be an operand; where there are several results, each may be null. Singles are computed as doubles and
-// rounded once, which for the four operations is the same.
+// The mathematics of compiled code. Routines for real and complex numbers take pointers to their operands,
+// followed by pointers to the results. A result may be the same variable as an operand. If there are several
+// results, each may be null. Singles are computed as doubles and rounded once; for the four basic operations
+// this gives the same result.
 #pragma once
 #include "core/FloatingPointSupport.h"
 #include <cmath>
@@ -9,13 +10,13 @@
 
 namespace gencode::math {
 
-// These don't ask the processor how to round. Halves go to the even number.
+// These functions ignore the processor's rounding mode. Halves are rounded to the even number.
 int32_t isinf(double x);
 int32_t isnan(double x);
 double log1p(double x);
 double rint(double x);
-int32_t lrint(double x);  // saturates; INT32_MIN for what is not a number
-int32_t TruncateToInt32(double x);  // the same
+int32_t lrint(double x);  // saturates; returns INT32_MIN for NaN
+int32_t TruncateToInt32(double x);  // saturates; returns INT32_MIN for NaN
 
 struct Complex {
     double re, im;
@@ -27,17 +28,20 @@ template <class T> struct ComplexOf {
 };
 Complex Multiply(Complex x, Complex y);
 Complex Divide(Complex x, Complex y);
-Complex ToPolar(Complex z);    // magnitude and angle
-Complex FromPolar(Complex polar);  // an infinite magnitude stays finite in the direction that has no part of it
+Complex ToPolar(Complex z);    // returns magnitude and angle
+// If the magnitude is infinite and the angle lies on an axis, the other part of the result is 0.
+Complex FromPolar(Complex polar);
 
 double Logn(double x);
-double Mantissa(double x, double* exponent);  // from 1 up to 2
-double Logx(double base, double x);           // of a power it is the whole exponent
-// With the sign of y. Fractions are rounded numbers: where the quotient, as it was rounded, is whole and small, nothing remains.
-// So 1 by 0.1 gives 0.
-double Remainder(double x, double y, double quotient, double exactBelow);  // quotient: x / y, rounded. exactBelow: from there on such numbers have no fractions
+double Mantissa(double x, double* exponent);  // returns a value from 1 up to, but not including, 2
+double Logx(double base, double x);           // returns a whole number if x is a whole power of base
+// Returns the remainder of x / y, with the sign of y. Fractions such as 0.1 are inexact, so the remainder is
+// 0 if x or y has a fraction and the rounded quotient is whole: 1 by 0.1 gives 0.
+// quotient is x / y, rounded. Quotients from exactBelow on are always whole, so the rule doesn't apply to
+// them.
+double Remainder(double x, double y, double quotient, double exactBelow);
 
-// Formulas, each rounded by whoever stores it.
+// Formulas in double precision. The functions that store the results round them to the result's type.
 inline double Abs(double x) { return std::fabs(x); }
 inline double Round(double x) { return rint(x) + 0.0; }  // never -0
 inline double Neg(double x) { return -x; }
@@ -86,7 +90,7 @@ template <double (*kFormula)(double, double), class T> void RTfOf2(const T* x, c
     if (result)
         *result = T(kFormula(*x, *y));
 }
-// By value. T says to what the result is rounded.
+// Functions that take and return values. The result is rounded to type T.
 template <double (*kFormula)(double), class T> double FOf(double x) { return T(kFormula(x)); }
 template <double (*kFormula)(double, double), class T> double FOf2(double x, double y) { return T(kFormula(x, y)); }
 
@@ -118,7 +122,7 @@ template <class T> void RTfGetMantExp(const T* x, OrNull<T*> mantissa, OrNull<T*
 
 template <class T> void RTfRem(const T* x, const T* y, OrNull<T*> result)
 {
-    constexpr T kSmall = T(1ull << std::numeric_limits<T>::digits);  // beyond it every number is whole
+    constexpr T kSmall = T(1ull << std::numeric_limits<T>::digits);  // from this value on, every T is a whole number
     Store(result, Remainder(*x, *y, T(*x / *y), kSmall));
 }
 
@@ -167,18 +171,18 @@ template <class T> void RTcSinCos(const ComplexOf<T>* operand, OrNull<ComplexOf<
         *cosine = Cos(z);
 }
 
-// The quotient, rounded down; by 0 it is 0, and the remainder x.
+// Divide with the quotient rounded down. Division by 0 gives the quotient 0 and the remainder x.
 int64_t RTQRemiQ(const int64_t* x, const int64_t* y, OrNull<int64_t*> quotient, OrNull<int64_t*> remainder);
 uint64_t RTQRemuQ(const uint64_t* x, const uint64_t* y, OrNull<uint64_t*> quotient, OrNull<uint64_t*> remainder);
 
-// In place.
+// Convert between rectangular and polar form in place.
 template <class T> void FComplexRToP(T* reInOut, T* imInOut)
 {
     const Complex polar = ToPolar({*reInOut, *imInOut});
     *reInOut = T(polar.re);
     *imInOut = T(polar.im);
 }
-template <class T> int32_t FComplexPToR(T* magnitudeInOut, T* angleInOut)  // whether the magnitude was infinite
+template <class T> int32_t FComplexPToR(T* magnitudeInOut, T* angleInOut)  // returns non-zero if the magnitude was infinite
 {
     const Complex polar{*magnitudeInOut, *angleInOut}, z = FromPolar(polar);
     *magnitudeInOut = T(z.re);

@@ -1,4 +1,4 @@
-// What calls answer here that other systems do something for.
+// Defines functions that have an effect on other systems but only return a fixed answer here.
 #pragma once
 #include "core/MgErr.h"
 

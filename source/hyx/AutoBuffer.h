@@ -1,4 +1,4 @@
-// Bytes that are shared until somebody appends to them.
+// Byte buffers whose copies share one block until one of them is appended to.
 #pragma once
 #include "core/Types.h"
 #include "hyx/Forward.h"
@@ -6,13 +6,13 @@
 
 namespace fq::hyx {
 
-// Bytes that belong to somebody else, as outside libraries take and give them.
+// Bytes owned by the caller, in the form in which outside libraries pass them.
 struct BufferWrapper {
     const uint8_t* data;
     uint32_t size;
 };
 
-// Copies share one block, also across threads; each copy is used by one thread at a time.
+// Copies share one block, also across threads. Only one thread at a time may use each copy.
 class AutoBuffer {
 public:
     static constexpr uint32_t REALLOC_SIZE = 128;
@@ -26,7 +26,7 @@ public:
     const uint8_t* data() const { return m_shared ? m_shared->begin : nullptr; }
     uint32_t size() const { return m_shared ? m_shared->end - m_shared->begin : 0; }
     uint32_t capacity() const { return m_shared ? m_shared->capacity : 0; }
-    // The bytes may lie in the buffer itself. On failure it stays as it was.
+    // The bytes may be part of this buffer. If the call fails, the buffer is unchanged.
     void append(const void* bytes, uint32_t count);
 
 private:
@@ -42,6 +42,6 @@ private:
     Shared* m_shared = nullptr;
 };
 
-void CopyReversed(uint32_t size, void* to, const void* from);  // the last byte first
+void CopyReversed(uint32_t size, void* to, const void* from);  // copies the bytes in reverse order
 
 }  // namespace fq::hyx

@@ -1,4 +1,4 @@
-// What the common library throws. Every failure is one of these or std::bad_alloc.
+// The exceptions of the common library. Every failure in it throws one of these or std::bad_alloc.
 #pragma once
 #include "core/Types.h"
 #include "hyx/StringBase.h"
@@ -9,7 +9,8 @@ namespace fq::hyx {
 
 namespace exception {
 
-// Carries the place that threw it: a static text and a line, or null and 0.
+// Base of all exceptions. Holds the source file and line that threw it, or null and 0. The file name must be
+// a static text.
 class Exception : public std::exception {
 public:
     explicit Exception(OrNull<const char*> fileToKeep = nullptr, int32_t line = 0) : m_line(line), m_file(fileToKeep) {}
@@ -32,7 +33,7 @@ private:
         const char* what() const noexcept override { return text; }       \
         int32_t getErrorCode() const override { return int32_t(code); }   \
     };
-// Peers and stored error clusters know the codes by number.
+// The numbers are fixed: peers and stored error clusters contain them.
 FQ_HYX_EXCEPTION(OutOfRange, 0x8ABC7007, "Out of range")
 FQ_HYX_EXCEPTION(BoundExceeded, 0x8ABC7007, "A request was made that would exceed the bounds")
 FQ_HYX_EXCEPTION(ObjectAlreadyExists, 0x8ABC7009, "Object already exists")
@@ -44,7 +45,7 @@ FQ_HYX_EXCEPTION(InvalidLocale, 0x8ABC7024, "Invalid locale")
 FQ_HYX_EXCEPTION(InvalidSequence, 0x8ABC7030, "Invalid UTF8 encoding sequence")
 FQ_HYX_EXCEPTION(BadGuidString, 0x8ABC7032, "Badly formatted Guid string.")
 FQ_HYX_EXCEPTION(UnableToConvert, 0x8ABC7034, "Unable to convert.")
-// Thrown by outside libraries only; the engine has handlers for them.
+// Only outside libraries throw these; the engine has handlers for them.
 FQ_HYX_EXCEPTION(BufferOverflow, -1, "Buffer overflow")
 FQ_HYX_EXCEPTION(FileAlreadyExists, -1, "File already exists")
 FQ_HYX_EXCEPTION(FileReadFailed, -1, "Reading the file failed")
@@ -55,7 +56,7 @@ FQ_HYX_EXCEPTION(NonexistentException, -1, "The object does not exist")
 FQ_HYX_EXCEPTION(LibraryNotLoaded, -1, "The library is not loaded")
 #undef FQ_HYX_EXCEPTION
 
-// Adds a message of the throwing place to a kind of exception.
+// An exception of the given kind with its own message in place of the kind's text.
 template <class Kind>
 class WithMessage : public Kind {
 public:
@@ -67,7 +68,7 @@ private:
     String m_message;
 };
 
-// The text of the kind, a colon and the detail.
+// An exception whose message is the kind's text, a colon and the detail.
 template <class Kind>
 class WithDetail : public WithMessage<Kind> {
 public:
@@ -92,14 +93,15 @@ public:
     int32_t getErrorCode() const override { return int32_t(0x8ABC7004); }
 };
 
-// Their message is the detail alone; thrown by outside libraries only.
+// Only outside libraries throw these. The message is the detail alone.
 using InvalidArgument2 = WithMessage<InvalidArgument>;
 using InvalidOperation2 = WithMessage<InvalidOperation>;
 using NonexistentException2 = WithMessage<NonexistentException>;
 
 }  // namespace exception
 
-// The engine's code of a library exception, 2 for std::bad_alloc, 0x80004005 for null and all others.
+// Returns the engine's error code for a library exception, 2 for std::bad_alloc, and 0x80004005 for null and
+// any other exception.
 OUTSIDE_API int32_t ErrorCodeFromException(OrNull<const std::exception*> exception);
 
 }  // namespace fq::hyx

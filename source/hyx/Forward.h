@@ -1,4 +1,4 @@
-// The names of the common library's types, for headers that only mention them.
+// Forward declarations of the common library's types.
 #pragma once
 #include <cstddef>
 #include <cstdint>

@@ -10,13 +10,13 @@ class Guid {
 public:
     Guid() = default;  // the null GUID
     explicit Guid(const JQGuidType& value) : m_value(value) {}
-    explicit Guid(const WString& text);  // exception::BadGuidString
+    explicit Guid(const WString& text);  // throws exception::BadGuidString
 
-    void create();  // becomes a new one
+    void create();  // replaces the value by a new GUID
     WString toString() const;
     const JQGuidType& value() const { return m_value; }
 
-    // The order of the bytes, which is that of the texts too.
+    // Compares byte by byte, which gives the same order as comparing the texts.
     friend std::strong_ordering operator<=>(const Guid& a, const Guid& b)
     {
         return std::memcmp(&a.m_value, &b.m_value, sizeof(JQGuidType)) <=> 0;
@@ -27,8 +27,8 @@ private:
     JQGuidType m_value{};
 };
 
-// 1 and the null GUID for a text that doesn't have 38 characters; exception::BadGuidString for any other
-// that isn't a GUID, which leaves the result as it was.
+// Reads a GUID from text. A text that doesn't have 38 characters gives the null GUID and returns 1. Throws
+// exception::BadGuidString if a text of 38 characters isn't a GUID; *guid is unchanged then.
 int32_t ParseGuidString(OrNull<const char16_t*> textOrNone, JQGuidType* guid);
 
 }  // namespace fq::hyx

@@ -1,5 +1,5 @@
-// Addresses of items on the network transport: \\machine\process\item.item, \\.\process\item on this
-// machine, \item from its root, or item relative to another address.
+// Addresses of items on the network transport. There are four kinds: \\machine\process\item.item,
+// \\.\process\item on this machine, \item from the root of the process, and item relative to another address.
 #pragma once
 #include "hyx/StringBase.h"
 #include "hyx/Vector.h"
@@ -10,18 +10,22 @@ class KavloURL {
 public:
     enum Kind : int32_t { kNetwork = 1, kLocalMachine = 2, kRooted = 3, kRelative = 4 };
 
-    // One step of the way. What is wrong with a separator, a name or a step throws exception::SyntaxError.
+    // One step of an address: a name or "..", with the separator before it. Throws exception::SyntaxError for
+    // an invalid separator, name or step.
     class Segment {
     public:
-        // separator: what stands before a step: 0 for the first one, else \ or a dot. Any other is a SyntaxError.
-        Segment(const WString& name, char16_t separator);  // separator: 0 for the first step, else \ or .
-        explicit Segment(char16_t separator);      // "..", one level up
+        // The separator before the step is \ or a dot, or 0 for the first step. Throws exception::SyntaxError
+        // for any other.
+        Segment(const WString& name, char16_t separator);
+        explicit Segment(char16_t separator);      // makes the step "..", one level up
 
-        const WString& getName() const;  // not of ".."
+        const WString& getName() const;  // call only if isParent() is false
         char16_t getSeparator() const { return m_separator; }
         bool isParent() const { return m_parent; }
         bool isFirst() const { return m_first; }
-        void setFirst(bool first);  // a step that becomes another than the first gets a \ if it has nothing
+        // Marks the step as the first one or not. A step that is no longer the first gets the separator \ if
+        // it has none.
+        void setFirst(bool first);
 
     private:
         friend class KavloURL;
@@ -33,27 +37,28 @@ public:
     };
 
     KavloURL() = default;
-    KavloURL(OrNull<const char16_t*> textOrNone);  // exception::SyntaxError: not an address
+    KavloURL(OrNull<const char16_t*> textOrNone);  // throws exception::SyntaxError if the text isn't an address
     KavloURL(const WString& textOrNone);
     KavloURL(const Segment* first, const Segment* last, Kind kind);
     void swap(KavloURL& other) noexcept;
 
     Kind getKind() const { return m_kind; }
-    void setKind(Kind kind);  // exception::InvalidArgument: 0
+    void setKind(Kind kind);  // throws exception::InvalidArgument for 0
 
     size_t size() const { return m_segments.size(); }
     const Segment* begin() const { return m_segments.begin(); }
     const Segment* end() const { return m_segments.end(); }
-    const Segment& at(size_t index) const { return m_segments.at(index); }  // exception::OutOfRange
+    const Segment& at(size_t index) const { return m_segments.at(index); }  // throws exception::OutOfRange
     void removeLast();
-    void appendSegment(const Segment& segment);  // exception::SyntaxError: "..", or a first step behind others
-    // Follows a relative address from here; the separator stands before its first step.
+    // Throws exception::SyntaxError for "..", and for a first step if the address already has steps.
+    void appendSegment(const Segment& segment);
+    // Appends a relative address, with the separator before its first step.
     void append(const KavloURL& relative, char16_t separator);
 
     WString toWString() const;
 
     static Kind KindOf(const char16_t* text);
-    static const char16_t* KindToString(Kind kind);  // what such addresses begin with
+    static const char16_t* KindToString(Kind kind);  // returns the prefix of addresses of this kind
 
 private:
     bool GoUp();
@@ -62,10 +67,11 @@ private:
     Kind m_kind = kRelative;
 };
 
-// Also true for an address that ends before its process or its items.
+// Also returns true for an address that ends before its process or its items.
 bool IsValidKavloURL(const WString& text);
 
-// Names with a \, a dot, a quote or a line end stand between single quotes, which are doubled inside.
+// Puts single quotes around a name that contains a \, a dot, a quote or a line end, and doubles the quotes
+// inside.
 WString QuoteKavloName(const WString& name, bool addQuotes);
 WString UnquoteKavloName(const char16_t* first, const char16_t* last);
 

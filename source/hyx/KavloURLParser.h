@@ -8,13 +8,13 @@
 namespace fq::hyx::kurlparse {
 
 constexpr char16_t kSlash = u'\\', kDot = u'.', kQuote = u'\'';
-constexpr char16_t kSpecial[] = u"\\.'\r\n";  // ends an unquoted name
+constexpr char16_t kSpecial[] = u"\\.'\r\n";  // characters that end an unquoted name
 
 enum Result : int32_t {
     kComplete = 0,
-    kNoItems = 2,          // ends behind the process, or has nothing at all
-    kNoMachine = 3,        // ends behind the two leading backslashes
-    kNoProcess = 4,        // ends behind the machine
+    kNoItems = 2,          // the address ends after the process, or is empty
+    kNoMachine = 3,        // the address ends after the two leading backslashes
+    kNoProcess = 4,        // the address ends after the machine
     kThreeSlashes = 5,
     kBadMachineEnd = 7,    // the machine is not followed by a backslash
     kTwoSeparators = 8,
@@ -26,13 +26,13 @@ enum Result : int32_t {
 };
 constexpr bool IsValid(Result result) { return result == kComplete || (result >= kNoItems && result <= kNoProcess); }
 
-// A name as it stands in the text, with its quotes, or "..".
+// One name exactly as written in the address, including its quotes, or "..".
 struct Token {
     std::u16string_view text;
-    char16_t separator;  // before it; 0 for the first
+    char16_t separator;  // the separator before the name; 0 for the first
 };
 
-// The tokens are those up to the end or the error; they may be null.
+// Splits an address into tokens. After an error, tokens holds those before the error. It may be null.
 Result Parse(std::u16string_view text, OrNull<std::vector<Token>*> tokens);
 
 }  // namespace fq::hyx::kurlparse

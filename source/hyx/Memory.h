@@ -1,5 +1,5 @@
-// Memory of the common library. It comes from the C library's heap, so that the outside libraries
-// which share its blocks with the engine can free them.
+// Memory of the common library. It comes from the C library's heap, because outside libraries free blocks
+// that the engine allocated, and the other way round.
 #pragma once
 #include "core/Types.h"
 #include "core/memory/AllocTracker.h"
@@ -9,19 +9,20 @@
 
 namespace fq::hyx {
 
-// std::bad_alloc when memory is exhausted; Reallocate then leaves the old block as it was.
+// Allocate and Reallocate throw std::bad_alloc when memory is exhausted. A failed Reallocate leaves the old
+// block unchanged.
 inline void* Allocate(size_t size);
 void* Reallocate(OrNull<void*> block, size_t size);
 
-// The same with null in place of the exception.
+// HyxAlloc and ReallocateNoThrow return null when memory is exhausted.
 inline void* HyxAlloc(size_t size) noexcept { return TrackedMalloc(size); }
 void* ReallocateNoThrow(OrNull<void*> block, size_t size) noexcept;
 
-constexpr size_t kSmallestBlock = 8;  // that the C library gives, whatever was asked for
-size_t RoomIn(void* block) noexcept;  // at least as many bytes as were asked for; all can be used
+constexpr size_t kSmallestBlock = 8;  // the C library never allocates a smaller block
+size_t RoomIn(void* block) noexcept;  // returns the usable size of the block, which may exceed the size requested
 
 inline void Free(OrNull<void*> block) noexcept { std::free(block); }
-void FreeArray(OrNull<void*> countedArray) noexcept;          // a block whose 32-bit count lies before the array
+void FreeArray(OrNull<void*> countedArray) noexcept;          // frees an array that has its 32-bit count before its first element
 
 [[noreturn]] void ThrowBadAlloc();
 inline void* Allocate(size_t size)
@@ -32,7 +33,7 @@ inline void* Allocate(size_t size)
     return block;
 }
 
-// Base of the objects that live on the library's own heap.
+// Base of classes whose objects are allocated with the library's Allocate and Free.
 class DLLAlloced {
 public:
     static void* operator new(size_t size) { return Allocate(size); }

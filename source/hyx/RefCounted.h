@@ -1,4 +1,4 @@
-// Objects that are shared by counting who refers to them, and the pointer that does the counting.
+// Reference-counted objects, and a smart pointer to them.
 #pragma once
 #include "core/Types.h"
 #include "hyx/Memory.h"
@@ -7,7 +7,8 @@
 
 namespace fq::hyx {
 
-// The first two operations of every shared object, also of those that outside libraries hand out.
+// Interface of every reference-counted object. Outside libraries rely on addRef and release being its first
+// two virtual functions.
 class IRefCounted {
 public:
     virtual void addRef() = 0;
@@ -18,8 +19,8 @@ protected:
 };
 template <class T> class RefCountedInterface : public IRefCounted {};
 
-// The count of a shared object, for classes that implement addRef and release with it: whoever brings
-// it down to 0 deletes the object. Both operations return the new count.
+// Thread-safe reference count for classes that implement addRef and release. Both operations return the new
+// count; the caller that brings it to 0 must delete the object.
 class RefCountedThreadSafePolicy : public DLLAlloced {
 public:
     explicit RefCountedThreadSafePolicy(int32_t references = 0) : m_references(references) {}
@@ -31,7 +32,8 @@ private:
     osdep::AtomicInt32 m_references;
 };
 
-// The same for objects that stay on one thread.
+// Reference count without thread safety, for objects used by one thread only. Both operations return the new
+// count.
 class RefCountedThreadUnsafePolicy : public DLLAlloced {
 public:
     explicit RefCountedThreadUnsafePolicy(int32_t references = 0) : m_references(references) {}
@@ -43,7 +45,7 @@ private:
     int32_t m_references;
 };
 
-// One reference to an object with addRef and release, or null.
+// Holds one reference to an object with addRef and release, or null.
 template <class T>
 class SmartPtr {
 public:
@@ -59,7 +61,8 @@ public:
         if (m_object)
             m_object->release();
     }
-    // By value: the new reference is taken before the old one goes, which may hold the last one to it.
+    // Takes its argument by value, so that the new reference exists before the old one is released: the old
+    // object may hold the last reference to the new one.
     SmartPtr& operator=(SmartPtr other) noexcept
     {
         std::swap(m_object, other.m_object);

@@ -1,12 +1,12 @@
-// Hands out small numbers for shared objects. A number is its slot's index plus 1, and the slot that was
-// freed last is the next one used, so an old number may come to name another object.
+// Assigns small numbers (refnums) to shared objects. A refnum is the index of a slot plus 1. The slot freed
+// last is reused first, so an old refnum may later refer to another object.
 #pragma once
 #include "hyx/Exception.h"
 #include "hyx/SafeInteger.h"
 
 namespace fq::hyx {
 
-// T has addRef and release. The map has no lock; its users bring their own.
+// T must have addRef and release. The map has no lock: its callers must synchronise access.
 template <class T>
 class RefnumMap {
 public:
@@ -27,7 +27,8 @@ public:
 
     uint32_t capacity() const { return m_capacity; }
 
-    // Takes a reference to the object, which may be null. exception::OutOfRange2: no number is left.
+    // Adds a reference to the object, which may be null, and returns its refnum. Throws
+    // exception::OutOfRange2 if no refnum is left.
     uint32_t add(T* object)
     {
         if (!m_firstFree)
@@ -43,10 +44,12 @@ public:
 
     bool isLive(uint32_t refnum) const { return refnum - 1 < m_capacity && m_links[refnum - 1] == refnum; }
 
-    // Null without such a number. Whoever keeps the object takes a reference of his own, under the same lock.
+    // Returns null if the refnum isn't in use. A caller that keeps the object must call addRef before it
+    // releases the lock that guards the map.
     T* find(uint32_t refnum) const { return isLive(refnum) ? m_objects[refnum - 1] : nullptr; }
 
-    // False without such a number. The object's end may come back to the map, so its reference goes last.
+    // Returns false if the refnum isn't in use. Releases the object last, because its destructor may call the
+    // map again.
     bool remove(uint32_t refnum)
     {
         if (!isLive(refnum))
@@ -68,7 +71,7 @@ public:
 private:
     uint32_t& Link(uint32_t refnum) { return m_links[refnum - 1]; }
 
-    // For a map without a free slot: the new ones become the chain of free slots.
+    // Call only if no slot is free. The new slots become the chain of free slots.
     void GrowTo(uint32_t capacity)
     {
         uint32_t bytes = (SafeInteger(capacity) * sizeof(uint32_t)).value();
@@ -84,7 +87,8 @@ private:
     uint32_t m_capacity = 0;
     uint32_t m_firstFree = 0;
     T** m_objects = nullptr;
-    uint32_t* m_links = nullptr;  // a slot in use links to itself, a free one to the next free one, the last to 0
+    // A slot in use links to itself. A free slot links to the next free one, and the last free slot to 0.
+    uint32_t* m_links = nullptr;
 };
 
 }  // namespace fq::hyx

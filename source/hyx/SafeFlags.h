@@ -1,4 +1,4 @@
-// A set of flags that cannot be mixed up with another kind's.
+// A set of flags. Sets with different Kinds have different types, so they can't be mixed up.
 #pragma once
 #include <cstdint>
 
@@ -11,7 +11,7 @@ public:
     constexpr explicit operator bool() const { return m_bits != 0; }
     friend constexpr SafeFlags operator&(SafeFlags a, SafeFlags b) { return SafeFlags(a.m_bits & b.m_bits); }
 
-    // The set of one flag; 0 is the lowest bit.
+    // Returns the set that contains only this flag; bit 0 is the lowest.
     template <unsigned bit> static const SafeFlags& SafeFlagsGlobal()
     {
         static constexpr SafeFlags flag(Word(1) << bit);
@@ -24,6 +24,6 @@ private:
 
 }  // namespace jqtl
 
-// What the processor can do; its users name the bits.
+// Features of the processor. The code that uses them defines the bits.
 struct CPUFeatureFlags;
 using CPUFeatures = jqtl::SafeFlags<CPUFeatureFlags, unsigned long long>;

@@ -1,10 +1,11 @@
-// Sizes that never wrap: every length and byte count of the library is computed with them.
+// Arithmetic on sizes that throws instead of wrapping. The library computes every length and byte count with
+// it.
 #pragma once
 #include <cstdint>
 
 namespace fq::hyx {
 
-// Each operation throws exception::OutOfRange when its exact result needs more than 32 bits.
+// Each operation throws exception::OutOfRange if the exact result needs more than 32 bits.
 class SafeInteger {
 public:
     constexpr SafeInteger(uint32_t value) : m_value(value) {}
@@ -24,7 +25,7 @@ public:
             ThrowOverflow(160);
         return product;
     }
-    constexpr SafeInteger Twice() const  // from characters of wide text to bytes
+    constexpr SafeInteger Twice() const  // converts a count of wide characters to bytes
     {
         if (m_value > UINT32_MAX / 2)
             ThrowOverflow(191);
@@ -32,7 +33,7 @@ public:
     }
 
 private:
-    // The number names the check in reports; it stays the same when the code around it moves.
+    // The number identifies the failed check in error reports. It doesn't change when the code moves.
     [[noreturn]] static void ThrowOverflow(int32_t line);
 
     uint32_t m_value;

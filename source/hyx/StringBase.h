@@ -1,9 +1,10 @@
-// The library's strings: String holds bytes in the system's code page, WString UTF-16 code units.
-// Both end with a 0 that doesn't count, and may contain others. One thread at a time uses a string.
+// The library's strings. String holds bytes in the system's code page, WString holds UTF-16 code units. Each
+// ends with a 0 that isn't part of its size, and may contain other zeros. Only one thread at a time may use a
+// string.
 //
-// A failed call leaves the string as it was. Errors are exceptions: exception::OutOfRange for a length
-// that needs more than 32 bits, std::bad_alloc, and those of AnsiToWide and WideToAnsi where text of
-// the other width is given. A null text is an empty one everywhere.
+// A failed call leaves the string unchanged. Throws exception::OutOfRange for a length that needs more than
+// 32 bits, and std::bad_alloc. Functions that take text of the other width also throw what AnsiToWide and
+// WideToAnsi throw. Null counts as an empty text everywhere.
 #pragma once
 #include "core/Types.h"
 #include "hyx/Forward.h"
@@ -14,7 +15,6 @@
 
 namespace fq::hyx {
 
-// The text itself, or an empty one in place of null.
 inline const char* EmptyIfNull(OrNull<const char*> text) { return text ? text : ""; }
 inline const char16_t* EmptyIfNull(OrNull<const char16_t*> text) { return text ? text : u""; }
 
@@ -25,13 +25,14 @@ public:
     using View = std::basic_string_view<Char>;
     static constexpr size_t npos = 0xFFFFFFFF;
 
-    StringBase() { SetBuffer(hyx::Allocate(16), 0); }  // who makes an empty string mostly appends something short
+    // Allocates at once, because most strings that start empty are soon appended to.
+    StringBase() { SetBuffer(hyx::Allocate(16), 0); }
     StringBase(OrNull<const Char*> text);
     StringBase(const Char* text, size_t count);
     StringBase(const Char* first, const Char* last);
     StringBase(size_t count, Char c);
     StringBase(const StringBase& other);
-    // exception::OutOfRange2: the position lies behind the end.
+    // Throws exception::OutOfRange2 if the position is beyond the end.
     StringBase(const StringBase& other, size_t position, size_t countOrAll = npos);
     StringBase(const OtherString& other);
     StringBase(OrNull<const Other*> text);
@@ -58,8 +59,9 @@ public:
     Char& operator[](size_t index) { return m_begin[index]; }
     Char operator[](size_t index) const { return m_begin[index]; }
 
-    // Counts are cut to what the text holds; npos is all of it. A position behind the end of its text
-    // throws exception::OutOfRange2, a result too long for a string exception::BoundExceeded2.
+    // A count beyond the end of its text is cut; npos means up to the end. Throws exception::OutOfRange2 if a
+    // position is beyond the end of its text, and exception::BoundExceeded2 if the result is too long for a
+    // string.
     StringBase& append(size_t count, Char c)
     {
         Char* end = m_end;
@@ -75,21 +77,21 @@ public:
     StringBase& replace(size_t position, size_t countOrAll, const StringBase& other, size_t otherPosition = 0,
                         size_t otherCountOrAll = npos);
 
-    // The first match at or after the position, rfind the last at or before it; npos without one, and
-    // for a position at or behind the end.
+    // find returns the first match at or after the position, rfind the last match at or before it. Each
+    // returns npos if there is no match; find also if the position is at or beyond the end.
     size_t find(Char c, size_t position = 0) const;
     size_t find(const StringBase& other, size_t position = 0) const;
     size_t rfind(const StringBase& other, size_t positionOrEnd = npos) const;
     size_t find_first_of(const StringBase& set, size_t position = 0) const;
     size_t find_first_not_of(const StringBase& set, size_t position = 0) const;
 
-    // Every comparison ignores case, so maps with such keys do too. Below 0, 0 or above 0; a text that
-    // begins another one comes first.
+    // All comparisons ignore case, also those of maps that have strings as keys. Returns a value below 0, 0
+    // or above 0. A text that is the beginning of the other one is the smaller.
     int32_t compare(const StringBase& other) const
     {
         return osdep::CompareRangeNoCase(m_begin, m_end, other.m_begin, other.m_end);
     }
-    int32_t compare(OrNull<const Char*> text) const  // up to the first 0 of either
+    int32_t compare(OrNull<const Char*> text) const  // compares up to the first 0 of either text
     {
         return osdep::CompareNoCase(m_begin, EmptyIfNull(text));
     }
@@ -103,7 +105,7 @@ public:
     friend StringBase operator+(const StringBase& a, const StringBase& b) { return StringBase(a.view(), b.view(), View()); }
 
 private:
-    StringBase(View a, View b, View c);  // one behind the other
+    StringBase(View a, View b, View c);  // concatenates the three texts
     bool DoublesInSmallestBlock()
     {
         const size_t size = this->size();
@@ -127,7 +129,7 @@ private:
     StringBase& AppendMany(size_t count, Char c);
     StringBase& Replace(size_t position, size_t count, View text);
 
-    // The buffer holds one character more than the capacity, for the 0 at m_end.
+    // The buffer has room for one character more than the capacity: the 0 at m_end.
     Char* m_begin;
     Char* m_end;
     Char* m_capacityEnd;
@@ -135,6 +137,6 @@ private:
 
 extern template class StringBase<char, char16_t, char16_t>;
 extern template class StringBase<char16_t, char, char16_t>;
-static_assert(sizeof(String) == 12 && sizeof(WString) == 12);  // outside libraries read them
+static_assert(sizeof(String) == 12 && sizeof(WString) == 12);  // outside libraries access strings directly
 
 }  // namespace fq::hyx

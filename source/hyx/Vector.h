@@ -1,5 +1,5 @@
-// The library's growable array. A failed call leaves it as it was, as long as swapping its elements
-// cannot fail.
+// The library's growable array. A failed call leaves the array unchanged, provided that swapping its elements
+// can't fail.
 #pragma once
 #include "hyx/Exception.h"
 #include "hyx/SafeInteger.h"
@@ -45,7 +45,7 @@ public:
     T& back() { return m_end[-1]; }
     const T& back() const { return m_end[-1]; }
 
-    // exception::OutOfRange: there is no such element.
+    // Throws exception::OutOfRange if there is no such element.
     T& at(size_t index) { return m_begin[Checked(index)]; }
     const T& at(size_t index) const { return m_begin[Checked(index)]; }
 
@@ -57,7 +57,7 @@ public:
         new (m_end) T(value);
         ++m_end;
     }
-    // Puts the value before the position and returns where it now is.
+    // Inserts the value before the position and returns the position of the new element.
     T* insert(const T* position, const T& value)
     {
         size_t index = position - m_begin;
@@ -65,7 +65,7 @@ public:
         std::rotate(m_begin + index, m_end - 1, m_end);
         return m_begin + index;
     }
-    // Returns where the elements behind the erased ones now begin.
+    // Returns the new position of the first element after the erased ones.
     T* erase(const T* first, const T* last)
     {
         T* gap = m_begin + (first - m_begin);
@@ -95,7 +95,7 @@ private:
         while (m_end != end)
             (--m_end)->~T();
     }
-    void CopyInto(size_t capacity, const Vector& other)  // for a vector without storage
+    void CopyInto(size_t capacity, const Vector& other)  // call only for a vector without storage
     {
         m_begin = m_end = static_cast<T*>(Allocate((SafeInteger(capacity) * sizeof(T)).value()));
         m_capacityEnd = m_begin + capacity;

@@ -1,5 +1,5 @@
-// A unit's machine code with its reference list, as the engine's patcher takes them, and the places of its
-// routines. This is the form that the code-block tool writes and that tests and examples load.
+// A unit's machine code with its reference list, in the form that the engine's patcher takes, and the
+// addresses of its routines. The code-block tool writes code blocks; tests and examples load them.
 #pragma once
 #include <cstdint>
 #include <cstring>
@@ -13,7 +13,7 @@
 struct CodeBlock {
     std::vector<uint8_t> code;
     std::vector<int32_t> refs;                // ends with a zero word
-    std::map<std::string, uint32_t> symbols;  // offsets in the code
+    std::map<std::string, uint32_t> symbols;  // offsets of the routines in the code
 
     void Save(const std::string& file) const
     {

@@ -1,5 +1,5 @@
-// The code of a unit as its file holds it: what the engine has to know at the start, the code, its references, and the
-// end mark.
+// Makes the code record of a unit's file. It consists of the header that the engine reads first, the code,
+// its reference list and the end mark.
 #pragma once
 #include "codeblock/CodeBlock.h"
 

@@ -1,5 +1,6 @@
-// Compilers differ in how they have addresses written into code. Ours names each half of one; others name both at once, for two
-// instructions in a row that take them as they are.
+// Converts a reference list to the form that some other compilers write. Our compiler lists each half of an
+// address separately. Others list both halves as a pair, for two consecutive instructions that take the
+// halves without adjustment.
 #pragma once
 #include "codeblock/CodeBlock.h"
 #include "gencode/PatchJQRTRefs.h"
@@ -10,7 +11,8 @@ constexpr uint32_t kAddi = 14, kAddis = 15, kOri = 24, kRegisters = 0x03FF0000;
 
 inline uint32_t& WordAt(CodeBlock* block, uint32_t offset) { return *reinterpret_cast<uint32_t*>(&block->code[offset]); }
 
-// "lis r, high; addi r, r, low": nothing else needs the upper half alone.
+// Returns true if the items belong to the instructions "lis r, high; addi r, r, low". They can be converted,
+// because no other instruction uses that upper half alone.
 inline bool IsPair(CodeBlock* block, const int32_t* item)
 {
     const uint32_t place = uint32_t(item[0]) & 0x0FFFFFFF;
@@ -29,7 +31,7 @@ inline void WritePair(CodeBlock* block, uint32_t place, uint32_t address)
 
 }  // namespace paired
 
-// Throws std::runtime_error where there are none.
+// Converts all such pairs in the block. Throws std::runtime_error if there are none.
 inline void PairHalves(CodeBlock* block)
 {
     std::vector<int32_t>& refs = block->refs;

@@ -1,5 +1,6 @@
-/* What random units do with values: they count each byte of those that they get into a number, and make new ones from it.
-   tests/engine/support/RandomModel.h says the same of flattened values. */
+/* Functions by which random units handle values: Count_X adds each byte of a received value to a checksum,
+   and Draw_X makes a new value from it. tests/engine/support/RandomModel.h does the same with flattened
+   values. */
 #pragma once
 #include "unitfile/UnitCode.h"
 
@@ -8,13 +9,14 @@ static inline void CountBytes(unsigned* sum, const void* data, int size)
     for (int i = 0; i < size; i++)
         *sum = (*sum ^ ((const unsigned char*)data)[i]) * 16777619u;
 }
-static inline unsigned DrawNumber(unsigned* seed)  /* of 24 bits */
+static inline unsigned DrawNumber(unsigned* seed)  /* a random number of 24 bits */
 {
     *seed = *seed * 1664525u + 1013904223u;
     return *seed >> 8;
 }
 
-/* For each type X there are Count_X, which adds a value to a sum, and Draw_X, which makes one where all bytes are zero. */
+/* For each type X, Count_X adds a value to a checksum. Draw_X makes a random value; the memory for it must be
+   filled with zeros. */
 #define PLAIN_TYPE(name, Type, drawn)                                                                       \
     static inline void Count_##name(unsigned* sum, const Type* value) { CountBytes(sum, value, sizeof *value); } \
     static inline void Draw_##name(unsigned* seed, Type* value) { *value = (Type)(drawn); }
@@ -63,7 +65,7 @@ static inline void Draw_String(unsigned* seed, struct LStr*** text)
         (**text)->str[i] = 'a' + DrawNumber(seed) % 26;
 }
 
-/* One in four arrays is empty. */
+/* One in four random arrays is empty. */
 #define ARRAY_TYPE(name, Array, item, Item, dimensions)                                                       \
     static inline void Count_##name(unsigned* sum, struct Array** const* array)                                \
     {                                                                                                         \
@@ -92,7 +94,7 @@ static inline void Draw_String(unsigned* seed, struct LStr*** text)
             Draw_##item(seed, &(**array)->items[i]);                                                          \
     }
 
-/* A new value in the place of another one: the type is the one that the unit knows by that name. */
+/* Replaces a value by a new random one. name is the terminal or kept value whose type the value has. */
 #define RENEW(name, type, seed, place)                      \
     {                                                       \
         __typeof__(place) renewed = place;                  \

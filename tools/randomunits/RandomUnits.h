@@ -1,5 +1,6 @@
-// Program units that a seed decides: their terminals, how these are handed over, which other units each one calls, and how. randomunits
-// writes them as descriptions and C code; tests know from the same lists what must come out.
+// Generates random program units from a seed: their terminals, how values are passed, which other units each
+// one calls, and how. The tool randomunits writes them as descriptions and C code. Tests generate the same
+// units to know the expected results.
 #pragma once
 #include <algorithm>
 #include <cstdint>
@@ -14,12 +15,12 @@ struct ValueType;
 using Type = std::shared_ptr<const ValueType>;
 struct ValueType {
     enum Kind { kInteger, kReal, kBoolean, kMode, kComplex, kMoment, kText, kArray, kCluster } kind;
-    std::string name;   // in descriptions
-    std::string code;   // in the names of C functions
+    std::string name;   // name in descriptions
+    std::string code;   // name in C functions
     std::string cType;
-    int32_t size = 0;        // of an integer or a real number, in bytes
-    int32_t dimensions = 0;  // of an array
-    std::vector<Type> parts = {};  // the array's element, or the cluster's fields
+    int32_t size = 0;        // size in bytes of an integer or real number
+    int32_t dimensions = 0;  // only for arrays
+    std::vector<Type> parts = {};  // the element type of an array, or the field types of a cluster
 
     bool IsFlat() const { return kind < kText || (kind == kCluster && std::ranges::all_of(parts, [](const Type& part) { return part->IsFlat(); })); }
 };
@@ -28,9 +29,9 @@ struct Terminal {
     std::string name;
     Type type;
     bool isInput;
-    std::string value = {};      // its default, as a text; empty: the type's own
-    bool isChanged = false;      // an input that the unit changes where its caller has it
-    int32_t sharedInput = -1;    // in whose place the output lies
+    std::string value = {};      // default value as text; empty for the type's default
+    bool isChanged = false;      // the unit changes this input in the caller's memory
+    int32_t sharedInput = -1;    // index of the input whose memory the output shares; -1 if none
     bool isCopied = false, isConditional = false, isLocal = false, isSynchronous = false, isAlwaysShown = false;
 };
 
@@ -38,12 +39,12 @@ enum class UnitKind { kPlain, kReentrant, kPool, kSubroutine, kReentrantSubrouti
 
 struct Step {
     enum Kind { kCall, kCallByReference, kWait, kGiveWay, kGlobal } kind;
-    int32_t unit = -1;         // that is called
-    std::vector<bool> wired = {};  // of its terminals
+    int32_t unit = -1;         // index of the called unit
+    std::vector<bool> wired = {};  // for each terminal of the called unit, whether it is wired
     bool isReady = false;
     int32_t rounds = 1;
-    bool givesWay = false;     // between rounds
-    int32_t value = 0;         // of the global unit
+    bool givesWay = false;     // gives way to other clumps between rounds
+    int32_t value = 0;         // index of the value in the global unit
 };
 
 struct Unit {
@@ -51,25 +52,27 @@ struct Unit {
     std::string name;
     UnitKind kind;
     int32_t priority = 1, system = -1;
-    bool counts = false;  // its runs, and what comes out depends on it
+    bool counts = false;  // counts its runs, and its outputs depend on the count
     std::vector<Terminal> terminals = {};
-    std::vector<std::vector<Step>> clumps = {};  // what each of them does, one after the other
-    int32_t work = 1;     // how many runs of units a run of it takes
-    bool isBound = false;  // what comes out depends on which of its instances runs
+    std::vector<std::vector<Step>> clumps = {};  // the steps of each clump, in order
+    int32_t work = 1;     // number of unit runs in one run of this unit, including those that it calls
+    bool isBound = false;  // its outputs depend on which of its instances runs
 
     bool IsSubroutine() const { return kind >= UnitKind::kSubroutine; }
 };
 
-// What a unit begins to count with.
+// Returns the initial value of the checksum that a clump computes.
 inline uint32_t FirstSum(const Unit& unit, int32_t clump) { return 2166136261u + 77u * uint32_t(unit.number) + 1000u * uint32_t(clump); }
 
-// A reference's caller says where an output lies that has an input's place: without the input there is none.
+// Returns whether a call by reference wires the terminal. An output that shares an input's memory can only be
+// wired together with that input.
 inline bool IsWiredByReference(const Step& step, const Unit& unit, size_t i)
 {
     const int32_t shared = unit.terminals[i].sharedInput;
     return step.wired[i] && (shared < 0 || step.wired[size_t(shared)]);
 }
-// Whether the caller looks at the value after the call: outputs, and what the unit has changed in a place that the caller knows.
+// Returns whether the caller reads the value after the call. It reads outputs, and inputs that the unit has
+// changed in the caller's memory.
 inline bool IsRead(const Step& step, const Unit& unit, size_t i)
 {
     const Terminal& terminal = unit.terminals[i];
@@ -80,7 +83,7 @@ inline bool IsRead(const Step& step, const Unit& unit, size_t i)
 
 struct UnitSet {
     std::vector<Type> clusters;
-    std::vector<Terminal> globals;  // the values of a global unit
+    std::vector<Terminal> globals;  // the values of the global unit
     std::vector<Unit> units;
 };
 
@@ -176,7 +179,7 @@ private:
         output.isAlwaysShown = !output.isCopied && OneIn(8);
         return output;
     }
-    // In the place of inputs that the unit changes.
+    // Adds outputs that share the memory of inputs which the unit changes.
     void ShareOutputs(std::vector<Terminal>* terminals)
     {
         for (size_t i = 0, count = terminals->size(); i < count; i++)
@@ -189,18 +192,20 @@ private:
 
     static bool HasInstances(const Unit& unit) { return unit.kind != UnitKind::kPlain && unit.kind != UnitKind::kSubroutine; }
 
-    // Those that count their runs are called one after the other, so that it is known which run it was.
+    // Returns true if the unit is only called by one caller at a time. Units that count their runs need this,
+    // so that tests know the count.
     bool IsInOrder(int32_t i) const { return i % 2; }
 
     std::vector<bool> AnyWires(const Unit& unit)
     {
-        const uint32_t most = 1 + Below(4);  // in one call nearly all are wired, in the next one few
+        const uint32_t most = 1 + Below(4);  // some calls wire nearly all terminals, others only a few
         std::vector<bool> wired;
         for (size_t i = 0; i < unit.terminals.size(); i++)
             wired.push_back(Below(4) < most);
         return wired;
     }
-    // CallUnit has no copy of what a unit would change: left unwired, that would be the unit's own default.
+    // Wires all inputs that the unit changes. CallUnit doesn't copy unwired inputs, so the unit would change
+    // its own defaults.
     static void CallByReference(Step* step, const Unit& unit)
     {
         step->kind = Step::kCallByReference;
@@ -248,7 +253,7 @@ private:
         for (uint32_t i = Below(4); i > 0; i--) {
             Step step = AnyStep(*unit, self, kMostWork - unit->work);
             if (step.kind == Step::kGlobal && !IsInOrder(self))
-                continue;  // others write at the same time
+                continue;  // other units may write global values at the same time
             if (step.unit >= 0) {
                 unit->work += step.rounds * m_set.units[size_t(step.unit)].work;
                 unit->isBound |= m_set.units[size_t(step.unit)].isBound && HasInstances(*unit);

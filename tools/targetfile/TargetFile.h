@@ -1,4 +1,4 @@
-// For the build's own programs: writes a resource file of the target with the engine's own writer.
+// Writes resource files for the target, with the engine's own writer. For the programs of the build.
 #pragma once
 #include "core/Types.h"
 #include <filesystem>
@@ -11,7 +11,7 @@ struct FileResource {
     std::string contents;
 };
 
-void StartFileServices();  // once, before anything else. Throws an MgErr.
+void StartFileServices();  // call once, before all other functions; throws an MgErr
 
-// Throws std::runtime_error, or an MgErr.
+// Throws std::runtime_error or an MgErr.
 void WriteResourceFile(const std::filesystem::path& file, QuadChar type, const std::vector<FileResource>& resources);

@@ -1,17 +1,17 @@
-/* What the code of a unit does for those who watch it: where it can be stopped, and how panels and the debugger take part in a
-   call of it. UnitCode.h includes this. */
+/* Connects a unit's code with the tools that watch it: nodes, where it can be stopped, and the part that
+   panels and the debugger take in calls. UnitCode.h includes this file. */
 #pragma once
 
-/* -- Nodes, where a clump can be stopped. The engine reads the first part: it is SStepArgs there. */
+/* -- Nodes, where a clump can be stopped. The engine reads the first members; it calls this record SStepArgs. */
 struct NodeStop {
-    int reserved, goOn, abort;  /* places in the code */
+    int reserved, goOn, abort;  /* offsets in the code */
     unsigned stage;
     int wire, wires, node, reservedToo[2], nodeToReport, call, callRecord;
     ResumePoint (*next)(struct QElement*);
 };
 enum { kStageOfNode = 20, kBeforeNode = 0, kAfterNode = 2, kMarksOfNode = 5, kStopsLater = 0x40 };
 
-/* A clump that was held comes here when it is let go. */
+/* Continues a clump that was stopped, when it is released. */
 static ResumePoint EnterEngine(struct QElement* element) { return gDataSpace->procs[kProcRun](gDataSpace, gElement); }
 
 static inline ResumePoint EnterNode(struct NodeStop* stop, unsigned when, ResumePoint (*next)(struct QElement*))
@@ -24,7 +24,8 @@ static inline ResumePoint EnterNode(struct NodeStop* stop, unsigned when, Resume
     return EnterEngine(gElement);
 }
 
-/* Behind a node a break is only put off until the node begins again: so that it isn't missed, the clump stops now. */
+/* Runs after a node. A request to stop that arrives here only takes effect when the node begins again, and
+   might never do so. Therefore the clump stops at once. */
 static ResumePoint LeaveNode(struct QElement* element)
 {
     struct NodeStop* stop = (struct NodeStop*)gElement->codeWord;
@@ -32,7 +33,7 @@ static ResumePoint LeaveNode(struct QElement* element)
     return nodes && nodes->entries[stop->node][kMarksOfNode] & kStopsLater ? EnterNode(stop, kBeforeNode, stop->next) : stop->next;
 }
 
-/* Wire and callRecord may be 0: there is none. */
+/* wire and callRecord are 0 if there is none. */
 static inline struct NodeStop* StopOf(int place, int node, int wire, int callRecord)
 {
     struct NodeStop* stop = (struct NodeStop*)UNIT_AT(place);
@@ -50,7 +51,7 @@ static inline ResumePoint StopAfter(struct NodeStop* stop, ResumePoint (*next)(s
     return EnterNode(stop, kAfterNode, LeaveNode);
 }
 
-/* -- Calls that the unit makes: the debugger finds them by their nodes. */
+/* -- Calls that the unit makes. The debugger finds them by their node numbers. */
 struct UnitCallSite { int record, node; unsigned options; };
 
 static inline void LinkCalls(const struct UnitCallSite* site, int count)
@@ -67,14 +68,15 @@ static inline void LinkCalls(const struct UnitCallSite* site, int count)
     }
 }
 
-/* -- Calls of the unit. Those of units with nodes or an open panel, and those that open it, tell the engine. */
+/* -- Calls of this unit. The engine is told about calls of units that have nodes or an open panel, and about
+   calls that open the panel. */
 enum { kBeginOfCall = 10, kPanelMayClose = 14, kShowOutputs = 16, kEndOfCall = 17, kTakeInputsOnly = 23 };
 enum { kCallWaits, kCallGoesOn, kCallIsReset, kPanelIsClosed, kCallIsOver };
 
 static ResumePoint StartRun(void);
 static ResumePoint LeaveUnit(void);
 
-/* Also where the call goes on after it has waited for a panel. */
+/* Tells the engine about the current stage of a call. Also runs when the call has waited for a panel. */
 static ResumePoint GoOnWithCall(struct QElement* element)
 {
     struct QElement* callee = &gDataSpace->entry.callee;
@@ -95,7 +97,7 @@ static inline ResumePoint TellOfCall(unsigned stage)
     gDataSpace->entry.callee.stage = stage;
     return GoOnWithCall(gElement);
 }
-/* Where nobody has to wait for a panel. */
+/* Asks the engine about a stage of a call in which it never has to wait for a panel. */
 static inline unsigned AskEngine(unsigned stage)
 {
     gDataSpace->entry.callee.stage = stage;
@@ -104,6 +106,7 @@ static inline unsigned AskEngine(unsigned stage)
 static inline int IsWatchedCall(void)
 {
     const struct KQParamTable* call = gDataSpace->entry.caller->paramTable;
-    const int isWatched = gDataSpace->needsDebugCheck | gDataSpace->hookFlags;  /* who was told that it begins hears of the end, too */
+    /* tools that were told about the begin of a call are also told about its end */
+    const int isWatched = gDataSpace->needsDebugCheck | gDataSpace->hookFlags;
     return (gDataSpace->debugNodeCount || isWatched || call->flags >> 16) && !gDataSpace->isSubroutine;
 }

@@ -1,4 +1,4 @@
-// The types that a unit's description can name.
+// The types that the description of a unit can use.
 #pragma once
 #include "types/core/variants/JQDataWriter.h"
 #include <string>
@@ -8,31 +8,31 @@ struct DatumType {
     std::string name;
     TDR td;
     std::string cType;
-    std::string items;        // what C calls arrays of it: DBLArray, DBLArray2
-    std::vector<DatumType> fields = {};  // of a cluster that the description defines
-    uint8_t copyRoutine = 0;  // that the engine copies such a value with; 0: by its type
-    bool isSession = false;   // known to one engine thread only: nobody passes it on
-    bool flat = true;         // holds no handle
+    std::string items;        // names of its arrays in C, such as DBLArray or DBLArray2
+    std::vector<DatumType> fields = {};  // only for clusters defined in the description
+    uint8_t copyRoutine = 0;  // number of the engine's routine that copies such a value; 0 if it is copied according to its type
+    bool isSession = false;   // only valid on one engine thread, so it can't be passed to other units
+    bool flat = true;         // contains no handles
 
     int32_t Size() const { return td.DataSize(); }
-    bool IsTerminal() const { return !isSession; }  // or it can only be kept
+    bool IsTerminal() const { return !isSession; }  // other types are only allowed for kept values
 };
 
 constexpr uint32_t kUnitVersion = 0x10008000;
 
-void Check(MgErr err);  // throws it
+void Check(MgErr err);  // throws err if it isn't 0
 
-// These throw std::runtime_error.
-DatumType FindDatumType(const std::string& name);                       // also the file name of a class
-DatumType ArrayType(const DatumType& element, const std::string& sizes);  // "" and ",": of any size; "2,3": always so many
-DatumType TextType(const std::string& length);                          // always so long
-DatumType ReferenceType(const std::string& kind, const DatumType& element);  // a "Queue" of such elements
+// All functions that follow throw std::runtime_error.
+DatumType FindDatumType(const std::string& name);                       // name may also be the file name of a class
+DatumType ArrayType(const DatumType& element, const std::string& sizes);  // sizes: "" or "," for any size, "2,3" for a fixed size
+DatumType TextType(const std::string& length);                          // a text of fixed length
+DatumType ReferenceType(const std::string& kind, const DatumType& element);  // for example a reference to a "Queue" of these elements
 DatumType ClusterType(const std::string& name, const std::vector<std::pair<std::string, DatumType>>& fields);
-DatumType DefinedType(const DatumType& type, const std::string& library, const std::string& file);  // by the definition in that file
-DatumType EventNodeType();                                              // the record of an event structure
-DatumType UnitReferenceType(const TDR& connectorPane);                  // which that unit has
+DatumType DefinedType(const DatumType& type, const std::string& library, const std::string& file);  // a type defined by that file
+DatumType EventNodeType();                                              // the record of an event structure, struct EventNode
+DatumType UnitReferenceType(const TDR& connectorPane);                  // a reference to units with this connector pane
 std::string FlatValue(const DatumType& type, const std::string& text);
 
-// The type's own default value, flattened.
+// Writes the type's default value in flattened form.
 void WriteDefault(JQDataWriter& writer, const DatumType& type);
 TDR Labelled(const DatumType& type, const std::string& label);

@@ -1,4 +1,4 @@
-// What only some units' files have beside their code and data.
+// Adds resources that only some units' files have, apart from code and data.
 #pragma once
 #include "unitfile/UnitFile.h"
 

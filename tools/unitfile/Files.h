@@ -1,6 +1,7 @@
-/* Texts and files. The code includes this before its unit's own header. What the calls take are kept values: "keep line String",
-   "keep lines String[]", "keep log Path", or an element, such as (*lines)->items[0]. What returns an int gives 0, or the code of an
-   error: 2 no memory, 4 the end of the file, 6 the disk's, 7 no such file, 8 no right to it, 9 the disk is full. */
+/* Texts and files. Include this file before the unit's own header. The arguments of these functions must be
+   kept values, such as "keep line String", "keep lines String[]" and "keep log Path", or elements of one,
+   such as (*lines)->items[0]. Functions that return an int return 0 or an error code: 2 no memory, 4 end of
+   file, 6 disk error, 7 file not found, 8 no permission, 9 disk full. */
 #pragma once
 #include "unitfile/UnitCode.h"
 
@@ -16,12 +17,13 @@ static inline int LengthOf(const char* text)
 static inline int TextLength(struct LStr** text) { return text ? (*text)->cnt : 0; }
 static inline const char* TextStart(struct LStr** text) { return text ? (*text)->str : ""; }
 
-/* SetPath(&log, "/c/log.txt"); */
+/* Sets a path: SetPath(&log, "/c/log.txt"); */
 #define SetPath(path, text) SetPathTo(path, TEXT_OF(text))
 static inline int SetPathTo(struct PathRef** path, struct GivenText text) { return FTextToPath(text.start, text.length, path); }
 
-/* ReadText(log, line) takes the whole file, ReadLines(log, lines) a text for each line. Whichever characters end lines there, in the text that
-   is \n. ReadBytes(log, line) leaves all as it is. */
+/* ReadText(log, line) reads the whole file as one text. ReadLines(log, lines) reads it as an array with a
+   text for each line. Both convert line ends of any kind to
+   . ReadBytes(log, line) reads the file unchanged. */
 #define ReadText(path, text) ReadFileAs(path, 0, 1, &(text), TypeOf_##text)
 #define ReadBytes(path, text) ReadFileAs(path, 0, 0, &(text), TypeOf_##text)
 #define ReadLines(path, lines) ReadFileAs(path, 1, 1, &(lines), TypeOf_##lines)
@@ -32,7 +34,8 @@ static inline int ReadFileAs(struct PathRef* path, int byLines, int convertsEnds
     return error == 4 ? 0 : error;
 }
 
-/* WriteText(log, line) makes a new file of it, AppendText(log, line) puts it behind what the file has. After an error the file is as it was. */
+/* WriteText(log, line) creates or replaces the file. AppendText(log, line) adds to its end. If either fails,
+   the file is unchanged. */
 #define WriteText(path, text) ReplaceText(path, &(text), TypeOf_##text, kTypeOfPath)
 #define AppendText(path, text) WriteTextAs(path, kOpenOrCreateFile, &(text), TypeOf_##text)
 static inline int WriteTextAs(struct PathRef* path, int operation, const void* text, int type)
@@ -50,7 +53,7 @@ static inline int WriteTextAs(struct PathRef* path, int operation, const void* t
         error = FPSeek(file, types, type, kFromEndOfFile, &nothing, 0, 0);
     if (!error)
         error = FPWriteText(file, 0, text, types, type, 0, 0);
-    if (!error)  /* a short text still waits in memory: who goes elsewhere hears what the disk says of it */
+    if (!error)  /* a short text may still be in memory; moving in the file writes it, and returns the disk's error */
         error = FPSeek(file, types, type, kFromStartOfFile, &nothing, 0, 0);
     const int closed = RTFPClose(file);
     if (!error)
@@ -60,7 +63,7 @@ static inline int WriteTextAs(struct PathRef* path, int operation, const void* t
     return error;
 }
 
-/* AddText(&line, " litres"); AddValue(&line, "%8.2f", level); puts a kept value behind it. */
+/* AddText(&line, " litres"); appends a text. AddValue(&line, "%8.2f", level); appends a formatted kept value. */
 static inline int AddBytes(struct LStr*** text, const char* more, int length)
 {
     const int before = TextLength(*text), place = more - TextStart(*text), isOwn = place >= 0 && place < before;
@@ -74,7 +77,7 @@ static inline int AddBytes(struct LStr*** text, const char* more, int length)
 #define AddText(text, more) AddGivenText(text, TEXT_OF(more))
 static inline int AddGivenText(struct LStr*** text, struct GivenText more) { return AddBytes(text, more.start, more.length); }
 
-/* The new file lies beside the old one until it is complete. */
+/* Writes a new file beside the old one, and replaces the old one when the new one is complete. */
 static inline int ReplaceText(struct PathRef* path, const void* text, int type, int typeOfPath)
 {
     enum { kOpenFile = 0, kNoSuchFile = 7 };
@@ -103,7 +106,8 @@ static inline int ReplaceText(struct PathRef* path, const void* text, int type, 
 }
 #define AddValue(text, format, value) AddValueAs(text, format, &(value), TypeOf_##value)
 
-/* Formats as Print has them: "%lld", "%i", and "%g" without zeros at the end. */
+/* Converts a format as used by Print, with "%lld", "%i" and "%g", to the engine's own. Its "%g" writes no
+   zeros at the end. */
 static inline int TakePrintFormat(const char* format, char* own)
 {
     int length = 0;
@@ -134,7 +138,8 @@ static inline int AddValueAs(struct LStr*** text, const char* format, const void
     return FormatConcat(TextLength(*text), TextStart(*text), gDataSpace->typeMap, type, value, length, own, text);
 }
 
-/* Whether there are no other characters than those that the format itself has: "%f;" finds them in an empty column. */
+/* Count characters other than blanks and control characters. TakeValue compares the count in the text it took
+   with the count in the format. If both are equal, there was no value, as when "%f;" meets an empty column. */
 static inline int MarksInText(const char* text, int length)
 {
     int marks = 0;
@@ -163,8 +168,9 @@ static inline int MarksInFormat(const char* format)
     return marks;
 }
 
-/* TakeValue(&line, "%f", level) takes a value off the beginning of the text. 0: there is none. Then all stays but an empty column: "%f;" takes
-   the ";". */
+/* TakeValue(&line, "%f", level) reads a value from the beginning of the text and removes it there. Returns 0
+   if there is none. The value is then unchanged, and so is the text, except that an empty column is removed:
+   "%f;" removes the ";". */
 #define TakeValue(text, format, value) TakeValueAs(text, format, &(value), TypeOf_##value)
 static inline int TakeValueAs(struct LStr*** text, const char* format, void* value, int type)
 {
@@ -173,19 +179,21 @@ static inline int TakeValueAs(struct LStr*** text, const char* format, void* val
     return TextLength(*text) < before && marks - MarksInText(TextStart(*text), TextLength(*text)) > MarksInFormat(format);
 }
 
-/* TakeValue moves all that is left to the beginning. Who takes much off a long text keeps the place there instead, as "keep place I32": from 0
-   on, TakeValueAt(line, &place, "%f", level) moves it behind each value. Whatever the text has become meanwhile, what is taken lies in it. */
+/* TakeValueAt(line, &place, "%f", level) reads a value at a place in the text and moves the place behind it.
+   Use it for long texts, because TakeValue moves the whole rest of the text on each call. Declare "keep place
+   I32" and start with 0. If the text has become shorter than the place, nothing is read. */
 static inline int PlaceIn(struct LStr** text, int place) { return place >= 0 && place < TextLength(text) ? place : TextLength(text); }
 #define TakeValueAt(text, place, format, value) TakeValueAtAs(text, place, format, &(value), TypeOf_##value)
 static inline int TakeValueAtAs(struct LStr** text, int* place, const char* format, void* value, int type)
 {
-    struct { const char* start; int length, step; } rest = {0};  /* a view, which ends with this call */
+    struct { const char* start; int length, step; } rest = {0};  /* refers to the text, and is only used during this call */
     const int length = TextLength(text), before = PlaceIn(text, *place);
     FormatStrip(length - before, TextStart(text) + before, gDataSpace->typeMap, type, value, value, LengthOf(format), format, &rest, 1);
     *place = length - rest.length;
     return MarksInText(TextStart(text) + before, *place - before) > MarksInFormat(format);
 }
-/* The next bytes, as far as there are, become another text, or all that stays of this one: TakeBytesAt(line, &place, 12, &packet); */
+/* Copies the next count bytes, or all that are left, to another text, and moves the place behind them:
+   TakeBytesAt(line, &place, 12, &packet); If both texts are the same, only these bytes remain in it. */
 static inline int TakeBytesAt(struct LStr** text, int* place, int count, struct LStr*** to)
 {
     const int before = PlaceIn(text, *place), left = TextLength(text) - before, taken = count < 0 ? 0 : count < left ? count : left;

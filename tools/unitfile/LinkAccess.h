@@ -1,4 +1,5 @@
-// What a unit's header has for the code that uses global units, outside functions and references.
+// Returns the part of a unit's header through which the code uses global units, outside functions and
+// references.
 #pragma once
 #include "unitfile/Layout.h"
 

@@ -1,5 +1,6 @@
-// A block of references, as a unit's file holds them: what the unit refers to, or what its data space does. The engine reads it when it
-// loads the unit, record by record, and a record has no length: one byte too few spoils all that follow.
+// Writes a block of references for a unit's file: either what the unit refers to, or what its data space
+// refers to. The engine reads the records one after the other when it loads the unit. Records contain no
+// length, so a single missing byte damages all records that follow.
 #pragma once
 #include "core/memory/MemoryManager.h"
 #include "files/paths/PathRef.h"
@@ -8,29 +9,33 @@
 #include "types/core/variants/JQDataWriter.h"
 #include "unitfile/Description.h"
 
-std::string TakeBytes(MgErr err, UHandle handle);  // throws the error
+std::string TakeBytes(MgErr err, UHandle handle);  // returns the handle's bytes and disposes the handle; throws err if it isn't 0
 
-// The place of a type in the unit's list, which is how everything else in the file names it.
+// Options for writing types as indexes in the unit's list of types. All other parts of the file refer to
+// types in this way.
 inline JQDataOptions ByPlaceIn(TMTypeList& types) { return JQDataOptions(&types, nullptr, kUnitVersion, false, false); }
 
-// A library may lie in others: "Outer.jqlibp:Inner.jqlib". Throws std::runtime_error.
+// Returns the qualified name of a library, which may be inside others: "Outer.jqlibp:Inner.jqlib". Throws
+// std::runtime_error.
 QualifiedName NameOf(const std::string& library);
 
 class LinkBlock {
 public:
-    // refer: the kind of object that the references belong to.
+    // refer is the kind of object that the references belong to.
     LinkBlock(TMTypeList& types, QuadChar refer, const UnitDescription& unit);
 
-    // Each begins a record. The caller writes what its kind has behind that.
+    // Each Begin function starts a record. The caller then writes the data that this kind of record needs.
     JQDataWriter& Begin(QuadChar kind, const UnitCall& call);
     JQDataWriter& BeginUnit(QuadChar kind, const std::string& itsLibrary, const std::string& file, const TDR& type);
-    JQDataWriter& Begin(QuadChar kind, const QualifiedName& name, const PathRef& to, uint32_t levelsUp = 0);  // 0: the name is whole; 1: in the unit
+    // levelsUp is 0 if the name is complete, and 1 if it is relative to the unit.
+    JQDataWriter& Begin(QuadChar kind, const QualifiedName& name, const PathRef& to, uint32_t levelsUp = 0);
     void BeginLibrary(const std::string& library);
-    // To a method of a class, or without one to its private data. Nothing is known about either.
+    // Writes a reference to a method of a class, or to the class's private data if method is empty. The
+    // record contains no details about either.
     enum ParentCalls : uint8_t { kNoParentCalls, kSomeParentCalls, kOnlyParentCalls };
     void BeginClass(const std::string& cls, const std::string& method = "", ParentCalls parentCalls = kNoParentCalls);
-    JQDataWriter& BeginRecord(QuadChar kind);  // that doesn't begin with a name
-    JQDataWriter& BeginRecord();               // of a kind whose writer writes all of it
+    JQDataWriter& BeginRecord(QuadChar kind);  // for a record that doesn't begin with a name
+    JQDataWriter& BeginRecord();               // for a record that is written completely by another function
 
     std::string End();
 

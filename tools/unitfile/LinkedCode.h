@@ -1,23 +1,24 @@
-/* What the code of a unit uses outside of it beside the units that it calls: global units, functions of outside libraries, and
-   references. UnitCode.h includes this. */
+/* Connects a unit's code with global units, functions of outside libraries, and references. UnitCode.h
+   includes this file. */
 #pragma once
 
-/* The data space of a global unit, where the linker has put it. */
+/* The data space of a global unit. The linker has stored its address at this place. */
 #define GLOBAL_AT(place) (**(struct DSHeader***)UNIT_AT(place))
 
-/* The first part is the engine's ExtFuncRecord, which the linker fills. */
+/* A call of an outside function. The first members are the engine's ExtFuncRecord, which the linker fills. */
 enum LibraryHelper { kReserveHelper, kReleaseHelper, kStopHelper, kLibraryHelpers };
 struct OutsideCall {
-    void* function;                  /* 0: the library isn't there */
-    void* helpers[kLibraryHelpers];  /* 0: it has none */
+    void* function;                  /* 0 if the library or the function is missing */
+    void* helpers[kLibraryHelpers];  /* 0 for each helper that the library doesn't have */
     int isEngineCalled;
-    void* instance;                  /* the library's, for its helpers */
+    void* instance;                  /* used by the library's helpers */
     void *path, *library;
     int result, error, isInside, unused;
-    char values[];                   /* that it takes, in 8 bytes each */
+    char values[];                   /* the arguments, 8 bytes each */
 };
 
-/* The thread may have gone on with other clumps meanwhile: then this one has been queued, and goes on by itself. */
+/* Calls an outside function. If the thread has continued with other clumps during the call, the engine has
+   queued this clump, and it continues without being started here. */
 static inline ResumePoint EnterLibrary(struct OutsideCall* call, int (*enter)(struct DSHeader*), ResumePoint (*next)(struct QElement*))
 {
     enum { kGoesOnByItself = 1, kNoSuchFunction = 15 };
@@ -41,7 +42,7 @@ static inline void TellLibrary(struct OutsideCall* call, enum LibraryHelper help
         ExtFuncCBWrapper(call->helpers[helper], 0, &call->instance);
 }
 
-/* The first word is the linker's. */
+/* The linker fills the word at place; the next word is the reference's number. */
 struct StaticReference { int place; unsigned options; };
 enum { kStaticReferenceCalls = 0x10000000 };
 
@@ -55,7 +56,8 @@ static inline int ReserveReference(struct DSHeader* dataSpace, const struct Stat
     return released ? KQRefDestroyMessage(released) : 0;
 }
 
-/* Who is made ready to run, and who no longer is; and who is stopped. These have no registers of a clump. */
+/* ReserveLinks runs when the unit is made ready to run, and when it no longer is. StopLinks runs when the
+   unit is stopped. Neither runs in a clump, so both use dataSpace and not the clump's registers. */
 #define UNIT_LINKS(functions, references)                                                              \
     static int ReserveLinks(struct DSHeader* dataSpace)                                                \
     {                                                                                                  \

@@ -1,17 +1,19 @@
-/* Texts by TCP. The code includes this before its unit's own header. Doors, at which others call, and connections are kept as U32:
-   "keep door U32", "keep caller U32".
+/* Sends and receives texts by TCP. Include this file before the unit's own header. A door accepts connections
+   from other machines. Doors and connections are kept values of type U32: "keep door U32", "keep caller U32".
 
-   What may wait takes milliseconds, or kForEver, and the function with which the clump goes on. That one looks at IsStopped() first,
-   then at NetworkError(). One clump at a time can wait at a door, read from a connection, or write to it. */
+   Functions that may wait take a limit in milliseconds, or kForEver, and the function with which the clump
+   continues. That function must check IsStopped() first, and then NetworkError(). Only one clump at a time
+   can wait at a door, read from a connection, or write to it. */
 #pragma once
 #include "unitfile/Files.h"
 
-/* How the clump's last call of these has ended: 0 is well. Also 54: there is no such machine, 57: another clump waits there, 60: another
-   program has the port, 63: nobody listens there. */
+/* Returns the result of the clump's last network call: 0 for success, kTimeIsUp, kPeerHasGone, 54 if the
+   machine doesn't exist, 57 if another clump is already waiting, 60 if another program uses the port, 63 if
+   no program accepts connections there. */
 static inline int NetworkError(void) { return gElement->codeWord; }
 enum { kTimeIsUp = 56, kPeerHasGone = 66 };
 
-/* The engine reads the first part of it, and writes what has happened there. */
+/* A clump's wait for the network. The engine reads the first members, and stores the result in them. */
 struct LinkWait {
     struct QElement* clump;
     int error;
@@ -20,20 +22,20 @@ struct LinkWait {
     unsigned door;
     const int* limit;
     int wantsName;
-    ResumePoint (*next)(struct QElement*);  /* ours, as the rest; null: nobody waits */
+    ResumePoint (*next)(struct QElement*);  /* not used by the engine; null if no clump waits */
 };
 struct NetworkLink {
     unsigned number;
-    int users;               /* waits, its keys, and the unit until it disconnects */
+    int users;               /* counts waits, keys, and the unit until it disconnects */
     int isEnding;
     struct LinkWait reading, writing;
-    unsigned* opened;        /* where the number of a new connection goes */
-    struct LStr*** line;     /* where the next line goes */
-    struct LStr** come;      /* what the engine has just read, or is reading */
-    struct LStr** ahead;     /* what has come before that and is in no line yet. So much of it has no end of a line: */
+    unsigned* opened;        /* receives the number of a new connection */
+    struct LStr*** line;     /* receives the next line */
+    struct LStr** come;      /* text that the engine has just read, or is reading */
+    struct LStr** ahead;     /* Text received earlier but not yet returned as a line. Its first "seen" characters contain no end of a line. */
     int seen, limit, written;
     unsigned begun;
-    unsigned short port;     /* of a door */
+    unsigned short port;     /* only for a door */
 };
 
 static inline struct NetworkLink* NewLink(void)
@@ -60,16 +62,18 @@ static inline void LeaveLink(struct NetworkLink* link)
     DSDisposePtr(link);
 }
 
-/* Programs have a link by a number: where it lies, and in the last bits which one it is of those that have lain there. A clump may disconnect
-   while others still have the number, or just begin to use it. So who comes with one first takes a key to it, for a moment, and whoever
-   disconnects takes them all. The engine keeps the keys, by routines that do nothing with the number when the run ends. */
+/* Programs know a link by a number. It consists of the link's address and, in the last bits, a count that
+   distinguishes links which were at this address one after the other. A clump may disconnect while others
+   still use the number. So each function that gets a number first takes one of the link's keys for a moment,
+   and Disconnect takes all keys. The engine stores the keys as clean-up procedures for the end of the run;
+   the routines used for this do nothing with the number. */
 enum { kLinkKeys = 3 };
 static inline int ChangeKey(int key, unsigned connection, int mode)
 {
     void* const number = (void*)connection;
     return key == 0 ? RTSetCleanupProc(HandlerTimedOut, number, mode) : key == 1 ? RTSetCleanupProc(MilliSecs, number, mode) : RTSetCleanupProc(TimeInSecs, number, mode);
 }
-static inline int TakeKey(unsigned connection)  /* below 0: there is none */
+static inline int TakeKey(unsigned connection)  /* returns a value below 0 if no key is left */
 {
     int key = kLinkKeys - 1;
     while (key >= 0 && !ChangeKey(key, connection, kTakesBack))
@@ -77,7 +81,8 @@ static inline int TakeKey(unsigned connection)  /* below 0: there is none */
     return key;
 }
 
-/* The number of a new link. At the latest they go with the program: after its connections, whose waits end then. */
+/* Returns the number of a new link. The link is freed at the latest when the program ends, after its
+   connections have been closed and their waits have ended. */
 static inline unsigned KeepLink(struct NetworkLink* link)
 {
     const unsigned connection = (unsigned)link | (link->number >> 20 & 7);
@@ -90,7 +95,7 @@ static inline unsigned KeepLink(struct NetworkLink* link)
             LeaveLink(link);
     return connection;
 }
-/* It stays until LeaveLink. Null: it has ended. */
+/* Returns the link, which then exists until LeaveLink is called. Returns null if it has been disconnected. */
 static inline struct NetworkLink* HoldLink(unsigned connection)
 {
     struct NetworkLink* const link = (struct NetworkLink*)(connection & ~7u);
@@ -109,7 +114,8 @@ static inline ResumePoint EndLinkCall(int error, ResumePoint (*next)(struct QEle
     gElement->codeWord = error;
     return next;
 }
-/* The error for which it can't wait, or 0. Then the link is held until the wait has ended. */
+/* Begins a wait. Returns 0, or an error if the clump can't wait. After success the link must be held until
+   the wait has ended. */
 static inline int BeginLinkWait(struct NetworkLink* link, struct LinkWait* wait, ResumePoint (*next)(struct QElement*))
 {
     enum { kNoConnection = 1, kOthersWait = 57 };
@@ -128,8 +134,9 @@ static inline ResumePoint EndLinkWait(struct NetworkLink* link, struct LinkWait*
     LeaveLink(link);
     return EndLinkCall(error, next);
 }
-/* Around a call of the engine, which answers at once or lets the clump wait. Then it may go on elsewhere at any time, and nothing of it is
-   touched here any more. */
+/* Call PrepareLinkWait before, and AwaitLink after, an engine function that returns a result at once or lets
+   the clump wait. If the clump waits, it may continue on another thread at any time, so the caller must not
+   use the link or the wait any more. */
 static inline void PrepareLinkWait(struct NetworkLink* link, struct LinkWait* wait, ResumePoint (*answered)(struct QElement*))
 {
     wait->clump = gElement;
@@ -145,12 +152,14 @@ static inline ResumePoint AwaitLink(struct LinkWait* wait, int error)
     return GoOnBehindWait;
 }
 
-/* Who stops a clump ends its wait. One that is stopped already doesn't begin another one. */
+/* Stopping a clump ends its wait. A clump that is already stopped gets the limit 0, so that it doesn't wait
+   again. */
 static inline int LimitOfLink(int milliseconds) { return IsStopped() ? 0 : LimitForEngine(milliseconds); }
 
-/* -- Who calls whom */
+/* -- Doors and connections */
 
-/* ListenAt(7000, &door) opens a door at that port of this machine, and gives 0 or an error. For port 0 PortOf(door) tells which one it is. */
+/* ListenAt(7000, &door) opens a door at that port of this machine. Returns 0 or an error. With port 0 the
+   system chooses a port, which PortOf(door) returns. */
 static inline int ListenAt(int port, unsigned* door)
 {
     struct NetworkLink* link = NewLink();
@@ -182,7 +191,8 @@ static ResumePoint LinkHasCaller(struct QElement* element)
     *door->opened = link ? KeepLink(link) : 0;
     return EndLinkWait(door, &door->reading, error);
 }
-/* "return AcceptFrom(door, kForEver, &caller, Greet);" goes on when somebody has called. After an error caller is 0. */
+/* "return AcceptFrom(door, kForEver, &caller, Greet);" waits for a connection and continues with Greet. After
+   an error caller is 0. */
 static inline MUST_BE_RETURNED ResumePoint AcceptFrom(unsigned door, int milliseconds, unsigned* caller, ResumePoint (*next)(struct QElement*))
 {
     struct NetworkLink* link = HoldLink(door);
@@ -206,12 +216,13 @@ static ResumePoint LinkIsOpen(struct QElement* element)
     const int error = link->reading.error;
     (*link->ahead)->cnt = 0;
     if (error)
-        LeaveLink(link);  /* nobody has it */
+        LeaveLink(link);  /* no other code has the link yet */
     else
         *link->opened = KeepLink(link);
     return EndLinkWait(link, &link->reading, error);
 }
-/* "return ConnectTo("10.0.0.5", 7000, 3000, &server, Ask);" calls another machine, by its address or name. After an error server is 0. */
+/* "return ConnectTo("10.0.0.5", 7000, 3000, &server, Ask);" connects to another machine, by its address or
+   name, and continues with Ask. After an error server is 0. */
 static inline MUST_BE_RETURNED ResumePoint ConnectTo(struct GivenText machine, int port, int milliseconds, unsigned* server, ResumePoint (*next)(struct QElement*))
 {
     struct NetworkLink* link = NewLink();
@@ -227,7 +238,8 @@ static inline MUST_BE_RETURNED ResumePoint ConnectTo(struct GivenText machine, i
 }
 #define ConnectTo(machine, port, milliseconds, server, next) ConnectTo(TEXT_OF(machine), port, TIME_LIMIT(milliseconds), server, next)
 
-/* Disconnect(&caller); ends a connection or a door, which is 0 then. Who waits there goes on with kPeerHasGone. */
+/* Disconnect(&caller); closes a connection or a door, and sets it to 0. A clump that waits there continues
+   with the error kPeerHasGone. */
 static inline void Disconnect(unsigned* connection)
 {
     const unsigned ended = __atomic_exchange_n(connection, 0, __ATOMIC_ACQ_REL);
@@ -238,19 +250,20 @@ static inline void Disconnect(unsigned* connection)
         TCPCloseConCover(link->number);
         while (TakeKey(ended) >= 0)
             LeaveLink(link);
-        LeaveLink(link);  /* the unit's own */
+        LeaveLink(link);  /* for the unit */
     }
     LeaveLink(link);
 }
 
-/* -- What they say */
+/* -- Sending and receiving */
 
 static ResumePoint LinkHasWritten(struct QElement* element)
 {
     struct NetworkLink* link = (struct NetworkLink*)gElement->codeWord;
     return EndLinkWait(link, &link->writing, link->writing.error);
 }
-/* "return WriteTo(caller, 3000, answer, Next);" sends a text, which stays as it is until then. After an error a part of it may have gone. */
+/* "return WriteTo(caller, 3000, answer, Next);" sends a text and continues with Next. Don't change the text
+   before that. After an error, a part of the text may have been sent. */
 static inline MUST_BE_RETURNED ResumePoint WriteTo(unsigned connection, int milliseconds, struct LStr** text, ResumePoint (*next)(struct QElement*))
 {
     struct NetworkLink* link = HoldLink(connection);
@@ -263,7 +276,8 @@ static inline MUST_BE_RETURNED ResumePoint WriteTo(unsigned connection, int mill
 }
 #define WriteTo(connection, milliseconds, text, next) WriteTo(connection, TIME_LIMIT(milliseconds), text, next)
 
-/* Whether there is a line: it ends with LF, or with CR and LF. A very long one comes in pieces. */
+/* Returns whether a whole line has been received. Lines end with LF, or with CR and LF. A line of more than 1
+   MB is returned in pieces. */
 static inline int LinkHasLine(struct NetworkLink* link)
 {
     enum { kLongest = 1 << 20 };
@@ -298,7 +312,7 @@ static ResumePoint LinkHasRead(struct QElement* element)
     struct LinkWait* wait = &link->reading;
     const int error = AddBytes(&link->ahead, (*link->come)->str, (*link->come)->cnt);
     if (error)
-        return EndLinkWait(link, wait, error);  /* the next call finds it where it is */
+        return EndLinkWait(link, wait, error);  /* the text remains in link->come for the next call */
     (*link->come)->cnt = 0;
     if (LinkHasLine(link))
         return EndLinkWait(link, wait, TakeLinkLine(link));
@@ -306,12 +320,13 @@ static ResumePoint LinkHasRead(struct QElement* element)
         TakeLinkLine(link);
     if (wait->error)
         return EndLinkWait(link, wait, wait->error);
-    wait->output = &link->come;  /* not the program's own text: another clump may write that meanwhile */
+    wait->output = &link->come;  /* not the program's own text, which another clump may change during the wait */
     PrepareLinkWait(link, wait, LinkHasRead);
     return AwaitLink(wait, TCPReadCover(link->number, kChunk, LinkTimeLeft(link), wait, kWhatThereIs));
 }
-/* "return ReadLineFrom(caller, 60000, &line, Next);" gives the next line, without its end. After an error line is empty, and what has come of
-   it is there for the next call. With kPeerHasGone line has what came behind the last whole one: perhaps the beginning of what was to be said. */
+/* "return ReadLineFrom(caller, 60000, &line, Next);" reads the next line, without its end, and continues with
+   Next. After an error line is empty, and the part received so far is kept for the next call. Only after
+   kPeerHasGone does line contain the text after the last whole line, which may be incomplete. */
 static inline MUST_BE_RETURNED ResumePoint ReadLineFrom(unsigned connection, int milliseconds, struct LStr*** line, ResumePoint (*next)(struct QElement*))
 {
     struct NetworkLink* link = HoldLink(connection);

@@ -1,12 +1,15 @@
-// Numbers that a description defines itself: enumerations, those with a unit of measurement, and fixed-point ones.
+// Number types defined in a description: enumerations, quantities with a unit of measurement, and fixed-point
+// numbers.
 #pragma once
 #include "unitfile/DatumTypes.h"
 
-// These throw std::runtime_error.
+// All three throw std::runtime_error.
 DatumType EnumType(const std::string& name, const DatumType& number, const std::vector<std::string>& items);
-DatumType QuantityType(const std::string& name, const DatumType& number, const std::string& unit);  // values are in base units
+DatumType QuantityType(const std::string& name, const DatumType& number, const std::string& unit);  // the code uses values in base units
 DatumType FixedPointType(const std::string& name, bool isSigned, int32_t wordLength, int32_t integerWordLength, bool tellsOverflow);
 
-// Of those that are no plain numbers in C, or are described by more than one: items, "1.5 -2" for a complex one, "0.25" for a fixed-point one.
+// HasOwnForm tells whether the type's values need FlatNumber, because they aren't plain numbers in C or have
+// their own text form. FlatNumber flattens such a value, for example the name of an enumeration's item, "1.5
+// -2" for a complex number, or "0.25" for a fixed-point number.
 bool HasOwnForm(const DatumType& type);
 std::string FlatNumber(const DatumType& type, const std::string& text);

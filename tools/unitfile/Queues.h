@@ -1,8 +1,9 @@
-/* Queues, by which clumps pass values of any type to each other. The code includes this before its unit's own header. */
+/* Queues, by which clumps pass values of any type to each other. Include this file before the unit's own
+   header. */
 #pragma once
 #include "unitfile/UnitCode.h"
 
-/* How a clump waits for a queue, and how the wait ended. */
+/* A clump's wait for a queue, and how it ended. The engine uses all members except the last two. */
 struct QueueWait {
     int state;
     unsigned occurrence, waiter;
@@ -14,13 +15,14 @@ struct QueueWait {
     int preview, mustSuspend;
     void* lock;
     unsigned sequence;
-    int error;  /* of the last call; ours, as the word behind it */
+    int error;  /* error of the last call */
     unsigned own;
 };
 enum { kGoesOn = 1170, kAtBack = 2 };
 
-/* A queue for values of a type, such as TypeOf_word, with room for so many; -1: for any number. It goes when the program has ended, or with
-   DisposeQueue: a unit that others call makes one in each call. */
+/* Returns a new queue for values of a type, such as TypeOf_word. room is the greatest number of values, or -1
+   for no limit. The queue exists until DisposeQueue, or until the program ends. So a unit that creates a
+   queue in each call must dispose it. */
 static inline unsigned NewQueue(int type, int room)
 {
     unsigned char isNew;
@@ -31,7 +33,9 @@ static inline unsigned NewQueue(int type, int room)
 
 static inline void DisposeQueue(unsigned queue) { QueueRelease1(gElement, queue, 1, 0, 0, -1, 0, 0); }
 
-/* What a clump waits with; each needs one of its own, for room in a queue or for an element. 0: no memory. */
+/* NewQueueWait returns what a clump needs to wait for a queue, or 0 if there is no memory. Use
+   NewQueueWait(QueueWasFull) for Enqueue and NewQueueWait(QueueWasEmpty) for Dequeue. Each clump needs its
+   own. */
 #define QueueWasFull QueueTimeoutWrite
 #define QueueWasEmpty QueueTimeoutRead
 static inline void DisposeQueueWait(struct QueueWait* wait)
@@ -53,7 +57,8 @@ static inline struct QueueWait* NewQueueWait(int (*timedOut)(void*))
     return 0;
 }
 
-/* What the queue has taken over of a kept value is null there; its numbers stay. */
+/* Restores a kept value after the queue has taken it over: its handles become null, and its numbers are
+   unchanged. */
 static inline void KeepNumbers(char* datum, const char* before, int size)
 {
     int count;
@@ -63,16 +68,19 @@ static inline void KeepNumbers(char* datum, const char* before, int size)
     if (!count || (size < kept->size && HoldsKeptHandles(datum, size)))
         return;
     if (size == kept->size)
-        FreeValue(kept->type, datum, size);  /* an older value of the queue's */
+        FreeValue(kept->type, datum, size);  /* an older value that the queue has put there */
     memcpy(datum, before, size);
     ForgetKeptHandles(datum, size);
 }
 
-/* "return Enqueue(queue, &word, kForEver, wait, Again, Sent);" goes on with Sent when the word is in the queue, which has taken over the text:
-   the kept value is null then. Numbers stay. When it had to wait for room it goes on with Again, which looks at IsStopped and calls Enqueue again.
-   "return Dequeue(queue, &word, kForEver, wait, Taken);" goes on with Taken, which looks at IsStopped.
-   If then QueueTimeIsUp(wait), nothing came in that time, or until the queue ended: the value is still the old one. If
-   HadNoMemory(wait), nothing has happened. */
+/* "return Enqueue(queue, &word, kForEver, wait, Again, Sent);" continues with Sent when the value is in the
+   queue. The queue has then taken over texts and arrays, which become null in the kept value; numbers are
+   unchanged. If the clump had to wait for room, it continues with Again, which must check IsStopped and call
+   Enqueue again.
+   "return Dequeue(queue, &word, kForEver, wait, Taken);" continues with Taken, which must check IsStopped.
+   QueueTimeIsUp(wait) then tells whether the time limit passed, or the queue was disposed, before the call
+   succeeded; the value is unchanged in this case. HadNoMemory(wait) tells whether memory was exhausted;
+   nothing has changed then. */
 static inline int QueueTimeIsUp(const struct QueueWait* wait) { return wait->unsatisfied; }
 static inline int HadNoMemory(const struct QueueWait* wait) { return wait->error == kNoMemory; }
 static inline MUST_BE_RETURNED ResumePoint EnqueueValue(unsigned queue, void* datum, int size, int milliseconds, struct QueueWait* wait, void* woken, void* done)
@@ -85,7 +93,7 @@ static inline MUST_BE_RETURNED ResumePoint EnqueueValue(unsigned queue, void* da
     memcpy(before, datum, size);
     const int answer = QueueEnqueue(gElement, queue, kAtBack, datum, LimitForEngine(milliseconds), wait);
     if (!answer)
-        return 0;  /* it may go on elsewhere already */
+        return 0;  /* the clump may already run on another thread */
     if (answer == kGoesOn && !wait->unsatisfied)
         KeepNumbers(datum, before, size);
     OwnClumpState()->next = 0;

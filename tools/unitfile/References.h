@@ -1,12 +1,15 @@
-/* Units that are chosen while the program runs. The code includes this before its unit's own header, which has "keep tool sum.unit": a
-   reference to any unit with the terminals of that one. It isn't shared by clumps that call at the same time. */
+/* Calls units that are chosen while the program runs. Include this file before the unit's own header. The
+   description needs a line such as "keep tool sum.unit", a reference to any unit with the same terminals as
+   sum.unit. Clumps that call at the same time must not share a reference. */
 #pragma once
 #include "unitfile/Files.h"
 
-/* How the clump's last call of these has ended: 0, or the code of an error. 7: there is no such file, 1031: the unit has other terminals. */
+/* Returns the result of the clump's last call of a function in this file: 0 or an error code, such as 7 if
+   the file doesn't exist, or 1031 if the unit has other terminals. */
 static inline int ReferenceError(void) { return gElement->codeWord; }
 
-/* The engine's main thread opens units. It reads the first part, which may still be in its hands when the clump is stopped. */
+/* A request to open a unit, which the engine's main thread handles. It reads the first members, and may still
+   use them after the clump has been stopped. */
 struct UnitOpening {
     unsigned occurrence, waiter;
     struct QElement* clump;
@@ -21,7 +24,7 @@ struct UnitOpening {
     unsigned type, application;
     void* folder;
     unsigned opened;
-    unsigned* reference;  /* ours, as the next one */
+    unsigned* reference;  /* not used by the engine, like the next member */
     ResumePoint (*next)(struct QElement*);
 };
 static ResumePoint UnitIsOpen(struct QElement* element)
@@ -40,7 +43,8 @@ static ResumePoint UnitIsOpen(struct QElement* element)
     return next;
 }
 
-/* "return OpenUnit(file, tool, Next);" opens the unit of that file, a kept Path. After an error tool is 0. */
+/* "return OpenUnit(file, tool, Next);" opens the unit in a file, given as a kept Path, and continues with
+   Next. After an error tool is 0. */
 #define OpenUnit(path, reference, next) OpenUnitAs(path, &(reference), TypeOf_##reference, next)
 static inline MUST_BE_RETURNED ResumePoint OpenUnitAs(struct PathRef* path, unsigned* reference, int type, ResumePoint (*next)(struct QElement*))
 {
@@ -53,7 +57,7 @@ static inline MUST_BE_RETURNED ResumePoint OpenUnitAs(struct PathRef* path, unsi
     opening->occurrence = AllocOccur();
     opening->waiter = AllocOccurHdlr(opening->occurrence, EnQRunQ, gElement);
     opening->clump = gElement;
-    opening->error = kNoMemory;  /* without a waiter */
+    opening->error = kNoMemory;  /* the result if there is no waiter */
     opening->path = path;
     opening->types = gDataSpace->typeMap;
     opening->type = type;
@@ -65,10 +69,12 @@ static inline MUST_BE_RETURNED ResumePoint OpenUnitAs(struct PathRef* path, unsi
         return UnitIsOpen;
     opening->error = 0;
     LetClumpWait(UnitIsOpen);
-    return ExecPostedProcRecPost(gDataSpace, opening, kOpensUnit, 1) ? 0 : GoOnBehindWait;  /* once it waits, it may go on elsewhere at any time */
+    /* once posted, the clump may continue on another thread at any time */
+    return ExecPostedProcRecPost(gDataSpace, opening, kOpensUnit, 1) ? 0 : GoOnBehindWait;
 }
 
-/* "CloseUnit(&tool);" when nobody calls it any more. Else it stays until the program has ended. */
+/* "CloseUnit(&tool);" closes the unit. Call it when no clump calls the unit any more. Otherwise the unit
+   remains open until the program ends. */
 static inline void CloseUnit(unsigned* reference)
 {
     const unsigned closed = *reference;
@@ -84,11 +90,12 @@ struct ReferenceCall {
         unsigned reference, reserved;
         int error;
         unsigned char text[256];
-    } status;  /* the engine writes it, mostly for units of other engines */
+    } status;  /* written by the engine, mostly for units in other engines */
     ResumePoint (*next)(struct QElement*);
 };
 
-/* A call takes the one that the unit's last call has left behind. Clumps that call side by side may need more, and leave one. */
+/* Returns the record that the unit's last call has left for reuse, or a new one. Clumps that call at the same
+   time use a record each, and only one of these is kept. */
 static inline struct ReferenceCall* TakeCallRecord(void)
 {
     struct ReferenceCall* left = __atomic_exchange_n(&SignalsOf(gDataSpace)->callRecord, 0, __ATOMIC_RELAXED);
@@ -113,7 +120,8 @@ static ResumePoint LeaveReference(struct QElement* element)
     return next(gElement);
 }
 
-/* Word by word: the compiler would call a routine that clears it. */
+/* Sets each word separately and through a volatile pointer. Otherwise the compiler would call a routine to
+   clear the memory. */
 static inline void BeginTable(volatile struct KQParamTable* table, int count)
 {
     table->profile = 0;
@@ -124,7 +132,8 @@ static inline void BeginTable(volatile struct KQParamTable* table, int count)
     table->count = count;
 }
 
-/* A unit that runs further up would wait for itself. The engine then gives the call back. */
+/* Lets the engine check for recursion. A unit that is already running further up in the chain of calls would
+   wait for itself; the engine refuses such a call. */
 static __attribute__((noinline)) int CheckRecursion(unsigned reference, struct DSHeader** callee)
 {
     struct { struct KQParamTable table; struct KQParam terminals[32]; } call, prepared;
@@ -145,8 +154,9 @@ static inline int PrepareCall(unsigned reference, struct DSHeader** callee)
     return error;
 }
 
-/* "return CallUnit(tool, TERMINALS(&left, &right, &total), Next);" calls it with kept values, in the order of its terminals. 0 leaves one
-   unwired. An output that lies in the place of an input has that one's address. */
+/* "return CallUnit(tool, TERMINALS(&left, &right, &total), Next);" calls the unit and continues with Next.
+   Pass the addresses of kept values in the order of the unit's terminals, and 0 for a terminal that isn't
+   wired. For an output that shares an input's memory, pass that input's address. */
 #define TERMINALS(...) (void*[]){__VA_ARGS__}, sizeof(void*[]){__VA_ARGS__} / sizeof(void*)
 static inline MUST_BE_RETURNED ResumePoint CallUnit(unsigned reference, void** terminals, int count, ResumePoint (*next)(struct QElement*))
 {
@@ -168,7 +178,7 @@ static inline MUST_BE_RETURNED ResumePoint CallUnit(unsigned reference, void** t
         call->terminals[i] = (struct KQParam){terminals[i], terminals[i] ? 0 : kInCallee};
     gElement->codeWord = (unsigned)call;
     gElement->paramTable = &call->table;
-    METHOD_OF(gElement) = (unsigned)callee;  /* it is stopped with the clump */
+    METHOD_OF(gElement) = (unsigned)callee;  /* so that the unit is stopped together with the clump */
     UseCalleesValues(callee);
     return EnterDataSpace(callee, LeaveReference);
 }

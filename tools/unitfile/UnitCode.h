@@ -1,10 +1,13 @@
-/* What the code of a unit can use, beside the names that its own header gives to its data. The engine runs a clump
-   from its start to its return; a clump that waits or computes for long gives way in between.
+/* Everything that the code of a unit can use, apart from its own data, which the unit's own header declares.
+   The engine runs a clump from its start to its return. A clump that waits or computes for long must return
+   in between.
 
-   All else that the engine does for programs is a routine, which the code calls by its name: unitfile/Routines.h has them all. The
-   build makes it from the tables in source/app/callbacks, and what a routine takes and gives stands where the engine declares it:
-   QueueEnqueue in services/queues/Queues.h. unitfile/Queues.h has all that queues need. Only routines for numbers have no names
-   (source/gencode/callbacks): the code declares those itself, as in void RT_ROUTINE(5, 24)(const double* x, double* result); */
+   The code calls all other services of the engine as routines, by their names. unitfile/Routines.h declares
+   them; the build generates it from the tables in source/app/callbacks. Parameters and results are explained
+   where the engine declares the routine, for example in services/queues/Queues.h for QueueEnqueue.
+   unitfile/Queues.h has all that queues need. Only routines for numbers have no names (see
+   source/gencode/callbacks). The code declares these itself: void RT_ROUTINE(5, 24)(const double* x, double*
+   result); */
 #pragma once
 #include "exec/CompiledCode.h"
 #include "exec/DivisionByZero.h"
@@ -13,16 +16,19 @@
 
 #define UNIT_AT(offset) ((char*)gDataSpace + (offset))
 
-/* The clump goes on where that says: a function that doesn't return it would lose the wait or the call. */
+/* For functions whose result says where the clump continues. The calling function must return it, otherwise
+   the wait or the call is lost. */
 #define MUST_BE_RETURNED __attribute__((warn_unused_result))
 
-/* A text, behind a handle: "(*word)->str" has (*word)->cnt characters, and no 0 behind them. Null is an empty one, too. */
+/* A text. It is used through a handle: "(*word)->str" has (*word)->cnt characters, without a 0 at the end. A
+   null handle is an empty text. */
 struct LStr { int cnt; char str[]; };
 struct PathRef;
 struct JqVariant;
 struct ClassValue;
 
-/* Arrays are handles: a "DBL[]" is a struct DBLArray**, a "String[,]" a struct StringArray2**. Null is an empty one, too. */
+/* Arrays are used through handles: a "DBL[]" is a struct DBLArray**, a "String[,]" a struct StringArray2**. A
+   null handle is an empty array. */
 #define ARRAYS_OF(name, Type)                           \
     struct name##Array { int size[1]; Type items[]; };  \
     struct name##Array2 { int size[2]; Type items[]; }; \
@@ -51,14 +57,14 @@ ARRAYS_OF(StringLog, unsigned)
 ARRAYS_OF(UserEvent, unsigned)
 
 struct ComplexSGL { float real, imaginary; };
-struct ComplexDBL { double real, imaginary; };  /* also a "ComplexEXT", as an "EXT" is a double */
+struct ComplexDBL { double real, imaginary; };  /* also used for "ComplexEXT", because an "EXT" is a double */
 struct FixedPoint { long long value; unsigned char overflowed; };
 ARRAYS_OF(EXT, double)
 ARRAYS_OF(ComplexSGL, struct ComplexSGL)
 ARRAYS_OF(ComplexDBL, struct ComplexDBL)
 ARRAYS_OF(ComplexEXT, struct ComplexDBL)
 
-/* An event structure: what wakes it, and its cases. */
+/* An event structure: the occurrence that wakes it, and its cases. */
 struct EventCase { int result; unsigned code[2], source, type, flags, item, codeToo, key; };
 struct EventCases { int count; struct EventCase cases[]; };
 struct EventNode {
@@ -69,7 +75,7 @@ struct EventNode {
     void* argument;
 };
 
-struct TimeStamp { long long seconds; unsigned long long fraction; };  /* since 1904 */
+struct TimeStamp { long long seconds; unsigned long long fraction; };  /* seconds since 1904 */
 struct Error { unsigned char status; int code; struct LStr** source; };
 struct Waveform { struct TimeStamp t0; double dt; struct DBLArray** y; struct Error error; struct JqVariant* attributes; };
 struct DigitalTable { struct U32Array** transitions; struct U8Array2** data; };
@@ -80,21 +86,22 @@ ARRAYS_OF(Waveform, struct Waveform)
 ARRAYS_OF(DigitalTable, struct DigitalTable)
 ARRAYS_OF(DigitalWaveform, struct DigitalWaveform)
 
-/* What there is of the C library. */
+/* The functions of the C library that are available. */
 void* memcpy(void* to, const void* from, unsigned size);
 void* memset(void* to, int byte, unsigned size);
 double sqrt(double x), exp(double x), log(double x), log10(double x), sin(double x), cos(double x);
 double floor(double x), ceil(double x), rint(double x), pow(double x, double y), fmod(double x, double y), atan2(double y, double x);
 
-/* MilliSecs() counts since some moment before the start, and wraps every 49 days; TimeInSecs() since 1904. */
-static inline double Random(void)  /* from 0 up to, but not, 1 */
+/* MilliSecs() counts milliseconds from an arbitrary moment before the start, and wraps every 49 days.
+   TimeInSecs() counts seconds since 1904. */
+static inline double Random(void)  /* returns a number from 0 up to, but not including, 1 */
 {
     double value;
     RandomGen(&value);
     return value;
 }
 
-/* The compiler has this called where an integer would be divided by zero. */
+/* The compiler calls this when an integer is about to be divided by zero. */
 void __ubsan_handle_divrem_overflow_abort(struct DivisionPlace* place, unsigned dividend, unsigned divisor)
 {
     gElement->savedResumePoint = place;
@@ -107,10 +114,11 @@ struct UnitClump {
     ResumePoint (*run)(struct QElement*);
 };
 
-/* Writes a line for the person who started the engine: Print("%d left of %H", count, word); %H is a text of the unit. */
+/* Prints a line for the person who started the engine: Print("%d left of %H", count, word); %H is a String. */
 #define Print DBPrintf
 
-/* Where a C text is taken a String will do, too. The characters of one, (*word)->str, have no end: the compiler refuses them. */
+/* Functions that take a C text also accept a String. Don't pass its characters, (*word)->str: they have no 0
+   at the end, and the compiler rejects them. */
 struct GivenText { const char* start; int length; };
 static inline struct GivenText GivenString(struct LStr** text) { return (struct GivenText){text ? (*text)->str : "", text ? (*text)->cnt : 0}; }
 static inline struct GivenText GivenChars(const char* text)
@@ -122,52 +130,53 @@ static inline struct GivenText GivenChars(const char* text)
 }
 #define TEXT_OF(text) (0 * sizeof(text) ? GivenChars("") : _Generic((text), struct LStr**: GivenString, default: GivenChars)(text))
 
-/* SetText(&word, "fast"); gives a kept text new characters. */
+/* SetText(&word, "fast"); replaces the characters of a kept text. */
 #define SetText(to, text) SetTextTo(to, TEXT_OF(text))
 static inline struct LStr** SetTextTo(struct LStr*** to, struct GivenText text)
 {
     if (FlatHandleResize(1, sizeof(struct LStr), to, text.length, 1))
-        return *to;  /* there is no memory for it */
+        return *to;  /* there is no memory for the new text */
     (**to)->cnt = text.length;
     memcpy((**to)->str, text.start, text.length);
     return *to;
 }
 
-/* CopyValue(best, now); gives a kept value what another one has. After "best = now" both would have the same texts and arrays. It gives 0 or an
-   error code. */
+/* CopyValue(best, now); copies one kept value to another, and returns 0 or an error code. Don't write "best =
+   now" for texts and arrays: both values would share them. */
 #define CopyValue(to, from) CopyDataDSTM(gDataSpace->typeMap, TypeOf_##to, 1 ? &(from) : &(to), &(to), 0)
 
 enum { kTheNewest = 2, kEvenUnwatched = 3 };
 
 static inline void FreeValue(int type, void* value, int size) { DeflateDataDSTM(gDataSpace->typeMap, type, value, (char*)value + size); }
 
-/* Whether somebody has set the input on its panel since the run began, and no caller gave its value. */
+/* Returns whether a user has set the input on the panel since the run began, and no caller gave a value. */
 static inline int IsSetOnPanel(int pointer, int value, int status)
 {
     return *(char**)UNIT_AT(pointer) == UNIT_AT(value) && ((volatile struct FPDCOStatus*)UNIT_AT(status))->changedOnPanel;
 }
 
-/* -- Inputs that are one handle: texts and arrays. What a clump has got is there until the function returns that has asked for it, whatever
-   comes from the panel meanwhile. Former values wait in places of their own until no clump uses them. */
+/* -- Inputs that are a single handle: texts and arrays. A handle that a clump has read remains valid until
+   the clump's current function returns, even if a user sets a new value on the panel. The old value is kept
+   as a former value until no clump uses it. */
 typedef int (*PanelHook)(struct DSHeader*, void*);
 struct PanelText {
     int element, type, pointer, value, status;
-    int formers, users;  /* places: of the former values, two more than clumps, and of what each clump uses */
+    int formers, users;  /* offsets of the former values, two more than there are clumps, and of the value that each clump uses */
     PanelHook hookOrNone;
 };
 static const struct PanelText* PanelTexts(int* count);
 
-/* While a function runs that has asked, this stands where its clump goes on. However the function ends, the clump gets another place
-   or begins anew. */
+/* The clump's resume point while a function runs that has read such an input. When the function ends, the
+   clump gets another resume point or starts again, which shows that the value is no longer in use. */
 static ResumePoint IsInFunction(struct QElement* element) { return 0; }
-static inline unsigned ClumpNumber(void)  /* clumpCount: it is none of the unit's clumps */
+static inline unsigned ClumpNumber(void)  /* returns clumpCount if the code isn't running in one of the unit's clumps */
 {
     const unsigned number = ((unsigned)gElement - (unsigned)gDataSpace->clumps) / sizeof(struct QElement);
     return number < gDataSpace->clumpCount ? number : gDataSpace->clumpCount;
 }
 static inline void* LoadPointer(void* place) { return __atomic_load_n((void**)place, __ATOMIC_SEQ_CST); }
 
-enum { kEmptyText = 1 };  /* what a clump uses that has got a null */
+enum { kEmptyText = 1 };  /* marks that the clump uses a null handle */
 static inline int IsTextInUse(const struct PanelText* text, void* value)
 {
     void** user = (void**)UNIT_AT(text->users);
@@ -178,7 +187,8 @@ static inline int IsTextInUse(const struct PanelText* text, void* value)
     }
     return 0;
 }
-/* There are more places than values in use, so it finds one. */
+/* Stores a former value in a free place, and frees the value that was there. It always finds one, because
+   there are more places than values in use. */
 static inline void KeepFormerText(const struct PanelText* text, void* value)
 {
     void** place = (void**)UNIT_AT(text->formers);
@@ -197,7 +207,7 @@ static inline void TakeNewestText(const struct PanelText* text)
     if (!*(volatile unsigned char*)isNew || !__atomic_exchange_n(isNew, 0, __ATOMIC_ACQ_REL))
         return;
     if (ReadDCOTransferData(gDataSpace, text->element, &handle, kTheNewest, 0, 0)) {
-        *isNew = 1;  /* there was no memory for it */
+        *isNew = 1;  /* there was no memory for it; try again later */
         return;
     }
     if (text->hookOrNone)
@@ -218,7 +228,7 @@ static inline void* TextFromPanel(const struct PanelText* text)
 {
     void **value = *(void***)UNIT_AT(text->pointer), **used = (void**)UNIT_AT(text->users) + ClumpNumber();
     if ((char*)value != UNIT_AT(text->value))
-        return *value;  /* the unit's caller gave it */
+        return *value;  /* the unit's caller gave this value */
     if (gElement->resumePoint != (void*)IsInFunction)
         BeginUseOfTexts();
     if (!*used) {
@@ -232,7 +242,7 @@ static inline void* TextFromPanel(const struct PanelText* text)
     return *used == (void*)kEmptyText ? 0 : *used;
 }
 
-/* -- Kept values that hold handles, and where all these handles lie. */
+/* -- Kept values that contain handles, and the places of all these handles. */
 struct KeptValue { int place, size, type; };
 static const struct KeptValue* KeptValues(int* count);
 static const int* KeptHandles(int* count);
@@ -245,7 +255,7 @@ static inline int HoldsKeptHandles(const char* value, int size)
         handle++, count--;
     return count;
 }
-/* What others have taken over from a kept value is null there. */
+/* Sets handles of a kept value to null after other code has taken them over. */
 static inline void ForgetKeptHandles(const char* value, int size)
 {
     int count;
@@ -254,7 +264,8 @@ static inline void ForgetKeptHandles(const char* value, int size)
         if (UNIT_AT(*handle) >= value && UNIT_AT(*handle) < value + size)
             *(void**)UNIT_AT(*handle) = 0;
 }
-/* An output takes over the handles that it gets. A kept value loses them by that, and an input keeps its own: the output gets a copy. */
+/* Prepares a value for an output, which takes over the value's handles. Handles from a kept value are set to
+   null there. Handles from an input remain in the input, and the output gets a copy. */
 static inline int HasSameBytes(const char* one, const char* other, int size)
 {
     while (size && *one++ == *other++)
@@ -281,7 +292,8 @@ static inline void TakeOverHandles(int type, void* value, int size)
         if (kept->size == size && HasSameBytes(UNIT_AT(kept->place), value, size))
             ForgetKeptHandles(UNIT_AT(kept->place), size);
 }
-/* Two clumps may set an output at the same time: each handle that it had is freed once. */
+/* Stores new handles in an output and frees the old ones. Two clumps may do so at the same time; each old
+   handle is freed exactly once. */
 static inline void PutHandles(int type, void* output, const void* value, int size)
 {
     void* former[size / sizeof(void*)];
@@ -290,7 +302,7 @@ static inline void PutHandles(int type, void* output, const void* value, int siz
     FreeValue(type, former, size);
 }
 
-/* By the unit's own procedures, which know what its code says of the terminal. */
+/* These functions use the unit's own procedures, which follow what the description says about the terminal. */
 enum { kLetsPanelDecide = 0, kEvenUnwatchedByCode = 3 };
 static inline int CopyFromPanel(int element, void* value)
 {
@@ -303,19 +315,21 @@ static inline void ShowByProcedure(int element, void* value, int mode)
     ((Copy)gDataSpace->procs[kProcCopyToOp])(gDataSpace, element, value, mode, 0);
 }
 
-/* An output that holds handles takes over what it is given, and its former value goes. Panels get a copy. */
+/* Show an output on panels, which get a copy of the value. */
 static inline void ShowCopy(int element, const void* value) { WriteDCOTransferData(gDataSpace, element, value, kEvenUnwatched, 0, 0, 0); }
 static inline void ShowOutput(int element, const void* value) { WriteFlatTransferData(gDataSpace, element, value, 0, 0); }
-/* Whether the code may go on with another clump without the loop, which looks in between who else wants to run. */
+/* Returns whether the thread may continue with another clump at once. Otherwise it must return to the
+   engine's loop, which checks whether other clumps are waiting for their turn. */
 static inline int MayGoOnHere(void) { return *gSliceCounter && !gIsObserved; }
-/* The last that an element does before it returns 0: whoever measures the unit hears that it stands still. */
+/* Starts a clump. Call it last, before an element returns 0: it also tells the profiler that the element has
+   stopped. */
 static inline void StartClumpAndEnd(void* clump) { CondSchedClmp(clump, -1, 1, 1, gElement); }
-/* The same, and the thread goes on with that clump at once, unless its time is over. */
+/* Starts a clump, and continues with it on this thread at once unless the time slice is over. */
 static inline ResumePoint BecomeClump(void* place, ResumePoint (*run)(struct QElement*))
 {
     enum { kWaitsForOthers, kGoesOnHere };
     struct QElement* clump = place;
-    if (MayGoOnHere() && clump->shortCount == 1) {  /* it waits for nothing */
+    if (MayGoOnHere() && clump->shortCount == 1) {  /* the clump waits for nothing else */
         clump->runner = gElement->runner;
         gRunning = clump;
     } else {
@@ -328,11 +342,12 @@ static inline ResumePoint BecomeClump(void* place, ResumePoint (*run)(struct QEl
 }
 static inline void EndClump(void)
 {
-    gElement->shortCount = 2;  /* so it isn't started, and ready again */
+    gElement->shortCount = 2;  /* so that the clump isn't started now, but is ready for the next run */
     StartClumpAndEnd(gElement);
 }
 
-/* Somebody stops the unit: its clumps end as soon as they see it. A subroutine ends with the first of its callers that is none. */
+/* Returns whether the unit is being stopped; its clumps must then end soon. A subroutine is stopped when the
+   first of its callers that isn't a subroutine is. */
 static inline int IsStopped(void)
 {
     const struct QElement* clump = gElement;
@@ -341,9 +356,10 @@ static inline int IsStopped(void)
     return ((volatile struct QElement*)clump)->isBeingStopped == 1;
 }
 
-/* A call of another unit. Its record tells where the values are: inputs are read there, outputs written. */
+/* -- Calls of other units. The record of a call contains the addresses of the values: inputs are read there,
+   and outputs written. */
 
-/* Each clump has its own record for each line "call". */
+/* Each clump has its own record for each line "call" in the description. */
 static inline struct KQParam* BeginCall(int record, int count)
 {
     struct KQParamTable* call = (struct KQParamTable*)UNIT_AT(record);
@@ -353,8 +369,9 @@ static inline struct KQParam* BeginCall(int record, int count)
     return (struct KQParam*)(call + 1);
 }
 
-/* Begins the unit that the clump has taken, by the unit's own element. It does so at once only where the loop's frame is the next one:
-   the caller may be closed while this thread is still in the callee's code, and mustn't have to return through its own. */
+/* Starts the called unit, which the clump has acquired. It runs at once only if the function that called this
+   one is the engine's loop. Otherwise this thread would later have to return through the caller's code, which
+   may already be closed by then. */
 static inline MUST_BE_RETURNED ResumePoint BeginRun(struct DSHeader* callee)
 {
     ResumePoint (*begin)(struct QElement*) = (ResumePoint (*)(struct QElement*))callee->entryAddress;
@@ -368,7 +385,8 @@ static inline MUST_BE_RETURNED ResumePoint BeginRun(struct DSHeader* callee)
     return begin(gElement);
 }
 
-/* What a call leaves unwired: the unit has its own value, or, if it would lose that, a copy of it in the caller. */
+/* For unwired terminals of a call. The called unit uses its own value, or a copy in the caller if the call
+   would take the value away. */
 enum { kInCallee = 0x10000000, kCopyOfCallees = 0x20000000, kTypeOfCopy = 0xFFFFFF, kCalleeMayChangeIt = 0x80000000u, kCalleeReadsIt = 0x40000000 };
 static __attribute__((noinline)) void UseCalleesValues(struct DSHeader* callee)
 {
@@ -385,16 +403,16 @@ static __attribute__((noinline)) void UseCalleesValues(struct DSHeader* callee)
     }
 }
 
-/* Takes the unit for the clump. Whoever has to wait for it, or to go elsewhere, comes back here to ask again. It has a frame of its own,
-   which is gone when the unit begins. */
+/* Acquires the called unit for the clump. If the clump has to wait or to change threads, this function runs
+   again afterwards. It isn't inlined, so that its stack frame is gone when the unit starts. */
 static __attribute__((noinline)) ResumePoint TakeUnit(struct QElement* element)
 {
-    enum { kIsQueued, kMayNot, kIsBusy, kHasInputs };  /* the engine's answers in place of a unit */
+    enum { kIsQueued, kMayNot, kIsBusy, kHasInputs };  /* results of AcquireDSStaticProc that aren't a unit */
     struct DSHeader* callee = gElement->waitedDataSpace;
     gElement->resumePoint = TakeUnit;
     callee = AcquireDSStaticProc(callee, gElement, 0, callee->clonePool ? kCallPooled : kCallSerial);
     if ((unsigned)callee == kIsQueued)
-        return 0;  /* another thread may have the clump already */
+        return 0;  /* another thread may already run the clump */
     if ((unsigned)callee == kIsBusy)
         return TakeUnit;
     gElement->waitedDataSpace = 0;
@@ -402,14 +420,16 @@ static __attribute__((noinline)) ResumePoint TakeUnit(struct QElement* element)
     return (unsigned)callee > kHasInputs ? BeginRun(callee) : gElement->resumePoint;
 }
 
-/* Units that run on another system go there by their own clump, and the caller stays. So do those without code, which stand for others. */
+/* Returns whether the unit can run on the caller's thread. Units for another execution system, and units
+   without code that stand for others, run in their own clump while the caller waits. */
 static inline int RunsWhereCalled(const struct DSHeader* callee)
 {
     const int takesTurns = callee->subKQCallClass >= kCallReentrant && callee->subKQCallClass <= kCallPooled;
     return takesTurns && callee->prefEClass == -1 && callee->lookupPriority <= gDataSpace->lookupPriority;
 }
 
-/* Runs the unit, then "next". Whatever calls it returns this at once: afterwards the clump may be anywhere. */
+/* Runs the unit, and then next. The calling function must return the result at once, because the clump may
+   already run on another thread. */
 static inline MUST_BE_RETURNED ResumePoint EnterDataSpace(struct DSHeader* callee, ResumePoint (*next)(struct QElement*))
 {
     if (RunsWhereCalled(callee)) {
@@ -423,7 +443,7 @@ static inline MUST_BE_RETURNED ResumePoint EnterDataSpace(struct DSHeader* calle
 }
 static inline MUST_BE_RETURNED ResumePoint EnterUnit(int place, ResumePoint (*next)(struct QElement*)) { return EnterDataSpace(**(struct DSHeader***)UNIT_AT(place), next); }
 
-/* A subroutine that is busy is asked again after a millisecond. */
+/* Calls a subroutine. If it is busy, tries again after a millisecond. */
 static ResumePoint AskSubroutine(struct QElement* element)
 {
     struct DSHeader* callee = gElement->waitedDataSpace;
@@ -447,10 +467,10 @@ static inline MUST_BE_RETURNED ResumePoint EnterSubroutine(int place, ResumePoin
     return EnterSubroutineAt(**(struct DSHeader***)UNIT_AT(place), next);
 }
 
-/* A value of a class: the data of all its levels, ancestors first, and the class. */
+/* A value of a class: the data of all its levels, ancestors first, and a pointer to the class. */
 struct ClassValue { char* data; char* cls; };
 
-/* The same, seen by the unit that is called. Null: nobody calls it. */
+/* Returns the terminals in the record of the current call of this unit, or null if no other unit called it. */
 static inline struct KQParam* CallOfUnit(void)
 {
     struct QElement* caller = gDataSpace->entry.caller;
@@ -462,12 +482,13 @@ static inline void TakeInput(const struct KQParam* param, void* pointer, void* p
 {
     *(void**)pointer = param->value ? param->value : panelValue;
 }
-/* Where the engine copies an output to when the run has ended. Who doesn't want it leaves it to the unit. */
+/* Sets the place to which the engine copies an output at the end of the run. If the caller doesn't want the
+   output, this is the unit's own place. */
 static inline void TakePlaceOfOutput(const struct KQParam* param, void* pointer, void* panelValue)
 {
     *(void**)pointer = param->value && !param->size ? param->value : panelValue;
 }
-/* An output that lies where its caller has an input: mostly that value, changed. */
+/* Sets an output that shares an input's memory. In most cases it is the same value, changed in place. */
 static inline void PutInPlace(int type, void* place, const void* value, int size)
 {
     const char *old = place, *new = value;
@@ -483,7 +504,7 @@ static inline void PutInPlace(int type, void* place, const void* value, int size
 #define GIVE_OUTPUT(Type, to, from) \
     if (to)                         \
         *(Type*)(to) = *(Type*)(from);
-/* Each of both keeps one that it owns. */
+/* Exchanges the values, so that the caller and the unit still own one value each. */
 #define SWAP_OUTPUT(Type, to, from)       \
     if (to) {                             \
         Type old = *(Type*)(to);          \
@@ -495,17 +516,17 @@ static void TakeInputs(struct KQParam* call);
 static void GiveOutputs(struct KQParam* call);
 static struct QElement* EndCall(void);
 
-/* The "i"th item of a view. */
+/* Item number i of a view with one dimension. */
 #define ITEM(view, i) (*(__typeof__((view)->items))((char*)(view)->items + (i) * (view)->of[0].stride))
 
-/* Of the panel's newest value, unless a caller gave one. */
+/* Returns a view of the input: the caller's value, or else the panel's newest. */
 static inline const void* ViewOf(int element, int pointer, int value, int status)
 {
     if (!CallOfUnit() && ((volatile struct FPDCOStatus*)UNIT_AT(status))->changedOnPanel)
         CopyFromPanel(element, UNIT_AT(value));
     return *(void**)UNIT_AT(pointer);
 }
-/* The view lies behind the pointer. */
+/* Sets the view of an array, which is stored after the pointer. */
 static inline void TakeView(const struct KQParam* param, void** pointer, void* panelValue, int element)
 {
     const struct FPDCOInfoTableEntry* type = (struct FPDCOInfoTableEntry*)UNIT_AT(gDataSpace->fpElementTable) + element;
@@ -524,7 +545,9 @@ static inline void TakeView(const struct KQParam* param, void** pointer, void* p
 #include "unitfile/LinkedCode.h"
 #include "unitfile/WaitCode.h"
 
-/* Clumps side by side call by records of their own. What a call gave finds the clump that made it, or one that made none. */
+/* Clumps that run at the same time use separate records for the same call. After a call, its outputs are read
+   from the record of the clump that made it. A clump that made no such call reads the record of another one
+   that did. */
 static inline unsigned OwnCallRecord(unsigned call)
 {
     const unsigned clump = ClumpNumber();
@@ -541,7 +564,7 @@ static inline unsigned CallRecordOf(unsigned call)
             caller = i;
     return caller;
 }
-/* What debuggers want of the call. They find the first clump's record. */
+/* Copies the debugger's settings for a call from the first clump's record, the only one that debuggers know. */
 static inline void TakeWishes(int record, int first) { ((struct KQParamTable*)UNIT_AT(record))->flags = ((struct KQParamTable*)UNIT_AT(first))->flags; }
 
 static ResumePoint LeaveCall(void)
@@ -557,7 +580,8 @@ static ResumePoint LeaveUnit(void)
     return (unsigned)caller > 1 ? gDataSpace->procs[kProcRun](gDataSpace, caller) : 0;
 }
 
-/* The last clump of a run returns this, also when it is stopped; the others return 0. */
+/* Ends the run. The last clump of a run must return the result, also when it is stopped; other clumps return
+   0. */
 static inline MUST_BE_RETURNED ResumePoint RunIsDone(void)
 {
     struct KQParam* call = CallOfUnit();
@@ -572,8 +596,9 @@ static inline MUST_BE_RETURNED ResumePoint RunIsDone(void)
     return call ? LeaveCall() : LeaveUnit();
 }
 
-/* What each clump returns in the end where nobody knows which is the last one. The unit keeps how many haven't ended. A clump that
-   the run left behind wouldn't be told to stop any more, and would go on in memory that is gone. */
+/* Ends a clump. Every clump returns this if it isn't known which one ends last; running counts the clumps
+   that haven't ended. The run must not end before all of them: a clump left behind would no longer be told to
+   stop, and would use memory that has been freed. */
 static inline MUST_BE_RETURNED ResumePoint ClumpIsDone(int* running)
 {
     EndClump();
@@ -582,10 +607,10 @@ static inline MUST_BE_RETURNED ResumePoint ClumpIsDone(int* running)
 
 static ResumePoint EndRun(struct QElement* element) { return RunIsDone(); }
 
-/* The commonest error that a program stops with. */
+/* Error codes for StopWith. kNoMemory is the most common. */
 enum { kNoMemory = 2, kHasOtherTerminals = 1031 };
 
-/* "return StopWith(error, node);" ends the run with an error, as the fault of that node. */
+/* "return StopWith(error, node);" ends the run with an error that is attributed to this node. */
 static inline MUST_BE_RETURNED ResumePoint StopWith(int error, int node)
 {
     enum { kErrorStop = 22 };
@@ -595,7 +620,7 @@ static inline MUST_BE_RETURNED ResumePoint StopWith(int error, int node)
     return gDataSpace->procs[kProcRun](gDataSpace, gElement);
 }
 
-/* The method that a clump is in, so that it is stopped with the clump. */
+/* The data space of the method that a clump has called, so that it can be stopped together with the clump. */
 #define METHOD_OF(clump) (((volatile struct QElement*)(clump))->codeWords[1])
 
 static ResumePoint LeaveMethod(struct QElement* element)
@@ -605,8 +630,9 @@ static ResumePoint LeaveMethod(struct QElement* element)
     return next(gElement);
 }
 
-/* The unit that the value's class has for the method, whose number stays the same as long as its caller is ready to run. Who doesn't
-   know it yet asks once; and again where a class has nothing by that number, so that the error is the method's. */
+/* Finds the unit that implements a method for the class of the value. The method's number is the same for as
+   long as the caller is ready to run, so it is looked up once and stored in *known. If a class has no method
+   with that number, it is looked up again, so that the error names the method. */
 static inline struct DSHeader* FindMethod(struct ClassValue** value, const char* method, int* known, int* error)
 {
     enum { kNoSuchMethod = 1394 };
@@ -626,7 +652,7 @@ static inline MUST_BE_RETURNED ResumePoint EnterMethod(struct ClassValue** value
     struct DSHeader* callee = FindMethod(value, method, (int*)UNIT_AT(known), &error);
     const struct KQParamTable* call = gElement->paramTable;
     if (!error && callee->paramTable && callee->paramTable->count && callee->paramTable->count != call->count)
-        error = kHasOtherTerminals;  /* it was changed after the caller was built */
+        error = kHasOtherTerminals;  /* the method was changed after the caller was built */
     if (error)
         return StopWith(error, 0);
     UseCalleesValues(callee);
@@ -637,11 +663,11 @@ static inline MUST_BE_RETURNED ResumePoint EnterMethod(struct ClassValue** value
 
 #include "unitfile/VariableCode.h"
 
-/* Somebody stops what the element has called: then all that the unit itself has called has to end, too. */
+/* Stops a called unit when its caller is stopped. */
 
 static inline void PassReset(struct DSHeader* stopped, struct DSHeader* callee)
 {
-    CodeProc reset = callee && callee->procs ? callee->procs[kProcReset] : 0;  /* null: its code is bad */
+    CodeProc reset = callee && callee->procs ? callee->procs[kProcReset] : 0;  /* null if its code is damaged */
     for (unsigned clump = 0; reset && clump < stopped->clumpCount; clump++)
         reset(callee, &stopped->clumps[clump]);
 }
@@ -651,7 +677,7 @@ static void StopLinks(struct DSHeader* dataSpace);
 
 static struct DSHeader* UnitReset(struct DSHeader* dataSpace, struct QElement* element)
 {
-    struct DSHeader* stopped = RemQEKQEntry(element, &dataSpace->entry);  /* perhaps a clone */
+    struct DSHeader* stopped = RemQEKQEntry(element, &dataSpace->entry);  /* may be another instance of the unit */
     if (!stopped || !stopped->initialized)
         return stopped;
     StopLinks(stopped);
@@ -664,7 +690,8 @@ static struct DSHeader* UnitReset(struct DSHeader* dataSpace, struct QElement* e
     return stopped;
 }
 
-/* Charts are rings of the values that an output had. Their locks live as long as the data space is ready to run. */
+/* -- Charts. A chart is a ring buffer with the last values of an output. Its lock exists while the data space
+   is ready to run. */
 
 static inline void ShowChart(int element)
 {
@@ -676,7 +703,8 @@ static inline void DrawPoint(int element, int chart, const void* point)
     WriteVectStripChartHistoryDataUID(gDataSpace, point, 1, chart, 0, gDataSpace->unit, element, 0);
     ShowChart(element);
 }
-/* Rows of numbers; or waveforms, whose type is given, as one row. */
+/* Draws rows of numbers, or an array of waveforms as a single row. waveform is the type of a waveform, or 0
+   for numbers. */
 static inline void DrawLines(int waveform, int element, int chart, const void* lines)
 {
     Write2DStripChartHistoryData(gDataSpace, lines, 0, chart, waveform ? gDataSpace->typeMap : 0, waveform, waveform != 0, gDataSpace->unit, element, 0);
@@ -685,7 +713,7 @@ static inline void DrawLines(int waveform, int element, int chart, const void* l
 struct ChartRing { int total, filled, next; struct I32Array** buffer; };
 struct ChartRecord { struct ChartRing shown; int pointSize; short dimensions, firstPoint; void* lock; struct ChartRing fresh; };
 
-/* Lines have no plots until some are drawn. */
+/* Allocates the ring buffer. For a chart with several plots it is empty until the first values are drawn. */
 static inline int HasRoom(struct ChartRing* ring, const struct ChartRecord* chart)
 {
     enum { kChartedValues = 100 };
@@ -696,7 +724,7 @@ static inline int HasRoom(struct ChartRing* ring, const struct ChartRecord* char
     }
     return ring->buffer != 0;
 }
-/* Each instance of the unit has its own points. */
+/* Each instance of the unit has its own charts. */
 static inline int PrepareCharts(struct DSHeader* dataSpace, const int* chart, int count)
 {
     int error = 0;
@@ -714,7 +742,7 @@ static inline void EndCharts(struct DSHeader* dataSpace, const int* chart, int c
         InitDisposeProtectedStripChartRec(dataSpace, *chart++, 0);
 }
 
-/* The engine sets such flags when the unit gets ready. */
+/* Returns a flag and clears it. The engine sets these flags when the unit is made ready to run. */
 static inline int TakeFlag(int place)
 {
     const char isSet = *UNIT_AT(place);
@@ -722,8 +750,9 @@ static inline int TakeFlag(int place)
     return isSet;
 }
 
-/* How the engine gets into the unit. A run that nobody called takes the unit as a caller does, so that it can be stopped;
-   in both cases the unit's own element starts the clumps. UnitResume is where a call goes on that was suspended. */
+/* The functions by which the engine enters the unit. If no other unit called it, the run acquires the unit in
+   the same way as a caller, so that it can be stopped. In both cases the unit's own element starts the
+   clumps. A suspended call continues at UnitResume. */
 #define UNIT_ENTRY(clumps, calls, methods, charts, signals)                               \
     static struct UnitSignals* SignalsOf(struct DSHeader* dataSpace)              \
     {                                                                             \

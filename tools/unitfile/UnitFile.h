@@ -1,14 +1,16 @@
-// The file of a program unit: a resource for each thing that the engine's loader asks for.
+// Makes the file of a program unit, which contains a resource for each part that the engine's loader needs.
 #pragma once
 #include "codeblock/CodeBlock.h"
 #include "unitfile/Description.h"
 #include <utility>
 
-// The C header that the unit's code includes: its data by name, and the routines that the engine calls.
+// Returns the C header that the unit's code includes. It declares the unit's data by name, and defines the
+// routines that the engine calls.
 std::string CodeHeader(const std::string& name, const UnitDescription& unit);
 
-using UnitResources = std::vector<std::pair<uint32_t, std::string>>;  // type and contents; all have the number 0 but 'vers'
+using UnitResources = std::vector<std::pair<uint32_t, std::string>>;  // type and contents; ResourceNumber gives the number
 
-// code comes from C that includes that header. Throws std::runtime_error, or an MgErr.
+// code must be compiled from C code that includes the header made by CodeHeader. Throws std::runtime_error or
+// an MgErr.
 UnitResources MakeUnitResources(const UnitDescription& unit, const CodeBlock& code);
 constexpr int32_t ResourceNumber(uint32_t type) { return type == 0x76657273 ? 4 : 0; }  // 'vers'

@@ -1,17 +1,18 @@
-/* How the code of a unit reads and writes shared variables. UnitCode.h includes this. */
+/* Reads and writes shared variables. UnitCode.h includes this file. */
 #pragma once
 
-/* A shared variable. The linker writes its record, and the unit makes a node for each direction of it: when it is loaded, without
-   the registers of a clump, so these work on the data space that they get. */
+/* A shared variable. The linker fills its record. When the unit is loaded, it creates one node for reading
+   and one for writing. This doesn't happen in a clump, so the functions use the data space that they are
+   given, not the clump's registers. */
 struct UnitVariable {
     void* record;
-    void* nodes[2];      /* that read and write it */
-    void* access[2];     /* what they work through: themselves, or nodes behind them */
-    void* data;          /* of one that lives in the engine; 0: it is reached by calls */
+    void* nodes[2];      /* for reading and for writing */
+    void* access[2];     /* the nodes that transfer the values: the same ones, or nodes behind them */
+    void* data;          /* value of a variable stored in the engine; 0 if it is accessed by calls */
     unsigned waiter;
     int error;
     int kind;
-    unsigned fifos[2];   /* through which the nodes of some get and give their values */
+    unsigned fifos[2];   /* only for variables whose nodes transfer values through FIFOs */
 };
 enum { kPlainVariable, kChannelVariable, kFifoVariable, kNetworkFifoVariable };
 struct VariablePlace { int record; unsigned type; int kind; };
@@ -27,7 +28,7 @@ static inline void LoadVariable(struct UnitVariable* variable, int kind)
         variable->access[i] = variable->nodes[i];
         if (kind == kChannelVariable)
             SharedVariableIndustrialInit(variable->nodes[i], &variable->access[i], &isLocal);
-        if (!isLocal)  /* channels of other machines */
+        if (!isLocal)  /* a channel of another machine */
             variable->kind = kNetworkFifoVariable;
     }
     SharedVariableDataPointerInit(variable->nodes[0], &variable->data);
@@ -60,7 +61,7 @@ static inline void ReserveVariable(struct DSHeader* dataSpace, struct UnitVariab
             SharedVariableUnreserve(dataSpace, type, variable->nodes[i]);
 }
 
-/* Moves a value between the variable and the code. */
+/* Copies a value between the variable and the code. */
 static inline void CopyVariable(struct UnitVariable* variable, void* to, const void* from, int size)
 {
     variable->error = SharedVariableDataPointerAcquire(variable->nodes[0]);
@@ -93,7 +94,7 @@ static inline void WriteVariable(struct UnitVariable* variable, unsigned type, c
         variable->error = SharedVariableProcsWrite(gDataSpace, type, variable->access[1], value, &status, &flag);
 }
 
-/* The engine makes its waiter, for the clump that asks first. */
+/* Waits for a new value. The engine creates the waiter for the first clump that calls this. */
 static inline MUST_BE_RETURNED ResumePoint WatchVariable(struct UnitVariable* variable, int milliseconds, ResumePoint (*next)(struct QElement*))
 {
     if (!variable->waiter)
@@ -101,7 +102,7 @@ static inline MUST_BE_RETURNED ResumePoint WatchVariable(struct UnitVariable* va
     return variable->waiter ? WaitFor(variable->waiter, milliseconds, next) : next;
 }
 
-/* What the code says. Some variables are copied in 8 bytes, whatever their type. */
+/* The functions that the unit's code calls. Some variables are copied as 8 bytes, whatever their type. */
 #define UNIT_VARIABLE(name, Type, place, entry)                                       \
     static inline Type Read_##name(void)                                              \
     {                                                                                 \
@@ -120,7 +121,9 @@ static inline MUST_BE_RETURNED ResumePoint WatchVariable(struct UnitVariable* va
         return WatchVariable(VARIABLE_AT(place), milliseconds, next);                 \
     }
 
-/* The unit's other procedures, or the engine's own, end each of these. One reserves and releases: who releases finds nobody else left. */
+/* The unit's procedures for shared variables. Each ends by calling the unit's other procedure for the same
+   purpose, or the engine's. ReserveVariables both reserves and releases: when it releases, reservationCount
+   is 0. */
 #define UNIT_VARIABLES(places)                                                                                  \
     static int UnitDispose(struct DSHeader* dataSpace);                                                         \
     static int UnitReserve(struct DSHeader* dataSpace);                                                         \

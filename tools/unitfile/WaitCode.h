@@ -1,36 +1,42 @@
-/* How clumps wait for each other, and for time to pass. UnitCode.h includes this. */
+/* Lets clumps wait for each other and for time to pass. UnitCode.h includes this file. */
 #pragma once
 
-enum { kTakesBack = 0, kWhenRunEnds = 2, kWhenClumpIsStopped = 6 };  /* RTSetCleanupProc's */
+enum { kTakesBack = 0, kWhenRunEnds = 2, kWhenClumpIsStopped = 6 };  /* modes of RTSetCleanupProc */
 
-/* What a unit has made to wait with. It keeps that from run to run, so a million calls need no more than the first. */
-enum SignalKind { kBeat, kEar, kTimer, kSignalKinds };  /* an occurrence, what waits for one, what waits for time to pass */
+/* Something that a unit has created for waiting. The unit keeps it for its next runs, so that a million calls
+   need no more memory than the first. */
+/* An occurrence, a waiter for an occurrence, and a waiter for time to pass. */
+enum SignalKind { kBeat, kEar, kTimer, kSignalKinds };
 struct UnitSignal {
     struct UnitSignal* next;
-    unsigned occurrence, waiter;  /* 0: it has none */
-    struct QElement* clump;       /* that waits with it; null: it isn't in use */
-    unsigned heard, name;         /* the occurrence that an ear listens to, and the number that the program has for the ear; of a timer, where its clump has it */
+    unsigned occurrence, waiter;  /* 0 if there is none */
+    struct QElement* clump;       /* the clump that waits with it; null if it isn't in use */
+    /* For an ear, heard is its occurrence, and name the number by which the program knows it. For a timer,
+       name is the address of the clump's pointer to it. */
+    unsigned heard, name;
 };
 struct UnitSignals {
-    struct UnitSignal *all[kSignalKinds], *unused[kSignalKinds];  /* the second: what this run hasn't asked for yet, on the same list. Timers: none */
-    void* callRecord;  /* for the next call of a unit that is chosen while the program runs: References.h; 0: there is none yet */
+    /* "unused" is the part of the list "all" that this run hasn't requested yet; not used for timers. */
+    struct UnitSignal *all[kSignalKinds], *unused[kSignalKinds];
+    /* Record for the next CallUnit (see References.h); 0 if there is none yet. */
+    void* callRecord;
     struct ClumpState {
-        ResumePoint (*next)(struct QElement*);  /* where it goes on when its wait is over; null: it doesn't wait */
-        struct UnitSignal* timer;               /* its own */
-        unsigned calls;                         /* which units it has called in this run, a bit for each line "call" */
-    } clumps[];  /* the last one is for code that runs in none */
+        ResumePoint (*next)(struct QElement*);  /* function with which the clump continues after its wait; null if it isn't waiting */
+        struct UnitSignal* timer;               /* the clump's own timer */
+        unsigned calls;                         /* one bit for each line "call": whether the clump has made this call in the current run */
+    } clumps[];  /* the last one is for code that doesn't run in a clump */
 };
 static struct UnitSignals* SignalsOf(struct DSHeader* dataSpace);
 
 static inline struct ClumpState* OwnClumpState(void) { return &SignalsOf(gDataSpace)->clumps[ClumpNumber()]; }
 
-/* Around a wait: it is known of a clump whether it waits. */
+/* GoOnBehindWait and LetClumpWait record whether a clump is waiting. */
 static ResumePoint GoOnBehindWait(struct QElement* element)
 {
     struct ClumpState* state = OwnClumpState();
     ResumePoint (*next)(struct QElement*) = state->next;
     state->next = 0;
-    return next ? next(gElement) : 0;  /* none: its run has ended without it */
+    return next ? next(gElement) : 0;  /* null if the run has ended without this clump */
 }
 static inline void LetClumpWait(ResumePoint (*next)(struct QElement*))
 {
@@ -49,7 +55,8 @@ static inline struct UnitSignal* NewSignal(struct UnitSignal** all)
     return signal;
 }
 
-/* Clumps that run side by side may ask at the same time. Nothing comes back on the list before the next run. */
+/* Returns an unused signal, or a new one. Clumps that run at the same time may call this. No signal returns
+   to the list before the next run. */
 static inline struct UnitSignal* TakeSignal(enum SignalKind kind)
 {
     struct UnitSignals* signals = SignalsOf(gDataSpace);
@@ -60,7 +67,8 @@ static inline struct UnitSignal* TakeSignal(enum SignalKind kind)
     return signal ? signal : NewSignal(&signals->all[kind]);
 }
 
-/* Who still waits for it goes on. The engine may have done that already, at the end of the program that it was made for. */
+/* Frees the occurrence; clumps that still wait for it continue. The engine may have freed it already, if the
+   program for which it was created has ended. */
 static inline void EndOccurrence(struct UnitSignal* beat)
 {
     if (beat->occurrence && RTSetCleanupProc(DeallocOccur, (void*)beat->occurrence, kTakesBack))
@@ -68,8 +76,8 @@ static inline void EndOccurrence(struct UnitSignal* beat)
     beat->occurrence = 0;
 }
 
-/* Occurrences, by which clumps wait for each other. Each is there until the unit makes it anew in its next run, or the program has
-   ended. 0: no memory. */
+/* Returns a new occurrence, by which clumps can wait for each other, or 0 if there is no memory. It exists
+   until the unit creates it again in its next run, or until the program ends. */
 static inline unsigned NewOccurrence(void)
 {
     struct UnitSignal* beat = TakeSignal(kBeat);
@@ -83,7 +91,8 @@ static inline unsigned NewOccurrence(void)
 }
 static inline void SetOccurrence(unsigned occurrence) { Occur(occurrence); }
 
-/* The clump's own, which waits only for time to pass: its occurrence is never set. The unit keeps it. 0: no memory. */
+/* Returns the clump's own timer, which only waits for time to pass: its occurrence is never set. The unit
+   keeps the timer. Returns 0 if there is no memory. */
 static __attribute__((noinline)) unsigned OwnTimer(void)
 {
     struct UnitSignal** own = &OwnClumpState()->timer;
@@ -99,15 +108,17 @@ static __attribute__((noinline)) unsigned OwnTimer(void)
     return timer->waiter;
 }
 
-/* The clump's ear for the occurrence, known by that name, or by a new one if it is 0. It has heard what was set since the occurrence was
-   made. No code of the unit runs when a wait is over: the unit might end meanwhile, and be gone. 0: no memory. */
+/* Returns a waiter by which the clump listens to the occurrence, or 0 if there is no memory. The program
+   knows the waiter by name; if name is 0, it gets a new one. It also notices if the occurrence was set before
+   this call. When a wait ends, none of the unit's code runs, because the unit might end at this moment and be
+   freed. */
 static inline unsigned NewEar(unsigned occurrence, unsigned name)
 {
     struct UnitSignal* ear = TakeSignal(kEar);
     if (!ear)
         return 0;
     if (ear->waiter) {
-        BindOccurHdlr(ear->waiter, 0, EnQRunQ, gElement);  /* it forgets what it has heard */
+        BindOccurHdlr(ear->waiter, 0, EnQRunQ, gElement);  /* clears what it has noticed so far */
         BindOccurHdlr(ear->waiter, occurrence, EnQRunQ, gElement);
     } else {
         ear->waiter = AllocOccurHdlr(occurrence, EnQRunQ, gElement);
@@ -117,10 +128,12 @@ static inline unsigned NewEar(unsigned occurrence, unsigned name)
     __atomic_store_n(&ear->clump, gElement, __ATOMIC_RELEASE);
     return ear->waiter;
 }
-/* What a clump waits with for that occurrence. For time to pass it needs none: then 0 will do. */
+/* Returns what a clump needs to wait for the occurrence. To wait only for time to pass, pass 0 to WaitFor
+   instead. */
 static inline unsigned NewWaiter(unsigned occurrence) { return occurrence ? NewEar(occurrence, 0) : OwnTimer(); }
 
-/* What the calling clump waits with. Another one may have made the waiter, or none. */
+/* Returns the calling clump's own waiter for the same occurrence. The given waiter may belong to another
+   clump, or be 0. */
 static __attribute__((noinline)) unsigned OwnWaiter(unsigned waiter)
 {
     struct UnitSignals* signals = SignalsOf(gDataSpace);
@@ -142,23 +155,24 @@ static __attribute__((noinline)) unsigned OwnWaiter(unsigned waiter)
     return heard ? NewEar(heard, waiter) : waiter;
 }
 
-/* Limits of time are milliseconds, or kForEver. Another time below 0 has passed: who is late goes on at once. Only a -1 that is written
-   there means kForEver, too. */
+/* A time limit is a number of milliseconds, or kForEver. If a computed limit is below 0, the time has already
+   passed, and the clump continues at once. Only a constant -1 in the code also means kForEver. */
 enum { kForEver = -0x7FFFFFFF - 1 };
 #define TIME_LIMIT(milliseconds) __builtin_choose_expr(__builtin_constant_p(milliseconds), (milliseconds) == -1 ? kForEver : (int)(milliseconds), (milliseconds))
 static inline int LimitForEngine(int milliseconds) { return milliseconds == kForEver ? -1 : milliseconds < 0 ? 0 : milliseconds; }
 
-/* "return WaitFor(waiter, 500, Next);" goes on with Next after so many milliseconds, or when the occurrence
-   is set before; also when the unit is stopped, which Next then has to look for. TimeIsUp(waiter) tells Next which it was. */
+/* "return WaitFor(waiter, 500, Next);" continues with Next after 500 milliseconds, or earlier if the
+   occurrence is set or the unit is stopped. Next must check IsStopped. TimeIsUp(waiter) tells whether the
+   time limit passed. */
 static inline MUST_BE_RETURNED ResumePoint WaitFor(unsigned waiter, int milliseconds, ResumePoint (*next)(struct QElement*))
 {
     enum { kNoWaiter = 1 };
     for (unsigned own = OwnWaiter(waiter), tried = 0; own && own != tried; tried = own, own = OwnTimer()) {
         if (RTSetCleanupProc(FireOccurHdlr, (void*)own, kWhenClumpIsStopped))
-            return next;  /* it is stopped already */
+            return next;  /* the clump has already been stopped */
         LetClumpWait(next);
         if (OnOccurrenceWithTimeoutForExec(own, 0, LimitForEngine(milliseconds), gElement) != kNoWaiter)
-            return 0;  /* it may go on elsewhere already */
+            return 0;  /* the clump may already run on another thread */
         OwnClumpState()->next = 0;
     }
     return next;
@@ -166,7 +180,7 @@ static inline MUST_BE_RETURNED ResumePoint WaitFor(unsigned waiter, int millisec
 #define WaitFor(waiter, milliseconds, next) WaitFor(waiter, TIME_LIMIT(milliseconds), next)
 static inline int TimeIsUp(unsigned waiter) { return HandlerTimedOut(OwnWaiter(waiter)); }
 
-/* -- Clumps start others, which may have ended before, anywhere in their code. */
+/* -- Starting other clumps. A clump may be started from anywhere in the code, also again after it has ended. */
 
 static inline int IsClumpCalling(struct QElement* clump)
 {
@@ -201,7 +215,8 @@ static inline void DisposeSignals(struct UnitSignal* signal, enum SignalKind kin
     }
 }
 
-/* Around the runs of a unit, which keeps what its last one needed. A clump that its run has left behind isn't woken any more. */
+/* BeginSignals and EndSignals run at the begin and end of each run of the unit, which keeps what its last run
+   needed. A clump left behind by its run is no longer woken. */
 static inline void BeginSignals(struct UnitSignals* signals)
 {
     for (int kind = 0; kind < kTimer; kind++)

@@ -1,5 +1,5 @@
-/* Division of 64-bit integers, which this processor doesn't have. The compiler calls it by these names, and compile-code adds it to code
-   that needs it. */
+/* Division of 64-bit integers, for a processor that has no instruction for it. The compiler calls these
+   functions by fixed names. The tool compile-code adds this file to code that needs it. */
 #pragma once
 
 static unsigned long long DivideWide(unsigned long long dividend, unsigned long long divisor, unsigned long long* rest)

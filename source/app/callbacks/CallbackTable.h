@@ -1,24 +1,26 @@
-// For the tables of the routines that compiled program code calls: one line a slot, and a slot never moves, because
-// programs hold the numbers. A new routine comes last in the table of its subject, whose GENCODE_MODULE counts one more. RESERVED slots
-// aren't free: programs of other versions have numbers there.
+// Macros for the tables of routines that compiled program code calls. Each slot has one line and must never
+// move, because programs contain its number. Add a new routine at the end of the table for its subject, and
+// increase the count in that table's GENCODE_MODULE. Don't reuse RESERVED slots: programs of other versions
+// contain their numbers.
 #pragma once
 #include "core/Guarded.h"
 #include "app/callbacks/GencodeModules.h"
 #include "gencode/CallbackModule.h"
 #include <iterator>
 
-// A routine as program code may call it: no exception leaves it. What programs get instead: null or nothing; the error, where the
-// result is an error code; or the answer that is given here.
+// Table entries for routines that may throw. No exception reaches the program. After one, ROUTINE returns
+// null or nothing, ERR_ROUTINE the error code, and ROUTINE_OR the given answer.
 #define ROUTINE(name) AsRTRoutine(Guarded<&name>)
 #define ERR_ROUTINE(name) AsRTRoutine(Guarded<&name, kErrorCode>)
 #define ROUTINE_OR(name, answer) AsRTRoutine(Guarded<&name, answer>)
-// One that throws nothing and must be called as it is: machine code, or a variable number of arguments.
+// Table entry for a routine that never throws and must be called directly, because it is machine code or has
+// a variable number of arguments.
 #define BARE_ROUTINE(name) AsRTRoutine(&name)
-// A routine whose whole work on this target is to answer.
+// Table entry for a routine that only returns a fixed answer on this target.
 #define ANSWERING(name, answer) AsRTRoutine(+[] { return int(answer); })
 #define RESERVED NonExistantRoutine
 
-// Behind a module's kRoutines: makes them the module of its category.
+// Makes kRoutines the callback module of its category. Use it after the table.
 #define GENCODE_MODULE(Name, category, shortName, count)                                           \
     static_assert(std::size(gencode::shortName::kRoutines) == count);                                                 \
     namespace {                                                                                    \

@@ -1,4 +1,4 @@
-// The tables of routines that lie in this folder, because they name routines of every other one.
+// The routine tables in this folder. They are here because they refer to routines of all other folders.
 #pragma once
 #include "gencode/GencodeCallbacksRegistry.h"
 
@@ -11,5 +11,5 @@ APP_GENCODE_MODULES(DECLARE_MODULE)
 DECLARE_MODULE(dotnet)  // never registered: no program of this target calls managed code
 #undef DECLARE_MODULE
 
-// Hands the tables to the registry and registers all that there are. Before the first unit is loaded.
+// Passes these tables to the registry and registers all modules. Call before the first unit is loaded.
 MgErr StartGencodeCallbacks();

@@ -1,11 +1,11 @@
-// What hosts and built libraries call by name beside the clients themselves.
+// Functions that host programs and built libraries call by name, apart from those of the clients themselves.
 #pragma once
 #include "core/MgErr.h"
 #include "core/Types.h"
 #include "platform/OutsideApi.h"
 
-// Objects of user-defined classes as clients of other environments hold them: there are none on this target. Each reports that it
-// was called, and answers kNotSupportedErr. X(name)
+// Functions for objects of user-defined classes that clients in other environments hold. This target has no
+// such clients. Each function reports the call and returns kNotSupportedErr. X(name)
 #define CLASS_INSTANCE_COOKIE_CALLS(X) \
     X(CommonCreateCookieForJQClassInstance) X(CommonReplaceCookieWithJQClassInstance) X(CommonReleaseCookies) X(CommonValidateJQClassInstance) \
     X(AddJQClassInstanceByPathstr) X(AddJQClassInstanceByPath) X(AddJQClassInstanceByOMUDClass) X(AddJQClassInstanceByValue) \
@@ -17,7 +17,8 @@ extern "C" {
 CLASS_INSTANCE_COOKIE_CALLS(CLASS_INSTANCE_COOKIE_CALL)
 #undef CLASS_INSTANCE_COOKIE_CALL
 
-// 1: releases of the same major and minor version. *engineVersion, which may be null, is 0 before the engine has started.
+// Returns 1 if version has the same major and minor number as the engine. engineVersion may be null;
+// *engineVersion is 0 until the engine has started.
 OUTSIDE_API int32_t _CompatibleWithQuormexVersion(uint32_t version, OrNull<uint32_t*> engineVersion);
 OUTSIDE_API int32_t InitUIThreadClient();
 OUTSIDE_API MgErr GetClientJQContext(...);

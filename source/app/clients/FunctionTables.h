@@ -1,4 +1,5 @@
-// What outside code calls in the engine, as tables: it finds one of them by name, and the functions by their places.
+// Tables of engine functions for outside code. Such code finds a table by name, and the functions by their
+// index.
 #pragma once
 #include "core/MgErr.h"
 #include "platform/OutsideApi.h"
@@ -7,14 +8,14 @@ constexpr int32_t kCInterfaceFunctions = 105, kOldCInterfaceFunctions = 59;
 
 struct CInterfaceFunctions {
     uint32_t version;
-    const void* functions[kCInterfaceFunctions];  // in the old table null behind the first 59
+    const void* functions[kCInterfaceFunctions];  // in the old table only the first 59 are set, the others are null
 };
 
 extern "C" {
 
 OUTSIDE_API const CInterfaceFunctions* GetCInterfaceFunctionTable();
-OUTSIDE_API const CInterfaceFunctions* GetCIntKQServerFuncs();  // for code that knows types by flat records
+OUTSIDE_API const CInterfaceFunctions* GetCIntKQServerFuncs();  // the old table, for code that knows types as flat records
 
-MgErr JQAppGetAppServices(...);  // there are none
+MgErr JQAppGetAppServices(...);  // this target has no application services
 
 }

@@ -1,5 +1,6 @@
-// Outside code that uses the running engine as a library. Each of its parts is a client, which the main loop readies and removes;
-// what outside code holds is its address. Addresses that name no live client are refused.
+// Outside code that uses the running engine as a library. Each part of that code is a client. The main loop
+// initialises and removes clients. Outside code holds the address of its CJQClient; functions refuse an
+// address that isn't that of a live client.
 #pragma once
 #include "components/IJQMain.h"
 #include "core/MgErr.h"
@@ -9,7 +10,7 @@
 
 enum JQClientKind : int32_t { kLibraryClient = 1, kGenericClient = 2, kUIThreadClient = 4 };
 
-// Ends on the main thread, when its last user has gone.
+// Deleted on the main thread once nothing refers to it any more.
 class CJQClient {
 public:
     explicit CJQClient(JQClientKind kind);  // throws JQExcept
@@ -17,19 +18,20 @@ public:
     CJQClient(const CJQClient&) = delete;
     CJQClient& operator=(const CJQClient&) = delete;
 
-    virtual LoopKind LoopPostType() const = 0;         // which event loops work for it: PostedCall::loopKind
+    virtual LoopKind LoopPostType() const = 0;         // the event loops that run calls posted for this client; see PostedCall::loopKind
     virtual bool ShouldPumpOSMsgs() const { return true; }
-    virtual void Initialize() { BecomeReady(kNoErr); }  // main thread, once
-    virtual void StopCalls() {}                        // main thread, when the engine ends
+    virtual void Initialize() { BecomeReady(kNoErr); }  // called once, on the main thread
+    virtual void StopCalls() {}                        // called on the main thread when the engine ends
 
     JQClientKind Kind() const { return m_kind; }
     bool IsReady() const { return m_isReady; }
-    void BecomeReady(MgErr err);  // the first error stays
-    // Until it is ready, on any thread. On the main thread the event loops go on; kUnspecifiedErr: they would wait for each other.
-    // kStoppedErr: the engine ends, or the program that waits is stopped.
+    void BecomeReady(MgErr err);  // keeps the first error if called again
+    // Waits until the client is ready, and returns its error. Any thread may call. On the main thread, event
+    // loops continue to run during the wait. Returns kUnspecifiedErr if the main thread would wait for
+    // itself. Returns kStoppedErr if the engine ends or the waiting program is stopped.
     MgErr WaitUntilReady();
 
-    CJQClient* m_nextEnded = nullptr;  // that the main thread has to delete
+    CJQClient* m_nextEnded = nullptr;  // next client that the main thread has to delete
 
 protected:
     void TakeError(MgErr err);
@@ -42,19 +44,22 @@ private:
 };
 using JQClientPtr = std::shared_ptr<CJQClient>;
 
-// Any thread. Null: no live client.
-JQClientPtr FindJQClient(const CJQClient* client);  // of any address; null: that is no live client
+// Finds a live client by its address. Returns null if there is none. client may be any address. Any thread
+// may call.
+JQClientPtr FindJQClient(const CJQClient* client);
 
-// Main thread. From the end on nobody finds a client any more, and whoever waits for one goes on with its error.
+// Call both on the main thread. After StopJQClients no client can be found, and threads that wait for a
+// client return with its error.
 [[nodiscard]] MgErr StartJQClients();
 void StopJQClients();
 
 extern "C" {
 
-constexpr uint32_t kCreateDefaultProjectWhichLoadsProviders = 0x01000000;  // for generic clients, and without effect
-// The kind has 24 bits, options those above. kArgErr: an option that is none; kMemErr: no such kind. A null place: no client is made.
-// kindAndOptions: a JQClientKind, to which kCreateDefaultProjectWhichLoadsProviders may be added.
-[[nodiscard]] MgErr InitJQClient(CJQClient** client, uint32_t kindAndOptions, OrNull<const void*> entryPoints);  // of a library client: its EntryPointList
+constexpr uint32_t kCreateDefaultProjectWhichLoadsProviders = 0x01000000;  // only for generic clients; has no effect
+// Creates a client. The low 24 bits of kindAndOptions are a JQClientKind; the only option is
+// kCreateDefaultProjectWhichLoadsProviders. Does nothing if client is null. Returns kArgErr for an unknown
+// option, and kMemErr for an unknown kind. entryPoints is the EntryPointList of a library client.
+[[nodiscard]] MgErr InitJQClient(CJQClient** client, uint32_t kindAndOptions, OrNull<const void*> entryPoints);
 MgErr WaitJQClientReady(CJQClient* client);
 MgErr UninitJQClient(CJQClient* client);
 

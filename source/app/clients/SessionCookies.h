@@ -1,4 +1,6 @@
-// Refnums of instrument sessions, for outside code. The first form of each knows types by their descriptors, the second by flat records.
+// Converts between refnums of instrument sessions and their names or numbers, for outside code. Functions
+// that take a TypeDesc are for code that knows types by descriptors, those that take a TDP for code that
+// knows them as flat records.
 #pragma once
 #include "objects/RefObject.h"
 #include "server/cinterface/TypeForms.h"

@@ -1,12 +1,12 @@
-// The event loop within the event loop: the start-up thread runs it while it waits for something.
+// Nested event loops, which the start-up thread runs while it waits for something.
 #pragma once
 #include "core/MgErr.h"
 #include "core/Types.h"
 #include "platform/OutsideApi.h"
 
-// How deep the start-up thread is in event dispatching. At 1 it handles an event of the main loop.
+// Depth of event dispatching on the start-up thread. It is 1 while an event of the main loop is handled.
 extern int32_t gNestingLevel;
-extern int32_t gProxyRootLoop;  // how many nested loops stand in for the root loop
+extern int32_t gProxyRootLoop;  // number of nested loops that currently act as the root loop
 
 class NestingLevel {
 public:
@@ -18,7 +18,7 @@ public:
 
 class EventLoop {
 public:
-    virtual int32_t Run(Bool32 wait, Bool32 handleOS) = 0;  // without waiting: one pass
+    virtual int32_t Run(Bool32 wait, Bool32 handleOS) = 0;  // makes a single pass if wait is 0
     virtual void Stop(int32_t exitCode) = 0;
     virtual ~EventLoop() = default;
 };
@@ -34,7 +34,8 @@ private:
     bool m_running = true;
 };
 
-// While the main thread waits for something. When the engine is to end, the unit that it has called is stopped.
+// Handles events; call while the main thread waits for something. If the engine is to end, stops the unit
+// that the main thread has called.
 void PumpMessages(Bool32 handleOS);
 
 extern "C" {
@@ -42,5 +43,5 @@ OUTSIDE_API int32_t WMainLoop(Bool32 wait, Bool32 handleOS);
 OUTSIDE_API void WQuitNestedMainLoop();
 OUTSIDE_API int32_t WGetNestingLevel();
 bool WIsAtRootLevel();
-void WProxyRootLoop(bool enter, int32_t* savedLevelInOut);  // leaving takes back what entering saved
+void WProxyRootLoop(bool enter, int32_t* savedLevelInOut);  // call with enter, and later without it and with the same savedLevel
 }

@@ -1,5 +1,5 @@
-// The start-up thread's loop: it waits for work, handles what other threads posted, and lets the application
-// do its pending work. Some of that calls nobody: so no wait is long.
+// The event loop of the start-up thread. It waits for work, handles events from other threads, and lets the
+// application do its pending work. Some of that work doesn't wake the loop, so the loop never waits for long.
 #pragma once
 #include "core/ServiceRegistry.h"
 #include "core/Types.h"
@@ -7,8 +7,9 @@
 
 class MainEventLoop {
 public:
-    virtual int32_t Run() = 0;                  // the exit code of the last Stop
-    // From any thread; takes effect within one pass. It holds until CancelStop, so that nothing runs behind the loop.
+    virtual int32_t Run() = 0;                  // returns the exit code of the last Stop
+    // Ends the loop within one pass. Any thread may call. The stop remains in effect until CancelStop, so
+    // that no event loop runs after this one has ended.
     virtual void Stop(int32_t exitCode) = 0;
     virtual bool IsRunning() = 0;
     virtual bool IsStopping() = 0;
@@ -26,9 +27,10 @@ public:
     bool IsStopping() override { return m_stopping && !m_unitWaits; }
     void CancelStop() override { m_stopping = false; }
     bool WasStopped() const { return m_stopping; }
-    // Units end by posted events: while the main thread waits for some, nested loops go on behind the stop.
+    // Begins a wait of the main thread for units to end. Units need posted events to end, so nested event
+    // loops continue during the wait, even after Stop.
     void BeginUnitWait() { m_unitWaits++; }
-    bool EndUnitWait() { return --m_unitWaits == 0; }  // whether it was the outermost wait
+    bool EndUnitWait() { return --m_unitWaits == 0; }  // returns true if this was the outermost wait
 
 private:
     std::atomic<int32_t> m_exitCode = 0;
@@ -37,11 +39,11 @@ private:
     std::atomic<int32_t> m_unitWaits = 0;
 };
 
-// One pass over events, occurrences and pending work, one nesting level deeper; with background set also a slice
-// of background execution.
+// Makes one pass over events, occurrences and pending work, at the next nesting level. If background is set,
+// also runs a slice of background execution.
 void RunIdleStep(bool background);
 
-// Waits for work and for the connections' sockets: as long as the application's background work allows.
+// Waits for work and for data on network connections. The application's background work limits how long.
 class OSEventProcessor : public BasicService {
 public:
     OSEventProcessor();

@@ -1,4 +1,4 @@
-// Files that somebody asks the application to open, whatever they are. Main thread.
+// Opens files of any type on request. Call on the main thread.
 #pragma once
 #include "context/FileTypes.h"
 #include "files/paths/PathRef.h"
@@ -8,11 +8,12 @@
 class JQContext;
 struct WEvent;
 
-// Also of files that lie in others. What reading the file met.
+// Finds the type of a file, which may lie inside another file. Returns the error met while reading it.
 [[nodiscard]] MgErr GetDocumentType(const PathRef& path, QuadChar* type);
-// flags: of OpenFileOption (loading/OpenInstrument.cpp), added up.
-[[nodiscard]] MgErr OpenDocument(const PathRef& path, JQContext* context, int16_t flags);  // kNotSupportedErr: nobody opens these
-// All of them, but for those after a cancelled one. The first error.
+// flags is a sum of OpenFileOption values, see loading/OpenInstrument.cpp. Returns kNotSupportedErr if no
+// component opens files of this type.
+[[nodiscard]] MgErr OpenDocument(const PathRef& path, JQContext* context, int16_t flags);
+// Opens all files, but stops after one that was cancelled. Returns the first error.
 OUTSIDE_API [[nodiscard]] MgErr OpenDocumentList(const std::vector<PathRef>& paths, JQContext* context);
 
-void HandleOpenDocument(WEvent* event);  // which owns the path
+void HandleOpenDocument(WEvent* event);  // the event owns the path

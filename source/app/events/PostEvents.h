@@ -1,4 +1,5 @@
-// How components post to the application window, and at which depth of nested calls the main loop takes it.
+// Posts events to the application window, and says at which depth of nested unit calls the main loop may
+// handle them.
 #pragma once
 #include "app/events/WEventQueue.h"
 #include "components/IJQMain.h"
@@ -7,7 +8,9 @@
 enum PostNesting : int32_t {
     kPostAnyLevel = -1,
     kPostRootLevel = 0,
-    kPostOwnLevel = 1,  // what the main thread posts comes behind the units that it calls meanwhile; all else at any level
+    // Events from the main thread wait until the units that it calls in the meantime have returned. Events
+    // from other threads and from program code are handled at any depth.
+    kPostOwnLevel = 1,
 };
 int32_t EventNestingLevelFor(PostNesting nestingMode);
 
@@ -16,16 +19,18 @@ MgErr WPostEventNested(WEvent event, bool unique, LoopKind loopKind, PostNesting
 MgErr PostAppEvent(WProc proc, bool unique, LoopKind loopKind, void* const args[4], PostNesting nestingMode,
                    OrNull<WHoldProc> hold = nullptr, OrNull<WDuplicateProc> duplicate = nullptr, OrNull<void*> argument1 = nullptr,
                    OrNull<void*> argument2 = nullptr);
-// A command code for the main event procedure, with up to eight arguments.
-MgErr WPostCodeEvent(OrNull<Wind> window, CodeEvent code, const uint32_t args[8], bool unique, LoopKind loopKind, PostNesting nestingMode);  // args: what the code's row in CODE_EVENTS names
+// Posts a command code with up to eight arguments to the main event procedure. CODE_EVENTS lists the
+// arguments of each code.
+MgErr WPostCodeEvent(OrNull<Wind> window, CodeEvent code, const uint32_t args[8], bool unique, LoopKind loopKind, PostNesting nestingMode);
 
-// True while a load holds back the events that must not run during one.
+// Returns true if the event must not run now because files are being loaded. loops is the event's
+// WQEvent::loops.
 bool IgnoreDueToNestingFlags(uint32_t loops);
 
 class LoadState;
 
 struct NestedCallState {
     int32_t eventLoopLevel;
-    LoadState* load;  // the unit that is called may load others, which are no part of it
+    LoadState* load;  // set aside during the call: units that it loads aren't part of the caller's load
 };
-void NestedCallScope(bool enter, NestedCallState* stateInOut);  // around a unit's nested call on the main loop
+void NestedCallScope(bool enter, NestedCallState* stateInOut);  // call before and after a nested unit call on the main loop

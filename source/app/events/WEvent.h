@@ -1,4 +1,4 @@
-// The records in which every thread hands work to the start-up thread.
+// The events by which any thread passes work to the start-up thread.
 #pragma once
 #include "components/CodeEvents.h"
 #include "core/Types.h"
@@ -6,32 +6,33 @@
 class JQContext;
 class PathRef;
 struct Wind_t;
-using Wind = Wind_t**;  // from WCreate, or one of the next two
+using Wind = Wind_t**;  // from WCreate, or wCURWIND or wAPPWIND
 inline const Wind wCURWIND = reinterpret_cast<Wind>(-1);  // the current window
-inline const Wind wAPPWIND = reinterpret_cast<Wind>(-2);  // the application window, which nearly every event goes to
+inline const Wind wAPPWIND = reinterpret_cast<Wind>(-2);  // the application window, which receives nearly all events
 
 enum WEventCode : int32_t {
     kWEventProc = -145,        // calls a procedure
     kWEventAppExit = -144,
     kWEventAppInit = -143,
-    kWEventDestroy = -134,     // disposes of a destroyed window
+    kWEventDestroy = -134,     // frees a destroyed window
     kWEventQuit = -19,
     kWEventOpenDocument = -18,
-    kWEventClose = -4,         // to a window that is about to go
+    kWEventClose = -4,         // sent to a window that is about to be destroyed
     kWEventEndOfLaunch = -2,
     kWEventTimer = 32,
     kWEventLeaveLoop = 52,     // leaves the nested event loop while a proxy root loop is active
     kWEventDeferred = 56,
-    kWEventCode = QueuedCodeEvent::kWhat,  // a command code with arguments; so is its negative
+    kWEventCode = QueuedCodeEvent::kWhat,  // a command code with arguments; the negative value means the same
 };
 
 using WProc = void (*)(void*, void*, void*, void*);
-using WHoldProc = int32_t (*)(void*, void*, void*, void*);  // non-zero: not yet
+using WHoldProc = int32_t (*)(void*, void*, void*, void*);  // returns non-zero to hold the event back for now
 
 struct WEvent {
     int32_t what = 0;
     Wind window = nullptr;
-    int32_t level = 0;  // of nested unit calls at which it may be handled; -1: any
+    // Depth of nested unit calls at which the event may be handled; -1 for any.
+    int32_t level = 0;
     int32_t flag = 0;   // 1 in procedure and timer events
     union {
         uint32_t data[9] = {};
@@ -43,10 +44,10 @@ struct WEvent {
         int32_t timerId;
         Wind destroyed;
         struct {
-            PathRef* path;  // the event's
+            PathRef* path;  // owned by the event
             int16_t flags;
-            Wind window;         // wAPPWIND: nobody watches
-            JQContext* context;  // null: the main one
+            Wind window;         // wAPPWIND if no window waits for the result
+            JQContext* context;  // null means the main context
         } document;
         struct {
             int32_t code;
@@ -56,6 +57,6 @@ struct WEvent {
 };
 static_assert(sizeof(WEvent) == 52);
 
-// The same what and window; procedure events also in procedure and arguments, command codes in code and
-// their first seven arguments.
+// Compares what and window. For procedure events also compares the procedure and its arguments, for command
+// codes the code and its first seven arguments.
 bool EventsEqual(const WEvent& a, const WEvent& b);

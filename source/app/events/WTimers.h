@@ -1,4 +1,4 @@
-// Window timers: each posts one timer event when its time has come. Any thread may call.
+// Window timers. Each posts one timer event when it is due. Any thread may call.
 #pragma once
 #include "app/events/WEvent.h"
 #include "components/IJQMain.h"
@@ -7,10 +7,10 @@ MgErr WInitTimers();
 MgErr WUninitTimers();
 
 extern "C" {
-// 0: that window already has a timer of that id, and nothing changes; 1 otherwise.
+// Both return 1, or 0 if the window already has a timer with this number; that timer is unchanged.
 int32_t WStartTimer(Wind window, uint32_t delayMs, TimerNumber timerId);
 int32_t WStartTimerEx(Wind window, uint32_t delayMs, TimerNumber timerId, LoopKind loopKind);
-// Removes one timer; -1 stands for any of the window's. 1 when there was one.
+// Removes a timer of the window; -1 removes any one of them. Returns 1 if there was one.
 int32_t WKillTimer(Wind window, TimerNumber timerIdOrAny);
-int32_t WCheckTimers();  // posts the events that are due, and says how many timers went
+int32_t WCheckTimers();  // posts the events that are due and returns the number of expired timers
 }

@@ -1,10 +1,11 @@
-// The component behind IPaths: markers such as "<kqlib>", which stand for the standard folders in saved paths.
+// Implements IPaths. It converts markers such as "<kqlib>", which stand for the standard folders in saved
+// paths.
 #pragma once
 #include "context/IPaths.h"
 
-IPaths* GetPathsInterface();  // only while the standard folders are up
+IPaths* GetPathsInterface();  // call only between InitStandardFolders and DisposeStandardFolders
 
-// For outside code; the same as the component's.
+// The functions of IPaths, for outside code.
 extern "C" {
 
 int32_t PathIsPseudoPath(OrNull<ConstPath> path, Bool32 strict);

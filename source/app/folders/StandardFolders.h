@@ -1,4 +1,5 @@
-// The folders of the installation, by what they are for. Settings may move some of them; they are read at the start.
+// The standard folders of the installation. Settings may move some of them; these settings are read at
+// start-up.
 #pragma once
 #include "context/IPaths.h"
 #include "files/paths/PathRef.h"
@@ -7,37 +8,42 @@
 
 class DirChain;
 
-MgErr InitStandardFolders();  // provides IPaths, too
+MgErr InitStandardFolders();  // also provides IPaths
 void DisposeStandardFolders();
-PathRef EngineFolder();  // as the settings say now: later it is FLibDir's
+PathRef EngineFolder();  // reads the settings on each call; after start-up use FLibDir
 
-// Each writes a folder's path, which nobody has to have made. The chain of a target, which may be null, has libraries of its
-// own. kArgErr: no output. kNotFoundErr: the folders are not known yet, or no more.
+// Each function writes the path of a folder, which may not exist yet. chain holds the library folders of a
+// target; null means the engine's own. Returns kArgErr if out is null, and kNotFoundErr before
+// InitStandardFolders and after DisposeStandardFolders.
 using FolderFunction = MgErr (*)(Path out, const DirChain* chain);
 extern "C" {
 
 [[nodiscard]] MgErr FLibDir(Path out, OrNull<const DirChain*> chain);
 [[nodiscard]] MgErr FKQLibDir(Path out, OrNull<const DirChain*> chain);
 [[nodiscard]] MgErr FUserLibDir(Path out, OrNull<const DirChain*> chain);
-[[nodiscard]] MgErr FUserLibrarySetting(Path out, OrNull<const DirChain*> unused);  // the one that the settings may have moved
+[[nodiscard]] MgErr FUserLibrarySetting(Path out, OrNull<const DirChain*> unused);  // the user library folder as set in the settings
 [[nodiscard]] MgErr FInstrLibDir(Path out, OrNull<const DirChain*> chain);
 [[nodiscard]] MgErr FMenusDir(Path out, OrNull<const DirChain*> chain);
 [[nodiscard]] MgErr FHelpDir(Path out, OrNull<const DirChain*> chain);
 [[nodiscard]] MgErr FProjectDir(Path out, OrNull<const DirChain*> unused);
-[[nodiscard]] MgErr FTopKQDir(Path out, OrNull<const DirChain*> unused);  // of the load in progress; else not a path
+// top-level folder of the load in progress; not a path if there is none
+[[nodiscard]] MgErr FTopKQDir(Path out, OrNull<const DirChain*> unused);
 [[nodiscard]] MgErr FDefaultDataLocDir(Path out, OrNull<const DirChain*> unused);
 [[nodiscard]] MgErr FFQSharedDirOld(Path out, OrNull<const DirChain*> unused);
 [[nodiscard]] MgErr FInstantiationCacheDir(Path out, OrNull<const DirChain*> unused);
-OUTSIDE_API [[nodiscard]] MgErr FLanguageResDir(Path out);  // of the resources in the engine's language
-OUTSIDE_API [[nodiscard]] MgErr NewAppPath(Path* newPath);  // a new path: that of the engine's folder. kMemErr
+OUTSIDE_API [[nodiscard]] MgErr FLanguageResDir(Path out);  // folder with resources in the engine's language
+OUTSIDE_API [[nodiscard]] MgErr NewAppPath(Path* newPath);  // gives a new path to the engine's folder; kMemErr
 
-// By a number that programs know. kNotSupportedErr: this target has none. kArgErr: no such number.
+// Finds a folder by the number that programs use for it. Returns kNotSupportedErr if this target has no such
+// folder, and kArgErr for an unknown number.
 [[nodiscard]] MgErr FGetSpecialDir(int32_t kind, Path out);
 
 }
 
-PathRef* SharedFolder();  // of all products of the maker. Null: this machine has none
+PathRef* SharedFolder();  // folder shared by all products of the maker; null if this machine has none
 
-// Where units are looked for, in order; see IPaths.
+// The folders in which units are searched for, in this order; see IPaths.
 const std::vector<PathRef>& KQSearchPaths();
-[[nodiscard]] MgErr SetKQSearchPaths(const std::vector<PathRef>& paths);  // for this run. A last element "*": with all folders below; "<foundkq>": where the load has found others
+// Replaces the search paths until the engine ends. If the last name of a path is "*", all its subfolders are
+// searched too. "<foundkq>" stands for folders in which the current load has already found units.
+[[nodiscard]] MgErr SetKQSearchPaths(const std::vector<PathRef>& paths);

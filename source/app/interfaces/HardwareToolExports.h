@@ -1,5 +1,5 @@
-// What tools for programmable hardware call by name. Such hardware is programmed from the development computer: here each
-// answers at once, whatever it is given.
+// Functions that tools for programmable hardware call by name. Such hardware is programmed on the development
+// computer, so here each function ignores its arguments and returns a fixed answer.
 #pragma once
 #include "core/MgErr.h"
 

@@ -1,13 +1,13 @@
-// Objects that outside libraries ask the engine for by a number, because they can't make them.
+// Objects that outside libraries can't create themselves and request from the engine by a number.
 #pragma once
 #include "core/IUnknown.h"
 
 enum JQClassKind : int32_t {
     kAsyncSocketInstance = 1,
-    kUserSessionsInstance = 2,  // there is one for all
-    kWaveformInstance = 3,      // of doubles, as the next
+    kUserSessionsInstance = 2,  // the same object for all callers
+    kWaveformInstance = 3,      // holds doubles, as kWavesInstance does
     kWavesInstance = 4,
     kSocketThreadsInstance = 8,
 };
 
-extern "C" IUnknown* CreateJQClassInstance(JQClassKind kind);  // null: no such kind, or no memory
+extern "C" IUnknown* CreateJQClassInstance(JQClassKind kind);  // returns null for an unknown kind or when memory is exhausted

@@ -1,4 +1,4 @@
-// What the engine answers to the questions of its lower layers.
+// Answers questions about the application that the lower layers of the engine ask.
 #pragma once
 #include "core/MGAppInterface.h"
 #include "remotecall/Messages.h"

@@ -1,4 +1,5 @@
-// What components with a user interface ask the application. There is no screen: only the log entry has an effect.
+// Functions of the application for components with a user interface. There is no screen, so only
+// EJQLogUnloadingLib, which writes a log entry, has an effect.
 #pragma once
 #include "app/events/WEvent.h"
 #include "platform/OutsideApi.h"

@@ -1,5 +1,5 @@
-// What the main component asks of components that start after it or are not part of this engine. Each stays
-// null until its component has handed it over.
+// Functions that the main component needs from components that start later or aren't part of this engine.
+// Each pointer is null until its component has set it.
 #pragma once
 #include "components/Forward.h"
 #include "components/RemoteDialog.h"
@@ -10,10 +10,10 @@ class KQLauncher {
 public:
     virtual MgErr LoadAndRun(const PathRef& unit) = 0;
     virtual MgErr LoadFolder(const PathRef& folder) = 0;
-    // After the automatic launch: kFailureErr when a unit that nobody calls could not be loaded, else 0 and
-    // those that are marked for it run.
+    // Runs the units that are marked to run when loaded. Call after the automatic launch. Returns kFailureErr
+    // if a top-level unit couldn't be loaded.
     virtual MgErr RunLoadedUnits() = 0;
-    // The application that the configuration names.
+    // Starts the application that the configuration names.
     virtual MgErr LaunchStartupApp(bool purgeWhenDone) = 0;
 
 protected:
@@ -22,8 +22,10 @@ protected:
 
 struct JQMainImports {
     KQLauncher* launcher;
-    RemoteDialogState (*showRemoteDialog)(const RemoteDialog& dialog);  // to who controls the program's panel
-    RemoteDialogState (*showDialogOnHost)(const RemoteDialog& dialog);  // to who develops the program
-    bool (*resetCallingUnit)();  // that the main thread has called and waits for. False: it waits for something else
+    RemoteDialogState (*showRemoteDialog)(const RemoteDialog& dialog);  // shows it to the client that controls the program's panel
+    RemoteDialogState (*showDialogOnHost)(const RemoteDialog& dialog);  // shows it on the development host
+    // Stops the unit that the main thread has called and waits for. Returns false if the main thread waits
+    // for something else.
+    bool (*resetCallingUnit)();
 };
 extern JQMainImports gJQMainImports;

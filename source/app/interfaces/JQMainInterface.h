@@ -1,4 +1,4 @@
-// The main loop as other folders reach it.
+// The main loop's interface for other folders.
 #pragma once
 #include "components/IJQMain.h"
 #include "config/CfgTokens.h"
@@ -8,7 +8,7 @@ public:
     MgErr WPostUserProc(const PostedCall& call) override;
     int32_t PurgePostedProcs(PostedProc proc, void* firstArgument) override;
     bool WIsAtRootLevel() override;
-    MgErr PostUserEvent(CodeEvent code, const uint32_t (&args)[8], Bool32 unique) override;  // args: what the code's row in CODE_EVENTS names
+    MgErr PostUserEvent(CodeEvent code, const uint32_t (&args)[8], Bool32 unique) override;  // args: as listed for the code in CODE_EVENTS
     void StartTimer(TimerNumber timerId, uint32_t delayMs) override;
     void KillTimer(TimerNumber timerId) override;
     MgErr ReleaseAppResources() override;

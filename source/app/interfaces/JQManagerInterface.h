@@ -1,4 +1,4 @@
-// The event queue as execution and services reach it.
+// The event queue's interface for unit execution and services.
 #pragma once
 #include "exec/interfaces/IJQManager.h"
 
@@ -6,7 +6,8 @@ class JQManagerInterface : public IJQManager {
 public:
     void TriggerBGAppTasks() override;
     int32_t WEventAvail() override;
-    int32_t WPurgeEvents(int32_t (*filter)(const int32_t* event, void* argument), OrNull<void*> argument) override;  // filter: gets a QueuedEvent; not 0 takes it out
+    // filter receives a QueuedEvent and returns non-zero to remove it.
+    int32_t WPurgeEvents(int32_t (*filter)(const int32_t* event, void* argument), OrNull<void*> argument) override;
     void PostCloseOrPurge(OrNull<LinkObjWatcher*> watcherGivenAway) override;
     void BeginUnitWait() override;
     void EndUnitWait() override;

@@ -1,4 +1,5 @@
-// What application contexts need of the application and the linker, handed over before the first one opens.
+// Sets up what application contexts need from the application, the linker and the classes. Call before the
+// first context opens.
 #pragma once
 #include "core/MgErr.h"
 

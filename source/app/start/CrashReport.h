@@ -1,5 +1,5 @@
-// Which program unit was running when the engine crashed: units are machine code, and one that writes where it may not ends the
-// process.
+// Reports which program unit was running when the engine crashed. Units are machine code, so a unit that
+// writes to a wrong address ends the process.
 #pragma once
 
 void DescribeCrash();

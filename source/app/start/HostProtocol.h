@@ -1,4 +1,4 @@
-// The protocol of the development host among the engine's components, from before the first context opens.
+// Starts and stops the protocol of the development host. Start it before the first context opens.
 #pragma once
 #include "core/MgErr.h"
 

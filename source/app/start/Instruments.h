@@ -1,7 +1,7 @@
-// Instruments in the engine's start and stop.
+// Starts and stops instruments with the engine.
 #pragma once
 #include "core/MgErr.h"
 
 [[nodiscard]] MgErr StartInstruments();
-void EndInstrumentWaits();  // first of all: programs that wait for instruments couldn't be ended
-void StopInstruments();     // when no program closes sessions any more, and refnums are still there
+void EndInstrumentWaits();  // call first in a shutdown; otherwise programs that wait for instruments can't be stopped
+void StopInstruments();     // call when all programs have ended, but refnums still exist

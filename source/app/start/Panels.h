@@ -1,4 +1,4 @@
-// Front panels that are shown on other machines.
+// Starts and stops front panels shown on other machines.
 #pragma once
 #include "core/MgErr.h"
 

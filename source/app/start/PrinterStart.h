@@ -1,4 +1,4 @@
-// The printer of typed data, with the engine's texts.
+// Starts the component that prints typed data, and gives it the engine's texts.
 #pragma once
 #include "core/MgErr.h"
 

@@ -1,4 +1,4 @@
-// From a quit request to the end of the main loop. Others may ask for a say in it.
+// Handles quit requests up to the end of the main loop. Other components may refuse a request.
 #pragma once
 #include "core/MgErr.h"
 #include "core/Types.h"
@@ -8,20 +8,23 @@
 struct DSHeader;
 
 void PostQuitMessage();
-void QuitUserProc();  // quits, or posts itself again while a unit is in a nested call
+void QuitUserProc();  // quits; while a unit is in a nested call, posts itself again instead
 void DoQuitExit();
 
-// Occurrences that a quit request fires instead of quitting: who installs one decides what happens. *aborted,
-// which may be null, gets the occurrence that fires when a quit is refused. kFailureErr: not installed.
+// Installs or removes an occurrence. While any is installed, a quit request only sets these occurrences, and
+// the code that waits for them decides whether the engine quits. aborted may be null; it receives the
+// occurrence that is set when a quit is refused. Returns kFailureErr if the occurrence to remove isn't
+// installed.
 OUTSIDE_API extern "C" MgErr InstallQuitNotification(uint32_t occurrence, bool install, OrNull<uint32_t*> aborted);
 
-// Asked before the engine quits; an error refuses the quit. On the start-up thread, newest first.
+// Called on the start-up thread before the engine quits. An error refuses the quit. The check registered last
+// is called first.
 using QuitCheck = MgErr (*)();
 void RegisterQuitCheck(QuitCheck check);
 void UnregisterQuitCheck(QuitCheck check);
 
-// A program that asks for the end of the engine: that comes when the program is stopped. One that runs for a debugger
-// elsewhere only stops.
+// Called by a program to end the engine. The engine ends when the program has stopped. If the program runs
+// for a remote debugger, only the program stops.
 extern "C" void JQShutDown(DSHeader* dataSpace);
-void JQShutDownProc(DSHeader* dataSpace);  // quits without asking anybody at the target
+void JQShutDownProc(DSHeader* dataSpace);  // quits without any dialog on the target
 extern int32_t gShutDownSilently;

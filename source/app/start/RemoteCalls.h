@@ -1,4 +1,4 @@
-// Calls from and to other engines.
+// Starts and stops calls between this engine and other engines.
 #pragma once
 #include "core/MgErr.h"
 

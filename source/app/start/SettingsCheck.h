@@ -1,5 +1,6 @@
-// What the settings file says and the engine doesn't know. Most of it is misspelt, and what was meant doesn't hold.
+// Reports settings in the settings file that the engine doesn't know. Most are misspelt, so they have no
+// effect.
 #pragma once
 
 void TellOfUnknownSettings();
-void TellWhyNoProgramStarts();  // unless the settings say so
+void TellWhyNoProgramStarts();  // says nothing if the settings ask for no program

@@ -1,10 +1,12 @@
-// The engine's end, while programs wait for devices that don't answer.
+// Lets the engine end although programs wait for devices that don't answer.
 #pragma once
 
-// For the main thread, which waits for programs that were stopped. Nothing happens unless all that hold it up are inside of device calls, the
-// engine is to end, and it is the program that can end without them: then this doesn't return.
+// Call on the main thread while it waits for stopped programs to end. If the engine is to end and all
+// programs still running are inside device calls, ends the process and doesn't return. Returns at once
+// otherwise, and always if SetProcessEnd wasn't called.
 void EndWithoutSilentDevices();
-// As long as there are instruments and data feeds: the same when the main thread itself doesn't come back from a device, and can't look.
-void BeginGuardOfMainThread();  // which calls this
+// Starts a task that ends the process if the main thread itself hangs in a device call while the engine is to
+// end. Call for as long as instruments and data feeds are in use.
+void BeginGuardOfMainThread();  // call on the main thread
 void EndGuardOfMainThread();
-void CloseDevicesElsewhere();  // those that programs have left open
+void CloseDevicesElsewhere();  // closes devices that programs have left open, on another thread

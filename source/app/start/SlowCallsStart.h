@@ -1,4 +1,5 @@
-// Calls of outside code that may keep the main loop: see components/SlowCalls.h.
+// Starts and stops the support for slow calls of outside code, which would otherwise block the main loop; see
+// components/SlowCalls.h.
 #pragma once
 
 void StartSlowCalls();

@@ -1,32 +1,34 @@
-// The engine's life: its services start, the application initialises, the main loop runs until it is told to
-// quit, and everything stops in reverse. All of it happens on the task that called EmbeddedAppRun.
+// Runs the engine from start to end. The services start, the application initialises, the main loop runs
+// until a quit request, and everything stops in reverse order. All of this happens on the task that called
+// EmbeddedAppRun.
 #pragma once
 #include "app/start/StartSequence.h"
 
 extern "C" {
-int32_t EmbeddedAppRun(const char* appPath);  // 0: a clean run; 1: the start failed
-int32_t WQuit();                              // from any task
+int32_t EmbeddedAppRun(const char* appPath);  // returns 0 after a clean run, and 1 if the start failed
+int32_t WQuit();                              // any task may call
 }
 
-// The three tables of the start, in their order. Tests replace their steps.
+// The tables of start-up steps. Core steps run first, then support steps, then application steps. Tests
+// replace their steps.
 std::vector<StartStep> CoreSteps();     // memory, locks, paths and files, the event queue
 std::vector<StartStep> SupportSteps();  // configuration, threads, timers, devices, windows
-std::vector<StartStep> AppSteps();      // the components, once events can be handled
+std::vector<StartStep> AppSteps();      // the components; they start once events can be handled
 
-// What EmbeddedAppRun does, with these tables.
+// Runs the engine with these tables. EmbeddedAppRun calls it with the three standard ones.
 MgErr RunEngine(std::vector<StartStep> core, std::vector<StartStep> support, std::vector<StartStep> app);
-// What made the last start fail; the step is null when nothing did.
+// Why the last start failed. step is null if it didn't fail.
 struct StartFailure {
     const char* step = nullptr;
     MgErr err = kNoErr;
 };
 StartFailure GetStartFailure();
 
-// -1 before and after a run and after a failed start, 0 while the application initialises, 1 once the start-up
-// units are launched, 2 when all has started.
+// State of the start: -1 before and after a run and after a failed start, 0 while the application
+// initialises, 1 once the start-up units are launched, 2 when everything has started.
 extern int32_t gJQReady;
 extern int32_t gAppInitialized;
 extern MgErr gAppInitializeErr;  // the first error of the application's initialisation
 
-void AppInitialize();  // for the initialisation event
+void AppInitialize();  // handles the initialisation event
 void AppUninitialize();

@@ -5,6 +5,6 @@
 class JQContext;
 class PathRef;
 
-// Loads every unit of a folder, of those in it, and of archives there. One that fails doesn't keep the others out; a folder that
-// fails does. Without such a folder, or archive, there is nothing to do.
-[[nodiscard]] MgErr CompileFolder(const PathRef& path, JQContext* context);  // without such a folder nothing happens
+// Loads all units in a folder, its subfolders and the archives in it. If a unit fails, the others are still
+// loaded. If a subfolder or an archive fails, loading stops. Returns 0 if path doesn't exist.
+[[nodiscard]] MgErr CompileFolder(const PathRef& path, JQContext* context);

@@ -1,16 +1,21 @@
-// What the settings say about the start-up application, and what it brings along of its own.
+// Settings for the start-up application, including those that the application brings along.
 #pragma once
 #include "core/MgErr.h"
 
-// Names the default application where the settings name none, so that a host finds the token; then, if an application is
-// to be launched, adds the settings of the .ini file beside it to the engine's, for this run. Those that are there already
-// win. It comes before whatever reads settings but the log, the memory manager and the timers: they read their switches again. What they
-// open at the beginning, such as the log's file, goes by the engine's settings alone.
+// If the settings name no application, stores the default one, so that a host finds the setting. If an
+// application is to be launched, adds the settings of the .ini file beside it to the engine's for this run;
+// settings that already exist take precedence.
+// Call before any component reads settings. Only the log, the memory manager and the timers may start
+// earlier: they read their switches again later. What they open at their start, such as the log file, depends
+// on the engine's own settings alone.
 MgErr InitStartupAppSettings();
 
-// Names the rules about who may connect that zero bytes in the settings may have taken: until somebody sets them again, others hold.
+// Reports access rules, which say who may connect, that may have been lost because the settings file contains
+// zero bytes. Until the rules are set again, the defaults apply.
 void TellOfLostRules();
 
-void SaveChangedSettings();  // what clients may have changed for good. Nothing after a failed start: it has nothing worth keeping
+// Saves the settings that clients have changed permanently. Does nothing after a failed start.
+void SaveChangedSettings();
 
-void PrependAppFoldersToPath();  // shared libraries are looked for beside the application, too, and in "data" there
+// Lets shared libraries also be found in the application's folder and in its subfolder "data".
+void PrependAppFoldersToPath();

@@ -1,7 +1,7 @@
-// Starts the type descriptors, with what they need of other folders, and stops them. On the main loop's thread, while
-// nobody else uses them.
+// Starts and stops the type descriptors, and connects them with other folders. Call on the thread of the main
+// loop, while no other thread uses type descriptors.
 #pragma once
 #include "core/MgErr.h"
 
-[[nodiscard]] MgErr InitTypeDesc();  // before any program unit is loaded
+[[nodiscard]] MgErr InitTypeDesc();  // call before any program unit is loaded
 MgErr UninitTypeDesc();

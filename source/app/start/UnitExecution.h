@@ -1,4 +1,4 @@
-// The steps of the start that let program units run.
+// Starts and stops the execution of program units.
 #pragma once
 #include "core/MgErr.h"
 

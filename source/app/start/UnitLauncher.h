@@ -1,9 +1,11 @@
-// Starts the program units that settings name: the start-up application, and those that are launched beside it.
+// Starts the program units named by settings: the start-up application, and the units that are launched with
+// it.
 #pragma once
 #include "app/interfaces/JQMainImports.h"
 
 MgErr StartUnitLauncher();
-void StopUnitLauncher();  // stops and closes all units, too
+void StopUnitLauncher();  // also stops and closes all units
 
-// Says on the console, and in the log, which application the settings want started. Nothing when there is none to start.
+// Prints on the console, and logs, which application the settings name for start-up. Prints nothing if there
+// is none.
 void ReportStartupApplication();

@@ -1,4 +1,5 @@
-// Those who watch programs run: the debugger of each unit, probes, the profiler and the trace tool.
+// Starts and stops the tools that observe running programs: the debugger of each unit, probes, the profiler
+// and the trace tool.
 #pragma once
 #include "core/MgErr.h"
 

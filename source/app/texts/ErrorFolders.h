@@ -1,10 +1,12 @@
-// Where programs and libraries keep the texts of their own error codes: in "errors" below the standard folders.
+// Finds the files in which programs and libraries keep texts for their own error codes. They are in the
+// subfolder "errors" of the standard folders.
 #pragma once
 #include "context/IPaths.h"
 #include "platform/OutsideApi.h"
 
-MgErr StartErrorFolders();  // only while the standard folders are up
+MgErr StartErrorFolders();  // call only between InitStandardFolders and DisposeStandardFolders
 void StopErrorFolders();
 
-// Replaces *folders, which may be null, by ErrorFolders of diagnostics/errors/ErrorTexts.h. After an error it is null.
+// Replaces *folders, which may be null, by the result of ErrorFolders in diagnostics/errors/ErrorTexts.h.
+// *folders is null after an error.
 OUTSIDE_API extern "C" [[nodiscard]] MgErr GetErrorPaths(PathArrayHandle* folders);

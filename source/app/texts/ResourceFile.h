@@ -1,5 +1,5 @@
-// Where the engine's own resource file lies.
+// The path of the engine's own resource file.
 #pragma once
 #include "files/paths/PathRef.h"
 
-PathRef ResourceFilePath();  // whether it is there or not
+PathRef ResourceFilePath();  // returns the path even if the file doesn't exist

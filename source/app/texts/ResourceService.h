@@ -1,12 +1,13 @@
-// The engine's own resource file, with its texts, their language and the extensions of files; and that of the application
-// that the engine is built into. Without them the built-in texts serve.
+// Opens the engine's own resource file, which holds its texts, their language and file extensions, and the
+// resource file of the application that the engine is built into. Without these files the built-in texts are
+// used.
 #pragma once
 #include "core/ServiceRegistry.h"
 #include "platform/OutsideApi.h"
 #include <string>
 
-IServiceObject* GetJQResourceService();  // where its resource file lies depends on the target's language
-MgErr CloseBoundApp();                   // the application's own file can be replaced then
+IServiceObject* GetJQResourceService();  // the location of the resource file depends on the target's language
+MgErr CloseBoundApp();                   // the application's file can be replaced afterwards
 
-// What follows the engine's name where it is shown: empty for a plain release.
+// Returns the text shown after the engine's name. It is empty for a plain release.
 TEST_API const std::string& GetTypeBanner();

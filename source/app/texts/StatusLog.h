@@ -1,9 +1,10 @@
-// A log of what ran when, for whoever looks for the reason of a failure: the setting "statusLogPath" names its file, and
-// "writeToStatusLogFile" turns it off. On the main loop's thread.
+// A log of what ran and when, for finding the cause of a failure. The setting "statusLogPath" names the file,
+// and "writeToStatusLogFile" turns the log off. Call on the thread of the main loop.
 #pragma once
 #include "core/Types.h"
 
-// A line, formatted as SPrintf does it; at most 1000 bytes. The first one of a run moves the former log to ".bk".
-void RecordStatusPrintf(const char* format, ...);  // as of SPrintf: %p is a PStr
-void RecordStatusPStr(ConstPStr line);  // only when the setting "numStatusItemsToLog" asks for such lines
-void EndStatusLog();                     // the next line begins a new run
+// Writes a line of at most 1000 bytes, formatted as by SPrintf: %p is a PStr. The first line of a run renames
+// the previous log to ".bk".
+void RecordStatusPrintf(const char* format, ...);
+void RecordStatusPStr(ConstPStr line);  // does nothing unless the setting "numStatusItemsToLog" is on
+void EndStatusLog();                     // the next line starts a new log

@@ -1,5 +1,5 @@
-// What the engine, its libraries and programs say about an error code. The texts come from error-code files, which are
-// read when somebody first asks, and from the development host. Any thread may call.
+// Texts for the error codes of the engine, its libraries and programs. They come from error-code files, which
+// are read on the first request, and from the development host. Any thread may call.
 #pragma once
 #include "core/Int32Array.h"
 #include "core/ServiceRegistry.h"
@@ -9,16 +9,20 @@
 #include <string>
 #include <vector>
 
-// False: the code has no text. Each output may be null, but not both; *handle is overwritten, and is the caller's.
-bool GetErrorText(MgErr code, OrNull<PStr> text, OrNull<UnsetLStr> handle);  // one of them at least
+// Returns false if the code has no text. One of text and handle may be null. *handle is overwritten without
+// being disposed; the caller owns the new handle.
+bool GetErrorText(MgErr code, OrNull<PStr> text, OrNull<UnsetLStr> handle);
 
-// The folders with error-code files, in groups of three: one, below it that of English, which is not a path while the
-// engine speaks English, and that of its language. The later ones of a group come first. Throws JQExcept.
+// Returns the folders with error-code files, in groups of three: a folder, its subfolder for English, and its
+// subfolder for the engine's language. The second is an invalid path while the engine speaks English. Within
+// a group, later folders take precedence. Throws JQExcept.
 std::vector<PathRef> ErrorFolders();
-// Adds the folders behind that of the engine's resources in which error-code files lie. The start hands it over.
+// Adds further folders with error-code files after the folder of the engine's resources. Start-up sets this
+// function.
 extern void (*gAddErrorFolders)(std::vector<PathRef>* folders);
 
-// Takes a text that the development host has for a code. kMemErr: all texts are read again from the files.
+// Stores texts that the development host has for error codes. If that fails, for example with kMemErr, all
+// texts are read again from the files when next needed.
 struct HostErrorText {
     int32_t code;
     std::string text;
@@ -27,13 +31,16 @@ struct HostErrorText {
 
 extern "C" {
 
-// The code's text, or that of an unspecified error; empty for 0. text has 256 bytes.
+// Gives the text of the code, or that of an unspecified error if it has none. The text is empty for code 0.
+// text must have room for 256 bytes.
 void GetErrorString(MgErr code, PStr text);
-int32_t GGetOneErrorCode(int32_t code, LStrHandle* text);  // 1: found; a handle there is disposed of first
+int32_t GGetOneErrorCode(int32_t code, LStrHandle* text);  // returns 1 if found; disposes the handle that *text held before
 OUTSIDE_API int32_t FQGetOneErrorCode(int32_t code, LStrHandle* text);
-OUTSIDE_API int32_t GValidateErrorCodes(int32_t firstCode);  // the first code from there on that should have a text but has none; 0: none
+// Returns the first code from firstCode on that should have a text but has none, or 0.
+OUTSIDE_API int32_t GValidateErrorCodes(int32_t firstCode);
 
-// The caller asks for the number, makes arrays of that size, and has them filled. 1: done.
+// Call the GetNum function first, then pass arrays of that size to be filled. Functions with a result return
+// 1 on success.
 int32_t GGetNumErrorFamilies(int32_t* count);
 OUTSIDE_API int32_t GGetAllErrorFamilies(LStrArrayHandle namesWithRoom, LStrArrayHandle displayNamesWithRoom);
 OUTSIDE_API void GGetNumErrorCodesInFamily(LStrHandle family, int32_t* count);

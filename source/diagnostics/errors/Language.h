@@ -1,12 +1,12 @@
-// The language of the engine's texts: that of its resource file. Set once, at the start.
+// The language of the engine's texts, which is the language of its resource file. Set once, at start-up.
 #pragma once
 #include "core/Types.h"
 
-int32_t GetJQLanguage();  // 0: English
+int32_t GetJQLanguage();  // returns 0 for English
 const char* GetJQLanguageName();
-// number: 0: English. The others stand in Language.cpp.
-void SetJQLanguage(int32_t number, const char* name);  // name: at most 255 characters
+// number is 0 for English; Language.cpp has the other numbers. name has at most 255 characters.
+void SetJQLanguage(int32_t number, const char* name);
 
-// Both write 256 bytes, and say English for a language that the engine doesn't know.
-void GetLanguageCode(int32_t language, PStr code);  // such as "de"; reports an unknown one
-extern "C" void GetLangStr(PStr name);              // of the folders with this language's files
+// Both write 256 bytes. They give English for a language that the engine doesn't know.
+void GetLanguageCode(int32_t language, PStr code);  // gives a code such as "de"; reports an unknown language
+extern "C" void GetLangStr(PStr name);              // gives the name of the folders that hold this language's files

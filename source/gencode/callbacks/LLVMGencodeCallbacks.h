@@ -1,4 +1,5 @@
-// What compiled code calls with its operands by value, and what its compiler expects of a run-time library.
+// Routines that compiled code calls with operands passed by value, and routines that its compiler expects
+// from a run-time library.
 #pragma once
 #include "gencode/CallbackModule.h"
 

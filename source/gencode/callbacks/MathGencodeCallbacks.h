@@ -1,4 +1,4 @@
-// What compiled code calls by pointers to its operands.
+// Routines that compiled code calls with pointers to the operands.
 #pragma once
 #include "gencode/CallbackModule.h"
 

@@ -1,4 +1,5 @@
-// The patcher's own category: its indices mark records of a reference list, so no slot can be called.
+// The category reserved for the code patcher. Its indices mark records of a reference list, so none of them
+// is a routine that can be called.
 #pragma once
 #include "gencode/CallbackModule.h"
 

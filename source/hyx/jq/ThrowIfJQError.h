@@ -1,4 +1,4 @@
-// Errors of the engine on their way through library code, which only knows exceptions.
+// Carries the engine's error codes through library code as exceptions.
 #pragma once
 #include "core/Types.h"
 #include "hyx/Exception.h"
@@ -15,14 +15,15 @@ private:
     MgErr m_err;
 };
 
-// Throws JQErrorException for any code but 0.
+// Throws JQErrorException if err is not 0.
 void ThrowIfJQError(MgErr err);
 
-// The engine's text for the code; "Unknown error code or error text unavailable." without one.
+// Returns the engine's text for the code, or "Unknown error code or error text unavailable." if it has none.
 String GetJQErrorText(MgErr err);
 
-// Fills a null handle with the code's text and returns non-zero, or returns 0. The caller disposes the
-// handle in both cases. The component that reads the error-code files installs it; null: no texts.
+// Fills a null handle with the code's text and returns non-zero, or returns 0 if there is no text. The caller
+// disposes the handle in both cases. The component that reads the error-code files installs this function;
+// with null, no code has a text.
 using ErrorTextProc = int32_t (*)(MgErr err, LStrHandle* text);
 void SetErrorTextProc(OrNull<ErrorTextProc> proc);
 

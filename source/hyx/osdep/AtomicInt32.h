@@ -1,4 +1,4 @@
-// A number that several threads change. Every operation is a full memory barrier.
+// An integer that several threads may change at once. Every operation is a full memory barrier.
 #pragma once
 #include <atomic>
 #include <cstdint>
@@ -11,10 +11,11 @@ public:
 
     void set(int32_t value) { m_value = value; }
     int32_t get() const { return m_value; }
-    int32_t increment() { return ++m_value; }  // the new value
+    int32_t increment() { return ++m_value; }  // returns the new value, as decrement does
     int32_t decrement() { return --m_value; }
     bool isGreaterThan(int32_t limit) const { return m_value > limit; }
-    int32_t compareExchange(int32_t expected, int32_t value)  // what was there; it is replaced if expected
+    // Stores the value if the old one is the expected one. Returns the old value in both cases.
+    int32_t compareExchange(int32_t expected, int32_t value)
     {
         m_value.compare_exchange_strong(expected, value);
         return expected;

@@ -1,14 +1,15 @@
-// Texts that C interfaces take and give.
+// Helpers for zero-terminated texts.
 #pragma once
 #include "core/Types.h"
 #include "platform/OutsideApi.h"
 
 namespace fq::hyx::osdep {
 
-// A copy with its length in the 32 bits before it, which fq::hyx::FreeArray frees. Null for null.
+// Returns a copy with its length in the 32 bits before the text, or null for null. Free the copy with
+// fq::hyx::FreeArray.
 char16_t* AllocCountedString(OrNull<const char16_t*> text);
 
-// The first word of the text, which is cut behind it.
+// Cuts the text after its first word and returns that word.
 OUTSIDE_API char* TruncateAtFirstWord(char* textInOut);
 
 }  // namespace fq::hyx::osdep

@@ -1,30 +1,31 @@
-// Folders and path texts of the target, with "/" between the names.
+// Folders and paths of the target. Names are separated by "/".
 #pragma once
 #include "hyx/StringBase.h"
 #include "platform/OutsideApi.h"
 
 namespace fq::hyx::osdep {
 
-// 0 or -1.
+// Both return 0 on success and -1 on failure.
 int32_t MakeDirectory(const String& path);
 int32_t RemoveDirectory(const String& path);
 
-// The same with exceptions: exception::ObjectAlreadyExists, exception::AccessDenied for all other reasons.
+// Both throw exception::ObjectAlreadyExists, or exception::AccessDenied for any other failure.
 void CreateDirectoryOrThrow(const WString& path);
 OUTSIDE_API void RemoveDirectoryOrThrow(const WString& path);
-// Creates what is missing of the folders above the last name; those made before a failure stay.
-// exception::InvalidArgument: the path is not absolute.
+// Creates the missing folders of the path, except for its last name. After a failure the folders already
+// created remain. Throws exception::InvalidArgument if the path isn't absolute.
 OUTSIDE_API void CreateParentDirectories(const WString& absolutePath);
 
-bool IsAbsolutePath(const String& path);   // begins with "/", or with a device's name and ":/"
+bool IsAbsolutePath(const String& path);   // true if it begins with "/", or with a device name and ":/"
 bool IsAbsolutePath(const WString& path);
-bool IsDirectory(const WString& path);     // absolute paths only
+bool IsDirectory(const WString& path);     // the path must be absolute
 
-void AppendSeparator(WString& path);       // unless there is one; exception::InvalidArgument: no path
-String JoinPaths(const String& base, const String& relative);  // an absolute second path stays as it is
+// Appends "/" unless the path ends with one. Throws exception::InvalidArgument for an empty path.
+void AppendSeparator(WString& path);
+String JoinPaths(const String& base, const String& relative);  // returns the second path unchanged if it is absolute
 WString JoinPaths(const WString& base, const WString& relative);
 
 WString FileNamePart(const WString& path);
-OUTSIDE_API WString SharedLibraryFileName(const WString& path);  // appends ".out" to a name without any extension
+OUTSIDE_API WString SharedLibraryFileName(const WString& path);  // appends ".out" if the name has no extension
 
 }  // namespace fq::hyx::osdep

@@ -1,4 +1,4 @@
-// Locks and events of the library. Making one throws std::bad_alloc when memory is exhausted.
+// Locks and events of the library. Their constructors throw std::bad_alloc when memory is exhausted.
 #pragma once
 #include "core/Types.h"
 #include "hyx/osdep/AtomicInt32.h"
@@ -7,10 +7,10 @@ struct Semaphore;
 
 namespace fq::hyx::osdep {
 
-// 0, or -1 when the semaphore was not taken in time. A negative time has no limit.
+// Returns 0, or -1 if the semaphore couldn't be taken in time. A negative timeout waits without limit.
 int32_t WaitSemaphore(Semaphore* semaphore, int32_t timeoutTicks);
 
-// A lock that its owner may enter again; he leaves it as often.
+// A recursive lock: the thread that holds it may enter again, and must leave as often as it entered.
 class CriticalSection {
 public:
     CriticalSection();
@@ -19,10 +19,10 @@ public:
     CriticalSection& operator=(const CriticalSection&) = delete;
 
     void enter();
-    bool tryEnter();  // false: another thread is inside
+    bool tryEnter();  // returns false if another thread holds the lock
     void leave();
 
-    // So that std::lock_guard and std::unique_lock take it.
+    // Names that std::lock_guard and std::unique_lock need.
     void lock() { enter(); }
     bool try_lock() { return tryEnter(); }
     void unlock() { leave(); }
@@ -31,7 +31,8 @@ private:
     Semaphore* m_semaphore;
 };
 
-// An automatic event lets one waiter through for each set, a manual one everybody from then on.
+// Each set() of an automatic event releases one waiting thread. A manual event, once set, lets all threads
+// pass from then on.
 class Event {
 public:
     explicit Event(bool manualReset = false, bool signalled = false);
@@ -45,11 +46,11 @@ public:
 private:
     Semaphore* m_semaphore;
     bool m_manualReset;
-    bool m_signalled;  // of a manual event; an automatic one keeps that in its semaphore
+    bool m_signalled;  // only for a manual event; an automatic one uses its semaphore
 };
 
-// Many readers or one writer. A waiting writer holds new readers back, so a thread that is inside must not
-// ask for shared access again; the writer may only enter once more as a writer.
+// Allows many readers or one writer. A waiting writer blocks new readers, so a thread that has shared access
+// must not request it again. The writer may enter again, but only as a writer.
 class ReadWriteLock {
 public:
     void lockShared();
@@ -57,7 +58,7 @@ public:
     void lockExclusive();
     void unlockExclusive();
 
-    // So that std::shared_lock and std::lock_guard take it.
+    // Names that std::shared_lock and std::lock_guard need.
     void lock_shared() { lockShared(); }
     void unlock_shared() { unlockShared(); }
     void lock() { lockExclusive(); }
@@ -67,7 +68,7 @@ private:
     Event m_readersGone;
     AtomicInt32 m_readers;
     CriticalSection m_writer;
-    AtomicInt32 m_writers;  // inside or waiting for the readers
+    AtomicInt32 m_writers;  // writers inside, and those that wait for the readers to leave
 };
 
 }  // namespace fq::hyx::osdep

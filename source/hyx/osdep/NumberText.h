@@ -1,35 +1,37 @@
-// Numbers and Booleans as text. What cannot be converted throws exception::UnableToConvert.
+// Converts numbers and Booleans to text and back. Throws exception::UnableToConvert if that isn't possible.
 #pragma once
 #include "core/Types.h"
 #include "hyx/StringBase.h"
 #include "platform/OutsideApi.h"
 
-// 2 to 36; others throw.
+// 2 to 36. Functions throw exception::UnableToConvert for any other.
 using TextRadix = uint32_t;
 
 namespace fq::hyx::osdep {
 
-// Radixes go from 2 to 36; digits above 9 are capital letters, and small ones are read too.
+// Digits above 9 are written as capital letters. Small letters are also read.
 char16_t ConvertDigitToCharacter(uint32_t digit, TextRadix radix);
 
-// Without a prefix. Only radix 10 has a minus; others show the bits of a negative value.
+// The text has no prefix. Only radix 10 writes a minus sign; any other radix shows the bits of a negative
+// value.
 OUTSIDE_API void Int32ToString(WString& text, int32_t value, TextRadix radix);
 void UInt32ToString(WString& text, uint32_t value, TextRadix radix);
 
-// Skip blanks, a sign, and in radix 16 "0x"; read up to the first character that is no digit. A text
-// without digits is 0. A minus counts in radix 10 only.
+// Skip blanks, a sign, and "0x" in radix 16. Then read up to the first character that isn't a digit. A text
+// without digits gives 0. A minus sign only has an effect in radix 10.
 int32_t StringToInt32(const WString& text, TextRadix radix);
 uint32_t StringToUInt32(const WString& text, TextRadix radix);
 
-// What these stand on, for 8, 16, 32 and 64 bits; the parser for 32 and 64.
+// The other conversions of integers use these. IntegerToString exists for 8, 16, 32 and 64 bits,
+// StringToInteger for 32 and 64.
 template <class Unsigned> WString IntegerToString(Unsigned value, TextRadix radix);
 template <class Unsigned> Unsigned StringToInteger(const WString& text, TextRadix radix, bool& negative);
 
-// A null locale is the C library's current one.
+// A null locale means the C library's current one.
 void Float64ToString(String& text, double value, OrNull<const char*> locale, bool scientific, int32_t precision);
 double StringToFloat64(const String& text, OrNull<const char*> locale);
 
-bool StringToBoolean(const String& text);  // "True" or "False", in any case
-bool StringToBoolean(const String& text, bool defaultValue) noexcept;  // the default for any other text
+bool StringToBoolean(const String& text);  // accepts "True" and "False", ignoring case
+bool StringToBoolean(const String& text, bool defaultValue) noexcept;  // returns the default value for any other text
 
 }  // namespace fq::hyx::osdep

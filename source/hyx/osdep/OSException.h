@@ -1,4 +1,4 @@
-// Failures of the operating system.
+// A failure reported by the operating system.
 #pragma once
 #include "core/Types.h"
 #include "hyx/Exception.h"
@@ -10,17 +10,17 @@ public:
     OSException(const String& message, int32_t code, OrNull<const char*> fileToKeep = nullptr, int32_t line = 0)
         : WithMessage(message, fileToKeep, line), m_code(code) {}
     int32_t getErrorCode() const override;
-    virtual int32_t whatcode() const { return m_code; }  // the operating system's own
+    virtual int32_t whatcode() const { return m_code; }  // the operating system's own error code
 
 private:
     int32_t m_code;
 };
 
-// The last error of the calling task, with the system's text for it.
+// Holds the last error of the calling task and the system's text for it.
 class PosixError : public OSException {
 public:
     explicit PosixError(OrNull<const char*> fileToKeep = nullptr, int32_t line = 0);
-    int32_t getErrorCode() const override;  // 0, 7 for what does not exist, else 42
+    int32_t getErrorCode() const override;  // 0 for no error, 7 if something doesn't exist, otherwise 42
 };
 
 }  // namespace fq::hyx::osdep

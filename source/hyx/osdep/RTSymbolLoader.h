@@ -1,4 +1,4 @@
-// Routines that a target may have or lack; null when it lacks them.
+// Routines that only some targets have. A pointer is null if this target lacks the routine.
 #pragma once
 #include "platform/TextConversion.h"
 
@@ -8,7 +8,7 @@ struct RTSymbolLoader {
     decltype(&::MultiByteToWideChar) MultiByteToWideChar;
     decltype(&::WideCharToMultiByte) WideCharToMultiByte;
 
-    static RTSymbolLoader& instance();  // looked up once
+    static RTSymbolLoader& instance();  // looks the routines up on the first call
 };
 
 }  // namespace fq::hyx::osdep
