@@ -9,7 +9,7 @@ static bool MayEnter(const DSHeader* header, const QElement* caller)
     return caller->isBeingStopped != 1 && (caller != &header->invariantElement || header->invariantMayEnter);
 }
 
-// The caller had got the data space already when it was queued.
+// Returns whether the caller already had the data space when it was queued.
 [[gnu::noinline]] static bool StillHasTurn(const DSHeader* header, const QElement* caller)
 {
     if (header->entry.caller == caller)
@@ -41,7 +41,7 @@ static DSHeader* EnterClone(DSHeader* pooled, QElement* caller)
     DSHeader* const clone = TakeClone(pooled, caller);
     if (!clone)
         return Answer(kCallerWaits);
-    if (TakeTurn(clone, caller, kRunsItself) != kTurnTaken) {  // nobody else has the clone, but the caller may be reset
+    if (TakeTurn(clone, caller, kRunsItself) != kTurnTaken) {  // no other caller uses this clone, but a reset may have stopped its caller
         GiveBackClone(clone, caller);
         return Refuse(caller);
     }
@@ -59,7 +59,7 @@ static DSHeader* PooledReentrantKQAcquireDSStaticProc(DSHeader* header, QElement
     return MayEnter(header, caller) ? EnterClone(header, caller) : Refuse(caller);
 }
 
-// -- Giving back. 0: the caller goes on here
+// -- Giving back. These procedures return 0 if the caller goes on on this thread.
 
 [[gnu::noinline]] static bool RefuseCall(const char* report)
 {
@@ -88,7 +88,8 @@ static int32_t PooledReentrantKQReleaseDSStaticProc(DSHeader* header, QElement* 
 const SubKQCallProcs gSubKQCallProcs[kCallOther] = {
     {ReentrantSubroutineKQAcquireDSStaticProc, SubroutineKQReleaseDSStaticProc},
     {SerialSubroutineKQAcquireDSStaticProc, SubroutineKQReleaseDSStaticProc},
-    // Each place that calls a reentrant unit has a clone for itself. So nobody waits for it, but a reset has to see the call.
+    // Each place that calls a reentrant unit has a clone of its own, so no caller has to wait. A reset still has to
+    // see the call.
     {SerialKQAcquireDSStaticProc, SerialKQReleaseDSStaticProc},
     {SerialKQAcquireDSStaticProc, SerialKQReleaseDSStaticProc},
     {PooledReentrantKQAcquireDSStaticProc, PooledReentrantKQReleaseDSStaticProc},
@@ -108,7 +109,8 @@ static DSHeader* AcquireByClass(DSHeader* header, QElement* caller, int32_t copy
     return procs ? procs->acquire(header, caller, copyInputs) : nullptr;
 }
 
-// What a plain call leaves to others is behind a function each, so that it needs no frame.
+// Handles whatever a plain call doesn't need. It is a function of its own so that the plain path needs no stack
+// frame.
 [[gnu::noinline]] static DSHeader* AcquireSlowly(DSHeader* header, QElement* caller, int32_t copyInputs, SubKQCallClass callClass) noexcept
 {
     return Guarded<&AcquireByClass>(header, caller, copyInputs, callClass);
@@ -124,7 +126,8 @@ static DSHeader* EnterOrLeave(DSHeader* header, QElement* caller)
 
 [[gnu::noinline]] static DSHeader* EnterAnyClone(DSHeader* pooled, QElement* caller) noexcept { return Guarded<&EnterClone>(pooled, caller); }
 
-// The caller's thread may run the unit, and nobody measures, shows or stops anything.
+// Returns whether the caller's thread may run the unit, while no profiler, panel or reset has to take part in the
+// call.
 static inline bool IsPlainCall(const DSHeader* header, const QElement* caller, SubKQCallClass callClass)
 {
     const EContext* const runner = caller->runner;

@@ -10,7 +10,7 @@ DataSpace* FindTopLevelDataSpace(DataSpace* dataSpace, bool stopAtRetrying, OrNu
 {
     DSHeader* header = dataSpace->Header();
     const ThMutexHolder holder(header->entry.rights);
-    // A caller that is gone has just ended its call: what is above it is no longer this one's.
+    // Without a caller the call has just ended, and the rest of the chain no longer belongs to it.
     const QElement* caller = CallerOf(header);
     if (!caller)
         return nullptr;

@@ -51,7 +51,8 @@ bool GetCallerNIdx(DSHeader* header, OrNull<Gexon**> unit, OrNull<int32_t*> node
 
 using Names = std::vector<std::string>;
 
-// A smart probe was called by nobody: it shows the wire of a clump that waits for it.
+// Returns the data space of the clump that waits for a smart probe. No unit calls a probe, so this clump stands for
+// its caller.
 static DSHeader* ProbedDS(const DSHeader* header, Names& names)
 {
     if (!header->probedElement)

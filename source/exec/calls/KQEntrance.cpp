@@ -1,4 +1,5 @@
-// Calls in which the unit's own clump runs it, so that it may move to another system without its caller.
+// Calls in which the called unit's own clump runs it, so that the unit may move to another execution system without
+// its caller.
 #include "core/DebugStream.h"
 #include "core/Guarded.h"
 #include "exec/calls/SubKQCalls.h"
@@ -19,7 +20,7 @@ static int32_t AskAgain(QElement* caller)
     return 0;
 }
 
-// The caller has the data space. 1: its thread runs the unit now.
+// Call when the caller has the data space. Returns 1 if the caller's thread runs the unit now.
 static int32_t RunCallee(DSHeader* header, QElement* caller)
 {
     EContext* const runner = caller->runner;
@@ -88,7 +89,8 @@ static QElement* EndCall(KQEntryRec* entry)
     return returns ? caller : nullptr;
 }
 
-// What a plain end leaves to others is behind a function each, so that it needs no frame.
+// These handle whatever a plain end of a call doesn't need. They are functions of their own so that the plain path
+// needs no stack frame.
 [[gnu::noinline]] static QElement* EndCallSlowly(KQEntryRec* entry) noexcept { return Guarded<&EndCall>(entry); }
 [[gnu::noinline]] static QElement* EndCallOfClone(DSHeader* clone, QElement* caller) noexcept
 {

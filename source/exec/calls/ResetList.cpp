@@ -30,7 +30,7 @@ namespace {
 
 class ResetList {
 public:
-    bool Add(DataSpace* dataSpace)  // false: it was there. Throws std::bad_alloc
+    bool Add(DataSpace* dataSpace)  // returns false if it was in the list already; throws std::bad_alloc
     {
         const std::lock_guard guard(m_lock);
         Entry* const known = Find(dataSpace);
@@ -63,7 +63,7 @@ public:
     }
     int32_t Count() const { return m_count; }
 
-    // Whether any has been there for a second, or for another one since it was last asked.
+    // Returns whether a data space has been in the list for a second, or for another second since the last call.
     bool TakeLong()
     {
         constexpr uint32_t kLong = 1000;
@@ -78,7 +78,7 @@ public:
         return any;
     }
 
-    // -- Waits, each with a bit of its own: an entry knows who waits for it
+    // -- Waits. Each has a bit of its own, so that an entry can record which waits depend on it.
     uint32_t LastNumber()
     {
         const std::lock_guard guard(m_lock);
@@ -106,7 +106,7 @@ public:
 private:
     struct Entry {
         DataSpace* dataSpace;
-        uint32_t number;  // of the latest reset that has marked it
+        uint32_t number;  // number of the latest reset that marked this entry
         uint32_t since;
         uint32_t waits;
     };
@@ -128,7 +128,7 @@ template <class Visit> void ForEachClump(DSHeader* header, Visit visit)
     std::for_each_n(header->clumps, header->clumpCount, visit);
 }
 
-// One reset of one data space. What other folders have to be told waits until its lock is free.
+// Resets one data space once. Other parts of the engine are notified only after its lock has been released.
 class EntryReset {
 public:
     EntryReset(QElement* clump, KQEntryRec* entry) : m_clump(clump), m_entry(entry), m_header(HeaderOf(entry)), m_turnstile(m_header) {}
@@ -155,7 +155,7 @@ private:
     DSHeader* m_header;
     const Turnstile m_turnstile;
     bool m_isMarked = false;
-    bool m_isRemote = false;  // the unit runs elsewhere
+    bool m_isRemote = false;  // the called unit runs elsewhere, for a proxy caller
     QElement* m_probed = nullptr;
 };
 
@@ -176,7 +176,7 @@ DSHeader* EntryReset::Run()
 
 EntryReset::Outcome EntryReset::RunLocked()
 {
-    // A reset asks for both of a caller's own clumps, and only the one that calls is inside.
+    // A reset visits both clumps of a proxy caller, but only the clump that makes the call is inside.
     m_isRemote = DSUnitKind(m_header) == kPxCallerKQ && m_header->goElement.state == kQEBusy && m_clump != &m_header->invariantElement;
     if (m_clump && !m_isRemote && !m_turnstile.IsInside(m_clump)) {
         if (!IsOwnElement(m_header, m_clump) || !m_clump->state)
@@ -195,7 +195,7 @@ EntryReset::Outcome EntryReset::RunLocked()
     return kReset;
 }
 
-// Under the lock: a clump takes its procedure back before the argument ends.
+// Call under the lock: a clump unregisters its procedure there before the procedure's argument is deleted.
 void EntryReset::CallElementCleanups() const
 {
     const Temporarily isCalling(&tCallsElementCleanups, true);
@@ -211,7 +211,7 @@ EntryReset::Outcome EntryReset::TakeOffWaitQueue()
         return kNothing;
     if (!m_header->isSubroutine && m_entry->waitQueue && RemQUnprotected(m_entry->waitQueue, m_clump)) {
         if (IsTopLevelElement())
-            m_clump->isBeingStopped = 1;  // without a state its run would be over
+            m_clump->isBeingStopped = 1;  // a clump that starts a run needs its state: without one the run would count as over
         else
             m_clump->state = kQEIdle;
         ForgetRequest(m_clump);
@@ -220,7 +220,7 @@ EntryReset::Outcome EntryReset::TakeOffWaitQueue()
     return AfterNothing();
 }
 
-// False: the caller has left meanwhile.
+// Returns false if the caller has left meanwhile.
 bool EntryReset::Mark()
 {
     if (!m_turnstile.Stop(m_isRemote ? nullptr : m_clump))
@@ -276,7 +276,8 @@ void ResetDSRemove(DataSpace* dataSpace)
     DBG_REPORT(kDPrintf, "ResetDSRemove: removing dsh " << static_cast<const void*>(dataSpace->Header()) << " from " << DbgFmtPStr(name));
 }
 
-// Suspended clumps are put back on their queues, where they see that they have to end. True: all have.
+// Puts suspended clumps back on their queues, where they see that they have to end. Returns false while a clump still
+// has to end.
 static bool LetElementsEnd(DSHeader* header)
 {
     const ThMutexHolder holder(header->entry.rights);
@@ -286,7 +287,7 @@ static bool LetElementsEnd(DSHeader* header)
         if (clump.state < kQESuspended || clump.state > kQESuspendedForNotice)
             return;
         if (clump.state != kQESuspended && !clump.isBeingStopped)
-            return;  // the next call has begun, and waits for its panel: that would let it go on a second time
+            return;  // the next call has begun and waits for its panel: queued from here, its clump would run twice
         clump.state = kQEIdle;
         if (clump.runner)
             EnqESystemRunQ(clump.runner->system, &clump);
@@ -323,10 +324,11 @@ int32_t ProcessResetDataSpaces()
 
 namespace {
 
-// One wait of the main thread. What the loop does meanwhile may be to wait for others.
+// One wait of the main thread. Its message loop may begin further waits before this one ends.
 class ResetWait {
 public:
-    // What this thread is inside of ends only afterwards.
+    // Waits for the wanted data spaces, except for those that this thread is running: they can't end before the wait
+    // does.
     template <class IsWanted> explicit ResetWait(IsWanted isWanted)
     {
         if (!s_outermost)
@@ -342,7 +344,7 @@ public:
     ResetWait(const ResetWait&) = delete;
     ResetWait& operator=(const ResetWait&) = delete;
 
-    // False: that would take longer.
+    // Returns false if the runs haven't ended within that time.
     bool UntilAllHaveEnded(uint32_t mostMilliseconds = UINT32_MAX)
     {
         for (const uint32_t start = MilliSecs(); ProcessResetDataSpaces(), gHResetDataSpaces.IsAwaited(m_bit);) {
@@ -360,7 +362,7 @@ public:
 private:
     static inline uint32_t s_waits = 0;
     static inline std::atomic<uint32_t> s_outermost = 0;
-    static constexpr int32_t kMostBits = 32;  // deeper ones share the last
+    static constexpr int32_t kMostBits = 32;  // deeper waits share the last bit
     const UnitWait m_loopsGoOn;
     static inline int32_t s_depth = 0;
     const uint32_t m_bit = 1u << std::min(s_depth++, kMostBits - 1);
@@ -393,17 +395,17 @@ bool HaveResetsEnded(const std::vector<DataSpace*>& dataSpaces, uint32_t since, 
     return ResetWait(isOwn).UntilAllHaveEnded(timeoutMs);
 }
 
-// False: nobody is inside, who would take off the marks as he leaves.
+// Returns false if no caller is inside the unit: none would clear the marks when it leaves.
 static bool MarkCallIn(DataSpace* dataSpace)
 {
     DSHeader* const header = dataSpace->Header();
     const Turnstile turnstile(header);
     if (turnstile.IsInside(nullptr))
         return false;
-    AtomicIncrement(&header->callCounter);  // nobody answers what the run has asked for
+    AtomicIncrement(&header->callCounter);  // makes late answers to the ended run's requests invalid
     (void)CodeResetMsg(dataSpace, nullptr);
     const ThMutexHolder holder(header->entry.rights);
-    header->resetWithoutElement = 0;  // one that waits for its panel ends, too
+    header->resetWithoutElement = 0;  // also ends a run that waits for its panel
     if (!turnstile.IsInside(nullptr))
         return true;
     turnstile.TakeOffMarks();
@@ -412,7 +414,7 @@ static bool MarkCallIn(DataSpace* dataSpace)
 
 void EndCallIn(DataSpace* dataSpace)
 {
-    const UnitWait loopsGoOn;  // also for the last look: a caller on the main thread's own system says there that the call is over
+    const UnitWait loopsGoOn;  // needed up to the last look at the call: a caller on the main thread's own system reports its end there
     const uint32_t since = LastReset();
     const bool isMarked = MarkCallIn(dataSpace);
     RequestResetBreakOut();
@@ -421,7 +423,7 @@ void EndCallIn(DataSpace* dataSpace)
     else
         ResetDSRemove(dataSpace);
     ThMsgPump(0);
-    ThSleep(1);  // the caller's thread has to say that the call is over
+    ThSleep(1);  // the caller's thread has to report that the call is over
 }
 
 int32_t ResetExecOpenCloseFPEvents(QueuedEvent event, void* unused)

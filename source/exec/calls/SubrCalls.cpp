@@ -44,7 +44,8 @@ static AcquireResult CopyInputs(DSHeader* header, QElement* caller)
     return outermost ? kCallerMayNot : kCallerWaits;
 }
 
-// Who only works on its values has it, too, and the lock with it: see OwnValues. That is no reason to sleep, nor to do without the call.
+// Takes the data space if it is free. A thread that only works on the values (see OwnValues) also makes it busy, but
+// holds its lock meanwhile: so this waits for the lock and tries again, instead of sleeping or refusing the call.
 static bool TryTake(DSHeader* header)
 {
     if (!AtomicExchangeSet(header->entry.busy))
@@ -68,7 +69,7 @@ DSHeader* ReentrantSubroutineKQAcquireDSStaticProc(DSHeader* header, QElement* c
 {
     if (IsStopped(BeginTurn(caller), caller))
         return Refuse(caller);
-    (void)TryTake(header);  // it is this caller's alone
+    (void)TryTake(header);  // (void): no other caller uses this data space
     return EnterSubroutine(header, caller);
 }
 
@@ -99,7 +100,7 @@ void KQEnt() {}
 
 // -- Out
 
-// False: the caller was stopped while the subroutine ran.
+// Returns false if the caller was stopped while the subroutine ran.
 static bool LeaveSubroutine(DSHeader* header, QElement* caller)
 {
     EContext* const runner = header->entry.callee.runner;
@@ -142,7 +143,7 @@ static void TakeOptions(DSHeader* header, uint32_t options)
     header->callPanelFlags = header->callSuspends = 0;
     if (isPlain)
         return;
-    const bool isShown = options & kCallShowsPanel || header->panelFlags & kPanelIsShown;  // else the unit has nothing to close
+    const bool isShown = options & kCallShowsPanel || header->panelFlags & kPanelIsShown;  // otherwise the unit has no panel to close
     header->callPanelFlags = uint8_t((isShown ? kPanelIsShown | (header->panelFlags & kPanelOpens) : 0) | (options & kCallOpensPanel ? kPanelOpens : 0) |
                                      (options & kCallLogs ? kPanelIsLogged : 0));
     header->callSuspends = uint8_t(header->suspendOnCall | (options & kCallSuspends ? 1 : 0));
@@ -180,7 +181,7 @@ int32_t ApplyCallerOptions(DSHeader* header)
     return !Component<IFrontPanelExec>::Get().QueueUpdate(header, 0, 0, kClearUpdate);
 }
 
-// On the main thread.
+// Runs on the main thread.
 static void SubKQFinishService(DSHeader* callee, QElement* waiting)
 {
     Component<IEditor>::Get().SubKQFinishFPLoggingService(callee, waiting);
@@ -207,6 +208,6 @@ int32_t SubKQFinish(DSHeader* header)
     if (clump->isBeingStopped == 1 || !HasWorkForMain(header))
         return 1;
     TellObservers(&IExecutionObserver::SuspendExecutionAndSync, clump->runner, clump);
-    // Without memory for the request the unit keeps its own.
+    // If there is no memory for the request, the unit keeps the memory that it could have given back.
     return PostWork<SubKQFinishService>({}, header, clump) != kNoErr;
 }

@@ -40,9 +40,9 @@ namespace {
 
 class BorrowedContext;
 constinit Lock<"synchronous runs"> gRunsLock;
-BorrowedContext* gRuns;  // all, the latest first
+BorrowedContext* gRuns;  // all runs, the latest first
 
-// What a run to the end changes in the calling thread's context, until it is over.
+// Holds what a synchronous run changes in the calling thread's context, and restores it after the run.
 class BorrowedContext {
 public:
     BorrowedContext(EContext* runner, QElement* clump, uint32_t filter)
@@ -79,13 +79,13 @@ public:
         if (m_running && !m_outer)
             EndRunInsideOfClump(m_runner);
         GiveBackLife();
-        std::atomic_thread_fence(std::memory_order_release);  // from here on the engine's end may free the context
+        std::atomic_thread_fence(std::memory_order_release);  // from here on the engine's shutdown may free the context
         m_runner->started = m_started;
     }
     BorrowedContext(const BorrowedContext&) = delete;
     BorrowedContext& operator=(const BorrowedContext&) = delete;
 
-    // Calls of clumps that are being stopped have to end, too.
+    // Stops the calls of clumps that are being stopped.
     static void StopThoseOfStoppedClumps()
     {
         static uint32_t look;
@@ -98,7 +98,8 @@ public:
     }
 
 private:
-    // What an event has called belongs to who waits for that event: it gets the time to end by itself.
+    // Returns whether a stopped clump's call may still run on. A unit called by an event belongs to the clump that
+    // waits for that event, so it gets a second to end by itself.
     static bool MayGoOn(const QElement& clump, uint32_t stoppedFor)
     {
         constexpr uint32_t kLong = 1000;
@@ -113,7 +114,8 @@ private:
             m_stopped = MilliSecs();
         return !MayGoOn(*m_clump, MilliSecs() - m_stopped);
     }
-    // It stays until it isn't held any more: others could have its data space by then.
+    // Finds a run to stop, and holds it. A held run isn't deleted: otherwise another call could have its data space
+    // by the time it is stopped.
     static BorrowedContext* HoldOneToStop(uint32_t look)
     {
         const std::lock_guard hold(gRunsLock);
@@ -135,7 +137,7 @@ private:
         *link = m_next;
         return true;
     }
-    // The outer run may have finished meanwhile: then it ends, too.
+    // Restores the context's `alive`. If the outer run has finished meanwhile, it is told to end, too.
     void GiveBackLife()
     {
         const bool outerIsDone = QEFinished(m_outer);
@@ -156,13 +158,14 @@ private:
     uint32_t m_filter;
     int32_t m_inExec = 0;
     std::optional<SetAside> m_setAside;
-    bool m_isHeld = false;           // these are for who stops it, under the lock
+    bool m_isHeld = false;           // this and the next two are for the thread that stops the run, and guarded by the lock
     bool m_isCallerStopped = false;
-    uint32_t m_stopped = 0;          // when that was first seen
+    uint32_t m_stopped = 0;          // time when its clump was first seen stopped
     uint32_t m_look = 0;
 };
 
-// An outside library that calls a unit may have set for itself how numbers are rounded and written.
+// Sets how numbers are rounded and written for the time of a call. An outside library that calls a unit may have
+// changed that for itself.
 class UsualNumbers {
 public:
     UsualNumbers()
@@ -172,7 +175,7 @@ public:
     }
 
 private:
-    const OutsideCall m_goesOn;  // it finds again what it has set
+    const OutsideCall m_goesOn;  // restores the library's own settings afterwards
 };
 
 uint32_t FilterFor(const EContext* runner, const DSHeader* header)
@@ -185,7 +188,7 @@ uint32_t FilterFor(const EContext* runner, const DSHeader* header)
 
 void StopCallsOfStoppedClumps()
 {
-    static bool isStopping;  // a stop looks here, too
+    static bool isStopping;  // stopping a call can lead back into this function
     if (isStopping)
         return;
     const Temporarily stopping(&isStopping, true);

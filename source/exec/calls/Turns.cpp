@@ -12,7 +12,7 @@
 static Turn TakeOrQueue(DSHeader* header, QElement* caller, WaitKind kind)
 {
     const ThMutexHolder holder(header->entry.rights);
-    if (caller->isBeingStopped == 1)  // its reset has looked here already
+    if (caller->isBeingStopped == 1)  // its reset has already looked for it here
         return kTurnRefused;
     const Turnstile turnstile(header);
     if (!turnstile.TryEnter(caller)) {
@@ -98,10 +98,10 @@ private:
     QElement* const m_caller;
     const TurnEnd m_end;
     EContext* const m_runner;
-    PrEQ* const m_home;            // where the caller came from
-    bool m_yields = false;         // to a caller that is more urgent
-    QElement* m_refused = nullptr;  // waiters that are being reset, by their links
-    QElement* m_next = nullptr;     // what runs now, and where
+    PrEQ* const m_home;            // the execution system that the caller came from
+    bool m_yields = false;         // whether it gives way to a more urgent caller
+    QElement* m_refused = nullptr;  // waiters that are being reset, linked to each other
+    QElement* m_next = nullptr;     // the clump that runs now, and its system
     PrEQ* m_nextSystem = nullptr;
 };
 
@@ -145,7 +145,7 @@ bool TurnOver::MayStay()
     return false;
 }
 
-// Somebody has stopped the unit, and not its caller. He hears of it if he has a place for that.
+// Tells the caller that its call was stopped by a reset of the called unit, if the call has a status for that.
 static void TellOfStop(const QElement* caller)
 {
     const KQParamTable* const call = CallOf(caller);
@@ -153,7 +153,7 @@ static void TellOfStop(const QElement* caller)
         status->status = kStoppedErr;
 }
 
-// A reset of the unit ends with the run that it ended.
+// Ends a reset of the unit together with the run that it stopped.
 void TurnOver::EndReset()
 {
     if (m_header->entry.callee.isBeingStopped == 1 && m_caller->isBeingStopped != 1 && !IsOwnElement(m_header, m_caller))
@@ -181,8 +181,8 @@ QElement* TurnOver::NextWaiter()
     return nullptr;
 }
 
-// The data space never becomes free while somebody waits for it. Once it is free, others take it without the lock: so the
-// caller is changed last.
+// Gives the data space to the next caller. It never becomes free while a caller waits for it. Once it is free, other
+// callers take it without the lock, so the entry's caller is changed last.
 void TurnOver::PassOn()
 {
     QElement* const waiter = NextWaiter();
@@ -239,13 +239,14 @@ void NotifyDSRunState(const EContext* runner, Gexon* unit, DSRunState what, DSHe
     header->runningNotified = what == kDSBusy;
     if (runner->OnUISystem())
         Notify_KQExecDSRunStateChanged(unit, 0);
-    else  // without memory the panel hears of the next change
+    else  // without memory for the event the panel is told of the next change
         (void)Component<IJQMain>::Get().PostUserEvent(kRunStateEvent, {uint32_t(uintptr_t(unit)), uint32_t(uintptr_t(header))}, 0);
 }
 
 // -- Pools
 
-// Some parameters of the call lie in the data space that the caller knows.
+// Moves the parameters that lie in the called data space: the caller knows only the original's, but a clone from the
+// pool may run.
 static void MoveParams(OrNull<KQParamTable*> call, intptr_t distance)
 {
     constexpr uint32_t kInCalleesDataSpace = 0x10000000;

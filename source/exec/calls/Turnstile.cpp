@@ -12,10 +12,11 @@ bool Turnstile::HasToWait(QElement* caller) const
     return !IsInside(nullptr) || !TryEnter(caller) || !RemQUnprotected(m_header->entry.waitQueue, caller);
 }
 
-// The clumps that start a unit get their mark afterwards. A subroutine marks none.
+// Returns whether the caller belongs to the next run. Clumps that start a unit are marked only after they have
+// entered; subroutines don't mark them.
 bool Turnstile::WorksForNext(const QElement* caller)
 {
-    std::atomic_thread_fence(std::memory_order_acquire);  // its mark has gone before it entered
+    std::atomic_thread_fence(std::memory_order_acquire);  // a caller's old mark was cleared before it entered
     return caller->index >= kQEFirstClump && caller->isBeingStopped != 1 && !caller->dataSpace->isSubroutine;
 }
 

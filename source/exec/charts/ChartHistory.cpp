@@ -26,12 +26,13 @@ void ResetChartHistory(ChartHistory* history, const ChartPlace& place)
     IKQExecutionState* const state = place.unit ? ExecUnits().GetKQExecutionInterface(place.unit) : nullptr;
     if (auto* const mirrored = dynamic_cast<RemoteKQObj*>(state))
         mirrored->RestartChart(place.element, place.chart);
-    (void)Component<IEditor>::Get().ResetXScale(place.heap, place.object);  // points are kept whether it is shown or not
+    // (void): the points are kept whether the chart is shown or not
+    (void)Component<IEditor>::Get().ResetXScale(place.heap, place.object);
 }
 
 namespace {
 
-// Where the next entries of a ring go: points, or lines of them.
+// Finds the places for the next entries of a ring, which are points or lines of points.
 class RingCursor {
 public:
     RingCursor(const ChartHistory& history, int32_t capacity) : m_history(history), m_capacity(capacity) {}
@@ -44,14 +45,14 @@ public:
         m_history.filled = int32_t(std::min<int64_t>(int64_t(m_history.filled) + count, m_capacity));
         m_history.total += count;
     }
-    // Of more entries than there is room for, the first ones to leave out.
+    // Returns how many of the first entries to leave out, if there are more than the ring holds.
     int32_t Skip(int32_t count)
     {
         const int32_t skipped = std::max(count - m_capacity, 0);
         Advance(skipped);
         return skipped;
     }
-    // The entries that fit, in one piece or two: copy(first place, first entry, count).
+    // Stores the entries that fit, in one piece or two, by copy(first place, first entry, count).
     template <class Copy> void Store(int32_t count, Copy copy)
     {
         const int32_t beforeEnd = std::min(count, m_capacity - m_history.next);
@@ -72,7 +73,8 @@ int32_t SizeOf(const ChartHistory& history, uint32_t dimension)
     return hasSize ? GetDimensionSize(*history.buffer, dimension) : 0;
 }
 
-// A damaged record must not lead out of its ring. Entries are points, or whole lines of them.
+// Returns whether entries of that size fit the chart's record: a damaged record must not lead outside its ring.
+// Entries are points, or whole lines of them.
 bool CanTake(const ChartHistory& history, int32_t dataOffset, uint64_t entrySize)
 {
     const int32_t capacity = SizeOf(history, 0);
@@ -107,7 +109,7 @@ MgErr WriteChartHistory(int32_t eltSize, int32_t dataOffset, const void* points,
 
 namespace {
 
-// What every kind of waveform starts with.
+// The beginning of every kind of waveform.
 struct Waveform {
     ATime128 start;
     double step;
@@ -118,7 +120,7 @@ struct Waveform {
     ATime128 End() const { return start + ATime128((Count() - 1) * step); }
     bool StartsBeforeEndOf(const Waveform& other) const { return !other.IsEmpty() && start < other.End(); }
 };
-constexpr int32_t kWaveformSize = 28;  // at least; the rest depends on the type
+constexpr int32_t kWaveformSize = 28;  // the least size; the rest depends on the type
 
 }  // namespace
 
@@ -127,7 +129,8 @@ static const Waveform& WaveformAt(const uint8_t* points, int32_t eltSize, int32_
     return *reinterpret_cast<const Waveform*>(points + size_t(index) * eltSize);
 }
 
-// Several plots come in one write: what begins with the one before is no step back in time. That one is null for the first of a write.
+// Appends the waveforms of one write, which may hold several plots. A waveform that begins at the same time as the
+// previous one is no step back in time. `previous` is null for the first of a write.
 static MgErr AppendWaveforms(int32_t eltSize, int32_t dataOffset, const void* waveforms, int32_t count, ChartHistory* history, const TDR& type,
                              const ChartPlace& place, OrNull<const Waveform*> previous)
 {
@@ -137,7 +140,7 @@ static MgErr AppendWaveforms(int32_t eltSize, int32_t dataOffset, const void* wa
     const JQContext* const context = place.unit ? ExecUnits().GetKQContext(place.unit) : nullptr;
     uint8_t* const slots = *history->buffer + dataOffset;
     const uint8_t* const source = static_cast<const uint8_t*>(waveforms);
-    bool hasOlder = history->total;  // those of one call may lie beside each other
+    bool hasOlder = history->total;  // waveforms of the same write may lie beside each other
     for (int32_t i = 0; i < count; i++) {
         const Waveform& waveform = WaveformAt(source, eltSize, i);
         if (waveform.IsEmpty())
@@ -178,7 +181,7 @@ public:
         m_points = GetDimensionSize(block, lines.isOneLine ? 0 : 1);
         m_source = block + (lines.isOneLine ? lines.type->AlignDatum(sizeof(int32_t)) : dataOffset);
     }
-    // Lines of another ring of the same chart.
+    // Appends lines from another ring of the same chart.
     LineWriter(StripChart* chart, const TDR* type, const uint8_t* lines, int32_t count, const ChartPlace& place)
         : m_eltSize(chart->eltSize), m_dataOffset(chart->dataOffset), m_type(type), m_history(&chart->history), m_place(place), m_count(count),
           m_points(SizeOf(chart->update, 1)), m_source(lines)
@@ -222,7 +225,7 @@ void LineWriter::Reshape(int32_t capacity)
     int32_t* const sizes = reinterpret_cast<int32_t*>(*m_history->buffer);
     sizes[0] = capacity;
     sizes[1] = m_points;
-    ResetChartHistory(m_history, m_place);  // or who shows it would miss as many of the new lines as he had of the old ones
+    ResetChartHistory(m_history, m_place);  // otherwise a panel would miss as many of the new lines as it had read of the old ones
 }
 
 bool LineWriter::GoesBackInTime(const RingCursor& ring) const
@@ -308,7 +311,7 @@ public:
     }
 
 private:
-    // The older points are no neighbours of the new ones any more.
+    // Counts points as lost: the older points no longer adjoin the new ones.
     void CountLost(int32_t lost)
     {
         if (lost <= 0)

@@ -24,7 +24,7 @@ TDRArrayBase ArrayTDRFromHistoryTMI(const DSTM* typeMap, int32_t historyTmi)
 
 namespace {
 
-// A ring as it can be read. One that isn't what its record says has no points.
+// A ring that can be read. If it doesn't match its record, it counts as empty.
 class Ring {
 public:
     Ring(const StripChart& chart, const ChartHistory& history, const TDR& pointType)
@@ -52,7 +52,7 @@ public:
     int32_t Capacity() const { return m_capacity; }
     int32_t Plots() const { return m_plots; }
 
-    // The newest points, the oldest of them first.
+    // Writes the newest points, beginning with the oldest of them.
     void Write(JQDataWriter& writer, const TDR& pointType, int32_t points) const
     {
         const int32_t wrapped = std::max(points - m_next, 0);

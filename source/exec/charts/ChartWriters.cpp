@@ -22,7 +22,7 @@ MgErr InitDisposeProtectedStripChartRec(DSHeader* header, int32_t offset, Bool32
     return kNoErr;
 }
 
-// Appends to what the panel hasn't been told of yet.
+// Appends to the points that the panel hasn't been told of yet, under the chart's lock.
 template <class Append> static MgErr WriteLocked(DSHeader* header, int32_t offset, Append append)
 {
     StripChart* const chart = ChartAt(header, offset);

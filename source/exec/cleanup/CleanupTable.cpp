@@ -25,13 +25,13 @@ namespace {
 constexpr size_t kStep = 256, kAhead = 64;
 
 struct Entry {
-    Gexon* key;             // null: of no unit, until the engine stops
-    DataSpace* dataSpace;   // null: any
+    Gexon* key;             // null: belongs to no unit, and is called when the engine stops
+    DataSpace* dataSpace;   // null: matches any data space
     CleanupProc proc;
     void* argument;
     CleanupMode mode;
     Gexon* heldUnit;
-    uint32_t go;            // of the run that registered it
+    uint32_t go;            // number of the run that registered it
     uint32_t leakToken;
 
     void Call() const
@@ -46,7 +46,8 @@ struct Entry {
 bool RunsAtIdle(const Entry& entry) { return entry.mode == kCleanupOnIdle || entry.mode == kCleanupOnIdleOfCaller || entry.mode == kCleanOnIdleWithKQ; }
 bool RunsAtReset(const Entry& entry) { return entry.mode == kCleanupOnReset || entry.mode == kCleanupOnResetOfCaller; }
 
-// What says which entry is meant: its call, or the unit whose end it waits for, in the order of their registration.
+// The two keys by which an entry is found: its call, or the unit whose end it waits for, in the order of
+// registration.
 struct Call {
     Call(CleanupProc called, OrNull<void*> with) : proc(reinterpret_cast<uintptr_t>(called)), argument(reinterpret_cast<uintptr_t>(with)) {}
     auto operator<=>(const Call&) const = default;
@@ -62,7 +63,7 @@ namespace bi = boost::intrusive;
 using CallHook = bi::set_base_hook<bi::tag<Call>>;
 using TurnHook = bi::set_base_hook<bi::tag<Turn>>;
 
-// Finding one and taking it off costs the same, however many programs have forgotten.
+// An entry in both indexes. Finding and removing it costs the same, however many entries programs have left behind.
 struct Place : CallHook, TurnHook {
     Entry entry;
     uint64_t number;
@@ -91,10 +92,11 @@ public:
     }
     MgErr Init() { return ThMutexCreate(&m_mutex, "CleanupTable::mutex_"); }
 
-    bool Add(Entry entry, OrNull<DataSpace*> registering);         // false: no memory
+    bool Add(Entry entry, OrNull<DataSpace*> registering);         // returns false if there is no memory
     bool Remove(CleanupProc proc, OrNull<void*> argument, Gexon** heldUnit);
-    bool HandOver(const Entry& entry, Gexon** heldUnit);           // false: there was none
-    // Each that is chosen, of one unit or of all, also those added meanwhile. They go, and are called unless told otherwise.
+    bool HandOver(const Entry& entry, Gexon** heldUnit);           // returns false if there was no such entry
+    // Removes each entry that `chosen` accepts, of one unit or of all units, and calls it unless `calls` is false.
+    // Entries added meanwhile are included.
     template <class Chosen> bool Run(std::optional<const Gexon*> unit, Chosen chosen, bool calls = true);
     void Report(OrNull<DataSpace*> dataSpace, const char* label);
 
@@ -120,7 +122,7 @@ private:
     uint64_t m_lastNumber = 0;
     std::vector<std::unique_ptr<Place[]>> m_steps;
     Place* m_free = nullptr;
-    size_t m_room = 0;  // how many are free
+    size_t m_room = 0;  // number of free places
     ICleanupLeakReporter* const m_reporter;
 };
 
@@ -139,7 +141,8 @@ void CleanupTable::Grow()
     DBG_REPORT(kDPrintf, "CleanupTable::AddEntry: tbl_ now size " << int32_t(m_steps.size() * kStep));
 }
 
-// Ahead of time: what isn't registered is never given back, and later there may be no memory.
+// Makes room ahead of time: a resource whose clean-up can't be registered would never be released, and later there
+// may be no memory.
 void CleanupTable::MakeRoom()
 {
     if (!m_room) {
@@ -147,7 +150,7 @@ void CleanupTable::MakeRoom()
         Grow();
     } else if (m_room <= kAhead) {
         const DispensableMemory scope;
-        (void)CodeOf([this] { Grow(); });  // the next one tries again
+        (void)CodeOf([this] { Grow(); });  // if this fails, the next call tries again
     }
 }
 
@@ -222,12 +225,12 @@ bool CleanupTable::HandOver(const Entry& entry, Gexon** heldUnit)
     return true;
 }
 
-// Nobody needs the unit for this entry any more. It may be time for it to go.
+// Releases a unit that was held for a clean-up entry. This may delete the unit.
 void ReleaseHeldUnit(OrNull<Gexon*> unit)
 {
     if (!unit)
         return;
-    LinkObjWatcher* const watcher = ExecUnits().GetLinkObjWatcherForKQ(unit);  // the unit may be gone after the next line
+    LinkObjWatcher* const watcher = ExecUnits().GetLinkObjWatcherForKQ(unit);  // the next line may delete the unit
     if (ExecUnits().SetPurgeability(unit, true) != 0)
         ExecUnits().DeleteLinkObjWatcher(watcher);
     else
@@ -249,7 +252,8 @@ template <class Chosen> bool CleanupTable::Run(std::optional<const Gexon*> unit,
         const Entry entry = Take(*place);
         ThMutexRelease(m_mutex);
         if (calls)
-            (void)CodeOf([&] { entry.Call(); });  // what an outside library throws is no reason to leave out the others
+            // an exception from an outside library must not keep the other entries from being called
+            (void)CodeOf([&] { entry.Call(); });
         ReleaseHeldUnit(entry.heldUnit);
         ran = true;
         ThMutexAcquire(m_mutex);
@@ -285,7 +289,7 @@ bool IsOwnUnit(OrNull<const Gexon*> key)
 
 }  // namespace
 
-// What a library has registered goes with it: its code won't be there any more.
+// Removes the entries that a library has registered, without calling them: its code is being unloaded.
 static void ForgetProcsOf(const MODULE_INFO& module)
 {
     const auto isIn = [&](const Entry& entry) {
@@ -405,7 +409,7 @@ MgErr SetElementCleanup(QElement* waiting, OrNull<CleanupProc> proc, OrNull<void
     if (!cleanups && !proc)
         return kNoErr;
     if (!cleanups) {
-        const LettingGo reserve;  // compiled code takes any error for a stop: its clump wouldn't wait, and go on with nothing
+        const LettingGo reserve;  // compiled code takes any error for a stop: its clump would go on without waiting, and without a result
         cleanups = new (std::nothrow) ElementCleanup[header->clumpCount + kQECallee]{};
     }
     if (!cleanups)
@@ -447,7 +451,7 @@ void CallCleanupProcsOfLeaving(const Gexon* unit)
         gCleanupTbl->Run(unit, when);
 }
 
-// Proxy units have no state that mirrors follow.
+// Returns null for proxy units: they have no state that mirrors follow.
 static IKQExecutionState* MirroredState(OrNull<DataSpace*> dataSpace)
 {
     if (!dataSpace || DSUnitKind(dataSpace->Header()) == kPxCallerKQ)

@@ -15,7 +15,7 @@ void AlignedBlockInit(AlignedBlock* record)
     record->self = record;
 }
 
-// Takes the place of what the record has, which the caller has looked after.
+// Replaces the record's block by a new one. The caller has to keep or release the old block.
 static MgErr TakeNewBlock(AlignedBlock* record, int32_t alignment, int32_t size, uint32_t room = 0)
 {
     const uint32_t rawSize = uint32_t(size) + uint32_t(alignment) + room;
@@ -51,11 +51,11 @@ MgErr AlignedBlockResize(AlignedBlock* filledRecord, int32_t newSize)
     if (const MgErr err = TakeNewBlock(filledRecord, old.alignment, newSize))
         return err;
     std::memcpy(filledRecord->data, old.data, std::min(old.size, newSize));
-    (void)DSDisposePtr(old.raw);  // never null
+    (void)DSDisposePtr(old.raw);  // (void): the block is never null
     return kNoErr;
 }
 
-// Code lies in memory of its own, which has no room for aligning.
+// Returns whether the block holds code. Code lies in memory of its own, which has no room for aligning.
 static bool IsCode(const AlignedBlock* record) { return record->data && record->rawSize == 0; }
 
 void AlignedBlockFree(AlignedBlock* record)

@@ -93,7 +93,7 @@ int32_t NormalKQGoProc(DSHeader* header)
     return 0;
 }
 
-// The callee element, about to run that part of the unit's code. Null: the code has none.
+// Returns the callee element, set to run the unit's code from that offset. Null if the code has no such part.
 static QElement* CalleeAt(DSHeader* header, int32_t codeOffset)
 {
     if (codeOffset < 0)
@@ -103,7 +103,8 @@ static QElement* CalleeAt(DSHeader* header, int32_t codeOffset)
     return &header->entry.callee;
 }
 
-// Where the code finds the value. Through a view it only reads the array: that is the element's own.
+// Returns the place where the code finds the value. An array that the code only reads, through a view, is the
+// element's own.
 static void* PlaceForCode(DSHeader* header, const FPDCOInfoTableEntry* element)
 {
     if (element->arrayView)
@@ -116,7 +117,7 @@ static MgErr TakeFromPanel(DSHeader* header, int32_t index)
     return CodeDCOCopyFrOpMsg(header->owner, index, PlaceForCode(header, DSFPElement(header, index)), kTransferCode);
 }
 
-// Whether the code reads the element's value from the panel while it is suspended.
+// Returns whether the code reads the element's value from the panel while the unit is suspended.
 static bool FollowsPanel(DSHeader* header, const FPDCOInfoTableEntry* element)
 {
     if (!element->isConstant || element->connNum < 0)
@@ -133,22 +134,23 @@ QElement* NormalKQResumeProc(DSHeader* header)
         const FPDCOInfoTableEntry* const element = DSFPElement(header, i);
         if (!element || !FollowsPanel(header, element) || !DSFPStatus(header, element)->changedOnPanel)
             continue;
-        (void)TakeFromPanel(header, i);  // it keeps the old value
+        (void)TakeFromPanel(header, i);  // (void): on an error the element keeps its old value
         DSFPStatus(header, element)->takenOver = 1;
     }
     return CalleeAt(header, DSInitBlock(header)->resumeCode);
 }
 
-// The inputs as they were when the call began.
+// Restores an input to its value at the beginning of the call.
 static void RestoreInput(DSHeader* header, int32_t index, const FPDCOInfoTableEntry* element)
 {
     if (element->fromOperate) {
-        (void)TakeFromPanel(header, index);  // it keeps the value of the failed try
+        (void)TakeFromPanel(header, index);  // (void): on an error it keeps the value of the failed try
         return;
     }
     {
-        const StatusLock holder(DSFPStatus(header, element));  // the panel may be writing
-        (void)NormalKQDCOCopyProcCore(header, element, DSData(header, element->transferOffset), DSData(header, OperateOffset(element)));  // the same
+        const StatusLock holder(DSFPStatus(header, element));  // the panel may be writing the value
+        // (void): on an error it keeps the value of the failed try
+        (void)NormalKQDCOCopyProcCore(header, element, DSData(header, element->transferOffset), DSData(header, OperateOffset(element)));
     }
     PointSlotAtOperateValue(header, element);
 }
@@ -166,13 +168,13 @@ QElement* NormalKQRetryProc(DSHeader* header)
 
 DSHeader* NormalKQResetProc(DSHeader* header, OrNull<QElement*> clump)
 {
-    // A subroutine ends with its caller.
+    // A subroutine has no turn to give back: it ends together with its caller.
     return header->initialized && header->isSubroutine ? header : RemQEKQEntry(clump, &header->entry);
 }
 
 MgErr PostErrorStop(DSHeader* header, int32_t node, MgErr error, Gexon* unit, OrNull<IKQErrorNotifyModifyString*> modifierGivenAway)
 {
-    const LettingGo reserve;  // the clump stands still until the run ends
+    const LettingGo reserve;  // without memory the clump would stand still until the run ends
     const auto word = [](const void* pointer) { return uint32_t(uintptr_t(pointer)); };
     const MgErr err = Component<IJQMain>::Get().PostUserEvent(
         kErrorStopEvent, {word(header->owner), word(unit), uint32_t(node), uint32_t(error), DSCallCounter(header), word(modifierGivenAway)}, 1);
@@ -193,7 +195,7 @@ int32_t NormalKQErrorStopProc(DSHeader* header, int32_t node, MgErr error, Gexon
 
 int32_t NormalKQReserveUnReserveProc(DSHeader* header)
 {
-    const OwnValues own(header);  // new defaults that have waited for this
+    const OwnValues own(header);  // stores new defaults that have waited for the end of the run
     for (int32_t i = 0; i < header->fpElementCount; i++)
         if (const FPDCOInfoTableEntry* const element = DSFPElement(header, i); element && element->isConstant)
             DSFPStatus(header, element)->changedOnPanel = 0;

@@ -16,7 +16,7 @@
 #include "platform/Processor.h"
 #include <algorithm>
 
-// What the procedure answers, or another answer where the code doesn't have it.
+// Calls a procedure of the unit's code and returns its result, or `missing` if the code doesn't have that procedure.
 template <class Result, class... Args>
 static Result CallProc(DataSpace* dataSpace, CodeProcSlot slot, Result missing, Args... args)
 {
@@ -26,7 +26,7 @@ static Result CallProc(DataSpace* dataSpace, CodeProcSlot slot, Result missing, 
     return CodeProcAs<Result(DSHeader*, Args...)>(header->procs[slot])(header, args...);
 }
 
-// The same, for procedures that a unit with bad code must not be asked.
+// Calls a procedure of the unit's code as CallProc does, but never one of a unit with bad code.
 template <class... Args> static MgErr CallGoodProc(DataSpace* dataSpace, CodeProcSlot slot, Args... args)
 {
     return IsCompileBad(dataSpace->Header()) ? kMemErr : CallProc<MgErr>(dataSpace, slot, kArgErr, args...);
@@ -76,7 +76,7 @@ void CodeDisposeCodePtrs(DSHeader* header)
     header->procs = nullptr;
 }
 
-// Compiled code fills the table by a routine of its own.
+// Lets compiled code fill the table by its own routine.
 static void LetCodeFillTable(DSHeader* header)
 {
     if (!HasCodePtrs(header))
@@ -120,7 +120,7 @@ void CodeInitCodePtrsMsg(DataSpace* dataSpace)
 
 namespace {
 
-// A unit's code as it came from its file: nothing in it is to be believed.
+// A unit's code as it was read from its file. Nothing in it can be trusted.
 class LoadedCode {
 public:
     explicit LoadedCode(AlignedBlock* block) : m_block(block) {}
@@ -130,7 +130,7 @@ public:
     bool Patch();
 
 private:
-    template <class T> T* At(int32_t offset) const  // null: not all of it is inside
+    template <class T> T* At(int32_t offset) const  // returns null unless all of it lies inside the code
     {
         const bool inside = offset >= 0 && offset % 4 == 0 && offset <= m_block->size - int32_t(sizeof(T));
         return inside ? reinterpret_cast<T*>(m_block->data + offset) : nullptr;
@@ -209,7 +209,7 @@ MgErr CodeSetExecSystemMsg(DataSpace* dataSpace)
     return CallProc<MgErr>(dataSpace, kProcInit, kMemErr);
 }
 
-// What a unit's constants ask for, where indicators can be constants.
+// What the code's procedure for constants can ask for, in units whose indicators can be constants.
 enum ConstantStatus : int32_t { kCallersChange = 4, kNeedsCompile = 5, kRunAgain = 7 };
 
 static int32_t HandleConstantStatus(Gexon* unit, int32_t status)

@@ -53,7 +53,7 @@ IKQExecutionState* DSExecutionState(DSHeader* header)
     return header->unit ? ExecUnits().GetKQExecutionInterface(header->unit) : nullptr;
 }
 
-// What the question gives, or 0 for a header without unit.
+// Returns the answer of the header's execution state, or 0 if the header has no unit.
 template <class Result, class... Args> static Result Ask(DSHeader* header, Result (IKQExecutionState::*question)(Args...) const)
 {
     const IKQExecutionState* const state = DSExecutionState(header);

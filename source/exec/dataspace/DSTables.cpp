@@ -9,7 +9,7 @@ bool HasRoomFor(const DSTM& map, const DSTableUse& table)
     return !table.isInOneEntry || (table.size >= 0 && table.size <= map.GetTME(table.place).GetTD().DataSize());
 }
 
-// With an index there may be fewer entries than nodes.
+// Counts the entries that belong to the unit's nodes. With an index there may be fewer entries than nodes.
 static int64_t EntriesOfNodes(DSHeader* header)
 {
     const DSInit& init = *DSInitBlock(header);
@@ -71,8 +71,8 @@ DSRange RangeOfCalls(DSHeader* header)
     return hasCalls ? RangeOf(header, {"", init->callOffsetsPlace, init->callOffsetCount * int64_t(kCallOffsets.recordSize)}) : DSRange{};
 }
 
-// Where the engine notes its state of each element, its values, which panels and callers change, and the pointers through which the code
-// finds them.
+// Adds the ranges that belong to a panel element: its status record, its values (which panels and callers change),
+// and the pointer through which the code finds the value.
 static void AddPartsOf(const FPDCOInfoTableEntry& element, const DSTM& map, std::vector<DSRange>* ranges)
 {
     ranges->push_back({element.statusOffset, element.statusOffset + map.GetTME(element.tmi).GetTD().DataSize()});

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <ranges>
 
-// The last entry that begins there or before. Data lie in their order.
+// Returns the last entry that begins at the offset or before it. The data lie in the order of their entries.
 static uint32_t EntryBefore(const DSTM& map, int32_t offset)
 {
     const auto entries = std::views::iota(0u, map.GetSize());
@@ -11,7 +11,8 @@ static uint32_t EntryBefore(const DSTM& map, int32_t offset)
     return next == entries.begin() ? 0 : uint32_t(next - entries.begin()) - 1;
 }
 
-// Whether that part of such a datum holds no handle. Compilers describe the places of addresses as blocks, numbers or pointers.
+// Returns whether that part of a datum holds no handle. Compilers describe places for addresses as blocks, numbers or
+// pointers.
 static bool IsPlain(const TDR& type, int32_t begin, int32_t end)
 {
     if (type.IsSizedBlock() || type.IsTypeBlock() || (!type.DataShapeOne() && !type.DataShapeZero()))
@@ -33,7 +34,7 @@ bool IsPlainBlockAt(const DataSpace* dataSpace, int32_t offset, int64_t size)
     if (i == 0 || size < 0 || size > INT32_MAX || !DSOffsetInBounds(dataSpace, offset, int32_t(size)))
         return false;
     if (!map.GetTME(i).HasStorage() || offset >= map.GetDSOffset(i) + map.GetTME(i).GetTD().DataSize())
-        return false;  // between two data
+        return false;  // the offset lies between two data
     for (; i < map.GetSize() && map.GetDSOffset(i) < offset + size; i++) {
         const int32_t begin = offset - map.GetDSOffset(i);
         if (map.GetTME(i).HasStorage() && !IsPlain(map.GetTME(i).GetTD(), begin, begin + int32_t(size)))
@@ -66,7 +67,7 @@ static bool HasDatumIn(const TDR& whole, int32_t offset, const TDR& type)
 bool HasDatumAt(const DataSpace* dataSpace, int32_t offset, const TDR& type)
 {
     const DSTM& map = *dataSpace->Header()->typeMap;
-    for (uint32_t i = EntryBefore(map, offset); i > 0; i--) {  // entries without a datum of their own may begin there, too
+    for (uint32_t i = EntryBefore(map, offset); i > 0; i--) {  // entries without a datum of their own may begin at the same offset
         const TypeMapEntry& entry = map.GetTME(i);
         if (HasDatum(entry))
             return HasDatumIn(entry.GetTD(), offset - entry.GetDSOffset(), type);

@@ -11,7 +11,7 @@
 #include <algorithm>
 #include <optional>
 
-// Calls visit(entry, datum, size) for each datum, and stops at one that ends behind the block.
+// Calls visit(entry, datum, size) for each datum. Stops at a datum that ends outside the block.
 template <class Visit> static void ForEachDatum(DataSpace* dataSpace, Visit visit)
 {
     const DSTM* const map = dataSpace->Header()->typeMap;
@@ -80,7 +80,7 @@ void DataSpaceDispose(OrNull<DataSpace*> dataSpace)
     if (DSHeader* const header = dataSpace->Header()) {
         DataSpaceDeflateAll(dataSpace);
         ForgetNewDefaults(header);
-        header->tag = 0;  // who still names it must not take it for a data space
+        header->tag = 0;  // code that still has a pointer to it must not take it for a data space
     }
     FreeObject(dataSpace);
 }
@@ -108,7 +108,8 @@ static void TellOfStrays(OrNull<const Gexon*> unit)
     DBG_REPORT(kDPrintf, "The code of " << DbgFmtPStr(name) << " has written over some of its data: what they held stays in memory");
 }
 
-// The unit's code may have been compiled for other types than its file names, and then writes numbers where handles were.
+// Releases all data of the data space. A unit's code may have been compiled for other types than its file names: then
+// it writes numbers where the types have handles.
 int32_t DataSpaceDeflateAll(DataSpace* dataSpace)
 {
     const StrayHandles strays;
@@ -154,7 +155,7 @@ MgErr DataSpaceAddEntry(DataSpace* dataSpace, const TDR& td, OrNull<uint32_t*> i
     });
 }
 
-// With room for more, since growing units add entry after entry.
+// Enlarges the block for the type map's data, with room to spare: growing units add entry after entry.
 MgErr DataSpaceGrow(DataSpace* dataSpace)
 {
     constexpr int32_t kRoom = 2048;
@@ -172,7 +173,8 @@ MgErr DataSpaceGrow(DataSpace* dataSpace)
     return err;
 }
 
-// Null: the entry is none of a panel element. Mostly the elements follow each other there as in their table.
+// Returns the status record of the panel element that has this entry; null if it belongs to none. `next` is where the
+// search begins: the entries mostly have the order of the element table.
 static FPDCOStatus* StatusAt(DSHeader* header, const TypeMapEntry& entry, int32_t* next)
 {
     if (!header->initialized || !(entry.GetFlags() & kTMEAnyField))
@@ -193,7 +195,7 @@ void DataSpaceMemoryUsage(DataSpace* dataSpace, int32_t* handles, int32_t* bytes
         return;
     int32_t next = 0;
     ForEachDatum(dataSpace, [&](const TypeMapEntry& entry, uint8_t* datum, int32_t size) {
-        std::optional<StatusLock> lock;  // panels may be writing
+        std::optional<StatusLock> lock;  // panels may be writing the values
         if (FPDCOStatus* const status = StatusAt(dataSpace->Header(), entry, &next))
             lock.emplace(status);
         int32_t itsHandles = 0, itsBytes = 0;

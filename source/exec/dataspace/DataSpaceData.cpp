@@ -1,5 +1,5 @@
-// New data spaces with the data of another one, or of a unit's file. Both go through the type map, whose flags say what
-// belongs to a unit as it is saved: a whole datum, or single fields of a terminal's record.
+// Makes new data spaces with the data of another data space, or of a unit's file. Both ways follow the type map: its
+// flags say which data are saved with a unit, either a whole datum or single fields of a terminal's record.
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "config/Settings.h"
@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr uint32_t kLastOldFieldVersion = 0x10002133;  // operate data were field 2 then
+constexpr uint32_t kLastOldFieldVersion = 0x10002133;  // up to this version the operate data were field 2
 constexpr uint32_t kPresentVersion = 0x10008000;
 
 bool IsWhole(const TypeMapEntry& entry) { return entry.GetFlags() & kTMEWhole; }
@@ -27,7 +27,7 @@ bool TakesField(uint32_t flags, uint32_t field, uint32_t version)
            (flags & kTMEField3 && field == 3) || (flags & kTMEField2 && field == 2);
 }
 
-// Calls use(td, offset in the datum) for each chosen field of a cluster, until one fails.
+// Calls use(td, offset in the datum) for each chosen field of a cluster, until a call fails.
 template <class Use> MgErr ForEachChosenField(const TypeMapEntry& entry, uint32_t version, Use use)
 {
     const TDRCluster cluster(entry.GetTD());
@@ -61,7 +61,7 @@ private:
     DSHeader* m_source;
     DSHeader* m_clone;
     const JQContext* m_context;
-    int32_t m_callOffsets = -1;  // type-map entry of the calls' data spaces, which are the source's own
+    int32_t m_callOffsets = -1;  // type-map entry for the data spaces of the calls, which belong to the source alone
 };
 
 MgErr DataCloner::CopyAll() const
@@ -97,7 +97,7 @@ MgErr DataCloner::CopyEntry(int32_t index, const TypeMapEntry& entry) const
     return entry.GetTD().CopyData(from, to, m_context, 0);
 }
 
-// Every other word, from the first, belongs to the source alone.
+// Copies a datum in which every other word, beginning with the first, belongs to the source alone.
 MgErr DataCloner::CopyModified(const TypeMapEntry& entry, const uint8_t* from, uint8_t* to, uint32_t clearedWords) const
 {
     const uint32_t size = entry.GetTD().DataSize();
@@ -142,7 +142,7 @@ MgErr ReadAll(DataSpace* dataSpace, OrNull<const void*> buffer, uint32_t length,
 
 bool IsKeptAsSource(Gexon* unit) { return GetSetting("sourceOnlyEnabled") && ExecUnits().GetFlags6(unit) & kKQKeptAsSource; }
 
-// Keeps a new data space only if it could be filled.
+// Returns the new data space if `fill` succeeds; otherwise disposes of it and returns null.
 template <class Fill> DataSpace* FilledOrNull(MgErr* err, OrNull<DataSpace*> dataSpace, Fill fill)
 {
     if (dataSpace)

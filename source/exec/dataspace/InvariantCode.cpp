@@ -13,7 +13,7 @@
 
 int32_t gRunKQInvariantCodeEnabled = 1;
 
-// Several threads may reserve units at the same time.
+// Guards the runs of invariant code: several threads may reserve units at the same time.
 static constinit Lock<"invariant code"> gLock;
 struct InvariantRun {
     DataSpace* dataSpace;
@@ -59,7 +59,7 @@ bool KQRunInvariantCode(DataSpace* dataSpace)
         return true;
     EContext* const runner = header->isSubroutine ? GetCurrentECTX() : nullptr;
     if (header->isSubroutine && !runner)
-        return true;  // only a thread of an execution system can run it
+        return true;  // only a thread of an execution system can run the code
     Note(dataSpace);
     header->invariantRunning = 1;
     header->invariantElement.stage = kStageStart;

@@ -25,7 +25,7 @@ MgErr InitKQEntryRec(KQEntryRec* entry, bool withMessageLock, bool isSubroutine)
     return err;
 }
 
-// A busy word is 0 or 1.
+// Returns whether the entry's busy word is a wait queue: a plain busy word is 0 or 1.
 static bool HasWaitQueue(const KQEntryRec* entry) { return entry->busy && QuadChar(*entry->busy) == kExecQTag; }
 
 void DisposeKQEntryRec(KQEntryRec* entry)

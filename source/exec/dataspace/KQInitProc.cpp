@@ -1,6 +1,6 @@
-// A data space's first preparation for running: the header learns from the initialisation block where everything is.
+// Prepares a data space for its first run: the header learns from the initialisation block where everything lies.
 //
-// What the block names has been checked when the unit was read: see TableCheck.h.
+// The block's offsets were checked when the unit was read, see TableCheck.h.
 #include "context/IKQExecutionState.h"
 #include "components/IProbeRuntime.h"
 #include "core/DebugStream.h"
@@ -63,7 +63,7 @@ private:
 
 void PrepareQElement(QElement* clump, DSHeader* header, uint32_t index)
 {
-    // What the scheduler notes may have been saved or cloned with the rest, from the middle of a run.
+    // The scheduler's notes in a clump may have been saved or cloned in the middle of a run.
     clump->link = nullptr;
     clump->runner = clump->waitingRunner = nullptr;
     clump->queuedLevel = clump->state = clump->isBeingStopped = 0;
@@ -214,7 +214,7 @@ void KQInitializer::BuildParamTable()
         FillParam(&table->Params()[position], position);
 }
 
-// The element whose value the parameter is; null: none.
+// Returns the panel element whose value is the parameter; null if there is none.
 const FPDCOInfoTableEntry* KQInitializer::ElementOfParam(int32_t position)
 {
     const FPDCOInfoTableEntry* const element = DSFPElementOfConnector(m_header, position);
@@ -255,7 +255,7 @@ MgErr KQInitializer::PrepareElements()
 MgErr KQInitializer::PrepareElement(FPDCOInfoTableEntry* element)
 {
     FPDCOStatus* const status = DSFPStatus(m_header, element);
-    status->lock = 0;  // it may have been saved or cloned while somebody held it
+    status->lock = 0;  // it may have been saved or cloned while a thread held the lock
     if (ExecUnits().RemoteClientPanel(m_unit) || KQUsesDialogCodePtrs(m_header)) {
         if (element->copyProcIdx == kCustomCopyProc)
             element->copyProcIdx = 0;
@@ -270,7 +270,7 @@ MgErr KQInitializer::PrepareElement(FPDCOInfoTableEntry* element)
                                     DSData(m_header, OperateOffset(element)));
 }
 
-// False: the code doesn't find the element's value through a pointer.
+// Returns false if the code doesn't find the element's value through a pointer.
 bool KQInitializer::PointSlotAtValue(const FPDCOInfoTableEntry* element)
 {
     if (element->flags & kFPDCOBound || element->valueSlot <= 0 || IsForOtherCode() ||

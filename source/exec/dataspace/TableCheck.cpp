@@ -22,7 +22,7 @@ public:
 
     std::string Find()
     {
-        // Each relies on those before it.
+        // Each step relies on the steps before it.
         for (const auto step : {&TableCheck::CheckMap, &TableCheck::CheckStart, &TableCheck::CheckTables, &TableCheck::CheckCode, &TableCheck::CheckElements,
                                 &TableCheck::CheckLists, &TableCheck::CheckWires, &TableCheck::CheckCharts, &TableCheck::CheckClaims})
             if ((this->*step)(); !m_misfit.empty())
@@ -44,7 +44,7 @@ private:
     }
     bool IsEntry(int32_t index) const { return index > 0 && uint32_t(index) < m_map.GetSize(); }
     bool IsPlain(int32_t offset, int64_t size) const { return offset % 4 == 0 && IsPlainBlockAt(m_space, offset, size); }
-    // For what nothing else may lie over.
+    // Claims a range that nothing else may overlap.
     bool Claim(int32_t offset, int64_t size, const char* what, int32_t element = kNoElement)
     {
         const bool fits = IsPlain(offset, size);
@@ -52,7 +52,8 @@ private:
             m_claims.push_back({{offset, int32_t(offset + size)}, what, element, m_claims.size()});
         return fits;
     }
-    static bool SharesStorage(const FPDCOInfoTableEntry& element) { return element.flags & kFPDCOBound; }  // an output in the place of an input
+    // such an output uses the storage of an input
+    static bool SharesStorage(const FPDCOInfoTableEntry& element) { return element.flags & kFPDCOBound; }
     template <class T> std::span<T> Table(int32_t place, int32_t count) const
     {
         return count > 0 && IsEntry(place) ? std::span(DSDatum<T>(m_header, m_map.GetDSOffset(place)), count) : std::span<T>();
@@ -80,7 +81,7 @@ private:
         const char* what;
         int32_t element;
         size_t number;
-        bool isValue = false;  // of a panel element, with an entry of its own: others may have the same
+        bool isValue = false;  // it is the value of a panel element, with a type-map entry that other elements may share
     };
     const PlaceClaim* FindOverlap() const;
 
@@ -92,22 +93,25 @@ private:
     std::string m_misfit;
 };
 
-// No datum can be aligned better than the data space itself.
+// Returns whether the number is a possible alignment. No datum can have a stricter alignment than the data space
+// itself.
 bool TableCheck::IsAlignment(int32_t alignment) const { return alignment <= int32_t(m_space->m_alignment) && !(alignment & (alignment - 1)); }
 
-// What panels have of a value stands in a record with it.
+// Checks the type map. A panel's copies of a value lie in one record with it.
 void TableCheck::CheckMap()
 {
     for (uint32_t i = 1; i < m_map.GetSize(); i++) {
         const TypeMapEntry& entry = m_map.GetTME(i);
         const TDR type = entry.GetTD();
         Expect(!(entry.GetFlags() & kTMEOperateData) || TDRCluster(type).GetNumElts(), "the type map");
-        // Types without data, such as those of connector panes, report whoever asks how they are aligned.
+        // Check only types with data: others, such as those of connector panes, log a report when they are asked for
+        // their alignment.
         Expect(!entry.HasStorage() || !type || IsAlignment(type.GetTDImpPtr()->GetAlignment(nullptr)), "the type map");
     }
 }
 
-// It has its place, and some describe it as a row or a record of numbers.
+// Checks the datum at the start of the data space. Its place is fixed, but some compilers describe it as an array of
+// numbers, and others as a record.
 void TableCheck::CheckStart()
 {
     constexpr int32_t kEntry = 1, kBegin = sizeof(DSHeader);
@@ -115,7 +119,7 @@ void TableCheck::CheckStart()
     const DSTableUse start{"the start block", kEntry, sizeof(DSInit)};
     Expect(HasRoomFor(m_map, start) && m_map.GetDSOffset(kEntry) == kBegin && !type.DataShapeOne(), start.name);
     const uint32_t flags = m_map.GetTME(kEntry).GetFlags();
-    Expect(flags & kTMEWhole && !(flags & kTMENotSaved), start.name);  // else the file would say nothing of the code's tables
+    Expect(flags & kTMEWhole && !(flags & kTMENotSaved), start.name);  // otherwise the file would not contain the code's tables
     m_claims.push_back({{kBegin, kBegin + int32_t(start.size)}, start.name, kNoElement, m_claims.size()});
 }
 
@@ -123,7 +127,8 @@ void TableCheck::CheckTables()
 {
     for (const DSTableUse& table : TablesOf(m_header))
         Expect(HasRoomFor(m_map, table) && Claim(m_map.GetDSOffset(table.place), table.size, table.name), table.name);
-    Expect(m_init->clumpCount || !HasRoomFor(m_map, {"", m_init->clumpsPlace, sizeof(QElement)}), "the clumps");  // the code has some
+    // if the block counts no clumps, the code has them in its own tables
+    Expect(m_init->clumpCount || !HasRoomFor(m_map, {"", m_init->clumpsPlace, sizeof(QElement)}), "the clumps");
 }
 
 void TableCheck::CheckCode()
@@ -131,7 +136,8 @@ void TableCheck::CheckCode()
     const IKQExecutionState* const state = DSExecutionState(m_header);
     const uint32_t size = uint32_t(AlignedBlockRecordSize(state ? state->CodeBlock() : nullptr));
     const auto isInside = [=](int32_t offset) { return !size || uint32_t(offset) < size; };
-    const auto isInsideOrNone = [=](int32_t offset) { return offset == -1 || isInside(offset); };  // not all can be suspended
+    // -1 stands for none: not every unit can be suspended
+    const auto isInsideOrNone = [=](int32_t offset) { return offset == -1 || isInside(offset); };
     Expect(isInside(m_init->entryCode) && isInsideOrNone(m_init->resumeCode) && isInsideOrNone(m_init->retryCode), "the places in its code");
     for (const FPDCOInfoTableEntry& element : Elements())
         ExpectOfElement(isInside(element.toOperateHook) && isInside(element.fromOperateHook) &&
@@ -155,7 +161,7 @@ void TableCheck::CheckElements()
     }
 }
 
-// The status comes first in it, then the values.
+// Checks an element's record, which begins with the status; the values follow.
 void TableCheck::CheckRecord(const FPDCOInfoTableEntry& element)
 {
     const auto isType = [&](int32_t index) { return index == -1 || IsEntry(index); };
@@ -190,7 +196,8 @@ void TableCheck::CheckValues(const FPDCOInfoTableEntry& element)
     ExpectOfElement(!element.arrayView || isView() || (element.hdrSize && fits(element.arrayView, viewSize, "the array view")), element.dcoIdx, "the array view");
 }
 
-// Callers hand over what the connector pane says. For another pane than that of its code a unit has no call record: nobody calls it.
+// Returns whether a terminal fits its type in the connector pane, by which callers pass their values. A unit whose
+// code has another pane gets no call record, so it can't be called.
 bool TableCheck::FitsTerminal(int32_t terminal, const TDR& type) const
 {
     if (m_init->paramTable <= 0 || m_init->paramCount != ExecUnits().CPTMNumParams(m_header->unit))
@@ -214,13 +221,14 @@ void TableCheck::CheckLists()
     const auto elements = words.subspan(init.countA + init.countB, init.countC + init.countD + init.countE);
     for (const uint32_t entry : elements)
         Expect((entry & ~kConditionalElement) < Elements().size(), "the lists");
-    // What a run begins with is found by these pointers alone. Globals and subroutines never begin one, and need none.
+    // A run finds its first clumps through these pointers alone. Globals and subroutines never begin a run, and need
+    // none.
     const bool runsByItself = IsCallableKind(m_header) && !IsSubroutineKQ(m_header);
     for (size_t i = init.countC + init.countD; runsByItself && m_misfit.empty() && i < elements.size(); i++)
         ExpectOfElement(Elements()[elements[i] & ~kConditionalElement].valueSlot > 0, int32_t(elements[i] & ~kConditionalElement), "the pointer");
 }
 
-// They are only read.
+// Checks the tables of wires, which the engine only reads.
 void TableCheck::CheckWires()
 {
     const auto isThere = [this](int32_t place, const TDR& type) {
@@ -235,7 +243,8 @@ void TableCheck::CheckWires()
     }
 }
 
-// Points are copied by the size that stands in the chart's record. 0: its code knows it only when it runs.
+// Returns whether the chart's record fits. Points are copied by the size that it names; 0 if the code learns that
+// size only as it runs.
 bool TableCheck::IsChart(const ChartEntry& entry) const
 {
     const TDR record = IsEntry(entry.tmi) ? m_map.GetTME(entry.tmi).GetTD() : TDR();
@@ -266,10 +275,10 @@ void TableCheck::CheckCharts()
         Expect(!(element.displayFlags & kFPDCOHasCharts) || drawn.contains(element.dcoIdx), "the charts");
 }
 
-// The later claim of two that overlap; null: none do. They are in the order of their places.
+// Returns the later of two claims that overlap; null if none do. The claims are sorted by their places.
 const TableCheck::PlaceClaim* TableCheck::FindOverlap() const
 {
-    const PlaceClaim* longest[2] = {};  // of those before that are no values, and that are
+    const PlaceClaim* longest[2] = {};  // the longest earlier claims: [0] of those that aren't values, [1] of values
     for (const PlaceClaim& claim : m_claims) {
         for (const PlaceClaim* const before : longest)
             if (before && before->range.Overlaps(claim.range) && !(before->isValue && claim.isValue))
@@ -281,7 +290,8 @@ const TableCheck::PlaceClaim* TableCheck::FindOverlap() const
     return nullptr;
 }
 
-// Each table is written in its own way: one that lies over another would change what was found sound there.
+// Checks that no tables overlap: each is written in its own way, and would damage another one that has already been
+// checked.
 void TableCheck::CheckClaims()
 {
     std::ranges::sort(m_claims, {}, [](const PlaceClaim& claim) { return std::pair(claim.range.begin, claim.range.end); });

@@ -22,12 +22,12 @@ bool gNewStyleNodeDebug;
 
 namespace {
 
-// A node's entry in the data space's table.
+// Indexes of the bytes in a node's entry of the data space's debug table.
 enum EntryByte { kHilited, kStepTaken, kProbes = 4, kFlags, kStepPending };
 
-constexpr int32_t kUnitNode = 1;                                        // stands for the unit as a whole
+constexpr int32_t kUnitNode = 1;                                        // this node stands for the whole unit
 
-uint8_t* EntryOf(const DSHeader* header, int32_t node)  // null: there is no such node
+uint8_t* EntryOf(const DSHeader* header, int32_t node)  // returns null if there is no such node
 {
     const bool exists = header->debugTable && node < header->debugNodeCount;
     return exists ? DSGetTableEntryByIdx(header->debugTable, node) : nullptr;
@@ -41,7 +41,7 @@ NodeDebugFlags FlagsOf(const DSHeader* header, int32_t node)
     return entry ? NodeDebugFlags(Read(entry[kFlags])) : kNodeUnmarked;
 }
 
-// The main thread sets break points while execution takes others.
+// Sets or clears flags atomically: the main thread sets break points while execution threads clear others.
 void Change(uint8_t& byte, NodeDebugFlags mask, bool on)
 {
     if (on)
@@ -54,7 +54,7 @@ IDebugger* DebuggerOf(const DSHeader* header) { return header->unit ? ExecUnits(
 
 uint32_t Word(const void* pointer) { return uint32_t(reinterpret_cast<uintptr_t>(pointer)); }
 
-// Where a running unit was called from.
+// The place from which a running unit was called.
 struct CallSite {
     explicit CallSite(const DSHeader* header)
     {
@@ -70,7 +70,8 @@ struct CallSite {
     KQParamTable* call = nullptr;
 };
 
-// The caller may be gone before the event is handled, so it goes by its number.
+// Posts the start or end of a call as an event. The caller may be deleted before the event is handled, so the event
+// names it by its number.
 void PostSubKQCall(DSHeader* header, const CallSite& site, bool starts)
 {
     const uint32_t callerID = site.caller ? ExecUnits().GetServerKQID(site.caller->unit) : 0;
@@ -84,7 +85,7 @@ void PostSubKQCall(DSHeader* header, const CallSite& site, bool starts)
 constexpr NodeDebugFlags kBreaks[] = {kNodeTempBreak | kNodeBreak | kNodePauseLater,
                                kNodeTempBreak | kNodeSignalBreak | kNodeBreak | kNodePause};
 
-// What the marks of a node mean for an element that has come there.
+// What a node's marks mean for a clump that has reached the node.
 struct Stop {
     Stop(OrNull<uint8_t*> entry, const SStepArgs& args) : found(entry ? Read(entry[kFlags]) : 0)
     {
@@ -108,11 +109,13 @@ private:
             return;
         step = found & kNodeStep ? 1 : found & kBreaks[0];
         node = step ? args.nodeToReport : args.node;
-        Change(entry[kFlags], NodeDebugFlags(found & (kNodeTempBreak | kNodePause | kNodePauseLater)), false);  // who comes now stops there next time
+        // the next clump that reaches the node would stop there, too
+        Change(entry[kFlags], NodeDebugFlags(found & (kNodeTempBreak | kNodePause | kNodePauseLater)), false);
     }
 
-    // The node has run: a break comes at the beginning of the next one that wants it. Unless somebody takes the marks off at this
-    // moment: the next debugger would find that break.
+    // Called when the node has run: a break then happens at the beginning of the next node that wants it. If the
+    // marks are cleared at this very moment, there is no break: otherwise it would be left over for the next
+    // debugger.
     void After(uint8_t* entry)
     {
         pauses = found & kNodeHilite;
@@ -165,9 +168,10 @@ private:
         m_init->debugTable = Locate(kDebugTable);
         const int32_t* const map = m_init->debugIndexPlace ? DSDatum<int32_t>(m_header, Locate(kDebugIndex)) : nullptr;
         m_header->debugTable = new (std::nothrow) DSTable{count, DSDatum<uint8_t[8]>(m_header, m_init->debugTable), map};
-        m_header->debugNodeCount = m_header->debugTable ? count : 0;  // without memory nobody can debug it
+        m_header->debugNodeCount = m_header->debugTable ? count : 0;  // without memory for the table the unit can't be debugged
         const uint8_t ownProbes = m_header->probeUnits ? 1 : 0;
-        for (int32_t node = 0; node < m_header->debugNodeCount; node++) {  // what was saved or cloned with it is somebody else's
+        // marks that were saved or cloned with the data space belong to another debugger
+        for (int32_t node = 0; node < m_header->debugNodeCount; node++) {
             uint8_t* const entry = EntryOf(m_header, node);
             entry[kFlags] = 0;
             entry[kProbes] &= ownProbes;
@@ -378,7 +382,8 @@ public:
     void SStepCompleteStage(DSHeader* header, const SStepArgs* args) override
     {
         if (args->stage == 2 && header->unit)
-            (void)Component<IJQMain>::Get().PostUserEvent(kStepDoneEvent, {Word(header->unit)}, 1);  // only shown
+            // (void): the event only updates the display
+            (void)Component<IJQMain>::Get().PostUserEvent(kStepDoneEvent, {Word(header->unit)}, 1);
     }
 
 private:

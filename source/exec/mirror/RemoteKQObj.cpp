@@ -41,7 +41,7 @@ MgErr RemoteKQObj::RemoveRChannel(OrNull<RChannel*> channel)
     return err;
 }
 
-// Of two threads the one that stores last has also counted last.
+// Counts the mirrors. If two threads do so at once, the one that stores last has also counted last.
 void RemoteKQObj::CountMirrors()
 {
     const std::lock_guard lock(m_countLock);
@@ -55,7 +55,7 @@ std::span<uint32_t> RemoteKQObj::PreviousXValues(OrNull<const RChannel*> channel
         return {};
     const std::lock_guard lock(m_chartLock);
     ChartPrevXValue& charts = m_charts[channel->GetSelfRef()];
-    if (int32_t(charts.GetPreviousXValues(element).size()) != group->count)  // new to the channel
+    if (int32_t(charts.GetPreviousXValues(element).size()) != group->count)  // the chart is new to this channel
         OrThrow(charts.Init(DataBlock()->Header()));
     return charts.GetPreviousXValues(element);
 }
@@ -64,7 +64,7 @@ void RemoteKQObj::RestartChart(int32_t element, int32_t chartIndex)
 {
     const std::lock_guard lock(m_chartLock);
     for (auto& [channel, charts] : m_charts)
-        (void)charts.ResetPreviousXValue(element, chartIndex);  // nothing of it was sent there
+        (void)charts.ResetPreviousXValue(element, chartIndex);  // (void): no value of this chart was sent on the channel
 }
 
 void RemoteKQObj::ForgetCharts()

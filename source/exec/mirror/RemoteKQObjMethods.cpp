@@ -27,7 +27,7 @@ static DSHeader* HeaderOf(const RemoteKQObj& unit) { return unit.DataBlock() ? u
 
 // -- What is added when a method is sent
 
-// A method on its way by one channel.
+// A method that is being sent on one channel.
 struct Sending {
     ISetKQRunState& sender;
     const RChannel* channel;
@@ -83,14 +83,15 @@ static void AddDisplayPacket(Sending& sending)
     DisplayPacket packet;
     if (const MgErr err = BuildPacketForOpScheduleUpdateDCODisplay(sending.sender.DataBlock(), element, DisplayPacket::kHeaderSize,
                                                                    sending.sender.PreviousXValues(sending.channel, element), &packet))
-        return OrThrow(err == kMemErr ? err : kNoErr);  // another one: there is no such value
+        return OrThrow(err == kMemErr ? err : kNoErr);  // any other error means that there is no such value
     const std::span<uint8_t> bytes = packet.Bytes();
     sending.data->assign(bytes.begin(), bytes.end());
     sending.words[1] = packet.chartCount;
     sending.words[2] = int32_t(packet.flatSize);
 }
 
-// What one mirror has set, others hear as the unit has taken it, or as it has stayed.
+// Adds the unit's value to the method. When one mirror has set a value, the others get the value that the unit now
+// has, whether it accepted the new one or not.
 static void AddOperateValue(Sending& sending)
 {
     constexpr int32_t kValueMode = 0x2000;
@@ -118,7 +119,7 @@ template <class T> static T FromWord(int32_t word)
         return T(word);
 }
 
-// The operation of the same name, with the method's first words as its arguments.
+// Calls the operation of the same name, with the method's first words as its arguments.
 template <class Result, class... Params>
 static void Call(ISetKQRunState& unit, Result (ISetKQRunState::*operation)(Params...), const Words& words)
 {
@@ -159,7 +160,8 @@ static void SetState(const RemoteKQMethod& method, ISetKQRunState& unit)
     header->resume = uint8_t(words[5]);
 }
 
-// Where the unit runs, the reservations of others stand beside those of its callers: they go with who has made them.
+// Counts reservations made by mirrors. Where the unit runs they are counted apart from those of its callers, because
+// they end when the mirror that made them disconnects.
 static void CountReservations(const RemoteKQMethod& method, ISetKQRunState& unit)
 {
     auto* const own = unit.IsServer() ? dynamic_cast<KQExecutionRecord*>(&unit) : nullptr;
@@ -169,7 +171,7 @@ static void CountReservations(const RemoteKQMethod& method, ISetKQRunState& unit
         unit.IncDecReservedCountPrivate(int16_t(method.Arguments()[0]));
 }
 
-// A client's panel has come or gone.
+// Handles a client's panel that was opened or closed.
 static void SetPanelStatus(const RemoteKQMethod& method, ISetKQRunState& unit)
 {
     const auto [isPresent, records, fromServer, a, b, c] = method.Arguments();
@@ -205,7 +207,7 @@ static void TakeOperateValue(const RemoteKQMethod& method, ISetKQRunState& unit)
         DBG_REPORT(kDWarnInternal, "a panel's value was refused: " << err);
         return ShowWhatTheCodeHas(header, method.Arguments()[0]);
     }
-    if (!RemoteKQObjReady(header->unit))  // else all who show it are mirrors, which hear it by this method
+    if (!RemoteKQObjReady(header->unit))  // otherwise all panels are mirrors, and this method itself tells them
         Component<IRemotePanel>::Get().FPPUpdateFPDCO(header->owner, method.Arguments()[0]);
     if (!data.empty())
         ShowWhatBecameOf(header, method.Arguments()[0], {reinterpret_cast<const uint8_t*>(data.data()), data.size()});
@@ -218,12 +220,12 @@ using Unit = ISetKQRunState;
 struct RemoteKQMethod::Kind {
     RemoteKQMethodID id;
     uint8_t words;
-    uint8_t truths;      // words that are only true or false, by their bits
-    uint8_t compared;    // words that tell two methods apart
-    int8_t senderWord;   // says whether the server sent it; -1: none does
-    bool isQuiet;        // where it arrives from the server, a transaction leaves it out
+    uint8_t truths;      // bits of the words that can only be true or false
+    uint8_t compared;    // bits of the words in which two methods can differ
+    int8_t senderWord;   // index of the word that says whether the server sent the method; -1 if it has none
+    bool isQuiet;        // left out of transactions where it arrives from the server
     void (*execute)(const RemoteKQMethod&, ISetKQRunState&);
-    const char* text;    // $0 is the first word, #0 the same without sign, $s the size of the data
+    const char* text;    // log text: $0 is the first word, #0 the first word unsigned, $s the size of the data
     void (*prepare)(Sending&) = nullptr;
     bool hasData = false;
 };

@@ -1,7 +1,7 @@
 #include "exec/notices/KQNotifications.h"
 #include "core/DebugStream.h"
 
-// The event lives on the caller's stack: who wants to keep it clones it.
+// Sends the event to all listeners. It lives on the caller's stack: a listener that wants to keep it has to clone it.
 template <class Event, class... Args> static void Notify(uint32_t sender, Args... args)
 {
     constexpr int32_t kNoTimeout = 0;

@@ -46,8 +46,8 @@ MgErr InitParamTableFlags(KQParam* paramsInOut, const TDR& connectorPane)
     return kNoErr;
 }
 
-// On the main thread the unit may need what only its outermost loop does, such as to open another unit. The call's own loop stands in for
-// that one.
+// Runs the unit. On the main thread the unit may need work that is done only by the outermost message loop, such as
+// opening another unit, so the call's own loop does that work meanwhile.
 static MgErr RunCall(DSHeader* header, EContext* runner, Bool32 keepPauseMark)
 {
     const NestedCall standsInForRootLoop;
@@ -76,7 +76,7 @@ MgErr CallKQEntryOnECTX(DSHeader* proxyHeader, OrNull<EContext*> runner, Bool32 
 
 // -- Data spaces for many calls
 
-// A debugger that waits for units wants each new instance to start paused.
+// Marks a new instance as paused if a debugger waits for units and wants them to start like that.
 static void PauseForDebugger(Gexon* unit)
 {
     JQContext* const context = ExecUnits().GetKQContext(unit);
@@ -87,7 +87,7 @@ static void PauseForDebugger(Gexon* unit)
         DBG_REPORT(kDWarnInternal, "Missing Execution Interface!!");
 }
 
-// A reference with a data space of its own.
+// Makes a reference that has a data space of its own.
 static MgErr NewKQEntryRef(Gexon* unit, uint32_t* ref)
 {
     constexpr uint32_t kWithDataSpace = 0xA00;
@@ -132,7 +132,7 @@ void KQEntryPoint::ReleaseRefs()
 {
     for (const uint32_t ref : m_refs)
         if (ThIsStartUpThread())
-            (void)Server().KQRefRelease(ref);  // it is gone either way
+            (void)Server().KQRefRelease(ref);  // (void): the reference is invalid either way
         else
             Server().KQRefDestroy(ref);
 }
@@ -153,7 +153,7 @@ MgErr KQEntryPoint::AddDS()
 
 void KQEntryPoint::IncreaseKQEPCache()
 {
-    const int32_t count = (NumWaiters() + 2) & ~1;  // as many as wait, and some for the next ones
+    const int32_t count = (NumWaiters() + 2) & ~1;  // enough for all that wait, and some for the next callers
     for (int32_t i = 0; i < count && !m_error && !m_closing; i++)
         m_error = CodeOf([this] { return AddDS(); });
 }
@@ -164,7 +164,8 @@ void KQEntryPoint::PostedGrowth(KQEntryPoint* self)
     self->Drop();
 }
 
-// A caller can overlook a data space that others give back just then. It looks again, also whether this was closed.
+// Makes data spaces for waiting callers, and wakes them. A caller can miss a data space that another one gives back
+// at the same moment, so after waking it looks again, and also checks whether the entry point was closed.
 void KQEntryPoint::GrowForCallers()
 {
     if (int32_t(m_refs.size()) < m_callers)
@@ -255,7 +256,7 @@ void KQEntryPoint::Close()
     if (m_users > 1) {
         int32_t sleeps = 0;
         for (; m_users > 1 && sleeps < kMostSleeps; sleeps++) {
-            ResetAll();  // each time: a call may only just begin
+            ResetAll();  // repeated, because a call may be just about to begin
             ThSleep(1);
         }
         uint8_t unit[256];

@@ -1,5 +1,5 @@
-// A unit that runs for a caller from outside compiled code. Its header's caller word names the data space whose code made
-// the call, and which goes on when the unit has finished.
+// Runs a unit for a caller outside compiled code. The caller word of the unit's header names the data space whose
+// code made the call, and which goes on when the unit has finished.
 #include "core/DebugStream.h"
 #include "core/threads/Atomic.h"
 #include "core/threads/ThMutex.h"
@@ -17,7 +17,7 @@ DSHeader* UnitRun::Caller() const { return reinterpret_cast<DataSpace*>(m_header
 
 void* UnitRun::CalleeDone()
 {
-    DeliverOutputs();  // before this data space is locked, as it locks the called unit's
+    DeliverOutputs();  // before this data space is locked, because it locks the called unit's data space
     bool isReset;
     {
         const ThMutexHolder holder(m_header->entry.rights);
@@ -33,11 +33,11 @@ void* UnitRun::CalleeDone()
     const int32_t callers = int32_t(Caller()->systemIndex);
     if (!HasToHopTo(callers))
         return EnterCaller();
-    m_header->systemIndex = uint32_t(m_clump->runner->index);  // to come back to
+    m_header->systemIndex = uint32_t(m_clump->runner->index);  // the execution system to come back to
     return HopTo(callers, kStageEnterCaller);
 }
 
-// Where the call leaves a value out, its record gets the unit's own.
+// Stores the outputs in the call's record. Where the call leaves a value out, the record gets the unit's own value.
 void UnitRun::DeliverOutputs()
 {
     DSHeader* const caller = Caller();
@@ -49,12 +49,13 @@ void UnitRun::DeliverOutputs()
             continue;
         KQParam& slot = m_header->paramTable->Params()[element->connNum];
         void* const value = caller->paramTable->Params()[element->connNum].value;
-        const bool isChanged = slot.size & kParamInPlace;  // the last call left what the unit made of it
+        const bool isChanged = slot.size & kParamInPlace;  // the last call left the value that the unit changed in place
         if (!isChanged && !(slot.size & kKQParamOwnParent))
             continue;
         if (!isChanged && !(m_header->paramTable->flags & kCallCopiesOutputs))
             slot.value = value;
-        else if (const MgErr err = CopyOwnValue(caller, element, slot.value))  // somebody may be setting another default
+        // under a lock, as another thread may be setting a new default
+        else if (const MgErr err = CopyOwnValue(caller, element, slot.value))
             DBG_REPORT(kDWarn, "a value that a call leaves out is not copied: " << err);
     }
 }
@@ -109,7 +110,7 @@ void UnitRun::EndSynchronousCall()
         }
         Component<IAppServerExec>::Get().ProxyCallerAsyncRef_RawSetStage(m_header->proxyCallerRef, !aborted);
         AtomicIncrement(&m_header->callCounter);
-        m_header->goElement.state = kQEIdle;  // the caller may go on from here
+        m_header->goElement.state = kQEIdle;  // from here on the caller may go on
     }
     if (runner->synchronous == m_clump)
         return;

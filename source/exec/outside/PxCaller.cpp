@@ -54,7 +54,7 @@ bool CallRecord::GivesBuffer(uint32_t input) const
     return false;
 }
 
-// An output that keeps its value from call to call begins with the one that the called unit has.
+// Takes the called unit's value for an output that keeps its value from call to call.
 MgErr CallRecord::TakeCalledValue(uint32_t i)
 {
     DSHeader* const called = CalledDS(m_header)->Header();
@@ -103,7 +103,7 @@ static void PrepareElements(DSHeader* header)
     header->clumps = nullptr;
 }
 
-// The type map has an entry for the record and one for the values.
+// Returns whether the type map has entries for the call record and for each terminal's value.
 static bool HasRoomFor(const DSHeader* header, uint32_t terminals)
 {
     const DSTM* const map = header->typeMap;
@@ -149,7 +149,7 @@ static QElement* RestartAt(DSHeader* header, void* resumePoint)
 QElement* EmptyKQRetryProc(DSHeader* header) { return RestartAt(header, reinterpret_cast<void*>(Skidoodle)); }
 QElement* EmptyKQResumeProc(DSHeader* header) { return RestartAt(header, reinterpret_cast<void*>(header->procs[kProcEntry])); }
 
-// A subroutine waits in its caller's name.
+// Does nothing: a subroutine waits as part of its caller.
 int32_t EmptyKQDisposeProc(DSHeader* header)
 {
     delete[] std::exchange(header->elementCleanups, nullptr);

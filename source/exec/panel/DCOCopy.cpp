@@ -62,7 +62,7 @@ static MgErr CopyPathData(DSHeader*, const Element*, const uint8_t* source, uint
 
 // -- Arrays
 
-// Some arrays are objects, which keep a handle of their own.
+// Returns whether the array is an object, which has a handle of its own.
 static bool HoldsArrayObject(const DSHeader* header, const Element* element) { return FieldOfRecord(header, element).IsArrayInterface(); }
 
 static MgErr HandleOfObject(const void* datum, UHandle** handle)
@@ -93,7 +93,7 @@ static MgErr CopyFlatArrayData(DSHeader* header, const Element* element, const u
     return CopyFlatArray(element->hdrSize, from, to, element->nDims, element->eltSize);
 }
 
-// Fewer rows, so that the sizes never promise more than the handle holds.
+// Reduces the number of rows, so that the sizes never promise more elements than the handle holds.
 static void CutRows(int32_t* sizes, const Element* element, uint32_t room)
 {
     const uint32_t rowSize = NArrayElts(element->nDims - 1, sizes + 1, nullptr) * element->eltSize;
@@ -155,8 +155,9 @@ static MgErr CopyArrayOfLStrsProc(DSHeader* header, const Element* element, cons
 
 static MgErr CopyErrorCluster(DSHeader* header, const Element* element, const uint8_t* source, uint8_t* destination)
 {
-    constexpr uint32_t kText = 8;  // behind status and code
-    const MgErr err = CopyStringData(header, element, source + kText, destination + kText);  // first: it may lack memory
+    constexpr uint32_t kText = 8;  // the text follows status and code
+    // the text is copied first because there may be no memory for it
+    const MgErr err = CopyStringData(header, element, source + kText, destination + kText);
     return err ? err : CopyBytes<kText>(header, element, source, destination);
 }
 
@@ -183,14 +184,14 @@ static MgErr CallCustomCopy(DSHeader* header, const Element* element, const uint
                      [&](void* value) { return copy(header, element, source, static_cast<uint8_t*>(value)); });
 }
 
-// Entries name routines by their place: it never changes.
+// Compiled units name these routines by their index, so the order never changes.
 const DCOCopyRoutine gDCOCopyRoutines[kDCOCopyRoutines] = {
     NormalKQDCOCopyProcCore,
     CopyBytes<1>, CopyBytes<2>, CopyBytes<4>, CopyBytes<8>, CopyBytes<16>,
     CopyFlatBytes,
     CopyStringData, CopyPathData,
     CopyFlatArrayData, CopyFixBndFlatArrayData,
-    NormalKQDCOCopyProcCore,  // measurement data, which know their services themselves
+    NormalKQDCOCopyProcCore,  // for measurement data, whose types do the copying
     CopyErrorCluster,
     CopyFixBndStringData, CopyArrayOfLStrsProc,
     CallCustomCopy,
@@ -207,7 +208,8 @@ bool FitsDCOCopyRoutine(int32_t index, const TDR& type)
 {
     constexpr int32_t kBytes[] = {0, 1, 2, 4, 8, 16}, kErrorClusterSize = 12;
     const auto isFlat = [](const TDR& td) { return !td.DataShapeOne(); };
-    const auto isText = [](const TDR& td) { return td.IsStringBase() && !td.IsSubStringOnly(); };  // pictures and tags are kept as texts
+    // pictures and tags are stored as texts, too
+    const auto isText = [](const TDR& td) { return td.IsStringBase() && !td.IsSubStringOnly(); };
     switch (index) {
     case 1: case 2: case 3: case 4: case 5: return isFlat(type) && type.DataSize() >= kBytes[index];
     case 6: return isFlat(type);
@@ -217,7 +219,7 @@ bool FitsDCOCopyRoutine(int32_t index, const TDR& type)
     case 11: return type.IsMDT();
     case 12: return type.IsErrorCluster(1) && type.DataSize() == kErrorClusterSize;
     case 14: return IsArrayOf(type, isText);
-    default: return true;  // those look at the type themselves
+    default: return true;  // these routines check the type themselves
     }
 }
 
@@ -239,7 +241,7 @@ MgErr CopyDCOValue(DSHeader* header, const Element* element, const void* source,
 
 // -- Calls
 
-// The slot of the call that the element's value goes to; null: the caller doesn't want it.
+// Returns the call's slot for the element's value; null if the caller doesn't want the value.
 static KQParam* SlotOf(const Element& element, KQParamTable* call)
 {
     if (element.connNum < 0 || call->Params()[element.connNum].size)

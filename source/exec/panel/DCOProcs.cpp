@@ -22,7 +22,7 @@ static void PointSlotAt(DSHeader* header, const FPDCOInfoTableEntry* element, vo
         *DSDatum<void*>(header, element->valueSlot) = value;
 }
 
-// Code that the compiler made for the element, called before or after its value moves.
+// Calls the code that the compiler made for the element, to run before or after its value is moved.
 static MgErr CallHook(DSHeader* header, int32_t offset, void* value)
 {
     return HasCallableCode(header) ? reinterpret_cast<MgErr (*)(DSHeader*, void*)>(header->codeBase + offset)(header, value) : kNoErr;
@@ -34,12 +34,13 @@ static bool IsConnectedInput(const FPDCOInfoTableEntry* element) { return elemen
 
 MgErr NormalKQLoadProc(DSHeader* header)
 {
-    (void)NormalKQSetAllDfltsProc(header, 0);  // an element without its default is no reason not to load
+    (void)NormalKQSetAllDfltsProc(header, 0);  // (void): a unit can be loaded even if an element has no default
     if (!DSFPElements(header) || !ExecUnits().GetIsDSInSync(header->unit))
         return kNoErr;
     for (int32_t i = 0; i < header->fpElementCount; i++)
         if (void* const value = ExecUnits().GetOperateDataPtr(header->unit, i))
-            (void)ReadDCOTransferData(header, i, value, kTransferPanel, nullptr, nullptr);  // it keeps the default
+            // (void): on an error the element keeps its default
+            (void)ReadDCOTransferData(header, i, value, kTransferPanel, nullptr, nullptr);
     return kNoErr;
 }
 
@@ -81,7 +82,8 @@ MgErr NormalKQDCODfltProc(DSHeader* header, int32_t panelElement, Bool32 toDefau
     void* const value = OperateValueOf(header, panelElement).datum;
     if (!value)
         return kArgErr;
-    MgErr err = ReadDCOTransferData(header, panelElement, value, kTransferAlways, nullptr, nullptr);  // the panel may not have the newest one yet
+    // the panel may not have the newest value yet
+    MgErr err = ReadDCOTransferData(header, panelElement, value, kTransferAlways, nullptr, nullptr);
     for (DataSpace* each = header->cloneSource ? header->cloneSource : header->owner; each && !err; each = each->Header()->nextClone)
         if (const FPDCOInfoTableEntry* const same = DSFPElement(each->Header(), panelElement))
             err = OwnValues(each->Header()).SetDefault(same, value);
@@ -108,11 +110,11 @@ MgErr NormalKQDCOCopyToOpProc(DSHeader* header, int32_t panelElement, void* sour
     else if (!element->isConstant && element->fromOperateHook)
         mode = kTransferAlways;
     if (element->toOperateHook && source != DSData(header, element->dataOffset))
-        (void)CallHook(header, element->toOperateHook, source);  // it only prepares the value
+        (void)CallHook(header, element->toOperateHook, source);  // (void): the hook only prepares the value
     return WriteDCOTransferData(header, panelElement, source, mode, nullptr, nullptr, convert);
 }
 
-// The code reads arrays through a view, which has to follow the handle.
+// Updates the view through which the code reads an array, after the array's handle has changed.
 static void RefreshView(DSHeader* header, const FPDCOInfoTableEntry* element)
 {
     if (!IsConnectedInput(element)) {
@@ -129,7 +131,7 @@ MgErr NormalKQDCOCopyFrOpProc(DSHeader* header, int32_t panelElement, void* dest
     if (!element)
         return kArgErr;
     if (element->arrayView && mode == kTransferCode && !DSFPStatus(header, element)->changedOnPanel)
-        return kNoErr;  // the view may be of a caller's array
+        return kNoErr;  // the view may show an array of the caller
     if (!destination) {
         DBG_REPORT(kDWarn, "Dest should not be null.");
         if (IsConnectedInput(element) && (!element->fromOperate || element->arrayView))
@@ -167,7 +169,7 @@ public:
     MgErr Run();
 
 private:
-    // Each stops the unit with the first error, and the pass.
+    // These stop the unit at the first error, and return false then.
     bool TakePanelChanges(const uint32_t* list, int32_t count);
     bool CopyOut(const uint32_t* list, int32_t count);
     bool StopOn(MgErr err, int32_t index);
@@ -228,7 +230,7 @@ MgErr IndicatorPass::CopyOutValue(FPDCOInfoTableEntry* element, int32_t index, b
     void* const own = DSData(m_header, element->dataOffset);
     if (const MgErr err = value == own ? kNoErr : CopyDCOValue(m_header, element, own, value))
         return err;
-    if (m_header->entry.caller == &m_header->goElement)  // no caller: only panels that open after the run show the value
+    if (m_header->entry.caller == &m_header->goElement)  // without a caller, only panels that are opened after the run show the value
         return NormalKQDCOCopyToOpProc(m_header, index, value, kTransferForced, 0);
     const bool forPanel = !m_header->isSubroutine && m_header->panelUpdateLatch;
     return conditional || forPanel ? NormalKQDCOCopyToOpProc(m_header, index, value, kTransferCode, 0) : kNoErr;

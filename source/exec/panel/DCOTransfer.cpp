@@ -21,7 +21,7 @@ namespace {
 
 enum NoticeFlags : uint8_t { kQuietWhileShown = 1, kAlwaysTells = 4 };
 
-// What all operations have in common: the element with its status record and transfer value.
+// What all operations have in common: the element, its status record and its transfer value.
 struct Transfer {
     Transfer(DSHeader* dataSpace, int32_t index) : header(dataSpace), element(DSFPElement(dataSpace, index))
     {
@@ -33,7 +33,7 @@ struct Transfer {
     explicit operator bool() const { return element; }
 
     bool IsPanelOpen() const { return header->fpHeapStatus && header->windowOpen; }
-    // Nobody looks: the value is left for whoever comes to fetch it.
+    // Returns whether no panel is to be notified of the value. It is then kept until it is asked for.
     bool IsUnwatched() const
     {
         return !(status->noticeFlags & kAlwaysTells) && (!IsPanelOpen() || status->noticeFlags & kQuietWhileShown);
@@ -46,7 +46,7 @@ struct Transfer {
     uint8_t* value = nullptr;
 };
 
-// Tells execution observers how long a global unit is accessed.
+// Tells execution observers when an access to a global unit begins and ends.
 class ObservedAccess {
 public:
     ObservedAccess(OrNull<QElement*> clump, OrNull<GlobProfRec*> record) : m_clump(clump), m_record(record)
@@ -70,7 +70,7 @@ private:
 
 // -- Any value
 
-// The type of views of such a value.
+// Returns the type of a view of such a value.
 TDR TDRToSubType(const TDR& type)
 {
     if (type.IsArrayInterface())
@@ -111,7 +111,7 @@ private:
     bool m_changed = false;
 };
 
-// Nothing is told under the element's lock.
+// Stores the value, and notifies the panel only after the element's lock is released.
 MgErr TransferWrite::Write(const void* source, bool convert)
 {
     if (const MgErr err = WriteLocked(source, convert))
@@ -124,7 +124,7 @@ MgErr TransferWrite::Write(const void* source, bool convert)
     m_transfer.status->updatePending = 0;
     const MgErr err = Component<IFrontPanelExec>::Get().QueueUpdate(m_transfer.header, m_transfer.element->dcoIdx, 0, kNewValue);
     if (err)
-        m_transfer.status->updatePending = 1;  // the next value tells
+        m_transfer.status->updatePending = 1;  // without memory for the event the next value notifies the panel
     return err;
 }
 
@@ -183,7 +183,7 @@ bool TransferWrite::IsWatched() const
 
 // -- Handles of flat elements
 
-// How many bytes of the handle's data are to be copied; see DCOTransfer.h for the size.
+// Returns in `bytes` how many bytes of the handle's data to copy. DCOTransfer.h explains `size`.
 MgErr BytesToCopy(const FPDCOInfoTableEntry* element, OrNull<UHandle> handle, int32_t size, uint32_t* bytes)
 {
     *bytes = 0;
@@ -205,7 +205,8 @@ MgErr BytesToCopy(const FPDCOInfoTableEntry* element, OrNull<UHandle> handle, in
     return *bytes <= DSGetHandleSize(handle) ? kNoErr : kArgErr;
 }
 
-// The caller may have made room already. It is looked at all the same: a wrong promise would overwrite other data.
+// Makes room in the handle. The caller may have done so already, but the handle is checked all the same: if it is too
+// small, other data would be overwritten.
 MgErr MakeRoom(UHandle* handle, uint32_t bytes, bool exactly)
 {
     const uint32_t room = *handle ? DSGetHandleSize(*handle) : 0;
@@ -213,7 +214,7 @@ MgErr MakeRoom(UHandle* handle, uint32_t bytes, bool exactly)
     return fits ? kNoErr : DSSetHandleSizeOrNewHandle(handle, bytes);
 }
 
-// An empty value keeps its handle, which then says so itself.
+// Makes the value empty. It keeps its handle, whose own sizes are set to 0.
 MgErr MakeEmpty(const FPDCOInfoTableEntry* element, OrNull<UHandle> handle, int32_t size)
 {
     const uint32_t head = element->hdrSize > 4 ? element->hdrSize : 4;
@@ -239,7 +240,7 @@ MgErr WriteDCOTransferData(DSHeader* header, int32_t element, const void* source
     return CodeOf([&] { return TransferWrite(transfer, mode == kTransferForced ? kTransferCode : mode).Write(source, sourceIsView); });
 }
 
-// What says that the mode's reader has something to fetch; null: it needs no such word.
+// Returns the status byte that says whether the mode's reader has a value to fetch; null if that mode has none.
 static uint8_t* WaitingValue(FPDCOStatus* status, TransferMode mode)
 {
     switch (mode) {
@@ -261,12 +262,12 @@ MgErr ReadDCOTransferData(DSHeader* header, int32_t element, void* destination, 
     if (waiting ? !*waiting : mode != kTransferAlways)
         return kNoErr;
     const MgErr err = CodeOf([&] { return CopyDCOValue(header, transfer.element, transfer.value, destination); });
-    if (waiting && !err)  // else it can be fetched again
+    if (waiting && !err)  // after an error the value can be fetched again
         *waiting = 0;
     return err;
 }
 
-// Numbers without a call of memcpy: most calls of units end with one.
+// Stores numbers without calling memcpy, because most calls of units end with this.
 static inline void StoreFlat(const Transfer& transfer, const void* source)
 {
     const StatusLock holder(transfer.status);

@@ -11,7 +11,7 @@ namespace {
 
 constexpr int32_t kDisplayMode = 0x1000;
 
-struct ChartLine {  // of the chart table
+struct ChartLine {  // a line of the chart table
     uint32_t bytes, points, plots;
 };
 

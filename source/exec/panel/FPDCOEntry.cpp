@@ -1,4 +1,4 @@
-// Where the values of a panel element lie, and how its code finds them.
+// Finds out where the values of a panel element lie, and how the unit's code reaches them.
 #include "core/DebugStream.h"
 #include "exec/dataspace/CProcs.h"
 #include "exec/dataspace/DataSpace.h"
@@ -7,7 +7,7 @@
 #include "types/kinds/containers/TDSubArray.h"
 #include <algorithm>
 
-// What the handle of an array or a text has before its first element, and the size of one.
+// Stores the size of an array's or text's header in its handle, and the size of one element.
 static void DescribeHandle(FPDCOInfoTableEntry* element, const TDR& type)
 {
     element->hdrSize = element->nDims = 0;
@@ -22,7 +22,8 @@ static void DescribeHandle(FPDCOInfoTableEntry* element, const TDR& type)
     }
 }
 
-// Without an entry of its own the value follows the status record, and the code generator has placed what comes behind.
+// Places the element's values. A value without a type-map entry of its own follows the status record, and the code
+// generator has reserved the room behind it.
 static void PlaceValues(DSHeader* header, FPDCOInfoTableEntry* element, const TDR& type)
 {
     const int32_t behindStatus = type.AlignDatum(element->statusOffset + int32_t(sizeof(FPDCOStatus)));

@@ -11,11 +11,11 @@
 #include <map>
 #include <utility>
 
-// -- What running units are to have as defaults
+// -- New defaults for running units
 
 namespace {
 
-// Each value is used only with its unit's lock.
+// New defaults that wait until their unit is idle. Each value is used only under its unit's lock.
 class NewDefaults {
 public:
     TempDatum* Find(DSHeader* header, int32_t element)
@@ -24,14 +24,14 @@ public:
         const auto found = m_values.find({header, element});
         return found == m_values.end() ? nullptr : &found->second;
     }
-    // Below 0: there is none.
+    // Returns the first panel element with a waiting value; below 0 if there is none.
     int32_t FirstOf(DSHeader* header)
     {
         const std::lock_guard guard(m_lock);
         const auto first = m_values.lower_bound({header, 0});
         return first == m_values.end() || first->first.first != header ? -1 : first->first.second;
     }
-    // Behind that one; null: there is none.
+    // Returns the next unit with waiting values; null if there is none.
     DSHeader* NextUnit(OrNull<DSHeader*> header)
     {
         const std::lock_guard guard(m_lock);
@@ -47,7 +47,7 @@ public:
     {
         std::unique_lock guard(m_lock);
         const auto removed = m_values.extract({header, element});
-        guard.unlock();  // the value goes without it
+        guard.unlock();  // the value is deleted without the lock
     }
 
 private:
@@ -69,7 +69,8 @@ void ForgetNewDefaults(DSHeader* header)
         Waiting().Remove(header, element);
 }
 
-// Who leaves a unit says nothing. Programs may call it for months without anybody reserving it anew.
+// Starts a timer to try again: no notice is sent when a run ends, and programs may call a unit for months without
+// reserving it anew.
 static void LookAgainSoon() { Component<IJQMain>::Get().StartTimer(kNewDefaultsTimer, 1000); }
 
 static MgErr KeepAsNewDefault(DSHeader* header, const FPDCOInfoTableEntry* element, const void* value)
@@ -89,9 +90,9 @@ static MgErr KeepAsNewDefault(DSHeader* header, const FPDCOInfoTableEntry* eleme
     });
 }
 
-// -- Who has the data space
+// -- Which thread has the data space
 
-// Before its initialisation nobody can run it.
+// Returns whether threads have to take turns with the data space. Before its initialisation no clump can run it.
 static bool TakesTurns(const DSHeader* header) { return header->initialized && header->entry.tag == kKQEntryRecTag; }
 
 static bool TryVisit(DSHeader* header)
@@ -150,11 +151,11 @@ MgErr OwnValues::SetDefault(const FPDCOInfoTableEntry* element, const void* valu
         return element->isIndicator ? kNoErr : KeepAsNewDefault(m_header, element, value);
     const MgErr err = Put(element, value);
     if (!err)
-        Waiting().Remove(m_header, element->dcoIdx);  // it had no memory before
+        Waiting().Remove(m_header, element->dcoIdx);  // removes a value that waited because there was no memory
     return err;
 }
 
-// What there is no memory for waits on.
+// Stores the waiting values. Those that there is no memory for go on waiting.
 void OwnValues::PutWhatWaits() const
 {
     for (int32_t i = Waiting().FirstOf(m_header); i >= 0; i = Waiting().FirstOf(m_header)) {

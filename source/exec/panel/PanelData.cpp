@@ -50,7 +50,7 @@ int32_t ShrinkFPDCOData(OrNull<DataSpace*> dataSpace)
     return released;
 }
 
-// Those that run the unit are looking for it.
+// Stores the pointer atomically, because threads that run the unit read it.
 static void SetUpdateQueue(DSHeader* header, UpdateQueue* queue) { __atomic_store_n(&header->updateQueue, queue, __ATOMIC_RELEASE); }
 
 MgErr EnsureUpdateQueue(DSHeader* header)
@@ -63,7 +63,7 @@ MgErr EnsureUpdateQueue(DSHeader* header)
         return kMemErr;
     SetUpdateQueue(header, queue);
     for (DataSpace* each = header->nextClone; each && DSUnitKind(header) == kPxCalleeKQ; each = each->Header()->nextClone)
-        SetUpdateQueue(each->Header(), queue);  // a proxy's data spaces share it
+        SetUpdateQueue(each->Header(), queue);  // all data spaces of a proxy share the queue
     return kNoErr;
 }
 
@@ -81,7 +81,7 @@ void ApplyFPDCODisplayValMasks(DataSpace* dataSpace, int32_t element)
 
 bool RefreshDCOFromOperateData(DSHeader* header, int32_t index)
 {
-    constexpr uint8_t kNeverTold = 1;  // in the notice flags
+    constexpr uint8_t kNeverTold = 1;  // a notice flag: the panel is never notified
     const FPDCOInfoTableEntry* const element = DSFPElement(header, index);
     if (!element || !DSFPStatus(header, element)->hasTransferData)
         return false;
@@ -160,7 +160,7 @@ bool IsShownLater(DSHeader* header, int32_t element, MgErr err)
         status->hasTransferData = 1;
     }
     if (Component<IFrontPanelExec>::Get().QueueUpdate(header, element, 0, kNewValue))
-        status->updatePending = 1;  // the next value tells
+        status->updatePending = 1;  // without memory for the event the next value notifies the panel
     return true;
 }
 

@@ -23,7 +23,7 @@ constexpr int32_t kCachedRecords = 32;
 
 struct EPPCache : PtrCache<ExecPostedProcRec> {
     ~EPPCache() override { DisposeAllElts(); }
-    int32_t CacheExhausted() override { return 0; }  // nobody waits: the caller makes a record
+    int32_t CacheExhausted() override { return 0; }  // returns 0 because no caller waits: it allocates a record itself
     void DisposeElt(void* record) override { delete static_cast<ExecPostedProcRec*>(record); }
 };
 std::unique_ptr<EPPCache> gEPPCache;
@@ -46,7 +46,7 @@ PostedProcs GetExecPostedProcFromSelector(int32_t selector)
     return {};
 }
 
-// Null: no memory.
+// Returns null if there is no memory.
 ExecPostedProcRec* NewRecord(OrNull<DSHeader*> header, ExecPostedProcPB* pb, ExecPostedProc proc)
 {
     ExecPostedProcRec* record = gEPPCache ? gEPPCache->GetElt() : nullptr;
@@ -80,7 +80,7 @@ void SayNoMemory(const ExecPostedProcRec* record)
 
 // -- On the main thread
 
-// Whatever comes out of it: a clump that nobody answers would wait for ever.
+// Calls the procedure and always lets the clump go on, even after an exception: otherwise it would wait for ever.
 int32_t Call(const ExecPostedProcRec* record)
 {
     int32_t result = 0;
@@ -100,7 +100,7 @@ void Handler(ExecPostedProcRec* record)
     ExecPostedProcRec::Dispose(record);
 }
 
-// References to a unit wait until it is loaded.
+// Returns false while a reference to a unit has to wait until the unit is loaded.
 bool HandlerFilter(ExecPostedProcRec* record)
 {
     IAppServerExec& server = Component<IAppServerExec>::Get();
@@ -139,7 +139,7 @@ public:
     }
     int32_t Do()
     {
-        const bool canWake = !CancelOnOccur(m_resumption);  // else there was no memory when it was made
+        const bool canWake = !CancelOnOccur(m_resumption);  // cancelling fails only if there was no memory when the occurrence was made
         if (!canWake)
             return Refuse();
         return MayRunHere() ? RunHere() : Post();
@@ -158,7 +158,7 @@ private:
                !IsHeldBack();
     }
 
-    // Without memory to find out, the main loop does.
+    // Returns whether the call is held back. If there is no memory to find that out, the main loop does it.
     bool IsHeldBack() const
     {
         bool isHeldBack = true;
@@ -170,10 +170,10 @@ private:
     {
         if (m_runner->running != m_clump)
             DBG_REPORT(kDAbort, "Wrong execution context for queue element!");
-        QElement* const outer = std::exchange(m_runner->nested, m_clump);  // its event loop may run other clumps
+        QElement* const outer = std::exchange(m_runner->nested, m_clump);  // the procedure's event loop may run other clumps
         const int32_t result = Call(m_record);
         m_runner->nested = outer;
-        if (result) {  // it may have ended since, and the record with it
+        if (result) {  // the clump may have ended since, and then its record is deleted
             Wait();
             return result;
         }
@@ -185,17 +185,20 @@ private:
         return 1;
     }
 
-    // Its run's number has changed already, so the record would count as valid while the clump ends, and frees its block.
+    // Returns whether a reset is stopping the clump. The record's run number isn't enough: it would match while the
+    // clump ends and frees its block.
     bool IsClumpStopped() const { return __atomic_load_n(m_mark, __ATOMIC_SEQ_CST) == 1; }
 
-    // It is the last that is done for it here: another thread may have it go on at once, and its unit may be gone before this returns.
+    // Suspends the clump. Call this last: another thread may resume the clump at once, and its unit may be deleted
+    // before this function returns.
     void Wait()
     {
         TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, m_clump);
         (void)OnOccurrenceOrStop(m_resumption, 0, m_mark);
     }
 
-    // The clump waits when all else is done: a stop queues who waits, and one that then had to go on here would run twice.
+    // Posts the procedure to the main thread. The clump is suspended only when all else is done: a stop queues
+    // waiting clumps, and a clump that still had work to do here would run twice.
     int32_t Post()
     {
         if (IsClumpStopped()) {
@@ -286,7 +289,7 @@ int32_t ExecPostedProcRecPost(OrNull<DSHeader*> header, ExecPostedProcPB* pb, in
 {
     const auto [proc, refuse] = GetExecPostedProcFromSelector(selector);
     if (header && header->isSubroutine)
-        header = StoppedFor(*pb->clump).dataSpace;  // a stop changes the number of its run
+        header = StoppedFor(*pb->clump).dataSpace;  // a stop changes the number of the clump's run
     {
         const ReserveUnless reserve(refuse);
         pb->record = proc ? NewRecord(header, pb, proc) : nullptr;

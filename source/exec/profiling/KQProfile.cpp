@@ -12,7 +12,7 @@ KQProfile gKQProfile;
 
 static void Add(_HRTime* sum, const _HRTime& time)
 {
-    if (time.seconds || time.nanoseconds)  // most are 0
+    if (time.seconds || time.nanoseconds)  // most times are 0
         *sum = HRTimeSum(sum, &time);
 }
 
@@ -147,7 +147,7 @@ private:
         return found == m_stats->callees.end() ? nullptr : &found->calls;
     }
 
-    // Without memory for more places, those that have none are left out.
+    // Makes room for more call sites. If there is no memory, the call sites without a place are left out.
     void MakeRoomForSites() noexcept
     {
         std::vector<ProfStats::Site>& sites = m_stats->sites;
@@ -214,5 +214,5 @@ void ProfileKQExit(DSHeader* header)
 
 void PostProfileUpdate()
 {
-    (void)Component<IJQMain>::Get().PostUserEvent(kProfileUpdateEvent, {}, 1);  // the next one serves as well
+    (void)Component<IJQMain>::Get().PostUserEvent(kProfileUpdateEvent, {}, 1);  // (void): the next event has the same effect
 }

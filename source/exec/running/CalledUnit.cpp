@@ -1,5 +1,5 @@
-// A unit that compiled code calls: what the engine does before and after the unit's own code. Panels may have to catch up
-// first; then the unit's clump waits, and the panel's side queues it again.
+// What the engine does before and after a unit's own code when compiled code calls the unit. If panels have to catch
+// up first, the unit's clump waits, and the panel's side queues it again.
 #include "core/DebugStream.h"
 #include "core/threads/ThMutex.h"
 #include "exec/calls/SubrCalls.h"
@@ -102,7 +102,8 @@ void* UnitRun::TakeInputsOnly()
 
 static uint32_t Word(const void* object) { return uint32_t(reinterpret_cast<uintptr_t>(object)); }
 
-// A reset finds the clump waiting, with its event, or running: else it would go on twice.
+// Suspends the clump and tells the panel. A reset must find the clump either waiting, with its event posted, or
+// running: otherwise the clump would be resumed twice.
 RunStatus UnitRun::SuspendAndTell(QElementState state, CodeEvent code, CalledPanelFlags panelWord)
 {
     TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, &Callee());
@@ -114,12 +115,12 @@ RunStatus UnitRun::SuspendAndTell(QElementState state, CodeEvent code, CalledPan
         code, {Word(m_header->unit), Word(&Callee()), Word(m_header), DSCallCounter(m_header), panelWord}, 0);
     if (!err)
         return kRunWaits;
-    Callee().state = kQEBusy;  // nobody would wake it
+    Callee().state = kQEBusy;  // without the event nothing would wake the clump
     return kRunGoesOn;
 }
 
-// A panel that is open already isn't closed after the call. Those of clients tell that themselves: one of them can have it open, and another
-// one get it for the call.
+// Asks for the panel to be opened or closed. A panel that was open already isn't closed after the call. Clients
+// report that for their own panels: one client can have the panel open already while another gets it for the call.
 void* UnitRun::PanelNotice(bool isAsked)
 {
     if (IsCalleeReset())
@@ -163,7 +164,7 @@ void* UnitRun::ShowOutputs() { return Status(NormalKQCopyOutIndicators(m_header)
 
 void* UnitRun::EndOfCallee()
 {
-    (void)NormalKQCopyOutIndicators(m_header);  // it has stopped the unit by itself
+    (void)NormalKQCopyOutIndicators(m_header);  // (void): on an error it has already stopped the unit
     if (!m_header->hookFlags)
         return Status(kRunIsOver);
     Callee().stage = kStageAfterFinish;

@@ -1,4 +1,5 @@
-// Units with debugging support come here before and after each node, with a record that says where their code goes on.
+// Handles units with debugging support. They come here before and after each node, with a record that says where
+// their code goes on.
 #include "core/threads/ThMutex.h"
 #include "exec/dataspace/CProcs.h"
 #include "exec/dataspace/DataSpace.h"
@@ -20,7 +21,8 @@ static const DSHeader* TopLevelOf(const DSHeader* header)
     return header;
 }
 
-// Nobody watches most nodes, and programs pass them by the million.
+// Returns whether the node has no break points or probes, which is so for most nodes. Programs pass them by the
+// million, so this has to be fast.
 bool UnitRun::IsAtUnwatchedNode() const
 {
     const SStepArgs* const record = StopRecord();
@@ -28,7 +30,7 @@ bool UnitRun::IsAtUnwatchedNode() const
         return false;
     if (!m_header->debugTable || record->node >= m_header->debugNodeCount)
         return true;
-    uint32_t marks;  // of the debugger and of probes: the second half of the node's entry
+    uint32_t marks;  // flags of the debugger and of probes: the second half of the node's entry
     std::memcpy(&marks, DSGetTableEntryByIdx(m_header->debugTable, record->node) + sizeof marks, sizeof marks);
     return !marks;
 }
@@ -85,7 +87,7 @@ void* UnitRun::AfterProbe()
     return Resume();
 }
 
-// The record holds the error and the node here.
+// Stops at an error. The clump's record holds the error and its node.
 void* UnitRun::ErrorStop()
 {
     const SStepArgs* const record = StopRecord();
@@ -99,7 +101,7 @@ void* UnitRun::ErrorStop()
         return goOn;
     }
     m_clump->resumePoint = goOn;
-    m_clump->state = kQESuspended;  // a reset lets it go on
+    m_clump->state = kQESuspended;  // a reset resumes it
     NormalKQErrorStopProc(m_header, node, error, m_header->unit);
     return nullptr;
 }
@@ -126,7 +128,7 @@ void* UnitRun::ProbeCall()
     return isReset ? ProbeDone() : EnterEntryOf(m_header, go.runner);
 }
 
-// Its answer is read before anybody can start it again with another value.
+// Reads the probe's answer before another clump can start the probe with another value.
 void* UnitRun::ProbeDone()
 {
     constexpr uint8_t kBrokeAtProbe = 7;
@@ -139,7 +141,7 @@ void* UnitRun::ProbeDone()
             probes.SetSmartProbeParams(m_header, false);
             const int32_t breakParam = m_header->paramTable ? probes.GetProbeBreakParmIdx(m_header->paramTable) : -1;
             const void* const breaks = breakParam >= 0 ? m_header->paramTable->Params()[breakParam].value : nullptr;
-            const bool isForIt = probed->stage == kStageAfterProbe;  // else it has only waited until the probe is free
+            const bool isForIt = probed->stage == kStageAfterProbe;  // otherwise the clump was only waiting until the probe is free
             if (isForIt && breaks && *static_cast<const uint8_t*>(breaks))
                 probed->state = kBrokeAtProbe;
         }

@@ -26,7 +26,7 @@ private:
     uint8_t m_text[256];
 };
 
-// The one that a person looks at, where somebody does.
+// Returns the data space that a person is looking at, if there is one.
 static DataSpace* CurrentDS(const IKQExecutionState* state)
 {
     DataSpace* const shown = Editor().CurrentDS(state->OwnerKQ());
@@ -130,7 +130,7 @@ MgErr DefaultExecBehavior::Go(OrNull<DataSpace*> dataSpace)
     return state->Go();
 }
 
-// The execution state of the data space that is shown.
+// Returns the execution state of the data space that is shown.
 static IKQExecutionState* StateOfCurrentDS(const IKQExecutionState* state)
 {
     DSHeader* const header = CurrentDS(state)->Header();
@@ -199,7 +199,7 @@ MgErr DefaultExecBehavior::ResetKQ(DataSpace* dataSpace, Bool32 wait)
 
 namespace {
 
-// Makes every execution thread look whether its clump has been reset, until the end of the scope.
+// Makes every execution thread check whether its clump has been reset, until the end of the scope.
 class ResetAwareness {
 public:
     ResetAwareness() : m_was(TurnOnResetAware()) {}
@@ -223,7 +223,7 @@ static bool OwnElementsRun(DSHeader* header, bool alsoInvariant)
     return header->goElement.state || (alsoInvariant && header->invariantElement.state);
 }
 
-// Whether something of the data space has to be stopped.
+// Returns whether a part of the data space has to be stopped.
 static bool HasToStop(DataSpace* dataSpace, int32_t wait)
 {
     DSHeader* const header = dataSpace->Header();
@@ -240,25 +240,26 @@ static bool HasToStop(DataSpace* dataSpace, int32_t wait)
         (state == kKQReserved && header->invariantRunning)) {
         if (OwnElementsRun(header, false))
             return true;
-        if (IKQExecutionState* const execution = DSExecutionState(header))  // it is just about to start
+        if (IKQExecutionState* const execution = DSExecutionState(header))  // a run is just about to start
             execution->SetKQFreeRun(false);
         return OwnElementsRun(header, true);
     }
     if (!IsAtRest(state))
         DBG_REPORT(kDWarn, "unexpected eState in reset");
-    return header->invariantRunning || OwnElementsRun(header, false);  // a host may say that it is idle
+    return header->invariantRunning || OwnElementsRun(header, false);  // ask the elements, because a host may report the unit as idle
 }
 
 static void WaitForReset(DataSpace* dataSpace, uint32_t since)
 {
-    static bool isWaiting;  // the main thread only; its message loop may reset others meanwhile, which end before this one
+    static bool isWaiting;  // used by the main thread only; its message loop may begin other resets, which end before this one
     if (isWaiting)
         DBG_REPORT(kDPrintf, "Doing a recursive WaitReset for " << DebugName(dataSpace->Header()->unit) << " (ds=" << DbgFmtPtr(dataSpace) << ")");
     const Temporarily waiting(&isWaiting, true);
     WaitForResets(dataSpace, since);
 }
 
-// False: nothing has to be stopped. Looks and marks without an event in between, which could end the run or start another.
+// Marks what has to be stopped, and returns false if there is nothing. No event is handled between looking and
+// marking, as it could end the run or start another.
 static bool MarkElements(DataSpace* dataSpace, int32_t wait)
 {
     const ResetAwareness awareness;
@@ -271,7 +272,7 @@ static bool MarkElements(DataSpace* dataSpace, int32_t wait)
     return true;
 }
 
-// Both may have gone during a wait.
+// Returns whether unit and data space still exist: both may have been deleted during a wait.
 static bool HasDataSpace(OrNull<const Gexon*> unit, OrNull<const IKQExecutionState*> state, const DataSpace* dataSpace)
 {
     if (!ExecUnits().IsValidKQ(unit))

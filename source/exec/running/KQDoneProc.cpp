@@ -17,7 +17,7 @@
 
 namespace {
 
-// References that the end of the run closes go together.
+// Collects the references that the end of the run closes, to close them together.
 class CloseBatch {
 public:
     CloseBatch() : m_batch(Server().CreateKQRefCloseBatchManager(true))
@@ -29,7 +29,7 @@ public:
     {
         if (!m_batch)
             return;
-        (void)Server().KQRefCloseBatchManager_Finish(m_batch);  // it reports by itself
+        (void)Server().KQRefCloseBatchManager_Finish(m_batch);  // (void): it reports its own errors
         Server().DeleteKQRefCloseBatchManager(m_batch);
     }
     CloseBatch(const CloseBatch&) = delete;
@@ -40,8 +40,8 @@ private:
     KQRefCloseBatchManager* m_batch;
 };
 
-// The end is written before anybody hears of it. Clean-ups, callbacks and notices may start the next run, and who stops the unit
-// meanwhile finds nothing that he would have to wait for.
+// Ends a run. Its end is recorded before anything is notified of it: clean-ups, callbacks and notices may start the
+// next run, and a reset at that time finds no old run to wait for.
 class EndOfRun {
 public:
     explicit EndOfRun(DataSpace* dataSpace)
@@ -53,7 +53,7 @@ public:
     void DoForProxy();
 
 private:
-    bool Write() const;  // whether it was reset
+    bool Write() const;  // returns whether the run was reset
     void UpdatePanel();
     void SetOutputsToDefaults();
     bool RunAgain();
@@ -102,8 +102,8 @@ void EndOfRun::UpdatePanel()
         }
 }
 
-// Nothing that an earlier run has left looks like a result of the next one. What people set stays, and so do charts, which
-// show many runs.
+// Clears the outputs, so that the next run doesn't seem to have a result already. Values set by people are kept, and
+// so are charts, which show many runs.
 void EndOfRun::SetOutputsToDefaults()
 {
     if (!IsRunnableKQType(DSUnitKind(m_header)))
@@ -111,10 +111,10 @@ void EndOfRun::SetOutputsToDefaults()
     for (int32_t i = 0; i < m_header->fpElementCount; i++)
         if (const FPDCOInfoTableEntry* const element = DSFPElement(m_header, i);
             element && element->isIndicator && !(element->displayFlags & kFPDCOHasCharts))
-            (void)CodeDCODfltMsg(m_dataSpace, i, 0);  // without memory it keeps its value
+            (void)CodeDCODfltMsg(m_dataSpace, i, 0);  // (void): without memory the element keeps its value
 }
 
-// False: it was stopped while it was being prepared.
+// Returns false if the unit was stopped while the next run was being prepared.
 bool EndOfRun::RunAgain()
 {
     IKQReservation& reservation = Component<IKQReservation>::Get();

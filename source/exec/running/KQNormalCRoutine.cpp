@@ -72,7 +72,7 @@ void* UnitRun::Do(RunStage stage)
     }
 }
 
-// -- A unit that was started by itself
+// -- A unit that runs by itself, without a caller
 
 void* UnitRun::Start()
 {
@@ -152,7 +152,7 @@ void* UnitRun::EnterCode()
     return EnterEntryOf(m_header, runner);
 }
 
-// The run takes the data space as a caller would, and gives it back in the end.
+// Takes the data space as a caller would, and gives it back at the end of the run.
 void* UnitRun::EnterAcquired()
 {
     EContext* const runner = m_clump->runner;
@@ -187,7 +187,7 @@ void* UnitRun::ReleaseAndFinish()
     if (!gUseFactoredCallForGo || !isOwn)
         return Finish();
     using Release = int32_t(DSHeader*, QElement*);
-    m_clump->stage = kStageFinish;  // for another thread, if it goes on there
+    m_clump->stage = kStageFinish;  // for the thread that resumes the clump, which may be another one
     return CodeProcAs<Release>(m_header->procs[kProcReleaseReentrant])(m_header, m_clump) ? nullptr : Finish();
 }
 
@@ -203,7 +203,8 @@ void* UnitRun::Finish()
     return nullptr;
 }
 
-// A run that nobody hears the end of would never be over: without memory the clump tries again.
+// Posts the end of the run. Without that event the run would never be over, so if there is no memory the clump tries
+// again.
 void* UnitRun::TellOfEnd()
 {
     if (!PostKQDoneRunning(m_header->owner)) {
@@ -216,7 +217,8 @@ void* UnitRun::TellOfEnd()
 bool PostKQDoneRunning(DataSpace* dataSpace)
 {
     TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, &dataSpace->Header()->goElement);
-    // At any level: whoever waits for the end may do so inside a call that began after it was posted.
+    // Level 0 lets any event loop handle the event: the thread that waits for the end may do so inside a call that
+    // began after the event was posted.
     return !Component<IJQMain>::Get().PostUserEvent(kKQDoneEvent, {uint32_t(reinterpret_cast<uintptr_t>(dataSpace))}, 0);
 }
 

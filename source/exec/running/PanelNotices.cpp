@@ -10,7 +10,7 @@
 
 namespace {
 
-// The arguments of the event.
+// The event's arguments.
 struct Notice {
     explicit Notice(const uint32_t args[8])
         : unit(reinterpret_cast<Gexon*>(args[0])), clump(reinterpret_cast<QElement*>(args[1])), header(reinterpret_cast<DSHeader*>(args[2])),
@@ -20,7 +20,7 @@ struct Notice {
 
     bool IsOfLiveUnit() const { return ExecUnits().IsValidKQ(unit) && ExecUnits().GetDSHeader(unit) == header; }
 
-    // A reset, or another run, can have come first. From here on the clump counts as running.
+    // Returns false if a reset or another run came first. Otherwise the clump counts as running from here on.
     bool TakeElement(QElementState waiting) const
     {
         if (!IsOfLiveUnit())
@@ -39,7 +39,7 @@ struct Notice {
     const uint32_t flags;
 };
 
-// Whoever is asked lets the clump go on with his answer. Without memory nobody is asked.
+// Asks the host or a client; the answer resumes the clump. If there is no memory to ask, the clump goes on at once.
 template <class Ask> void AskOrGoOn(QElement* clump, Ask ask)
 {
     const bool isReset = clump->isBeingStopped == 1;
@@ -63,7 +63,8 @@ void PanelOpenEventProc(const uint32_t args[8])
     });
 }
 
-// Where clients had the panel the host only hears of it: the call doesn't wait for one who hasn't opened anything.
+// Asks the host to close the panel. If clients had the panel open, the host is only notified, and the call doesn't
+// wait for its answer.
 static bool AskToClose(const Notice& notice)
 {
     const bool isAtClients = ExecUnits().KQHasRemoteClients(notice.unit);
@@ -81,8 +82,10 @@ void PanelCloseEventProc(const uint32_t args[8])
 void PanelLateCloseEventProc(const uint32_t args[8])
 {
     const Notice notice(args);
-    if (!notice.IsOfLiveUnit() || DSCallCounter(notice.header) - notice.call > 1)  // the call may have ended, but no other begun
+    // the call may have ended, as long as no other has begun
+    if (!notice.IsOfLiveUnit() || DSCallCounter(notice.header) - notice.call > 1)
         return;
     (void)Component<IRTProtocol>::Get().SendExecCloseFP(notice.header->owner, nullptr);
-    (void)Component<IRemotePanel>::Get().CloseSubPanel(notice.unit, nullptr);  // last: without its last client the unit may go
+    // this comes last, because without its last client the unit may be deleted
+    (void)Component<IRemotePanel>::Get().CloseSubPanel(notice.unit, nullptr);
 }

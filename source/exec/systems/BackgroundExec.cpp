@@ -50,7 +50,7 @@ static void RunOnce(EContext* runner)
     SetInExec(previous);
 }
 
-// Of the clump's callers, too.
+// Returns whether the test holds for the clump's data space or for one of its callers.
 template <class Test> static bool IsForAny(OrNull<const QElement*> clump, Test test)
 {
     const DSHeader* header = clump ? clump->dataSpace : nullptr;
@@ -76,7 +76,7 @@ bool SetAside::IsAnyIn(const JQContext* application)
     return Any([=](const DSHeader& header) { return ExecUnits().GetKQContext(header.unit) == application; });
 }
 
-// The main loop may be running inside a clump's call. That clump is not for this turn: its code hasn't returned.
+// Runs clumps while the main loop is inside a clump's call. That clump is left out: its code hasn't returned.
 static void RunAroundNested(EContext* runner)
 {
     QElement* nested = runner->nested;
@@ -93,7 +93,8 @@ static void RunAroundNested(EContext* runner)
     }
 }
 
-// Whoever queues something later, or lets something occur, calls the main loop.
+// Returns whether the main loop has no work. Whatever queues a clump or lets something occur later calls the main
+// loop.
 static bool HasNothingToDo(const EContext* runner)
 {
     const PrEQ* const system = runner->system;
@@ -101,14 +102,14 @@ static bool HasNothingToDo(const EContext* runner)
            !OccurrencesPending(runner->occurrenceGroup) && !IsResetInProgress();
 }
 
-// Null: the thread isn't the one that runs them, or is in the middle of it.
+// Returns null if this thread isn't the one that runs these clumps, or is already running one.
 static EContext* RunOwn(bool important)
 {
     EContext* const runner = GetCurrentECTX();
     if (!runner || !runner->OnUISystem())
         return nullptr;
     if (gInExec) {
-        (void)ProcessResetDataSpaces();  // what is stopped may be what the main thread has called
+        (void)ProcessResetDataSpaces();  // the main thread may have called what is being stopped
         return nullptr;
     }
     SetExecSlice(important);
@@ -128,11 +129,12 @@ int32_t WBackground(Bool32 important)
     return runner ? WorkLeft(runner) : 0;
 }
 
-// In an event inside of a call: of a unit by the start-up thread, or of outside code by one of its own clumps.
+// Runs clumps in an event inside of a call: the start-up thread has called a unit, or one of its clumps has called
+// outside code.
 static void RunInsideOfCall(EContext* runner)
 {
     {
-        // All that the call has to do with is put aside. Its unit may end here: that ends the run around, and not this one.
+        // The state of the outer call is put aside. A unit that ends here would otherwise end the outer run, too.
         const Temporarily call(&runner->synchronous, nullptr), subroutine(&runner->subroutineCaller, nullptr), nested(&runner->nested, nullptr);
         const Temporarily filter(&runner->filter, 0);
         const int32_t alive = runner->alive.Exchange(1);
@@ -146,7 +148,7 @@ static void RunInsideOfCall(EContext* runner)
         runner->running = calling;
         runner->alive = alive;
     }
-    ThEventSignal(runner->event);  // the run around is no longer among those who are woken: it has to look again
+    ThEventSignal(runner->event);  // the outer run is no longer in the list of waiting threads, so it is woken to look again
 }
 
 void RunOwnInsideOfWait()
@@ -156,7 +158,7 @@ void RunOwnInsideOfWait()
         return;
     const Temporarily awaited(&runner->isAwaited, true);
     const uint32_t begin = MilliSecs();
-    do  // while somebody waits, each turn is as short as can be
+    do  // while a thread waits, each turn is as short as possible
         gInExec ? RunInsideOfCall(runner) : RunAroundNested(runner);
     while (runner->system->queue.count && MilliSecs() == begin);
 }

@@ -9,13 +9,14 @@ static uint32_t gTicks;
 static Shared<int32_t> gResetBreakOut;
 static Shared<int32_t> gAllEContextsAwareResetIsOn;
 
-// The most urgent threads may be set to wait by themselves, and then nobody takes their time away.
+// Returns whether the time slices of such threads are ended. By a setting the most urgent threads wait by themselves,
+// and then keep their time.
 static bool IsSliced(const EContext* first)
 {
     return !(first->threadLevel == kThCritical && GetHardWaitTimeCritical()) && !(first->threadLevel == kThVeryHigh && GetHardWaitVeryHigh());
 }
 
-// As many slices end as there is work for other clumps, beginning with another thread each time.
+// Ends as many slices as there is work for other clumps, beginning with another thread each time.
 static void EndSlices(std::span<EContext* const> contexts, size_t count)
 {
     for (size_t i = 0; i < contexts.size() && count > 0; i++) {
@@ -30,7 +31,7 @@ static void EndSlices(std::span<EContext* const> contexts, size_t count)
 static void TickESystem(PrEQ* system)
 {
     std::span<EContext* const> contexts = system->Contexts();
-    std::ranges::for_each(contexts, ReleaseReadyElement);  // of clumps that run for long, or wait somewhere
+    std::ranges::for_each(contexts, ReleaseReadyElement);  // for clumps that run for long, or wait somewhere
     if (!contexts[0]->started || !IsSliced(contexts[0]))
         return;
     const bool occurred = OccurrencesPending(contexts[0]->occurrenceGroup);
@@ -65,7 +66,7 @@ void SetAllEContextsResetAware(bool on)
     });
 }
 
-// It dispatches no events: a reset that has begun to look at its unit would find another one afterwards.
+// Waits without dispatching events: they could change the unit that a reset has begun to look at.
 int32_t TurnOnResetAware()
 {
     if (gAllEContextsAwareResetIsOn)
@@ -89,7 +90,7 @@ static EContext* FindContextOf(const DSHeader* dataSpace)
     const auto look = [&](const PrEQ* system) {
         const std::span<EContext* const> contexts = system->Contexts();
         if (!contexts[0]->started && !contexts[0]->thread)
-            return;  // most systems have no thread, but places for dozens
+            return;  // most systems have no threads, only places for dozens of them
         for (EContext* runner : contexts) {
             const QElement* running = runner->running;
             if (running && running->dataSpace == dataSpace)
@@ -105,18 +106,18 @@ void WaitForDataSpaceIdle(DSHeader* dataSpace)
     constexpr uint32_t kPollMs = 10;
     while (EContext* runner = FindContextOf(dataSpace)) {
         ThThread thread = runner->thread;
-        const bool raise = thread && ThThreadGetPriority(thread) < kThNormal;  // or busier threads could keep it from ending
+        const bool raise = thread && ThThreadGetPriority(thread) < kThNormal;  // otherwise busier threads could keep it from ending
         if (raise)
             (void)ThThreadSetPriority(thread, kThNormal);
         ThSleep(kPollMs);
-        if (raise && runner->thread == thread)  // threads from outside may be gone
+        if (raise && runner->thread == thread)  // an outside thread may have left the context meanwhile
             (void)ThThreadSetPriority(thread, kThBackground);
     }
 }
 
 int32_t AnyEContextObserved()
 {
-    std::atomic_thread_fence(std::memory_order_seq_cst);  // behind whatever has turned the profiler off
+    std::atomic_thread_fence(std::memory_order_seq_cst);  // everything from here on happens after the profiler was turned off
     uint32_t profiling = 0;
     ForEachEContext([&](EContext* runner) { profiling |= runner->profiling; });
     return profiling & 1;

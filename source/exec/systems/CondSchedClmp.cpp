@@ -1,18 +1,19 @@
-// Compiled code comes here for every input that a clump gets.
+// Counts the inputs that clumps wait for. Compiled code comes here for every input that a clump gets.
 #include "core/DebugStream.h"
 #include "exec/dataspace/DSHeader.h"
 #include "exec/systems/ESystem.h"
 #include "exec/systems/ExecObserver.h"
 #include "exec/systems/ExecThreadLoop.h"
 
-// The code has its clumps elsewhere than the unit's tables say. The first of those in the tables lends its number: it never runs.
+// Gives the clump its data space and number. Such code keeps its clumps outside the unit's tables, and they borrow
+// the number of the tables' first clump, which never runs.
 static void Adopt(QElement* clump, const QElement* caller)
 {
     clump->dataSpace = caller->dataSpace;
     clump->index = kQEFirstClump;
 }
 
-// Whether that was the last one.
+// Counts one input, and returns whether it was the last one.
 [[gnu::noinline]] static bool CountInput(QElement* clump, OrNull<const QElement*> caller)
 {
     std::atomic_ref<int32_t> missing(clump->shortCount);
@@ -22,7 +23,7 @@ static void Adopt(QElement* clump, const QElement* caller)
             Adopt(clump, caller);
         return true;
     }
-    std::atomic_thread_fence(std::memory_order_release);  // this input, for whoever brings the last one
+    std::atomic_thread_fence(std::memory_order_release);  // makes this input visible to the thread that brings the last one
     return missing.fetch_sub(1, std::memory_order_relaxed) == 1;
 }
 
@@ -41,15 +42,15 @@ static inline CondSchedResult RunInline(EContext* runner, QElement* clump, bool 
     return runner->slice ? kRunClumpInline : kRunClumpAndYield;
 }
 
-// Leaves the clump to the loop of this thread, which takes it when the caller's clump returns. Only when the
-// thread's own system is to run it, and nothing more urgent waits there.
+// Leaves the clump to the loop of this thread, which takes it when the caller's clump returns. Returns false if
+// another system is to run the clump, or if something more urgent waits.
 static bool KeepReady(EContext* runner, const PrEQ* system, QElement* clump, OrNull<const QElement*> caller)
 {
     if (!caller || runner->system != system || !runner->keepsReady || runner->ready || runner->running != caller || clump->state)
         return false;
     if (system->queue.top > clump->dataSpace->lookupPriority + 1)
         return false;
-    std::atomic_thread_fence(std::memory_order_release);  // the ticker may take it to another thread
+    std::atomic_thread_fence(std::memory_order_release);  // the ticker may move it to another thread
     runner->ready = clump;
     return true;
 }
@@ -60,10 +61,10 @@ static bool KeepReady(EContext* runner, const PrEQ* system, QElement* clump, OrN
     EContext* runner = (caller ? caller : clump)->runner;
     if (observe)
         TellObservers(&IExecutionObserver::SuspendExecutionAndSync, runner, caller);
-    // A count of 1 stays: the clump is ready as it is.
+    // A count of 1 isn't changed: the clump is ready as it is.
     if (std::atomic_ref(clump->shortCount).load(std::memory_order_relaxed) != 1 && !CountInput(clump, caller))
         return kClumpNotMine;
-    std::atomic_thread_fence(std::memory_order_acquire);  // the inputs that others have brought
+    std::atomic_thread_fence(std::memory_order_acquire);  // makes the inputs visible that other threads have brought
     if (!enqueue) {
         if (observe)
             TellOfInlineRun(runner, clump);
@@ -77,7 +78,7 @@ static bool KeepReady(EContext* runner, const PrEQ* system, QElement* clump, OrN
 
 CondSchedResult CondSchedClmp(QElement* clump, int32_t systemClass, Bool32 enqueue, Bool32 observe, OrNull<QElement*> caller) noexcept
 {
-    // Each call of a unit comes here for its first clump, which waits for nothing.
+    // Each call of a unit comes here for its first clump, which waits for no other input.
     const bool isPlain = !enqueue && caller && std::atomic_ref(clump->shortCount).load(std::memory_order_relaxed) == 1 && !ExecObserverDispatcher::HasObservers();
     if (!isPlain)
         return Schedule(clump, systemClass, enqueue, observe, caller);

@@ -5,7 +5,7 @@
 #include "exec/systems/ESysImports.h"
 #include "exec/systems/ESystemTable.h"
 
-constexpr int32_t kCount = 27;  // of the words behind the first
+constexpr int32_t kCount = 27;  // number of words after the first
 constexpr int32_t kParallel = 26, kProcessors = 27;
 constexpr uint32_t kSize = (kCount + 1) * sizeof(int32_t);
 
@@ -17,7 +17,7 @@ static int32_t Current(int32_t word)
     return system ? int32_t(system->Contexts().size()) - system->standIns : 0;
 }
 
-// The parallel count's setting comes before those of the systems.
+// Returns the name of a word's setting. The parallel count's setting comes before those of the systems.
 static std::string TokenOf(int32_t word) { return CfgToken(kParallelToken + (word == kParallel ? 0 : word)); }
 
 static int32_t FromSettings(int32_t word)
@@ -47,7 +47,7 @@ static MgErr WriteSetting(int32_t word, int32_t value)
 
 static MgErr Write(const int32_t* words)
 {
-    // A parallel count holds for all systems, and takes the place of their own.
+    // A parallel count other than -1 holds for all systems, and replaces their own counts.
     const bool each = words[kParallel] == -1;
     for (int32_t word = 1; word < kParallel; word++)
         if (MgErr err = WriteSetting(word, each ? words[word] : kBuiltInRule))

@@ -45,7 +45,7 @@ static constexpr StandardESystem StandardOf(int32_t index)
         return {0, kThNormal, 1, 0};
     constexpr int32_t kThreads[kESystemPriorities] = {0, kBuiltInRule, kBuiltInRule, kBuiltInRule, kOneForEachProcessor};
     const int32_t priority = (index - 1) % kESystemPriorities, first = index - priority;
-    const int32_t lower = first == 1 ? kUISystem : kStandardNormalSystem;  // than the normal one of its class
+    const int32_t lower = first == 1 ? kUISystem : kStandardNormalSystem;  // the next system below the normal one of its class
     return {first, ThPriority(priority), kThreads[priority], priority == 0 ? index + 1 : priority == 1 ? lower : index - 1};
 }
 
@@ -66,8 +66,8 @@ static int32_t ThreadCountFor(int32_t index)
     return count == kOneForEachProcessor ? gNProcessors : count;
 }
 
-// The system that serves one without threads: the next lower one of its class, then of the standard class, and in the
-// end the start-up thread.
+// Returns the system that serves a system without threads: the next lower one of its class, then of the standard
+// class, and finally the start-up thread's.
 static int32_t AliasOf(int32_t index, const int32_t* threads)
 {
     auto [first, priority, unused, current] = StandardOf(index);
@@ -107,7 +107,8 @@ static void InitStandardESystems()
             gESysByPriority[priority][systemClass] = gESystems[(systemClass - 1) * kESystemPriorities + 1 + priority].alias;
 }
 
-// The user-interface system has no thread of its own: its queue is worked off by the start-up thread's main loop.
+// Binds the user-interface system to the start-up thread. It has no thread of its own: the start-up thread's main
+// loop works off its queue.
 static void BindStartUpThread()
 {
     PrEQ* system = gESystems[kUISystem].system.get();
@@ -129,7 +130,7 @@ static void InitESystems()
     InitExtraESystems();
 }
 
-// A clump that waits must not hold up what it has made ready.
+// Queues the clump that this thread's own clump has made ready, so that it isn't held up while that one waits.
 static void ReleaseOwnReadyElement()
 {
     if (EContext* runner = GetCurrentECTX())
@@ -163,7 +164,7 @@ static void FinishExec()
     CDMgrSetSecondRegister(nullptr);
     if (auto& system = gESystems[kUISystem].system)
         system->wakeHook = nullptr;
-    ForEachEContext([](EContext* runner) {  // all at once, so that they end side by side
+    ForEachEContext([](EContext* runner) {  // tells all threads before waiting for any, so that they end at the same time
         runner->alive = 0;
         runner->Interrupt();
         ThEventSignal(runner->event);
@@ -204,7 +205,8 @@ int32_t ESystemClass(ESystemIndex index)
     return index == kUISystem ? 0 : (index - 1) / kESystemPriorities + 1;
 }
 
-// Units of subroutine priority, which is above all of these, come here too when they run by themselves.
+// The priority is limited because units of subroutine priority, which is above all of these, can run by themselves,
+// too.
 const int32_t* ESystemIndexEntry(UnitPriority priority) { return gESysByPriority[std::clamp(priority, 0, kESystemPriorities - 1)]; }
 
 int32_t ESystemIndexFor(UnitPriority priority, int32_t systemClass)

@@ -9,7 +9,7 @@
 #include <cstdio>
 
 constexpr uint32_t kEndingPollMs = 10;
-constexpr int32_t kMostThreads = kMaxThreads / 4;  // of a system; a wrong setting must not take all memory
+constexpr int32_t kMostThreads = kMaxThreads / 4;  // the most threads of one system, so that a wrong setting can't use up all memory
 
 static std::unique_ptr<EContext> NewEContext(PrEQ* system, ThPriority level)
 {
@@ -45,11 +45,12 @@ PrEQ* NewESystem(ESystemIndex index, ThPriority level, int32_t threadCount)
     return system.release();
 }
 
-// The threads of a system share what their occurrences fire, so the first that is free runs the callbacks.
+// Puts the thread into its system's occurrence group. The system's threads share what occurs, so the first free one
+// runs the callbacks.
 static void LeadOccurrenceGroup(EContext* runner, ThThread thread)
 {
     runner->occurrenceGroup = thread->index;
-    (void)LinkThreadGroup(thread->index, thread->index);  // both can only fail for a thread that isn't registered
+    (void)LinkThreadGroup(thread->index, thread->index);  // both calls can fail only for a thread that isn't registered
     (void)SetThreadGroupProc(thread->index, ExecSignalProc, runner->system);
 }
 
@@ -104,7 +105,7 @@ MgErr StartESystemThreads(ESystemIndex index)
 static bool AddStandIn(PrEQ* system, const EContext* waiting)
 {
     std::span<EContext* const> contexts = system->Contexts();
-    if (contexts.back()->standIn <= system->standIns) {  // else there was no thread for it the last time
+    if (contexts.back()->standIn <= system->standIns) {  // otherwise the context is left from the last time, when no thread could be made
         if (CodeOf([&] { system->GrowTo(int32_t(contexts.size()) + 1, waiting->threadLevel); }) || system->Contexts().size() == contexts.size())
             return false;
         contexts = system->Contexts();
@@ -119,7 +120,8 @@ static bool AddStandIn(PrEQ* system, const EContext* waiting)
 
 static bool HasStandIns(const EContext* runner) { return !runner->OnUISystem() && runner->systemClass != kExtraESystemClass; }
 
-// The one that may run again. Null: it is among those who wait, and nothing has been queued since it had to rest.
+// Returns the stand-in with that number if it may run again. Null if it is idle and nothing has been queued since it
+// had to rest.
 static EContext* RestingStandIn(const PrEQ* system, int32_t number)
 {
     const auto contexts = system->Contexts();
@@ -177,7 +179,7 @@ static void AskToEnd(EContext* runner)
     runner->alive = 0;
     runner->Interrupt();
     if (runner->threadLevel <= kThBackground)
-        (void)ThThreadSetPriority(runner->thread, kThNormal);  // or it might never get to the end of its loop
+        (void)ThThreadSetPriority(runner->thread, kThNormal);  // with a lower priority it might never reach the end of its loop
     ThEventSignal(runner->event);
 }
 
@@ -196,7 +198,7 @@ static void LetThreadGo(EContext* runner)
 {
     ThThread thread = runner->thread.Exchange(nullptr);
     if (runner->ownsThread) {
-        (void)LinkThreadGroup(thread->index, thread->index);  // the next thread of that number is somebody else
+        (void)LinkThreadGroup(thread->index, thread->index);  // unlinks it, because the next thread with this index has another purpose
         ThThreadDestroy(thread);
     } else if (!SysThreadHasEnded(runner->task)) {
         ThThreadSetUserData(thread, nullptr, 0);
@@ -215,7 +217,7 @@ void EndESystemThreads(PrEQ* system, const char* report)
     for (EContext* runner : contexts)
         if (runner->started)
             WaitForEnd(runner, report);
-    (void)RemoveThreadGroupProc(contexts[0]->occurrenceGroup, system);  // the index is the registry's own
+    (void)RemoveThreadGroupProc(contexts[0]->occurrenceGroup, system);  // (void): the index comes from the registry itself
     for (EContext* runner : contexts)
         if (runner->thread)
             LetThreadGo(runner);

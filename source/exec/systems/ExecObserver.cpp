@@ -23,7 +23,7 @@ void ExecObserverDispatcher::Uninit()
     ThMutexDestroy(std::exchange(m_lock, nullptr));
 }
 
-// Puts an observer in the first place that holds the other one. Hooks read the places without the lock.
+// Replaces `old` by `observer` in the first place that holds it. Hooks read the places without the lock.
 MgErr ExecObserverDispatcher::Replace(OrNull<IExecutionObserver*> old, OrNull<IExecutionObserver*> observer, MgErr errWithout)
 {
     if (!m_lock)
@@ -65,8 +65,8 @@ MgErr ExecObserverDispatcher::DetachObserver(IExecutionObserver* observer)
     return kArgErr;
 }
 
-// Each hook goes to every observer, in the order of their places. An observer is only reached through its pointer, so its contents
-// are there without a fence, which would take longer than most hooks.
+// Each hook calls every observer, in the order of their places. An observer is reached only through its pointer, so
+// its contents are visible without a fence, which would take longer than most hooks.
 #define HOOK(name, params, args)                                                 \
     void ExecObserverDispatcher::name params                                     \
     {                                                                            \

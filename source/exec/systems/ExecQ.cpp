@@ -65,7 +65,7 @@ static void Append(ExecQ* queue, QElement* clump, int32_t level)
         SetTop(queue, level + 1);
 }
 
-// Takes the clump after the previous one, which is null for the first.
+// Takes the clump after `previous` off the level; null stands for the first clump.
 static QElement* Unlink(ExecQ* queue, int32_t level, OrNull<QElement*> previous)
 {
     ExecQ::List& list = queue->lists[level];
@@ -82,7 +82,7 @@ static QElement* Unlink(ExecQ* queue, int32_t level, OrNull<QElement*> previous)
     return clump;
 }
 
-// The first clump of the level that fits, or null.
+// Takes the first clump of the level that fits. Returns null if none does.
 template <class Fits> static QElement* TakeFirst(ExecQ* queue, int32_t level, Fits fits)
 {
     QElement* previous = nullptr;
@@ -92,7 +92,7 @@ template <class Fits> static QElement* TakeFirst(ExecQ* queue, int32_t level, Fi
     return nullptr;
 }
 
-// The same from the highest level down to the lowest one given.
+// Takes the first clump that fits, from the highest level down to `lowest`. Returns null if none does.
 template <class Fits> static QElement* TakeHighest(ExecQ* queue, int32_t lowest, Fits fits)
 {
     for (int32_t level = queue->levels - 1; level >= lowest; level--)
@@ -148,11 +148,12 @@ int32_t RemQUnprotected(ExecQ* queue, QElement* clump)
     return TakeFirst(queue, level, [clump](const QElement* other) { return other == clump; }) != nullptr;
 }
 
-// A clump gives way to those of its own level and above, and goes behind the ones that wait there already.
+// Queues the clump and returns the one that runs instead. A clump gives way to those of its own level and above, and
+// is queued behind the ones that wait there already.
 QElement* RequeueAndDeq(ExecQ* queue, QElement* clump, ClumpFilter filter, OrNull<const QElement*> run)
 {
     const bool lowest = std::exchange(clump->lowestOnce, 0);
-    // Not capped as for queuing: a clump above all levels never gives way.
+    // This level isn't capped as it is for queuing, so a clump above all levels never gives way.
     const int32_t level = lowest ? 0 : clump->dataSpace->lookupPriority;
     QElement* next = filter || run ? TakeHighest(queue, level, AcceptedBy(filter, run)) : TakeHighest(queue, level, kAny);
     if (!next)

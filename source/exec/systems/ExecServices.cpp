@@ -1,4 +1,4 @@
-// What compiled code asks about its thread and its data space, and how it waits for occurrences.
+// Services for compiled code: it asks about its thread and its data space, and waits for occurrences.
 #include "core/DebugStream.h"
 #include "core/signals/StoppableWait.h"
 #include "exec/dataspace/DSHeader.h"
@@ -62,6 +62,6 @@ void MarkExecSystem(Gexon* unit)
 {
     IExecKQ& units = ExecUnits();
     const int32_t priority = units.KQPriority(unit);
-    if (IsRunnableKQType(units.KQType(unit)) && priority != kSubroutinePriority)  // those run on their caller's thread
+    if (IsRunnableKQType(units.KQType(unit)) && priority != kSubroutinePriority)  // subroutines run on their caller's thread
         MarkESystemUsed(priority, units.KQPrefEClass(unit));
 }

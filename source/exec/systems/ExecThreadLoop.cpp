@@ -13,15 +13,15 @@
 namespace {
 
 constexpr uint32_t kBusyRetryMs = 1;
-constexpr int32_t kMostHurried = 128;  // then the equals that wait in the queue get their turn
+constexpr int32_t kMostHurried = 128;  // after so many clumps, those of equal priority in the queue get their turn
 
-// One run of the loop. The machine code that goes from clump to clump reads the first field.
+// One run of the loop. The machine code that switches from clump to clump reads the first field.
 class ThreadLoop {
 public:
     ThreadLoop(EContext* runner, int32_t wait);
     ~ThreadLoop();
-    QElement* Start(OrNull<QElement*> clump);  // prepares its run, or that of the next one; null: the loop ends
-    [[gnu::noinline]] QElement* Continue(OrNull<void*> resumePoint);  // what runs after the clump that has just returned
+    QElement* Start(OrNull<QElement*> clump);  // prepares the run of this clump, or of the next one; returns null if the loop ends
+    [[gnu::noinline]] QElement* Continue(OrNull<void*> resumePoint);  // returns the clump to run after the one that has just returned
     QElement* TakeCalled(void* resumePoint);
     bool HasReady() const { return m_runner->ready && m_runner->slice; }
     [[gnu::noinline]] QElement* TakeReady();
@@ -37,27 +37,28 @@ private:
     void Requeue(QElement* clump);
     void FireOccurrences(QElement*& clump);
     QElement* GiveWay(QElement* clump);
-    // What the start-up thread waits for in the middle of an event may be any of its clumps, and nobody else runs them.
+    // Returns whether the start-up thread waits in the middle of an event. It may be waiting for any of its clumps,
+    // and no other thread runs those, so all of them need turns.
     bool IsShared() const { return m_runner->OnUISystem() && (m_wait || m_runner->isAwaited); }
 
     EContext* const m_runner;
     const int32_t m_wait;
     const int32_t m_keptReady;
-    int32_t m_token = -1;   // of the clump's suspension, for observers
-    int32_t m_hurried = 0;  // clumps that overtook equals in the queue
+    int32_t m_token = -1;   // identifies the clump's suspension to observers
+    int32_t m_hurried = 0;  // number of clumps that overtook others of equal priority in the queue
 };
 
 }  // namespace
 
 extern "C" {
-// Enters the clump's code, then that of whatever NextElement names, until it names none.
+// Enters the clump's code, then that of each clump that NextElement returns, until it returns null.
 void RunClumps(ThreadLoop* loop, QElement* first);
 QElement* NextElement(ThreadLoop* loop, OrNull<void*> resumePoint);
 }
 static_assert(offsetof(QElement, dataSpace) == 8 && offsetof(QElement, resumePoint) == 12);
 
-// Most clumps end after they have made one other ready, or call a unit. Nothing but that matters then. Each way ends in one other
-// function, so that this one needs no frame.
+// Returns the clump to run next. Most clumps make one other clump ready and end, or call a unit, so only these cases
+// are handled here. Each path ends by calling one other function, so this one needs no stack frame.
 QElement* NextElement(ThreadLoop* loop, OrNull<void*> resumePoint)
 {
     if (!resumePoint)
@@ -66,14 +67,16 @@ QElement* NextElement(ThreadLoop* loop, OrNull<void*> resumePoint)
     return called ? called : loop->Continue(resumePoint);
 }
 
-// So that equals that wait in the queue have their turn, too.
+// Returns whether the clump has to wait for the queue: a more urgent clump waits there, or clumps of equal priority
+// have been overtaken too often.
 inline bool ThreadLoop::HasToGiveWay(const QElement* clump)
 {
     const int32_t top = m_runner->system->queue.top;
     return top && (top > clump->dataSpace->lookupPriority + 1 || ++m_hurried > kMostHurried);
 }
 
-// Who calls a unit doesn't give way by that, nor who comes back from one.
+// Returns the clump to go on with after a call of a unit, or after the return from one. Neither is a reason to give
+// way to other clumps.
 inline QElement* ThreadLoop::TakeCalled(void* resumePoint)
 {
     if (!m_runner->hasCalled)
@@ -90,7 +93,8 @@ inline QElement* ThreadLoop::TakeCalled(void* resumePoint)
 
 QElement* ThreadLoop::TakeReady()
 {
-    // The ticker may put it into the queue at any moment, and another thread end its unit: take it before looking at it.
+    // Take the clump before looking at it: the ticker may move it to the queue at any moment, and then another thread
+    // may end its unit.
     QElement* ready = m_runner->ready.Exchange(nullptr);
     if (!ready)
         return Continue(nullptr);
@@ -100,13 +104,13 @@ QElement* ThreadLoop::TakeReady()
     }
     ready->runner = m_runner;
     m_runner->running = ready;
-    m_runner->subroutineCaller = nullptr;  // the one before may be in a subroutine that waits
+    m_runner->subroutineCaller = nullptr;  // the previous clump may be in a subroutine that waits
     if (ExecObserverDispatcher::HasObservers()) [[unlikely]]
         SwitchObserved(ready);
     return ready;
 }
 
-// Observers hear of it as if it had waited in the queue.
+// Notifies observers as if the clump had waited in the queue.
 void ThreadLoop::SwitchObserved(QElement* clump)
 {
     TellObservers(&IExecutionObserver::EnqueuedElement, clump);
@@ -123,7 +127,8 @@ QElement* ThreadLoop::TakeQueued()
     return clump;
 }
 
-// Null: the clump is that of no subroutine. With a context the callers on the way are its own from now on.
+// Returns the caller of the subroutine that the clump belongs to, past any subroutines between them; null if it
+// belongs to none. If a context is given, these callers are assigned to it.
 static QElement* CallerOfSubroutine(QElement* clump, OrNull<EContext*> runner = nullptr)
 {
     QElement* caller = nullptr;
@@ -145,7 +150,8 @@ QElement* ThreadLoop::Start(OrNull<QElement*> clump)
         if (!clump)
             return nullptr;
         m_runner->slice = 1;
-        // Others change something and then clear the counter. Reading in the other order would miss it.
+        // Other threads change something first and then clear the counter. Reading in the other order would miss the
+        // change.
         std::atomic_thread_fence(std::memory_order_seq_cst);
         if (!m_runner->alive)
             return nullptr;
@@ -175,7 +181,7 @@ void ThreadLoop::Enter(QElement* clump)
     m_runner->inCode = m_runner->resetAware ? kInCodeAwareOfReset : kInCode;
 }
 
-// The start-up thread goes to its events when there are any, and looks now and then only.
+// Returns whether the start-up thread has events to handle. It checks only now and then.
 bool ThreadLoop::HasEvents()
 {
     if (!m_runner->OnUISystem() || CDMgrGetRegister() != 0)
@@ -186,14 +192,16 @@ bool ThreadLoop::HasEvents()
     return false;
 }
 
-// What the start-up thread does next may be to wait for the clump: nobody would go on with one that is in hand here.
+// Puts the start-up thread's clump back into the queue. The thread may next wait for this very clump, and no other
+// thread would run it.
 void ThreadLoop::PutBack(QElement*& clump)
 {
     if (m_runner->OnUISystem() && clump)
         Requeue(std::exchange(clump, nullptr));
 }
 
-// A subroutine is above all others there. Who takes it on finds its callers by it.
+// Queues the clump again. A subroutine's clump is queued above all others, and the thread that takes it finds its
+// callers through it.
 void ThreadLoop::Requeue(QElement* clump)
 {
     m_runner->othersFirst = IsShared() && clump->dataSpace->isSubroutine;
@@ -203,7 +211,7 @@ void ThreadLoop::Requeue(QElement* clump)
 
 void ThreadLoop::EndSlice(QElement*& clump)
 {
-    const bool hasToPump = m_wait && (!m_runner->slice || HasEvents());  // a slice ends only for others of the system
+    const bool hasToPump = m_wait && (!m_runner->slice || HasEvents());  // a slice ends only if other clumps of the system wait
     if (!hasToPump)
         return;
     PutBack(clump);
@@ -216,12 +224,12 @@ void ThreadLoop::FireOccurrences(QElement*& clump)
     if (isPending)
         PutBack(clump);
     if (isPending && !clump)
-        m_runner->running = nullptr;  // callbacks ask what runs
-    if (isPending || !m_runner->OnUISystem())  // what occurs only now waits for the next look
+        m_runner->running = nullptr;  // callbacks may ask which clump runs
+    if (isPending || !m_runner->OnUISystem())  // what occurs after this check waits for the next one
         FireESystemOccurrences(m_runner);
 }
 
-// What runs instead of the clump, which may be itself.
+// Returns the clump to run next, which may be the given one.
 QElement* ThreadLoop::GiveWay(QElement* clump)
 {
     if (HasToRest(m_runner) && m_runner->system->queue.Top()) {
@@ -234,7 +242,7 @@ QElement* ThreadLoop::GiveWay(QElement* clump)
     if (m_runner->subroutineCaller && !((asksAgain || IsShared()) && m_runner->system->queue.Top()))
         return clump;
     if (m_runner->subroutineCaller) {
-        Requeue(clump);  // what it waits for may have been put back, too
+        Requeue(clump);  // the clump that it waits for may have been put back, too
         return nullptr;
     }
     TellObservers(&IExecutionObserver::EnqueuedElement, clump);
@@ -246,13 +254,13 @@ QElement* ThreadLoop::Continue(OrNull<void*> resumePoint)
     m_runner->inCode = kOutsideCode;
     m_runner->hasCalled = false;
     ReleaseReadyElement(m_runner);
-    // Not the one that was entered, perhaps: clumps run others inline. When it is done, the context names it until it
-    // names another, so that a unit with work left never looks idle.
+    // The clump that returned may not be the one that was entered, because clumps run others inline. The context
+    // names a finished clump until it names the next one, so that a unit with work left never looks idle.
     QElement* clump = nullptr;
     if (resumePoint && (clump = m_runner->running))
         clump->resumePoint = resumePoint;
     else if (m_runner->OnUISystem())
-        m_runner->running = nullptr;  // the start-up thread may close its unit from here, and would wait for itself
+        m_runner->running = nullptr;  // otherwise the start-up thread, which may close the clump's unit from here, would wait for itself
     if (QEFinished(m_runner->synchronous))
         m_runner->alive = 0;
     if (clump)
@@ -282,9 +290,9 @@ static void SetUIAway(PrEQ* system, bool away)
 ThreadLoop::ThreadLoop(EContext* runner, int32_t wait) : m_runner(runner), m_wait(wait), m_keptReady(runner->keepsReady)
 {
     ReleaseReadyElement(runner);
-    // What waits for one clump, or takes some only, has to see each of them.
+    // A loop that waits for one clump, or accepts only some, has to see each of them.
     runner->keepsReady = wait && !runner->OnUISystem() && !runner->synchronous && !runner->filter;
-    // While the start-up thread is in here, nobody has to call it.
+    // While the start-up thread is in this loop, other threads needn't call it.
     if (runner->OnUISystem() && !runner->synchronous)
         SetUIAway(runner->system, false);
 }

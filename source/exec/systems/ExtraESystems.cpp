@@ -1,4 +1,4 @@
-// Extra execution systems: one for each thread from outside that calls program units, and for runs of their own.
+// Extra execution systems: one for each outside thread that calls program units, and others for separate runs.
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/threads/ThMutex.h"
@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <utility>
 
-ThMutex gExtraESystemRights;  // guards the next three, and what gESystems says about extra systems
+ThMutex gExtraESystemRights;  // guards the next three variables, and the entries of extra systems in gESystems
 static int32_t gNextAvailExtraESystem;
 static int32_t gNExtraESystemsInUse;
 static int32_t gWaitingForExtraESystem;
@@ -14,7 +14,7 @@ static ThEvent gExtraESystemReleased;
 Shared<int32_t> gESystemsEverUsed = kStandardESystems;
 
 constexpr int32_t kScarce = 120;
-constexpr int32_t kLookAgainMs = 100;  // threads that end say nothing
+constexpr int32_t kLookAgainMs = 100;  // polling interval, because threads don't report that they end
 
 static std::span<ESystem> ExtraESystems() { return std::span(gESystems).subspan(kStandardESystems); }
 static int32_t PlaceOf(const ESystem& entry) { return int32_t(&entry - gESystems); }
@@ -53,7 +53,7 @@ static ESystem* TakeFree()
     return &entry;
 }
 
-// The system of a thread that has ended without giving it back. It changes hands as it is.
+// Takes over the system of a thread that has ended without giving it back. The system is reused as it is.
 static ESystem* TakeAbandoned()
 {
     for (ESystem& entry : ExtraESystems()) {
@@ -66,7 +66,7 @@ static ESystem* TakeAbandoned()
     return nullptr;
 }
 
-// For whoever has taken the entry: nothing of its last use stays.
+// Clears everything that the last use has left. Call after taking the entry.
 static void CleanUp(ESystem& entry)
 {
     EndESystemThreads(entry.system.get(), "StopExtraESystem: waiting for thread ");
@@ -147,7 +147,7 @@ void ReleaseEntryPointEC(Bool32 force)
     EContext* runner = GetCurrentECTX();
     if (!runner || runner->systemClass != kExtraESystemClass)
         return;
-    // Only the outermost call gives it back: the others still run on it.
+    // Only the outermost call gives the system back: the outer calls still run on it.
     if (runner->running || runner->synchronous || runner->started)
         return;
     if (force || AreScarce())
@@ -170,7 +170,7 @@ int32_t StartNewExtraESystem() noexcept
     return index;
 }
 
-// Whether nobody else ends it already.
+// Returns false if another thread is already ending this system.
 static bool ClaimForEnd(ESystem& entry)
 {
     ThMutexHolder lock(gExtraESystemRights);
@@ -185,7 +185,8 @@ int32_t StopExtraESystem(int32_t index) noexcept
     ESystem& entry = gESystems[PlaceOf(index)];
     EContext* own = GetCurrentECTX();
     if (own && own->system == entry.system.get() && own->started) {
-        // Its own thread cannot wait for itself. It ends after this clump, and the system is taken over when it is needed.
+        // A thread can't wait for its own end. It ends after this clump, and its system is taken over when one is
+        // needed.
         own->alive = 0;
         own->Interrupt();
         return 0;

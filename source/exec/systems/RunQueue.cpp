@@ -1,4 +1,4 @@
-// Run queues: what their lock guards, and how waiting threads hear of it.
+// Run queues: what their lock guards, and how waiting threads are woken.
 #include "core/DebugStream.h"
 #include "core/signals/Occurrence.h"
 #include "exec/dataspace/DSHeader.h"
@@ -8,11 +8,12 @@
 #include <mutex>
 #include <utility>
 
-// Threads that wait. Each queued clump wakes one, which then looks into the queue at least once: so nothing stays
-// there while a thread is idle. All of this under the lock.
+// Adds a thread to the list of waiting threads. Call under the lock. Each queued clump wakes one of them, which then
+// looks into the queue at least once: so no clump stays there while a thread is idle.
 //
-// One that runs a unit for outside code, inside of a clump, is woken last, and takes only what that unit needs, if another has taken its place.
-// Else that clump could end only after what the thread has taken on meanwhile.
+// A thread that runs a unit for outside code, inside of a clump, is woken last. If another thread has taken its
+// place, it takes only clumps that this unit needs: otherwise the outer clump could end only after all that the
+// thread has taken on meanwhile.
 
 static void JoinIdle(PrEQ* system, EContext* runner)
 {
@@ -30,7 +31,7 @@ static bool MayRun(const EContext* runner, OrNull<const QElement*> clump)
     return !clump || (!HasToRest(runner) && (!runner->isReplaced || WorksFor(clump, runner->synchronous)));
 }
 
-// Null stands for no clump: any will do.
+// Takes a waiting thread that may run the clump off the list; null stands for any clump. Call under the lock.
 static EContext* TakeIdle(PrEQ* system, OrNull<const QElement*> clump)
 {
     EContext** link = &system->idle;
@@ -53,7 +54,8 @@ static bool LeavesToOthers(const PrEQ* system, const EContext* runner)
 
 static const QElement* OwnRun(const EContext* runner) { return runner->isReplaced ? runner->synchronous : nullptr; }
 
-// What wakes a thread for another reason leaves it in the list.
+// Takes the thread off the list if it is still there, as after a wake-up for another reason than a queued clump. Call
+// under the lock.
 static void LeaveIdle(PrEQ* system, EContext* runner)
 {
     if (!runner->isIdle)
@@ -65,7 +67,7 @@ static void LeaveIdle(PrEQ* system, EContext* runner)
     runner->isIdle = false;
 }
 
-// Without the lock from here on.
+// Wakes the thread, if there is one. Call without the lock.
 
 static void Wake(OrNull<EContext*> idle)
 {
@@ -116,7 +118,8 @@ void EnqESystemRunQ(PrEQ* system, QElement* clump)
     system->lock.lock();
     EnQUnprotected(&system->queue, clump);
     EContext* idle = TakeIdle(system, clump);
-    const bool callHook = system->wakeHook && (idle || system->isUIAway) && !ThIsStartUpThread();  // that looks before it waits
+    // the start-up thread looks into the queue before it waits
+    const bool callHook = system->wakeHook && (idle || system->isUIAway) && !ThIsStartUpThread();
     system->lock.unlock();
     if (callHook)
         system->wakeHook();
@@ -139,12 +142,13 @@ void ReleaseReadyElement(EContext* runner)
     if (!runner->ready)
         return;
     QElement* clump = runner->ready.Exchange(nullptr);
-    std::atomic_thread_fence(std::memory_order_acquire);  // the caller may be another thread
+    std::atomic_thread_fence(std::memory_order_acquire);  // the caller may run on another thread
     if (clump)
         EnqESystemRunQ(runner->system, clump);
 }
 
-// It runs callbacks first, and nobody knows how long they take: so it isn't among those who wait or come.
+// Wakes another thread for the queue. This one runs callbacks first, which may take any time, so it counts neither as
+// waiting nor as coming.
 static void SendOther(PrEQ* system, EContext* runner)
 {
     system->lock.lock();
@@ -173,7 +177,7 @@ QElement* DeqExecQ(PrEQ* system, Bool32 wait, EContext* runner)
         const bool alive = runner->alive;
         QElement* clump = alive && !LeavesToOthers(system, runner) ? TakeNext(system, runner) : nullptr;
         const bool mustWait = alive && !clump && wait;
-        // Nobody is told of what has occurred since this thread looked last: it isn't idle yet.
+        // If anything has occurred since this thread looked last, it isn't idle yet: no other thread was told.
         const bool occurred = system->queue.top & ExecQ::kAttention;
         if (mustWait && !occurred && !HasToRest(runner))
             JoinIdle(system, runner);
@@ -184,7 +188,7 @@ QElement* DeqExecQ(PrEQ* system, Bool32 wait, EContext* runner)
             return clump;
         runner->running = nullptr;
         if (!occurred)
-            (void)ThMsgEventWaitAndPump(runner->event, runner->pauseWord);  // whatever ended the wait, look again
+            (void)ThMsgEventWaitAndPump(runner->event, runner->pauseWord);  // (void): whatever ended the wait, the thread looks again
         if (OccurrencesPending(runner->occurrenceGroup))
             SendOther(system, runner);
         FireESystemOccurrences(runner);
@@ -214,8 +218,8 @@ PrEQ* ESystemOf(const QElement* clump)
             return own;
         DBG_REPORT(kDWarn, "Ooops....the base runQ element should be initialized");
     }
-    // What starts by itself isn't bound to the unit's last caller: that may have been a thread from outside, which serves
-    // its system only while it calls.
+    // An element that starts by itself isn't bound to the unit's last caller. That may have been an outside thread,
+    // which serves its system only during a call.
     const bool isCalled = clump->index != kQEGo && clump->index != kQEInvariant;
     return isCalled && dataSpace->entry.system ? dataSpace->entry.system : PreferredESystem(dataSpace);
 }

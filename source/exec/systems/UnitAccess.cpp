@@ -68,10 +68,10 @@ void WakeUnitAccessWaiters(UnitAccessRec* record)
         ChangeAndRunAll(record, [] {});
 }
 
-// kUnitAccessQueued: the clump has to wait.
+// Returns kUnitAccessQueued if the clump has to wait.
 static UnitAccessAnswer TryAcquire(UnitAccessRec* record, QElement* clump)
 {
-    if (clump->isBeingStopped)  // it is being reset
+    if (clump->isBeingStopped)  // a reset is stopping it
         return kUnitAccessGranted;
     if (record->tag == kUnitNotAccessible)
         return kUnitAccessRefused;
@@ -97,7 +97,7 @@ static UnitAccessAnswer Acquire(UnitAccessRec* record, QElement* clump)
         if (answer == kUnitAccessQueued)
             EnQUnprotected(record->waiters, clump);
     }
-    if (answer != kUnitAccessQueued)  // meanwhile it needn't wait any more, and runs again at once
+    if (answer != kUnitAccessQueued)  // the clump no longer has to wait, and runs again at once
         RunAgain(clump);
     return kUnitAccessQueued;
 }

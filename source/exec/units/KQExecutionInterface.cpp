@@ -18,7 +18,7 @@
 
 using namespace fq::jq::remoteobject;
 
-// Kinds whose runs need a parameter table.
+// Returns whether runs of this kind need a parameter table.
 static bool HasParamTable(KQTypes type) { return IsRunnableKQType(type) && type != kPolyKQ; }
 
 KQExecutionInterface::KQExecutionInterface(Gexon* owner, KQTypes type, const Settings& settings, const JQContext* context, bool runsHere)
@@ -66,7 +66,7 @@ void KQExecutionInterface::SetKQExecState(KQExecState state, bool notify)
 void KQExecutionInterface::SetKQExecStatePrivate(KQExecState state, bool notify)
 {
     const KQExecState old = std::exchange(execState, state);
-#ifdef __SANITIZE_ADDRESS__  // tests run with it
+#ifdef __SANITIZE_ADDRESS__  // tests are built with it
     if (!MayFollow(old, state))
         DBG_REPORT(kDAbort, "A unit's state goes from " << int32_t(old) << " to " << int32_t(state));
 #endif
@@ -85,7 +85,7 @@ void KQExecutionInterface::SetKQIdle()
 {
     ShrinkFPDCOData(dataBlock);
     const KQExecState state = GetKQExecState();
-    const bool isHeld = state & kKQReserved && reservedCount && HasOneInstance();  // by callers that began during the run
+    const bool isHeld = state & kKQReserved && reservedCount && HasOneInstance();  // by callers that reserved it during the run
     SetKQExecState((state & ~kKQActive) | (isHeld ? KQExecState{} : kKQIdle), true);
     Notify_KQExecStateSetKQIdle(ownerKQ, state, 0);
     if (freeRun)
@@ -215,7 +215,7 @@ MgErr KQExecutionInterface::GoPrivate()
 {
     const bool isForReference = Component<IAppServerExec>::Get().DSHasKQRef(dataBlock);
     if (!isForReference && (!IsRunnableKQType(kqType) || IsSubroutineKQ()))
-        return kWrongKQKindErr;  // hosts ask for any unit, and the run of a probe would never end
+        return kWrongKQKindErr;  // hosts may ask for any unit, and the run of a probe would never end
     IEditor& editor = Component<IEditor>::Get();
     Component<IKQDataLog>::Get().MarkKQForKQDataLog(dataBlock);
     if (const MgErr err = LocalGoRights()) {
@@ -239,7 +239,8 @@ MgErr KQExecutionInterface::CheckCanGo() const
         ExecUnits().GetKQDebugString(ownerKQ, text.data());
         return text;
     };
-    // Code that can't run would leave the unit active for ever, and what it lacks would be called. Who watches it may say that it can.
+    // Code that can't run would leave the unit active for ever, and procedures that it lacks would be called. It is
+    // checked here again because a host may claim that the unit can run.
     if (!dataBlock || !Header()->procs || IsCompileBad() || ExecUnits().IsKQBad(ownerKQ))
         return kKQBadErr;
     if (IsRunnableKQType(kqType) && IsTaken(state)) {
@@ -258,7 +259,7 @@ MgErr KQExecutionInterface::CheckCanGo() const
 MgErr KQExecutionInterface::LocalGoRights()
 {
     if (ExecUnits().GetFlags6(ownerKQ) & kKQBeingDisposedOf)
-        return kWrongStateErr;  // who takes it apart has waited for the end of its last run
+        return kWrongStateErr;  // its disposal has already waited for the end of the last run
     IAppServerExec& server = Component<IAppServerExec>::Get();
     if (server.DSHasKQRef(dataBlock))
         return server.KqroLocalGoRights(ownerKQ, dataBlock);
@@ -275,7 +276,7 @@ MgErr KQExecutionInterface::LocalGoRights()
     return err;
 }
 
-// It was prepared, but nobody could run it.
+// Undoes the preparation of a run that couldn't be started.
 void KQExecutionInterface::GiveUpRun()
 {
     if (!IsRunnableKQType(kqType))
@@ -303,7 +304,8 @@ void KQExecutionInterface::PrepareHierarchy()
     reservation.ReserveUnreserveSubKQsOfKQ(ownerKQ, true);
 }
 
-// False: it isn't suspended, or not any more. Its element may be queued, and must not be linked in again.
+// Returns false if the unit isn't suspended, or no longer is. Then its element may be queued already, and must not be
+// linked in again.
 bool KQExecutionInterface::EndSuspension()
 {
     if (!dataBlock)
@@ -312,7 +314,8 @@ bool KQExecutionInterface::EndSuspension()
     return std::exchange(Header()->resume, 0);
 }
 
-// Who lets it go on from here has set the state before. A host only says what is to be done.
+// Sets the next state if the unit is still marked as suspended. When a run is resumed locally its state is set
+// before; a host only says what to do.
 static void LeaveSuspendedState(KQExecutionInterface* unit, KQExecState next)
 {
     if (unit->GetKQExecState() == kKQSuspended)
@@ -351,7 +354,7 @@ void KQExecutionInterface::RetryPrivate()
 
 void KQExecutionInterface::CallCleanupProcs() { Change(kCallCleanupProcsPrivate, &ISetKQRunState::CallCleanupProcsPrivate); }
 void KQExecutionInterface::CallResetCleanupProcs() { Change(kCallResetCleanupProcsPrivate, &ISetKQRunState::CallResetCleanupProcsPrivate); }
-// Without a data space these would be the procedures of all units.
+// Without a data space the call would mean the procedures of all units.
 void KQExecutionInterface::CallCleanupProcsPrivate()
 {
     if (dataBlock)

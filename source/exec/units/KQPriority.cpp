@@ -1,5 +1,5 @@
-// A unit runs with the priority of its most urgent caller, so that none waits for somebody less urgent. Each of its data
-// spaces has a priority of its own; it never falls while the unit is loaded.
+// A unit runs with the priority of its most urgent caller, so that no caller waits for a less urgent unit. Each of
+// its data spaces has a priority of its own, which never falls while the unit is loaded.
 #include "components/ICallerCalleeListIter.h"
 #include "context/IKQExecutionState.h"
 #include "exec/dataspace/DataSpace.h"
@@ -29,7 +29,8 @@ void SetLookupPriority(DSHeader* header, int32_t priority)
     header->systemsOfPriority = ESystemIndexEntry(priority);
 }
 
-// Of its own data space. While the unit is being loaded, that doesn't have yet what the unit asks for, and its callees are there already.
+// Returns the priority of the unit's own data space. While the unit is being loaded, its data space doesn't have the
+// requested priority yet, but its callees are there already.
 int32_t PriorityOf(Gexon* unit)
 {
     const DSHeader* const header = ExecUnits().GetDSHeader(unit);
@@ -50,7 +51,8 @@ int32_t HighestOf(Gexon* unit, int32_t priority)
 
 }  // namespace
 
-// What the callers ask for. Without callers *refresh becomes true: the unit passes its priority on even if it is the same.
+// Returns the priority that the callers ask for. Without callers *refreshInOut becomes true: the unit then passes its
+// priority on even if it hasn't changed.
 int32_t KQExecutionInterface::PriorityOfCallers(DSHeader* header, bool* refreshInOut) const
 {
     const int32_t own = header->lookupPriority;
@@ -84,13 +86,13 @@ void KQExecutionInterface::AdjustPriorityOf(DSHeader* header, UnitPriority calle
     if ((priority == old && !refresh) || priority == kSubroutinePriority)
         return;
     if (StartThreadsForUsedPriorities(priority))
-        return;  // nobody would run it there
+        return;  // no thread would run it there
     SetLookupPriority(header, priority);
     ExecUnits().PropagatePriority(ownerKQ);
     AdjustCalleesOf(header->unit);
 }
 
-// Of the unit itself, or of one of its clones.
+// Adjusts the priorities of the caller's callees. The caller is the unit itself, or one of its clones.
 void KQExecutionInterface::AdjustCalleesOf(Gexon* caller)
 {
     const UnitList callees(ExecUnits().GetCalleeListIter(ownerKQ, true));
@@ -107,13 +109,14 @@ void KQExecutionInterface::ShareSystemWith(DSHeader* pooledClone)
     pooledClone->systemIndex = own->systemIndex;
     pooledClone->systemsOfPriority = own->systemsOfPriority;
     if (isChanged)
-        AdjustCalleesOf(pooledClone->unit);  // some have clones for it alone
+        AdjustCalleesOf(pooledClone->unit);  // some callees have clones for this unit alone
 }
 
-// The clones of a pool follow the unit.
+// Returns whether the data space belongs to a clone in a pool. Such clones follow their unit's priority.
 static bool IsPooled(const DSHeader* header) { return header->clonePool && ExecUnits().IsCloneKQ(header->unit); }
 
-// What others call for stays as it is, so one more caller costs the same, however many there are.
+// Adjusts the priority for one new caller. The other callers' priorities stay as they are and aren't read again, so
+// this takes the same time however many there are.
 void KQExecutionInterface::AdjustPriorityFor(Gexon* caller)
 {
     if (!IsRunnableKQType(kqType) || !dataBlock)
@@ -123,7 +126,7 @@ void KQExecutionInterface::AdjustPriorityFor(Gexon* caller)
         const auto adjust = [=, this](DSHeader* header) { AdjustPriorityOf(header, HighestOf(caller, header->lookupPriority), false); };
         const int32_t before = own->lookupPriority;
         adjust(own);
-        if (!IsReentrantKQ() || own->lookupPriority != before)  // else its clones have it, too
+        if (!IsReentrantKQ() || own->lookupPriority != before)  // otherwise its clones have that priority, too
             ForEachDataSpace(own->nextClone, [=](DSHeader* header) { IsPooled(header) ? void() : adjust(header); });
         return;
     }
@@ -146,6 +149,7 @@ void KQExecutionInterface::AdjustPriority()
 void KQExecutionInterface::AdjustPriorityOfNew(Gexon* clone)
 {
     DSHeader* const header = ExecUnits().GetDSHeader(clone);
-    const int32_t least = IsFullReentrantKQ() ? header->lookupPriority : Header()->lookupPriority;  // the unit has that of all its callers
+    // the unit has the highest priority of all its callers
+    const int32_t least = IsFullReentrantKQ() ? header->lookupPriority : Header()->lookupPriority;
     AdjustPriorityOf(header, std::max(PriorityOf(ExecUnits().MyClnCaller(clone)), least), false);
 }
