@@ -12,7 +12,7 @@ using GeneratedCodeProfiler::DataSpaceResultTableEntry;
 
 namespace {
 
-// An element of the results, as its type describes it.
+// An element of the results, laid out as its type describes.
 struct Result {
     uint64_t count, accumulated;
     uint32_t id, parentId, uid, clumpId;

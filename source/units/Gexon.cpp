@@ -62,7 +62,7 @@ Gexon::Gexon(const Gexon& original, const LinkIdentity& identity)
         m_objTypes = objTypes.get();
     if (GetContext() != original.GetContext())
         MoveTypesToContext();
-    // Nothing throws from here on: no destructor would run.
+    // Nothing may throw from here on: the destructor wouldn't run.
     (void)objTypes.release();
     CountUnits(1);
     m_profile = Component<IGeneratedCodeProfiler>::Get().CreateGexonData();
@@ -78,7 +78,7 @@ Gexon::~Gexon()
         Component<IGeneratedCodeProfiler>::Get().DestroyGexonData(m_profile);
 }
 
-// Types are shared by all who use them, so the unit gets its own where they name a context.
+// Gives the unit types of its own where they name a context, because all units that use a type share it.
 void Gexon::MoveTypesToContext()
 {
     const auto moved = [this](const TDR& td) {
@@ -139,7 +139,8 @@ Gexon* FindOriginalKQByIdentity(const LinkIdentity& identity)
     return unit ? unit->GetOriginal() : nullptr;
 }
 
-// Half of the numbers are negative to those who keep them signed.
+// Finds the unit with this server number. The numbers are compared unsigned: half of them are negative for callers
+// that keep them signed.
 Gexon* FindKQFromServerKQID(int32_t serverKQIDOrNone, OrNull<JQContext*> context)
 {
     if (!serverKQIDOrNone || !context)

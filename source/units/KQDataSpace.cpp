@@ -16,9 +16,9 @@
 #include "units/KQImports.h"
 #include "units/KQReservation.h"
 
-constexpr int32_t kDataSpaceAlignment = 64;  // the processor's cache lines
+constexpr int32_t kDataSpaceAlignment = 64;  // the size of the processor's cache lines
 
-// Behind the first data space of its original, whose code it runs.
+// Links the data space behind the first one of its original, whose code it runs.
 static void ChainBehind(DataSpace* first, DataSpace* dataSpace)
 {
     DSHeader* const header = dataSpace->Header();
@@ -48,7 +48,7 @@ static void InitPriority(DSHeader* header, int32_t priority)
     header->systemsOfPriority = ESystemIndexEntry(header->priority);
 }
 
-// It also closes a panel that only the caller asks for.
+// The option to close the panel after a call also holds for a panel that only the caller asks for.
 static uint8_t PanelFlagsOf(const Gexon* unit)
 {
     return uint8_t((unit->m_persistFlags1 & kKQShowsPanelWhenCalled ? kPanelIsShown : 0) | (unit->m_persistFlags1 & kKQClosesPanelAfterCall ? kPanelOpens : 0) |
@@ -63,7 +63,7 @@ void UpdatePanelFlags(Gexon* unit)
     }
 }
 
-// What every unit but the second data space of a proxy has of its own.
+// Initialises the panel state, which each data space has for itself, except for the second one of a proxy.
 static void InitPanelState(DSHeader* header, Gexon* unit)
 {
     header->panelFlags = PanelFlagsOf(unit);
@@ -137,12 +137,12 @@ static void Unchain(DataSpace* dataSpace)
     if (before && header->nextClone)
         header->nextClone->m_previousClone = before;
     header->nextClone = header->cloneSource = nullptr;
-    header->procs = nullptr;  // these are the first one's
+    header->procs = nullptr;  // the procedures belong to the first data space
     if (header->unit->Kind() == kPxCalleeKQ)
         header->updateQueue = nullptr;
 }
 
-// What the clones of a unit refer to is written into their data spaces by the unit's own references.
+// Removes the data space from the unit's references, which write their refees into the data spaces of clones, too.
 static void LeaveReferences(OrNull<DataSpace*> first, DataSpace* dataSpace)
 {
     auto* const object = first ? static_cast<DSLinkObj*>(Component<IKQLinkerCallbacks>::Get().GetLinkObj(first)) : nullptr;
@@ -166,7 +166,7 @@ static int32_t EventSpeaksOfDataSpace(const int32_t* event, void* dataSpace)
     return PurgeDSHeaderEvents(event, static_cast<DataSpace*>(dataSpace));
 }
 
-// What it has made to be woken by may still be on its way back into its code.
+// Waits for callbacks that were to wake the unit: they may still be on their way back into its code.
 static void WaitForCallbacks(const Gexon* unit)
 {
     const AlignedBlock* const code = unit->m_execution.codeBlock;
@@ -182,7 +182,7 @@ void DisposeDataSpace(DataSpace* dataSpace)
     ResetDSRemove(dataSpace);
     WaitForDataSpaceIdle(header);
     WaitForCallbacks(unit);
-    Component<IJQManager>::Get().WPurgeEvents(EventSpeaksOfDataSpace, dataSpace);  // also what a clump has posted as it ended
+    Component<IJQManager>::Get().WPurgeEvents(EventSpeaksOfDataSpace, dataSpace);  // also events that a clump posted as it ended
     CodeDisposeMsg(dataSpace);
     if (!header->typeMap)
         DBG_REPORT(kDWarn, "No typemap for dataspace");

@@ -17,7 +17,7 @@ public:
         : m_identities(identities ? *identities : m_ownIdentities), m_objects(objects), m_options(options)
     {
     }
-    MgErr Run(LinkObj* start);  // the last method whose unit nobody could tell
+    MgErr Run(LinkObj* start);  // returns the error of the last method whose unit couldn't be determined
 
 private:
     void Add(Gexon* unit);
@@ -34,7 +34,7 @@ private:
     bool IsWanted(const Gexon* unit, bool isStatic) const;
     bool MayShow(const Gexon* unit) const { return m_options.hiddenUnits || !Component<IJQLibrary>::Get().IsKQHiddenInPackedLibrary(unit); }
 
-    KQIdentities m_ownIdentities;  // without it a circle of calls would have no end
+    KQIdentities m_ownIdentities;  // used if the caller gives none: without it a circle of calls would have no end
     KQIdentities& m_identities;
     std::set<LinkObj*>* const m_objects;
     const KQDependencyOptions& m_options;
@@ -105,7 +105,7 @@ static bool IsMethodOfUnit(const LinkRef* ref)
     return !ref->Identity().FileName().starts_with(kOther);
 }
 
-// Methods are named after their class: the unit behind one has another identity.
+// Methods are named after their class, but the unit behind a method has an identity of its own.
 MgErr DependencyWalk::AddMissingMethod(const LinkIdentity& method)
 {
     LinkIdentity unit;

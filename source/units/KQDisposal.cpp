@@ -26,7 +26,8 @@
 #include "units/testset/TestSet.h"
 #include "units/testset/TestSetCleanup.h"
 
-// By itself, and not for a caller. What a host says of the state can be wrong; the element of the run knows.
+// Returns whether the unit runs by itself, and not for a caller. A host's report of the state can be wrong, so the
+// run's own element is checked, too.
 static bool Runs(const Gexon* unit)
 {
     const DataSpace* const dataSpace = unit->m_execution.dataBlock;
@@ -45,7 +46,7 @@ bool KQIsProbe(const Gexon* unit)
     return unit->Kind() == kProbeKQ || (unit->Kind() == kStandardKQ && unit->m_probe.dataSpace);
 }
 
-// Holds. A count that was wrong is put right at once.
+// Adds or removes a hold on the unit. A wrong count is corrected at once.
 
 int32_t Gexon::SetPurgeability(bool purgeable)
 {
@@ -71,14 +72,15 @@ static void DropHolds(Gexon* unit)
     }
 }
 
-// A run of its own has begun before anybody takes the data space for it.
+// Returns whether the unit has a run of its own, or its data space is running. A run of its own begins before the
+// data space is taken for it.
 bool KQIsActive(const Gexon* unit)
 {
     const DataSpace* const dataSpace = unit->m_execution.dataBlock;
     return HasOwnRun(unit->m_execution.GetKQExecState()) || (dataSpace && dataSpace->Header()->running);
 }
 
-// Each reference that is reserved for calls has a data space of the proxy caller.
+// Returns whether no reference is reserved for calls: each of these has a data space of the proxy caller.
 static bool HasNoClients(const Gexon* proxyCaller)
 {
     const DataSpace* const first = proxyCaller->m_execution.dataBlock;
@@ -98,7 +100,7 @@ bool KQIsPurgeableCore(Gexon* unit)
 
 bool Gexon::IsPurgeable() { return m_linkObj ? m_linkObj->HasConsentToPurge() : KQIsPurgeableCore(this); }
 
-// The wire would go on naming a probe that is gone.
+// Takes a probe off its wire, which would otherwise go on naming the deleted probe.
 static void LeaveWire(Gexon* unit)
 {
     if (unit->m_probe.dataSpace)
@@ -112,16 +114,16 @@ void ForcePurgeable(Gexon* unit)
         DBG_REPORT(kDWarn, "No clones should be coming through this code! The purgeability will get set wrong.");
         return;
     }
-    if (!KQHoldCountIsZero(unit))  // who holds it may hold more than that
+    if (!KQHoldCountIsZero(unit))  // clean-ups that hold the unit may have other things to release, too
         CleanupTableUpdate(nullptr, nullptr, nullptr, nullptr, kCleanupForHeldUnit, unit, nullptr);
     DropHolds(unit);
 }
 
-// Closing and purging, which the main thread does between its events
+// -- Closing and purging, which the main thread does between its events
 
 static void PostCloseOrPurge(Gexon* unit, PurgeMode mode)
 {
-    const LettingGo reserve;  // nobody asks a second time
+    const LettingGo reserve;  // uses the memory reserve, because the request isn't repeated
     unit->SetPurgeability(false);
     if (PostWork<CloseOrPurgeKQProc>({.disturbs = Disturbs::kCalls}, unit, mode))
         unit->SetPurgeability(true);
@@ -147,7 +149,8 @@ static void CloseEnded(void* unit) { static_cast<Gexon*>(unit)->Close(kPurges); 
 
 void CloseAtEndOfRun(Gexon* unit)
 {
-    (void)RTSetCleanupProcForKey(unit, CloseEnded, unit, kCleanupRemove);  // of somebody before, in the same run
+    // (void): there may be no entry from an earlier call in the same run
+    (void)RTSetCleanupProcForKey(unit, CloseEnded, unit, kCleanupRemove);
     if (!RTSetCleanupProcForKey(unit, CloseEnded, unit, kCleanupOnIdle))
         DBG_REPORT(kDWarn, unit << " stays when its run has ended: no memory");
 }
@@ -182,7 +185,7 @@ bool GoesAfterItsCall(Gexon* unit, bool closes, PurgeMode mode)
     if (!each)
         return false;
     if (mode == kMarksAndPurges)
-        ForgetClosings(unit);  // this one does all that they would
+        ForgetClosings(unit);  // this purge does all that the registered ones would do
     if (KQHoldCountIsZero(unit) && !Component<IAppServerExec>::Get().KQHasReferences(unit, nullptr))
         ContextResetDataSpace(each, 0);
     closes ? unit->Close(mode) : PostPurgeKQ(unit, mode);
@@ -211,7 +214,7 @@ bool Gexon::PhasedCloseDisconnectResetAndRemove(int32_t request)
     if (server.KQRefCloseBatchManager_GetError(batch))
         DBG_REPORT(kDWarnInternal, "Out of memory.");
 
-    const bool isHeld = !KQHoldCountIsZero(this);  // by others
+    const bool isHeld = !KQHoldCountIsZero(this);  // by other holders
     SetPurgeability(false);
     const bool mayReset = request == kCleanForced ||
                           (!server.KQHasReferences(this, nullptr) && (request == kRemove || !isHeld));
@@ -243,19 +246,19 @@ void EndOwnRuns(Gexon* unit)
         return;
     Gexon* const original = unit->GetOriginal();
     const auto countClones = [=] { return unit->HasClones() ? unit->m_clones->Count() : 0; };
-    unit->m_flags6 |= kKQBeingDisposedOf;  // nobody starts it any more
+    unit->m_flags6 |= kKQBeingDisposedOf;  // from here on the unit can't be started
     for (int32_t i = countClones() - 1; i >= 0; i--)
         unit->m_clones->At(i)->m_flags6 |= kKQBeingDisposedOf;
     original->SetPurgeability(false);
     if (Runs(unit))
         EndRun(unit);
-    for (int32_t i = countClones() - 1; i >= 0; i--)  // some may go meanwhile
+    for (int32_t i = countClones() - 1; i >= 0; i--)  // other clones may be deleted meanwhile
         if (i < countClones() && Runs(unit->m_clones->At(i)))
             EndRun(unit->m_clones->At(i));
     original->SetPurgeability(true);
 }
 
-// Disposal
+// -- Disposal
 
 void DisposeInstrument(Gexon* unit, bool removeLinkObj)
 {
@@ -275,7 +278,7 @@ static void DisposeClones(Gexon* unit)
     ForgetNameMap(unit);
     while (const int32_t count = unit->m_clones ? unit->m_clones->Count() : 0) {
         Gexon* const clone = unit->m_clones->At(count - 1);
-        DisposeInstrument(clone, clone->m_linkObj);  // which takes it off the list
+        DisposeInstrument(clone, clone->m_linkObj);  // this also removes the clone from the list
     }
 }
 
@@ -291,7 +294,7 @@ static void TellClients(Gexon* unit)
     Component<IRTProtocol>::Get().RJQCloseInstrument(unit->m_linkObj);
     Component<IRemotePanel>::Get().FPDisconnectClientsOfKQ(unit);
     Component<IRemotePanel>::Get().DeleteAllFPObservers(unit);
-    server.CleanUpKQObjReferences(unit);  // those that somebody made to close the others
+    server.CleanUpKQObjReferences(unit);  // references that were made only to close the others
 }
 
 static void DisposeDataSpaceOf(Gexon* unit)
@@ -299,7 +302,7 @@ static void DisposeDataSpaceOf(Gexon* unit)
     DataSpace* const dataSpace = unit->m_execution.dataBlock;
     if (!dataSpace)
         return;
-    // References to the original that ran the clone go back to the original's own.
+    // References to the original that ran the clone's data space return to the original's own.
     Component<IAppServerExec>::Get().UpdateKQRefsTargetDS(unit->GetOriginal(), dataSpace);
     DisposeDataSpace(dataSpace);
     unit->m_execution.dataBlock = nullptr;
@@ -311,7 +314,8 @@ void RTCleanupCloseKQ(Gexon* unit)
     PurgeTestSet_DEPRECATED(nullptr);
 }
 
-// The linker unbinds calls one by one, but units that were made without it call each other, too.
+// Unlinks the unit from its callers and callees. The linker unbinds calls one by one, but units that were made
+// without the linker call each other, too.
 static void LeaveNeighbours(Gexon* unit)
 {
     if (unit->m_callees.Count())
@@ -322,7 +326,8 @@ static void LeaveNeighbours(Gexon* unit)
     unit->m_callees.Clear();
     for (int32_t i = 0; i < unit->m_callers.Count(); i++)
         if (Gexon* caller = unit->m_callers.At(i); caller && caller->RemoveCallee(unit))
-            Component<IContextProfiler>::Get().ProfUnlinkUpdate(caller, unit);  // whose next profile would name it
+            // otherwise the caller's next profile would name the deleted unit
+            Component<IContextProfiler>::Get().ProfUnlinkUpdate(caller, unit);
 }
 
 static int32_t EventSpeaksOfKQ(const int32_t* event, void* unit) { return PurgeKQEvents(event, static_cast<Gexon*>(unit)); }
@@ -358,7 +363,7 @@ void DisposeKQCore(Gexon* unit, bool removeLinkObj)
     RemoveKQFromTestSet(unit);
     LeaveNeighbours(unit);
     unit->m_auxiliary.Reset();
-    // What a clone shares it has let go of.
+    // A clone has already let go of the code that it shares with its original.
     if (AlignedBlock* const code = std::exchange(unit->m_execution.codeBlock, nullptr); code && unit->Kind() != kPxCallerKQ && unit->Kind() != kPxCalleeKQ)
         DisposeAlignedBlock(code);
     delete std::exchange(unit->m_dstm, nullptr);

@@ -48,7 +48,7 @@ int32_t SetOrClearBadKQLibrary(Gexon* unit, bool apply, OrNull<void*> errList, O
     const bool canTell = !unit->m_deferLibraryCheck && !unit->IsClone() && unit->m_linkObj && !unit->m_linkObj->HasFlags(kObjIncomplete);
     const int32_t error = canTell ? LibraryError(unit, errList, reply) : 0;
     if (!apply || !canTell)
-        return error;  // what was found before still holds
+        return error;  // the last result still holds
     const bool wasBad = unit->m_linkObj->IsSelfBad();
     unit->m_persistFlags1 &= ~kKQBadLibrary;
     if (error)
@@ -56,7 +56,7 @@ int32_t SetOrClearBadKQLibrary(Gexon* unit, bool apply, OrNull<void*> errList, O
     const bool isBad = unit->IsBad(kNotOfRefsBelow);
     if (isBad == wasBad)
         return error;
-    if (isBad && !Component<ILinker>::Get().IsCloseOpInProgress())  // else its library has gone before it
+    if (isBad && !Component<ILinker>::Get().IsCloseOpInProgress())  // otherwise its library has been closed before it
         DBG_REPORT(kDPrintf, "SetOrClearBadKQLibrary : compilerError = " << error << ", Setting bad: " << unit);
     ChgKQState(unit, isBad);
     return error;

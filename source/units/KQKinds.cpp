@@ -8,7 +8,7 @@
 #include "units/LoadInstrumentSource.h"
 #include "units/OptionsToRead.h"
 
-// The original's kind is that of the class whose CreateClone it is.
+// Clones the original. The clone's kind is that of the class whose CreateClone calls this.
 template <class Kind> static Gexon* CloneAs(Kind* original, const LinkIdentity& identity, int32_t number)
 {
     Gexon* clone = nullptr;
@@ -62,7 +62,7 @@ MgErr SubSystemKQ::LoadClassSpecificResources(LoadInstrumentSource* source, int3
     return kNoErr;
 }
 
-// What a unit owns only through its disposal stays with the original.
+// Whatever a unit's disposal has to release stays with the original.
 ProbeKQ::ProbeKQ(const ProbeKQ& original, const LinkIdentity& identity) : Gexon(original, identity)
 {
     m_tagData = nullptr;

@@ -22,15 +22,16 @@
 
 // -- What is remembered beside the units
 
-// What the code of a data space asked for while it was being reserved. The data space's header owns it.
+// Requests that a data space's code made while it was being reserved. The data space's header owns them.
 struct CloneReservations {
     std::vector<KQReservation::Root> requests;
 };
 
 static constinit std::atomic<int32_t> gUnits = 0;
 
-// For what passes remember. It is there before a run begins (HasMemory), and stays: neither who reserves nor who gives back needs other
-// memory for that, however large the program is. A pass takes a few blocks at a time, as another one may begin inside it.
+// Memory for what passes have to remember. It is allocated before a run begins (HasMemory) and kept, so that neither
+// reserving nor releasing units needs other memory for that, however large the program is. A pass takes only a few
+// blocks at a time, because another pass may begin inside it.
 class KeptMemory {
 public:
     KeptMemory() = default;
@@ -50,7 +51,7 @@ public:
     }
     void Give(void* memory) { m_free = new (memory) Block{m_free, {}}; }
 
-    static void Keep(int32_t count)  // throws with what it has got until then
+    static void Keep(int32_t count)  // if this throws, the blocks allocated so far are kept
     {
         const std::lock_guard guard(s_lock);
         for (; s_count < count; s_count++)
@@ -105,11 +106,11 @@ template <class T> struct KeptAllocator {
     KeptMemory* memory;
 };
 
-// What a pass has been to: units, headers of data spaces, and classes.
+// Remembers what a pass has visited: units, headers of data spaces, and classes.
 class Visited {
 public:
     bool Contains(const void* place) const { return m_places.contains(place); }
-    bool Add(const void* place) { return m_places.insert(place).second; }  // false: it was there
+    bool Add(const void* place) { return m_places.insert(place).second; }  // returns false if it was there already
 
 private:
     KeptMemory m_memory;
@@ -118,16 +119,17 @@ private:
 
 struct KQReservation::Pass {
     KQReservation* outermost;
-    DataSpace* current = nullptr;        // whose code runs
+    DataSpace* current = nullptr;        // the data space whose code runs
     Visited visited;
     std::vector<Gexon*> probes;
     std::vector<void*> classesToFinish;
 };
 thread_local KQReservation::Pass* KQReservation::s_pass;
 
-static Lock<"gReservationRights"> gReservationRights;  // the counts of data spaces
+static Lock<"gReservationRights"> gReservationRights;  // guards the reservation counts of data spaces
 
-// The units that a unit calls, and none of them goes away meanwhile: code that is being reserved may let the main loop run.
+// The units that a unit calls. None of them is deleted while this object exists: code that is being reserved may let
+// the main loop run.
 class KQReservation::Callees {
 public:
     explicit Callees(Gexon* unit)
@@ -268,7 +270,7 @@ void KQReservation::VisitUnit(OrNull<Gexon*> unit)
 
 // -- Data spaces
 
-// False: it wasn't reserved.
+// Returns false if the data space wasn't reserved.
 bool KQReservation::CountDataSpace(DSHeader* header, bool* runsProcs)
 {
     const std::lock_guard guard(gReservationRights);
@@ -324,8 +326,8 @@ static void Repeat(const KQReservation::Root& root, bool reserve)
         root.onlyClones ? again.DoNewPooledClone(root.dataSpace) : again.DoDataSpace(root.dataSpace);
 }
 
-// The results that stay the same for all its runs. Meanwhile this thread does its other work, which may be to start or end
-// other units: what they reserve counts by itself.
+// Runs the code whose results stay the same for all runs of the data space. Meanwhile this thread does its other
+// work, and may start or end other units: their reservations are counted separately.
 void KQReservation::RunInvariantCode(DataSpace* dataSpace)
 {
     const struct PassAside {
@@ -337,7 +339,7 @@ void KQReservation::RunInvariantCode(DataSpace* dataSpace)
         const EContext* const runner = GetCurrentECTX();
         loopsGoOn.Pump(runner ? GetPauseWord(runner) : 0);
         RunOwnInsideOfWait();
-        ThSleep(1);  // less urgent threads may have to run it
+        ThSleep(1);  // less urgent threads may have to run the code
     }
 }
 
@@ -368,7 +370,7 @@ void KQReservation::VisitDataSpace(OrNull<DataSpace*> dataSpace)
     VisitClasses(unit);
     VisitTypedefs(unit);
     if (runsProcs && m_reserve)
-        RunInvariantCode(dataSpace);  // which may call methods of the classes
+        RunInvariantCode(dataSpace);  // this code may call methods of the classes
 }
 
 void KQReservation::VisitCalledDataSpaces(DSHeader* header)
@@ -439,11 +441,11 @@ int32_t NumberOfUnits() { return gUnits; }
 
 template <class Request> static void Reserve(bool reserve, KQReservation::Kind kind, Request request)
 {
-    const LettingGo memory;  // what is half reserved would stop the engine
+    const LettingGo memory;  // uses the memory reserve, because a half-done reservation would stop the engine
     try {
         KQReservation reservation(reserve, kind);
         request(reservation);
-    } catch (const std::bad_alloc&) {  // nobody could tell any more what is reserved
+    } catch (const std::bad_alloc&) {  // from here on it would be unknown what is reserved
         DBG_REPORT(kDAbort, "Quormex ran out of memory in KQReservation, leaving the execution system in an unrecoverable state.");
     }
 }
@@ -470,7 +472,7 @@ namespace {
 class Reservations final : public IKQReservation {
     bool HasMemory() override
     {
-        constexpr int32_t kNodesOfUnit = 2;  // its own, and that of its data space or class
+        constexpr int32_t kNodesOfUnit = 2;  // one for the unit, and one for its data space or class
         const auto keepNodes = [] {
             const LettingGo mayUseReserve;  // what is missing there in the end will tell
             KeptMemory::Keep(gUnits * kNodesOfUnit);

@@ -111,7 +111,7 @@ static std::string BaseName(KQTypes kind)
     return name;
 }
 
-// Names by the counter until one is free.
+// Tries names with a rising counter until one is free.
 template <class MakeName> static std::string FreeName(JQContext* context, MakeName makeName)
 {
     for (;;) {
@@ -129,7 +129,8 @@ std::string NewUntitledName(KQTypes kind, JQContext* context, OrNull<int32_t*> n
     }
     if (probeNameOrDefault.empty() || kind != kProbeKQ)
         probeNameOrDefault = BaseName(kind);
-    probeNameOrDefault.resize(std::min(probeNameOrDefault.size(), kMaxNameBytes - kMaxCounterBytes));  // the counter has to show
+    // the counter has to fit behind the name
+    probeNameOrDefault.resize(std::min(probeNameOrDefault.size(), kMaxNameBytes - kMaxCounterBytes));
     int32_t* const last = GetLastAssignedNameNumber(kind);
     std::string name = FreeName(context, [&] {
         *last = int32_t((uint32_t(*last) + 1) & 0x7FFFFFFF);
@@ -169,7 +170,7 @@ static std::string NameFromTemplate(const Gexon* unit, uint32_t load)
         uint8_t name[256];
         CToPStr((attempt ? base + "-" + std::to_string(attempt) : base).c_str(), name);
         attempt++;
-        (void)PStrAppendRezExt(name, ExtensionOf(unit));  // a kind without extension gets none
+        (void)PStrAppendRezExt(name, ExtensionOf(unit));  // (void): a kind without an extension gets none
         return std::string(reinterpret_cast<char*>(name + 1), name[0]);
     });
 }
@@ -187,7 +188,7 @@ static void SetTag(Gexon* unit, const char* name, OrNull<const void*> data, cons
         DBG_REPORT(kDWarn, "no room for the tag " << name << " of " << unit);
 }
 
-// Hosts look there for the source of a unit that has no file of its own yet.
+// Stores the template's path in a tag, where hosts look for the source of a unit that has no file of its own yet.
 static void RememberTemplate(Gexon* unit)
 {
     if (unit->m_identity.HasEmptyPath())
@@ -196,7 +197,7 @@ static void RememberTemplate(Gexon* unit)
     SetTag(unit, "SourceTemplateKQPath", &path, GetPathTD());
 }
 
-// It has no file, and nobody has to look for one.
+// Marks a unit that has no file, so that no host looks for one.
 static void MarkAsExpectedBad(Gexon* unit)
 {
     AutoDSHandle<LStrHandle> text(NewLStrFromStdString("_fq_expected_bad_kq_"));
@@ -207,7 +208,7 @@ void RenameTemplates(JQContext* context)
 {
     static uint32_t loads = 0;
     loads++;
-    std::vector<Gexon*> units;  // a rename moves them
+    std::vector<Gexon*> units;  // collected first, because a rename moves the unit in the list
     for (Gexon* unit = context->FirstKQ(); unit; unit = unit->m_testSet.next)
         if (IsTemplate(unit) && unit->m_flags4 & kKQNewFromTemplate)
             units.push_back(unit);

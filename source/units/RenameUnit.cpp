@@ -40,7 +40,7 @@ static void RenameLinkObjs(Gexon* unit, OrNull<LinkObj*> object, const LinkIdent
     if (unit->m_persistFlags2 & kKQRemotePanel || unit->m_flags3 & kKQRemoteDebugged)
         return;
     if (object)
-        (void)object->UpdateName(newIdentity, action);  // reported; the unit has its new name all the same
+        (void)object->UpdateName(newIdentity, action);  // (void): errors are reported, and the unit has its new name all the same
     if (unit->IsClone() || !unit->m_execution.dataBlock)
         return;
     if (LinkObj* dataSpace = DataSpaceLinkObj(unit))
@@ -59,7 +59,8 @@ static void TellClonesOfCallees(OrNull<LinkObj*> caller, QuadChar kind, const Li
                 Component<IJQClone>::Get().CallerNameHasChanged(callee, oldIdentity, newIdentity);
 }
 
-// The name says whether it is inside its library: who may call it, and whom it may call.
+// Tells the library that the unit's access scope may have changed. The name decides whether the unit is inside its
+// library, and so which units may call it and which it may call.
 static void TellOfOtherPlaceInLibrary(OrNull<LinkObj*> object)
 {
     if (LinkRef* const toLibrary = object ? FindFirstRefOfType(object->GetRefs(), nullptr) : nullptr)
@@ -95,7 +96,8 @@ static bool Follow(OrNull<LinkObj*> object, const LinkIdentity& identity)
 {
     if (!object || object->Identity().CompareFull(identity) == 0)
         return false;
-    (void)object->UpdateName(identity, LinkObj::kRefsFollowFlagged);  // reported; the unit has its new name all the same
+    // (void): errors are reported, and the unit has its new name all the same
+    (void)object->UpdateName(identity, LinkObj::kRefsFollowFlagged);
     return true;
 }
 
@@ -105,6 +107,6 @@ void SyncKQLinkObjNames(Gexon* unit)
     if (Follow(object, unit->m_identity) && IsInUse(unit->m_execution.GetKQExecState()))
         DBG_REPORT(kDWarn, "Doing RENAME while kqActiveRunningReserved is BAD");
     if (object)
-        (void)object->TellRefersIChanged();  // each referrer marks itself
+        (void)object->TellRefersIChanged();  // (void): each unit that refers to it marks itself
     Follow(DataSpaceLinkObj(unit), unit->m_identity);
 }

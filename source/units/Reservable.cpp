@@ -1,4 +1,5 @@
-// Which units can be reserved. While a unit runs by itself, nobody can call it: its callers are bad until it is idle again.
+// Decides which units can be reserved. While a unit runs by itself it can't be called: its callers are bad until it
+// is idle again.
 #include "components/IKQLinkerCallbacks.h"
 #include "core/DebugStream.h"
 #include "units/CallerCalleeIter.h"

@@ -66,7 +66,8 @@ void SetAllEContextsResetAware(bool on)
     });
 }
 
-// Waits without dispatching events: they could change the unit that a reset has begun to look at.
+// Makes all threads check for resets. Events aren't dispatched meanwhile: they could change the unit that a reset has
+// begun to look at.
 int32_t TurnOnResetAware()
 {
     if (gAllEContextsAwareResetIsOn)

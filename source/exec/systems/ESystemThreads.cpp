@@ -101,7 +101,8 @@ MgErr StartESystemThreads(ESystemIndex index)
     return kNoErr;
 }
 
-// Under gExtraESystemRights. Without memory the thread that waits goes on with what it finds.
+// Adds a thread to stand in for a waiting one. Call with gExtraESystemRights locked. If this fails for lack of
+// memory, the waiting thread isn't replaced, and goes on with the clumps that it finds.
 static bool AddStandIn(PrEQ* system, const EContext* waiting)
 {
     std::span<EContext* const> contexts = system->Contexts();

@@ -16,7 +16,8 @@ static bool IsUnitAccessRecord(OrNull<const UnitAccessRec*> record)
 
 static void RunAgain(QElement* clump) { EnqESystemRunQ(clump->runner->system, clump); }
 
-// Changes the record, and lets run again who waited until then. Observers may be called meanwhile: never under the lock.
+// Changes the record, then runs the clumps that waited for the change. They run only after the lock is released,
+// because that may call observers.
 template <class Change> static void ChangeAndRunAll(UnitAccessRec* record, Change change)
 {
     ExecQ waited;

@@ -72,7 +72,7 @@ void CountCloneNumber(Gexon* original, int32_t number, bool isTaken)
     CloneNumbers* const numbers = original->m_cloneNumbers.get();
     const auto count = [=] { isTaken ? numbers->Take(number) : numbers->Release(number); };
     if (numbers && CodeOf(count))
-        original->m_cloneNumbers = nullptr;  // without memory for it they are counted anew
+        original->m_cloneNumbers = nullptr;  // without memory for the numbers they are counted again
 }
 
 static KQNameMap* PlaceFor(Gexon* original, const KQNameMap& wanted)
@@ -170,7 +170,8 @@ Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerClo
     return err ? nullptr : clone;
 }
 
-// A renamed caller may have a second place there: that of a former caller of its name.
+// Returns the clone's place in the map. A renamed caller may have two places there: the second is that of a former
+// caller with its new name.
 static int32_t FindPlaceOfClone(const KQNameMapList& map, KQNameMap place, int32_t cloneNumber)
 {
     place.cloneNumber = cloneNumber;

@@ -10,7 +10,7 @@
 #include "units/graph/DSLinkObj.h"
 #include "units/KQReservation.h"
 
-// Whoever calls a pooled clone goes by this name.
+// Returns the name that stands for all callers of a pooled clone.
 static LinkIdentity PoolIdentity(const Gexon* unit)
 {
     return LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName("pool"), unit->GetContext(), nullptr);
@@ -37,7 +37,7 @@ MgErr ClonePool::Expand(int32_t count)
 
 // -- Growing when a call finds nothing
 
-// Whether everybody who waits gets one.
+// Adds clones for waiting callers. Returns whether each of them gets one.
 bool ClonePool::ExpandForWaiters()
 {
     const int32_t waiters = NumWaiters(), before = int32_t(m_clones.size());
@@ -51,13 +51,13 @@ void ClonePool::PostedExpand(Gexon* unit)
 {
     ClonePool* const pool = unit->m_clonePool;
     if (pool && !pool->ExpandForWaiters())
-        pool->WakeWaiters();  // some have to give up
+        pool->WakeWaiters();  // some of the waiting callers have to give up
 }
 
 static bool IsTooDeep(OrNull<const EContext*> runner)
 {
     constexpr int32_t kDeep = 15001;
-    if (NumberOfUnits() < kDeep)  // each level has one of its own
+    if (NumberOfUnits() < kDeep)  // each level of a recursion has a unit of its own
         return false;
     const DSHeader* header = runner && runner->running ? runner->running->dataSpace : nullptr;
     for (int32_t depth = 0; header && depth <= kDeep; depth++)

@@ -44,7 +44,7 @@ static DSLinkObj* LinkObjOf(DataSpace* dataSpace)
     return unit && unit->m_linkObj ? FindDSLinkObjForKQ(dataSpace) : nullptr;
 }
 
-// Clients and hosts may have set them since the unit was loaded.
+// Copies the current defaults. Clients and hosts may have changed them since the unit was loaded.
 static void TakeDefaults(DataSpace* from, DataSpace* to)
 {
     DSHeader* const header = from->Header();
@@ -127,7 +127,7 @@ void UnlistCalledClones(Gexon* caller)
         Unlist(clone->m_clone);
 }
 
-// The place that the clone was kept for.
+// Clears the place that the clone was kept for.
 static void ForgetPlaceOf(const Gexon* clone)
 {
     if (!(clone->m_flags3 & kKQCached))
@@ -135,7 +135,7 @@ static void ForgetPlaceOf(const Gexon* clone)
     KQNameMapList* const map = clone->m_clone.original->m_nameMap.get();
     for (int32_t i = map ? map->Count() - 1 : -1; i >= 0; i--)
         if (KQNameMap* const place = map->At(i); place->cachedClone == clone) {
-            place->cachedClone = nullptr;  // it is going already
+            place->cachedClone = nullptr;  // the clone is already being deleted
             return ForgetPlace(clone->m_clone.original, map, i);
         }
 }

@@ -63,10 +63,10 @@ DataSpace* CreateParallelDS(Gexon* unit, OrNull<DSLinkObj*> object, const LinkId
     if (IsCompileBad(dataSpace->Header()) || object->AddParallelDS(dataSpace)) {
         Discard(dataSpace);
         if (wasSound)
-            unit->m_persistFlags1 &= ~kKQCompileBad;  // a proxy's other clients go on, and more may come
+            unit->m_persistFlags1 &= ~kKQCompileBad;  // a proxy's other clients go on, and more may connect
         return nullptr;
     }
-    // The procedure table is the original's, and filled.
+    // The procedure table is the original's, and has been filled already.
     if (!CodeSetExecSystemMsg(dataSpace) && unit->Kind() != kPxCallerKQ)
         (void)CodeLoadMsg(dataSpace);
     if (const IDebugger* const debugger = unit->GetDebugger())
@@ -107,7 +107,7 @@ static void UnbindCallers(LinkObj* object)
     }
 }
 
-// Some clones go later, in the close operation that runs.
+// Disposes of the unit's clones. Some are deleted only later, by the close operation that is under way.
 static void DisposeClonesOf(Gexon* unit, DSLinkObj* object)
 {
     const GenericList<DataSpace*>* const parallel = object->GetMultiPubs();
@@ -123,7 +123,7 @@ static void ChangeReentrancy(Gexon* unit, DSLinkObj* object, KQPersistFlags1 fla
     DisposeClonePool(unit);
     DisposeClonesOf(unit, object);
     unit->m_persistFlags1 = (unit->m_persistFlags1 & ~kKQAnyReentrant) | flags;
-    (void)object->Resolve(nullptr);  // always answers 0
+    (void)object->Resolve(nullptr);  // (void): always returns 0
     if (flags & kKQReentrant && unit->m_persistFlags1 & kKQSharedClones)
         if (const MgErr err = CreateClonePool(unit))
             DBG_REPORT(kDPrintf, "failed(" << err << ") to create clones for " << unit);
@@ -145,5 +145,5 @@ void SetKQReentrancy(Gexon* unit, bool reentrant)
     if (DSLinkObj* const object = FindDSLinkObjForKQ(first))
         ChangeReentrancy(unit, object, flags);
     else
-        DBG_REPORT(kDWarn, "no DS known to linker for " << unit);  // it stays as it is
+        DBG_REPORT(kDWarn, "no DS known to linker for " << unit);  // the data space remains as it is
 }

@@ -11,7 +11,7 @@ constexpr QuadChar kCloneNames = MakeQuadChar("CLNM");
 
 namespace {
 
-// A map that still belongs to nobody. Nothing in it keeps a clone.
+// A map that isn't in use yet. No place in it keeps a clone.
 class NewNameMap {
 public:
     explicit NewNameMap(std::unique_ptr<KQNameMapList> map = std::make_unique<KQNameMapList>()) : m_map(std::move(map)) {}
@@ -51,7 +51,7 @@ MgErr UnflattenNameMap(std::unique_ptr<KQNameMapList>* emptyMap, JQDataReader* r
         NewNameMap read;
         const uint32_t count = reader->ReadU32() == kCloneNames ? reader->ReadU32() : 0;
         OrThrow(reader->GetError());
-        for (uint32_t i = 0; i < count; i++) {  // a count beyond the data ends in the reader's error
+        for (uint32_t i = 0; i < count; i++) {  // a count that is larger than the data ends in the reader's error
             std::unique_ptr<KQNameMap> place = ReadPlace(reader, unit.GetContext());
             OrThrow(read->Insert(place.get(), kListEnd));
             (void)place.release();
@@ -99,7 +99,8 @@ static MgErr CheckMerge(const KQNameMapList& newMap, const KQNameMapList& old)
     return kNoErr;
 }
 
-// The number is the host's. A clone that is kept goes by the old one, and can't be called any more.
+// Gives a place the host's number. A clone that is kept there has the old number, and could no longer be called, so
+// it is disposed of.
 static void TakeNumber(OrNull<Gexon*> original, KQNameMap* place, int32_t number)
 {
     if (place->cloneNumber == number)
@@ -112,7 +113,7 @@ static void TakeNumber(OrNull<Gexon*> original, KQNameMap* place, int32_t number
 MgErr MergeNameMapFromHost(std::unique_ptr<KQNameMapList> newMap, Gexon* original)
 {
     NewNameMap host(std::move(newMap));
-    original->m_cloneNumbers = nullptr;  // other numbers come
+    original->m_cloneNumbers = nullptr;  // the numbers in it are about to change
     if (!original->m_nameMap) {
         original->m_nameMap = host.Release();
         return kNoErr;

@@ -17,7 +17,7 @@ void MarkBadRefs(Gexon* unit)
 {
     MarkBadKQRefs(unit, unit->m_linkObj, kLinkBaseType);
     LinkObj* const data = Component<IKQLinkerCallbacks>::Get().GetLinkObj(unit->m_execution.dataBlock);
-    for (const KindCode code : {kExtFuncRef, kCodeNodeRef})  // which the unit calls without a look whether it is there
+    for (const KindCode code : {kExtFuncRef, kCodeNodeRef})  // the unit calls these without checking whether they exist
         MarkBadKQRefs(unit, data, code);
 }
 

@@ -19,8 +19,8 @@ public:
 
 private:
     MgErr AddFor(Gexon* unit);
-    bool AddForBad(Gexon* unit, MgErr* err);  // true: it is
-    bool AddForRefs(const LinkIdentity& who, LinkObj* object, MgErr* err);  // true: there was a reason
+    bool AddForBad(Gexon* unit, MgErr* err);  // returns true if the unit is bad
+    bool AddForRefs(const LinkIdentity& who, LinkObj* object, MgErr* err);  // returns true if there was a reason
     bool AddForClass(const LinkIdentity& user, OrNull<LinkObj*> cls, MgErr* err);
     bool AddForMethod(LinkObj* method, MgErr* err);
     void Add(const std::string& text)
@@ -31,12 +31,12 @@ private:
     }
 
     std::vector<std::string>* m_texts;
-    std::set<const void*> m_seen;  // units may call each other, and classes have units
+    std::set<const void*> m_seen;  // prevents endless recursion: units may call each other, and classes have units
     bool m_found = false;
 };
 
-// An entry of the resource file's list, and the text without that file. They take the unit's name, and first what is missing, or
-// the unit's flags.
+// An entry of the resource file's list, and the text to use without that file. Both are given the unit's name; before
+// it comes what is missing, or the unit's flags.
 struct Reason {
     int32_t entry;
     const char* otherwise;
@@ -64,7 +64,8 @@ template <class... First> std::string TextOf(const Reason& reason, const LinkIde
     return text;
 }
 
-// Of those that want the same library only the first one in a load finds out what is wrong with it.
+// Returns why a library isn't loaded. Of the references to the same library, only the first one in a load finds out
+// what is wrong with it.
 MgErr WhyNotLoaded(const LinkRef* wanted)
 {
     MgErr why = wanted->WhyNotLoaded();
@@ -84,7 +85,7 @@ const Reason* ReasonOfLibrary(const LinkRef* ref)
     }
 }
 
-// Of a method or of data of a class.
+// Returns what is wrong with a reference to a method or to data of a class.
 const Reason* ReasonOfClass(const LinkRef* ref)
 {
     return LinkObjFindByName(ref->GetRealLinkObjIdentity(), kLibraryLinkObjType) ? &kBrokenClass : ReasonOfLibrary(ref);
@@ -115,7 +116,7 @@ std::string ReasonOfFlags(const Gexon* unit)
     return TextOf(kHasOtherFlags, unit->m_identity, unit->m_persistFlags1.GetBits());
 }
 
-// Null: it fits.
+// Returns null if the call fits.
 const Reason* ReasonOfCall(const LinkRef* ref)
 {
     static constexpr Reason kOtherTerminals{12, "%2$p was compiled for other terminals of %1$p"};
@@ -134,7 +135,8 @@ bool Reasons::AddForClass(const LinkIdentity& user, OrNull<LinkObj*> cls, MgErr*
     return true;
 }
 
-// The class may be sound, and the unit that a call of its method runs not. The same holds for the methods that override it.
+// Adds what is wrong with a method. The class may be sound although the unit that a call of its method runs is not.
+// The same holds for the methods that override it.
 bool Reasons::AddForMethod(LinkObj* method, MgErr* err)
 {
     IUDClass& classes = Component<IUDClass>::Get();
@@ -168,7 +170,7 @@ bool Reasons::AddForRefs(const LinkIdentity& who, LinkObj* object, MgErr* err)
             }
             continue;
         }
-        if (const Reason* const reason = ReasonOfCall(ref))  // what the unit's flags say of it is said, too
+        if (const Reason* const reason = ReasonOfCall(ref))  // reported in addition to what the unit's flags say
             Add(TextOf(*reason, who, ref->GetRefee()->Identity().GetDelimitedNamePStr()));
         if (Gexon* const other = ref->GetRefee()->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(ref->GetRefee()) : nullptr)
             found |= AddForBad(other, err);
@@ -199,7 +201,7 @@ MgErr Reasons::AddAll(Gexon* unit)
 {
     const MgErr err = AddFor(unit);
     if (!err && !m_found && unit->m_execution.GetKQExecState() == kKQBad)
-        Add(ReasonOfFlags(unit));  // it is bad by a unit that is bad by this one
+        Add(ReasonOfFlags(unit));  // it is bad only because of a unit that is bad because of this one
     return err;
 }
 

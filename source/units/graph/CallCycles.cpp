@@ -1,5 +1,6 @@
-// A chain of calls is judged by the kinds of units on it. There may be as many chains as a diamond below a diamond below a
-// diamond has, but only eight sets of kinds: each unit keeps the sets of the chains that lead to it.
+// Finds circles of calls that can't run. A chain of calls is judged by the kinds of the units on it. The number of
+// chains can double with each level of calls, but there are only eight sets of kinds: so each unit keeps the sets of
+// the chains that lead to it.
 #include "units/graph/CallCycles.h"
 #include "components/IKQLinkerCallbacks.h"
 #include "components/IUDClass.h"
@@ -29,9 +30,9 @@ Units CallersOf(Gexon* unit, Follow follow)
 
 // -- Chains of calls
 
-using Kinds = uint8_t;       // a set: of what is on a chain
-using KindSets = uint8_t;    // a bit for each such set
-enum Kind : Kinds { kRunsOnce = 1, kPooled = 2, kUnknown = 4 };  // none: each call has a clone of its own
+using Kinds = uint8_t;       // a set: the kinds of the units on a chain
+using KindSets = uint8_t;    // a set of such sets, with a bit for each
+enum Kind : Kinds { kRunsOnce = 1, kPooled = 2, kUnknown = 4 };  // no bit is set if each call has a clone of its own
 
 Kinds KindOf(const Gexon* unit)
 {
@@ -59,19 +60,19 @@ class CallGraph {
 public:
     CallGraph(Gexon* caller, Gexon* callee);
     bool IsCycle() const { return m_units.contains(m_callee); }
-    // Whether such a chain goes from the callee over this unit to the caller.
+    // Returns whether a chain that leads from the callee over this unit to the caller passes the test.
     template <class Test> bool IsOnChain(Gexon* unit, Test test) const;
     const auto& Units() const { return m_units; }
 
 private:
     struct Unit {
         ::Units callers, callees;
-        KindSets down = 0, up = 0;  // of chains from the callee, and to the caller; with the unit itself
+        KindSets down = 0, up = 0;  // the chains from the callee to this unit, and from here to the caller; both include the unit itself
     };
     void Spread(Gexon* start, ::Units Unit::* next, KindSets Unit::* sets);
 
     Gexon* const m_callee;
-    std::map<Gexon*, Unit> m_units;  // all that the caller is called from, and itself
+    std::map<Gexon*, Unit> m_units;  // the caller, and all units that call it directly or indirectly
 };
 
 CallGraph::CallGraph(Gexon* caller, Gexon* callee) : m_callee(callee)
@@ -121,7 +122,8 @@ template <class Test> bool CallGraph::IsOnChain(Gexon* unit, Test test) const
 
 // -- Answers
 
-// On a chain of clones only, every unit is at fault. Else those are that run once.
+// Returns whether the unit is at fault for such a chain. On a chain of clones only, every unit is; otherwise only the
+// units that run once are.
 bool IsAtFault(Gexon* unit, Kinds chain)
 {
     return CannotRun(chain) && (chain == 0 || KindOf(unit) == kRunsOnce);
@@ -169,11 +171,12 @@ bool DetectIllegalRecursiveCycles(Gexon* caller, OrNull<LinkObj*> callee, RecCyc
     const auto isAtFault = [&](Gexon* unit) { return graph.IsOnChain(unit, [=](Kinds chain) { return IsAtFault(unit, chain); }); };
     const bool anyFault = graph.IsOnChain(caller, CannotRun);
     const bool callersFault = isAtFault(caller);
-    // Those that are bad anyway think again, also on circles that can run: they may have been bad because of this one.
+    // Units that are bad anyway are checked again, also on circles that can run: they may have been bad because of
+    // this circle.
     const auto isBadOnChain = [&](Gexon* unit) {
         return unit->m_linkObj && unit->m_linkObj->IsSelfBad() && graph.IsOnChain(unit, [](Kinds chain) { return !(chain & kUnknown); });
     };
-    Units toMark;  // marking changes what is bad
+    Units toMark;  // collected first, because marking changes which units are bad
     for (const auto& [unit, ignored] : graph.Units())
         if (flags & kPropAll && (isAtFault(unit) || isBadOnChain(unit)))
             toMark.push_back(unit);

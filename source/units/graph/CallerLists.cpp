@@ -6,14 +6,16 @@
 #include "units/testset/TestSet.h"
 #include <algorithm>
 
-// Both know it, and thousands may call the same unit.
+// Returns whether the caller calls the callee. Both have a list of such calls, and the shorter one is searched:
+// thousands may call the same unit.
 static bool Calls(const Gexon* caller, const Gexon* callee)
 {
     const auto has = [](const GenericList<Gexon*>& units, const Gexon* unit) { return std::ranges::find(units, unit) != units.end(); };
     return caller->m_callees.Count() < callee->m_callers.Count() ? has(caller->m_callees, callee) : has(callee->m_callers, caller);
 }
 
-// A unit stands behind all that it calls. The callee comes first again, and then the caller.
+// Moves both units in the test set, where each unit stands behind all that it calls: first the callee is added again,
+// then the caller.
 static void MoveBehindCallee(Gexon* caller, Gexon* callee)
 {
     if (!RemoveKQFromTestSet(caller))
@@ -78,6 +80,6 @@ void UnlinkCallerFromCallee(Gexon* callee, Gexon* caller, RemainingCalls remaini
         }
         ReconsiderAfterUnlink(caller, callee);
     }
-    if (!callee->m_callers.Count())  // else all stays as its other callers want it
+    if (!callee->m_callers.Count())  // otherwise the priority stays as the other callers need it
         callee->m_execution.AdjustPriority();
 }

@@ -97,7 +97,7 @@ static void DisposeCloneOf(Gexon* clone)
     if (clone->m_clientRefs.own)
         Component<IAppServerExec>::Get().KQRefDestroyMessage(std::exchange(clone->m_clientRefs.own, 0));
     if (clone->m_linkObj && (clone->m_linkObj->IsInCloseOperation() || clone->m_linkObj->HasFlags(kObjBeingRemoved))) {
-        static_cast<KQLinkObj*>(clone->m_linkObj)->SetDisposesClone();  // its turn comes in the close operation
+        static_cast<KQLinkObj*>(clone->m_linkObj)->SetDisposesClone();  // the close operation disposes of it later
         return;
     }
     clone->m_flags3 |= kKQLeaving;

@@ -46,14 +46,15 @@ int32_t DataSpaceLinkRef::RemoveRef(int32_t offset)
 MgErr DataSpaceLinkRef::MergeRef(LinkRef* otherGivenAway)
 {
     const GenericList<int32_t> offsets = static_cast<DataSpaceLinkRef*>(otherGivenAway)->m_offsets;
-    if (const MgErr err = LinkRef::MergeRef(otherGivenAway))  // it gives its places back first, with the clones that it has there
+    if (const MgErr err = LinkRef::MergeRef(otherGivenAway))  // this first gives back the other reference's places, with the clones there
         return err;
     for (int32_t offset : offsets)
         InsertOffset(offset);
     return kNoErr;
 }
 
-// What lies there may be older than the unit's own places, and name a refee that is gone.
+// Copies the unit's own pointer to that place of the data space. The pointer there may be older, and lead to a
+// deleted refee.
 void DataSpaceLinkRef::CopyPlace(DataSpace* dataSpace, int32_t offset)
 {
     if (MayWrite(dataSpace, offset, sizeof(void*), nullptr))
@@ -71,7 +72,8 @@ MgErr DataSpaceLinkRef::RepatchOffsets(DataSpace* dataSpace)
     return err;
 }
 
-// Clones first when a refee goes: theirs depend on the places of the original.
+// Patches the places of this reference. If the refee is removed, the clones' places come first, because they depend
+// on those of the original.
 MgErr DataSpaceLinkRef::PatchCore(OrNull<LinkObj*> newRefee)
 {
     if (const MgErr err = LinkRef::PatchCore(newRefee))

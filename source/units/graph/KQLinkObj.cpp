@@ -59,7 +59,7 @@ Gexon* GetKQFromLinkObj(OrNull<const LinkObj*> object)
     return nullptr;
 }
 
-// Friends
+// -- Friends
 
 MgErr KQLinkObj::ReadFriendshipGuidTable(JQDataReader* reader)
 {
@@ -86,11 +86,12 @@ JQGuidType KQLinkObj::FindFriendshipGuid(const QualifiedName& library) const
 
 LinkRef* KQLinkObj::GetOwningInstanceRef() { return LinkRefIterator(GetRefs(), kOwnerRef).Current(); }
 
-// Name and place
+// -- Name and place
 
 static bool IsNested(const LinkIdentity& identity) { return Component<IGexon>::Get().IsEmbeddedInstanceIdentity(identity); }
 
-// Units inside the files of others have no path: they are the same if the names are, all the way up.
+// Returns whether two names of nested units are the same. Units inside the files of others have no path, so their
+// owners' names are compared, too.
 static bool SameNestedNames(QualifiedName a, QualifiedName b)
 {
     const auto sameLastPart = [&] { return PathRef::StringsEqual(a.GetPart(a.GetNumParts() - 1), b.GetPart(b.GetNumParts() - 1), kIgnoreCase); };
@@ -146,13 +147,13 @@ void KQLinkObj::MarkRenameFollowers()
             ref->GetRefer()->MarkRenameFollowers();
 }
 
-// Removal
+// -- Removal
 
 bool KQLinkObj::Purge(Bool32 direct, int32_t unused)
 {
     const bool isMarked = HasFlags(kObjMarkedForPurge);
     if (isMarked && GoesAfterItsCall(m_unit, direct, kMarksAndPurges)) {
-        ClearFlags(kObjMarkedForPurge);  // else anybody might take it apart meanwhile
+        ClearFlags(kObjMarkedForPurge);  // otherwise another operation could remove the unit meanwhile
         return false;
     }
     if (isMarked)
@@ -220,7 +221,8 @@ int32_t KQLinkObj::BroadcastNeedsRemoveTestClear()
     return 0;
 }
 
-// Only its run keeps the unit. Without another question it would stay for good, and who replaces its file would go on with the old one.
+// Arranges for the unit to be removed later. At present only its run keeps it loaded. If nothing tried again, it
+// would remain for good, and a program that replaces the unit's file would go on with the old one.
 void KQLinkObj::AskAgain()
 {
     if (HasOwnRun(m_unit->m_execution.GetKQExecState()))
@@ -228,8 +230,8 @@ void KQLinkObj::AskAgain()
     bool hasCallers = false;
     for (AllRefsIterator refs(GetRefdBy()); refs.More(); refs.Next())
         hasCallers |= !refs.Current()->ConsentsToPurgeRefee();
-    if (hasCallers && HasConsentToPurge())  // they go now
-        (void)CloseOperation::GCloseOp().AddToCloseList(this, false);  // without memory it stays
+    if (hasCallers && HasConsentToPurge())  // the callers are being removed now
+        (void)CloseOperation::GCloseOp().AddToCloseList(this, false);  // (void): without memory the unit remains loaded
 }
 
 int32_t KQLinkObj::BroadcastNeedsRemoveClear()
@@ -266,7 +268,7 @@ MgErr KQLinkObj::ClosePrincipalWindow_FOR_CLOSE_OP(bool)
     return kNoErr;
 }
 
-// A clone's data space goes, and takes the clone and this object with it.
+// Removes a clone. Its data space is disposed of, and with it the clone and this object.
 MgErr KQLinkObj::RemoveClone()
 {
     EndOwnRuns(m_unit);
@@ -278,7 +280,7 @@ MgErr KQLinkObj::RemoveClone()
     return kNoErr;
 }
 
-// Either the unit's disposal began this, and does the rest itself, or this begins the disposal.
+// Removes the unit. If the unit's disposal called this, it does the rest itself; otherwise this begins the disposal.
 MgErr KQLinkObj::RemoveUnit(bool recurse)
 {
     if (m_unit->m_flags3 & kKQLeaving)
@@ -300,14 +302,14 @@ MgErr KQLinkObj::RemoveUnit(bool recurse)
     }
     if (m_unit->Kind() != kPxCallerKQ && m_unit->Kind() != kPxCalleeKQ)
         DropReentrantClones(m_unit);
-    Gexon* const unit = m_unit;  // this object goes first
+    Gexon* const unit = m_unit;  // this object is deleted before the unit
     DisposeKQCore(unit, true);
     const MgErr err = RemoveObject(recurse);
     DeleteKQObject(unit);
     return err;
 }
 
-// What an application consists of
+// -- The parts of an application
 
 bool KQLinkObj::ShouldMarkForDownload()
 {
@@ -315,7 +317,7 @@ bool KQLinkObj::ShouldMarkForDownload()
     return isOwnFile && !(m_unit->Kind() == kPolyKQ && m_unit->m_identity.IsInPackedLibrary());
 }
 
-// The probes on a unit's wires refer to nothing, and belong to it all the same.
+// Marks the probes on the unit's wires, too. Nothing links them to the unit, but they belong to it.
 uint32_t KQLinkObj::MarkApp_(LinkObjFlags mark, LinkObjFlags visited)
 {
     uint32_t count = DownLoadableLinkObj::MarkApp_(mark, visited);
@@ -332,9 +334,9 @@ uint32_t KQLinkObj::MarkAppRefers_(LinkObjFlags mark, LinkObjFlags visited)
     return DownLoadableLinkObj::MarkAppRefers_(mark, visited) + Component<IUDClass>::Get().MarkAppRefers_API(m_unit, mark, visited);
 }
 
-// Good and bad: the unit can run when the object is good
+// -- Good and bad: the unit can run if its link object is good
 
-// What the library said before may be old: the unit may have moved.
+// Asks the library again, as the unit may have moved since the last answer.
 static int32_t RefreshLibraryError(Gexon* unit)
 {
     const int32_t error = SetOrClearBadKQLibrary(unit, false, nullptr, nullptr);

@@ -63,7 +63,8 @@ uint32_t KQToKQBaseLinkRef::TypedefOptions(const TDR& currentOrNone) const
     return kCmpLabels | (currentOrNone && currentOrNone.IsFunction() ? kCmpNoTypedefFlags : 0);
 }
 
-// The types of a packed library's units may have been narrowed for each other. Who calls in from outside sees the wide ones.
+// Returns whether the call enters a packed library from outside. The types of such a library's units may have been
+// narrowed for each other, but callers from outside see the wide types.
 static bool CrossesIntoPackedLibrary(const Gexon* caller, const Gexon* callee)
 {
     const PathRef library = callee->m_identity.GetPackedLibraryPath(), callers = caller->m_identity.GetPackedLibraryPath();
@@ -84,13 +85,15 @@ bool KQToKQBaseLinkRef::DescriptorsEqual(const TDR& currentOrNone, const TDR& st
     return currentOrNone.CmpTD(storedOrNone, int32_t(CompareOptions(currentOrNone))) == 0;
 }
 
-// Units that are called like C functions are called in another way.
+// Returns whether the callee now has to be called as a subroutine. Such units are called like C functions, which
+// takes other code.
 static bool IsSubroutineNow(const Gexon* callee, const Gexon* caller)
 {
     return IsStandardFamily(callee->Kind()) && caller->m_persistFlags1 & kKQSubroutine && !(callee->m_persistFlags1 & kKQSubroutine);
 }
 
-// A probe is none that can be called: it has no place in its data for a caller, whatever its terminals are.
+// Returns whether the caller's code doesn't fit the callee. A probe never fits: its data have no place for a caller,
+// whatever its terminals are.
 bool KQToKQBaseLinkRef::CheckInstInstMismatch() const
 {
     if (Callee()->Kind() == kProbeKQ)
@@ -111,7 +114,7 @@ bool KQToKQBaseLinkRef::PatchStatusBad() const
 
 static bool IsMarked(const Gexon* unit) { return bool(unit->m_persistFlags1 & kKQBadSubKQLink); }
 
-// A circle that they were on may be gone.
+// Checks callers again that were marked for being on an illegal circle of calls, as that circle may no longer exist.
 static void RecheckCallers(Gexon* callee)
 {
     std::set<Gexon*> seen{callee};
@@ -164,7 +167,8 @@ MgErr KQToKQBaseLinkRef::RefeeChanged()
         TellCaller();
     }
     if (ShouldCheckForRecursionInRefeeChanged())
-        (void)Component<IKQLinkerCallbacks>::Get().DetectIllegalRecursiveCycles(Caller(), m_refee, kPropAll, nullptr);  // they are marked
+        // (void): the call marks the units on the circle
+        (void)Component<IKQLinkerCallbacks>::Get().DetectIllegalRecursiveCycles(Caller(), m_refee, kPropAll, nullptr);
     m_type = current;
     RefreshKQLibVersion(&m_info, Callee());
     return kNoErr;

@@ -69,7 +69,8 @@ TDR KQToKQLinkRef::GetRefeeDescriptor() const
 {
     if (m_kind != kProgramReturnRef || !m_refee)
         return KQToKQBaseLinkRef::GetRefeeDescriptor();
-    // The callee may not know the type of what its runs give back: files don't have it. Then the one that the caller knows holds.
+    // The callee may not know the type of its runs' results, because files don't contain it. Then the type that the
+    // caller knows is used.
     const TDR& known = Callee()->GetSecondaryTD();
     const TDR ofRun = known ? known : TDRCluster(m_type).GetEltTD(0);
     if (!ofRun)
@@ -79,7 +80,7 @@ TDR KQToKQLinkRef::GetRefeeDescriptor() const
     return TDRCluster(both);
 }
 
-// What was compiled into the caller may be old now.
+// Marks the caller if it has to be compiled again, because it may contain code or names of the old callee.
 void KQToKQLinkRef::NoteOtherCallee(KQLinkObj* refee)
 {
     const bool otherName = !(Identity() == refee->Identity());
@@ -143,7 +144,8 @@ MgErr KQToStaticKQLinkRef::LoadRefeeInternal(LoadState* load)
     return LoadKQRefee(kAnyKQLinkObjType, load);
 }
 
-// Who only names the unit cares for the class of references to it. Without a server nobody can say that it changed.
+// A reference that only names the unit has the class of references to that unit as its type. Without a server it
+// can't be known whether that class has changed, so the old type is kept.
 TDR KQToStaticKQLinkRef::GetRefeeDescriptor() const
 {
     if (Calls() || !m_refee)

@@ -36,7 +36,8 @@ Gexon* NonKQNonHeapToTypedefLinkRef::GetRefeeControlKQ() const
     return nullptr;
 }
 
-// A control that is no definition any more leaves the type as it was, without its name.
+// Returns whether the type has changed. If the control is no longer a type definition, the type remains as it was,
+// but loses its name.
 bool NonKQNonHeapToTypedefLinkRef::RefeeTypeChanged(TDR* newType) const
 {
     Gexon* const unit = GetRefeeControlKQ();
@@ -155,7 +156,7 @@ void AbstractNonKQNonHeapTypedefReferHelper::UpdateFromTypedefLinkRefsCore()
 
 void AbstractNonKQNonHeapTypedefReferHelper::RecreateTypedefLinkRefs()
 {
-    AutoCloseOperation scope;  // definitions that are still needed stay in memory
+    AutoCloseOperation scope;  // keeps definitions that are still needed in memory
     RemoveTypedefLinkRefs();
     GetTDR().Traverse(
         [](const TDR& td, void* data) -> TDTraverseValue {

@@ -13,7 +13,7 @@ constexpr uint32_t kNameSlot = 256;  // a Pascal string and unused bytes
 
 static std::string PStrAt(const uint8_t* text) { return std::string(reinterpret_cast<const char*>(text + 1), text[0]); }
 
-// What the count says, as far as the block goes.
+// Returns the stored number of entries, limited to what the block can hold.
 static int32_t EntryCount(const uint8_t* count, uint32_t bytesBehind, uint32_t entrySize)
 {
     return std::clamp(int32_t(ReadBE32(count)), 0, int32_t(bytesBehind / entrySize));

@@ -80,7 +80,7 @@ LinkIdentity ComputeInstanceIdentity(const LinkIdentity& owner, const std::strin
     });
 }
 
-// How many owners there are, each inside the next one.
+// Counts the owners in the name. Each owner is inside the next one.
 static int32_t CountOwners(const QualifiedName& name)
 {
     int32_t count = 0;
@@ -130,7 +130,8 @@ bool IsEmbeddedKQInSource(int32_t resFile, ConstPStr nameOrNone, bool inArchive)
     return embedded;
 }
 
-// The parts of an old name: the word with a blank, the number, the length of the name that follows, and the end.
+// An old name has these parts: the word with a blank, the number, the length of the name that follows, that name, and
+// the suffix.
 static constexpr char kInstanceKQNameUnique[] = "Instance ";
 static constexpr char kInstanceKQNameUniqueSuffix[] = " .kq";
 constexpr uint32_t kUniqueWord = sizeof kInstanceKQNameUnique - 1, kUniqueNumber = 11, kUniqueLength = 3;

@@ -17,7 +17,7 @@ FPDCOData::~FPDCOData()
     DSDisposePtr(m_operate);
 }
 
-// One block for all three: each control and indicator of each unit has them.
+// Allocates the three values in one block, because each control and indicator of each unit has them.
 MgErr FPDCOData::MakeData()
 {
     const uint64_t room = (uint64_t(uint32_t(m_type.DataSize())) + alignof(std::max_align_t) - 1) & -uint64_t(alignof(std::max_align_t));
@@ -26,7 +26,7 @@ MgErr FPDCOData::MakeData()
     uint8_t* const block = static_cast<uint8_t*>(DSNewPClr(uint32_t(3 * room)));
     if (!block)
         return kMemErr;
-    m_operate = block;  // the destructor releases them, also what was made before a failure
+    m_operate = block;  // the destructor releases the block, also after a failure
     m_default = block + room;
     m_old = block + 2 * room;
     for (void* datum : {m_operate, m_default, m_old})
@@ -94,7 +94,8 @@ FPDCOData* FPDCODataInterface::GetData(int32_t element) const
     return uint32_t(element) < m_data.size() ? m_data[element].Get() : nullptr;
 }
 
-// Callers know how many objects there are.
+// Returns the element's data. An invalid index is an error in the calling code, as callers know the number of
+// elements.
 FPDCOData* FPDCODataInterface::DataFor(const char* operation, int32_t element) const
 {
     FPDCOData* const data = GetData(element);

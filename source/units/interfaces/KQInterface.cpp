@@ -20,7 +20,7 @@ enum InterfaceDifference : int32_t {
 FLAGS(InterfaceDifference)
 constexpr int32_t kNotCompared = -1;
 
-// -1: the unit is no item of the library, or there is no library.
+// Returns -1 if the unit is no item of the library, or if there is no library.
 static int32_t ScopeIn(OrNull<LinkObj*> library, const LinkIdentity& member, const char* complaint)
 {
     if (!library)
@@ -87,7 +87,7 @@ int32_t Gexon::CompareInterface(LinkRef* other, OrNull<void*> errList, OrNull<vo
     return differences;
 }
 
-// What the class that the library describes calls the unit.
+// Returns the unit's name as a member of the class that the library object describes.
 static LinkIdentity MemberIdentity(LinkObj* library, const Gexon* unit)
 {
     QualifiedName name = library->Identity().GetName();

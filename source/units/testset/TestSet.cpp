@@ -10,8 +10,8 @@ static bool IsLinked(const Gexon* unit)
     return unit->m_testSet.next || unit->m_testSet.previous || unit == context->FirstKQ() || unit == context->LastKQ();
 }
 
-// Places grow along the set, with room between neighbours, so that it need not be walked to compare two of them. The first unit
-// has one in the middle: most units join in front of all others, and some at the end.
+// Places grow along the set, with room between neighbours, so that two units can be compared without walking the set.
+// The first unit gets a place in the middle: most units join in front of all others, and some at the end.
 constexpr uint64_t kRoom = uint64_t(1) << 32, kMiddle = uint64_t(1) << 63;
 
 static void Renumber(JQContext* context)
@@ -21,12 +21,12 @@ static void Renumber(JQContext* context)
         member->m_testSet.place = place += kRoom;
 }
 
-// Moves those behind the unit apart, and as few as it takes: thousands may call the same one, and each joins right behind it.
-// The further it goes, the more room it has to find, so that it need not come back soon.
+// Moves the units behind the given one apart, and as few as possible: thousands may call the same unit, and each
+// joins right behind it. The more units it moves, the more room it makes, so that it is seldom needed again.
 static void MoveApart(const Gexon* unit)
 {
     const uint64_t start = unit->m_testSet.place;
-    Gexon* const first = unit->m_testSet.next;  // which has no place yet
+    Gexon* const first = unit->m_testSet.next;  // it has no place yet
     const Gexon* end = first->m_testSet.next;
     uint64_t count = 1;
     for (; end && end->m_testSet.place - start <= count * count; end = end->m_testSet.next)
@@ -51,7 +51,7 @@ static void TakePlace(Gexon* unit)
     if (previous)
         MoveApart(previous);
     else
-        Renumber(unit->GetContext());  // the numbers end
+        Renumber(unit->GetContext());  // no free numbers are left
 }
 
 static Gexon* LastCalleeInSet(Gexon* unit)
@@ -66,7 +66,7 @@ static Gexon* LastCalleeInSet(Gexon* unit)
     return last;
 }
 
-static void LinkBehind(Gexon* unit, OrNull<Gexon*> member)  // null: in front of all
+static void LinkBehind(Gexon* unit, OrNull<Gexon*> member)  // null puts it in front of all
 {
     JQContext* context = unit->GetContext();
     Gexon* next = member ? member->m_testSet.next : context->FirstKQ();
@@ -80,7 +80,7 @@ static void LinkBehind(Gexon* unit, OrNull<Gexon*> member)  // null: in front of
     TakePlace(unit);
 }
 
-static std::vector<Gexon*> CallersBefore(Gexon* unit)  // the nearest first
+static std::vector<Gexon*> CallersBefore(Gexon* unit)  // sorted, the nearest first
 {
     std::vector<Gexon*> callers;
     for (int32_t i = 0; i < unit->m_callers.Count(); i++) {
@@ -92,7 +92,8 @@ static std::vector<Gexon*> CallersBefore(Gexon* unit)  // the nearest first
     return callers;
 }
 
-// Each unit moves once in one insertion: those that call each other would go on for ever.
+// Inserts the unit and moves its callers. Each unit moves only once in one insertion: units that call each other
+// would otherwise move for ever.
 static void Insert(Gexon* unit, uint32_t insertion)
 {
     Gexon* callee = LastCalleeInSet(unit);
@@ -148,7 +149,7 @@ static bool IsProbeUnitOf(const Gexon* member, const Gexon* unit)
     return probe;
 }
 
-// The one before that place, as the list is now. Null: there is none.
+// Returns the context before that place in the present list; null if there is none.
 static const JQContext* ContextBefore(size_t* place)
 {
     ContextLists& lists = TheContextLists();
@@ -157,8 +158,9 @@ static const JQContext* ContextBefore(size_t* place)
     return *place ? lists.contexts[--*place] : nullptr;
 }
 
-// It takes no memory: whoever brings something for a unit, as a clump that is held there, would lose it. It begins with the last
-// context: one that closes meanwhile moves only those behind it, so none is left out.
+// Returns whether the test holds for any loaded unit. It allocates no memory: a caller that delivers something to a
+// unit, such as a clump that is held there, would lose it if there was none. It begins with the last context: when
+// one closes meanwhile only those behind it move, so none is left out.
 template <class Test> static bool AnyLoadedKQ(Test test)
 {
     for (size_t place = SIZE_MAX; const JQContext* const context = ContextBefore(&place);)
@@ -170,7 +172,7 @@ template <class Test> static bool AnyLoadedKQ(Test test)
 
 bool IsValidKQ(OrNull<const Gexon*> unit)
 {
-    const auto isMember = [=](const Gexon* member) { return member == unit; };  // most are, and this takes little for each
+    const auto isMember = [=](const Gexon* member) { return member == unit; };  // most units are members, and this test is quick
     return unit && (AnyLoadedKQ(isMember) || AnyLoadedKQ([=](const Gexon* member) { return IsProbeUnitOf(member, unit); }));
 }
 

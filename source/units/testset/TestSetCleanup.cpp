@@ -14,7 +14,7 @@
 #include "units/KQImports.h"
 #include "units/testset/TestSet.h"
 
-template <class Visit> static void ForEachContext(OrNull<JQContext*> context, Visit visit)  // null: all
+template <class Visit> static void ForEachContext(OrNull<JQContext*> context, Visit visit)  // null: all contexts
 {
     if (context)
         return visit(context);
@@ -27,7 +27,7 @@ static void PurgeUnitsOf(JQContext* context)
     for (Gexon* unit = context->LastKQ(); unit;) {
         Gexon* const previous = unit->m_testSet.previous;
         const bool gone = !unit->IsClone() && unit->IsPurgeable() && unit->MarkAndPurge(0, 0);
-        unit = gone ? context->LastKQ() : previous;  // others may have gone with it
+        unit = gone ? context->LastKQ() : previous;  // other units may have been deleted with it
     }
 }
 
@@ -50,7 +50,7 @@ void PurgeTestSet_DEPRECATED(OrNull<JQContext*> context)
 
 static void PurgeTestSetProc_DEPRECATED()
 {
-    if (Component<IJQMain>::Get().IsAppExiting()) {  // it may still be refused
+    if (Component<IJQMain>::Get().IsAppExiting()) {  // the exit may still be refused
         DBG_REPORT(kDPrintf, "Posted PurgeTestSetProc handled while IsQuormexQuitting - reposting to avoid losing unsaved changes");
         return PostPurgeTSEvt();
     }
@@ -60,7 +60,8 @@ static void PurgeTestSetProc_DEPRECATED()
 
 void PostPurgeTSEvt() { (void)PostWork<PurgeTestSetProc_DEPRECATED>({.unique = true, .disturbs = Disturbs::kCalls}); }
 
-// Callers first. Clones go with their originals, and never alone: removing one's link object may leave it where it is.
+// Returns the next unit to close. Callers come first. Clones are closed with their originals and never alone:
+// removing a clone's link object may leave the clone where it is.
 static Gexon* NextToClose(const JQContext* context)
 {
     Gexon* unit = context->LastKQ();
@@ -81,7 +82,7 @@ static void CloseUnitsOf(JQContext* context)
         } else {
             server.DisposeKQRefList(unit);
         }
-        if (IsValidKQ(unit)) {  // a proxy caller goes with the last reference that it serves
+        if (IsValidKQ(unit)) {  // a proxy caller is deleted with the last reference that it serves
             AutoCloseOperation closing;
             unit->PhasedCloseDisconnectResetAndRemove(3);
         }
@@ -89,8 +90,9 @@ static void CloseUnitsOf(JQContext* context)
     }
 }
 
-// They are in no test set. Those on wires have gone with what they watched; others are left of a download that found no wire for them, or of
-// a file that is damaged and therefore read as a probe.
+// Closes the probes that are left, which are in no test set. Probes on wires were deleted with the units that they
+// watched. Others are left from a download that found no wire for them, or from a damaged file that was therefore
+// read as a probe.
 static void CloseProbesOf(JQContext* context)
 {
     for (const LinkObjWatcher& watcher : WatchLinkObjs(kKQLinkObjType)) {
@@ -101,11 +103,12 @@ static void CloseProbesOf(JQContext* context)
     }
 }
 
-// Libraries with data in use stay at first. They are to go before units are taken from them one by one.
+// Closes the libraries that remained open because their data were in use. They are closed before their units are
+// removed one by one.
 static void CloseWhatStayed()
 {
     ForEachContext(nullptr, [](JQContext* context) { context->Mark(kMarkClosing); });
-    (void)Component<ILinker>::Get().CloseAllLinkObjs(nullptr, {});  // the units go anyway
+    (void)Component<ILinker>::Get().CloseAllLinkObjs(nullptr, {});  // (void): the units are removed in any case
 }
 
 MgErr CleanUpTestSet(Bool32 quitting, Bool32 direct, OrNull<JQContext*> context, bool shutDownServer)
@@ -113,10 +116,10 @@ MgErr CleanUpTestSet(Bool32 quitting, Bool32 direct, OrNull<JQContext*> context,
     if (shutDownServer)
         Component<IAppServerExec>::Get().AppServerShutDown(context);
     if (!context || context == GetMyComputerJQContext())
-        Component<IRemotePanel>::Get().CleanUpFPPConnections();  // the panels that they show go
+        Component<IRemotePanel>::Get().CleanUpFPPConnections();  // closes the panels that they show
     if (Component<ILinker>::Get().CloseAllLinkObjs(context, {.mayBeRefused = quitting != 0, .withoutQuestions = direct != 0}))
         return kArgErr;
-    if (!context) {  // the engine ends
+    if (!context) {  // the engine is shutting down
         CloseWhatStayed();
         Component<IAppServerExec>::Get().UninitCIntToKQServer();
     }
