@@ -7,11 +7,11 @@
 #define FRAME_FPRS  112                     /* f14 to f31 */
 #define FRAME_SIZE  256
 
-#define FRAME_LOOP    (FRAME_ARGS + 12)     /* of RunClumps */
+#define FRAME_LOOP    (FRAME_ARGS + 12)     /* where RunClumps saves its loop */
 #define FRAME_COUNTER (FRAME_ARGS + 16)
 
-#define LOOP_FRAME    116                   /* EContext's loopFrame */
-#define SLICE_COUNTER 24                    /* and its slice */
+#define LOOP_FRAME    116                   /* offset of loopFrame in EContext */
+#define SLICE_COUNTER 24                    /* offset of slice in EContext */
 
     .machine ppc
     .text

@@ -294,7 +294,7 @@ static void TellClients(Gexon* unit)
     Component<IRTProtocol>::Get().RJQCloseInstrument(unit->m_linkObj);
     Component<IRemotePanel>::Get().FPDisconnectClientsOfKQ(unit);
     Component<IRemotePanel>::Get().DeleteAllFPObservers(unit);
-    server.CleanUpKQObjReferences(unit);  // references that were made only to close the others
+    server.CleanUpKQObjReferences(unit);  // again, because references may have been made in order to close the others
 }
 
 static void DisposeDataSpaceOf(Gexon* unit)

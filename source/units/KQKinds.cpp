@@ -62,7 +62,7 @@ MgErr SubSystemKQ::LoadClassSpecificResources(LoadInstrumentSource* source, int3
     return kNoErr;
 }
 
-// Whatever a unit's disposal has to release stays with the original.
+// A unit's disposal releases these members, so they stay with the original.
 ProbeKQ::ProbeKQ(const ProbeKQ& original, const LinkIdentity& identity) : Gexon(original, identity)
 {
     m_tagData = nullptr;

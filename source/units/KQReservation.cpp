@@ -474,7 +474,7 @@ class Reservations final : public IKQReservation {
     {
         constexpr int32_t kNodesOfUnit = 2;  // one for the unit, and one for its data space or class
         const auto keepNodes = [] {
-            const LettingGo mayUseReserve;  // what is missing there in the end will tell
+            const LettingGo mayUseReserve;  // may use the memory reserve: HasReserve then tells whether it is used up
             KeptMemory::Keep(gUnits * kNodesOfUnit);
         };
         return !CodeOf(keepNodes) && LettingGo::HasReserve();

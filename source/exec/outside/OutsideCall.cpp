@@ -54,8 +54,7 @@ void UnitRun::DeliverOutputs()
             continue;
         if (!isChanged && !(m_header->paramTable->flags & kCallCopiesOutputs))
             slot.value = value;
-        // under a lock, as another thread may be setting a new default
-        else if (const MgErr err = CopyOwnValue(caller, element, slot.value))
+        else if (const MgErr err = CopyOwnValue(caller, element, slot.value))  // another thread may be setting a default
             DBG_REPORT(kDWarn, "a value that a call leaves out is not copied: " << err);
     }
 }

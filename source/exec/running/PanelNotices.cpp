@@ -82,8 +82,7 @@ void PanelCloseEventProc(const uint32_t args[8])
 void PanelLateCloseEventProc(const uint32_t args[8])
 {
     const Notice notice(args);
-    // the call may have ended, as long as no other has begun
-    if (!notice.IsOfLiveUnit() || DSCallCounter(notice.header) - notice.call > 1)
+    if (!notice.IsOfLiveUnit() || DSCallCounter(notice.header) - notice.call > 1)  // the call may have ended, but no later one begun
         return;
     (void)Component<IRTProtocol>::Get().SendExecCloseFP(notice.header->owner, nullptr);
     // this comes last, because without its last client the unit may be deleted

@@ -40,7 +40,7 @@ int32_t PriorityOf(Gexon* unit)
 int32_t HighestOf(Gexon* unit, int32_t priority)
 {
     priority = std::max(priority, PriorityOf(unit));
-    if (ExecUnits().IsCloneKQ(unit))  // others follow its data space
+    if (ExecUnits().IsCloneKQ(unit))  // the data spaces behind it in the chain are those of other clones
         return priority;
     const IKQExecutionState* const state = ExecUnits().GetKQExecutionInterface(unit);
     ForEachDataSpace(state ? state->DataBlock() : nullptr, [&](const DSHeader* header) {

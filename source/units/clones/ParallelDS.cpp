@@ -103,7 +103,7 @@ static void UnbindCallers(LinkObj* object)
     while (const int32_t count = object->GetRefdBy().Count()) {
         LinkRef* const ref = object->GetRefdBy().At(0);
         if (ref->ChangeRefee(nullptr) || object->GetRefdBy().Count() == count)
-            return;  // it stays with what it has
+            return;  // the remaining callers stay bound to it
     }
 }
 

@@ -80,7 +80,7 @@ TDR KQToKQLinkRef::GetRefeeDescriptor() const
     return TDRCluster(both);
 }
 
-// Marks the caller if it has to be compiled again, because it may contain code or names of the old callee.
+// Marks the caller if it has to be compiled again: it may contain the old callee's name or code.
 void KQToKQLinkRef::NoteOtherCallee(KQLinkObj* refee)
 {
     const bool otherName = !(Identity() == refee->Identity());
