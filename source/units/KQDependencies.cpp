@@ -65,7 +65,7 @@ bool DependencyWalk::IsWanted(const Gexon* unit, bool isStatic) const
     }
 }
 
-// -- What it calls
+// -- What a unit calls
 
 void DependencyWalk::AddCallee(Gexon* callee)
 {
@@ -97,7 +97,7 @@ void DependencyWalk::AddCalledUnits(LinkObj* object, Gexon* unit)
             Add(callee);
 }
 
-// -- What it refers to
+// -- What a unit refers to
 
 static bool IsMethodOfUnit(const LinkRef* ref)
 {

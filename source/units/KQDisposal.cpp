@@ -149,8 +149,7 @@ static void CloseEnded(void* unit) { static_cast<Gexon*>(unit)->Close(kPurges); 
 
 void CloseAtEndOfRun(Gexon* unit)
 {
-    // (void): there may be no entry from an earlier call in the same run
-    (void)RTSetCleanupProcForKey(unit, CloseEnded, unit, kCleanupRemove);
+    (void)RTSetCleanupProcForKey(unit, CloseEnded, unit, kCleanupRemove);  // there may be no entry from an earlier call in the same run
     if (!RTSetCleanupProcForKey(unit, CloseEnded, unit, kCleanupOnIdle))
         DBG_REPORT(kDWarn, unit << " stays when its run has ended: no memory");
 }
@@ -185,7 +184,7 @@ bool GoesAfterItsCall(Gexon* unit, bool closes, PurgeMode mode)
     if (!each)
         return false;
     if (mode == kMarksAndPurges)
-        ForgetClosings(unit);  // this purge does all that the registered ones would do
+        ForgetClosings(unit);  // this purge does all that the posted ones would do
     if (KQHoldCountIsZero(unit) && !Component<IAppServerExec>::Get().KQHasReferences(unit, nullptr))
         ContextResetDataSpace(each, 0);
     closes ? unit->Close(mode) : PostPurgeKQ(unit, mode);
@@ -326,7 +325,7 @@ static void LeaveNeighbours(Gexon* unit)
     unit->m_callees.Clear();
     for (int32_t i = 0; i < unit->m_callers.Count(); i++)
         if (Gexon* caller = unit->m_callers.At(i); caller && caller->RemoveCallee(unit))
-            // otherwise the caller's next profile would name the deleted unit
+            // Otherwise the caller's next profile would name the deleted unit.
             Component<IContextProfiler>::Get().ProfUnlinkUpdate(caller, unit);
 }
 

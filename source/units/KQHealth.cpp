@@ -48,7 +48,7 @@ int32_t SetOrClearBadKQLibrary(Gexon* unit, bool apply, OrNull<void*> errList, O
     const bool canTell = !unit->m_deferLibraryCheck && !unit->IsClone() && unit->m_linkObj && !unit->m_linkObj->HasFlags(kObjIncomplete);
     const int32_t error = canTell ? LibraryError(unit, errList, reply) : 0;
     if (!apply || !canTell)
-        return error;  // the last result still holds
+        return error;  // the result of the last check still holds
     const bool wasBad = unit->m_linkObj->IsSelfBad();
     unit->m_persistFlags1 &= ~kKQBadLibrary;
     if (error)

@@ -434,7 +434,7 @@ void KQReservation::VisitTypedefs(Gexon* unit)
 
 void ForgetReservations(DSHeader* header) { delete std::exchange(header->nestedReservations, nullptr); }
 
-// -- For others
+// -- For other folders
 
 void CountUnits(int32_t delta) { gUnits += delta; }
 int32_t NumberOfUnits() { return gUnits; }

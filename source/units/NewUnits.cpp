@@ -129,7 +129,7 @@ std::string NewUntitledName(KQTypes kind, JQContext* context, OrNull<int32_t*> n
     }
     if (probeNameOrDefault.empty() || kind != kProbeKQ)
         probeNameOrDefault = BaseName(kind);
-    // the counter has to fit behind the name
+    // The counter has to fit behind the name.
     probeNameOrDefault.resize(std::min(probeNameOrDefault.size(), kMaxNameBytes - kMaxCounterBytes));
     int32_t* const last = GetLastAssignedNameNumber(kind);
     std::string name = FreeName(context, [&] {
@@ -170,7 +170,7 @@ static std::string NameFromTemplate(const Gexon* unit, uint32_t load)
         uint8_t name[256];
         CToPStr((attempt ? base + "-" + std::to_string(attempt) : base).c_str(), name);
         attempt++;
-        (void)PStrAppendRezExt(name, ExtensionOf(unit));  // (void): a kind without an extension gets none
+        (void)PStrAppendRezExt(name, ExtensionOf(unit));  // a kind without an extension gets none
         return std::string(reinterpret_cast<char*>(name + 1), name[0]);
     });
 }

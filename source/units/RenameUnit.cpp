@@ -40,7 +40,7 @@ static void RenameLinkObjs(Gexon* unit, OrNull<LinkObj*> object, const LinkIdent
     if (unit->m_persistFlags2 & kKQRemotePanel || unit->m_flags3 & kKQRemoteDebugged)
         return;
     if (object)
-        (void)object->UpdateName(newIdentity, action);  // (void): errors are reported, and the unit has its new name all the same
+        (void)object->UpdateName(newIdentity, action);  // errors are reported, and the unit has its new name all the same
     if (unit->IsClone() || !unit->m_execution.dataBlock)
         return;
     if (LinkObj* dataSpace = DataSpaceLinkObj(unit))
@@ -96,8 +96,7 @@ static bool Follow(OrNull<LinkObj*> object, const LinkIdentity& identity)
 {
     if (!object || object->Identity().CompareFull(identity) == 0)
         return false;
-    // (void): errors are reported, and the unit has its new name all the same
-    (void)object->UpdateName(identity, LinkObj::kRefsFollowFlagged);
+    (void)object->UpdateName(identity, LinkObj::kRefsFollowFlagged);  // errors are reported, and the unit has its new name all the same
     return true;
 }
 
@@ -107,6 +106,6 @@ void SyncKQLinkObjNames(Gexon* unit)
     if (Follow(object, unit->m_identity) && IsInUse(unit->m_execution.GetKQExecState()))
         DBG_REPORT(kDWarn, "Doing RENAME while kqActiveRunningReserved is BAD");
     if (object)
-        (void)object->TellRefersIChanged();  // (void): each unit that refers to it marks itself
+        (void)object->TellRefersIChanged();  // each unit that refers to it marks itself
     Follow(DataSpaceLinkObj(unit), unit->m_identity);
 }

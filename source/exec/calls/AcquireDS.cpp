@@ -9,7 +9,7 @@ static bool MayEnter(const DSHeader* header, const QElement* caller)
     return caller->isBeingStopped != 1 && (caller != &header->invariantElement || header->invariantMayEnter);
 }
 
-// Returns whether the caller already had the data space when it was queued.
+// Returns whether the caller still has the data space, which it got before it was queued.
 [[gnu::noinline]] static bool StillHasTurn(const DSHeader* header, const QElement* caller)
 {
     if (header->entry.caller == caller)

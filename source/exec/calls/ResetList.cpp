@@ -155,7 +155,7 @@ private:
     DSHeader* m_header;
     const Turnstile m_turnstile;
     bool m_isMarked = false;
-    bool m_isRemote = false;  // the called unit runs elsewhere, for a proxy caller
+    bool m_isRemote = false;  // the unit runs elsewhere, for a proxy caller
     QElement* m_probed = nullptr;
 };
 

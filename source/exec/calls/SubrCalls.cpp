@@ -69,7 +69,7 @@ DSHeader* ReentrantSubroutineKQAcquireDSStaticProc(DSHeader* header, QElement* c
 {
     if (IsStopped(BeginTurn(caller), caller))
         return Refuse(caller);
-    (void)TryTake(header);  // (void): no other caller uses this data space
+    (void)TryTake(header);  // no other caller uses this data space
     return EnterSubroutine(header, caller);
 }
 

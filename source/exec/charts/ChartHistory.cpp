@@ -26,8 +26,7 @@ void ResetChartHistory(ChartHistory* history, const ChartPlace& place)
     IKQExecutionState* const state = place.unit ? ExecUnits().GetKQExecutionInterface(place.unit) : nullptr;
     if (auto* const mirrored = dynamic_cast<RemoteKQObj*>(state))
         mirrored->RestartChart(place.element, place.chart);
-    // (void): the points are kept whether the chart is shown or not
-    (void)Component<IEditor>::Get().ResetXScale(place.heap, place.object);
+    (void)Component<IEditor>::Get().ResetXScale(place.heap, place.object);  // the points are kept whether the chart is shown or not
 }
 
 namespace {
@@ -181,7 +180,7 @@ public:
         m_points = GetDimensionSize(block, lines.isOneLine ? 0 : 1);
         m_source = block + (lines.isOneLine ? lines.type->AlignDatum(sizeof(int32_t)) : dataOffset);
     }
-    // Appends lines from another ring of the same chart.
+    // Takes lines from another ring of the same chart.
     LineWriter(StripChart* chart, const TDR* type, const uint8_t* lines, int32_t count, const ChartPlace& place)
         : m_eltSize(chart->eltSize), m_dataOffset(chart->dataOffset), m_type(type), m_history(&chart->history), m_place(place), m_count(count),
           m_points(SizeOf(chart->update, 1)), m_source(lines)

@@ -252,7 +252,7 @@ template <class Chosen> bool CleanupTable::Run(std::optional<const Gexon*> unit,
         const Entry entry = Take(*place);
         ThMutexRelease(m_mutex);
         if (calls)
-            // an exception from an outside library must not keep the other entries from being called
+            // An exception from an outside library must not keep the other entries from being called.
             (void)CodeOf([&] { entry.Call(); });
         ReleaseHeldUnit(entry.heldUnit);
         ran = true;

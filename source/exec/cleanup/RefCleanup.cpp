@@ -3,7 +3,7 @@
 #include "types/kinds/RefVisitor.h"
 
 struct ReleaseRoutine {
-    uint32_t index;  // index into the legacy table, which is category 1
+    uint32_t index;  // in the legacy table, which is category 1
     RefRelease release;
 };
 static constexpr ReleaseRoutine kReleasesKQ = {0x1009A, kReleaseKQRef};

@@ -51,7 +51,7 @@ MgErr AlignedBlockResize(AlignedBlock* filledRecord, int32_t newSize)
     if (const MgErr err = TakeNewBlock(filledRecord, old.alignment, newSize))
         return err;
     std::memcpy(filledRecord->data, old.data, std::min(old.size, newSize));
-    (void)DSDisposePtr(old.raw);  // (void): the block is never null
+    (void)DSDisposePtr(old.raw);  // the block is never null
     return kNoErr;
 }
 

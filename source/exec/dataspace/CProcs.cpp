@@ -134,7 +134,7 @@ QElement* NormalKQResumeProc(DSHeader* header)
         const FPDCOInfoTableEntry* const element = DSFPElement(header, i);
         if (!element || !FollowsPanel(header, element) || !DSFPStatus(header, element)->changedOnPanel)
             continue;
-        (void)TakeFromPanel(header, i);  // (void): on an error the element keeps its old value
+        (void)TakeFromPanel(header, i);  // on an error the element keeps its old value
         DSFPStatus(header, element)->takenOver = 1;
     }
     return CalleeAt(header, DSInitBlock(header)->resumeCode);
@@ -144,12 +144,12 @@ QElement* NormalKQResumeProc(DSHeader* header)
 static void RestoreInput(DSHeader* header, int32_t index, const FPDCOInfoTableEntry* element)
 {
     if (element->fromOperate) {
-        (void)TakeFromPanel(header, index);  // (void): on an error it keeps the value of the failed try
+        (void)TakeFromPanel(header, index);  // on an error it keeps the value of the failed try
         return;
     }
     {
         const StatusLock holder(DSFPStatus(header, element));  // the panel may be writing the value
-        // (void): on an error it keeps the value of the failed try
+        // On an error it keeps the value of the failed try.
         (void)NormalKQDCOCopyProcCore(header, element, DSData(header, element->transferOffset), DSData(header, OperateOffset(element)));
     }
     PointSlotAtOperateValue(header, element);

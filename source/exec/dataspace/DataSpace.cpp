@@ -108,8 +108,8 @@ static void TellOfStrays(OrNull<const Gexon*> unit)
     DBG_REPORT(kDPrintf, "The code of " << DbgFmtPStr(name) << " has written over some of its data: what they held stays in memory");
 }
 
-// Releases all data of the data space. A unit's code may have been compiled for other types than its file names: then
-// it writes numbers where the types have handles.
+// Releases the data of the data space, and reports stray handles: a unit's code may have been compiled for other
+// types than its file names, and then writes numbers where the types have handles.
 int32_t DataSpaceDeflateAll(DataSpace* dataSpace)
 {
     const StrayHandles strays;

@@ -52,7 +52,7 @@ private:
             m_claims.push_back({{offset, int32_t(offset + size)}, what, element, m_claims.size()});
         return fits;
     }
-    // such an output uses the storage of an input
+    // An output that uses the storage of an input.
     static bool SharesStorage(const FPDCOInfoTableEntry& element) { return element.flags & kFPDCOBound; }
     template <class T> std::span<T> Table(int32_t place, int32_t count) const
     {
@@ -81,7 +81,7 @@ private:
         const char* what;
         int32_t element;
         size_t number;
-        bool isValue = false;  // it is the value of a panel element, with a type-map entry that other elements may share
+        bool isValue = false;  // a value of a panel element with its own type-map entry; other elements may use the same one
     };
     const PlaceClaim* FindOverlap() const;
 
@@ -110,8 +110,8 @@ void TableCheck::CheckMap()
     }
 }
 
-// Checks the datum at the start of the data space. Its place is fixed, but some compilers describe it as an array of
-// numbers, and others as a record.
+// Checks the start block. Its place is fixed, but compilers describe it in different ways: as an array of numbers, or
+// as a record.
 void TableCheck::CheckStart()
 {
     constexpr int32_t kEntry = 1, kBegin = sizeof(DSHeader);
@@ -127,7 +127,7 @@ void TableCheck::CheckTables()
 {
     for (const DSTableUse& table : TablesOf(m_header))
         Expect(HasRoomFor(m_map, table) && Claim(m_map.GetDSOffset(table.place), table.size, table.name), table.name);
-    // if the block counts no clumps, the code has them in its own tables
+    // If the block counts no clumps, the code has them in its own tables.
     Expect(m_init->clumpCount || !HasRoomFor(m_map, {"", m_init->clumpsPlace, sizeof(QElement)}), "the clumps");
 }
 
@@ -136,7 +136,7 @@ void TableCheck::CheckCode()
     const IKQExecutionState* const state = DSExecutionState(m_header);
     const uint32_t size = uint32_t(AlignedBlockRecordSize(state ? state->CodeBlock() : nullptr));
     const auto isInside = [=](int32_t offset) { return !size || uint32_t(offset) < size; };
-    // -1 stands for none: not every unit can be suspended
+    // -1 stands for none: not every unit can be suspended.
     const auto isInsideOrNone = [=](int32_t offset) { return offset == -1 || isInside(offset); };
     Expect(isInside(m_init->entryCode) && isInsideOrNone(m_init->resumeCode) && isInsideOrNone(m_init->retryCode), "the places in its code");
     for (const FPDCOInfoTableEntry& element : Elements())
@@ -275,10 +275,10 @@ void TableCheck::CheckCharts()
         Expect(!(element.displayFlags & kFPDCOHasCharts) || drawn.contains(element.dcoIdx), "the charts");
 }
 
-// Returns the later of two claims that overlap; null if none do. The claims are sorted by their places.
+// Returns the newer of two claims that overlap; null if none do. The claims are sorted by their places.
 const TableCheck::PlaceClaim* TableCheck::FindOverlap() const
 {
-    const PlaceClaim* longest[2] = {};  // the longest earlier claims: [0] of those that aren't values, [1] of values
+    const PlaceClaim* longest[2] = {};  // the earlier claims that reach furthest: [0] of those that aren't values, [1] of values
     for (const PlaceClaim& claim : m_claims) {
         for (const PlaceClaim* const before : longest)
             if (before && before->range.Overlaps(claim.range) && !(before->isValue && claim.isValue))

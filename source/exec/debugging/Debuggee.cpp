@@ -109,7 +109,7 @@ private:
             return;
         step = found & kNodeStep ? 1 : found & kBreaks[0];
         node = step ? args.nodeToReport : args.node;
-        // the next clump that reaches the node would stop there, too
+        // The next clump that reaches the node would stop there, too.
         Change(entry[kFlags], NodeDebugFlags(found & (kNodeTempBreak | kNodePause | kNodePauseLater)), false);
     }
 
@@ -170,7 +170,7 @@ private:
         m_header->debugTable = new (std::nothrow) DSTable{count, DSDatum<uint8_t[8]>(m_header, m_init->debugTable), map};
         m_header->debugNodeCount = m_header->debugTable ? count : 0;  // without memory for the table the unit can't be debugged
         const uint8_t ownProbes = m_header->probeUnits ? 1 : 0;
-        // marks that were saved or cloned with the data space belong to another debugger
+        // Marks that were saved or cloned with the data space belong to another debugger.
         for (int32_t node = 0; node < m_header->debugNodeCount; node++) {
             uint8_t* const entry = EntryOf(m_header, node);
             entry[kFlags] = 0;
@@ -382,8 +382,7 @@ public:
     void SStepCompleteStage(DSHeader* header, const SStepArgs* args) override
     {
         if (args->stage == 2 && header->unit)
-            // (void): the event only updates the display
-            (void)Component<IJQMain>::Get().PostUserEvent(kStepDoneEvent, {Word(header->unit)}, 1);
+            (void)Component<IJQMain>::Get().PostUserEvent(kStepDoneEvent, {Word(header->unit)}, 1);  // the event only updates the display
     }
 
 private:

@@ -64,7 +64,7 @@ void RemoteKQObj::RestartChart(int32_t element, int32_t chartIndex)
 {
     const std::lock_guard lock(m_chartLock);
     for (auto& [channel, charts] : m_charts)
-        (void)charts.ResetPreviousXValue(element, chartIndex);  // (void): no value of this chart was sent on the channel
+        (void)charts.ResetPreviousXValue(element, chartIndex);  // no value of this chart was sent on the channel
 }
 
 void RemoteKQObj::ForgetCharts()

@@ -109,7 +109,7 @@ static void AddOperateValue(Sending& sending)
     sending.data->assign(reinterpret_cast<const char*>(*OrThrow(output.GetHandle(false))), output.GetBytesWritten());
 }
 
-// -- What it does where it arrives
+// -- What a method does where it arrives
 
 template <class T> static T FromWord(int32_t word)
 {

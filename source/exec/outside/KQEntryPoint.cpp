@@ -132,7 +132,7 @@ void KQEntryPoint::ReleaseRefs()
 {
     for (const uint32_t ref : m_refs)
         if (ThIsStartUpThread())
-            (void)Server().KQRefRelease(ref);  // (void): the reference is invalid either way
+            (void)Server().KQRefRelease(ref);  // the reference is invalid either way
         else
             Server().KQRefDestroy(ref);
 }

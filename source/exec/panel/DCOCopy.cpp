@@ -156,7 +156,7 @@ static MgErr CopyArrayOfLStrsProc(DSHeader* header, const Element* element, cons
 static MgErr CopyErrorCluster(DSHeader* header, const Element* element, const uint8_t* source, uint8_t* destination)
 {
     constexpr uint32_t kText = 8;  // the text follows status and code
-    // the text is copied first because there may be no memory for it
+    // The text is copied first because there may be no memory for it.
     const MgErr err = CopyStringData(header, element, source + kText, destination + kText);
     return err ? err : CopyBytes<kText>(header, element, source, destination);
 }
@@ -208,7 +208,7 @@ bool FitsDCOCopyRoutine(int32_t index, const TDR& type)
 {
     constexpr int32_t kBytes[] = {0, 1, 2, 4, 8, 16}, kErrorClusterSize = 12;
     const auto isFlat = [](const TDR& td) { return !td.DataShapeOne(); };
-    // pictures and tags are stored as texts, too
+    // Pictures and tags are stored as texts, too.
     const auto isText = [](const TDR& td) { return td.IsStringBase() && !td.IsSubStringOnly(); };
     switch (index) {
     case 1: case 2: case 3: case 4: case 5: return isFlat(type) && type.DataSize() >= kBytes[index];

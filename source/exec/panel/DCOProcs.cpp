@@ -34,13 +34,12 @@ static bool IsConnectedInput(const FPDCOInfoTableEntry* element) { return elemen
 
 MgErr NormalKQLoadProc(DSHeader* header)
 {
-    (void)NormalKQSetAllDfltsProc(header, 0);  // (void): a unit can be loaded even if an element has no default
+    (void)NormalKQSetAllDfltsProc(header, 0);  // a unit can be loaded even if an element has no default
     if (!DSFPElements(header) || !ExecUnits().GetIsDSInSync(header->unit))
         return kNoErr;
     for (int32_t i = 0; i < header->fpElementCount; i++)
         if (void* const value = ExecUnits().GetOperateDataPtr(header->unit, i))
-            // (void): on an error the element keeps its default
-            (void)ReadDCOTransferData(header, i, value, kTransferPanel, nullptr, nullptr);
+            (void)ReadDCOTransferData(header, i, value, kTransferPanel, nullptr, nullptr);  // on an error the element keeps its default
     return kNoErr;
 }
 
@@ -82,7 +81,7 @@ MgErr NormalKQDCODfltProc(DSHeader* header, int32_t panelElement, Bool32 toDefau
     void* const value = OperateValueOf(header, panelElement).datum;
     if (!value)
         return kArgErr;
-    // the panel may not have the newest value yet
+    // The panel may not have the newest value yet.
     MgErr err = ReadDCOTransferData(header, panelElement, value, kTransferAlways, nullptr, nullptr);
     for (DataSpace* each = header->cloneSource ? header->cloneSource : header->owner; each && !err; each = each->Header()->nextClone)
         if (const FPDCOInfoTableEntry* const same = DSFPElement(each->Header(), panelElement))
@@ -110,7 +109,7 @@ MgErr NormalKQDCOCopyToOpProc(DSHeader* header, int32_t panelElement, void* sour
     else if (!element->isConstant && element->fromOperateHook)
         mode = kTransferAlways;
     if (element->toOperateHook && source != DSData(header, element->dataOffset))
-        (void)CallHook(header, element->toOperateHook, source);  // (void): the hook only prepares the value
+        (void)CallHook(header, element->toOperateHook, source);  // the hook only prepares the value
     return WriteDCOTransferData(header, panelElement, source, mode, nullptr, nullptr, convert);
 }
 
@@ -169,7 +168,7 @@ public:
     MgErr Run();
 
 private:
-    // These stop the unit at the first error, and return false then.
+    // At the first error these stop the unit and return false, which ends the pass.
     bool TakePanelChanges(const uint32_t* list, int32_t count);
     bool CopyOut(const uint32_t* list, int32_t count);
     bool StopOn(MgErr err, int32_t index);

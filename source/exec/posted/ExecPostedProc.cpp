@@ -23,7 +23,7 @@ constexpr int32_t kCachedRecords = 32;
 
 struct EPPCache : PtrCache<ExecPostedProcRec> {
     ~EPPCache() override { DisposeAllElts(); }
-    int32_t CacheExhausted() override { return 0; }  // returns 0 because no caller waits: it allocates a record itself
+    int32_t CacheExhausted() override { return 0; }  // no caller waits: it allocates a record instead
     void DisposeElt(void* record) override { delete static_cast<ExecPostedProcRec*>(record); }
 };
 std::unique_ptr<EPPCache> gEPPCache;
@@ -100,7 +100,7 @@ void Handler(ExecPostedProcRec* record)
     ExecPostedProcRec::Dispose(record);
 }
 
-// Returns false while a reference to a unit has to wait until the unit is loaded.
+// Returns whether the record asks for a reference to a unit that is still being loaded. Such a request has to wait.
 bool HandlerFilter(ExecPostedProcRec* record)
 {
     IAppServerExec& server = Component<IAppServerExec>::Get();
@@ -158,7 +158,7 @@ private:
                !IsHeldBack();
     }
 
-    // Returns whether the call is held back. If there is no memory to find that out, the main loop does it.
+    // Returns whether the request has to wait. If there is no memory to find that out, it is left to the main loop.
     bool IsHeldBack() const
     {
         bool isHeldBack = true;

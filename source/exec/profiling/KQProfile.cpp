@@ -214,5 +214,5 @@ void ProfileKQExit(DSHeader* header)
 
 void PostProfileUpdate()
 {
-    (void)Component<IJQMain>::Get().PostUserEvent(kProfileUpdateEvent, {}, 1);  // (void): the next event has the same effect
+    (void)Component<IJQMain>::Get().PostUserEvent(kProfileUpdateEvent, {}, 1);  // the next event has the same effect
 }

@@ -164,7 +164,7 @@ void* UnitRun::ShowOutputs() { return Status(NormalKQCopyOutIndicators(m_header)
 
 void* UnitRun::EndOfCallee()
 {
-    (void)NormalKQCopyOutIndicators(m_header);  // (void): on an error it has already stopped the unit
+    (void)NormalKQCopyOutIndicators(m_header);  // on an error it has already stopped the unit
     if (!m_header->hookFlags)
         return Status(kRunIsOver);
     Callee().stage = kStageAfterFinish;

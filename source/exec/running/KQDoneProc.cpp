@@ -29,7 +29,7 @@ public:
     {
         if (!m_batch)
             return;
-        (void)Server().KQRefCloseBatchManager_Finish(m_batch);  // (void): it reports its own errors
+        (void)Server().KQRefCloseBatchManager_Finish(m_batch);  // it reports its own errors
         Server().DeleteKQRefCloseBatchManager(m_batch);
     }
     CloseBatch(const CloseBatch&) = delete;
@@ -111,7 +111,7 @@ void EndOfRun::SetOutputsToDefaults()
     for (int32_t i = 0; i < m_header->fpElementCount; i++)
         if (const FPDCOInfoTableEntry* const element = DSFPElement(m_header, i);
             element && element->isIndicator && !(element->displayFlags & kFPDCOHasCharts))
-            (void)CodeDCODfltMsg(m_dataSpace, i, 0);  // (void): without memory the element keeps its value
+            (void)CodeDCODfltMsg(m_dataSpace, i, 0);  // without memory the element keeps its value
 }
 
 // Returns false if the unit was stopped while the next run was being prepared.

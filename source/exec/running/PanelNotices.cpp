@@ -85,6 +85,6 @@ void PanelLateCloseEventProc(const uint32_t args[8])
     if (!notice.IsOfLiveUnit() || DSCallCounter(notice.header) - notice.call > 1)  // the call may have ended, but no later one begun
         return;
     (void)Component<IRTProtocol>::Get().SendExecCloseFP(notice.header->owner, nullptr);
-    // this comes last, because without its last client the unit may be deleted
+    // This comes last, because without its last client the unit may be deleted.
     (void)Component<IRemotePanel>::Get().CloseSubPanel(notice.unit, nullptr);
 }

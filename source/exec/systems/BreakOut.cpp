@@ -9,8 +9,8 @@ static uint32_t gTicks;
 static Shared<int32_t> gResetBreakOut;
 static Shared<int32_t> gAllEContextsAwareResetIsOn;
 
-// Returns whether the time slices of such threads are ended. By a setting the most urgent threads wait by themselves,
-// and then keep their time.
+// Returns whether the time slices of such threads are ended. The settings can make the most urgent threads wait by
+// themselves; then their slices aren't ended.
 static bool IsSliced(const EContext* first)
 {
     return !(first->threadLevel == kThCritical && GetHardWaitTimeCritical()) && !(first->threadLevel == kThVeryHigh && GetHardWaitVeryHigh());
@@ -31,7 +31,8 @@ static void EndSlices(std::span<EContext* const> contexts, size_t count)
 static void TickESystem(PrEQ* system)
 {
     std::span<EContext* const> contexts = system->Contexts();
-    std::ranges::for_each(contexts, ReleaseReadyElement);  // for clumps that run for long, or wait somewhere
+    // Clumps that run for long, or wait somewhere, would hold up those that they have made ready.
+    std::ranges::for_each(contexts, ReleaseReadyElement);
     if (!contexts[0]->started || !IsSliced(contexts[0]))
         return;
     const bool occurred = OccurrencesPending(contexts[0]->occurrenceGroup);

@@ -5,8 +5,8 @@
 #include "exec/systems/ExecObserver.h"
 #include "exec/systems/ExecThreadLoop.h"
 
-// Gives the clump its data space and number. Such code keeps its clumps outside the unit's tables, and they borrow
-// the number of the tables' first clump, which never runs.
+// Gives the clump its data space and number. Its code keeps clumps outside the unit's tables. They borrow the number
+// of the first clump in the tables, which never runs.
 static void Adopt(QElement* clump, const QElement* caller)
 {
     clump->dataSpace = caller->dataSpace;

@@ -218,7 +218,7 @@ void EndESystemThreads(PrEQ* system, const char* report)
     for (EContext* runner : contexts)
         if (runner->started)
             WaitForEnd(runner, report);
-    (void)RemoveThreadGroupProc(contexts[0]->occurrenceGroup, system);  // (void): the index comes from the registry itself
+    (void)RemoveThreadGroupProc(contexts[0]->occurrenceGroup, system);  // the index comes from the registry itself
     for (EContext* runner : contexts)
         if (runner->thread)
             LetThreadGo(runner);

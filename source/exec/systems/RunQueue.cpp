@@ -118,7 +118,7 @@ void EnqESystemRunQ(PrEQ* system, QElement* clump)
     system->lock.lock();
     EnQUnprotected(&system->queue, clump);
     EContext* idle = TakeIdle(system, clump);
-    // the start-up thread looks into the queue before it waits
+    // The start-up thread looks into the queue before it waits.
     const bool callHook = system->wakeHook && (idle || system->isUIAway) && !ThIsStartUpThread();
     system->lock.unlock();
     if (callHook)
@@ -188,7 +188,7 @@ QElement* DeqExecQ(PrEQ* system, Bool32 wait, EContext* runner)
             return clump;
         runner->running = nullptr;
         if (!occurred)
-            (void)ThMsgEventWaitAndPump(runner->event, runner->pauseWord);  // (void): whatever ended the wait, the thread looks again
+            (void)ThMsgEventWaitAndPump(runner->event, runner->pauseWord);  // whatever ended the wait, the thread looks again
         if (OccurrencesPending(runner->occurrenceGroup))
             SendOther(system, runner);
         FireESystemOccurrences(runner);

@@ -354,7 +354,7 @@ void KQExecutionInterface::RetryPrivate()
 
 void KQExecutionInterface::CallCleanupProcs() { Change(kCallCleanupProcsPrivate, &ISetKQRunState::CallCleanupProcsPrivate); }
 void KQExecutionInterface::CallResetCleanupProcs() { Change(kCallResetCleanupProcsPrivate, &ISetKQRunState::CallResetCleanupProcsPrivate); }
-// Without a data space the call would mean the procedures of all units.
+// Without a data space, the procedures of all units would be called.
 void KQExecutionInterface::CallCleanupProcsPrivate()
 {
     if (dataBlock)

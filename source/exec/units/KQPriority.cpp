@@ -149,7 +149,7 @@ void KQExecutionInterface::AdjustPriority()
 void KQExecutionInterface::AdjustPriorityOfNew(Gexon* clone)
 {
     DSHeader* const header = ExecUnits().GetDSHeader(clone);
-    // the unit has the highest priority of all its callers
+    // The unit has the highest priority of all its callers.
     const int32_t least = IsFullReentrantKQ() ? header->lookupPriority : Header()->lookupPriority;
     AdjustPriorityOf(header, std::max(PriorityOf(ExecUnits().MyClnCaller(clone)), least), false);
 }

@@ -35,7 +35,7 @@ MgErr ClonePool::Expand(int32_t count)
     });
 }
 
-// -- Growing when a call finds nothing
+// -- Growing when a call finds no free clone
 
 // Adds clones for waiting callers. Returns whether each of them gets one.
 bool ClonePool::ExpandForWaiters()

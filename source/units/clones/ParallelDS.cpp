@@ -10,7 +10,7 @@
 #include "units/KQDataSpace.h"
 #include "units/KQDisposal.h"
 
-// -- Making one
+// -- Making a parallel data space
 
 static DataSpace* CloneProxyDS(Gexon* unit)
 {
@@ -123,7 +123,7 @@ static void ChangeReentrancy(Gexon* unit, DSLinkObj* object, KQPersistFlags1 fla
     DisposeClonePool(unit);
     DisposeClonesOf(unit, object);
     unit->m_persistFlags1 = (unit->m_persistFlags1 & ~kKQAnyReentrant) | flags;
-    (void)object->Resolve(nullptr);  // (void): always returns 0
+    (void)object->Resolve(nullptr);  // always returns 0
     if (flags & kKQReentrant && unit->m_persistFlags1 & kKQSharedClones)
         if (const MgErr err = CreateClonePool(unit))
             DBG_REPORT(kDPrintf, "failed(" << err << ") to create clones for " << unit);

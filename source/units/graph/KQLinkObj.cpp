@@ -211,7 +211,8 @@ int32_t KQLinkObj::BroadcastNeedsRemoveMark(OrNull<std::set<JQContext*>*> contex
 int32_t KQLinkObj::BroadcastNeedsRemoveTestClear()
 {
     const bool wasMarked = HasFlags(kObjBeingRemoved | kObjNeedsRemove);
-    const bool onlyRuns = wasMarked && KQIsActive(m_unit) && HasConsentToPurge();  // its own, too, if it calls itself: the test ends that
+    // Asked before the test: it clears marks, and then a unit that calls itself no longer consents.
+    const bool onlyRuns = wasMarked && KQIsActive(m_unit) && HasConsentToPurge();
     if (DownLoadableLinkObj::BroadcastNeedsRemoveTestClear())
         return 1;
     if (wasMarked)
@@ -231,7 +232,7 @@ void KQLinkObj::AskAgain()
     for (AllRefsIterator refs(GetRefdBy()); refs.More(); refs.Next())
         hasCallers |= !refs.Current()->ConsentsToPurgeRefee();
     if (hasCallers && HasConsentToPurge())  // the callers are being removed now
-        (void)CloseOperation::GCloseOp().AddToCloseList(this, false);  // (void): without memory the unit remains loaded
+        (void)CloseOperation::GCloseOp().AddToCloseList(this, false);  // without memory the unit remains loaded
 }
 
 int32_t KQLinkObj::BroadcastNeedsRemoveClear()

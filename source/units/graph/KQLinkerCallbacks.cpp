@@ -25,7 +25,7 @@ MgErr KQLinkerCallbacks::CreateKQLinkObj(Gexon* unit, const LinkIdentity& identi
 
 void KQLinkerCallbacks::NotifyKQOfChangedLink(Gexon* unit, OrNull<const LinkOffsetList*> offsets) { MarkKQLinkChanged(unit); }
 
-// -- Who calls whom
+// -- Callers and callees
 
 bool KQLinkerCallbacks::DetectIllegalRecursiveCycles(Gexon* caller, OrNull<LinkObj*> callee, uint32_t recCycleFlags, OrNull<GenericList<Gexon*>*>)
 {

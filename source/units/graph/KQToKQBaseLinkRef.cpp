@@ -167,7 +167,7 @@ MgErr KQToKQBaseLinkRef::RefeeChanged()
         TellCaller();
     }
     if (ShouldCheckForRecursionInRefeeChanged())
-        // (void): the call marks the units on the circle
+        // The call marks the units on the circle.
         (void)Component<IKQLinkerCallbacks>::Get().DetectIllegalRecursiveCycles(Caller(), m_refee, kPropAll, nullptr);
     m_type = current;
     RefreshKQLibVersion(&m_info, Callee());

@@ -108,7 +108,7 @@ static void CloseProbesOf(JQContext* context)
 static void CloseWhatStayed()
 {
     ForEachContext(nullptr, [](JQContext* context) { context->Mark(kMarkClosing); });
-    (void)Component<ILinker>::Get().CloseAllLinkObjs(nullptr, {});  // (void): the units are removed in any case
+    (void)Component<ILinker>::Get().CloseAllLinkObjs(nullptr, {});  // the units are removed in any case
 }
 
 MgErr CleanUpTestSet(Bool32 quitting, Bool32 direct, OrNull<JQContext*> context, bool shutDownServer)
@@ -116,7 +116,7 @@ MgErr CleanUpTestSet(Bool32 quitting, Bool32 direct, OrNull<JQContext*> context,
     if (shutDownServer)
         Component<IAppServerExec>::Get().AppServerShutDown(context);
     if (!context || context == GetMyComputerJQContext())
-        Component<IRemotePanel>::Get().CleanUpFPPConnections();  // closes the panels that they show
+        Component<IRemotePanel>::Get().CleanUpFPPConnections();  // closes the panels that the clients show
     if (Component<ILinker>::Get().CloseAllLinkObjs(context, {.mayBeRefused = quitting != 0, .withoutQuestions = direct != 0}))
         return kArgErr;
     if (!context) {  // the engine is shutting down
