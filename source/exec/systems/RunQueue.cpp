@@ -142,7 +142,7 @@ void ReleaseReadyElement(EContext* runner)
     if (!runner->ready)
         return;
     QElement* clump = runner->ready.Exchange(nullptr);
-    std::atomic_thread_fence(std::memory_order_acquire);  // the caller may run on another thread
+    std::atomic_thread_fence(std::memory_order_acquire);  // this may be called by another thread than the runner's
     if (clump)
         EnqESystemRunQ(runner->system, clump);
 }
