@@ -1,7 +1,7 @@
 #include "context/ILinker.h"
 #include "context/JQContext.h"
 
-// Without a linker only contexts close.
+// True during a close operation. This base class only closes contexts; the linker overrides it.
 static constinit bool gClosing = false;
 
 bool ILinker::IsCloseOpInProgress() { return gClosing; }

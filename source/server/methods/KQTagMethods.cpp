@@ -4,7 +4,7 @@
 #include "units/Gexon.h"
 #include <algorithm>
 
-// A clone's are its original's.
+// A clone shares the values of its original.
 static TagDataTable*& TagsOf(const KQMethodCall& call) { return call.unit.GetOriginal()->m_tagData; }
 
 static MgErr Delete(const KQMethodCall& call)
