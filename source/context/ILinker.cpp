@@ -1,7 +1,7 @@
 #include "context/ILinker.h"
 #include "context/JQContext.h"
 
-// True during a close operation. This base class only closes contexts; the linker overrides it.
+// True during a close operation. Used without a linker only: then nothing but contexts can be closed.
 static constinit bool gClosing = false;
 
 bool ILinker::IsCloseOpInProgress() { return gClosing; }

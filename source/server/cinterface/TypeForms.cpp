@@ -39,7 +39,7 @@ Given& TheGiven()
     return given;
 }
 
-// Code that walks through a record also reads the word after it.
+// Adds an empty word at the end: code that walks through a record also reads the word after it.
 Record Flatten(const TDR& type)
 {
     constexpr uint32_t kEnd = sizeof(int32_t);

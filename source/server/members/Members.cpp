@@ -99,7 +99,7 @@ MethodFacts FindMethod(int32_t classId, uint32_t method)
 bool BringsOtherTypes(const MethodFacts& method, int32_t count, const JQObjParamRec* parameters)
 {
     const auto isOther = [](const JQObjParamRec& entry, const TDR& declared) {
-        // Without a result, the client's declaration doesn't matter.
+        // Where the method declares no type, e.g. for a missing result, the client may only pass void.
         return declared ? BringsOtherType(entry, declared) : entry.data && !entry.type.IsVoid();
     };
     for (int32_t i = 0; i < count; i++)

@@ -197,7 +197,7 @@ template <bool kOfTarget> static MgErr WriteSetting(const AppMethodCall& call)
     // Names of a target's settings are cut to 255 characters.
     const std::string setting = kOfTarget ? StdStringFromPStr(name.text) : call.Text(1);
     if (setting.find('\0') != setting.npos)
-        return kArgErr;  // it would end there, and mean another setting than the one that is checked here
+        return kArgErr;  // the name would be cut at the zero, and stand for another setting than the one checked below
     if (!call.caller.mayBeHost && IsGuardedSetting(setting))
         return kForbiddenErr;
     const std::string value = call.Text(2);

@@ -34,7 +34,7 @@ public:
     explicit StopOfKQ(const KQRef& ref) : MethAsyncRef(ref.app, ref.classId, 1004, 0, nullptr) {}
     const char* GetClassString() const override { return "StopOfKQ"; }
 
-    // True while the data space is still being stopped. `stopped` may have been deleted.
+    // True while the answer has to wait for the data space to stop. `stopped` may have been deleted.
     static bool GoesOn(uint32_t, DataSpace* stopped, uint32_t start)
     {
         constexpr uint32_t kPatience = 1000;

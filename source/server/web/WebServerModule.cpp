@@ -185,7 +185,7 @@ MgErr WebServerModule::Begin(bool on)
                 "WebServerStartupThread", [this, file = m_currentFile] { return StartServer(file); }, ended);
             return;
         }
-        (void)ReleaseAdoptedConns();  // on this thread it doesn't wait for connections
+        (void)ReleaseAdoptedConns();  // can't time out here, because this is the main thread
         m_thread = std::make_unique<WebServerConfigThread>("WebServerShutdownThread", [this] { return m_library.Stop(), kNoErr; }, ended);
     });
 }

@@ -120,7 +120,7 @@ MgErr VariableRunTimeInfoLinkObj::CompleteCreationTail(OrNull<LoadState*> load)
 {
     for (const LinkRefWatcher& ref : WatchRefs(GetRefs()))
         if (ref.Get())
-            (void)ref.Get()->LoadRefee(load);  // what is missing makes the variable bad
+            (void)ref.Get()->LoadRefee(load);  // if the typedef can't be loaded, the variable is marked bad
     return LinkKind::CompleteCreationTail(load);
 }
 

@@ -53,7 +53,7 @@ IVariableRunTimeBase* fq::variable::InterfaceOf(const NodeData* node, const char
     return interface;
 }
 
-// Compiled code knows the kind that its variable had; a unit whose variable is of another can't run.
+// Returns the interface if the variable has the kind that the code was compiled for. Otherwise returns null, and the unit can't run.
 template <class Interface, VariableRunTimeKind kind> static Interface* InterfaceOfKind(OrNull<const NodeData*> node)
 {
     if (node && node->record && node->record->kind == kind)
@@ -125,12 +125,13 @@ MgErr SharedVariableProcsReserve(NodeData* node, uint32_t* handler, QElement* cl
     return occurrence && !*handler ? kMemErr : kNoErr;
 }
 
-// The unit may end right behind this: nobody may be about to queue its element.
+// Ends the handler of a node's occurrence. Waits for a running callback, because the unit may be deleted right after this, and its element
+// must not be queued then.
 MgErr SharedVariableProcsUnreserve(uint32_t handlerOrNone)
 {
     if (!handlerOrNone)
         return kNoErr;
-    (void)CancelOnOccur(handlerOrNone);  // an occurrence that has gone doesn't matter
+    (void)CancelOnOccur(handlerOrNone);  // fails if the occurrence was deleted, which doesn't matter
     WaitForOccurCallback(handlerOrNone);
     (void)DeallocOccurHdlr(handlerOrNone);
     return kNoErr;
