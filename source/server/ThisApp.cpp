@@ -17,7 +17,7 @@ template <class Ref, class Visit> static void ForEachRef(const CookieJar<Ref*>& 
 }
 
 // Releases the references to units and to the target that were opened through the application. Calls that ended with it may have left
-// references whose release the main loop hasn't reached yet.
+// references to units, whose release the main loop hasn't reached yet. References to the target belong to the programs that opened them.
 static void EndRefsOf(const AppRefCore* app)
 {
     const LettingGo reserve;

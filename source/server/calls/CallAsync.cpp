@@ -50,7 +50,7 @@ MgErr CallInstrumentAsync(ConstPath path, OrNull<ProxyCallerAsyncRef::Callback> 
     return kNoErr;
 }
 
-// Call after the callback has returned: during the callback the data space is still in use.
+// May also be called in the callback. The data space is still in use then, so KQRefRelease only posts the release.
 MgErr CleanupAfterCallInstrumentAsyncCore(uint32_t ref, KQRefReservation reservation)
 {
     if (ref != gMustPostThisKQRefRelease)

@@ -1,4 +1,4 @@
-// Methods that lead to other applications and to units, and those that ask or change settings.
+// Methods that open other applications and units, and methods that read or change settings.
 #include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "context/ContextApi.h"

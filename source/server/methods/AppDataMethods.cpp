@@ -1,4 +1,4 @@
-// Values that clients leave with the application, and what they ask about types and variants.
+// Methods for values that clients store in the application, and for questions about types and variants.
 #include "context/JQContext.h"
 #include "core/JQExcept.h"
 #include "core/times/Clock.h"

@@ -1,4 +1,4 @@
-// What files of units say, without loading them.
+// Methods that read facts from the files of units, without loading the units.
 #include "context/JQContext.h"
 #include "core/JQExcept.h"
 #include "core/Temporarily.h"

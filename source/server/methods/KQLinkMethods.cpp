@@ -1,4 +1,4 @@
-// Methods that lead from a unit to others: instances in its file, what it needs, its neighbours in a library.
+// Methods that find units related to a unit: instances in its file, units that it needs, its neighbours in a library.
 #include "classes/api/MemberItems.h"
 #include "core/JQExcept.h"
 #include "exec/calls/CallChain.h"

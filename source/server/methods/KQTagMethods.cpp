@@ -1,4 +1,4 @@
-// Named values that clients hang on a unit.
+// Named values that clients attach to a unit.
 #include "server/methods/KQMethodTable.h"
 #include "types/core/variants/TagDataTable.h"
 #include "units/Gexon.h"

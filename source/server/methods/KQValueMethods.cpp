@@ -1,4 +1,4 @@
-// Values of a unit's controls and indicators, by their labels.
+// Methods that read and set the values of a unit's controls and indicators by their labels.
 #include "components/IRemotePanel.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"

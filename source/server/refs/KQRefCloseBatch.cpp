@@ -25,7 +25,7 @@ ThMutex gmBatchGuard;  // guards all variables below
 bool gmBatchClosingEnabled;
 bool gmUnconditionalPost;
 Batches gmCloseTheseBatchesPost, gmCloseTheseBatchesNoPost;
-Batches gBatchesBeingPurged;  // the units left in these batches can also be taken out
+Batches gBatchesBeingPurged;  // being purged now; a unit may still be deleted before its turn
 Batches gSpareBatches;        // empty batches to reuse: each run begins some, and few get units
 
 Gexon* TakeUnit(std::vector<Gexon*>& units)

@@ -53,7 +53,7 @@ void RunThoseThatWait()
 
 // -- One waiting call
 
-// Makes the delayed call. It can't wait a second time, so kInProgressErr becomes kFailureErr.
+// Makes the delayed call. It can't wait a second time, so kInProgressErr becomes kFailureErr. A call that fails has no outputs.
 template <class Outcome, class Run> MgErr Replay(const Run& run, Outcome* outcome, const char* className, std::string* errorText)
 {
     MgErr err = CodeOf([&] { return run(outcome); });

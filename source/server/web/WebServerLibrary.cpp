@@ -112,7 +112,7 @@ void WebServerLibrary::Stop()
 {
     const std::lock_guard hold(m_lock);
     if (IWebServer* const server = std::exchange(m_server, nullptr)) {
-        // If one module can't be stopped, the others are stopped all the same.
+        // if this fails, End is called all the same
         (void)CallModule([=] { return server->Stop(), true; }, false);
         (void)CallModule([=] { return server->End(), true; }, false);
     }

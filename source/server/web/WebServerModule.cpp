@@ -103,7 +103,7 @@ private:
     bool m_isWanted = false;      // the state requested last
     std::deque<Wish> m_wishes;
     std::unique_ptr<WebServerConfigThread> m_thread;
-    std::vector<uint32_t> m_repeats;  // requests for a state that was already set
+    std::vector<uint32_t> m_repeats;  // cookies of requests for a state that was already set
 };
 
 // -- Files

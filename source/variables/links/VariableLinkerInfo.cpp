@@ -50,7 +50,7 @@ bool VariableLinkerInfo::HasSameData(const VariableLinkerInfo& other) const
     const IVariableRunTimeBase* const interface = VariableRunTimeInterfaceRegistry::lookup(runTimeInterfaceId);
     if (interface && IsReadableBy(*interface) && other.IsReadableBy(*interface))
         return interface->HaveSameDatum(Config(), other.Config());
-    // No interface can decide, so all configuration data must be equal.
+    // without an interface that can read both, all configuration data must be equal
     return IsSameType(configType, other.configType, kCmpAnyTypedef) && HasSameConfigData(other);
 }
 

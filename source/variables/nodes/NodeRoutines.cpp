@@ -102,7 +102,7 @@ MgErr SharedVariableDataPointerRelease(NodeData* node)
 int32_t SharedVariableProcsRead(DSHeader* dataSpace, uint32_t typeIndex, NodeData* node, void* data, OrNull<ATime128*> time,
                                 Bool32* errorStatus, OrNull<WaitFlag> waitFlag)
 {
-    *errorStatus = 1;  // also if the interface throws
+    *errorStatus = 1;  // remains 1 if the interface throws
     IVariableRunTimeProcs* const interface = ProcsOf(node);
     return interface ? interface->Read(TypeAt(dataSpace->typeMap, int32_t(typeIndex)), dataSpace, node, data, time, errorStatus, waitFlag) : kFailureErr;
 }

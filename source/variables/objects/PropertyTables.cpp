@@ -86,8 +86,8 @@ static void GetWSQQuality(IObject& object, void* value, JQStatus& status)
     status.merge(err, true);
 }
 
-// Returns the address as that of a container. A variable that is also a container has another class as one, but programs open both by the
-// same address.
+// Returns the address of a variable that is also a container, otherwise none. Programs open the container by that address, but with another
+// class.
 static void GetAsWSQContainer(IObject& object, void* value, JQStatus& status)
 {
     if (const IWSQVariable* const variable = PubSubVariable(object, status))

@@ -161,7 +161,7 @@ MgErr DataExchange_GetInfo(uint32_t appRefOrNone, uint32_t unused, OrNull<ConstP
     return Variable_GetInfo(appRefOrNone, unused, tagClass, tag, kind, in, out);
 }
 
-// Returns a single entry. It tells the caller to ask a browser for the names.
+// Returns a single entry, which says that a browser knows the names.
 MgErr Variable_GetIOControlNames(uint32_t, ConstPStr, LStrArrayHandle*, JqVariantArray*** details)
 {
     constexpr uint32_t kId = 2, kFlags = 0x30000;

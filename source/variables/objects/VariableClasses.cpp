@@ -11,8 +11,8 @@ namespace {
 
 struct ClassRow {
     const char* name;
-    const char* parent;      // null: none
-    const char16_t* scheme;  // null: any
+    const char* parent;      // null if the class has none
+    const char16_t* scheme;  // null if any scheme fits
 };
 
 constexpr ClassRow kClasses[] = {

@@ -22,7 +22,7 @@ namespace {
 
 constexpr uint32_t kMaxAge = 2000;
 
-using Folder = std::map<hyx::WString, BrowsedItem>;  // names differ in more than their case
+using Folder = std::map<hyx::WString, BrowsedItem>;  // the names are compared without regard to case
 
 // The result of listing a folder. The first thread that asks lists it, and the others wait for the result.
 struct Listing {

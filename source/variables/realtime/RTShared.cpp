@@ -20,7 +20,7 @@
 
 using namespace fq::variable;
 
-// Returns the type that the values have in a FIFO.
+// Returns the type that the values have in a FIFO: strings become arrays of bytes.
 static TDR FifoTypeOf(const TDR& type) { return type.IsStringOnly() ? GetUbyt1DTD() : type; }
 
 // -- Variables

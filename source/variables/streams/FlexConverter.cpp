@@ -16,7 +16,7 @@ namespace {
 
 using namespace nwstreams;
 
-constexpr uint32_t kLengthSize = 4;  // of the length before each value
+constexpr uint32_t kLengthSize = 4;  // bytes of the length before each value
 
 class P2PBufferAdaptor final : public UncountedBlob {
 public:
@@ -154,7 +154,7 @@ MgErr P2PFlexDataConverter::ReadSizes(IInputIterator& elements, std::vector<int3
     return kNoErr;
 }
 
-// What the values hold goes over into the row.
+// Moves the values into the row. Afterwards the row owns the memory that belongs to them.
 MgErr P2PFlexDataConverter::ReadRow(const IElement& element, uint8_t* row, uint32_t length) const
 {
     void* block;

@@ -151,7 +151,7 @@ static MgErr Register(uint32_t refnum, bool isWriter)
         made.Dispose();
         return kMemErr;
     }
-    EndPointOccurrences former;  // left by an end point that the module has removed, but that wasn't forgotten here yet
+    EndPointOccurrences former;  // left by an end point that the module has removed, but whose occurrences weren't deleted yet
     const MgErr err = CodeOf([&] {
         const std::lock_guard hold(occmap_cs);
         former = std::exchange(occMap[refnum], made);
