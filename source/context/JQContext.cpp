@@ -395,7 +395,7 @@ JQContext* JQContext::FromCookie(uint32_t cookie)
     return gContextJar.GetCookieInfo(cookie, &context) == kNoErr ? context : nullptr;
 }
 
-// -- The interfaces to others
+// -- Interfaces for other components
 
 const char* JQContextGetName(OrNull<const JQContext*> context) { return reinterpret_cast<const char*>(context ? context->Name() + 1 : kEmptyPStr); }
 const DirChain* JQContextGetTargetLibChain(OrNull<const JQContext*> context) { return context ? context->TargetLibChain() : nullptr; }

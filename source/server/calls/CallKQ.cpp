@@ -98,7 +98,7 @@ MgErr CallKQRef(uint32_t ref, const KQCallParams& params, CallOptions options)
     return reserved.Error() ? reserved.Error() : CallReservedKQRefv(ref, params, options);
 }
 
-// -- By path. The main thread opens the unit; it runs where it is called.
+// -- By path. The main thread opens the unit, but the unit runs on the calling thread.
 
 static OpenedRef OpenReserved(uint32_t appRef, const PathRef& path)
 {

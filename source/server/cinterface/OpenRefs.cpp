@@ -74,7 +74,7 @@ CallInProgress::~CallInProgress()
         RemoveOne(&Tracked::called, m_kqRef);
 }
 
-// -- With the engine
+// -- Start and stop with the engine
 
 bool IsCInterfaceReady() { return TheTracked().isReady; }
 void StartCInterface() { TheTracked().isReady = true; }

@@ -84,7 +84,7 @@ template <MgErr (*kTells)(const AppMethodCall&)> static MgErr IfOpen(const AppMe
     return call.caller.isLocal || !call.Has(1) || MayOpen(call, call.PathValue(1)) ? kTells(call) : kForbiddenErr;
 }
 
-// -- Its texts
+// -- The unit's texts
 
 static KQDescription DescriptionOf(const AppMethodCall& call)
 {
@@ -115,7 +115,7 @@ static MgErr Help(const AppMethodCall& call)
     return kNoErr;
 }
 
-// -- Its type and identity
+// -- The unit's type and identity
 
 static void RefuseNewer(const AppMethodCall& call)
 {

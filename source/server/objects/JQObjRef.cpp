@@ -42,7 +42,7 @@ MgErr ResolveUnmarkedJQObjRef(uint32_t ref, JQObjRef** out)
     return !err && (*out)->GetObroFlags() & kObroMarked ? kBadObjRefErr : err;
 }
 
-// -- The unit's list, in the order of what the references stand for
+// -- The unit's list of references, sorted by the objects that they stand for
 
 static auto PlaceOf(const JQObjRef& ref)
 {

@@ -73,7 +73,7 @@ static int32_t NewKQEventProc(void* block)
     return 0;
 }
 
-// -- The numbers
+// -- Numbers of the posted requests
 
 static int32_t WithoutMemory(void* block)
 {

@@ -74,7 +74,7 @@ static MgErr FindOrMakeProxy(Gexon* callee, Gexon** unit)
     return err;
 }
 
-// -- Its data spaces
+// -- Data spaces of proxy callers
 
 static MgErr MakeClient(Gexon* callee, Gexon** unit, DataSpace** dataSpace)
 {

@@ -52,7 +52,7 @@ MgErr WebServerLibrary::Load()
     return err || m_server ? err : kFailureErr;
 }
 
-// -- Its modules
+// -- Modules of the library
 
 namespace {
 // Functions that a module may call. Modules keep the record's address, and read the record according to its version.
@@ -112,7 +112,7 @@ void WebServerLibrary::Stop()
 {
     const std::lock_guard hold(m_lock);
     if (IWebServer* const server = std::exchange(m_server, nullptr)) {
-        // if this fails, End is called all the same
+        // If this fails, End is called all the same.
         (void)CallModule([=] { return server->Stop(), true; }, false);
         (void)CallModule([=] { return server->End(), true; }, false);
     }

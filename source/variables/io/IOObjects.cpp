@@ -56,7 +56,7 @@ TDR IOVariableObject::getActualTDR(JQStatus& status) const
     return type;
 }
 
-// -- Opening. It always ends at once
+// -- Opening. No open is ever pending
 
 void IOVariableObject::open(uint32_t access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
                             JQStatus& status)

@@ -124,7 +124,7 @@ MgErr VariableRunTimeInfoLinkObj::CompleteCreationTail(OrNull<LoadState*> load)
     return LinkKind::CompleteCreationTail(load);
 }
 
-// -- Good and bad
+// -- Marking variables good or bad
 
 int32_t VariableRunTimeInfoLinkObj::SetSelfErrorsCORE(OrNull<LinkObjSet*> ownErrorObjs, OrNull<bool*> secondary) const
 {

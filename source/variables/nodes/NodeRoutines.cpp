@@ -43,7 +43,7 @@ MgErr SharedVariableDispose(OrNull<NodeData*> node)
     return kNoErr;
 }
 
-// -- Their interfaces
+// -- Interfaces of the nodes
 
 IVariableRunTimeBase* fq::variable::InterfaceOf(const NodeData* node, const char* report)
 {

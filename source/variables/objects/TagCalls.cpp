@@ -129,7 +129,7 @@ int32_t fq_variable_dynamic_VariableEngine_IsKindOf(uint32_t refnum, const LStrH
 MgErr fq_variable_dynamic_FileVariable_TagGet(uint32_t, int32_t, void*) { return kNotSupportedErr; }
 MgErr fq_variable_dynamic_FileVariable_TagSet(uint32_t, int32_t, void*) { return kArgErr; }
 
-// -- As a library for tags
+// -- Interface of a library for tags
 
 static MgErr CompareUserData(const JqVariant& in, JqVariant* out)
 {
