@@ -103,7 +103,7 @@ static MgErr GivePanes(uint32_t kqRef, bool isRemote, const KQPanes& panes)
     return kNoErr;
 }
 
-// Panes that the caller doesn't change stay as the unit has them. Call on the main thread.
+// Fills the call record with the unit's own values first: inputs that the caller doesn't set keep them. Call on the main thread.
 static MgErr GiveNewPanes(uint32_t kqRef, const KQPanes& panes)
 {
     DSHeader* header = nullptr;

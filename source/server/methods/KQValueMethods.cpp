@@ -173,7 +173,9 @@ static MgErr WriteVariant(const KQMethodCall& call)
     const JqVariant* const given = call.Value<JqVariant*>(2);  // null stands for an empty variant
     const TDR type = given && given->GetType() ? given->GetType() : GetVoidTD();
     const PanelValue value = Find(call, type, true);
-    if (value.Type().IsJqVariant() && !type.IsJqVariant()) {  // a type that contains a variant is left as it was read
+    // The control holds the variant itself. If that contains another variant, it has the form in which values are read, and is unpacked
+    // below.
+    if (value.Type().IsJqVariant() && !type.IsJqVariant()) {
         value.Write(&given);
         return kNoErr;
     }

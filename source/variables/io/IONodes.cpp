@@ -43,7 +43,7 @@ MgErr IndustrialRunTimeLocalInterface::Unreserve(const TDR&, DSHeader*, NodeData
     return kNoErr;
 }
 
-// Tries again to open a channel that didn't exist before. Called at each access.
+// Tries again to open a channel that didn't exist before. Each access does this until it succeeds.
 static int32_t OpenAnew(const TDR& type, IOVRuntimeImplementation* channel)
 {
     TDR unused;
