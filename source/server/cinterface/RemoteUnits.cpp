@@ -126,7 +126,8 @@ static MgErr KQCreateParamTableForRemoteKQ(KQRef* ref)
 
 // -- Reserving
 
-// Gives the reference a unit with this connector pane. The present unit isn't changed, since other callers may rely on its pane.
+// Gives the remote unit's proxy this connector pane, and marks the reference as reserved. Returns kWrongPaneErr if other references have
+// reserved the proxy with another pane, since their callers rely on that.
 static MgErr Adopt(uint32_t kqRef, const TDR& pane)
 {
     KQRef* const ref = ResolveKQRef(kqRef);

@@ -273,7 +273,7 @@ MgErr P2PStream::closeByName(const URL& url, Bool32* isError) const
     return removed;
 }
 
-// -- Elements. If there is none, or no room, that is no warning: *timedOut says so.
+// -- Elements. If the stream is empty or full, *timedOut says so, and there is no warning.
 
 template <class Call> MgErr P2PStream::Move(int32_t harmlessCode, uint32_t itsOccurrence, uint8_t* timedOut, uint32_t* occurrence, Bool32* isError,
                                             Call askModule) const
