@@ -16,5 +16,5 @@ void PutProfileResults(const Gexon& unit, UHandle* results)
 void ResetProfileResults(OrNull<DSHeader*> header)
 {
     if (header)
-        (void)ResetGencodeProfileResults(header->owner);  // can't fail for a unit that is profiled
+        (void)ResetGencodeProfileResults(header->owner);  // can't fail: it only needs a data space
 }
