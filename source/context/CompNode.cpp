@@ -128,8 +128,8 @@ JQContext* CompNode::FindJQContext(ConstPStr name) const
 
 // -- Opening contexts
 
-// Two threads may ask for the same new context. The second waits until the first has made it: a context that is
-// only half there must not be handed out.
+// Two threads may ask for the same new context. The second waits until the first has finished it: a half-made context must not be handed
+// out.
 class OpeningTurn {
 public:
     explicit OpeningTurn(const CompNode* node) : m_mine{node, std::this_thread::get_id()}

@@ -146,7 +146,7 @@ MgErr IsRunningBuiltAppKQs(uint32_t appRef, OrNull<int32_t*> out)
     return kNoErr;
 }
 
-// Outside libraries look these up by their names; nobody else calls them.
+// Outside libraries look these functions up by their names. The engine itself doesn't call them.
 extern "C" {
 [[gnu::used]] MgErr TargetGetPPSymbol(...);
 [[gnu::used]] MgErr TargetModelName(...);

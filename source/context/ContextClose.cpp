@@ -1,5 +1,5 @@
-// How contexts end. Whoever releases the last reference starts a close operation of the linker, in which everything
-// loaded into the context goes; the end of that operation takes down the context itself.
+// How contexts end. Releasing the last reference starts a close operation of the linker, which closes everything loaded into the context.
+// At the end of that operation the context itself is deleted.
 #include "components/PostWork.h"
 #include "config/ConfigManager.h"
 #include "context/CompNode.h"
@@ -23,7 +23,7 @@ static std::deque<JQContext*>& UninitQueue()  // main thread
     return *queue;
 }
 
-// Without a main loop there is nobody else who could close.
+// Only the main thread closes contexts. Without a main loop each thread may.
 static bool MayClose() { return ThIsStartUpThread() || !Component<IJQMain>::IsProvided(); }
 
 #define REPORT_COUNT(message)                                                \
@@ -44,7 +44,7 @@ int32_t JQContext::ReleaseRef()
     const bool mayClose = MayClose();
     uint32_t count = m_references;
     do {
-        // The main loop releases the last reference: until then it keeps the context alive.
+        // Only the main loop may release the last reference: the context stays alive until then.
         if (!mayClose && count <= 1)
             return count ? PostClose(false) : 0;
     } while (count && !m_references.compare_exchange_weak(count, count - 1));
@@ -67,7 +67,7 @@ uint32_t JQContext::AddAppServerIncDecMethodRefCount()
 
 uint32_t JQContext::ReleaseAppServerIncDecMethodRefCount()
 {
-    AddRef();  // another thread may close the context as soon as the method has let go
+    AddRef();  // another thread may close the context as soon as the method's hold is released
     uint32_t count = m_methodReferences;
     while (count && !m_methodReferences.compare_exchange_weak(count, count - 1)) {
     }
@@ -124,7 +124,7 @@ void JQContext::Mark(ContextMark mode)
     }
 }
 
-// Never unique: each posted close gives back a reference of its own.
+// Posts a close each time, even if one is already posted: each gives back a reference of its own.
 MgErr JQContext::PostClose(bool force)
 {
     return PostWork<PostedCloseJQContext>({.disturbs = Disturbs::kCalls}, this, force);
@@ -140,7 +140,7 @@ void JQContext::PostedCloseJQContext(JQContext* context, bool force)
         context->ReleaseRef();
 }
 
-// By itself, or for a client.
+// True if the unit runs by itself or for a client.
 static bool Runs(Gexon* unit)
 {
     return HasOwnRun(Component<IGexon>::Get().GetKQExecState(unit));
@@ -154,7 +154,8 @@ bool JQContext::HasRunningUnits(const JQContext* context)
     return *unit != nullptr;
 }
 
-// Whoever had the application has gone, and nobody shall wait for its units: it closes when the last one has ended.
+// Called when the application's last user has released it. If units still run, they are told to end, and the context closes after the last
+// of them; no thread blocks for it. Returns false if the context can close now or was opened again.
 bool JQContext::WaitsForItsUnits()
 {
     if (TotalRefCnt() > 1 || Component<IJQMain>::Get().IsAppExiting() || !HasRunningUnits(this))
@@ -162,12 +163,12 @@ bool JQContext::WaitsForItsUnits()
     {
         std::lock_guard lock(TheContextLists().lock);
         if (m_references != 1)
-            return false;  // somebody has just opened it again
+            return false;  // another thread has just opened it again
         m_closing = true;
     }
     for (TestSetIterator unit(this); unit; ++unit)
         if (IKQExecutionState* const state = Component<IGexon>::Get().GetExecutionInterface(*unit); Runs(*unit) && state->KQType() != kPxCallerKQ)
-            (void)ContextResetKQ(state->DataBlock(), 0);  // clients' calls were stopped with their references
+            (void)ContextResetKQ(state->DataBlock(), 0);  // calls by clients were stopped with their references
     return !PostWork<PostedCloseJQContext, HasRunningUnits>({.disturbs = Disturbs::kCalls}, this, false);
 }
 
@@ -183,7 +184,7 @@ int32_t JQContext::CloseNow()
     {
         std::lock_guard lock(TheContextLists().lock);
         if (m_references != 0)
-            return m_references;  // somebody has just opened it again
+            return m_references;  // another thread has just opened it again
         m_closing = true;
     }
     Mark(kMarkNoMoreAppRefs);

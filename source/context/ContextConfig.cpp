@@ -58,7 +58,7 @@ void ContextConfig::InitDefaults()
 {
     MgErr err = CopyAccessPatterns(&tcp.patterns, nullptr);
     if (!err)
-        err = Append(tcp.patterns, kOnlyThisMachine);  // also when it has no network yet, or gets another address
+        err = Append(tcp.patterns, kOnlyThisMachine);  // added in any case: the machine may have no network yet, or get another address
     fq::hyx::WString address;
     fq::hyx::osdep::GetLocalIPAddress(address);
     if (!err && !address.empty()) {
@@ -88,11 +88,11 @@ void JQContext::ReadAccess(SettingNumber settingNumber, CPStrHandle* patterns, O
         DBG_REPORT(kDWarn, "JQContext::LoadConfigEntries : Could not assign default config token.");
     else
         CfgGetAccessRules(m_cfgManager, CfgToken(settingNumber), *patterns, closedRule);
-    if (!(m_flags & kPrivateContext))  // those have the main application's
+    if (!(m_flags & kPrivateContext))  // private contexts have the access rules of the main application
         Component<IKQServerSecurity>::Get().TellOfUnusable(settingNumber, *patterns);
 }
 
-// By the numbers under which clients and hosts save them.
+// Reads the settings by the numbers under which clients and hosts save them.
 void JQContext::LoadConfigEntries()
 {
     ContextConfig& config = *m_config;

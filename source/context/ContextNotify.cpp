@@ -48,7 +48,7 @@ static bool SomethingRuns(const JQContext* context)
     return false;
 }
 
-// The engine uses these until it stops, whatever clients have asked for.
+// The engine uses these contexts until it stops, so they never close by themselves.
 static bool IsEnginesOwn(const JQContext* context)
 {
     return context == gMyComputerJQContext || context == gNoKQsInThisContext || context == gEditorJQContext ||

@@ -77,7 +77,7 @@ static void OpenAutoLaunchApp(PathRef& settings)
         DBG_REPORT(kDWarn, "AutoLaunch KQ " << settings << " cannot be opened: error " << err);
 }
 
-// The engine also serves without one of them.
+// If one of the applications can't be opened, the engine serves without it.
 static void OpenAutoLaunchApps()
 {
     std::vector<PathRef> apps;
@@ -103,7 +103,7 @@ static MgErr StartContexts()
 
 // -- Stop
 
-// Who closes them waits for each. A wait in here could change the list.
+// Tells all units to stop, without waiting: the list of units could change during a wait. CleanUpUnits waits for each.
 static void ResetAllUnits(const JQContext* context)
 {
     IGexon& units = Component<IGexon>::Get();
@@ -112,7 +112,7 @@ static void ResetAllUnits(const JQContext* context)
             ContextResetKQ(state->DataBlock(), 0);
 }
 
-// False: some of its units are left.
+// Returns false if some of the context's units couldn't be closed.
 static bool CloseUnits(JQContext* context)
 {
     context->Mark(kMarkBoth);
@@ -151,7 +151,8 @@ static void CloseFixedObjects()
     ReleaseJQSystemRef(&gDefaultJQSystem);
 }
 
-// What somebody still holds is only taken out of the list: he may use it until the process ends.
+// Closes a context that was not released. If it still has references, it is only taken out of the list: their owners may use it until the
+// process ends.
 static void DropLeftContext(JQContext* context, uint32_t methods)
 {
     const uint32_t total = context->TotalRefCnt();
@@ -182,7 +183,7 @@ static void CloseLeftContexts()
 
 static void StopContexts()
 {
-    const LettingGo reserve;  // also for a start that has failed for want of memory
+    const LettingGo reserve;  // also needed if the start has failed for want of memory
     CloseAllUnits();
     JQContext::DoPostedCloses();
     CloseFixedObjects();

@@ -8,7 +8,7 @@
 #include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
 
-static std::vector<JQContext*> gCreateNewJQContextList;  // in the order of their creation, each held once
+static std::vector<JQContext*> gCreateNewJQContextList;  // in the order of their creation, with one reference to each
 
 static void NameContext(PStr name, LStrHandle given, ConfigManager& settings)
 {
@@ -104,6 +104,6 @@ ContextRefHolder::~ContextRefHolder()
     if (!JQContext::IsValidContext(m_context))
         return;
     if (EraseFirst(gCreateNewJQContextList, m_context))
-        m_context->ReleaseRef();  // the engine's own
+        m_context->ReleaseRef();  // releases the engine's own reference
     m_context->ReleaseRef();
 }

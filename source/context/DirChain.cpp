@@ -101,7 +101,7 @@ MgErr DirChainGetDefault(OrNull<const DirChain*> chain, SettingType type, const 
 
 Path gTargetsDir = nullptr;
 
-// The setting's name can be translated, since people look for a folder of that name.
+// The setting has the name of the folder, which can be translated.
 static void TargetsFolderName(PStr name)
 {
     constexpr int32_t kFolderNames = 3063;
@@ -117,7 +117,7 @@ static MgErr BuildTargetsDir(Path folder, bool* isConfigured)
     TargetsFolderName(name);
     PathRef configured(PathRef::kNotAPath);
     const MgErr err = CfgGetDefault(kCfgPath, name, &configured);
-    if (err && err != kMemErr)  // settings that can't be read were reported when they were
+    if (err && err != kMemErr)  // settings that can't be read were reported when the engine read them
         return FAppendName(folder, reinterpret_cast<ConstPStr>("\7Targets"));
     if (err)
         return err;
@@ -142,7 +142,7 @@ MgErr InitTargetDir()
     UninitTargetDir();
     gTargetsDir = folder;
     DBG_REPORT(kDPrintf, "Targets = " << *folder);
-    if (isConfigured && !folder->Exists())  // few controllers have one
+    if (isConfigured && !folder->Exists())  // few controllers have this folder
         DBG_REPORT(kDPrintf, *folder << " does not exist!");
     return kNoErr;
 }

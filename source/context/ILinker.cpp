@@ -1,7 +1,7 @@
 #include "context/ILinker.h"
 #include "context/JQContext.h"
 
-// Without a linker only contexts close.
+// True during a close operation. Used without a linker only: then nothing but contexts can be closed.
 static constinit bool gClosing = false;
 
 bool ILinker::IsCloseOpInProgress() { return gClosing; }

@@ -46,7 +46,8 @@ JQContext::JQContext(CompNode* node, ConstPStr name, std::unique_ptr<JQContextBi
         m_cfgManager->AddRef();
 }
 
-// Its number in the atomic group is told from those of the others, so it comes with the place in the list.
+// Sets the context's number in its atomic group and adds the context to the list, under one lock: the number depends on those of the listed
+// contexts.
 void JQContext::Publish(CompNode* node)
 {
     ContextLists& lists = TheContextLists();
@@ -213,7 +214,7 @@ static IKQExecutionState* StateOf(OrNull<Gexon*> unit) { return Component<IGexon
 void CheckSetSystemIdle()
 {
     if (!Component<IJQMain>::Get().SystemStateActive())
-        return;  // each run asks as it ends, and there may be thousands of units
+        return;  // the system is idle already; each run calls this as it ends, and there may be thousands of units
     for (ContextListIter context; context.GetContext(); context.NextContext())
         for (TestSetIterator unit(context.GetContext()); unit; ++unit)
             if (HasOwnRun(Component<IGexon>::Get().GetKQExecState(*unit)))
@@ -308,7 +309,7 @@ void JQContext::PostedCheckKQStates(JQContext* context)
         context->CheckKQStates();
 }
 
-// What keeps a unit from being idle although nobody runs it any more; null: nothing.
+// Returns what keeps a unit from being idle although it no longer runs, as text for the log. Null if nothing does.
 static const char* Unsettled(Gexon* unit)
 {
     IGexon& units = Component<IGexon>::Get();
@@ -318,16 +319,16 @@ static const char* Unsettled(Gexon* unit)
     const KQExecState state = execution->GetKQExecState();
     int32_t isProbe = 0;
     Component<IProbeRuntime>::Get().IsSubKQOfSmartProbe(isProbe, unit);
-    const bool isExempt = execution->KQType() == kProbeKQ || isProbe;  // they are reserved by what they watch
+    const bool isExempt = execution->KQType() == kProbeKQ || isProbe;  // probes are reserved by the unit that they watch
     const int16_t reserved = units.GetReservedCount(unit);
     const bool stateOK = isExempt ? state != kKQActive && state != kKQRunning : !IsInUse(state);
     const bool reservedOK = reserved == 0 || isExempt;
     if (!stateOK && !reservedOK && state == kKQReserved && units.CountKQRefs(unit) == reserved)
-        return nullptr;  // clients hold it
+        return nullptr;  // clients hold it by their references
     return !reservedOK ? " has a number of un-accounted reservedCount" : stateOK ? nullptr : " is in invalid state";
 }
 
-// All are told to end before it waits for any. While it waits for one, others may go, and the context with them.
+// Tells all units to end before it waits for the first. During a wait other units may be closed, and this context with them.
 void JQContext::CheckKQStates()
 {
     int32_t ending = 0;
@@ -394,7 +395,7 @@ JQContext* JQContext::FromCookie(uint32_t cookie)
     return gContextJar.GetCookieInfo(cookie, &context) == kNoErr ? context : nullptr;
 }
 
-// -- The interfaces to others
+// -- Interfaces for other components
 
 const char* JQContextGetName(OrNull<const JQContext*> context) { return reinterpret_cast<const char*>(context ? context->Name() + 1 : kEmptyPStr); }
 const DirChain* JQContextGetTargetLibChain(OrNull<const JQContext*> context) { return context ? context->TargetLibChain() : nullptr; }

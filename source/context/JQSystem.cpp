@@ -24,7 +24,7 @@ JQSystem::JQSystem(OrNull<JQSystem*> parent, ConstPStr name)
     }
 }
 
-// A child's reference to this system is not given back: the system is going already.
+// The children's references to this system are not released: it is already being deleted.
 JQSystem::~JQSystem()
 {
     if (!m_children.empty())

@@ -47,7 +47,7 @@ std::unique_ptr<GAbility> CreateGAbility(GAbilityKind kind)
     return nullptr;
 }
 
-// -- One of them
+// -- One ability
 
 GAbility::GAbility(const GAbilityInfo& info) : m_info(&info)
 {

@@ -12,7 +12,7 @@
 
 static constinit struct : IKQServerSecurity {
     void BuildAccessList(UHandle* list, OrNull<CPStrHandle> text) override { (void)::BuildAccessList(list,
-        text); }  // without memory it refuses everybody
+        text); }  // without memory the list refuses all clients
     void BuildKQAccessList(UHandle* list, OrNull<CPStrHandle> text) override { (void)::BuildKQAccessList(list, text); }
     void TellOfUnusable(SettingNumber settingNumber, OrNull<CPStrHandle> text) override { TellOfUnusablePatterns(settingNumber, text); }
     bool ExportListAllows(OrNull<UHandle> kqAccessList, const std::string& name, OrNull<ConstPath> file) override
@@ -44,7 +44,7 @@ static bool IsPattern(AccessListKind kind, CPStrHandle one)
     return entryKind != kUnusableAccess;
 }
 
-// Without memory nobody is told: the patterns hold all the same.
+// Reports patterns that can't be used. Without memory for the report the patterns apply all the same.
 void TellOfUnusablePatterns(SettingNumber setting, OrNull<CPStrHandle> patterns)
 {
     const bool areUnits = setting == 182 || setting == 210;
@@ -85,7 +85,7 @@ static MgErr Replace(const std::vector<std::string>& texts, AccessListKind kind,
     AutoDSHandle<CPStrHandle> patterns;
     if (const MgErr err = ReadPatterns(texts, kind, check, patterns.Slot()))
         return err;
-    const std::string name = CfgToken(saved.token);  // while nothing has changed yet
+    const std::string name = CfgToken(saved.token);  // made before anything changes, since it can throw
     if (*stored && CPStrEqual(**stored, *patterns.Get()) && !(saved.settings && saved.settings->IsUnsaved(name)))
         return kNoErr;
     AutoDSHandle<UHandle> built;

@@ -14,7 +14,8 @@
 #include <cstring>
 
 constinit CookieJar<AppRefCore*> gAppRefJar;
-// Who has found an application under this lock may ask it something: it ends only after its refnums.
+// Guards the refnums of applications. An application ends only after its refnums, so one that was found under this lock can be used while
+// the lock is held.
 static constinit Lock<"gRefnumsEndLock"> gRefnumsEndLock;
 
 static MgErr EndRefnum(uint32_t appRef)
@@ -108,7 +109,8 @@ static MgErr ReleaseNow(uint32_t appRef)
     return app ? app->ReleaseAppRef(appRef) : kArgErr;
 }
 
-// Another program may just be giving back the last refnum, and the application would end. Null: it runs elsewhere, or is ending.
+// Keeps the application's context open while a refnum is released: another program may release the last one at that moment. Returns null if
+// the application runs elsewhere or is ending.
 static JQContext* HoldContextOf(const AppRefCore& app)
 {
     return app.IsThisApp() && CompNode::HoldOpen(app.GetContext()) ? app.GetContext() : nullptr;

@@ -48,7 +48,7 @@ public:
         KQRefCloseBatchManager::Uninit();
         ThMutexDestroy(std::exchange(gKQRefMutex, nullptr));
         JQObjRefJarUninit();
-        (void)AsyncRefUninit();  // it has reported what still waits
+        (void)AsyncRefUninit();  // reports the requests that still wait
         JQTargetRefJarUninit();
         gAppRefJar.Dispose();
         gKQRefJar.Dispose();

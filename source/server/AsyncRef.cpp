@@ -92,7 +92,7 @@ void GetKQAsyncRef::DBPrint(const char* prefix) const
     DBG_REPORT(kDPrintf, "... (GetKQAsyncRef continued)\n\t\tcbak=" << reinterpret_cast<const void*>(cbak) << "; vRef=" << vRef);
 }
 
-// -- The lists. Units that go idle finish theirs on their own threads.
+// -- The lists. Units that become idle finish their requests on their own threads.
 
 static AsyncRef** FindLink(AsyncRef** link, OrNull<const AsyncRef*> ref)
 {

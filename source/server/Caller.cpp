@@ -4,7 +4,8 @@
 #include "server/AccessSettings.h"
 #include "server/members/Member.h"
 
-// The application where he came in may have ended since. Then nothing says what he may do.
+// Both the application that is asked and the one through which the caller came in must allow it. If the latter has ended, nothing is
+// allowed.
 template <class Allows> static bool BothAllow(const JQContext& there, OrNull<const JQContext*> cameBy, Allows allows)
 {
     const bool isElsewhere = cameBy && cameBy != &there;

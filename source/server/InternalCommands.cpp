@@ -40,7 +40,7 @@ static MgErr DumpCounters(const JqVariant*, JqVariant** output)
     return SetJqVariantSlotContents(output, &counters, GetMemDumpCountersTD());
 }
 
-// With the debug keys down, so that what an action says is shown.
+// Runs the action with the debug keys switched on, so that its messages are shown.
 template <void (*action)()> static MgErr WithDebugKeys(const JqVariant*, JqVariant**)
 {
     const Temporarily pressed(&gDebugKeys, 1);
@@ -96,7 +96,7 @@ static MgErr GetMirror(const JqVariant*, JqVariant** output)
     return gDPrintfMirror ? SetText(output, StdStringFromLStr(gDPrintfMirror->GetText())) : kMemErr;
 }
 
-// Of engines for developers.
+// Only engines for developers have this command.
 static MgErr TestAliases(const JqVariant*, JqVariant**) { return kNotSupportedErr; }
 
 static MgErr Help(OrNull<const JqVariant*> parameters, JqVariant** output);
@@ -160,7 +160,7 @@ static MgErr Help(OrNull<const JqVariant*> parameters, JqVariant** output)
     LStrHandle name = nullptr;
     if (const MgErr err = JqVariantGetContentsAs(parameters, &name, GetStringTD()))
         return err;
-    if (!name)  // an empty text
+    if (!name)  // the name is an empty text
         return SetText(output, CommandList());
     const Command* const command = FindCommand(StdStringFromLStr(name, true).c_str());
     return SetText(output, command ? std::string(command->help) + "\\n" : "Command Not Found\\n" + CommandList());

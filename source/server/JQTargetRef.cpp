@@ -76,7 +76,8 @@ MgErr JQTargetRefRelease(uint32_t ref)
 MgErr ThisApp::ReleaseJQTargetRef(JQTargetRef* ref) { return JQTargetRefReleaseCore(ref); }
 MgErr ThisApp::DestroyJQTargetRef(JQTargetRef* ref) { return JQTargetRefReleaseCore(ref); }
 
-// The refnum first: nobody finds what is being deleted, and of two who release it one does.
+// Disposes of the refnum before the object: no other thread can find an object that is being deleted, and if two threads release it, only
+// one succeeds.
 MgErr JQTargetRefReleaseCore(JQTargetRef* ref)
 {
     if (!ref) {

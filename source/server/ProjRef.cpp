@@ -18,8 +18,8 @@ bool ProjRef::RefersToValidObject()
 
 bool IsProjClassId(int32_t classId)
 {
-    // Project, item, variable, property bag, class library, provider, copy operation, item type, copied item, conflict, expert,
-    // item of the files' view.
+    // The classes of: project, item, variable, property bag, class library, provider, copy operation, item type, copied item, conflict,
+    // expert, item of the files' view.
     constexpr int32_t kClasses[] = {73, 74, 81, 82, 85, kProviderClass, 94, 96, 97, 98, 99, 133};
     return std::ranges::any_of(kClasses, [&](int32_t base) { return JQObjClassInherits(classId, base); });
 }

@@ -16,5 +16,5 @@ void ResetVectToDefault(OrNull<JQObjParamRec*> vector, int32_t fromIndex, int32_
 {
     for (int32_t i = fromIndex; i < endIndex; i++)
         if (vector[i].flags & kParamIsRead && vector[i].data && vector[i].type)
-            (void)vector[i].type.ResetToDefaultData(vector[i].data);  // it keeps what it has where there is no memory for more
+            (void)vector[i].type.ResetToDefaultData(vector[i].data);  // without memory for the default the value stays as it is
 }

@@ -16,8 +16,8 @@ template <class Ref, class Visit> static void ForEachRef(const CookieJar<Ref*>& 
             visit(ref);
 }
 
-// Calls of its units may have ended with it. Their references are given back on the main loop, which hasn't come to that yet. Those to
-// its target are of whoever asked for them.
+// Releases the references to units and to the target that were opened through the application. Calls that ended with it may have left
+// references to units, whose release the main loop hasn't reached yet. References to the target belong to the programs that opened them.
 static void EndRefsOf(const AppRefCore* app)
 {
     const LettingGo reserve;
@@ -67,7 +67,7 @@ MgErr ThisApp::ReleaseAppRef(uint32_t appRef)
     if (appRef == 0)
         return kBadAppRefErr;
     JQContext* const context = GetContext();
-    context->AddRef();  // without it, this object could go with the refnum
+    context->AddRef();  // without this reference, the object could be deleted with the refnum
     const MgErr err = FreeAppRef(appRef);
     context->ReleaseRefLater();
     return err;

@@ -52,7 +52,7 @@ PathRef FolderFrom(MgErr (*getFolder)(Path*))
 
 PathRef FileIn(PathRef folder, const char* name)
 {
-    if (!IsBareFileName(name))  // it comes from outside
+    if (!IsBareFileName(name))  // checked because the name comes from outside the engine
         OrThrow(kArgErr);
     folder.Append(name);
     return folder;

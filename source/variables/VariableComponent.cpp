@@ -23,7 +23,7 @@ using namespace fq::variable;
 
 template <class Interface> static std::unique_ptr<IVariableRunTimeBase> Make() { return std::make_unique<Interface>(); }
 
-// All ways in which variables are served.
+// All ways to serve variables.
 static constexpr std::unique_ptr<IVariableRunTimeBase> (*kRunTimes[])() = {
     Make<SharedRunTimeInterface>,
     Make<GlobalRunTimeInterface>,
@@ -38,7 +38,7 @@ static constexpr std::unique_ptr<IVariableRunTimeBase> (*kRunTimes[])() = {
 MgErr VariableComponentInit()
 {
     return CodeOf([] {
-        (void)NetworkPublishedRuntimeImplementation::createVariantGuard();  // reported; then values aren't guarded
+        (void)NetworkPublishedRuntimeImplementation::createVariantGuard();  // reports a failure itself; values aren't guarded then
         const MgErr err = dynamic::ObjectBase::createOpenMutex();
         CreateVariableManager();
         for (const auto make : kRunTimes)
@@ -51,7 +51,7 @@ MgErr VariableComponentInit()
 void VariableComponentUninit()
 {
     gVariableUtilities.Stop_fqdp_target_end();
-    dynamic::gRefnumMap.CloseAll();  // what programs left open; modules and occurrences are still there
+    dynamic::gRefnumMap.CloseAll();  // closes what programs left open, while modules and occurrences still exist
     dynamic::gEngineRefnumMap.CloseAll();
     VariableRunTimeInterfaceRegistry::removeAll();
     NetworkPublishedRuntimeImplementation::destroyVariantGuard();

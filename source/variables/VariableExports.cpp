@@ -54,7 +54,8 @@ int32_t fq_variable_KavloURLFromVarURL(LStrHandle address, LStrHandle* kavloAddr
         return kArgErr;
     return GiveConverted(kavloAddress, [&](JQStatus& status) {
         const std::unique_ptr<URL> given = createURL(hyx::jq::WideStringFromLStr(address), status, WSQ_URL::scheme);
-        // Also if it has that scheme: written with escapes it makes no WSQ_URL.
+        // Converts the scheme even if it is WSQ_URL's already: an address whose scheme is written with escapes doesn't become a WSQ_URL
+        // otherwise.
         const std::unique_ptr<URL> url = given ? given->cloneWithNewScheme(WSQ_URL::scheme, status) : nullptr;
         return url ? static_cast<const WSQ_URL&>(*url).kavloURLStr(true) : std::string();
     });

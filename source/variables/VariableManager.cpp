@@ -13,7 +13,7 @@ std::unique_ptr<VariableManager> VariableManager::manager_;
 
 template <class Pack> static SmartPtr<IFeaturePack> MakePack() { return new Pack; }
 
-// In the order in which they are asked for a name.
+// The packs in the order in which they are asked for a name.
 static constexpr SmartPtr<IFeaturePack> (*kPacks[])() = {
     MakePack<NetworkFeaturePack>,
     MakePack<WSQFeaturePack>,

@@ -50,11 +50,12 @@ MgErr CallInstrumentAsync(ConstPath path, OrNull<ProxyCallerAsyncRef::Callback> 
     return kNoErr;
 }
 
-// Inside of the callback the data space is still in use.
+// May also be called in the callback. The data space is still in use then, so KQRefRelease only posts the release.
 MgErr CleanupAfterCallInstrumentAsyncCore(uint32_t ref, KQRefReservation reservation)
 {
     if (ref != gMustPostThisKQRefRelease)
-        (void)KQRefSetRefReservation(ref, KQRefReservation(reservation));  // the release does the same
+        // An error doesn't matter: the release also gives up the reservation.
+        (void)KQRefSetRefReservation(ref, KQRefReservation(reservation));
     return KQRefRelease(ref);
 }
 

@@ -13,7 +13,7 @@ constexpr uint32_t kMaxTerminals = 32;
 static TDRFunction PaneOf(const DataSpace* callee) { return TDRFunction(callee->Header()->unit->GetCPTM()); }
 static uint32_t CountOf(const TDRFunction& pane) { return std::min(pane.NumTerminals(), kMaxTerminals); }
 
-// A list of bytes as programs have it: their number, then they. -1: it has none for the terminal.
+// Returns the byte that the list has for the terminal, or -1 if it has none. In memory the list is a 32-bit count, then the bytes.
 static int32_t PlaceAt(OrNull<const UHandle> places, uint32_t terminal)
 {
     if (!places || terminal >= *reinterpret_cast<const uint32_t*>(*places))
@@ -73,7 +73,7 @@ public:
         else
             m_working[output].value = m_working[with].value;
     }
-    // The unit only reads it, from its own place.
+    // For an input that the unit only reads: it stays in the unit's own place.
     void LeaveInput(uint32_t input) const
     {
         if (IsShared(input))

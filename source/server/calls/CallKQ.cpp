@@ -11,8 +11,8 @@
 #include "units/Gexon.h"
 
 namespace {
-// Whoever releases the reference meanwhile, it stays until the call is over, and the call's record with it. Nobody else gets the
-// record before.
+// Keeps a reference and its call record until the call is over, even if another thread releases the reference. No other call can use the
+// record meanwhile.
 class RefInUse {
 public:
     explicit RefInUse(uint32_t ref) : m_ref(ref)
@@ -98,7 +98,7 @@ MgErr CallKQRef(uint32_t ref, const KQCallParams& params, CallOptions options)
     return reserved.Error() ? reserved.Error() : CallReservedKQRefv(ref, params, options);
 }
 
-// -- By path. The main thread opens the unit; it runs where it is called.
+// -- By path. The main thread opens the unit, but the unit runs on the calling thread.
 
 static OpenedRef OpenReserved(uint32_t appRef, const PathRef& path)
 {
@@ -115,6 +115,6 @@ MgErr CallInstrumentInApp(uint32_t appRef, ConstPath path, const KQCallParams& p
     if (opened.err)
         return opened.err;
     const MgErr err = CallReservedKQRefv(opened.ref, params, options);
-    (void)KQRefRelease(opened.ref);  // it ends in any case
+    (void)KQRefRelease(opened.ref);  // released whether or not the call succeeded
     return err;
 }

@@ -26,7 +26,7 @@ MgErr CallRecord::TakeUnitsValue(uint32_t terminal)
     void* const place = Params()[terminal].value;
     if (!value || !place)
         return kNoErr;
-    const OwnValues visit(called->Header());  // nobody sets it meanwhile, and what became a default during another call is there
+    const OwnValues visit(called->Header());  // locks the unit's own values, and takes in defaults that were set during another call
     return m_pane.GetEltTD(terminal).CopyData(value, place, m_header->unit->GetContext(), 0);
 }
 

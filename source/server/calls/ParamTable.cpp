@@ -10,7 +10,7 @@ static MgErr Missing(const char* report)
     return kFailureErr;
 }
 
-// A call that has ended leaves the record as it was filled.
+// Prepares the reference's call record for new values. After a call the record keeps the values that it was filled with.
 static MgErr PrepareForCall(const KQRef& ref, bool remote)
 {
     if (remote)
@@ -21,7 +21,7 @@ static MgErr PrepareForCall(const KQRef& ref, bool remote)
     if (!async)
         return Missing("Async Ref was NULL");
     if (async->Stage() == ProxyCallerAsyncRef::kNNRunning || async->InSyncGo())
-        return kWrongStateErr;  // its record holds the values of the call that runs
+        return kWrongStateErr;  // the record holds the values of a call that still runs
     return async->TransitionTo(ProxyCallerAsyncRef::kIdle, kNoErr, "");
 }
 

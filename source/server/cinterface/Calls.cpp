@@ -67,7 +67,7 @@ MgErr JQCallEx(uint32_t reservedKQRef, JQCallFlags flags, OrNull<EContext*> runn
     return err > 0 && errorText && !errorText[0] ? Explain(err, errorText) : err;
 }
 
-// Who has marked nothing before has marked nothing now, either.
+// Sets the flags of the record's parameters. If the caller had marked no parameter before, it counts as having marked none afterwards.
 MgErr SetParamTableFlags(uint32_t reservedKQRef)
 {
     constexpr bool kAsItStands = true;
@@ -157,7 +157,7 @@ MgErr GetAllThreadsForExecSystem(const EContext* runner, JQThreadArray*** thread
     return kNoErr;
 }
 
-// -- Small ones
+// -- Other calls
 
 void GetErrorStringC(MgErr code, ErrorTextBuffer text)
 {

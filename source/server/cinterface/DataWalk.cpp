@@ -38,7 +38,7 @@ void* JQClustGetNthElt(TypeDesc type, void* data, int32_t index, OrNull<TypeDesc
 
 // -- By flat records, which begin with their size and type
 
-constexpr uint32_t kBehindHead = 6;  // and the number of dimensions, or of elements
+constexpr uint32_t kBehindHead = 6;  // offset after the size, the type, and the number of dimensions or elements
 
 static TDP RecordAt(const FlatTD& record, uint32_t offset) { return reinterpret_cast<TDP>(record.Start() + offset); }
 
@@ -127,7 +127,7 @@ static MgErr Release(const TDR& type, void* datum)
     constexpr int32_t kDisposes = 1;
     if (!type || !datum)
         return kArgErr;
-    (void)type.DeflateDatum(datum, kDisposes);  // the bytes that are free now
+    (void)type.DeflateDatum(datum, kDisposes);  // returns the number of released bytes, not an error
     return kNoErr;
 }
 MgErr DeflateDataWrapperTypeDesc(TypeDesc type, void* datum) { return Release(TypeOf(type), datum); }

@@ -13,7 +13,8 @@ void AwaitExplanations()
         ThSleep(1);
 }
 
-// Outside code may still call when the engine has let go of its texts. First this counts, then it looks: who ends does it the other way round.
+// Outside code may still call while the engine deletes its texts. This function counts itself as a user first and then checks whether the
+// engine is ready; the engine's end first sets "not ready" and then waits for the count to reach 0.
 MgErr Explain(MgErr err, OrNull<ErrorTextBuffer> errorText, OrNull<ConstPStr> serverText)
 {
     if (!err || !errorText)

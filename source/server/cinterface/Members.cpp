@@ -8,7 +8,7 @@
 
 namespace {
 
-// What is asked of one reference.
+// One request for properties or methods of a reference.
 class CIntGenTransaction {
 public:
     CIntGenTransaction(uint32_t ref, std::vector<JQObjParamRec> entries) : m_ref(ref), m_entries(std::move(entries)) {}
@@ -54,7 +54,7 @@ public:
     }
 
 private:
-    const std::unique_ptr<CIntGenTransaction> m_transaction;  // a late answer is read into it
+    const std::unique_ptr<CIntGenTransaction> m_transaction;  // stays until the answer comes, which is read into it
 };
 
 class AskedMethod final : public MainCall {

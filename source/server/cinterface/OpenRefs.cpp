@@ -74,12 +74,12 @@ CallInProgress::~CallInProgress()
         RemoveOne(&Tracked::called, m_kqRef);
 }
 
-// -- With the engine
+// -- Start and stop with the engine
 
 bool IsCInterfaceReady() { return TheTracked().isReady; }
 void StartCInterface() { TheTracked().isReady = true; }
 
-// Its caller gets an error, and closes the reference himself.
+// Stops a call by outside code. The caller gets an error, and closes the reference itself.
 static void StopCall(uint32_t kqRef)
 {
     constexpr int32_t kAndWait = 1;
@@ -97,7 +97,7 @@ static std::vector<uint32_t> RefuseNewCalls()
     return tracked.called;
 }
 
-// One that has only just begun can't be stopped yet, so this looks again.
+// Repeats until no call is left: a call that has only just begun can't be stopped yet.
 void StopCallsFromOutside()
 {
     constexpr int32_t kMostSleeps = 1000;

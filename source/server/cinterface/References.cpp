@@ -38,11 +38,11 @@ private:
         GetAppAsyncRef* async = nullptr;
         const MgErr err = gJQAppRefGetByTCP(gMyComputerJQContext, m_machine, m_port, m_timer.TimeLeft(), &ref, m_errorText, &async, address);
         return AnswerOf(err, async, [](MainCall& call, const GetAppAsyncRef& answer) {
-            static_cast<AppOpening&>(call).ref = answer.err ? 0 : answer.aRef;  // the number of one that failed is of no use to anybody
+            static_cast<AppOpening&>(call).ref = answer.err ? 0 : answer.aRef;  // the refnum is of no use if opening failed
             return answer.err;
         });
     }
-    // Once a name server has answered. The caller may not wait any more.
+    // Opens the application after a name server has answered. The caller may have stopped waiting by then.
     void GoOn(MgErr err, uint32_t address)
     {
         if (IsOver())
@@ -92,7 +92,7 @@ static void GivePane(uint32_t kqRef, const TDR& pane, const KQPanes& panes)
         *panes.type = DescOf(pane);
 }
 
-// Main thread.
+// Call on the main thread.
 static MgErr GivePanes(uint32_t kqRef, bool isRemote, const KQPanes& panes)
 {
     KQParamTable* table = nullptr;
@@ -103,7 +103,7 @@ static MgErr GivePanes(uint32_t kqRef, bool isRemote, const KQPanes& panes)
     return kNoErr;
 }
 
-// What the caller doesn't write stays as the unit has it. Main thread.
+// Fills the call record with the unit's own values first: inputs that the caller doesn't set keep them. Call on the main thread.
 static MgErr GiveNewPanes(uint32_t kqRef, const KQPanes& panes)
 {
     DSHeader* header = nullptr;
@@ -113,7 +113,7 @@ static MgErr GiveNewPanes(uint32_t kqRef, const KQPanes& panes)
     return err ? err : GivePanes(kqRef, false, panes);
 }
 
-// The record of a unit elsewhere is made here: its caller has no unit in this engine to call from.
+// Reserves a unit on another machine. The call record is made here, because the caller has no unit in this engine to call from.
 static MgErr ReserveRemote(uint32_t kqRef, const KQPanes& panes, OrNull<char*> errorText)
 {
     if (const MgErr err = ReserveRemoteKQ(kqRef, errorText))
@@ -127,7 +127,7 @@ namespace {
 
 struct KQPlace {
     uint32_t appRef;
-    PathRef path;  // or by name
+    PathRef path;  // either a path or a name
     QualifiedName name;
 };
 

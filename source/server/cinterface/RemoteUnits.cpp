@@ -24,7 +24,7 @@
 
 constexpr uint32_t kAppVersion = 55, kReservation = 504, kFlatPane = 569, kTypeOfPane = 637;
 
-// -- What the other engine says of the unit's connector pane
+// -- What the other engine reports about the unit's connector pane
 
 static MgErr ReadPane(uint32_t kqRef, TDR* pane, OrNull<char*> errorText)
 {
@@ -36,7 +36,7 @@ static MgErr ReadPane(uint32_t kqRef, TDR* pane, OrNull<char*> errorText)
     return err;
 }
 
-// Older engines have only the flat type, in the form of their version.
+// Reads the connector pane from an older engine, which only sends a flat type in the form of its own version.
 static MgErr ReadFlatPane(uint32_t kqRef, TDR* pane, OrNull<char*> errorText)
 {
     uint32_t version = 0, appRef = 0;
@@ -74,7 +74,7 @@ struct RemoteRecord {
     const TDR pane;
     const std::unique_ptr<DSTM> map;
     std::unique_ptr<DataSpace, Disposes> dataSpace;
-    std::vector<KQParam> given;  // as the caller gets them
+    std::vector<KQParam> given;  // the parameters as the caller gets them
     bool isCalled = false;
 };
 
@@ -88,13 +88,13 @@ static void FillRecord(RemoteRecord& record, const TDRFunction& pane)
     table->unit = header->unit;
     table->count = int32_t(pane.NumTerminals());
     for (uint32_t i = 0; i < pane.NumTerminals(); i++) {
-        const uint32_t owner = pane.IsInplaceOutput(i) ? pane.GetInplaceTerminal(i) : i;  // of the value
+        const uint32_t owner = pane.IsInplaceOutput(i) ? pane.GetInplaceTerminal(i) : i;  // the terminal that owns the value
         table->Params()[i] = {DSData(header, header->typeMap->GetDSOffset(kCallParametersEntry) + values.GetEltOffset(owner)), kNotMarked};
     }
     record.given.assign(table->Params(), table->Params() + table->count);
 }
 
-// Main thread.
+// Call on the main thread, or with gKQRefMutex locked.
 static RemoteRecord* FindRecord(uint32_t kqRef)
 {
     const KQRef* const ref = ResolveKQRef(kqRef);
@@ -108,7 +108,7 @@ std::span<KQParam> GivenParamsOfRemoteKQ(uint32_t kqRef)
 }
 static KQParamTable* TableOf(OrNull<const RemoteRecord*> record) { return record ? record->dataSpace->Header()->paramTable : nullptr; }
 
-// One that fits stays: the caller may still have its address.
+// Makes the call record of a remote unit. A record that fits the connector pane is kept: the caller may still have its address.
 static MgErr KQCreateParamTableForRemoteKQ(KQRef* ref)
 {
     return CodeOf([&] {
@@ -126,7 +126,8 @@ static MgErr KQCreateParamTableForRemoteKQ(KQRef* ref)
 
 // -- Reserving
 
-// Others may call the unit, too, and count on the connector pane that they know.
+// Gives the remote unit's proxy this connector pane, and marks the reference as reserved. Returns kWrongPaneErr if other references have
+// reserved the proxy with another pane, since their callers rely on that.
 static MgErr Adopt(uint32_t kqRef, const TDR& pane)
 {
     KQRef* const ref = ResolveKQRef(kqRef);
@@ -195,7 +196,7 @@ public:
             return kFailureErr;
         }
         if (std::exchange(record->isCalled, true))
-            return kWrongStateErr;  // it holds the values of another call
+            return kWrongStateErr;  // the record holds the values of another call
         m_record = record;
         m_passed.emplace(TableOf(record.get()), record->given);
         LogPxCall("starting", m_kqRef, record->dataSpace->Header());
@@ -208,7 +209,7 @@ public:
 private:
     void End()
     {
-        if (const KQRef* const ref = ResolveKQRef(m_kqRef); ref && ref->targetKQ)  // else the unit may have gone, which the log names
+        if (const KQRef* const ref = ResolveKQRef(m_kqRef); ref && ref->targetKQ)  // otherwise the unit may be closed; the log names it
             LogPxCall("finishing", m_kqRef, m_record->dataSpace->Header());
         m_passed.reset();
         m_record->isCalled = false;
@@ -230,7 +231,7 @@ private:
     }
 
     const uint32_t m_kqRef;
-    std::shared_ptr<RemoteRecord> m_record;  // the reference may be closed meanwhile
+    std::shared_ptr<RemoteRecord> m_record;  // shared, because the reference may be closed during the call
     std::optional<PassedValues> m_passed;
 };
 

@@ -20,7 +20,7 @@ TDR TypeOf(OrNull<TDP> record, uint32_t version)
     return type;
 }
 
-// -- What outside code was given. Nothing is called under the lock but the memory manager.
+// -- Types given to outside code. Under the lock only the memory manager is called.
 
 namespace {
 
@@ -28,7 +28,7 @@ using Record = AutoDSPtr<int16_t*>;
 
 struct Given {
     Lock<"TypeForms"> lock;
-    std::map<const TDImp*, std::pair<TDR, Record>> flatTypes;  // each holds its type, so that no other gets its address
+    std::map<const TDImp*, std::pair<TDR, Record>> flatTypes;  // each record keeps its type, so that no other type gets its address
     std::map<uint32_t, Record> flatPanes;
     std::set<TDR*> types;
 };
@@ -39,7 +39,7 @@ Given& TheGiven()
     return given;
 }
 
-// Who walks through a record looks at the word behind it.
+// Adds an empty word at the end: code that walks through a record also reads the word after it.
 Record Flatten(const TDR& type)
 {
     constexpr uint32_t kEnd = sizeof(int32_t);
@@ -139,7 +139,7 @@ TDP TDPNFromCPTM(OrNull<TDP> pane, int32_t terminal)
 
 int32_t GetScalarTypeFromTypeDesc(OrNull<TypeDesc> type)
 {
-    // By type code.
+    // Indexed by type code.
     static constexpr int8_t kScalars[] = {15, 0, 2, 4, 6, 1, 3, 5, 7, 10, 9, 8, 13, 12, 11};
     const TDTypeCode code = TypeOf(type).GetTypeCode();
     if (code == kTCBoolean)

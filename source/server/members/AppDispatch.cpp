@@ -1,4 +1,4 @@
-// Properties and methods of the application: who may use them. What they do: AppProperties.h, AppMethodTable.h.
+// Checks who may use the application's properties and methods. AppProperties.h and AppMethodTable.h have what they do.
 #include "context/ContextConfig.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
@@ -28,7 +28,7 @@ MgErr ThisApp::AppAttrVectorInternal(const PropertyCall& call, VectorOutcome* ou
         DBG_REPORT(kDPrintf, "ThisApp::AppAttrVectorInternal : A remote app tried to get or set an app property (which is forbidden)!!");
         return kForbiddenErr;
     }
-    // Only one of them can answer later.
+    // Only one property of a request can be answered later.
     PropAsyncRefBase* pending = nullptr;
     const auto doProperty = [&](JQObjParamRec& entry, PStr) -> MgErr {
         const bool reads = entry.flags & kParamIsRead;

@@ -13,7 +13,7 @@
 #include "server/ThisApp.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
 
-// Whoever may ask the application may ask its target.
+// A caller that may use the application's properties may also use its target's.
 static bool MayAsk(const Caller& caller, const JQContext& there)
 {
     const bool may = caller.May(&ContextConfig::appPropertiesEnabled, there);

@@ -1,4 +1,4 @@
-// Properties and methods of program units: who may use them, and of which units. What they do: KQProperties.h, KQMethods.h.
+// Checks who may use properties and methods of program units, and of which units. KQProperties.h and KQMethods.h have what they do.
 #include "config/Settings.h"
 #include "context/ContextConfig.h"
 #include "context/JQContext.h"
@@ -18,7 +18,7 @@
 #include "server/ThisApp.h"
 #include "units/testset/TestSet.h"
 
-constexpr uint32_t kUnloadMethods[] = {1000, 1001};  // they reserve nothing
+constexpr uint32_t kUnloadMethods[] = {1000, 1001};  // these methods don't reserve the unit
 
 static MemberFlags FlagForKind(KQTypes kind)
 {
@@ -65,7 +65,7 @@ static MgErr DoProperty(KQRef* ref, ServedKQ& served, bool& reserved, const Call
     const bool reads = entry.flags & kParamIsRead;
     const KQProperty property = FindKQProperty(NumberOf(entry));
     if (!reads && !reserved && !(property.flags & kRunsWithoutReservation)) {
-        reserved = ref->reservation == kKQRefFree;  // asked for once, whatever the answer
+        reserved = ref->reservation == kKQRefFree;  // tried only once, even if it fails
         if (const MgErr err = served.Reserve(ref, property.flags & kRunsUnit))
             return err;
     }
@@ -120,14 +120,14 @@ static void LogCall(const Gexon* unit, int32_t method)
     Component<IJQMain>::Get().RecordStatusPStr(line);
 }
 
-// To run a unit is a call of it, by whichever method.
+// Each method that runs a unit needs the right to call it.
 static bool MayCall(const Caller& caller, const KQMethod& method, const JQContext& there)
 {
     return caller.MayUse(method.flags, true) && (!(method.flags & kRunsUnit) || caller.May(&ContextConfig::kqCallsEnabled, there)) &&
            (method.number == kRunMethod || caller.May(&ContextConfig::kqPropertiesEnabled, there));
 }
 
-// A method may close the reference, and with it the unit.
+// Call after each method: it may have closed the reference, and with it the unit.
 static void CheckStillThere(ServedKQ& served, uint32_t ref, const Gexon* unit)
 {
     const KQRef* const found = ResolveKQRef(ref);

@@ -11,7 +11,8 @@
 #include "types/kinds/refnums/TDJQObjDAZu.h"
 #include "types/kinds/refnums/TDJQObjRefnum.h"
 
-// What is said about the objects of panels: whoever shows the panel knows them, and a value's type whether it is another object.
+// Flags for members of panel objects. The host that shows the panel knows these objects, and whether a value is a reference to another
+// object.
 constexpr MemberFlags kOfPanel = kUsual | kHandsOutRefs;
 
 // -- Properties
@@ -28,7 +29,7 @@ PropertyFacts FindProperty(int32_t classId, uint32_t property)
     return {property, nullptr, kOfPanel, why, why};
 }
 
-// Each object on the way is the value of a property of the one before.
+// Follows a path of properties: each value on the way is the object that has the next property.
 static PropertyFacts FollowPath(int32_t classId, OrNull<const uint32_t*> path)
 {
     const uint32_t count = path ? path[0] : 0;
@@ -98,7 +99,8 @@ MethodFacts FindMethod(int32_t classId, uint32_t method)
 bool BringsOtherTypes(const MethodFacts& method, int32_t count, const JQObjParamRec* parameters)
 {
     const auto isOther = [](const JQObjParamRec& entry, const TDR& declared) {
-        return declared ? BringsOtherType(entry, declared) : entry.data && !entry.type.IsVoid();  // where there is no result, clients may say so
+        // Where the method declares no type, e.g. for a missing result, the client may only pass void.
+        return declared ? BringsOtherType(entry, declared) : entry.data && !entry.type.IsVoid();
     };
     for (int32_t i = 0; i < count; i++)
         if (isOther(parameters[i], method.TypeOf(i)))

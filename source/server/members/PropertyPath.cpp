@@ -9,7 +9,7 @@
 static MgErr Ask(uint32_t object, int32_t classId, const PropertyCall& call, VectorOutcome* outcome)
 {
     if (JQObjClassInherits(classId, kClassUnit))
-        return KQRefAttrVector(object, call, outcome);  // the unit's own reference, which isn't ours to release
+        return KQRefAttrVector(object, call, outcome);  // the reference belongs to the unit, so it isn't released here
     MgErr err = kNoPropertyErr;
     if (classId == kClassApplication) {
         err = JQAppRefAttrVector(object, call, outcome);

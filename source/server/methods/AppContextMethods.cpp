@@ -1,4 +1,4 @@
-// Methods that lead to other applications and to units, and those that ask or change settings.
+// Methods that open other applications and units, and methods that read or change settings.
 #include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "context/ContextApi.h"
@@ -23,7 +23,7 @@
 #include "units/Gexon.h"
 #include <memory>
 
-// A Pascal string of a parameter's text.
+// A parameter's text as a Pascal string.
 struct ShortText {
     ShortText(const MethodCall& call, int32_t i) { StdStringToPStr(call.Text(i), text); }
     uint8_t text[256];
@@ -36,7 +36,7 @@ static MgErr GiveApp(const AppMethodCall& call, uint32_t ref)
     call.Give(0, ref);
     if (!ref)
         return kArgErr;
-    return call.Has(0) ? kNoErr : JQAppRefRelease(ref);  // nobody else would
+    return call.Has(0) ? kNoErr : JQAppRefRelease(ref);  // if the client takes no result, the reference is released here
 }
 
 static MgErr OpenApp(const AppMethodCall& call)
@@ -74,17 +74,17 @@ static MgErr NewApp(const AppMethodCall& call)
         return err;
     if (isNew)
         context->SetMaker(call.context);
-    if (call.context.Flags() & kRemoteDebugContext)  // units of a built library lie in its file
+    if (call.context.Flags() & kRemoteDebugContext)  // units of a built library are inside its file
         err = context->CopyBoundFile(call.context);
     if (call.Has(0) && !err)
         err = GiveApp(call, context->GetThisApp() ? context->GetThisApp()->CreateJQAppReference() : 0);
     if (stays && !err)
         err = CodeOf([&] {
-            ThisApp* const app = context->GetThisApp();  // null without memory for it
+            ThisApp* const app = context->GetThisApp();  // null if there is no memory for it
             app ? app->Hold(call.caller) : context->AddAppServerIncDecMethodRefCount();
             return kNoErr;
         });
-    (void)CloseJQContextObj(&context);  // whoever else holds it keeps it
+    (void)CloseJQContextObj(&context);  // the context stays open if others hold it
     return err;
 }
 
@@ -121,7 +121,8 @@ static MgErr DescribeIOName(const AppMethodCall& call)
 
 // -- Units
 
-// The unit stays open as long as the caller keeps the reference: if he doesn't want it, only until this is over.
+// Opens a unit, which stays open as long as the caller keeps the reference. If the caller takes no reference, the unit closes after the
+// method.
 static MgErr OpenKQ(const AppMethodCall& call, const PathRef& path, KQRefOptions options, int32_t result, KQPersistFlags2 marks = KQPersistFlags2())
 {
     KQRef* ref = nullptr;
@@ -138,7 +139,7 @@ static MgErr OpenKQ(const AppMethodCall& call, const PathRef& path, KQRefOptions
     return kNoErr;
 }
 
-// Clients elsewhere can't switch off what decides about them.
+// Clients on other machines can't switch off the options that restrict their access.
 static KQRefOptions OptionsOf(const AppMethodCall& call, int32_t i)
 {
     constexpr KQRefOptions kOnlyLocal = kKQRefNoAccessCheck | kKQRefTrusted | kKQRefAnyKind;
@@ -151,7 +152,7 @@ static MgErr OpenSystemKQ(const AppMethodCall& call) { return OpenKQ(call, call.
 
 static MgErr OpenSentKQ(const AppMethodCall& call, const std::string& file)
 {
-    // Other options are for the loads of the engine itself.
+    // The load options that clients may set. The others are for the engine's own loads.
     constexpr uint64_t kOfClients = LoadStateFlags::kNoDialog | LoadStateFlags::kNoProg | LoadStateFlags::kNoWarnings | LoadStateFlags::kNoErrorDialog |
                                     LoadStateFlags::kNoSearch | LoadStateFlags::kSuppressDocMods;
     AutoDSHandle<LStrHandle> buffer(NewLStrFromStdString(file));
@@ -165,7 +166,7 @@ static MgErr OpenSentKQ(const AppMethodCall& call, const std::string& file)
     return err;
 }
 
-// By its name, or out of the bytes of its file, which the client sends in place of the name.
+// Opens a unit by its name, or from the bytes of its file, which a client can send in place of the name.
 static MgErr OpenNamedKQ(const AppMethodCall& call)
 {
     if (const std::string file = call.Text(2); file.starts_with("RSRC\r\n"))
@@ -193,9 +194,10 @@ template <bool kOfTarget> static MgErr WriteSetting(const AppMethodCall& call)
     const ShortText name(call, 1);
     if (!name.text[0] || !call.Has(2))
         return kArgErr;
-    const std::string setting = kOfTarget ? StdStringFromPStr(name.text) : call.Text(1);  // a target's names are cut off
+    // Names of a target's settings are cut to 255 characters.
+    const std::string setting = kOfTarget ? StdStringFromPStr(name.text) : call.Text(1);
     if (setting.find('\0') != setting.npos)
-        return kArgErr;  // it would end there, and mean another setting than the one that is checked here
+        return kArgErr;  // the name would be cut at the zero, and stand for another setting than the one checked below
     if (!call.caller.mayBeHost && IsGuardedSetting(setting))
         return kForbiddenErr;
     const std::string value = call.Text(2);
@@ -271,7 +273,7 @@ static MgErr ConfigureWebServer(const AppMethodCall& call)
 {
     auto ref = std::make_unique<WebServerConfAsyncRef>(call.app);
     const PathRef path = call.PathValue(1);
-    *call.async = ref.get();  // the answer may come at once
+    *call.async = ref.get();  // set before the start, since the answer may come at once
     if (const MgErr err = Component<IWebServerModule>::Get().SetConfigFile(call.Has(1) ? &path : nullptr, ref.get())) {
         *call.async = nullptr;
         return err;

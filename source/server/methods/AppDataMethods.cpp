@@ -1,4 +1,4 @@
-// Values that clients leave with the application, and what they ask about types and variants.
+// Methods for values that clients store in the application, and for questions about types and variants.
 #include "context/JQContext.h"
 #include "core/JQExcept.h"
 #include "core/times/Clock.h"
@@ -18,7 +18,7 @@
 
 // -- By name, for the whole application, and for one context
 
-static constinit TagDataTable* gGlobalData = nullptr;  // main thread
+static constinit TagDataTable* gGlobalData = nullptr;  // used on the main thread only
 
 void DisposeGlobalData() { delete std::exchange(gGlobalData, nullptr); }
 
@@ -80,7 +80,7 @@ static MgErr CompareFlatTypes(const AppMethodCall& call)
     return kNoErr;
 }
 
-// Between what clients of version 4 know and this version.
+// Converts data between the versions that clients of version 4 know and this version.
 static MgErr ConvertOldData(const AppMethodCall& call)
 {
     if (!call.Has(4) && !call.Has(5))
@@ -111,7 +111,7 @@ static MgErr SizeOfVariant(const AppMethodCall& call)
     return kNoErr;
 }
 
-// The value of the first in the type of the second, with the attributes of that one.
+// Converts the first variant's value to the type of the second, and gives it the second variant's attributes.
 static MgErr ConvertVariant(const AppMethodCall& call)
 {
     const JqVariant *const value = call.Value<JqVariant*>(1), *const wanted = call.Value<JqVariant*>(2);
@@ -148,7 +148,7 @@ static MgErr NameOfClass(const AppMethodCall& call)
     const bool isInRange = (1 <= classId && classId <= 134) || (16384 <= classId && classId <= 16537);
     if (!isInRange)
         return kArgErr;
-    call.GiveText(0, gJQObjs[std::max(index, 0)].name);  // a number that no class has means the general one
+    call.GiveText(0, gJQObjs[std::max(index, 0)].name);  // a number without a class gets the name of the general class
     return kNoErr;
 }
 
@@ -159,7 +159,7 @@ static MgErr CompareObjects(const AppMethodCall& call)
     return kNoErr;
 }
 
-// Traffic of panels that are shown elsewhere, or here.
+// Returns the network traffic of panels: of those shown on other machines (kServers), or of those shown here.
 template <bool kServers> static MgErr GiveNetLoad(const AppMethodCall& call)
 {
     const uint32_t since = call.Value<ATime128>(1).GetSeconds32();

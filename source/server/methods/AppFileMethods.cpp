@@ -1,4 +1,4 @@
-// What files of units say, without loading them.
+// Methods that read facts from the files of units, without loading the units.
 #include "context/JQContext.h"
 #include "core/JQExcept.h"
 #include "core/Temporarily.h"
@@ -46,7 +46,7 @@ template <int32_t kNumber, int32_t kText> static MgErr Version(const AppMethodCa
     return kNoErr;
 }
 
-// Also of a newer one than this engine can read.
+// Also works for projects of a newer version than this engine can read.
 static MgErr VersionOfProject(const AppMethodCall& call)
 {
     if (!call.Has(1))
@@ -64,9 +64,9 @@ static MgErr VersionOfProject(const AppMethodCall& call)
     return kNoErr;
 }
 
-// -- What a unit is: a client learns it only of those that he may open
+// -- What a unit is. Clients get this only for units that they may open
 
-// By its path and by its whole name, as when it is opened.
+// Checks the unit by its path and by its full name, as opening does.
 static bool MayOpen(const AppMethodCall& call, const PathRef& path)
 {
     const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&path, &call.context);
@@ -75,7 +75,7 @@ static bool MayOpen(const AppMethodCall& call, const PathRef& path)
     AutoDSHandle<LStrHandle> text;
     QualifiedName name;
     if (GetKQQualifiedNameFromFile(&path, text.Slot()) || name.FromString(StdStringFromLStr(text)))
-        return true;  // it is no unit
+        return true;  // the file has no unit
     return call.caller.MayOpen(LinkIdentity::LinkIdentityRenamed(identity, name));
 }
 
@@ -84,7 +84,7 @@ template <MgErr (*kTells)(const AppMethodCall&)> static MgErr IfOpen(const AppMe
     return call.caller.isLocal || !call.Has(1) || MayOpen(call, call.PathValue(1)) ? kTells(call) : kForbiddenErr;
 }
 
-// -- Its texts
+// -- The unit's texts
 
 static KQDescription DescriptionOf(const AppMethodCall& call)
 {
@@ -115,7 +115,7 @@ static MgErr Help(const AppMethodCall& call)
     return kNoErr;
 }
 
-// -- Its type and identity
+// -- The unit's type and identity
 
 static void RefuseNewer(const AppMethodCall& call)
 {
@@ -189,7 +189,7 @@ static MgErr WholeName(const AppMethodCall& call)
     return call.Has(out) ? GetKQQualifiedNameFromFile(&path, &call.Cell(out).As<LStrHandle>()) : kNoErr;
 }
 
-// -- Values that hang on it
+// -- Named values of the unit
 
 static MgErr FetchTag(const AppMethodCall& call)
 {

@@ -3,11 +3,11 @@
 #include "config/IniFile.h"
 #include "core/JQExcept.h"
 
-// Whoever adds such a setting enters it here.
+// Settings that only hosts may change. Enter new settings of this kind here.
 static constexpr int32_t kNumbers[] = {
-    178, 179, 180, 181, 182, 183, 184, 185, 186, 474,  // the server of remote calls
-    208, 209, 210, 233, 444,                           // that of panels, development hosts, debuggers
-    235, 236, 237, 3, 395,                             // what starts, and where units are found
+    178, 179, 180, 181, 182, 183, 184, 185, 186, 474,  // the server for remote calls
+    208, 209, 210, 233, 444,                           // the server for panels, development hosts, debuggers
+    235, 236, 237, 3, 395,                             // what starts with the engine, and where units are found
     1, 194, 195, 196, 357,                             // folders and files that the engine writes
 };
 static constexpr const char* kNames[] = {
@@ -17,7 +17,7 @@ static constexpr const char* kNames[] = {
     "DWarnLogPath", "statusLogPath", "writeToStatusLogFile", "CheckSignaturesOnDownload",
 };
 
-// A name means the setting that the file would find by it: in either case, and with blanks around it.
+// Compares names as the settings file does: without regard to case or to blanks around the name.
 bool IsGuardedSetting(const std::string& name)
 {
     constexpr const char* kGuarded = "guarded";

@@ -1,4 +1,4 @@
-// Methods that lead from a unit to others: instances in its file, what it needs, its neighbours in a library.
+// Methods that find units related to a unit: instances in its file, units that it needs, its neighbours in a library.
 #include "classes/api/MemberItems.h"
 #include "core/JQExcept.h"
 #include "exec/calls/CallChain.h"
@@ -21,7 +21,7 @@ static MgErr GiveRef(const KQMethodCall& call, Gexon* unit)
     return call.Has(0) ? KQRefGetByPtr(unit, &call.Cell(0).As<uint32_t>(), kKQRefPlain, call.errorText, nullptr) : kNoErr;
 }
 
-// Instances are named behind their owner.
+// The name of an instance begins with that of its owner.
 static MgErr FindInstance(const KQMethodCall& call)
 {
     call.Give(0, 0u);
@@ -49,11 +49,11 @@ static KQDependencyOptions DependencyOptions(const KQMethodCall& call)
     options.staticCalls = call.Flag(4, true);
     options.classMethods = call.Flag(5) ? Options::kCalledMethods : Options::kNoMethods;
     options.missing = call.Flag(6);
-    options.standardUnits = call.Flag(7, true);  // without them who gives no options would hear of no callee
+    options.standardUnits = call.Flag(7, true);  // on by default: clients that set no options expect to get the callees
     options.clones = call.Flag(8, true) ? Options::kItsOriginal : Options::kCloneItself;
     options.polymorphicUnits = call.Flag(9, true);
     options.globals = call.Flag(10, true);
-    options.controls = call.Flag(11, true);  // 12 says nothing
+    options.controls = call.Flag(11, true);  // parameter 12 has no effect
     options.hiddenUnits = call.Flag(13, true);
     return options;
 }
@@ -78,7 +78,7 @@ static MgErr GetDependencies(const KQMethodCall& call)
     return kNoErr;
 }
 
-// -- The unit as bytes, which another engine can load. Only a development system compiles it for other targets.
+// -- The unit as bytes that another engine can load. Only a development system compiles units for other targets.
 
 static MgErr GiveImage(const KQMethodCall& call)
 {
@@ -91,7 +91,7 @@ static MgErr GiveImage(const KQMethodCall& call)
     return FlattenKQForReload(&call.unit, kThisPlatform, &call.Cell(1).As<LStrHandle>());
 }
 
-// -- A reference that ends with the run of this one's unit
+// -- A reference that is released when this unit's run ends
 
 static MgErr HandOverRelease(const KQMethodCall& call)
 {
@@ -105,7 +105,7 @@ static MgErr HandOverRelease(const KQMethodCall& call)
     return HandOverCleanupProc(unit, CleanupOf(kReleaseKQRef), argument) ? kNoErr : kFailureErr;
 }
 
-// -- Neighbours in the library. The control of a class's private data is none: it is a part of the class.
+// -- Neighbours in the library. The control of a class's private data isn't one: it is a part of the class.
 
 static void CollectMembers(const LibraryFolder& folder, std::vector<LibraryAbstractKQItem*>* members)
 {

@@ -27,13 +27,14 @@ template <bool kRetriesSuspended> static MgErr Run(const KQMethodCall& call)
 
 namespace {
 
-// Whoever stops a unit may want to run it again, and goes on when it has ended. Nobody else waits, nor does he for good: it may never look.
+// Answers a client that stops a unit once the unit has ended, so that the client can run it again. Gives up after a second: the unit may
+// never notice that it was stopped.
 class StopOfKQ final : public MethAsyncRef {
 public:
     explicit StopOfKQ(const KQRef& ref) : MethAsyncRef(ref.app, ref.classId, 1004, 0, nullptr) {}
     const char* GetClassString() const override { return "StopOfKQ"; }
 
-    // Of a data space that may have gone.
+    // True while the answer has to wait for the data space to stop. `stopped` may have been deleted.
     static bool GoesOn(uint32_t, DataSpace* stopped, uint32_t start)
     {
         constexpr uint32_t kPatience = 1000;
@@ -43,7 +44,7 @@ public:
     {
         auto* const stop = FindByCookie(cookie);
         if (!stop || RemoveAsyncRef(stop->apro, stop))
-            return;  // nobody waits for it any more
+            return;  // the client no longer waits
         stop->Finish(kNoErr, "", nullptr);
         delete stop;
     }
@@ -62,7 +63,7 @@ static MgErr Stop(const KQMethodCall& call, DataSpace* dataSpace)
     std::unique_ptr<StopOfKQ> stop(new (std::nothrow) StopOfKQ(call.ref));
     const uint32_t cookie = stop ? stop->GetCookie() : 0;
     if (!cookie || PostWork<StopOfKQ::Answer, StopOfKQ::GoesOn>({}, cookie, dataSpace, stop->startTime))
-        return kNoErr;  // it has been told to end
+        return kNoErr;  // the unit has been told to end
     *call.async = stop.get();
     AddAsyncRef(stop.release());
     return kInProgressErr;
@@ -104,13 +105,13 @@ static MgErr ResetProfile(const KQMethodCall& call)
     return kNoErr;
 }
 
-// -- The unit's panel, which can only be shown elsewhere
+// -- The unit's panel, which only other machines can show
 
 static MgErr SavePanelAs(const KQMethodCall& call) { return call.PathValue(1).IsValid() ? kNotSupportedErr : kNotFoundErr; }
 
 namespace {
 
-// Whose client has a name that others look up.
+// Ends the panel on a client's machine after that machine's name has been looked up.
 class PanelEnding final : public MethAsyncRef {
 public:
     PanelEnding(const KQRef& ref, uint16_t port) : MethAsyncRef(ref.app, ref.classId, 1073, 0, nullptr), m_ref(ref.selfRef), m_port(port) {}
@@ -119,7 +120,7 @@ public:
     static void Found(uint32_t cookie, MgErr err, uint32_t ip)
     {
         const std::unique_ptr<PanelEnding> ending(static_cast<PanelEnding*>(FindByCookie(cookie)));
-        if (ending && !RemoveAsyncRef(ending->apro, ending.get()))  // else nobody waits for it any more
+        if (ending && !RemoveAsyncRef(ending->apro, ending.get()))  // otherwise the client no longer waits
             ending->Finish(err ? err : ending->EndPanel(ip), "", nullptr);
     }
 
@@ -171,7 +172,7 @@ static MgErr ListPanels(const KQMethodCall& call)
     return err;
 }
 
-// The one with the most colours first.
+// Returns the unit's icons. The one with the most colours comes first.
 static MgErr GiveIcons(const KQMethodCall& call)
 {
     MgErr err = kNoErr;

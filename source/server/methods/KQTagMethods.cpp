@@ -1,10 +1,10 @@
-// Named values that clients hang on a unit.
+// Named values that clients attach to a unit.
 #include "server/methods/KQMethodTable.h"
 #include "types/core/variants/TagDataTable.h"
 #include "units/Gexon.h"
 #include <algorithm>
 
-// A clone's are its original's.
+// A clone shares the values of its original.
 static TagDataTable*& TagsOf(const KQMethodCall& call) { return call.unit.GetOriginal()->m_tagData; }
 
 static MgErr Delete(const KQMethodCall& call)

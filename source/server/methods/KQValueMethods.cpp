@@ -1,4 +1,4 @@
-// Values of a unit's controls and indicators, by their labels.
+// Methods that read and set the values of a unit's controls and indicators by their labels.
 #include "components/IRemotePanel.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
@@ -23,17 +23,17 @@
 
 namespace {
 
-constexpr uint32_t kFlatVersion = 0x07008000;  // of values that clients send
+constexpr uint32_t kFlatVersion = 0x07008000;  // version of the flattened values that clients send
 
 [[noreturn]] void Fail(MgErr err) { throw JQExcept(err, nullptr, _fileName_, __LINE__); }
 
-// One control or indicator.
+// The value of one control or indicator.
 class PanelValue {
 public:
     PanelValue(DSHeader* header, int32_t index) : m_header(header), m_element(DSFPElement(header, index)), m_type(DCOValueType(header, m_element)) {}
 
     const TDR& Type() const { return m_type; }
-    // That of its type; else that of its terminal on the connector pane.
+    // Returns the label that the type has, or else that of the terminal on the connector pane.
     std::string Label() const
     {
         const TDR named = m_type.GetName()[0] || m_element->connNum < 0 ? m_type : TDRFunction(m_header->unit->GetCPTM()).GetEltTD(uint32_t(m_element->connNum));
@@ -48,7 +48,7 @@ public:
             Fail(kMemErr);
     }
 
-    // For the code, for the panel, and for whoever watches it.
+    // Writes the value for the unit's code, and updates the panel and its watchers.
     void Write(const void* value) const
     {
         const int32_t index = m_element->dcoIdx;
@@ -58,7 +58,7 @@ public:
             OrThrow(m_type.CopyData(value, OrThrow(copy.GetData()), nullptr, 0));
             shown.Swap(copy.GetData());
             OrThrow(DCOOperateValueChanged(m_header, index, false));
-            if (!RemoteKQObjReady(m_header->unit))  // who operates the panel hasn't set it himself
+            if (!RemoteKQObjReady(m_header->unit))  // otherwise the panel's own user has set the value
                 Component<IRemotePanel>::Get().FPPUpdateFPDCO(m_header->owner, index);
         } else
             OrThrow(WriteDCOTransferData(m_header, index, value, kTransferPanel, nullptr, nullptr, 0));
@@ -81,7 +81,7 @@ static DSHeader* DataOf(const KQMethodCall& call)
 
 static int32_t CountOf(OrNull<DSHeader*> header) { return header && DSFPElements(header) ? header->fpElementCount : 0; }
 
-// Of two with one label, the first.
+// Finds a control or indicator by its label. If two have the same label, the first counts.
 static PanelValue Find(const KQMethodCall& call)
 {
     const std::string name = call.Text(1);
@@ -170,10 +170,12 @@ static MgErr WriteVariant(const KQMethodCall& call)
 {
     if (!call.Has(2))
         return kArgErr;
-    const JqVariant* const given = call.Value<JqVariant*>(2);  // none is an empty one
+    const JqVariant* const given = call.Value<JqVariant*>(2);  // null stands for an empty variant
     const TDR type = given && given->GetType() ? given->GetType() : GetVoidTD();
     const PanelValue value = Find(call, type, true);
-    if (value.Type().IsJqVariant() && !type.IsJqVariant()) {  // one with a variant in it is as it was read
+    // The control holds the variant itself. If that contains another variant, it has the form in which values are read, and is unpacked
+    // below.
+    if (value.Type().IsJqVariant() && !type.IsJqVariant()) {
         value.Write(&given);
         return kNoErr;
     }
@@ -185,7 +187,7 @@ static MgErr WriteVariant(const KQMethodCall& call)
     return err;
 }
 
-// -- All of one group
+// -- All values of one group
 
 template <class Record, class Put> static MgErr PutGroup(const KQMethodCall& call, const TDR& arrayType, Put put)
 {

@@ -42,14 +42,14 @@ MgErr ResolveUnmarkedJQObjRef(uint32_t ref, JQObjRef** out)
     return !err && (*out)->GetObroFlags() & kObroMarked ? kBadObjRefErr : err;
 }
 
-// -- The unit's list, in the order of what the references stand for
+// -- The unit's list of references, sorted by the objects that they stand for
 
 static auto PlaceOf(const JQObjRef& ref)
 {
     return std::tuple(ref.GetUID(), ref.GetObjSubKind(), ref.GetObjIndex(), int32_t(ref.GetObroFlags()), int32_t(ref.GetKqRefFlags()));
 }
 
-// Those that are gone leave the list.
+// Returns the references to objects of the unit, and removes released ones from the unit's list.
 static std::vector<JQObjRef*> RefsIn(Gexon* unit)
 {
     const ThMutexHolder holder(gKQRefMutex);
@@ -70,7 +70,7 @@ static MgErr Enter(Gexon* unit, const JQObjRef& ref)
     if (!unit->m_clientRefs.toObjects)
         unit->m_clientRefs.toObjects = std::make_unique<GenericList<uint32_t>>();
     const std::vector<JQObjRef*> refs = RefsIn(unit);
-    if (unit->Kind() == kPxCalleeKQ)  // in the order in which they came
+    if (unit->Kind() == kPxCalleeKQ)  // a proxy lists its references in the order of their creation
         return unit->m_clientRefs.toObjects->Insert(ref.SelfRef(), kListEnd);
     int32_t place = 0;
     while (place < int32_t(refs.size()) && PlaceOf(*refs[place]) < PlaceOf(ref))
@@ -86,7 +86,8 @@ MgErr EnterJQObjRef(std::unique_ptr<JQObjRef> ref, JQObjRef** out)
     *out = nullptr;
     if (!ref || !(ref->m_selfRef = gJQObjRefJar.NewCookie(ref.get())))
         return kMemErr;
-    if (const MgErr err = ref->GetOwnerKQ() ? CodeOf([&] { return Enter(ref->GetOwnerKQ(), *ref); }) : kNoErr) {  // outside the list it would outlive the unit
+    // A reference that isn't in the unit's list would outlive the unit.
+    if (const MgErr err = ref->GetOwnerKQ() ? CodeOf([&] { return Enter(ref->GetOwnerKQ(), *ref); }) : kNoErr) {
         gJQObjRefJar.DisposeCookie(ref->m_selfRef);
         return err;
     }
@@ -118,7 +119,7 @@ MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t keyOrAny,
     if (!out)
         return kNoErr;
     *out = 0;
-    const ThMutexHolder holder(gKQRefMutex);  // until it is made: another clump may ask for the same one
+    const ThMutexHolder holder(gKQRefMutex);  // held until the reference is made: another clump may ask for the same object
     std::vector<JQObjRef*> refs;
     if (const MgErr err = CodeOf([&] { refs = RefsIn(unit); }))
         return err;
@@ -136,7 +137,7 @@ MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t keyOrAny,
 
 // -- Questions
 
-// Refnums of units and of objects can be equal: only the caller knows which it has.
+// A refnum of a unit and one of an object can have the same number, so the caller has to say which kind it has.
 DSHeader* GetDSFromRef(uint32_t ref, Bool32 isKQRef)
 {
     if (isKQRef)
@@ -181,7 +182,7 @@ int32_t IsJQObjRefNum(OrNull<JQContext*>, int32_t number, int32_t classId)
     return !ResolveUnmarkedJQObjRef(ref, &object);
 }
 
-// -- Release. The refnum goes first: nobody finds what is being deleted.
+// -- Release. The refnum is disposed of first, so that no other thread finds an object that is being deleted.
 
 static MgErr EndRefnum(const JQObjRef& ref)
 {
@@ -219,7 +220,8 @@ static void EndReleased(uint32_t number)
         (void)ref->App()->ReleaseObjRef(ref);
 }
 
-// It is of no use any more at once, and the main thread ends it. Without memory to say so there, it goes with its unit.
+// Marks the reference as released, so that it can't be used any more. The main thread deletes it. If there is no memory to post that, the
+// reference is deleted with its unit.
 static MgErr ReleaseForProgram(uint32_t number)
 {
     {

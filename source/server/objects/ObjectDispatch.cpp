@@ -1,4 +1,4 @@
-// Properties and methods of objects on a unit's panel: whoever shows the panel carries them out.
+// Properties and methods of objects on a unit's panel. The host that shows the panel carries them out.
 #include "context/ContextConfig.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
@@ -13,7 +13,7 @@
 
 static bool IsRead(const JQObjParamRec& entry) { return entry.flags & kParamIsRead; }
 
-// For those who can't answer: the same without what is read.
+// Copies the vector without places for values that are read, for observers that can't return values.
 static std::vector<JQObjParamRec> OnlyWrites(PropertyVector vector)
 {
     std::vector<JQObjParamRec> copy(vector.begin(), vector.end());
@@ -23,7 +23,7 @@ static std::vector<JQObjParamRec> OnlyWrites(PropertyVector vector)
     return copy;
 }
 
-// Of several answers that come later, the caller waits for the last.
+// Keeps the last of several pending answers: the caller waits for that one.
 template <class Async> static void Keep(Async* answer, Async** out, const char* who)
 {
     if (!answer)

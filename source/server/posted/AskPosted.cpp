@@ -1,4 +1,4 @@
-// Properties and methods that programs ask for, on the main thread.
+// Carries out properties and methods that programs ask for, on the main thread.
 #include "components/PostWork.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
@@ -26,7 +26,7 @@
 
 constexpr uint32_t kOwnRef = ~0u;
 
-// -- Whom they ask
+// -- The objects that are asked
 
 MgErr GetKQRefForUnit(Gexon* unit, uint32_t* ref, OrNull<PStr> errorText)
 {
@@ -35,7 +35,7 @@ MgErr GetKQRefForUnit(Gexon* unit, uint32_t* ref, OrNull<PStr> errorText)
     return *ref ? kNoErr : KQRefGetByPtr(unit, ref, IsTemplate(unit) ? kOwn | kKQRefAnyTemplate : kOwn, errorText, unit);
 }
 
-// Programs ask on their own threads.
+// Programs call this on their own threads.
 MgErr JQObjGetThisKQRef(Gexon* unit, uint32_t* ref)
 {
     *ref = unit->m_clientRefs.own;
@@ -58,7 +58,8 @@ MgErr JQObjGetThisAppRef(const Gexon* unit, uint32_t* ref)
 
 // -- Programs that are stopped while they wait
 
-// Those of this engine end what they started. Others go on, but find nobody who waits.
+// Ends a request whose program was stopped. This engine's own applications cancel the work. Other applications finish it, but their answer
+// is ignored.
 static void EndWait(AsyncRef* ref, AppRefCore* app)
 {
     ref->DBPrint("KillJQObjAsyncRef");
@@ -67,7 +68,7 @@ static void EndWait(AsyncRef* ref, AppRefCore* app)
         record->proc = nullptr;
     if (!app->IsThisApp())
         return AddAsyncRef(ref);
-    const AutoRelease<AsyncRef> taken(ref);  // from its list
+    const AutoRelease<AsyncRef> taken(ref);  // takes over the reference of the list
     ref->UserCancel();
     if (!record)
         return;
@@ -75,7 +76,7 @@ static void EndWait(AsyncRef* ref, AppRefCore* app)
     CKQServerMethPropActive::Lower();
 }
 
-// What waits there may have ended, and another request may lie in its place.
+// Ends the request unless it is newer than `last`: the request at this address may have ended, and another one may have its memory.
 static void EndWaitOf(AsyncRef* ref, uint32_t lastHigh, uint32_t lastLow)
 {
     const uint64_t last = uint64_t(lastHigh) << 32 | lastLow;
@@ -109,7 +110,7 @@ static Asked KindOf(int32_t classId)
 
 static uint32_t AppRefOf(const KQRefPB& pb) { return pb.ref == kOwnRef ? pb.caller->GetContext()->GetImportedHandle() : pb.ref; }
 
-// A control of the caller's panel may be named by its number in place of a reference.
+// Programs may name a control of the caller's panel by its number instead of a reference.
 template <class Ask> static MgErr AskObject(KQRefPB* pb, Ask ask)
 {
     uint32_t ref = pb->ref;
@@ -172,14 +173,14 @@ static MgErr Call(KQRefMethPB* pb, PStr errorText, MethAsyncRef** async)
 
 // -- The answer
 
-// A text of its own kind stands alone; others come behind what the error's code says.
+// A text that begins with a tag of its own stands alone. Other texts are appended to the explanation of the error's code.
 static std::string Joined(const PostedRefPB& pb, const std::string& text)
 {
     constexpr int32_t kAppend = 2;
     return text.empty() || FindErrorStringTag(text) ? text : StdStringFromLStr(pb.errorText) + GetErrorStringTag(kAppend) + "\n" + text;
 }
 
-// Without memory for the text, the code alone must do.
+// Sets the request's error text. Without memory for the text, the program only gets the error code.
 template <class Text> static void HandBack(PostedRefPB* pb, Text text)
 {
     (void)CodeOf([&] {
@@ -188,7 +189,7 @@ template <class Text> static void HandBack(PostedRefPB* pb, Text text)
     });
 }
 
-// Who answered later may have given no reason: then the program hears at least what it had asked for.
+// Returns the text of a late answer. If the answer has none, the text names the property or method that failed.
 template <class Facts> static std::string Explanation(const AsyncRef& ref, ServerText text, const Facts& member)
 {
     return ref.eStr.empty() && member.name[0] ? WithArguments(GetServerText(text), {member.name}) : ref.eStr;
@@ -222,7 +223,7 @@ template <class Block, class Ref> static void Answered(Ref* ref, void* context)
     CKQServerMethPropActive::Lower();
 }
 
-// 1: it answers later.
+// Returns 1 if the answer comes later.
 template <class Ref, class Block> static int32_t AskFor(Block* pb, MgErr (*ask)(Block*, PStr errorText, Ref** async), const MgErr& failure)
 {
     const CKQServerMethPropActive active;

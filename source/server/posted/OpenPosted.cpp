@@ -20,7 +20,7 @@ static Gexon* CallerOf(const PostedRefPB& pb) { return pb.clump->dataSpace->unit
 static void StoreErrorText(PostedRefPB* pb, ConstPStr text)
 {
     if (text[0])
-        (void)PToLHStr(text, &pb->errorText);  // the code alone must do without memory
+        (void)PToLHStr(text, &pb->errorText);  // without memory for the text, the program only gets the code
 }
 
 static MgErr AbsolutePath(const GetKQRefPB& pb, PathRef* path)
@@ -38,7 +38,7 @@ static MgErr AbsolutePath(const GetKQRefPB& pb, PathRef* path)
 
 namespace {
 
-// One request. The main thread serves it, and the clump waits.
+// One request to open a reference. The main thread serves it while the clump waits.
 struct Opening {
     GetKQRefPB* const pb;
     const TDR type;
@@ -90,7 +90,7 @@ static std::string KnownName(const GetKQRefPB& pb)
 {
     std::string name;
     if (pb.naming == kNamedByUnit && pb.unit)
-        (void)pb.unit->m_identity.GetName().ToString(name);  // then without a name
+        (void)pb.unit->m_identity.GetName().ToString(name);  // without memory the log has no name
     return pb.naming == kNamedByName ? StdStringFromLStr(pb.name) : name;
 }
 
@@ -152,7 +152,7 @@ static int32_t OpenAtPort(GetAppRefPB* pb, uint32_t address, uint16_t port)
     return 0;
 }
 
-// Once a name server or locator has answered. The program that asks may have ended by then.
+// Continues after a name server or locator has answered. The program that asked may have ended by then.
 template <class Step> static void GoOn(ExecPostedProcRec* record, MgErr err, Step step)
 {
     if (ExecPostedProcRec::StillValid(record)) {

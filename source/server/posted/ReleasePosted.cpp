@@ -31,7 +31,7 @@ static MgErr ReleaseRefs(const ReleaseRefPB& pb)
     return pb.isArray ? JQObjRefArrayRelease(pb.refs) : JQObjRefRelease(pb.ref);
 }
 
-// The unit that posted may end with its reference.
+// Releasing the reference may end the unit that posted the request, so the result is only stored if the request still exists.
 int32_t ReleaseKQRefEventProc(PostedBlock block)
 {
     auto* const pb = static_cast<ReleaseRefPB*>(block);
@@ -73,7 +73,7 @@ static int32_t NewKQEventProc(void* block)
     return 0;
 }
 
-// -- The numbers
+// -- Numbers of the posted requests
 
 static int32_t WithoutMemory(void* block)
 {
@@ -81,7 +81,8 @@ static int32_t WithoutMemory(void* block)
     return 0;
 }
 
-// Few programs try to close a reference again. Compiled code may release these two kinds on its own threads.
+// Releases a single reference to a unit or an application at once when there is no memory to post the request, because few programs try
+// again. Compiled code may release these two kinds on its own threads.
 static int32_t ReleaseWithoutMemory(void* block)
 {
     auto* const pb = static_cast<ReleaseRefPB*>(block);

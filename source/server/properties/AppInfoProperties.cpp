@@ -1,4 +1,4 @@
-// What an application is: its file, its version, the machine that it runs on, and what it has loaded.
+// Describes an application: its file, its version, the machine that it runs on, and what it has loaded.
 #include "config/CPURoutines.h"
 #include "config/ConfigManager.h"
 #include "context/ContextApi.h"
@@ -44,7 +44,7 @@ static void Folder(ThisApp&, ValueCell value)
 
 static void UserName(ThisApp&, ValueCell value) { value.PutText(EnvironmentUser()); }
 
-// -- Units and libraries in memory. Clones are not told, nor are probes, proxies and pieces of other units.
+// -- Units and libraries in memory. Clones, probes, proxies and parts of other units aren't listed.
 
 static bool IsListed(const Gexon* unit)
 {
@@ -63,7 +63,7 @@ template <class Test> static void PutUnits(const ThisApp& app, ValueCell value, 
 
 static bool IsExported(const Gexon* unit) { return bool(unit->GetOriginal()->m_persistFlags2 & kKQVisible); }
 
-// A client sees those that he may open. A program sees those for clients of this application.
+// Lists the units that the reading client may open. A program gets those that clients of this application may open.
 static void UnitsForClients(ThisApp& app, ValueCell value)
 {
     const Caller client{.cameBy = value.reader.cameBy};

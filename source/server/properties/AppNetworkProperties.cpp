@@ -1,4 +1,4 @@
-// The servers that show an application to the network, and who may use them.
+// The servers that make an application available on the network, and who may use them.
 #include "config/Settings.h"
 #include "context/ContextConfig.h"
 #include "context/ContextHelpers.h"
@@ -20,7 +20,7 @@ static IRemoteCallServer& Server() { return Component<IRemoteCallServer>::Get();
 static IWebServerModule& WebServer() { return Component<IWebServerModule>::Get(); }
 static IPanelServer& Panels() { return Component<IPanelServer>::Get(); }
 
-// -- The server of remote calls. A port that a client sets holds for this run; the settings keep their own.
+// -- The server for remote calls. A port that a client sets applies until the engine stops; the saved setting doesn't change.
 
 namespace {
 
@@ -68,7 +68,7 @@ static void WritePort(ThisApp& app, ValueCell value)
     if (!Server().ListeningPort(context))
         return;
     const PortForNow now(config);
-    const MgErr err = Server().SetServerStatus(context, true);  // which moves it there
+    const MgErr err = Server().SetServerStatus(context, true);  // moves the server to the new port
     if (err)
         config.tcpPortOverride = before;
     OrThrow(err);
@@ -79,7 +79,7 @@ static void ReadServiceName(ThisApp& app, ValueCell value)
     value.PutText(TextOf(app.GetContext()->GetConfigLStrOrDefault()));
 }
 
-// SetServiceName takes over what it gets.
+// SetServiceName takes ownership of the handle.
 static void WriteServiceName(ThisApp& app, ValueCell value)
 {
     LStrHandle name = nullptr;
@@ -128,7 +128,7 @@ class WebServerStatusAsyncRef final : public PropAsyncRefBase {
 public:
     WebServerStatusAsyncRef(ThisApp& app, JQObjParamRec* entry) : PropAsyncRefBase(&app, kClassApplication, 1, entry) {}
     const char* GetClassString() const override { return "WebServerStatusAsyncRef"; }
-    // The vector has said which entry this is, or which one has failed before.
+    // The error's entry number is set already: the property vector has stored the number of this entry, or of one that failed before.
     void Finish(MgErr result, const std::string& errorText, ConnInfo* reply) override
     {
         ierr = ierr ? ierr : result;
@@ -144,7 +144,7 @@ static void SetWebServerStatus(ThisApp& app, ValueCell value)
     if (!value.later)
         OrThrow(kArgErr);
     auto ref = std::make_unique<WebServerStatusAsyncRef>(app, value.entry);
-    *value.later = ref.get();  // the answer may come at once
+    *value.later = ref.get();  // set before the request, since the answer may come at once
     OrThrow(WebServer().SetStatus(value.IsTrue(), ref.get()));
     (void)ref.release();
 }
@@ -204,7 +204,7 @@ static void WriteDebugger(ThisApp& app, ValueCell value)
         enabled = value.As<uint8_t>();
     } else if (value.IsTrue()) {
         enabled = 1;
-        OrThrow(context->RemoteDebug()->StartRemoteDebugProtocol());  // which clears it after an error
+        OrThrow(context->RemoteDebug()->StartRemoteDebugProtocol());  // resets debugServerEnabled after an error
     }
 }
 
@@ -225,7 +225,7 @@ std::span<const AppProperty> AppNetworkProperties()
 {
     using App = ThisApp&;
     using Cell = ValueCell;
-    constexpr MemberFlags kForHosts = kUsual | kOnlyFromHosts;  // from elsewhere, who else could let others in?
+    constexpr MemberFlags kForHosts = kUsual | kOnlyFromHosts;  // a remote client needs host rights, since it can let others in
     static constexpr AppProperty kTable[] = {
         {26, "Units that clients may use", GetStr1DTD,
          [](App app, Cell value) { value.PutTexts(app.GetContext()->Config().kq.patterns); }, WriteKQAccess, kForHosts},

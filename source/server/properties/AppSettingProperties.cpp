@@ -22,7 +22,7 @@ template <int32_t* kSwitch> static void WriteSwitch(ThisApp&, ValueCell value) {
 static void No(ThisApp&, ValueCell value) { value.PutBool(false); }
 static void Nothing(ThisApp&, ValueCell) {}
 
-// Context options, in which a set bit means no.
+// In the context's options a set bit means "no".
 template <uint32_t kOption> static void ReadOption(ThisApp& app, ValueCell value) { value.PutBool(!(app.GetContext()->Flags() & kOption)); }
 template <uint32_t kOption> static void WriteOption(ThisApp& app, ValueCell value) { app.GetContext()->SetFlag(JQContextFlags(kOption), !value.IsTrue()); }
 
@@ -56,7 +56,7 @@ static void WriteDecimalPoint(ThisApp&, ValueCell value)
     constexpr int32_t kToken = 341;
     gMGConfigSettings.useLocaleDecimalPt = value.As<uint8_t>();
     SetSetting(kToken, gMGConfigSettings.useLocaleDecimalPt);
-    (void)SaveSetting(kToken);  // it holds for this run in any case
+    (void)SaveSetting(kToken);  // if it can't be saved, the setting still applies until the engine stops
 }
 
 std::span<const AppProperty> AppSettingProperties()
@@ -64,7 +64,7 @@ std::span<const AppProperty> AppSettingProperties()
     using App = ThisApp&;
     using Cell = ValueCell;
     static constinit int32_t inMemoryOnly = 0;
-    constexpr MemberFlags kForHosts = kUsual | kOnlyFromHosts;  // from elsewhere, who else could let others in?
+    constexpr MemberFlags kForHosts = kUsual | kOnlyFromHosts;  // a remote client needs host rights, since it can let others in
     static constexpr AppProperty kTable[] = {
         {63, "Setting 248", GetBoolTD, ReadSetting<248>, WriteSetting<248>},
         {77, "Unattended", GetBoolTD, ReadSwitch<&gUnattended>, WriteSwitch<&gUnattended>},

@@ -14,7 +14,7 @@ static KQInstrState& WordOf(Gexon& unit, KQInstrState) { return unit.m_instrStat
 
 template <auto kBits> static void Read(KQRef&, Gexon& unit, ValueCell value) { value.PutBool(bool(WordOf(unit, kBits) & kBits)); }
 
-// False: it was so before.
+// Sets or clears the bits. Returns false if nothing changed.
 template <auto kBits> static bool Change(Gexon& unit, bool on)
 {
     auto& word = WordOf(unit, kBits);
@@ -34,7 +34,7 @@ template <auto kBits> static void WritePanelFlag(KQRef& ref, Gexon& unit, ValueC
     UpdatePanelFlags(&unit);
 }
 
-// Of the unit and its clones.
+// Switches the keeping of wire values on or off for the unit and its clones.
 static MgErr KeepWires(const Gexon& unit, bool on)
 {
     IProbeRuntime& probes = Component<IProbeRuntime>::Get();
@@ -57,7 +57,7 @@ static void WriteAfterProbes(KQRef&, Gexon& unit, ValueCell value)
     if (!Change<kKQAfterProbesOn>(unit, value.IsTrue()))
         return;
     if (const MgErr err = KeepWires(unit, value.IsTrue())) {
-        (void)KeepWires(unit, false);  // else those that are kept would pass for all
+        (void)KeepWires(unit, false);  // otherwise clients would take the wires kept so far for all wires
         OrThrow(err);
     }
 }

@@ -17,7 +17,7 @@
 
 namespace {
 
-// As GetConPaneDataTD lays them out.
+// Has the layout of GetConPaneDataTD.
 struct ConPaneTerminal {
     TerminalFlags flags;
     UHandle type;

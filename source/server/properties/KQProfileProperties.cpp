@@ -5,7 +5,7 @@
 #include "types/kinds/containers/ArrayData.h"
 #include "units/CodeProfile.h"
 
-// A unit without a record has no results.
+// A unit that isn't profiled has an empty list of results.
 void PutProfileResults(const Gexon& unit, UHandle* results)
 {
     DataSpace* const dataSpace = unit.m_profile ? unit.m_execution.dataBlock : nullptr;
@@ -16,5 +16,5 @@ void PutProfileResults(const Gexon& unit, UHandle* results)
 void ResetProfileResults(OrNull<DSHeader*> header)
 {
     if (header)
-        (void)ResetGencodeProfileResults(header->owner);  // it has one
+        (void)ResetGencodeProfileResults(header->owner);  // can't fail: it only needs a data space
 }

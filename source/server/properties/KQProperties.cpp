@@ -22,7 +22,7 @@ static constexpr OtherProperties kOtherKQProperties[] = {
 };
 static_assert(AreInOrder(kOtherKQProperties));
 
-// Subsystems have a simulation node, whose data they show.
+// Properties for subsystems only: a subsystem has a simulation node, and shows that node's data.
 static constexpr KQProperty kOfSubsystems[] = {
     {0x06A53400, "Simulation node", GNullTD, kNoSubsystem, kNowhere},
     {0x06A53401, "Data of the simulation node", GetSimNodeNewPrivDataTD, kNoSubsystem, kNowhere},

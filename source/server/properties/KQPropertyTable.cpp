@@ -25,7 +25,7 @@ static int32_t HasPanelClients(OrNull<Gexon*> unit)
     return panels;
 }
 
-// -- Settings of its run
+// -- Settings of the unit's run
 
 static uint32_t PriorityOf(const Gexon& unit)
 {
@@ -79,7 +79,7 @@ template <class Iterator, class Name> static auto Neighbours(Gexon& unit, Name n
 static std::string NameOf(const Gexon& unit) { return unit.m_identity.GetDelimitedName(); }
 static PathRef PathOf(const Gexon& unit) { return PathRef(unit.m_identity.GetPath()); }
 
-// -- Memory. Nothing can be counted while a data space runs.
+// -- Memory. It can't be counted while a data space runs.
 
 static void CodeSize(KQRef&, Gexon& unit, ValueCell value)
 {
@@ -124,15 +124,15 @@ static bool IsListedByItsLibrary(const Gexon& unit, const std::string& name)
 
 static CATALOGUE_TD(GetLibraryEntryTD, Cluster(nullptr, U16("Listed"), U16(), U16()))
 
-// A clone has no entry of its own.
+// A clone has no entry of its own in the library, so this reads its original's.
 static void LibraryEntry(KQRef&, Gexon& unit, ValueCell value)
 {
     const Gexon& original = *unit.GetOriginal();
     value.As<std::array<uint16_t, 3>>() = {IsListedByItsLibrary(original, original.m_identity.SimpleName())};
 }
 
-// By the library that it refers to. Only where programs are written can that list other units: one that left it, or came, against the
-// list couldn't run any more.
+// Moves the unit into or out of the library that it refers to. The new state must agree with the library's list of units, which only a
+// development system can change: otherwise the unit couldn't run any more.
 static void MoveInLibrary(KQRef&, Gexon& unit, ValueCell value)
 {
     const std::string name = unit.m_identity.SimpleName();
@@ -150,7 +150,7 @@ static void MoveInLibrary(KQRef&, Gexon& unit, ValueCell value)
         Fail(kArgErr);
 }
 
-// -- Where it runs and who shows it
+// -- Where the unit runs and which machine shows its panel
 
 static void RunsHere(KQRef&, Gexon&, ValueCell)
 {
@@ -192,7 +192,7 @@ static void WriteProfileSettings(KQRef&, Gexon& unit, ValueCell value)
 template <int32_t kField> static void CodeGenField(KQRef&, Gexon& unit, ValueCell value) { value.As<uint8_t>() = uint8_t(unit.GetCodeGenField(kField)); }
 static void ZeroByte(KQRef&, Gexon&, ValueCell value) { value.As<uint8_t>() = 0; }
 
-// Accepted where the unit has no use for it.
+// Accepts the value without storing it: a subroutine has no use for it. Other units fail with kNotInThisSystemErr.
 static void OnlyForSubroutines(KQRef&, Gexon& unit, ValueCell)
 {
     if (!(unit.m_persistFlags1 & kKQSubroutine))

@@ -27,7 +27,7 @@ MgErr ProxyCallerAsyncRef::TransitionTo(CallStage stage, MgErr result, const std
     if (stage == kNNRunning && (m_stage != kIdle || !BeginCall()))
         return kWrongStateErr;
     err = result;
-    (void)CodeOf([&] { eStr = errorTextOrNone; });  // without memory the error must do
+    (void)CodeOf([&] { eStr = errorTextOrNone; });  // without memory for the text, the error code is enough
     switch (stage) {
     case kNNRunning: return Start();
     case kKQRefDoneSuccessful:
@@ -49,18 +49,19 @@ MgErr ProxyCallerAsyncRef::Start()
         TSrvrLog(kLogServer, "Starting KQ call", "kqRef=0x%08lx; ds=0x%lx: \"%s\"", static_cast<unsigned long>(m_kqRef),
                  reinterpret_cast<unsigned long>(m_dataSpace), unit->m_identity.GetDelimitedName().c_str());
     });
-    AddAsyncRef(this);  // the end may come at once
+    AddAsyncRef(this);  // added before the start, since the call may end at once
     GoDS(m_dataSpace, unit->m_priority, kEnqueues);
     return kNoErr;
 }
 
-// While the callback runs, the data space is in use: a release of the reference waits for the main loop.
+// Ends the call and runs its callback. During the callback the data space is still in use, so a release of the reference waits for the main
+// loop.
 void ProxyCallerAsyncRef::End(CallStage doneStage)
 {
     (void)RemoveAsyncRef(apro, this);
     pTab = Table();
     m_stage = doneStage;
-    EndCall();  // the callback may call again, on its own thread
+    EndCall();  // before the callback, which may start the next call
     if (cbak) {
         if (gMustPostThisKQRefRelease)
             DBG_REPORT(kDWarnInternal, "ProxyCallerAsyncRef::TransitionTo : Not handling multiple KQRefs to postpone close");

@@ -21,7 +21,7 @@
 #include <algorithm>
 #include <array>
 
-enum PxCalleeStage : uint32_t { kStartsCall = 0, kHasReply = 4 };  // of the unit's own element
+enum PxCalleeStage : uint32_t { kStartsCall = 0, kHasReply = 4 };  // stages of the unit's own queue element
 
 // -- A call
 
@@ -43,7 +43,7 @@ void LogPxCall(const char* stage, uint32_t kqRef, DSHeader* header)
     });
 }
 
-// Only calls through references have one; others keep a truth value in its place.
+// Returns the result record of a call through a reference, or null: for other calls the field holds a truth value.
 static PxCallResult* ResultOf(DSHeader* callee)
 {
     const KQParamTable* const call = PxCalleeParams(callee);
@@ -65,7 +65,7 @@ void PxCalleeReplied(DSHeader* callee, MgErr err, const std::string& errorTextOr
     EnQRunQ(&callee->entry.callee);
 }
 
-// False: there will be no answer. Else another thread may have it already.
+// Sends the call. Returns false if no answer will come. After true, another thread may already have the answer.
 static bool StartCall(DSHeader* header)
 {
     QElement& own = header->entry.callee;
@@ -93,11 +93,12 @@ static void* EndCall(DSHeader* header)
     return goesOnHere ? caller->resumePoint : nullptr;
 }
 
-// Compiled code takes the unit before it comes here with the unit's own element; others come with theirs.
+// Compiled code enters the unit before it calls this with the unit's own element. Other callers pass their own element, and the unit is
+// entered here.
 static void* PxCalleeRunProc(DSHeader* header, QElement* clump)
 {
     QElement* const own = &header->entry.callee;
-    if (clump == &header->goElement) {  // there is nothing to run without a caller
+    if (clump == &header->goElement) {  // the unit was started without a caller, so there is nothing to run
         if (!PostKQDoneRunning(header->owner))
             EnQRunQ(clump);
         return nullptr;
@@ -142,7 +143,7 @@ static MgErr PxCalleeInitProc(DSHeader* header)
     return kNoErr;
 }
 
-// As a proxy caller, but for what the call itself needs.
+// Uses the procedures of a proxy caller, except for those that the call itself needs.
 void PxCalleeInitCodePtrsProc(DSHeader* header)
 {
     static std::array<CodeProc, kCodeProcs> gKQProxyCalleeCodePtrs = [] {
@@ -173,7 +174,7 @@ MgErr PxCalleeCompile(Gexon* unit)
     return err ? err : Prepare(unit->m_execution.dataBlock);
 }
 
-// A caller must find what it was compiled for, whatever the names and typedefs.
+// Compares the connector panes as compiled callers see them: names and typedefs don't matter.
 static bool HasPane(Gexon* unit, const TDR& pane)
 {
     constexpr int32_t kAsCallersSeeIt = int32_t(0xA1000028);

@@ -74,7 +74,7 @@ static MgErr FindOrMakeProxy(Gexon* callee, Gexon** unit)
     return err;
 }
 
-// -- Its data spaces
+// -- Data spaces of proxy callers
 
 static MgErr MakeClient(Gexon* callee, Gexon** unit, DataSpace** dataSpace)
 {
@@ -92,7 +92,7 @@ static MgErr MakeClient(Gexon* callee, Gexon** unit, DataSpace** dataSpace)
     return kMemErr;
 }
 
-// The last one takes the unit along.
+// Deletes a data space of the proxy, and with the last one the proxy unit itself.
 static void DisposeClient(Gexon* unit, DataSpace* dataSpace)
 {
     if (dataSpace->Header()->proxyCallerRef)
@@ -164,7 +164,7 @@ void DetachAllFrom(Gexon* proxyCaller)
         (void)KQRefSetRefReservation(ref, kKQRefFree);
 }
 
-// -- What execution tells
+// -- Notifications from execution
 
 static bool AnyCallRuns(const Gexon* unit)
 {

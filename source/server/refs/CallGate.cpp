@@ -4,7 +4,7 @@
 #include <new>
 
 constinit CallGate CallGate::s_first[kPageGates];
-constinit std::atomic<CallGate*> CallGate::s_pages[kMaxCookies / kPageGates] = {s_first};  // pages stay as long as the process
+constinit std::atomic<CallGate*> CallGate::s_pages[kMaxCookies / kPageGates] = {s_first};  // pages are never deleted
 
 CallGate* CallGate::Make(uint32_t ref)
 {
@@ -26,9 +26,8 @@ void CallGate::Open(DataSpace* called, const JQContext* callers)
 
 PausedCalls::PausedCalls(KQRef& ref) : m_ref(ref) { ref.gate->Close(); }
 
-// Who calls from elsewhere holds the application, and gives that back at the end: so calls end under the lock until he has left.
-// Only references of this engine's programs have all that is asked for here; those that stand for others, or are called through a
-// proxy caller, change without a pause.
+// True if calls of the reference can begin without the lock. The reference must belong to a program of this engine, without a proxy caller.
+// While a call from another context runs, calls take the lock: such a call holds the application, and its end must release that hold.
 static bool MayBeCalledAtOnce(const KQRef& ref)
 {
     const JQContext* const context = ref.app->GetContext();

@@ -36,7 +36,8 @@ static MgErr DefaultInstanceFromLibrary(const UDClassLibrary* library, const JQC
     return err ? err : value->SeparateFromDefaultDefault();
 }
 
-// A class that others keep may have come when its parent, or one further up, couldn't be read.
+// Loads the first missing parent among the library and its ancestors. A class that was already loaded may lack one whose file couldn't be
+// read then.
 static MgErr LoadMissingParent(const UDClassLibrary* library, LoadState* load)
 {
     for (; library; library = library->GetParentClassLibrary())
@@ -65,10 +66,10 @@ static MgErr LoadClassLibrary(const PathRef& path, JQContext* context, int32_t o
         if (!err)
             err = DefaultInstanceFromLibrary(cls, context, value);
         if (err && made.Get())
-            (void)made.Get()->Purge(0, 1);  // no value keeps it, and who comes next may be able to read what it lacked
+            (void)made.Get()->Purge(0, 1);  // no value uses the library, and the next attempt may find the parent that was missing
         return err;
     }
-    (void)PostCloseOrPurgeLinkObj(library, true);  // it goes with the next close, at the latest
+    (void)PostCloseOrPurgeLinkObj(library, true);  // if it can't be closed now, the next close operation does it
     return kWrongFileKindErr;
 }
 
@@ -79,7 +80,7 @@ static MgErr FindAndLoad(ConstPath path, uint32_t application, int32_t options, 
         return existence == kNothingThere ? kNotFoundErr : kWrongFileKindErr;
     JQContext* const context = Component<IAppServerExec>::Get().GetContextFromAppRef(application);
     const MgErr err = context ? LoadClassLibrary(*path, context, options, value) : kNoContextErr;
-    if (!err)  // nobody but the value may need the class: then they go together
+    if (!err)  // if only the value uses the class, both are deleted together
         value->GetClass()->GetLibrary()->UpdateHeldByMethods();
     return err;
 }

@@ -17,7 +17,7 @@ int32_t GetJQObjClass(const Gexon* unit)
 
 const TDR& GetJQObjClassTDR(const Gexon* unit) { return GetClassTD(GetJQObjClass(unit)); }
 
-// -- Where they lead
+// -- Units and data spaces of references
 
 RefSpace::Index RefSpace::s_index;
 
@@ -44,7 +44,7 @@ void RefSpace::Set(OrNull<DataSpace*> dataSpace, OrNull<const void*> key)
 
 // -- Records
 
-// A unit's list lives from its first reference to DisposeKQRefList.
+// The unit's list of references exists from its first reference until DisposeKQRefList.
 static MgErr EnterInList(Gexon* unit, KQRef& ref)
 {
     const ThMutexHolder holder(gKQRefMutex);
@@ -90,7 +90,7 @@ MgErr NewKQRefObj(Gexon* unit, uint32_t appRef, KqroFlags kqroFlags, KQRefOption
 
 bool DeleteKQRefObj(KQRef* ref)
 {
-    const std::shared_ptr<RemoteRecord> record = std::move(ref->remoteRecord);  // it ends without the lock
+    const std::shared_ptr<RemoteRecord> record = std::move(ref->remoteRecord);  // deleted after the lock is released
     const ThMutexHolder holder(gKQRefMutex);
     ref->gate->End();
     gKQRefJar.DisposeCookie(ref->selfRef);
@@ -116,7 +116,7 @@ KQRef* ResolveKQRef(uint32_t ref)
     return record;
 }
 
-// -- Questions. The record may end as soon as the lock is free.
+// -- Questions. The record may be deleted as soon as the lock is released.
 
 template <class Ask> static auto AskRef(uint32_t ref, Ask ask) -> decltype(ask(std::declval<KQRef&>()))
 {
@@ -145,7 +145,7 @@ bool KQRef_CheckAndClearKQRefPromptAtCloseMask(KQRef* ref)
     return was;
 }
 
-// A proxy caller has nothing but the place from where it calls the reference's instance.
+// Returns the data space that the reference calls. With a proxy caller, only the proxy's header has it.
 static DataSpace* InstanceOf(const KQRef* ref)
 {
     return ref->proxyCaller ? reinterpret_cast<DataSpace*>(ref->proxyCaller->Header()->callerWord) : ref->targetDS;
@@ -165,6 +165,7 @@ DSHeader* GetDSFromKQRef(uint32_t ref)
 {
     return AskRef(ref, [](KQRef& record) {
         const DataSpace* const dataSpace = KQRefEffectiveDS(&record, false);
-        return dataSpace ? dataSpace->Header() : nullptr;  // while the reference holds it: another thread may release that
+        // Valid as long as the reference holds it: another thread may release the reference.
+        return dataSpace ? dataSpace->Header() : nullptr;
     });
 }

@@ -53,7 +53,7 @@ MgErr KQRefAbort(uint32_t ref)
     JQObjParamRec result;
     MethodOutcome outcome;
     const MgErr err = KQRefDoMethod(ref, {.method = kAbort, .count = 1, .parameters = &result}, &outcome);
-    return err == kInProgressErr ? kNoErr : err;  // the other machine has been told
+    return err == kInProgressErr ? kNoErr : err;  // in progress means that the other machine has been told
 }
 
 MgErr KQRefSetControlValueFromC(uint32_t ref, LStrHandle controlName, const TDR& type, void* data, OrNull<PStr> errorText)
@@ -79,7 +79,8 @@ MgErr KQRefSetControlValueFromC(uint32_t ref, LStrHandle controlName, const TDR&
 
 // -- Calls of compiled code
 
-// Of the unit whose clump the calling thread runs. As GetCurrentKQContext, which exec asks through an interface.
+// Returns the context of the unit whose clump runs on the calling thread. Does what GetCurrentKQContext does, which exec calls through an
+// interface.
 static inline JQContext* CallersContext()
 {
     const EContext* const runner = GetCurrentECTX();
@@ -88,7 +89,8 @@ static inline JQContext* CallersContext()
     return unit ? unit->GetContext() : nullptr;
 }
 
-// With the context would go what is being called, and nobody would wake its caller. Null: he belongs to that context, and ends with it.
+// Returns the context that a call has to keep open: if it closed, the called unit would be deleted, and its caller would wait forever. Null
+// if the caller belongs to the same context, and so ends with it.
 static JQContext* ContextInUse(const KQRef& ref)
 {
     JQContext* const context = ref.app->GetContext();
@@ -105,7 +107,8 @@ static MgErr BeginCall(uint32_t ref, DataSpace** dataSpace)
         return kNotInThisSystemErr;
     if (record->reservation != kKQRefReserved)
         return kNotReservedErr;
-    *dataSpace = record->targetDS ? KQRefEffectiveDS(record, true) : nullptr;  // not the proxy through which a client calls it
+    // The instance itself, not the proxy through which a client calls it.
+    *dataSpace = record->targetDS ? KQRefEffectiveDS(record, true) : nullptr;
     if (!*dataSpace)
         return kBadKQRefErr;
     const PausedCalls calls(*record);
@@ -114,7 +117,7 @@ static MgErr BeginCall(uint32_t ref, DataSpace** dataSpace)
     JQContext* const context = ContextInUse(*record);
     if (context && !CompNode::HoldOpen(context)) {
         record->gate->EndCall();
-        return kBadKQRefErr;  // its units are just being taken apart
+        return kBadKQRefErr;  // the context is closing, with its units
     }
     record->callsFromElsewhere += context != nullptr;
     return kNoErr;
@@ -139,11 +142,11 @@ static MgErr EndCall(uint32_t ref)
     if (held)
         held->ReleaseRefLater();
     if (releases && Component<IJQMain>::Get().PostUserEvent(kDestroyKQRefEvent, {ref}, false))
-        return KQRefDestroyMessage(ref);  // better here than never
+        return KQRefDestroyMessage(ref);  // if the release can't be posted, it is done on this thread
     return kNoErr;
 }
 
-// What a plain call leaves to others is behind a function each, so that it needs no frame.
+// The rare parts of a call are functions of their own, so that a plain call needs no stack frame.
 [[gnu::noinline]] static MgErr BeginWithLock(uint32_t ref, DataSpace** dataSpace) noexcept { return Guarded<&BeginCall, kErrorCode>(ref, dataSpace); }
 [[gnu::noinline]] static MgErr EndWithLock(uint32_t ref) noexcept { return Guarded<&EndCall, kErrorCode>(ref); }
 

@@ -14,19 +14,19 @@
 namespace {
 
 struct Batch {
-    std::vector<Gexon*> prompts, noPrompts;  // each unit is held
+    std::vector<Gexon*> prompts, noPrompts;  // each unit is protected from purging
 
     std::vector<Gexon*>& List(bool noPrompt) { return noPrompt ? noPrompts : prompts; }
     bool IsEmpty() const { return prompts.empty() && noPrompts.empty(); }
 };
 using Batches = std::list<Batch>;
 
-ThMutex gmBatchGuard;  // of all that follows
+ThMutex gmBatchGuard;  // guards all variables below
 bool gmBatchClosingEnabled;
 bool gmUnconditionalPost;
 Batches gmCloseTheseBatchesPost, gmCloseTheseBatchesNoPost;
-Batches gBatchesBeingPurged;  // here, too, a unit may end before its turn
-Batches gSpareBatches;        // that have stayed empty: each run begins some, and few collect anything
+Batches gBatchesBeingPurged;  // being purged now; a unit may still be deleted before its turn
+Batches gSpareBatches;        // empty batches to reuse: each run begins some, and few get units
 
 Gexon* TakeUnit(std::vector<Gexon*>& units)
 {
@@ -50,7 +50,7 @@ void PurgeUnits(std::vector<Gexon*>& units, bool noPrompt)
     }
 }
 
-// The first batch of the list. On the main thread, without the lock.
+// Purges the units of the list's first batch. Call on the main thread, without the lock.
 void PurgeFirst(Batches& batches)
 {
     Batches::iterator batch;
@@ -68,7 +68,7 @@ void PurgeFirst(Batches& batches)
     gBatchesBeingPurged.erase(batch);
 }
 
-// All but the one that still grows.
+// Purges all batches but the one that is still being filled.
 void HandlePostedBatch()
 {
     const auto isFinished = [] {
@@ -81,7 +81,7 @@ void HandlePostedBatch()
 
 void Begin(Batches& batches) { batches.splice(batches.end(), gSpareBatches, gSpareBatches.begin()); }
 
-// Where nothing was collected, nobody needs to be called.
+// Returns true if there are units to purge. An empty last batch is put back among the spare ones.
 bool HasUnitsInLast(Batches& batches)
 {
     if (!batches.empty() && batches.back().IsEmpty())
@@ -123,7 +123,7 @@ void KQRefCloseBatchManager::Finish()
         m_active = gmBatchClosingEnabled = false;
         gmUnconditionalPost = m_outerUnconditionalPost;
     }
-    // What can't be posted goes with the next batch.
+    // If this can't be posted, the units are purged with the next batch.
     if (posts && PostWork<HandlePostedBatch>({.disturbs = Disturbs::kCalls}))
         DBG_REPORT(kDWarn, "units stay until other references are released: no memory");
     if (purges)

@@ -22,7 +22,7 @@ static bool IsOpenTo(const Gexon* unit, KQRefOptions options)
     return unit->Kind() == kProbeKQ || unit->GetContext()->MayOpenKQ();
 }
 
-// As kqro flags: the caller's library decides, at the latest when he reserves the reference.
+// Returns what the libraries allow the caller, as kqro flags. They are checked at the latest when the reference is reserved.
 static KqroFlags AccessFlags(Gexon* unit, OrNull<Gexon*> caller, KQRefOptions options)
 {
     constexpr int32_t kAllowed = 0, kInNoLibrary = 5;
@@ -87,7 +87,7 @@ static MgErr Open(Gexon* unit, const KQRefRequest& request, KqroFlags access, KQ
         *out = ref;
         return kNoErr;
     }
-    (void)ref->app->Release(ref);  // it always ends
+    (void)ref->app->Release(ref);  // releases the new reference in any case
     if (options & kKQRefThisKQ)
         unit->m_clientRefs.own = 0;
     return err;

@@ -7,7 +7,7 @@
 #include "units/graph/KQLinkObj.h"
 #include <cstring>
 
-// -- Would a call of the unit come back to the caller?
+// -- Recursion: would a call of the unit come back to the caller?
 
 static bool LeadsToCalls(const LinkRef* ref)
 {
@@ -53,7 +53,7 @@ static bool WouldRecurse(Gexon* target, Gexon* caller)
 
 // -- The references
 
-// The linker put the data space of the unit there.
+// Returns the unit whose data space the linker has stored at the offset.
 static Gexon* UnitAt(const DSHeader* header, uint32_t offset)
 {
     const DataSpace* dataSpace = nullptr;
@@ -74,7 +74,8 @@ static MgErr OpenStatic(const QElement* clump, uint32_t offset, uint32_t* out, S
     if (reserves && WouldRecurse(unit, caller))
         return kRecursionErr;
     KQRef* ref = nullptr;
-    unit->SetPurgeability(false);  // it is there for its user, who may be the unit itself, and doesn't go if it can't be called now
+    // The unit must stay loaded even if it can't be called now: its user, which may be the unit itself, still needs it.
+    unit->SetPurgeability(false);
     const MgErr err = GetKQRefCommon(unit, {.options = reserves ? kOptions | kKQRefReserve : kOptions, .caller = caller}, &ref);
     unit->SetPurgeability(true);
     if (!err)
@@ -117,7 +118,7 @@ MgErr StatKQRefReserve(const QElement* clump, uint32_t* refInOut, StatKQRefFlags
     return OpenOnMainThread([=] { return OpenedRef{ReserveStatic(clump, refInOut, flags, reserves), 0}; }).err;
 }
 
-// -- Opening by the unit itself
+// -- References that a unit opens itself
 
 MgErr KQRefGetByPtr(Gexon* unit, uint32_t* out, KQRefOptions options, OrNull<PStr> errorText, OrNull<Gexon*> caller)
 {

@@ -19,8 +19,8 @@ constinit std::atomic<uint32_t> gMustPostThisKQRefRelease = 0;
 
 constexpr KqroFlags kStays = kKqroIsThisMask | kKqroStaysOnRelease;
 
-// Off the main thread an application only posts the release. It does so under the lock, because the record, and the application itself,
-// may end as soon as that is free.
+// Lets the application release the reference. Other threads than the main thread only post the release. They keep the lock for that,
+// because the record, and the application itself, may be deleted as soon as the lock is released.
 static MgErr LetAppRelease(uint32_t ref)
 {
     const ThMutexHolder holder(ThIsStartUpThread() ? nullptr : gKQRefMutex);
@@ -43,7 +43,7 @@ MgErr KQRefRelease(uint32_t ref)
         const PausedCalls calls(*record);
         record->kqroFlags |= kKqroMarked;
         if (record->gate->Calls())
-            return kNoErr;  // the last call releases it
+            return kNoErr;  // the last call releases the reference when it ends
     }
     return LetAppRelease(ref);
 }
@@ -87,18 +87,18 @@ MgErr KQRefDestroyMessage(uint32_t ref)
         const uint32_t callCount = record->gate->Calls();
         const bool stays = record->kqroFlags & kStays;
         if (stays)
-            record->kqroFlags |= kKqroMarked;  // also without calls: nobody begins one any more
+            record->kqroFlags |= kKqroMarked;  // marked even without calls, so that no new call begins
         const bool isThis = record->kqroFlags & kKqroIsThisMask, marked = record->kqroFlags & kKqroMarked;
         if (!stays && !(marked && callCount == 0))
             DBG_REPORT(kDWarn, "KQRefDestroyMessage: isThis=" << (isThis ? "T" : "F") << "; marked=" << (marked ? "T" : "F") << "; callCount=" << callCount);
         if (!marked || callCount)
-            return kNoErr;  // the last call releases it
+            return kNoErr;  // the last call releases the reference when it ends
     }
     return LetAppRelease(ref);
 }
 
-// The reference may have to wait for its release, and must not look for the unit then. Who has called it just before it was marked is told
-// first, as the others were: it stays known until he has left. Without a data space nobody can be told, nor waited for.
+// Removes the unit from a reference whose release may have to wait, so that the reference no longer looks for it. If a call still runs, the
+// unit stays known until that call has been told to end. Without a data space the call can't be told, and isn't waited for.
 static void ForgetUnit(uint32_t ref)
 {
     const ThMutexHolder holder(gKQRefMutex);
@@ -113,8 +113,8 @@ static void ForgetUnit(uint32_t ref)
     record->dataSpaceOverride = nullptr;
 }
 
-// Where somebody waits who calls the unit through a reference: a program in the unit itself, outside code in its proxy caller. Null: nobody
-// does, or is about to.
+// Returns a data space in which a call through one of the unit's references runs: the unit's own if a program calls, the proxy caller if
+// outside code does. Returns null if no such call runs or is about to.
 static DataSpace* FindCalled(const Gexon* unit)
 {
     const ThMutexHolder holder(gKQRefMutex);
@@ -134,10 +134,10 @@ static void EndCall(DataSpace* called)
     if (DSUnitKind(called->Header()) != kPxCallerKQ)
         return EndCallIn(called);
     ContextResetDataSpace(called, kAndWait);
-    ThSleep(1);  // its thread has to leave it
+    ThSleep(1);  // gives the call's thread time to leave the data space
 }
 
-// No other call begins once the references are to be released. Who has come in just before has to be told, too.
+// Ends all calls of the unit through references. Releasing the references prevents new calls; calls that began just before are ended, too.
 static void EndCalls(const Gexon* unit)
 {
     for (const uint32_t ref : RefsOfKQ(unit))
@@ -164,7 +164,7 @@ int32_t DisposeKQRefList(Gexon* unit)
         return 0;
     const LettingGo reserve;
     unit->SetPurgeability(false);
-    for (std::vector<uint32_t> refs; !(refs = RefsThatKnow(unit)).empty();) {  // others may be opened while calls end
+    for (std::vector<uint32_t> refs; !(refs = RefsThatKnow(unit)).empty();) {  // other references may be opened while the calls end
         EndCalls(unit);
         for (auto ref = refs.rbegin(); ref != refs.rend(); ++ref) {
             KQRef* record = nullptr;

@@ -11,14 +11,14 @@
 #include <iterator>
 #include <vector>
 
-// -- Whose callers wait, so that the engine's end reaches them
+// -- Work whose callers wait. The engine's end has to reach them
 
 namespace {
 
 struct Waiting {
     Lock<"OnMainThread"> lock;
     MainThreadEnd end = kMainThreadWorks;
-    bool refusesStopped = false;  // what they want of the outermost loop
+    bool refusesStopped = false;  // true: stopped clumps can't add work for the outermost loop
     std::vector<MainThreadWorkPtr> all;
 
     bool IsOverFor(const MainThreadWork& work) const { return end == kServerEnds || (end == kMainLoopHasEnded && work.EndsWithMainLoop()); }
@@ -30,7 +30,7 @@ Waiting& TheWaiting()
     return waiting;
 }
 
-// The error with which the caller goes on.
+// Adds the work to the list. Returns ifEngineEnds if the engine no longer does such work.
 MgErr Add(MainThreadWork* work, MainThreadWork::Place place, MgErr ifEngineEnds)
 {
     Waiting& waiting = TheWaiting();
@@ -51,7 +51,7 @@ void Remove(const MainThreadWork* work)
     if (found == waiting.all.end())
         return;
     std::swap(*found, waiting.all.back());
-    waiting.all.pop_back();  // its caller has it, too
+    waiting.all.pop_back();  // the caller also has a reference to it
 }
 
 }  // namespace
@@ -86,7 +86,7 @@ void DoRootLoopWork()
         std::ranges::copy_if(waiting.all, std::back_inserter(works), [](const MainThreadWorkPtr& work) { return work->WaitsForRootLoop(); });
     }
     for (const MainThreadWorkPtr& work : works)
-        if (work->WaitsForRootLoop())  // the one before may have let this one be done, too
+        if (work->WaitsForRootLoop())  // the work before it may have let this one be done already
             work->DoInPlaceOfRootLoop();
 }
 
@@ -142,7 +142,7 @@ void MainThreadWork::GiveUp()
 void MainThreadWork::TryPosted(MainThreadWork* postedGivenAway)
 {
     const MainThreadWorkPtr work(postedGivenAway);
-    work->Release();  // the event's
+    work->Release();  // releases the reference that the posted event had
     if (!work->m_isOver)
         work->Try();
 }
@@ -169,7 +169,8 @@ void MainThreadWork::WaitHere()
     }
 }
 
-// The main thread may be loading a library whose start-up code waits for the caller: then it would never come to this.
+// Waits for the answer. Gives up if the main thread is loading a library whose start-up code waits for this caller: the work would never
+// begin.
 void MainThreadWork::AwaitAnswer()
 {
     constexpr int32_t kPatienceMs = 5000;
@@ -199,8 +200,8 @@ MgErr MainThreadWork::Run(Place place, MgErr ifEngineEnds)
     if (const MgErr err = ThEventCreate(&m_answered, 0, 0))
         return err;
     if (isHere) {
-        // Whoever brings the answer needs the event loops, and perhaps the outermost: another engine may first want something of this one.
-        // What the work posts already belongs to the call.
+        // The answer needs the event loops, and perhaps the outermost one: the other engine may first ask this one for something. Work that
+        // is posted from here on belongs to this call.
         const NestedCall standsInForRootLoop;
         Try();
         WaitHere();
@@ -229,7 +230,7 @@ public:
     const OpenedRef& Opened() const { return m_opened; }
 
 private:
-    const std::function<OpenedRef()>& m_open;  // the caller's, who waits
+    const std::function<OpenedRef()>& m_open;  // belongs to the caller, which waits for this call
     OpenedRef m_opened;
 };
 

@@ -26,7 +26,7 @@ static bool IsExported(const LinkIdentity& identity, const KQRefRequest& request
 
 // -- Loading
 
-// A path doesn't say whether the unit lies in a library, so it may turn out to have a longer name.
+// kTopLevelNoQual: a path doesn't say whether the unit is in a library, so the loaded unit may have a longer name.
 static LoadStateFlags FlagsForLoad(KQRefOptions options)
 {
     LoadStateFlags flags = LoadStateFlags::kForceIdle | LoadStateFlags::kForceNoFP | LoadStateFlags::kNoErrorDialog | LoadStateFlags::kNoWarnings |
@@ -74,13 +74,13 @@ static MgErr Load(const LinkIdentity& identity, const KQRefRequest& request, Gex
     flags.Set(LoadStateFlags::kDoNotCloseKQRF);
     MgErr err = kNoErr;
     (void)GetInstHandle(locator.GetIdentity(), unit, flags, nullptr, &err, &source);
-    if (source) {  // the unit may have been there, under the name that the file gives it, and still load from a source of its own
+    if (source) {  // the source wasn't used up: the unit may have been loaded already, under the name that its file gives it
         const bool isItsSource = *unit && (*unit)->m_loadSource == source;
         (void)source->Close(isItsSource ? *unit : nullptr);
     }
     if (!*unit)
         return err ? err : kNotFoundErr;
-    // It may have turned out to have a longer name, or another one of its name was there.
+    // Checks the name again: the loaded unit may have a longer name, or may be another one that already had this name.
     err = CodeOf([&] { return IsExported((*unit)->m_identity, request) ? kNoErr : kForbiddenErr; });
     if (err)
         CloseUnitWithoutRefs(*unit, true);

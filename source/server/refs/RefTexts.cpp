@@ -1,7 +1,7 @@
 #include "core/JQExcept.h"
 #include "server/refs/Opening.h"
 
-// The error's code goes without a text when there is no memory for one.
+// Without memory the text is left out, and only the error's code is returned.
 void AddRefText(OrNull<PStr> errorTextInOut, ServerText entry, std::string_view argument)
 {
     if (!errorTextInOut)

@@ -32,7 +32,8 @@ static bool IsOfClass(const TDRJQObjRefnum& type, const Gexon* unit)
     return JQObjClassInherits(actual, wanted);
 }
 
-// Copied only where it names a context: a few bytes of a client can describe a type with very many parts.
+// Returns the type with this context. Only types that name a context are copied: a client can describe a type with very many parts in a few
+// bytes.
 static TDR InContext(const TDR& type, const JQContext* context)
 {
     if (!type.HoldsContext())

@@ -11,7 +11,7 @@
 #include "units/Gexon.h"
 #include "units/KQDisposal.h"
 
-// -- Marks of the unit that only its references explain
+// -- Marks of the unit that are only there because of its references
 
 static bool AnyRefHas(const Gexon* unit, uint32_t flag)
 {
@@ -68,7 +68,7 @@ void KqroReleaseCore(KQRef* ref)
     ClearMarksOf(unit, KqroFlags(flags));
 }
 
-// -- What becomes of the unit
+// -- Closing the unit after the release
 
 void CloseUnitWithoutRefs(Gexon* unit, bool noPrompt)
 {
@@ -93,7 +93,7 @@ void CloseUnopened(Gexon* unit)
         unit->Close(kPurges);
 }
 
-// True for the first one who comes.
+// Returns true for the first thread that releases the reference, false for all others.
 static bool BeginRelease(KQRef* ref)
 {
     const ThMutexHolder holder(gKQRefMutex);
@@ -112,7 +112,7 @@ static void ReleaseOnMainThread(uint32_t number)
     Gexon* const unit = ref->targetKQ;
     const bool mayClose = unit && !(ref->kqroFlags & (kKqroIsThisMask | kKqroNeverClosesUnit));
     const bool noPrompt = !(ref->refFlags & kKQRefPromptAtClose);
-    (void)KqroUnreserveRef(ref);  // calls that are under way end with their own error
+    (void)KqroUnreserveRef(ref);  // calls that are under way end with an error of their own
     KqroReleaseCore(ref);
     if (mayClose)
         CloseUnitWithoutRefs(unit, noPrompt);
@@ -125,7 +125,7 @@ static void PostRelease(uint32_t number)
         DBG_REPORT(kDWarn, "a reference to a unit stays: no memory");
 }
 
-// It hasn't got any further than to wait.
+// True if the release has begun but still waits for the end of a run.
 static bool IsToBeReleased(uint32_t ref)
 {
     const ThMutexHolder holder(gKQRefMutex);
@@ -145,7 +145,7 @@ void FinishRelease(uint32_t ref)
         ReleaseOnMainThread(ref);
 }
 
-// Units are taken apart on the main thread only; programs release their references on any.
+// Units are only deleted on the main thread, but programs release their references on any thread.
 MgErr ThisApp::Release(KQRef* ref)
 {
     const uint32_t number = ref->selfRef;

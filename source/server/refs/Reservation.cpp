@@ -1,5 +1,5 @@
-// Whoever wants to call a unit through a reference reserves it: that chooses the data space in which it runs, and keeps
-// the unit and all that it calls ready.
+// A reference has to be reserved before its unit is called. Reserving chooses the data space in which the unit runs, and keeps the unit and
+// everything that it calls ready to run.
 #include "components/IEditor.h"
 #include "context/ContextApi.h"
 #include "core/DebugStream.h"
@@ -15,7 +15,7 @@
 #include "units/KQDisposal.h"
 #include "units/KQReservation.h"
 
-// What a development host has open goes when he says so.
+// True if a development host has the unit open. Then the host decides when the unit closes.
 static bool HostHas(const Gexon* unit)
 {
     const auto* const object = static_cast<const KQLinkObj*>(unit->m_linkObj);
@@ -26,9 +26,9 @@ bool IsFreeToClose(const Gexon* unit) { return KQHoldCountIsZero(unit) && !KQHas
 
 static void ReserveDS(DataSpace* dataSpace, bool reserve) { GetKQReservationInterface()->ReserveUnreserveDS(dataSpace, reserve); }
 
-// -- Taking
+// -- Reserving
 
-// Code that was made for another connector pane hasn't got one: nobody could hand over values.
+// False if the unit's code was compiled for another connector pane: it has no call record, so callers can't pass values.
 static bool HasCallRecord(const Gexon* unit)
 {
     const DataSpace* const data = unit->m_execution.codeBlock && unit->Kind() != kPolyKQ ? unit->m_execution.dataBlock : nullptr;
@@ -94,7 +94,7 @@ static MgErr Reserve(KQRef* ref)
         return err;
     ReserveDS(ref->targetDS, true);
     ReserveUnreserveKQ(ref->targetKQ, true);
-    // The proxy caller has a priority of its own: perhaps no unit here has the same, and nobody would run it.
+    // The proxy caller has a priority of its own. If no unit here has the same one, no thread runs it yet.
     (void)StartThreadsForUsedPriorities(ref->proxyCaller ? ref->proxyCaller->Header()->lookupPriority : kSubroutinePriority);
     const ThMutexHolder holder(gKQRefMutex);
     const PausedCalls calls(*ref);
@@ -121,7 +121,7 @@ MgErr KQRefSetRefReservation(KQRef* ref, KQRefReservation state)
     return kArgErr;
 }
 
-// -- Giving up
+// -- Releasing a reservation
 
 static void ClearStarted(KQRef* ref) { ref->kqroFlags &= ~kKqroStartedByMethod; }
 
@@ -212,7 +212,7 @@ static void GiveUpDataSpace(KQRef* ref)
 {
     Gexon* const unit = ref->targetDS ? ref->targetDS->Header()->unit : nullptr;
     if (!ref->targetKQ || !unit)
-        return;  // the unit went, and all its data spaces with it
+        return;  // the unit was deleted with all its data spaces
     if (ref->proxyCaller)
         DetachPxCaller(ref), ReserveUnreserveKQ(ref->targetKQ, false);
     else if (HasClone(ref))

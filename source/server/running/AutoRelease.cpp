@@ -8,13 +8,13 @@
 #include <algorithm>
 #include <vector>
 
-static std::vector<uint32_t> gWaiting;  // for their release. Main thread
+static std::vector<uint32_t> gWaiting;  // references to release; main thread only
 
 static void Release(uint32_t ref)
 {
     DBG_REPORT(kDPrintf, "\nAuto releasing kqRef " << DbgFmtHex(ref));
     std::erase(gWaiting, ref);
-    (void)KQRefRelease(ref);  // it may have ended since
+    (void)KQRefRelease(ref);  // the reference may have been released since
 }
 
 static void AutoKQRefReleaseProc(uint32_t ref)

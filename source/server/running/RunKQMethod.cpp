@@ -39,7 +39,8 @@ public:
     [[nodiscard]] MgErr WaitToRelease();
 
 private:
-    // Each of these has a reference, and so has the list: one may be running while somebody cancels the wait.
+    // Each clean-up procedure has a reference to this object, and so has the list of requests: a clean-up may run while another thread
+    // cancels the wait.
     using Held = AutoRelease<ThisAppKQMethAsyncRef>;
     static void HasEnded(void* self) { Held(static_cast<ThisAppKQMethAsyncRef*>(self))->End(kNoErr); }
     static void WasReset(void* self) { Held(static_cast<ThisAppKQMethAsyncRef*>(self))->End(kStoppedErr); }
@@ -49,11 +50,11 @@ private:
     void ForgetCleanups();
 
     const uint32_t m_ref;
-    Gexon* const m_unit;  // its clean-ups run before it goes
+    Gexon* const m_unit;  // valid: the unit's clean-ups run before it is deleted
     bool m_disposeKQRef = false;
 };
 
-// The release belongs to this run, and no longer to the end of the program that opened the reference.
+// From now on the reference is released at the end of this run, no longer at the end of the program that opened it.
 void ThisAppKQMethAsyncRef::TakeRelease(bool removesOther)
 {
     if (m_disposeKQRef)
@@ -76,7 +77,7 @@ bool ThisAppKQMethAsyncRef::SetCleanup(OrNull<CleanupProc> proc, CleanupMode mod
 void ThisAppKQMethAsyncRef::ForgetCleanups()
 {
     for (const CleanupProc proc : {HasEnded, WasReset})
-        if (RTSetCleanupProcForKey(m_unit, proc, this, kCleanupRemove))  // else it is running
+        if (RTSetCleanupProcForKey(m_unit, proc, this, kCleanupRemove))  // otherwise the procedure is running now
             Release();
 }
 
@@ -102,7 +103,7 @@ void ThisAppKQMethAsyncRef::ReleaseAtEnd(void* self)
         PostAutoRelease(run->m_ref);
 }
 
-// Once: whoever cancelled it has taken it from the list.
+// Answers the request, unless it was cancelled: then it is no longer in the list.
 void ThisAppKQMethAsyncRef::End(MgErr result)
 {
     ForgetCleanups();
@@ -119,7 +120,7 @@ void ThisAppKQMethAsyncRef::UserCancel()
 {
     cbak = nullptr;
     ForgetCleanups();
-    const Held listed(RemoveAsyncRef(apro, this) ? nullptr : this);  // it may have ended just now
+    const Held listed(RemoveAsyncRef(apro, this) ? nullptr : this);  // the run may have ended just now
     KQRef* const record = ResolveKQRef(m_ref);
     if (!record)
         return;
@@ -169,7 +170,7 @@ static MgErr Run(KQRef* ref, Gexon* unit, const RunKQOptions& options, MethAsync
     auto run = std::make_unique<ThisAppKQMethAsyncRef>(ref, unit);
     if (const MgErr err = Start(ref, unit, options.retriesSuspended))
         return err;
-    const LettingGo reserve;  // it runs, so whoever waits has to hear of its end, and the reference has to go
+    const LettingGo reserve;  // the unit runs: telling the waiting client and releasing the reference must not fail for want of memory
     const bool hasEnded = unit->m_execution.GetKQExecState() == kKQIdle;
     if (hasEnded && options.releases)
         PostAutoRelease(ref->selfRef);
@@ -183,7 +184,7 @@ static MgErr Run(KQRef* ref, Gexon* unit, const RunKQOptions& options, MethAsync
     ref->kqroFlags |= options.waits ? kKqroStartedByMethod : kKqroAutoRelease;
     if (options.waits)
         *async = run.get();
-    (void)run.release();  // until the unit has ended
+    (void)run.release();  // the clean-up procedures delete it when the unit has ended
     return err;
 }
 

@@ -7,7 +7,7 @@
 #include <deque>
 #include <memory>
 
-// -- Those that wait
+// -- Calls that wait
 
 static constinit std::atomic<int32_t> gActive = 0;
 
@@ -51,9 +51,9 @@ void RunThoseThatWait()
         call->Finish(kNoErr, "", nullptr);
 }
 
-// -- One of them
+// -- One waiting call
 
-// A call that fails has no outputs; a second time it can't wait.
+// Makes the delayed call. It can't wait a second time, so kInProgressErr becomes kFailureErr. A call that fails has no outputs.
 template <class Outcome, class Run> MgErr Replay(const Run& run, Outcome* outcome, const char* className, std::string* errorText)
 {
     MgErr err = CodeOf([&] { return run(outcome); });
@@ -76,7 +76,7 @@ public:
     const char* GetClassString() const override { return "SerializeMethAsyncRef"; }
     void Finish(MgErr given, const std::string& errorText, ConnInfo*) override
     {
-        if (HasLostCaller())  // and his parameters with him
+        if (HasLostCaller())  // the parameters were deleted with the caller
             return MethAsyncRef::Finish(given, errorText, nullptr);
         std::string text = errorText;
         MethodOutcome outcome{.mayWait = false};
@@ -139,7 +139,7 @@ MgErr SerializeVector(AppRefCore* app, int32_t classId, PropertyVector vector, R
     return CodeOf([&] { return Keep(std::make_unique<SerializePropAsyncRef>(app, classId, vector, std::move(call)), async); });
 }
 
-// -- Those that run
+// -- Calls that run
 
 SerializeKQServerCall::SerializeKQServerCall(bool isMarked) : m_isMarked(isMarked)
 {

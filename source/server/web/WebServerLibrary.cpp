@@ -52,10 +52,10 @@ MgErr WebServerLibrary::Load()
     return err || m_server ? err : kFailureErr;
 }
 
-// -- Its modules
+// -- Modules of the library
 
 namespace {
-// What a module may call. It has the record's address, and reads it by its version.
+// Functions that a module may call. Modules keep the record's address, and read the record according to its version.
 struct ModuleCallbacks {
     uint32_t version;
     uint32_t unused[3];
@@ -65,7 +65,7 @@ struct ModuleCallbacks {
 static_assert(sizeof(void*) != 4 || sizeof(ModuleCallbacks) == 24);
 }  // namespace
 
-// It stays loaded: connections that it hands over may end at any time.
+// Loads a module. It stays loaded, because connections that it has handed over may end at any time.
 static void LoadModule(const PathRef& path)
 {
     static constexpr ModuleCallbacks kCallbacks = {1, {}, JQSTcpAccessAllowed, FPPAdoptConnection};
@@ -112,7 +112,8 @@ void WebServerLibrary::Stop()
 {
     const std::lock_guard hold(m_lock);
     if (IWebServer* const server = std::exchange(m_server, nullptr)) {
-        (void)CallModule([=] { return server->Stop(), true; }, false);  // one that fails is told to end all the same
+        // If this fails, End is called all the same.
+        (void)CallModule([=] { return server->Stop(), true; }, false);
         (void)CallModule([=] { return server->End(), true; }, false);
     }
 }

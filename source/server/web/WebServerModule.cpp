@@ -22,7 +22,7 @@
 
 namespace {
 
-// Starts or stops the server, and tells when it is done.
+// Starts or stops the server on a thread of its own, and reports when that is done.
 class WebServerConfigThread final : public fq::hyx::osdep::Thread {
 public:
     WebServerConfigThread(const char* name, std::function<MgErr()> work, std::function<void()> ended)
@@ -57,11 +57,11 @@ private:
     std::atomic<bool> m_hasEnded = false;
 };
 
-// Requests are carried out one after the other: the first in the list is under way.
+// Requests are carried out one after the other. The first in the list is under way.
 class WebServerModule final : public IWebServerModule {
 public:
     void ReadSettings();
-    bool Finish();  // false: the library doesn't return, and its thread needs this object
+    bool Finish();  // false if the library's call doesn't return: its thread still needs this object
 
     bool IsOn() override { return m_library.Ask([](IWebServer& server) { return server.Status() != 0; }, false); }
     MgErr SetStatus(bool on, OrNull<PropAsyncRefBase*> answer) override { return Request(on, answer); }
@@ -83,7 +83,7 @@ public:
 private:
     struct Wish {
         bool on;
-        uint32_t answer;  // the reference's cookie; 0: nobody waits
+        uint32_t answer;  // cookie of the request to answer; 0 if no client waits
     };
 
     static PathRef Folder();
@@ -100,10 +100,10 @@ private:
 
     WebServerLibrary m_library;
     PathRef m_defaultFile, m_configuredFile, m_currentFile;
-    bool m_isWanted = false;      // the state last asked for
+    bool m_isWanted = false;      // the state requested last
     std::deque<Wish> m_wishes;
     std::unique_ptr<WebServerConfigThread> m_thread;
-    std::vector<uint32_t> m_repeats;  // answers for who asked for what was so already
+    std::vector<uint32_t> m_repeats;  // cookies of requests for a state that was already set
 };
 
 // -- Files
@@ -133,7 +133,7 @@ void WebServerModule::ReadSettings()
     m_defaultFile = folder;
     m_defaultFile.Append(WebServerFileName(kWebServerConfig));
     m_configuredFile = m_defaultFile;
-    (void)CfgGetDefault(kCfgPath, "WebServer.ConfigFilePath", &m_configuredFile);  // the default, if there is none
+    (void)CfgGetDefault(kCfgPath, "WebServer.ConfigFilePath", &m_configuredFile);  // without the setting the default file is used
     if (m_configuredFile.IsOfType(PathRef::kRelative)) {
         PathRef absolute = folder;
         absolute.Append(m_configuredFile);
@@ -177,7 +177,7 @@ MgErr WebServerModule::Request(bool on, OrNull<AsyncRef*> answer)
 
 MgErr WebServerModule::Begin(bool on)
 {
-    // Without memory for the event, the next request finds what has ended.
+    // Without memory for the event, the next request notices that the thread has ended.
     const auto ended = [this] { (void)Post(); };
     return CodeOf([&] {
         if (on) {
@@ -185,7 +185,7 @@ MgErr WebServerModule::Begin(bool on)
                 "WebServerStartupThread", [this, file = m_currentFile] { return StartServer(file); }, ended);
             return;
         }
-        (void)ReleaseAdoptedConns();  // on this thread it waits for nobody
+        (void)ReleaseAdoptedConns();  // can't time out here, because this is the main thread
         m_thread = std::make_unique<WebServerConfigThread>("WebServerShutdownThread", [this] { return m_library.Stop(), kNoErr; }, ended);
     });
 }
@@ -219,10 +219,10 @@ void WebServerModule::HasDone()
     const Wish done = m_wishes.front();
     m_wishes.pop_front();
     if (!done.on) {
-        (void)ReleaseAdoptedConns();  // those that came while it stopped
+        (void)ReleaseAdoptedConns();  // connections that came in while the server stopped
         m_library.Unload();
     }
-    if (err && m_wishes.empty()) {  // nobody has asked for anything else since
+    if (err && m_wishes.empty()) {  // no other request has come since
         m_wishes.push_back({false, 0});
         m_isWanted = false;
     }

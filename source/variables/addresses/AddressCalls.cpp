@@ -45,7 +45,7 @@ void fq_variable_dynamic_SplitURL(const char* address, LStrHandle* scheme, LStrH
         return;
     for (LStrHandle* const part : {scheme, host, port})
         DSDisposeHandle(std::exchange(*part, nullptr));
-    (void)LStrArrayResize(path, 0);  // it only frees
+    (void)LStrArrayResize(path, 0);  // can't fail: it only frees memory
 }
 
 static std::string Escaped(const char* text) { return URLEscape(WString(text)); }

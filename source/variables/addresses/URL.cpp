@@ -90,7 +90,7 @@ void WSQ_URL::init(WString& textGivenAway, Range scheme, Range rest, JQStatus& s
         Fail(status, kPortNotAllowedErr);
     else if (pathKind() == kRelativePath)
         Fail(status, kRelativePathErr);
-    else if (HostHas(u'\\'))  // on the transport it would begin another step
+    else if (HostHas(u'\\'))  // the transport would take a backslash for the beginning of another step
         Fail(status, kBadHostErr);
 }
 
@@ -112,7 +112,7 @@ static std::unique_ptr<URL> MakeOfScheme(WideView scheme)
     return kind == std::end(kKinds) ? Make<URL>() : kind->make();
 }
 
-// Takes the text away.
+// Makes a URL of the text, and takes over the text's contents.
 static std::unique_ptr<URL> TakeURL(WString& text, JQStatus& status, OrNull<const char16_t*> defaultScheme)
 {
     if (status.failed())
@@ -122,7 +122,7 @@ static std::unique_ptr<URL> TakeURL(WString& text, JQStatus& status, OrNull<cons
         return nullptr;
     }
     const size_t colon = text.view().find(u':');
-    const bool hasScheme = colon < text.view().find(u"//");  // else the colon belongs to a port
+    const bool hasScheme = colon < text.view().find(u"//");  // otherwise the colon belongs to a port
     if (!hasScheme && defaultScheme)
         return createURL(WString(defaultScheme) + WString(u":") + text, status, nullptr);
     const URL::Range scheme = hasScheme ? Between(0, colon) : URL::Range(), rest = Between(hasScheme ? colon + 1 : 0, text.size());
@@ -176,7 +176,7 @@ std::unique_ptr<URL> URL::cloneWithNewScheme(OrNull<const char16_t*> scheme, JQS
 std::unique_ptr<URL> URL::cloneWithNewHost(const WString& host, JQStatus& status) const
 {
     const std::string escapedHost = URLEscape(host);
-    const size_t schemeEnd = m_rest.end ? m_rest.begin : m_text.size();  // an address may be no more than that
+    const size_t schemeEnd = m_rest.end ? m_rest.begin : m_text.size();  // an address may end after its scheme
     WString text = Whole(m_text.view().substr(0, schemeEnd)) + WString(u"//") + WString(escapedHost.data(), escapedHost.size());
     if (m_port.end)
         text.append(1, u':').append(Whole(Part(m_port)));
@@ -248,7 +248,8 @@ bool URL::isSchemeAndAuthorityEqual(const URL& other) const
            (hostText().equalsNoCase(other.hostText()) || (isLocalHost() && other.isLocalHost()));
 }
 
-// How many steps the other lies below this one, as a negative number above it; 1: elsewhere.
+// Returns 0 if both addresses are equal, and 1 if this one isn't below the other. If it is, returns the number of steps between them as a
+// negative number.
 int32_t URL::ComparePath(const URL& other) const
 {
     constexpr int32_t kElsewhere = 1;

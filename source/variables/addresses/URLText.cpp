@@ -1,4 +1,4 @@
-// Characters as "%" and two digits.
+// Escapes characters as "%" and two digits, and decodes them.
 #include "hyx/Utf8.h"
 #include "hyx/osdep/Compare.h"
 #include "variables/addresses/CharacterSet.h"
@@ -16,14 +16,14 @@ static int32_t DigitOf(char16_t c)
     return c >= u'0' && c <= u'9' ? c - u'0' : c >= u'A' && c <= u'F' ? c - u'A' + 10 : c >= u'a' && c <= u'f' ? c - u'a' + 10 : -1;
 }
 
-// The byte of an escape, or -1.
+// Returns the byte that an escape stands for, or -1 if there is no escape.
 static int32_t ByteAt(const char16_t* at, const char16_t* end)
 {
     const bool isEscape = end - at >= 3 && *at == u'%' && DigitOf(at[1]) >= 0 && DigitOf(at[2]) >= 0;
     return isEscape ? DigitOf(at[1]) * 16 + DigitOf(at[2]) : -1;
 }
 
-// UTF-8, of which each byte is an escape. What is none becomes "_", and takes one escape.
+// Decodes one character of UTF-8 whose bytes are all escapes. If they aren't valid, the result is "_", and one escape is skipped.
 static char16_t DecodeOne(const char16_t*& at, const char16_t* end)
 {
     const int32_t lead = ByteAt(at, end);
@@ -61,7 +61,7 @@ WString URLUnescape(const WString& text)
 
 WString URLUnescapeWide(const std::string& text) { return URLUnescape(WString(text.data(), text.size())); }
 
-// Most characters are plain: they need no escape, and no conversion from one character set to the other.
+// Most texts are plain: they need no escapes, and no conversion from one character set to the other.
 static constexpr CharacterSet kEscaped(URL::escaped);
 static bool IsPlain(std::u16string_view text)
 {
@@ -77,12 +77,12 @@ static void AppendEscaped(char16_t c, std::string& out)
         out.append(1, '%').append(1, kDigits[byte >> 4 & 15]).append(1, kDigits[byte & 15]);
 }
 
-// Also what the system's text has no characters for: with question marks, many names would be one, and none.
+// Also escapes characters that the system's character set lacks. As question marks, many names would become the same wrong name.
 std::string URLEscape(const WString& text)
 {
     if (IsPlain(text.view()))
         return std::string(text.begin(), text.end());
-    const String narrow(text);  // as many bytes as the text has characters
+    const String narrow(text);  // has as many bytes as the text has characters
     std::string escaped;
     for (size_t i = 0; i < text.size(); i++) {
         const char16_t c = text.view()[i];
@@ -95,9 +95,9 @@ std::string URLEscape(const WString& text)
     return escaped;
 }
 
-// -- The text that is the same for all addresses of one thing
+// -- Normalized text, which is the same for all addresses of one thing
 
-// Decoded and escaped again: one character may be written in several ways.
+// Decodes the part and escapes it again, because one character may be written in several ways.
 static void AppendNormalized(std::u16string_view part, bool ignoresCase, std::string& out)
 {
     if (IsPlain(part)) {

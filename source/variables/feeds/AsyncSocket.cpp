@@ -17,7 +17,7 @@ static constinit RefCountedCookieJar<CFqJqAsyncSocketImp*> gJQAS_CJ;
 MgErr InitAsyncSockets() { return gJQAS_CJ.Create(); }
 void UninitAsyncSockets() { (void)gJQAS_CJ.Dispose(); }
 
-// Callbacks know a socket by its cookie, and keep it while they use it.
+// Keeps a socket alive while a callback uses it. Callbacks know a socket by its cookie.
 class SocketUse {
 public:
     explicit SocketUse(uint32_t cookie) : m_cookie(cookie)
@@ -76,13 +76,13 @@ uint32_t CFqJqAsyncSocketImp::Release()
     const uint32_t left = --m_references;
     if (left)
         return left;
-    ++m_references;  // the callback may use it once more, and is not to end it
+    ++m_references;  // the callback may add and release a reference during Disconnect, which must not end the socket a second time
     (void)Disconnect();
     SocketUse::End(m_cookie, this);
     return 0;
 }
 
-// The callback may disconnect the socket, or release it.
+// Calls the callback without the lock: it may disconnect the socket, or release it.
 template <class Call> int32_t CFqJqAsyncSocketImp::Tell(uint32_t connOrNone, Call tellCallback)
 {
     IFQAsyncSocketCallback* callback = nullptr;
@@ -202,7 +202,7 @@ static void DemonstrationProc(void* cookie)
     }
 }
 
-// The thread that begins the wait also serves it, and the caller's may end at any time.
+// Posts the start of the demonstration's wait. The thread that starts a wait also serves it, and the caller's thread may end at any time.
 int32_t CFqJqAsyncSocketImp::ShowDemonstration()
 {
     OccurWait demonstration{};
@@ -222,7 +222,7 @@ void CFqJqAsyncSocketImp::WaitForDemonstration()
         const std::lock_guard hold(m_lock);
         demonstration = m_demonstration;
     }
-    (void)OccurWaitStart(&demonstration, kDemonstrationMs);  // fails when it has ended
+    (void)OccurWaitStart(&demonstration, kDemonstrationMs);  // fails if the demonstration has ended
 }
 
 void CFqJqAsyncSocketImp::EndDemonstration()
@@ -295,7 +295,8 @@ void CFqJqAsyncSocketImp::HearInTurn(uint32_t connOrNone, News news, MgErr err)
     (void)Tell(connOrNone, [&](IFQAsyncSocketCallback* callback) {
         return isClosed ? callback->OnClosed(result) : news == kConnectedNews ? callback->OnConnected(result) : callback->OnDataAvailable(result);
     });
-    if (!isClosed && news != kDemonstrationNews && (news == kDataNews || !err))  // who is told of a broken connection disconnects
+    // A client that is told of a broken connection disconnects the socket.
+    if (!isClosed && news != kDemonstrationNews && (news == kDataNews || !err))
         StartWaitForData(connOrNone);
 }
 
@@ -310,7 +311,8 @@ int32_t CFqJqAsyncSocketImp::Read(void* buffer, int32_t size, int32_t* count)
     m_taken += held;
     int32_t more = size - held;
     if (more)
-        (void)NCReadTimed(m_connection, static_cast<uint8_t*>(buffer) + held, &more, 0, nullptr, 0, kReadSome);  // the next wait hears of errors
+        // The next wait for data reports errors.
+        (void)NCReadTimed(m_connection, static_cast<uint8_t*>(buffer) + held, &more, 0, nullptr, 0, kReadSome);
     *count = held + more;
     return 0;
 }

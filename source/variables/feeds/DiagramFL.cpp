@@ -87,8 +87,8 @@ uint32_t DiagramFL::Release()
     return 0;
 }
 
-// Some modules have threads that still tell a feed something when its client has gone. So it stays until many others have ended, and says
-// that it isn't live. Under the lock.
+// Feeds whose client was released. Threads of some modules still call such a feed, so it is deleted only after 128 others have ended. Until
+// then it reports that it isn't live. Guarded by FeedLock.
 static constinit std::array<DiagramFL*, 128> gDeafFeeds = {};
 static constinit size_t gNextDeafFeed = 0;
 
@@ -116,7 +116,7 @@ FeedRef DiagramFL::New()
 {
     FeedRef feed;
     if (CodeOf([&] {
-            auto* const made = new DiagramFL;  // with the jar's reference
+            auto* const made = new DiagramFL;  // begins with one reference, which belongs to the cookie jar
             feed = FeedRef(made);
         }))
         return {};
@@ -155,7 +155,7 @@ FeedRef DiagramFL::TakeOut(uint32_t refnum)
     FeedRef feed = Find(refnum);
     if (feed) {
         (void)gFLCookieJar.DisposeCookie(refnum);
-        feed->Release();  // the jar's; ours is left
+        feed->Release();  // releases the jar's reference; the caller still has its own
     }
     return feed;
 }
@@ -243,7 +243,8 @@ int32_t DiagramFL::LastStatus(FeedLock& lock, Status* status)
     return 0;
 }
 
-// What the module said meanwhile is newer than its answer.
+// Gets the status from `source`. A status that the module reported during the call is newer, and replaces the answer. Returns kCancelledErr
+// if the feed's operation has changed meanwhile.
 MgErr DiagramFL::AskStatus(FeedLock& lock, Status* status, StatusSource source)
 {
     const uint32_t operation = m_operation, heard = m_timesHeard;
@@ -322,7 +323,7 @@ void DiagramFL::Connect(FeedLock& lock, FeedOperation operation)
     const MgErr err = result < 0 ? FeedlinkHResultToMgErr(result) : kNoErr;
     if (!err || err == kInProgressErr || !std::exchange(m_hasConnect, false))
         return;
-    // Its operation may be over, and the next one wait for the same connection.
+    // The operation that began this may be over. If the next one waits for the same connection, it fails, too.
     if (m_operation == operation || m_waitingFor == kConnection)
         End(lock, err);
 }
@@ -337,7 +338,7 @@ MgErr DiagramFL::PrepareConnection(FeedLock& lock, OrNull<const std::string*> ur
     if (const MgErr err = AskStatus(lock, status, &DiagramFL::LastStatus))
         return err;
     const int32_t pending = std::exchange(m_pendingCode, 0);
-    // Also the complaint that opening has passed over.
+    // Also reports an error that opening the feed has ignored.
     if (const int32_t code = status->code < 0 ? status->code : pending)
         return FeedlinkHResultToMgErr(code);
     if (status->status == kFLError || (!m_hasConnect && m_strippedURL))
@@ -370,7 +371,8 @@ static uint32_t NumberAttribute(const JqVariant& value, const char* name)
     return value.GetAttribute(name, &number, GetuL()) ? 0 : number;
 }
 
-// Either the seconds and their fraction as they lie in a time stamp, or as two numbers.
+// Returns the value's time. The attributes have its seconds and their fraction either as two floating-point numbers or as the integers of a
+// time stamp.
 static ATime128 TimeOf(const JqVariant& value)
 {
     if (const TDR type = value.GetAttributeType("TimeHigh"); type && type.IsFloat()) {
@@ -383,7 +385,8 @@ static ATime128 TimeOf(const JqVariant& value)
     return err || value.GetAttribute("TimeLow", &fraction, GetuQ()) ? ATime128() : ATime128::FromParts(int64_t(seconds), fraction);
 }
 
-// The next value, or once more the last one. It stays for the next read when there is no memory for it.
+// Writes the next value to the outputs, or the last one again if there is no new one. If there is no memory for the value, it stays in the
+// buffer for the next read.
 MgErr DiagramFL::UpdateDataOutputTerminal()
 {
     if (!(m_access & kFLRead))
@@ -405,7 +408,7 @@ MgErr DiagramFL::UpdateDataOutputTerminal()
         *m_block->timeStamp = TimeOf(noted);
     if (m_block->status)
         *m_block->status = NumberAttribute(noted, "Status");
-    return err == kMismatchedTypeErr ? kNoErr : err;  // the output has its default then
+    return err == kMismatchedTypeErr ? kNoErr : err;  // the output then has its default value
 }
 
 void DiagramFL::FinishRead(FeedLock& lock, bool timedOut)
@@ -452,7 +455,7 @@ MgErr DiagramFL::SendValue(FeedLock& lock)
 
 void DiagramFL::HandleWriteAndWakeup(uint32_t refnum, FeedOperation operation) { LeaveToOthers(&DiagramFL::WriteAtLast, refnum, operation); }
 
-// There is a connection.
+// Sends the value that waited for a connection. Call when there is one.
 void DiagramFL::WriteAtLast(FeedLock& lock, FeedOperation operation)
 {
     if (m_waitingFor != kConnection || std::exchange(m_isSending, true))
@@ -481,11 +484,11 @@ void DiagramFL::WriteIsOver(FeedLock& lock, MgErr result)
 
 MgErr DiagramFL::StartClose()
 {
-    if (ConstructionError()) {  // there is nothing to disconnect, and the refnum goes all the same
+    if (ConstructionError()) {  // there is nothing to disconnect, but the refnum is released all the same
         const MgErr postErr = PostWork<HandleReleaseRefNum>({}, m_refnum);
         return postErr ? postErr : kNoFeedModuleErr;
     }
-    const bool waits = m_block->timeoutMs && m_hasConnect;  // without a connection nobody tells of its end
+    const bool waits = m_block->timeoutMs && m_hasConnect;  // without a connection, the module doesn't report its end
     MgErr err = waits ? WaitFor(kDisconnect, m_block->timeoutMs) : kNoErr;
     if (err == kInProgressErr)
         if (const MgErr postErr = PostWork<HandleStartDisconnect>({}, m_refnum, m_operation))
@@ -506,7 +509,7 @@ void DiagramFL::AskToLeave(FeedLock& lock, FeedOperation operation)
         EndDisconnect(lock, err, false);
 }
 
-// The clump goes on when the feed has no refnum any more.
+// Releases the feed's refnum before the waiting clump continues.
 void DiagramFL::EndDisconnect(FeedLock& lock, MgErr result, bool timedOut)
 {
     const MgErr err = timedOut ? PostWork<HandleReleaseAfterTimeOut>({}, m_refnum) : PostWork<HandleReleaseAndWakeup>({}, m_refnum, result);
@@ -530,13 +533,13 @@ void DiagramFL::HandleReleaseRefNum(uint32_t refnum)
     LeaveClient(std::move(feed));
 }
 
-// It has no refnum any more, and ends when the client knows.
+// Disconnects the client of a feed that has no refnum any more. The feed ends after the client was told.
 void DiagramFL::LeaveClient(FeedRef feed)
 {
     if (feed->ConstructionError())
         return;
     BeingClosed<std::string>::Mark url;
-    (void)CodeOf([&] {  // else nobody waits for its end
+    (void)CodeOf([&] {  // without memory for the mark, other feeds don't wait until this one has left the URL
         const FeedLock lock;
         if (feed->m_hasConnect)
             url = gURLsBeingLeft.Begin(*feed->m_strippedURL);
@@ -570,7 +573,7 @@ void DiagramFL::ReleaseAndWakeup(uint32_t refnum, MgErr result, bool timedOut)
 void DiagramFL::HandleReleaseAndWakeup(uint32_t refnum, MgErr result) { ReleaseAndWakeup(refnum, result, false); }
 void DiagramFL::HandleReleaseAfterTimeOut(uint32_t refnum) { ReleaseAndWakeup(refnum, kNoErr, true); }
 
-// Clumps of other programs may wait for the feed.
+// Runs when the program ends. Clumps of other programs may still wait for the feed: their operation ends with kArgErr.
 void DiagramFL::DiagramFLCleanup(void* argument)
 {
     const uint32_t refnum = AsNumber(argument);
@@ -587,11 +590,12 @@ void DiagramFL::DiagramFLCleanup(void* argument)
         HandleReleaseRefNum(refnum);
 }
 
-// -- What the module says. These run inside of its client, which waits for them before it ends: they keep no reference.
+// -- Reports from the module. The module's client makes these calls, and waits for them before it ends. So they need no reference to the
+// feed.
 
 int32_t DiagramFL::OnDataUpdated(FeedContext, OrNull<const IFlexData*> value)
 {
-    if (!IsLive())  // the engine may be ending without the module
+    if (!IsLive())  // the module may still run while the engine ends
         return 0;
     int32_t status = kFLUnconnected;
     (void)GetLastStatus(nullptr, &status, nullptr, nullptr);
@@ -611,7 +615,8 @@ int32_t DiagramFL::OnStatusUpdated(FeedContext context, FeedStatus status, FeedR
 {
     std::string text;
     if (message && message->GetSize() > 0)
-        (void)CodeOf([&] { text.assign(message->GetReadPtr(), size_t(message->GetSize())); });  // else the status alone
+        // Without memory for the message, only the status is reported.
+        (void)CodeOf([&] { text.assign(message->GetReadPtr(), size_t(message->GetSize())); });
     return OnStatusUpdated2(context, status, code, text.c_str());
 }
 
@@ -643,7 +648,7 @@ int32_t DiagramFL::OnStatusUpdated2(FeedContext, FeedStatus status, FeedResult c
 void DiagramFL::HearWhileConnecting(FeedLock& lock, FeedStatus status, FeedResult code)
 {
     if (m_urlOfClient != m_strippedURL)
-        return;  // it is about the one before
+        return;  // the report is about the previous URL
     const bool isOver = status == kFLIdle || status == kFLError;
     const bool isRefused = code < 0 && (status == kFLUnconnected || (status == kFLConnected && m_action == kWrite));
     if (isOver || isRefused)
@@ -728,7 +733,7 @@ void DiagramFL::TimeOut(FeedLock& lock, uint32_t cookie)
         if (!isStopped)
             return EndDisconnect(lock, kNoErr, true);
         End(lock, kNoErr, true);
-        (void)PostWork<HandleReleaseRefNum>({}, m_refnum);  // else at the end of the program
+        (void)PostWork<HandleReleaseRefNum>({}, m_refnum);  // if this can't be posted, the refnum is released at the end of the program
         return;
     case kWriteBegin:
         if (!isStopped)
@@ -739,7 +744,8 @@ void DiagramFL::TimeOut(FeedLock& lock, uint32_t cookie)
     End(lock, kNoErr, true);
 }
 
-// The other end may have begun all the same: it gets a little longer.
+// Ends a write that has taken too long. The other end may have begun it all the same, so the write first gets more time, up to
+// gFeedTimes.writeBegin in all.
 void DiagramFL::WriteTimeOut(FeedLock& lock)
 {
     const int32_t limit = m_block->timeoutMs;

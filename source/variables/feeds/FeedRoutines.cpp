@@ -14,7 +14,7 @@ static MgErr Answer(DiagramFLParamBlock* block, MgErr err)
 
 static std::string TextOf(OrNull<LStrHandle> text) { return {reinterpret_cast<const char*>(LHStrBuf(text)), size_t(LHStrLen(text))}; }
 
-// Empty: it has no name.
+// Returns the feed's URL, or an empty text if the feed has no name.
 static std::string URLOf(const void* name, FeedNameKind kind)
 {
     if (kind == kFeedURL)
@@ -31,7 +31,7 @@ static uint32_t AccessOf(int32_t mode)
     return mode >= 0 && mode < int32_t(std::size(kAccess)) ? kAccess[mode] : 0x7;
 }
 
-// The feeds that URLs stand for are made at the first use.
+// Makes the feed for a URL. Called when the URL is first used.
 static MgErr MakeFeed(DiagramFLParamBlock* block)
 {
     const FeedRef made = DiagramFL::New();
@@ -42,7 +42,7 @@ static MgErr MakeFeed(DiagramFLParamBlock* block)
     return kNoErr;
 }
 
-// One without the module makes way: the next looks for it again.
+// Returns true if there is a feed to use. A feed without its module is released, so that the next feed looks for the module again.
 static bool HasFeed(const DiagramFLParamBlock* block)
 {
     {

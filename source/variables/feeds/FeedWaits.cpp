@@ -51,7 +51,7 @@ MgErr FeedWait::Begin(uint32_t refnum, OrNull<QElement*> clump)
 void FeedWait::End()
 {
     if (m_clump)
-        (void)SetElementCleanup(m_clump, nullptr, nullptr);  // a reset that goes on has its element queued anyhow
+        (void)SetElementCleanup(m_clump, nullptr, nullptr);  // if a reset is under way, it queues the clump's element anyhow
     if (m_handler)
         (void)DeallocOccurHdlr(m_handler);
     if (m_occurrence)
@@ -78,5 +78,5 @@ bool FeedWait::GoesOn()
     (void)OnOccurrence(m_handler, 1);
     if (m_hasLimit)
         (void)OccurAtTime(m_occurrence, m_end);
-    return !IsStopped();  // while the handler wasn't armed
+    return !IsStopped();  // the wait may have been stopped while the handler wasn't armed
 }

@@ -35,7 +35,7 @@ uint32_t FeedlinkBaseClass::Release()
     return 0;
 }
 
-// Callbacks ask it until it is gone.
+// Clears m_client only after the release, because callbacks use the client until then.
 void FeedlinkBaseClass::ReleaseClient()
 {
     const DeviceCall scope;

@@ -56,7 +56,7 @@ public:
         if (m_diagnostics)
             NoteUtilization(m_values.size() == 1 ? Value{} : m_values.front());
         if (m_values.front().isEmpty)
-            return kNoErr;  // none has come yet: what an empty one says is the module's own affair
+            return kNoErr;  // no value has come yet; what an empty one contains is the module's own affair
         const int32_t result = to->SetFlexData(m_values.front().data);
         return result < 0 ? FeedlinkHResultToMgErr(result) : result;
     }
@@ -100,7 +100,7 @@ private:
         try {
             m_values.push_back({value, size, isEmpty});
             m_bytes += size;
-        } catch (...) {  // as if it hadn't come
+        } catch (...) {  // without memory the value is dropped
             Delete(value);
         }
     }
@@ -122,7 +122,7 @@ private:
         Delete(first.data);
     }
 
-    // As it will be when the value has gone.
+    // Stores in the value how full the buffer will be after `leaving` was removed.
     void NoteUtilization(const Value& leaving)
     {
         SetAttribute("Utilization (Packets)", double(m_values.size() - (leaving.data ? 1 : 0)) / m_maxSamples);
@@ -141,7 +141,7 @@ private:
     uint64_t m_bytes = 0;
     int32_t m_maxBytes = kMostFeedBytes, m_maxSamples = 1;
     bool m_isFresh = false, m_diagnostics = false;
-    IFlexData* m_number = nullptr;  // for attributes
+    IFlexData* m_number = nullptr;  // used to set attributes
 };
 
 class JqVariantFeedlinkBuffer final : public FeedlinkBuffer {
@@ -151,7 +151,7 @@ public:
     {
         if (!clearAll)
             return;
-        (void)m_value.SetContents(nullptr, GetiL());  // else it is empty
+        (void)m_value.SetContents(nullptr, GetiL());  // if this fails, the value is empty
         m_isFresh = false;
     }
     void ResetConstraints(FeedBufferLimit, FeedBufferLimit, bool) override {}

@@ -20,7 +20,7 @@ struct FeedlinkService final : BasicService {
     }
     MgErr Uninit() override
     {
-        if (UninitDiagramFL() && FeedlinkTransportUninit())  // who is still in a module may need what follows
+        if (UninitDiagramFL() && FeedlinkTransportUninit())  // if threads are still in a module, they may need the sockets
             UninitAsyncSockets();
         return kNoErr;
     }

@@ -32,7 +32,7 @@ void FeedlinkTransportInit()
     if (!gSessionMutex && ThMutexCreate(&gSessionMutex, "Kavlo session"))
         DBG_REPORT(kDWarn, "Failed to allocate Kavlo Session mutex.");
     MgErr err = kNoErr;
-    if (!gTransport.Get(&err) && err != kNotFoundErr)  // few sites have it
+    if (!gTransport.Get(&err) && err != kNotFoundErr)  // few sites have the module
         DBG_REPORT(kDPrintf, "Could not load kavlo DLL.  Error " << err);
 }
 

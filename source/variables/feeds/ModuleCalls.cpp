@@ -49,7 +49,7 @@ void ModuleCalls::Serve()
     }
 }
 
-// A busy socket would keep its thread for good.
+// Queues the remaining calls behind other work. Otherwise a busy socket would keep its thread forever. Returns false if that fails.
 bool ModuleCalls::GoOnBehindOthers()
 {
     return !CodeOf([this] { SendOnErrand([self = shared_from_this()] { self->Serve(); }, nullptr, ErrandFor::kFeeds); });
@@ -73,7 +73,7 @@ std::function<void()> ModuleCalls::Next()
     }
 }
 
-// The engine's end waits in several places, but not longer for that.
+// Returns how many milliseconds the engine's end may still wait for feeds. It waits in several places, but for one second in all.
 static int32_t TimeLeftAtTheEnd()
 {
     constexpr int32_t kPatience = 1000;

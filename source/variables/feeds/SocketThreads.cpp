@@ -11,7 +11,7 @@ struct Work {
 };
 }
 
-// Before anything can be about to wake it.
+// Sets the wake-up procedure before it runs the thread's function, so that no wake-up can come too early.
 static int32_t RunThread(void* argument)
 {
     const Work work = *std::unique_ptr<Work>(static_cast<Work*>(argument));
@@ -39,7 +39,7 @@ int32_t CFQAsyncSocketThreadProviderImp::DestroyJQThread(OrNull<ThThread*> threa
     if (!ended)
         return 0;
     (void)SetThreadGroupProc(ThThreadGetIndex(ended), nullptr, nullptr);
-    // One that is about to end gets there: its code may be unloaded right afterwards.
+    // Waits until a thread that is about to end has done so: its code may be unloaded right afterwards.
     constexpr int32_t kMostMs = 1000;
     for (int32_t ms = 0; ms < kMostMs && ended != ThThreadGetCurrent() && !SysThreadHasEnded(ended->sysThread); ms++)
         ThSleep(1);

@@ -94,7 +94,7 @@ void IOVariableEngine::RefreshAutoPublished(JQStatus& status)
     Configure(status, [&](const ScanEngineConfigEntries& module) { return module.updateAutoPublishedVariables(host().c_str()); });
 }
 
-// The controller publishes how it is as variables of its own.
+// Reads one value of the controller's status. The controller publishes them as variables of its own.
 void IOVariableEngine::ReadControllerStatus(const char* name, const TDR& type, OrNull<void*> value, JQStatus& status)
 {
     constexpr uint32_t kPatience = 5000, kPause = 10;
@@ -146,7 +146,7 @@ void IOVariableEngine::GetFaultList(bool resize, uint8_t*** list, OrNull<uint32_
             code = SetFaultCount(list, room);
         if (!code)
             code = module.getFaults(&m_reservation, *list, *list ? DSGetHandleSize(*list) : 0, &found);
-        if (resize && !code && found < room)  // some have gone meanwhile
+        if (resize && !code && found < room)  // some faults have been cleared meanwhile
             code = SetFaultCount(list, found);
         if (count)
             *count = found;

@@ -12,7 +12,7 @@ namespace fq::variable {
 
 // -- Channels of this machine
 
-// What nodes behind read first: the way to the variable.
+// The node's data begins with the resolved address of the variable.
 static const std::string& AddressOf(const NodeData* node) { return static_cast<const ResolvedAddress*>(node->record->volatileData)->address; }
 static IOVRuntimeImplementation* ChannelOf(const NodeData* node) { return static_cast<IOVRuntimeImplementation*>(node->state); }
 
@@ -43,7 +43,7 @@ MgErr IndustrialRunTimeLocalInterface::Unreserve(const TDR&, DSHeader*, NodeData
     return kNoErr;
 }
 
-// A channel that isn't there yet is looked for at the next access again.
+// Tries again to open a channel that didn't exist before. Each access does this until it succeeds.
 static int32_t OpenAnew(const TDR& type, IOVRuntimeImplementation* channel)
 {
     TDR unused;
@@ -96,7 +96,7 @@ bool IndustrialRunTimeLocalInterface::AddErrorStringToErrorCluster(NodeData* nod
 namespace {
 
 struct IOVolatileData {
-    RTSharedVolatileData remote;  // first: nodes behind read the data as theirs
+    RTSharedVolatileData remote;  // must be first: the interface for remote variables reads the data as its own
     RTSharedStaticConfig remoteConfig;
     bool isLocal;
 };

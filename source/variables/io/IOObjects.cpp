@@ -6,7 +6,7 @@
 
 namespace fq::variable::dynamic {
 
-// -- All of them
+// -- Variables and containers
 
 static bool IsServedHere(const IO_URL& url) { return url.isLocalHost() && !IOVRuntimeImplementation::ensureLoaded(); }
 
@@ -56,7 +56,7 @@ TDR IOVariableObject::getActualTDR(JQStatus& status) const
     return type;
 }
 
-// -- Opening. Nothing is ever pending
+// -- Opening. No open is ever pending
 
 void IOVariableObject::open(uint32_t access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
                             JQStatus& status)
@@ -84,7 +84,7 @@ void IOVariableObject::asyncOpen(uint32_t access, const TDR& type, bool readTime
     status.merge(code, isError);
     markOpened(access, type, readTimestamps, status);
     if (status.failed())
-        close(status);  // also what was open before
+        close(status);  // also closes a channel that was open before
 }
 
 void IOVariableObject::close(JQStatus& status)
@@ -95,7 +95,7 @@ void IOVariableObject::close(JQStatus& status)
 
 // -- Channels
 
-// A module that forces channels is needed even by who only reads.
+// Raises kNoIOLibraryErr without the module that forces channels, even if the program only reads.
 bool IOVariable::init(OrNull<const URL*> url, const char* className, JQStatus& status)
 {
     if (!IOVariableObject::init(url, className, status))

@@ -7,7 +7,8 @@ namespace fq::variable {
 
 constexpr char kNetwork[] = "Network";  // the pack whose attributes say what a variable is bound to
 
-// Of an item in the project, else of an address.
+// Checks what the variable is bound to. Returns kNoErr for an item in the project, kFailureErr for an address, and kBadBoundAddressErr if
+// the binding is missing.
 static int32_t CheckBinding(const Variable& variable)
 {
     if (!HasFeaturePackAttribute(variable, kNetwork, "ProjectBinding"))

@@ -58,7 +58,7 @@ void IOVRuntimeImplementation::closeReference()
         (void)WithModule([&](const IORunTimeEntries& module) { return module.closeVariableReference(reference); });
 }
 
-// Without the module it stays unusable.
+// Closes the channel. If the module is missing, the object stays unusable.
 void IOVRuntimeImplementation::close()
 {
     closeReference();
@@ -71,7 +71,7 @@ void IOVRuntimeImplementation::close()
 
 template <class Call> int32_t IOVRuntimeImplementation::Access(Bool32* errorStatus, Call call)
 {
-    *errorStatus = 1;  // also if the module throws
+    *errorStatus = 1;  // remains 1 if the module throws
     if (m_deferredCode)
         return m_deferredCode;
     return WithModule([&](const IORunTimeEntries& module) {

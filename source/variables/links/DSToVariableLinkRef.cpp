@@ -33,16 +33,17 @@ DSToVariableLinkRefBase::DSToVariableLinkRefBase(const LinkIdentity& refee, DSLi
     : LinkRefKindTo(refee, refer, offsets), m_relative(relative)
 {
     for (const int32_t offset : offsets)
-        Write(refer->GetDS(), offset, nullptr, nullptr);  // what was saved there means nothing
+        Write(refer->GetDS(), offset, nullptr, nullptr);  // clears the slot: what was saved there means nothing now
 }
 
 int32_t DSToVariableLinkRefBase::InsertOffset(int32_t offset)
 {
-    Write(m_refer->GetDS(), offset, nullptr, nullptr);  // nor here, if the variable never comes
+    Write(m_refer->GetDS(), offset, nullptr, nullptr);  // clears the slot, in case the variable is never loaded
     return LinkRefKindTo::InsertOffset(offset);
 }
 
-// The unit may have been renamed since it was saved. Its variables have its present name, this reference the saved one.
+// True if the variable belongs to the unit. The unit may have been renamed since it was saved: then the variable has the unit's new name,
+// but this reference still has the saved one.
 static bool IsOwnVariable(const LinkIdentity& variable, const LinkIdentity& saved, const LinkIdentity& unit)
 {
     const QualifiedName &name = variable.GetName(), &savedName = saved.GetName();
@@ -76,7 +77,7 @@ MgErr DSToVariableLinkRefBase::PatchCore(OrNull<LinkObj*> newRefee)
     if (err)
         m_record = before;
     else if (!newRefee)
-        m_record = nullptr;  // nodes that still run have it
+        m_record = nullptr;  // nodes that still run have a reference to the record
     return err;
 }
 

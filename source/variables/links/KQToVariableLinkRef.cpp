@@ -16,7 +16,7 @@ int32_t KQToVariableLinkRefBase::LinkObjMatch(LinkObj* object, OrNull<LoadState*
 
 MgErr KQToVariableLinkRefBase::LoadRefeeInternal(LoadState* load)
 {
-    const LinkIdentity variable = Identity();  // this reference may go when it is bound
+    const LinkIdentity variable = Identity();  // copied, because this reference may be deleted when it is bound
     VariableLinkerInfo info(m_info);
     if (info.persistentId == kKQRelativePersistIDGuid || m_refer->Identity().IsInPackedLibrary())
         info.persistentId = fq::hyx::Guid();
@@ -24,7 +24,8 @@ MgErr KQToVariableLinkRefBase::LoadRefeeInternal(LoadState* load)
     if (LinkObj* const object = VariableRunTimeInfoLinkObj::Load(&err, variable, m_relative, info, TypedefSaveInfos(m_typedefs), load)) {
         if (object->GetRefdBy().Count())
             return err;
-        const AutoCloseOperation closing(AutoCloseOperation::kDirect);  // it could be bound to nobody, who would end it
+        // No reference was bound to the variable, so nothing else would remove it.
+        const AutoCloseOperation closing(AutoCloseOperation::kDirect);
         (void)object->RemoveRecurse();
         return err ? err : kMemErr;
     }
@@ -38,7 +39,7 @@ MgErr KQToVariableLinkRefBase::PatchCore(OrNull<LinkObj*> newRefee)
     return err || !newRefee ? err : RefeeChanged();
 }
 
-// The code keeps what it was compiled for; the rest is that of the variable.
+// Takes over the variable's present data, but keeps what the unit's code was compiled for.
 void KQToVariableLinkRefBase::TakeOver(const VariableLinkerInfo& now)
 {
     const bool isMarked = m_info.persistentId == kKQRelativePersistIDGuid;
@@ -48,7 +49,7 @@ void KQToVariableLinkRefBase::TakeOver(const VariableLinkerInfo& now)
     SetGuid(m_info.itemGuid);
 }
 
-// The unit's nodes are made only once. So they get what the code was compiled for, also while the variable is another.
+// Gives the unit's nodes the data that their code was compiled for, even if the variable has other data now: the nodes are made only once.
 void KQToVariableLinkRefBase::GiveNodesTheirData() const
 {
     const Gexon* const unit = GetReferKQ();
@@ -82,7 +83,7 @@ MgErr KQToVariableLinkRefBase::RefeeChanged()
     return LinkKind::RefeeChanged();
 }
 
-// -- The unit goes. It may have been the only one that fitted.
+// -- Removing the unit's reference. It may have been the only one that fitted the variable.
 
 void KQToVariableLinkRefBase::ServeThoseWhoAreLeft(LinkObj* variable)
 {

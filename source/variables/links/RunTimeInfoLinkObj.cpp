@@ -120,11 +120,11 @@ MgErr VariableRunTimeInfoLinkObj::CompleteCreationTail(OrNull<LoadState*> load)
 {
     for (const LinkRefWatcher& ref : WatchRefs(GetRefs()))
         if (ref.Get())
-            (void)ref.Get()->LoadRefee(load);  // what is missing makes the variable bad
+            (void)ref.Get()->LoadRefee(load);  // if the typedef can't be loaded, the variable is marked bad
     return LinkKind::CompleteCreationTail(load);
 }
 
-// -- Good and bad
+// -- Marking variables good or bad
 
 int32_t VariableRunTimeInfoLinkObj::SetSelfErrorsCORE(OrNull<LinkObjSet*> ownErrorObjs, OrNull<bool*> secondary) const
 {

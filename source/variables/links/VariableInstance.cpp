@@ -35,7 +35,7 @@ VariableInstance::~VariableInstance()
         (void)m_interface->DisposeConfigVolatileData(m_variableType, m_context, m_path, GetConfig(), m_volatileData);
 }
 
-// -- What data spaces have of them
+// -- The records that data spaces have of instances
 
 static constinit Lock<"gRecordNames"> gRecordNames;  // clumps that report an error read a name while the linker changes it
 

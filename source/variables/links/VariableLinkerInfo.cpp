@@ -50,7 +50,8 @@ bool VariableLinkerInfo::HasSameData(const VariableLinkerInfo& other) const
     const IVariableRunTimeBase* const interface = VariableRunTimeInterfaceRegistry::lookup(runTimeInterfaceId);
     if (interface && IsReadableBy(*interface) && other.IsReadableBy(*interface))
         return interface->HaveSameDatum(Config(), other.Config());
-    return IsSameType(configType, other.configType, kCmpAnyTypedef) && HasSameConfigData(other);  // nobody knows what decides
+    // without an interface that can read both, all configuration data must be equal
+    return IsSameType(configType, other.configType, kCmpAnyTypedef) && HasSameConfigData(other);
 }
 
 uint32_t VariableLinkerInfo::UpdateFrom(const VariableLinkerInfo& source, bool relative, bool applyOnRunTimeChange, bool samePackedLibrary)
@@ -94,7 +95,7 @@ MgErr VariableLinkerInfo::Read(JQDataReader* reader)
 
 MgErr VariableLinkerInfo::UnFlatten(JQDataReader* reader)
 {
-    // Versions before that one have types by themselves here, whatever the rest of the file does.
+    // Files of versions before 8604005 have complete types here, even if the rest of the file refers to types by index.
     JQDataOptions* const options = reader->GetDataOptions();
     const Temporarily suppressed(&options->suppressIndices, options->VersionShouldMutateFrom8604005());
     *this = {};

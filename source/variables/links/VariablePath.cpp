@@ -11,7 +11,7 @@ static std::string_view WithoutLibraryExtension(std::string_view part)
     return isLibrary ? part.substr(0, dot) : part;
 }
 
-// As hyx::QuoteKavloName, for bytes in the system's code page.
+// Quotes a part as hyx::QuoteKavloName does, but for bytes in the system's code page.
 static std::string Quoted(std::string_view part)
 {
     if (part.find_first_of("\\.'\r\n") == part.npos)

@@ -10,7 +10,7 @@
 
 namespace {
 
-// Of a unit's reference. The version of the file says what there is.
+// A unit's reference to a variable, as files have it. The file's version decides which parts exist.
 struct VariableSaveInfo final : BaseToCItemSaveInfo {
     using BaseToCItemSaveInfo::BaseToCItemSaveInfo;
     MgErr UnFlatten(JQDataReader* reader, const LinkIdentity& refer) override;
@@ -61,7 +61,7 @@ MgErr VariableSaveInfo::UnFlatten(JQDataReader* reader, const LinkIdentity& refe
     return reader->GetError();
 }
 
-// A relative variable lies below the unit, whatever that is called by now.
+// Returns the variable's present name. A relative variable lies below the unit, which may have been renamed.
 static LinkIdentity RefeeOf(const VariableSaveInfo& saved, const LinkObj* refer)
 {
     QualifiedName name = saved.name;

@@ -29,7 +29,7 @@ void Connection::destroyVariantGuard()
 
 // -- Calls
 
-// Without a connection there is nobody to ask.
+// Calls the module. Returns kNoPubSubLibraryErr if there is no connection.
 template <class Ask> int32_t Connection::AskModule(Ask askModule)
 {
     const uint32_t connection = m_connection;
@@ -37,7 +37,7 @@ template <class Ask> int32_t Connection::AskModule(Ask askModule)
     return module ? CallModule([&] { return int32_t(askModule(*module, connection)); }, int32_t(kFailureErr)) : int32_t(kNoPubSubLibraryErr);
 }
 
-// For routines that say whether their code is an error: what they throw is one.
+// Calls a routine that reports separately whether its code is an error. If it throws, that counts as an error.
 template <class Status, class Call> static int32_t CallWithStatus(Status* errorStatus, Call call)
 {
     *errorStatus = 1;
@@ -60,7 +60,7 @@ Connection::NetworkPublishedRuntimeImplementation(dynamic::AccessRights accessMo
 
 Connection::~NetworkPublishedRuntimeImplementation()
 {
-    (void)close();  // nobody is left to hear of it
+    (void)close();  // there is no caller left to get an error
     for (const uint32_t occurrence : {m_readOccurrence.load(), m_writeOccurrence.load()})
         if (occurrence)
             (void)DeallocOccur(occurrence);
@@ -68,7 +68,7 @@ Connection::~NetworkPublishedRuntimeImplementation()
     m_writeVariant->Release();
 }
 
-// What was set before would end each wait for the new connection at once.
+// Makes a new occurrence for the direction. The former one may be set already, and would end each wait for the new connection at once.
 void Connection::RenewOccurrence(AccessMode direction, std::atomic<uint32_t>* occurrenceInOut)
 {
     const uint32_t former = occurrenceInOut->exchange(m_directions & direction ? AllocOccur() : 0);
@@ -159,8 +159,8 @@ int32_t Connection::TakeValue(const TDR& type, Bool32* errorStatus, WaitFlag wai
 
 int32_t Connection::ReadValue(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, Bool32* errorStatus, OrNull<WaitFlag> waitFlag)
 {
-    uint8_t hasNoNews = !m_taken && waitFlag && *waitFlag;  // the module looks whether the caller waits for a value
-    *errorStatus = !m_taken;  // until the module says otherwise
+    uint8_t hasNoNews = !m_taken && waitFlag && *waitFlag;  // tells the module whether the caller waits for a value
+    *errorStatus = !m_taken;  // counts as an error until the module says otherwise
     const int32_t code = m_taken ? m_taken->code : TakeValue(type, errorStatus, &hasNoNews);
     if (waitFlag)
         *waitFlag = hasNoNews;
@@ -228,7 +228,7 @@ void Connection::write(const TDR& type, OrNull<const void*> data, JQStatus& stat
     status.ask([&](int32_t* isError) { return write(type, data, isError); });
 }
 
-// -- Everything else
+// -- Other operations
 
 int32_t Connection::reopen(dynamic::AccessRights accessMode)
 {

@@ -16,7 +16,7 @@ using hyx::String;
 
 namespace {
 
-// What is wrong ends a check with its code.
+// Checks attributes. Each check throws the error's code.
 class AttributeCheck {
 public:
     explicit AttributeCheck(const Variable& variable) : m_variable(variable) {}
@@ -66,7 +66,7 @@ private:
         return value == "True";
     }
 
-    // A machine, a process on it, and an item.
+    // Checks that the address names a machine, a process on it, and an item.
     static void CheckBoundAddress(const String& text)
     {
         if (text.empty())
@@ -95,7 +95,7 @@ bool NetworkFeaturePack::validateAttributes(const Variable& variable, int32_t& e
     return !err;
 }
 
-// Once the two sizes of a waveform had each other's name.
+// In old versions the names of a waveform's two sizes were exchanged.
 void NetworkFeaturePack::mutateVariableAttributes(uint32_t version, Variable* variable) const
 {
     constexpr uint32_t kLastWithOtherNames = 0x08102027;
@@ -108,7 +108,7 @@ void NetworkFeaturePack::mutateVariableAttributes(uint32_t version, Variable* va
 
 // -- Addresses
 
-// Empty: nothing is there. The listing of what lies beside it tells.
+// Returns the class of the item as the list of its parent's items has it, or an empty text if the item isn't there.
 static std::string ClassOfItem(const WSQ_URL& url, const WSQ_URL& parent, JQStatus& status)
 {
     const String name(url.lastSegment());

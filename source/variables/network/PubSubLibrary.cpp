@@ -34,7 +34,7 @@ const PubSubEntries* GetPubSubLibraryIfLoaded() { return gPubSubLibrary.GetIfLoa
 
 void UnloadPubSubLibrary() { gPubSubLibrary.Unload(); }
 
-// The names are handles of their own.
+// Takes over the items' names: each is a handle that the caller of the module has to dispose of.
 static std::vector<PubSubChild> TakeItems(const PubSubItems* items)
 {
     std::vector<PubSubChild> children;

@@ -7,7 +7,7 @@
 
 namespace fq::variable {
 
-// The name begins with a machine, as \\Rig\Tank\Level, or with "." for a unit's own.
+// Resolves the machine with which the name begins, as in \\Rig\Tank\Level. A "." stands for the machine of the unit itself.
 static MgErr ResolveMachineOfPath(JQContext* context, const std::string& path, std::string* resolved)
 {
     constexpr size_t kMachineBegin = 2;
@@ -21,7 +21,7 @@ static MgErr ResolveMachineOfPath(JQContext* context, const std::string& path, s
     AutoDSHandle<LStrHandle> address;
     const MgErr err = ResolveMachineAlias(context, alias, address.Slot());
     const std::string host = StdStringFromLStr(address);
-    if (err || host.find('\\') != host.npos)  // which would be a step of its own
+    if (err || host.find('\\') != host.npos)  // a backslash would begin another step
         return err ? err : kArgErr;
     *resolved = path.substr(0, kMachineBegin) + host + path.substr(end);
     return kNoErr;

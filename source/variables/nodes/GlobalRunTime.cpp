@@ -15,7 +15,7 @@ using fq::variable::NodeData;
 
 namespace {
 
-constexpr int32_t kLeastBytes = 8;  // for those who copy so many, whatever the type
+constexpr int32_t kLeastBytes = 8;  // because some callers copy 8 bytes, whatever the type
 
 class GlobalVariable {
 public:

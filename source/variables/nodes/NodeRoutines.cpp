@@ -43,7 +43,7 @@ MgErr SharedVariableDispose(OrNull<NodeData*> node)
     return kNoErr;
 }
 
-// -- Their interfaces
+// -- Interfaces of the nodes
 
 IVariableRunTimeBase* fq::variable::InterfaceOf(const NodeData* node, const char* report)
 {
@@ -53,7 +53,7 @@ IVariableRunTimeBase* fq::variable::InterfaceOf(const NodeData* node, const char
     return interface;
 }
 
-// Compiled code knows the kind that its variable had; a unit whose variable is of another can't run.
+// Returns the interface if the variable has the kind that the code was compiled for. Otherwise returns null, and the unit can't run.
 template <class Interface, VariableRunTimeKind kind> static Interface* InterfaceOfKind(OrNull<const NodeData*> node)
 {
     if (node && node->record && node->record->kind == kind)
@@ -102,7 +102,7 @@ MgErr SharedVariableDataPointerRelease(NodeData* node)
 int32_t SharedVariableProcsRead(DSHeader* dataSpace, uint32_t typeIndex, NodeData* node, void* data, OrNull<ATime128*> time,
                                 Bool32* errorStatus, OrNull<WaitFlag> waitFlag)
 {
-    *errorStatus = 1;  // also if the interface throws
+    *errorStatus = 1;  // remains 1 if the interface throws
     IVariableRunTimeProcs* const interface = ProcsOf(node);
     return interface ? interface->Read(TypeAt(dataSpace->typeMap, int32_t(typeIndex)), dataSpace, node, data, time, errorStatus, waitFlag) : kFailureErr;
 }
@@ -125,12 +125,13 @@ MgErr SharedVariableProcsReserve(NodeData* node, uint32_t* handler, QElement* cl
     return occurrence && !*handler ? kMemErr : kNoErr;
 }
 
-// The unit may end right behind this: nobody may be about to queue its element.
+// Ends the handler of a node's occurrence. Waits for a running callback, because the unit may be deleted right after this, and its element
+// must not be queued then.
 MgErr SharedVariableProcsUnreserve(uint32_t handlerOrNone)
 {
     if (!handlerOrNone)
         return kNoErr;
-    (void)CancelOnOccur(handlerOrNone);  // an occurrence that has gone doesn't matter
+    (void)CancelOnOccur(handlerOrNone);  // fails if the occurrence was deleted, which doesn't matter
     WaitForOccurCallback(handlerOrNone);
     (void)DeallocOccurHdlr(handlerOrNone);
     return kNoErr;

@@ -3,7 +3,7 @@
 
 namespace fq::variable::dynamic {
 
-// The new address first: it may be a part of the former one.
+// Copies the new address before it replaces the former one, because it may be a part of that.
 bool AddressedObject::init(OrNull<const URL*> url, const char* className, JQStatus& status)
 {
     if (status.failed() || !url)

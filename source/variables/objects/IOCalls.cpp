@@ -7,7 +7,8 @@ using namespace fq::variable::dynamic;
 
 // -- Variables
 
-// The call gets the address as the module for the scan reads it, which is another object's own matter.
+// Calls `call` with the I/O variable and its address, in the form that the module for the scan reads. Raises kBadObjRefErr for other
+// objects.
 template <class Call> static MgErr WithIOVariable(uint32_t refnum, Call call)
 {
     return StatusOf([&](JQStatus& status) {
@@ -39,7 +40,7 @@ MgErr fq_variable_dynamic_IOVariable_Unforce(uint32_t refnum)
 
 // -- Engines
 
-// Calls that operation of the engine.
+// Calls the operation of the engine behind the refnum.
 template <auto operation, class... Args> static MgErr CallIOEngine(uint32_t refnum, Args... args)
 {
     return StatusOf([&](JQStatus& status) {

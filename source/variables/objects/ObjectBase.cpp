@@ -16,7 +16,7 @@ void ObjectBase::destroyOpenMutex()
 void ObjectBase::lockForOpen(JQStatus&) { ThMutexAcquire(m_openMutex); }
 void ObjectBase::unlockForOpen(JQStatus&) { ThMutexRelease(m_openMutex); }
 
-// Either text may be the one that it replaces.
+// Copies both texts before it changes a member: either may be the text that it replaces.
 void ObjectBase::init(const char* nameOrNone, const char* className, JQStatus& status)
 {
     if (status.failed())
@@ -42,7 +42,7 @@ void ObjectBase::setExplicitOpen(bool isExplicit, JQStatus& status)
         return;
     m_isExplicitOpen = isExplicit;
     if (isExplicit)
-        m_pendingOpen.isImplicit = false;  // who opens it explicitly also finishes that
+        m_pendingOpen.isImplicit = false;  // an explicit open also finishes a pending one
 }
 
 void ObjectBase::reopen(uint32_t access, bool readTimestamps, JQStatus& status)
@@ -75,7 +75,7 @@ bool ObjectBase::isSyncOpenInProgress(uint32_t, uint32_t* occurrence, JQStatus&)
     return false;
 }
 
-// -- What no kind has to offer
+// -- Defaults for operations that only some kinds of objects have
 
 void ObjectBase::open(uint32_t, const TDR&, bool, OrNull<uint32_t*>, OrNull<int32_t*>, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
 void ObjectBase::syncOpen(uint32_t, const TDR&, bool, uint32_t*, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }

@@ -77,8 +77,8 @@ void OpenCheck::CheckWireType()
         RaiseTypeMismatch();
 }
 
-// Numbers of one size, say: the program may take one for the other. But what lies behind a handle is as large as its own type
-// says.
+// True if the program can use the object's data in place of its own type, for example a number of the same size. Data behind a handle must
+// have the program's type, since its size depends on the type.
 bool OpenCheck::HasLayoutOfWire()
 {
     if (m_status.failed() || !m_request.typeMap)
@@ -89,8 +89,8 @@ bool OpenCheck::HasLayoutOfWire()
     return wire.DataSize() == data.DataSize() && !(wire.CmpTD(data, 0) & otherLayout);
 }
 
-// -- Opens that end later. Program code finishes what it began itself, but nobody else what a read or write did. The caller
-// holds the object's lock.
+// -- Opens that end later. A program finishes an open that it began itself. One that a read or write began is finished here. Call with the
+// object locked for opening.
 
 bool OpenCheck::WaitsForPendingOpen()
 {
@@ -124,7 +124,8 @@ void OpenCheck::NotePendingOpen()
 
 // -- Opening
 
-// Compiled code knows which type it has opened the object with, but another clump may have opened it since.
+// Checks type and rights of an object that a program has opened. Compiled code knows the type with which it opened the object, but another
+// clump may have opened it again since.
 void OpenCheck::CheckExplicitOpenAccess()
 {
     if (!m_request.skipTypeCheck || !HasLayoutOfWire())
@@ -133,11 +134,11 @@ void OpenCheck::CheckExplicitOpenAccess()
         RaiseByKind(kRightNotGrantedErr, kStreamRightErr);
 }
 
-// True: it has opened the object, or begun to.
+// Opens the object if no other thread has done so. Returns true if it has opened the object, or begun to.
 bool OpenCheck::ImplicitOpen()
 {
     const ObjectOpenLock lock(&m_object, m_use);
-    if (m_object.isOpen(m_status))  // another thread was faster
+    if (m_object.isOpen(m_status))  // another thread has opened it first
         return false;
     if (m_request.explicitOnly) {
         m_status.raise(kNotOpenErr);
@@ -145,7 +146,7 @@ bool OpenCheck::ImplicitOpen()
     }
     if (WaitsForPendingOpen() || m_status.failed() || m_object.isOpen(m_status))
         return false;
-    if (m_object.isExplicitOpen(m_status)) {  // a program has just begun to open it, for something else
+    if (m_object.isExplicitOpen(m_status)) {  // a program has just begun to open it with other rights
         RaiseByKind(kRightNotGrantedErr, kStreamRightErr);
         return false;
     }
@@ -155,7 +156,8 @@ bool OpenCheck::ImplicitOpen()
     return true;
 }
 
-// Others may have opened it anew, or closed it, before it was locked. What a program has opened itself gets no more rights.
+// Gives the object the rights and time stamps that it lacks. Before it was locked, other threads may have opened it again, or closed it. An
+// object that a program has opened itself gets no more rights.
 bool OpenCheck::Reopen()
 {
     const ObjectOpenLock lock(&m_object, m_use);
@@ -167,7 +169,7 @@ bool OpenCheck::Reopen()
     }
     if (!m_status.failed() && (LacksRights() || LacksTimestamps()) && WaitsForPendingOpen())
         return true;
-    CheckWireType();  // only now: another clump may have begun that open, for another type
+    CheckWireType();  // not earlier, because another clump may have begun that open, for another type
     if (m_status.failed() || (!LacksRights() && !LacksTimestamps()))
         return false;
     m_object.reopen(m_object.getAccess(m_status) | m_request.access, m_request.readTimestamps, m_occurrence, m_timeout, m_status);
@@ -187,7 +189,7 @@ bool OpenCheck::ImplicitOpenOrReopen()
     if (m_status.failed() || (!LacksRights() && !LacksTimestamps()))
         return false;
     if (m_use)
-        m_use->LeaveValue();  // the object may have to ask its host, for seconds
+        m_use->LeaveValue();  // asking the object's host can take seconds
     if (m_request.access & ~m_object.getAllowedAccess(m_status)) {
         RaiseByKind(kRightNotGrantedErr, kStreamRightErr);
         return false;
@@ -204,7 +206,7 @@ bool EnsureOpenForAccess(IObject& object, OrNull<ObjectUse*> use, const AccessRe
     int32_t noTimeout;
     occurrence = occurrence ? occurrence : &noOccurrence;
     timeoutMs = timeoutMs ? timeoutMs : &noTimeout;
-    *occurrence = 0;  // some objects leave both as they are
+    *occurrence = 0;  // some objects don't set these two
     *timeoutMs = 0;
     if (status.failed() || (!request.movesElements && object.isOpenFor(request.access, TypeAt(request.typeMap, request.typeIndex), request.readTimestamps)))
         return false;

@@ -18,7 +18,7 @@ void GiveAddress(OrNull<const URL*> url, void* textOut) { GiveText(url ? url->no
 
 namespace getters {
 
-// -- Of all objects
+// -- Properties of all objects
 
 static void GetName(IObject& object, void* value, JQStatus& status) { GiveText(object.name(status), value); }
 static void GetClassId(IObject& object, void* value, JQStatus& status) { GiveText(object.omClassName(status), value); }
@@ -37,7 +37,7 @@ static void GetDatatype(IObject& object, void* value, JQStatus& status)
         status.merge(SetJqVariantSlotContents(static_cast<JqVariant**>(value), nullptr, type), true);
 }
 
-// -- Of publish-subscribe variables. Null: it is none, and the status has failed.
+// -- Properties of publish-subscribe variables. PubSubVariable returns null for other objects; the status has then failed.
 
 static IWSQVariable* PubSubVariable(IObject& object, JQStatus& status, int32_t code = kArgErr)
 {
@@ -75,18 +75,19 @@ static void GetWSQQuality(IObject& object, void* value, JQStatus& status)
     if (status.failed())
         return;
     DataPtr array(static_cast<UHandle*>(value), GetErrorIOC1DTD());
-    MgErr err = array.SetNumElts(0);  // the texts of former elements go
+    MgErr err = array.SetNumElts(0);  // disposes of the texts of the former elements
     if (!err)
         err = array.SetNumElts(int32_t(errors.size()));
     if (!err && !errors.empty())
-        std::ranges::copy(errors, static_cast<ErrorIOClust*>(array.Begin().GetData()));  // the array has the texts from now on
+        std::ranges::copy(errors, static_cast<ErrorIOClust*>(array.Begin().GetData()));  // from now on the array owns the texts
     for (const ErrorIOClust& error : errors)
         if (err)
             DSDisposeHandle(error.source);
     status.merge(err, true);
 }
 
-// A variable that is a container, too, has another class there: programs open it by the same address.
+// Returns the address of a variable that is also a container, otherwise none. Programs open the container by that address, but with another
+// class.
 static void GetAsWSQContainer(IObject& object, void* value, JQStatus& status)
 {
     if (const IWSQVariable* const variable = PubSubVariable(object, status))
@@ -103,7 +104,7 @@ static void GetAsWSQVariable(IObject& object, void* value, JQStatus& status)
         status.raise(kArgErr);
 }
 
-// -- Of I/O engines
+// -- Properties of I/O engines
 
 static IIOVariableEngine* IOEngine(IEngine& engine, JQStatus& status)
 {

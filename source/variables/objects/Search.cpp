@@ -21,7 +21,7 @@ using namespace fq::variable::dynamic;
 static constinit const std::string kNoAddress;
 static const std::string& AddressOf(OrNull<const URL*> url) { return url ? url->explicitURLStr() : kNoAddress; }
 
-// Also after a failure: what was found before it counts.
+// Also stores the texts after a failure: they are what was found before it.
 static void GiveTexts(const std::vector<std::string>& texts, void* value, JQStatus& status)
 {
     auto* const array = static_cast<LStrArrayHandle*>(value);
@@ -35,11 +35,11 @@ static void GiveTexts(const std::vector<std::string>& texts, void* value, JQStat
 
 namespace {
 
-constexpr int32_t kMaxLevels = 200;  // the search calls itself for each, and a peer may claim any number
+constexpr int32_t kMaxLevels = 200;  // the search is recursive, and a peer may report any number of levels
 
 class DescendantSearch {
 public:
-    // All but the class may be left out.
+    // Only the class is required.
     struct Filter {
         std::string className;
         LStrHandle pattern = nullptr;
@@ -48,7 +48,7 @@ public:
     };
     DescendantSearch(const Filter& filter, JQStatus& status) : m_filter(filter), m_pattern(filter.pattern, true), m_status(status) {}
 
-    // Their addresses, each before those below it.
+    // Returns the descendants' addresses. Each address comes before those below it.
     std::vector<std::string> FindDescendantsOfClass(IObject& root)
     {
         const IContainer* const container = std::as_const(root).asContainer(m_status);
@@ -65,7 +65,7 @@ private:
     void CollectDescendants(const IContainer& container, int32_t level = 0);
     bool IsOfClass(const std::string& className)
     {
-        if (className != m_lastClass) {  // most are of the same
+        if (className != m_lastClass) {  // most objects have the class of the one before
             m_lastIsWanted = ClassNameIsKindOf(className, m_filter.className);
             m_lastClass = className;
         }
@@ -85,7 +85,7 @@ private:
     std::vector<std::string> m_found;
 };
 
-// What was never written has no type yet. After a failure nobody is asked.
+// True if the variable has the wanted type. A variable that was never written has no type yet. After a failure no other object is asked.
 bool DescendantSearch::HasType(const IObject& child)
 {
     if (!m_filter.type)
@@ -149,7 +149,7 @@ MgErr fq_variable_dynamic_FindDescendants(uint32_t containerRef, LStrArrayHandle
 
 // -- For compiled code
 
-// 0 for those that nobody has opened by this address.
+// Stores a refnum for each address, or 0 if no program has opened the object by that address.
 static void GiveRefnums(const std::vector<std::string>& addresses, uint8_t*** refnums, JQStatus& status)
 {
     DataPtr array(refnums, TDRArray(1, GetVariableObjectRefTD()));
@@ -231,7 +231,7 @@ void GetRemoteEngines(IEngine& engine, void* value, JQStatus& status)
 void GetAllVariableDescendents(IObject& object, void* value, JQStatus& status)
 {
     if (!std::as_const(object).asContainer(status))
-        return status.raise(kArgErr);  // the caller keeps what he has
+        return status.raise(kArgErr);  // the caller's list stays as it is
     const DescendantSearch::Filter filter{.className = variableClassName};
     GiveTexts(DescendantSearch(filter, status).FindDescendantsOfClass(object), value, status);
 }

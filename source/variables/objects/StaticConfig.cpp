@@ -29,7 +29,7 @@ MgErr SetConfiguredDataType(const TDR& typeOrNone, JqVariant* record)
     return err ? err : record->SetAttribute(kDataType, &slot, GetJqVariantTD());
 }
 
-// False: it isn't there, or is of another kind, and the value stays.
+// Reads an entry of the record. If it is missing or has another type, returns false and leaves the value as it is.
 static bool GetFromRecord(OrNull<const JqVariant*> record, const char* name, OrNull<void*> value, const TDR& type, const char* failure)
 {
     if (!record || !record->HasAttributeNamed(name))

@@ -43,7 +43,7 @@ static NetworkStream* StreamOf(OrNull<IObject*> object, JQStatus& status, int32_
     return stream;
 }
 
-// work(stream, status)
+// Calls work(stream, status) for the stream behind the refnum.
 template <class Work> static MgErr WithStream(uint32_t refnum, Bool32* isError, Work work)
 {
     return StatusOf(isError, [&](JQStatus& status) {
@@ -53,7 +53,7 @@ template <class Work> static MgErr WithStream(uint32_t refnum, Bool32* isError, 
     });
 }
 
-// Streams open at once: nobody has to wait.
+// Opens the stream if necessary. The caller never has to wait, because streams open at once.
 static bool OpenForUse(NetworkStream& stream, uint32_t access, const char* who, JQStatus& status)
 {
     if (!EnsureOpenForAccess(stream, nullptr, {.access = access, .skipTypeCheck = true}, nullptr, nullptr, status))
@@ -170,7 +170,7 @@ MgErr FlushAndWaitUntilEmptyStreamCallback(const uint32_t* refnum, uint8_t* isPe
         JQStatus asked;
         if (mode == kWithPeer)
             stream.getRemoteBufferInfo(&first, &second, asked);
-        *isPending = !asked.failed() && (first != second || unread || unsent);  // a peer that has gone takes nothing more
+        *isPending = !asked.failed() && (first != second || unread || unsent);  // a disconnected peer takes no more elements
     });
 }
 
@@ -192,7 +192,7 @@ MgErr StreamMultiElementReadWithTimeoutCallback(Bool32 explicitOnly, const int32
                                     .typeMap = dataSpace->typeMap, .typeIndex = typeIndex, .skipTypeCheck = skipTypeCheck != 0, .movesElements = true};
         if (!stream || !IsOpenForTimedAccess(object, request, timedOut, mustWait, occurrence, status))
             return;
-        *timedOut = 0;  // what fails may leave it as it is
+        *timedOut = 0;  // set here, because a failing read may not set it
         stream->multiRead(data, uint32_t(*countOrAll), unused, timedOut, occurrence, status);
         if (*timedOut)
             status.merge(ResetToDefaultDataDSTM(dataSpace->typeMap, typeIndex, data), true);
@@ -254,7 +254,7 @@ MgErr fq_variable_dynamic_DataExchange_TagLeafClassForTag(const LStrHandle* addr
 
 namespace fq::variable::dynamic::getters {
 
-// The end point, opened for a look at it if need be. Null: the status has failed, or nothing is to be said.
+// Returns the end point, after opening it if necessary. Returns null if the status has failed or there is nothing to report.
 static NetworkStream* StreamToAsk(IObject& object, uint32_t access, const char* who, JQStatus& status)
 {
     NetworkStream* const stream = StreamOf(&object, status);

@@ -129,7 +129,7 @@ int32_t fq_variable_dynamic_VariableEngine_IsKindOf(uint32_t refnum, const LStrH
 MgErr fq_variable_dynamic_FileVariable_TagGet(uint32_t, int32_t, void*) { return kNotSupportedErr; }
 MgErr fq_variable_dynamic_FileVariable_TagSet(uint32_t, int32_t, void*) { return kArgErr; }
 
-// -- As a library for tags
+// -- Interface of a library for tags
 
 static MgErr CompareUserData(const JqVariant& in, JqVariant* out)
 {
@@ -161,7 +161,7 @@ MgErr DataExchange_GetInfo(uint32_t appRefOrNone, uint32_t unused, OrNull<ConstP
     return Variable_GetInfo(appRefOrNone, unused, tagClass, tag, kind, in, out);
 }
 
-// One entry, which says that a browser knows the names.
+// Returns a single entry, which says that a browser knows the names.
 MgErr Variable_GetIOControlNames(uint32_t, ConstPStr, LStrArrayHandle*, JqVariantArray*** details)
 {
     constexpr uint32_t kId = 2, kFlags = 0x30000;

@@ -15,11 +15,11 @@ using namespace fq::variable;
 using namespace fq::variable::dynamic;
 namespace hyx = fq::hyx;
 
-// Null: the status has failed.
+// Returns null if no pack can open the address; the status has then failed.
 static const IVarTypeFeaturePack* PackOf(const URL& url, JQStatus& status)
 {
     const SmartPtr<IFeaturePack> pack = VariableManager::instance().findFeaturePack(url.featurePackName(), true);
-    const IVarTypeFeaturePack* const opener = pack ? pack->iVarTypeFP() : nullptr;  // the manager keeps it
+    const IVarTypeFeaturePack* const opener = pack ? pack->iVarTypeFP() : nullptr;  // the manager keeps the pack alive
     if (!opener)
         status.raise(kUnspecifiedErr);
     return opener;
@@ -27,7 +27,7 @@ static const IVarTypeFeaturePack* PackOf(const URL& url, JQStatus& status)
 
 // -- Opening
 
-// What was opened, behind a refnum, if it is of that class.
+// Gives the opened object a refnum. Raises kOtherClassErr if its class isn't `ancestor` or derived from that.
 template <class Opened> static void Register(const SmartPtr<Opened>& opened, const std::string& className, const std::string& ancestor,
                                              OpenRefnums<Opened>* refnums, uint32_t* refnum, JQStatus& status)
 {
@@ -115,8 +115,8 @@ static Leaf ResolveTagLeafClass(const URL& url, const std::string& className, JQ
     return leaf;
 }
 
-// The first scheme of which there is such a variable, or the last one if there is only a warning. The first error counts if
-// there is none.
+// Looks for the variable with each scheme. The first scheme without any error or warning counts, otherwise the last one if it gave only a
+// warning. If there is no such variable, the status gets the first error.
 static Leaf TrySchemes(const URL& url, const std::string& className, JQStatus& status)
 {
     JQStatus failures;

@@ -13,7 +13,7 @@ using namespace fq::variable::dynamic;
 
 namespace {
 
-// What a program wants to open, as its types say it.
+// What a program wants to open, as its types describe it.
 struct OpenRequest {
     OpenRequest(const DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex)
         : refnumType(TypeAt(dataSpace->typeMap, refnumTypeIndex)), dataType(CallbackDataType(dataSpace->typeMap, typeIndex, refnumType)),
@@ -72,7 +72,7 @@ MgErr SharedVariableDynamicOpenCallback(VariableOpenFlavor flavor, const uint32_
                                         int32_t refnumTypeIndex, OrNull<const VariableAccessOptions*> options, uint32_t bufferCount,
                                         uint32_t* occurrence, int32_t* timeoutMs, Bool32* isErrorInOut)
 {
-    // Some objects leave them as they are, and the caller would wait for what an earlier call left there.
+    // Some objects don't set these two, and the caller would then wait for the occurrence of an earlier call.
     if (occurrence)
         *occurrence = 0;
     if (timeoutMs)
@@ -86,7 +86,7 @@ MgErr SharedVariableDynamicOpenCallback(VariableOpenFlavor flavor, const uint32_
         uint32_t access = 0;
         if (!object || !resolveAccess(wanted, object->getAllowedAccess(status), &access, status))
             return;
-        const ObjectOpenLock lock(object.get(), &object);  // whatever the flavor: other clumps may use the same refnum
+        const ObjectOpenLock lock(object.get(), &object);  // needed for each flavor, since other clumps may use the same refnum
         OpenAs(*object, flavor, access, request, bufferCount, occurrence, timeoutMs, status);
         object->setExplicitOpen(true, status);
     });
@@ -108,7 +108,7 @@ MgErr SharedVariableDynamicFinishSyncOpenCallback(const uint32_t* refnum, DSHead
 
 // -- Reading and writing
 
-// True: the object is open and may be used. Else the caller waits, or the status has failed.
+// Returns true if the object is open and may be used. Otherwise the caller has to wait, or the status has failed.
 static bool IsReady(ObjectUse& object, const AccessRequest& request, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeout, JQStatus& status)
 {
     return !EnsureOpenForAccess(*object, &object, request, occurrence, timeout, status) && !status.failed();
@@ -177,7 +177,7 @@ MgErr SharedVariableDynamicReadWithTimeoutCallback(Bool32 explicitOnly, const ui
         const AccessRequest request{IObject::kReadAccess, explicitOnly != 0, readTimestamps == 1, dataSpace->typeMap, typeIndex, skipTypeCheck != 0};
         if (!IsOpenForTimedAccess(object, request, timedOut, mustWait, occurrence, status))
             return;
-        *timedOut = 0;  // what fails may leave it as it is
+        *timedOut = 0;  // set here, because a failing call may not set it
         object->blockingRead(data, time, timedOut, occurrence, status);
         if (*timedOut && !variable->asNetworkStream(status))
             status.merge(ResetToDefaultDataDSTM(dataSpace->typeMap, typeIndex, data), true);

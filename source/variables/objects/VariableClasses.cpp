@@ -11,8 +11,8 @@ namespace {
 
 struct ClassRow {
     const char* name;
-    const char* parent;      // null: none
-    const char16_t* scheme;  // null: any
+    const char* parent;      // null if the class has none
+    const char16_t* scheme;  // null if any scheme fits
 };
 
 constexpr ClassRow kClasses[] = {
@@ -45,8 +45,8 @@ static const ClassRow* FindClass(const std::string& name)
 
 TDRUserDefinedDAZu ClassId(const std::string& className) { return TDRUserDefinedDAZu(kRefUserDefinedTag, variableGenericTypeName, className.c_str()); }
 
-// The object manager knows a class only after a program has registered it, and takes two that it doesn't know for the same: it
-// is asked about foreign ones only.
+// Asks the object manager only about classes that aren't in the table. It knows a class only after a program has registered it, and takes
+// two unknown classes for the same one.
 bool ClassNameIsKindOf(const std::string& className, const std::string& ancestor)
 {
     if (className == ancestor)

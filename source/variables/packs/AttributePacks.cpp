@@ -61,7 +61,7 @@ static std::optional<double> NumberOf(const String& text)
     }
 }
 
-// -- Those that are only kept
+// -- Packs whose attributes are only stored
 
 #define WITH_EVENT(kind, ...) {kind ":Enabled"}, {kind ":Name"}, __VA_ARGS__ __VA_OPT__(,) {kind ":Priority"}, {kind ":AckType"}, {kind ":Area"}, {kind ":Description"}, {kind ":AllowLog"}
 #define LIMIT(kind) WITH_EVENT(kind, {kind ":Limit", true}, {kind ":Deadband", true})
@@ -95,7 +95,7 @@ static constexpr PackAttribute kInitialValueAttributes[] = {{"Value", true}};
 
 InitialValueFeaturePack::InitialValueFeaturePack() : AttributeFeaturePack("Initial Value", kInitialValueAttributes) {}
 
-// What a text begins with, as streams read numbers, in the range of an integer type.
+// True if the text begins with a number in the range of the integer type. Reads numbers as streams do.
 static bool IsIntegerOfType(std::string_view text, TDTypeCode typeCode)
 {
     const bool isSigned = typeCode <= kTCInt64;
@@ -178,7 +178,7 @@ static int32_t CheckRanges(const AttributeLookup (&ends)[4])
     const std::optional<double> engMin = NumberOf(ends[2].value), engMax = NumberOf(ends[3].value);
     if (!engMin || !engMax)
         return kNotANumberErr;
-    return *engMin == *engMax ? kEngineeringRangeErr : kNoErr;  // downwards is fine
+    return *engMin == *engMax ? kEngineeringRangeErr : kNoErr;  // the range may be descending
 }
 
 bool ScalingFeaturePack::validateAttributes(const Variable& variable, int32_t& error) const

@@ -12,7 +12,7 @@ bool GlobalFeaturePack::validateAttributes(const Variable& variable, int32_t& er
     return true;
 }
 
-// Once all of them had time stamps.
+// In old versions all global variables had time stamps.
 void GlobalFeaturePack::mutateVariableAttributes(uint32_t version, Variable* variable) const
 {
     constexpr uint32_t kLastWithoutChoice = 0x08102018;

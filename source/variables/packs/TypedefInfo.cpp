@@ -22,7 +22,7 @@ static void SetTypedefPath(TDW& td, OrNull<ConstPath> path)
 {
     const TDRTypedef attribute = td.GetTypedef();
     TDWTypedef changed(attribute.GetQualifiedName(), attribute.GetFlags());
-    (void)changed.SetPath(path);  // it has an attribute
+    (void)changed.SetPath(path);  // can't fail, because the type has a typedef attribute
     td.SetTypedef(TDRTypedef(changed));
 }
 

@@ -22,25 +22,26 @@ namespace {
 
 constexpr uint32_t kMaxAge = 2000;
 
-using Folder = std::map<hyx::WString, BrowsedItem>;  // names differ in more than their case
+using Folder = std::map<hyx::WString, BrowsedItem>;  // the names are compared without regard to case
 
-// Who comes first browses, and the others wait for what he finds.
+// The result of listing a folder. The first thread that asks lists it, and the others wait for the result.
 struct Listing {
-    std::shared_ptr<const Folder> folder;  // null: the code says why
+    std::shared_ptr<const Folder> folder;  // null if listing failed; then code says why
     int32_t code = kNoErr;
     uint32_t fillTime = 0;
 };
 struct CacheEntry {
     std::shared_future<Listing> underWay;
-    std::shared_ptr<const Folder> folder;  // null: it is being listed
+    std::shared_ptr<const Folder> folder;  // null while the folder is being listed
     uint32_t fillTime = 0;
 };
 
 }  // namespace
 
-// The lock guards the map. Nobody browses under it.
+// Guards gCache. No thread may browse while it holds this lock.
 static constinit ThMutex gCacheMutex = nullptr;
-static auto& gCache = *new std::map<hyx::String, CacheEntry>;  // a process that ends without stopping the engine clears it last
+// Never deleted, because a process that ends without stopping the engine clears it after all static objects.
+static auto& gCache = *new std::map<hyx::String, CacheEntry>;
 
 void InitBrowseCache()
 {
@@ -76,7 +77,7 @@ static void DropOldFolders()
     });
 }
 
-// Its age counts from when the machine has listed all, which may last longer than it is kept.
+// Lists the folder. Its age counts from the end of the listing, which may take longer than kMaxAge.
 static Listing Browse(const WSQ_URL& address)
 {
     Listing listing;
@@ -97,7 +98,7 @@ static Listing Browse(const WSQ_URL& address)
     return listing;
 }
 
-// A folder that couldn't be listed is looked at anew by the next who asks.
+// Stores the listing. A folder that couldn't be listed is removed, so that the next thread that asks tries again.
 static void EnterFolder(const hyx::String& key, const Listing& listing)
 {
     const ThMutexHolder hold(gCacheMutex);
@@ -148,7 +149,7 @@ static TDR TypeOfItem(const KavloBrowseItem& item, JQStatus& status)
     return JqVariantGetDataPtrAsJqVariant(value, &nested) ? value->GetType() : *JqVariantGetType(nested);
 }
 
-// Null: the status has failed.
+// Returns null if the status has failed.
 static std::shared_ptr<const BrowsedItem> FindItem(const BrowsePlace& place, JQStatus& status)
 {
     if (!place.folder) {

@@ -23,8 +23,8 @@ void FreeBrowseItem(KavloBrowseItem* item)
 namespace {
 
 struct BrowserEntries {
-    using NewBrowser = int32_t (*)(int32_t, int32_t, KavloBrowser** browser);  // 0: it failed
-    NewBrowser decorated, plain;                                               // under either name
+    using NewBrowser = int32_t (*)(int32_t, int32_t, KavloBrowser** browser);  // returns 0 if it fails
+    NewBrowser decorated, plain;                                               // a module has the function under one of two names
 };
 
 }  // namespace
@@ -38,9 +38,9 @@ static constinit ModuleEntries<BrowserEntries> gBrowserLibrary(
     OpenModuleAnywhere);
 
 static constinit std::atomic<KavloBrowser*> gIdleBrowser = nullptr;
-static constinit std::atomic<uint32_t> gLastBrowse = 0;  // to another place, or anew to the same
+static constinit std::atomic<uint32_t> gLastBrowse = 0;  // when the browser last went to another place, or read the same place again
 
-// What the module throws is a failure.
+// Calls the module. An exception counts as a failure.
 template <class Call> static int32_t Ask(Call call) { return CallModule(call, int32_t(kBrowseFailedErr)); }
 
 static int32_t NewBrowser(KavloBrowser** browser)
@@ -75,7 +75,7 @@ static hyx::WString LocationOf(KavloBrowser* browser)
     return location;
 }
 
-// The way over the root makes the browser forget what it knows of a place.
+// Makes the browser read the place again if what it knows is too old. It forgets a place when it is sent to the root.
 static void ForgetWhatIsOld(KavloBrowser* browser, const hyx::WString& wanted)
 {
     constexpr uint32_t kMaxAge = 2000;
@@ -90,7 +90,8 @@ static void ForgetWhatIsOld(KavloBrowser* browser, const hyx::WString& wanted)
     DBG_REPORT(kDPrintf, "Invalidating Shared Variable dynamic API browse cache");
 }
 
-AutoKavloBrowser::AutoKavloBrowser(const hyx::KavloURL& location, JQStatus& status) : AutoKavloBrowser()  // so it ends, whatever is thrown
+// Delegates, so that the destructor runs even if this constructor throws.
+AutoKavloBrowser::AutoKavloBrowser(const hyx::KavloURL& location, JQStatus& status) : AutoKavloBrowser()
 {
     if (status.failed())
         return;
@@ -113,7 +114,7 @@ AutoKavloBrowser::~AutoKavloBrowser()
         Release(m_browser);
 }
 
-// Of any length, and nobody here looks at them: they would stay as long as the item.
+// Frees the item's texts. They can have any length, and aren't needed here, but would be kept as long as the item.
 static void DropTexts(KavloBrowseItem* item)
 {
     constexpr uint32_t kTexts = KavloBrowseItem::kText24 | KavloBrowseItem::kText56;

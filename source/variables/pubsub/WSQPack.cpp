@@ -14,7 +14,7 @@ WSQFeaturePack::~WSQFeaturePack() { UninitBrowseCache(); }
 
 // -- Addresses
 
-// Null: there is no such item, and the status has failed.
+// Returns null if there is no such item; the status has then failed.
 static const char* LeafClassOf(const URL& url, const std::string& className, JQStatus& status)
 {
     if (url.pathKind() == URL::kNoPath)

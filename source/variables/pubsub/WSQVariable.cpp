@@ -14,7 +14,7 @@ void WSQVariable::Connect(uint32_t access, bool readTimestamps, JQStatus& status
 {
     if (status.failed())
         return;
-    pendingOpen() = {};  // the connection that it waits for ends here
+    pendingOpen() = {};  // an open that waits for the former connection ends here
     m_connection.open(Address().kavloURLStr(false), access, readTimestamps, std::max(m_bufferSize, 1u), status);
     if (status.failed())
         close(status);
@@ -44,7 +44,7 @@ void WSQVariable::asyncOpen(uint32_t access, const TDR& type, bool readTimestamp
     markOpened(access, type, readTimestamps, status);
 }
 
-// The open that has been begun last counts, also for who began one before.
+// Finishes the open that was begun last. It also counts for callers that began an earlier one.
 void WSQVariable::finishSyncOpen(uint32_t access, const TDR& type, bool readTimestamps, JQStatus& status)
 {
     if (status.failed())
@@ -75,7 +75,7 @@ bool WSQVariable::isSyncOpenInProgress(uint32_t access, uint32_t* occurrence, JQ
     return pending;
 }
 
-// Without a new right there is nothing to wait for.
+// Extends the rights of an open variable. The caller only has to wait if a right is new.
 void WSQVariable::reopen(uint32_t access, bool readTimestamps, uint32_t* occurrence, int32_t* timeoutMs, JQStatus& status)
 {
     if (status.failed())
@@ -105,7 +105,7 @@ void WSQVariable::write(const void* data, JQStatus& status) { m_connection.write
 
 void WSQVariable::blockingRead(void* data, OrNull<ATime128*> time, uint8_t* timedOut, uint32_t* occurrence, JQStatus& status)
 {
-    *timedOut = 1;  // a value takes it back
+    *timedOut = 1;  // set to 0 if there is a value
     m_connection.read(getDataTDR(status), data, time, timedOut, status);
     if (status.failed())
         *timedOut = 0;

@@ -48,7 +48,7 @@ int32_t RTFIFOArrayHelper::Read(void* data, OrNull<ATime128*> time, void** keptI
     if (!*swapped)
         std::swap(*array, *reinterpret_cast<UHandle*>(keptInOut));
     *swapped = true;
-    if (const MgErr err = Resize(array)) {  // the program may have made it smaller
+    if (const MgErr err = Resize(array)) {  // the program may have made the array smaller
         *errorFlag = 1;
         return err;
     }
@@ -58,7 +58,7 @@ int32_t RTFIFOArrayHelper::Read(void* data, OrNull<ATime128*> time, void** keptI
     return result;
 }
 
-// The elements, and default values behind them.
+// Copies the elements to `spare`, and fills the rest of it with default values.
 MgErr RTFIFOArrayHelper::Pad(OrNull<UHandle> array, uint32_t count, UHandle* spare) const
 {
     const uint32_t size = uint32_t(m_element.DataSize());
@@ -108,7 +108,7 @@ private:
         const int32_t count = IsArray() ? int32_t(std::max(m_shape.arrayLength, 1u)) : 1;
         return WaveformTranslator::New(m_type, int32_t(m_elementSize), count, TDRAnalogWaveform(ElementOf(m_type)).GetSampleTD().DataSize(), IsArray());
     }
-    // Translators answer as modules do.
+    // Translators return warnings above 0, as modules do. Nodes expect them below 0, with *errorFlag false.
     static int32_t Translated(MgErr err, Bool32* errorFlag)
     {
         *errorFlag = err < 0;
@@ -116,7 +116,7 @@ private:
     }
 
     std::unique_ptr<WaveformTranslator> m_reading, m_writing;
-    Lock<"FIFO waveforms"> m_readLock, m_writeLock;  // of their buffers
+    Lock<"FIFO waveforms"> m_readLock, m_writeLock;  // guard the translators' buffers
 };
 
 MgErr RTFIFOWaveformHelper::Create()
@@ -175,13 +175,14 @@ int32_t RTFIFOWaveformHelper::Write(const void* data, void**, Bool32* errorFlag)
     const MgErr err = m_writing->WriteWaveforms(data, &bytes);
     if (err)
         return Translated(err, errorFlag);
-    std::fill(m_writing->Buffer() + bytes, m_writing->Buffer() + m_writing->BufferSize(), uint8_t(0));  // of an array with fewer waveforms
+    // Clears the rest if the array has fewer waveforms.
+    std::fill(m_writing->Buffer() + bytes, m_writing->Buffer() + m_writing->BufferSize(), uint8_t(0));
     return m_cell.Write(m_writing->Buffer(), errorFlag);
 }
 
 }  // namespace
 
-// -- Which one
+// -- Choosing the helper for a type
 
 static uint64_t ElementSize(const TDR& type, const RTFIFOShape& shape)
 {

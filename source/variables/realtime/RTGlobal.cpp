@@ -15,20 +15,20 @@
 using namespace fq::variable;
 using namespace fq::variable::RT;
 
-// -- One value deep
+// -- Variables that hold one value
 
 namespace {
 
 struct NonBufferedVariable {
     std::unique_ptr<RTFIFOHelper> helper;
     Lock<"real-time variable"> lock;
-    uint32_t users = 0;  // under it: reserved nodes, for whom the cell is there
+    uint32_t users = 0;  // number of reserved nodes, which use the cell; guarded by lock
 };
 
 struct RTGlobalNodeState {
     void* kept = nullptr;
     bool swapped = false;
-    MgErr reserveErr = kMemErr;  // also if the reservation throws
+    MgErr reserveErr = kMemErr;  // remains kMemErr if the reservation throws
 };
 
 NonBufferedVariable& NonBuffered(const NodeData* node) { return *static_cast<NonBufferedVariable*>(node->record->volatileData); }
@@ -48,7 +48,7 @@ MgErr RemoveUser(NonBufferedVariable& variable)
     return --variable.users ? kNoErr : variable.helper->Delete();
 }
 
-// 0: the node may go on.
+// Returns 0 if the node's reservation succeeded.
 int32_t FailedReservation(const NodeData* node, Bool32* errorStatus)
 {
     const MgErr err = node->state ? StateOf(node)->reserveErr : kMemErr;
@@ -118,7 +118,7 @@ uint32_t RTGlobalNonBufferedRunTimeInterface::GetOccurrence(NodeData*)
     return 0;
 }
 
-// -- Deeper
+// -- Variables that hold several values
 
 MgErr fq::variable::RT::MakeVariableFifo(const TDR& type, const RTFIFOShape& shape, bool timestamps, uint32_t* fifo)
 {
@@ -150,9 +150,9 @@ MgErr fq::variable::RT::PrepareDatum(const TDR& type, const RTFIFOShape& shape, 
 namespace {
 
 struct RTGlobalBufferedVolatileData {
-    Lock<"real-time variable"> lock;  // of both
+    Lock<"real-time variable"> lock;  // guards users and fifo
     uint32_t users = 0;
-    uint32_t fifo = 0;  // its refnum; 0: there is none
+    uint32_t fifo = 0;  // refnum of the FIFO; 0 if there is none
 };
 
 RTGlobalBufferedVolatileData* Buffered(OrNull<const NodeData*> node)
@@ -195,7 +195,7 @@ void GlobalVariableRTGlobalReserve(DSHeader* dataSpace, uint32_t typeIndex, Node
 {
     *fifo = 0;
     RTGlobalBufferedVolatileData* const variable = Buffered(node);
-    *status = variable ? kMemErr : kFailureErr;  // kMemErr: if something throws
+    *status = variable ? kMemErr : kFailureErr;  // remains kMemErr if something throws
     if (!variable)
         return;
     const TDR& type = TypeAt(dataSpace->typeMap, int32_t(typeIndex));
@@ -213,6 +213,6 @@ void GlobalVariableRTGlobalUnreserve(OrNull<NodeData*> node, uint32_t)
     const std::lock_guard hold(variable->lock);
     if (!variable->users || --variable->users || !variable->fifo)
         return;
-    (void)RTFIFODelete(&variable->fifo, 1, 0);  // a program may have deleted it
+    (void)RTFIFODelete(&variable->fifo, 1, 0);  // fails if a program has deleted the FIFO
     variable->fifo = 0;
 }

@@ -9,7 +9,7 @@ static constexpr PackAttribute kAttributes[] = {{"UseBuffering"}, {"BufferLength
 
 RTFeaturePack::RTFeaturePack() : AttributeFeaturePack(kName, kAttributes) {}
 
-// Null: there is no such attribute. 0 for a text without a number.
+// Returns the attribute's number, or 0 if its text has none. Returns no value if there is no such attribute.
 static std::optional<int32_t> NumberAt(const Variable& variable, const char* pack, const char* attribute)
 {
     int32_t value = 0;
@@ -19,7 +19,7 @@ static std::optional<int32_t> NumberAt(const Variable& variable, const char* pac
 
 static bool IsAtMost(const std::optional<int32_t>& value, int32_t limit) { return value && *value <= limit; }
 
-// The values of a variable that is buffered on the network, too, have to fit there.
+// Returns false if the variable is also buffered on the network and its values don't fit there.
 static bool FitsNetwork(const Variable& variable, const std::optional<int32_t>& value, const char* attribute)
 {
     const bool isBuffered = VariableTypeName(variable) == kNetwork && GetFeaturePackBooleanAttribute(variable, kNetwork, "UseBuffering");

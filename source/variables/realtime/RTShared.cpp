@@ -20,7 +20,7 @@
 
 using namespace fq::variable;
 
-// The type as it goes through a FIFO.
+// Returns the type that the values have in a FIFO: strings become arrays of bytes.
 static TDR FifoTypeOf(const TDR& type) { return type.IsStringOnly() ? GetUbyt1DTD() : type; }
 
 // -- Variables
@@ -61,7 +61,7 @@ namespace {
 
 struct RTSharedNodeState {
     const PubSubEntries* library = nullptr;
-    uint32_t subscription = 0;  // not 0: the module uses the FIFO, whatever it answered
+    uint32_t subscription = 0;  // if not 0, the module uses the FIFO, even if it returned an error
 };
 
 bool IsBound(OrNull<const NodeData*> node)
@@ -75,9 +75,9 @@ bool IsBound(OrNull<const NodeData*> node)
 const std::string& AddressOf(const NodeData* node) { return static_cast<const RTSharedVolatileData*>(node->record->volatileData)->address.address; }
 
 struct WaveformShape {
-    uint32_t waveforms = 0;  // 0: one, or none
+    uint32_t waveforms = 0;  // 0 for one waveform or none
     uint32_t points = 0;
-    uint16_t flexType = 0;  // of its samples; 0: no waveform
+    uint16_t flexType = 0;  // type of the samples; 0 if there is no waveform
 };
 
 WaveformShape ShapeOf(const TDR& type, const RT::RTFIFOShape& shape)
@@ -87,7 +87,8 @@ WaveformShape ShapeOf(const TDR& type, const RT::RTFIFOShape& shape)
     return flexType ? WaveformShape{type.IsArray() ? shape.arrayLength : 0, shape.pointsPerWaveform, flexType} : WaveformShape();
 }
 
-// What a writing node's variable has before the first write, as long as all later values. std::bad_alloc, JQExcept
+// Returns the variable's value before the first write. For a node that writes, it is as long as all later values. Throws std::bad_alloc or
+// JQExcept.
 JqVariant* NewDefaultValue(const TDR& type, const RT::RTFIFOShape& shape, bool writes)
 {
     JqVariant* const value = new JqVariant;
@@ -113,7 +114,7 @@ struct Subscriber {
     int32_t Subscribe(CNBFIFOInstance* fifo)
     {
         const auto entry = state.library->subscribe;
-        if (!entry || !state.library->unsubscribe)  // what can't be ended doesn't begin
+        if (!entry || !state.library->unsubscribe)  // a subscription that can't be ended must not begin
             return kNoSubscriptionsErr;
         const WaveformShape waveform = ShapeOf(type, config.shape);
         JqVariant* const value = NewDefaultValue(type, config.shape, node.direction);
@@ -125,7 +126,7 @@ struct Subscriber {
             },
             int32_t(kFailureErr));
         if (code && !state.subscription)
-            value->Release();  // else it is the module's
+            value->Release();  // otherwise the module owns the value
         return code;
     }
 };
@@ -215,7 +216,7 @@ void* SharedVariableRTSharedGetDataPtr(JqVariant* value, uint32_t* byteCount, ui
     return first;
 }
 
-// The source's own datum where it has the type, else the destination's, converted.
+// Returns the source's own datum if it has the destination's type. Otherwise converts it into the destination's datum.
 static int32_t DatumAs(const TDR& fifoType, OrNull<JqVariant*> destination, const JqVariant& source, void** datum)
 {
     constexpr uint32_t kConvertible = kDiffSlight | kDiffSmaller | kDiffSizes | kDiffConvert;

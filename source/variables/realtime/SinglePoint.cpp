@@ -10,7 +10,7 @@ struct SinglePointEntries {
     int32_t (*remove)(uint32_t a, uint32_t b);
 };
 
-// Under the name that other targets have for it, too.
+// Opens the library. Tries the name that it has on other targets first, then `name`.
 static MgErr OpenEitherName(const char* name, ExtLib_t** library)
 {
     return LoadExternalLib("rtvarsup.dll", library) ? LoadExternalLib(name, library) : kNoErr;
@@ -33,7 +33,7 @@ template <auto entry, class... Args> static int32_t Call(const SinglePointEntrie
     return CallModule([&] { return (entries->*entry)(args...); }, int32_t(kFailureErr));
 }
 
-// The module's warnings are above 0, those of nodes below.
+// Modules return warnings above 0, but nodes expect them below 0, with *errorFlag false.
 static int32_t AsNodesHaveIt(int32_t result, Bool32* errorFlag)
 {
     *errorFlag = result < 0;

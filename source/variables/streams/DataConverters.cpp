@@ -36,7 +36,7 @@ static TDR TypeOf(const BufferWrapper& flattenedType)
 
 namespace {
 
-// The module calls these between routines of compiled code, which no exception may reach.
+// The module calls these functions between routines of compiled code, so they must not throw.
 class P2PDataConverterFactory final : public nwstreams::IDataConverterFactory {
 public:
     MgErr getValidFormats(const BufferWrapper& flattenedType, hyx::Vector<uint8_t>* formats) override

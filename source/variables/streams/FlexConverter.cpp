@@ -1,4 +1,4 @@
-// Values of any type.
+// Converts values of any type.
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "types/core/descriptors/ReleaseData.h"
@@ -16,7 +16,7 @@ namespace {
 
 using namespace nwstreams;
 
-constexpr uint32_t kLengthSize = 4;  // in front of each value
+constexpr uint32_t kLengthSize = 4;  // bytes of the length before each value
 
 class P2PBufferAdaptor final : public UncountedBlob {
 public:
@@ -62,24 +62,24 @@ private:
 
     const std::vector<uint8_t> m_flattenedType;
     const TDR m_type;
-    const TDRArray m_element;  // the same type, if it is an array
+    const TDRArray m_element;  // m_type as an array; null if it isn't one
     const uint32_t m_dimensions;
-    const TDR m_value;  // that arrays are made of
+    const TDR m_value;  // type of a single value in the arrays
     const uint32_t m_valueSize;
-    const TDRArray m_values;  // of several elements
-    TDRSubArray m_view;       // of an element among them
+    const TDRArray m_values;  // array of several stream elements
+    TDRSubArray m_view;       // view of one element in m_values
 };
 
 // -- To the network
 
-// A row is an element: one value, or an array with all dimensions but the first.
+// Sends each row as an element: one value, or an array with all dimensions but the first.
 MgErr P2PFlexDataConverter::convertMultipleToNetwork(unsigned long count, const void* valueArray, IOutputIterator& elements)
 {
     const UHandle array = *static_cast<const UHandle*>(valueArray);
     if (!array)
         return kNoErr;
     return CodeOf([&] {
-        std::vector<uint32_t> view(1 + 2 * m_dimensions);  // a SubArray
+        std::vector<uint32_t> view(1 + 2 * m_dimensions);  // has the layout of a SubArray
         auto* const dimensions = reinterpret_cast<StridedDimension*>(view.data() + 1);
         uint32_t rowSize = m_valueSize;
         for (uint32_t i = m_dimensions; i-- > 0; rowSize *= uint32_t(dimensions[i].size))
@@ -99,7 +99,7 @@ MgErr P2PFlexDataConverter::convertMultipleToNetwork(unsigned long count, const 
 
 // -- From the network
 
-// Into a new block, for the caller.
+// Reads the value into a new block, which belongs to the caller.
 MgErr P2PFlexDataConverter::ReadValue(const IElement& element, void** block) const
 {
     if (element.size() < kLengthSize)
@@ -121,7 +121,8 @@ MgErr P2PFlexDataConverter::convertToNative(const IElement& element, void* data)
     return kNoErr;
 }
 
-// A peer may claim any size: there has to be a byte for each value, or memory for all of them would be asked for.
+// Reads the sizes of an array. A peer may claim any size, so the element must have at least a byte for each value: otherwise memory for all
+// of them would be requested.
 static MgErr SizesOf(const IElement& element, bool hasBytes, std::vector<int32_t>* sizes)
 {
     if (element.size() < kLengthSize || (element.size() - kLengthSize) / 4 < sizes->size())
@@ -133,7 +134,8 @@ static MgErr SizesOf(const IElement& element, bool hasBytes, std::vector<int32_t
     }
     int32_t overflow = 0;
     const uint32_t count = uint32_t(NArrayElts(int32_t(sizes->size()), sizes->data(), &overflow));
-    const bool isNegative = std::ranges::any_of(*sizes, [](int32_t size) { return size < 0; });  // beside a 0 it is no overflow
+    // NArrayElts reports no overflow if another size is 0.
+    const bool isNegative = std::ranges::any_of(*sizes, [](int32_t size) { return size < 0; });
     return overflow || isNegative || (hasBytes && count > element.size()) ? kMemErr : kNoErr;
 }
 
@@ -152,7 +154,7 @@ MgErr P2PFlexDataConverter::ReadSizes(IInputIterator& elements, std::vector<int3
     return kNoErr;
 }
 
-// What the values hold goes over into the row.
+// Moves the values into the row. Afterwards the row owns the memory that belongs to them.
 MgErr P2PFlexDataConverter::ReadRow(const IElement& element, uint8_t* row, uint32_t length) const
 {
     void* block;

@@ -103,7 +103,7 @@ void NetworkStream::setFlushStream(int8_t streamFlushMode, uint32_t* occurrence,
     status.ask([&](int32_t* isError) { return m_endPoint.setFlush(streamFlushMode, occurrence, isError); });
 }
 
-// -- How it stands
+// -- State
 
 void NetworkStream::getBufferInfo(OrNull<uint32_t*> size, OrNull<uint32_t*> toRead, OrNull<uint32_t*> toSend, OrNull<uint32_t*> toWrite,
                                   JQStatus& status) const

@@ -19,14 +19,15 @@ using dynamic::IObject;
 
 // -- Calls into the module
 
-// The code, and whether it is an error. The engine's own codes are, also those that its converters gave the module.
+// Returns the code, and sets *isError unless it is a warning. The engine's own codes are errors, also if its converters gave them to the
+// module.
 static MgErr P2PIsError(MgErr code, Bool32* isError)
 {
     *isError = code && code < kStreamEmptyWarning;
     return code;
 }
 
-// call(entries, &status)
+// Calls call(entries, &status), and returns the status.
 template <class Call> static MgErr AskModule(Call call)
 {
     MgErr err = kNoErr;
@@ -67,7 +68,7 @@ struct EndPointOccurrences {
 
 }  // namespace
 
-// The module's threads set occurrences under the lock: none goes meanwhile.
+// Guards occMap. The module's threads set occurrences under this lock, so that none is deleted meanwhile.
 static Lock<"occmap_cs"> occmap_cs;
 static std::map<uint32_t, EndPointOccurrences> occMap;
 
@@ -78,7 +79,7 @@ static EndPointOccurrences OccurrencesOf(uint32_t refnum)
     return found == occMap.end() ? EndPointOccurrences() : found->second;
 }
 
-// The module may have given the number to a new end point by now: that one's stay.
+// Deletes the occurrences of a closed end point. If the module has given its refnum to a new end point, that one's occurrences are kept.
 static void Forget(uint32_t refnum, uint32_t linkOccurrence)
 {
     EndPointOccurrences gone;
@@ -116,7 +117,8 @@ void FireLink(uint32_t refnum) { Fire(refnum, &EndPointOccurrences::link); }
 void FireWrite(uint32_t refnum) { Fire(refnum, &EndPointOccurrences::write); }
 void FireRead(uint32_t refnum) { Fire(refnum, &EndPointOccurrences::read); }
 
-// The program that made the end point has ended, and nobody has opened it: without a refnum nobody could close it any more.
+// Removes an end point that no program has opened, after the program that made it has ended. Without a refnum it couldn't be closed any
+// more.
 static void RemoveByLink(uint32_t link)
 {
     uint32_t refnum = 0;
@@ -149,7 +151,7 @@ static MgErr Register(uint32_t refnum, bool isWriter)
         made.Dispose();
         return kMemErr;
     }
-    EndPointOccurrences former;  // of one that the module has removed, but its closer hasn't forgotten
+    EndPointOccurrences former;  // left by an end point that the module has removed, but whose occurrences weren't deleted yet
     const MgErr err = CodeOf([&] {
         const std::lock_guard hold(occmap_cs);
         former = std::exchange(occMap[refnum], made);
@@ -271,7 +273,7 @@ MgErr P2PStream::closeByName(const URL& url, Bool32* isError) const
     return removed;
 }
 
-// -- Elements. That there was none, or no room, is no warning: *timedOut says it.
+// -- Elements. If the stream is empty or full, *timedOut says so, and there is no warning.
 
 template <class Call> MgErr P2PStream::Move(int32_t harmlessCode, uint32_t itsOccurrence, uint8_t* timedOut, uint32_t* occurrence, Bool32* isError,
                                             Call askModule) const
@@ -340,7 +342,7 @@ MgErr P2PStream::setFlush(int8_t streamFlushMode, uint32_t* occurrence, Bool32* 
     return Ask(isError, [&](const StreamEntries& module, int32_t* status) { module.setFlushStream(m_refnum, streamFlushMode, status); });
 }
 
-// -- How it stands
+// -- State
 
 MgErr P2PStream::getBufferInfo(OrNull<uint32_t*> size, OrNull<uint32_t*> toRead, OrNull<uint32_t*> toSend, OrNull<uint32_t*> toWrite,
                                Bool32* isError) const

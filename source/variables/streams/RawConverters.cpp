@@ -1,4 +1,4 @@
-// Plain numbers, and arrays of them.
+// Converts plain numbers, and arrays of them.
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "types/kinds/containers/ArrayData.h"
@@ -174,7 +174,7 @@ public:
             CopyValues<reverses>(element.bytes() + kLengthSize, FirstValue(m_row, &ArrayAt(data)), length, m_size);
         return err;
     }
-    // Nothing is stored unless all have one length.
+    // Stores nothing unless all elements have the same length.
     MgErr convertMultipleToNative(IInputIterator& elements, void* valueArray) override
     {
         const uint32_t count = elements.count();
@@ -213,7 +213,7 @@ private:
         CopyValues<reverses>(values, element.bytes() + kLengthSize, length, m_size);
         return kNoErr;
     }
-    // A peer may write anything there.
+    // Reads the length of an element, and checks it: a peer may send any number.
     MgErr ReadLength(const IElement& element, uint32_t* length) const
     {
         uint32_t size = 0;

@@ -34,7 +34,7 @@ static constexpr ModuleEntry kEntries[] = {
     {offsetof(StreamEntries, getConnectionInfo), "fq_nwstreams_getConnectionInfo"},
 };
 
-// Sites have the file with and without an extension.
+// Opens the library's file, which has an extension at some sites and none at others.
 static MgErr OpenEitherName(const char* name, ExtLib_t** library)
 {
     return LoadExternalLibFromResDir(name, library) ? OpenModuleOfResDir(name, library) : kNoErr;
