@@ -54,7 +54,8 @@ void FPAsyncRefList::Finish(uint32_t asyncRef)
         ref->Finish();
 }
 
-// Removes each reference from the list before it is finished: the code that then continues may ask again.
+// Finishes the references that pass the test. The code that waited for them may add new ones meanwhile, so Finish removes each from the
+// list first.
 template <class Test> void FPAsyncRefList::FinishIf(Test test)
 {
     for (auto next = m_refs.begin(); next != m_refs.end();) {

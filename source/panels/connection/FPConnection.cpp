@@ -75,7 +75,7 @@ void FPConnection::Close(MgErr whyOrNone)
 
 void FPConnection::NoteProgress() { m_lastProgress = UptimeInSecs(); }
 
-// Messages that are sent ahead of others reach even a client that has stopped acknowledging.
+// Notes progress unless it writes messages that are sent ahead of others: a client that no longer acknowledges anything gets these, too.
 void FPConnection::HasWritten()
 {
     if (!m_sendsPassing)

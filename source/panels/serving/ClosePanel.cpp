@@ -23,7 +23,7 @@ static bool CloseAllFor(FPServerConnection& connection, const Gexon* unit)
     return any;
 }
 
-// Holds the unit, because releasing the last client's reference would close a unit that is already being closed.
+// Keeps the unit from being purged meanwhile: releasing the last client's reference would close it, and the caller is closing it already.
 void CloseRemotePanelsOfKQ(Gexon* unit)
 {
     unit->SetPurgeability(false);
