@@ -139,8 +139,8 @@ static bool MayChange(OrNull<RemoteObj*> object, RChannel& channel)
     return !object || !object->IsServer() || !object->InheritsFrom(ISetDebuggerState::kType) || object->ObservedByRChannel(&channel);
 }
 
-// Returns whether a change must be dropped: a value for an element that the unit doesn't have, or a clump that is claimed to be held,
-// which only this engine knows. All other clients would be told of it, too.
+// Returns whether a change must be dropped, because other clients would be told of it, too: a value for an element that the unit doesn't
+// have, or the end of a clump's wait, since only this engine knows which clumps wait.
 static bool IsForNobody(const RMethod& method, OrNull<RemoteObj*> object)
 {
     if (method.ID() == kEnQPendingNode)

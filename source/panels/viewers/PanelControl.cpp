@@ -131,7 +131,7 @@ void PanelControlAccepted(FPServerConnection& connection, Gexon* unit)
     const auto waits = [](const FPObserver* each) { return each->GetStatus() == FPObserver::kWaitsForControl; };
     if (std::ranges::none_of(FPObserversOf(unit), waits))
         observer->deadline = Observer::kNoDeadline;
-    else if (observer->deadline == Observer::kNoDeadline)  // a repeated release doesn't extend the time
+    else if (observer->deadline == Observer::kNoDeadline)  // a repeated answer doesn't extend the client's time
         Limit(observer, unit);
 }
 

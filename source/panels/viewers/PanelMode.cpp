@@ -38,7 +38,7 @@ void EnterRemotePanelMode(Gexon* unit)
             return;
         FPObserver* const local = NeedLocalFPObserver(each);
         if (!local)
-            return;  // without memory for the entry, the mode could never be left again
+            return;  // if memory is short the mode isn't entered, because it could never be left again
         if (!(each->m_instrState & kKQRunMode))
             local->wasEdited = true;
         each->m_instrState |= kKQRunMode;
