@@ -83,7 +83,7 @@ void RTProtocolInterface::UpdateAutoProbeVal(OrNull<DSHeader*> header, int32_t f
 
 // -- Elements that wait until the host has handled their request
 
-static constexpr int32_t kWaits = 1;  // if no host is connected, the callers queue the element themselves
+static constexpr int32_t kWaits = 1;  // wait for the host; if none is connected, the clump is queued at once
 
 bool RTProtocolInterface::SendExecOpenFP(DataSpace* dataSpace, CalledPanelFlags panelWord, OrNull<QElement*> clump)
 {

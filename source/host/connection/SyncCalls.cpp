@@ -68,7 +68,7 @@ MgErr MakeSyncCall(JQContext* context, const MsgInfo& message, RTOpCode awaited,
         ReportNoSlot(*param.connection, message.opCode);
         return kConnBusyErr;
     }
-    const NestedCall othersGoOn;  // only outside code waits on the main thread, which handles the requests of programs meanwhile
+    const NestedCall othersGoOn;  // outside code can wait here on the main thread; other work for that thread is done meanwhile
     MgErr err = RTProtocolQueueMessage(protocol, message, param.connection.get());
     if (!err)
         err = RTProtocolWaitUntil(context, SyncCallIsReturned, &param);

@@ -71,7 +71,7 @@ constexpr Range kNoInfo[] = {
     {1170, 1177}, {1180, 1182}, {1187, 1187}, {1190, 1191}, {1193, 1195}, {1198, 1201}, {1203, 1214}, {1216, 1216}, {1220, 1220},
 };
 
-// Describes the message, and each transaction of a list, which writes a line of its own.
+// Prints each transaction of the message to the log itself, so the text for the message's own line is empty.
 std::string TraceTransactions(const PrintedMessage& message, bool received, uint32_t count, uint32_t start)
 {
     const char* const before = received ? "Tx being received:" : "Tx to be sent:";
