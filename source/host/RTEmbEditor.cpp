@@ -133,7 +133,7 @@ public:
             HostGivesUpControl(header->unit);  // a closed window can't operate the panel, and clients may be waiting for control
             header->unit->Close(kMarksAndPurges);
         } else if (!wasOpen && header->fpHeapStatus)
-            // a host gets messages about values only while its window is open, so it may have missed some
+            // A host gets messages about values only while its window is open, so it may have missed some.
             RefreshFPDCOs(dataSpace, true, Refreshed::kAll);
     }
 

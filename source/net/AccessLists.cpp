@@ -383,7 +383,8 @@ public:
         case kAccessAll: return true;
         case kUnitName: return FitsPattern(ViewOf(entry.text), m_name);
         case kUnitPath: return FIsAbsPath(m_file) && LiesAt(entry);
-        case kUnusableAccess: return Refuses(ViewOf(entry.text));  // an unusable pattern that was meant to refuse units refuses them all
+        // An unusable pattern that refuses units may mean any unit, so it refuses all.
+        case kUnusableAccess: return Refuses(ViewOf(entry.text));
         default: return false;
         }
     }

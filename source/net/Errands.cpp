@@ -233,7 +233,7 @@ public:
         const MgErr err = OccurWaitCreate(&m_limit, [](void* self) { static_cast<AddressQuestion*>(self)->Answer(kNetTimeoutErr); }, this);
         return err ? err : OccurWaitStart(&m_limit, timeoutMs);
     }
-    // runs on another thread than the main loop's
+    // Runs on another thread than the main loop's.
     void LookUp() { m_err = NCStrToIPs(reinterpret_cast<ConstPStr>(m_machine.data()), &m_ip); }
     void Answer() { Answer(m_err); }
 

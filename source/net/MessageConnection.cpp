@@ -133,7 +133,7 @@ MgErr MessageConnection::Send(std::unique_ptr<ConnWriteQueElm> message, ConnWrit
         return kMemErr;
     }
     Queue().Enqueue(std::move(message), options, added);
-    // pairs with the fence in HasMoreToWrite: either this thread sees that writing has ended, or the writer sees the new message
+    // Pairs with the fence in HasMoreToWrite: either this thread sees that writing has ended, or the writer sees the new message.
     std::atomic_thread_fence(std::memory_order_seq_cst);
     if (!IsWriting())  // otherwise the message is sent when the current write ends
         Call();

@@ -15,7 +15,7 @@ constinit NCSettings gNCSettings;
 
 static uint32_t gPoll, gPollHandler;
 static std::optional<MgErr> gNCInited;
-// lets callers that have a connection skip the lock, since the layer must be set up then
+// Lets callers that have a connection skip the lock, since the layer must be set up then.
 static constinit std::atomic<bool> gIsSetUp = false;
 
 bool NCLooksUpNames() { return gNCSettings.looksUpNames; }

@@ -55,7 +55,7 @@ private:
     std::vector<SocketWait> m_waits;
 
     ThMutex m_requestRights = nullptr;
-    // has room reserved for the next requests: if one were lost, a listener would never accept clients again
+    // Has room reserved for the next requests: if one were lost, a listener would never accept clients again.
     std::vector<WatchRequest> m_requests;
     std::vector<WatchRequest> m_taken;     // used only by the monitor's thread; has as much room
     size_t m_started = 0;

@@ -48,12 +48,12 @@ static bool Says(NConnInfo& conn, std::span<const uint8_t> answer)
     const int32_t sent = conn.sock->Send(answer.data(), int32_t(answer.size()));
     if (sent > 0)
         conn.talk->out.Follow(answer.first(size_t(sent)), conn.talk->kind);
-    // the socket has room for far more than an answer; if part is missing, the connection is broken, and the main thread notices
+    // The socket has room for far more than an answer; if part is missing, the connection is broken, and the main thread notices.
     return sent == int32_t(answer.size());
 }
 
-// Answers the latest message if it is a simple one, and removes it, so that the main thread doesn't see it. If it can't be answered now,
-// the main thread gets it.
+// Answers the latest message if it is a simple one, and removes it, so that the main thread doesn't see it. If the answer can't be sent
+// now, it is sent later, and the main thread answers the message once more.
 static void AnswerIfSimple(NConnInfo& conn)
 {
     Conversation::Header header = conn.talk->in.Header();
@@ -88,7 +88,8 @@ static MgErr ReadAheadOf(NConnInfo& conn)
 
 static void StandIn(uint32_t cookie, NotifyEvents);
 
-// Continues to send what the main thread has begun. The main thread handles the result.
+// Continues to send what the main thread has begun, then the answers that are still owed. The main thread handles the results of its own
+// messages.
 static MgErr GoOnSaying(NConnInfo& conn)
 {
     for (NCParamBlock* const write : {conn.write.get(), &conn.talk->next})
@@ -116,9 +117,9 @@ static void StandIn(uint32_t cookie, NotifyEvents)
         return;
     const uint32_t turn = NCMainTurn(), before = std::exchange(conn->talk->mainTurn, turn);
     if (turn && turn == before)
-        (void)Guarded<&TalkFor, kErrorCode>(*conn);  // if memory is short, the messages wait for the main thread
+        (void)Guarded<&TalkFor, kErrorCode>(*conn);  // if memory is short, the main thread does the work later
     else
-        conn->talk->owed.clear();  // the main thread has handled these messages itself
+        conn->talk->owed.clear();  // the main thread answers these messages itself
     (void)NotifyAt(StandIn, cookie, MilliSecs() + kEveryMs);
 }
 

@@ -92,7 +92,7 @@ public:
     {
         WaitRecord* const record = m_record.exchange(nullptr);
         if (record && m_clump)
-            // a thread that is stopping the clump may use this object until the call returns
+            // A thread that is stopping the clump may use this object until the call returns.
             (void)SetElementCleanup(m_clump, nullptr, nullptr);
         return record;
     }
@@ -351,7 +351,7 @@ static void Published(MgErr err, void* data)
     const std::unique_ptr<ServicePublishing> publishing(static_cast<ServicePublishing*>(data));
     auto* const record = reinterpret_cast<ListenRecord*>(publishing->TakeRecord());
     if (!record)
-        // the clump was stopped: its listener is being closed, so the name must be removed if the locator has it by now
+        // The clump was stopped: its listener is being closed, so the name must be removed if the locator has it by now.
         return Withdraw(*publishing->name);
     if (!err)
         err = NCSetConnCleanUpCallBack(record->wait.conn, ServiceCleanUp, uint32_t(publishing->name.get()));
@@ -517,7 +517,7 @@ MgErr UDPWriteCover(UDPWriteRecord* record, int32_t timeoutMs, OrNull<LStrHandle
     to.port = uint16_t(port);
     record->to = to;
     const MgErr err = NCWriteTo(conn, LHStrBuf(text), LHStrLen(text), timeoutMs, nullptr, 0, &to);
-    // the system has no room now; if this were reported as in progress, the clump would wait for a callback that never comes
+    // The system has no room now; if this were reported as in progress, the clump would wait for a callback that never comes.
     return err == kInProgressErr ? kNetTimeoutErr : err;
 }
 

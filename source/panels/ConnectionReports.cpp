@@ -59,7 +59,7 @@ template <class Element, class Fill> static MgErr FillArray(const TDR& type, UHa
     constexpr uint32_t kFirst = 8;
     if (const MgErr err = DataPtr(array, type).SetNumElts(int32_t(all.size())))
         return err;
-    // **array is read anew each time: filling an element allocates memory, which can move the array
+    // **array is read anew each time: filling an element allocates memory, which can move the array.
     for (size_t i = 0; i < all.size(); i++)
         fill(all[i], reinterpret_cast<Element*>(**array + kFirst)[i]);
     return kNoErr;

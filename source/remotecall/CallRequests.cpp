@@ -174,8 +174,8 @@ private:
     std::vector<std::unique_ptr<JqVariant>> m_values;
 };
 
-// Stops a call. The client gets the answer of the stopped call. If the stop fails the connection ends, because the call might run for
-// ever.
+// Stops a call. The client gets the answer of that call, and none to this request. If the request is lost the connection ends, because the
+// call might run for ever.
 class ResetDownRequest final : public TCPServerRequestHandler {
 public:
     explicit ResetDownRequest(const ServerRequestSource& source) : TCPServerRequestHandler(source, kNoErrorReply, kAnyLoop) {}

@@ -150,7 +150,7 @@ uint32_t ConnInfo::BodySize()
 
 uint32_t ConnInfo::LongestBody() const
 {
-    // before the greeting it isn't known whether the peer may use this engine's memory
+    // Before the greeting it isn't known whether the peer may use this engine's memory.
     constexpr uint32_t kLongest = 256 << 20, kLongestGreeting = 64 << 10;
     return m_established ? kLongest : kLongestGreeting;
 }

@@ -113,7 +113,7 @@ private:
         if (!FindMethodOwner(m_classId, uint32_t(m_method)) && !HasOwnFlags())
             return SetError(kNoMethod), reader.SkipRest();
         m_info = FindMethod(m_classId, uint32_t(m_method));
-        // otherwise any number of parameters is accepted, with any types
+        // Methods that this engine doesn't carry out take any number of parameters, of any type.
         const bool isOurs = !m_info.types.empty() && m_info.notCalled == kIsDone;
         const int32_t expected = isOurs ? int32_t(m_info.types.size()) : -1;
         const auto kind = HaveOwnFlags(HasOwnFlags(), m_classId) ? ParamVector::kParametersWithOwnFlags : ParamVector::kParameters;

@@ -142,7 +142,7 @@ struct ParamVector::Reading {
             OrThrow(type.InflateDefData(data, kForNewDatum, kClearsFirst));
         else
             OrThrow(reader.UnFlattenData(type, data, peerVersion, int32_t(typeSize), int32_t(size - typeSize), reader.Context(), false));
-        // the reply describes the value by the client's own type if the layout is the same
+        // The reply describes the value by the client's own type if the layout is the same.
         return IsLaidOutAs(client, type) ? std::move(sent) : nullptr;
     }
 

@@ -85,7 +85,7 @@ void PollingConnection::DropNewestWaiter()
 void PollingConnection::NoteActivity()
 {
     const uint32_t turn = NCMainTurn();
-    // reads the clock once for each turn, since the parts of a message mostly arrive together
+    // Reads the clock once for each turn, since the parts of a message mostly arrive together.
     if (std::exchange(m_activeTurn, turn) != turn)
         m_lastActivity = MilliSecs();
     if (EndPings(kNoErr))

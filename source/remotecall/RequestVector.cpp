@@ -331,7 +331,7 @@ void ProxyAppMethAsyncRef::Read(const MemberReply& reply)
     });
 }
 
-// -- Answers, which can arrive in a message or from this engine itself
+// -- Answers, which can come over this protocol or another
 
 void PropAsyncRef::ReadReply(ConnInfo* connection) { ReadMessage(*connection, *this, [this](const MemberReply& reply) { Read(reply); }); }
 void ProxyAppMethAsyncRef::ReadReply(ConnInfo* connection) { ReadMessage(*connection, *this, [this](const MemberReply& reply) { Read(reply); }); }

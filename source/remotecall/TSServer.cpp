@@ -76,7 +76,7 @@ static void LetIn(uint32_t listener, const NCAddr& peer, uint32_t socket, bool i
     const Listener* const found = FindBy(&Listener::listener, listener);
     const auto octet = [&](int32_t shift) { return int32_t(peer.ip >> shift & 0xFF); };
     uint8_t text[256];
-    // the name of a refused client isn't looked up
+    // The name of a refused client isn't looked up.
     const std::string name = !isAllowed || NCIPToStr2(peer.ip, text, 1) ? "" : StdStringFromPStr(text);
     const MgErr err = found && isAllowed ? Serve(found->context, name, peer, socket) : kForbiddenErr;
     if (!err)

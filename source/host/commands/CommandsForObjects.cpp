@@ -137,7 +137,7 @@ private:
     }
 
     const AutoLinkObjFlags m_marks{4, AutoLinkObjFlags::kTransient};  // taken together, because releasing flags searches all loaded objects
-    // the application's objects; those that others still use, with all that they use
+    // The application's objects; those that others still use, with all that they use.
     const LinkObjFlags m_closes = m_marks.Flag(0), m_stays = m_marks.Flag(1);
     std::vector<LinkObjWatcher> m_objects;
 };

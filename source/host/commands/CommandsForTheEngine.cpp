@@ -138,7 +138,7 @@ static void Quit(HostCommand&) { Component<IJQMain>::Get().WQuit(); }
 
 std::span<const HostCommandKind> CommandsForTheEngine()
 {
-    // the answer's packet is built with its data when it is sent
+    // The answer's packet is built with its data when it is sent.
     static constexpr auto kJustAnswers = [](HostCommand& command) { command.AcknowledgeBare(); };
     static constexpr auto kReceived = [](HostCommand& command) { ReceivedAck(&command.Connection()); };
     static constexpr HostCommandKind kKinds[] = {

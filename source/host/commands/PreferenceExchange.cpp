@@ -193,7 +193,7 @@ void SettingsReader::ReadPreferences(uint32_t count, Data entries)
         FindRightsOfPanelClients();
     TakeServiceName(ReadText());
     const int32_t measures = ReadWord() != 0;
-    // a setting of the engine, not of the host's application; if it can't be saved, it holds for this run
+    // A setting of the engine, not of the host's application; if it can't be saved, it holds for this run.
     (void)CfgWrite(kCfgBool, CfgToken(240), &measures);
     SetRTTargetCPULoadMonitoringEnabledState(measures);
     if (const Data text = ReadText(); !text.empty())

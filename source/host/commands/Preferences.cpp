@@ -144,7 +144,7 @@ static void ChangeContextNumber(const Preference& preference, JQContext* context
 {
     context->Config().*preference.number = value;
     const bool isPort = preference.number == &ContextConfig::tcpPort;
-    // other contexts always save their port, so that they don't all get the default one
+    // Other contexts always save their port, so that they don't all get the default one.
     const bool hasDefault = !isPort || context == gMyComputerJQContext;
     Save(preference, context, isPort ? kCfgI32 : kCfgBool, &value, hasDefault && value == gContextConfigDefaults.*preference.number);
 }

@@ -123,8 +123,8 @@ void RTProtocol::CloseListener()
 void RTProtocol::FinishListen(uint32_t socket, const NCAddr& peer)
 {
     if (m_connection) {
-        // sent before the refusal: the ping may show that the old host has disconnected, and other sockets can be read while this one is
-        // closed
+        // Sent before the refusal: the ping may show that the old host has disconnected, and other sockets can be read while this one is
+        // closed.
         PingHost(*m_connection);
         return RejectHostConnection(socket, kOtherHostConnected);
     }

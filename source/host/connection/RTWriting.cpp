@@ -71,7 +71,7 @@ void PingHost(RTConnection& connection)
         return;
     MsgInfo ping;
     RTMsgInfoInit(connection.Context(), &ping, kOpPingFromEJQ, nullptr, protocol, &connection);
-    ping.args[0] = 1;  // this word isn't sent: it marks a ping whose answer is not awaited, so that a later ping may replace it
+    ping.args[0] = 1;  // not sent: marks a ping that a later one may replace, because no caller awaits its answer
     connection.toldValues.PingFollows(ping.sequence);
     (void)RTProtocolQueueMessage(protocol, ping, &connection);  // if queueing fails, it disconnects the host itself
 }

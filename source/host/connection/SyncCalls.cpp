@@ -39,7 +39,7 @@ static MgErr SyncCallIsReturned(void* argument, bool* done)
     const auto& param = *static_cast<SyncCallParam*>(argument);
     const bool isGone = !param.connection->Protocol();
     *done = isGone || param.call->returned;
-    // an engine that is ending doesn't wait for a host
+    // An engine that is ending doesn't wait for a host.
     return isGone ? kNetTimeoutErr : !*done && IsMainLoopEnding() ? kStoppedErr : kNoErr;
 }
 

@@ -34,7 +34,7 @@ bool RTConnWriteQueElm::IsDuplicate(const ConnWriteQueElm& element, bool* replac
     const MsgInfo& newer = static_cast<const RTConnWriteQueElm&>(element).m_message;
     const bool isSameElement = queued.targetChannel == newer.targetChannel && queued.args[0] == newer.args[0];
     *replaceOld = false;
-    // the reset would remove the points that the queued update brings, so another update follows
+    // The reset replaces the update, whose points it would remove; another update follows it.
     if (queued.opCode == kOpScheduleUpdateDCODisplay && newer.opCode == kOpClearChartHistory)
         return *replaceOld = isSameElement;
     if (queued.opCode != newer.opCode)

@@ -36,10 +36,10 @@ void commands::TakeNodeFlags(ClientCommand& command)
         DBG_REPORT(kDWarn, "# of NodeFlag not correct!");
     IDebugger* const debugger = fits && command.connection.Debugs() ? command.Unit()->GetDebugger() : nullptr;
     for (int32_t node = 1; debugger && header->debugTable && node < header->debugNodeCount; node++) {
-        // the unit may have been waiting for the debugger since its launch
+        // The unit may have been waiting for the debugger since its launch.
         const NodeDebugFlags steps = debugger->IsSingleStepping() ? kNodeStep : kNodeUnmarked;
         const uint8_t wanted = command.data[size_t(node) * kEntrySize + kMarks] | steps, now = Component<IDebuggee>::Get().SStepFlag(header, node);
-        // one mark at a time, because clones have some of the marks, too
+        // One mark at a time, because clones have some of the marks, too.
         for (const uint8_t mark : {kNodeStep, kNodeHilite, kNodeSignalBreak, kNodeBreak})
             if ((wanted ^ now) & mark)
                 debugger->ChgDSNodeDBGFlagsFlags(node, mark, wanted & mark);

@@ -39,7 +39,7 @@ bool FPConnWriteQueElm::IsDuplicate(const ConnWriteQueElm& element, bool* replac
     const FPMsgInfo& newer = static_cast<const FPConnWriteQueElm&>(element).m_message;
     const bool isSameElement = queued.serverRef == newer.serverRef && queued.Element() == newer.Element();
     *replaceOld = false;
-    // the reset would remove the points that the queued update brings, so another update follows
+    // The reset replaces the update, whose points it would remove; another update follows it.
     if (queued.opCode == kFPControlValue && newer.opCode == kFPChartReset)
         return *replaceOld = isSameElement;
     if (queued.opCode != newer.opCode)

@@ -150,7 +150,7 @@ static void BuildPanel(FPPacketBuilder& packet)
     const std::string name = unit ? unit->m_identity.GetDelimitedName() : "";
     SendRefusal(connection, packet.Message().answers, err == kMemErr ? kMemErr : kPanelNotSentErr, name);
     if (!unit || !FindRemoteFPObserver(unit, &connection))
-        // the client never got the panel, and a call may be waiting for it
+        // The client never got the panel, and a call may be waiting for it.
         (void)connection.CloseKQForConnection(packet.Message().serverRef);
     OrThrow(kFailureErr);  // this error doesn't end the connection
 }

@@ -56,7 +56,7 @@ void SendProbeValues(const DSHeader& header, int32_t firstSignalOrNone, int32_t 
         const FPServerConnectionPtr connection = viewer.debugs ? HeldFPConnection(viewer.connection) : nullptr;
         for (int32_t i = 0; connection && i < std::min(count, header.afterProbeCount - firstSignalOrNone); i++) {
             FPMsgInfo message(kFPProbeValue, viewer.serverRef, viewer.clientRef);
-            // a debugger that can't be sent messages is disconnected soon
+            // A debugger that can't be sent messages is disconnected soon.
             (void)connection->SendPacket(std::move(message.Saying(FPProbeWords{firstSignalOrNone + i})));
         }
     });

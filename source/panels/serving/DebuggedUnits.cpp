@@ -150,7 +150,8 @@ void LastUnitHasCome(FPServerConnection& connection, bool wasClone)
         SayThatAllHaveCome(connection);
 }
 
-// Tells the debugger that the last unit won't arrive. The unit may be in the middle of its removal, and its clones with it.
+// Tells the debugger that the last unit won't arrive. Does so later if possible, because the unit may be in the middle of its removal, and
+// its clones with it.
 void LastUnitWontCome(FPServerConnection& connection, const ServedUnit& last)
 {
     FPHeader header{};

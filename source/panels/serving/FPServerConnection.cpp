@@ -58,7 +58,7 @@ bool FPServerConnection::MaySendCommand(const FPCommandInfo& command) const
     if (!command.Needs(kFPServesUnit))
         return true;
     if (!units.Find(Header().serverRef))
-        // the unit has just been unloaded, and a debugger waits for the answer
+        // The unit has just been unloaded, and a debugger waits for the answer.
         return command.Needs(kFPDebugs) && !UnitOfRefnum(Header().serverRef);
     return !command.Needs(kFPControls) || RemoteControllerOf(UnitOfRefnum(Header().serverRef)) == this;
 }
@@ -191,7 +191,7 @@ void FPServerConnection::Establish(const std::string& clientNameOrNone)
     m_clientName = clientNameOrNone;
     SetEstablished();
     void* const number = reinterpret_cast<void*>(Number());
-    // without the timer the client is told at once
+    // Without the timer the client is told at once.
     (void)OccurWaitCreate(&m_restTimer, OnTimer<&FPServerConnection::TellWhatIsShown>, number);
     if (!gFP.checksInactivity || !gFP.pingInterval || Debugs())
         return;
@@ -205,7 +205,7 @@ void FPServerConnection::CheckInactivity()
     (void)OccurWaitStart(&m_inactivityTimer, int32_t(gFP.pingInterval));
     if (IsStalled())
         End(kNetTimeoutErr);
-    // leaves the client time to answer a ping
+    // Leaves the client time to answer a ping.
     else if (gFP.inactivityLimit && silence > std::max(gFP.inactivityLimit, 2 * gFP.pingInterval))
         Close(kNoErr);  // a second call ends the connection, if the client doesn't read the goodbye either
     else if (silence > gFP.pingInterval)

@@ -19,7 +19,7 @@
 #include "units/graph/KQLinkObj.h"
 #include "units/testset/TestSet.h"
 
-// -- Which unit
+// -- Finding the unit
 
 // Splits a panel's name into the names of libraries and of the unit, which may become names of folders. The parts are separated by a
 // slash, as in the addresses of web pages, or by a colon, as in the names that are sent with panels.
@@ -71,7 +71,7 @@ static Gexon* FindKQForDebugger(const std::string& text, JQContext* context)
     return unit;
 }
 
-// -- Whether it has a panel that can be shown
+// -- Checking that it has a panel to show
 
 static MgErr HasPanel(const Gexon* unit)
 {

@@ -119,7 +119,7 @@ bool CloseSubPanel(Gexon* unit, OrNull<QElement*> waiting)
     bool isAsked = false;
     for (const PanelViewer& viewer : viewers)
         if (!waiting || IsOpenForCall(viewer, unit))
-            // if one client can't be asked, the others are still told
+            // If one client can't be asked, the others are still told.
             (void)CodeOf([&] { isAsked |= CloseAt(viewer, unit, isAsked ? nullptr : waiting); });
     return isAsked;
 }

@@ -192,7 +192,7 @@ void FinishUserUpdateDCODisplay(OrNull<DataSpace*> dataSpace, const PanelUpdate&
         return ShowWhatTheCodeHas(dataSpace->Header(), update.element);
     if (update.recordCount)
         DBG_REPORT(kDPrintf, "FinishUserUpdateDCODisplay: unused DCO extra data?");
-    // if the value has changed, the user who set it already sees the right one
+    // If the value has changed, the user who set it already sees the right one.
     if (!DCOOperateValueChanged(dataSpace->Header(), update.element, true))
         ShowWhatBecameOf(dataSpace->Header(), update.element, payload.subspan(start, update.length));
 }

@@ -180,7 +180,7 @@ static void Synchronize(DataSpace* dataSpace, int32_t index)
     if (!clump)
         DBG_REPORT(kDWarn, "bad QE Index in kUQSynchronize branch");
     else if (Component<IRTProtocol>::Get().IsFPProtoServer(DSGetKQContext(header)))
-        // the host or a client lets the clump continue; if there is none, this call does
+        // The host or a client lets the clump continue; if there is none, this call does.
         (void)Component<IRTProtocol>::Get().RJQUQSynchronize(dataSpace, index);
     else
         EnQRunQ(clump);

@@ -106,8 +106,7 @@ RemoteFPObserver* FindRemoteFPObserver(const Gexon* unit, OrNull<const FPServerC
 {
     return static_cast<RemoteFPObserver*>(FPObserverList(unit).Find([=](const FPObserver* observer) {
         return connection && observer->IsRemotePanelObserver() &&
-               // the connection may be ending
-               static_cast<const RemoteFPObserver*>(observer)->AsViewer().connection == connection->Number();
+               static_cast<const RemoteFPObserver*>(observer)->AsViewer().connection == connection->Number();  // connection may be ending
     }));
 }
 

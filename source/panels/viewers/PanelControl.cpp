@@ -85,7 +85,7 @@ static MgErr Grant(Observer* requester, OrNull<FPObserver*> controller)
         (void)controller->GiveupControlRight();
     requester->deadline = Observer::kNoDeadline;
     const MgErr err = AnswerRequest(*requester, kGranted);
-    // also sets the status of panels inside this one, of which the client is told next
+    // Also sets the status of panels inside this one, of which the client is told next.
     requester->SetFPObserverStatus(FPObserver::kTookControl);
     return err;
 }
@@ -135,7 +135,7 @@ void PanelControlAccepted(FPServerConnection& connection, Gexon* unit)
         Limit(observer, unit);
 }
 
-// -- Giving it up
+// -- Giving up control
 
 Observer* NextControlRequester(const Gexon* unit)
 {
@@ -220,7 +220,7 @@ void FollowOuterPanel(Observer* inside, Gexon* unit, FPObserver::Status status)
         ReassignPanelControl(unit, false, kTellsClient);
     else if (status == FPObserver::kIsToGiveUp && inside->GetStatus() == FPObserver::kTookControl)
         inside->SetFPObserverStatus(status);
-    // otherwise the inner panel's control isn't taken from its holder
+    // Control is taken only from a holder that yields to clients.
     else if (status == FPObserver::kTookControl && controller && YieldsToClients(controller))
         (void)Grant(inside, controller);
 }

@@ -72,11 +72,11 @@ MgErr UpdatePanelStatus(Gexon* unit)
     const auto clients = std::ranges::count_if(observers, [](const FPObserver* each) { return each->showsPanel && each->IsRemotePanelObserver(); });
     if (const MgErr err = isShown ? EnsureUpdateQueue(dataSpace->Header()) : kNoErr)
         return err;
-    // the first client marks the elements, the last one unmarks them
+    // The first client marks the elements, the last one unmarks them.
     if (bool(dataSpace->Header()->fpHeapStatus) != isShown || clients <= 1)
         unit->m_execution.SetDSFPHeapStatus(isShown, Recording::kOff);
     if (isShown)
-        // fetches all values, since an element reports no new value until its last one has been fetched
+        // Fetches all values, since an element reports no new value until its last one has been fetched.
         RefreshFPDCOs(dataSpace, false, Refreshed::kAll);
     return kNoErr;
 }

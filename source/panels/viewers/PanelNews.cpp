@@ -54,7 +54,7 @@ void FPServerClearChartHistoryXValues(OrNull<const Gexon*> unit, int32_t element
         return;
     ForEachViewer(unit, [&](const PanelViewer& viewer) {
         if (const FPServerConnectionPtr connection = HeldFPConnection(viewer.connection))
-            // the client has none of the chart's points yet
+            // The client has none of the chart's points yet.
             (void)connection->extraDCOInfo.ResetPreviousXValue(unit->m_execution.dataBlock, element, chart);
     });
 }

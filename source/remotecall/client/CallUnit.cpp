@@ -188,7 +188,8 @@ public:
         Start(kqRef, callee);
         return kNoErr;
     }
-    // Posts the stop request, so it always follows the start of its call. If it is handled late, it may stop the next call instead.
+    // Posts the stop request, so it always follows the start of its call. If it is handled late, it may find the next call, which
+    // continues unless it was stopped, too.
     void SendResetDown(DSHeader* callee) override { (void)PostWork<Stop>({}, callee); }
 
 private:

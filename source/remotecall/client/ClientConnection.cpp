@@ -101,7 +101,7 @@ void ClientConnection::HandleCompletedMessageSelf()
     case kTSServerBye: return void(Close(kConnClosedErr));
     case kTSSecCredentialsReturn: return;
     case kTSPingReturn:
-        if (!Header().uniqueID)  // the peer only confirms a message, and expects nothing
+        if (!Header().uniqueID)  // no request waits for this answer: its arrival alone shows that the peer is there
             return;
         [[fallthrough]];
     default: return EndRequest(kNoErr, "", this);
@@ -232,7 +232,7 @@ void ClientConnection::HandleUserChangeIfClient()
 void ClientConnection::GiveBack(TSMessage release, uint32_t serverRef)
 {
     const LettingGo reserve;
-    // sent to a silent peer, too; if sending fails, the peer releases the reference when the connection ends
+    // Sent to a silent peer, too; if sending fails, the peer releases the reference when the connection ends.
     (void)SendSimpleMessage(release, serverRef);
 }
 
