@@ -143,7 +143,7 @@ struct PostedReset {
     }
 
     std::shared_ptr<RTConnection> connection;
-    bool tellsError;  // whether the answer has the error of the reset itself
+    bool tellsError;  // the answer has the error of the reset itself
     RTAnswer answer = {};
 };
 

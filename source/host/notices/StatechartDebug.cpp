@@ -270,7 +270,7 @@ static Session SessionOf(Gexon* unit, const JQGuidType* statechart)
     bool added = false;
     const Session session = StateDbg().FindOrAdd({unit->m_identity, name}, &added);
     if (added)
-        (void)Post(unit, kOpStatechartAttachDbg, session->Id().name);  // a host that connects later is told then
+        (void)Post(unit, kOpStatechartAttachDbg, session->Id().name);  // if this fails, the host is told when it connects
     StateDbg().EndWithRun(session);
     return session;
 }

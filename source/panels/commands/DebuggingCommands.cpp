@@ -73,8 +73,8 @@ void commands::Fire(ClientCommand& command)
 
 // -- Units
 
-// Removes the flags that a remote debugger can't decide: it neither edits the program nor checks whether it fits, so its flags would only
-// keep viewers out.
+// Returns the flags that the debugger sets, but leaves those as they are that keep viewers out: a remote debugger neither edits the
+// program nor checks whether it fits.
 static KQInstrState WithoutHolds(const Gexon& unit, uint32_t told)
 {
     return (KQInstrState(told) & ~kKeepOthersOut) | (unit.m_instrState & kKeepOthersOut);

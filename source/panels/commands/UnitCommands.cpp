@@ -29,7 +29,7 @@ void commands::SendNodeFlags(ClientCommand& command) { (void)command.connection.
 // Takes marks only from debuggers, not from clients that just display the panel: a marked node can stop the unit.
 void commands::TakeNodeFlags(ClientCommand& command)
 {
-    enum { kMarks = 5, kEntrySize = 8 };  // of a node's entry, as it is sent to the client
+    enum { kMarks = 5, kEntrySize = 8 };  // place of the marks in a node's entry, and the entry's size
     DSHeader* const header = command.Space()->Header();
     const bool fits = command.data.size() == SizeOfNodeFlags(*header);
     if (!fits)

@@ -75,7 +75,8 @@ void FPConnection::Close(MgErr whyOrNone)
 
 void FPConnection::NoteProgress() { m_lastProgress = UptimeInSecs(); }
 
-// Notes progress unless it writes messages that are sent ahead of others: a client that no longer acknowledges anything gets these, too.
+// Notes progress, except after messages that are sent ahead of others: these are written even if the client no longer acknowledges
+// anything.
 void FPConnection::HasWritten()
 {
     if (!m_sendsPassing)
@@ -145,7 +146,8 @@ std::span<const uint8_t> FPConnection::PacketOf(ConnWriteQueElm& element)
     return {*m_packet, size};
 }
 
-// Tells the client of each closed unit: a program may close several that the client has open.
+// Returns whether the client's last unit is closed. While messages about closed units still wait in the queue it isn't, because the client
+// is told of each.
 bool FPConnection::HasClosedLastKQ(FPOpCode opCode)
 {
     if (!ClosesKQ(opCode) || GetOpenKQRefCount())
@@ -186,8 +188,8 @@ uint32_t FPConnection::BodySize()
     return m_header.length;
 }
 
-// Ignores a client that sends more than it may, until its next message. If memory is short the connection ends, because the client would
-// believe that its message had been handled.
+// Refuses a message whose body can't be read. A message that is longer than the client may send is only ignored. If memory was short the
+// connection ends, because the client would believe that its message had been handled.
 void FPConnection::RefuseBody()
 {
     if (!m_established || m_header.length <= LongestBody())
