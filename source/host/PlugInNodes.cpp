@@ -11,14 +11,14 @@ struct NodeNames {
 };
 struct NodeState {
     uint8_t isInitialised;
-    void* routine;  // null: there is none
+    void* routine;  // null if there is none
 };
 using FindRoutine = MgErr (*)(const char* engine, uint32_t version, int32_t, void** routine, int32_t size);
 using Routine = int32_t (*)(void* a9, DSHeader* dataSpace, void* a3, void* a4, void* a5, void* a6, void* a10);
 
 }  // namespace
 
-// The library stays: other nodes may have its routine, too.
+// Finds the node's routine. Its library stays loaded, because other nodes may have routines in it, too.
 static MgErr Find(const NodeNames& names, void** routine)
 {
     char name[256];

@@ -51,11 +51,11 @@ struct ErrorOfRun {
 };
 static std::deque<ErrorOfRun> gErrorsOfRuns;
 
-// Nobody asks for those of units that hosts and clients run.
+// Keeps the error for TakeErrorOfRun, which is never called for units that hosts and clients run. So only the latest errors are kept.
 static void KeepErrorOfRun(const Gexon* unit, MgErr err, OrNull<ConstPStr> meaning)
 {
     constexpr size_t kMost = 16;
-    (void)CodeOf([&] {  // without memory it is only in the log
+    (void)CodeOf([&] {  // if memory is short, the error is only in the log
         const std::string text = meaning ? " (" + StdStringFromPStr(meaning) + ")" : "";
         gErrorsOfRuns.push_front({unit, "error " + std::to_string(err) + text});
     });
@@ -90,7 +90,7 @@ public:
     void PostBuildKQHierEvt() override
     {
         m_hasNewCallers = true;
-        (void)Component<IJQMain>::Get().PostUserEvent(kBuildKQHierEvent, {}, 1);  // the next change posts it again
+        (void)Component<IJQMain>::Get().PostUserEvent(kBuildKQHierEvent, {}, 1);  // if posting fails, the next change posts the event again
     }
     void UpdateVisibleKQFlag() override
     {
@@ -130,10 +130,11 @@ public:
         const bool wasOpen = header->windowOpen;
         header->windowOpen = isOpen || KQIsProbe(header->unit);
         if (!header->windowOpen) {
-            HostGivesUpControl(header->unit);  // a closed window operates nothing, and others may wait
+            HostGivesUpControl(header->unit);  // a closed window can't operate the panel, and clients may be waiting for control
             header->unit->Close(kMarksAndPurges);
         } else if (!wasOpen && header->fpHeapStatus)
-            RefreshFPDCOs(dataSpace, true, Refreshed::kAll);  // messages about its values are for hosts that have opened it: what was told before may be lost
+            // A host gets messages about values only while its window is open, so it may have missed some.
+            RefreshFPDCOs(dataSpace, true, Refreshed::kAll);
     }
 
     // -- The user
@@ -165,7 +166,7 @@ public:
     }
 
 private:
-    std::atomic<bool> m_hasNewCallers = false;  // so what a person can see may have changed
+    std::atomic<bool> m_hasNewCallers = false;  // if so, the set of units that users can see may have changed
 };
 
 void RTEmbEditor::FPHeapOpValueUpdatePrivateCore(Gexon* unit, int32_t wanted, Bool32 force)

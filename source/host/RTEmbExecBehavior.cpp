@@ -22,7 +22,7 @@ MgErr RTExecBehavior::Uninitialize()
     return kNoErr;
 }
 
-// Decided once for the process.
+// Reads the setting once for the whole process.
 static bool IsProtocolOff()
 {
     static const bool isOff = [] {

@@ -44,7 +44,7 @@ bool RTProtocolInterface::IsRemoteExecution(OrNull<DSHeader*> dataSpace)
     return context && context->IsRemoteExecution();
 }
 
-// -- Notices; an engine without a host goes on all the same
+// -- Notices. Their errors are ignored: an engine without a host continues all the same
 
 void RTProtocolInterface::RJQSendAppState(DataSpace* dataSpace) { (void)::RJQSendAppState(dataSpace); }
 void RTProtocolInterface::RJQKQStateInfo(DataSpace* dataSpace) { (void)::RJQKQStateInfo(dataSpace); }
@@ -76,14 +76,14 @@ void RTProtocolInterface::UpdateAutoProbeVal(OrNull<DSHeader*> header, int32_t f
 {
     const int32_t wires = header && firstSignalOrNone > 0 ? std::min(count, header->afterProbeCount - firstSignalOrNone) : 0;
     if (wires > 0)
-        KeepSignalValues(header->owner, firstSignalOrNone, wires);  // the clump may go on before they are sent
+        KeepSignalValues(header->owner, firstSignalOrNone, wires);  // copied now, because the clump may continue before the values are sent
     for (int32_t i = 0; i < wires; i++)
         (void)::UpdateAutoProbeVal(header->owner, firstSignalOrNone + i);
 }
 
-// -- Elements that go on when the host has seen what they did
+// -- Elements that wait until the host has handled their request
 
-static constexpr int32_t kWaits = 1;  // without a host they queue the element themselves
+static constexpr int32_t kWaits = 1;  // wait for the host; if none is connected, the clump is queued at once
 
 bool RTProtocolInterface::SendExecOpenFP(DataSpace* dataSpace, CalledPanelFlags panelWord, OrNull<QElement*> clump)
 {
@@ -109,7 +109,7 @@ int32_t RTProtocolInterface::RJQUQSynchronize(OrNull<DataSpace*> dataSpace, int3
     const DownLoadableLinkObj* const object = LinkObjOfDataSpace(dataSpace);
     bool isParked = false;
     if (object && object->GetEjqChannel() && GetActiveProtocolForDS(dataSpace, &protocol, &connection))
-        (void)CodeOf([&] { isParked = ParkElement(protocol, {clumpIndex, dataSpace}); });  // without memory it doesn't wait
+        (void)CodeOf([&] { isParked = ParkElement(protocol, {clumpIndex, dataSpace}); });  // if memory is short, the element doesn't wait
     if (!isParked) {
         EnQRunQ(waiting);
         return kNoErr;
@@ -117,7 +117,7 @@ int32_t RTProtocolInterface::RJQUQSynchronize(OrNull<DataSpace*> dataSpace, int3
     MsgInfo message;
     RTMsgInfoInitForDS(protocol->Context(), &message, kOpUQSynchronize, dataSpace, protocol);
     message.args[0] = clumpIndex;
-    return RTProtocolQueueMessage(protocol, message);  // an error ends the connection, which lets the element go on
+    return RTProtocolQueueMessage(protocol, message);  // an error ends the connection, which lets the element continue
 }
 
 IRTProtocol* GetRTProtocolInterface() { return GetModularizationInterface<RTProtocolInterface>(); }
@@ -162,7 +162,7 @@ int32_t GNumNonProxyCallers_For_RTSM_Only(const uint32_t* kqRef)
     const KQRef* const ref = kqRef ? ResolveKQRef(*kqRef) : nullptr;
     int32_t count = -1;
     if (ref && ref->targetKQ)
-        (void)CodeOf([&] { count = HierCallerCount(ref->targetKQ); });  // without memory nobody knows
+        (void)CodeOf([&] { count = HierCallerCount(ref->targetKQ); });  // the count stays unknown if memory is short
     return count;
 }
 

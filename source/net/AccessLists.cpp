@@ -33,7 +33,7 @@ static std::string WithoutBlanks(std::string_view text)
     return trimmed;
 }
 
-// "10.1.2.3", or "10.1.*" for all that begin so.
+// Parses "10.1.2.3", or "10.1.*" for all addresses that begin so.
 static bool ParseAddress(std::string_view text, HostAccessEntry* entry)
 {
     uint32_t ip = 0, count = 0;
@@ -87,7 +87,7 @@ static void FillEntry(ConstPStr pattern, HostAccessEntry* entry)
         entry->kind = kUnusableAccess;
     if (prefix == 2)
         entry->kind |= kAccessAllowed | kAccessControls;
-    else if (text.starts_with('+') || text.empty())  // an empty one refuses nobody
+    else if (text.starts_with('+') || text.empty())  // an empty pattern refuses no address
         entry->kind |= kAccessAllowed;
     StdStringToPStr(isUsable ? host : text, entry->text);
 }
@@ -176,12 +176,12 @@ constinit HostNames gHostNames = {NameOf, AddressesOf};
 
 namespace {
 
-// A peer; its name is looked up at most once.
+// A peer that asks for access. Its name is looked up at most once.
 class Peer {
 public:
     explicit Peer(uint32_t ip) : m_ip(ip) {}
 
-    // Nothing: the pattern can't be used.
+    // Returns nothing if the pattern can't be used.
     std::optional<bool> Fits(const HostAccessEntry& entry)
     {
         switch (entry.kind & kAccessKindMask) {
@@ -202,7 +202,8 @@ private:
             return std::nullopt;
         return std::ranges::find(addresses, m_ip) != addresses.end();
     }
-    // Whoever owns an address chooses its name. That counts against him, but for him only when the name leads back to the address.
+    // Returns whether the peer's name is in the domain, or nothing if that isn't certain. The owner of an address can give it any name. So
+    // a name that fits is enough to refuse the peer, but allows it only if the name leads back to the address.
     std::optional<bool> IsInDomain(const HostAccessEntry& entry)
     {
         if (!m_name) {
@@ -235,7 +236,8 @@ static bool Decides(Peer& peer, const HostAccessEntry& entry, bool strict)
     return fits ? *fits : strict && !(entry.kind & kAccessAllowed);
 }
 
-// Nothing: an entry by name may decide otherwise. A name can take long to look up, and perhaps nobody answers for it.
+// Finds the entry for an address without looking up names, which can take long or fail. Returns nothing if an entry by name may decide
+// otherwise.
 static std::optional<const HostAccessEntry*> FindWithoutNames(UHandle list, uint32_t ip, bool strict)
 {
     const auto says = [](const HostAccessEntry* entry) { return entry ? entry->kind & (kAccessAllowed | kAccessControls) : AccessKind(); };
@@ -259,7 +261,7 @@ const HostAccessEntry* FindAccessEntry(OrNull<UHandle> list, uint32_t ip, bool s
 
 static bool Allows(OrNull<const HostAccessEntry*> entry) { return entry && entry->kind & kAccessAllowed; }
 
-// All by which it is known. Empty: the address isn't this machine's.
+// Returns all addresses of this machine, or none if `ip` isn't one of them.
 static std::vector<uint32_t> OwnAddressesWith(uint32_t ip)
 {
     AutoDSHandle<IPListHandle> list;
@@ -321,7 +323,7 @@ static bool FitsPattern(std::string_view pattern, std::string_view text)
     return FStrFitsPat(bytes(pattern), bytes(text), int32_t(pattern.size()), int32_t(text.size()));
 }
 
-// The folder that the pattern names lies behind a link, perhaps.
+// Returns the pattern with the real path of its folder, which may be behind a link.
 static std::string LocatedPattern(std::string_view pattern)
 {
     const size_t wildcard = pattern.find_first_of("*?");
@@ -336,8 +338,8 @@ static std::string LocatedPattern(std::string_view pattern)
 
 static bool IsSameFile(const target::FileStatus& one, const target::FileStatus& other) { return one.id == other.id && one.disk == other.disk; }
 
-// Whether one of the file's names may fit the pattern, whichever it was asked for by: a hard link is as good as the first name. Others
-// wait meanwhile, so nobody looks through a whole disk.
+// Returns whether one of the file's names may fit the pattern. A file with hard links has several, and the client may have used any of
+// them. The search is limited, because others wait meanwhile.
 static bool AnyNameMayFit(const std::string& pattern, const target::FileStatus& file)
 {
     target::FileStatus found;
@@ -381,7 +383,8 @@ public:
         case kAccessAll: return true;
         case kUnitName: return FitsPattern(ViewOf(entry.text), m_name);
         case kUnitPath: return FIsAbsPath(m_file) && LiesAt(entry);
-        case kUnusableAccess: return Refuses(ViewOf(entry.text));  // perhaps it is meant
+        // An unusable pattern that refuses units may mean any unit, so it refuses all.
+        case kUnusableAccess: return Refuses(ViewOf(entry.text));
         default: return false;
         }
     }
@@ -393,7 +396,7 @@ private:
         return units.starts_with('-') && units.size() > 1;
     }
 
-    // Where nobody can tell, what refuses counts.
+    // Returns whether the unit's file fits the pattern. If that can't be found out, entries that refuse fit, and others don't.
     bool LiesAt(const UnitAccessEntry& entry)
     {
         if (!m_location) {
@@ -410,7 +413,7 @@ private:
 
     const std::string_view m_name;
     const ConstPath m_file;
-    std::optional<std::string> m_location;  // looked up for the first pattern that asks, and with it:
+    std::optional<std::string> m_location;  // looked up with the next two members for the first pattern that needs them
     target::FileStatus m_status;
     bool m_hasMoreNames = false;
 };

@@ -19,7 +19,7 @@ struct Asker {
 struct Question {
     AccessRules rules;
     uint32_t ip;
-    std::vector<Asker> askers;  // main loop
+    std::vector<Asker> askers;  // used only on the main loop
     bool isAllowed = false;
     std::atomic<bool> isAnswered = false;
 };
@@ -50,7 +50,8 @@ static void Answer(const Question& question, const Asker& asker)
         asker.answer(question.isAllowed);
 }
 
-// Who tries again and again because nobody answers for his name takes no more of the threads than who comes once.
+// Finds an open question about the same address. A client that connects again and again while its name is being looked up thus occupies
+// only one thread.
 static QuestionPtr FindOpenQuestion(std::vector<std::weak_ptr<Question>>& open, const AccessRules& rules, uint32_t ip)
 {
     std::erase_if(open, [](const auto& question) { return question.expired(); });
@@ -72,9 +73,9 @@ static void LookUp(AccessRules rules, uint32_t ip, const Asker& asker)
         question->isAnswered = true;
     };
     const auto answerAll = [=] {
-        question->isAnswered = true;  // also when there was no memory
+        question->isAnswered = true;  // set here as well, because the work may have failed for lack of memory
         for (const Asker& each : question->askers)
-            (void)CodeOf([&] { Answer(*question, each); });  // the others still wait
+            (void)CodeOf([&] { Answer(*question, each); });  // if one answer fails, the others are still given
     };
     SendOnErrand(work, answerAll, ErrandFor::kNewcomers);
     open.push_back(question);
@@ -84,7 +85,7 @@ void AskAccessList(AccessRulesNow rulesNow, uint32_t ip, AccessAnswer answer)
 {
     bool isAllowed = false;
     const MgErr err = CodeOf([&]() -> MgErr {
-        const LettingGo reserve;  // who is here already doesn't have to go because memory is short
+        const LettingGo reserve;  // a client that is already connected isn't disconnected because memory is short
         AccessRules rules = rulesNow();
         if (NeedsNames(rules.list, ip, rules.strict)) {
             LookUp(std::move(rules), ip, {rulesNow, answer});

@@ -54,7 +54,7 @@ void ConnWriteQueue::Link(ConnWriteQueElm* element, uint32_t keyOrNone, bool atH
     m_count.store(Count() + 1, std::memory_order_relaxed);
 }
 
-// Null: there is none.
+// Returns null if there is no duplicate.
 ConnWriteQueElm* ConnWriteQueue::FindDuplicateOf(const ConnWriteQueElm& element, uint32_t keyOrNone, bool* replaceOld)
 {
     ConnWriteQueElm* each = keyOrNone ? m_alike.Bucket(keyOrNone) : nullptr;
@@ -63,7 +63,8 @@ ConnWriteQueElm* ConnWriteQueue::FindDuplicateOf(const ConnWriteQueElm& element,
     return each;
 }
 
-// A peer who takes less than there is to tell hears the rest in short. The latest is asked first: what it says comes behind the others.
+// Finds a queued message whose content the new one can take over. Used only if many messages wait, for a peer that reads too slowly. The
+// latest message is tried first, because the new one is sent after all others.
 ConnWriteQueElm* ConnWriteQueue::FindTakenOverBy(ConnWriteQueElm& element, uint32_t keyOrNone)
 {
     constexpr int32_t kMany = 64;
@@ -113,7 +114,7 @@ std::unique_ptr<ConnWriteQueElm> ConnWriteQueue::Dequeue(bool onlyPassing)
     return std::unique_ptr<ConnWriteQueElm>(element ? TakeTurn(element, removed) : nullptr);
 }
 
-// What follows it may travel with it.
+// Removes the message from the queue to send it, with the following ones if they fit into the same packet.
 ConnWriteQueElm* ConnWriteQueue::TakeTurn(ConnWriteQueElm* element, Removed& removed)
 {
     for (ConnWriteQueElm* next; (next = element->m_next) && element->Coalesce(*next);)

@@ -27,10 +27,10 @@ using ErrandPtr = std::unique_ptr<Errand>;
 class Errands {
 public:
     explicit Errands(int32_t mostThreads) : m_mostThreads(mostThreads) {}
-    void Add(ErrandPtr errand);  // std::bad_alloc
+    void Add(ErrandPtr errand);  // throws std::bad_alloc
     bool AreDone();
     bool HaveThreadsEnded();
-    void LetThreadsStay(bool stay);  // else each ends when nothing waits
+    void LetThreadsStay(bool stay);  // otherwise each thread ends when no errand waits
     bool DoAnyWait()
     {
         const std::lock_guard hold(m_lock);
@@ -49,9 +49,9 @@ private:
     Lock<"errands"> m_lock;
     std::deque<ErrandPtr> m_waiting;
     const int32_t m_mostThreads;
-    int32_t m_threads = 0, m_idle = 0;  // all, and those of them that wait for an errand
-    std::vector<int32_t> m_tasks;  // of all threads, and of those that are about to end
-    ThEvent m_news = nullptr;  // wakes an idle one; null: none has been idle
+    int32_t m_threads = 0, m_idle = 0;  // number of all threads, and of those that wait for an errand
+    std::vector<int32_t> m_tasks;  // tasks of all threads, including those that are about to end
+    ThEvent m_news = nullptr;  // wakes an idle thread; null until a thread has been idle
     bool m_mayStay = false;
 };
 
@@ -59,7 +59,8 @@ private:
 
 static void Report(ErrandPtr errand) { errand->afterwards(); }
 
-// Somebody waits for it. What can't be told for a second is never asked for: the engine has ended.
+// Posts the errand's end to the main loop. Tries for a second, because other code waits for it. If that fails the engine has ended, and no
+// code waits any more.
 static void Tell(ErrandPtr errand)
 {
     const LettingGo reserve;
@@ -68,7 +69,8 @@ static void Tell(ErrandPtr errand)
             return;
 }
 
-// False: the thread isn't needed any more. A few stay for good: on a PC the emulator keeps some memory of each thread that has ever been.
+// Waits for the next errand. Returns false if the thread isn't needed any more. Up to 8 threads are kept for good, because on a PC the
+// emulator never frees all memory of a thread.
 bool Errands::WaitForNext(Hold& hold)
 {
     constexpr int32_t kStayForGood = 8, kOthersStayMs = 60'000;
@@ -82,7 +84,7 @@ bool Errands::WaitForNext(Hold& hold)
     return !m_waiting.empty() || (m_mayStay && (!isLong || m_threads <= kStayForGood));
 }
 
-// Null: the thread has nothing more to do here.
+// Returns null if the thread has to end.
 ErrandPtr Errands::Next(bool waitsForMore)
 {
     ErrandPtr next;
@@ -99,7 +101,7 @@ ErrandPtr Errands::Next(bool waitsForMore)
     return next;
 }
 
-// Which wakes the next one, if there is something for it, too. Gives the lock up.
+// Wakes an idle thread, which wakes the next one if more errands wait. Releases the lock.
 void Errands::WakeOne(Hold& hold)
 {
     const bool isAnyIdle = m_idle;
@@ -148,7 +150,7 @@ int32_t Errands::Run(void* self)
     auto* const errands = static_cast<Errands*>(self);
     (void)CodeOf([=] { errands->NoteThread(); });
     errands->Serve(true);
-    ThThreadDestroy(ThThreadGetCurrent());  // nobody waits for it
+    ThThreadDestroy(ThThreadGetCurrent());  // no other thread waits for this one to end
     return 0;
 }
 
@@ -161,12 +163,13 @@ void Errands::Add(ErrandPtr errand)
     WakeOne(hold);
     ThThread thread = nullptr;
     if (needsThread && ThThreadCreate(&thread, Run, this, "Quormex Errand Thread"))
-        Serve(false);  // the caller's thread does it all: slow, but nothing is forgotten
+        Serve(false);  // without a new thread the caller's does the work: slow, but no errand is lost
 }
 
 static Errands& ErrandsOf(ErrandFor whom)
 {
-    // Each newcomer waits for his own name only, unless a crowd comes. For ever: a look-up may outlast the engine.
+    // Separate threads for each group, so that a newcomer waits only for the look-up of its own name, unless many come at once. Never
+    // deleted, because a look-up may outlast the engine.
     static Errands* const errands = new Errands[]{Errands(8), Errands(64), Errands(8), Errands(64)};
     return errands[int32_t(whom)];
 }
@@ -194,7 +197,7 @@ bool AwaitErrands(ErrandFor whom, int32_t limitMs)
     return Await(limitMs, [&] { return ErrandsOf(whom).AreDone(); });
 }
 
-static constinit bool gThreadsStay = false;  // the main thread's
+static constinit bool gThreadsStay = false;  // used only by the main thread
 
 bool AwaitErrandThreads(ErrandFor whom, int32_t limitMs)
 {
@@ -218,7 +221,7 @@ void LetErrandThreadsStay(bool stay)
 
 namespace {
 
-// Its answer comes from who looks the name up, or when the time is over.
+// A question for the address of a machine. It is answered when the name has been looked up, or when the time is over.
 class AddressQuestion {
 public:
     AddressQuestion(ConstPStr machine, AddressAnswer answer) : m_machine(machine, machine + 1 + machine[0]), m_answer(std::move(answer)) {}
@@ -230,7 +233,8 @@ public:
         const MgErr err = OccurWaitCreate(&m_limit, [](void* self) { static_cast<AddressQuestion*>(self)->Answer(kNetTimeoutErr); }, this);
         return err ? err : OccurWaitStart(&m_limit, timeoutMs);
     }
-    void LookUp() { m_err = NCStrToIPs(reinterpret_cast<ConstPStr>(m_machine.data()), &m_ip); }  // not on the main loop
+    // Runs on another thread than the main loop's.
+    void LookUp() { m_err = NCStrToIPs(reinterpret_cast<ConstPStr>(m_machine.data()), &m_ip); }
     void Answer() { Answer(m_err); }
 
 private:
@@ -242,7 +246,7 @@ private:
     }
 
     const std::string m_machine;
-    AddressAnswer m_answer;  // null: it has come
+    AddressAnswer m_answer;  // null once it has been called
     OccurWait m_limit = {};
     MgErr m_err = kMemErr;
     uint32_t m_ip = 0;

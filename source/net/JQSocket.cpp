@@ -20,14 +20,14 @@ int32_t JQSocket::CloseSock()
 
 std::unique_ptr<JQSocket> JQSocket::Open(bool isForDatagrams)
 {
-    auto opened = std::make_unique<JQSocket>(-1);  // first: a descriptor alone would stay open for ever
+    auto opened = std::make_unique<JQSocket>(-1);  // allocated first: if memory is short, no descriptor is left open
     opened->m_fd = SocketOpen(isForDatagrams);
     return opened;
 }
 
 std::unique_ptr<JQSocket> JQSocket::Accept(SocketAddress* peer)
 {
-    auto accepted = std::make_unique<JQSocket>(-1);  // first: without memory nobody is accepted
+    auto accepted = std::make_unique<JQSocket>(-1);  // allocated first: if memory is short, no client is accepted
     accepted->m_fd = SocketAccept(m_fd, peer);
     return accepted;
 }

@@ -8,7 +8,7 @@ static void GoOn(uint32_t listener, AdmitProc admit);
 static void HasCome(NCEvt* event, uint32_t listener)
 {
     const auto admit = reinterpret_cast<AdmitProc>(event->refcon);
-    if (event->err && NCIsValidConnection(listener))  // else it has been closed
+    if (event->err && NCIsValidConnection(listener))  // otherwise the listener has been closed
         DBG_REPORT(kDPrintf, "A client could not be accepted, err=" << event->err);
     if (!event->err)
         admit(listener, event->peer.newConn, event->peer.addr);
@@ -18,7 +18,7 @@ static void HasCome(NCEvt* event, uint32_t listener)
 MgErr KeepListening(uint32_t listener, AdmitProc admit)
 {
     MgErr err = kNoErr;
-    // The first error may be that of a client who left before he was let in.
+    // Tries again after one error, which may come from a client that disconnected before it was accepted.
     for (int32_t errors = 0; errors < 2; errors += err != kNoErr) {
         uint32_t socket = 0;
         NCAddr peer{};
@@ -31,7 +31,8 @@ MgErr KeepListening(uint32_t listener, AdmitProc admit)
     return err;
 }
 
-// Without memory for it, say, the main loop's next turn tries again: nobody else would.
+// Accepts the next clients. If that fails, for example for lack of memory, it is posted to the main loop again, because no other event
+// would do it.
 static void GoOn(uint32_t listener, AdmitProc admit)
 {
     constexpr MgErr kIsClosed = kArgErr;

@@ -25,7 +25,7 @@ std::string EscapeForURI(std::string_view text)
     return escaped;
 }
 
-// The text before the next delimiter, and on behind it.
+// Takes the text before the next delimiter, and moves `rest` behind the delimiter.
 static bool TakeUpTo(std::string_view* rest, std::string_view delimiter, std::string_view* text)
 {
     const size_t at = rest->find(delimiter);
@@ -89,8 +89,8 @@ MgErr PortInBody(std::string_view body, uint16_t* port)
 
 namespace {
 
-// Each step goes on in the next one's call, or in the callback of the connection, and the last deletes the object: nothing
-// may touch it after a step has begun.
+// Sends a request and reads the reply. Each step calls the next one, directly or from the connection's callback, and the last one deletes
+// the object: don't use any member after starting a step.
 class SendRequestStateMachine {
 public:
     SendRequestStateMachine(const std::string& pathAndQuery, uint32_t timeoutMs, bool ignoreReply, RequestIsWanted isWanted)
@@ -113,12 +113,12 @@ private:
     void AfterRead(MgErr err, int32_t count);
     MgErr MayGoOn() const;
     int32_t TimeForRead() const;
-    bool Keep(int32_t count);  // false: that was the end
+    bool Keep(int32_t count);  // returns false if the request has ended
     void Read();
     void Check();
     void Finish(MgErr err, std::string_view body = {});
 
-    static constexpr size_t kMaxReply = 1 << 16;  // a good one has some hundred bytes
+    static constexpr size_t kMaxReply = 1 << 16;  // a valid reply has some hundred bytes
 
     SplitTimer m_timer;
     const std::string m_request;
@@ -210,7 +210,7 @@ void SendRequestStateMachine::AfterRead(MgErr err, int32_t count)
 {
     if (!Keep(count))
         return;
-    if (!err || err == kNetTimeoutErr)  // there may be time left
+    if (!err || err == kNetTimeoutErr)  // one read has timed out, but the whole request may have time left
         Read();
     else if (err == kConnClosedErr)
         Check();

@@ -131,7 +131,7 @@ MgErr MachineAliasStore::GetNames(LStrArrayHandle* names)
         }
     }
     if (err)
-        (void)LStrArrayResize(names, 0);  // making it smaller can't fail
+        (void)LStrArrayResize(names, 0);  // can't fail, because the array gets smaller
     return err;
 }
 
@@ -168,7 +168,7 @@ MgErr MachineAliasNameProvider::GetIOControlNames(uint32_t, ConstPStr, _LStrArra
     return Component<IAppServerExec>::IsProvided() && !m_aliases->GetNames(names) ? kNoErr : kNotFoundErr;
 }
 
-// The attributes become the one text, which they take over.
+// Sets the attributes to a single text, which they then own.
 static MgErr GiveAttribute(_LStrArray*** attributes, AutoDSHandle<LStrHandle> text)
 {
     if (const MgErr err = LStrArrayResize(attributes, 1))
@@ -177,7 +177,7 @@ static MgErr GiveAttribute(_LStrArray*** attributes, AutoDSHandle<LStrHandle> te
     return kNoErr;
 }
 
-// Projects call this machine "My Computer". False: the name is another one.
+// Gives the address of this machine if the name is "My Computer", as projects call it. Returns false for other names.
 static bool GiveAddressOfThisMachine(const WString& name, LStrHandle* address)
 {
     constexpr int32_t kComputerNames = 33400, kMyComputer = 281;
@@ -201,12 +201,12 @@ MgErr MachineAliasNameProvider::GetIOControlAttributes(uint32_t, ConstPStr, OrNu
         AutoDSHandle<LStrHandle> address;
         if (ResolveAlias(*m_aliases, name, address.Slot()) == 0 || GiveAddressOfThisMachine(WideName(name), address.Slot()))
             return GiveAttribute(attributes, std::move(address));
-        (void)LStrArrayResize(attributes, 0);  // the name is unknown, whatever happens to the array
+        (void)LStrArrayResize(attributes, 0);  // the name is unknown, so an error here makes no difference
         return kArgErr;
     });
 }
 
-// Few controllers have one: only a file that the settings name is missed.
+// Returns whether the file should be read. Few controllers have one, so a missing file is an error only if the settings name it.
 static bool IsWanted(OrNull<JQContext*> context, ConstPath file)
 {
     PathRef configured(PathRef::kAbsolute);
@@ -219,7 +219,7 @@ MachineAliasNameProvider* GetDefaultMachineAliasNameProvider(OrNull<JQContext*> 
     PathRef file;
     if (Provider::gDefaultMachineAliasNameProvider || GetAliasFilePath(context, &file))
         return Provider::gDefaultMachineAliasNameProvider;
-    (void)CodeOf([&] {  // the store has reported what is wrong with the file
+    (void)CodeOf([&] {  // the store has already reported what is wrong with the file
         auto aliases = std::make_unique<MachineAliasStore>(IsWanted(context, &file) ? &file : nullptr);
         Provider::gDefaultMachineAliasNameProvider = new Provider(aliases.get());
         Provider::gDefaultAliases = aliases.release();

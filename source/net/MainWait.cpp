@@ -16,7 +16,7 @@ struct Stream {
     int32_t fd;
 };
 
-// Who wakes the main loop writes to the channel. It stays open for ever: somebody may be just about to write.
+// Wakes the main loop when a byte is written to it. It is never closed, because another thread may be about to write.
 class WakeChannel {
 public:
     bool IsOpen() { return m_ends[0] >= 0 || !WakeUpChannelOpen(m_ends); }
@@ -30,15 +30,15 @@ private:
 
 }  // namespace
 
-static constinit std::vector<Stream> gStreams;  // that want to read; under gNCRights
-static constinit bool gLeftToMonitor = true;    // the same; changed by the main thread only
+static constinit std::vector<Stream> gStreams;  // streams that wait to be read; guarded by gNCRights
+static constinit bool gLeftToMonitor = true;    // true if the monitor watches the streams; changed only by the main thread
 static constinit std::atomic<bool> gMainWaits = false;
 static constinit WakeChannel gWakeChannel;
 static constinit std::atomic<uint32_t> gTurns = 0;
-// The main thread's own, kept from wait to wait: the streams that it looks at, and what the system is asked about them.
+// Used only by the main thread, and kept from one wait to the next: the streams that it watches, and the request to the system.
 static constinit std::vector<Stream> gWatched;
 static constinit std::vector<SocketWait> gWaits;
-static constinit bool gHasPassed = false;  // the last wait didn't look
+static constinit bool gHasPassed = false;  // the last wait didn't look at the streams
 
 uint32_t NCMainTurn() { return LoadFirst(gMainWaits) ? 0 : 1 + LoadFirst(gTurns); }
 
@@ -57,7 +57,7 @@ try {
         gStreams.push_back({conn.cookie, conn.sock->GetFd()});
     if (gLeftToMonitor)
         return ChangeNotify(NetLoopEvent, conn.cookie, kWatchRead);
-    NCWakeMain();  // its wait doesn't know of this stream
+    NCWakeMain();  // the current wait doesn't include this stream
     return kNoErr;
 } catch (const std::bad_alloc&) {
     return kMemErr;
@@ -79,14 +79,14 @@ void NCLeaveToMonitor()
     if (gLeftToMonitor)
         return;
     ThMutexHolder lock(gNCRights);
-    gLeftToMonitor = !AskMonitor(kWatchRead);  // without memory for it the next call tries again
+    gLeftToMonitor = !AskMonitor(kWatchRead);  // if memory is short, the next call tries again
 }
 
 static void TakeBackStreams()
 {
     ThMutexHolder lock(gNCRights);
     if (std::exchange(gLeftToMonitor, false))
-        (void)AskMonitor(kIgnoreRead);  // else it wakes the loop once more than it has to
+        (void)AskMonitor(kIgnoreRead);  // if this fails, the monitor wakes the loop once more than necessary
     gWatched = gStreams;
 }
 
@@ -103,7 +103,7 @@ static void WaitFor(int32_t ms)
         gWakeChannel.Drain();
     ThMutexHolder lock(gNCRights);
     for (size_t i = 0; i < gWatched.size(); i++)
-        if (gWaits[i + 1].canRead || gWaits[i + 1].isBad)  // a read will tell what is wrong
+        if (gWaits[i + 1].canRead || gWaits[i + 1].isBad)  // after an error, too: the next read returns it
             NoteSeen(gWatched[i].conn);
 }
 
@@ -120,14 +120,14 @@ void NCWaitForMain(int32_t timeoutMs, bool (*hasWork)())
     try {
         TakeBackStreams();
         const bool isBusy = hasWork();
-        // A look takes as long as many a piece of work: between two of them there may be one without.
+        // If there is work, only every second call looks at the streams, because that takes as long as many a piece of work.
         gHasPassed = isBusy && !gHasPassed;
         if (isBusy)
             timeoutMs = 0;
         if (!gHasPassed && (timeoutMs || !gWatched.empty()))
             WaitFor(timeoutMs);
     } catch (const std::bad_alloc&) {
-        taskDelay(std::min(timeoutMs, 5));  // others may give memory back meanwhile
+        taskDelay(std::min(timeoutMs, 5));  // other threads may free memory meanwhile
     }
     gMainWaits = false;
 }
@@ -135,6 +135,6 @@ void NCWaitForMain(int32_t timeoutMs, bool (*hasWork)())
 void NCWakeMain()
 {
     std::atomic_thread_fence(std::memory_order_seq_cst);
-    if (gMainWaits.load(std::memory_order_relaxed) && gMainWaits.exchange(false))  // one call is enough
+    if (gMainWaits.load(std::memory_order_relaxed) && gMainWaits.exchange(false))  // wakes the loop only once
         gWakeChannel.Wake();
 }

@@ -12,14 +12,14 @@
 #include "net/NConn.h"
 #include <algorithm>
 
-// -- Calls of the main loop. Each connection has its place in their list from the start, so that a call needs no memory.
+// -- Calls of the main loop. Each connection has a link for the list of calls, so that a call needs no memory
 
 static constinit Lock<"gCallsLock"> gCallsLock;
 static constinit MessageConnection *gFirstCall = nullptr, *gLastCall = nullptr;
-static constinit std::atomic<int32_t> gCalls = 0;  // changed under the lock
-static constinit int32_t gPosts = 0;               // of ListenLater, on the main loop's thread
+static constinit std::atomic<int32_t> gCalls = 0;  // changed only with the lock held
+static constinit int32_t gPosts = 0;               // number of posted ListenNow calls; used only on the main loop's thread
 
-// Without the lock: who calls from another thread triggers the main loop afterwards, and that looks again.
+// Reads the count without the lock: a thread that adds a call triggers the main loop afterwards, which then checks again.
 static int32_t Calls() { return gCalls.load(std::memory_order_relaxed); }
 
 void MessageConnection::Call()
@@ -33,13 +33,14 @@ void MessageConnection::Call()
         gLastCall = this;
         ++gCalls;
     }
-    if (!ThIsStartUpThread())  // the main loop looks for calls before it waits
+    if (!ThIsStartUpThread())  // on its own thread the main loop checks for calls before it waits
         Component<IJQManager>::Get().TriggerBGAppTasks();
 }
 
 bool MessageConnection::AnyCalls() { return Calls() || gPosts; }
 
-// Who calls meanwhile waits for the next turn. A message may run event loops of its own, which serve the others.
+// Serves the connections that have calls. Calls that are added meanwhile wait for the next turn. A message may run event loops of its own,
+// which serve the remaining connections.
 void MessageConnection::ServeCalls()
 {
     const auto takeFirst = [](int32_t* left) {
@@ -93,7 +94,7 @@ void MessageConnection::EndSoon(MgErr why)
     Call();
 }
 
-// Where a step fails, the peer may wait for what would have come of it, and nothing reads or writes on.
+// Ends the connection if a step fails: the peer might wait for the result, and no further event would continue reading or writing.
 template <class Work> void MessageConnection::OrEnd(Work work)
 {
     if (const MgErr err = CodeOf(work))
@@ -120,11 +121,11 @@ void MessageConnection::WatchPeer() const
         DBG_REPORT(kDPrintf, "Nobody will notice when a peer vanishes, err=" << err);
 }
 
-// -- Writing. What is long goes part by part: each shows that the peer still takes something.
+// -- Writing. A long message is sent in parts, each of which shows that the peer still reads
 
 MgErr MessageConnection::Send(std::unique_ptr<ConnWriteQueElm> message, ConnWriteQueue::Options options, OrNull<bool*> added)
 {
-    constexpr int32_t kMostMessages = 65536;  // the units that run have more to tell than the peer takes
+    constexpr int32_t kMostMessages = 65536;  // running units produce messages faster than the peer reads them
     if (m_stage >= kIsMute)
         return kConnClosedErr;
     if (Queue().Count() >= kMostMessages) {
@@ -132,8 +133,9 @@ MgErr MessageConnection::Send(std::unique_ptr<ConnWriteQueElm> message, ConnWrit
         return kMemErr;
     }
     Queue().Enqueue(std::move(message), options, added);
-    std::atomic_thread_fence(std::memory_order_seq_cst);  // as in HasMoreToWrite: one of both sees the other
-    if (!IsWriting())  // else the write's end does it
+    // Pairs with the fence in HasMoreToWrite: either this thread sees that writing has ended, or the writer sees the new message.
+    std::atomic_thread_fence(std::memory_order_seq_cst);
+    if (!IsWriting())  // otherwise the message is sent when the current write ends
         Call();
     return kNoErr;
 }
@@ -146,7 +148,7 @@ bool MessageConnection::HasMoreToWrite()
     std::atomic_thread_fence(std::memory_order_seq_cst);
     while (!m_current && !Queue().IsEmpty() && canSend() && (m_current = Queue().Dequeue(!TakesAll()))) {
         if (const MgErr err = CodeOf([&] { m_unsent = PacketOf(*m_current); }))
-            EndSoon(err);  // whoever waits for this message would do so for ever
+            EndSoon(err);  // the peer might wait for this message for ever
         if (m_unsent.empty() || !IsOpen()) {
             m_unsent = {};
             m_current = nullptr;
@@ -157,7 +159,7 @@ bool MessageConnection::HasMoreToWrite()
 
 void MessageConnection::WriteOn()
 {
-    constexpr size_t kBytesInARow = 1 << 20;  // a peer who takes much doesn't keep other events waiting
+    constexpr size_t kBytesInARow = 1 << 20;  // limits the time for a peer that reads fast, so that other events don't wait
     if (!m_isRestLeft && !HasMoreToWrite())
         return;
     auto held = shared_from_this();
@@ -194,8 +196,8 @@ void MessageConnection::TakeRest()
         m_unsent = m_unsent.subspan(NCTakeRest(m_socket));
 }
 
-// After an error the read will fail, too, and may have something to deliver before. It doesn't notice when only memory or time
-// is short.
+// Called when a write ends. An error doesn't close the connection at once: the next read will fail as well, and may deliver data before.
+// Only if memory or time was short does the read not notice, so the connection is ended.
 void MessageConnection::WriteDone(MgErr err)
 {
     const auto held = std::move(m_heldByWrite);
@@ -219,7 +221,7 @@ void MessageConnection::MessageDone(MgErr err)
         return OrEnd([&] { HasSent(*written); });
     (void)GoOnTo(kIsMute);
     Queue().RemoveIf([](const ConnWriteQueElm&) { return true; });
-    MMShowMemFullInfo(kMemFullGeneral);  // if that is why
+    MMShowMemFullInfo(kMemFullGeneral);  // shown only if the write failed for lack of memory
     if (err == kMemErr || err == kNetTimeoutErr || !HearsWhoHasGone())
         End(err);
 }
@@ -229,10 +231,10 @@ template <auto kDone> void MessageConnection::Callback(NCEvt* event, uint32_t)
     const auto connection = reinterpret_cast<MessageConnection*>(event->refcon)->shared_from_this();
     (connection.get()->*kDone)(event->err);
     connection->WriteOn();
-    connection->ReadOn();  // which may have been held back
+    connection->ReadOn();  // reading may have been held back while answers waited
 }
 
-// -- Reading. Each step says what is to come next; the loop in ReadOn fetches it, so that many messages at once need no deep stack.
+// -- Reading. Each step sets what is to be read next, and the loop in ReadOn reads it, so that many messages at once need no deep stack
 
 void MessageConnection::Listen()
 {
@@ -272,8 +274,8 @@ void MessageConnection::ExpectHeader()
         Expect(HeaderPlace(), &MessageConnection::TakeHeader);
 }
 
-// A client who reads no answers is not listened to while many wait for him. Two engines that both did so could wait for each other:
-// the client always reads.
+// Returns whether reading has to pause because many answers wait for a client that doesn't read them. Only servers pause: if both sides
+// did, two engines could wait for each other.
 bool MessageConnection::IsHeldBack()
 {
     constexpr int32_t kManyMessages = 256;
@@ -282,7 +284,7 @@ bool MessageConnection::IsHeldBack()
 
 void MessageConnection::ReadOn()
 {
-    // A peer who sends much, or asks for what takes long, doesn't keep others waiting.
+    // Limits for one turn, so that a peer that sends much, or asks for slow work, doesn't keep others waiting.
     constexpr int32_t kReadsInARow = 64;
     constexpr uint32_t kMsInARow = 5;
     if (!m_next || m_reading)
@@ -303,7 +305,7 @@ void MessageConnection::ReadOn()
             return;
         }
         ReadDone(err);
-        if (!Queue().IsEmpty())  // who has his answer may have the next question ready
+        if (!Queue().IsEmpty())  // once the peer has its answer, its next question may follow at once
             WriteOn();
     }
 }
@@ -335,7 +337,8 @@ void MessageConnection::TakeHeader()
     SkipBody();
 }
 
-// Who only announces much doesn't get the memory. At the end the handle has the body's size.
+// Makes room for the next part of the body. The buffer grows with the data that arrives, so a peer can't take memory by just announcing a
+// long body. In the end the handle has the size of the body.
 bool MessageConnection::MakeRoom(uint32_t partSize)
 {
     const uint32_t room = m_body ? DSGetHandleSize(m_body) : 0;

@@ -50,7 +50,7 @@ MgErr NCCopyIPList(OrNull<const uint32_t*> ips, uint32_t count, OrNull<uint32_t*
 
 static constexpr size_t kMaxInterfaces = 32;
 
-// Real ones first; the loopback is the last way to this machine.
+// Collects this machine's addresses. The loopback address comes last.
 static bool OwnAddresses(std::vector<uint32_t>* addresses)
 {
     if (!AddressesOfInterfaces(addresses))
@@ -63,7 +63,7 @@ static bool OwnAddresses(std::vector<uint32_t>* addresses)
     return true;
 }
 
-// The parts are decimal, also those with zeros in front: "192.168.001.010" is how some people align them.
+// Parses four decimal parts. Leading zeros are allowed and don't mean octal, because some people write "192.168.001.010".
 static std::optional<uint32_t> AddressOfDotted(const std::string& text)
 {
     unsigned parts[4];

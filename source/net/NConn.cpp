@@ -1,4 +1,4 @@
-// The layer's start and end, and how connections come and go.
+// Starts and stops the connection layer, and creates and closes connections.
 #include "config/Settings.h"
 #include "core/Guarded.h"
 #include "core/signals/Occurrence.h"
@@ -15,7 +15,8 @@ constinit NCSettings gNCSettings;
 
 static uint32_t gPoll, gPollHandler;
 static std::optional<MgErr> gNCInited;
-static constinit std::atomic<bool> gIsSetUp = false;  // spares who has a connection the lock: he takes it for that anyway
+// Lets callers that have a connection skip the lock, since the layer must be set up then.
+static constinit std::atomic<bool> gIsSetUp = false;
 
 bool NCLooksUpNames() { return gNCSettings.looksUpNames; }
 
@@ -51,7 +52,8 @@ MgErr NCInit()
     return *gNCInited;
 }
 
-// Connections whose news the monitor left to the main loop, the latest first. Noting them takes no memory: news come once.
+// Connections with events that the monitor has left to the main loop, the latest first. Linked through the connections themselves, because
+// an event is reported only once and must not be lost for lack of memory.
 static constinit NConnInfo* gNews;
 
 static void NoteNews(NConnInfo& conn)
@@ -88,8 +90,8 @@ static void NCPollHandler(void*)
     HandleNews();
 }
 
-// Nobody has to tell the main thread what its wait has seen.
-static constinit bool gHasSeen = false;  // the main thread's
+// Set when the main thread's own wait has found events: then no other thread has to wake it.
+static constinit bool gHasSeen = false;  // used only by the main thread
 
 void NoteSeen(uint32_t cookie)
 {
@@ -128,7 +130,7 @@ void NetLoopEvent(uint32_t cookie, NotifyEvents events)
     {
         ThMutexHolder lock(gNCRights);
         NConnInfo* conn = FindConn(cookie);
-        if (!conn)  // closed since the monitor saw it
+        if (!conn)  // the connection was closed after the monitor had seen the event
             return;
         conn->canRead |= bool(events & kCanRead);
         if (events & kCanRead)
@@ -170,7 +172,7 @@ NConnInfo* NewConn(NCKind kind, bool monitorThread)
 static void SetBufferSize(const JQSocket& socket, SocketOption option, int32_t size)
 {
     if (size >= 0)
-        (void)SocketSetOption(socket.GetFd(), option, size);  // the system's own size serves as well
+        (void)SocketSetOption(socket.GetFd(), option, size);  // if this fails, the system's default size is used
 }
 
 MgErr TakeSocket(NConnInfo& conn, std::unique_ptr<JQSocket> socket)
@@ -193,7 +195,8 @@ MgErr OpenSocket(NConnInfo& conn)
     auto socket = JQSocket::Open(conn.kind == kDatagram);
     if (!socket->IsValid())
         return SockToMgErr(socket->GetSockError());
-    // Connections of an earlier listener may last for minutes. Another one that still listens keeps its address all the same.
+    // Allows a listener to use a port on which connections of an earlier listener remain, which can take minutes. A port on which another
+    // listener is still active stays refused.
     const bool sharesAddress = conn.kind == kListener || conn.receivesMulticast || conn.sendsMulticast;
     if ((gNCSettings.reuseAddress || sharesAddress) && SocketSetOption(socket->GetFd(), SocketOption::kReuseAddress, 1))
         DBG_REPORT(kDPrintf, "SetSockOpt(SOL_SOCKET, SO_REUSEADDR) failed with " << socket->GetSockError());
@@ -211,7 +214,7 @@ MgErr CloseConn(uint32_t cookie)
     if (conn->sock && conn->sock->IsValid()) {
         StopNotify(NetLoopEvent, cookie);
         StopStandingIn(*conn);
-        if (conn->kind == kListener)  // the monitor may still wait for it, which keeps it open
+        if (conn->kind == kListener)  // the monitor may still be waiting for the socket, which would keep it open
             (void)SocketStopListening(conn->sock->GetFd());
         conn->sock->CloseSock();
     }
@@ -247,7 +250,7 @@ MgErr NCClose(uint32_t cookie)
         err = CloseConn(cookie);
     }
     NCProcessCallbacks(monitorThread);
-    AwaitCallbacksOf(cookie);  // the caller may free what they write to
+    AwaitCallbacksOf(cookie);  // afterwards the caller may free the memory to which callbacks write
     return err;
 }
 
@@ -313,7 +316,7 @@ static MgErr AdoptSocket(std::unique_ptr<JQSocket> socket, uint32_t* cookie)
 }
 MgErr NCAdoptSocket(std::unique_ptr<JQSocket> socket, uint32_t* conn) { return Guarded<&AdoptSocket, kErrorCode>(std::move(socket), conn); }
 
-// The service makes what a first use may need from any thread; the rest waits for that use.
+// Creates at the engine's start what any thread may need for its first connection. The rest is set up when the first connection is made.
 namespace {
 struct ConnectionManager_Service : BasicService {
     ConnectionManager_Service() : BasicService("ConnectionManager", {OccurrenceManagerService()}) {}
@@ -322,7 +325,7 @@ struct ConnectionManager_Service : BasicService {
     {
         if (MgErr err = ThMutexCreate(&gNCRights, "gNCRights"))
             return err;
-        NCLeaveToMonitor();  // whoever waited for an earlier engine may do it in another way now
+        NCLeaveToMonitor();  // the main thread may wait in another way than in an earlier run of the engine
         gPoll = AllocOccur();
         gPollHandler = gPoll ? AllocOccurHdlr(gPoll, NCPollHandler, nullptr) : 0;
         if (gPollHandler)
@@ -330,7 +333,7 @@ struct ConnectionManager_Service : BasicService {
         else
             DBG_REPORT(kDPrintf, "NCInit: Couldn't alloc gPoll occurrence");
         LetErrandThreadsStay(true);
-        return kNoErr;  // who needs connections hears of it
+        return kNoErr;  // errors are reported when the first connection is made
     }
 
     MgErr Uninit() override

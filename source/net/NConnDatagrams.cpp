@@ -1,4 +1,4 @@
-// Datagrams, also to and from groups.
+// Sends and receives datagrams, including those of multicast groups.
 #include "core/Guarded.h"
 #include "net/NConnOpen.h"
 

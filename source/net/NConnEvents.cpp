@@ -1,4 +1,4 @@
-// What happens to a connection when its socket is ready or its time is up, and the callbacks that follow.
+// Handles connections whose socket is ready or whose time is up, and runs the callbacks that follow.
 #include "core/Guarded.h"
 #include "core/Temporarily.h"
 #include "core/times/Clock.h"
@@ -13,10 +13,10 @@
 #include <memory>
 #include <type_traits>
 
-// Operations that are over, in the order in which their callbacks are due.
+// Finished operations, in the order in which their callbacks are due.
 static constinit NCParamBlock* gFirstPending = nullptr;
 static constinit NCParamBlock** gPendingEnd = &gFirstPending;
-// They serve the next ones: who talks already isn't cut off because memory is short for a moment.
+// Finished operations that are kept for reuse, so that existing connections survive a short lack of memory.
 static constinit NCParamBlock* gSpares = nullptr;
 static constinit int32_t gSpareCount = 0;
 
@@ -61,7 +61,7 @@ static bool HasCome(uint32_t time) { return int32_t(MilliSecs() - time) >= 0; }
 static bool HasLimit(const Operation& place) { return place && place->timeoutMs > 0; }
 static bool IsOver(const Operation& place) { return HasLimit(place) && HasCome(place->deadline); }
 
-// The monitor keeps one time for each connection.
+// Asks the monitor for a call at the earliest deadline, since it keeps only one time for each connection.
 static MgErr AskForNextTime(const NConnInfo& conn)
 {
     std::optional<uint32_t> next = conn.keepsBytes ? MilliSecs() : conn.acceptAgain;
@@ -89,7 +89,7 @@ MgErr WaitFor(NConnInfo& conn, Operation& place, Operation operation)
     place = std::move(operation);
     if (IsStopped(*place))
         place->timeoutMs = 1;
-    if (HasLimit(place))  // most are over before they have to wait: they need no clock
+    if (HasLimit(place))  // the clock is read only here, because most operations finish without waiting
         place->deadline = MilliSecs() + place->timeoutMs;
     MgErr err = conn.kind == kListener ? WatchForClients(conn) : Watch(conn, place);
     if (!err && (HasLimit(place) || conn.keepsBytes))
@@ -111,20 +111,22 @@ void EndOperation(OrNull<Operation>& place, NCEventKind what, MgErr err)
     gPendingEnd = &(*gPendingEnd)->next;
 }
 
-// A callback that some thread runs just now on the monitor's behalf. Those of the main loop may wait for others: nobody must wait for them.
+// A callback that a thread is running for the monitor. NCClose waits for these. Callbacks on the main loop aren't listed, because they may
+// themselves wait for others.
 struct RunningCallback {
-    uint32_t conn = 0;  // else 0, and it isn't in the list
+    uint32_t conn = 0;  // 0 if no callback is running; the record isn't in the list then
     RunningCallback* next = nullptr;
 };
-static constinit RunningCallback* gRunning = nullptr;  // under gNCRights
+static constinit RunningCallback* gRunning = nullptr;  // guarded by gNCRights
 static constinit std::atomic<uint32_t> gCallbacksEnded = 0;
 static constinit thread_local bool tRunsCallback = false;
 
-// A callback of the main loop may run a loop of its own, which has to call the others.
+// Set if more callbacks are due on the main loop: the one that is running may run a loop of its own, which has to call the others.
 static constinit std::atomic<bool> gOthersAreDue = false;
 bool NCOthersAreDue() { return gOthersAreDue.load(std::memory_order_relaxed); }
 
-// Until its CallbackEnd. The compiler would see no more than a pointer to somebody's local variable.
+// Adds the record to the list until CallbackEnd removes it. Not inlined, because the compiler would warn about the pointer to a local
+// variable.
 [[gnu::noinline]] static void NoteRunning(RunningCallback* running) { running->next = std::exchange(gRunning, running); }
 
 static Operation TakeCallback(bool onlyMonitorThread, RunningCallback* running, Operation over)
@@ -167,7 +169,8 @@ struct CallbackEnd {
     }
 };
 
-// One that fails does so by itself: others have waited behind it, and whoever runs them has his own work.
+// Runs the callbacks that are due. If one throws, the error is only logged: the other callbacks still have to run, and the caller isn't
+// responsible for them.
 void NCProcessCallbacks(bool onlyMonitorThread)
 {
     RunningCallback running;
@@ -208,7 +211,8 @@ MgErr NCEndStoppedWaits(uint32_t cookie)
     return AskForNextTime(*conn);
 }
 
-// Few controllers have a service locator. It is asked all the same, whenever a server starts or ends.
+// Returns whether a connect failed because there is no service locator. Few controllers have one, yet it is asked whenever a server starts
+// or ends, so this is no fault.
 static bool IsAbsentLocator(const SocketAddress& wanted, int32_t systemError)
 {
     return systemError == ECONNREFUSED && wanted == SocketAddress{kThisMachine, gServiceLocatorPort};
@@ -243,7 +247,7 @@ static void ContinueConnect(NConnInfo& conn)
         CloseConn(conn.cookie);
 }
 
-// A client that can't be served costs the others nothing. kInProgressErr: there was none after all.
+// Accepts one client. If it can't be served, the others aren't affected. Returns kInProgressErr if no client was waiting after all.
 static MgErr AcceptClient(NConnInfo& listener)
 {
     SocketAddress peer;
@@ -291,10 +295,11 @@ static void HandOutClient(NConnInfo& listener)
     }
 }
 
-// What stops one client from being accepted, such as too many open files, mostly stops the next one, too.
+// Pause after a failed accept: the cause, such as too many open files, would mostly affect the next client, too.
 static constexpr uint32_t kAcceptPauseMs = 100;
 
-// Each accepted client has a descriptor, also when nobody ever asks for him. The next ones stay in the system's queue until then.
+// Returns whether enough accepted clients wait to be taken over. Each has a descriptor, even if it is never taken over, so further clients
+// stay in the system's queue until then.
 static bool IsFull(const NConnInfo& listener)
 {
     constexpr size_t kMostUnclaimed = 5;
@@ -320,7 +325,7 @@ static void ContinueListening(NConnInfo& listener)
     HandOutClient(listener);
 }
 
-// Whether bytes were lost: the connection is of no use any more.
+// Continues a read. Returns true if bytes were lost, which makes the connection useless.
 static bool ContinueRead(NConnInfo& conn)
 {
     const bool isOver = IsOver(conn.read), hasMore = std::exchange(conn.keepsBytes, false);
@@ -357,7 +362,7 @@ static void ContinueWrite(NConnInfo& conn)
             return;
     }
     if (err && conn.talk)
-        conn.talk->next = {};  // it would come behind a gap
+        conn.talk->next = {};  // drops the next message, because part of this one is missing
     EndOperation(conn.write, kNCWritten, err);
 }
 

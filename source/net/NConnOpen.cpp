@@ -1,4 +1,4 @@
-// Listeners and connects.
+// Opens listeners and outgoing connections.
 #include "net/NConnOpen.h"
 #include "core/Guarded.h"
 #include "core/memory/LettingGo.h"
@@ -69,7 +69,7 @@ static MgErr WaitOnListen(uint32_t listener, int32_t timeoutMs, NCCallback callb
         const MgErr err = WatchForClients(*conn);
         return err ? err : kNetTimeoutErr;
     }
-    const LettingGo reserve;  // nobody could connect any more
+    const LettingGo reserve;  // if the listener failed for lack of memory, no client could connect any more
     Operation operation = NewOperation(*conn, callback, refcon, timeoutMs);
     operation->stopMark = stopMark;
     return WaitFor(*conn, conn->read, std::move(operation));
@@ -121,7 +121,7 @@ MgErr NCConnectLow(OrNull<const NCAddr*> local, OrNull<const NCAddr*> remote, Or
         DBG_REPORT(kDPrintf, text);             \
         return kNotSupportedErr;                \
     }
-// Older outside code finds these by name; their connections are gone.
+// Functions that older outside code finds by name. They only report an error, because their kind of connection no longer exists.
 REFUSED(NCCreateListener, "Illegal entry into NCCreateListener")
 REFUSED(NCAbortListener, "Illegal entry in NCAbortListener")
 REFUSED(NCConnect, "Illegal entry attempt in NCConnect")

@@ -1,4 +1,4 @@
-// Reading from and writing to streams.
+// Reads from and writes to streams.
 #include "core/Guarded.h"
 #include "net/NConnInfo.h"
 #include <algorithm>
@@ -6,7 +6,7 @@
 
 static uint8_t* BytesOf(const NCParamBlock& block) { return static_cast<uint8_t*>(block.event.transfer.buf); }
 
-// Where the first line that ends within the range ends; 0: none does.
+// Returns the end of the first line that ends within the range, or 0 if none does.
 static int32_t EndOfLine(const uint8_t* bytes, int32_t from, int32_t to)
 {
     for (int32_t i = std::max(from, 1); i < to; ++i) {
@@ -16,7 +16,7 @@ static int32_t EndOfLine(const uint8_t* bytes, int32_t from, int32_t to)
     return 0;
 }
 
-// Whether the read is complete with what had come before.
+// Takes bytes that were read ahead. Returns whether they complete the read.
 static bool TakeReadAhead(NConnInfo& conn, NCParamBlock& block)
 {
     NCEvt::Transfer& transfer = block.event.transfer;
@@ -50,7 +50,7 @@ constexpr int32_t kMostAhead = 1024;
 
 static int32_t ReceiveAhead(NConnInfo& conn, uint8_t* to, int32_t wanted)
 {
-    static uint8_t gReceived[kMostAhead];  // under gNCRights
+    static uint8_t gReceived[kMostAhead];  // guarded by gNCRights
     conn.readAhead.MakeRoom(kMostAhead);
     const int32_t received = ReceiveBytes(conn, gReceived, kMostAhead);
     conn.isDrained = received > 0 && received < kMostAhead && !conn.sock->MayKeepBytes();
@@ -62,10 +62,10 @@ static int32_t ReceiveAhead(NConnInfo& conn, uint8_t* to, int32_t wanted)
     return taken;
 }
 
-// The lock is everybody's: who sends much, or takes much, gets a part each turn.
+// Limits for one turn: all connections share the lock, so a long transfer releases it between its parts.
 constexpr int32_t kMostReadAtOnce = 256 << 10, kMostWrittenAtOnce = 1 << 20;
 
-// Peers come and go as they like: who speaks with them says what that means.
+// Returns whether the error is worth a report here. Peers may disconnect at any time, and only the caller knows whether that is a fault.
 static bool IsFault(MgErr err) { return err != kInProgressErr && err != kConnClosedErr; }
 
 static int32_t EndOfTurn(NCParamBlock& block, int32_t most)
@@ -168,9 +168,10 @@ struct TransferRequest {
     NCReadMode mode;
     const uint8_t* stopMark;
 };
-}  // namespace
+}  // reset, because the peer may answer at once
 
-// Who reads ahead mostly has the rest of a message already.
+// Completes a read in mode kReadAhead from the bytes that were read ahead, which mostly hold the rest of a message. Returns false if they
+// aren't enough.
 static bool ReadsWhatHasCome(NConnInfo& conn, const TransferRequest& request, int32_t wanted)
 {
     const std::string_view rest = conn.readAhead.Rest();
@@ -182,7 +183,7 @@ static bool ReadsWhatHasCome(NConnInfo& conn, const TransferRequest& request, in
     return true;
 }
 
-// One turn. The operation is made with the first one; who doesn't wait comes again at once while there is more.
+// Transfers one part. The first turn creates the operation; a caller that doesn't wait calls again at once while there is more.
 static MgErr TakeTurn(uint32_t cookie, const TransferRequest& request, int32_t wanted, bool isWrite, Operation& operation)
 {
     ThMutexHolder lock(gNCRights);

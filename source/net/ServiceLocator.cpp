@@ -17,7 +17,7 @@
 
 static void CallPosted(decltype(LocatorDone::proc) proc, MgErr err, void* data) { proc(err, data); }
 
-// Where nothing can be posted, the call comes on the wrong thread rather than never.
+// Calls `done` on the main loop. If it can't be posted, it is called on this thread, because the caller waits for it.
 static void Complete(const LocatorDone& done, MgErr err)
 {
     if (!done.proc)
@@ -31,7 +31,7 @@ static std::string Normalized(std::string_view name) { return EscapeForURI(name.
 
 namespace {
 
-// Without memory for the request, its end is still told.
+// Begins a request. If that fails for lack of memory, `done` is still called.
 template <class Begin> void Begun(const LocatorDone& done, Begin begin)
 {
     try {
@@ -43,20 +43,22 @@ template <class Begin> void Begun(const LocatorDone& done, Begin begin)
 
 struct RegisteredName {
     std::string name;
-    bool isExplicit;  // outside code remembered it, and may leave it to us
+    bool isExplicit;  // outside code has added the name, and may leave its removal to the engine
 };
 
 class ManageSLRegisteredJQServices {
 public:
-    // Unless lazily, the main loop begins the clean-up when it comes to it: the start-up application doesn't wait for the locator.
+    // Starts the clean-up. Unless it is lazy, the main loop begins it later, so that the start-up application doesn't wait for the
+    // locator.
     MgErr Start(bool lazily);
     void Stop();
-    void BeginPostponed();  // for those who can't wait for the main loop
-    // An earlier run of the engine may have ended without a word to the locator. What it left must go before a name is
-    // registered, or the new one would go with it. Nobody waits here: this can be the thread that answers.
-    void AfterCleanUp(std::function<void()> next);  // std::bad_alloc
-    MgErr WaitForCleanUp();                         // std::bad_alloc
-    void Remember(std::string_view name, bool isExplicit);  // std::bad_alloc
+    void BeginPostponed();  // begins a postponed clean-up at once, for callers that can't wait for the main loop
+    // Calls `next` after the clean-up. An earlier run of the engine may have ended without removing its names from the locator. They must
+    // be removed before a name is registered, or the new one would be removed with them. This function doesn't block, because it may run
+    // on the thread that handles the locator's answers.
+    void AfterCleanUp(std::function<void()> next);  // throws std::bad_alloc
+    MgErr WaitForCleanUp();                         // throws std::bad_alloc
+    void Remember(std::string_view name, bool isExplicit);  // throws std::bad_alloc
     MgErr Forget(std::string_view name);
 
 private:
@@ -75,7 +77,7 @@ private:
 
 constinit ManageSLRegisteredJQServices gManageSLRegisteredJQServices;
 
-// Belongs to the one who waits and to the one who answers: signalling ends only after the first has woken up.
+// Shared by the thread that waits and the one that answers, because signalling the event ends only after the waiting thread has woken up.
 struct BlockingCall {
     ~BlockingCall() { ThEventDestroy(event); }
     MgErr err = kFailureErr;
@@ -207,7 +209,7 @@ void ManageSLRegisteredJQServices::UnregisterAllServices()
     }
 }
 
-// What the locator is to answer to a look-up of the name.
+// Returns the text that the locator gives to clients that look up the name.
 std::string Mapping(uint16_t port)
 {
     const std::string body = "Port=" + std::to_string(port) + "\r\n";
@@ -294,7 +296,7 @@ MgErr ServLocRememberRegisteredServiceName(const char* name)
         return kArgErr;
     return CodeOf([&] {
         gManageSLRegisteredJQServices.Remember(name, true);
-        return gManageSLRegisteredJQServices.WaitForCleanUp();  // it would take away what the caller registers next
+        return gManageSLRegisteredJQServices.WaitForCleanUp();  // otherwise the clean-up would remove what the caller registers next
     });
 }
 

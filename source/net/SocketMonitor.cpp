@@ -30,7 +30,7 @@ enum class RequestKind { kStart, kStop, kChange, kTime };
 struct WatchRequest {
     RequestKind kind;
     Name name;
-    uint32_t value;  // descriptor, operation or time
+    uint32_t value;  // a descriptor, an operation or a time
 };
 
 class Monitor {
@@ -50,13 +50,14 @@ private:
     bool IsToStop(const Name& name) const;
     void ReportBad(int32_t systemError);
 
-    // Of the thread. The first is the channel that wakes it.
+    // Used only by the monitor's thread. The first entry is the channel that wakes it.
     std::vector<Watched> m_watched;
     std::vector<SocketWait> m_waits;
 
     ThMutex m_requestRights = nullptr;
-    std::vector<WatchRequest> m_requests;  // has room for what may be asked next: without that a listener would be deaf for good
-    std::vector<WatchRequest> m_taken;     // the thread's, with as much room
+    // Has room reserved for the next requests: if one were lost, a listener would never accept clients again.
+    std::vector<WatchRequest> m_requests;
+    std::vector<WatchRequest> m_taken;     // used only by the monitor's thread; has as much room
     size_t m_started = 0;
     int32_t m_wakeUp[2] = {-1, -1};
     ThThread m_thread = nullptr;
@@ -115,7 +116,7 @@ void Monitor::Stop()
 
 MgErr Monitor::Ask(const char* who, const WatchRequest& request)
 {
-    constexpr size_t kMostRequests = 6;  // of a connection, until the thread takes them
+    constexpr size_t kMostRequests = 6;  // most requests that a connection can make before the thread takes them
     ThMutexHolder lock(m_requestRights);
     try {
         if (request.kind == RequestKind::kStart)
@@ -140,7 +141,7 @@ int32_t Monitor::Run(void* self)
         try {
             monitor->WaitOnce();
         } catch (const std::bad_alloc&) {
-            ThSleep(10);  // others may give memory back meanwhile
+            ThSleep(10);  // other threads may free memory meanwhile
             WakeUp(monitor->m_wakeUp[1]);
         }
     }
@@ -172,7 +173,7 @@ void Monitor::WaitOnce()
     const bool isAsked = m_waits[0].canRead;
     if (ready >= 0)
         Report();
-    if (isAsked || hasFailed) {  // what it failed for may be closed by now
+    if (isAsked || hasFailed) {  // after a failure, too: the socket that caused it may be closed by now, and its request waiting
         WakeUpDrain(m_wakeUp[0]);
         Apply();
     }
@@ -185,14 +186,14 @@ void Monitor::ReportBad(int32_t systemError)
     ThSleep(10);
 }
 
-// Sockets are closed while the thread still waits for them.
+// Returns whether a request to stop watching is waiting: sockets are closed while the thread still waits for them.
 bool Monitor::IsToStop(const Name& name) const
 {
     const ThMutexHolder lock(m_requestRights);
     return std::ranges::any_of(m_requests, [&](const WatchRequest& request) { return request.kind == RequestKind::kStop && request.name == name; });
 }
 
-// What is reported is waited for no longer.
+// Reports sockets that are ready, and stops waiting for what was reported.
 void Monitor::Report()
 {
     const uint32_t now = MilliSecs();
@@ -222,7 +223,7 @@ void Monitor::Apply()
 {
     {
         ThMutexHolder lock(m_requestRights);
-        // A start must find room: the whole batch waits for it.
+        // Reserved before any request is applied, because a failure in between would affect the whole batch.
         m_watched.reserve(m_watched.size() + m_requests.size());
         m_waits.reserve(m_watched.capacity());
         m_taken.reserve(m_requests.capacity());

@@ -1,5 +1,6 @@
-// Peers take an engine for dead that says nothing. So the monitor stands in for the main thread while that does something long: it reads
-// ahead, answers what needs nobody else, and goes on with what the main thread has begun to say: nothing can go in between.
+// Peers take an engine for dead if it sends nothing for long. So the monitor stands in for the main thread while that is busy: it reads
+// ahead, answers messages that need no other code, and finishes sending what the main thread has begun, so that no other message gets in
+// between.
 #include "core/Guarded.h"
 #include "core/times/Clock.h"
 #include "net/MainWait.h"
@@ -34,7 +35,7 @@ void MessageTrack::Follow(std::span<const uint8_t> bytes, const NCMessageKind& k
     }
 }
 
-// -- Questions that come meanwhile
+// -- Messages that arrive meanwhile
 
 static bool HasMore(const NCParamBlock& write) { return write.event.transfer.actCount < write.event.transfer.reqCount; }
 static bool HasMoreToSay(const NConnInfo& conn) { return (conn.write && HasMore(*conn.write)) || HasMore(conn.talk->next); }
@@ -47,10 +48,12 @@ static bool Says(NConnInfo& conn, std::span<const uint8_t> answer)
     const int32_t sent = conn.sock->Send(answer.data(), int32_t(answer.size()));
     if (sent > 0)
         conn.talk->out.Follow(answer.first(size_t(sent)), conn.talk->kind);
-    return sent == int32_t(answer.size());  // there is room for much more; else the main thread hears that the connection is broken
+    // The socket has room for far more than an answer; if part is missing, the connection is broken, and the main thread notices.
+    return sent == int32_t(answer.size());
 }
 
-// What is answered at once the main thread needn't see. The rest it answers once more.
+// Answers the latest message if it is a simple one, and removes it, so that the main thread doesn't see it. If the answer can't be sent
+// now, it is sent later, and the main thread answers the message once more.
 static void AnswerIfSimple(NConnInfo& conn)
 {
     Conversation::Header header = conn.talk->in.Header();
@@ -66,7 +69,7 @@ static MgErr ReadAheadOf(NConnInfo& conn)
 {
     constexpr size_t kMost = 1 << 20;
     uint8_t bytes[4096];
-    size_t come = 0;  // also what is answered at once: who asks again and again doesn't keep the lock
+    size_t come = 0;  // counts answered messages, too, so that a peer that sends pings without end doesn't keep the lock
     while (come < kMost && conn.readAhead.Rest().size() < kMost) {
         conn.readAhead.MakeRoom(conn.readAhead.Size() + sizeof bytes);
         const int32_t received = ReceiveBytes(conn, bytes, int32_t(std::min<size_t>(conn.talk->in.Left(), sizeof bytes)));
@@ -85,7 +88,8 @@ static MgErr ReadAheadOf(NConnInfo& conn)
 
 static void StandIn(uint32_t cookie, NotifyEvents);
 
-// What comes of it is the main thread's to see.
+// Continues to send what the main thread has begun, then the answers that are still owed. The main thread handles the results of its own
+// messages.
 static MgErr GoOnSaying(NConnInfo& conn)
 {
     for (NCParamBlock* const write : {conn.write.get(), &conn.talk->next})
@@ -113,9 +117,9 @@ static void StandIn(uint32_t cookie, NotifyEvents)
         return;
     const uint32_t turn = NCMainTurn(), before = std::exchange(conn->talk->mainTurn, turn);
     if (turn && turn == before)
-        (void)Guarded<&TalkFor, kErrorCode>(*conn);  // without memory the main thread does it
+        (void)Guarded<&TalkFor, kErrorCode>(*conn);  // if memory is short, the main thread does the work later
     else
-        conn->talk->owed.clear();  // it has come to them itself
+        conn->talk->owed.clear();  // the main thread answers these messages itself
     (void)NotifyAt(StandIn, cookie, MilliSecs() + kEveryMs);
 }
 

@@ -37,7 +37,7 @@ static MgErr Wake(WaitRecord* record, MgErr err)
     return err;
 }
 
-// What didn't have to wait.
+// Finishes an operation that didn't have to wait.
 static MgErr Finish(WaitRecord* record, MgErr err)
 {
     if (err != kInProgressErr)
@@ -45,7 +45,8 @@ static MgErr Finish(WaitRecord* record, MgErr err)
     return err;
 }
 
-// Around a call that may block the clump: the profiler leaves that time out. Nobody touches the record when it does.
+// Makes a call that may block the clump, and excludes its time from the profile. Once the clump is blocked, its record must not be
+// touched.
 template <class Call> static MgErr Unprofiled(QElement* clump, Call call)
 {
     const bool isObserved = ExecObserverDispatcher::HasObservers();
@@ -59,8 +60,8 @@ template <class Call> static MgErr Unprofiled(QElement* clump, Call call)
 
 static void EndStoppedWaits(void* conn) { (void)NCEndStoppedWaits(uint32_t(reinterpret_cast<uintptr_t>(conn))); }
 
-// The mark for a wait at that connection. Who stops the clump ends that wait: so the callback wakes it, as always, and nobody else ever does.
-// Other programs may wait there as well.
+// Returns the mark by which a wait at the connection can be stopped. Stopping the clump ends only its own wait, since other programs may
+// wait there as well. The clump is then woken by the callback, as always, and by nothing else.
 static const uint8_t* StoppableAt(uint32_t conn, OrNull<QElement*> clump)
 {
     LeaveWakingToWait(clump);
@@ -71,14 +72,14 @@ static const uint8_t* StoppableAt(uint32_t conn, OrNull<QElement*> clump)
 
 namespace {
 
-// A clump that waits for a service locator, and perhaps for the service behind it, or to be connected. Each may take for ever: when the
-// clump is stopped, it goes on at once, and its record with it. So whatever is needed until the answer lies in here, and ends when that
-// has come.
+// A clump that waits for a service locator, for the service behind it, or for a connection. Each can take for ever, so a stopped clump
+// continues at once, and its record becomes invalid. Therefore this object holds all that is needed until the answer arrives, and is
+// deleted then.
 class ServiceWait {
 public:
     explicit ServiceWait(WaitRecord* record) : m_record(record), m_clump(record->clump) {}
 
-    // Else the clump is being stopped already, or there is no memory.
+    // Call before the wait starts. Returns an error if the clump is already being stopped, or if memory is short.
     MgErr Begin()
     {
         LeaveWakingToWait(m_clump);
@@ -86,12 +87,13 @@ public:
     }
     bool IsWanted() const { return m_record; }
     static bool AskIfWanted(void* wait) { return static_cast<const ServiceWait*>(wait)->IsWanted(); }
-    // The clump's, which waits until it is woken. Null: it has gone on. Once
+    // Returns the record of the clump, which waits until it is woken; null if the clump has continued already. Works only once.
     WaitRecord* TakeRecord()
     {
         WaitRecord* const record = m_record.exchange(nullptr);
         if (record && m_clump)
-            (void)SetElementCleanup(m_clump, nullptr, nullptr);  // who is just stopping it has this object until then
+            // A thread that is stopping the clump may use this object until the call returns.
+            (void)SetElementCleanup(m_clump, nullptr, nullptr);
         return record;
     }
 
@@ -100,7 +102,7 @@ private:
     {
         auto* const wait = static_cast<ServiceWait*>(stopped);
         QElement* const clump = wait->m_clump;
-        WaitRecord* const record = wait->m_record.exchange(nullptr);  // from here on it may be gone
+        WaitRecord* const record = wait->m_record.exchange(nullptr);  // from here on the object may be deleted
         (void)SetElementCleanup(clump, nullptr, nullptr);
         if (record)
             Wake(record, kStoppedErr);
@@ -112,7 +114,8 @@ private:
 
 }  // namespace
 
-// For a look-up: the name is the clump's, which may be stopped, and gone, before anybody has been asked. Null: no memory.
+// Creates the wait for a look-up. Copies the service's name, because the clump that owns it may be stopped and removed before the locator
+// is asked. Returns null if memory is short.
 template <class Wait> static std::unique_ptr<Wait> WaitForPort(WaitRecord* record, OrNull<LStrHandle> service)
 {
     std::unique_ptr<Wait> wait;
@@ -124,7 +127,7 @@ template <class Wait> static std::unique_ptr<Wait> WaitForPort(WaitRecord* recor
     return wait;
 }
 
-// kInProgressErr: the clump waits, until the wait's object has been handed to its end.
+// Starts the wait. Returns kInProgressErr while the clump waits; `ask` must pass the wait's object on to the callback, which deletes it.
 template <class Wait, class Ask> static MgErr AwaitService(std::unique_ptr<Wait> wait, WaitRecord* record, Ask ask)
 {
     if (const MgErr err = wait ? wait->Begin() : kMemErr)
@@ -133,7 +136,7 @@ template <class Wait, class Ask> static MgErr AwaitService(std::unique_ptr<Wait>
     return kInProgressErr;
 }
 
-// -- What ends with the program
+// -- Clean-up at the end of the program
 
 static void ActiveConnCleanup(void* conn) { NCClose(uint32_t(reinterpret_cast<uintptr_t>(conn))); }
 static void CloseWithProgram(uint32_t conn) { RTSetCleanupProc(ActiveConnCleanup, AsArgument(conn), kCleanupOnIdle); }
@@ -179,7 +182,7 @@ static MgErr Open(WaitRecord* record, int32_t timeoutMs, OrNull<const uint16_t*>
     auto opening = std::unique_ptr<ServiceWait>(new (std::nothrow) ServiceWait(record));
     if (const MgErr err = opening ? opening->Begin() : kMemErr)
         return err;
-    ServiceWait* const begun = opening.release();  // its callback's, which may come at once
+    ServiceWait* const begun = opening.release();  // owned by the callback, which may run at once
     const MgErr err = NCConnectLow(&local, &remote, Opened, uint32_t(begun), timeoutMs, conn, 0, nullptr, true);
     if (err != kInProgressErr)
         (void)std::unique_ptr<ServiceWait>(begun)->TakeRecord();
@@ -285,7 +288,7 @@ static void HasRead(NCEvt* event, uint32_t)
 
 MgErr TCPReadCover(uint32_t conn, int32_t size, int32_t timeoutMs, TCPRecord* record, TCPReadMode mode)
 {
-    if (size <= 0 || uint32_t(mode) > kReadSome) {  // the modes beyond are for the engine itself
+    if (size <= 0 || uint32_t(mode) > kReadSome) {  // higher modes are only for the engine itself
         DSDisposeHandle(std::exchange(*record->text, nullptr));
         return Finish(&record->wait, size ? kArgErr : kNoErr);
     }
@@ -325,7 +328,7 @@ MgErr TCPWriteCover(uint32_t conn, OrNull<LStrHandle> text, int32_t timeoutMs, T
                   }));
 }
 
-// -- Services that are known by name
+// -- Services with a name
 
 static void Withdraw(const std::string& service)
 {
@@ -348,7 +351,8 @@ static void Published(MgErr err, void* data)
     const std::unique_ptr<ServicePublishing> publishing(static_cast<ServicePublishing*>(data));
     auto* const record = reinterpret_cast<ListenRecord*>(publishing->TakeRecord());
     if (!record)
-        return Withdraw(*publishing->name);  // the locator may know it by now, and what has the port is being closed
+        // The clump was stopped: its listener is being closed, so the name must be removed if the locator has it by now.
+        return Withdraw(*publishing->name);
     if (!err)
         err = NCSetConnCleanUpCallBack(record->wait.conn, ServiceCleanUp, uint32_t(publishing->name.get()));
     if (!err)
@@ -513,7 +517,8 @@ MgErr UDPWriteCover(UDPWriteRecord* record, int32_t timeoutMs, OrNull<LStrHandle
     to.port = uint16_t(port);
     record->to = to;
     const MgErr err = NCWriteTo(conn, LHStrBuf(text), LHStrLen(text), timeoutMs, nullptr, 0, &to);
-    return err == kInProgressErr ? kNetTimeoutErr : err;  // the system has no room now; a clump would wait for a callback
+    // The system has no room now; if this were reported as in progress, the clump would wait for a callback that never comes.
+    return err == kInProgressErr ? kNetTimeoutErr : err;
 }
 
 namespace {

@@ -12,7 +12,7 @@
 
 namespace {
 
-// Elements as programs have them.
+// The clusters of the reports, laid out as programs have them.
 struct FPConnStatus {
     LStrHandle unitName, remoteName, userName;
     int32_t port;
@@ -25,7 +25,7 @@ static_assert(sizeof(FPConnStatus) == 72);
 struct FPNetLoadEntry {
     ATime128 start;
     uint32_t interval;
-    UHandle bytes;  // their count, and one number for each interval
+    UHandle bytes;  // the number of intervals, then one number for each
 };
 struct FPNetLoad {
     LStrHandle unitName, remoteName;
@@ -37,7 +37,7 @@ static_assert(sizeof(FPNetLoad) == 64);
 
 struct Viewing {
     FPServerConnectionPtr connection;
-    const RemoteFPObserver* observer;  // null: the client as such
+    const RemoteFPObserver* observer;  // null for the client's connection as a whole
     std::string unitName;
 };
 
@@ -59,7 +59,8 @@ template <class Element, class Fill> static MgErr FillArray(const TDR& type, UHa
     constexpr uint32_t kFirst = 8;
     if (const MgErr err = DataPtr(array, type).SetNumElts(int32_t(all.size())))
         return err;
-    for (size_t i = 0; i < all.size(); i++)  // anew each time: memory is made meanwhile
+    // **array is read anew each time: filling an element allocates memory, which can move the array.
+    for (size_t i = 0; i < all.size(); i++)
         fill(all[i], reinterpret_cast<Element*>(**array + kFirst)[i]);
     return kNoErr;
 }
@@ -67,7 +68,7 @@ template <class Element, class Fill> static MgErr FillArray(const TDR& type, UHa
 static std::string AddressOf(const FPServerConnection& connection)
 {
     uint8_t text[256] = {};
-    (void)NCAddrToStr(&connection.Peer(), text, true);  // names are looked up in seconds
+    (void)NCAddrToStr(&connection.Peer(), text, true);  // looking up a name can take seconds
     return StdStringFromPStr(text);
 }
 
@@ -140,7 +141,7 @@ MgErr FPGetNetLoadData(uint32_t startSecondsSince1904, UHandle* array)
     return CodeOf([&] {
         std::vector<Viewing> all;
         for (const FPServerConnectionPtr& connection : AllFPConnections()) {
-            if (connection->units.HadAny())  // others have only knocked
+            if (connection->units.HadAny())  // other connections never got beyond connecting
                 all.push_back({connection, nullptr, {}});
             for (Viewing& viewing : ViewingBy(connection))
                 all.push_back(std::move(viewing));

@@ -16,7 +16,7 @@ namespace {
 RDProtocolGlobals* StateOf(const JQContext* context) { return context->RemoteDebug() ? context->RemoteDebug()->GetState() : nullptr; }
 
 class PanelServer final : public IPanelServer {
-    // This engine shows nobody's panels.
+    // This engine is only a server: it displays no panels of other engines.
     MgErr ConnectionStatus(bool servers, UHandle* records) override { return servers ? FPGetConnectionStatus(records) : kNoErr; }
     MgErr ConnectionsOf(const Gexon* unit, UHandle* records, int32_t* active) override { return KQConnectionStatus(unit, records, active); }
     MgErr NetLoad(bool servers, uint32_t startSecondsSince1904, UHandle* records) override

@@ -24,7 +24,7 @@ class RemotePanelInterface final : public IRemotePanel {
                                    OrNull<int32_t*> excluded) override
     {
         const ViewerKinds kinds = unit ? KindsOfViewers(unit) : ViewerKinds();
-        const bool isShown = unit && unit->m_remoteViewers;  // perhaps a clone of it
+        const bool isShown = unit && unit->m_remoteViewers;  // the client may show a clone of the unit
         const std::pair<int32_t*, bool> answers[] = {
             {panels, kinds.panelClients || (isShown && !kinds.debuggers)}, {embedded, false}, {debug, kinds.debuggers}, {excluded, false}};
         for (const auto& [answer, is] : answers)

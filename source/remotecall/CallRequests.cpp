@@ -1,4 +1,5 @@
-// Clients call units through references, with the values of some terminals; others have the unit's own. They may stop such a call.
+// Clients call units through references. They send values for some terminals; the others keep the unit's own. They may also stop such a
+// call.
 #include "context/ContextApi.h"
 #include "context/ContextConfig.h"
 #include "core/DebugStream.h"
@@ -43,7 +44,7 @@ private:
         m_pane = TDRFunction(unit->GetCPTM());
         const std::vector<FlatTerminal>& terminals = connection->TerminalsOf(m_pane);
         m_params.reserve(terminals.size());
-        m_numbers.reserve(terminals.size());  // they stay where they are
+        m_numbers.reserve(terminals.size());  // reserved, because the parameters point to the numbers
         for (uint32_t i = 0; i < terminals.size() && !Error(); i++)
             SetError(ReadTerminal(reader, unit->GetContext(), i, terminals[i], connection->PeerVersion()));
         if (!Error() && reader.HasFailed())
@@ -92,7 +93,7 @@ private:
         if (!async)
             return kFailureErr;
         if (async->Stage() != ProxyCallerAsyncRef::kIdle || !async->BeginCall())
-            return kWrongStateErr;  // a call that is in progress, here or on another thread, keeps its inputs
+            return kWrongStateErr;  // a call in progress, from here or from another thread, must keep its inputs
         err = CodeOf([&] { return CallRecord(header, m_pane).Fill(m_params); });
         async->EndCall();
         if (err)
@@ -168,25 +169,26 @@ private:
     uint32_t m_ref = 0;
     TDRFunction m_pane;
     KQCallParams m_params;
-    // Of the inputs:
+    // Storage for the values of the inputs:
     std::vector<uint64_t> m_numbers;
     std::vector<std::unique_ptr<JqVariant>> m_values;
 };
 
-// The call that it stops answers. One that can't be stopped might run for ever, and ends with the connection.
+// Stops a call. The client gets the answer of that call, and none to this request. If the request is lost the connection ends, because the
+// call might run for ever.
 class ResetDownRequest final : public TCPServerRequestHandler {
 public:
     explicit ResetDownRequest(const ServerRequestSource& source) : TCPServerRequestHandler(source, kNoErrorReply, kAnyLoop) {}
 
 private:
-    // Null: the client has no such unit, or doesn't call it.
+    // Returns null if the client has no such unit, or isn't calling it.
     ProxyCallerAsyncRef* Call() const
     {
         const auto connection = ResolveConnection();
         DataSpace* const caller = connection && connection->Holds(ServerConnection::kKQRefs, UniqueID()) ? PxCallerDS(UniqueID()) : nullptr;
         return caller ? static_cast<ProxyCallerAsyncRef*>(caller->Header()->proxyCallerRef) : nullptr;
     }
-    // The next call may begin before the main loop gets to the reset of this one.
+    // Notes which call to stop, because the next one may begin before the main loop handles this request.
     void InflateFromFlat() override
     {
         if (const ProxyCallerAsyncRef* const call = Call())
@@ -205,7 +207,7 @@ private:
         return false;
     }
 
-    uint32_t m_turn = 0;  // of the call that it is for
+    uint32_t m_turn = 0;  // number of the call that is to be stopped
 };
 
 }  // namespace

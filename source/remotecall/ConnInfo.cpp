@@ -29,7 +29,7 @@ MgErr ConnInfo::Close(MgErr whyOrNone)
     if (!whyOrNone && m_state == kOpen) {
         m_saysGoodbye = true;
         if (!SendClose()) {
-            WriteOn();  // at the engine's end the main loop doesn't come by any more
+            WriteOn();  // the main loop no longer does it while the engine ends
             return kNoErr;
         }
     }
@@ -81,7 +81,8 @@ struct TSConnWriteQueElm final : ConnWriteQueElm {
 
 }  // namespace
 
-// A client waits for this answer, and without it he would do so for ever. The goodbye is nobody's answer.
+// Sends a packet. A server ends the connection if that fails, because the client would wait for the answer for ever. A goodbye is no
+// answer, so it may fail.
 MgErr ConnInfo::SendOrEnd(MgErr err, TCPServerPacket& packet, OrNull<WriteAction> afterwards)
 {
     err = err ? err : SendPacket(packet, afterwards);
@@ -131,9 +132,9 @@ void ConnInfo::HasSent(const ConnWriteQueElm& message)
 
 void ConnInfo::HasRead()
 {
-    if (!IsServer())  // that never asks whether its client is still there
+    if (!IsServer())  // a server never checks whether its client is still there
         NoteActivity();
-    if (LoadFirst(m_saysGoodbye))  // who still talks then is not listened to
+    if (LoadFirst(m_saysGoodbye))  // messages that arrive after the goodbye are not handled
         (void)Close(kArgErr);
 }
 
@@ -149,7 +150,8 @@ uint32_t ConnInfo::BodySize()
 
 uint32_t ConnInfo::LongestBody() const
 {
-    constexpr uint32_t kLongest = 256 << 20, kLongestGreeting = 64 << 10;  // nobody knows yet whether he may use this engine's memory
+    // Before the greeting it isn't known whether the peer may use this engine's memory.
+    constexpr uint32_t kLongest = 256 << 20, kLongestGreeting = 64 << 10;
     return m_established ? kLongest : kLongestGreeting;
 }
 
@@ -159,7 +161,7 @@ void ConnInfo::RefuseBody()
     HandleReadWithError(kMemErr, "reading data");
 }
 
-// A Pascal string, as long as the body has it.
+// Returns the text of an error, which is a Pascal string and ends with the body at the latest.
 std::string ConnInfo::ErrorText() const
 {
     if (!m_body)

@@ -1,4 +1,4 @@
-// The connections that exist, and how others find them.
+// The table of connections.
 #include "core/DebugStream.h"
 #include "core/lists/CookieJar.h"
 #include "core/SingletonDeletors.h"
@@ -7,7 +7,7 @@
 #include <optional>
 
 static constinit CookieJar<ConnInfo*> gConnections;
-// A connection is held from its look-up on: it can't end in between.
+// Guards the table. A look-up returns a connection that is already held, so that it can't be destroyed in between.
 static constinit Lock<"gConnectionsLock"> gConnectionsLock;
 
 static std::optional<GivenRefs> gGivenToMachines;

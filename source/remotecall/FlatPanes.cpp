@@ -51,7 +51,8 @@ MgErr FlatTerminal::Read(TCPPacketInflateHelper& reader, uint32_t size, void* va
     if (!typeSize || typeSize > size)
         return kFailureErr;
     const uint32_t left = size - typeSize;
-    if (plainSize && (left == plainSize || left == plainSize + 1) && reader.CopyAhead(value, typeSize, plainSize))  // one may fill up
+    // A padding byte may follow.
+    if (plainSize && (left == plainSize || left == plainSize + 1) && reader.CopyAhead(value, typeSize, plainSize))
         return kNoErr;
     return reader.UnFlattenData(type, value, peerVersion, int32_t(typeSize), int32_t(left), context, false);
 }

@@ -1,4 +1,4 @@
-// Clients read and write properties, and call methods, of the application, its units, their objects and targets.
+// Requests of clients that read and write properties, and call methods, of the application, its units, their objects and targets.
 #include "components/IJQMain.h"
 #include "objects/JQObjClasses.h"
 #include "remotecall/ServerRequests.h"
@@ -14,7 +14,7 @@ namespace {
 
 bool IsAtRootLevel() { return Component<IJQMain>::Get().WIsAtRootLevel(); }
 
-// As logs call them, by whom they are for.
+// The messages' names in logs, in the order of the addressees.
 constexpr TSMessage kPropertyMessages[] = {kTSAppAttrVectorSend, kTSKQAttrVectorSend, kTSObjAttrVectorSend, kTSObjAttrVectorSend,
                                            kTSObjAttrVectorSend, kTSProjAttrVectorSend, kTSJQTargetAttrVectorSend};
 constexpr TSMessage kMethodMessages[] = {kTSAppDoMethodSend, kTSKQDoMethodSend, kTSObjDoMethodSend, kTSObjDoMethodSendForPlugInObject,
@@ -57,7 +57,7 @@ private:
 
     MgErr PerformRequest() override
     {
-        if (To() != Addressee::kUnit)  // clients read those again and again: they would fill the log
+        if (To() != Addressee::kUnit)  // clients read a unit's properties again and again, which would fill the log
             TSrvrLog(kLogServer, TSMessageName(kPropertyMessages[int32_t(To())]), "nAttrs=%ld", long(m_vector.Count()));
         const MgErr err = ReadAndWrite();
         return err == kInProgressErr ? AnswerLater(m_outcome.async) : err;
@@ -93,7 +93,7 @@ private:
     }
 
     PropMethOptions m_options;
-    std::vector<uint64_t> m_flags;  // of the properties that have a value, by their place
+    std::vector<uint64_t> m_flags;  // one for each property that has a value, in the order of the properties
 };
 
 class ServerMethRequest final : public ServerParamVectorRequest {
@@ -113,7 +113,8 @@ private:
         if (!FindMethodOwner(m_classId, uint32_t(m_method)) && !HasOwnFlags())
             return SetError(kNoMethod), reader.SkipRest();
         m_info = FindMethod(m_classId, uint32_t(m_method));
-        const bool isOurs = !m_info.types.empty() && m_info.notCalled == kIsDone;  // else any number of any type
+        // Methods that this engine doesn't carry out take any number of parameters, of any type.
+        const bool isOurs = !m_info.types.empty() && m_info.notCalled == kIsDone;
         const int32_t expected = isOurs ? int32_t(m_info.types.size()) : -1;
         const auto kind = HaveOwnFlags(HasOwnFlags(), m_classId) ? ParamVector::kParametersWithOwnFlags : ParamVector::kParameters;
         ReadVector(reader, kind, expected,
@@ -122,7 +123,7 @@ private:
             DropUnwantedOutputs();
     }
 
-    // A reference that the client doesn't read would stay open until he leaves.
+    // Drops references that the client doesn't read. They would stay open until it disconnects.
     void DropUnwantedOutputs()
     {
         for (int32_t i = 0; i < m_vector.Count(); i++)

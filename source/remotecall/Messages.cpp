@@ -12,7 +12,7 @@ constexpr TSMessageProp gMsgProp[kTSMessages + 1] = {
 const char* TSMessageName(TSMessage msg)
 {
     if (msg == kTSObjDoExternalMethodReturn)
-        return gMsgProp[kTSKQTypeCastObjReturn].name;  // as logs have always called it
+        return gMsgProp[kTSKQTypeCastObjReturn].name;  // the name that logs have always used for it
     return msg < kTSMessages ? gMsgProp[msg].name : "unknown";
 }
 

@@ -114,14 +114,14 @@ struct ParamVector::Reading {
             ReadProperty(entry);
     }
 
-    // A type that says the same in other words will do.
+    // Returns whether the client's type is equivalent to ours, even if it is described in another way.
     static bool Fits(const TDR& client, const TDR& ours)
     {
         const uint32_t differences = client.CmpTD(ours, kCmpAnyTypedef) & ~kDiffSlight;
         return !differences || (!(differences & ~(kDiffConvert | kDiffEnumItems)) && client.HasEnum() && ours.HasEnum());
     }
 
-    // The type and the value; size is that of both.
+    // Reads the type and the value. `size` is the size of both.
     SentTypePtr ReadValue(JQObjParamRec* entry, uint32_t size, const TDR& ours)
     {
         SentTypePtr sent = types.Read(reader, peerVersion);
@@ -142,7 +142,8 @@ struct ParamVector::Reading {
             OrThrow(type.InflateDefData(data, kForNewDatum, kClearsFirst));
         else
             OrThrow(reader.UnFlattenData(type, data, peerVersion, int32_t(typeSize), int32_t(size - typeSize), reader.Context(), false));
-        return IsLaidOutAs(client, type) ? std::move(sent) : nullptr;  // it goes back as what the client calls it, if it can
+        // The reply describes the value by the client's own type if the layout is the same.
+        return IsLaidOutAs(client, type) ? std::move(sent) : nullptr;
     }
 
 private:
@@ -164,7 +165,7 @@ MgErr ParamVector::Read(TCPPacketInflateHelper& reader, SentTypes& types, Kind k
     if (count > reader.Left() / kSmallestEntry)
         return kFailureErr;
     return CodeOf([&] {
-        m_entries.resize(size_t(count));  // the reply has as many, too
+        m_entries.resize(size_t(count));  // the reply has the same number of entries
         m_clientTypes.resize(m_entries.size());
         Reading reading(reader, types, kind, peerVersion);
         for (int32_t i = 0; i < count; i++) {

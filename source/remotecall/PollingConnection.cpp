@@ -51,7 +51,7 @@ MgErr PollingConnection::AliveCheck()
     const uint32_t silence = SilentFor();
     if (silence <= uint32_t(pingDelay))
         return RestartDelay(pingDelay - int32_t(silence));
-    return CodeOf([this] { return SendPing(); }) ? RestartDelay(pingDelay) : kNoErr;  // without memory it asks later
+    return CodeOf([this] { return SendPing(); }) ? RestartDelay(pingDelay) : kNoErr;  // if memory is short, the ping is sent later
 }
 
 MgErr PollingConnection::SendPing(OrNull<CheckConnAsyncRef**> waiter)
@@ -85,7 +85,8 @@ void PollingConnection::DropNewestWaiter()
 void PollingConnection::NoteActivity()
 {
     const uint32_t turn = NCMainTurn();
-    if (std::exchange(m_activeTurn, turn) != turn)  // the parts of a message mostly come together
+    // Reads the clock once for each turn, since the parts of a message mostly arrive together.
+    if (std::exchange(m_activeTurn, turn) != turn)
         m_lastActivity = MilliSecs();
     if (EndPings(kNoErr))
         (void)RestartDelay(pingDelay);
@@ -100,7 +101,7 @@ bool PollingConnection::EndPings(MgErr err)
     return true;
 }
 
-// What has come while the main thread did something long is read first.
+// Called when no answer has come in time. Data that arrived while the main thread was busy is read first, because it may hold the answer.
 void PollingConnection::PingTimedOut()
 {
     constexpr int32_t kToReadMs = 100;

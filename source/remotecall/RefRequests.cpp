@@ -1,4 +1,4 @@
-// Clients open units by reference.
+// Requests of clients that open units by reference.
 #include "components/IJQMain.h"
 #include "core/memory/AutoDeletor.h"
 #include "core/Surely.h"
@@ -133,7 +133,7 @@ private:
     AutoDSHandle<LStrHandle> m_password;
 };
 
-// Objects are found, and references cast, where programs are written.
+// Refuses requests to find objects or to cast references: only development systems serve them.
 class RefusedRequest final : public TCPServerRequestHandler {
 public:
     RefusedRequest(const ServerRequestSource& source, TSMessage reply) : TCPServerRequestHandler(source, reply) {}

@@ -14,7 +14,7 @@
 #include "types/kinds/refnums/TDJQObjDAZu.h"
 #include <optional>
 
-// -- One property had another number and another type, and older peers still know it so.
+// -- A renamed property: older peers know it by another number and with another type
 
 constexpr uint32_t kRenamedProperty = 0x0633203D, kFormerNumber = 0x06332001;
 
@@ -122,14 +122,14 @@ private:
         return err;
     }
 
-    // The type, and the value unless it is to be read.
+    // Writes the type, and the value unless it is to be read.
     MgErr PutValue(const JQObjParamRec& entry, uint32_t i, int32_t* size)
     {
         const bool isRenamed = !m_request.isMethod && IsRenamed(entry, m_peerVersion);
         const TDR& own = m_request.isMethod ? TypeOfParameter(FindMethod(m_request.classId, uint32_t(m_request.method)), entry, int32_t(i))
                                             : TypeOfProperty(m_request.classId, entry);
         const TDR& type = isRenamed ? FormerTypeWritten() : own;
-        const bool isResult = m_request.isMethod && i == 0;  // many methods have none
+        const bool isResult = m_request.isMethod && i == 0;  // many methods have no result
         if (!type && !isResult)
             DBG_REPORT(kDWarnInternal, "CliFlattenParamVector: no parmTdr for sel=" << NumberOf(entry) << ", methSel=" << m_request.method << ", i=" << int32_t(i));
         if (!type || !entry.data)
@@ -243,7 +243,7 @@ private:
             OrThrow(kFailureErr);
         const auto unflatten = [&](const TDR& wanted, void* datum) {
             const MgErr err = m_reader.UnFlattenData(wanted, datum, m_reply.peerVersion, int32_t(typeSize), int32_t(size - typeSize), m_reader.Context(), false);
-            if (err)  // what has been read of it may hold numbers of the other side
+            if (err)  // a value that was read in part may hold reference numbers of the other side
                 (void)VisitAllObjRefs(wanted, datum, [](const TDR&, uint32_t* ref) { return *ref = 0, kNoErr; }, kAlsoInVariants);
             OrThrow(err);
         };
@@ -260,7 +260,7 @@ private:
     TCPPacketInflateHelper& m_reader;
 };
 
-// Whatever remains unread after an error is of no use.
+// Reads the reply. After an error the rest of it is skipped.
 template <class Read> MgErr ReadGuarded(const MemberReply& reply, Read read)
 {
     MgErr err = CodeOf(read);
@@ -300,7 +300,7 @@ void PropAsyncRef::Read(const MemberReply& reply)
     eStr = entries.text;
 }
 
-// The run releases the reference at its end: there, and so here.
+// Marks the reference if the peer releases it when the unit's run ends: then it is released here, too.
 void ProxyAppMethAsyncRef::NoteAutoRelease() const
 {
     constexpr int32_t kReleases = 2;
@@ -331,7 +331,7 @@ void ProxyAppMethAsyncRef::Read(const MemberReply& reply)
     });
 }
 
-// -- Either way that an answer can come
+// -- Answers, which can come over this protocol or another
 
 void PropAsyncRef::ReadReply(ConnInfo* connection) { ReadMessage(*connection, *this, [this](const MemberReply& reply) { Read(reply); }); }
 void ProxyAppMethAsyncRef::ReadReply(ConnInfo* connection) { ReadMessage(*connection, *this, [this](const MemberReply& reply) { Read(reply); }); }

@@ -2,7 +2,7 @@
 #include "remotecall/TCPPacketInflateHelper.h"
 #include <algorithm>
 
-// What others mean depends on what is loaded at the time.
+// Returns whether the type always has the same meaning. That of other types depends on what is loaded at the time.
 static bool IsAlwaysTheSame(const TDR& type)
 {
     return (type.IsBasicNumeric() || type.IsBool() || type.IsStringOnly() || type.IsPath()) && !type.IsTypedef();

@@ -35,7 +35,7 @@ static TSMessageHeader HeaderIn(const uint8_t* bytes)
     return header;
 }
 
-// Clients ask whether the engine is there while they wait for it.
+// Turns a ping into its answer. Returns false if the message isn't a ping. Clients send pings while they wait for the engine.
 static bool AnswerPing(uint8_t* bytes)
 {
     TSMessageHeader header = HeaderIn(bytes);
@@ -78,7 +78,7 @@ static void ReleaseKQRef(uint32_t ref)
     const KQRef* const record = ResolveKQRef(ref);
     if (!record)
         return;
-    // The unit that runs it may be just about to end it.
+    // Posted if the unit runs, because the unit that has started the run may be about to end it.
     if (record->kqroFlags & kKqroRunning && !PostKQRefRelease(ref))
         return;
     (void)KQRefRelease(ref);
@@ -87,7 +87,7 @@ static void ReleaseKQRef(uint32_t ref)
 struct ServerConnection::RefKindProps {
     const char* name;
     void (*release)(uint32_t ref);
-    const char* missing[2];  // before and after the number of one that the client doesn't have
+    const char* missing[2];  // log texts before and after the number of a reference that the client doesn't have
 };
 
 constexpr ServerConnection::RefKindProps ServerConnection::kRefKindProps[kRefKinds] = {
@@ -134,7 +134,7 @@ bool ServerConnection::HoldsAny(int32_t classId, uint32_t ref) const
     return false;
 }
 
-// Programs call the unit by what the type says of its terminals.
+// Returns whether a program may call the unit by this type, which describes the unit's terminals.
 static bool MayBeCalledAs(const TDR& type, uint32_t ref)
 {
     Gexon* const unit = TargetKQ(ref);
@@ -277,7 +277,7 @@ void ServerConnection::HandleRequest()
 void ServerConnection::HandleReadWithError(MgErr err, const std::string& textOrNone)
 {
     const TSMessageHeader header = Header();
-    const bool isLostStop = header.msg == kTSResetDownSend && !header.err;  // the call might run for ever
+    const bool isLostStop = header.msg == kTSResetDownSend && !header.err;  // if a stop request is lost, the call might run for ever
     if (header.msg == kTSClientSaysHeaveno || header.msg == kTSClientBye || isLostStop)
         return void(Close(err));
     if (gMsgProp[header.msg].reply == kTSNoReply)
@@ -379,7 +379,7 @@ void TSCloseAllServerConns(OrNull<const JQContext*> context)
 
 void TSHandleACLChange(JQContext* context)
 {
-    const LettingGo reserve;  // who may not be here any more has to go, and nobody else
+    const LettingGo reserve;  // disconnects only clients that have lost their access, not others because memory is short
     for (const ConnInfoPtr& connection : AllConnections())
         connection->HandleACLChangeIfServer(context);
 }

@@ -16,9 +16,9 @@
 #include <memory>
 #include <span>
 
-// Lines come from every thread.
+// Guards the log file, since all threads write lines.
 static constinit Lock<"gLogLock"> gLogLock;
-static constinit std::unique_ptr<StringOutputFile> gLogFile;  // null: it is off
+static constinit std::unique_ptr<StringOutputFile> gLogFile;  // null if the log is off
 static constinit std::atomic<bool> gLoggingOn = false;
 static constinit std::atomic<bool> gVerbose = false;
 static PathRef& LogPath()
@@ -71,7 +71,7 @@ void TSFormatHeaderLog(TSrvrLogType type, const char* title, const ConnInfo& con
 
 static const char* Text(ConstPStr title, std::string* text) { return text->assign(title + 1, title + 1 + title[0]).c_str(); }
 
-// By its first time; an empty file may become one.
+// Returns whether the file is a log: it begins with the time of a line, or is empty.
 static bool IsLog(OrNull<File> file)
 {
     constexpr std::string_view kTime = "0000.00.00 - 00:00:00; ";
@@ -82,7 +82,8 @@ static bool IsLog(OrNull<File> file)
     return !count || std::ranges::equal(kTime, std::span(begin, size_t(count)), fits);
 }
 
-// Clients choose the path, so a file that is there and no log stays as it is, and a log goes on.
+// Creates the file, or checks an existing one. Clients choose the path, so an existing file that is no log is refused, while an existing
+// log is continued.
 static MgErr MakeOrCheckFile(ConstPath path)
 {
     constexpr FileDenyMode kOthersRead = kFMDenyNone;
@@ -105,7 +106,7 @@ static MgErr MakeOrCheckFile(ConstPath path)
     return isLog ? kNoErr : MgErr(kExistsErr);
 }
 
-// For appending: whoever empties the file, as programs that keep old logs do, finds the next line at its beginning.
+// Opens the file for appending: if a program that archives logs empties it, the next line is written at its beginning.
 static MgErr OpenFile(const PathRef& path, std::unique_ptr<StringOutputFile>* file)
 {
     constexpr uint32_t kMostBytes = 10 << 20;
@@ -176,7 +177,7 @@ MgErr TSSetLogPath(const PathRef& path, ConstPStr title)
         return kNoErr;
     std::unique_ptr<StringOutputFile> file;
     if (const MgErr err = OpenLogFile(path, &file))
-        return err;  // the old log goes on
+        return err;  // the old log remains in use
     std::string text;
     TSrvrLog(kLogServer, Text(title, &text), "Setting log file path to \"%z\"", &path);
     (void)CloseLog("\tChanging log file path.");

@@ -28,7 +28,7 @@ MgErr ServerParamVectorRequest::CheckAddressee() const
     case Addressee::kApp: return !m_ref || holds(ServerConnection::kAppRefs) ? kNoErr : kBadAppRefErr;
     case Addressee::kUnit: return holds(ServerConnection::kKQRefs) ? kNoErr : kBadKQRefErr;
     case Addressee::kTarget: return holds(ServerConnection::kTargetRefs) ? kNoErr : kBadObjRefErr;
-    case Addressee::kProject: return kNoErr;  // none is served
+    case Addressee::kProject: return kNoErr;  // projects aren't served
     default: return holds(ServerConnection::kObjRefs) ? kNoErr : kBadObjRefErr;
     }
 }
@@ -49,7 +49,8 @@ Caller ServerParamVectorRequest::Client()
 
 static int32_t ClassOf(const TDR& refnum) { return TDRJQObjDAZu(TDRRefnum(refnum).GetDAZu()).GetClassID(); }
 
-// What comes with the request is subject to the same rule as the addressee. In variants anything may lie: there it leads nowhere.
+// Checks the references among the parameters: as with the addressee, the client must have received them from this engine. Unknown
+// references inside variants are no error, and are set to 0.
 MgErr ServerParamVectorRequest::CheckRefs(ServerConnection& connection)
 {
     MgErr err = kNoErr;
@@ -103,7 +104,7 @@ template <class Visit> MgErr ServerParamVectorRequest::VisitOutputs(Visit visit)
     return err;
 }
 
-// -- Where references lead. A client gets only those into applications that let him in.
+// -- References in the reply. A client gets a reference only if its application admits the client
 
 const JQContext* ServerParamVectorRequest::NextToAsk(const ServerConnection& connection)
 {

@@ -1,4 +1,4 @@
-// Which request each message makes.
+// Creates the request that belongs to each message.
 #include "remotecall/ServerRequests.h"
 #include "remotecall/ServerParamVectorRequest.h"
 

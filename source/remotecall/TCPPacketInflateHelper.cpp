@@ -100,7 +100,7 @@ LStrHandle TCPPacketInflateHelper::ReadLStrHandle(bool advance)
 {
     const uint8_t* const length = Take("ReadLStrHandle", kLStrHeader, false);
     const uint32_t count = length ? ReadBE32(length) : 0;
-    if (count > uint32_t(Left())) {  // also what would be negative
+    if (count > uint32_t(Left())) {  // also refuses negative counts
         (void)Take("ReadLStrHandle", count, false);
         return nullptr;
     }
@@ -139,7 +139,7 @@ TDR TCPPacketInflateHelper::ReadTypeDescriptorFromTDP(bool advance, OrNull<uint3
         return TDR();
     if (bytes)
         *bytes = size;
-    std::vector<uint8_t> record(flat, flat + size);  // its owner may read it again
+    std::vector<uint8_t> record(flat, flat + size);  // a copy, because the packet's owner may read the record again
     const bool isGood = size >= kSmallest && !TDStandardize(record.data(), size, false, kOldFlatVersion);
     const TDR type = isGood ? TDIterReadWrite::UnflattenTD(FlatTD(record.data(), size), m_context, kOldFlatVersion) : TDR();
     m_failed = m_failed || !type;
@@ -186,7 +186,7 @@ MgErr TCPPacketInflateHelper::UnFlattenData(const TDR& type, OrNull<void*> datum
     MgErr err;
     const uint32_t read = UnflattenDataFromBuffer(*m_body + m_offset + aheadOffset, there, type, datum, context, &err, DataVersionFor(peerVersion),
                                                   GetNonSwappingEndianizer(), kAsInFiles, &m_room, m_refnums);
-    const bool isWhole = read == uint32_t(size) || read + 1 == uint32_t(size);  // one byte may fill up an odd number
+    const bool isWhole = read == uint32_t(size) || read + 1 == uint32_t(size);  // a padding byte may follow an odd number of bytes
     if (!err && isWhole) {
         if (advance)
             m_offset += int32_t(read);

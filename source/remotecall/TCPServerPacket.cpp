@@ -78,7 +78,7 @@ int32_t TCPServerPacket::PutPath(const PathRef& path)
 
 int32_t TCPServerPacket::Align2()
 {
-    return m_offset & 1 ? Put(1, [](uint8_t*) {}) : 0;  // the buffer is all zeros
+    return m_offset & 1 ? Put(1, [](uint8_t*) {}) : 0;  // nothing to write, since the buffer is all zeros
 }
 
 static std::string FlatTypeAsTDP(const TDR& type)

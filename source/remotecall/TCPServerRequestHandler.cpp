@@ -5,7 +5,7 @@
 
 void TCPServerRequestHandler::Handle(std::unique_ptr<TCPServerRequestHandler> request)
 {
-    const MemoryWatch memory;  // for want of it the request may look like another one, or like a wrong one
+    const MemoryWatch memory;  // if memory was short, the request may have been read wrongly without an error
     const MgErr err = CodeOf([&] { request->InflateFromFlat(); });
     if (err || memory.WasShort())
         request->m_error = err ? err : kMemErr;
@@ -32,7 +32,7 @@ void TCPServerRequestHandler::Execute(std::unique_ptr<TCPServerRequestHandler> r
 void TCPServerRequestHandler::ExecutePosted(std::unique_ptr<TCPServerRequestHandler> request)
 {
     const auto connection = request->ResolveConnection();
-    if (connection && connection->Context())  // neither the client nor the context has gone meanwhile
+    if (connection && connection->Context())  // the client is still connected, and its context still exists
         Execute(std::move(request));
 }
 

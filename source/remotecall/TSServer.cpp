@@ -26,7 +26,7 @@
 #include <algorithm>
 #include <deque>
 
-// -- One listener a context
+// -- One listener for each context
 
 namespace {
 
@@ -36,11 +36,11 @@ struct Listener {
     uint16_t port;
 };
 
-// The last start of a server that doesn't run.
+// The last attempt to start a server that isn't running.
 struct FailedStart {
     JQContext* context;
     MgErr err;
-    bool waitsForPort;  // which another program has: it is tried again until it is free
+    bool waitsForPort;  // another program has the port; the server tries again until it is free
 };
 
 }  // namespace
@@ -59,7 +59,7 @@ template <class Key> static Listener* FindBy(Key Listener::*member, const Key& k
 }
 static Listener* FindListener(const JQContext* context) { return FindBy(&Listener::context, const_cast<JQContext*>(context)); }
 
-// -- Clients who connect
+// -- Clients that connect
 
 static MgErr Serve(JQContext* context, const std::string& name, const NCAddr& peer, uint32_t socket)
 {
@@ -76,7 +76,8 @@ static void LetIn(uint32_t listener, const NCAddr& peer, uint32_t socket, bool i
     const Listener* const found = FindBy(&Listener::listener, listener);
     const auto octet = [&](int32_t shift) { return int32_t(peer.ip >> shift & 0xFF); };
     uint8_t text[256];
-    const std::string name = !isAllowed || NCIPToStr2(peer.ip, text, 1) ? "" : StdStringFromPStr(text);  // nobody looks up who is refused
+    // The name of a refused client isn't looked up.
+    const std::string name = !isAllowed || NCIPToStr2(peer.ip, text, 1) ? "" : StdStringFromPStr(text);
     const MgErr err = found && isAllowed ? Serve(found->context, name, peer, socket) : kForbiddenErr;
     if (!err)
         return TSrvrLog(kLogServer, "New incoming connection", "CONNECTION ACCEPTED; client=\"%s\" (%ld.%ld.%ld.%ld)", name.c_str(), octet(24),
@@ -104,7 +105,7 @@ static void CloseListener(uint32_t socket)
         NCClose(socket);
 }
 
-// -- Where it listens
+// -- The port
 
 static MgErr Listen(JQContext* context, uint16_t* port)
 {
@@ -129,29 +130,29 @@ static MgErr Listen(JQContext* context, uint16_t* port)
     return err;
 }
 
-// -- Its name
+// -- The server's name
 
 namespace {
 
-// What the locator is told, one thing after the other: a name that is withdrawn and announced again has to end announced. Results
-// don't matter: who looks for the server by its name doesn't find it, but its port is known all the same.
+// Tells the service locator the server's name and port. Calls are made one after the other, so that a name that is withdrawn and then
+// announced again ends up announced. Errors are ignored: a client then can't find the server by name, but can still connect to its port.
 class Announcements {
 public:
-    void Add(const std::string& name, uint16_t port);  // 0: withdraws it
-    void SetEnding(bool isEnding);  // with the engine: from then on names are only withdrawn, and nobody waits for the locator
+    void Add(const std::string& name, uint16_t port);  // port 0 withdraws the name
+    void SetEnding(bool isEnding);  // while the engine ends, names are only withdrawn, without waiting for the locator
 
 private:
     struct Announcement {
         std::string name;
         uint16_t port;
     };
-    static void HasDone(MgErr, void* self) { static_cast<Announcements*>(self)->GoOn(); }  // on any thread
+    static void HasDone(MgErr, void* self) { static_cast<Announcements*>(self)->GoOn(); }  // called on any thread
     void Begin(const Announcement& next);
     void GoOn();
 
     Lock<"announcements"> m_lock;
     bool m_isEnding = false;
-    std::deque<Announcement> m_waiting;  // the first is under way
+    std::deque<Announcement> m_waiting;  // the first call is in progress
 };
 
 Announcements& TheAnnouncements()
@@ -201,7 +202,7 @@ void Announcements::GoOn()
             m_waiting.pop_front();
         if (m_waiting.empty())
             return;
-        next = std::move(m_waiting.front());  // its place stays until it is done
+        next = std::move(m_waiting.front());  // the empty entry stays in the queue until the call is done
     }
     Begin(next);
 }
@@ -219,7 +220,7 @@ void Announcements::SetEnding(bool isEnding)
             WithdrawAtOnce(left[i].name);
 }
 
-// Without memory for it the server is on or off all the same.
+// Announces the server. If memory is short it is only missing at the locator: the server itself is on or off all the same.
 static void AnnounceServer(LStrHandle name, uint16_t port)
 {
     (void)CodeOf([=] {
@@ -230,7 +231,7 @@ static void AnnounceServer(LStrHandle name, uint16_t port)
 
 // -- On and off
 
-// Without memory it is only off.
+// Notes why the server isn't running. If memory is short, the reason is lost.
 static void SetLastError(JQContext* context, MgErr err, bool waitsForPort = false)
 {
     std::erase_if(gFailedStarts, [=](const FailedStart& one) { return one.context == context; });
@@ -266,7 +267,8 @@ static bool WaitForPort(const JQContext& context)
     return !isOwn;
 }
 
-// At the port of the settings. Where it has listened before, it does so until then: a port that is taken leaves everything as it was.
+// Starts the server at the port of the settings. A former listener is closed only once the new one works, so an error leaves the server at
+// its old port.
 static MgErr TurnOn(JQContext* context, OrNull<const Listener*> former)
 {
     const uint32_t formerSocket = former ? former->listener : 0;
@@ -287,7 +289,7 @@ static MgErr TurnOn(JQContext* context, OrNull<const Listener*> former)
         Surely([&] {
             TellUser("Clients and other engines can't connect: " + WhyNotOpen(CfgToken(kServerPortSetting), context->Config().tcpPort, err), kDWarn);
         });
-    const bool isOff = err && !formerSocket;  // else it goes on there
+    const bool isOff = err && !formerSocket;  // otherwise the server continues at its old port
     SetLastError(context, isOff ? err : kNoErr, isOff && err == kAddressInUseErr && WaitForPort(*context));
     return err;
 }
@@ -322,7 +324,7 @@ static void TurnOff(JQContext* context, const Listener& running)
     AnnounceServer(context->GetConfigLStrOrDefault(), 0);
 }
 
-// Any port will do for a server whose settings name none.
+// Returns whether the server has to change its port. If the settings name none, any port will do.
 static bool HasToMove(const JQContext& context, const Listener& running)
 {
     const int32_t port = context.Config().tcpPort;
@@ -356,7 +358,7 @@ static void PutStatusText(PStr text, int32_t entry, int32_t value)
     constexpr int32_t kStatusTexts = 30060;
     uint8_t format[256] = {};
     if (gMGApp)
-        (void)RGetIndString(gMGApp->GetJQRsrcFileRefNum(), format, kStatusTexts, entry);  // empty after an error
+        (void)RGetIndString(gMGApp->GetJQRsrcFileRefNum(), format, kStatusTexts, entry);  // the text is empty after an error
     PPrintfp(text, format, value);
 }
 
@@ -377,7 +379,7 @@ void TSShutdownServer(OrNull<JQContext*> context)
     else
         for (ContextListIter contexts; JQContext* const each = contexts.GetContext(); contexts.NextContext())
             (void)TSSetServerStatus(each, false);
-    std::erase_if(gFailedStarts, [=](const FailedStart& one) { return !context || one.context == context; });  // it may be closing
+    std::erase_if(gFailedStarts, [=](const FailedStart& one) { return !context || one.context == context; });  // the context may be closing
     TSCloseAllServerConns(context);
 }
 
@@ -417,7 +419,7 @@ static MgErr Start()
         return err;
     for (ContextListIter contexts; JQContext* const context = contexts.GetContext(); contexts.NextContext())
         if (context->Config().tcpEnabled)
-            (void)TSSetServerStatus(context, true);  // it has told what is wrong, and the engine lives on
+            (void)TSSetServerStatus(context, true);  // errors have been reported, and the engine works without the server
     return kNoErr;
 }
 

@@ -34,18 +34,19 @@ bool IsCalledByOthers(const Gexon* unit, LinkObjFlags mark)
     });
 }
 
-// -- What had to stay. It goes with the last unit that calls it, or once it has ended; only then do its viewers and clients hear of it.
+// -- Closed units that had to stay loaded. Such a unit is unloaded with the last unit that calls it, or once it has ended; only then are
+// its viewers and clients told.
 
 namespace {
 
 struct ClosedUnit {
     DownLoadableWatcher object;
-    bool runsOn = false;  // though it was stopped. Nobody waits for that once more
+    bool runsOn = false;  // it was stopped, but hasn't ended yet; no thread waits for that again
 };
 
 }  // namespace
 
-static std::vector<ClosedUnit> gStillThere;  // each once
+static std::vector<ClosedUnit> gStillThere;  // has each unit only once
 
 static auto FindClosed(const DownLoadableLinkObj* object)
 {
@@ -68,7 +69,7 @@ bool IsToBeClosed(const DownLoadableLinkObj* object)
     return closed != gStillThere.end() && closed->runsOn;
 }
 
-// Those that it calls itself don't keep it.
+// Returns whether other units keep this one loaded. Units that it calls itself don't count.
 static bool StaysForOthers(const Gexon* unit)
 {
     const AutoLinkObjFlags below(1, AutoLinkObjFlags::kTransient);
@@ -82,10 +83,10 @@ MgErr CloseInTime(OrNull<DownLoadableLinkObj*> object)
     if (const Gexon* const unit = UnitOf(object); !IsHeld(unit) && !StaysForOthers(unit))
         if (const MgErr err = StopInTime(unit))
             return err;
-    Gexon* const unit = UnitOf(watcher.Get());  // all may have changed meanwhile
+    Gexon* const unit = UnitOf(watcher.Get());  // stopping takes time, in which the object may have been unloaded
     if (!unit)
         return kNoErr;
-    ForgetClosings(unit);  // those of the end of its run
+    ForgetClosings(unit);  // removes entries that were made when its run ended
     if (!IsHeld(unit)) {
         if (StaysForOthers(unit))
             CloseLater(watcher.Get(), false);
@@ -110,7 +111,7 @@ MgErr CloseInTime(const std::vector<Gexon*>& units, const JQContext* context)
             }
         return err;
     }
-    const AutoCloseOperation operation(AutoCloseOperation::kDirect);  // they go at its end
+    const AutoCloseOperation operation(AutoCloseOperation::kDirect);  // the units are unloaded when the operation ends
     for (const LinkObjWatcher& each : objects)
         if (Gexon* const unit = UnitOf(each.Get())) {
             ForgetClosings(unit);
@@ -122,7 +123,7 @@ MgErr CloseInTime(const std::vector<Gexon*>& units, const JQContext* context)
     return kNoErr;
 }
 
-// He has opened it since, and may have gone again: then it runs on without him.
+// Returns whether a host has opened the unit again. That host may have disconnected since: then the unit continues without it.
 static bool HasHostAgain(DownLoadableLinkObj* object) { return object->GetEjqChannel() || UnitOf(object)->m_flags5 & kKQKeptForHost; }
 
 void CloseWhatMayGoNow()
@@ -139,8 +140,8 @@ void CloseWhatMayGoNow()
         gStillThere.erase(gStillThere.begin() + ptrdiff_t(i));
         if (!unit || isWantedAgain || IsHeld(unit))
             continue;
-        if (CloseInTime(object) && closed.object.Get())  // it runs on by itself, too. It goes once it has ended
+        if (CloseInTime(object) && closed.object.Get())  // the unit was also started again without a host, and is closed once it has ended
             CloseOnceItEnds(closed.object.Get());
-        i = 0;  // perhaps it was the last one that called another
+        i = 0;  // starts again, because the closed unit may have been the last caller of another one
     }
 }

@@ -1,4 +1,4 @@
-// Finds who carries out a command of the development host.
+// Runs the commands of the development host.
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/Temporarily.h"
@@ -14,7 +14,7 @@ static const HostCommandKind* FindKind(RTOpCode opCode)
     return nullptr;
 }
 
-// A host that waits hears of what went wrong, whatever it was.
+// Runs a command. A host that waits for an answer gets one for every error.
 static void Run(const HostCommandKind& kind, HostCommand& command)
 {
     if (kind.needsSpace && !command.Space())
@@ -25,7 +25,7 @@ static void Run(const HostCommandKind& kind, HostCommand& command)
     DBG_REPORT(kDWarn, "RTEmbConnection::CommandAction: opCode " << kind.opCode << " ends with error " << err);
     if (command.Waits())
         command.Acknowledge(err);
-    else if (err == kMemErr && !kind.answer)  // who waits here for what it brought would wait for ever
+    else if (err == kMemErr && !kind.answer)  // other code may wait for what the command was to bring, and would never continue
         command.Connection().EndSoon(err);
 }
 

@@ -1,4 +1,4 @@
-// What the host does to what it has sent: units, libraries, and all that belongs to them.
+// Commands about objects that the host has sent: units, libraries, and all that belongs to them.
 #include "components/IAppServerExec.h"
 #include "components/PostWork.h"
 #include "components/IProbeRuntime.h"
@@ -37,7 +37,7 @@ static void CloseProbe(Gexon* probe)
     probe->MarkAndPurge(0, 1);
 }
 
-// The host waits for no answer, but hears when it stays.
+// Closes a unit. The host waits for no answer, but is told if the unit can't be closed yet.
 static void CloseUnit(HostCommand& command)
 {
     LinkObj* const object = command.Object();
@@ -47,7 +47,7 @@ static void CloseUnit(HostCommand& command)
     if (!command.Space())
         return;
     (void)CloseChannel(&command.Connection(), command.Header().targetChannel);
-    unit->m_flags5 &= ~kKQKeptForHost;  // for the one before him
+    unit->m_flags5 &= ~kKQKeptForHost;  // the flag keeps the unit for an earlier host
     if (Component<IProbeRuntime>::Get().IsSmartProbe(unit) || unit->Kind() == kProbeKQ)
         CloseProbe(unit);
     else if (const MgErr err = CloseInTime(command.Object())) {
@@ -95,7 +95,7 @@ static bool IsPoly(const Gexon* unit) { return unit->Kind() == kPolyKQ; }
 
 namespace {
 
-// What belongs to an application that the host closes. Who shows or uses a unit that stays hears nothing.
+// The objects of an application that the host closes. Viewers and clients of units that stay loaded aren't told.
 class ClosedApplication {
 public:
     ClosedApplication(LinkObj* top, const HostCommand& command)
@@ -110,7 +110,7 @@ public:
             if (const Gexon* const unit = UnitOf(each.Get()); unit && (IsCalledByOthers(unit, m_closes) || (each.Get() == top && IsHeld(unit))))
                 each.Get()->MarkApp(m_stays, m_marks.Flag(3));
     }
-    // What is closed is stopped first, also clones that clients run.
+    // Stops the units that will be closed, and clones of them that clients run.
     MgErr Stop(const JQContext* context) const
     {
         std::vector<const Gexon*> units;
@@ -136,8 +136,9 @@ private:
         return unit->Kind() != kProbeKQ && !unit->m_linkObj->HasFlags(m_stays) && !IsHeld(unit);
     }
 
-    const AutoLinkObjFlags m_marks{4, AutoLinkObjFlags::kTransient};  // together: to take them off costs a look at all that is loaded
-    const LinkObjFlags m_closes = m_marks.Flag(0), m_stays = m_marks.Flag(1);  // what belongs to it, and what of that others keep, with all that this uses
+    const AutoLinkObjFlags m_marks{4, AutoLinkObjFlags::kTransient};  // taken together, because releasing flags searches all loaded objects
+    // The application's objects; those that others still use, with all that they use.
+    const LinkObjFlags m_closes = m_marks.Flag(0), m_stays = m_marks.Flag(1);
     std::vector<LinkObjWatcher> m_objects;
 };
 
@@ -165,7 +166,7 @@ static void CloseApplication(HostCommand& command)
     command.Answer(watcher.Get(), command.Header().hostChannel, err);
 }
 
-// Of outside code that waits for them. False: there are none.
+// Stops calls for which outside code waits. Returns false if there are none.
 static bool StopCallsOf(const Gexon* proxyCaller)
 {
     bool any = false;
@@ -177,7 +178,7 @@ static bool StopCallsOf(const Gexon* proxyCaller)
     return any;
 }
 
-// Without a wait: the removal does that. Whether outside code calls any.
+// Stops all units without waiting for their end, which the removal does. Returns whether outside code was calling any.
 static bool StopAll(JQContext* context)
 {
     bool anyCalls = false;
@@ -197,7 +198,8 @@ static MgErr StopAllInTime(JQContext* context)
     return WaitForStopped(context);
 }
 
-// Also when the host has gone meanwhile: the next one would take what stayed for what he wants to send. What that one has sent stays.
+// Returns whether all units may be removed. They are removed even if the host has disconnected, because the next host would take them for
+// its own; but not once the next host is connected, which may have sent units already.
 static bool MayRemoveAll(const RTConnection& connection)
 {
     const RTProtocol* const protocol = JQContext::IsValidContext(connection.Context()) ? connection.Context()->GetRTProtocol() : nullptr;
@@ -220,7 +222,7 @@ static void RemoveAll(RTConnection& connection, RTAnswer answer)
     AnswerHost(connection, answer);
 }
 
-// The main thread may be in the middle of calling or running one of them.
+// Stops all units. Returns whether the main thread is still in the middle of calling or running one of them.
 static bool IsInsideOfAny(JQContext* context) { return (StopAll(context) && Component<INestedCalls>::Get().IsInside()) || SetAside::IsAnyIn(context); }
 
 namespace {
@@ -232,7 +234,7 @@ struct PostedRemoval {
 
 }  // namespace
 
-// All go when that is over. It may also have begun since the host asked for it.
+// Removes all units, or posts itself again if the main thread is inside one of them, which it may have entered since the host's request.
 static void Remove(std::unique_ptr<PostedRemoval> removal)
 {
     const std::shared_ptr<RTConnection> connection = removal->connection;
@@ -253,7 +255,7 @@ static void CleanUp(HostCommand& command)
     else
         OrThrow(PostWork<Remove>({.disturbs = isInside ? Disturbs::kCalls : Disturbs::kEvents},
                                  std::make_unique<PostedRemoval>(std::static_pointer_cast<RTConnection>(command.Connection().shared_from_this()), answer)));
-    (void)command.AnswerLater();  // it has been answered, or will be
+    (void)command.AnswerLater();  // RemoveAll sends the answer, or has done so already
 }
 
 static void ReportHierarchy(HostCommand& command)
@@ -264,7 +266,7 @@ static void ReportHierarchy(HostCommand& command)
         command.AcknowledgeBare();
 }
 
-// -- Deployments: what is sent stays at least until the end
+// -- Deployments: objects that are sent remain loaded at least until the deployment ends
 
 static void BeginDeployment(HostCommand& command)
 {
@@ -272,7 +274,7 @@ static void BeginDeployment(HostCommand& command)
     if (command.Protocol()->IsDeploying())
         DBG_REPORT(kDWarnInternal, "Deployment started without ending previous one!");
     command.Protocol()->SetDeploying(true);
-    CloseWhatMayGoNow();  // or it would be there in place of what he sends
+    CloseWhatMayGoNow();  // otherwise an old unit would remain in place of the one that the host sends
 }
 
 static void EndDeployment(HostCommand& command)

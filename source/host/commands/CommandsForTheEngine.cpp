@@ -1,4 +1,4 @@
-// What the host asks of the engine itself, and answers to its questions.
+// Commands of the host for the engine itself, and its answers to the engine's questions.
 #include "core/ByteOrder.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
@@ -45,11 +45,11 @@ static void TakeErrorTexts(HostCommand& command)
 {
     const std::span<const uint8_t> data = command.Data();
     const LStrHandle text = NewLStrFromStdString({data.begin(), data.end()});
-    (void)LoadErrorCodesFromData(text);  // what is wrong with them is reported
+    (void)LoadErrorCodesFromData(text);  // errors in the texts are reported there
     DSDisposeHandle(text);
 }
 
-// The next of several counted texts.
+// Takes the next of several texts, each with its length in front.
 static bool TakeText(std::span<const uint8_t>* data, std::string* text)
 {
     std::span<const uint8_t> block;
@@ -75,7 +75,7 @@ static void TakeAliases(HostCommand& command)
 
 // -- The profiler
 
-struct ProfiledUnit {  // as the host names it
+struct ProfiledUnit {  // named as the host knows it
     uint32_t hostChannel, flags, kind;
 };
 
@@ -107,7 +107,7 @@ static void StopProfiler(HostCommand& command)
     Component<IContextProfiler>::Get().SetProfilerState(false, command.Context());
 }
 
-// -- Objects of panels there, of which code here has asked something
+// -- Answers about objects of panels on the host, of which code here has asked something
 
 static void FinishAttributeCall(HostCommand& command)
 {
@@ -131,14 +131,15 @@ static void TakeDialogAnswer(HostCommand& command)
 {
     const RTCommandHeader& answer = command.Header();
     command.Connection().FinishDialog(answer.answers, int32_t(answer.dataWord));
-    ReceivedAck(&command.Connection());  // outside code may have asked
+    ReceivedAck(&command.Connection());  // outside code may have asked the question
 }
 
 static void Quit(HostCommand&) { Component<IJQMain>::Get().WQuit(); }
 
 std::span<const HostCommandKind> CommandsForTheEngine()
 {
-    static constexpr auto kJustAnswers = [](HostCommand& command) { command.AcknowledgeBare(); };  // its packet has the rest
+    // The answer's packet is built with its data when it is sent.
+    static constexpr auto kJustAnswers = [](HostCommand& command) { command.AcknowledgeBare(); };
     static constexpr auto kReceived = [](HostCommand& command) { ReceivedAck(&command.Connection()); };
     static constexpr HostCommandKind kKinds[] = {
         {kNoOp, [](HostCommand&) {}},
@@ -147,7 +148,7 @@ std::span<const HostCommandKind> CommandsForTheEngine()
         {kOpUpdateRemoteTagList, UpdateRemoteTagList, kOpUpdateRemoteTagListAck},
         {kOpGetEmbeddedPath, kJustAnswers, kOpGetEmbeddedPathAck},
         {kOpPing, kJustAnswers, kOpPingAck},
-        {kOpDisconnect, kJustAnswers, kOpDisconnectAck},  // the answer ends the connection; reading notices who doesn't wait for it
+        {kOpDisconnect, kJustAnswers, kOpDisconnectAck},  // the answer ends the connection; if the host closes it first, the reader notices
         {kOpQuit, Quit},
         {kOpSync, kJustAnswers, kOpSyncAck},
         {kOpSendAliasInfo, TakeAliases},

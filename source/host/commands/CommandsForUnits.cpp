@@ -1,4 +1,4 @@
-// What the host does to units that it has attached to, or downloaded.
+// Commands about units that the host has attached to or downloaded.
 #include "context/ContextApi.h"
 #include "context/ContextIterators.h"
 #include "core/DebugStream.h"
@@ -30,7 +30,7 @@
 
 // -- Attaching
 
-// Clones go by the name that the host is told with their state.
+// Finds a unit by name. A clone has the name that the host was told with the clone's state.
 static Gexon* FindUnit(const std::string& name, JQContext* context)
 {
     QualifiedName parts;
@@ -79,7 +79,8 @@ static void SuspendCalls(DSHeader* header, uint8_t on)
     DSRecalcNeedsDebugCheck(header);
 }
 
-// Whether a unit fits what it uses, and how it is called, is known only here: one that doesn't fit would run otherwise.
+// Flags that only this engine can decide: whether a unit fits what it uses, and how it is called. A unit that doesn't fit would run if the
+// host set them.
 constexpr KQPersistFlags1 kDecidedHere = (kKQErrors & ~kKQEditorErrors) | kKQAnyReentrant | kKQSharedClones | kKQPreallocates | kKQSubroutine |
                                          kKQAnyTypedef;
 
@@ -130,7 +131,7 @@ static void TakePanelControl(HostCommand& command)
     ReassignPanelControl(command.Unit(), command.Header().args[0] != kUntilSomebodyAsks, kTellsClient);
 }
 
-// -- Resets run after the command, on the main loop: they may have to tell the host
+// -- Resets run on the main loop after the command, because they may have to send messages to the host
 
 namespace {
 
@@ -142,7 +143,7 @@ struct PostedReset {
     }
 
     std::shared_ptr<RTConnection> connection;
-    bool tellsError;  // of the reset itself
+    bool tellsError;  // the answer has the error of the reset itself
     RTAnswer answer = {};
 };
 
@@ -159,7 +160,7 @@ static MgErr Reset(const PostedReset& reset)
     return reset.tellsError ? err : kNoErr;
 }
 
-// Whatever happens, the host waits for the answer. The unit may go as it is reset.
+// Resets the unit and answers in any case, because the host waits. The unit may be unloaded by the reset.
 static void ResetPosted(std::unique_ptr<PostedReset> reset)
 {
     reset->answer.error = CodeOf([&] { return Reset(*reset); });

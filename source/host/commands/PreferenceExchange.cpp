@@ -1,4 +1,4 @@
-// Tells the development host the preferences, and does what he changes about them.
+// Sends the preferences to the development host, and applies its changes.
 #include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
 #include "config/Settings.h"
@@ -44,10 +44,10 @@ static void WritePreferences(PacketBuilder& packet)
     putWord(kWord + name.size());
     putWord(name.size());
     putBytes(name);
-    putWord(kWord);  // an empty text; zeros follow
+    putWord(kWord);  // an empty text, followed by zeros
 }
 
-// The host waits for an answer in any case.
+// Builds the packet with the preferences, or one with an error, because the host waits for an answer.
 void BuildCfgInfoPacket(PacketBuilder& packet)
 {
     if (const MgErr err = CodeOf([&] { WritePreferences(packet); })) {
@@ -56,7 +56,7 @@ void BuildCfgInfoPacket(PacketBuilder& packet)
     }
 }
 
-// Where the host puts the applications that it builds for this target.
+// Builds the packet with the folder into which the host puts applications that it builds for this target.
 void BuildEmbeddedPath(PacketBuilder& packet)
 {
     constexpr int32_t kApplicationFolder = 237;
@@ -109,7 +109,7 @@ namespace {
 
 using Data = std::span<const uint8_t>;
 
-// Sections, one after the other. Wrong lengths end them: what was read until then holds.
+// Reads the sections of the settings one after the other. A wrong length ends the reading; changes read before it remain in force.
 class SettingsReader {
 public:
     SettingsReader(JQContext* context, Data data) : m_context(context), m_data(data) {}
@@ -151,7 +151,7 @@ private:
     void ReadPreferences(uint32_t count, Data entries);
     void ReadPairs(uint32_t count, Data pairs);
     void TakeServiceName(Data name);
-    int32_t ReadPreference(Data* entries);  // its index if it was changed, else 0
+    int32_t ReadPreference(Data* entries);  // returns the preference's index if it was changed, else 0
 
     JQContext* const m_context;
     Data m_data;
@@ -159,7 +159,8 @@ private:
 
 }  // namespace
 
-// The host's own defaults come, too. What counts at the next start are those here: a value is left out of the file for them only.
+// Reads one preference. The host sends its own default as well, which is ignored: a value is left out of the file only if it is this
+// engine's default, since that one counts at the next start.
 int32_t SettingsReader::ReadPreference(Data* entries)
 {
     OrThrow(entries->size() < kWord ? kCorruptErr : kNoErr);
@@ -192,7 +193,8 @@ void SettingsReader::ReadPreferences(uint32_t count, Data entries)
         FindRightsOfPanelClients();
     TakeServiceName(ReadText());
     const int32_t measures = ReadWord() != 0;
-    (void)CfgWrite(kCfgBool, CfgToken(240), &measures);  // of the engine, whichever application the host has; it holds for this run in any case
+    // A setting of the engine, not of the host's application; if it can't be saved, it holds for this run.
+    (void)CfgWrite(kCfgBool, CfgToken(240), &measures);
     SetRTTargetCPULoadMonitoringEnabledState(measures);
     if (const Data text = ReadText(); !text.empty())
         TakeWebConfiguration(text, std::ranges::count(changed, kWebServerOn));
@@ -220,7 +222,7 @@ void SettingsReader::ReadPairs(uint32_t count, Data pairs)
 
 void FinishSetCfgInfo(HostCommand& command)
 {
-    // The data may give way to the next message while a server starts.
+    // Copied, because the next message may replace the data while a server starts.
     const std::vector<uint8_t> data(command.Data().begin(), command.Data().end());
     SettingsReader(command.Context(), data).Read();
 }

@@ -23,7 +23,7 @@ struct Preference {
     enum Kind : uint8_t { kContextNumber, kContextAccess, kNumber, kAccess, kPath };
 
     int32_t index;
-    int32_t token;  // CfgToken knows its name
+    int32_t token;  // CfgToken has the name for it
     Kind kind;
     int32_t ContextConfig::* number = nullptr;
     ServerAccess ContextConfig::* access = nullptr;
@@ -144,7 +144,8 @@ static void ChangeContextNumber(const Preference& preference, JQContext* context
 {
     context->Config().*preference.number = value;
     const bool isPort = preference.number == &ContextConfig::tcpPort;
-    const bool hasDefault = !isPort || context == gMyComputerJQContext;  // others must not come to the same port
+    // Other contexts always save their port, so that they don't all get the default one.
+    const bool hasDefault = !isPort || context == gMyComputerJQContext;
     Save(preference, context, isPort ? kCfgI32 : kCfgBool, &value, hasDefault && value == gContextConfigDefaults.*preference.number);
 }
 
@@ -181,7 +182,7 @@ bool ChangePreference(const Preference& preference, JQContext* context, const Pr
         const SettingId id = *SettingId::ByNumber(preference.token);
         SetSetting(id, std::get<int32_t>(value));
         if (preference.token != kWebServerToken)
-            (void)SaveSetting(id);  // it holds for this run, whether or not it can be saved
+            (void)SaveSetting(id);  // if it can't be saved, the setting still holds for this run
         break;
     }
     case Preference::kPath: ChangePath(preference, context, std::get<PathRef>(value)); break;

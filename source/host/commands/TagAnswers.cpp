@@ -1,4 +1,4 @@
-// The names for I/O controls of this target, as the development host offers them to its user.
+// Sends the names for I/O controls of this target, which the development host offers to its user.
 #include "core/memory/MemoryManager.h"
 #include "host/commands/HostCommand.h"
 #include "host/messages/PacketBuilder.h"

@@ -6,7 +6,7 @@
 #include "host/connection/RTEmbConnection.h"
 #include "units/graph/DownLoadableLinkObj.h"
 
-// The host finds an object without a number by its unit.
+// Adds the unit's number, by which the host finds an object that has no number of its own.
 static MgErr NameUnit(OrNull<RTProtocol*> protocol, JQObjReferenceInfo* info)
 {
     if (info->remote)
@@ -31,7 +31,7 @@ MgErr RTEmbConnection::SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* req
     const uint32_t args[] = {uint32_t(size),    reinterpret_cast<uint32_t>(requestGivenAway), uint32_t(asksProperties),   infoInOut->remote,    infoInOut->recipeA,
                              infoInOut->hostChannel, infoInOut->recipeB[0],                    infoInOut->recipeB[1], infoInOut->recipeB[2]};
     std::copy(std::begin(args), std::end(args), message.args);
-    if (ref)  // before the host can answer
+    if (ref)  // registered before the message is sent, because the host may answer at once
         if (const MgErr err = attributeCalls.Add(ref, message.sequence, infoInOut->local, dataSpace ? dataSpace->Header()->unit : nullptr))
             return err;
     (void)block.Detach();

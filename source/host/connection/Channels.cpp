@@ -39,7 +39,7 @@ DownLoadableLinkObj* ChannelLookupInContext(OrNull<JQContext*> context, uint32_t
 
 uint32_t LookupHostChannel(OrNull<RTProtocol*> protocol, OrNull<DownLoadableLinkObj*> linkObj, OrNull<ChanInfo**> info)
 {
-    const ThMutexHolder holder(gRTRights);  // the record stays meanwhile
+    const ThMutexHolder holder(gRTRights);  // keeps the record from being deleted meanwhile
     ChanInfo* found = nullptr;
     Find(protocol, linkObj ? linkObj->GetEjqChannel() : 0, &found);
     if (info)
@@ -78,7 +78,7 @@ DownLoadableLinkObj* FindDownloadedLinkObjByHostChannel(uint32_t hostChannelOrNo
     return nullptr;
 }
 
-// -- Who has a host
+// -- Which host has an object
 
 bool GetActiveProtocolForLinkObj(OrNull<DownLoadableLinkObj*> linkObj, RTProtocol** protocol, RTConnection** connection)
 {
@@ -133,18 +133,19 @@ MgErr CreateChannel(DownLoadableLinkObj* linkObj, ChanInfo** info)
     return kArgErr;
 }
 
-// The host that showed the unit's panel has gone, and operates it no more.
+// Ends the display of the unit's panel on a host that has disconnected, and the host's control of it.
 static void EndShowing(Gexon* unit)
 {
     if (!unit->m_execution.dataBlock || KQIsProbe(unit))
         return;
     unit->m_execution.dataBlock->Header()->windowOpen = 0;
     Surely([&] { SetShownByHost(unit, false); });
-    Surely([&] { (void)UpdatePanelStatus(unit); });  // what clients show they showed before
+    Surely([&] { (void)UpdatePanelStatus(unit); });  // can't fail here, since the remaining clients showed the panel before
     Surely([&] { HostGivesUpControl(unit); });
 }
 
-// Each step happens, or a program stands for ever.
+// Releases all that the host holds of the object. Each step is done even if another one fails, because a waiting program would never
+// continue.
 static void ForgetChannel(RTConnection& connection, DownLoadableLinkObj* linkObj)
 {
     linkObj->SetEjqChannel(0);
@@ -154,9 +155,9 @@ static void ForgetChannel(RTConnection& connection, DownLoadableLinkObj* linkObj
     fq::jq::remoteobject::RChannel* const host = connection.Protocol()->RemoteChannel();
     Surely([&] { (void)unit->m_execution.RemoveRChannel(host); });
     if (auto* const debugger = dynamic_cast<KQDebugger*>(unit->m_debugger.Get()))
-        Surely([&] { debugger->ObserverHasGone(host); });  // it can have marked the unit, or suspended its calls, without attaching to it
+        Surely([&] { debugger->ObserverHasGone(host); });  // a host can mark the unit, or suspend its calls, without attaching to it
     EndShowing(unit);
-    Surely([&] { ResumeWaitingElements(connection, unit); });  // the host would answer by the channel
+    Surely([&] { ResumeWaitingElements(connection, unit); });  // without the channel the host can't answer them
 }
 
 static void Close(RTConnection& connection, ChanInfo* info)
@@ -164,7 +165,7 @@ static void Close(RTConnection& connection, ChanInfo* info)
     if (DownLoadableLinkObj* const object = info->linkObj.Get())
         ForgetChannel(connection, object);
     RTProtocol& protocol = *connection.Protocol();
-    const ThMutexHolder holder(gRTRights);  // nobody reads the record now
+    const ThMutexHolder holder(gRTRights);  // with this lock held no other thread reads the record
     ChanInfo** link = &protocol.firstChannel;
     while (*link != info)
         link = &(*link)->next;

@@ -1,4 +1,4 @@
-// What happens when the development host goes: its units run on without it.
+// Cleans up when the development host disconnects: its units continue without it.
 #include "components/IContextProfiler.h"
 #include "components/IProbeRuntime.h"
 #include "context/ContextApi.h"
@@ -22,8 +22,8 @@
 #include "units/KQDisposal.h"
 #include <utility>
 
-// What the host has deployed runs, and can be run, without it. A deployment that breaks off leaves nothing: the next one would take
-// what is there for its own.
+// Keeps the units that the host has deployed: they continue to run, and can be run, without it. An unfinished deployment is removed,
+// because the next one would take its units for its own.
 static void KeepAttachedUnits(const JQContext* context, bool wasDeploying)
 {
     const uint64_t isNotKept = kSentAsProbe | (wasDeploying ? DownLoadableLinkObj::kDownloaded : 0);
@@ -43,10 +43,10 @@ static Gexon* FindProbeOfHost(const DataSpace* dataSpace)
     return probe;
 }
 
-// Those of a remote debugger stay.
+// Removes the host's probes. Those of a remote debugger stay.
 static void RemoveProbes(const JQContext* context)
 {
-    const AutoCloseOperation operation(AutoCloseOperation::kDirect);  // they go at its end
+    const AutoCloseOperation operation(AutoCloseOperation::kDirect);  // the probes are unloaded when the operation ends
     ForEachDataSpace(context, [](const DataSpace* each) {
         while (Gexon* const probe = FindProbeOfHost(each)) {
             Component<IProbeRuntime>::Get().UnhookProbe(probe);
@@ -55,7 +55,8 @@ static void RemoveProbes(const JQContext* context)
     });
 }
 
-// Those who have one of its units open would keep it for the next deployment, which brings another one.
+// Closes the units of an unfinished deployment for their viewers and clients, which would otherwise keep them loaded. The next deployment
+// brings new ones.
 static void LetGoOfUnfinishedUnits(const JQContext* context)
 {
     for (const LinkObjWatcher& watcher : WatchFlagged(DownLoadableLinkObj::kDownloaded)) {
@@ -78,7 +79,7 @@ void ReleaseDownloadedObjects(const JQContext* context)
         if (!object || !object->InheritsFrom(DownLoadableLinkObj::kType) || object->Identity().GetContext() != context)
             continue;
         object->ClearFlags(DownLoadableLinkObj::kDownloaded);
-        if (!object->GetEjqChannel())  // else the host says when
+        if (!object->GetEjqChannel())  // otherwise the host decides when to close it
             object->Purge(0, 1);
     }
 }
@@ -89,7 +90,7 @@ void RTConnection::Detach()
     m_protocol = nullptr;
 }
 
-// Each step happens, or the next host would be kept out.
+// Cleans up after the host. Each step is done even if another one fails, because the next host couldn't connect otherwise.
 MgErr RTProtocol::CleanUpConnection(bool reportLost)
 {
     if (m_cleaningUp || !m_connection)
@@ -103,7 +104,7 @@ MgErr RTProtocol::CleanUpConnection(bool reportLost)
     (void)SetJQRTHostIP(0);
     if (reportLost)
         DBG_REPORT(kDPrintf, "The connection to the development host is lost");
-    download = nullptr;  // also when the next host is there by then
+    download = nullptr;  // ends the download even if the next host is connected by then
     const auto connection = m_connection;
     const bool hasContext = JQContext::IsValidContext(m_context);
     Surely([&] { ForgetTagListsOf(connection->Peer()); });
@@ -111,10 +112,10 @@ MgErr RTProtocol::CleanUpConnection(bool reportLost)
     Surely([&] { hasContext ? KeepAttachedUnits(m_context, wasDeploying) : void(); });
     Surely([&] { CloseAllConnChannels(connection.get()); });
     Surely([&] { connection->Detach(); });
-    ForgetConnection();  // from here on nobody waits for it any more
+    ForgetConnection();  // threads that wait for the host's answers stop waiting here
     Surely([&] { ResumeWaitingElements(*connection); });
     RTEmbConnection& host = static_cast<RTEmbConnection&>(*connection);
-    host.objects.UnresolveAll();  // for who still holds the connection
+    host.objects.UnresolveAll();  // other threads may still hold the connection
     Surely([&] { host.attributeCalls.SignalAll(kConnClosedErr); });
     Surely([&] { host.FinishDialogs(); });
     Surely([&] { Component<IContextProfiler>::Get().SetProfilerState(false, m_context); });
@@ -130,13 +131,13 @@ namespace {
 
 struct Closing {
     RTProtocol* protocol;
-    SplitTimer patience{500};  // a host that no longer reads would keep the main loop
+    SplitTimer patience{500};  // a host that no longer reads must not block the main loop
 };
 
 }  // namespace
 
-// Else the goodbye couldn't be sent, and the host has gone. Reading doesn't notice that, perhaps: the next command is read once the
-// main loop has done what was posted before, and an engine that ends does nothing of that any more.
+// Returns whether the goodbye is still being sent. If it isn't, it was sent, or the host has disconnected. The reader may not notice that:
+// it reads the next command only after the main loop has done all posted work, which an engine that is ending no longer does.
 static bool IsSayingGoodbye(RTProtocol* protocol)
 {
     const auto connection = protocol->HasHost() ? HeldConnection(protocol) : nullptr;

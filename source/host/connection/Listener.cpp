@@ -17,7 +17,7 @@
 static std::string ApplicationName(const JQContext* context) { return StdStringFromPStr(context->Name()); }
 static std::string ServiceName(const JQContext* context) { return ApplicationName(context) + "/RTServiceName"; }
 
-static void Ignore(MgErr, void*) {}  // who looks for the context by its name doesn't find it; its port is known all the same
+static void Ignore(MgErr, void*) {}  // without the service a host can't find the context by name, but it can still connect to the port
 
 static void WithdrawService(const JQContext* context)
 {
@@ -32,9 +32,9 @@ MgErr RTProtocol::InitFPProtoServer()
     if (!isValid || ReadSetting("RT_FPProtocol.Family")) {
         DBG_REPORT(kDWarn, "InitFPProtoServer: unknown family");
         state = kListenerFailed;
-        return isValid ? kNoErr : kArgErr;  // the context lives without a host
+        return isValid ? kNoErr : kArgErr;  // the context works without a host
     }
-    if (!m_context->Settings())  // the engine's own: nobody could say at which port
+    if (!m_context->Settings())  // the engine's own context has no settings, and so no port
         return kNoErr;
     const int32_t port = ReadSetting("RT_FPProtocol.Port", m_context->Settings());
     m_port = uint16_t(port);
@@ -56,7 +56,7 @@ MgErr RTProtocol::InitFPProtoServer()
         TellUser("Development hosts can't connect to " + ApplicationName(m_context) + ": another application of this engine has port " +
                      std::to_string(m_port), kDPrintf);
     }
-    return kNoErr;  // the context lives without a host
+    return kNoErr;  // the context works without a host
 }
 
 static RTProtocol* FindListeningProtocol(const std::vector<RTProtocol*>& protocols, uint32_t listener)
@@ -67,7 +67,7 @@ static RTProtocol* FindListeningProtocol(const std::vector<RTProtocol*>& protoco
     return nullptr;
 }
 
-// Who connects can load and run code: nothing that he says is looked at before this.
+// Checks the peer's access before anything that it sends is read: a development host can load and run code.
 static void Admit(uint32_t listener, uint32_t socket, const NCAddr& peer)
 {
     AskForNewcomer(socket, HostRules, "RTTarget.TcpAccess", peer, [=](bool isAllowed) {
@@ -123,7 +123,9 @@ void RTProtocol::CloseListener()
 void RTProtocol::FinishListen(uint32_t socket, const NCAddr& peer)
 {
     if (m_connection) {
-        PingHost(*m_connection);  // first: closing a socket lets others be read, and the host can turn out to have gone
+        // Sent before the refusal: the ping may show that the old host has disconnected, and other sockets can be read while this one is
+        // closed.
+        PingHost(*m_connection);
         return RejectHostConnection(socket, kOtherHostConnected);
     }
     if (Component<IRemotePanel>::Get().IsDebuggedRemotely(m_context))

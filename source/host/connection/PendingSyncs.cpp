@@ -13,7 +13,7 @@ bool ParkElement(RTProtocol* protocol, const RTPendingSync& waiting)
 {
     const ThMutexHolder holder(gRTRights);
     const auto connection = HeldConnection(protocol);
-    if (!connection || !protocol->HasHost())  // who has just come would never answer
+    if (!connection || !protocol->HasHost())  // a peer that hasn't identified itself as a host would never answer
         return false;
     connection->pendingSyncs.push_back(waiting);
     return true;

@@ -18,7 +18,8 @@ RTConnection::RTConnection(JQContext* context, RTProtocol* protocol, const NCAdd
     }
 }
 
-// On a slow line an answer would come behind all that the system has taken. What waits here is sent as it is then.
+// Keeps the system's send buffer small. On a slow line an answer would wait behind all that the buffer holds, while messages that wait in
+// this engine are built with the latest values.
 void RTConnection::Accept(uint32_t socket)
 {
     constexpr int32_t kSentSoon = 4 << 10;

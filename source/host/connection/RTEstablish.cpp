@@ -27,9 +27,10 @@ static RTEstablishHeader NewHeader(HostRefusal result)
     return header;
 }
 
-// -- Those that find no connection
+// -- Refused connections
 
-// A socket that is closed while something lies unread in it takes back what was just written: the host's header is awaited.
+// A refusal that is being sent. If a socket is closed with unread data, the peer may lose what was just written, so the host's header is
+// read first.
 struct Rejection {
     RTEstablishHeader header;
     bool isWritten = false;
@@ -70,7 +71,7 @@ void RejectHostConnection(uint32_t socket, HostRefusal reason)
     err == kInProgressErr ? void(rejection.release()) : GoOnRejecting(std::move(rejection), socket, err);
 }
 
-// -- The one that has
+// -- Accepted connections
 
 static uint32_t CountUnits(const JQContext* context)
 {
@@ -111,7 +112,7 @@ static bool IsLittleEndian(const RTEstablishHeader& host)
     return IsKnownHostPlatformCode(GetPlatformCodeForTarget(JQAppOSTarget(host.system), JQAppCPUTarget(host.cpu)));
 }
 
-// The texts of error codes that the settings name, unless this engine has its own.
+// Requests the texts of error codes that the settings name, unless this engine has its own.
 static void RequestErrorList(RTProtocol* protocol)
 {
     int32_t families = 0;

@@ -58,7 +58,7 @@ MgErr RTProtocol::AllocateConn(const NCAddr& peer)
 
 void RTProtocol::ForgetConnection()
 {
-    std::shared_ptr<RTConnection> ended;  // without the lock
+    std::shared_ptr<RTConnection> ended;  // destroyed after the lock is released
     const ThMutexHolder holder(gRTRights);
     std::erase(gRTConnectionList, m_connection.get());
     ended.swap(m_connection);

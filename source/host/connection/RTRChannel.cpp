@@ -8,7 +8,7 @@
 
 using namespace fq::jq::remoteobject;
 
-// What is sent stays as it is while it waits: the caller may go on with his.
+// Queues a change. The caller passes a copy, because the change must stay as it is until it is sent.
 
 static MgErr Queue(RTProtocol* protocol, RTOpCode opCode, CountedPtr<RTransaction> transaction, CountedPtr<AsyncMethod> method, uint32_t target)
 {
@@ -44,7 +44,7 @@ void RTRChannel::MissesChange(MgErr why)
 
 // -- From the host
 
-// An older value may still be on its way to him.
+// Sends the value that the host has just set back to it, because an older value may still be on its way and would replace the host's own.
 static void TellAgain(const RTConnection& connection, const ValueOfElement& value)
 {
     if (!connection.toldValues.MayComeStill(value.ref, value.element))
@@ -64,7 +64,7 @@ template <class Take> static void Receive(const RTConnection& connection, Take t
             return err;
         })) {
         DBG_REPORT(kDWarnInternal, "A change from the host could not be carried out: " << err);
-        OrThrow(err == kMemErr ? err : kNoErr);  // he would believe that he was heard
+        OrThrow(err == kMemErr ? err : kNoErr);  // throws if memory was short, because the host would believe that its change was made
     }
 }
 

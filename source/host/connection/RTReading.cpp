@@ -1,4 +1,4 @@
-// Commands are carried out one after the other.
+// Reads the host's commands, which are carried out one after the other.
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/Temporarily.h"
@@ -16,7 +16,8 @@ void RTConnection::RefuseBody()
     End(kMemErr);
 }
 
-// The next one is read when all is done that this one has posted: of "reset, run" the second would come first.
+// Handles one message. The next one is read only after all work that this one has posted: otherwise, of "reset, run" the second would be
+// done first.
 bool RTConnection::HandleMessage(OrNull<UHandle> body)
 {
     int32_t readsOn = 0;
@@ -37,5 +38,5 @@ void RTConnection::End(MgErr why)
     if (why != kConnClosedErr)
         DBG_REPORT(kDPrintf, "RJQReadPendingMsges Fails err = " << why);
     if (m_protocol)
-        (void)m_protocol->CleanUpConnection(m_established);  // else it was no host, or none yet
+        (void)m_protocol->CleanUpConnection(m_established);  // otherwise the peer hasn't identified itself as a host
 }

@@ -1,4 +1,4 @@
-// Messages to the host.
+// Sends messages to the host.
 #include "components/IJQMain.h"
 #include "config/Settings.h"
 #include "core/DebugStream.h"
@@ -25,7 +25,7 @@ MgErr RTProtocolQueueMessage(RTProtocol* protocol, const MsgInfo& message, OrNul
         return kNoErr;
     }
     constexpr int32_t kMostMessages = 16384;
-    if (connection->Queue().Count() >= kMostMessages) {  // one who reads nothing would fill the memory
+    if (connection->Queue().Count() >= kMostMessages) {  // messages for a host that reads nothing would fill the memory
         message.DisposeBlock();
         connection->EndSoon(kMemErr);
         return kMemErr;
@@ -35,7 +35,7 @@ MgErr RTProtocolQueueMessage(RTProtocol* protocol, const MsgInfo& message, OrNul
     std::unique_ptr<ConnWriteQueElm> element;
     try {
         element = std::make_unique<RTConnWriteQueElm>(message);
-    } catch (const std::bad_alloc&) {  // the host would wait for it
+    } catch (const std::bad_alloc&) {  // the host would wait for the message
         message.DisposeBlock();
         connection->EndSoon(kMemErr);
         return kMemErr;
@@ -61,19 +61,19 @@ void AnswerHost(RTConnection& connection, const RTAnswer& answer)
         else
             message.SetData(data, true);
     }
-    (void)RTProtocolQueueMessage(protocol, message, &connection);  // it disconnects him itself
+    (void)RTProtocolQueueMessage(protocol, message, &connection);  // if queueing fails, it disconnects the host itself
 }
 
 void PingHost(RTConnection& connection)
 {
     RTProtocol* const protocol = connection.Protocol();
-    if (!protocol || !protocol->HasHost())  // he would never answer
+    if (!protocol || !protocol->HasHost())  // a peer that hasn't identified itself as a host would never answer
         return;
     MsgInfo ping;
     RTMsgInfoInit(connection.Context(), &ping, kOpPingFromEJQ, nullptr, protocol, &connection);
-    ping.args[0] = 1;  // stays here: nobody awaits the answer to this one, so that a later one may take its place
+    ping.args[0] = 1;  // not sent: marks a ping that a later one may replace, because no caller awaits its answer
     connection.toldValues.PingFollows(ping.sequence);
-    (void)RTProtocolQueueMessage(protocol, ping, &connection);  // it disconnects him itself
+    (void)RTProtocolQueueMessage(protocol, ping, &connection);  // if queueing fails, it disconnects the host itself
 }
 
 void PingHostForValues(RTConnection& connection)
@@ -113,10 +113,10 @@ void RTConnection::SendEstablishReply(const RTEstablishHeader& reply)
 {
     m_established = !reply.result;
     (void)Send(std::make_unique<EstablishReply>(reply));
-    WriteOn();  // who is refused is disconnected at once
+    WriteOn();  // a refused host is disconnected at once
 }
 
-// Messages are built when their turn comes, one at a time.
+// Builds the packet of a message. This is done when the message's turn comes, one at a time.
 std::span<const uint8_t> RTConnection::PacketOf(ConnWriteQueElm& message)
 {
     if (message.CurrentOpCode() == EstablishReply::kCode)
@@ -138,7 +138,7 @@ std::span<const uint8_t> RTConnection::PacketOf(ConnWriteQueElm& message)
 
 static bool EndsConnection(RTOpCode opCode) { return opCode == kOpDisconnect || opCode == kOpQuit || opCode == kOpDisconnectAck; }
 
-// One long message would keep its memory for the rest of the connection.
+// Makes the buffer smaller after a long message, which would otherwise keep its memory for the rest of the connection.
 static void ShrinkPacket(UHandle packet)
 {
     static const bool isAnxious = ReadSetting("AnxiousDisposeRTWriteHandle");

@@ -39,7 +39,8 @@ static MgErr SyncCallIsReturned(void* argument, bool* done)
     const auto& param = *static_cast<SyncCallParam*>(argument);
     const bool isGone = !param.connection->Protocol();
     *done = isGone || param.call->returned;
-    return isGone ? kNetTimeoutErr : !*done && IsMainLoopEnding() ? kStoppedErr : kNoErr;  // an engine that ends waits for no host
+    // An engine that is ending doesn't wait for a host.
+    return isGone ? kNetTimeoutErr : !*done && IsMainLoopEnding() ? kStoppedErr : kNoErr;
 }
 
 MgErr MakeSyncCall(JQContext* context, const MsgInfo& message, RTOpCode awaited, OrNull<MgErr*> error, uint32_t size, OrNull<void*> result,
@@ -53,7 +54,7 @@ MgErr MakeSyncCall(JQContext* context, const MsgInfo& message, RTOpCode awaited,
         return kConnClosedErr;
     }
     SyncCallParam param{HeldConnection(protocol), nullptr};
-    if (!param.connection || !protocol->HasHost())  // who hasn't said yet that he is a host doesn't get the question
+    if (!param.connection || !protocol->HasHost())  // a peer that hasn't identified itself as a host isn't asked
         return kConnClosedErr;
     {
         const ThMutexHolder holder(gRTRights);
@@ -67,7 +68,7 @@ MgErr MakeSyncCall(JQContext* context, const MsgInfo& message, RTOpCode awaited,
         ReportNoSlot(*param.connection, message.opCode);
         return kConnBusyErr;
     }
-    const NestedCall othersGoOn;  // only outside code waits on the main thread; what programs want there is done meanwhile
+    const NestedCall othersGoOn;  // outside code can wait here on the main thread; other work for that thread is done meanwhile
     MgErr err = RTProtocolQueueMessage(protocol, message, param.connection.get());
     if (!err)
         err = RTProtocolWaitUntil(context, SyncCallIsReturned, &param);
@@ -100,7 +101,7 @@ MgErr RTProtocolWaitUntil(JQContext* context, WaitPredicate predicate, void* arg
     }
 }
 
-// Gives the caller what he asked for. Only his own answer fits.
+// Copies the answer's data to the caller. Call only with the answer to this call.
 static void FillResult(RTSyncCall& call, const RTConnection& connection)
 {
     const std::span<const uint8_t> tail = connection.Tail();
@@ -128,7 +129,7 @@ void ReceivedAck(RTConnection* connection)
     }
 }
 
-// -- Dialogs of programs. Nobody waits here: each program goes on with its own answer.
+// -- Dialogs of programs. No thread waits here: each program continues when its answer arrives
 
 void RTEmbConnection::FinishDialog(uint32_t sequence, int32_t buttonOrNone)
 {

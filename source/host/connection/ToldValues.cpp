@@ -14,7 +14,7 @@ void ToldValues::Add(const RemoteKQObj& unit, int32_t element)
     if (!AnswersPings())
         return m_values.clear();
     const FPDCOInfoTableEntry* const entry = unit.DataBlock() ? DSFPElement(unit.DataBlock()->Header(), element) : nullptr;
-    if (entry && !entry->isIndicator)  // which only the code sets
+    if (entry && !entry->isIndicator)  // the host can't set indicators, so their values need no care
         m_values[{unit.ServerRef(), element}] = ++m_count;
 }
 
@@ -27,7 +27,7 @@ uint32_t ToldValues::TimeToNextPing() const
 
 void ToldValues::PingFollows(uint32_t sequence)
 {
-    if (m_ping)  // its answer says the same
+    if (m_ping)  // the answer to that ping will do
         return;
     m_ping = {sequence, m_count};
     m_lastPing = MilliSecs();
@@ -35,7 +35,7 @@ void ToldValues::PingFollows(uint32_t sequence)
 
 void ToldValues::PingIsAnswered(uint32_t sequence)
 {
-    if (!m_ping || int32_t(sequence - m_ping->sequence) < 0)  // a later one may have taken its place
+    if (!m_ping || int32_t(sequence - m_ping->sequence) < 0)  // the awaited ping may have been replaced by a later one
         return;
     std::erase_if(m_values, [this](const auto& value) { return int32_t(m_ping->behind - value.second) >= 0; });
     m_ping.reset();

@@ -40,7 +40,7 @@ static bool IsTopOfHierarchy(LinkObj* object)
     return unit && !unit->IsClone() && !IsProxy(unit) && HierCallerCount(unit) == 0;
 }
 
-// In the order of the link table.
+// Returns the objects in the order of the link table.
 static std::vector<LinkObj*> ObjectsOfHierarchies(const JQContext* context)
 {
     const AutoLinkObjFlags marks(2, AutoLinkObjFlags::kTransient);
@@ -82,7 +82,7 @@ static void WriteUnit(JQDataWriter& writer, Gexon* unit)
                                  uint32_t(header.listHCount), uint32_t(header.fpElementCount)})
         writer.WriteU32(count);
     WriteSignature(writer, unit, 0);
-    WriteDigest(writer, kDefaultPassword);  // units here have none
+    WriteDigest(writer, kDefaultPassword);  // units in this engine have no password
     WriteSignature(writer, unit, 2);
 }
 
@@ -114,7 +114,7 @@ void BuildHierarchy(PacketBuilder& packet)
 
     TailBuf output;
     JQDataWriter writer(&output, gJQAPIVersion, GetNonSwappingEndianizer());
-    writer.WriteU32(0);  // the length, which is known at the end
+    writer.WriteU32(0);  // the length, which is filled in at the end
     writer.WriteU32(protocol.hierarchyWord);
     writer.WriteU32(uint32_t(objects.size()));
     for (LinkObj* object : objects)

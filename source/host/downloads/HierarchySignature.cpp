@@ -10,7 +10,7 @@
 
 using Signature = std::array<uint8_t, 16>;
 
-// By a list of its own instead of recursion: units may call each other in chains of any length.
+// Collects a unit and all that it calls. Uses a list instead of recursion, because chains of calls can have any length.
 static std::set<Gexon*> Hierarchy(Gexon* top)
 {
     std::set<Gexon*> all = {top};
@@ -32,7 +32,7 @@ static Signature SignatureOf(const Gexon* unit, int32_t kind)
     return bytes;
 }
 
-// Ordered and each once, so that it does not matter in which order the units call each other.
+// Computes one signature from those of all units. The set is sorted, so the order in which units call each other doesn't matter.
 static Signature Digest(const std::set<Signature>& signatures)
 {
     std::vector<uint8_t> bytes;

@@ -28,7 +28,7 @@ bool HasSignature(LinkObj* object, const JQGuidType& signature)
     return !std::memcmp(&own, &signature, sizeof own);
 }
 
-// -- Before the image has come
+// -- Before the image has arrived
 
 static bool IsOfHosts(const Gexon* unit)
 {
@@ -36,7 +36,7 @@ static bool IsOfHosts(const Gexon* unit)
     return object->GetEjqChannel() || object->HasFlags(DownLoadableLinkObj::kDownloaded) || unit->m_flags5 & kKQKeptForHost;
 }
 
-// Null: a client, or a probe.
+// Returns the program that the caller belongs to; null if the caller is a client or a probe.
 static Gexon* ProgramOf(Gexon* caller)
 {
     return caller->Kind() == kPxCallerKQ || KQIsProbe(caller) || !caller->GetOriginal()->m_linkObj ? nullptr : caller->GetOriginal();
@@ -48,7 +48,8 @@ static bool IsUsedByOthers(Gexon* unit)
            std::ranges::any_of(unit->m_callers, [](Gexon* caller) { return ProgramOf(caller) && !IsOfHosts(ProgramOf(caller)); });
 }
 
-// A host that tells no signature means what it has sent before.
+// Returns whether the host's object may differ from the loaded one. A host that sends no signature means the object that it has sent
+// before.
 bool MayBeOther(const DownloadItem& item, DownLoadableLinkObj* object)
 {
     Gexon* const unit = UnitOf(object);
@@ -59,10 +60,10 @@ bool MayBeOther(const DownloadItem& item, DownLoadableLinkObj* object)
     return unit && (IsToBeClosed(object) || (!IsOfHosts(unit) && IsUsedByOthers(unit)));
 }
 
-// -- Once it is here
+// -- After the image has arrived
 
-// The unit with all that call it, which were linked with it. The program that the engine has started is replaced like others: the host sends
-// another one in its place. False: one of them has to stay.
+// Collects the unit and all its callers, which were linked with it. A program that the engine itself has started is replaced like others,
+// since the host sends a new one. Returns false if one of the units has to stay.
 static bool CollectWithCallers(Gexon* unit, DownloadSession* session, std::vector<Gexon*>* units)
 {
     if (std::ranges::count(*units, unit))
@@ -74,7 +75,8 @@ static bool CollectWithCallers(Gexon* unit, DownloadSession* session, std::vecto
     });
 }
 
-// What was made by the old description of a library, as the data of a class, doesn't fit the new one.
+// Collects the members of a library. Data that was made with the library's old description, such as that of a class, doesn't fit the new
+// one.
 static bool CollectMembers(const LinkObj* library, DownloadSession* session, std::vector<Gexon*>* units)
 {
     for (TestSetIterator unit(library->Identity().GetContext()); unit; ++unit)

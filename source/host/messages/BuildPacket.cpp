@@ -5,11 +5,11 @@
 #include "net/PacketBlocks.h"
 #include <algorithm>
 
-// What consists of the header, with some of the message's words behind the common ones.
+// Messages that have only a header: the common words, then some of the message's own.
 namespace {
 struct PlainKind {
     RTOpCode opCode;
-    uint8_t words;  // a bit for each
+    uint8_t words;  // one bit for each of the message's words
 };
 }  // namespace
 
@@ -68,7 +68,7 @@ MgErr RTEmbConnection::BuildPacket(MsgInfo* message, UHandle packet, uint32_t* s
         const MgErr failure = CodeOf([&] { Build(builder); });
         if (failure && !message->answers)
             return failure;
-        if (failure) {  // who has asked would wait for ever
+        if (failure) {  // the peer that has asked would wait for ever
             builder.SetTailLength(0);
             builder.Header().error = failure;
         }

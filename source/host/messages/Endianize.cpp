@@ -8,11 +8,11 @@
 static constexpr int kMaxFields = 12;
 static constexpr uint16_t kTail = 100;
 
-// What a kind has besides the words that all have. Offsets count from the start of the packet.
+// Fields whose bytes are swapped, besides the words that all messages have. Offsets count from the start of the packet.
 struct TurnedFields {
     RTOpCode opCode;
-    uint8_t size;  // of each field
-    uint16_t offsets[kMaxFields];  // 0: no more
+    uint8_t size;  // size of each field in bytes
+    uint16_t offsets[kMaxFields];  // 0 ends the list
 };
 
 static constexpr TurnedFields kFields[] = {
@@ -34,7 +34,7 @@ static constexpr TurnedFields kFields[] = {
     {kOpDllRequest, 4, {kTail + 512, kTail + 516}},
     {kOpOneButtonAlert, 4, {kTail, kTail + 520, kTail + 524}},
     {kOpTwoButtonAlert, 4, {kTail, kTail + 516, kTail + 520, kTail + 524}},
-    {kOpTestDLLLoadableAck, 4, {}},  // a list: see TurnLibraryList
+    {kOpTestDLLLoadableAck, 4, {}},  // its list is handled by TurnLibraryList
     {kOpFPDSStatusUpdate, 4, {36, 40, 44, 52}},
     {kOpUpdateFPObserverStatus, 4, {36, 40}},
     {kOpInvalAfterProbesButton, 4, {40}},
@@ -44,7 +44,7 @@ static constexpr TurnedFields kFields[] = {
     {kOpClearChartHistory, 4, {36, 40}},
 };
 
-// Those that have only a header, or a tail in flattened form.
+// Messages that have only a header, or a header and flattened data.
 static constexpr RTOpCode kOnlyFixedWords[] = {
     kOpDisconnect, kOpRTransaction, kOpRAsyncMethod, kOpRTxList, kOpDownLoadJQLibAck, kOpPingAck, kOpDisconnectAck,
     kOpJQLibClosed, kOpDoResetCommandAck, kOpUserUpdateDCODisplayAck, kOpAttachJQLibAck, kOpAddHiliteKQ, kOpQuitAck,

@@ -13,7 +13,7 @@ const char* GetOpCodeName(RTOpCode opCode)
 {
     if (opCode >= kNoOp && opCode <= kLastHostOpCode)
         return gMJQOpCodeName[opCode];
-    if (opCode > kFirstTargetOpCode && opCode <= kLastTargetOpCode)  // the first has a text, but no name
+    if (opCode > kFirstTargetOpCode && opCode <= kLastTargetOpCode)  // the first code has a text, but no name
         return gEJQOpCodeName[opCode - kFirstTargetOpCode];
     return nullptr;
 }

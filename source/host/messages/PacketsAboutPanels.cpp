@@ -1,4 +1,4 @@
-// What panels show that are displayed on the development host.
+// Packets for panels that are displayed on the development host.
 #include "core/ByteOrder.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
@@ -44,7 +44,7 @@ static void BuildClearChart(PacketBuilder& packet)
     packet.Header().args[1] = uint32_t(chart);
 }
 
-// -- Blocks that come with the message, which owns them
+// -- Blocks of memory that come with a message, which owns them
 
 static uint8_t* CopyBlock(PacketBuilder& packet, uint32_t address, uint32_t size, uint32_t more = 0)
 {

@@ -1,4 +1,4 @@
-// What units are and how they are doing.
+// Packets that describe units and their state.
 #include "components/IAppServerExec.h"
 #include "components/IDebugger.h"
 #include "core/ByteOrder.h"
@@ -40,12 +40,12 @@ static HostUnitState StateForHost(PacketBuilder& packet)
 static void BuildState(PacketBuilder& packet)
 {
     if (!packet.UnitIfAny() && packet.Message().error)
-        return;  // the host waits to hear that there is none
+        return;  // the packet is sent without a state: the host waits to be told that there is no such unit
     const HostUnitState state = StateForHost(packet);
     std::memcpy(packet.MakeTail(sizeof state), &state, sizeof state);
 }
 
-// From the moment when the host gets the debugger's state it hears of each change.
+// Builds the answer to an attach. Once the host has the debugger's state, it is told of each change.
 static void BuildAttached(PacketBuilder& packet)
 {
     const bool isAttached = !packet.Message().error && packet.UnitIfAny() && packet.Object()->GetEjqChannel();
@@ -90,7 +90,7 @@ static void BuildNodeFlags(PacketBuilder& packet, DSHeader& header)
     const uint32_t count = header.debugTable ? uint32_t(std::max(header.debugNodeCount, 0)) : 0;
     uint8_t* const tail = packet.MakeTail(sizeof count + count);
     WriteBE32(tail, count);
-    for (uint32_t node = 1; node < count; node++)  // the table's first entry is of no node, so there is none for the last one
+    for (uint32_t node = 1; node < count; node++)  // entry 0 of the table belongs to no node
         tail[sizeof count + node - 1] = DSGetTableEntryByIdx(header.debugTable, int32_t(node))[0];
 }
 

@@ -1,4 +1,4 @@
-// What the development host shows its user, asks him, or gets out of his files.
+// Packets for the host's user and files: dialogs, reports, and requests for files.
 #include "components/IContextProfiler.h"
 #include "core/ByteOrder.h"
 #include "core/DebugStream.h"
@@ -19,7 +19,7 @@
 
 static constexpr uint32_t kWord = sizeof(uint32_t);
 
-// -- Dialogs. The tail begins with the message's bytes, as far as the kind has them.
+// -- Dialogs. The tail begins with as many of the message's bytes as its kind uses
 
 static void BuildAlert(PacketBuilder& packet)
 {
@@ -106,7 +106,7 @@ struct VariantDeletor {
     void operator()(JqVariant* variant) const { (void)JqVariantDestroy(variant); }
 };
 
-// The name of a session, and what its code has published.
+// Builds a packet with the name of a session and the data that its code has published.
 class StatechartPacket {
 public:
     explicit StatechartPacket(PacketBuilder& packet) : m_packet(packet), m_writer(&m_output, gJQAPIVersion, GetNonSwappingEndianizer())

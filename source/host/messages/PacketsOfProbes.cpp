@@ -1,4 +1,4 @@
-// Probes that the development host displays.
+// Packets for probes that the development host displays.
 #include "core/DebugStream.h"
 #include "host/messages/PacketBuilder.h"
 #include "panels/units/ProbeValue.h"
@@ -22,7 +22,7 @@ static void BuildAutoProbeValue(PacketBuilder& packet)
         packet.Drop();
 }
 
-// The host waits for this one: it is answered in any case.
+// Builds a probe's value on request. The packet is sent even without a value, because the host waits for it.
 static void BuildAskedProbeValue(PacketBuilder& packet)
 {
     packet.Header().error = CodeOf([&]() -> MgErr { return WriteProbe(packet, int32_t(packet.Message().dataWord)) ? kNoErr : kArgErr; });

@@ -1,4 +1,4 @@
-// Changes of units on their way to their mirrors on the development host.
+// Packets with changes of units, for the copies that the development host has of them.
 #include "exec/mirror/RemoteKQObj.h"
 #include "host/connection/RTRChannel.h"
 #include "host/messages/PacketBuilder.h"

@@ -15,7 +15,7 @@ namespace {
 
 constexpr int32_t kHeaderSize = sizeof(RTCommandHeader);
 
-// A message in big-endian order. What lies beyond its end reads as 0.
+// A message in big-endian order. Reading beyond its end gives 0.
 class PrintedMessage {
 public:
     PrintedMessage(std::span<const uint8_t> header, std::span<const uint8_t> tail) : m_header(header), m_tail(tail) {}
@@ -63,7 +63,7 @@ template <class... Values> std::string Format(const char* format, Values... valu
 struct Range {
     int16_t first, last;
 };
-// Sent without anything that would be worth a line.
+// Codes of messages that have no details worth a line in the log.
 constexpr Range kNoInfo[] = {
     {1, 1}, {4, 4}, {6, 8}, {15, 15}, {21, 23}, {25, 26}, {28, 30}, {32, 36}, {38, 40}, {42, 44}, {47, 52}, {54, 58}, {60, 60}, {63, 63},
     {65, 65}, {67, 67}, {72, 74}, {77, 77}, {80, 87}, {89, 89}, {91, 95}, {98, 98}, {102, 103}, {1102, 1102}, {1104, 1107}, {1110, 1111},
@@ -71,7 +71,7 @@ constexpr Range kNoInfo[] = {
     {1170, 1177}, {1180, 1182}, {1187, 1187}, {1190, 1191}, {1193, 1195}, {1198, 1201}, {1203, 1214}, {1216, 1216}, {1220, 1220},
 };
 
-// With the transactions of a list, which write their own lines.
+// Prints each transaction of the message to the log itself, so the text for the message's own line is empty.
 std::string TraceTransactions(const PrintedMessage& message, bool received, uint32_t count, uint32_t start)
 {
     const char* const before = received ? "Tx being received:" : "Tx to be sent:";
@@ -189,7 +189,7 @@ void Print(const RTConnection* connection, const PrintedMessage& m, bool receive
                                      << object.c_str() << ", msgTailSz=" << m.Word(96));
 }
 
-// Without memory for it there is a line less. The message itself goes on.
+// Writes a line about the message. If memory is short, only the line is lost.
 void PrintLine(const RTConnection* connection, const PrintedMessage& message, bool received)
 {
     (void)CodeOf([&] { Print(connection, message, received); });

@@ -26,14 +26,16 @@ uint32_t RTConnWriteQueElm::DuplicateKey() const
     }
 }
 
-// Two updates of one value or state say the same: it is fetched when they are sent.
+// Returns whether two messages update the same value or state. One of them is enough, because the value is fetched when the message is
+// sent.
 bool RTConnWriteQueElm::IsDuplicate(const ConnWriteQueElm& element, bool* replaceOld) const
 {
     const MsgInfo& queued = m_message;
     const MsgInfo& newer = static_cast<const RTConnWriteQueElm&>(element).m_message;
     const bool isSameElement = queued.targetChannel == newer.targetChannel && queued.args[0] == newer.args[0];
     *replaceOld = false;
-    if (queued.opCode == kOpScheduleUpdateDCODisplay && newer.opCode == kOpClearChartHistory)  // as for panel clients: another one follows
+    // The reset replaces the update, whose points it would remove; another update follows it.
+    if (queued.opCode == kOpScheduleUpdateDCODisplay && newer.opCode == kOpClearChartHistory)
         return *replaceOld = isSameElement;
     if (queued.opCode != newer.opCode)
         return false;
@@ -42,7 +44,7 @@ bool RTConnWriteQueElm::IsDuplicate(const ConnWriteQueElm& element, bool* replac
     case kOpScheduleUpdateDCODisplay:
     case kOpAutoProbeVal: return isSameElement;
     case kOpRTransaction: return IsSameUpdate(queued.transaction, newer.transaction);
-    case kOpPingFromEJQ: return *replaceOld = true;  // the answer to the later one says the same, and more
+    case kOpPingFromEJQ: return *replaceOld = true;  // the answer to the later ping covers the earlier one, too
     case kOpRAsyncMethod: return queued.methodTarget == newer.methodTarget && IsSameUpdate(queued.method, newer.method);
     default: return false;
     }
@@ -56,7 +58,8 @@ bool RTConnWriteQueElm::TakesOver(const ConnWriteQueElm& queued)
     return joined;
 }
 
-// The setting: 0: none, 1: all, 2: those of one kind, above: those of that kind.
+// Returns whether a transaction may be sent in one packet with the ones before it. Values of the setting: 0 never, 1 always, 2 if both are
+// of one kind, above 2 only transactions of that kind.
 bool RTConnWriteQueElm::MayFollow(const RTransaction& newer) const
 {
     static const int32_t mode = ReadSetting("CoalesceRTTransaction");
@@ -72,7 +75,7 @@ bool RTConnWriteQueElm::MayFollow(const RTransaction& newer) const
 
 bool RTConnWriteQueElm::Coalesce(ConnWriteQueElm& element)
 {
-    constexpr size_t kMostTogether = 256;  // the packet is built in one go
+    constexpr size_t kMostTogether = 256;  // limits the size of a packet, which is built in one go
     MsgInfo& newer = static_cast<RTConnWriteQueElm&>(element).m_message;
     if (newer.opCode != kOpRTransaction || !newer.transaction || m_message.transactions.size() >= kMostTogether || !MayFollow(*newer.transaction))
         return false;
@@ -85,6 +88,6 @@ bool RTConnWriteQueElm::Coalesce(ConnWriteQueElm& element)
         m_message.transactions.push_back(newer.transaction);
         return true;
     } catch (const std::bad_alloc&) {
-        return false;  // each goes by itself
+        return false;  // if memory is short, each is sent separately
     }
 }

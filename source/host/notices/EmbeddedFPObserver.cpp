@@ -36,7 +36,7 @@ void RJQEmbeddedFPObserver::SetFPObserverStatus(FPObserver::Status status)
     const bool changes = status != GetStatus();
     SetFPObserverStatusInternal(status);
     if (changes)
-        (void)UpdateFPObserverExistence(m_unit);  // a host that can't be told is gone soon
+        (void)UpdateFPObserverExistence(m_unit);  // a host that can't be told is disconnected soon
 }
 
 void ObservePanelForHost(Gexon* unit)

@@ -24,13 +24,13 @@
 #include "units/testset/TreeMarks.h"
 #include <cstring>
 
-// -- Who is told
+// -- Which host is told
 
 namespace {
 
-enum Needs { kHost, kChannel, kOpenWindow };  // the host knows the unit; and shows its panel
+enum Needs { kHost, kChannel, kOpenWindow };  // a host is connected; it also knows the unit; it also shows the unit's panel
 
-// Null: there is no host that wants to hear of the unit in that data space.
+// Returns null if no host needs messages about the unit of that data space.
 RTProtocol* HostOf(DataSpace* dataSpace, Needs needs)
 {
     RTProtocol* protocol = nullptr;
@@ -58,7 +58,7 @@ public:
         return *this;
     }
     MgErr Send() { return HasHost() ? RTProtocolQueueMessage(m_protocol, m_message) : kNoErr; }
-    // The main loop sends what other threads queue as soon as it can.
+    // Queues the message and sends it at once if called on the main thread. Otherwise the main loop sends it as soon as it can.
     MgErr SendNow()
     {
         const MgErr err = Send();
@@ -126,7 +126,7 @@ MgErr RJQCloseInstrument(LinkObj* object)
     RTMsgInfoInit(protocol->Context(), &message, isUnit ? kOpInstrumentClosed : kOpJQLibClosed, known, protocol);
     ChanInfo* channel = nullptr;
     if (LookupChannel(protocol, message.targetChannel, &channel))
-        channel->linkObj.Watch(nullptr);  // what a channel names is there
+        channel->linkObj.Watch(nullptr);  // the channel must not refer to an object that is being unloaded
     return RTProtocolQueueMessage(protocol, message);
 }
 
@@ -179,7 +179,8 @@ MgErr SendInvalAfterProbesButton(DataSpace* dataSpace, Bool32 areOn)
                      : kArgErr;
 }
 
-// The main loop sends it: the code may be in the midst of its unit's loading or removal, which the end of a connection would disturb.
+// Only queues the message, and the main loop sends it: the caller may be in the middle of loading or removing the unit, which a lost
+// connection would disturb.
 MgErr HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t chartOffset, Bool32 init)
 {
     if (!header)
@@ -191,14 +192,14 @@ MgErr HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t chartOffset
     return name ? message.With({uint32_t(name->element), uint32_t(name->chart), uint32_t(init)}).Send() : kArgErr;
 }
 
-// An update that was queued before brings new points, which the host would empty, too: another one follows.
+// Sends the reset, then an update of the value: the host's reset would also remove the points of an update that was queued before.
 MgErr SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart)
 {
     const MgErr err = UnitMessage(dataSpace, kOpClearChartHistory, kOpenWindow).With({uint32_t(element), uint32_t(chart)}).Send();
     return err ? err : UnitMessage(dataSpace, kOpScheduleUpdateDCODisplay, kOpenWindow).With({uint32_t(element)}).Send();
 }
 
-// -- Opening and closing panels for the code
+// -- Opening and closing panels for programs
 
 static MgErr RequestPanel(RTOpCode opCode, DataSpace* dataSpace, uint32_t word, OrNull<QElement*> clump, int32_t wait, bool* isHeld)
 {
@@ -209,12 +210,12 @@ static MgErr RequestPanel(RTOpCode opCode, DataSpace* dataSpace, uint32_t word, 
     const auto connection = hostChannel ? HeldConnection(message.Protocol()) : nullptr;
     if (!connection)
         return kNoErr;
-    if (wait && clump)  // before the host can answer
+    if (wait && clump)  // parked before the message is sent, because the host may answer at once
         if (const MgErr err = CodeOf([&] { *isHeld = ParkElement(message.Protocol(), waiting); }))
             return err;
     const MgErr err = message.With({word, hostChannel, uint32_t(waiting.element), uint32_t(wait)}).SendNow();
     if (*isHeld && err)
-        (void)ResumeWaitingElement(*connection, waiting);  // the host will not do it
+        (void)ResumeWaitingElement(*connection, waiting);  // the message wasn't sent, so the host won't let the clump continue
     return err;
 }
 
@@ -292,7 +293,7 @@ template <class SendMessage> static MgErr Send(const Alert& alert, SendMessage s
     });
 }
 
-// The main thread has no use for the news that somebody has read it.
+// Sends the alert without waiting: the main thread doesn't need to know when the user has closed it.
 MgErr SendOneButtonAlert(TextPointerKind kind, OrNull<const void*> text, OrNull<ConstPStr> label, uint32_t x, uint32_t y)
 {
     return Send({kOpOneButtonAlert, kind, text, {label, nullptr, 0}, x, y}, [](RTProtocol* protocol, const MsgInfo& message) {
@@ -322,7 +323,7 @@ static MgErr Ask(RTEmbConnection& host, const RemoteDialog& dialog)
     host.dialogs.emplace(message.sequence, NewDialogAnswer(nullptr, dialog));
     const MgErr err = RTProtocolQueueMessage(host.Protocol(), message, &host);
     if (err)
-        host.dialogs.erase(message.sequence);  // what waits is still the caller's
+        host.dialogs.erase(message.sequence);  // the caller still owns the waiting clump
     return err;
 }
 

@@ -28,7 +28,7 @@ struct Activity {
 struct DisposeVariant {
     void operator()(OrNull<JqVariant*> variant) const { (void)JqVariantDestroy(variant); }
 };
-using Data = std::shared_ptr<const JqVariant>;  // never changed, so that it can be copied without the lock
+using Data = std::shared_ptr<const JqVariant>;  // the data is never changed, so that it can be copied without the lock
 
 struct SessionId {
     LinkIdentity unit;
@@ -59,12 +59,12 @@ public:
     void SetData(Data data);
     void Read(std::vector<Activity>* activities, Data* data);
 
-    // Tells the host, if one is connected. True: the code has to wait for its answer.
+    // Tells the host, if one is connected. Sets *wait to true if the code has to wait for the host's answer.
     MgErr Report(OrNull<Gexon*> unit, RTOpCode op, int32_t a, int32_t b, int32_t* wait);
     void Connect(OrNull<Gexon*> unit);
     void Disconnect();
 
-    bool m_isRegistered = false;  // for the end of the run; guarded by the table's lock
+    bool m_isRegistered = false;  // a cleanup for the end of the run is registered; guarded by the table's lock
 
 private:
     enum State { kNotConnected, kConnected, kSynchronised };
@@ -74,7 +74,7 @@ private:
 
     const SessionId m_id;
     const uint32_t m_occurrence;
-    Lock<"statechart session"> m_lock;  // of what follows
+    Lock<"statechart session"> m_lock;  // guards the members that follow
     State m_state = kNotConnected;
     std::vector<Activity> m_activities;
     Data m_data;
@@ -93,19 +93,19 @@ class StateDbgMgr {
 public:
     Session Find(const SessionId& id);
     Session FindOrAdd(const SessionId& id, bool* added);
-    void EndWithRun(const Session& session);  // of the calling clump
+    void EndWithRun(const Session& session);  // when the run of the calling clump ends
     void Disconnect(const JQContext* context);
 
 private:
     static void EndOfRun(void* held);
 
     Lock<"statechart sessions"> m_lock;
-    std::set<Session, ById> m_sessions;  // what leaves it ends without the lock
+    std::set<Session, ById> m_sessions;  // a session that is removed is destroyed after the lock is released
 };
 
 }  // namespace
 
-// Lives as long as the process: code may still report while the engine stops.
+// Returns the table of sessions. It is never destroyed, because code may still report while the engine stops.
 static StateDbgMgr& StateDbg()
 {
     static StateDbgMgr& manager = *new StateDbgMgr;
@@ -130,7 +130,7 @@ void ScDbgSession::Note(const Activity& activity)
 void ScDbgSession::SetData(Data data)
 {
     const std::lock_guard lock(m_lock);
-    m_data.swap(data);  // what there was goes without the lock
+    m_data.swap(data);  // the old data is destroyed after the lock is released
 }
 
 void ScDbgSession::Read(std::vector<Activity>* activities, Data* data)
@@ -146,7 +146,7 @@ ScDbgSession::State ScDbgSession::GetState()
     return m_state;
 }
 
-// False: the host has gone meanwhile.
+// Changes the state if it is still `from`. Returns false if the host has disconnected meanwhile.
 bool ScDbgSession::Advance(State from, State to)
 {
     const std::lock_guard lock(m_lock);
@@ -161,7 +161,7 @@ static MgErr Post(OrNull<Gexon*> unit, RTOpCode op, const std::string& session, 
     return Component<IStatechartHost>::Get().PostStatechartMessage(unit, op, session, a, b, posted ? posted : &unused);
 }
 
-// The first message to a host that has just connected tells it everything.
+// Reports to the host. The first message to a host that has just connected sends the complete state instead.
 MgErr ScDbgSession::Report(OrNull<Gexon*> unit, RTOpCode op, int32_t a, int32_t b, int32_t* wait)
 {
     const State state = GetState();
@@ -176,7 +176,7 @@ MgErr ScDbgSession::Report(OrNull<Gexon*> unit, RTOpCode op, int32_t a, int32_t 
 
 void ScDbgSession::Connect(OrNull<Gexon*> unit)
 {
-    (void)Post(unit, kOpStatechartSyncDbgNoOcc, m_id.name);  // a host that doesn't get it connects again
+    (void)Post(unit, kOpStatechartSyncDbgNoOcc, m_id.name);  // a host that misses this message connects again
     (void)Advance(kNotConnected, kConnected);
 }
 
@@ -204,12 +204,12 @@ Session StateDbgMgr::FindOrAdd(const SessionId& id, bool* added)
         return session;
     const Session made = std::make_shared<ScDbgSession>(id);
     const std::lock_guard lock(m_lock);
-    const auto [place, isNew] = m_sessions.insert(made);  // or that of another thread, which was first
+    const auto [place, isNew] = m_sessions.insert(made);  // gives the session of another thread if that has added one first
     *added = isNew;
     return *place;
 }
 
-// The registration holds the session: the table may have lost it by then.
+// Ends the session when the run ends. The registration holds the session, because the table may no longer have it by then.
 void StateDbgMgr::EndWithRun(const Session& session)
 {
     {
@@ -223,7 +223,7 @@ void StateDbgMgr::EndWithRun(const Session& session)
         return;
     }
     const std::lock_guard lock(m_lock);
-    session->m_isRegistered = false;  // the next report tries again
+    session->m_isRegistered = false;  // the next report tries to register again
 }
 
 void StateDbgMgr::EndOfRun(void* held)
@@ -270,7 +270,7 @@ static Session SessionOf(Gexon* unit, const JQGuidType* statechart)
     bool added = false;
     const Session session = StateDbg().FindOrAdd({unit->m_identity, name}, &added);
     if (added)
-        (void)Post(unit, kOpStatechartAttachDbg, session->Id().name);  // a host learns of it when it connects, too
+        (void)Post(unit, kOpStatechartAttachDbg, session->Id().name);  // if this fails, the host is told when it connects
     StateDbg().EndWithRun(session);
     return session;
 }
@@ -327,7 +327,7 @@ static SessionId IdOf(const Gexon* unit, OrNull<LStrHandle> name) { return {unit
 
 void HandleStatechartRTOp(Gexon* unit, LStrHandle name, StatechartRequest op)
 {
-    (void)CodeOf([&]() -> MgErr {  // without memory for it, the request is lost
+    (void)CodeOf([&]() -> MgErr {  // if memory is short, the request is lost
         const Session session = StateDbg().Find(IdOf(unit, name));
         if (!session)
             return kNoErr;

@@ -38,7 +38,7 @@ MgErr EJQLogUnloadingLib(const void* library)
     return EJQLog(2, kHandleErr, text);
 }
 
-// Asked for each message about a unit.
+// Returns how many errors were logged after the given one. Called for each message about a unit.
 int32_t HasTargetErrors(uint32_t lastFetchedOrNone) { return RtLog_countAfter(lastFetchedOrNone); }
 
 // -- The package
@@ -70,7 +70,7 @@ static void WriteEntries(const RtLogList* list, uint8_t* at)
 
 void PackageTargetErrorLog(UHandle packetWithHeader, uint32_t* size, uint32_t* fetchedInOut)
 {
-    constexpr uint32_t kEntrySize = 44;  // hosts expect 8 bytes more for each than it takes
+    constexpr uint32_t kEntrySize = 44;  // hosts expect 8 bytes more for each entry than it needs
     const LogCopy list(RtLog_listCopy(fetchedInOut));
     if (!list)
         DBG_REPORT(kDWarn, "RtLog copy failed");
@@ -86,7 +86,7 @@ void PackageTargetErrorLog(UHandle packetWithHeader, uint32_t* size, uint32_t* f
         WriteEntries(list.get(), *packetWithHeader + kHeaderSize);
 }
 
-// -- What is missing
+// -- Missing functions and libraries
 
 static bool HasNoFunction(const LinkRef* ref)
 {
@@ -94,7 +94,7 @@ static bool HasNoFunction(const LinkRef* ref)
     return !function || !function->Address();
 }
 
-// The library of tags is an option of its own, which users know by another error.
+// Returns the error for a library that can't be found. The library of tags is installed separately, and users know another error for it.
 static int32_t MissingFunctionCode(const LinkRef* ref)
 {
     const ConstPath path = ref->GetPath();
@@ -149,7 +149,7 @@ MgErr LogStartupAppDependencies(JQContext* context, OrNull<ConstPath> applicatio
     for (Gexon* unit = context->FirstKQ(); unit && !err; unit = unit->m_testSet.next)
         if (IsOpenedFrom(unit, application)) {
             err = LogMissingDependencies(unit->m_identity);
-            (void)GetKQBrokenReasons(unit, &reasons);  // those that it found
+            (void)GetKQBrokenReasons(unit, &reasons);  // an error leaves the reasons that were found until then
         }
     LogReasons(reasons);
     return err;

@@ -25,7 +25,7 @@ void FPSubKQAsyncRef::Finish()
     EnQRunQ(clump);
 }
 
-// The reset has changed the call's number already.
+// Resetting the unit has already changed the number of the call.
 bool FPSubKQAsyncRef::NeedReset()
 {
     const QElement* const clump = Element();
@@ -54,7 +54,8 @@ void FPAsyncRefList::Finish(uint32_t asyncRef)
         ref->Finish();
 }
 
-// Each is out of the list before it is finished: whoever goes on may ask again.
+// Finishes the references that pass the test. The code that waited for them may add new ones meanwhile, so Finish removes each from the
+// list first.
 template <class Test> void FPAsyncRefList::FinishIf(Test test)
 {
     for (auto next = m_refs.begin(); next != m_refs.end();) {

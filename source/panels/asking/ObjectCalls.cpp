@@ -73,7 +73,7 @@ MgErr ObjectCalls::SendAttrVector(JQObjRef& object, int32_t classId, const Prope
     return Ask(object, request, Answers() ? std::make_unique<PropAsyncRef>(object.App(), classId, count, vector.data(), object.GetOwnerKQ()) : nullptr, async);
 }
 
-// The unit's reference, which means nothing to him, gives way to his own number.
+// Replaces the unit's reference, which means nothing to the client, with the client's own number of the unit.
 MgErr ObjectCalls::NameInsertedKQ(std::span<JQObjParamRec> parameters, uint32_t* numberToKeep) const
 {
     constexpr size_t kUnit = 1;
@@ -120,7 +120,7 @@ MgErr FPServerConnection::SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* 
     std::memcpy(*message.data.Get(), requestGivenAway, uint32_t(size));
     std::memcpy(*message.data.Get() + size, recipe, sizeof recipe);
     if (ref) {
-        message.call = ~m_calls++;  // no message gets so far
+        message.call = ~m_calls++;  // the sequence numbers of messages never get this high
         if (const MgErr err = attributeCalls.Add(ref, message.call, infoInOut->local, dataSpace ? dataSpace->Header()->unit : nullptr))
             return err;
     }
@@ -130,14 +130,15 @@ MgErr FPServerConnection::SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* 
 
 // -- Answers
 
-// Applications and units are numbered apart: the same number can be that of an object.
+// Applications and units are numbered separately from objects, so one of their numbers can equal that of an object.
 static bool IsOfPanel(const TDR& type)
 {
     const int32_t classId = TDRJQObjRefnum(type).GetClassID();
     return !JQObjClassInherits(classId, kClassApplication) && !JQObjClassInherits(classId, kClassUnit);
 }
 
-// The other side's numbers mean nothing here, but for objects that both know, or that it describes.
+// Translates a reference from the other side. Its numbers mean nothing here, except for objects that both sides know or that the message
+// describes.
 static MgErr UseLocalRef(RJQObjectReferenceMapping& objects, Gexon* unit, const TDR& type, uint32_t* ref)
 {
     JQObjReferenceInfo info{};

@@ -9,7 +9,7 @@
 
 namespace {
 
-// The program's memory is only touched while the run that asks goes on.
+// Writes to the program's memory only while the run that asked continues.
 class FPDialogAsyncRef final : public FPAsyncRef {
 public:
     FPDialogAsyncRef(OrNull<const Gexon*> controlled, const RemoteDialog& dialog) : FPAsyncRef(controlled), m_dialog(dialog) {}
@@ -50,7 +50,7 @@ static void WriteLabel(BinDataWriter& writer, OrNull<ConstPStr> label)
     writer.WritePStr(label ? label : kNone, 1);
 }
 
-// Where it appears, its number, and its texts.
+// Packs the dialog's position, its number and its texts.
 static UHandle Flatten(const RemoteDialog& dialog, uint32_t number)
 {
     constexpr uint32_t kRoom = 256, kCentred = 32767, kDefaultButton = 1;
@@ -73,7 +73,7 @@ static MgErr Send(FPServerConnection& connection, const RemoteDialog& dialog, ui
     return err ? err : connection.SendPacket(std::move(message));
 }
 
-// He answers as long as he shows the panel that he controls, which may be that of a caller.
+// Asks the client. It answers as long as it shows the panel that it controls, which may be the panel of a caller.
 static MgErr Ask(FPServerConnection& connection, OrNull<const Gexon*> controlled, const RemoteDialog& dialog)
 {
     uint32_t number = 0;

@@ -1,4 +1,4 @@
-// What clients say to what they were asked. Each names the question by its number.
+// Clients' answers to this engine's questions. Each answer names its question by number.
 #include "panels/commands/ClientCommand.h"
 #include "panels/messages/UnitMessages.h"
 

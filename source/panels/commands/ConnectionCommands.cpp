@@ -1,4 +1,4 @@
-// What a client says about the connection itself.
+// Commands of clients about the connection itself.
 #include "core/DebugStream.h"
 #include "core/VersionText.h"
 #include "core/JQExcept.h"
@@ -51,12 +51,12 @@ void commands::TakeAcknowledgement(ClientCommand& command) { command.connection.
 
 void commands::Ping(ClientCommand& command)
 {
-    command.connection.TellWhatIsShown();  // once he has the answer, he has heard all
+    command.connection.TellWhatIsShown();  // sent first, so that the client has all news when the answer arrives
     FPMsgInfo reply(kFPPingReply);
     (void)command.connection.SendPacket(std::move(reply.Answering(command.header)));
 }
 
-void commands::DoNothing(ClientCommand&) {}  // it was a sign of life
+void commands::DoNothing(ClientCommand&) {}  // the message is only a sign of life
 
 void commands::TakeCloseNotice(ClientCommand& command)
 {
@@ -64,7 +64,7 @@ void commands::TakeCloseNotice(ClientCommand& command)
         command.connection.Close(command.header.error);
 }
 
-// The names for I/O controls of this target, for their user.
+// Sends the names for I/O controls of this target, which the client offers to its user.
 void commands::SendTagList(ClientCommand& command)
 {
     CompatibilityTagInfo info;

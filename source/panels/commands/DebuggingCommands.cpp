@@ -1,4 +1,4 @@
-// What remote debuggers do with units.
+// Commands of remote debuggers about units.
 #include "components/IDebugger.h"
 #include "core/ByteOrder.h"
 #include "core/DebugStream.h"
@@ -20,7 +20,7 @@ static IDebugger* DebuggerOf(const ClientCommand& command)
     return unit ? unit->GetDebugger() : nullptr;
 }
 
-// A word of the record that describes a stopped node. None: it breaks off.
+// Reads a word of the record that describes a stopped node. Returns false if the record is too short.
 static bool TakeWord(const ClientCommand& command, size_t word, int32_t* value)
 {
     const bool isThere = command.data.size() >= (word + 1) * sizeof *value;
@@ -73,7 +73,8 @@ void commands::Fire(ClientCommand& command)
 
 // -- Units
 
-// A debugger elsewhere neither edits the program nor decides whether it fits: what he says of that would only keep viewers out.
+// Returns the flags that the debugger sets, but leaves those as they are that keep viewers out: a remote debugger neither edits the
+// program nor checks whether it fits.
 static KQInstrState WithoutHolds(const Gexon& unit, uint32_t told)
 {
     return (KQInstrState(told) & ~kKeepOthersOut) | (unit.m_instrState & kKeepOthersOut);
@@ -104,7 +105,7 @@ void commands::SendProbeValue(ClientCommand& command)
     (void)command.connection.SendPacket(std::move(reply.Answering(command.header)));
 }
 
-// -- Their panels, which a debugger opens apart
+// -- Panels of units, which a debugger opens separately
 
 void commands::ReserveUnit(ClientCommand& command)
 {
@@ -114,7 +115,7 @@ void commands::ReserveUnit(ClientCommand& command)
     command.Reply(kFPReservedForDebugger, err);
 }
 
-// Of a debugger: a probe's unit, which he has sent, goes; of others he closes the panel.
+// Disposes of a probe's unit that the debugger has sent. For any other unit, closes only the debugger's panel.
 void commands::DisposeUnit(ClientCommand& command)
 {
     if (!command.connection.Debugs())
@@ -152,7 +153,7 @@ void commands::SendCaller(ClientCommand& command)
     (void)command.connection.SendPacket(std::move(reply.Answering(command.header)));
 }
 
-// -- All of them
+// -- All units
 
 void commands::RequestUnits(ClientCommand& command)
 {

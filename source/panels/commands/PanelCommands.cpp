@@ -1,4 +1,4 @@
-// What clients do to panels: open and close them, take control, and operate them.
+// Commands of clients about panels: open and close them, take control, and operate them.
 #include "components/IFrontPanelExec.h"
 #include "context/ContextApi.h"
 #include "exec/dataspace/CodeMsg.h"

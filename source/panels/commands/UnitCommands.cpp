@@ -1,4 +1,4 @@
-// What clients ask about units, and change in them.
+// Commands of clients that ask about units or change them.
 #include "components/IDebugger.h"
 #include "core/ByteOrder.h"
 #include "exec/dataspace/DataSpace.h"
@@ -22,32 +22,35 @@ void commands::SendInfo(ClientCommand& command)
         (void)command.connection.SendPacket(FPMsgInfo(kFPKQInfoFollowUp, ref));
 }
 
-// -- Marks of nodes, which an engine that shows a unit keeps as well
+// -- Marks of nodes, which an engine that displays a unit keeps as well
 
 void commands::SendNodeFlags(ClientCommand& command) { (void)command.connection.SendPacket(FPMsgInfo(kFPNodeFlags, command.header.serverRef)); }
 
-// Who only shows the panel marks nothing: a marked node can stop the unit.
+// Takes marks only from debuggers, not from clients that just display the panel: a marked node can stop the unit.
 void commands::TakeNodeFlags(ClientCommand& command)
 {
-    enum { kMarks = 5, kEntrySize = 8 };  // of a node's entry, as it is sent to him
+    enum { kMarks = 5, kEntrySize = 8 };  // place of the marks in a node's entry, and the entry's size
     DSHeader* const header = command.Space()->Header();
     const bool fits = command.data.size() == SizeOfNodeFlags(*header);
     if (!fits)
         DBG_REPORT(kDWarn, "# of NodeFlag not correct!");
     IDebugger* const debugger = fits && command.connection.Debugs() ? command.Unit()->GetDebugger() : nullptr;
     for (int32_t node = 1; debugger && header->debugTable && node < header->debugNodeCount; node++) {
-        const NodeDebugFlags steps = debugger->IsSingleStepping() ? kNodeStep : kNodeUnmarked;  // it may have waited for him since its launch
+        // The unit may have been waiting for the debugger since its launch.
+        const NodeDebugFlags steps = debugger->IsSingleStepping() ? kNodeStep : kNodeUnmarked;
         const uint8_t wanted = command.data[size_t(node) * kEntrySize + kMarks] | steps, now = Component<IDebuggee>::Get().SStepFlag(header, node);
-        for (const uint8_t mark : {kNodeStep, kNodeHilite, kNodeSignalBreak, kNodeBreak})  // each by itself, as clones have some of them, too
+        // One mark at a time, because clones have some of the marks, too.
+        for (const uint8_t mark : {kNodeStep, kNodeHilite, kNodeSignalBreak, kNodeBreak})
             if ((wanted ^ now) & mark)
                 debugger->ChgDSNodeDBGFlagsFlags(node, mark, wanted & mark);
     }
     command.Reply(kFPNodeFlagsStatus, fits ? kNoErr : kFailureErr);
 }
 
-// -- Changes of objects that the client has, too: of what he has open, and then only from who operates or debugs it
+// -- Changes of objects that the client has, too. It may change only what it has open, and only if it operates or debugs the unit
 
-// A debugger may change the units that he has, also one that a call has only shown him, and the other objects that he observes.
+// Returns whether a client may change the object. A debugger may change the units that it has, including one that only a call has shown
+// it, and the other objects that it observes.
 static bool MayChange(FPServerConnection& connection, uint32_t target)
 {
     if (connection.Debugs()) {
@@ -63,7 +66,8 @@ static bool MayChange(FPServerConnection& connection, uint32_t target)
     });
 }
 
-// What it takes to operate a panel: its values, runs, and signs that somebody is there. He stops the unit by a command.
+// Returns whether operating a panel needs the method: it sets values, runs the unit, or signals that a user is present. Stopping the unit
+// has a command of its own.
 static bool IsForOperating(const RMethod& method)
 {
     constexpr RemoteKQMethodID kMethods[] = {kUpdateDCOFromOpData, kOpValueUpdatePrivate, kSetDefaultValPrivate,

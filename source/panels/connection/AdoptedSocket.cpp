@@ -29,12 +29,12 @@ public:
 
     int32_t CloseSock() override
     {
-        (void)TakeFd();  // the module closes it: by then the number may be somebody else's
+        (void)TakeFd();  // the module closes the socket, and its number may then belong to another one
         m_adopted = nullptr;
         return 0;
     }
     int32_t Recv(void* data, int32_t size) override { return Note(m_adopted->Receive(static_cast<char*>(data), size)); }
-    bool MayKeepBytes() const override { return true; }  // who decrypts gets them in blocks
+    bool MayKeepBytes() const override { return true; }  // the module that decrypts gets the bytes in blocks
     int32_t Send(const void* data, int32_t size) override { return Note(m_adopted->Send(static_cast<const char*>(data), size)); }
     int32_t SetNonBlocking() override { return m_adopted->SetBlocking(0) ? EOPNOTSUPP : 0; }
     int32_t GetSockError() const override { return m_error; }
@@ -63,13 +63,13 @@ static NCAddr PeerOf(FPPAdoptedConn& adopted)
     return peer;
 }
 
-// By the list that holds now. Names take seconds to look up: then is called afterwards, unless he has gone. Whose rights can't be found
-// has to go, too.
+// Checks a client against the current access list. Looking up names takes seconds, so `then` is called afterwards, unless the client has
+// disconnected. A client whose rights can't be found is disconnected, too.
 using Then = void (*)(FPServerConnection& client);
 
 template <class Ask> static MgErr OrEnd(FPServerConnection& client, Ask ask)
 {
-    const LettingGo reserve;  // who shows a panel already doesn't lose it because memory is short
+    const LettingGo reserve;  // a client that already shows a panel doesn't lose it because memory is short
     const MgErr err = CodeOf(ask);
     if (err)
         client.EndSoon(err);
@@ -99,7 +99,7 @@ static MgErr FindRights(const FPServerConnectionPtr& connection, Then then)
 
 void FindRightsOfPanelClients()
 {
-    const LettingGo reserve;  // who may not watch any more has to go
+    const LettingGo reserve;  // a client that may no longer watch has to be disconnected
     for (const FPServerConnectionPtr& connection : AllFPConnections())
         if (!connection->Debugs())
             (void)FindRights(connection, [](FPServerConnection&) {});
@@ -122,15 +122,15 @@ static MgErr FPPTakeOverConnection(AdoptedConnPtr adopted)
 
 namespace {
 
-// Those whom the main loop hasn't taken over yet. The module's end lets go of them, too.
+// Connections that the main loop hasn't taken over yet. They are released when the module ends, too.
 class Arrivals {
 public:
-    void Add(AdoptedConnPtr&& adopted)  // std::bad_alloc
+    void Add(AdoptedConnPtr&& adopted)  // throws std::bad_alloc
     {
         const std::lock_guard hold(m_lock);
         m_adopted.push_back(std::move(adopted));
     }
-    AdoptedConnPtr TakeFirst()  // null: there is none
+    AdoptedConnPtr TakeFirst()  // null if there is none
     {
         const std::lock_guard hold(m_lock);
         if (m_adopted.empty())
@@ -139,7 +139,7 @@ public:
         m_adopted.pop_front();
         return first;
     }
-    AdoptedConnPtr Take(const FPPAdoptedConn* adopted)  // null: somebody has taken it
+    AdoptedConnPtr Take(const FPPAdoptedConn* adopted)  // null if it has been taken already
     {
         const std::lock_guard hold(m_lock);
         const auto found = std::ranges::find(m_adopted, adopted, &AdoptedConnPtr::get);
@@ -182,7 +182,7 @@ int32_t FPPAdoptConnection(GivenAwayConn connection)
     return CodeOf([&] {
         TheArrivals().Add(std::move(held));
         const MgErr err = PostWork<TakeOver>({});
-        return err && TheArrivals().Take(connection) ? err : kNoErr;  // else it came along with another one
+        return err && TheArrivals().Take(connection) ? err : kNoErr;  // otherwise the main loop has taken it together with another one
     });
 }
 
@@ -209,7 +209,7 @@ MgErr ReleaseAdoptedConns()
     if (const MgErr err = ThEventCreate(&made, 0, 0))
         return err;
     const std::shared_ptr<ThEventRec> event(made, ThEventDestroy);
-    auto posted = std::make_unique<std::shared_ptr<ThEventRec>>(event);  // the main loop may come late
+    auto posted = std::make_unique<std::shared_ptr<ThEventRec>>(event);  // the main loop may handle it after the caller has stopped waiting
     if (const MgErr err = PostWork<EndForWaiting>({}, std::move(posted)))
         return err;
     return ThEventWaitWithTimeout(event.get(), kPatienceMs);

@@ -9,7 +9,7 @@ MgErr FPConnWriteQueElm::InitPool() { return gPool.Init(); }
 void* FPConnWriteQueElm::operator new(size_t) { return gPool.New(); }
 void FPConnWriteQueElm::operator delete(void* element) { gPool.Delete(element); }
 
-// They don't wait for an acknowledgement.
+// Returns whether the message is sent ahead of others, without waiting for an acknowledgement.
 bool FPConnWriteQueElm::PassesOthers() const
 {
     constexpr FPOpCode kAlways[] = {kFPClose, kFPDisconnect, kFPDisposeKQ, kFPAck, kFPKQClosed};
@@ -31,14 +31,16 @@ uint32_t FPConnWriteQueElm::DuplicateKey() const
     }
 }
 
-// Of two updates of one value the queued one does, since the value is fetched when it is sent. A state is told behind what led to it.
+// Decides whether one of two messages can be dropped. Of two updates of one value the queued one is kept, since the value is fetched when
+// it is sent. A state is sent after the messages that led to it.
 bool FPConnWriteQueElm::IsDuplicate(const ConnWriteQueElm& element, bool* replaceOld) const
 {
     const FPMsgInfo& queued = m_message;
     const FPMsgInfo& newer = static_cast<const FPConnWriteQueElm&>(element).m_message;
     const bool isSameElement = queued.serverRef == newer.serverRef && queued.Element() == newer.Element();
     *replaceOld = false;
-    if (queued.opCode == kFPControlValue && newer.opCode == kFPChartReset)  // points that it brought would go; another one follows
+    // The reset replaces the update, whose points it would remove; another update follows it.
+    if (queued.opCode == kFPControlValue && newer.opCode == kFPChartReset)
         return *replaceOld = isSameElement;
     if (queued.opCode != newer.opCode)
         return false;
@@ -47,7 +49,7 @@ bool FPConnWriteQueElm::IsDuplicate(const ConnWriteQueElm& element, bool* replac
     case kFPControlValue: return isSameElement;
     case kFPPanelActivity:
     case kFPKQState: return *replaceOld = queued.serverRef == newer.serverRef;
-    case kFPAck: return *replaceOld = true;  // each goes ahead of all: the older one would come last
+    case kFPAck: return *replaceOld = true;  // each is sent ahead of all others, so the older one would arrive last
     case kFPTransactionCommit: return IsSameUpdate(queued.transaction, newer.transaction);
     case kFPAsyncMethodCall: return queued.methodTarget == newer.methodTarget && IsSameUpdate(queued.method, newer.method);
     default: return false;

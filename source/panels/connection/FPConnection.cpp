@@ -10,7 +10,7 @@
 #include <algorithm>
 #include <cstring>
 
-// Each side may be so many messages ahead of what the other has acknowledged; every half of that is.
+// Each side may send this many messages more than the other has acknowledged. Each side acknowledges after every half of that number.
 static constexpr uint32_t gMsgWindowSize = 10;
 
 constexpr int32_t kStrangerMs = 60000;
@@ -23,7 +23,7 @@ FPConnection::FPConnection(ProtocolGlobals& globals, uint32_t conn, const NCAddr
 
 FPConnection::~FPConnection() { DSDisposeHandle(m_packet); }
 
-// The system gives him up no sooner than the settings say.
+// Returns how long the system keeps trying to reach the client: no less than the settings say.
 static int32_t PatienceWith(const ProtocolGlobals& globals)
 {
     constexpr uint64_t kLeastMs = 120000;
@@ -39,7 +39,7 @@ void FPConnection::Accept(uint32_t socket)
         DBG_REPORT(kDPrintf, "Nobody will notice when a panel client vanishes, err=" << err);
 }
 
-constexpr int32_t kMessageMs = 600'000;  // for the next part of one that has begun
+constexpr int32_t kMessageMs = 600'000;  // time to wait for the next part of a message that has begun
 
 int32_t FPConnection::Patience() const
 {
@@ -65,7 +65,7 @@ void FPConnection::Close(MgErr whyOrNone)
         return;
     if (!whyOrNone && StageNow() < kSaysGoodbye && !SendPacket(FPMsgInfo(kFPDisconnect))) {
         (void)GoOnTo(kSaysGoodbye);
-        WriteOn();  // at the engine's end the main loop doesn't come by any more
+        WriteOn();  // the main loop no longer does it while the engine ends
         return;
     }
     End(whyOrNone ? whyOrNone : kConnClosedErr);
@@ -75,7 +75,8 @@ void FPConnection::Close(MgErr whyOrNone)
 
 void FPConnection::NoteProgress() { m_lastProgress = UptimeInSecs(); }
 
-// What passes others reaches also a client who acknowledges nothing any more.
+// Notes progress, except after messages that are sent ahead of others: these are written even if the client no longer acknowledges
+// anything.
 void FPConnection::HasWritten()
 {
     if (!m_sendsPassing)
@@ -87,7 +88,7 @@ bool FPConnection::IsStalled()
     const uint32_t now = UptimeInSecs();
     if (!Queue().Count() && !IsWriting())
         m_lastProgress = now;
-    const auto since = int32_t(now - m_lastProgress);  // below 0: there was some meanwhile
+    const auto since = int32_t(now - m_lastProgress);  // below 0 if there was progress meanwhile
     return !m_debugs && since > 0 && uint32_t(since) > m_globals.stallLimit;
 }
 
@@ -116,11 +117,11 @@ MgErr FPConnection::SendPacket(FPMsgInfo&& message, bool atHead)
     if (err || Queue().Count() < (m_debugs ? kMostForDebuggers : m_globals.queueLimit + m_valueCount) || !GoOnTo(kHasSaidAll))
         return err;
     FPMsgInfo farewell(kFPDisconnect);
-    farewell.error = m_debugs ? kMemErr : kNoErr;  // who debugs was promised to hear all
+    farewell.error = m_debugs ? kMemErr : kNoErr;  // a debugger was promised every message, so it is told that some are lost
     return Enqueue(std::move(farewell), false);
 }
 
-// Not while he has to acknowledge too many.
+// Returns false while the client has too many messages to acknowledge.
 bool FPConnection::TakesAll() const { return int32_t(m_nextSequence - m_clientAcknowledged) <= int32_t(gMsgWindowSize) + 1; }
 
 std::span<const uint8_t> FPConnection::PacketOf(ConnWriteQueElm& element)
@@ -145,7 +146,8 @@ std::span<const uint8_t> FPConnection::PacketOf(ConnWriteQueElm& element)
     return {*m_packet, size};
 }
 
-// He hears of each: a program may go with several that he has open.
+// Returns whether the client's last unit is closed. While messages about closed units still wait in the queue it isn't, because the client
+// is told of each.
 bool FPConnection::HasClosedLastKQ(FPOpCode opCode)
 {
     if (!ClosesKQ(opCode) || GetOpenKQRefCount())
@@ -186,8 +188,8 @@ uint32_t FPConnection::BodySize()
     return m_header.length;
 }
 
-// Who sends more than he may is not listened to until the next message. Without memory the connection ends: he would believe that he was
-// heard.
+// Refuses a message whose body can't be read. A message that is longer than the client may send is only ignored. If memory was short the
+// connection ends, because the client would believe that its message had been handled.
 void FPConnection::RefuseBody()
 {
     if (!m_established || m_header.length <= LongestBody())

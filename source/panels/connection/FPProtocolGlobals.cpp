@@ -13,7 +13,7 @@
 
 constinit FPProtocolGlobals gFP;
 
-// 0 leaves the default, too.
+// Returns the default for a setting of 0, too.
 static uint32_t NumberOrDefault(SettingId id)
 {
     const int32_t number = ReadSetting(id);
@@ -33,7 +33,7 @@ JQContext* ProtocolGlobals::GetContext() const { return gMyComputerJQContext; }
 void FPProtocolGlobals::Init()
 {
     const uint32_t until = connections;
-    *this = FPProtocolGlobals();  // an engine that is started anew may have been told less
+    *this = FPProtocolGlobals();  // when the engine is restarted, fewer settings may be given than before
     connections = until;
     ProtocolGlobals::Init();
     controlTime = NumberOrDefault("RemotePanel.ControlTime");
@@ -98,7 +98,7 @@ FPServerConnectionPtr NewFPServerConnection(ProtocolGlobals& globals, const NCAd
 
 void ForgetFPConnection(uint32_t conn)
 {
-    FPServerConnectionPtr ended;  // without the lock
+    FPServerConnectionPtr ended;  // destroyed after the lock is released
     const std::lock_guard lock(Table().lock);
     if (auto node = Table().connections.extract(conn))
         ended = std::move(node.mapped());

@@ -64,10 +64,10 @@ MgErr RDProtocolGlobals::Init(JQContext* context, bool listens)
     return listens ? TurnOn() : kNoErr;
 }
 
-// Debuggers find the port by its name only, and the locator may be busy at the start.
+// Debuggers find the port only by its name, and the locator may be busy when the engine starts.
 constexpr uint32_t kLocatorTimeout = 10000;
 
-static void Ignore(MgErr, void*) {}  // the listener has gone in any case
+static void Ignore(MgErr, void*) {}  // the listener is closed in any case
 
 void RDProtocolGlobals::HasPublished(MgErr err, void* listenerNumber)
 {
@@ -99,7 +99,7 @@ MgErr RDProtocolGlobals::TurnOn()
         SvcLocUtil_RegisterService(m_serviceName, m_port, kLocatorTimeout, {HasPublished, reinterpret_cast<void*>(m_listener), kOnMainThread});
         DBG_REPORT(kDPrintf, line.c_str());
     } else {
-        TellUser(line, kDPrintf);  // debuggers have to know it
+        TellUser(line, kDPrintf);  // users need the port to connect a debugger
     }
     return kNoErr;
 }
@@ -123,7 +123,7 @@ void RDProtocolGlobals::UnInit()
     m_context = nullptr;
 }
 
-// A debugger can load and run code: nothing that he says is looked at before this.
+// Checks the peer's access before anything that it sends is read: a debugger can load and run code.
 void RDProtocolGlobals::NewRDServerConnection(uint32_t listener, uint32_t socket, const NCAddr& peer)
 {
     const auto asked = std::ranges::find(All(), listener, &RDProtocolGlobals::m_listener);

@@ -4,7 +4,8 @@
 
 using namespace fq::jq::remoteobject;
 
-// What is sent stays as it is while it waits: the caller may go on with his. Clients are told states by messages of their own.
+// Copies the transaction, because it must not change while it waits to be sent, and the caller may change its own. States are left out:
+// clients get them in separate messages.
 static CountedPtr<RTransaction> CopyForClients(const RTransaction& transaction)
 {
     constexpr uint32_t kStateMethod = 22;

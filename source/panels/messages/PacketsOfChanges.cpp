@@ -1,4 +1,4 @@
-// Changes of units on their way to their mirrors at a client.
+// Packets with changes of units, for the copies that a client has of them.
 #include "panels/messages/FPPacketBuilder.h"
 #include "panels/updates/RemoteChanges.h"
 

@@ -1,4 +1,4 @@
-// What units are, and how they are doing.
+// Packets that describe units and their state.
 #include "components/IDebugger.h"
 #include "core/ByteOrder.h"
 #include "exec/dataspace/DataSpace.h"
@@ -44,7 +44,7 @@ static void BuildInfoWithDebugState(FPPacketBuilder& packet)
     });
 }
 
-// -- Marks of the debugger: 8 bytes for each node, and, where elements carry them, too, a word for each of these
+// -- Marks of the debugger: 8 bytes for each node, then a word for each element if elements have marks, too
 
 uint32_t SizeOfNodeFlags(const DSHeader& header)
 {
@@ -68,14 +68,14 @@ static void BuildNodeFlags(FPPacketBuilder& packet)
 
 namespace {
 
-// What a panel's client gets before the blocks of the unit. Big-endian.
+// Sent to a client that opens a panel, before the blocks of the unit. Big-endian.
 struct PanelDownload {
     uint32_t isClone;
     uint32_t callerFlags;
     uint32_t instrState;
     KQExecState execState;
     uint8_t name[256];
-    uint8_t shownName[256];  // these two are Pascal strings
+    uint8_t shownName[256];  // this and the next one are Pascal strings
     uint32_t hostWords[2];
     int32_t kind;
     uint32_t serverRef;
@@ -137,7 +137,7 @@ static MgErr WritePanel(FPPacketBuilder& packet, Gexon& unit)
     return kNoErr;
 }
 
-// A client waits for the panel: he hears that it doesn't come.
+// Builds the panel's packet. If that fails, the client is told, because it waits for the panel.
 static void BuildPanel(FPPacketBuilder& packet)
 {
     Gexon* const unit = packet.UnitIfAny();
@@ -150,11 +150,12 @@ static void BuildPanel(FPPacketBuilder& packet)
     const std::string name = unit ? unit->m_identity.GetDelimitedName() : "";
     SendRefusal(connection, packet.Message().answers, err == kMemErr ? kMemErr : kPanelNotSentErr, name);
     if (!unit || !FindRemoteFPObserver(unit, &connection))
-        (void)connection.CloseKQForConnection(packet.Message().serverRef);  // he never had it, and a call may wait for it
-    OrThrow(kFailureErr);  // the client stays
+        // The client never got the panel, and a call may be waiting for it.
+        (void)connection.CloseKQForConnection(packet.Message().serverRef);
+    OrThrow(kFailureErr);  // this error doesn't end the connection
 }
 
-// -- A unit that the client has, too
+// -- A unit of which the client has a copy
 
 template <class Write> static void WriteTyped(FPPacketBuilder& packet, Write write)
 {
@@ -189,7 +190,7 @@ static void BuildLoadReply(FPPacketBuilder& packet)
         BuildIdentity(packet);
 }
 
-// -- A library, as it lies here: debuggers read it themselves
+// -- Libraries, sent as they are stored here: debuggers read them themselves
 
 static MgErr ReadLibrary(const LinkIdentity& identity, UHandle* contents)
 {

@@ -1,5 +1,5 @@
-// What panels show that clients have open. The message names the element; its value, and what its charts have drawn since the client
-// was last told, are fetched now.
+// Packets with the values of panels that clients have open. The queued message only names the element: its value, and the points that its
+// charts have drawn since the client's last update, are fetched when the packet is built.
 #include "core/DebugStream.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/DisplayPacket.h"
@@ -18,7 +18,7 @@ static void BuildControlValue(FPPacketBuilder& packet)
     packet.Message().Saying(FPValueWords{element, display.flatSize, uint32_t(display.chartCount)});
 }
 
-// From here on the client gets the chart's points from the first one.
+// Builds a chart's reset. After it the client gets the chart's points from the first one.
 static void BuildChartReset(FPPacketBuilder& packet)
 {
     const auto [element, chart, isReady] = packet.Message().Words<FPChartWords>();

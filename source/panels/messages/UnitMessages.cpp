@@ -18,7 +18,7 @@ void SendRefusal(FPServerConnection& connection, uint32_t answeredSequence, MgEr
     if (const MgErr err = DSCopyBlockToHandle(message.data.Slot(), text, text[0] + 1u))
         connection.EndSoon(err);
     else
-        (void)connection.SendPacket(std::move(message));  // it ends the connection itself
+        (void)connection.SendPacket(std::move(message));  // SendPacket ends the connection if it fails
 }
 
 MgErr SendKQDownloadInfo(FPServerConnection& connection, uint32_t ref, uint32_t answeredSequence)
@@ -56,7 +56,8 @@ void SendProbeValues(const DSHeader& header, int32_t firstSignalOrNone, int32_t 
         const FPServerConnectionPtr connection = viewer.debugs ? HeldFPConnection(viewer.connection) : nullptr;
         for (int32_t i = 0; connection && i < std::min(count, header.afterProbeCount - firstSignalOrNone); i++) {
             FPMsgInfo message(kFPProbeValue, viewer.serverRef, viewer.clientRef);
-            (void)connection->SendPacket(std::move(message.Saying(FPProbeWords{firstSignalOrNone + i})));  // a debugger who takes nothing is gone soon
+            // A debugger that can't be sent messages is disconnected soon.
+            (void)connection->SendPacket(std::move(message.Saying(FPProbeWords{firstSignalOrNone + i})));
         }
     });
 }

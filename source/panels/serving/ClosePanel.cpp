@@ -3,7 +3,7 @@
 #include "panels/viewers/PanelControl.h"
 #include "units/Gexon.h"
 
-// He may have it by two numbers, when he opened what was just being called.
+// Closes the unit for one client, which may have it under two numbers if it opened the unit just as a call showed it.
 static bool CloseFor(FPServerConnection& connection, const Gexon* unit)
 {
     bool any = false;
@@ -23,7 +23,7 @@ static bool CloseAllFor(FPServerConnection& connection, const Gexon* unit)
     return any;
 }
 
-// The last client's reference would close a unit that somebody is closing already.
+// Keeps the unit from being purged meanwhile: releasing the last client's reference would close it, and the caller is closing it already.
 void CloseRemotePanelsOfKQ(Gexon* unit)
 {
     unit->SetPurgeability(false);
@@ -48,6 +48,6 @@ void CloseRemotePanelOfController(OrNull<Gexon*> unit)
         return;
     const uint32_t ref = observer->GetKQRefS();
     (void)connection->SendPacket(FPMsgInfo(kFPPanelClosed, ref));
-    if (!connection->Debugs())  // who goes on with the unit
+    if (!connection->Debugs())  // a debugger keeps the unit
         (void)connection->CloseKQForConnection(ref, true);
 }

@@ -44,7 +44,8 @@ static MgErr SendLibrary(FPServerConnection& connection, LinkObj* library)
     return err ? err : connection.SendPacket(FPMsgInfo(kFPLibraryDownload, uint32_t(connection.libraries.size())));
 }
 
-// Those that he hasn't got. Each unit that a program opens asks for them, and to find them all that is loaded is looked at.
+// Sends the libraries that the debugger doesn't have yet. This is done for each unit that a program opens, and has to search all loaded
+// objects.
 static MgErr SendLibraries(FPServerConnection& connection)
 {
     const uint32_t madeUntilNow = JQLibrary::MadeUntilNow();
@@ -103,7 +104,7 @@ void SendDbgKQs(ClientCommand& command)
     const std::vector<Gexon*> units = MissingUnits(connection);
     for (Gexon* const unit : units)
         if (const MgErr err = SendUnit(connection, unit, command.header.sequence)) {
-            const bool isThere = IsValidKQ(unit);  // if nobody else wanted it, it has just gone
+            const bool isThere = IsValidKQ(unit);  // the unit may have been unloaded with its last reference
             return SendRefusal(connection, command.header.sequence, err, isThere ? unit->m_identity.GetDelimitedName() : "");
         }
     FPMsgInfo end(units.empty() ? kFPMainKQDone : kFPKQsAnnounced);
@@ -149,7 +150,8 @@ void LastUnitHasCome(FPServerConnection& connection, bool wasClone)
         SayThatAllHaveCome(connection);
 }
 
-// The unit may just be going, and its clones with it.
+// Tells the debugger that the last unit won't arrive. Does so later if possible, because the unit may be in the middle of its removal, and
+// its clones with it.
 void LastUnitWontCome(FPServerConnection& connection, const ServedUnit& last)
 {
     FPHeader header{};
@@ -166,7 +168,8 @@ void LastUnitWontCome(FPServerConnection& connection, const ServedUnit& last)
 
 namespace {
 
-// What waits goes with its application, which then has ended it already. It stays when its program is stopped.
+// A program that waits until a debugger has the unit that it opens. The application's end also ends the wait, while stopping the program
+// doesn't.
 class FPRDGetKQAsyncRef final : public FPAsyncRef {
 public:
     FPRDGetKQAsyncRef(const Gexon* unit, uint32_t waiting) : FPAsyncRef(unit), m_waiting(waiting) {}
@@ -192,7 +195,7 @@ class RDKQRefs final : public IKQRefOpenHook {
         auto waiting = async ? std::make_unique<GetKQAsyncRef>(app, kqRef) : nullptr;
         if (const MgErr err = Announce(*connection, unit, waiting.get())) {
             SendRefusal(*connection, 0, err, unit->m_identity.GetDelimitedName());
-            return kNoErr;  // the program goes on without him
+            return kNoErr;  // the program continues without the debugger
         }
         if (!waiting)
             return kNoErr;
@@ -201,7 +204,7 @@ class RDKQRefs final : public IKQRefOpenHook {
         return kInProgressErr;
     }
 
-    // He answers for the unit itself; what it calls comes with it.
+    // Announces the unit to a debugger, whose answer is only for the unit itself. The units that it calls are sent with it.
     static MgErr Announce(FPServerConnection& connection, Gexon* unit, OrNull<AsyncRef*> waiting)
     {
         uint32_t ref = 0;
@@ -231,7 +234,7 @@ class RDKQRefs final : public IKQRefOpenHook {
         if (!err)
             err = connection.SendPacket(std::move(FPMsgInfo(kFPRequestedKQDownload, ref).Saying(FPQuestionWords{question})));
         if (err)
-            (void)connection.questions.Take(question);  // what waits is still the caller's
+            (void)connection.questions.Take(question);  // the caller still owns the waiting reference
         return err;
     }
 

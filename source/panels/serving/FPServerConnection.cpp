@@ -44,7 +44,7 @@ JQContext* FPServerConnection::GetJQContext() const { return GetProtocolGlobals(
 
 // -- Messages
 
-// Who has the control of a unit's panel, if he is a client.
+// Returns the client that controls the unit's panel; null if no client does.
 static const FPServerConnection* RemoteControllerOf(OrNull<const Gexon*> unit)
 {
     const FPObserver* const observer = unit ? FindControllingFPObserver(unit) : nullptr;
@@ -58,11 +58,12 @@ bool FPServerConnection::MaySendCommand(const FPCommandInfo& command) const
     if (!command.Needs(kFPServesUnit))
         return true;
     if (!units.Find(Header().serverRef))
-        return command.Needs(kFPDebugs) && !UnitOfRefnum(Header().serverRef);  // it has just gone: a debugger waits for the answer
+        // The unit has just been unloaded, and a debugger waits for the answer.
+        return command.Needs(kFPDebugs) && !UnitOfRefnum(Header().serverRef);
     return !command.Needs(kFPControls) || RemoteControllerOf(UnitOfRefnum(Header().serverRef)) == this;
 }
 
-// Who sends a unit waits to hear of it.
+// Refuses a command. A client that has sent a unit gets an answer, because it waits for one.
 void FPServerConnection::Refuse(const FPCommandInfo& command)
 {
     DBG_REPORT(kDPrintf, "A panel client may not send " << command.name);
@@ -85,7 +86,7 @@ void FPServerConnection::CommandAction()
         info->run(command);
 }
 
-// He would go on showing the value that nobody has.
+// Sends the current value again, because the client would go on showing the one that was refused.
 void FPServerConnection::HasRefused()
 {
     if (Header().opCode == kFPSetControlValues && units.Find(Header().serverRef))
@@ -94,7 +95,7 @@ void FPServerConnection::HasRefused()
 
 constexpr uint32_t kLongText = 64 << 20;
 
-// Only for values whose type says so can a client send much.
+// Returns how long the values of a panel can be. Only types of variable size allow long messages from a client.
 static uint64_t LongestValuesOf(OrNull<DataSpace*> dataSpace)
 {
     DSHeader* const header = dataSpace ? dataSpace->Header() : nullptr;
@@ -113,7 +114,7 @@ uint32_t FPServerConnection::LongestBody() const
     if (Debugs())
         return kUnit;
     if (Header().opCode == kFPAttrVectorReply && RemoteControllerOf(UnitOfRefnum(Header().serverRef)) == this)
-        return kLongText;  // a program waits for the answer, whatever it has asked for
+        return kLongText;  // a program waits for this answer, which can be as long as what it has asked for
     uint64_t values = 0;
     if (Header().length > kShort)
         (void)units.Any([&](const ServedUnit& unit) {
@@ -165,7 +166,7 @@ void FPServerConnection::TellWhatIsShown()
 
 // -- Traffic
 
-// A unit's messages count for it, once its client shows it. Signs of life count nowhere.
+// Counts a message in the traffic of its unit if the client shows that unit. Signs of life aren't counted.
 void FPServerConnection::LogNetTraffic(const Passed& message)
 {
     constexpr int32_t kAboutConnections[] = {0,  1,  2,  3,  12, 15, 16, 17, 24, 29, 31, 40, 41, 42,  43,
@@ -181,7 +182,7 @@ void FPServerConnection::LogNetTraffic(const Passed& message)
     (message.wasSent ? rings.sent : rings.received).Add(message.bytes, UptimeInSecs());
 }
 
-// -- Who says nothing any more
+// -- Inactive clients
 
 void FPServerConnection::HasRead() { m_lastRead = MilliSecs(); }
 
@@ -190,7 +191,8 @@ void FPServerConnection::Establish(const std::string& clientNameOrNone)
     m_clientName = clientNameOrNone;
     SetEstablished();
     void* const number = reinterpret_cast<void*>(Number());
-    (void)OccurWaitCreate(&m_restTimer, OnTimer<&FPServerConnection::TellWhatIsShown>, number);  // else he is told at once
+    // Without the timer the client is told at once.
+    (void)OccurWaitCreate(&m_restTimer, OnTimer<&FPServerConnection::TellWhatIsShown>, number);
     if (!gFP.checksInactivity || !gFP.pingInterval || Debugs())
         return;
     if (!OccurWaitCreate(&m_inactivityTimer, OnTimer<&FPServerConnection::CheckInactivity>, number))
@@ -203,24 +205,25 @@ void FPServerConnection::CheckInactivity()
     (void)OccurWaitStart(&m_inactivityTimer, int32_t(gFP.pingInterval));
     if (IsStalled())
         End(kNetTimeoutErr);
-    else if (gFP.inactivityLimit && silence > std::max(gFP.inactivityLimit, 2 * gFP.pingInterval))  // he can have answered a ping
-        Close(kNoErr);  // the second time it ends, if he doesn't take the goodbye either
+    // Leaves the client time to answer a ping.
+    else if (gFP.inactivityLimit && silence > std::max(gFP.inactivityLimit, 2 * gFP.pingInterval))
+        Close(kNoErr);  // a second call ends the connection, if the client doesn't read the goodbye either
     else if (silence > gFP.pingInterval)
         (void)SendPacket(FPMsgInfo(kFPKeepAlive));
 }
 
 // -- The end
 
-// He can have opened the panel as a development host does, too, by a change of the unit.
+// A debugger can also have opened the panel by a change of the unit, as a development host does.
 static void CloseForDebugger(FPServerConnection& connection, Gexon* unit)
 {
     const auto* const object = static_cast<const KQLinkObj*>(unit->m_linkObj);
-    if (!object || !object->GetEjqChannel())  // no host has it
+    if (!object || !object->GetEjqChannel())  // no development host has the unit open
         SetShownByHost(unit, false);
     (void)ShowToDebugger(connection, unit, false);
 }
 
-// His numbers of them end with his panel. Those of other units come back behind the last one.
+// Removes the client's numbers for objects of the unit's panel. Those for other units are put back at the end of the list.
 static void ForgetObjectsOf(const Gexon* unit, RJQObjectReferenceMapping& objects)
 {
     const auto dataSpace = reinterpret_cast<uint32_t>(unit->m_execution.dataBlock);
@@ -230,13 +233,13 @@ static void ForgetObjectsOf(const Gexon* unit, RJQObjectReferenceMapping& object
             (void)objects.Add(info);
 }
 
-// A client who is gone shows and changes nothing any more.
+// Removes all that the client has displayed or changed in the unit.
 static void LetGo(FPServerConnection& connection, Gexon* unit)
 {
     if (connection.Debugs())
         Surely([&] { CloseForDebugger(connection, unit); });
     Surely([&] { RemoveRemoteFPObserver(unit, connection); });
-    LeaveRemotePanelMode(unit);  // he may have opened it, and never shown
+    LeaveRemotePanelMode(unit);  // the client may have opened the panel without ever showing it
     Surely([&] { (void)unit->m_execution.RemoveRChannel(&connection.GetRChannel()); });
     if (auto* const debugger = connection.Debugs() ? dynamic_cast<KQDebugger*>(unit->m_debugger.Get()) : nullptr)
         Surely([&] { debugger->ObserverHasGone(&connection.GetRChannel()); });
@@ -257,16 +260,16 @@ void FPServerConnection::Release(const ServedUnit& unit, bool now)
 {
     ExpectValues(-unit.elementCount);
     if (unit.isFromImage)
-        Component<IProbeRuntime>::Get().UnhookProbe(unit.unit);  // from its wire, if it is on one
+        Component<IProbeRuntime>::Get().UnhookProbe(unit.unit);  // removes a probe from its wire
     LetGo(*this, unit.unit);
-    questions.FinishAll(unit.unit);  // also a call that waits for a panel which he didn't want
+    questions.FinishAll(unit.unit);  // also lets a call continue that waits for a panel which the client has refused
     if (!ResolveKQRef(unit.ref))
-        DBG_REPORT(kDPrintf, "FPServerConnection::CloseSelf: could not resolve KQ ref");  // the unit is going
+        DBG_REPORT(kDPrintf, "FPServerConnection::CloseSelf: could not resolve KQ ref");  // the unit is being unloaded
     else if (unit.hasClone)
         GiveBackPanelClone(unit.ref, now);
     else
         Surely([&] { return KQRefRelease(unit.ref); });
-    if (unit.isFromImage && !now && IsValidKQ(unit.unit))  // it may be reserved for the run that it has watched
+    if (unit.isFromImage && !now && IsValidKQ(unit.unit))  // the run that a probe has watched may still reserve its unit
         Surely([&] { (void)unit.unit->MarkAndPurge(0, 1); });
 }
 

@@ -21,7 +21,7 @@
 
 namespace {
 
-// Before the unit's file and its values. Big-endian.
+// Precedes the unit's file and its values. Big-endian.
 struct KQMemImage {
     uint32_t reservedA;
     uint32_t probeFlags;  // KQFlags3 of a plain probe
@@ -35,7 +35,7 @@ struct KQMemImage {
     uint32_t asksForUpdates;
     uint32_t hasRemotePanel;
     uint32_t reservedD[3];
-    uint32_t probedRef;   // the unit on whose wire it is put; 0: it is no probe
+    uint32_t probedRef;   // the unit on whose wire the probe is put; 0 if the unit is no probe
     uint32_t probedNode;
     uint32_t probedSignal;
     uint32_t reservedE[4];
@@ -57,7 +57,7 @@ public:
         if (m_image.probedRef)
             OrThrow(Hook());
     }
-    // What the debugger can't place before he has the unit's number.
+    // Sends what the debugger can't assign to a unit before it has the unit's number.
     MgErr TellOfPanel()
     {
         if (m_image.probedRef && m_unit->Kind() == kStandardKQ)
@@ -65,7 +65,7 @@ public:
         return SendAllControlValues(m_connection, m_ref);
     }
     uint32_t Ref() const { return m_ref; }
-    void Drop()  // what can't be used
+    void Drop()  // closes or unloads a unit that can't be used
     {
         if (m_ref)
             (void)m_connection.CloseKQForConnection(m_ref);
@@ -76,7 +76,7 @@ public:
 private:
     using Bytes = std::span<const uint8_t>;
 
-    // Debuggers know one error for whatever makes their unit unfit.
+    // Reports every error of the work as one code, since debuggers know only one for a unit that doesn't fit.
     template <class Work> static void Prepare(Work work)
     {
         if (const MgErr err = CodeOf(work)) {
@@ -94,7 +94,7 @@ private:
     Bytes m_data, m_file, m_values;
     KQMemImage m_image = {};
     Gexon* m_unit = nullptr;
-    LinkObjWatcher m_object{nullptr};  // the unit's: it may have gone with its reference
+    LinkObjWatcher m_object{nullptr};  // watches the unit, which may be unloaded with its reference
     uint32_t m_ref = 0;
 };
 
@@ -118,7 +118,7 @@ void ImageLoad::Load()
                                 LoadStateFlags::kDoNotCloseKQRF | LoadStateFlags::kLoadKQCloneMapFromKQRsrc;
     LinkIdentity identity(QualifiedName(StdStringFromPStr(m_image.name)), m_connection.GetJQContext(), nullptr);
     OrThrow(SetOnTargetPath(&identity));
-    OrThrow(FindKQByIdentity(identity) ? kFailureErr : kNoErr);  // it would get that one
+    OrThrow(FindKQByIdentity(identity) ? kFailureErr : kNoErr);  // a load would return the unit that already has this name
     AutoDSHandle<UHandle> file;
     OrThrow(DSCopyBlockToHandle(file.Slot(), m_file.data(), uint32_t(m_file.size())));
     LoadInstrumentSource* source = nullptr;
@@ -149,7 +149,7 @@ MgErr ImageLoad::SetUp()
     return m_values.empty() ? kNoErr : UnpackDSData(space, m_values, false);
 }
 
-// From now on it goes with the connection.
+// Hands the unit to the connection, which closes it when it ends.
 MgErr ImageLoad::Serve()
 {
     if (!m_connection.IsOpen())

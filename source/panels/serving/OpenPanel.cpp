@@ -19,10 +19,10 @@
 #include "units/graph/KQLinkObj.h"
 #include "units/testset/TestSet.h"
 
-// -- Which unit
+// -- Finding the unit
 
-// Parts of the name are those of libraries, and may become names of folders. Between them stands a slash, as in addresses of pages, or a
-// colon, as in the names that panels come with.
+// Splits a panel's name into the names of libraries and of the unit, which may become names of folders. The parts are separated by a
+// slash, as in the addresses of web pages, or by a colon, as in the names that are sent with panels.
 static QualifiedName ParsePanelName(const std::string& text)
 {
     QualifiedName name;
@@ -38,7 +38,7 @@ static QualifiedName ParsePanelName(const std::string& text)
 
 static bool MayShow(const Gexon* unit) { return KQAccessAllowed(unit->GetOriginal()->m_identity); }
 
-// Nothing is loaded that he may not see.
+// Loads the unit, but only if the client may see it.
 static Gexon* LoadForPanel(LinkIdentity identity)
 {
     constexpr uint64_t kFlags = LoadStateFlags::kForceIdle | LoadStateFlags::kNoDialog | LoadStateFlags::kNoErrorDialog | LoadStateFlags::kNoWarnings |
@@ -56,14 +56,14 @@ static Gexon* LoadForPanel(LinkIdentity identity)
 static Gexon* FindKQForRemotePanel(const std::string& text)
 {
     const LinkIdentity identity(ParsePanelName(text), gMyComputerJQContext, nullptr);
-    Gexon* unit = FindKQByIdentity(identity);  // wherever its file lies
+    Gexon* unit = FindKQByIdentity(identity);  // finds a loaded unit wherever its file is
     if (!unit)
         unit = LoadForPanel(identity);
     OrThrow(unit && !(unit->m_flags3 & kKQLeaving) ? kNoErr : kPanelNotFoundErr);
     return unit;
 }
 
-// Debuggers get to see what is there.
+// Finds a loaded unit: debuggers never cause one to be loaded.
 static Gexon* FindKQForDebugger(const std::string& text, JQContext* context)
 {
     Gexon* const unit = FindKQByName(ParsePanelName(text), context);
@@ -71,7 +71,7 @@ static Gexon* FindKQForDebugger(const std::string& text, JQContext* context)
     return unit;
 }
 
-// -- Whether it has a panel that can be shown
+// -- Checking that it has a panel to show
 
 static MgErr HasPanel(const Gexon* unit)
 {
@@ -112,7 +112,8 @@ MgErr PrepareRemotePanelInstance(FPServerConnection& connection, Gexon* unit, ui
 
 // -- Opening
 
-// Throws why not. Gives the client's number of it; 0: he has gone.
+// Opens the unit and returns the client's number for it, or 0 if the client has disconnected. Throws the error if the unit can't be
+// opened.
 static uint32_t OpenFor(ClientCommand& command, Gexon* unit)
 {
     FPServerConnection& connection = command.connection;
@@ -122,8 +123,8 @@ static uint32_t OpenFor(ClientCommand& command, Gexon* unit)
     uint32_t ref = connection.units.ServerRefnumOfKQ(unit);
     if (!refused && connection.IsOpen() && !ref && PrepareRemotePanelInstance(connection, unit, &ref))
         refused = kPanelNotSentErr;
-    if (refused || !connection.IsOpen()) {  // he may have gone while it was loaded
-        if (IsValidKQ(unit)) {  // a reference that was given back may have taken it along
+    if (refused || !connection.IsOpen()) {  // the client may have disconnected while the unit was loaded
+        if (IsValidKQ(unit)) {  // releasing a reference may have unloaded the unit
             LeaveRemotePanelMode(unit);
             CloseUnopened(unit);
         }
@@ -161,7 +162,7 @@ void OpenPanel(ClientCommand& command)
     SendRefusal(command.connection, command.header.sequence, err, name);
 }
 
-// A unit may go as another one is opened.
+// Returns watchers instead of pointers, because opening one unit may unload another.
 static std::vector<LinkObjWatcher> ShownUnits(const FPServerConnection& connection)
 {
     std::vector<LinkObjWatcher> units;
@@ -190,9 +191,9 @@ void OpenAllPanels(ClientCommand& command)
     (void)connection.SendPacket(std::move(end.Answering(command.header, any ? kNoErr : kNoDebuggableUnitErr)));
 }
 
-// -- It has arrived
+// -- The panel has arrived
 
-// What others have marked is known here; else the client's marks count.
+// Sends the marks of nodes if other debuggers may have set some. Otherwise asks the client for its own marks.
 static MgErr SendDebuggerState(FPServerConnection& connection, uint32_t ref)
 {
     const bool others = connection.Debugs() && connection.GetProtocolGlobals().connections > 1;
@@ -211,7 +212,7 @@ static MgErr ShowPanel(ClientCommand& command, uint32_t owner)
         return err;
     Gexon* const outer = connection.units.Find(owner) ? UnitOfRefnum(owner) : nullptr;
     if (RemoteFPObserver* const outside = outer ? FindRemoteFPObserver(outer, &connection) : nullptr)
-        (void)outside->AddSubPanelKQ(ref);  // else its control doesn't follow
+        (void)outside->AddSubPanelKQ(ref);  // otherwise control of the inner panel doesn't follow that of the outer one
     if (hadIt)
         TellPanelControlAgain(connection, unit);
     MgErr err = SendDebuggerState(connection, ref);
@@ -222,7 +223,7 @@ static MgErr ShowPanel(ClientCommand& command, uint32_t owner)
     return err ? err : SendKQState(connection, ref);
 }
 
-// He shows it from now on, and is told its values.
+// Registers the client as a viewer of the panel, and sends it the values.
 void commands::PanelHasArrived(ClientCommand& command)
 {
     FPServerConnection& connection = command.connection;
@@ -239,5 +240,5 @@ void commands::PanelHasArrived(ClientCommand& command)
     DBG_REPORT(kDPrintf, "Server::CommandAction: for kFPClientDownloadKQAck, received errorCode = " << err);
     (void)connection.CloseKQForConnection(ref);
     if (connection.Debugs() && command.header.error && opCode != kFPClientDownloadMainKQAck)
-        connection.Close(command.header.error);  // he can't go on without a unit
+        connection.Close(command.header.error);  // a debugger can't continue without the unit
 }

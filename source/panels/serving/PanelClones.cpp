@@ -11,7 +11,7 @@ static LinkIdentity PanelCaller(const KQRef* ref)
     return LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName("webServer"), ref->targetKQ->GetContext(), nullptr);
 }
 
-// Null: the clone has gone, or is just going with its original.
+// Returns null if the clone has been removed, or is being removed with its original.
 static DataSpace* CloneSpaceOf(OrNull<const KQRef*> ref)
 {
     DataSpace* space = nullptr;
@@ -27,7 +27,8 @@ MgErr TakePanelClone(uint32_t number)
     return CodeOf([&] { return MakeCloneFor(ref, PanelCaller(ref)); });
 }
 
-// The unit may have gone meanwhile, and with it the reference; also while the clone is being stopped.
+// Stops and returns a clone. The unit and its reference may have been removed by now, or may be removed while the clone is being stopped,
+// so the number is looked up each time.
 static void GiveBack(uint32_t number)
 {
     if (DataSpace* const space = CloneSpaceOf(ResolveKQRef(number)))

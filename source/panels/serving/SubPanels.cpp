@@ -7,7 +7,7 @@
 #include "panels/viewers/PanelMode.h"
 #include "units/Gexon.h"
 
-// The client's answer repeats the number, and lets the clump go on.
+// Sends a question to the client. Its answer repeats the question's number, and lets the waiting clump continue.
 static MgErr Ask(FPServerConnection& connection, FPMsgInfo&& message, uint32_t flags, const Gexon* unit, OrNull<const QElement*> waiting)
 {
     uint32_t number = 0;
@@ -17,7 +17,7 @@ static MgErr Ask(FPServerConnection& connection, FPMsgInfo&& message, uint32_t f
         return connection.SendPacket(std::move(message.Saying(FPQuestionWords{number, flags})));
     });
     if (err && number)
-        (void)connection.questions.Take(number);  // the caller lets it go on
+        (void)connection.questions.Take(number);  // the caller lets the clump continue
     return err;
 }
 
@@ -43,7 +43,7 @@ static bool ShowForCall(FPServerConnection& connection, Gexon* unit, OrNull<cons
     return false;
 }
 
-// It is open there already, in the background.
+// Gives the client control of a panel that it already has open in the background.
 static void GiveControl(FPServerConnection& connection, Gexon* unit, RemoteFPObserver* observer, uint32_t flags)
 {
     FPObserver* const controller = FindControllingFPObserver(unit);
@@ -85,7 +85,8 @@ bool OpenSubPanel(Gexon* unit, OrNull<QElement*> waiting, CalledPanelFlags panel
 
 // -- Closing
 
-// Panel clients keep what they have opened themselves, and debuggers what isn't open at them.
+// Returns whether the viewer's panel was opened for a call. Panel clients keep the panels that they have opened themselves; for debuggers
+// only an open panel counts.
 static bool IsOpenForCall(const PanelViewer& viewer, const Gexon* unit)
 {
     const FPServerConnectionPtr connection = HeldFPConnection(viewer.connection);
@@ -94,7 +95,7 @@ static bool IsOpenForCall(const PanelViewer& viewer, const Gexon* unit)
     return viewer.debugs ? observer && observer->showsPanel : served && served->isForCall;
 }
 
-// Who operated it closes it, and says so; the others only hear that it is closed.
+// Closes the panel at one viewer. The client with control closes it and answers; others are only told that it is closed.
 static bool CloseAt(const PanelViewer& viewer, Gexon* unit, OrNull<const QElement*> waiting)
 {
     const FPServerConnectionPtr connection = HeldFPConnection(viewer.connection);
@@ -118,6 +119,7 @@ bool CloseSubPanel(Gexon* unit, OrNull<QElement*> waiting)
     bool isAsked = false;
     for (const PanelViewer& viewer : viewers)
         if (!waiting || IsOpenForCall(viewer, unit))
-            (void)CodeOf([&] { isAsked |= CloseAt(viewer, unit, isAsked ? nullptr : waiting); });  // the others hear of it all the same
+            // If one client can't be asked, the others are still told.
+            (void)CodeOf([&] { isAsked |= CloseAt(viewer, unit, isAsked ? nullptr : waiting); });
     return isAsked;
 }

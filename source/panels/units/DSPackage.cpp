@@ -34,7 +34,7 @@ namespace {
 
 struct PanelValue {
     FPDCOData* data;
-    uint32_t size;  // in the package
+    uint32_t size;  // number of bytes in the package
 };
 
 bool IsDefault(DSHeader* header, int32_t index, const PanelValue& value)
@@ -192,6 +192,7 @@ void FinishUserUpdateDCODisplay(OrNull<DataSpace*> dataSpace, const PanelUpdate&
         return ShowWhatTheCodeHas(dataSpace->Header(), update.element);
     if (update.recordCount)
         DBG_REPORT(kDPrintf, "FinishUserUpdateDCODisplay: unused DCO extra data?");
-    if (!DCOOperateValueChanged(dataSpace->Header(), update.element, true))  // else who has set it sees what there is
+    // If the value has changed, the user who set it already sees the right one.
+    if (!DCOOperateValueChanged(dataSpace->Header(), update.element, true))
         ShowWhatBecameOf(dataSpace->Header(), update.element, payload.subspan(start, update.length));
 }

@@ -22,7 +22,7 @@
 
 // -- The file
 
-// A unit that was made after another one has no file of its own.
+// Returns the path of the unit's original: a unit that was made from another one has no file of its own.
 static PathRef TemplatePath(const Gexon* unit)
 {
     JqVariant* value = nullptr;
@@ -33,7 +33,7 @@ static PathRef TemplatePath(const Gexon* unit)
     return isPath ? **static_cast<Path*>(value->GetData()) : PathRef();
 }
 
-// Somebody may have replaced the file since the unit was loaded.
+// Returns an error if the file has been replaced since the unit was loaded.
 static MgErr CheckSignature(const Gexon* unit, const PathRef& file)
 {
     const JQGuidType loaded = GetKQSignature(unit, 0);
@@ -54,7 +54,7 @@ static MgErr ReadUnitFile(const Gexon* unit, UHandle* image)
         const PathRef file = TemplatePath(unit);
         identity = LinkIdentity::LinkIdentityFromPath(&file, unit->GetContext());
     }
-    if (const PathRef& file = *identity.GetRawPath(); file.IsFile())  // not inside of another one
+    if (const PathRef& file = *identity.GetRawPath(); file.IsFile())  // false if the unit is stored inside another file
         if (CheckSignature(unit, file))
             return kNotFoundErr;
     (void)OpenKQSourceForIdentity(identity, &source);
@@ -99,7 +99,7 @@ Block Flatten(OrNull<ConstPath> path)
     return flat;
 }
 
-// The path that finds the unit on another machine, too.
+// Flattens a path that finds the unit on another machine, too.
 Block FlattenTemplatePath(const Gexon* unit)
 {
     PathRef path = unit->m_identity.GetPath() ? *unit->m_identity.GetPath() : TemplatePath(unit);

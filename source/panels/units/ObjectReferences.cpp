@@ -66,7 +66,7 @@ MgErr RJQObjectReferenceMapping::AssociateLocalRefWithRemoteRef(uint32_t localRe
     if (!found)
         return kArgErr;
     found->local = localRef;
-    // What was noted before it had a number would be found first.
+    // Removes entries that were added before the object had a remote number: a search would find them first.
     std::erase_if(m_infos, [=](const JQObjReferenceInfo& info) { return info.local == localRef && !info.remote; });
     return kNoErr;
 }
@@ -147,7 +147,7 @@ void RJQAsyncRefList::Renumber(uint32_t formerSequence, uint32_t sequence)
 MgErr RJQAsyncRefList::AfterSending(MgErr err, OrNull<const AsyncRef*> ref, uint32_t sequence)
 {
     uint32_t extra = 0;
-    const bool isCallers = !ref || (err && Get(sequence, &extra));  // else the connection's end was faster
+    const bool isCallers = !ref || (err && Get(sequence, &extra));  // false if the end of the connection has already finished the call
     return isCallers ? err : kInProgressErr;
 }
 
@@ -164,7 +164,7 @@ AsyncRef* RJQAsyncRefList::TakeLast(OrNull<const Gexon*> unit)
     return nullptr;
 }
 
-// Without the lock: who is called back may ask again.
+// Finishes calls without holding the lock, because the code that is called back may make new calls.
 void RJQAsyncRefList::SignalAll(MgErr err, OrNull<const Gexon*> unit)
 {
     while (AsyncRef* const ref = TakeLast(unit)) {

@@ -5,7 +5,7 @@
 #include "net/AccessLists.h"
 #include "units/Gexon.h"
 
-// Without one that fits: nothing is allowed.
+// Returns the unit's entry in the access list. Without a matching entry nothing is allowed.
 static UnitAccessEntry EntryFor(const LinkIdentity& unit)
 {
     const AccessSetting* const setting = GetAccessSetting(kPanelUnitsSetting);

@@ -43,7 +43,7 @@ bool WriteProbeValue(OrNull<const void*> datum, const TDR& typeOrNone, const Mak
 
 bool WriteProbeOf(DataSpace* dataSpace, int32_t signalOrNone, const MakeRoom& makeRoom)
 {
-    const ThMutexHolder lock(dataSpace->Header()->entry.rights);  // the unit may run on
+    const ThMutexHolder lock(dataSpace->Header()->entry.rights);  // the unit may be running
     TDR type;
     const void* const datum = signalOrNone < 1 ? nullptr : Component<IProbeRuntime>::Get().GetProbeData(signalOrNone, dataSpace, &type);
     return WriteProbeValue(datum, type, makeRoom);

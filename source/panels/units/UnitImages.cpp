@@ -10,7 +10,7 @@
 #include "units/LoadInstrumentSource.h"
 #include <map>
 
-// Like the units themselves, they stay until the process ends.
+// The images are kept until the process ends, as the units are.
 static std::map<const Gexon*, AutoDSHandle<UHandle>>& Images()
 {
     static auto& images = *new std::map<const Gexon*, AutoDSHandle<UHandle>>;
@@ -19,7 +19,7 @@ static std::map<const Gexon*, AutoDSHandle<UHandle>>& Images()
 
 UHandle CopyKQImage(const LinkIdentity& unit, OrNull<LoadInstrumentSource*> source)
 {
-    const DispensableMemory withoutIt;  // its file may still be there when somebody asks
+    const DispensableMemory withoutIt;  // if memory is short there is no copy: the unit's file may still exist when the image is needed
     UHandle image = nullptr;
     const MgErr err = CodeOf([&] {
         if (ResFile* const file = source && (CanPublishKQPanel(unit) || gAppFacts.boundAppWantsRemoteDebug) ? RGetResFile(source->GetRFForObj()) : nullptr)

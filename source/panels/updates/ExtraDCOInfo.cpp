@@ -49,7 +49,7 @@ void EJQExtraDCOInfoList::Remove(const Gexon* unit)
 {
     const std::lock_guard lock(m_lock);
     for (const DataSpace* each = unit->m_execution.dataBlock; each; each = unit->IsClone() ? nullptr : each->Header()->nextClone)
-        m_charts.erase(each);  // behind a clone's own lie those of others
+        m_charts.erase(each);  // the data spaces that follow a clone's own belong to other clones
 }
 
 MgErr ClearChartHistoryOfDCO(OrNull<DataSpace*> dataSpace, int32_t element, int32_t index)
@@ -71,6 +71,6 @@ MgErr ClearChartHistoryOfDCO(OrNull<DataSpace*> dataSpace, int32_t element, int3
 
 void ClearChartHistory(OrNull<DataSpace*> dataSpace, int32_t element, int32_t chart)
 {
-    if (!ClearChartHistoryOfDCO(dataSpace, element, chart))  // who asked gets no answer
+    if (!ClearChartHistoryOfDCO(dataSpace, element, chart))  // errors are ignored, since the caller expects no result
         Component<IRTProtocol>::Get().SendClearChartHistory(dataSpace, element, chart);
 }

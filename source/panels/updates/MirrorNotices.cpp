@@ -5,13 +5,14 @@
 
 using namespace fq::jq::remoteobject;
 
-// The value is fetched when the method is sent: who is slow misses some.
+// Tells the unit's copies on other machines of a change. A value is fetched only when the message is sent, so a slow receiver misses some
+// values.
 static void TellMirrors(KQExecutionInterface* unit, const RemoteKQMethod& change)
 {
     if (unit->HasMirrors() && unit->ServerRef())
         unit->Commit(change, 0);
 }
-constexpr uint32_t kForMirrors = 2;  // as a flag of the method: hosts expect it
+constexpr uint32_t kForMirrors = 2;  // a flag of the method, which hosts expect
 
 void TellOfExecValue(Gexon* unit, int32_t element, Bool32 hasEnded)
 {

@@ -37,12 +37,12 @@ static void UpdateCharts(DSHeader* header, int32_t element)
     }
 }
 
-// False: there is no memory for it now.
+// Takes over the element's new value for the panel. Returns false if memory is short; the value is then shown later.
 static bool TakeOver(DSHeader* header, int32_t element, const OperateValue& value)
 {
     if (KeepsOldValues())
         if (void* const old = header->unit->m_fpData.GetOldDataPtr(element))
-            (void)CopyDCOValue(header, DSFPElement(header, element), value.datum, old);  // without memory it stays older
+            (void)CopyDCOValue(header, DSFPElement(header, element), value.datum, old);  // if memory is short, the older value is kept
     if (IsShownLater(header, element, ReadDCOTransferData(header, element, value.datum, kTransferPanel, nullptr, nullptr)))
         return false;
     UpdateCharts(header, element);
@@ -64,7 +64,8 @@ void ProcessUpdateDCOVal(DSHeader* header, int32_t element, Bool32 notify)
     TellOfExecValue(header->unit, element, 0);
 }
 
-// That the panel hasn't been told of. They come without a new value when that is the old one.
+// Returns whether charts have points that the panel hasn't been told of. Points can arrive without a new value, if the value is equal to
+// the last one.
 static bool HasNewPoints(DSHeader* header, int32_t element)
 {
     ChartGroup* const group = DSFPElement(header, element)->displayFlags & kFPDCOHasCharts ? FindChartGroup(header, element) : nullptr;

@@ -16,7 +16,8 @@ static uint32_t KeyOfElement(const RMethod& method)
     return method.ID() + (change ? uint32_t(change->Arguments()[0]) * 0x9E3779B1 : 0);
 }
 
-// What the method changes; 0: something else than a unit's run state. Whether the unit is reserved is told by two of them.
+// Returns which part of a unit's run state the method changes, or 0 if it changes something else. Two methods tell whether the unit is
+// reserved, and give one result.
 static uint32_t RunStateIn(const RMethod& method)
 {
     switch (method.ID()) {
@@ -62,7 +63,7 @@ CountedPtr<RTransaction> JoinRunStates(OrNull<const RTransaction*> queued, OrNul
     for (const CountedPtr<RMethod>& method : newer->Methods())
         if (method->ID() != kIncDecReservedCountPrivate)
             joined->Add(method.Get());
-    if (joined->Methods().empty())  // it is still told, and the next change can take it over
+    if (joined->Methods().empty())  // an empty change is still sent, and a later one can be merged into it
         joined->Add(new RemoteKQMethod(kIncDecReservedCountPrivate, {0}));
     return joined;
 }
@@ -115,7 +116,7 @@ bool IsValue(const RMethod& method, int32_t* element)
     return change;
 }
 
-// Hosts and debuggers can say that a unit is taken, or can't be used.
+// Keeps the unit's own run state, because hosts and debuggers can claim that a unit is reserved or unusable.
 static void KeepOwnState(RemoteObj* object, const RMethod& method)
 {
     const auto* const unit = RunStateIn(method) || method.ID() == kSetSuspendOnCallPrivate ? dynamic_cast<const RemoteKQObj*>(object) : nullptr;
@@ -131,14 +132,15 @@ void ReceivedChanges::Note(uint32_t ref, RemoteObj* object, const RMethod& metho
         m_values.push_back({ref, element});
 }
 
-// Marks in a running unit come only from who observes its debugger: what he leaves behind is forgotten when he goes.
+// Accepts marks in a running unit only from a connection that observes the unit's debugger: the marks of others would remain after they
+// disconnect.
 static bool MayChange(OrNull<RemoteObj*> object, RChannel& channel)
 {
     return !object || !object->IsServer() || !object->InheritsFrom(ISetDebuggerState::kType) || object->ObservedByRChannel(&channel);
 }
 
-// A value for an element that the unit hasn't got, or a clump that is said to be held: which ones are is known only here. Everybody
-// else would be told of it, too.
+// Returns whether a change must be dropped, because other clients would be told of it, too: a value for an element that the unit doesn't
+// have, or the end of a clump's wait, since only this engine knows which clumps wait.
 static bool IsForNobody(const RMethod& method, OrNull<RemoteObj*> object)
 {
     if (method.ID() == kEnQPendingNode)

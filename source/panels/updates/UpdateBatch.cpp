@@ -11,7 +11,7 @@
 #include <vector>
 
 static ThMutex gBatchDCOUpdatesMutex;
-static std::vector<BatchedQueue> gDCOUpdateBatch;  // under it
+static std::vector<BatchedQueue> gDCOUpdateBatch;  // guarded by the mutex
 static uint32_t gBatchDCOUpdateRate;
 
 uint32_t UpdateBatchRate() { return gBatchDCOUpdateRate; }
@@ -55,7 +55,7 @@ void LeaveUpdateBatch(const UpdateQueue* queue)
     }
     IJQMain& main = Component<IJQMain>::Get();
     main.KillTimer(kUpdateBatchTimer);
-    if (CountBatch())  // somebody has joined meanwhile, and perhaps that was his timer
+    if (CountBatch())  // another queue has joined meanwhile, and KillTimer may have ended its timer
         main.StartTimer(kUpdateBatchTimer, gBatchDCOUpdateRate);
 }
 
@@ -69,7 +69,7 @@ static bool TakeFirst(BatchedQueue* queue)
     return true;
 }
 
-// Those that join meanwhile have started the timer again.
+// Processes the queues that are in the batch now. Queues that join meanwhile have started the timer again.
 void FlushUpdateBatch()
 {
     BatchedQueue next;

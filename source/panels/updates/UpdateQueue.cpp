@@ -21,26 +21,26 @@
 #include <vector>
 
 struct UpdateRequest {
-    DataSpace* dataSpace;  // proxies have two, with one queue
+    DataSpace* dataSpace;  // proxies have two data spaces with one queue
     int32_t element, queueElement;
     UpdateKind kind;
 };
 
 struct UpdateQueue {
-    Lock<"heapUpdateQueue"> lock;  // of what follows
+    Lock<"heapUpdateQueue"> lock;  // guards the members up to restsUntil
     std::vector<UpdateRequest> requests;
-    std::vector<const DataSpace*> news;  // by element: where it has a new value already among the requests
-    bool hasMore = false;    // there was no memory for a request: all new values are looked for
-    bool isPosted = false;   // an event is on its way
-    bool isBatched = false;  // or the batch knows of it
-    uint32_t restsUntil = 0;  // on the MilliSecs clock: new values wait so long
+    std::vector<const DataSpace*> news;  // for each element, the data space whose new value is already requested
+    bool hasMore = false;    // a request was lost for lack of memory, so all elements are checked for new values
+    bool isPosted = false;   // an event for the main loop is posted
+    bool isBatched = false;  // the queue is in the batch, which a timer processes
+    uint32_t restsUntil = 0;  // time on the MilliSecs clock until which new values wait
 
-    // The main loop's.
+    // Used only by the main loop.
     bool isWorking = false, isAskedAgain = false;
     std::vector<UpdateRequest> taken;
 };
 
-// Who looks at a panel sees no difference, and the main loop leaves the processor to the program.
+// Delay between updates of a panel: too short for users to notice, and it leaves processor time to the program.
 static constexpr uint32_t kRestMs = 20;
 
 UpdateQueue* NewUpdateQueue(int32_t capacity)
@@ -63,20 +63,20 @@ void DisposeUpdateQueue(OrNull<UpdateQueue*> queue)
     delete queue;
 }
 
-// Execution threads look for it while the main thread makes it.
+// Reads the queue atomically: execution threads call this while the main thread creates the queue.
 static UpdateQueue* QueueOf(const DSHeader* header) { return __atomic_load_n(&header->updateQueue, __ATOMIC_ACQUIRE); }
 
 // -- Requests
 
 static bool IsValue(UpdateKind kind) { return kind != kUQSynchronize && kind != kUQClearIndicators; }
 
-// How long a new value waits before it is shown.
+// Returns how long a new value waits before it is shown.
 static uint32_t DelayOf(const UpdateQueue& queue)
 {
     if (const uint32_t rate = UpdateBatchRate())
         return rate;
     const uint32_t left = queue.restsUntil - MilliSecs();
-    return left <= kRestMs ? left : 0;  // the moment has passed, perhaps weeks ago
+    return left <= kRestMs ? left : 0;  // otherwise restsUntil has passed, perhaps weeks ago
 }
 
 static QElement* TakeWaitingClump(UpdateQueue* queue)
@@ -93,12 +93,12 @@ static QElement* TakeWaitingClump(UpdateQueue* queue)
 static void LetClumpsGo(UpdateQueue* queue)
 {
     for (QElement *clump = TakeWaitingClump(queue), *next; clump; clump = next) {
-        next = TakeWaitingClump(queue);  // once the last one goes on, its unit may go, and the queue with it
+        next = TakeWaitingClump(queue);  // when the last clump continues, its unit may be unloaded together with the queue
         EnQRunQ(clump);
     }
 }
 
-// Instead of an event.
+// Adds the queue to the batch. Call if no event could be posted.
 static void WaitForTimer(UpdateQueue* queue, Gexon* unit)
 {
     const auto setBatched = [=](bool isBatched) {
@@ -106,9 +106,9 @@ static void WaitForTimer(UpdateQueue* queue, Gexon* unit)
         queue->isPosted = false;
         queue->isBatched = isBatched;
     };
-    setBatched(true);  // first: the timer may come at once
+    setBatched(true);  // set before joining, because the timer may fire at once
     if (!JoinUpdateBatch({queue, unit}, kRestMs))
-        setBatched(false);  // the next request tells
+        setBatched(false);  // the next request wakes the main loop
 }
 
 static void WakeMainLoop(UpdateQueue* queue, const DSHeader* first, Gexon* unit)
@@ -120,7 +120,7 @@ static void WakeMainLoop(UpdateQueue* queue, const DSHeader* first, Gexon* unit)
     LetClumpsGo(queue);
 }
 
-// Under the lock. A value that is going to be fetched anyway needs no second request.
+// Call with the queue's lock held. A value that is already going to be fetched needs no second request.
 static void AddRequest(UpdateQueue* queue, const UpdateRequest& request)
 {
     const auto elements = uint32_t(request.dataSpace->Header()->fpElementCount), element = uint32_t(request.element);
@@ -143,11 +143,11 @@ MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t clumpIndex, UpdateK
         TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, clump);
     if (clump && !queue)
         EnQRunQ(clump);
-    if (!queue || (kind == kUQNewValue && !header->fpHeapStatus))  // who comes to show the panel fetches all values
+    if (!queue || (kind == kUQNewValue && !header->fpHeapStatus))  // a client that opens the panel later fetches all values
         return kNoErr;
-    // Asked before: once it is in the queue, a clump may go on, and its run end.
+    // Read before the request is queued: after that the clump may continue, and the unit's run may end.
     Gexon* const unit = header->unit;
-    const DSHeader* const first = unit->m_execution.dataBlock->Header();  // the event goes with it, and so does the queue
+    const DSHeader* const first = unit->m_execution.dataBlock->Header();  // identifies the unit's queue in the event
     uint32_t delay = 0;
     {
         const std::lock_guard lock(queue->lock);
@@ -180,7 +180,8 @@ static void Synchronize(DataSpace* dataSpace, int32_t index)
     if (!clump)
         DBG_REPORT(kDWarn, "bad QE Index in kUQSynchronize branch");
     else if (Component<IRTProtocol>::Get().IsFPProtoServer(DSGetKQContext(header)))
-        (void)Component<IRTProtocol>::Get().RJQUQSynchronize(dataSpace, index);  // which lets it go when nobody else does
+        // The host or a client lets the clump continue; if there is none, this call does.
+        (void)Component<IRTProtocol>::Get().RJQUQSynchronize(dataSpace, index);
     else
         EnQRunQ(clump);
 }
@@ -200,7 +201,7 @@ static void Process(const UpdateRequest& request, Gexon* unit)
         break;
     case kUQFeedlinkUpdate: Component<IFeedlink>::Get().FeedlinkPublishFPDCOOpValueChange(unit, request.element); break;
     case kUQFeedlinkGoOn:
-    case kUQWSQGoOn: break;  // nothing holds writes off here
+    case kUQWSQGoOn: break;  // writes are never held back in this engine
     default: DBG_REPORT(kDWarn, "Unknown update message");
     }
 }
@@ -212,7 +213,7 @@ static void ShowAllNews(const UpdateQueue* queue, const Gexon* unit)
             RefreshFPDCOs(each, each->Header()->fpHeapStatus, Refreshed::kNews);
 }
 
-// Whether there is more than what was taken.
+// Takes the queued requests. Returns whether there are more than these.
 static bool Take(UpdateQueue* queue, bool fromEvent)
 {
     LeaveUpdateBatch(queue);

@@ -33,7 +33,7 @@ public:
         m_unit->m_fpObservers = observer;
         Count(observer, 1);
     }
-    // The first one that is so.
+    // Removes the first observer that passes the test, and returns it; null if there is none.
     template <class Test> FPObserver* Take(Test test)
     {
         const std::lock_guard lock(M_observersListRights);
@@ -73,7 +73,7 @@ private:
 
 void AddFPObserver(Gexon* unit, FPObserver* observerGivenAway) { FPObserverList(unit).Add(observerGivenAway); }
 
-// Outside the lock: who goes may have something to say.
+// Call without the list's lock: an observer may send messages when it is deleted.
 static bool Delete(OrNull<FPObserver*> observer)
 {
     if (observer)
@@ -106,7 +106,7 @@ RemoteFPObserver* FindRemoteFPObserver(const Gexon* unit, OrNull<const FPServerC
 {
     return static_cast<RemoteFPObserver*>(FPObserverList(unit).Find([=](const FPObserver* observer) {
         return connection && observer->IsRemotePanelObserver() &&
-               static_cast<const RemoteFPObserver*>(observer)->AsViewer().connection == connection->Number();  // which may just be ending
+               static_cast<const RemoteFPObserver*>(observer)->AsViewer().connection == connection->Number();  // connection may be ending
     }));
 }
 

@@ -28,7 +28,7 @@ template <class Words> static MgErr Send(const Observer& observer, FPOpCode opCo
 enum Answer : uint32_t { kRefused, kQueued, kGranted };
 static MgErr AnswerRequest(const Observer& observer, Answer answer) { return Send(observer, kFPControlGranted, FPControlWords{answer}); }
 
-// -- Whose time is limited
+// -- Time limits
 
 static void Limit(Observer* observer, const Gexon* unit)
 {
@@ -41,7 +41,7 @@ static void Limit(Observer* observer, const Gexon* unit)
     CheckControlTimeouts();
 }
 
-// The seconds that are left; asks who has none any more.
+// Returns the seconds that the observer may still keep control. If its time is over, asks it to give up control and returns kNoDeadline.
 static uint32_t CheckTime(FPObserver* observer, uint32_t now)
 {
     const FPObserver::Status status = observer->GetStatus();
@@ -85,7 +85,8 @@ static MgErr Grant(Observer* requester, OrNull<FPObserver*> controller)
         (void)controller->GiveupControlRight();
     requester->deadline = Observer::kNoDeadline;
     const MgErr err = AnswerRequest(*requester, kGranted);
-    requester->SetFPObserverStatus(FPObserver::kTookControl);  // and that of panels inside, of which he hears next
+    // Also sets the status of panels inside this one, of which the client is told next.
+    requester->SetFPObserverStatus(FPObserver::kTookControl);
     return err;
 }
 
@@ -106,7 +107,7 @@ MgErr RequestPanelControl(FPServerConnection& connection, Gexon* unit)
     if (requester->HasControl() || requester->GetStatus() == FPObserver::kWaitsForControl)
         return kNoErr;
     FPObserver* const controller = FindControllingFPObserver(unit);
-    if (!controller && FPObserversOf(unit).size() > 1)  // else nobody has shown the panel before
+    if (!controller && FPObserversOf(unit).size() > 1)  // with a single observer, no panel was shown before
         DBG_REPORT(kDWarnInternal, "No controlling observer found when client requested control");
     const bool isFree = YieldsToClients(controller) || (connection.Debugs() && controller->IsLocalPanelObserver());
     return isFree ? Grant(requester, controller) : Queue(requester, controller, unit);
@@ -130,11 +131,11 @@ void PanelControlAccepted(FPServerConnection& connection, Gexon* unit)
     const auto waits = [](const FPObserver* each) { return each->GetStatus() == FPObserver::kWaitsForControl; };
     if (std::ranges::none_of(FPObserversOf(unit), waits))
         observer->deadline = Observer::kNoDeadline;
-    else if (observer->deadline == Observer::kNoDeadline)  // saying it again gains him no time
+    else if (observer->deadline == Observer::kNoDeadline)  // a repeated answer doesn't extend the client's time
         Limit(observer, unit);
 }
 
-// -- Giving it up
+// -- Giving up control
 
 Observer* NextControlRequester(const Gexon* unit)
 {
@@ -155,7 +156,7 @@ static bool PassOn(const Gexon* unit)
     Observer* const next = NextControlRequester(unit);
     if (!next)
         return false;
-    (void)Grant(next, nullptr);  // if he can't be told, he is gone soon, and somebody else gets it
+    (void)Grant(next, nullptr);  // a client that can't be told is disconnected soon, and control passes to another one
     if (FPObserver* const local = GetLocalFPObserver(unit))
         local->SetFPObserverStatus(FPObserver::kWatches);
     return true;
@@ -201,7 +202,7 @@ void ReassignPanelControl(Gexon* unit, bool localTakes, ClientNotice notice)
         FPServerConnection* const connection = observer->GetConnection();
         if (connection && notice == kTellsClient)
             (void)Send(*observer, kFPControlLost, FPWords{});
-        if (connection && !connection->Debugs()) {  // he won't answer for this panel any more
+        if (connection && !connection->Debugs()) {  // the client won't answer questions for this panel any more
             connection->attributeCalls.SignalAll(kConnClosedErr, unit);
             connection->questions.FinishAll(unit);
         }
@@ -210,7 +211,7 @@ void ReassignPanelControl(Gexon* unit, bool localTakes, ClientNotice notice)
         local->AcceptControlRight(localTakes);
 }
 
-// -- Panels inside of others
+// -- Panels inside others
 
 void FollowOuterPanel(Observer* inside, Gexon* unit, FPObserver::Status status)
 {
@@ -219,11 +220,12 @@ void FollowOuterPanel(Observer* inside, Gexon* unit, FPObserver::Status status)
         ReassignPanelControl(unit, false, kTellsClient);
     else if (status == FPObserver::kIsToGiveUp && inside->GetStatus() == FPObserver::kTookControl)
         inside->SetFPObserverStatus(status);
-    else if (status == FPObserver::kTookControl && controller && YieldsToClients(controller))  // else it is just passed on to somebody
+    // Control is taken only from a holder that yields to clients.
+    else if (status == FPObserver::kTookControl && controller && YieldsToClients(controller))
         (void)Grant(inside, controller);
 }
 
-// -- Who has it
+// -- Who has control
 
 Observer* KQIsControlledByRemoteClient(OrNull<const Gexon*> unit)
 {
@@ -235,7 +237,7 @@ Observer* KQIsControlledByRemoteClient(OrNull<const Gexon*> unit)
     return nullptr;
 }
 
-// Null: nobody calls it. Who runs by himself is his own caller.
+// Returns null if the unit has no caller. A unit that runs by itself is noted as its own caller.
 static DSHeader* CallerOf(DSHeader* header)
 {
     const ThMutexHolder holder(header->entry.rights);

@@ -23,7 +23,7 @@ void SwitchModes(Gexon* unit)
 
 // -- For clients
 
-// A clone's mode is its original's, too.
+// Applies the change to a clone and its original, because both share the mode.
 template <class Change> static void ForUnitAndOriginal(Gexon* unit, Change change)
 {
     change(unit);
@@ -38,7 +38,7 @@ void EnterRemotePanelMode(Gexon* unit)
             return;
         FPObserver* const local = NeedLocalFPObserver(each);
         if (!local)
-            return;  // no memory: nobody would know how to leave it again
+            return;  // if memory is short the mode isn't entered, because it could never be left again
         if (!(each->m_instrState & kKQRunMode))
             local->wasEdited = true;
         each->m_instrState |= kKQRunMode;
@@ -72,10 +72,12 @@ MgErr UpdatePanelStatus(Gexon* unit)
     const auto clients = std::ranges::count_if(observers, [](const FPObserver* each) { return each->showsPanel && each->IsRemotePanelObserver(); });
     if (const MgErr err = isShown ? EnsureUpdateQueue(dataSpace->Header()) : kNoErr)
         return err;
-    if (bool(dataSpace->Header()->fpHeapStatus) != isShown || clients <= 1)  // the first one marks the elements, the last one unmarks them
+    // The first client marks the elements, the last one unmarks them.
+    if (bool(dataSpace->Header()->fpHeapStatus) != isShown || clients <= 1)
         unit->m_execution.SetDSFPHeapStatus(isShown, Recording::kOff);
     if (isShown)
-        RefreshFPDCOs(dataSpace, false, Refreshed::kAll);  // an element whose last value nobody has fetched reports no other
+        // Fetches all values, since an element reports no new value until its last one has been fetched.
+        RefreshFPDCOs(dataSpace, false, Refreshed::kAll);
     return kNoErr;
 }
 
@@ -91,5 +93,5 @@ void HostShowsPanel(Gexon* unit, bool shows)
     if (shows)
         RefreshFPDCOs(unit->m_execution.dataBlock, true, Refreshed::kAll);
     else if (unit->m_remoteViewers)
-        (void)UpdatePanelStatus(unit);  // perhaps they show clones of it, or its diagram
+        (void)UpdatePanelStatus(unit);  // the clients may show clones of the unit, or its diagram
 }

@@ -9,7 +9,7 @@
 #include "panels/viewers/RemoteFPObserver.h"
 #include "units/Gexon.h"
 
-// Who can't be told is gone soon.
+// Sends a message to the unit's viewers. Errors are ignored: a client that can't be told is disconnected soon.
 template <class Words, class Wants> static void Tell(const Gexon* unit, FPOpCode opCode, const Words& words, Wants wants)
 {
     ForEachViewer(unit, [&](const PanelViewer& viewer) {
@@ -26,8 +26,8 @@ void FPPUpdateFPDCO(OrNull<DataSpace*> dataSpace, int32_t element)
         Tell(dataSpace->Header()->unit, kFPControlValue, FPValueWords{element}, All);
 }
 
-// Whoever has control has set it himself, and may have set another one since: he isn't told. But an older value that was on its way to him
-// may have replaced his own.
+// Sends an element's value to all viewers but the one with control, which has set the value itself and may have set another one since.
+// That client's connection is notified instead, because an older value on its way to the client may have replaced the client's own.
 void FPPUpdateFPControl(OrNull<DataSpace*> dataSpace, int32_t element)
 {
     const auto isToBeTold = [=](const PanelViewer& viewer) {
@@ -54,7 +54,8 @@ void FPServerClearChartHistoryXValues(OrNull<const Gexon*> unit, int32_t element
         return;
     ForEachViewer(unit, [&](const PanelViewer& viewer) {
         if (const FPServerConnectionPtr connection = HeldFPConnection(viewer.connection))
-            (void)connection->extraDCOInfo.ResetPreviousXValue(unit->m_execution.dataBlock, element, chart);  // he has none of it yet
+            // The client has none of the chart's points yet.
+            (void)connection->extraDCOInfo.ResetPreviousXValue(unit->m_execution.dataBlock, element, chart);
     });
 }
 
@@ -74,6 +75,6 @@ void SetRemoteKQState(OrNull<DataSpace*> dataSpace)
         return;
     if (unit->m_remoteViewers)
         Tell(unit, kFPKQState, FPWords{}, All);
-    if (!RemoteKQObjReady(unit))  // else the host follows the unit's changes
+    if (!RemoteKQObjReady(unit))  // otherwise the host gets the state with the unit's changes
         Component<IRTProtocol>::Get().RJQKQStateInfo(dataSpace);
 }

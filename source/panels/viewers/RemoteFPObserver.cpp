@@ -9,7 +9,7 @@
 #include "units/Gexon.h"
 #include <algorithm>
 
-// It lives as long as it is in the table, and ends only on the main loop.
+// Returns a plain pointer: the connection lives as long as it is in the table, and is removed only on the main loop.
 FPServerConnection* RemoteFPObserver::GetConnection() const { return HeldFPConnection(m_viewer.connection).get(); }
 Connection* RemoteFPObserver::Peer() const { return GetConnection(); }
 
@@ -48,9 +48,9 @@ void RemoteFPObserver::SetSubPanelLocalStatus(FPObserver::Status status)
                 local->SetFPObserverStatus(status);
 }
 
-// -- Who comes and goes
+// -- Viewers that come and go
 
-// The development host hears that others show the unit.
+// Tells the development host whether others show the unit.
 static void TellHost(Gexon* unit)
 {
     Component<IRTProtocol>::Get().EJQUpdateFPObserverExistence(unit);
@@ -82,7 +82,7 @@ static void Remove(Gexon* unit, RemoteFPObserver* observer, const FPServerConnec
     if (observer->HasControl())
         ReassignPanelControl(unit, false, kClientHasLeft);
     RemoveFPObserver(unit, observer);
-    (void)UpdatePanelStatus(unit);  // what is shown still was shown before
+    (void)UpdatePanelStatus(unit);  // can't fail here, since the remaining viewers were shown the panel before
     TellHost(unit);
 }
 

@@ -13,7 +13,7 @@
 
 static bool Travels(const KQParam& param) { return !param.size && param.value; }
 
-static DSHeader* CalleeOf(uint32_t kqRef)  // null: it has gone
+static DSHeader* CalleeOf(uint32_t kqRef)  // null if the unit has been removed
 {
     const KQRef* const ref = ResolveKQRef(kqRef);
     return ref && ref->targetDS ? ref->targetDS->Header() : nullptr;
@@ -21,12 +21,12 @@ static DSHeader* CalleeOf(uint32_t kqRef)  // null: it has gone
 
 // -- The call
 
-// The record may have fewer parameters than the unit has terminals.
+// Writes the values of the terminals. The record may have fewer parameters than the unit has terminals.
 static void PutTerminals(TCPServerParamPacket& packet, const TDRFunction& pane, KQParamTable* table, ClientConnection& connection)
 {
     const std::vector<FlatTerminal>& terminals = connection.TerminalsOf(pane);
     const std::span<const KQParam> params(table->Params(), size_t(std::max(table->count, 0)));
-    if (!terminals.empty() && std::ranges::none_of(params, Travels))  // perhaps by mistake: the caller's code has put something else there
+    if (!terminals.empty() && std::ranges::none_of(params, Travels))  // this may be a mistake in the caller's code, so it is logged
         DBG_REPORT(kDPrintf, "A unit of another engine is called, and no value goes there or comes back");
     for (uint32_t i = 0; i < terminals.size(); i++) {
         const KQParam* const param = i < params.size() && Travels(params[i]) ? &params[i] : nullptr;
@@ -86,7 +86,7 @@ void ProxyCalleeAsyncRef::ReadReply(ConnInfo* reply)
         return;
     }
     const TDRFunction pane(ref->targetKQ->GetCPTM());
-    if (!reply->Body()) {  // it was stopped there, unless it has ended and there is nothing to tell
+    if (!reply->Body()) {  // no body means that the call was stopped there, or that the unit has no terminals
         err = pane.NumTerminals() || reply->Header().msg != kTSCallReturn ? kStoppedErr : kNoErr;
         return;
     }
@@ -119,7 +119,7 @@ void ProxyCalleeAsyncRef::DBPrint(const char* prefix) const
     DBG_REPORT(kDPrintf, "... (ProxyCalleeAsyncRef continued)\n\t\tcbak=" << reinterpret_cast<const void*>(cbak) << "; vRef=" << vRef);
 }
 
-// -- Calls of compiled code. Other threads than the main thread post them, and the waiting caller's record stays where it is until the answer.
+// -- Calls of compiled code. They are posted to the main thread, and the record of the waiting caller must stay in place until the answer
 
 static bool IsStopped(const DSHeader* callee) { return __atomic_load_n(&callee->entry.callee.isBeingStopped, __ATOMIC_RELAXED) == 1; }
 
@@ -146,14 +146,14 @@ public:
         return found == gCalls.end() ? nullptr : *found;
     }
 
-    // The answer ends the call, but a silent peer doesn't hold the program for long.
+    // Asks the peer to stop the call. The call ends with the peer's answer, or after a time limit if the peer is silent.
     void Stop()
     {
         constexpr int32_t kLongest = 1000;
         const auto connection = static_cast<ProxyApp*>(apro)->Connection();
         if (m_isStopped || CalleeOf(vRef) != m_callee || !IsStopped(m_callee))
             return;
-        const LettingGo reserve;  // else the call might go on for ever, here and there
+        const LettingGo reserve;  // memory must not be short here, or the call might continue for ever on both sides
         m_isStopped = true;
         if (connection)
             (void)connection->SendSimpleMessage(kTSResetDownSend, connection->kqRefs.FindServer(vRef));
@@ -170,7 +170,7 @@ private:
             DBG_REPORT(kDPrintf, "FinishPxCallee: Bad uniqueID (kqref=" << vRef << ")");
     }
 
-    static constinit std::vector<ClumpsCall*> gCalls;  // that are under way
+    static constinit std::vector<ClumpsCall*> gCalls;  // the calls in progress
 
     DSHeader* const m_callee;
     OccurWait m_limit = {};
@@ -188,13 +188,14 @@ public:
         Start(kqRef, callee);
         return kNoErr;
     }
-    // Behind its start, which it therefore never overtakes. It may come late, and find the next call.
+    // Posts the stop request, so it always follows the start of its call. If it is handled late, it may find the next call, which
+    // continues unless it was stopped, too.
     void SendResetDown(DSHeader* callee) override { (void)PostWork<Stop>({}, callee); }
 
 private:
     static void Start(uint32_t kqRef, DSHeader* callee)
     {
-        if (CalleeOf(kqRef) != callee)  // the unit has gone, and its caller before it
+        if (CalleeOf(kqRef) != callee)  // the unit was removed, and its caller before it
             return;
         const MgErr err = CodeOf([&] {
             OrThrow(IsStopped(callee) ? kStoppedErr : kNoErr);

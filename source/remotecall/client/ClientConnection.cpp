@@ -24,7 +24,7 @@ MgErr ClientConnection::Connect()
 {
     const NCCallback connected = [](NCEvt* event, uint32_t) {
         const auto connection = std::static_pointer_cast<ClientConnection>(FindConnection(event->refcon));
-        if (!connection)  // nobody waits for it any more
+        if (!connection)  // the connection was given up meanwhile
             return;
         const MgErr err = event->err ? event->err : connection->Connected();
         if (!err)
@@ -70,7 +70,7 @@ void ClientConnection::HandleGreeting()
     if (!PeerVersion())
         return EndRequests(kPeerVersionErr);
     SetGreeted();
-    (void)StartPingTimers();  // without them a peer who falls silent is noticed when the system does
+    (void)StartPingTimers();  // without the timers a silent peer is noticed only when the system reports it
     EndRequests(kNoErr);
 }
 
@@ -82,7 +82,7 @@ ConnInfo::MessageValidity ClientConnection::CheckMessageValidity(TSMessage msg) 
         return kGreetingExpected;
     if (msg >= kTSMessages)
         return kOutOfRange;
-    if (IsEstablished() && msg == kTSServerSaysHeaveno)  // it would end all that waits
+    if (IsEstablished() && msg == kTSServerSaysHeaveno)  // a second greeting would end all waiting requests
         return kGreetingAgain;
     return gMsgProp[msg].flags & kTSToServer ? kWrongDirection : kValidMessage;
 }
@@ -101,7 +101,7 @@ void ClientConnection::HandleCompletedMessageSelf()
     case kTSServerBye: return void(Close(kConnClosedErr));
     case kTSSecCredentialsReturn: return;
     case kTSPingReturn:
-        if (!Header().uniqueID)  // its receipt has said all
+        if (!Header().uniqueID)  // no request waits for this answer: its arrival alone shows that the peer is there
             return;
         [[fallthrough]];
     default: return EndRequest(kNoErr, "", this);
@@ -156,7 +156,7 @@ uint32_t ClientConnection::Received(const TDR& refnumType, uint32_t refnum)
     return own || refnumType.IsJQObjRef() ? own : Foreign().Received(EngineAt(Peer()), refnum);
 }
 
-// What the peer has given goes back to him by his own number.
+// Returns the number to send for a reference. One that came from the peer is sent back as the peer's own number.
 uint32_t ClientConnection::Sent(const TDR& refnumType, uint32_t refnum)
 {
     const uint32_t server = refnumType.IsJQObjRef() ? PairsOf(TDRJQObjRefnum(refnumType).GetClassID()).FindServer(refnum)
@@ -173,7 +173,7 @@ MgErr ClientConnection::Status() const
     return IsUnresponsive() ? kUnresponsiveErr : kNoErr;
 }
 
-// Only who waits for something wants to know.
+// Checks whether the peer is there, but only while a request waits for it.
 MgErr ClientConnection::ConnectionAliveCheck()
 {
     const int64_t age = m_app ? OldestAsyncRefAge(m_app) : 0;
@@ -199,7 +199,7 @@ MgErr ClientConnection::CheckNow(CheckConnAsyncRef** waiter)
     return err;
 }
 
-// Each value is followed by a place for the one before it.
+// Sets the times for pings. In the parameters each new value is followed by a place that receives the old one.
 MgErr ClientConnection::SetPingTiming(int32_t count, OrNull<const JQObjParamRec*> parameters)
 {
     const auto change = [&](int32_t i, int32_t* setting) {
@@ -232,17 +232,19 @@ void ClientConnection::HandleUserChangeIfClient()
 void ClientConnection::GiveBack(TSMessage release, uint32_t serverRef)
 {
     const LettingGo reserve;
-    (void)SendSimpleMessage(release, serverRef);  // also to one who is silent just now. Else it goes with the connection
+    // Sent to a silent peer, too; if sending fails, the peer releases the reference when the connection ends.
+    (void)SendSimpleMessage(release, serverRef);
 }
 
 void ClientConnection::ReleaseServerRef(CRefPair& pairs, uint32_t clientRef)
 {
     const uint32_t server = pairs.TakeServer(clientRef);
-    if (server && !pairs.FindClient(server) && IsEstablished())  // the peer keeps a thing once, however often he gave it
+    if (server && !pairs.FindClient(server) && IsEstablished())  // the peer counts a reference once, however often it has sent it
         GiveBack(pairs.release, server);
 }
 
-// What belongs to a unit ends with this engine's references to that; each use of it tells that nobody is there.
+// Releases the references that came from the peer. Those that belong to a unit are kept until this engine releases the unit; each use of
+// them returns an error.
 void ClientConnection::ReleaseLocalRefs()
 {
     for (const CRefPair::Pair& pair : jqObjRefs.TakeAll())
@@ -271,7 +273,7 @@ void ClientConnection::CloseSelf(MgErr whyOrNone)
     if (!m_app)
         return;
     const ProxyApp::Inside inside(m_app);
-    EndRequests(whyOrNone ? whyOrNone : kConnClosedErr);  // perhaps with its last reference
+    EndRequests(whyOrNone ? whyOrNone : kConnClosedErr);  // this may release the last reference to m_app
     if (!m_app)
         return;
     ReleaseLocalRefs();

@@ -1,9 +1,10 @@
 #include "remotecall/client/ForeignRefs.h"
 #include "core/lists/CookieJar.h"
 
-static constexpr uint32_t kMost = 1 << 16;  // then the oldest ones are forgotten
+static constexpr uint32_t kMost = 1 << 16;  // beyond this number the oldest ones are forgotten
 
-// The last places of a jar are never reached, as the memory is used up before; and no object has an odd address.
+// Returns a number that no reference of this engine has: a jar never reaches its last places, because memory runs out before, and the
+// numbers are odd, while addresses of objects are even.
 static uint32_t NumberFor(uint32_t index)
 {
     constexpr uint32_t kPlaces = 512;

@@ -24,7 +24,7 @@ public:
     }
 
 private:
-    // What is known already keeps its number.
+    // Returns this engine's number for the peer's application. One that is already known keeps its number.
     MgErr GetAppRef(uint32_t server, uint32_t* local)
     {
         *local = m_connection.jqAppRefs.FindClient(server);

@@ -4,11 +4,11 @@
 #include "remotecall/client/ProxyApp.h"
 #include "text/strings/StringUtils.h"
 
-// -- Again
+// -- Opening an application that is already connected
 
 namespace {
 
-// The connection that is there may be dead without anybody knowing: one ping tells.
+// Checks an existing connection by a ping, because the peer may have vanished unnoticed.
 class ValidateCachedAppRefAsyncRef final : public GetAppAsyncRef {
 public:
     using GetAppAsyncRef::GetAppAsyncRef;
@@ -18,7 +18,7 @@ public:
     MgErr Start(ClientConnection& connection, int32_t timeoutMs)
     {
         const uint32_t cookie = GetCookie();
-        if (!cookie)  // neither the answer nor the timer would find it
+        if (!cookie)  // without a cookie neither the answer nor the timer would find the request
             return kMemErr;
         if (const MgErr err = OccurWaitCreate(&m_timer, ProxyApp::TimeIsUp, reinterpret_cast<void*>(cookie)))
             return err;
@@ -63,7 +63,7 @@ static MgErr OpenAgain(ProxyApp* app, int32_t timeoutMs, uint32_t* ref, GetAppAs
     return kInProgressErr;
 }
 
-// -- For the first time
+// -- Opening an application for the first time
 
 static MgErr OpenFirst(ProxyApp* app, const std::string& machine, int32_t timeoutMs, uint32_t* ref, GetAppAsyncRef** async)
 {

@@ -88,7 +88,7 @@ void ProxyApp::End()
     AwakenAllSleepers(this, kConnClosedErr, "");
 }
 
-// With the context go the units that stand for those of the other machine.
+// Called when the context closes. Releases the units that stand in for those of the other machine.
 void ProxyApp::Notify(std::unique_ptr<CntxtNotification> notification)
 {
     const Inside inside(this);
@@ -132,14 +132,14 @@ MgErr ProxyApp::Release(KQRef* ref)
 
 MgErr ProxyApp::ReleaseUnit(KQRef* ref)
 {
-    Gexon* const standIn = ref->targetKQ;  // null: it has gone
+    Gexon* const standIn = ref->targetKQ;  // null if the unit has been removed
     if (standIn && standIn->Kind() != kPxCalleeKQ) {
         DBG_REPORT(kDWarn, "ProxyApp::Release: releasing a non-pxCallee!");
         return kArgErr;
     }
     const Inside inside(this);
     if (const auto connection = Connection(); connection && ref->kqroFlags & kKqroAutoRelease)
-        (void)connection->kqRefs.TakeServer(ref->selfRef);  // the run releases it there
+        (void)connection->kqRefs.TakeServer(ref->selfRef);  // the peer releases the reference when the run ends
     else if (connection)
         connection->ReleaseServerRef(connection->kqRefs, ref->selfRef);
     if (standIn && ref->targetDS && ref->targetDS != standIn->m_execution.dataBlock)
@@ -152,7 +152,8 @@ MgErr ProxyApp::ReleaseUnit(KQRef* ref)
     return kNoErr;
 }
 
-// Another ProxyApp may go on with the unit, one that came after this lost its connection.
+// Closes a unit to which this ProxyApp has no more references. It stays open if a newer ProxyApp uses it, which was made after this one
+// had lost its connection.
 void ProxyApp::UnitHasNoRefs(Gexon* standIn)
 {
     const auto isMine = [this](uint32_t number) {
@@ -177,7 +178,7 @@ static MgErr ReleaseRef(const ProxyApp& app, CRefPair ClientConnection::*pairs, 
     if (isOwned && !destroys)
         return status;
     if (connection && isOwned)
-        (void)(*connection.*pairs).TakeServer(ref->SelfRef());  // there it is its unit's, too
+        (void)(*connection.*pairs).TakeServer(ref->SelfRef());  // the peer's reference belongs to its unit, too, and is released with it
     else if (connection)
         connection->ReleaseServerRef(*connection.*pairs, ref->SelfRef());
     const MgErr err = dispose(ref);

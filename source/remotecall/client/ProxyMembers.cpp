@@ -1,4 +1,4 @@
-// Properties and methods of what is on another machine.
+// Properties and methods of objects on another machine.
 #include "core/JQExcept.h"
 #include "remotecall/client/ProxyApp.h"
 #include "server/JQTargetRef.h"
@@ -8,10 +8,10 @@
 
 struct ProxyApp::Asked {
     TSMessage message;
-    CRefPair ClientConnection::*pairs;  // of its kind
-    uint32_t client;                    // its refnum here
+    CRefPair ClientConnection::*pairs;  // the connection's references of this kind
+    uint32_t client;                    // this engine's refnum for the object
     int32_t classId;
-    Gexon* owner = nullptr;             // the unit to which it belongs
+    Gexon* owner = nullptr;             // the unit to which the object belongs
 };
 
 MgErr ProxyApp::ServerRefOf(const ClientConnection& connection, CRefPair ClientConnection::*pairs, uint32_t clientRef, uint32_t* server) const
@@ -19,7 +19,7 @@ MgErr ProxyApp::ServerRefOf(const ClientConnection& connection, CRefPair ClientC
     *server = (connection.*pairs).FindServer(clientRef);
     if (*server || pairs == &ClientConnection::kqRefs)
         return kNoErr;
-    if (pairs == &ClientConnection::jqAppRefs)  // 0 is the peer's own application
+    if (pairs == &ClientConnection::jqAppRefs)  // 0 stands for the peer's own application
         return ResolveJQAppRef(clientRef) == this ? kNoErr : kBadAppRefErr;
     return kBadObjRefErr;
 }

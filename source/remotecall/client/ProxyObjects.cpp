@@ -7,11 +7,11 @@
 #include "server/ProjRef.h"
 #include "types/kinds/refnums/TDJQObjRefnum.h"
 
-// -- References here
+// -- References in this engine
 
 namespace {
 
-// Nobody here knows more of the object than its refnum.
+// A reference to an object on another machine. This engine knows only its refnum.
 class ProxyJQObjRef final : public JQObjRef {
 public:
     using JQObjRef::JQObjRef;

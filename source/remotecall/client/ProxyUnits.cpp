@@ -1,4 +1,5 @@
-// Units on another machine. Here each has a stand-in: a unit without code of the same connector pane, to which the references lead.
+// Units on another machine. In this engine each has a stand-in, to which the references lead: a unit without code that has the same
+// connector pane.
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
@@ -9,7 +10,7 @@
 #include "types/kinds/refnums/TDJQObjRefnum.h"
 #include "units/Gexon.h"
 
-// -- References here
+// -- References in this engine
 
 static TDR PaneOf(const TDR& type)
 {
@@ -71,7 +72,8 @@ private:
             connection.GiveBack(connection.kqRefs.release, server);
     }
 
-    // Several may call a reentrant unit at the same time, so each reference has a data space of its own.
+    // Stores the peer's reference. If the unit is reentrant, the reference gets a data space of its own, because several callers may run
+    // the unit at the same time.
     MgErr Take(ClientConnection& connection, uint32_t server, bool isReentrant) const
     {
         KQRef* const ref = ResolveKQRef(vRef);
@@ -98,7 +100,7 @@ struct Opening {
     const QualifiedName& name;
     const TDR& type;
     LStrHandle password;
-    uint32_t pathSize = 0;  // known once it has been measured
+    uint32_t pathSize = 0;  // 0 until the path has been measured
 
     void Put(TCPServerPacket& packet, uint32_t version)
     {
@@ -190,7 +192,7 @@ MgErr ProxyApp::GetRefByPath(uint32_t appRef, ConstPath path, const KQRefRequest
 {
     if (!path || path->Name().empty())
         return kArgErr;
-    // Two libraries may each have a unit of that name: the stand-ins go by the whole path.
+    // Names the stand-in by the whole path, because two libraries may each have a unit of that name.
     return CodeOf([&] {
         return GetRemoteKQRefCommon(appRef, path, QualifiedName(path->ToString(PathRef::kStringUnix)), request, ref, async);
     });
