@@ -161,7 +161,7 @@ static MgErr KQToStaticKQLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, 
     if (err)
         return err;
     LinkIdentity refee = LinkIdentity::LinkIdentityOrEmptyPath(info.name, own.GetContext(), &info.path);
-    if (own.CompareIgnoringPath(refee) == 0 && own.CompareLastPart(refee) != 0)  // the reference is to the unit itself, under its former path
+    if (own.CompareIgnoringPath(refee) == 0 && own.CompareLastPart(refee) != 0)  // the unit itself, under its former path
         err = refee.SetPathOrEmpty(own.GetPath());
     if (err)
         return err;

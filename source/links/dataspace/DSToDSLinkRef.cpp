@@ -169,7 +169,7 @@ void DSToDSLinkRef::ReleaseClone(Place* place, DataSpace* caller)
     Gexon* const clone = place->callee ? UnitOf(place->callee) : nullptr;
     Gexon* const callingUnit = UnitOf(caller);
     if (!clone || !clone->IsClone() || clone->m_clone.caller != callingUnit)
-        return;  // data spaces of clones begin as copies of the original's
+        return;  // another caller's clone: data spaces of clones begin as copies, with all places
     Gexon* const original = clone->GetOriginal();
     clone->SetPurgeability(true);
     clone->m_flags3 |= kKQGaveUpHold;

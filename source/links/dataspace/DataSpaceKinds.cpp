@@ -51,7 +51,7 @@ DSToCallByRefLinkRef::DSToCallByRefLinkRef(const LinkIdentity& refee, DSLinkObj*
     (void)RepatchOffsets(refer->GetDS());  // always returns 0
 }
 
-// Leaves all lists, so that no search finds a deleted reference.
+// Clears all places of the reference, so that no code finds it after its deletion.
 DSToCallByRefLinkRef::~DSToCallByRefLinkRef()
 {
     for (int32_t offset : m_offsets)

@@ -82,7 +82,7 @@ static bool LieOverOthers(const OwnParts& own, QuadChar kind, const QualifiedNam
     });
 }
 
-// Checks that the range of calls has the size that compiled code expects: one record for each call.
+// Tells whether the parts suit the table of calls, where compiled code has one record of 8 bytes for each call.
 static bool SuitsCalls(const OwnParts& own, QuadChar kind, const DSRange& calls)
 {
     return std::ranges::all_of(own.All(), [&](const Part& part) {

@@ -39,7 +39,7 @@ int32_t ExtFuncLinkObj::SetSelfErrorsCORE(OrNull<LinkObjSet*> ownErrorObjs, OrNu
     return !m_address && !IgnoresMissingLibraries(Identity().GetContext());
 }
 
-// Passes news on. Bad news goes to the refers of this object; good news goes to the object that reports it first.
+// Tells bad news to the aliases first, and good news to the refers first.
 MgErr ExtFuncLinkObj::TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnum state)
 {
     const auto tellAliases = [&] { return LooseLinkObj::TellRefersThatSubObjStateChanged(subObj, state); };
@@ -86,7 +86,7 @@ void ExtFuncToLibRef::UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::R
         name.library = fitsStill ? oldLibrary : newIdentity.FileName();
         const LinkIdentity function = LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName(MakeExtFuncName(name)), newIdentity.GetContext(), newIdentity.GetPath());
         if (function.CompareFull(m_refer->Identity()) != 0)
-            (void)m_refer->UpdateName(function, action == LinkObj::kRefsDoNotFollow ? LinkObj::kRefsFollowFlagged : action);  // errors are reported by the call
+            (void)m_refer->UpdateName(function, action == LinkObj::kRefsDoNotFollow ? LinkObj::kRefsFollowFlagged : action);  // reports its errors
     }
     LinkRef::UpdateNameCore(newIdentity, action);
 }

@@ -72,7 +72,7 @@ void PassOverAutomationData(JQDataReader* reader) { reader->Skip(40); }
 
 using HexletProjectItemSaveInfo = LongerSaveInfo<BaseToCItemSaveInfo, PassOverFlag>;
 using EIOSaveInfo = LongerSaveInfo<BaseToCItemSaveInfo, PassOverEIO>;
-using AXLinkSaveInfo = LongerSaveInfo<OffsetLinkSaveInfo, PassOverAutomationData>;  // for automation objects, followed by their type library
+using AXLinkSaveInfo = LongerSaveInfo<OffsetLinkSaveInfo, PassOverAutomationData>;  // followed by the type library of the automation object
 
 // The interface of a Hexlet or a Wiglet. The oldest versions saved it in records of other kinds.
 class GILinkSaveInfo final : public BasicLinkSaveInfo {

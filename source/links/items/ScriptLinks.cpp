@@ -151,12 +151,13 @@ private:
 
 // -- Scripts that call other scripts, whose files have moved
 
-// Makes a script from the first path that has it. A missing script makes its callers bad; the load succeeds. Returns kMemErr if memory is
-// short.
+// Looks for a missing script under these paths. If it isn't there, its callers become bad, but the load succeeds. Returns kMemErr if memory
+// is short.
 static MgErr CreateFromSearchPaths(const KQToQNLinkRef* ref, const std::vector<PathRef>& paths, OrNull<LoadState*> load)
 {
     MgErr err = kNoErr;
-    const LinkIdentity wanted = ref->Identity(), implementation = ref->Implementation();  // copied, because the reference may be deleted meanwhile
+    // Copied, because the reference may be deleted meanwhile.
+    const LinkIdentity wanted = ref->Identity(), implementation = ref->Implementation();
     for (const PathRef& path : paths)
         if (PathRef::StringsEqual(path.Name(), wanted.GetName().GetPart(0), kIgnoreCase))
             if (!CreateQuantiqLinkObj(&err, LinkIdentity::LinkIdentityFromPath(&path, wanted.GetContext()), load, implementation) && err == kMemErr)
