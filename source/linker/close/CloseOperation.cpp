@@ -250,8 +250,8 @@ void LinkObj::CloseOperation::DisposeCollected(LinkObjQueue& queue)
         if (Gexon* unit = UnitOf(object); unit && Component<IGexon>::Get().GetKQExecState(unit) == kKQReserved)
             server.DisposeKQRefList(unit);
     objects.erase(std::copy(others.begin(), others.end(), std::copy(units.begin(), units.end(), objects.begin())), objects.end());
-    // Deletes bad objects last, after they have taken their bad news back: otherwise each of the others would do so, through the whole
-    // graph.
+    // Removes bad objects first, so that they take back their bad news themselves: otherwise each of the others would do so, through the
+    // whole graph.
     std::stable_partition(objects.begin(), objects.end(), [](LinkObj* object) { return object->IsSelfBad(); });
     for (LinkObj* object : objects) {
         queue.Push(object);

@@ -34,7 +34,7 @@ LinkRef::~LinkRef()
 {
     if (HasFlags(kRefIncomplete))
         DBG_REPORT(kDWarn, "never called complete for " << m_identity);
-    if (m_inLinkTable) {  // true if a derived class's constructor has failed
+    if (m_inLinkTable) {  // true only if a derived class's constructor has failed
         RemoveFromLinkTable();
         m_refer->UnlinkMyRef(this);
     }

@@ -10,10 +10,10 @@
 #include <memory>
 #include <vector>
 
-// The last versions with these limits:
+// Versions at which the form of records changed. Up to the first two, and before the third:
 constexpr uint32_t kLastWithoutLibraryVersion = 0x08006007;  // typed records said nothing about the refee's library
 constexpr uint32_t kLastWithoutRelativeNames = 0x08502024;   // names were never relative to the refer
-constexpr uint32_t kFirstRelativeCount = 0x08602031;  // before this version, a number said how far up a name begins; now empty parts do
+constexpr uint32_t kFirstRelativeCount = 0x08602031;         // empty parts, not a number, said how far up a name begins
 
 // -- Parts of records
 
@@ -75,7 +75,8 @@ void KQLinkRefInfo::UnFlatten(JQDataReader* reader)
 
 // -- Names
 
-// Returns how many levels above its own end the refer's name is cut before the saved name is appended; 0 if the saved name is complete.
+// Returns 0 if the saved name is complete. Otherwise the saved name continues the refer's, which first loses its last parts: one less than
+// the result.
 static uint32_t ReadRelativeCount(JQDataReader* reader, QualifiedName* name)
 {
     if (reader->GetVersion() <= kLastWithoutRelativeNames)

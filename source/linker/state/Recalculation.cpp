@@ -186,7 +186,7 @@ MgErr LinkObj::ConstructAndTellReferBad(LinkObj* refer, OrNull<LinkObj*> object,
     LinkObjSet& bad = out ? *out : own;
     MgErr err = ConstructSetOfBadSubObjs(object, withSubObjs, extra, &bad);
     for (auto member = bad.begin(); !err && member != bad.end(); ++member) {
-        gGoodBadPassCount++;  // each pass has to reach all these objects again
+        gGoodBadPassCount++;  // news about each member has to reach the same objects again
         err = CodeOf([&] { return refer->HandleSubObjStateChange(*member, kLinkObjBad); });
     }
     return err;

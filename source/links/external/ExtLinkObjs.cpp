@@ -86,7 +86,8 @@ void ExtFuncToLibRef::UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::R
         name.library = fitsStill ? oldLibrary : newIdentity.FileName();
         const LinkIdentity function = LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName(MakeExtFuncName(name)), newIdentity.GetContext(), newIdentity.GetPath());
         if (function.CompareFull(m_refer->Identity()) != 0)
-            (void)m_refer->UpdateName(function, action == LinkObj::kRefsDoNotFollow ? LinkObj::kRefsFollowFlagged : action);  // reports its errors
+            // UpdateName reports its errors.
+            (void)m_refer->UpdateName(function, action == LinkObj::kRefsDoNotFollow ? LinkObj::kRefsFollowFlagged : action);
     }
     LinkRef::UpdateNameCore(newIdentity, action);
 }
