@@ -134,7 +134,7 @@ MgErr JQLibrary::CompleteCreationHead(OrNull<LoadState*> load)
     return err;
 }
 
-// Free for this use, because the rename that asks for it passes over the reference then.
+// Shares a bit with kRefRenamed: while it is set, the rename that loads the members passes over the reference.
 constexpr LinkRefFlag kRefPartialLoadDone = kRefRenamed;
 
 MgErr JQLibrary::LoadMembers(LoadState* load, QuadChar refKind)
