@@ -111,7 +111,8 @@ static OMRCGenClassMgr* FindOrAddMgr(const GMClassInfo& info, const LibraryPlace
 {
     if (OMRCGenClassMgr* const mgr = FindGenClassMgr(info.id)) {
         if (info.libraryInData.empty() && !mgr->GetRCProps()->Values().texts[1].empty())
-            SetPropsOfType(mgr, info, place);  // flattened data don't include the type's properties
+            // The former properties came from flattened data, which don't tell how a type behaves.
+            SetPropsOfType(mgr, info, place);
         return mgr;
     }
     auto made = std::make_unique<OMRCGenClassMgr>(info.id);

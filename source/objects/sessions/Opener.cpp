@@ -99,7 +99,7 @@ MgErr Opener::Open(RefObject* object, const TDR& refnumType, int32_t index, bool
     }
     if (err)
         return err;
-    if (!RefObjLookupRefnum(object, kLockIsHeld) || !object->isBusy)  // the object was deleted meanwhile, and its place may hold another one
+    if (!RefObjLookupRefnum(object, kLockIsHeld) || !object->isBusy)  // the object was deleted meanwhile; its place may hold another one
         return CloseAgain(session, kArgErr);
     err = GMRegisterSesnTDR(nullptr, session, index, &object, refnumType, m_props->GetCleanupMode(), nullptr);
     return err ? CloseAgain(session, err) : kNoErr;

@@ -75,7 +75,7 @@ void PendingCloses::Gather(const RefObject& object)
     m_areProxied = object.isProxied;
     m_events = Component<IObjMgrImports>::Get().GetUDRefnumEvents(&object);
     if (KeptDataOf(&object))
-        m_sessions[0].id = TDROMId();  // the library never opened a session with this id
+        m_sessions[0].id = TDROMId();  // the library hasn't read the data, so it has no session to close
 }
 
 MgErr PendingCloses::Close(int32_t index) const

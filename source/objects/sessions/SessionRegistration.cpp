@@ -108,7 +108,7 @@ MgErr FindOrAddObject(const OwnSession& own, const TDR& type, RefObjCase refObjC
         if (object->HasOpenSessions())
             ForgetSessions(object);
         if (IsUnnamedObj(object) && !object->isBusy)
-            RemoveRefObj(object, kLockIsHeld);  // without a refnum, the object couldn't be found again
+            RemoveRefObj(object, kLockIsHeld);  // without a name, the object could never be found again
     }
     return RefObjFindOrCreate(own.name ? *own.name : nullptr, own.refnum, type, kLockIsHeld, nullptr, gMyComputerJQContext, refObjCase);
 }
@@ -145,7 +145,7 @@ MgErr RegisterImage(OwnSession own)
     return RegisterOwn(own, info, kRefObjCaseOfClass);
 }
 
-// Registers a task of data acquisition. All tasks belong to one library, whose events are known.
+// Registers a task of data acquisition, with the procedures for its events.
 MgErr RegisterTask(const OwnSession& own)
 {
     GMClassInfo info = InfoOf(own, {});
