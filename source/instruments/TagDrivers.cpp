@@ -81,7 +81,7 @@ MgErr LoadDriverOf(ConstPStr tagClass, ConstPStr registeredAs, bool again)
     return isKnown ? LoadTagDriver(tagClass, *props, again) : kNotFoundErr;
 }
 
-// Calls the class's driver, or returns `otherwise` if it lacks the routine. Exceptions of other kinds must not pass through the driver.
+// Calls the class's driver, or returns `otherwise` if it lacks the routine. Exceptions must not pass through the driver.
 template <class... Args> MgErr Ask(OrNull<ConstPStr> tagClass, EntryPoint entryPoint, MgErr otherwise, Args... args)
 {
     const TagDriver* const driver = FindDriver(tagClass);
@@ -177,7 +177,7 @@ bool IsTagDriverTagClass(uint32_t appRef, OrNull<ConstPStr> tagClass)
     MgErr err = LoadDriverOf(tagClass, tagClass, false);
     if (err && !PStrCmp(tagClass, kTerminal) && !std::exchange(triedSampraTerminalOnce, true))
         err = LoadDriverOf(tagClass, kSampraTerminal, true);
-    if (const TagDriver* const driver = FindDriver(tagClass); !driver || !driver->library)  // another class's driver may have taken over the class since then
+    if (const TagDriver* const driver = FindDriver(tagClass); !driver || !driver->library)  // another driver may serve the class by now
         return false;
     const MgErr answer = GetTagDriverNameProvider()->GetInfo(appRef, nullptr, 0, tagClass, nullptr, 1, nullptr, nullptr);
     return !answer || answer == kNotFoundErr;

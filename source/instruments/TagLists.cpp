@@ -303,6 +303,6 @@ void TagListDepot::MarkIPForUpdate(ConstPStr address, int32_t portOrNone)
 
 void MarkTagListsForUpdate(ConstPStr address, int32_t portOrNone)
 {
-    // If this fails, the peer stays marked, and asks again.
+    // If this fails, the peer's names stay marked as current, until the peer asks again.
     (void)CodeOf([&] { TagListDepot::Instance()->MarkIPForUpdate(address, portOrNone); });
 }

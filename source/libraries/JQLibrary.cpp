@@ -134,7 +134,7 @@ MgErr JQLibrary::CompleteCreationHead(OrNull<LoadState*> load)
     return err;
 }
 
-// Shares a bit with kRefRenamed: while it is set, the rename that loads the members passes over the reference.
+// Marks references that LoadMembers has handled: the rename that causes the load passes over them.
 constexpr LinkRefFlag kRefPartialLoadDone = kRefRenamed;
 
 MgErr JQLibrary::LoadMembers(LoadState* load, QuadChar refKind)
@@ -148,7 +148,7 @@ MgErr JQLibrary::LoadMembers(LoadState* load, QuadChar refKind)
             (void)ref.Get()->LoadRefee(load);
             LinkObj* const loaded = ref.Get() ? ref.Get()->GetRefee() : nullptr;
             if (loaded && CloseOperation::GCloseOp().IsInProgress())
-                (void)loaded->Purge(0, 0);  // the library stays until the close operation ends
+                (void)loaded->Purge(0, 0);  // the member stays in memory until the close operation ends
             else if (loaded)
                 DBG_REPORT(kDWarn, "You have loaded a refee in FinishPartialLoad; no close op was in progress. It is now the callers duty to "
                                    "find all refees loaded in this recursive function and call Purge at some point. Good luck.");

@@ -49,7 +49,7 @@ MgErr FileLocator::LookForAmalgamation()
     const LinkIdentity& whole = m_amalgamation->m_original;
     if (const LinkObj* const loaded = LinkObjFindByName(whole, kLibraryLinkObjType); loaded && loaded->GetPath())
         return FollowAmalgamation(*loaded->GetPath());
-    if (LinkObjFindByNameEx(whole, kLibraryLinkObjType)) {  // a loaded library of this name keeps the amalgamation from being loaded
+    if (LinkObjFindByNameEx(whole, kLibraryLinkObjType)) {  // another loaded library of this name blocks the amalgamation
         m_amalgamationDone = true;
         return kNotFoundErr;
     }

@@ -577,8 +577,8 @@ static Gexon* LoadUnit(MgErr* err, const LinkIdentity& identity, LoadInstrumentS
     return unit;
 }
 
-// What is missing makes the unit bad; the load itself succeeds. Only a lack of memory fails it: otherwise the unit would stay bad for no
-// visible reason.
+// Loads a unit. References that can't be bound make the unit bad, but the load succeeds. It fails if memory was short: otherwise the unit
+// would stay bad for no visible reason.
 Gexon* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** filledSourceInOut, LoadState* load)
 {
     const MemoryWatch memory;

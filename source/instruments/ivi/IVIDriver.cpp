@@ -246,7 +246,7 @@ private:
     IVIStatus Cleared(const IVIPlace& place, IVIStatus status) const
     {
         if (status.code < 0)
-            (void)m_entries.clearErrorInfo(place.session);  // the session has no user who could read the explanation
+            (void)m_entries.clearErrorInfo(place.session);  // no caller reads the library's explanation
         return status;
     }
 

@@ -19,8 +19,8 @@ static int32_t GetBoolean(uint32_t session, uint32_t attribute, uint8_t* value)
     return status;
 }
 
-// Reads a number. The library writes it in its own width, which may be larger than the program's variable. On failure, the variable keeps
-// its value.
+// Reads a number. The library writes it in its own width, which may be larger than the program's variable. Bytes that it doesn't write keep
+// their values.
 static int32_t GetNumber(uint32_t session, uint32_t attribute, void* value, TDTypeCode typeCode)
 {
     const size_t size = IsBasicNumericCode(typeCode) ? size_t(NumSize(typeCode)) : sizeof(uint32_t);

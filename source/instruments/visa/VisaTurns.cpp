@@ -5,7 +5,8 @@
 #include "instruments/visa/VisaSession.h"
 #include "text/strings/StringUtils.h"
 
-// Returns the instrument's name. For a closed refnum, its own name tells the instrument. The name of a duplicate ends in a number.
+// Returns the name that leads to the instrument, which a closed refnum still has. A duplicate's own name has a number added, so its
+// original's name counts.
 static std::string NameOfInstrument(const RefObject* refnum)
 {
     const bool isDuplicate = refnum->owner && RefObjLookupRefnum(refnum->owner, kLockIsHeld);

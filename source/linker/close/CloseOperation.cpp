@@ -184,7 +184,7 @@ static void PrepareUnit(LinkObj* object)
         Units().SetBeingDisposedOf(unit, true);
 }
 
-// Tells whether an object that stays in memory needs this one. Classes that stay only as long as their values don't count.
+// Tells whether an object that stays in memory needs this one. Classes that stay only because of their values don't count.
 bool LinkObj::CloseOperation::IsNeeded(LinkObj* object)
 {
     std::vector<LinkObj*> objects = {object};
