@@ -6,10 +6,10 @@
 
 using OculAttributeFn = int32_t (*)(uint32_t session, uint32_t attribute, void* value);
 
-// Looked up by copy, so a session may end while its driver is called.
+// A session. Searches return a copy, so that the session may end while its driver is called.
 struct OCULSESN {
     uint32_t session;
-    OculAttributeFn getAttribute, setAttribute;  // null until they are needed
+    OculAttributeFn getAttribute, setAttribute;  // null until first used
 };
 
 static constinit CookieJar<OCULSESN> gOculCookieJar;
@@ -61,7 +61,7 @@ static OculAttributeFn FindAttributeFn(const char* name, ExtLib_t* driver)
     return reinterpret_cast<OculAttributeFn>(FindExternalFunc(name, driver));
 }
 
-// The driver stays loaded: its sessions may be in use anywhere.
+// Finds the functions of the session's driver. The driver is never unloaded, because its sessions may be in use anywhere.
 static MgErr Bind(const char* binding, OCULSESN* session)
 {
     const char* const file = binding + strlen(binding) + 1;

@@ -17,7 +17,7 @@ int32_t IVITagList::GetGlyph(const TagRec& record, TagTypeNumber) const { return
 std::span<const int32_t> VISATagList::EndItems() const { return kEndItems; }
 std::span<const int32_t> IVITagList::EndItems() const { return kEndItems; }
 
-// Tells the editor that somebody works.
+// Tells the editor that the engine is busy, until the end of the scope.
 class StillBusyHolder {
 public:
     StillBusyHolder() : m_before(Component<IEditor>::Get().StillBusy(1, 1)) {}
@@ -42,13 +42,14 @@ SessionEnabledTagList::SessionEnabledTagList(const CompatibilityTagInfo& info, C
 
 void SessionEnabledTagList::UpdateOpenSessions()
 {
-    m_isNew = true;  // until all is done: when memory runs out, the next update starts over
+    // Set until the list is complete: if memory runs out, the next update starts over.
+    m_isNew = true;
     std::vector<TagRec>& master = ChangeMaster();
     std::erase_if(master, [](const TagRec& record) { return !(record.flags & kTagFoundBySearch); });
     for (TagRec& record : master)
         record.flags &= ~kTagHasOpenSession;
 
-    // First the mark: a session that opens from now on counts as a change again.
+    // Sets the mark first, so that sessions that open from now on count as a new change.
     const uint32_t changes = OpenSessionChanges(m_kind);
     ModifyRefNumOpenSesnFlag(kOpenSessionsListed, m_kind);
     const RefObjKind kind = m_kind == kVISASessions ? kRefObjVisa : kRefObjIVI;
@@ -95,7 +96,7 @@ void VISATagList::Search(uint32_t managerSession)
         (void)visa.SetAttribute(managerSession, kSearchModeAttribute, 2);
 
     std::vector<TagRec> names;
-    char name[257] = {};  // ends, whatever the library writes
+    char name[257] = {};  // one byte longer than the library may write, so the text always ends
     bool more = visa.FindRsrc(managerSession, choice.expression, &found, &count, name) >= 0;
     const MgErr err = CodeOf([&] {
         for (uint32_t i = 0; more && i < count; i++) {

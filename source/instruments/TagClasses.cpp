@@ -63,7 +63,7 @@ int32_t IsVISATagClass(OrNull<ConstPStr> tagClass)
     return tagClass && (!PStrCmp(tagClass, PStrOf("\4VISA")) || !PStrCmp(tagClass, PStrOf("\20VISAOpenSessions")));
 }
 
-// *index stays without such an attribute.
+// Reads a text attribute. Leaves *index unchanged if the tag has no such attribute.
 static MgErr ReadText(JqVariant* tag, const char* name, int32_t* index)
 {
     AutoDSHandle<LStrHandle> text;
@@ -77,10 +77,10 @@ MgErr BuildCompatibilityTagInfo(OrNull<const JqVariant*> tag, CompatibilityTagIn
 {
     CompatibilityTagInfo read;
     if (tag) {
-        JqVariant* variant = const_cast<JqVariant*>(tag);  // reading changes none that exists
+        JqVariant* variant = const_cast<JqVariant*>(tag);  // reading doesn't change an existing variant
         if (JqVariantCStrGetUI32Attr(&variant, "displayFilter", &read.displayFilter))
             read.displayFilter = 0;
-        (void)ReadText(variant, "typeClass", &read.typeClass);  // what can't be read asks for nothing
+        (void)ReadText(variant, "typeClass", &read.typeClass);  // an attribute that can't be read is ignored
         (void)ReadText(variant, "subTypeClass", &read.subTypeClass);
         if (const MgErr err = ReadText(variant, "device", &read.device))
             return err;

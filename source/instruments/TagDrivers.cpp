@@ -28,7 +28,7 @@ struct TagDriver {
     ExtLib_t* library = nullptr;
     std::array<void*, kEntryPoints> procs{};
 };
-// Controls are asked about, and drivers are unloaded, on one thread at a time.
+// Needs no lock: one thread at a time asks about controls and unloads drivers.
 constinit std::vector<TagDriver> gTagDrivers;
 
 TagDriver* FindDriver(OrNull<ConstPStr> tagClass)
@@ -58,7 +58,7 @@ TagDriver* FindOrAddDriver(OrNull<ConstPStr> tagClass, bool* isNew)
     return &added;
 }
 
-// Drivers give their routines the same names, so only the one library is searched.
+// Finds the driver's routines. Searches only its own library, because all drivers use the same names.
 void Bind(TagDriver* driver, const std::string& prefix, const std::string& libraryName)
 {
     for (size_t i = 0; i < kEntryPoints; i++) {
@@ -72,7 +72,7 @@ void Bind(TagDriver* driver, const std::string& prefix, const std::string& libra
     }
 }
 
-// Types of tags are registered with the library that serves them.
+// Loads the driver of a class of tags. Types of tags are registered with the library that serves them.
 MgErr LoadDriverOf(ConstPStr tagClass, ConstPStr registeredAs, bool again)
 {
     const OMRCGenTypeProps* const props =
@@ -81,7 +81,7 @@ MgErr LoadDriverOf(ConstPStr tagClass, ConstPStr registeredAs, bool again)
     return isKnown ? LoadTagDriver(tagClass, *props, again) : kNotFoundErr;
 }
 
-// Calls the class's driver, if it has that routine. Nothing else may be thrown across it.
+// Calls the class's driver, or returns `otherwise` if it lacks the routine. Exceptions must not pass through the driver.
 template <class... Args> MgErr Ask(OrNull<ConstPStr> tagClass, EntryPoint entryPoint, MgErr otherwise, Args... args)
 {
     const TagDriver* const driver = FindDriver(tagClass);
@@ -159,7 +159,7 @@ MgErr LoadTagDriver(ConstPStr tagClass, const OMRCPropsLibraryResolver& library,
             return kNotLoadedErr;
         if (library.Load(&driver->library))
             return kNotLoadedErr;
-        // The engine can serve several classes itself.
+        // The engine itself can serve several classes, so its routines have the class's name as a prefix.
         Bind(driver, library.GetLibraryName() == "Quormex" ? driver->tagClass + "_" : "", library.GetLibraryName());
         if (driver->procs[kNames])
             return kNoErr;
@@ -177,7 +177,7 @@ bool IsTagDriverTagClass(uint32_t appRef, OrNull<ConstPStr> tagClass)
     MgErr err = LoadDriverOf(tagClass, tagClass, false);
     if (err && !PStrCmp(tagClass, kTerminal) && !std::exchange(triedSampraTerminalOnce, true))
         err = LoadDriverOf(tagClass, kSampraTerminal, true);
-    if (const TagDriver* const driver = FindDriver(tagClass); !driver || !driver->library)  // another class's may serve it since then
+    if (const TagDriver* const driver = FindDriver(tagClass); !driver || !driver->library)  // another driver may serve the class by now
         return false;
     const MgErr answer = GetTagDriverNameProvider()->GetInfo(appRef, nullptr, 0, tagClass, nullptr, 1, nullptr, nullptr);
     return !answer || answer == kNotFoundErr;

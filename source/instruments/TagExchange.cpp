@@ -18,7 +18,7 @@ namespace {
 // The texts of one block, in the order in which they are first used.
 class TextBlock {
 public:
-    // A negative number stands for no text, and stays.
+    // Returns the text's place in the block. A negative number stands for no text, and is returned unchanged.
     int32_t PlaceOf(int32_t text)
     {
         if (text < 0)
@@ -92,7 +92,7 @@ static void PutRecord(std::string* out, const TagRec& record, TextBlock* texts)
 {
     const uint32_t length = uint32_t(record.name.size());
     Put(out, length);
-    Put(out, length);  // once for the record, once as part of the text
+    Put(out, length);  // the length occurs twice: in the record, and as part of the text
     *out += record.name;
     for (int32_t text : {record.typeClass, record.subTypeClass, record.device})
         Put(out, uint32_t(texts->PlaceOf(text)));
@@ -137,7 +137,7 @@ TagList* GetRemoteTagList(const CompatibilityTagInfo& info, ConstPStr address, i
 
 namespace {
 
-// The lists remember by it who has which.
+// The peer's name, by which the lists remember what each peer has received.
 struct PeerName {
     explicit PeerName(const NCAddr& peer) : port(peer.port) { (void)NCAddrToStr(&peer, text, true); }
     uint8_t text[256] = {};

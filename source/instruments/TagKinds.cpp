@@ -1,5 +1,5 @@
-// The lists of each type of tag. Nothing on this target finds names for the types that have no list of instruments:
-// their menus hold the fixed items only.
+// The lists of each type of tag. Types without a list of instruments have menus with the fixed items only, because nothing on this target
+// finds names for them.
 #include "instruments/SessionTagLists.h"
 
 namespace {
@@ -82,7 +82,7 @@ protected:
 class MotionTagList : public DriverTagList {
 public:
     using DriverTagList::DriverTagList;
-    int32_t Master_Update(const CompatibilityTagInfo&) override { return 1; }  // nobody knows whether it changed
+    int32_t Master_Update(const CompatibilityTagInfo&) override { return 1; }  // always 1, because changes can't be detected
 
 protected:
     bool Filter_AddTo(const TagRec& record, const CompatibilityTagInfo& info, bool) const override

@@ -41,7 +41,7 @@ std::vector<TagRec>& TagList::ChangeMaster()
     return m_master;
 }
 
-// Small, so that sorting moves little; the first letters, folded, settle most comparisons.
+// The key for sorting. It is small, so that sorting moves little memory; the first letters, without their case, settle most comparisons.
 struct SortKey {
     uint32_t group;
     uint32_t letters[3];
@@ -80,7 +80,7 @@ void TagList::Master_Sort()
     for (size_t i = 0; i < keys.size(); i++) {
         if (keys[i].record == first + i)
             continue;
-        // Each record of the ring moves to its place, and leaves its own to the next.
+        // Follows a ring of records: each moves to its place, and displaces the next one.
         TagRec displaced = std::move(first[i]);
         size_t to = i;
         for (TagRec* from = keys[to].record; from != first + i; from = keys[to].record) {
@@ -120,7 +120,7 @@ int32_t TagList::CountRecordsInCategory(TagDisplayFilter mask, OrNull<int32_t*> 
     return count;
 }
 
-// -- Those that fit a request
+// -- Names that fit a request
 
 int32_t TagList::Filter_UpdateNeeded(const CompatibilityTagInfo& info, bool includeAll) const
 {
@@ -289,7 +289,7 @@ MgErr TagListDepot::GetListForInfo(OrNull<JQContext*> context, const Compatibili
             return kUnchanged;
         if (changed || found->Filter_UpdateNeeded(*info, includeAll))
             found->Filter_Build(*info, includeAll);
-        (void)found->m_servedInfos.AddIfAbsent(*info);  // only what was answered
+        (void)found->m_servedInfos.AddIfAbsent(*info);  // only requests that were answered
         return kNoErr;
     });
 }
@@ -303,5 +303,6 @@ void TagListDepot::MarkIPForUpdate(ConstPStr address, int32_t portOrNone)
 
 void MarkTagListsForUpdate(ConstPStr address, int32_t portOrNone)
 {
-    (void)CodeOf([&] { TagListDepot::Instance()->MarkIPForUpdate(address, portOrNone); });  // a peer that stays marked asks again
+    // If this fails, the peer's names stay marked as current, until the peer asks again.
+    (void)CodeOf([&] { TagListDepot::Instance()->MarkIPForUpdate(address, portOrNone); });
 }

@@ -1,4 +1,4 @@
-// Answers of the lists of names, in the forms that controls and programs want.
+// Returns the names from the lists in the forms that controls and programs need.
 #include "components/IAppServerExec.h"
 #include "context/JQContext.h"
 #include "context/JQTarget.h"
@@ -19,7 +19,7 @@ AutoDSHandle<LStrHandle> TextOf(const std::string& text)
     return handle;
 }
 
-// Variants that take the place of the caller's once all of them are there.
+// New variants, which replace the caller's when all of them are complete.
 class NewItems {
 public:
     explicit NewItems(size_t count)
@@ -57,7 +57,7 @@ std::vector<Item> ItemsOf(TagList& list, int32_t tagType)
 {
     std::vector<Item> items;
     const int32_t count = list.FilterCount(), begin = list.SpecialItemBeginSize();
-    // Without names there is nothing to separate.
+    // Leaves out separators if there are no names to separate.
     for (int32_t i = 0; i < begin; i++)
         if (const int32_t code = list.GetSpecialBeginItem(i); count || code != -1 || i + 1 < begin)
             items.push_back({"", 0, uint32_t(code)});
@@ -86,7 +86,7 @@ void GiveItems(const std::vector<Item>& from, JqVariantArray*** items)
     made.GiveTo(items);
 }
 
-// Calls give(list) with the names that fit, unless they were given before. What could not be given is asked for anew.
+// Calls give(list) with the names that fit, unless the caller has them already. If that fails, the names are requested again next time.
 template <class Give>
 MgErr GiveNames(uint32_t appRef, OrNull<ConstPStr> tagClass, OrNull<const JqVariant*> tag, int32_t flags, bool includeAll, Give give)
 {

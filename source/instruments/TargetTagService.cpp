@@ -14,7 +14,7 @@
 
 static std::string TagClassText(OrNull<ConstPStr> tagClass) { return tagClass ? StdStringFromPStr(tagClass) : std::string(); }
 
-// The list
+// -- The list of providers
 
 NameProvider* TargetTagService::FindNameProvider(uint32_t appRef, OrNull<ConstPStr> tagClass, bool search)
 {
@@ -44,7 +44,7 @@ void TargetTagService::RegisterNameProvider(uint32_t appRef, OrNull<ConstPStr> t
 void TargetTagService::RemoveContext(uint32_t appRefOrNone)
 {
     const auto isOfContext = [=](const auto& entry) { return entry.first.second == appRefOrNone; };
-    // Providers are called without the entry: they may ask for names once more.
+    // Takes each entry out of the list before calling its provider, which may ask for names again.
     for (auto entry = m_providers.begin(); (entry = std::find_if(m_providers.begin(), m_providers.end(), isOfContext)) != m_providers.end();) {
         const auto removed = m_providers.extract(entry);
         if (!removed.mapped())
@@ -56,7 +56,7 @@ void TargetTagService::RemoveContext(uint32_t appRefOrNone)
     }
 }
 
-// What is asked
+// -- Requests
 
 MgErr TargetTagService::GetIOControlNames(uint32_t appRef, ConstPStr tagClass, LStrArrayHandle* names, OrNull<JqVariantArray***> details,
                                           OrNull<const JqVariant*> filter, TagNameFlags flags, OrNull<void*> argument)
@@ -100,7 +100,7 @@ MgErr TargetTagService::DoAction(uint32_t appRef, OrNull<void*> object, TagObjec
     return provider ? provider->DoAction(appRef, object, kind, tagClass, tag, flags, in, out) : kNoProviderErr;
 }
 
-// Contexts
+// -- Contexts
 
 std::unique_ptr<ITargetTagService> NewTargetTagService() { return std::make_unique<TargetTagService>(); }
 
@@ -132,7 +132,7 @@ NameProvider* SearchNameProvider(uint32_t appRef, OrNull<ConstPStr> tagClass)
 {
     NameProvider* const provider = tagClass ? ChooseNameProvider(appRef, tagClass) : nullptr;
     if (provider)
-        (void)RegisterNameProviderForAppRef(appRef, tagClass, provider);  // who searched looks whether it is there
+        (void)RegisterNameProviderForAppRef(appRef, tagClass, provider);  // the searching code checks whether the provider is there
     return provider;
 }
 
@@ -172,7 +172,7 @@ MgErr ResolveMachineAlias(JQContext* context, LStrHandle alias, LStrHandle* mach
     const MgErr err = GetIOControlAttributesOfContext(context, kClass, alias, &attributes, nullptr, nullptr);
     const bool isKnown = !err && attributes && (*attributes)->count > 0;
     const MgErr copyErr = DSCopyHandle(machine, isKnown ? (*attributes)->elements[0] : alias);
-    (void)LStrArrayResize(&attributes, 0);  // it only frees
+    (void)LStrArrayResize(&attributes, 0);  // can't fail, because the array only shrinks
     DSDisposeHandle(attributes);
     return err ? err : copyErr;
 }
@@ -187,7 +187,7 @@ MgErr ResolveMachineAliasProgrammatic(uint32_t appRef, LStrHandle alias, LStrHan
 
 // Applications
 
-// Calls ask(class, filter), where the filter names the server.
+// Calls ask(class, filter). The filter names the server.
 template <class Ask> static MgErr AskForServer(OrNull<LStrHandle> tagClass, OrNull<LStrHandle> server, Ask ask)
 {
     uint8_t name[256];

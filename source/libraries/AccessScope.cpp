@@ -1,5 +1,5 @@
-// Who may use which item of a library. A library in another one is an item itself: whoever wants in from outside must get
-// through all of them.
+// Decides which units may use an item of a library. A nested library is itself an item of the outer one, so a caller from outside needs
+// access through all of them.
 #include "components/IUDClass.h"
 #include "core/DebugStream.h"
 #include "libraries/JQLibrary.h"
@@ -7,7 +7,7 @@
 #include "linker/graph/LinkTable.h"
 #include "units/Gexon.h"
 
-// The member of a running unit that may use everything.
+// Tells whether the caller is a running probe, which may use everything.
 static bool IsExempt(OrNull<const LinkObj*> caller)
 {
     Gexon* const unit = caller && caller->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(caller) : nullptr;
@@ -53,7 +53,7 @@ AccessResult JQLibrary::CheckPositionAccess(ItemPosition position, OrNull<const 
     }
 }
 
-// What the libraries around an object say to the caller.
+// Returns the access that the libraries around an object give the caller.
 static AccessResult CheckPlaceOf(LinkObj* object, OrNull<const LinkObj*> caller)
 {
     JQLibrary* library = nullptr;
@@ -89,7 +89,7 @@ bool JQLibrary::IsFriend(const LinkIdentity& identity) const
     };
     if (isListed(identity))
         return true;
-    // The members of a friend are friends; libraries only by themselves.
+    // The members of a friend are friends, too. A library is a friend only if it is listed itself.
     if (identity.GetName().GetNumParts() < 2 || IsLibraryFileType(PathRef::GetTypeFromExtension(identity.FileName())))
         return false;
     QualifiedName owner = identity.GetName();

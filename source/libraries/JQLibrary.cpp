@@ -38,7 +38,7 @@ void JQLibrary::LinkToContainer()
     const LinkIdentity container = LinkIdentity::LinkIdentityOrEmptyPath(name, own.GetContext(), nullptr);
     LinkRef* const ref = new SubLibToLibRef(container, this);
     m_container.Watch(ref);
-    (void)LinkRef::CompleteCreation(ref, nullptr, false);  // one that isn't there makes it bad
+    (void)LinkRef::CompleteCreation(ref, nullptr, false);  // a missing refee makes the library bad
 }
 
 MgErr JQLibrary::RemoveRecurse()
@@ -134,7 +134,8 @@ MgErr JQLibrary::CompleteCreationHead(OrNull<LoadState*> load)
     return err;
 }
 
-constexpr LinkRefFlag kRefPartialLoadDone = kRefRenamed;  // the rename that asks for it passes over the reference then
+// Marks references that LoadMembers has handled: the rename that causes the load passes over them.
+constexpr LinkRefFlag kRefPartialLoadDone = kRefRenamed;
 
 MgErr JQLibrary::LoadMembers(LoadState* load, QuadChar refKind)
 {
@@ -147,7 +148,7 @@ MgErr JQLibrary::LoadMembers(LoadState* load, QuadChar refKind)
             (void)ref.Get()->LoadRefee(load);
             LinkObj* const loaded = ref.Get() ? ref.Get()->GetRefee() : nullptr;
             if (loaded && CloseOperation::GCloseOp().IsInProgress())
-                (void)loaded->Purge(0, 0);  // it stays until the close operation ends
+                (void)loaded->Purge(0, 0);  // the member stays in memory until the close operation ends
             else if (loaded)
                 DBG_REPORT(kDWarn, "You have loaded a refee in FinishPartialLoad; no close op was in progress. It is now the callers duty to "
                                    "find all refees loaded in this recursive function and call Purge at some point. Good luck.");

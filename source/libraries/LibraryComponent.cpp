@@ -33,7 +33,7 @@ struct JQLibraryInterface : IJQLibrary {
         return JQLibrary::CheckForAccessControllingLibraryRestrictions(accessor, object);
     }
 
-    // Where the library lists the unit.
+    // Returns the scope under which the library lists the unit.
     int32_t GetScopeOfMember(OrNull<LinkObj*> object, const LinkIdentity& member) override
     {
         JQLibrary* const library = AsLibrary(object);

@@ -91,7 +91,7 @@ MgErr LibraryDataItemLinkObj::RealLinkObjNameChanging(const LinkIdentity& newIde
     });
 }
 
-// Who refers to it hears bad news after the others, and good news before them.
+// Tells bad news to the item's refers last, and good news to them first.
 MgErr LibraryDataItemLinkObj::TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnum state)
 {
     const MgErr err = state == kLinkObjBad ? AliasLinkObj::TellRefersThatSubObjStateChanged(subObj, state) : TellRefersThroughRefdBy(subObj, state);
@@ -109,7 +109,7 @@ LinkObj* FindLibraryDataItemLinkObj(MgErr* err, const LinkIdentity& dataItem, Lo
         LinkObj* const library = LoadLibraryForRef(err, LinkIdentity::LinkIdentityRenamed(dataItem, name), load);
         found = library ? LinkObjFindByName(dataItem, LibraryDataItemLinkObj::kType) : nullptr;
         if (library && !found)
-            (void)library->Purge(0, 1);  // nobody else may have wanted it
+            (void)library->Purge(0, 1);  // frees the library unless another object needs it
     });
     if (findErr)
         *err = findErr;

@@ -14,7 +14,7 @@ LibraryDocItem::~LibraryDocItem() { RemoveLinkRef(); }
 void LibraryDocItem::RemoveLinkRef()
 {
     if (LibraryLinkRef* const ref = std::exchange(m_linkRef, nullptr))
-        (void)ref->RemoveRecurse();  // which asks this item to forget it; it has
+        (void)ref->RemoveRecurse();  // asks this item to forget the reference, which it has done already
 }
 
 void LibraryDocItem::ForgetLinkRef(const LibraryLinkRef* ref)
@@ -33,7 +33,7 @@ LinkObj* LibraryDocItem::LibraryLinkObj() const { return OwningLibrary(); }
 
 MgErr LibraryDocItem::CompleteLinkRef(LoadState* load, LibraryLinkRef* ref)
 {
-    m_linkRef = ref;  // one that is merged into another tells its item
+    m_linkRef = ref;  // if the reference is merged into another, the item is told
     const LinkRefWatcher watcher(ref);
     const MgErr err = LinkRef::CompleteCreation(ref, load, false);
     if (!err && watcher.Get())
@@ -51,7 +51,7 @@ MgErr LibraryFileItem::InitLinkRef(LoadState* load, const LinkIdentity& identity
 
 LibrarySubLibItem::LibrarySubLibItem(JQLibrary* library, const _GUID& guid, Scope scopeOrNone) : LibraryDocItemOf(library, guid)
 {
-    (void)SetScope(scopeOrNone ? scopeOrNone : kPublic);  // it is in no folder yet
+    (void)SetScope(scopeOrNone ? scopeOrNone : kPublic);  // the item is in no folder yet
 }
 
 MgErr PropertyKQItem::InitLinkRef(LoadState*, const LinkIdentity& identity)
@@ -85,7 +85,7 @@ MgErr LibraryDocItem::Delete(bool loadIfMissing)
 
 MgErr LibraryAbstractKQItem::Delete(bool loadIfMissing)
 {
-    // A member that is in memory hears that it has left the library.
+    // Tells a member that is in memory that it has left the library.
     const bool isWaiting = GetLinkRef() && !GetLinkRef()->GetRefee();
     if (!isWaiting || !FindOriginalKQByIdentity(GetIdentity()))
         (void)GetKQ(loadIfMissing);

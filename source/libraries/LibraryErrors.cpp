@@ -1,4 +1,4 @@
-// Good and bad libraries: whose fault counts, and who hears of it.
+// Good and bad libraries: which errors count for a library, and which objects are told.
 #include "core/DebugStream.h"
 #include "libraries/JQLibrary.h"
 #include "libraries/LibraryRefs.h"
@@ -18,7 +18,7 @@ int32_t JQLibrary::SetSelfErrorsCORE(OrNull<LinkObjSet*> ownErrorObjs, OrNull<bo
     if (!ownErrorObjs || FindLinkRefInList(container->GetRefs(), Identity(), LibToSubLibRef::kType, false))
         return 0;
     try {
-        ownErrorObjs->insert(container);  // which doesn't list this library
+        ownErrorObjs->insert(container);  // the container is at fault, because it doesn't list this library
     } catch (const std::bad_alloc&) {
         DBG_REPORT(kDWarnInternal, "Out of memory in JQLibrary::SetSelfErrorsCORE");
     }
@@ -37,7 +37,7 @@ MgErr JQLibrary::TellOwned(QuadChar refKind, LinkObj* subObj, LinkObjBadEnum sta
     return kNoErr;
 }
 
-// Bad news goes to the library's refers first and to the libraries in it last, good news the other way.
+// Tells bad news to the library's refers first and to the libraries in it last; good news in the reverse order.
 MgErr JQLibrary::TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnum state)
 {
     const auto tellRefers = [&] { return DownLoadableLinkObj::TellRefersThatSubObjStateChanged(subObj, state); };

@@ -61,7 +61,7 @@ MgErr LibraryFolder::MoveItem(LibraryItem* item, OrNull<const LibraryItem*> afte
         return kArgErr;
     }
     if (target != source)
-        target->m_children.reserve(target->m_children.size() + 1);  // so that it cannot get lost on its way
+        target->m_children.reserve(target->m_children.size() + 1);  // first, so that the item can't be lost on the way if memory is short
     target->AddChildInOrder(source->TakeChild(item), after, append);
     return kNoErr;
 }
@@ -101,7 +101,7 @@ void LibraryFolder::ResetScope()
     PropagateScope();
 }
 
-// -- Marks. Folders of every kind are entered: the file lists anew what is in them, too.
+// -- Marks. They are set in folders of every kind, because the file also lists their contents anew.
 
 void LibraryFolder::ClearMarks()
 {

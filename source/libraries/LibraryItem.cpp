@@ -83,14 +83,14 @@ MgErr LibraryItem::LoadAttribute(const std::string& name, const JqVariant& value
         return err;
     if (scope < kPublic || scope > kCommunity)
         return kCorruptErr;
-    (void)SetScope(Scope(scope));  // in a folder with a scope the folder's counts
+    (void)SetScope(Scope(scope));  // inside a folder with a scope, the folder's scope counts
     return kNoErr;
 }
 
 MgErr LibraryItem::Delete(bool)
 {
     if (m_parent)
-        (void)m_parent->TakeChild(this);  // whose owner ends here
+        (void)m_parent->TakeChild(this);  // the returned owner is dropped, which deletes this item
     else
         delete this;
     return kNoErr;

@@ -52,11 +52,11 @@ std::string ReadContainer(IjqProjectDataItem* root, const LinkIdentity& identity
 void TakeNameFromFile(IjqProjectDataItem* root, LinkIdentity* identity)
 {
     QualifiedName name;
-    OrThrow(name.FromString(ReadContainer(root, *identity)));  // which may lie in another library itself
+    OrThrow(name.FromString(ReadContainer(root, *identity)));  // the container may itself lie in another library
     bool isPackedItself = false;
     if (PathRef packed; identity->IsInPackedLibrary() && !JQLibpDivideJQLibpPath(*identity->GetRawPath(), &packed, nullptr)) {
         isPackedItself = name.GetNumParts() == 0;
-        name.RemovePart(0);  // as the file was called before it was packed
+        name.RemovePart(0);  // the name that the file had before it was packed
         OrThrow(name.InsertPart(packed.Name(), 0));
     }
     if (!isPackedItself)
@@ -66,7 +66,7 @@ void TakeNameFromFile(IjqProjectDataItem* root, LinkIdentity* identity)
 
 // -- Documents
 
-// Hosts compare classes and packed libraries by the digest that they have themselves.
+// Returns the digest that the host has itself: by it, hosts compare classes and packed libraries.
 std::optional<MD5Digest> DigestFromHost(const LinkIdentity& identity)
 {
     const QuadChar type = PathRef::GetTypeFromExtension(identity.FileName());
@@ -96,7 +96,7 @@ MgErr OpenDocumentFile(LinkIdentity* identity, LoadState* load, const LibraryLoa
     if (locator.LocateFile())
         return kNotFoundErr;
     const LinkIdentity found = locator.GetIdentity();
-    XMLFileLocator second(found, fileType, load);  // another locator only knows where the file is, this one has it
+    XMLFileLocator second(found, fileType, load);  // the caller's locator only knows where the file is; this one also has its contents
     if (options.locator && second.LocateFile())
         return kNotFoundErr;
     XMLFileLocator& source = options.locator ? second : first;
@@ -161,11 +161,11 @@ MgErr FillLibrary(JQLibrary* library, IjqProjectDataItem* root, LoadState* load,
         return cancelledOr(err);
     for (const LinkRefWatcher& ref : WatchRefs(library->GetRefs(), SubLibToLibRef::kType))
         if (ref.Get())
-            (void)ref.Get()->LoadRefee(load);  // a nested library brings its container
+            (void)ref.Get()->LoadRefee(load);  // a nested library loads its container
     return cancelledOr(kNoErr);
 }
 
-// All that a packed library's own file has brought, and the library behind it.
+// Returns all objects that a packed library's file has brought, followed by the library itself.
 std::vector<LinkObjWatcher> WithMembers(LinkObj* library)
 {
     std::vector<LinkObjWatcher> objects;
@@ -214,7 +214,8 @@ LinkObj* FindLoaded(const LinkIdentity& identity)
     return byName ? byName : LinkObjFindByNameEx(identity, kLibraryLinkObjType);
 }
 
-// The packed library that holds the identity comes first. True: that settled it.
+// Loads the packed library that holds the identity, if it isn't loaded yet. Returns true if that has settled the search, with `found` or
+// `err` set.
 bool LoadThroughPackedLibrary(MgErr* err, const LinkIdentity& identity, LoadState* load, LinkObjWatcher* made, LinkObj** found)
 {
     PathRef file;
@@ -247,7 +248,7 @@ LinkObj* LoadFromFile(MgErr* err, const LinkIdentity& wanted, LoadState* load, c
     const MemoryWatch memory;
     LinkIdentity identity = wanted;
     const auto noteFailure = [&] {
-        if (!memory.WasShort())  // else the file may be sound, and who comes next may have more
+        if (!memory.WasShort())  // otherwise the file may be sound, and the next load may have more memory
             load->failedFiles.AddPath(identity.GetPath());
     };
     LibraryDocument source;
@@ -306,7 +307,7 @@ void DiscardLibrary(LinkObj* library)
     }
     for (const LinkObjWatcher& object : needed)
         if (object.Get())
-            (void)object.Get()->Purge(0, 0);  // unless others need it, too
+            (void)object.Get()->Purge(0, 0);  // they stay if other objects need them
 }
 
 LinkObj* LoadLibraryForRef(MgErr* err, const LinkIdentity& identity, LoadState* load, const LibraryLoadOptions& options)
@@ -319,12 +320,13 @@ LinkObj* LoadLibraryForRef(MgErr* err, const LinkIdentity& identity, LoadState* 
     if (!all.made)
         all.made = &made;
     const MgErr thrown = CodeOf([&] {
-        const LinkIdentity wanted = identity;  // the caller's may be renamed meanwhile
+        const LinkIdentity wanted = identity;  // copied, because the caller's identity may be renamed meanwhile
         const AutoCloseOperation close;
         const RegisterLoadInProgress registration(load, !options.rec);
         found.Watch(FindOrLoad(err, wanted, load, all));
         if (found.Get())
-            found.Get()->AdjustPurgeability(false);  // a member that failed has given it back, and the caller hasn't got it yet
+            // A member that failed has released the library, and the caller doesn't hold it yet.
+            found.Get()->AdjustPurgeability(false);
     });
     if (thrown)
         *err = thrown;
@@ -349,6 +351,7 @@ MgErr LoadPackedLibraryFor(const LinkIdentity& packed, LoadState* load, const st
     if (err || !library)
         return err ? err : kNotFoundErr;
     if (!isThere())
-        (void)library->Purge(0, 1);  // nobody else may have wanted it, and its file may be replaced by a better one
+        // Frees the library unless another object needs it, because a better file may replace this one.
+        (void)library->Purge(0, 1);
     return kNoErr;
 }

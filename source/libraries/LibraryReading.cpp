@@ -1,4 +1,4 @@
-// How a library and its items come out of a project document.
+// Reads a library and its items from a project document.
 #include "context/IPaths.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
@@ -28,7 +28,8 @@ static std::string TextOfWide(OrNull<const char16_t*> text)
     return narrow.CStr() ? narrow.CStr() : "";
 }
 
-// One that cannot be read says nothing. Without memory nobody knows what it says: it may be the one that makes an item private.
+// Reads one property. A property that can't be read is ignored, except when memory is short: it might be the one that makes an item
+// private.
 static MgErr LoadProperty(LibraryItem* item, IjqProjectPropertyBag* bag, const std::string& name, OrNull<ReadLibLinkInfoRec*> rec)
 {
     JqVariant* read = nullptr;
@@ -76,7 +77,7 @@ MgErr ReadAgainFromProjectItem(LibraryItem* item, IjqProjectDataItem* data)
     item->SetMarked(true);
     const MgErr err = LoadAttributesFromProjectItem(item, data, nullptr);
     if (err)
-        (void)item->SetScope(scope);  // what was private stays so
+        (void)item->SetScope(scope);  // private items stay private
     item->ResetScope();
     return err;
 }
@@ -134,8 +135,8 @@ MgErr JQLibrary::ReadContainerPath(const std::string& textOrNone)
 
 struct JQLibrary::Attribute {
     const char* key;
-    uint32_t lastVersion;  // of the file; in later ones the key means nothing here
-    bool onlyFull;         // passed over while only links are read
+    uint32_t lastVersion;  // last file version in which the key has this meaning
+    bool onlyFull;  // ignored while only links are read
     MgErr (*read)(JQLibrary* library, const std::string& text);
 };
 constexpr uint32_t kAllVersions = 0xFFFFFFFF;
@@ -311,7 +312,7 @@ public:
         return ForEachChild(parent, [&](IjqProjectDataItem* child) { return ReadItem(folder, child); });
     }
 
-    // Friends that the file lists no more.
+    // Removes friends that the file no longer lists.
     void DropOldFriends()
     {
         for (const LinkRefWatcher& ref : WatchRefs(m_library->GetRefs(), LibToFriendRef::kType))
@@ -355,7 +356,7 @@ private:
         return err || !added ? err : static_cast<LibraryFolder*>(added)->ContentsRead(m_load);
     }
 
-    // The URL leads to the file, or, for an item with a path as its name, to a place beside it.
+    // Finds the item's file by its URL. For an item whose name is a path, the URL leads to a place beside the file.
     MgErr FindPath(IjqProjectDataItem* data, const std::string& name, PathRef* path) const
     {
         OwnedText url;
@@ -395,7 +396,8 @@ private:
         return LinkIdentity::LinkIdentityOrEmptyPath(NameInLibrary(name, fileName), m_library->Identity().GetContext(), isAbsolute ? &facts.path : nullptr);
     }
 
-    // Libraries may have thousands of items; those of one last part share a bucket.
+    // Tells whether the library lists the identity. There may be thousands of items, so they are sorted into buckets by the last part of
+    // their names.
     bool IsListed(const LinkIdentity& identity) const
     {
         for (LinkRef* const ref : gBuckets[identity.GetBucket()].refs)
@@ -405,7 +407,8 @@ private:
         return false;
     }
 
-    // A reference that has found its member knows the place of that, which needn't be the one in the library's file.
+    // Finds the item that a reloaded library had before. A reference that has found its member knows the member's real place, which may
+    // differ from that in the library's file.
     LibraryDocItem* FindItemOfReload(const LinkIdentity& identity) const
     {
         LibraryDocItem* elsewhere = nullptr;
@@ -426,7 +429,7 @@ private:
     {
         const PathRef own(m_library->Identity().GetPath());
         if (IsSamePlace(m_containerPath, facts.path) || IsSamePlace(own, facts.path))
-            return kCorruptErr;  // a library never holds itself
+            return kCorruptErr;  // a library can't contain itself
         const LinkIdentity identity = m_library->AdaptItemIdentity(IdentityOf(folder, facts, type), type);
         if (m_reload) {
             if (LibraryDocItem* const item = FindItemOfReload(identity)) {
@@ -505,7 +508,7 @@ MgErr JQLibrary::LoadAll(IjqProjectDataItem* root, bool reload, LoadState* load,
         if (!err && reload) {
             m_contents.DeleteUnmarked();
             reader.DropOldFriends();
-            (void)TellRefersIChanged();  // units that are no members any more are bad
+            (void)TellRefersIChanged();  // units that are no longer members become bad
             (void)TellRefersMyAccessScopeChanged();
         }
         return err;

@@ -59,7 +59,7 @@ bool LibraryLinkRef::MembersMayLeaveMemory() const
 MgErr LibraryLinkRef::FollowLibrary(const LinkIdentity& newLibrary)
 {
     ScopedLoadState load(Identity(), LoadStateFlags::kNone, true, 0, gLoadState);
-    (void)LoadRefee(load.Get());  // a refee in memory follows by itself
+    (void)LoadRefee(load.Get());  // a refee in memory is bound without further help
     if (GetRefee())
         return kNoErr;
     return CodeOf([&] {
@@ -82,7 +82,7 @@ int32_t LibToFileRef::LinkObjMatch(LinkObj* object, OrNull<LoadState*>) const { 
 void LibToMemberRef::UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action)
 {
     if (GetRefee() && !GetRefer()->Identity().IsOwnerOf(newIdentity, true))
-        (void)ChangeRefee(nullptr);  // it has left the library
+        (void)ChangeRefee(nullptr);  // the member has left the library
     else
         LibraryLinkRef::UpdateNameCore(newIdentity, action);
 }
@@ -117,7 +117,7 @@ MgErr LibToAbstractKQRef::PossiblyLoadRefeeIfReferComplete(LoadState* load)
     if (!MayLoadNow())
         return kNoErr;
     if (HasNoPlace(Identity()) || (Identity().IsInPackedLibrary() && !InheritsFrom(kAnyMemberRef)))
-        (void)LoadRefee(load);  // a missing member is the refee's own trouble
+        (void)LoadRefee(load);  // a missing member is an error of the refee, not of this reference
     return kNoErr;
 }
 
@@ -197,7 +197,7 @@ MgErr ToContainerRef::LoadLibrary(LoadState* load, LinkObj** library)
     return err;
 }
 
-// -- ... of a unit
+// -- To the library that contains a unit
 
 static bool TakesLibraryFromItsName(const Gexon* unit) { return bool(unit->m_persistFlags2 & kKQClassPrivateData); }
 
@@ -234,7 +234,7 @@ MgErr KQToLibRef::RefeeChanged()
     return kNoErr;
 }
 
-// A unit's own callees may depend on which library it is in.
+// Updates the unit's own callees, too: their access may depend on the library that the unit is in.
 MgErr KQToLibRef::RefeeAccessScopeChanged()
 {
     (void)m_unit->TellRefersMyAccessScopeChanged();
@@ -265,7 +265,7 @@ void KQToLibRef::UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferA
     editor.SetTitles(unit);
 }
 
-// -- ... of a nested library
+// -- To the library that contains a nested library
 
 MgErr SubLibToLibRef::PatchCore(OrNull<LinkObj*> newRefee)
 {
@@ -297,7 +297,7 @@ void SubLibToLibRef::UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::Re
 
 // -- Saved with units
 
-// The private data of a class belongs to the class, whatever its file says.
+// Finds the library by the unit's name. The private data of a class belongs to the class, whatever its file says.
 static LinkIdentity LibraryByName(const LinkIdentity& unit)
 {
     QualifiedName name = unit.GetName();
@@ -314,7 +314,8 @@ static MgErr FindLibraryOf(KQLinkObj& unit, const BasicLinkSaveInfo& saved, Link
         return kNoErr;
     }
     if (identity.IsInPackedLibrary() && !saved.name.Equals(LibraryByName(identity).GetName()))
-        return kCorruptErr;  // the packed library would keep the unit, but not the unit its library: both would stay for ever
+        // The packed library would hold the unit, but the unit wouldn't hold its library, so neither could ever be deleted.
+        return kCorruptErr;
     *library = LinkIdentity::LinkIdentityOrEmptyPath(saved.name, identity.GetContext(), &saved.path);
     return kNoErr;
 }

@@ -12,14 +12,14 @@
 
 // -- References of data spaces
 
-// Places are found by the refee's name alone.
+// Drops the path: places in data spaces are found by the refee's name alone.
 static LinkIdentity RefeeWithoutPath(const BasicLinkSaveInfo& info, const LinkObj* refer)
 {
     return LinkIdentity::LinkIdentityOrEmptyPath(info.name, refer->Identity().GetContext(), nullptr);
 }
 
-// One reference for each refee. Offsets of a second record join those of the first. Null: loading the refee has shown that
-// another one leads there.
+// Makes one reference for each refee. A second record for a refee adds its offsets to the first reference. Sets `ref` to null if loading
+// the refee has shown that another reference leads to it.
 template <class Ref, class Prepare = void (*)(Ref*)>
 static MgErr MakeOrMerge(Ref** ref, const LinkIdentity& refee, LinkObj* refer, const GenericList<int32_t>& offsets, OrNull<LoadState*> load,
                          Prepare prepare = [](Ref*) {})
@@ -76,7 +76,7 @@ static MgErr DSToCallByRefLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer,
     return MakeOrMerge(&ref, LinkIdentity::LinkIdentityOrEmptyPath(info.name, refer->Identity().GetContext(), &info.path), refer, info.offsets, load);
 }
 
-// What cannot be found makes the unit bad, not the load.
+// Marks the unit as bad if the refee can't be found. The load itself succeeds.
 static void MarkIfMissing(OrNull<const LinkObj*> refer, OrNull<const LinkRef*> ref)
 {
     if (Gexon* const unit = GetKQFromLinkObj(refer); unit && ref && !ref->GetRefee() && !unit->IsBad())
@@ -133,7 +133,7 @@ static bool IsSkipped(QuadChar kind, const KQLinkObj* refer)
     return (kind == kPolyRef && refer->GetKQ()->m_persistFlags1 & kKQNoDiagram) || (kind == kControlRef && DoesNotLinkTypedefs());
 }
 
-// A reference that cannot be completed goes on waiting for its refee.
+// Reads a reference. If it can't be completed, it waits for its refee.
 template <QuadChar kind> static MgErr KQToKQLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, OrNull<LoadState*> load)
 {
     KQToInlineSigSaveInfo info(kind);
@@ -161,13 +161,13 @@ static MgErr KQToStaticKQLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, 
     if (err)
         return err;
     LinkIdentity refee = LinkIdentity::LinkIdentityOrEmptyPath(info.name, own.GetContext(), &info.path);
-    if (own.CompareIgnoringPath(refee) == 0 && own.CompareLastPart(refee) != 0)  // itself, as it was elsewhere
+    if (own.CompareIgnoringPath(refee) == 0 && own.CompareLastPart(refee) != 0)  // the unit itself, under its former path
         err = refee.SetPathOrEmpty(own.GetPath());
     if (err)
         return err;
     if (LinkRef* const found = FindLinkRefInList(refer->GetRefs(), refee, info.kind, false))
         ReportRedundantLinkRef(refer, found);
-    else  // without memory for more it waits
+    else  // if memory is short, the reference waits
         (void)LinkRef::CompleteCreation(new KQToStaticKQLinkRef(refee, static_cast<KQLinkObj*>(refer), info.type, info.info,
                                                                   KQToStaticKQLinkRef::StaticFlags(info.staticFlags)), load, false);
     return kNoErr;

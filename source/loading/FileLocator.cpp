@@ -35,7 +35,7 @@ FileLocator::FileLocator(const LinkIdentity& identity, WantedFileType fileTypeOr
 
 FileLocator::~FileLocator() = default;
 
-// -- Pieces of an amalgamation lie wherever that lies
+// -- Pieces of an amalgamation, which lie in its file
 
 MgErr FileLocator::FollowAmalgamation(const PathRef& path)
 {
@@ -49,7 +49,7 @@ MgErr FileLocator::LookForAmalgamation()
     const LinkIdentity& whole = m_amalgamation->m_original;
     if (const LinkObj* const loaded = LinkObjFindByName(whole, kLibraryLinkObjType); loaded && loaded->GetPath())
         return FollowAmalgamation(*loaded->GetPath());
-    if (LinkObjFindByNameEx(whole, kLibraryLinkObjType)) {  // another one of that name keeps it from being loaded
+    if (LinkObjFindByNameEx(whole, kLibraryLinkObjType)) {  // another loaded library of this name blocks the amalgamation
         m_amalgamationDone = true;
         return kNotFoundErr;
     }
@@ -67,7 +67,7 @@ MgErr FileLocator::SearchForAmalgamation()
     return err ? err : CheckFile(false);
 }
 
-// -- Where the path says
+// -- At the path of the identity
 
 MgErr FileLocator::TryPath(const PathRef& path, bool isExpectedPlace, NameOfPath name)
 {
@@ -76,7 +76,7 @@ MgErr FileLocator::TryPath(const PathRef& path, bool isExpectedPlace, NameOfPath
     return CheckFile(isExpectedPlace);
 }
 
-// With the folders of each chain of the identity's target in turn, until the work answers something else than "not found".
+// Calls `work` with the folders of each chain of the identity's target in turn, until it returns something other than "not found".
 template <class Work> static MgErr ForEachMeaning(const PathRef& path, OrNull<JQContext*> context, Work work)
 {
     IPaths& paths = Component<IPaths>::Get();
@@ -93,7 +93,7 @@ template <class Work> static MgErr ForEachMeaning(const PathRef& path, OrNull<JQ
     }
 }
 
-// Applications that end by themselves carry their units in the file that they were started from, all in one place.
+// Applications that end by themselves carry all their units in the file that they were started from.
 MgErr FileLocator::LookInBoundFile()
 {
     JQContext* const context = m_original.GetContext();
@@ -118,7 +118,7 @@ MgErr FileLocator::LookForFile()
     return ForEachMeaning(expected, m_original.GetContext(), [this](const PathRef& path) { return TryPath(path, true); });
 }
 
-// -- Elsewhere
+// -- In other folders
 
 MgErr FileLocator::TryIn(const PathRef& folder, bool isExpectedPlace)
 {
@@ -141,7 +141,7 @@ MgErr FileLocator::AskSearchProgress(const PathRef& folder)
 MgErr FileLocator::SearchDirectoryTree(const PathRef& folder)
 {
     if (folder.Depth() == 0)
-        return kNotFoundErr;  // all that the target has
+        return kNotFoundErr;  // the target has no other units
     if (const MgErr err = AskSearchProgress(folder))
         return err;
     const FileId id = FGetFileId(&folder);
@@ -180,7 +180,7 @@ MgErr FileLocator::SearchEntries(const PathRef& folder)
 
 MgErr FileLocator::TryCaseCorrectedPath()
 {
-    PathRef path = *m_identity.GetRawPath();  // a real one, where the original has a folder's symbol
+    PathRef path = *m_identity.GetRawPath();  // the real path; the original's may have a symbol in place of a folder
     return FindPathCaseInsensitive(&path) ? TryPath(path, true, kNameFollowsPath) : kNotFoundErr;
 }
 
@@ -197,7 +197,7 @@ MgErr FileLocator::SearchInside(const PathRef& container)
     return PathRef::HasExtensionOfType(container.Name(), kInArchive) ? TryIn(container) : kNotFoundErr;
 }
 
-// Units of a library mostly lie around its file, those of a packed one in it and nowhere else.
+// Searches where the unit's library is: mostly around the library's file, but for packed libraries only inside it.
 MgErr FileLocator::SearchOwner()
 {
     QualifiedName owner = m_original.GetName();
@@ -209,11 +209,11 @@ MgErr FileLocator::SearchOwner()
         return kNotFoundErr;
     if (!library->IsJQLibp() && !library->Identity().IsInPackedLibrary())
         return SearchDirectoryTree(library->GetPath()->Parent());
-    m_load->flags.Set(LoadStateFlags::kNoSearch);  // the rest of the load doesn't look further, either
+    m_load->flags.Set(LoadStateFlags::kNoSearch);  // the rest of this load doesn't search further either
     return TryMemberOf(library->IsJQLibp() ? *library->GetPath() : library->Identity().GetPackedLibraryPath());
 }
 
-// Archives stand for folders here, and so do the folders in them.
+// Searches one folder of the search path. Archives, and folders inside them, count as folders.
 MgErr FileLocator::SearchFolder(const PathRef& entry)
 {
     const bool withAllBelow = entry.Depth() > 0 && entry.Name() == "*";
@@ -228,7 +228,7 @@ MgErr FileLocator::SearchPath(const PathRef& entry)
     const std::list<PathRef> found = m_load->foundFolders;
     for (PathRef folder : found) {
         if (entry.Depth() > 1)
-            folder.Append(entry.Name());  // "*": with all folders below
+            folder.Append(entry.Name());  // "*": includes all subfolders
         if (const MgErr err = SearchFolder(folder); err != kNotFoundErr)
             return err;
     }
@@ -251,7 +251,7 @@ MgErr FileLocator::SearchForFile()
     return err;
 }
 
-// -- All of it
+// -- The whole search
 
 MgErr FileLocator::AskProgress()
 {
@@ -271,16 +271,16 @@ bool FileLocator::WasMissedBefore() const
             (m_amalgamation && m_load->missingFiles.Contains(m_amalgamation->m_original.GetName())));
 }
 
-// Disks find a file whatever the case of its name; whoever shows the path, or saves it, wants it as it is written there.
+// Disks find a file whatever the case of its name. The path takes the spelling on the disk, because it may be shown or saved.
 void FileLocator::CorrectCapitals()
 {
     static const bool isOn = ReadSetting("CorrectLinkerPathCapitalization");
     PathRef path = *m_identity.GetRawPath();
     if (isOn && FCorrectCase(&path))
-        (void)m_identity.SetPath(&path, kNameFollowsPath);  // else it stays as it is
+        (void)m_identity.SetPath(&path, kNameFollowsPath);  // on failure the path keeps its spelling
 }
 
-// The rest of the load finds the file at once, or doesn't look for it again.
+// Notes the result, so that the rest of the load finds the file at once, or doesn't search for it again.
 void FileLocator::NoteResult(MgErr err)
 {
     if (m_amalgamation)
@@ -298,7 +298,8 @@ void FileLocator::NoteResult(MgErr err)
     CorrectCapitals();
 }
 
-// Many steps take what they have no memory to look at for missing. Then nothing is known, also if another file was found.
+// Many steps report a place as missing when they have no memory to look there. The search then proves nothing, even if it found another
+// file.
 MgErr FileLocator::LocateFile()
 {
     const MemoryWatch memory;
@@ -321,14 +322,14 @@ MgErr FileLocator::LocateFile()
     return memory.WasShort() ? kMemErr : result;
 }
 
-// -- The name that the file gives
+// -- The name in the file
 
 MgErr FileLocator::TakeNameInFile(LinkIdentity named, bool mayHaveOtherName)
 {
     const bool belongsToNobody = named.GetName().GetNumParts() == 1;
-    if (belongsToNobody && m_identity.GetFileState() == kFileInPackedLibrary)  // its library would never leave memory
+    if (belongsToNobody && m_identity.GetFileState() == kFileInPackedLibrary)  // its library would never be unloaded
         return mayHaveOtherName ? kCorruptErr : kNotFoundErr;
-    if (!belongsToNobody)  // files keep the names that others had when they were saved
+    if (!belongsToNobody)  // files keep the names that libraries and owners had when the file was saved
         for (const auto takeNameOfToday : {NormalizePieceIdentityForFile, NormalizeInstanceIdentityForFile, JQLibpFixIdentityName})
             if (const MgErr err = takeNameOfToday(&named))
                 return err;

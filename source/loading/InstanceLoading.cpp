@@ -49,7 +49,7 @@ static MgErr OpenFromFile(LoadInstrumentSource* owner, const std::string& name, 
     return OpenInstanceSourceByName(owner, InstanceKQTable(owner, &version), name, source);
 }
 
-// A host sends units that are nested in another one with those that are nested in them, and not the outer one.
+// Opens a nested unit from what a host has sent. The host sends nested units along with the units inside them, but without the outer one.
 static bool OpenFromDownload(const std::string& name, LoadInstrumentSource** source)
 {
     LoadInstrumentSource* const download = Component<IRTProtocol>::Get().GetRTDownloadKQRf();
@@ -58,7 +58,7 @@ static bool OpenFromDownload(const std::string& name, LoadInstrumentSource** sou
 
 static LocaterResult OpenNestedOwner(LinkIdentity* identity, LoadInstrumentSource** source, LoadState* load);
 
-// ownerFile is null unless the owner's file is open already; then result says how it was found.
+// `ownerFile` is null unless the owner's file is open already; `result` then says how that file was found.
 static LocaterResult OpenFromOwner(LinkIdentity* identity, OrNull<LoadInstrumentSource*> ownerFile, LocaterResult result,
                                    LoadInstrumentSource** source, LoadState* load)
 {
@@ -91,7 +91,7 @@ static LocaterResult OpenFromOwner(LinkIdentity* identity, OrNull<LoadInstrument
     return result;
 }
 
-// From the outermost owner inwards: a damaged file may name thousands, and the first that is missing ends the search.
+// Searches from the outermost owner inwards and stops at the first that is missing, because a damaged file may name thousands.
 static LocaterResult OpenNestedOwner(LinkIdentity* identity, LoadInstrumentSource** source, LoadState* load)
 {
     QualifiedName name = identity->GetName();
@@ -124,7 +124,7 @@ static LocaterResult OpenNestedOwner(LinkIdentity* identity, LoadInstrumentSourc
 
 LocaterResult OpenInstanceKQSource(LinkIdentity* identityInOut, LoadInstrumentSource** source, LoadState* load)
 {
-    if (!IsEmbeddedInstanceIdentity(*identityInOut))  // older files named instances in another way
+    if (!IsEmbeddedInstanceIdentity(*identityInOut))  // older files named instances differently
         return ParseUniqueInstanceName(identityInOut->SimpleName(), nullptr, nullptr) ? LoadState::kLocaterCleared : LoadState::kLocaterNotRun;
     return OpenFromOwner(identityInOut, nullptr, LoadState::kLocaterCleared, source, load);
 }
@@ -177,7 +177,7 @@ MgErr RemoveInstanceExtractionFiles()
             PathRef file = folder;
             file.Append(entry.name);
             if (entry.flags & kListedFile && entry.name.starts_with("instextr") && entry.name.ends_with(".kq"))
-                (void)FRemove(&file);  // another time
+                (void)FRemove(&file);  // if this fails, the file is deleted another time
         }
     });
 }

@@ -27,7 +27,7 @@ bool IsKQTemplateFileName(const PathRef& path)
     return type == MakeQuadChar("sQCC") || type == MakeQuadChar("sKQN");
 }
 
-// Some units lie in the file of another one, or of their class.
+// Opens the file that holds the unit, which may be the file of another unit or of its class.
 static MgErr OpenSource(const LinkIdentity& unit, LoadInstrumentSource** source)
 {
     const MgErr err = OpenKQFileSourceAtPath(source, unit, true);
@@ -56,7 +56,7 @@ template <class Read> static MgErr ReadFromFile(const PathRef& path, JQContext* 
     return CodeOf([&] { return ReadFromUnit(LinkIdentity::LinkIdentityFromPath(&path, context), read); });
 }
 
-// The resource's bytes, if it has as many.
+// Reads `size` bytes of a resource. Fails if the resource is shorter.
 static MgErr ReadBytes(LoadInstrumentSource* source, QuadChar type, uint32_t offset, void* out, uint32_t size)
 {
     UHandle data = nullptr;
@@ -131,7 +131,7 @@ MgErr GetKQSignaturesFromFile(const PathRef& path, JQGuidType* first, OrNull<JQG
     return isInstance ? CodeOf([&] { return ReadFromUnit(InstanceAt(path), read); }) : ReadFromFile(path, gMyComputerJQContext, read);
 }
 
-// Empty when there is none.
+// Returns an empty text if the resource is missing.
 static std::string ReadText(LoadInstrumentSource* source, QuadChar type, uint32_t countSize)
 {
     UHandle data = nullptr;

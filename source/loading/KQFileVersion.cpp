@@ -3,7 +3,7 @@
 #include "files/resources/RFReader.h"
 #include "types/core/variants/DataVersion.h"
 
-// The word at that place of a resource; kCorruptErr when it is shorter.
+// Reads the word at `offset` in a resource. Returns kCorruptErr if the resource is too short.
 static MgErr ReadWord(int32_t resFile, QuadChar type, int32_t resID, uint32_t offset, uint32_t* word)
 {
     const uint8_t* data = nullptr;

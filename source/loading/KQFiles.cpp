@@ -52,7 +52,7 @@ LoadState::LocaterResult LocateKQSourceWithoutSearch(const LinkIdentity& identit
     return locator.LocaterResults();
 }
 
-// On the disk, in a container, or in memory only.
+// Tells whether the "folder" is a class library, which may lie on the disk, in a container, or only in memory.
 static bool IsClassLibrary(const PathRef& folder)
 {
     return PathRef::GetTypeFromExtension(folder.Name()) == MakeQuadChar("CLIB") && !folder.IsDirectory();
@@ -102,9 +102,9 @@ MgErr GetKQFileType(const LinkIdentity& identity, WantedFileType wantedOrAny, Or
     return IsAcceptableFileType(type, wantedOrAny, true) ? kNoErr : kNotResourceFileErr;
 }
 
-// -- Names in another case
+// -- Names that differ in case
 
-// The entry that the name means: one of just that name, or the only one that differs by its case. Null: none, or several.
+// Returns the entry with exactly that name, or else the only one that differs in case. Returns null if there is none, or several.
 static const FolderEntry* FindEntry(const std::vector<FolderEntry>& entries, const std::string& name)
 {
     const FolderEntry* found = nullptr;
@@ -120,7 +120,7 @@ static const FolderEntry* FindEntry(const std::vector<FolderEntry>& entries, con
     return found;
 }
 
-// Of a folder, or of an archive that stands for one.
+// Lists a folder, or an archive that stands for one.
 static MgErr ListPlace(const PathRef& place, std::vector<FolderEntry>* entries)
 {
     if (!place.IsFile())

@@ -21,7 +21,7 @@ static void ReleaseKQLoadSource(LoadInstrumentSource** source, OrNull<Gexon*> un
 {
     if (!*source || !(force || !load->flags.Has(LoadStateFlags::kDoNotCloseKQRF)))
         return;
-    // A unit that was there already may still be loading from a source of its own.
+    // A unit that was already in memory may still be loading from a source of its own.
     Gexon* const reader = unit && unit->m_loadSource == *source ? unit : nullptr;
     (void)std::exchange(*source, nullptr)->Close(reader);  // it was only read
 }
@@ -32,7 +32,7 @@ static Gexon* FindLoadedKQ(const LinkIdentity& identity)
     return original ? original : FindKQByIdentity(identity);
 }
 
-// The identity gets the name that the unit has in its file.
+// Finds the unit's source. The identity takes the name that the unit has in its file.
 static MgErr FindSource(LinkIdentity* identity, LoadInstrumentSource** source, LoadState* load)
 {
     load->locaterResult = LocateKQSource(identity, source, load);
@@ -55,12 +55,12 @@ static MgErr LoadFrom(const LinkIdentity& identity, LoadState* load, Gexon** uni
         load->locaterResult = samePath ? LoadState::kFoundWhereExpected : LoadState::kFoundBySearching;
         load->NoteOtherFile(identity, loaded->m_identity);
         *unit = loaded;
-        return loaded->m_linkObj ? (void)loaded->m_linkObj->Resolve(load), kNoErr : kNoErr;  // what waits for it may go on waiting
+        return loaded->m_linkObj ? (void)loaded->m_linkObj->Resolve(load), kNoErr : kNoErr;  // references that can't be bound yet wait
     }
     MgErr err = kNoErr;
     *unit = LoadInstrument(&err, identity, source, load);
     if (err == kMemErr)
-        load->cancelled = 1;  // what is still missing would lack it, too. The file may be sound, and the next load may have more
+        load->cancelled = 1;  // later units would lack memory too. The file may be sound, and the next load may have more memory
     else if (err)
         load->failedFiles.AddPath(identity.GetPath());
     load->locaterResult = LoadState::LocaterResult(located);
@@ -76,7 +76,8 @@ MgErr CoreInstLoad(LinkIdentity identity, LoadState* load, Gexon** unit, OrNull<
     const bool openedHere = !*source;
     if (!openedHere && !load->flags.Has(LoadStateFlags::kDoNotCloseKQRF))
         DBG_REPORT(kDWarn, "why are we using this combination");
-    const MgErr err = CodeOf([&]() -> MgErr {  // whatever it lacks memory for, the source is closed
+    // The source is closed even if there is no memory for a step.
+    const MgErr err = CodeOf([&]() -> MgErr {
         if (FIsAPathOfType(identity.GetRawPath(), kRelPathCode) || (openedHere && !FIsAbsPath(identity.GetPath())))
             return kNotFoundErr;
         if (openedHere) {
@@ -94,9 +95,9 @@ MgErr CoreInstLoad(LinkIdentity identity, LoadState* load, Gexon** unit, OrNull<
     return err;
 }
 
-// -- Found or loaded
+// -- Finding or loading
 
-// A unit that was made of a template, and those that came with it, get names of their own.
+// Gives new names to a unit that was made from a template, and to the units that came with it.
 static void NameNewTemplates(const Gexon* unit)
 {
     if (gTemplate != kInstantiatingTemplate || !(unit->m_persistFlags2 & kKQTemplate))
@@ -109,7 +110,7 @@ void AlertAboutOpening(OpeningText entry)
 {
     constexpr int32_t kOpeningTexts = 14545;
     uint8_t text[256] = {};
-    (void)RGetIndString(gRsrcFiles[0], text, kOpeningTexts, entry);  // empty after an error
+    (void)RGetIndString(gRsrcFiles[0], text, kOpeningTexts, entry);  // the text is empty after an error
     AlertUser(text);
 }
 
@@ -121,7 +122,7 @@ static MgErr LoadForCaller(const LinkIdentity& identity, LoadState* load, Gexon*
         *alreadyThere = 1;
     if (*unit && load->cancelled) {
         if (source && (*unit)->m_loadSource == *source)
-            (*unit)->ClearLoadSource();  // it stays the caller's
+            (*unit)->ClearLoadSource();  // the source still belongs to the caller
         (*unit)->MarkAndPurge(0, 1);
         *unit = nullptr;
         PurgeTestSet_DEPRECATED(nullptr);
@@ -145,7 +146,7 @@ static MgErr FindOrLoad(const LinkIdentity& identity, Gexon** unit, LoadStateFla
     if (alreadyThere)
         *alreadyThere = *unit != nullptr;
     if (IsTemplate(*unit) && flags.Has(LoadStateFlags::kOpenFP) && gTemplate != kOpeningTemplate)
-        AlertAboutOpening(kTemplateInMemory);  // nothing new comes of it
+        AlertAboutOpening(kTemplateInMemory);  // the template itself is open, so no new unit can be made from it
     const MgErr err = *unit ? kNoErr : LoadForCaller(identity, scope.Get(), unit, alreadyThere, source);
     if (*unit && scope.Get()->flags.Has(LoadStateFlags::kSuppressDocMods))
         (*unit)->m_flags6 &= ~KQFlags6(kOpenedByEditor);
@@ -156,7 +157,8 @@ int32_t GetInstHandle(const LinkIdentity& identity, Gexon** unit, LoadStateFlags
                       OrNull<SourcePlace> sourceInOut)
 {
     *unit = nullptr;
-    const MgErr err = CodeOf([&] { return FindOrLoad(identity, unit, flags, alreadyThere, sourceInOut); });  // the caller closes his source
+    // The caller closes the source.
+    const MgErr err = CodeOf([&] { return FindOrLoad(identity, unit, flags, alreadyThere, sourceInOut); });
     if (errOut)
         *errOut = err;
     return *unit != nullptr;

@@ -54,7 +54,7 @@ MgErr KQRF::Attach(int32_t* refnumInOut, uint32_t versionOrOwn, OrNull<uint32_t*
     }
     m_isArchive = isArchive;
     m_file = *refnumInOut;
-    // Without its conglomerate the unit is still there, in the file itself.
+    // If the conglomerate can't be opened, the unit is still in the file itself.
     if (!isArchive && !VersionShouldMutate(versionOrOwn, kFirstVersionWithConglomerate))
         (void)OpenConglomerate();
     *refnumInOut = GetRF();
@@ -96,7 +96,7 @@ MgErr KQRF::Open(const FilePlace& place)
     if (err && place.exists == kFileThere && !place.container)
         return kWrongFileKindErr;
     if (!err && HasArchiveMarker(refnum, true))
-        err = kResourceNotFoundErr;  // it holds units, and is none
+        err = kResourceNotFoundErr;  // the file holds units but isn't one itself
     if (!err)
         err = Attach(&refnum, 0, nullptr);
     if (err && refnum)

@@ -21,14 +21,14 @@
 
 namespace {
 
-// Code is unpacked where it will run: units are large.
+// Unpacks code directly into the memory where it will run, because units are large.
 class CodeBlockBuf : public OutputBuf {
 public:
     explicit CodeBlockBuf(uint32_t packedSize) : m_packedSize(packedSize) {}
     ~CodeBlockBuf() override { (void)DisposeAlignedBlock(m_block); }
     uint8_t* GetDataPointer(uint32_t size, MgErr& err) override
     {
-        constexpr uint32_t kBestRatio = 1032;  // of the compression: what claims to be more is damaged, and needs no memory
+        constexpr uint32_t kBestRatio = 1032;  // highest ratio of the compression: data that claims more is damaged, and gets no memory
         const bool isPossible = size && size / kBestRatio <= m_packedSize;
         m_block = isPossible ? NewCodeBlock(int32_t(size)) : nullptr;
         err = m_block ? kNoErr : isPossible ? kMemErr : kCorruptErr;
@@ -45,8 +45,8 @@ private:
 
 }  // namespace
 
-constexpr uint32_t kMapWithoutDefaults = 0x800;  // of the whole type map
-constexpr int32_t kDataSpaceAlignment = 64;      // more than any datum asks for, and a whole number of cache lines
+constexpr uint32_t kMapWithoutDefaults = 0x800;  // flag of the whole type map
+constexpr int32_t kDataSpaceAlignment = 64;  // more than any datum needs, and a whole number of cache lines
 
 static LoadError ReadTypeMap(Gexon* unit, LoadInstrumentSource* source, int32_t resID, const JQDataOptions& options, Bool32* headerRepaired)
 {
@@ -57,10 +57,10 @@ static LoadError ReadTypeMap(Gexon* unit, LoadInstrumentSource* source, int32_t 
     return LoadError::kSuccess;
 }
 
-// A few bytes can describe data without end, and whoever makes them serves nobody meanwhile.
+// Tells whether the data would be too large. A few bytes can describe endless data, and the engine would serve no client while making it.
 static bool AsksForTooMuch(const DSTM& map)
 {
-    constexpr double kMost = 256 << 20;  // as a host's longest message
+    constexpr double kMost = 256 << 20;  // the same as a host's longest message
     double room = 0;
     for (uint32_t i = 0; i < map.GetSize(); i++)
         if (const TypeMapEntry& entry = map.GetTME(i); entry.HasStorage() && entry.GetTD())
@@ -109,7 +109,7 @@ bool KQLoadStateIs(const Gexon* unit, PlatformCode platform)
     return code && code->data && reinterpret_cast<const CodeEntry*>(code->data)->platform == platform;
 }
 
-// Only code for this processor is taken. Older files have the platform in another place.
+// Accepts only code for this processor. Older files name the platform in another place.
 static LoadError CheckCode(const AlignedBlock& code)
 {
     if (code.size < int32_t(sizeof(CodeEntry)))

@@ -1,7 +1,7 @@
 #include "loading/LoadError.h"
 #include "core/DebugStream.h"
 
-// Codes of the system for a load that it has nothing to say about.
+// Gives the system's code for a failed load that has no system error of its own.
 
 static MgErr SystemErrorFor(LoadErrorCode load)
 {

@@ -12,7 +12,7 @@
 #include "units/KQFactory.h"
 #include <algorithm>
 
-// The unit's record in its file, as far as anybody reads it.
+// The unit's record in its file, as far as the engine reads it.
 namespace {
 class KQHeader {
 public:
@@ -54,14 +54,15 @@ static KQTypes ExpectedKind(LoadStateFlags flags)
     return flags.Has(LoadStateFlags::kLoadingDialogForEdit) ? kStandardKQ : kAnyKind;
 }
 
-// Null without an error: the unit is of another kind than was asked for.
+// Returns null without an error if the unit isn't of the expected kind.
 static Gexon* MakeKQOfKind(KQTypes kind, const LinkIdentity& identity, KQTypes expected, MgErr* err)
 {
     *err = kNoErr;
     if (uint16_t(kind) >= kKQKinds)
         DBG_REPORT(kDWarnInternal, "Bad KQ type(" << kind << ") in " << identity);
     if (kind == kPxCallerKQ || kind == kPxCalleeKQ)
-        return nullptr;  // those stand for others, and are made in memory: one from a file would have nobody who lets it go
+        // Proxy units stand for other units and are made in memory. No code would release one that came from a file.
+        return nullptr;
     const bool dialogAndStandard = (expected == kDialogKQ && kind == kStandardKQ) || (expected == kStandardKQ && kind == kDialogKQ);
     if (expected != kAnyKind && expected != kind && !dialogAndStandard)
         return nullptr;
@@ -92,7 +93,7 @@ static void ApplyKQHeader(Gexon* unit, const KQHeader& header)
     unit->ValidateCodeGenFlags();
 }
 
-// The bytes stay the file's.
+// The bytes still belong to the file.
 static LoadError ReadHeader(LoadInstrumentSource* source, int32_t resID, OrNull<const uint8_t**> header)
 {
     int32_t size = 0;
@@ -149,7 +150,7 @@ void FixUpKQFlags(Gexon* unit, LoadStateFlags flags)
         unit->m_priority = std::clamp<int16_t>(unit->m_priority, 0, kTimeCriticalPriority);
     }
     if (unit->m_prefExecSystem < -1 || unit->m_prefExecSystem >= kESystemClasses)
-        unit->m_prefExecSystem = -1;  // nobody would run it
+        unit->m_prefExecSystem = -1;  // such a unit never runs
 
     const bool hasDebugCode(unit->m_instrState & kKQHasDebugCode);
     if (unit->CheckTargetSupport() != hasDebugCode) {
@@ -195,7 +196,7 @@ static bool HasTemplateName(const Gexon* unit)
     return (IsStandardFamily(unit->Kind()) || unit->Kind() == kGlobalKQ) && type == MakeQuadChar("sKQN");
 }
 
-// Units inside others, and those that a host debugs, have no file of their own to ask.
+// Units inside other units, and units that a host debugs, have no file of their own to take the date from.
 static MgErr SetDateAndReadOnly(Gexon* unit, LoadStateFlags flags, const LinkIdentity& identity, LoadInstrumentSource* source)
 {
     if (!identity.GetPath() || unit->m_flags3 & kKQRemoteDebugged)
@@ -222,7 +223,7 @@ LoadError InitKQFromLoadOptions(Gexon* unit, LoadStateFlags* flagsInOut, const L
     unit->m_flags3 &= ~kKQInArchive;
     if (!unit->IsEmbedded() && !(unit->m_persistFlags2 & kKQClassPrivateData) && identity.IsInContainerFile())
         unit->m_flags3 |= kKQInArchive;
-    unit->m_persistFlags2 &= ~(kKQShownWhenSaved | kKQRemotePanel);  // the second one says how it was loaded
+    unit->m_persistFlags2 &= ~(kKQShownWhenSaved | kKQRemotePanel);  // the second flag says how the unit was loaded
 
     Take(flagsInOut, LoadStateFlags::kLoadAsMergeKQ, unit, kKQForMerge, KQFlags5(), KQFlags6());
     Take(flagsInOut, LoadStateFlags::kIsSmartProbe, unit, KQFlags4(), kKQWaitsForValue, kKQSmartProbe);

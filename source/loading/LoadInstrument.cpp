@@ -65,17 +65,17 @@ private:
     Gexon* m_unit = nullptr;
 };
 
-// One pass from the file to the unit. Each step answers what stopped it; the first one that does ends the pass.
+// One pass from the file to the unit. Each step returns an error or success; the first error ends the pass.
 class UnitLoad {
 public:
-    // What was asked for this unit is not for those that it brings along: of them the load's own flags tell.
+    // The flags asked for this unit don't apply to the units that it brings along: for those, the load's own flags count.
     UnitLoad(const LinkIdentity& identity, LoadInstrumentSource* source, LoadStateFlags asked, LoadState* load)
         : m_identity(identity), m_source(source), m_asked(asked), m_load(load)
     {
     }
     LoadError Run();
     Gexon* Unit() const { return m_unit; }
-    const std::string& Misfit() const { return m_misfit; }  // what in its tables has stopped the load; empty: nothing
+    const std::string& Misfit() const { return m_misfit; }  // what is wrong in the unit's tables; empty if nothing
 
 private:
     using Step = LoadError (UnitLoad::*)();
@@ -123,7 +123,7 @@ private:
     int32_t m_otherHeader = 0;  // the file's code was compiled for another data-space header
     InLoadList m_inLoad;
     std::string m_misfit;
-    std::optional<KQBadLibraryCheckDeferral> m_noLibraryCheck;  // LoadInstrument asks when the unit is whole
+    std::optional<KQBadLibraryCheckDeferral> m_noLibraryCheck;  // LoadInstrument checks the library when the unit is complete
 };
 
 LoadError FailIf(MgErr err, LoadErrorCode reason) { return err ? LoadFailure(err, reason) : LoadError::kSuccess; }
@@ -208,7 +208,7 @@ LoadError UnitLoad::ReadConnectorPane()
     return FailIf(m_unit->RenameControlTypedef(), kLoadNoConnectorPane);
 }
 
-// Whoever can't run is no danger: its tables may be those of other code.
+// Checks only units that can run: the tables of others may belong to other code, and do no harm.
 LoadError UnitLoad::CheckTables()
 {
     DataSpace* const data = m_unit->m_execution.dataBlock;
@@ -244,7 +244,7 @@ LoadError UnitLoad::LinkDataSpace()
     if (!IsProbe() && !OnlyShows() && m_unit->m_execution.dataBlock) {
         MgErr err = kNoErr;
         LinkObj* const object = FindOrCreateDSLinkObj(&err, m_unit->m_execution.dataBlock, m_identity);
-        if (!object && err != kArgErr)  // kArgErr: there was one
+        if (!object && err != kArgErr)  // kArgErr: the object existed already
             return LoadFailure(err, kLoadBadDataLinks);
         if (!Has(kDataLinks))
             Component<IEditor>::Get().SetKQCompileNeeded(m_unit, 0);
@@ -289,7 +289,8 @@ LoadError UnitLoad::LoadReferences()
 {
     gLoadTracer.Trace("LoadSubKQs", m_identity.GetDelimitedName().c_str());
     if (m_unit->m_linkObj)
-        m_unit->m_persistFlags1 &= ~kKQBadSubKQLink;  // as it was saved. What is in memory already marks it while it is read
+        // Cleared, because the flag comes from the saved file. Units in memory may set it anew while this one is read.
+        m_unit->m_persistFlags1 &= ~kKQBadSubKQLink;
     if (!IsProbe() && m_unit->m_linkObj)
         if (const LoadError error = ReadLinks(m_unit->m_linkObj, MakeQuadChar("LIkq"), kLoadBadLinks); error.Failed())
             return error;
@@ -299,7 +300,8 @@ LoadError UnitLoad::LoadReferences()
     return FailIf(err, kLoadFailed);
 }
 
-// Whether what the data call is among the units. That may have found it elsewhere, in a library or out of one, but without data.
+// Tells whether the unit's own references include the callee. They may have found it elsewhere, inside or outside a library, but without
+// data.
 static bool IsNamed(const LinkRef& call, LinkObj* unit)
 {
     if (FindLinkRefInList(unit->GetRefs(), call.Identity(), kLinkBaseType, false))
@@ -310,8 +312,9 @@ static bool IsNamed(const LinkRef& call, LinkObj* unit)
     });
 }
 
-// The linker fills the places from which the code calls, and runs are reserved by the table of calls: that lies elsewhere if a type before it
-// has another size than the code was compiled for, and then holds whatever the code writes there.
+// Tells whether the linker fills the table of calls. The code calls through places that the linker fills, while runs are reserved by this
+// table. If a type before the table has another size than the code was compiled for, the table lies elsewhere and holds whatever the code
+// writes there.
 static bool FillsTableOfCalls(LinkObj* data, DSHeader* header)
 {
     constexpr int32_t kRecord = 8;
@@ -323,7 +326,8 @@ static bool FillsTableOfCalls(LinkObj* data, DSHeader* header)
     return !elsewhere || filled * kRecord >= calls.end - calls.begin;
 }
 
-// What its code calls is bound by the list of its units. One that is only in the list of its data would never come.
+// Checks that the unit's own references name every unit that its code calls. A callee that only the data's references name would never be
+// loaded.
 LoadError UnitLoad::CheckCalls()
 {
     LinkObj* const data = m_unit->m_linkObj ? FindDSLinkObjForKQ(m_unit->m_execution.dataBlock) : nullptr;
@@ -353,7 +357,7 @@ LoadError UnitLoad::NoteCompileState()
     return LoadError::kSuccess;
 }
 
-// A unit whose code is damaged, or calls what the engine doesn't have, is loaded all the same, and bad.
+// Prepares the unit to run. A unit whose code is damaged, or calls functions that the engine doesn't have, is still loaded, but marked bad.
 LoadError UnitLoad::PrepareRun()
 {
     DataSpace* const data = m_unit->m_execution.dataBlock;
@@ -390,8 +394,9 @@ LoadError UnitLoad::EnterContext()
     if (!IsProbe() && !m_load->flags.Has(LoadStateFlags::kLoadingDialog))
         AddKQToTestSet(m_unit);
     if (m_unit->Kind() == kControlKQ)
-        (void)m_unit->RenameControlTypedef();  // its library is known by now; the name it had serves as well
-    m_unit->m_execution.AdjustPriority();  // its callers were linked first, and preparing its data has set back what they ask for
+        (void)m_unit->RenameControlTypedef();  // its library is known by now; if this fails, the old name still works
+    // Its callers were linked first, and preparing the data has reset the priority that they ask for.
+    m_unit->m_execution.AdjustPriority();
     ReCloneAfterCompile(m_unit);
     MarkExecSystem(m_unit);
     m_unit->m_flags3 &= ~kKQInTransaction;
@@ -438,7 +443,7 @@ static void CloseSource(LoadInstrumentSource** source, OrNull<Gexon*> unit, cons
     *source = nullptr;
 }
 
-// What waits for a unit of a library can have it now. Loads that this brings about must not take the unit away.
+// Binds references that wait for a unit of a library. Loads that this starts must not delete the unit.
 static LoadError ResolveWaiting(Gexon* unit, LoadState* load)
 {
     if (!unit->m_linkObj || !unit->m_library)
@@ -451,19 +456,20 @@ static LoadError ResolveWaiting(Gexon* unit, LoadState* load)
     return FailIf(err, kLoadFailed);
 }
 
-// Others may have been bound to it by now, and have clones of it.
+// Discards a unit that failed to load. Other units may be bound to it already, and have clones of it.
 static void Discard(OrNull<Gexon*> unit)
 {
     if (!unit)
         return;
-    unit->ClearLoadSource();  // if it is still open, it is the caller's
+    unit->ClearLoadSource();  // a source that is still open belongs to the caller
     if (unit->m_linkObj)
         (void)unit->m_linkObj->RemoveRecurse();
     else
         DisposeInstrument(unit, true);
 }
 
-// The members of a packed library come with it, and share its types. The unit, if the library brought it, and the library, if it came now.
+// Loads the packed library of a unit, which brings all its members along; they share its types. Sets `unit` if the library brought the
+// unit, and `made` if the library was loaded now.
 static LoadError JoinPackedLibrary(const LinkIdentity& identity, LoadState* load, Gexon** unit, LinkObjWatcher* made)
 {
     if (!identity.IsInPackedLibrary() || Component<IRTProtocol>::Get().HasDownloadSession(identity.GetContext()))
@@ -492,14 +498,14 @@ static void LogLoad(const LinkIdentity& identity)
     Component<IJQMain>::Get().RecordStatusPStr(line);
 }
 
-// What the close operation was opened for stays when it ends.
+// Keeps the unit that the close operation was opened for in memory when the operation ends.
 static void KeepLoaded(const Gexon* unit, const AutoCloseOperation& closing)
 {
     if (closing.Started() && unit->m_linkObj)
         LinkObj::CloseOperation::GCloseOp().SetPrincipalObject(unit->m_linkObj);
 }
 
-// What the load has begun goes, whether or not there is memory to tell of it.
+// Deletes what the load has begun, even if there is no memory to report the error.
 static void Fail(const LinkIdentity& identity, LoadState* load, LoadError error, OrNull<Gexon*> unit, const std::string& misfit = "")
 {
     const LettingGo reserve;
@@ -547,7 +553,7 @@ static Gexon* LoadUnit(MgErr* err, const LinkIdentity& identity, LoadInstrumentS
         unit = pass.Unit();
         misfit = pass.Misfit();
     }
-    const MgErr thrown = CodeOf([&] {  // also without memory for these a unit that fails goes
+    const MgErr thrown = CodeOf([&] {  // a unit that fails is deleted even if there is no memory for these steps
         if (!error.Failed())
             error = ResolveWaiting(unit, load);
         if (!error.Failed())
@@ -558,12 +564,12 @@ static Gexon* LoadUnit(MgErr* err, const LinkIdentity& identity, LoadInstrumentS
     if (thrown)
         error = LoadFailure(thrown, kLoadFailed);
     if (error.system == kMemErr && !memory.WasShort())
-        error.system = kCorruptErr;  // of a type that can't be read, or data that no program has room for
+        error.system = kCorruptErr;  // a type can't be read, or the data is too large for any program
     if (error.Failed()) {
         Fail(identity, load, error, std::exchange(unit, nullptr), misfit);
     } else {
         unit->UpdateOverrideErrorBit(1);
-        (void)SetOrClearBadKQLibrary(unit, true, nullptr, nullptr);  // a unit that breaks its library's rules is loaded, and bad
+        (void)SetOrClearBadKQLibrary(unit, true, nullptr, nullptr);  // a unit that breaks its library's rules is loaded, but marked bad
         KeepLoaded(unit, closing);
     }
     gLoadTracer.Trace("Done Load", identity.GetDelimitedName().c_str());
@@ -571,7 +577,8 @@ static Gexon* LoadUnit(MgErr* err, const LinkIdentity& identity, LoadInstrumentS
     return unit;
 }
 
-// What a load misses makes the unit bad, not the load. When memory was short, it would stay so for no reason that anybody could see.
+// Loads a unit. References that can't be bound make the unit bad, but the load succeeds. It fails if memory was short: otherwise the unit
+// would stay bad for no visible reason.
 Gexon* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** filledSourceInOut, LoadState* load)
 {
     const MemoryWatch memory;
@@ -583,7 +590,8 @@ Gexon* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSo
     if (unit)
         Fail(identity, load, LoadFailure(kMemErr, kLoadFailed), madeLibrary.Get() ? nullptr : unit);
     if (madeLibrary.Get())
-        Component<IJQLibrary>::Get().DiscardLibrary(madeLibrary.Get());  // with the unit: a packed library without one of its members is of no use
+        // Discarded with the unit: a packed library that lacks one of its members is of no use.
+        Component<IJQLibrary>::Get().DiscardLibrary(madeLibrary.Get());
     NoteLackOfMemory();
     return nullptr;
 }

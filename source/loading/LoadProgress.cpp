@@ -34,7 +34,7 @@ RegisterLoadInProgress::~RegisterLoadInProgress()
     Component<IClassLinker>::Get().DoDeferredWork(m_load);
     gHasLackedMemory |= m_memory.WasShort();
     if (!gHasLackedMemory)
-        gLostRefees.clear();  // by a file that is damaged
+        gLostRefees.clear();  // a damaged file may have caused them
 }
 
 // -- When memory is short
@@ -43,7 +43,7 @@ bool HasLackedMemory() { return gHasLackedMemory; }
 
 void NoteWhoLoses(LinkObj* object)
 {
-    (void)CodeOf([=] {  // without memory for that they wait until somebody else loads it
+    (void)CodeOf([=] {  // without memory, they wait until another load brings the refee
         for (AllRefsIterator refs(object->GetRefdBy()); refs.More(); refs.Next())
             if (refs.Current()->GetRefer()->Identity().IsInPackedLibrary() && !refs.Current()->ConsentsToPurgeRefee())
                 gLostRefees.emplace_back(refs.Current());
@@ -58,7 +58,7 @@ void NoteLackOfMemory()
 
 void CompleteWhatLackedMemory()
 {
-    static bool isCompleting = false;  // what it loads may lack memory, too
+    static bool isCompleting = false;  // the loads that this starts may lack memory, too
     if (!gHasLackedMemory || isCompleting || RegisterLoadInProgress::AnyLoadInProgress())
         return;
     const Temporarily completing(&isCompleting, true);

@@ -3,7 +3,7 @@
 #include "loading/LoadSteps.h"
 #include "units/graph/BadRefs.h"
 
-// Bad references count only when all are there.
+// While in scope, bad references aren't judged yet: they count only when all references are loaded.
 namespace {
 class LoadingRefsScope {
 public:

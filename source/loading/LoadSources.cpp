@@ -123,7 +123,7 @@ public:
 
 private:
     PathRef m_path;
-    std::optional<uint32_t> m_containedDate;  // of a file that lies in another
+    std::optional<uint32_t> m_containedDate;  // set for a file that lies in another one
 };
 
 }  // namespace
@@ -166,7 +166,7 @@ MgErr LoadInstrumentSourceImpl::Close(OrNull<Gexon*> unit)
     return err;
 }
 
-// Opens a new source, and stores it when that worked.
+// Opens a new source, and stores it on success.
 template <class Source, class Open, class... Arguments>
 static MgErr MakeSource(LoadInstrumentSource** source, bool allowConglomerate, Open open, const Arguments&... arguments)
 {

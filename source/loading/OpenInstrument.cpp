@@ -28,10 +28,11 @@
 void CleanupCloseKQ(OrNull<void*> unit)
 {
     if (unit)
-        (void)PostWork<RTCleanupCloseKQ>({.unique = true, .disturbs = Disturbs::kCalls}, static_cast<Gexon*>(unit));  // else it stays
+        // If this fails, the unit stays loaded.
+        (void)PostWork<RTCleanupCloseKQ>({.unique = true, .disturbs = Disturbs::kCalls}, static_cast<Gexon*>(unit));
 }
 
-// False: the engine holds it already.
+// Returns false if the engine holds the unit already.
 static bool HoldToRun(Gexon* unit)
 {
     if (unit->m_flags4 & kKQOpenedToRun)
@@ -71,7 +72,7 @@ static bool IsToRun(const Gexon* unit, LoadStateFlags flags)
 static std::string WhyBad(Gexon* unit)
 {
     std::vector<std::string> reasons;
-    (void)GetKQBrokenReasons(unit, &reasons);  // those that it found
+    (void)GetKQBrokenReasons(unit, &reasons);  // the reasons found so far
     std::string text = "it cannot run";
     for (size_t i = 0; i < reasons.size(); i++)
         text += (i ? "; " : ": ") + reasons[i];
@@ -165,7 +166,7 @@ static MgErr OpenEntry(OrNull<JQContext*> context, const PathRef& file, const st
         PathRef path = file;
         path.Append(PathRef(name, PathRef::kStringPlatformIndependent));
         if (!path.IsWithin(file, kExactCase))
-            return kCorruptErr;  // its name leads out of the file
+            return kCorruptErr;  // the entry's name leads out of the file
         return OpenInstrument(context, &path, &unit, flags);
     });
     if (unit)
@@ -173,7 +174,7 @@ static MgErr OpenEntry(OrNull<JQContext*> context, const PathRef& file, const st
     return unit ? kNoErr : err;
 }
 
-// The top-level ones come first in the list.
+// Opens the units that the file lists, top-level ones first.
 static MgErr OpenListed(OrNull<JQContext*> context, const PathRef& file, int32_t refnum, LoadStateFlags flags)
 {
     AutoDSHandle<CPStrHandle> names(NewHandleOf<CPStr>());
@@ -240,7 +241,7 @@ static constexpr std::pair<QuadChar, OpenFileProc> kFileTypes[] = {
 void RegisterKQFileTypes()
 {
     for (const auto& [type, open] : kFileTypes)
-        (void)RegisterFileTypeHandler(type, open);  // one that is taken is reported
+        (void)RegisterFileTypeHandler(type, open);  // a type that has a handler already is reported
 }
 
 void UnregisterKQFileTypes()

@@ -9,7 +9,7 @@
 #include "types/core/variants/JQDataOptions.h"
 #include <utility>
 
-// Null without an error when the unit has no such resource.
+// Returns null without an error if the unit has no such resource.
 static MgErr TakeHandle(LoadInstrumentSource* source, QuadChar type, AutoDSHandle<UHandle>* out)
 {
     UHandle data = nullptr;
@@ -27,7 +27,7 @@ static MgErr FillPaletteInfo(PaletteInfo* info, LoadInstrumentSource* source, co
     for (const auto& [type, handle] : {std::pair(MakeQuadChar("ICON"), &info->icon), std::pair(MakeQuadChar("icl8"), &info->icon8)})
         if (const MgErr err = TakeHandle(source, type, handle))
             return err;
-    // A unit without a connector pane cannot be called, but is shown.
+    // A unit without a connector pane can't be called, but is still shown.
     (void)ReadTypeResourceFromSource(options, &info->connectorPane, source, kConnectorPaneResource, 0);
     (void)ReadTypeResourceFromSource(options, &info->controlPane, source, MakeQuadChar("CPC2"), 0);
     (void)ReadTypeResourceFromSource(options, &info->indicatorPane, source, MakeQuadChar("CPD2"), 0);

@@ -12,7 +12,7 @@ PathRedirection::PathRedirection(const PathRef& applicationFolder) : m_applicati
     PathRef folder = applicationFolder;
     folder.Append("ComponentSpecifications");
     std::vector<FolderEntry> entries;
-    (void)ListFolder(&folder, 0, &entries);  // mostly there is none
+    (void)ListFolder(&folder, 0, &entries);  // mostly the folder doesn't exist
     for (const FolderEntry& entry : entries) {
         if (!(entry.flags & kListedFile) || !PathRef::StringsEqual(PathRef::GetExtension(entry.name), "ini", kIgnoreCase))
             continue;

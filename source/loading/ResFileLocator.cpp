@@ -4,7 +4,7 @@
 #include "loading/LoadSources.h"
 #include "loading/containers/Containers.h"
 
-// What isn't where it should be is looked for elsewhere, and there only counts when it can be read.
+// Turns errors at unexpected places into kNotFoundErr, except kMemErr: there a file counts only if it can be read.
 static MgErr ErrorAt(bool isExpectedPlace, MgErr err) { return !err || isExpectedPlace || err == kMemErr ? err : kNotFoundErr; }
 
 // -- Any resource file

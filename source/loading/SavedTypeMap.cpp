@@ -39,7 +39,7 @@ static MgErr RepairHeader(TDR& header, Bool32* headerRepaired)
     return kNoErr;
 }
 
-// What old versions did not mark yet, they had nevertheless.
+// Adds flags that old versions didn't save yet, though their types had the properties.
 static uint32_t CurrentFlags(const TDR& td, uint32_t flags, uint32_t version)
 {
     constexpr uint32_t kLastUnmarked = 0x08006014;
@@ -77,7 +77,7 @@ MgErr LoadDSTMFromResource(DSTM* map, int32_t resFile, int32_t resId, const JQDa
     constexpr uint32_t kLastWithoutMap = 0x08002128;
     if (!map->IsInitialized() || options.version <= kLastWithoutMap)
         return kFailureErr;
-    // Each type with its flags. The last one is void, and has those of the whole map.
+    // Each type with its flags. The last entry is void, and has the flags of the whole map.
     std::vector<SavedType> entries;
     if (const MgErr err = ReadMap(resFile, resId, options, &entries))
         return err;
@@ -90,7 +90,7 @@ MgErr LoadDSTMFromResource(DSTM* map, int32_t resFile, int32_t resId, const JQDa
     return kNoErr;
 }
 
-// Digests
+// -- Digests
 
 static MgErr AddToDigest(const TypeMapEntry& entry, bool withoutTypedefs, TMTypeList& types, std::vector<int32_t>& words)
 {
@@ -104,7 +104,7 @@ static MgErr AddToDigest(const TypeMapEntry& entry, bool withoutTypedefs, TMType
     return types.AddTD(td.GetTDImpPtr());
 }
 
-// In the form of saved maps.
+// Flattens the map in the form that files have.
 static MgErr FlattenForDigest(const DSTM& map, bool withoutTypedefs, AutoDSHandle<UHandle>& flat)
 {
     if (!map.IsInitialized())

@@ -20,7 +20,7 @@ TDROMId GetDAZuForJQClassId(int32_t classId)
 
 OMLinkerMgr* OMJQObjClassMgr::CreateLinkerMgr() { return GetOMLinkerInterface()->CreateOMJQObjLinkerMgr(); }
 
-// Whether it names a class of the table, and not one below it.
+// Tells whether the id names a class of the table itself, not one that descends from it.
 static bool IsBuiltInClass(const TDROMId& id) { return IsSameOMId(GetDAZuForJQClassId(TDRJQObjDAZu(id).GetClassID()), id); }
 
 MgErr OMJQObjClassMgr::AddClass(const TDROMId& id, const std::string& name, const std::string& localNameOrNone, const std::string& dataNameOrNone)
@@ -58,12 +58,12 @@ void GetUniqueKQTypeName(std::string* name)
         return;
     if (RGetStringToStdString(gRsrcFiles[0], name, kFormatId))
         *name = "KQ Interface Type %d";
-    // The text comes from a file: only its number is replaced, whatever else it holds.
+    // Replaces only the number, because the text comes from a file and may hold anything.
     if (const size_t at = name->find(kNumber); at != std::string::npos)
         name->replace(at, kNumber.size(), std::to_string(counter++));
 }
 
-// It has its parent from the beginning: a class that memory has no room for is made by the next who asks, and whole.
+// Adds a class together with its parent. If there is no memory for it, the next request makes it anew, and completely.
 MgErr OMJQObjClassMgr::AddChildClass(const TDROMId& id, const std::string& name, OrNull<OMClass*> parent, uint32_t flags)
 {
     const AutoRelease<OMClass> made(TDRJQObjDAZu(id).HasQualifiedName() ? new OMJQExternalClass : new OMJQClass);
@@ -95,7 +95,7 @@ MgErr OMJQObjClassMgr::CreateInterfaceClass(const TDROMId& id)
     return AddChildClass(id, name, base);
 }
 
-// A child of the same class without the strict type.
+// Adds the class with a strict type as a child of the plain class.
 MgErr OMJQObjClassMgr::CreateStrictClass(const TDROMId& id)
 {
     constexpr int32_t kStrictTexts = 19100;
@@ -109,7 +109,7 @@ MgErr OMJQObjClassMgr::CreateStrictClass(const TDROMId& id)
     return AddChildClass(id, base->GetDataName() + ending, base);
 }
 
-// Lists show all classes of the table, whoever has asked for them.
+// Creates all classes of the table, so that lists show them whether or not they have been used.
 MgErr OMJQObjClassMgr::CreateBuiltInClasses()
 {
     for (const JQObjClassRec& rec : gJQObjs)

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <array>
 
-// The order is that of the classes' numbers in messages, so new ones go to the end.
+// The order gives the classes their numbers in messages, so new classes are added at the end.
 constexpr JQObjClassRec gJQObjs[gNumJQObjs] = {
     {3, 0, "Generic", 32, {0x06327800, 7}, {0x06327400, 14}},
     {1, 0, "Application", 33, {0x00000000, 246}, {0x000007D0, 399}},
@@ -135,7 +135,7 @@ constexpr JQObjClassRec gJQObjs[gNumJQObjs] = {
     {132, 6, "StubDDO", 391, {}, {}},
 };
 
-// By their ids. Those of several classes that a panel can show in different ways occur more than once.
+// Sorted by class id. Classes that a panel can show in different ways occur more than once.
 static constexpr JQObjInfoRec gJQObjInfo[] = {
     {1, -1, 47, 0, 100}, {2, -1, 48, 0, 101}, {3, -1, 54, 1, 11000}, {4, 9, 55, 1, 11001}, {5, 10, 56, 1, 11002},
     {5, 149, 56, 1, 11002}, {5, 13, 56, 1, 11002}, {6, 77, 57, 1, 11015}, {6, 97, 57, 1, 11015}, {6, 100, 57, 1, 11015},
@@ -174,7 +174,7 @@ static_assert(std::ranges::is_sorted(gJQObjInfo, {}, &JQObjInfoRec::classId));
 static constexpr int32_t kClassIds = 290;
 static constexpr int32_t kFirstDiagramClass = 16384;  // these ids follow the others in the map
 
-// Outside the map for what can be no id.
+// Returns the id's place in the map, or a number beyond the map if the id is invalid.
 static constexpr uint32_t PlaceOfId(int32_t classId) { return classId < kFirstDiagramClass ? classId : classId - (kFirstDiagramClass - 136); }
 
 static constexpr auto kIndexes = [] {
@@ -200,7 +200,7 @@ static constexpr auto kParents = [] {
     return parents;
 }();
 
-// The class or its nearest ancestor that passes the test; -1: none.
+// Returns the class or its nearest ancestor that passes the test, or -1.
 template <class Test> static constexpr int32_t FindUpwards(int32_t classId, Test test)
 {
     int32_t i = IndexOf(classId);
@@ -237,11 +237,11 @@ template <class Ids> static constexpr bool Contains(const Ids& ids, int32_t clas
     return std::ranges::find(ids, classId) != std::ranges::end(ids);
 }
 
-// These, and what descends from them, have one type of refnums each.
+// Each of these classes shares one type of refnum with all its descendants.
 static constexpr int16_t kWithoutSubTypes[] = {1,  80, 81,  82,  93,  94,  95,  96,  97,  98,  99,  84, 104,
                                                105, 106, 110, 112, 111, 113, 114, 115, 116, 117, 118, 85};
 
-// Every type comparison asks this.
+// Computed in advance, because every type comparison needs it.
 static constexpr auto kHasSubType = [] {
     std::array<bool, gNumJQObjs> has{};
     for (int32_t i = 0; i < gNumJQObjs; i++)
@@ -267,7 +267,7 @@ bool IsControlClass(int16_t classId)
     return info && info->isControl & 1;
 }
 
-// What is not offered
+// -- Classes that aren't offered
 
 static constexpr int32_t kPlugInControl = 70, kPlugInContainer = 71;
 

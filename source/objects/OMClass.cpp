@@ -1,7 +1,7 @@
 #include "objects/OMClass.h"
 #include "text/strings/StringUtils.h"
 
-// Types are compared all the time: after the first call this is one load.
+// Returns the mutex. After the first call this is a single load, because types are compared all the time.
 ThMutex GetOMClassesMutex()
 {
     static constinit std::atomic<ThMutex> known = nullptr;
@@ -18,7 +18,7 @@ ThMutex GetOMClassesMutex()
 
 bool IsSameOMId(const TDROMId& idOrNone, const TDROMId& otherOrNone)
 {
-    // For user-defined refnums a plain comparison would look the classes up, and end here again.
+    // Compares user-defined refnums without their tags: the plain comparison would look up the classes, and call this function again.
     return idOrNone && otherOrNone && (idOrNone.IsUserDefinedDAZu() ? idOrNone.CompareWithoutTags(otherOrNone) : idOrNone.Compare(otherOrNone)) == 0;
 }
 
@@ -110,7 +110,7 @@ OMEvent* OMClass::FindEvent(int32_t eventCode, const OMAncestorSearch& search) c
     return nullptr;
 }
 
-// A visitor may take long, and call libraries: it is not called under the lock.
+// Copies the parents, so that visitors are called without the lock: they may take long, and call libraries.
 static std::vector<CountedPtr<OMParent>> ParentsOf(const OMClass& cls)
 {
     const ThMutexHolder lock(GetOMClassesMutex());

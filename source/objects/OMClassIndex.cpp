@@ -16,7 +16,7 @@ OMClassIndex::~OMClassIndex()
 void OMClassIndex::Note(const TDROMId& id, OMClass* cls) noexcept
 {
     const TDOMIdImp* const key = id.GetDAZuImpPtr().Get();
-    // A writable id may change, and one with a context must not outlive it.
+    // Such ids aren't kept: a writable one may change, and one with a context must not outlive the context.
     if (!key->IsCheckedIn() || key->HoldsContext())
         return;
     if (!m_buckets)

@@ -79,7 +79,7 @@ MgErr OMClassMgr::GetClassList(OMRefList<OMClass*>* classesInOut)
     const ThMutexHolder lock(GetOMClassesMutex());
     for (int32_t i = 0; i < m_classes.Count(); i++)
         if (m_classes.At(i)->IsClassVisible())
-            (void)classesInOut->Append(m_classes.At(i));  // a shorter list, when there is no memory
+            (void)classesInOut->Append(m_classes.At(i));  // without memory the list is shorter
     return kNoErr;
 }
 
@@ -108,7 +108,7 @@ template <class Test> static bool HasAncestor(const OMClass& cls, const OMAncest
            HasParent(cls, [&](const OMParent& link) { return test(*link.parent) || HasAncestor(*link.parent, search, test); });
 }
 
-// Most classes have one parent: their ancestors take no recursion.
+// Tells whether `cls` descends from `from`. Most classes have a single parent, so the first parent is followed without recursion.
 static bool Descends(OrNull<const OMClass*> cls, const OMClass* from, const OMAncestorSearch& search = {})
 {
     while (cls) {
@@ -155,7 +155,7 @@ MgErr OMClassMgr::AddParentForClass(OMClass* cls, OMClass* parent, OMParentMark 
     const ThMutexHolder lock(GetOMClassesMutex());
     if (IsParent(parent->GetId(), cls->GetId()))
         return kNoErr;
-    if (Descends(parent, cls))  // every walk would go round for ever
+    if (Descends(parent, cls))  // a circle would make every walk endless
         return kArgErr;
     return CodeOf([&] {
         const AutoRelease<OMParent> link(new OMParent(parent, mark));

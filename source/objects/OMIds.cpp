@@ -34,7 +34,7 @@ bool DAZuHandlesEventsItself(const TDROMId& id, int32_t eventCode)
 {
     switch (id.GetKind()) {
     case kRefJQObj:
-        return eventCode < 0 && id.IsJQObjControlDAZu();  // these are events of panels
+        return eventCode < 0 && id.IsJQObjControlDAZu();  // such codes are events of panels
     case kRefAuto:
     case kRefDotNet:
     case kRefUDClassInst:

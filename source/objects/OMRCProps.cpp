@@ -21,7 +21,7 @@ std::string OMRCPropsLibraryResolver::GetLibraryPathName() const
     return GetLibraryPathNameRef().ToStringCore(&text, PathRef::kStringDisplay) ? std::string() : text;
 }
 
-// A name with a dot before it may also mean the file without.
+// Loads the library by its name. A name that begins with a dot may also mean the file without the dot.
 MgErr OMRCPropsLibraryResolver::LoadByName(ExtLib_t** library) const
 {
     const std::string name = ReplaceWildcard(m_libraryName);
@@ -47,12 +47,12 @@ MgErr OMRCPropsLibraryResolver::GetLibraryExtLib(ExtLib_t** library)
         return kNoErr;
     if (m_libraryName.empty())
         return kNotFoundErr;
-    // Not under a lock: a library that is loaded may call back at once.
+    // Loads without holding a lock, because the library may call back at once.
     ExtLib_t* loaded = nullptr;
     if (const MgErr err = CodeOf([&] { return Load(&loaded); }))
         return err;
     if (!m_library.compare_exchange_strong(*library, loaded))
-        return UnloadExternalLib(loaded), kNoErr;  // another thread was first
+        return UnloadExternalLib(loaded), kNoErr;  // another thread has loaded it first
     *library = loaded;
     return kNoErr;
 }

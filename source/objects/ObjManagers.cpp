@@ -18,15 +18,15 @@
 #include <array>
 #include <string_view>
 
-// The set. Managers join while others are asked, and stay until it ends: who walks through them needs no lock. Types that
-// libraries define can be many, so each is found by its name.
+// -- The set of managers. Managers can be added while others are being asked, and stay until the set is deleted, so walking through them
+// needs no lock. Libraries may define many types, so each is found by its name.
 
 struct ManagerEntry {
     explicit ManagerEntry(std::unique_ptr<OMClassMgr> mgr) : mgr(std::move(mgr)) {}
 
     const std::unique_ptr<OMClassMgr> mgr;
-    std::atomic<ManagerEntry*> next = nullptr;    // of all
-    std::atomic<ManagerEntry*> nextAt = nullptr;  // of those at the same place
+    std::atomic<ManagerEntry*> next = nullptr;  // next of all managers
+    std::atomic<ManagerEntry*> nextAt = nullptr;  // next of those with the same place in the table
 };
 
 constexpr size_t kPlaces = 256, kOfWholeKinds = 0;
@@ -202,7 +202,7 @@ OMEvent* OMFindClassEvent(const TDROMId& id, int32_t eventCode, const char*)
 
 // Events of libraries
 
-// kArgErr unless the arguments can name a class.
+// Makes the id of a session's class. Returns kArgErr if the arguments can't name a class.
 static MgErr IdOfSession(uint32_t session, RefnumKind kind, LStrHandle kindName, LStrHandle className, TDROMId* id)
 {
     if (!session || !kindName || !*kindName || !className || !*className || !IsRCGenDAZuKind(kind))
@@ -293,7 +293,7 @@ template <class Mgr> static MgErr AddNewClassMgr() { return ObjManagers::AddClas
 
 static MgErr AddClassMgrs()
 {
-    // Single classes of the application's objects may be missing.
+    // kArgErr: some classes of the application's objects are missing, which is no error here.
     if (const MgErr err = AddNewClassMgr<OMJQObjClassMgr>(); err && err != kArgErr)
         return err;
     for (const auto add : {AddNewClassMgr<OMVisaClassMgr>, AddNewClassMgr<OMOculClassMgr>, AddNewClassMgr<OMEventRegClassMgr>,

@@ -8,14 +8,14 @@ static uint32_t AddressOf(const void* p) { return uint32_t(reinterpret_cast<uint
 static uint32_t Width() { return 1u << gObjTableWidthLog2; }
 static uint32_t Height() { return 1u << gObjTableHeightLog2; }
 
-// Readers walk the table without the mutex, so what it points to is complete before it appears.
+// Makes an object visible to readers. They walk the table without the mutex, so the object must be complete by then.
 template <class T> static T* Publish(T*& place, T* made)
 {
     std::atomic_ref(place).store(made, std::memory_order_release);
     return made;
 }
 
-// All slots free, each with the address of the next one; the last one has that of slot 0.
+// Makes a row of free slots. Each slot holds the address of the next one; the last holds that of slot 0.
 static uint32_t* NewRow()
 {
     auto* const row = new (std::nothrow) uint32_t[Width()];
@@ -33,7 +33,7 @@ static uint32_t* RowAt(uint32_t index)
 
 static void Store(uint32_t& slot, uint32_t value) { std::atomic_ref(slot).store(value, std::memory_order_release); }
 
-// Once the slot holds the object, others may mark it, and find the slot again by its number.
+// Puts the object into a free slot. From then on other threads may mark the object, and find its slot by the number.
 static void TakeSlot(ObjTableObject* object)
 {
     for (uint32_t i = 0; i < Height(); i++) {

@@ -13,7 +13,7 @@ bool IsUnnamedObj(OrNull<const RefObject*> object)
            std::string_view(reinterpret_cast<const char*>(LHStrBuf(object->name)), LHStrLen(object->name)).starts_with("_unnamedTask<");
 }
 
-// Under the mutex.
+// Call with the mutex held.
 static LStrHandle NameOf(OrNull<const RefObject*> refnum) { return RefObjLookupRefnum(refnum, kLockIsHeld) ? refnum->name : nullptr; }
 
 static int32_t CompareNames(LStrHandle a, LStrHandle b, bool caseSensitive, bool reverse)
@@ -73,7 +73,7 @@ void FlattenRsrcObjName(OrNull<const RefObject*> object, JQDataWriter* writer)
     writer->WriteLStr(name && !IsUnnamedObj(object) ? *name : nullptr);
 }
 
-// For the types, which hand over the address of a refnum
+// -- Functions for the types, which pass the address of a refnum
 
 static constinit struct : IReferenceManagerForTDCore {
     int32_t ResourceObjNameLength(OrNull<const void*> refnumDatum) override { return ::ResourceObjNameLength(ObjectAt(refnumDatum)); }

@@ -6,7 +6,7 @@
 #include "text/strings/StringUtils.h"
 #include "types/kinds/refnums/TDIOBaseDAZu.h"
 
-// The tree of classes. Nodes stay: sessions point to them.
+// -- The tree of classes. Nodes are never deleted, because sessions point to them.
 
 static RefObjClassDef* FindOrAddClassDef(std::unique_ptr<RefObjClassDef>* first, const std::string& name, OrNull<const RefObjClassDef*> parent)
 {
@@ -59,7 +59,7 @@ void FreeRefObjSessions(RefObject* object)
 {
     if (object->sessions.empty())
         return;
-    ObjTableRegister(object, false);  // waits for those who read the sessions without the mutex
+    ObjTableRegister(object, false);  // waits for threads that read the sessions without the mutex
     object->sessions.clear();
     if (object->units.Count())
         DBG_REPORT(kDWarnInternal, "Why do we have " << object->units.Count() << " toplevel KQs still listed when we are deleting a session???");

@@ -14,9 +14,9 @@
 
 ThMutex gRefObjMutex;
 
-// The newest object comes first in its list.
+// The newest object is the first in its list.
 static std::vector<RefObject*> gRefList, gVRefList;
-static std::unordered_set<const RefObject*> gListedRefObjs;  // of both
+static std::unordered_set<const RefObject*> gListedRefObjs;  // the objects of both lists
 
 static void ReadTableSize(OrNull<const char*> setting, int32_t* log2)
 {
@@ -28,7 +28,7 @@ static void ReadTableSize(OrNull<const char*> setting, int32_t* log2)
 MgErr InitRefObjects()
 {
     gUseObjMgrCookieHack = ReadSetting("RTUseMutexOptimizations");
-    if (!gObjTable) {  // its sizes are fixed once it exists
+    if (!gObjTable) {  // the table's sizes can't change once it exists
         ReadTableSize("RTMutexOptTableWidthLog2", &gObjTableWidthLog2);
         ReadTableSize("RTMutexOptTableHeightLog2", &gObjTableHeightLog2);
     }
@@ -53,7 +53,7 @@ void DisposeAllRefObjs()
     ThMutexDestroy(std::exchange(gRefObjMutex, nullptr));
 }
 
-// Which object is which
+// -- Kinds of objects
 
 static bool IsVariable(const RefObject& object)
 {
@@ -69,7 +69,7 @@ static int32_t CompareUniqueNumbers(const RefObject& a, const RefObject& b)
     return aClosed || bClosed ? aClosed - bClosed : int32_t(uint32_t(a.uniqueNumber) - uint32_t(b.uniqueNumber));
 }
 
-// Whether the object's sessions are of that class, or of one that descends from it.
+// Tells whether the object's sessions are of that class, or of one that descends from it.
 static bool HasSessionsOfClass(const RefObject& object, const std::string& className)
 {
     if (!object.HasOpenSessions())
@@ -202,7 +202,7 @@ int32_t RefObjIndexOf(const RefObject* object, bool visa)
 
 // Looking up by name and type
 
-// Longer names don't fit into the records of libraries.
+// Cuts the text, because longer names don't fit into the records of libraries.
 static std::string ShortText(OrNull<const char*> text)
 {
     constexpr size_t kTooLong = 253;
@@ -219,7 +219,7 @@ static bool MindsCase(const TDROMId& id, RefObjCase refObjCase)
     return props && props->Values().caseSensitiveNames;
 }
 
-// Null: the type is none of sessions.
+// Returns null if the type isn't one of sessions.
 static std::unique_ptr<RefObject> NewRefObject(const TDR& type, OrNull<const JQContext*> context, RefObjCase refObjCase)
 {
     if (type.IsVisaRef() || type.IsIVIRef())
@@ -296,7 +296,7 @@ static std::unique_ptr<RefObject> CopyAsClosed(const RefObject& original)
 
 MgErr NewUniquifiedRefObj(RefObject** objectInOut)
 {
-    static constinit uint64_t lastNumber = RefObject::kExplicitlyOpenedThenClosed;  // under gRefObjMutex
+    static constinit uint64_t lastNumber = RefObject::kExplicitlyOpenedThenClosed;  // guarded by gRefObjMutex
     if (!objectInOut) {
         DBG_REPORT(kDWarnInternal, "Null should never be passed here");
         return kFailureErr;
@@ -317,7 +317,7 @@ MgErr NewUniquifiedRefObj(RefObject** objectInOut)
     });
 }
 
-// Objects that compare greater stay before it.
+// Moves the object back in its list, behind all objects that compare greater.
 static void MoveBack(std::vector<RefObject*>& list, const RefObject* object)
 {
     for (size_t i = size_t(IndexIn(list, object)); i + 1 < list.size() && RefObjCompare(*list[i + 1], *object) > 0; i++)

@@ -5,7 +5,7 @@
 #include <array>
 #include <utility>
 
-static constinit ThMutex gAllGPIBUnitsRights = nullptr;  // for the list, and the devices of all boards
+static constinit ThMutex gAllGPIBUnitsRights = nullptr;  // guards the list, and the devices of all boards
 static constinit std::array<GPIBBoard*, gMaxGPIBUnits> gAllGPIBUnits = {};
 
 static GPIBBoard* NewBoard(int32_t number)
@@ -56,7 +56,7 @@ int32_t GPIBCloseDevOrUnit(int32_t number, uint32_t addressOrAll)
     const bool all = uint16_t(addressOrAll) == 0xFFFF;
     CloseDevices(board, uint16_t(addressOrAll), all);
     if (all)
-        SetUnitAccessAvailable(&board->access, true);  // nobody has it any more
+        SetUnitAccessAvailable(&board->access, true);  // no unit holds the board any more
     return kNoErr;
 }
 

@@ -12,7 +12,7 @@ static void Fail(GPIBStatusRec* record)
     record->status = kFailedStatus;
 }
 
-// Also for transfers, which count in a second place.
+// Fails a call and clears its long count, which only transfers use.
 static void FailLong(GPIBStatusRec* record)
 {
     Fail(record);

@@ -29,7 +29,7 @@ public:
         while (Take(' ') || Take('\t')) {
         }
     }
-    // The largest number also stands for all beyond it.
+    // Reads a number. Numbers that are too large become the largest one.
     std::optional<uint32_t> TakeNumber()
     {
         uint32_t number = UINT32_MAX;
@@ -180,7 +180,7 @@ static uint32_t ReadBoard(TextScan& text, uint32_t* board)
 {
     const std::optional<uint32_t> number = text.TakeNumber();
     if (!number || text.AtEnd())
-        return kNoErr;  // a number alone lacks its command
+        return kNoErr;  // a number without a command is ignored
     if (!text.Take(':') || *number >= gMaxGPIBUnits)
         return kGPIBBoardErr;
     *board = *number;
@@ -218,7 +218,7 @@ void ParseMiscString(OrNull<LStrHandle> text, uint32_t* board, MiscCommand* comm
 
 // -- Time-outs
 
-// By the codes that boards have for them; those of less than a millisecond are 0.
+// The time-out of each code that boards use, in milliseconds; 0 for those below one millisecond.
 static constexpr uint32_t gTimeOutBoundaries[] = {0, 0, 0, 0, 0, 1, 3, 10, 30, 100, 300, 1000, 3000, 10000, 30000, 100000, 300000, 1000000};
 static constinit std::atomic<int16_t> g4482tmoSelect = 13;
 

@@ -15,7 +15,7 @@ static IVIStatus CallDriver(const IVIDriver& driver, IVIAttrOp op, const IVIPlac
     }
 }
 
-// Without memory for it the code has to do.
+// Appends the driver's explanation to the error. Without memory for it, the error has only its code.
 static void AppendExplanation(const IVISesnRecord::Entry& entry, int32_t status, ErrorIOClust* error)
 {
     (void)CodeOf([&] { return LStrAppendCStr(&error->source, entry.driver->Explain(entry.session, status).c_str()); });

@@ -19,7 +19,7 @@ static std::string LibraryOf(const OMRCClass& cls)
     return text;
 }
 
-// The prefix of the instrument's own driver; empty: it has none.
+// Gets the prefix of the instrument's own driver; empty if it has none.
 static int32_t GetSpecificPrefix(const IVISesnRecord::Entry& entry, std::string* prefix)
 {
     constexpr uint32_t kSpecificPrefix = 1050302;
@@ -43,7 +43,8 @@ static int32_t GetSpecificSession(RefObject* refnum, const IVISesnRecord::Entry&
     return status;
 }
 
-// The class's driver. For the library behind all drivers a program would have to name functions: such a one isn't kept.
+// Gets the entry of the class's driver. A driver made here for the library behind all drivers isn't kept, because programs would have to
+// name its functions.
 static int32_t GetClassEntry(RefObject* refnum, const OMRCClass& cls, IVISesnRecord::Entry* entry)
 {
     if (!IVIFindEntry(refnum, kIVIClassSession, entry))

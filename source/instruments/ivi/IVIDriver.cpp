@@ -10,7 +10,7 @@
 #include <algorithm>
 #include <cstring>
 
-using IVIBoolean = uint16_t;  // as drivers have it; programs have a byte
+using IVIBoolean = uint16_t;  // the size that drivers use; programs use one byte
 
 IVIDriver::~IVIDriver() { UnloadExternalLib(m_library); }
 
@@ -29,7 +29,7 @@ template <class... Params, class... Args> static IVIStatus CallDriver(int32_t (*
 {
     if (!function)
         return {kResourceNotFoundErr};
-    CallThWaitHook();  // it may talk to the instrument
+    CallThWaitHook();  // the driver may talk to the instrument
     const IVICall scope;
     return {function(args...), true};
 }
@@ -73,7 +73,7 @@ struct DriverEntries {
     int32_t (*errorMessage)(uint32_t session, int32_t code, char* text);
     int32_t (*getSpecificSession)(uint32_t session, uint32_t* specific);
 };
-constexpr ModuleEntry kEntries[] = {  // the names follow the prefix of the driver
+constexpr ModuleEntry kEntries[] = {  // the driver's prefix precedes each name
     {offsetof(DriverEntries, setBoolean), "_SetAttributeViBoolean"},
     {offsetof(DriverEntries, setString), "_SetAttributeViString"},
     {offsetof(DriverEntries, setReal64), "_SetAttributeViReal64"},
@@ -233,7 +233,8 @@ private:
     {
         return Cleared(place, CallDriver(function, place.session, place.channel, place.attribute, kOptions, args...));
     }
-    // Its last argument is passed as those of variable number are: other calls would leave a double where it isn't looked for.
+    // Sets an attribute. The value is passed as a variable argument, as the library expects: otherwise it would look for a double in the
+    // wrong place.
     template <class Value> IVIStatus SetTo(const IVIPlace& place, Value value) const
     {
         if (!m_entries.set)
@@ -245,7 +246,7 @@ private:
     IVIStatus Cleared(const IVIPlace& place, IVIStatus status) const
     {
         if (status.code < 0)
-            (void)m_entries.clearErrorInfo(place.session);  // it has nobody to explain errors to
+            (void)m_entries.clearErrorInfo(place.session);  // no caller reads the library's explanation
         return status;
     }
 
@@ -300,7 +301,7 @@ MgErr LoadIVIDriver(const char* names, IVIDriverPtr* driver)
     constexpr size_t kLongestPrefix = 230, kLongestLibrary = 255;
     if (!names)
         return kArgErr;
-    const DeviceCall scope;  // its start-up code may look for instruments
+    const DeviceCall scope;  // the library's start-up code may look for instruments
     return CodeOf([&]() -> MgErr {
         const std::string prefix = names, library = names + prefix.size() + 1;
         if (prefix.size() > kLongestPrefix || library.size() > kLongestLibrary)

@@ -7,7 +7,8 @@
 IVISessionIndex IVISessionIndexOf(const TDR& typeOrNone)
 {
     bool isSpecific = false;
-    (void)CodeOf([&] {  // a class that can't be found is none of an instrument's own
+    // A class that can't be found isn't one of an instrument's own classes.
+    (void)CodeOf([&] {
         const OMClass* const cls = ObjManagers::GetClass(TDRRefnum(typeOrNone).GetDAZu());
         isSpecific = cls && cls->HasMarkedParent();
     });
@@ -67,7 +68,7 @@ std::unique_ptr<IVISesnRecord> IVITakeRecord(RefObject* object)
     return std::unique_ptr<IVISesnRecord>(std::exchange(object->iviRecord, nullptr));
 }
 
-static constinit std::vector<std::unique_ptr<IVISesnRecord>> gLeftRecords;  // under gRefObjMutex
+static constinit std::vector<std::unique_ptr<IVISesnRecord>> gLeftRecords;  // guarded by gRefObjMutex
 
 void IVIForgetRecord(RefObject* object)
 {

@@ -19,7 +19,8 @@ static int32_t GetBoolean(uint32_t session, uint32_t attribute, uint8_t* value)
     return status;
 }
 
-// The library writes the attribute in its own width, which may be more than the program has room for. What it leaves stays.
+// Reads a number. The library writes it in its own width, which may be larger than the program's variable. Bytes that it doesn't write keep
+// their values.
 static int32_t GetNumber(uint32_t session, uint32_t attribute, void* value, TDTypeCode typeCode)
 {
     const size_t size = IsBasicNumericCode(typeCode) ? size_t(NumSize(typeCode)) : sizeof(uint32_t);
@@ -51,13 +52,13 @@ int32_t VisaStatusDesc(OrNull<RefObject*> refnum, OrNull<const ErrorIOClust*> er
 {
     if (const int32_t status = VisaNeedRM())
         return status;
-    uint32_t session = 0;  // statuses have texts without one, too
+    uint32_t session = 0;  // statuses have texts even without a session
     (void)VGetSession(refnum, TypeAt(map, typeIndex), &session);
     char buffer[kVisaTextRoom] = {};
     const int32_t status = CallVisa(&VisaCalls::viStatusDesc, session, error ? error->code : 0, buffer);
     if (HasVisaFailed(status) || !text)
         return status;
-    const size_t length = std::strlen(buffer);  // it has one, and a warning, also for a status that it doesn't know
+    const size_t length = std::strlen(buffer);  // the library gives a text, and a warning, even for unknown statuses
     if (length > 255)
         DBG_REPORT(kDWarn, "VisaStatusDesc, len(" << length << ") > 255");
     const MgErr err = SetLStrHandleText(text, buffer, int32_t(length));

@@ -23,7 +23,7 @@ int32_t VisaClear(RefObject* refnum, OrNull<const DSTM*> map, int32_t typeIndex)
     return CallOnSession(refnum, map, typeIndex, &VisaCalls::viClear);
 }
 
-// The engine uses no formatted data: a program may only touch the buffers below it.
+// Calls a function on the session's buffers. The engine doesn't use formatted data, so programs may only touch the buffers below them.
 template <class... Args>
 static int32_t CallOnBuffers(RefObject* refnum, const DSTM* map, int32_t index, int32_t (*VisaCalls::*function)(uint32_t, uint16_t, Args...),
                              uint16_t mask, Args... args)
@@ -119,6 +119,6 @@ int32_t VisaGpibCommand(RefObject* refnum, LStrHandle commands, uint32_t* count,
         return kArgErr;
     if (status)
         return status;
-    const std::string bytes = StdStringFromLStr(commands);  // ends with a 0 byte, as libraries like it
+    const std::string bytes = StdStringFromLStr(commands);  // ends with a 0 byte, which libraries may need
     return MoveByVisaAndWait(hold, count, &VisaCalls::viGpibCommand, reinterpret_cast<const uint8_t*>(bytes.c_str()), uint32_t(bytes.size()));
 }

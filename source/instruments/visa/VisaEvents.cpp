@@ -15,7 +15,7 @@ static EventTypes EnabledEvents(const VisaHold& hold)
     return hold.record->session == hold.session ? hold.record->events : EventTypes();
 }
 
-// -- Which events are queued. The record's rights are held while that changes.
+// -- Choosing which events are queued. The record's rights are held while the choice changes.
 
 static int32_t CheckEnabling(uint32_t eventType, uint16_t mechanism)
 {
@@ -26,7 +26,7 @@ static int32_t CheckEnabling(uint32_t eventType, uint16_t mechanism)
     return mechanism == kVisaQueue ? int32_t(kNoErr) : int32_t(kVisaInvalidMechanism);
 }
 
-// Before the library enables it, so that nothing can fail afterwards.
+// Makes room for the event type. Call before the library enables it, so that nothing can fail afterwards.
 static bool HasRoomFor(const VisaHold& hold, uint32_t eventType)
 {
     const ThMutexHolder lock(gRefObjMutex);
@@ -132,7 +132,7 @@ int32_t VisaDiscardEvents(RefObject* refnum, uint32_t eventType, uint16_t mechan
 namespace {
 
 struct Arrival {
-    uint32_t* type;     // either may be null
+    uint32_t* type;  // type and context may be null
     uint32_t* context;  // the library's number for the event
 };
 
@@ -147,7 +147,7 @@ static int32_t TakeFirst(const VisaHold& hold, const EventTypes& types, const Ar
     return status;
 }
 
-// The library can wait for one type, or for all that anybody has enabled.
+// Waits briefly. The library can only wait for one type, or for all types that are enabled.
 static int32_t WaitForAMoment(const VisaHold& hold, const EventTypes& types, uint32_t deadline, const Arrival& arrival)
 {
     constexpr uint32_t kMoment = 50;
@@ -159,8 +159,7 @@ static int32_t WaitForAMoment(const VisaHold& hold, const EventTypes& types, uin
     return CallVisa(&VisaCalls::viWaitOnEvent, hold.session, types.front(), left, arrival.type, arrival.context);
 }
 
-// Nothing but the end of the session would end such a call of the library, and other programs use that, too. So there are many
-// short ones.
+// Waits in many short calls. A long call of the library could only be ended by closing the session, which other programs use, too.
 static int32_t WaitLonger(const VisaHold& hold, const EventTypes& types, uint32_t timeout, const Arrival& arrival)
 {
     const uint32_t deadline = VisaDeadline(timeout);
@@ -174,7 +173,7 @@ static int32_t WaitLonger(const VisaHold& hold, const EventTypes& types, uint32_
     return status;
 }
 
-// Whoever closes the session between two calls ends the wait as if it were one.
+// Waits for any of the events. Closing the session between two calls ends the wait in the same way as during a call.
 static int32_t WaitForAny(const VisaHold& hold, const EventTypes& types, uint32_t timeout, const Arrival& arrival)
 {
     int32_t status = TakeFirst(hold, types, arrival);
@@ -195,7 +194,7 @@ static int32_t WaitFor(const VisaHold& hold, uint32_t eventType, uint32_t timeou
 
 static MgErr FindOrCreateEvent(const RefObject& source, const TDR& type, RefObject** event)
 {
-    static constinit int32_t gEventSessionNum = 1;  // under the mutex
+    static constinit int32_t gEventSessionNum = 1;  // guarded by the mutex
     AutoDSHandle<LStrHandle> name;
     OrThrow(DSCopyHandle(name.Slot(), source.name));
     OrThrow(VAppendSesnNum(name.Slot(), "Event", gEventSessionNum++));
@@ -218,7 +217,7 @@ static MgErr CreateEventSession(const RefObject* refnum, uint32_t context, const
     });
     VKeepMemory(&before);
     if (err)
-        (void)CloseVisaObject(context);  // nobody else could
+        (void)CloseVisaObject(context);  // no program could close it later
     else
         VCloseWithProgram(made);
     return err;

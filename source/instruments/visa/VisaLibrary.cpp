@@ -10,7 +10,7 @@
 constinit VisaCalls gVisaLib = {};
 constinit std::atomic<uint32_t> gDefaultRMSesn = 0, gVISATagRMSesn = 0;
 constinit ThMutex gFindRsrcRights = nullptr;
-static constinit ThMutex gVisaRights = nullptr;  // while the library is loaded, and managers are opened
+static constinit ThMutex gVisaRights = nullptr;  // held while the library is loaded, and while managers are opened
 static constinit ExtLib_t* gVLibHandle = nullptr;
 static constinit std::atomic<VisaCallers> gCallers = kVisaServesAll;
 static constinit std::atomic<int32_t> gCallsInside = 0;
@@ -22,7 +22,8 @@ static constexpr const char* kNames[] = {
 };
 static_assert(sizeof gVisaLib == std::size(kNames) * sizeof(void*));
 
-// First it counts, then it looks: who closes the door does it the other way round.
+// Counts the call before it tests whether calls are allowed. Code that forbids calls does the reverse: it forbids them first, then looks at
+// the count.
 VisaCallScope::VisaCallScope(VisaCallers last)
 {
     gCallsInside++;
@@ -55,7 +56,7 @@ static MgErr LoadVisa()
     return kNoErr;
 }
 
-// The engine's own answer to a status that it doesn't hand on.
+// Returns kVisaNoLibrary in place of errors that aren't passed on to programs.
 static int32_t NoLibraryUnlessOpened(int32_t status)
 {
     return status == kNoErr || status == kVisaConfigNotLoaded ? int32_t(kNoErr) : int32_t(kVisaNoLibrary);
@@ -71,7 +72,7 @@ static int32_t OpenManager(std::atomic<uint32_t>* manager)
 
 int32_t VisaInitRM()
 {
-    const VisaCallScope scope(kVisaServesAll);  // so that the lock stays
+    const VisaCallScope scope(kVisaServesAll);  // keeps the lock from being deleted
     if (!scope.IsLetIn())
         return kVisaNoLibrary;
     const ThMutexHolder hold(gVisaRights);
@@ -98,7 +99,7 @@ MgErr StartVisaLibrary()
     return err ? err : ThMutexCreate(&gFindRsrcRights, "gFindRsrcRights");
 }
 
-// False: some call never ends.
+// Returns false if some call doesn't end.
 static bool WaitForCallsInside()
 {
     for (int32_t waits = 0; gCallsInside && waits < 1000 && DeviceWaitLeft(); waits++)

@@ -47,7 +47,7 @@ static int32_t GetBoard(uint32_t session, int32_t* board)
     return status;
 }
 
-// A session without a name has none, and that is no error.
+// Describes a session. A session without a name gets an empty one, which is no error.
 int32_t VisaDescribe(uint32_t session, VisaSessionFacts* facts, VisaResult openStatus)
 {
     AutoDSHandle<LStrHandle> name;
@@ -77,7 +77,7 @@ void VForgetCleanups(OrNull<RefObject*> refnum)
         VForgetCleanup(proc, refnum);
 }
 
-// By the records of their refnums. Many instruments take only one session at a time.
+// Sessions that are being closed, by the records of their refnums: many instruments allow only one session at a time.
 static constinit BeingClosed<const VisaSesnRecord*> gSessionsBeingClosed;
 
 static bool HasName(const RefObject* object) { return LHStrLen(object->name) > 0; }
@@ -101,9 +101,9 @@ public:
     }
     ~VisaOpener()
     {
-        if (m_session)  // nobody has it
+        if (m_session)  // the session was given to no refnum
             (void)CloseVisaObject(m_session);
-        if (m_replaced.session)  // nor that
+        if (m_replaced.session)  // the replaced session belongs to no refnum any more
             (void)CloseInLibrary(&m_replaced);
     }
     VisaOpener(const VisaOpener&) = delete;
@@ -143,12 +143,13 @@ int32_t VisaOpener::OpenFor(RefObject* object, RefObject** out)
     if (!WaitWhileBusy(object) || !HasName(object))
         return kVisaInvalidName;
     std::optional<BusyRefObj> busy;
-    if (!HasVisaSession(*object))  // who uses an open one needn't wait for its duplicate
+    if (!HasVisaSession(*object))  // a program that uses an open session needn't wait for its duplicate
         busy.emplace(object);
     const int32_t status = CallLibrary(object);
     if (!m_session)
         return status < 0 || status == kResourceNotFoundErr ? status : int32_t(kVisaInvalidObject);
-    if (status < 0 || status == kMemErr)  // the caller gets an error, and no refnum that he could close
+    // The caller gets an error, and no refnum that it could close.
+    if (status < 0 || status == kMemErr)
         return status;
     const MgErr err = Register(object, out);
     return err ? err : status;
@@ -248,7 +249,7 @@ static void CloseElsewhere(LostSessions all)
                     closing->mark.reset();
                 });
             }))
-            (void)CloseInLibrary(&lost);  // there is no memory even for that
+            (void)CloseInLibrary(&lost);  // there is no memory to close it on another thread
 }
 
 static void CloseWithProgram(void* refnum)
@@ -257,7 +258,7 @@ static void CloseWithProgram(void* refnum)
         CloseElsewhere({std::move(lost)});
 }
 
-// Those of which it is true. The caller of the condition holds the mutex.
+// Detaches all sessions whose record meets the condition. Tests the condition with the mutex held.
 template <class Condition> static LostSessions DetachAllThat(Condition condition)
 {
     LostSessions all;
@@ -276,7 +277,7 @@ static bool DoOthersAct(const VisaSesnRecord& record)
     return std::ranges::any_of(record.waiting, [](const VisaWaitingClump& each) { return each.acts && !IsStoppedClump(each); });
 }
 
-// No call that acts begins meanwhile.
+// Ends the session's calls. No call that acts on the instrument begins meanwhile.
 static void EndCalls(const VisaHold& hold)
 {
     constexpr uint32_t kAllCalls = 0, kPatienceMs = 3000;
@@ -288,8 +289,8 @@ static void EndCalls(const VisaHold& hold)
     hold.record->endsDone++;
 }
 
-// Transfers would be ended, too, and can't go on as calls that wait do. So they get some time, but not for ever: they may be those of the
-// stopped program itself.
+// Tells whether running transfers should be spared. Ending the calls would end transfers too, and unlike calls that wait, they can't be
+// resumed. They get only a limited time, because they may belong to the stopped program itself.
 static bool SparesTransfers(const VisaSesnRecord& record)
 {
     constexpr int32_t kPatience = 3;
@@ -297,13 +298,13 @@ static bool SparesTransfers(const VisaSesnRecord& record)
         && std::ranges::all_of(record.waiting, [](const VisaWaitingClump& clump) { return clump.timesFoundStopped <= kPatience; });
 }
 
-// Its calls were ended, and one of a stopped program is still there. Nobody else is.
+// Tells whether only calls of stopped programs remain, and one of them goes on although it was ended.
 static bool IsHeldUp(const VisaSesnRecord& record)
 {
     return std::ranges::any_of(record.waiting, &VisaWaitingClump::wasTold) && std::ranges::all_of(record.waiting, IsStoppedClump) && !SparesTransfers(record);
 }
 
-// True: there is one.
+// Notes which calls belong to stopped programs. Returns true if there are such calls and they may be ended now.
 static bool TellThoseBeingReset(VisaSesnRecord* record)
 {
     bool any = false;
@@ -319,7 +320,7 @@ static bool TellThoseBeingReset(VisaSesnRecord* record)
     return true;
 }
 
-// Other programs use the session, too, with all that they have set there: so its calls are ended first.
+// Ends the calls of stopped programs. The sessions stay open, because other programs use them, too, with the settings made there.
 void VisaEndCallsForResets()
 {
     CloseElsewhere(DetachAllThat(IsHeldUp));

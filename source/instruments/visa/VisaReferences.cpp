@@ -32,7 +32,7 @@ static MgErr FindOrCreate(OrNull<LStrHandle> name, RefObject** refnum, const TDR
     return RefObjFindOrCreate(name ? *name : nullptr, refnum, type, kLockIsHeld, nullptr, gMyComputerJQContext);
 }
 
-// One name may stand for several IVI sessions: the second gets a refnum of its own.
+// Finds the refnum for a session. One name may stand for several IVI sessions: the second gets a refnum of its own.
 static MgErr FindPlace(OrNull<LStrHandle> name, uint32_t session, RefObject** refnum, const TDR& type)
 {
     if (const MgErr err = FindOrCreate(name, refnum, type))
@@ -41,7 +41,7 @@ static MgErr FindPlace(OrNull<LStrHandle> name, uint32_t session, RefObject** re
     return object->iviRecord && object->iviRecord->IsOpen() && !object->iviRecord->Has(session) ? VNewDuplicate(object, type, refnum) : kNoErr;
 }
 
-// A session that the refnum has stays in its place, whatever the type.
+// Attaches an IVI session. A session that the refnum already has keeps its place, whatever the type.
 static IVIDriverPtr AttachIVI(RefObject* object, uint32_t session, const TDR& type)
 {
     if (type && object->iviRecord && object->iviRecord->Has(session))
@@ -62,7 +62,7 @@ MgErr VNewSesnCore(OrNull<LStrHandle> name, uint32_t session, RefObject** refnum
         return kArgErr;
     VisaSessionFacts facts;
     if (!typeOrNone.IsIVIRef() && !VisaNeedRM())
-        (void)VisaDescribe(session, &facts);  // what isn't known doesn't keep anybody from using it
+        (void)VisaDescribe(session, &facts);  // if this fails, the session can still be used
     IVIDriverPtr driverBefore;
     VisaLostSession replaced;
     const MgErr err = CodeOf([&]() -> MgErr {
@@ -91,7 +91,7 @@ MgErr VNewSesn(OrNull<LStrHandle> name, uint32_t session, RefObject** refnumInOu
 int32_t VDisposeSesn(RefObject* refnum)
 {
     VisaLostSession visa;
-    std::unique_ptr<IVISesnRecord> ivi;  // ends without the mutex
+    std::unique_ptr<IVISesnRecord> ivi;  // deleted after the mutex is released
     {
         const ThMutexHolder hold(gRefObjMutex);
         if (!RefObjLookupRefnum(refnum, kLockIsHeld))
@@ -148,7 +148,7 @@ static bool HasSession(const RefObject& object, uint32_t session, const TDR& typ
     return type.IsIVIRef() ? object.iviRecord && object.iviRecord->Has(session) : object.visaRecord && object.visaRecord->session == session;
 }
 
-// The caller holds the mutex. Null: nobody has it.
+// Returns null if no refnum has the session. The caller holds the mutex.
 static RefObject* FindBySession(uint32_t session, const TDR& type)
 {
     if (type.IsAnyUserDefinedRefKind()) {
@@ -162,7 +162,7 @@ static RefObject* FindBySession(uint32_t session, const TDR& type)
     return found;
 }
 
-// Under the mutex
+// Call with the mutex held.
 static MgErr NameUnknown(LStrHandle* name)
 {
     static constinit int32_t num = 0;
@@ -229,7 +229,7 @@ MgErr VNameToCookie(OrNull<LStrHandle> name, const TDR& refnumType, RefObject** 
 }
 MgErr VCookieToName(OrNull<const RefObject*> refnum, LStrHandle* name) { return CopyRsrcObjNameToStr(refnum, name, -1); }
 
-// -- All of them
+// -- All refnums
 
 static std::vector<RefObject*> OpenVisaRefnums()
 {

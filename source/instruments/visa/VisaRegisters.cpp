@@ -88,7 +88,7 @@ static int32_t MoveIn(RefObject* refnum, uint16_t space, Offset offset, uint32_t
         return ActByVisa(hold, VisaAccessOf<Value>::MoveIn(offset), space, offset, length, FirstOf<Value>(*array));
     });
     if (!KeepsWhatCame(status))
-        (void)SetVisaArraySize(width, array, 0);  // an array can always become smaller
+        (void)SetVisaArraySize(width, array, 0);  // can't fail, because the array only shrinks
     return status;
 }
 int32_t VisaMInXX(RefObject* refnum, VisaValue16 space, uint32_t offset, uint32_t count, OrNull<UHandle*> values, RegisterTypeCode typeCode,

@@ -6,10 +6,10 @@
 
 using Names = std::vector<std::string>;
 struct FoundName {
-    char text[257] = {};  // ends, whatever the library writes
+    char text[257] = {};  // one byte longer than the library may write, so the text always ends
 };
 
-// What was found before the search broke off counts.
+// Finds all instruments. If the search fails on the way, the names found so far count.
 static int32_t FindAll(const std::string& expression, Names* names)
 {
     uint32_t list = 0, count = 0;
@@ -27,10 +27,10 @@ static int32_t FindAll(const std::string& expression, Names* names)
     return err ? err : status;
 }
 
-// The mode is the resource manager's: searches in other modes wait.
+// Searches in one mode. The mode is set for the whole resource manager, so searches in other modes wait.
 static int32_t FindInMode(const std::string& expression, uint32_t mode, Names* names)
 {
-    const VisaCallScope scope(kVisaServesAll);  // so that the lock stays
+    const VisaCallScope scope(kVisaServesAll);  // keeps the lock from being deleted
     if (!scope.IsLetIn())
         return kVisaNoLibrary;
     const ThMutexHolder hold(gFindRsrcRights);
@@ -81,7 +81,7 @@ static struct : ITagResources {
         const int32_t status = CallVisa(&VisaCalls::viGetAttribute, session, attribute, value);
         if (status >= 0 || attribute != kVisaNeedsSearch)
             return status;
-        *static_cast<uint16_t*>(value) = 0;  // a library that can't tell has nothing new
+        *static_cast<uint16_t*>(value) = 0;  // a library that can't answer is taken to have no news
         return kNoErr;
     }
     int32_t SetAttribute(uint32_t session, uint32_t attribute, uint32_t value) override

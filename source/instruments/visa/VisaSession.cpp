@@ -34,7 +34,7 @@ static void Hold(const RefObject* refnum, VisaHold* hold)
     hold->session = hold->record ? hold->record->session : 0;
 }
 
-// False: the refnum doesn't exist. While somebody opens it, it has no session yet.
+// Finds the refnum's session. Returns false if the refnum doesn't exist. While the refnum is being opened, it has no session yet.
 static bool FindSession(const RefObject* refnum, bool waitsForOpening, VisaHold* hold)
 {
     const ThMutexHolder lock(gRefObjMutex);
@@ -78,7 +78,7 @@ bool VIsClosed(const VisaHold& hold)
     return hold.record->session != hold.session;
 }
 
-// -- Opening and closing, as the engine sees it
+// -- Opening and closing: the engine's records
 
 VisaSesnRecord* VNeedRecord(RefObject* object)
 {
@@ -127,12 +127,12 @@ VisaLostSession VDetachSession(RefObject* object)
     return lost;
 }
 
-static constinit std::vector<VisaTransferPtr> gKeptTransfers;  // under gRefObjMutex
+static constinit std::vector<VisaTransferPtr> gKeptTransfers;  // guarded by gRefObjMutex
 
 static void Keep(VisaTransfers* transfers)
 {
     const MgErr err = CodeOf([=] { gKeptTransfers.insert(gKeptTransfers.end(), transfers->begin(), transfers->end()); });
-    if (err)  // then they stay for ever
+    if (err)  // without memory for the list, the transfers are never deleted
         for (const VisaTransferPtr& each : *transfers)
             each->AddRef();
     *transfers = {};
@@ -193,7 +193,7 @@ MgErr VNewDuplicate(RefObject* original, const TDR& type, RefObject** duplicate)
                 continue;
             all.reserve(place + 1);
             OrThrow(FindOrCreateNumbered(*original, int32_t(place + 1), type, duplicate));
-            if (!HasInstrumentSession(**duplicate))  // programs may have given such a name themselves
+            if (!HasInstrumentSession(**duplicate))  // programs may have chosen such a name themselves
                 break;
         }
         all.resize(std::max(all.size(), place + 1));
@@ -230,13 +230,13 @@ bool VIsBeingReset(const QElement* clump) { return IsStopped(*clump); }
 VisaWait::VisaWait(OrNull<VisaSesnRecord*> record, Kind kind)
     : m_record(record), m_clump(record ? GetCurrentQElement() : nullptr), m_isListed(record && (m_clump || kind == kActs))
 {
-    constexpr int32_t kMostMs = 5000;  // the library may stand still in ending them
+    constexpr int32_t kMostMs = 5000;  // the library may block while it ends them
     CallThWaitHook();
     for (int32_t ms = 0; m_record && !TryEnter(kind, ms == kMostMs || IsStopped()); ms++)
         ThSleep(1);
 }
 
-// False: the session's calls are about to be ended, and this one shouldn't be among them.
+// Returns false if the session's calls are about to be ended, so that a new call isn't ended with them.
 bool VisaWait::TryEnter(Kind kind, bool atOnce)
 {
     const ThMutexHolder hold(gRefObjMutex);

@@ -35,8 +35,8 @@ template <class Condition> static VisaTransfer* FindThat(const VisaTransfers& tr
 }
 static bool IsStarting(const VisaTransfer& transfer) { return transfer.phase == VisaTransfer::kStarting; }
 
-// Null: it belongs to one that is starting. The number of one that is over may be in use again, and some libraries tell none,
-// or another.
+// Returns null if the number belongs to a transfer that is just starting. The number of a finished transfer may be in use again, and some
+// libraries give none, or a wrong one.
 VisaTransfer* VisaTransfers::FindByJob(uint32_t jobOrNone) const
 {
     VisaTransfer* const known = FindThat(*this, [=](const VisaTransfer& each) { return jobOrNone && each.job == jobOrNone && !each.isOver; });
@@ -95,21 +95,21 @@ VisaTransferPtr VisaTransfers::Remove(const VisaTransfer* transfer)
 
 static void NoteEnd(VisaSesnRecord* record, const VisaTransferEnd& end)
 {
-    VisaTransfers::Dropped dropped;  // without the mutex
+    VisaTransfers::Dropped dropped;  // deleted after the mutex is released
     const ThMutexHolder lock(gRefObjMutex);
     if (!record->transfers.NoteEnd(end))
         record->earlyEnds.push_back(end);
     dropped = record->transfers.TakeDone();
 }
 
-// Under the mutex, when a transfer has got its number.
+// Notes ends that arrived before their transfer's number was known. Call with the mutex held, as soon as a transfer has its number.
 static void NoteEarlyEnds(VisaSesnRecord* record)
 {
     for (const VisaTransferEnd& end : std::exchange(record->earlyEnds, {}))
         NoteEnd(record, end);
 }
 
-// Takes one end from the session's queue, whoever's it is. kVisaTimeout: there is none.
+// Takes one end from the session's queue, which may be that of any transfer. Returns kVisaTimeout if there is none.
 static int32_t TakeEnd(const VisaHold& hold, uint32_t wait)
 {
     uint32_t type = 0, event = 0;
@@ -130,19 +130,19 @@ static int32_t TakeEnd(const VisaHold& hold, uint32_t wait)
 
 static bool HasEnded(const VisaTransfer& transfer) { return transfer.phase == VisaTransfer::kEnded; }
 
-// 0: it has ended. Else why it is not known: kVisaTimeout while it goes on.
+// Returns 0 if the transfer has ended. Otherwise returns why this isn't known: kVisaTimeout while the transfer goes on.
 static int32_t AwaitEnd(const VisaHold& hold, const VisaTransfer& transfer, uint32_t wait)
 {
     const uint32_t begin = wait ? MilliSecs() : 0;
     while (!HasEnded(transfer)) {
         const uint32_t waited = wait ? MilliSecs() - begin : 0;
         if (const int32_t status = TakeEnd(hold, waited < wait ? wait - waited : 0))
-            return HasEnded(transfer) ? int32_t(kNoErr) : status;  // another clump may have taken it
+            return HasEnded(transfer) ? int32_t(kNoErr) : status;  // another clump may have taken the end from the queue
     }
     return kNoErr;
 }
 
-// Nobody asks for it any more. Its memory stays until the library has done with it.
+// Gives up a transfer whose result is no longer needed. Its memory is kept until the library has finished with it.
 static void LetGo(const VisaHold& hold, VisaTransfer* transfer)
 {
     VisaTransfers::Dropped dropped;
@@ -151,7 +151,7 @@ static void LetGo(const VisaHold& hold, VisaTransfer* transfer)
     dropped = hold.record->transfers.TakeDone();
 }
 
-// -- A program that ends, or is stopped, before its transfer: the answer would go to the next one.
+// -- Programs that end, or are stopped, before their transfer: its answer would otherwise go to the next transfer.
 
 static VisaTransferPtr FindByNumber(uint32_t number, VisaHold* hold)
 {
@@ -183,7 +183,7 @@ static void EndWithProgram(void* number)
     LetGo(hold, transfer);
 }
 
-// Until then the next answer would go to a transfer that nobody asks for any more.
+// Waits for transfers that were given up, because until they end they would receive the next answer.
 static void AwaitTransferEnds(const VisaSesnRecord& record)
 {
     constexpr uint32_t kLongest = 5000;
@@ -239,7 +239,7 @@ private:
 
 }  // namespace
 
-// The string of a program that got so many bytes; null when there are none.
+// Cuts the program's string to the bytes that were read. The string becomes null if there are none.
 static MgErr CutRead(LStrHandle* data, uint32_t count, uint32_t limit)
 {
     if (count > limit)
@@ -270,7 +270,7 @@ static MgErr MakeEmpty(LStrHandle* data)
     return kNoErr;
 }
 
-// The library would give a call that goes on all of the session's time again.
+// Tells whether the session's time-out allows another call. The library would give each further call the whole time again.
 bool VisaIO::HasTimeLeft(uint32_t begin)
 {
     uint32_t timeout = 0;
@@ -281,7 +281,7 @@ bool VisaIO::HasTimeLeft(uint32_t begin)
     return hasTime;
 }
 
-// Adds to *m_count what went over, also before an end that was meant for somebody else.
+// Moves data and waits for the end. Adds the transferred bytes to *m_count, also if an end for another transfer arrives first.
 void VisaIO::MoveAndWait(uint32_t size)
 {
     const uint32_t begin = MilliSecs();
@@ -361,7 +361,7 @@ int32_t VisaIO::CallLibrary(VisaTransfer* transfer)
     return status;
 }
 
-// A program that reads has no string then.
+// Returns the result of a transfer that didn't happen. A program that reads gets a null string.
 int32_t VisaIO::HaveNothing(int32_t result)
 {
     const MgErr err = m_isRead ? DSDisposeHandleAndClear(m_data) : kNoErr;
@@ -387,13 +387,13 @@ int32_t VisaIO::Start()
     }
     ForgetCleanup(*transfer);
     const ThMutexHolder lock(gRefObjMutex);
-    (void)m_hold.record->transfers.Remove(transfer);  // it is still held here
+    (void)m_hold.record->transfers.Remove(transfer);  // the transfer is still referenced here
     return HaveNothing(result);
 }
 
 // -- Asking, and ending
 
-// By the state of its clump, which compiled code may have moved while the transfer is under way.
+// Finds the transfer by the state of its clump. Compiled code may have moved the state while the transfer was running.
 VisaTransferPtr VisaIO::FindOwn() const
 {
     if (!m_hold.record)
@@ -417,7 +417,7 @@ int32_t VisaIO::Terminate(const VisaTransfer& transfer) const
     return job ? CallVisa(&VisaCalls::viTerminate, m_hold.session, uint16_t(0), job) : int32_t(kNoErr);
 }
 
-// The program has its answer without a copy, unless the library may still write there.
+// Gives the program the result, without copying the data unless the library may still write to them.
 MgErr VisaIO::Finish(VisaTransfer* transfer)
 {
     ForgetCleanup(*transfer);
@@ -488,7 +488,7 @@ int32_t VisaIO::Abort()
     return kNoErr;
 }
 
-// A clump has one transfer at a time, and may begin anew without having asked for the end of the last one.
+// Ends the clump's former transfer. A clump has only one at a time, but may start another without having asked for the end of the last.
 void VisaIO::EndFormer()
 {
     const VisaTransferPtr former = FindOwn();
@@ -504,7 +504,7 @@ int32_t VisaIO::Run(OrNull<RefObject*> refnum, const TDR& type)
     const bool begins = mode == kVisaIOWaits || mode == kVisaIOStarts;
     const int32_t status = VGetSesnRecord(refnum, begins ? type : GNullTD(), &m_hold);
     if (!begins && (status == kVisaNoLibrary || !refnum))
-        m_state->pending = 0;  // it would ask for ever
+        m_state->pending = 0;  // otherwise the program would ask forever
     if (status == kVisaNoLibrary || !refnum)
         return status;
     m_state->status = 0;

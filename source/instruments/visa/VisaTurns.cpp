@@ -5,14 +5,15 @@
 #include "instruments/visa/VisaSession.h"
 #include "text/strings/StringUtils.h"
 
-// A closed refnum's name says where it would be. A duplicate has the number of its own in the name.
+// Returns the name that leads to the instrument, which a closed refnum still has. A duplicate's own name has a number added, so its
+// original's name counts.
 static std::string NameOfInstrument(const RefObject* refnum)
 {
     const bool isDuplicate = refnum->owner && RefObjLookupRefnum(refnum->owner, kLockIsHeld);
     return StdStringFromLStr(isDuplicate ? refnum->owner->name : refnum->name);
 }
 
-// True: nobody need be asked.
+// Returns true if the board is known without asking the library.
 static bool KnowsBoard(const RefObject* refnum, int32_t* board, std::string* name)
 {
     const ThMutexHolder hold(gRefObjMutex);
@@ -36,7 +37,7 @@ int32_t VisaGetGPIBBoard(const RefObject* refnum, int32_t* board)
     if (name.empty())
         return kVisaInvalidObject;
     uint16_t interface = 0, number = 0;
-    // Also while the engine stops: those who wait have to be woken.
+    // Allowed while the engine stops, too, because waiting threads must be woken.
     const int32_t status = CallVisaUntil(kVisaOnlyCloses, &VisaCalls::viParseRsrc, gDefaultRMSesn.load(), name.c_str(), &interface, &number);
     if (!status && (interface == kVisaGPIB || interface == kVisaGPIBVXI))
         *board = int16_t(number);
@@ -57,7 +58,8 @@ int32_t VisaCallNeedsUnitAccess(OrNull<RefObject*> refnum, OrNull<RefObject**> f
     return VisaGetGPIBBoard(refnum, board);
 }
 
-// Sessions that no board serialises: the record stays with the refnum, so that those who wait keep their place when it is closed.
+// Returns the record that orders the calls of a session that no board serialises. It stays with the refnum after closing, so that waiting
+// calls keep their turn.
 static VisaRecordPtr NeedTurn(RefObject* refnum)
 {
     const ThMutexHolder hold(gRefObjMutex);

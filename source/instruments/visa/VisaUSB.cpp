@@ -31,13 +31,13 @@ int32_t VisaUSBCtrlIn(RefObject* refnum, USBField value, USBField index, USBFiel
     const int32_t status = ActByVisa(hold, &VisaCalls::viUsbControlIn, int16_t(requestType), int16_t(request), value, index, size,
                                            size ? FirstOf<uint8_t>(*array) : nullptr, &came);
     if (came < size)
-        (void)SetVisaArraySize(kTCUInt8, array, came);  // an array can always become smaller
+        (void)SetVisaArraySize(kTCUInt8, array, came);  // can't fail, because the array only shrinks
     return status;
 }
 
 int32_t VisaGetUSBIntData(VisaObject event, OrNull<UHandle*> data)
 {
-    (void)VisaNeedRM();  // the calls say so, too
+    (void)VisaNeedRM();  // if this fails, the calls report it as well
     AutoDSHandle<UHandle> unwanted;
     UHandle* const array = data ? data : unwanted.Slot();
     if (!event) {

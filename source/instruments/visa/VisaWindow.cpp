@@ -3,7 +3,7 @@
 #include "instruments/visa/VisaWidths.h"
 #include <cstring>
 
-// -- Mapping. The record's rights are held meanwhile.
+// -- Mapping. The record's rights are held during these functions.
 
 static bool IsMapped(const VisaHold& hold)
 {
@@ -11,7 +11,8 @@ static bool IsMapped(const VisaHold& hold)
     return hold.record->window.isMapped;
 }
 
-// Also for compiled code, which reaches direct windows by itself. False: somebody has closed the session.
+// Stores the window, also in the refnum, because compiled code accesses direct windows by itself. Returns false if the session was closed
+// meanwhile.
 static bool KeepWindow(RefObject* refnum, const VisaHold& hold, const VisaWindow& window)
 {
     const ThMutexHolder lock(gRefObjMutex);
@@ -69,13 +70,13 @@ int32_t VisaUnmapAddress(RefObject* refnum)
     const ThMutexHolder rights(hold.record->rights);
     if (!IsMapped(hold))
         return kVisaWindowNotMapped;
-    (void)KeepWindow(refnum, hold, {});  // whoever closed the session has forgotten the window
+    (void)KeepWindow(refnum, hold, {});  // if the session was closed, the window is forgotten already
     return CallVisa(&VisaCalls::viUnmapAddress, hold.session);
 }
 
 // -- Reading and writing
 
-// 64 bits are two accesses, the lower address first.
+// Reads a value. One of 64 bits takes two accesses, the lower address first.
 template <class Value> static Value ReadFrom(uint32_t address)
 {
     if constexpr (sizeof(Value) == 8) {
@@ -117,7 +118,8 @@ static int32_t CheckOffset(const VisaWindow& window, uint32_t offset, uint32_t w
     return window.size < width || offset > window.size - width ? int32_t(kVisaInvalidOffset) : int32_t(kNoErr);
 }
 
-// Libraries may lack the functions for offsets of 64 bits: only who needs them calls them.
+// Calls a function with an offset. Libraries may lack the functions for 64-bit offsets, so those are called only for offsets that need
+// them.
 template <class Call> static int32_t WithOffset(uint64_t offset, Call call)
 {
     return offset > UINT32_MAX ? call(offset) : call(uint32_t(offset));
@@ -148,7 +150,7 @@ template <class Value> struct Poke {
 
 }  // namespace
 
-// True: it is on another machine.
+// Gets the window. Returns true if it is on another machine.
 static bool GetWindow(const VisaHold& hold, VisaWindow* window)
 {
     const ThMutexHolder lock(gRefObjMutex);
@@ -156,8 +158,8 @@ static bool GetWindow(const VisaHold& hold, VisaWindow* window)
     return hold.record->facts.isRemote;
 }
 
-// Through the library. Whoever unmaps the window waits for the rights; a window on another machine is no memory, and a call for
-// it may last.
+// Accesses the window through the library. Holds the record's rights, for which unmapping waits. A window on another machine isn't memory,
+// and a call for it may take long, so the rights are released first.
 template <class Access> static int32_t AccessByCall(RefObject* refnum, uint32_t offset, uint32_t width, Access* access)
 {
     VisaHold hold;

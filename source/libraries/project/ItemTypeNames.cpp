@@ -29,7 +29,7 @@ constexpr OlderName kOlderNames[] = {
     {u"User-defined Class", u"JQClass"},
 };
 
-// Sorted for every case of letters.
+// The names of item types, sorted without regard to case.
 class CAliasMaps {
 public:
     CAliasMaps()
@@ -54,7 +54,7 @@ const CAliasMaps& GAliases()
     return aliases;
 }
 
-// An ordinary name of 38 characters is no GUID either, so only those in braces are read.
+// Reads a GUID only if it is in braces, because an ordinary name may also have 38 characters.
 _GUID ReadBracedGUID(const char16_t* name)
 {
     _GUID guid;

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr size_t kMaxLevels = 200;  // trees are walked by functions that call themselves
+constexpr size_t kMaxLevels = 200;  // limits the depth, because recursive functions walk the tree
 
 }  // namespace
 
@@ -62,7 +62,7 @@ void CProjectDataBuilder::OnCharacterDataHandler(void* builder, const char* text
 void CProjectDataBuilder::OnStartCdataSectionHandler(void* builder) { static_cast<CProjectDataBuilder*>(builder)->m_isInCdata = true; }
 void CProjectDataBuilder::OnEndCdataSectionHandler(void* builder) { static_cast<CProjectDataBuilder*>(builder)->m_isInCdata = false; }
 
-// Its entities could make a small file a huge text.
+// Refuses document types, because their entities could make a small file a huge text.
 void CProjectDataBuilder::OnStartDoctypeHandler(void* builder, const char* unused, const char* unused2, const char* unused3, int unused4)
 {
     static_cast<CProjectDataBuilder*>(builder)->Fail(kFailedResult);
@@ -150,8 +150,8 @@ void CProjectDataBuilder::StartProperty(XmlAttributes attributes)
 void CProjectDataBuilder::OnCharacterData(std::string_view text)
 {
     if (m_stack.empty() || !m_stack.back().property)
-        return;  // indentation, and what doesn't belong there
-    // The parser gives each reference to a character alone. Elsewhere these are markup, which it doesn't give.
+        return;  // indentation, or text that doesn't belong here
+    // The parser passes each character reference as a text of its own, so a single markup character comes from one and is escaped again.
     if (m_isCapturing && (m_isInCdata || text.size() == 1))
         AppendEscapedUtf8(&m_text, text, XmlPlace::kText);
     else

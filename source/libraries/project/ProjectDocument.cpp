@@ -34,7 +34,7 @@ int32_t CProjectData::GetVersion(uint32_t* version)
         if (m_root && !Succeeded(m_root->GetAttribute(u"JQVersion", &text))) {
             m_root->SetDocumentVersion(read);
         } else if (text.find(u'.') != WideText::npos) {
-            read = 0x08006125;  // the last one that wrote it so
+            read = 0x08006125;  // the last version that wrote it in this form
         } else if (m_root) {
             try {
                 read = fq::hyx::osdep::StringToUInt32(text.c_str(), 16);
@@ -64,7 +64,7 @@ MgErr CProjectData::CheckVersion()
     return version > gJQAPIVersion ? kNewerVersionErr : kNoErr;
 }
 
-// No plugin ever adds itself.
+// Returns the version of a plugin. No plugin is ever registered.
 int32_t CProjectData::GetPluginVersion(const char16_t* name, uint32_t* version)
 {
     *version = 0xFFFFFFFF;
@@ -120,7 +120,7 @@ int32_t CProjectData::UpdateFilePath()
     if (m_url.empty())
         return kYesResult;
     std::string narrow;
-    if (!NarrowText(m_url, &narrow))  // another file would have that name
+    if (!NarrowText(m_url, &narrow))  // with replaced characters, the name would be another file's
         return kFailedResult;
     m_fileSystemText = WideText(ProjectLocation(m_url.c_str()).ToFileSystemText().view());
     if (!NarrowText(m_fileSystemText, &narrow) || FFileSystemCStrToPath(narrow.c_str(), &m_filePath))
@@ -292,7 +292,7 @@ void CProjectData::NotifyObservers(ProjectDocumentEvent event)
     if (!IsNotifying())
         return;
     const CountedPtr<CProjectData> kept(this);
-    // They may add and remove others, and themselves.
+    // Observers may add and remove observers, themselves included, while they are called.
     for (auto next = m_observers.begin(); next != m_observers.end();) {
         IjqProjectDataObserver* const observer = *next;
         observer->OnDocumentEvent(event, this);

@@ -34,7 +34,7 @@ int32_t CProjectDataBuilder::ParseFile(const WideText& fileSystemText)
 
 int32_t CProjectDataBuilder::ParseContents(UHandle contentsGivenAway)
 {
-    constexpr uint32_t kLargest = 64 << 20;  // what is small in its container may be anything outside of it
+    constexpr uint32_t kLargest = 64 << 20;  // a small file in a container may be of any size when unpacked
     const uint32_t size = contentsGivenAway ? DSGetHandleSize(contentsGivenAway) : 0;
     const int32_t result = size > 0 && size <= kLargest ? ParseBuffer(reinterpret_cast<const char*>(*contentsGivenAway), size) : kFailedResult;
     DSDisposeHandle(contentsGivenAway);
@@ -63,7 +63,7 @@ template <class Parse> static int32_t ResultOf(const Parse& parse)
         return parse();
     } catch (const std::bad_alloc&) {
         return kNoMemoryResult;
-    } catch (const JQExcept&) {  // no path can be made
+    } catch (const JQExcept&) {  // thrown if the path can't be made
         return kFailedResult;
     }
 }
@@ -78,7 +78,7 @@ template <class Parse> int32_t CProjectData::Load(const Parse& parse)
         m_isLoaded = true;
         m_isDirty = 0;
     } else {
-        DropRoot();  // who saves half of it loses the rest of the file
+        DropRoot();  // otherwise saving a half-read document would lose the rest of the file
     }
     return result;
 }
@@ -108,7 +108,7 @@ int32_t CProjectData::LoadFromBuffer(const char* bytes, uint32_t size, int32_t u
 
 int32_t CProjectData::Save(OrNull<const char16_t*> absolutePath) { return SaveForPrevious(absolutePath, gJQAPIVersion); }
 
-// The version is part of the text; when that can't be saved it is what it was.
+// Saves the document. The version is part of the text; if saving fails, the old version is restored.
 bool CProjectData::SaveTo(ConstPath path, uint32_t version)
 {
     const QuietDocument quiet(this);
@@ -134,7 +134,7 @@ int32_t CProjectData::SaveForPrevious(OrNull<const char16_t*> absolutePath, uint
     ProjectLocation location(absolutePath);
     const ConstPath path = absolutePath ? location.GetPath() : m_filePath;
     std::string narrow;
-    if (absolutePath && !NarrowText(absolutePath, &narrow))  // another file would have that name
+    if (absolutePath && !NarrowText(absolutePath, &narrow))  // with replaced characters, the name would be another file's
         return kFailedResult;
     if (m_url.empty() || !path || !m_root || !SaveTo(path, version))
         return kFailedResult;
@@ -175,7 +175,7 @@ static WideText UrlOf(OrNull<ConstPath> path)
     return WideText(location.GetWideText().view());
 }
 
-// All documents are made here.
+// Converts to the real class: all documents are made in this file.
 static CProjectData* Document(IjqProjectData* document) { return static_cast<CProjectData*>(document); }
 
 MgErr OpenProjectDataFromBuffer(IjqProjectData** document, OrNull<ConstPath> path, const char* bytes, uint32_t size)

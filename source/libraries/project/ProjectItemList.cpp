@@ -27,7 +27,7 @@ int32_t WithReference(int32_t result, IjqProjectDataItem** item)
     return result;
 }
 
-// The children of one moment, which it keeps.
+// The children of an item at one moment. The list keeps them alive.
 class CProjectDataItemList final : public CountedObject<IjqProjectDataItemList2> {
 public:
     explicit CProjectDataItemList(const std::vector<CProjectDataItem*>& nodes) : m_nodes(nodes)
@@ -71,7 +71,7 @@ uint32_t CProjectDataItem::CInternalList::Release()
     const int32_t left = --m_holders;
     if (left == 0)
         m_snapshot = {};
-    m_owner->Release();  // this list may be gone now
+    m_owner->Release();  // may delete this list
     return left;
 }
 
@@ -95,7 +95,7 @@ int32_t CProjectDataItem::CInternalList::GetNodeNoAddref(int32_t index, IjqProje
 void CProjectDataItem::CInternalList::Freeze()
 {
     if (m_holders > 0 && !m_snapshot)
-        (void)m_owner->GetChildrenInternal(m_snapshot.Out());  // without memory for it, who holds the list sees the change
+        (void)m_owner->GetChildrenInternal(m_snapshot.Out());  // without memory for the snapshot, holders of the list see the change
 }
 
 int32_t CProjectDataItem::GetChildren(IjqProjectDataItemList** children)

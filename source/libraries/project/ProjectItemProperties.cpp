@@ -74,7 +74,7 @@ CProjectDataProperty* CProjectDataItem::FindOrCreateProperty(const char16_t* nam
     return property;
 }
 
-// Without memory for its value a new one isn't there, either.
+// Sets a property, adding it if needed. If there is no memory for the value, a new property isn't added either.
 template <class Set> int32_t CProjectDataItem::SetProperty(const char16_t* name, bool persistent, Set set)
 {
     const bool isNew = !FindProperty(name);
@@ -241,7 +241,7 @@ int32_t CProjectDataItem::GetBinaryProperty(const char16_t* name, uint32_t* size
     if (!property)
         return kBadArgumentResult;
     const std::vector<uint8_t>& value = property->Bytes();
-    auto copy = static_cast<uint8_t*>(std::malloc(value.size() + 1));  // never null for an empty one
+    auto copy = static_cast<uint8_t*>(std::malloc(value.size() + 1));  // one byte more, so that an empty value doesn't give null
     if (!copy)
         return kNoMemoryResult;
     if (!value.empty())
@@ -265,7 +265,7 @@ int32_t CProjectDataItem::GetAnyPathProperty(const char16_t* name, Path* path, P
         return kBadArgumentResult;
     const CProjectStringHell text(property->Text().c_str());
     if (!text.CStr() || ConvertPlatformIndependentTextToPath(path, text.CStr()))
-        *path = FNotAPath(*path);  // the property is there all the same
+        *path = FNotAPath(*path);  // the property exists even if its path is invalid
     return kYesResult;
 }
 
@@ -310,7 +310,7 @@ int32_t CProjectDataItem::GetRefPropertyCore(const char16_t* name, char16_t** te
     const CProjectDataItem* item = stored[0] == u'/' && document ? document->FindItemByPersistentID(stored) : nullptr;
     if (!item)
         return kFailedResult;
-    // From now on it is found by its ID, wherever it goes.
+    // From now on the item is found by its ID, wherever it is moved.
     const QuietDocument quiet(document);
     property->SetText(GUIDText(item->ID()), kRefProperty);
     return GiveText(property->Text(), text);

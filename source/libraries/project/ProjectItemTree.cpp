@@ -1,4 +1,4 @@
-// An item's place among others: moving, walking, and the paths of labels that name items.
+// An item's place among the others: moving items, walking the tree, and paths of labels that name items.
 #include "libraries/project/ProjectDocument.h"
 #include "libraries/project/ProjectItem.h"
 #include <algorithm>
@@ -106,21 +106,21 @@ bool CProjectDataItem::IsBelow(const CProjectDataItem* item) const
     return above;
 }
 
-// Before a child leaves its old place: it would be lost if memory ran out then.
+// Makes room for one more child. Call before the child leaves its old place: it would be lost if memory ran out later.
 void CProjectDataItem::MakeRoom()
 {
     if (m_children.size() == m_children.capacity())
         m_children.reserve(2 * m_children.size() + 1);
 }
 
-// For another place. Its ID stays known: there may be no memory to register it again.
+// Takes the item from its parent, to be put in another place. Its ID stays registered, because there may be no memory to register it again.
 void CProjectDataItem::Leave()
 {
     const CountedPtr<CProjectDataItem> parent(m_parent);
     if (!parent)
         return;
     parent->MarkModified();
-    if (m_parent == parent)  // whoever was told of that may have taken it away
+    if (m_parent == parent)  // an observer of the change may have moved the item already
         parent->TakeOut(this);
 }
 
@@ -181,9 +181,9 @@ int32_t CProjectDataItem::InsertSibling(IjqProjectDataItem* item, OrNull<IjqProj
         parent->MakeRoom();
         sibling->RegisterID();
         sibling->Leave();
-        if (m_parent != parent)  // whoever was told of that took this item away
+        if (m_parent != parent)  // an observer of the change has moved this item
             return kFailedResult;
-        parent->Insert(sibling, m_index + behind);  // the index may have changed just now
+        parent->Insert(sibling, m_index + behind);  // the index may just have changed
         if (parent->m_persistingChildren)
             parent->MarkModified();
     }
@@ -235,7 +235,7 @@ struct LabelAndType {
     WideView label, type;
 };
 
-// What stands in apostrophes behind the mark. The first character of a text may be one itself.
+// Returns the text in apostrophes that follows the mark. The text may itself begin with an apostrophe.
 WideView QuotedAfter(WideView segment, WideView mark)
 {
     size_t begin = segment.find(mark);
@@ -249,7 +249,7 @@ WideView QuotedAfter(WideView segment, WideView mark)
 
 LabelAndType ReadSegment(WideView segment)
 {
-    // As PathSegment writes it, texts may be empty and hold apostrophes.
+    // The segment has the form that PathSegment writes. Its texts may be empty and contain apostrophes.
     const size_t type = segment.rfind(kBeforeType);
     if (segment.starts_with(kBeforeLabel) && segment.ends_with(kBehindType) && type != WideView::npos && type >= kBeforeLabel.size()) {
         const size_t begin = type + kBeforeType.size();

@@ -83,11 +83,12 @@ bool CProjectData::RelativizeUrl(const WideText& text, WideText* out, OrNull<con
     if (!Succeeded(GetVersion(&version)) || !NarrowText(text, &narrow) || FTextToPath(narrow.data(), int32_t(narrow.size()), &path.path))
         return false;
     MakeProjectRelativePath(m_filePath, path.path, context, version, !m_relativizesPaths);
-    // An empty relative path has no text that would be read as one.
+    // Fails for an empty relative path, because no text stands for it.
     return TextOf(*path.path, PathRef::kStringPlatformIndependent, out) && !out->empty();
 }
 
-// What ResolveProjectPathText does, without paths: a library has thousands of them. False: it takes those after all.
+// Does the work of ResolveProjectPathText on plain texts, because a library has thousands of paths. Returns false if real paths are needed
+// after all.
 static bool JoinTexts(std::string path, std::string_view relative, WideText* joined)
 {
     if (path.empty() || relative.size() < 2 || relative.starts_with('/'))

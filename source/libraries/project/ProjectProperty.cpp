@@ -36,7 +36,7 @@ void CProjectDataProperty::Clear()
 
 void CProjectDataProperty::SetText(WideView text, TextPropType type)
 {
-    WideText copy(text);  // which may be our own
+    WideText copy(text);  // copied first, because the text may be this property's own
     ClearValue();
     m_type = type;
     m_text = std::move(copy);

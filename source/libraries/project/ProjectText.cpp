@@ -33,7 +33,7 @@ CProjectStringHell::~CProjectStringHell()
 
 MgErr CProjectStringHell::Store(const void* text, int32_t length)
 {
-    // The new text may be part of the old one, so that goes last.
+    // The old text is deleted last, because the new one may be part of it.
     std::unique_ptr<char[]> copy(new (std::nothrow) char[length + 1]);
     if (copy) {
         std::memcpy(copy.get(), text, length);
@@ -62,7 +62,7 @@ MgErr CProjectStringHell::SetFromLStrHandle(OrNull<LStrHandle> text)
 
 MgErr CProjectStringHell::SetFromLStr(OrNull<const LStr*> text) { return text ? Store(text->str, text->cnt) : kNoErr; }
 
-// What the system's text has no characters for stays UTF-8, as in flattened paths: question marks would make one name of many.
+// Characters that the system's encoding lacks stay UTF-8, as in flattened paths: with question marks, several names would become one.
 MgErr CProjectStringHell::SetFromWide(OrNull<const char16_t*> text)
 {
     if (!text)

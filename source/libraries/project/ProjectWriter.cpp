@@ -56,7 +56,7 @@ void ProjectWriter::WriteAttribute(const CProjectDataItem& item, WideView name, 
     m_xml += '"';
 }
 
-// Its file is a library of its own, which has them.
+// Tells whether the item's own file is a library, which holds the item's children itself.
 bool ProjectWriter::HoldsItsChildrenItself(const CProjectDataItem& item) const
 {
     const _jqProjectDataType kind = ElementKindFromName(item.TypeName());
@@ -69,7 +69,7 @@ void ProjectWriter::WriteItem(const CProjectDataItem& item, int32_t level)
         return;
     const char* const element = ElementNameFromKind(item.Kind());
     m_xml.append(level, '\t').append("<").append(element);
-    const bool needsBoth = item.Kind() == kItemElement;  // no file can be read where one of them is missing
+    const bool needsBoth = item.Kind() == kItemElement;  // a file in which an item lacks one of them can't be read
     if (needsBoth || !item.Label().empty())
         WriteAttribute(item, u"Name", item.Label());
     if (needsBoth || !item.TypeName().empty())
@@ -126,7 +126,7 @@ void ProjectWriter::WriteValue(const CProjectDataItem& item, const CProjectDataP
     }
 }
 
-// Markup that isn't sound would make the whole file unreadable: it is kept as text.
+// Writes markup. If it isn't well-formed, it is written as text, because it would make the whole file unreadable.
 void ProjectWriter::WriteXml(const WideText& text)
 {
     std::string xml;
@@ -137,7 +137,7 @@ void ProjectWriter::WriteXml(const WideText& text)
         Text(text);
 }
 
-// GUIDs are not saved, so the path of the labels has to lead there.
+// Writes a reference as a path of labels, because GUIDs aren't saved.
 void ProjectWriter::WriteRef(const WideText& text)
 {
     if (text.starts_with(u'/'))

@@ -6,7 +6,7 @@
 
 namespace {
 
-// Null: the character stands for itself.
+// Returns null if the character needs no escape.
 const char* EscapeOf(uint32_t c, XmlPlace place)
 {
     const bool inAttribute = place == XmlPlace::kAttribute;
@@ -96,7 +96,7 @@ WideText WidenUtf8(std::string_view text)
         return WideText(text.begin(), text.end());
     WideText wide;
     for (const char *c = text.data(), *end = c + text.size(); c != end;) {
-        if (uint8_t(*c) >= 0xF0 && end - c >= 4) {  // beyond 16 bits
+        if (uint8_t(*c) >= 0xF0 && end - c >= 4) {  // characters beyond 16 bits
             const uint32_t value = (c[0] & 7) << 18 | (c[1] & 0x3F) << 12 | (c[2] & 0x3F) << 6 | (c[3] & 0x3F);
             wide += char16_t(0xD800 + ((value - 0x10000) >> 10));
             wide += char16_t(0xDC00 + (value & 0x3FF));

@@ -14,7 +14,7 @@
 
 namespace {
 
-// What the bag said, or the error of storing the value.
+// Returns the bag's result, or the error of storing the value.
 MgErr Stored(int32_t result, JqVariant** slot, OrNull<const void*> value, const TDR& type)
 {
     return Succeeded(result) ? SetJqVariantSlotContents(slot, value, type) : kArgErr;
@@ -110,7 +110,7 @@ MgErr GetPropertyBagItem(OrNull<JQContext*> context, IjqProjectPropertyBag* bag,
         if (flag)
             *flag = 0;
     if (!name.CStr())
-        return kMemErr;  // there was a name
+        return kMemErr;  // the name exists, so only memory can be missing
     try {
         const fq::hyx::WString wide = name.ToWide();
         const auto bag2 = InterfacePtr<IjqProjectPropertyBag2>::Ask(bag, IID_IjqProjectPropertyBag2);

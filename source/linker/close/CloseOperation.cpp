@@ -78,7 +78,7 @@ void LinkObj::CloseOperation::TakeCloseList()
     m_closeList.clear();
 }
 
-// Also after an exception: an operation that never became idle would keep everything in memory from then on.
+// Ends the operation, even after an exception: one that never became idle would keep all objects in memory from then on.
 void LinkObj::CloseOperation::EndCloseOp()
 {
     for (std::vector<LinkObj*>* list : {&m_purgeList, &m_closeList}) {
@@ -104,7 +104,7 @@ MgErr LinkObj::CloseOperation::FinishCloseOp()
     });
     DeferGarbageCollectDictionariesOnKQDispose(false);
     EndCloseOp();
-    const MgErr contextErr = CodeOf(JQContext::ProcessCtxtUninitQueue);  // who stays is closed with the engine, at the latest
+    const MgErr contextErr = CodeOf(JQContext::ProcessCtxtUninitQueue);  // contexts that remain are closed with the engine at the latest
     return err ? err : contextErr;
 }
 
@@ -128,7 +128,7 @@ void LinkObj::CloseOperation::RunPass()
 void LinkObj::CloseOperation::QueueMarked(LinkObjQueue& queue)
 {
     for (LinkObj* object : std::exchange(m_purgeList, {}))
-        (void)object->ProcessRemoveMarks(&queue);  // reported; what could not be queued stays
+        (void)object->ProcessRemoveMarks(&queue);  // errors are reported; an object that can't be queued stays in memory
     std::erase_if(m_closeList, [](LinkObj* object) {
         if (object->m_onRemoveQueue)
             object->ClearFlags(kObjOnCloseList);
@@ -143,7 +143,7 @@ static bool IsRunning(OrNull<const Gexon*> unit)
     return unit && HasOwnRun(Component<IGexon>::Get().GetKQExecState(unit));
 }
 
-// One unit may run because of another: whoever does not stop is tried again after all others, and harder.
+// Stops running units. One may run because of another, so a unit that doesn't stop is tried again after all others, and harder.
 static void StopRunning(std::vector<LinkObj*>& units)
 {
     IGexon& program = Component<IGexon>::Get();
@@ -173,7 +173,7 @@ static void CloseWindow(LinkObj* object)
 {
     if (!object->HasFlags(kObjMarkedForPurge))
         return;
-    (void)object->ClosePrincipalWindow_FOR_CLOSE_OP(false);  // it goes in any case
+    (void)object->ClosePrincipalWindow_FOR_CLOSE_OP(false);  // the object is deleted whatever this returns
     object->ClearFlags(kObjMarkedForPurge);
 }
 
@@ -184,7 +184,7 @@ static void PrepareUnit(LinkObj* object)
         Units().SetBeingDisposedOf(unit, true);
 }
 
-// By somebody who stays, but for classes that only stay as long as their values do.
+// Tells whether an object that stays in memory needs this one. Classes that stay only because of their values don't count.
 bool LinkObj::CloseOperation::IsNeeded(LinkObj* object)
 {
     std::vector<LinkObj*> objects = {object};
@@ -211,8 +211,8 @@ void LinkObj::CloseOperation::Keep(LinkObj* object)
         Units().SetBeingDisposedOf(unit, false);
 }
 
-// The main loop goes on meanwhile. Who has been loaded since, and uses one of them, keeps it, and so what that one uses: other units, its
-// class or library, their types.
+// Ends the runs of units that are to be deleted. The main loop runs meanwhile and may load objects that use some of them: these are kept,
+// with everything that they use (other units, their class or library, and their types).
 void LinkObj::CloseOperation::EndRuns(std::vector<LinkObj*>& units, std::vector<LinkObj*>& others)
 {
     if (std::none_of(units.begin(), units.end(), [](const LinkObj* object) { return IsRunning(UnitOf(object)); }))
@@ -250,7 +250,8 @@ void LinkObj::CloseOperation::DisposeCollected(LinkObjQueue& queue)
         if (Gexon* unit = UnitOf(object); unit && Component<IGexon>::Get().GetKQExecState(unit) == kKQReserved)
             server.DisposeKQRefList(unit);
     objects.erase(std::copy(others.begin(), others.end(), std::copy(units.begin(), units.end(), objects.begin())), objects.end());
-    // Bad ones take their news back first: else each of the others would, through all of the graph.
+    // Removes bad objects first, so that they take back their bad news themselves: otherwise each of the others would do so, through the
+    // whole graph.
     std::stable_partition(objects.begin(), objects.end(), [](LinkObj* object) { return object->IsSelfBad(); });
     for (LinkObj* object : objects) {
         queue.Push(object);
@@ -267,7 +268,8 @@ void LinkObj::CloseOperation::RemoveQueued(LinkObjQueue& queue)
     while (LinkObj* object = queue.Pop()) {
         editor.StillBusy(1, 0);
         CloseWindow(object);
-        (void)CodeOf([&] { return object->RemoveNoRecurse(); });  // the others go all the same: marked as they are, they could not stay
+        // After an error the others are still removed: with their marks they couldn't stay.
+        (void)CodeOf([&] { return object->RemoveNoRecurse(); });
     }
     editor.StillBusy(busy, 0);
 }

@@ -11,7 +11,8 @@ uint64_t LinkObj::gPurgeScratchCallCounter = 0;
 
 // -- The queue
 
-// Equals go in the order in which they came: callers before callees, and each stands at the beginning of the lists that it leaves.
+// Tells whether `a` is removed after `b`. Equal objects are removed in the order in which they were queued: callers before callees, so that
+// each stands at the beginning of the lists that it leaves.
 bool LinkObjQueue::GoesLater(LinkObj* a, LinkObj* b)
 {
     return a->CloseOpCompare(b) || (a->m_number > b->m_number && !b->CloseOpCompare(a));
@@ -49,7 +50,7 @@ LinkObjQueue::~LinkObjQueue()
         object->m_onRemoveQueue = false;
 }
 
-// Ordinary contexts leave first. The low four bits order the kinds of one context.
+// Returns the priority in the queue. Ordinary contexts are closed first. The low four bits order the kinds of objects in one context.
 uint32_t LinkObj::QueuePriority()
 {
     static constexpr struct {
@@ -68,7 +69,7 @@ uint32_t LinkObj::QueuePriority()
     return order * 16 + 7;
 }
 
-// -- Whether an object may go
+// -- Whether an object may be deleted
 
 bool LinkObj::CanBePurged()
 {
@@ -77,7 +78,8 @@ bool LinkObj::CanBePurged()
     return !real || real->CanBePurged_Recurse();
 }
 
-// A circle that comes back here finds the object's own answer, and counts it by that.
+// Tells whether the object can be purged. A circle of references that comes back to the object finds the answer noted here, and counts it
+// accordingly.
 bool LinkObj::CanBePurged_Recurse()
 {
     if (m_purgeStamp == gPurgeScratchCallCounter)
@@ -110,11 +112,11 @@ bool LinkObj::Purge(Bool32 direct, int32_t unused)
     AutoCloseOperation scope(AutoCloseOperation::Order(direct != 0));
     if (CloseOperation::GCloseOp().AddToCloseList(this, direct) || !scope.Started())
         return false;
-    (void)scope.Finish();  // whether it went shows below
+    (void)scope.Finish();  // whether the object was deleted is tested below
     return !LinkObjFindByName(identity, type);
 }
 
-// -- Marks: what a closed object keeps alive goes with it, unless somebody else needs it.
+// -- Marks: the objects that a closed object keeps alive are deleted with it, unless another object needs them.
 
 template <class Visit> static void VisitKeptRefees(LinkRefList& refList, Visit visit)
 {
@@ -219,12 +221,12 @@ void LinkObj::MarkRemoved()
 {
     if (GetRealLinkObjForErrReport() == this) {
         RecalcLinkObjDeferMgr manager;
-        (void)StartLinkObjErrRecalculation(&manager, nullptr);  // an object that goes has no state to keep
+        (void)StartLinkObjErrRecalculation(&manager, nullptr);  // a deleted object has no state to keep
     }
     SetFlagsForGood(kObjRecalcPending | kObjFrozen);
 }
 
-// A reference that doesn't let go is deleted: none may name an object that is gone. Needs no memory.
+// Empties a list of references. A reference that can't be unbound is deleted, because none may point to a deleted object. Needs no memory.
 template <class LetGo> static void EmptyList(LinkRefList& refs, LetGo letGo)
 {
     while (const int32_t count = refs.Count()) {
@@ -241,8 +243,8 @@ MgErr LinkObj::Remove(bool recurse)
         delete this;
         return kNoErr;
     }
-    const LettingGo reserve;  // those who know it have to hear that it goes
-    // Two units that call each other and can't be loaded: the first gives the second back, which then has to go by force.
+    const LettingGo reserve;  // objects that refer to this one must be notified, even without memory
+    // If two units that call each other can't be loaded, the first releases the second, which must then be removed by force.
     if (HasFlags(kObjOnCloseList) && !m_onRemoveQueue)
         CloseOperation::GCloseOp().TakeFromCloseList(this);
     if (m_onRemoveQueue || (HasFlags(kObjOnPurgeList) && !HasFlags(kObjBeingRemoved))) {

@@ -38,7 +38,7 @@ MgErr LinkRef::CompleteCreationTail(OrNull<LoadState*> load, Bool32 loadRefee)
         load = scope.Get();
     Resolve(load);
     if (loadRefee) {
-        const LinkIdentity wanted = Identity();  // this reference may go meanwhile
+        const LinkIdentity wanted = Identity();  // copied, because this reference may be deleted meanwhile
         if (MgErr err = LoadRefee(load))
             DBG_REPORT(kDPrintf, "Loading " << wanted << " returned error " << err);
     }
@@ -65,10 +65,10 @@ void LinkRef::Resolve(OrNull<LoadState*> load)
             chosen = object, match = itsMatch;
     }
     if (chosen)
-        (void)ChangeRefee(chosen);  // what fails leaves the reference waiting
+        (void)ChangeRefee(chosen);  // on failure the reference goes on waiting
 }
 
-// Whether the load replaces what the reference names by the object.
+// Tells whether the load replaces the identity that the reference names by that of the object.
 static bool IsReplacement(const LinkRef* ref, const LinkObj* object, OrNull<const LoadState*> load)
 {
     LinkIdentity mapped = ref->Identity();
@@ -126,7 +126,7 @@ MgErr LinkRef::LoadRefee(LoadState* load)
     if (self.Get())
         m_loadErr = err;
     if (memory.WasShort() && self.Get() && !GetRefee())
-        ClearFlags(kRefLoadTried);  // who comes next may have more
+        ClearFlags(kRefLoadTried);  // the next attempt may have more memory
     return err == kNotFoundErr || err == kCancelledErr ? kNoErr : err;
 }
 
@@ -135,7 +135,8 @@ MgErr LinkRef::LoadKQRefee(KindCode refeeType, LoadState* load)
     MgErr err = kNoErr;
     LinkObj* const loaded = Component<IKQLinkerCallbacks>::Get().KQLinkObj_Load(&err, Identity(), refeeType, load, this);
     if (loaded && !AllRefsIterator(loaded->GetRefdBy()).More())
-        loaded->Purge(0, 0);  // it is of another kind than was called: no caller will let it go
+        // The object is of another kind than the reference needs, so no caller would release it.
+        loaded->Purge(0, 0);
     return err;
 }
 
@@ -149,7 +150,7 @@ static MgErr TestUnlessPacked(OrNull<LinkObj*> object)
     return object && !object->HasFlags(kObjBeingRemoved) && !IsPacked(object) ? object->TestIfSelfChangedGoodBadState() : kNoErr;
 }
 
-// Whether a bad refer has no other reference that waits: binding this one may make it good altogether.
+// Tells whether this is the last reference that a bad refer waits for. If so, binding it may make the refer good.
 static bool IsLastToBind(const LinkRef* ref, OrNull<LinkObj*> refer)
 {
     if (!refer || ref->GetRefee() || ref->ConsentsToPurgeRefee() || !refer->HasOwnErrors() ||
@@ -161,7 +162,7 @@ static bool IsLastToBind(const LinkRef* ref, OrNull<LinkObj*> refer)
     return true;
 }
 
-// An object that is bad only because of this refer tests itself without it.
+// Tests the new refee again, without this refer, if the refee is bad only because of it.
 MgErr LinkRef::RetestRefeeBadState(OrNull<LinkObj*> newRefee)
 {
     LinkObj* real = RealOf(newRefee);
@@ -190,7 +191,7 @@ MgErr LinkRef::Rebind(OrNull<LinkObj*> newRefee, OrNull<LinkObj*> realRefer)
             err = kNoErr;
     }
     if (err) {
-        (void)TellBadAcross(this, realRefer, RealOf(GetRefee()));  // the first error counts
+        (void)TellBadAcross(this, realRefer, RealOf(GetRefee()));  // only the first error is returned
         return err;
     }
     err = TellBadAcross(this, realRefer, RealOf(newRefee));
@@ -285,7 +286,7 @@ MgErr LinkRef::RemoveCore(bool recurse)
         if (recurse)
             refee.Get()->AdjustPurgeability(false);
         if (ChangeRefee(nullptr) && GetRefee())
-            GetRefee()->UnlinkRefdBy(this);  // it may not know a reference that is gone
+            GetRefee()->UnlinkRefdBy(this);  // the refee may not keep a deleted reference
     }
     RemoveFromLinkTable();
     GetRefer()->UnlinkMyRef(this);

@@ -39,7 +39,7 @@ MgErr LinkObj::CompleteCreationTail(OrNull<LoadState*> load)
 
 static bool IsCancelled(OrNull<const LoadState*> load) { return load && load->cancelled; }
 
-// Gathers them before any is bound: binding deletes duplicates, and reorders the list.
+// Gathers the waiting references before any is bound, because binding deletes duplicates and reorders the list.
 static void GatherWaiting(LinkObj* object, OrNull<LoadState*> load, LinkRefList& list, std::vector<LinkRefWatcher>& waiting)
 {
     for (AllRefsIterator refs(list); refs.More(); refs.Next()) {
@@ -70,7 +70,7 @@ MgErr LinkObj::Resolve(OrNull<LoadState*> load)
         if (IsCancelled(load))
             break;
         if (ref.Get() && ref.Get()->GetRefee() != this)
-            (void)ref.Get()->ChangeRefee(this);  // what fails goes on waiting
+            (void)ref.Get()->ChangeRefee(this);  // on failure the reference goes on waiting
     }
     if (m_gUpdateNameInProgress && !m_gUpdateNamePreflightInProgress)
         SetFlags(kObjRenamed);
@@ -90,10 +90,11 @@ static bool MayLoad(const LinkRef* ref, bool withUnit, QuadChar kindToSkip)
     return !ref->GetRefee() && !(kindToSkip && ref->InheritsFrom(kindToSkip)) && (!withUnit || ref->ShouldLoadWithKQ());
 }
 
-// The link object of the unit that a refee is, or that implements the class method which it is; null: neither.
+// Returns the link object of a unit: the refee itself, or the unit that implements the class method `refee`. Returns null if there is
+// neither.
 static LinkObj* UnitBehind(LinkObj* refee)
 {
-    constexpr char kNoImplementation = 7;  // begins the names of methods that have none
+    constexpr char kNoImplementation = 7;  // first character in the names of methods without an implementation
     IKQLinkerCallbacks& units = Component<IKQLinkerCallbacks>::Get();
     if (refee->InheritsFrom(kAnyKQLinkObjType))
         return refee;
@@ -104,7 +105,7 @@ static LinkObj* UnitBehind(LinkObj* refee)
     return unit ? units.GetLinkObj(unit) : nullptr;
 }
 
-// A callee of a certain kind calls class methods that come along with its caller.
+// Gathers the class methods that a callee refers to, if the callee is being loaded with its code: they are loaded along with its caller.
 static void GatherRefsOfCallee(LinkObj* callee, QuadChar kindToSkip, std::vector<LinkRefWatcher>& found)
 {
     IKQLinkerCallbacks& units = Component<IKQLinkerCallbacks>::Get();
@@ -129,11 +130,11 @@ static void LoadUntilCancelled(const std::vector<LinkRefWatcher>& refs, LoadStat
 {
     for (const LinkRefWatcher& ref : refs)
         if (!load->cancelled && ref.Get())
-            (void)ref.Get()->LoadRefee(load);  // what is missing makes its refer bad
+            (void)ref.Get()->LoadRefee(load);  // a missing refee makes the refer bad
 }
 
-// Loads happen from the last reference to the first, outside libraries before all others. References that come up
-// meanwhile have their turn in the last pass.
+// Loads the refees from the last reference to the first, but outside libraries before all others. References that are added meanwhile are
+// loaded in the last pass.
 MgErr LinkObj::LoadRefees(LoadState* load, bool withUnit, KindCode refKindToSkipOrNone)
 {
     return CodeOf([&] {
@@ -158,7 +159,8 @@ bool LinkObj::TryFixRecursion()
     if (!real)
         return false;
     const LinkObjErrorReport& report = real->ErrorReport();
-    const LinkObjSet bad = report.badSubObjs.Members().empty() ? report.snapshot : report.badSubObjs.Members();  // the notices change it
+    // A copy, because the notices change the set.
+    const LinkObjSet bad = report.badSubObjs.Members().empty() ? report.snapshot : report.badSubObjs.Members();
     IKQLinkerCallbacks& units = Component<IKQLinkerCallbacks>::Get();
     bool told = false;
     for (LinkObj* object : bad)

@@ -20,7 +20,7 @@
 #include <vector>
 
 constexpr QuadChar kZippedAppResource = MakeQuadChar("JQzp");
-constexpr uint32_t kLastRelativeTextVersion = 0x08002107;  // until then names were one text, and paths relative
+constexpr uint32_t kLastRelativeTextVersion = 0x08002107;  // until this version a name was a single text, and paths were relative
 
 static constexpr auto kUpperCase = [] {
     std::array<uint8_t, 256> upper{};
@@ -47,8 +47,8 @@ static const QualifiedName& EmptyPart()
 
 static const QualifiedName& NameOrEmptyPart(const QualifiedName& name) { return name.GetNumParts() ? name : EmptyPart(); }
 
-// Clones are numbered, so that thousands share a last part, and its bucket: this takes in the whole name. Dropping
-// the bit that upper and lower case differ in makes equal names hash alike.
+// Hashes the whole name: clones are numbered, so thousands may share a last part, and with it a bucket. Drops the bit that upper and lower
+// case differ in, so that equal names have equal hashes.
 uint32_t LinkIdentity::HashIgnoringPath(const QualifiedName& named, OrNull<const JQContext*> context)
 {
     const QualifiedName& name = NameOrEmptyPart(named);
@@ -57,7 +57,8 @@ uint32_t LinkIdentity::HashIgnoringPath(const QualifiedName& named, OrNull<const
     for (int32_t i = 0; i < name.GetNumParts(); i++) {
         const std::string& part = name.GetPart(i);
         uint32_t word = 0, last = 0;
-        if (part.size() >= 4)  // then some letters count twice, which is done sooner than with those that are left
+        // Some letters count twice then, which is faster than handling the rest one by one.
+        if (part.size() >= 4)
             std::memcpy(&last, part.data() + part.size() - 4, 4);
         else
             for (char c : part)
@@ -71,7 +72,7 @@ uint32_t LinkIdentity::HashIgnoringPath(const QualifiedName& named, OrNull<const
 }
 
 struct LinkIdentity::LIInstance {
-    // Takes the name. Behind the record stands it as a Pascal string, and a zero.
+    // Makes a record that takes the name over. The name as a Pascal string, and a zero, follow the record in memory.
     static LIInstance* New(QualifiedName&& name, OrNull<JQContext*> context, OrNull<ConstPath> path, uint32_t hash)
     {
         std::string joined;
@@ -90,17 +91,17 @@ struct LinkIdentity::LIInstance {
     LinkFileState FindFileState() const;
     const std::string& DelimitedName() const { return name.GetNumParts() > 1 ? joinedName : name.GetLastPart(); }
 
-    // What a search reads stands together: with thousands of records, the memory that it touches is what takes time.
+    // The fields that searches read stand together: with thousands of records, most of the time goes into touching memory.
     const QualifiedName name;
     JQContext* const context;
     const uint32_t hash;
     const PathRef path;
     const bool hasValidPath;
-    LIInstance* next = nullptr;  // in the table of records
+    LIInstance* next = nullptr;  // next record in the table
     std::atomic<uint32_t> references = 0;
     std::atomic<LinkFileState> fileState = kFileUnchecked;
     const int32_t bucket;
-    const std::string joinedName;  // of several parts
+    const std::string joinedName;  // only for names of several parts
 
 private:
     LIInstance(QualifiedName&& itsName, OrNull<JQContext*> itsContext, OrNull<ConstPath> itsPath, uint32_t itsHash, std::string&& joined) noexcept
@@ -117,11 +118,11 @@ private:
     ~LIInstance() = default;
 };
 
-// All records that are in use. One lock covers finding one and dropping its last reference: otherwise a record could
-// be found while another thread frees it.
+// All records in use. One lock covers both finding a record and dropping its last reference: otherwise one thread could find a record while
+// another frees it.
 class LinkIdentity::InternTable {
 public:
-    // The path may be null. A new record takes the name if it may.
+    // Finds or makes a record. `path` may be null. A new record takes the name over if `taken` allows it.
     static LIInstance* Intern(const QualifiedName& name, OrNull<JQContext*> context, OrNull<ConstPath> path, OrNull<QualifiedName*> taken = nullptr)
     {
         const uint32_t hash = HashIgnoringPath(name, context);
@@ -442,7 +443,7 @@ int32_t LinkIdentity::CompareLastPart(const LinkIdentity& other) const
     return order ? order : FPathCmpLexical(&m_instance->path, &other.m_instance->path);
 }
 
-// Tells names apart that differ in case only: a unit may be renamed so.
+// Compares names with their case, because a unit may be renamed by changing only the case.
 int32_t LinkIdentity::CompareFull(const LinkIdentity& other) const
 {
     if (!m_instance || !other.m_instance)
@@ -481,7 +482,7 @@ static MgErr ReadPathTo(JQDataReader* reader, PathRef& path)
     return reader->GetError();
 }
 
-// The parts as Pascal strings, up to an empty one or the end of the text.
+// Appends the Pascal strings in the text, up to an empty one or the end of the text.
 static MgErr AppendPascalParts(const std::string& text, QualifiedName& name)
 {
     for (size_t at = 0; at < text.size() && text[at];) {
@@ -546,7 +547,7 @@ LinkIdentity LinkIdentity::LinkIdentityUnflatten(OrNull<MgErr*> err, JQDataReade
     return identity;
 }
 
-// The class that all others descend from belongs to every context, and to none.
+// Returns the identity's context, or null for the class that all others descend from: it belongs to every context.
 static const JQContext* OwnContext(const LinkIdentity& identity) { return identity.GetContext() == AnyContext() ? nullptr : identity.GetContext(); }
 
 MgErr LinkIdentity::Flatten(JQDataWriter* writer, OrNull<const LinkIdentity*> relativeTo) const

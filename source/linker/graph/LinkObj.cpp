@@ -23,7 +23,7 @@ static uint32_t NextNumber()
 
 LinkObj::LinkObj(const LinkIdentity& identity, bool listed) : m_number(NextNumber()), m_identity(identity)
 {
-    (void)LinkWatcherLock();  // so that whoever watches it needs no memory
+    (void)LinkWatcherLock();  // creates the lock early, so that watchers need no memory for it
     if (listed)
         AddToLinkTable();
     else
@@ -35,7 +35,7 @@ LinkObj::~LinkObj()
     if (HasFlags(kObjIncomplete))
         DBG_REPORT(kDWarn, "never called complete for " << m_identity);
     if (HasFlags(kObjIncomplete) && !HasFlags(kObjUnlisted))
-        RemoveFromLinkTable();  // what stands above it could not be made
+        RemoveFromLinkTable();  // needed if a derived class's constructor has failed
     LinkWatcher<LinkObj>::ClearAll(m_watchers);
     UnlistAsFlagged();
 }
@@ -106,7 +106,7 @@ bool LinkObj::MarkAndPurge(Bool32 direct, int32_t unused)
 
 // -- Application marks
 
-// The mask of a walk: the caller's, or one bit that is reserved for it.
+// Returns the mask of a walk: the caller's, or one bit that is reserved for this walk.
 static uint64_t VisitedMask(uint64_t given, AutoLinkObjFlags& own)
 {
     if (!given)

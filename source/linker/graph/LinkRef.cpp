@@ -18,7 +18,7 @@ LinkRef::LinkRef(const LinkIdentity& refeeIdentity, LinkObj* refer) : m_refer(re
     }
 }
 
-// Saved paths are relative to the file of the refer. A bare file name stays as it is: it says that nobody knows where.
+// Makes a saved path absolute, which is relative to the refer's file. A bare file name stays as it is: it means that the folder is unknown.
 void LinkRef::ResolveRelativeRefeePath(LinkObj* refer)
 {
     const ConstPath relative = m_identity.GetPath();
@@ -34,7 +34,7 @@ LinkRef::~LinkRef()
 {
     if (HasFlags(kRefIncomplete))
         DBG_REPORT(kDWarn, "never called complete for " << m_identity);
-    if (m_inLinkTable) {  // what stands above it could not be made
+    if (m_inLinkTable) {  // true only if a derived class's constructor has failed
         RemoveFromLinkTable();
         m_refer->UnlinkMyRef(this);
     }

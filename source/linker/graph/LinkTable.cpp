@@ -14,7 +14,7 @@ struct LinkObj::NameLink {
 namespace {
 struct LinkTable {
     LinkBucket buckets[kLinkBuckets];
-    // A bucket holds whatever shares a last name, such as all clones of one number; by the whole name few are left.
+    // A bucket holds all objects with the same last name, such as all clones of one number. By the whole name, only a few are left.
     HashChains<LinkObj, LinkObj::NameLink> objectsByName;
 };
 }
@@ -67,7 +67,7 @@ void LinkObj::MoveInLinkTable(const LinkIdentity& newIdentity)
         m_identity = newIdentity;
         return;
     }
-    OrThrow(ObjectsInBucketOf(newIdentity).Insert(this, kListEnd));  // first: it may fail, and nothing has changed then
+    OrThrow(ObjectsInBucketOf(newIdentity).Insert(this, kListEnd));  // first, because if this fails nothing has changed yet
     RemoveFromLinkTable();
     m_identity = newIdentity;
     gLinkTable->objectsByName.Add(this);
@@ -149,7 +149,7 @@ void LinkRef::ClearFlagsOnAllRefs(LinkRefFlag flags)
 LinkObjList& ListOfBucket(int32_t bucketIndex, const LinkObj* unused) { return gBuckets[bucketIndex].objects; }
 LinkRefList& ListOfBucket(int32_t bucketIndex, const LinkRef*) { return gBuckets[bucketIndex].refs; }
 
-// Each watcher takes a lock, also when it moves: so they are made in their places.
+// Watches all elements. The watchers are made in place, because each takes a lock, also when it is moved.
 template <class Watcher, class Iterator> static std::vector<Watcher> WatchAll(Iterator elements)
 {
     std::vector<decltype(elements.Current())> found;
@@ -158,7 +158,7 @@ template <class Watcher, class Iterator> static std::vector<Watcher> WatchAll(It
     return std::vector<Watcher>(found.begin(), found.end());
 }
 
-// Without a linker there are none.
+// Returns an empty list if there is no linker.
 std::vector<LinkObjWatcher> WatchLinkObjs(QuadChar type)
 {
     return gBuckets ? WatchAll<LinkObjWatcher>(LinkObjIterator(type)) : std::vector<LinkObjWatcher>();

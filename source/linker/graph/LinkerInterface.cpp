@@ -27,7 +27,7 @@ MgErr LinkerInterface::CloseAllLinkObjs(OrNull<JQContext*> context, const CloseO
         if (MgErr err = gCloseAllCancelProc(context))
             return err;
     AutoCloseOperation scope(AutoCloseOperation::Order(options.mayBeRefused));
-    for (bool clones : {false, true})  // last: they go with their originals
+    for (bool clones : {false, true})  // clones last: they are deleted with their originals
         for (const LinkObjWatcher& watcher : WatchLinkObjs(kLinkBaseType)) {
             LinkObj* object = watcher.Get();
             if (!object || (context && object->Identity().GetContext() != context) || IsClone(object) != clones)
@@ -56,7 +56,7 @@ void LinkerInterface::NotifyLinkRefsContextBeingDestroyed(JQContext* context)
             refs.emplace_back(all.Current());
     for (const LinkRefWatcher& ref : refs)
         if (ref.Get())
-            (void)ref.Get()->ContextBeingDestroyed(context);  // the context goes whatever they answer
+            (void)ref.Get()->ContextBeingDestroyed(context);  // the context is deleted whatever the references return
 }
 
 // -- Passing on
@@ -122,7 +122,7 @@ MgErr PostCloseOrPurgeLinkObj(LinkObj* object, bool purgeOnly, bool direct, bool
         request->purgeOnly = purgeOnly, request->first = direct, request->second = unused;
         return Post(std::move(request));
     });
-    if (err)  // else the object could never be closed
+    if (err)  // otherwise the object could never be closed
         object->ClearFlags((kObjPostPending | kObjClosePostPending) & ~before);
     return err;
 }

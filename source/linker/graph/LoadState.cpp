@@ -23,7 +23,7 @@ bool MissingFileList::IsOn()
 
 void MissingFileList::AddName(const QualifiedName& name)
 {
-    const DispensableMemory memory;  // without it, the search is made again
+    const DispensableMemory memory;  // without memory, the search is repeated next time
     if (IsOn())
         (void)CodeOf([&] { m_names.insert(name); });
 }
@@ -34,7 +34,7 @@ bool FailedFileList::Less::operator()(const PathRef& a, const PathRef& b) const 
 
 void FailedFileList::AddPath(OrNull<ConstPath> path)
 {
-    const DispensableMemory memory;  // without it, the file is tried again
+    const DispensableMemory memory;  // without memory, the file is tried again next time
     if (path)
         (void)CodeOf([&] { m_paths.insert(*path); });
 }
@@ -67,7 +67,7 @@ PathArrayHandle SearchPathList::GetPathArray()
     if (m_stale) {
         Component<IPaths>::Get().DisposePathArray(&m_array);
         for (const PathRef& path : m_paths)
-            (void)Component<IPaths>::Get().InsertIntoPathArray(&m_array, &path, kListEnd);  // without memory it is missing
+            (void)Component<IPaths>::Get().InsertIntoPathArray(&m_array, &path, kListEnd);  // without memory, the path is left out
         m_stale = false;
     }
     return m_array;
@@ -108,7 +108,7 @@ static PathRef FolderOf(const LinkIdentity& identity)
     Path folder = FEmptyPath(nullptr);
     PathRef result(PathRef::kAbsolute);
     if (folder && identity.GetPath() && !FDirName(identity.GetPath(), folder)) {
-        (void)Component<IPaths>::Get().ResolvePseudoPath(identity.GetContext(), &folder);  // else it stays as it is
+        (void)Component<IPaths>::Get().ResolvePseudoPath(identity.GetContext(), &folder);  // if this fails, the folder stays as it is
         result = PathRef(ConstPath(folder));
     }
     FDestroyPath(&folder);
@@ -177,7 +177,7 @@ void ScopedLoadState::SetFlags(LoadStateFlags& flags, TrueIfOne takesOwn)
     if (takesOwn == 1)
         flags = m_savedFlags;
     m_savedFlags = std::exchange(Get()->flags, flags);
-    m_restore = !m_created;  // a load state of our own goes with the scope
+    m_restore = !m_created;  // a load state made here is deleted with the scope
 }
 
 ScopedLoadState::~ScopedLoadState()

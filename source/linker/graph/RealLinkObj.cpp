@@ -38,7 +38,7 @@ MgErr RealLinkObj::RemoveAlias(AliasLinkObj* alias)
     return err;
 }
 
-// -- What reaches the aliases, too
+// -- Calls that also reach the aliases
 
 bool RealLinkObj::CanBePurged_Recurse()
 {
@@ -101,7 +101,7 @@ MgErr RealLinkObj::UpdateNameSelfHead(const LinkIdentity& newIdentity, ReferActi
     return err;
 }
 
-// Whatever changes something makes all take another turn.
+// Prepares the object and its aliases for a new name. If one of them changes something, all are asked again.
 bool RealLinkObj::UpdateNamePreflight_MainLoop(LoadState* load)
 {
     bool changed = LinkObj::UpdateNamePreflight_MainLoop(load);
@@ -129,7 +129,7 @@ template <class Iterator> static MgErr TellAliases(Iterator alias, Iterator end,
     return err;
 }
 
-// Good news goes the way back that bad news came.
+// Tells the aliases: good news in the reverse order of bad news.
 MgErr RealLinkObj::TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnum state)
 {
     const std::set<AliasLinkObj*>& aliases = GetAliasLinkObjSet();

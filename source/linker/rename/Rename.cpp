@@ -81,7 +81,7 @@ static LinkRef* FirstNotVisited(LinkRefList& refList)
 bool LinkObj::UpdateNamePreflight_MainLoop(LoadState* load)
 {
     bool changed = false;
-    while (LinkRef* ref = FirstNotVisited(GetRefdBy())) {  // from the start each time: a change may have moved all
+    while (LinkRef* ref = FirstNotVisited(GetRefdBy())) {  // starts over each time, because a change may have moved all references
         ref->SetFlags(kRefRenamed);
         if (ref->UpdateNamePreflightRef(load))
             changed = true;
@@ -122,7 +122,7 @@ MgErr LinkObj::UpdateNameSelfHead(const LinkIdentity& newIdentity, ReferAction a
     return err;
 }
 
-// A refer may hold a reference to this object already, and another one that waits for its new name.
+// Merges references of one refer: it may hold a reference to this object already, and another one that waits for the object's new name.
 void LinkObj::MergeWaitingRefs()
 {
     if (GetRefdBy().Count() == 0)
@@ -133,7 +133,7 @@ void LinkObj::MergeWaitingRefs()
             continue;
         for (AllRefsIterator refs(GetRefdBy()); refs.More(); refs.Next())
             if (refs.Current()->GetRefer() == waiting.Get()->GetRefer() && refs.Current()->GetType() == waiting.Get()->GetType()) {
-                (void)refs.Current()->MergeRef(waiting.Get());  // else both stay
+                (void)refs.Current()->MergeRef(waiting.Get());  // if this fails, both references stay
                 break;
             }
     }

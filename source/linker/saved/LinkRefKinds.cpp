@@ -74,11 +74,11 @@ static MgErr UnFlattenOneLinkRef(LinkObj* refer, JQDataReader* reader, QuadChar 
 {
     const QuadChar code = reader->Read4Char();
     const LinkRefKind* const kind = FindReader(refer, *reader, referType, code);
-    // What a record says wrongly may throw: it comes from a file.
+    // The record comes from a file, and reading a damaged one may throw.
     return kind ? CodeOf([&] { return kind->unFlatten(reader, refer, load); }) : kCorruptErr;
 }
 
-// Version, class and name of the refer, and descriptors that nobody needs any more. Gives the class.
+// Reads the version, class and name of the refer, and descriptors that are no longer used. Returns the class.
 static QuadChar ReadBlockHeader(JQDataReader* reader, const LinkObj* refer)
 {
     uint8_t name[256];

@@ -10,10 +10,10 @@
 #include <memory>
 #include <vector>
 
-// The last versions in which
+// Versions at which the form of records changed. Up to the first two, and before the third:
 constexpr uint32_t kLastWithoutLibraryVersion = 0x08006007;  // typed records said nothing about the refee's library
 constexpr uint32_t kLastWithoutRelativeNames = 0x08502024;   // names were never relative to the refer
-constexpr uint32_t kFirstRelativeCount = 0x08602031;         // before, empty parts said how far up a name begins
+constexpr uint32_t kFirstRelativeCount = 0x08602031;         // empty parts, not a number, said how far up a name begins
 
 // -- Parts of records
 
@@ -75,7 +75,8 @@ void KQLinkRefInfo::UnFlatten(JQDataReader* reader)
 
 // -- Names
 
-// How many levels above its own end the refer's name is left for the saved one to begin; 0: it is a whole name.
+// Returns 0 if the saved name is complete. Otherwise the saved name continues the refer's, which first loses its last parts: one less than
+// the result.
 static uint32_t ReadRelativeCount(JQDataReader* reader, QualifiedName* name)
 {
     if (reader->GetVersion() <= kLastWithoutRelativeNames)
@@ -127,7 +128,7 @@ MgErr BasicLinkSaveInfo::UnFlatten(JQDataReader* reader, const LinkIdentity& ref
     return reader->GetError();
 }
 
-// The descriptor is one of the oldest form, in 16-bit words.
+// Reads a descriptor of the oldest form, in 16-bit words.
 static TDR ReadWordsOfOldType(JQDataReader* reader)
 {
     const uint32_t words = reader->ReadU16();
@@ -217,7 +218,7 @@ MgErr DSToDSLinkSaveInfo::UnFlatten(JQDataReader* reader, const LinkIdentity& re
     return reader->GetError();
 }
 
-// Its text has the first three numbers byte by byte the other way round.
+// Reads a GUID whose first three numbers have their bytes in reverse order.
 static MgErr ReadInlineGuid(JQDataReader* reader, JQGuidType* guid)
 {
     const MgErr err = ReadGuidText(reader, guid);
@@ -244,7 +245,7 @@ MgErr KQToInlineSigSaveInfo::UnFlatten(JQDataReader* reader, const LinkIdentity&
 
 std::string ExtFuncLinkSaveInfo::FunctionName() const { return MakeExtFuncName({name.GetPart(0), funcName, suffixFlag, libWildcard}); }
 
-// One name said all, and some versions wrote the calling convention wrongly.
+// Reads an old record, in which one name held all the facts. Some versions wrote the calling convention wrongly.
 MgErr ExtFuncLinkSaveInfo::ReadOld(JQDataReader* reader, const LinkIdentity& refer)
 {
     const uint32_t version = reader->GetVersion();

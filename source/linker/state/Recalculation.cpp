@@ -42,8 +42,8 @@ MgErr LinkObj::TestIfSelfChangedGoodBadState(OrNull<LinkObj*> disregarded)
     return wasBad ? TellRefersIAmGood() : TellRefersIAmBad();
 }
 
-// -- The whole state, in three steps: everything that the object told its refers is taken back, its bad sub-objects are
-// collected anew, and the outcome is told.
+// -- The whole state, in three steps: the object takes back everything that it told its refers, collects its bad sub-objects anew, and
+// tells the outcome.
 
 MgErr LinkObj::RecalculateGoodBadState()
 {
@@ -186,7 +186,7 @@ MgErr LinkObj::ConstructAndTellReferBad(LinkObj* refer, OrNull<LinkObj*> object,
     LinkObjSet& bad = out ? *out : own;
     MgErr err = ConstructSetOfBadSubObjs(object, withSubObjs, extra, &bad);
     for (auto member = bad.begin(); !err && member != bad.end(); ++member) {
-        gGoodBadPassCount++;  // each has to reach the same objects again
+        gGoodBadPassCount++;  // news about each member has to reach the same objects again
         err = CodeOf([&] { return refer->HandleSubObjStateChange(*member, kLinkObjBad); });
     }
     return err;

@@ -38,8 +38,8 @@ int32_t LinkObj::SetSelfErrorsCORE(OrNull<LinkObjSet*>, OrNull<bool*> secondary)
     return 0;
 }
 
-// -- News about one object travels to all that depend on it. Each broadcast has a number of its own, which stamps whom
-// it has reached. What is thrown on the way becomes a code where the broadcast began: it may reach thousands.
+// -- News about one object travels to all that depend on it. Each broadcast has its own number, which marks the objects that it has
+// reached. An exception on the way becomes an error code where the broadcast began, because a broadcast may reach thousands of objects.
 
 MgErr LinkObj::TellRefersIAmGood()
 {
@@ -66,7 +66,8 @@ private:
 };
 }
 
-// Each of the two lies within one page of memory: on a PC every jump into another page is looked up, and news pass here by the thousand.
+// Aligned so that each of the two functions lies within one page of memory: on a PC every jump into another page is looked up, and news
+// pass here by the thousand.
 [[gnu::aligned(1024)]] MgErr LinkObj::HandleSubObjStateChange(LinkObj* subObj, LinkObjBadEnum state)
 {
     if (HasFlags(kObjRecalcPending) || subObj->HasFlags(kObjRecalcPending) || m_goodBadPass == gGoodBadPassCount)
@@ -87,7 +88,7 @@ private:
     for (int32_t i = 0; i < m_refers.Count(); i++) {
         LinkObj* const refer = m_refers.begin()[i];
         if (refer->m_goodBadPass == gGoodBadPassCount)
-            continue;  // most have heard of it already
+            continue;  // most objects have been told already
         const LinkRef* const ref = m_refdBy.begin()[i];
         if (ref->HasFlags(kRefExcluded) || !ref->DoesBadRefeeCauseBadRefer())
             continue;
@@ -98,9 +99,9 @@ private:
     return kNoErr;
 }
 
-// -- Telling again: the bad news goes round without the refer and the reference. Then the good news follows with the
-// same number, so it stops at all whom the bad news has reached, and only those forget the object that could reach it
-// no other way.
+// -- Telling again: first the bad news is sent, but not through the excluded refer and reference. Then the good news follows with the same
+// number, so it stops at all objects that the bad news has reached. Only the others forget the bad object: it could reach them no other
+// way.
 
 static LinkRef* ReciprocatingRef(const LinkRef* ref)
 {
@@ -114,7 +115,7 @@ static MgErr TellGood(OrNull<LinkObj*> end, LinkObj* subObj)
     return real ? real->HandleSubObjStateChange(subObj, kLinkObjGood) : kNoErr;
 }
 
-// While it lives, no news goes to the refer, nor through the references.
+// While in scope, no news reaches the refer or passes through the references.
 namespace {
 class Exclusion {
 public:

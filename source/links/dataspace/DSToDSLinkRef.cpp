@@ -12,12 +12,12 @@
 
 struct DSToDSLinkRef::Place {
     DataSpace* callee;
-    int32_t number;   // 0: it never needed a clone
+    int32_t number;  // 0 if the place has never needed a clone
 };
 
 static Gexon* UnitOf(const DataSpace* dataSpace) { return dataSpace->Header()->unit; }
 
-// Negative, so that nobody takes them for nodes of a diagram.
+// Returns a new, negative number, because positive ones are nodes of a diagram.
 static int32_t DrawPlaceNumber()
 {
     static int32_t last = 0;
@@ -31,17 +31,17 @@ DSToDSLinkRef::DSToDSLinkRef(const LinkIdentity& refee, DSLinkObj* refer, const 
     : LinkRefKindTo(refee, refer, offsets)
 {
     for (int32_t offset : offsets)
-        ClearOffset(offset);  // what was saved there means nothing
+        ClearOffset(offset);  // the saved value is meaningless now
 }
 
-// Behind the word by which proxy units call, the header has something else.
+// Returns the place's number. In proxy units, the word through which they call is followed by other fields of the header.
 template <class Place> static int32_t& NumberOf(Place* place, DataSpace* caller)
 {
     DSHeader* const header = caller->Header();
     return static_cast<void*>(place) == &header->callerWord ? reinterpret_cast<int32_t&>(header->reservedB[0]) : place->number;
 }
 
-// Proxy units call through a word of the header.
+// Returns the place at `offset`. Proxy units call through a word of the header.
 DSToDSLinkRef::Place* DSToDSLinkRef::PlaceAt(DataSpace* dataSpace, int32_t offset) const
 {
     constexpr int32_t kProxyPlace = offsetof(DSHeader, callerWord);
@@ -57,7 +57,7 @@ void DSToDSLinkRef::ClearOffset(int32_t offset)
 
 int32_t DSToDSLinkRef::InsertOffset(int32_t offset)
 {
-    if (m_offsets.Find(offset) < 0)  // else it may have a clone
+    if (m_offsets.Find(offset) < 0)  // otherwise the place may have a clone
         ClearOffset(offset);
     return DataSpaceLinkRef::InsertOffset(offset);
 }
@@ -102,7 +102,7 @@ bool DSToDSLinkRef::NeedsClone(Gexon* callee, DataSpace* caller, int32_t offset,
 {
     const bool sharesClones = bool(callee->m_persistFlags1 & kKQSharedClones);
     *preallocated = false;
-    // A proxy's first data space never runs: those of its clients begin as copies of it, and must not share a clone with it.
+    // The first data space of a proxy never runs. The data spaces of its clients begin as copies of it, and must not share a clone with it.
     const bool isPattern = UnitOf(caller)->Kind() == kPxCallerKQ && caller == UnitOf(caller)->m_execution.dataBlock;
     if (!(callee->m_persistFlags1 & kKQReentrant) || isPattern)
         return false;
@@ -113,8 +113,8 @@ bool DSToDSLinkRef::NeedsClone(Gexon* callee, DataSpace* caller, int32_t offset,
 }
 
 namespace {
-// A unit that calls itself would need clones without end. Noting it takes no memory: what fails in here would leave the caller
-// half linked.
+// Notes that a unit is being cloned, because a unit that calls itself would need endless clones. Takes no memory, since a failure here
+// would leave the caller half linked.
 class BeingCloned {
 public:
     explicit BeingCloned(const Gexon* unit) : m_unit(unit), m_outer(std::exchange(s_innermost, this)) {}
@@ -136,7 +136,7 @@ private:
 };
 }  // namespace
 
-// Null: the place uses the callee's own data space, also when no clone could be made.
+// Returns null if the place uses the callee's own data space, which it also does when no clone could be made.
 DataSpace* DSToDSLinkRef::CloneFor(Place* place, DataSpace* caller, DSLinkObj* refee, int32_t offset)
 {
     Gexon* const callee = UnitOf(refee->GetDS());
@@ -163,13 +163,13 @@ DataSpace* DSToDSLinkRef::CloneFor(Place* place, DataSpace* caller, DSLinkObj* r
     return clone->m_execution.dataBlock;
 }
 
-// The callee keeps it for the next time that the place is patched, or it goes.
+// Gives up the clone of a place. The callee keeps it for the next time that the place is patched, or deletes it.
 void DSToDSLinkRef::ReleaseClone(Place* place, DataSpace* caller)
 {
     Gexon* const clone = place->callee ? UnitOf(place->callee) : nullptr;
     Gexon* const callingUnit = UnitOf(caller);
     if (!clone || !clone->IsClone() || clone->m_clone.caller != callingUnit)
-        return;  // data spaces of clones begin as copies
+        return;  // another caller's clone: data spaces of clones begin as copies, with all places
     Gexon* const original = clone->GetOriginal();
     clone->SetPurgeability(true);
     clone->m_flags3 |= kKQGaveUpHold;
@@ -190,7 +190,7 @@ MgErr DSToDSLinkRef::PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t o
     m_refee = refee;
     Place* const place = PlaceAt(dataSpace, offset);
     if (!place) {
-        (void)MayWrite(dataSpace, offset, sizeof(Place), refee);  // it reports why not
+        (void)MayWrite(dataSpace, offset, sizeof(Place), refee);  // MayWrite reports the reason if it refuses
         return kNoErr;
     }
     auto* const callee = static_cast<DSLinkObj*>(refee);

@@ -9,7 +9,7 @@ DSToStaticKQLinkRef::DSToStaticKQLinkRef(const LinkIdentity& refee, DSLinkObj* r
     : LinkRefKindTo(refee, refer, offsets)
 {
     for (int32_t offset : offsets)
-        ClearOffset(offset);  // what was saved there means nothing
+        ClearOffset(offset);  // the saved value is meaningless now
 }
 
 void DSToStaticKQLinkRef::ClearOffset(int32_t offset)
@@ -48,10 +48,10 @@ MgErr DSToStaticKQLinkRef::UnPatchOffset(DataSpace* dataSpace, int32_t offset)
 DSToCallByRefLinkRef::DSToCallByRefLinkRef(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets)
     : LinkRefKindTo(refee, refer, offsets), m_path(*refee.GetRawPath())
 {
-    (void)RepatchOffsets(refer->GetDS());  // always answers 0
+    (void)RepatchOffsets(refer->GetDS());  // always returns 0
 }
 
-// Nobody may find a reference that is gone.
+// Clears all places of the reference, so that no code finds it after its deletion.
 DSToCallByRefLinkRef::~DSToCallByRefLinkRef()
 {
     for (int32_t offset : m_offsets)

@@ -8,7 +8,7 @@
 namespace {
 
 struct Part : DSRange {
-    int32_t offset;    // of its place
+    int32_t offset;  // offset of the place
     bool isWritten;
 };
 
@@ -16,7 +16,7 @@ class PlacesOf {
 public:
     explicit PlacesOf(DataSpace* dataSpace) : m_dataSpace(dataSpace) {}
 
-    // Until one passes the test.
+    // Returns true as soon as one part passes the test.
     template <class Test> bool AnyPart(QuadChar kind, const GenericList<int32_t>& offsets, Test test) const
     {
         return std::ranges::any_of(offsets, [&](int32_t offset) { return AnyPartAt(kind, offset, test); });
@@ -35,7 +35,7 @@ private:
         };
         if (kind != DSToExtFuncLinkRef::kType)
             return passes(offset, kind == DSToDSLinkRef::kType ? 8 : sizeof(void*), true);
-        using Place = DSToExtFuncLinkRef::Place;  // it only says where the record lies
+        using Place = DSToExtFuncLinkRef::Place;  // used only to tell where the record lies
         const int32_t record = DSOffsetInBounds(m_dataSpace, offset, sizeof(Place)) ? DSDatum<Place>(m_dataSpace->Header(), offset)->record : 0;
         return passes(offset, sizeof(Place), false) || (record && passes(record, sizeof(DSToExtFuncLinkRef::Record), true));
     }
@@ -43,7 +43,7 @@ private:
     DataSpace* const m_dataSpace;
 };
 
-// In their order, so that there may be thousands.
+// The parts, sorted, so that searches stay fast with thousands.
 class OwnParts {
 public:
     OwnParts(const PlacesOf& places, QuadChar kind, const GenericList<int32_t>& offsets)
@@ -59,7 +59,7 @@ public:
     {
         return std::ranges::adjacent_find(m_parts, [](const Part& a, const Part& b) { return a.Overlaps(b); }) != m_parts.end();
     }
-    const Part* At(const DSRange& range) const  // the first one that lies there; null: none
+    const Part* At(const DSRange& range) const  // returns the first part in that range, or null
     {
         const auto found = std::ranges::partition_point(m_parts, [&](const Part& part) { return part.end <= range.begin; });
         return found != m_parts.end() && found->Overlaps(range) ? &*found : nullptr;
@@ -82,7 +82,7 @@ static bool LieOverOthers(const OwnParts& own, QuadChar kind, const QualifiedNam
     });
 }
 
-// Compiled code has one record there for each call.
+// Tells whether the parts suit the table of calls, where compiled code has one record of 8 bytes for each call.
 static bool SuitsCalls(const OwnParts& own, QuadChar kind, const DSRange& calls)
 {
     return std::ranges::all_of(own.All(), [&](const Part& part) {

@@ -12,7 +12,7 @@
 
 // -- Calls into the code, which is guarded
 
-constexpr int32_t kFirstTableVersion = 4;  // before, one routine did everything, by messages
+constexpr int32_t kFirstTableVersion = 4;  // older code has one routine that gets messages for everything
 enum Entry { kInit = 4, kUnload = 6, kInfo = 7 };
 enum Message : int32_t { kInitMessage = 16, kUnloadMessage = 24 };
 
@@ -44,7 +44,7 @@ void CINLinkObj::InitCIN()
     m_code->initialised = CINGetInfo(m_code, &ignored) == 0;
     if (m_code->version < kFirstTableVersion) {
         m_code->node.engine = Component<IJQMain>::Get().GetJQInternalStructRect();
-        SendMessage(m_code, kInitMessage);  // it is there, whatever it says
+        SendMessage(m_code, kInitMessage);  // the code is loaded, whatever it answers
         return;
     }
     GetSetJQInfo(kClearInformation, nullptr);
@@ -109,7 +109,7 @@ CINLinkObj* LoadCINFromResFile(MgErr* err, const LinkIdentity& identity, OrNull<
 {
     constexpr QuadChar kOldForm = MakeQuadChar("LIsb"), kPlatform = MakeQuadChar("PLAT");
     uint8_t name[256];
-    StdStringToPStr(identity.SimpleName(), name);  // the file knows nothing of libraries
+    StdStringToPStr(identity.SimpleName(), name);  // the file's name doesn't include libraries
     UHandle data = nullptr;
     *err = RGetNamed(resFile, kOldForm, name, &data) ? kNoErr : kOldCodeErr;
     for (const QuadChar type : {kPlatform, CINLinkObj::kType})
@@ -121,7 +121,7 @@ CINLinkObj* LoadCINFromResFile(MgErr* err, const LinkIdentity& identity, OrNull<
     return nullptr;
 }
 
-// A file that has only the node's code.
+// Loads a file that holds only the node's code.
 static CINLinkObj* LoadCINFromItsOwnFile(MgErr* err, const LinkIdentity& identity, LoadState* load)
 {
     std::string fileName = identity.FileName();

@@ -22,7 +22,7 @@ int32_t DSToExtFuncLinkRef::InsertOffset(int32_t offset)
     return DataSpaceLinkRef::InsertOffset(offset);
 }
 
-// What was saved there means nothing, least of all the address of a path.
+// Clears the record, because saved values are meaningless after a load, above all the address of a path.
 void DSToExtFuncLinkRef::ClearRecord(DataSpace* dataSpace, int32_t offset)
 {
     if (Record* const record = RecordAt(dataSpace, offset, nullptr))
@@ -32,11 +32,11 @@ void DSToExtFuncLinkRef::ClearRecord(DataSpace* dataSpace, int32_t offset)
 MgErr DSToExtFuncLinkRef::LoadRefeeInternal(LoadState* load)
 {
     MgErr err = kNoErr;
-    (void)ExtFuncLinkObj_Load(&err, Identity(), load);  // it binds this reference
+    (void)ExtFuncLinkObj_Load(&err, Identity(), load);  // loading binds this reference
     return err;
 }
 
-// Where the record lies is said by the unit's file.
+// Returns the record at `offset`, which comes from the unit's file and may be wrong.
 DSToExtFuncLinkRef::Record* DSToExtFuncLinkRef::RecordAt(DataSpace* dataSpace, int32_t offset, OrNull<LinkObj*> refee) const
 {
     if (!MayWrite(dataSpace, offset, sizeof(Place), refee))
@@ -52,7 +52,8 @@ DSToExtFuncLinkRef::Record* DSToExtFuncLinkRef::RecordAt(DataSpace* dataSpace, i
 
 static std::string PascalText(const uint8_t* text, uint32_t size) { return size && text[0] < size ? std::string(text + 1, text + 1 + text[0]) : std::string(); }
 
-// What lies there comes from the unit's file, too. A file's texts begin with a count of four bytes, and may have a Pascal string behind that.
+// Reads a name from the unit's file, which may be damaged. Texts in files begin with a count of four bytes, which a Pascal string may
+// follow.
 static std::string NameIn(OrNull<const PStr*> handle)
 {
     const uint32_t size = handle && !DSCheckHandle(handle) ? DSGetHandleSize(handle) : 0;
@@ -78,7 +79,7 @@ static void MarkUnresolved(Gexon* unit)
         MarkKQLinkChanged(unit);
 }
 
-// A library may be there without the function.
+// Returns true if the function is missing, which can happen although its library is loaded.
 bool DSToExtFuncLinkRef::PatchStatusBad() const
 {
     const auto* const function = static_cast<const ExtFuncLinkObj*>(m_refee);
@@ -93,7 +94,7 @@ MgErr DSToExtFuncLinkRef::PatchOffset(DataSpace* dataSpace, LinkObj* refee, int3
         return kNoErr;
     const auto& function = *static_cast<ExtFuncLinkObj*>(refee);
     if (!function.Address()) {
-        std::fill_n(reinterpret_cast<uint32_t*>(record), 6, 0);  // nobody may call into a library that is gone
+        std::fill_n(reinterpret_cast<uint32_t*>(record), 6, 0);  // no code may call into an unloaded library
         MarkUnresolved(dataSpace->Header()->unit);
         return kNoErr;
     }

@@ -19,7 +19,7 @@ bool IgnoresMissingLibraries(OrNull<JQContext*> context)
 static void* FindFunction(const std::string& name, ExtLib_t* library)
 {
     void* address = nullptr;
-    (void)LoadExternalFunc(name.c_str(), &library, &address);  // null then
+    (void)LoadExternalFunc(name.c_str(), &library, &address);  // the address is null on failure
     return address;
 }
 
@@ -39,7 +39,7 @@ int32_t ExtFuncLinkObj::SetSelfErrorsCORE(OrNull<LinkObjSet*> ownErrorObjs, OrNu
     return !m_address && !IgnoresMissingLibraries(Identity().GetContext());
 }
 
-// Bad news travels upwards, good news to who tells first.
+// Tells bad news to the aliases first, and good news to the refers first.
 MgErr ExtFuncLinkObj::TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnum state)
 {
     const auto tellAliases = [&] { return LooseLinkObj::TellRefersThatSubObjStateChanged(subObj, state); };
@@ -57,11 +57,11 @@ MgErr ExtFuncLinkObj::TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjB
 MgErr ExtFuncToLibRef::LoadRefeeInternal(LoadState* load)
 {
     MgErr err = kNoErr;
-    (void)LoadExtLibObj(&err, Identity(), load);  // it binds this reference
+    (void)LoadExtLibObj(&err, Identity(), load);  // loading binds this reference
     return err;
 }
 
-// Whoever calls the function gets its new address.
+// Gives the new address of the function to all its callers.
 MgErr ExtFuncToLibRef::PatchCore(OrNull<LinkObj*> newRefee)
 {
     if (const MgErr err = LinkRefBetween::PatchCore(newRefee))
@@ -71,11 +71,11 @@ MgErr ExtFuncToLibRef::PatchCore(OrNull<LinkObj*> newRefee)
     m_refer->SetLibrary(m_refee ? m_refee->Library() : nullptr);
     for (const LinkRefWatcher& caller : WatchRefs(m_refer->GetRefdBy()))
         if (caller.Get())
-            (void)caller.Get()->ChangeRefee(m_refer);  // who can't be written keeps what it has
+            (void)caller.Get()->ChangeRefee(m_refer);  // a caller that can't be written keeps the old address
     return kNoErr;
 }
 
-// A library with another name gives its functions other names.
+// Renames the functions of a library that has a new name.
 void ExtFuncToLibRef::UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action)
 {
     ExtFuncName name;
@@ -86,7 +86,8 @@ void ExtFuncToLibRef::UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::R
         name.library = fitsStill ? oldLibrary : newIdentity.FileName();
         const LinkIdentity function = LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName(MakeExtFuncName(name)), newIdentity.GetContext(), newIdentity.GetPath());
         if (function.CompareFull(m_refer->Identity()) != 0)
-            (void)m_refer->UpdateName(function, action == LinkObj::kRefsDoNotFollow ? LinkObj::kRefsFollowFlagged : action);  // reported
+            // UpdateName reports its errors.
+            (void)m_refer->UpdateName(function, action == LinkObj::kRefsDoNotFollow ? LinkObj::kRefsFollowFlagged : action);
     }
     LinkRef::UpdateNameCore(newIdentity, action);
 }
@@ -99,7 +100,7 @@ class ExtLibLocator final : public FileLocator {
 public:
     using FileLocator::FileLocator;
     ~ExtLibLocator() override { UnloadExternalLib(m_library); }
-    ExtLib_t* GetLib() { return std::exchange(m_library, nullptr); }  // the caller's from now on
+    ExtLib_t* GetLib() { return std::exchange(m_library, nullptr); }  // the caller owns it from now on
 
 private:
     MgErr CheckFile(bool) override
@@ -161,7 +162,7 @@ LinkIdentity LibraryOf(const LinkIdentity& function)
     return LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName(name), function.GetContext(), &path);
 }
 
-// The function as the library that was loaded has it. References find it by their own name, too.
+// Returns the function's identity in the library that was loaded. References also find it by their own name for it.
 static LinkIdentity FunctionIn(const LinkIdentity& library, const LinkIdentity& function, ExtFuncName name, OrNull<LoadState*> load)
 {
     const LinkIdentity moved = LinkIdentity::LinkIdentityWithPathOrEmpty(function, library.GetRawPath());

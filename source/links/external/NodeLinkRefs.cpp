@@ -16,11 +16,12 @@ bool DSToNodeLinkRef::Write(DataSpace* dataSpace, OrNull<LinkObj*> refee, int32_
 
 MgErr DSToNodeLinkRef::UnPatchOffset(DataSpace* dataSpace, int32_t offset)
 {
-    (void)Write(dataSpace, nullptr, offset, nullptr);  // what was never written needs no clearing
+    (void)Write(dataSpace, nullptr, offset, nullptr);  // a place that was never written needs no clearing
     return kNoErr;
 }
 
-// Code without information about itself fits no subroutine, and other units only if they were compiled to check it.
+// Binds the node's code. Code without information about itself doesn't fit subroutines, and fits other units only if they were compiled to
+// check it.
 MgErr DSToCINLinkRef::PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset)
 {
     m_refee = refee;
@@ -41,14 +42,14 @@ MgErr DSToCINLinkRef::PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t 
 MgErr DSToCINLinkRef::LoadRefeeInternal(LoadState* load)
 {
     MgErr err = kNoErr;
-    (void)LoadCINLinkObjForRef(&err, Identity(), load);  // it binds this reference
+    (void)LoadCINLinkObjForRef(&err, Identity(), load);  // loading binds this reference
     return err;
 }
 
 MgErr DSToScriptLinkRef::PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset)
 {
     m_refee = refee;
-    (void)Write(dataSpace, refee, offset, refee);  // reported
+    (void)Write(dataSpace, refee, offset, refee);  // errors are reported by the call
     return kNoErr;
 }
 

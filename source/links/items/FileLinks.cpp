@@ -54,7 +54,7 @@ FilePathLinkObj* FindOrCreateFilePathLinkObj(MgErr* err, const LinkIdentity& ide
 MgErr KQToFileLinkRef::LoadRefeeInternal(LoadState* load)
 {
     MgErr err = kNoErr;
-    (void)FindOrCreateFilePathLinkObj(&err, Identity(), load);  // it binds this reference
+    (void)FindOrCreateFilePathLinkObj(&err, Identity(), load);  // this binds the reference
     return err;
 }
 
@@ -73,7 +73,7 @@ bool KQToFileLinkRef::IsAtPathOf(const LinkObj* refee) const
 
 MgErr KQToFileLinkRef::PatchCore(OrNull<LinkObj*> newRefee)
 {
-    const bool isWhereItWas = newRefee && IsAtPathOf(newRefee);  // binding takes the new path
+    const bool isWhereItWas = newRefee && IsAtPathOf(newRefee);  // must be read first, because binding takes the new path
     if (const MgErr err = LinkRefBetween::PatchCore(newRefee))
         return err;
     const uint32_t known = std::exchange(m_recordedTime, m_refee ? m_refee->ModificationTime() : kMissingFile);

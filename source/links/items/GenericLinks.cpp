@@ -22,12 +22,12 @@ static void LoadGuidLinkObj(std::unique_ptr<WantedGeneric> generic)
     JQContext* const context = generic->identity.GetContext();
     if (context && !JQContext::IsValidContext(context))
         return;
-    (void)CodeOf([&] {  // without memory, the references go on waiting
+    (void)CodeOf([&] {  // if memory is short, the references go on waiting
         LoadState load(generic->identity, LoadStateFlags::kNoDialog | LoadStateFlags::kOpenHidden | LoadStateFlags::kNoSearch);
         MgErr err = kNoErr;
         GUIDLinkObj* const placeholder = FindOrCreateGuidLinkObj(&err, generic->identity, generic->guid, &load);
         if (placeholder && !placeholder->GetRefdBy().Count())
-            placeholder->Purge(0, 0);  // who wanted it is gone
+            placeholder->Purge(0, 0);  // the object that needed the placeholder is deleted
         return err;
     });
 }
@@ -62,7 +62,7 @@ GUIDLinkObj* FindOrCreateGuidLinkObj(MgErr* err, const LinkIdentity& identity, c
 {
     *err = kNoErr;
     if (LinkObj* const found = LinkObjFindByName(identity, GUIDLinkObj::kType)) {
-        (void)found->Resolve(load);  // what fails goes on waiting
+        (void)found->Resolve(load);  // references that fail go on waiting
         return static_cast<GUIDLinkObj*>(found);
     }
     GUIDLinkObj* placeholder = nullptr;
@@ -78,7 +78,7 @@ GUIDLinkObj* FindOrCreateGuidLinkObj(MgErr* err, const LinkIdentity& identity, c
 MgErr KQToGUIDLinkObjLinkRef::LoadRefeeInternal(LoadState* load)
 {
     MgErr err = kNoErr;
-    (void)FindOrCreateGuidLinkObj(&err, Identity(), m_guid, load);  // it binds this reference
+    (void)FindOrCreateGuidLinkObj(&err, Identity(), m_guid, load);  // this binds the reference
     return err;
 }
 
@@ -114,7 +114,7 @@ struct KQToInstantiationKQLinkSaveInfo final : KQToInlineSigSaveInfo {
     using KQToInlineSigSaveInfo::KQToInlineSigSaveInfo;
     MgErr UnFlatten(JQDataReader* reader, const LinkIdentity& refer) override;
 
-    bool hasInstance = false;  // old files don't name it
+    bool hasInstance = false;  // old files don't name the instance
     QualifiedName instanceName;
     PathRef instancePath;
 };
@@ -131,7 +131,7 @@ MgErr KQToInstantiationKQLinkSaveInfo::UnFlatten(JQDataReader* reader, const Lin
     instancePath = ReadSavedPath(reader);
     inlineFlag = has(kFirstInlineFlag) && reader->ReadBool();
     if (inlineFlag)
-        (void)ReadGuidText(reader, &inlineGuid);  // a wrong one stays null, which fits any
+        (void)ReadGuidText(reader, &inlineGuid);  // an invalid GUID stays null, which matches any object
     return reader->GetError();
 }
 

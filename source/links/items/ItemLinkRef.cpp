@@ -47,7 +47,7 @@ MgErr BaseToCItemSaveInfo::UnFlatten(JQDataReader* reader, const LinkIdentity& r
 
 namespace {
 
-// A record that has something behind that of its base.
+// A record with more fields behind those of its base.
 template <class Base, void (*passOverRest)(JQDataReader*)> class LongerSaveInfo final : public Base {
 public:
     using Base::Base;
@@ -72,9 +72,9 @@ void PassOverAutomationData(JQDataReader* reader) { reader->Skip(40); }
 
 using HexletProjectItemSaveInfo = LongerSaveInfo<BaseToCItemSaveInfo, PassOverFlag>;
 using EIOSaveInfo = LongerSaveInfo<BaseToCItemSaveInfo, PassOverEIO>;
-using AXLinkSaveInfo = LongerSaveInfo<OffsetLinkSaveInfo, PassOverAutomationData>;  // the type library of automation objects
+using AXLinkSaveInfo = LongerSaveInfo<OffsetLinkSaveInfo, PassOverAutomationData>;  // followed by the type library of the automation object
 
-// The interface of a Hexlet or a Wiglet. The oldest had the records of other kinds.
+// The interface of a Hexlet or a Wiglet. The oldest versions saved it in records of other kinds.
 class GILinkSaveInfo final : public BasicLinkSaveInfo {
 public:
     using BasicLinkSaveInfo::BasicLinkSaveInfo;

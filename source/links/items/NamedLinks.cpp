@@ -7,7 +7,7 @@ MgErr KQToKQNamedLinkRef::PatchCore(OrNull<LinkObj*> newRefee)
 {
     const MgErr err = KQToKQLinkRef::PatchCore(newRefee);
     if (err && GetRefee())
-        (void)KQToKQLinkRef::PatchCore(nullptr);  // the code under that name is none that fits
+        (void)KQToKQLinkRef::PatchCore(nullptr);  // the code under that name doesn't fit
     return err;
 }
 
@@ -42,7 +42,7 @@ static MgErr KQToKQNamedLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, O
         if (LinkRef::CompleteCreation(ref.Get(), load, true))
             return kMemErr;
     }
-    if (ref.Get())  // loading the refee may have shown that another reference leads there
+    if (ref.Get())  // null if loading the refee has shown that another reference leads to it
         static_cast<KQToKQNamedLinkRef*>(ref.Get())->SetGuid(saved.guid);
     return kNoErr;
 }

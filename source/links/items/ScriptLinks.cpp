@@ -48,7 +48,7 @@ QuantiqLinkObj* CreateQuantiqLinkObj(MgErr* err, const LinkIdentity& identity, O
         return static_cast<QuantiqLinkObj*>(found);
     }
     auto* const script = new QuantiqLinkObj(identity);
-    const LinkObjWatcher watcher(script);  // what is loaded now may close it
+    const LinkObjWatcher watcher(script);  // loading may close the script
     *err = CodeOf([&] {
         const MgErr completionErr = LinkObj::CompleteCreation(script, load);
         return completionErr ? completionErr : LinkRef::CompleteCreation(new QNToQNImplKQLinkRef(implementation, script), load, true);
@@ -66,18 +66,18 @@ QuantiqLinkObj* CreateQuantiqLinkObj(MgErr* err, const LinkIdentity& identity, O
 MgErr QNToQNImplKQLinkRef::LoadRefeeInternal(LoadState* load)
 {
     PathRef path = *Identity().GetRawPath();
-    const MgErr err = MakeConcrete(&path, Identity().GetContext());  // only whether it can be
+    const MgErr err = MakeConcrete(&path, Identity().GetContext());  // only tests whether the path can be made concrete
     return err ? err : LoadKQRefee(kKQLinkObjType, load);
 }
 
 MgErr KQToQNLinkRef::LoadRefeeInternal(LoadState* load)
 {
-    const LinkRefWatcher self(this);  // the function may show that another reference means the same
+    const LinkRefWatcher self(this);  // loading the function may show that another reference names it, which deletes this one
     const LinkIdentity script = Identity(), implementation = m_implementation;
     MgErr err = kNoErr;
-    (void)CreateQuantiqLinkObj(&err, script, load, implementation);  // it binds this reference
+    (void)CreateQuantiqLinkObj(&err, script, load, implementation);  // this binds the reference
     if (self.Get() && !m_refee)
-        SetFlags(kRefLoadTried);  // a function that went again has cleared it
+        SetFlags(kRefLoadTried);  // the flag was cleared if the function was loaded and deleted again
     return err;
 }
 
@@ -93,7 +93,7 @@ struct KQToQNSaveInfo final : BasicLinkSaveInfo {
     uint32_t linkMode = 0;
     QualifiedName implKQName;
     PathRef implKQPath;
-    std::vector<PathRef> searchPaths;  // of scripts that the implementation may call
+    std::vector<PathRef> searchPaths;  // paths of scripts that the implementation may call
 };
 
 MgErr KQToQNSaveInfo::UnFlatten(JQDataReader* reader, const LinkIdentity& refer)
@@ -116,7 +116,7 @@ MgErr KQToQNSaveInfo::UnFlatten(JQDataReader* reader, const LinkIdentity& refer)
     return reader->GetError();
 }
 
-// Loads in the scope also know these scripts.
+// While in scope, loads also search these paths for scripts.
 class SearchPathsScope {
 public:
     SearchPathsScope(SearchPathList* list, const std::vector<PathRef>& added) : m_list(list), m_saved(Paths())
@@ -151,11 +151,13 @@ private:
 
 // -- Scripts that call other scripts, whose files have moved
 
-// What isn't there makes its callers bad, not the load. kMemErr.
+// Looks for a missing script under these paths. If it isn't there, its callers become bad, but the load succeeds. Returns kMemErr if memory
+// is short.
 static MgErr CreateFromSearchPaths(const KQToQNLinkRef* ref, const std::vector<PathRef>& paths, OrNull<LoadState*> load)
 {
     MgErr err = kNoErr;
-    const LinkIdentity wanted = ref->Identity(), implementation = ref->Implementation();  // the reference may go meanwhile
+    // Copied, because the reference may be deleted meanwhile.
+    const LinkIdentity wanted = ref->Identity(), implementation = ref->Implementation();
     for (const PathRef& path : paths)
         if (PathRef::StringsEqual(path.Name(), wanted.GetName().GetPart(0), kIgnoreCase))
             if (!CreateQuantiqLinkObj(&err, LinkIdentity::LinkIdentityFromPath(&path, wanted.GetContext()), load, implementation) && err == kMemErr)

@@ -27,12 +27,13 @@ struct CCSymbolLinkRefSaveInfo final : ItemValueSaveInfo<std::string> {
 static MgErr KQToCCSymbolLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
 {
     if (refer->InheritsFrom(kDSLinkObjType))
-        return kCorruptErr;  // all references of data spaces write into them
+        return kCorruptErr;  // references of data spaces must write into them, which this kind doesn't do
     CCSymbolLinkRefSaveInfo saved(KQToCCSymbolLinkRef::kType);
     const MgErr err = saved.UnFlatten(reader, refer->Identity());
     if (err || IsLenientUnit(refer))
         return err;
-    const LinkIdentity symbol = LinkIdentity::LinkIdentityOrEmptyPath(saved.name, refer->Identity().GetContext(), nullptr);  // symbols lie in no file
+    // Symbols lie in no file.
+    const LinkIdentity symbol = LinkIdentity::LinkIdentityOrEmptyPath(saved.name, refer->Identity().GetContext(), nullptr);
     return FindOrCreateItemValueRef<KQToCCSymbolLinkRef>(refer, symbol, saved, load);
 }
 

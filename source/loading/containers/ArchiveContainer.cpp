@@ -23,7 +23,8 @@ ArchiveContainer::~ArchiveContainer()
         CloseArchive(m_refnum);
 }
 
-// Archives hold names only. Applications were built of whole folders, whose files are known by their last names.
+// Asks by the last name only, because archives hold no paths. Applications were built from whole folders, whose files are known by their
+// last names.
 template <class Ask> MgErr ArchiveContainer::AskByName(const PathRef& inside, Ask ask) const
 {
     uint8_t name[256];

@@ -30,7 +30,7 @@ public:
     }
 };
 
-// Behind the size a bit for each byte, lowest bit first, then the bytes whose bit is set; the others are zero.
+// Data without its zero bytes. The size is followed by one bit for each byte, lowest bit first, then by the bytes whose bit is set.
 class CompData final : public ArchiveData {
 public:
     using ArchiveData::ArchiveData;
@@ -96,7 +96,7 @@ std::unique_ptr<ArchiveData> NewArchiveData(QuadChar type, UHandle data)
     return std::make_unique<ZCompData>(data);
 }
 
-// Get finds the resource of a type.
+// `get` finds the resource of a type.
 template <class Get> MgErr FindArchiveData(std::unique_ptr<ArchiveData>* data, Get get)
 {
     MgErr err = kNoErr;

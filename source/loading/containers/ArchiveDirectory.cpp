@@ -15,7 +15,7 @@ ArchiveDirectory::Iterator& ArchiveDirectory::Iterator::operator++()
     return *this;
 }
 
-// Whether each entry ends within the data, which comes from a file.
+// Checks that each entry ends within the data, which comes from a file.
 static bool EntriesAreSound(const uint8_t* at, const uint8_t* end, int32_t count)
 {
     for (; count > 0; count--) {

@@ -20,7 +20,7 @@ static bool IsUnitType(QuadChar type) { return type == kUnitFileType || type == 
 
 // -- Making archives
 
-// The resource takes the handle over, or leaves it as it is. Null adds nothing.
+// Adds a handle as a resource. On success the resource owns the handle, otherwise the caller does. A null handle adds nothing.
 static MgErr AddHandle(int32_t refnum, QuadChar type, int32_t id, OrNull<ConstPStr> name, AutoDSHandle<UHandle>* handle)
 {
     const MgErr err = *handle ? RAdd(*handle, refnum, type, id, name) : kNoErr;
@@ -29,7 +29,7 @@ static MgErr AddHandle(int32_t refnum, QuadChar type, int32_t id, OrNull<ConstPS
     return err;
 }
 
-// The resource gets a copy of the bytes.
+// Adds a copy of the bytes as a resource.
 static MgErr AddResource(int32_t refnum, QuadChar type, int32_t id, const char* name, const void* data, uint32_t size)
 {
     uint8_t text[256];
@@ -75,7 +75,7 @@ static constexpr QuadChar kEntryResources[] = {
 
 namespace {
 
-// The resources of one entry, taken out of their archive until it is sure that they go.
+// The resources of one entry. They stay out of the archive until it is certain that the entry can be removed.
 class TakenResources {
 public:
     TakenResources(int32_t refnum, int32_t id) : m_refnum(refnum), m_id(id) { m_taken.reserve(std::size(kEntryResources)); }
@@ -131,7 +131,7 @@ static MgErr AddType(int32_t refnum, QuadChar type, int32_t id, OrNull<ConstPStr
     return err ? err : AddHandle(refnum, type, id, name, &flat);
 }
 
-// What menus show of a unit; the unit is as good without it, so the first failure only ends this.
+// Adds what menus show of a unit. The unit works without it, so the first failure only ends the function.
 static MgErr AddPaletteResources(int32_t refnum, int32_t id, OrNull<ConstPStr> name, uint32_t version, PaletteInfo* info)
 {
     MgErr err = AddHandle(refnum, MakeQuadChar("ICON"), id, name, &info->icon);
@@ -191,7 +191,7 @@ static MgErr ReplaceEntry(int32_t refnum, UHandle directory, ADEntry* entry, Aut
         err = AddHandle(refnum, kPlainData, entry->id, name, data);
     }
     if (err) {
-        (void)RemoveEntryResources(refnum, entry->id);  // what was added until then
+        (void)RemoveEntryResources(refnum, entry->id);  // removes the resources added so far
         old.PutBack(name);
         return err;
     }
@@ -210,7 +210,7 @@ static int32_t UnusedID(const ArchiveDirectory& directory)
 static MgErr AppendEntry(const ArchiveDirectory& directory, ConstPStr name, const ArchiveNewFile& file, int32_t id)
 {
     const uint32_t used = directory.UsedSize();
-    // Shrink first: what may lie behind the last entry is no part of the new one.
+    // Shrinks the handle first, because bytes behind the last entry must not become part of the new one.
     MgErr err = DSSetHandleSize(directory.Handle(), used);
     if (!err)
         err = DSSetHSzClr(directory.Handle(), used + ADEntrySize(name));
@@ -273,7 +273,7 @@ MgErr ArchiveAddMemoryFile(int32_t refnum, UHandle dataGivenAway, ConstPStr name
     });
 }
 
-// An entry cannot leave without leaving the archive's menu.
+// Removes an entry from the archive and from its menu; it can't be removed from only one of them.
 MgErr ArchiveRemoveFile(int32_t refnum, ConstPStr name)
 {
     ArchiveDirectory directory;
@@ -293,7 +293,7 @@ MgErr ArcSetEntryFlags(int32_t refnum, ConstPStr name, uint32_t entryFlagsToSet,
 
 // -- The archive's menus
 
-// The list's own count can be wrong.
+// Corrects the list's own count, which may be wrong.
 static void RecountStringList(CPStrHandle list)
 {
     const uint32_t size = DSGetHandleSize(list);
@@ -303,7 +303,7 @@ static void RecountStringList(CPStrHandle list)
     if ((*list)->count == count)
         return;
     (*list)->count = count;
-    (void)RChanged(UHandle(list));  // a file that is only read keeps its count
+    (void)RChanged(UHandle(list));  // a read-only file keeps its old count
 }
 
 static MgErr FindMenuName(int32_t refnum, QuadChar type, ConstPStr name, const char* caller, CPStrHandle* list, int32_t* index)
@@ -344,7 +344,7 @@ MgErr ExistsPALMEntry(int32_t refnum, ConstPStr name, MenuFileType type, bool* e
     return err;
 }
 
-// -- Out of an archive
+// -- Copying out of an archive
 
 namespace {
 enum MoveStep : int32_t {
@@ -392,7 +392,8 @@ static MgErr MoveFile(const PathRef& source, OrNull<const PathRef*> destination,
     if (const MgErr err = FNamePtr(&source, name))
         return err;
     *type = 0;
-    if (mode != kArchiveCopy)  // no entry can leave its archive: so nothing moves, and what is at the destination stays
+    // Entries can't be removed from their archive, so nothing is moved, and the file at the destination stays.
+    if (mode != kArchiveCopy)
         return RemoveFromArchive(source, name, step);
     const MgErr err = ArchiveExtractFile(source, destination, nullptr, type);
     *step = err ? kExtract : kNoStep;

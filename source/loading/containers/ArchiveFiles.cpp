@@ -167,7 +167,7 @@ uint32_t ArcEntryCreateDate(const ADEntry* entry, int32_t refnum)
 
 // -- Asking
 
-// A bound application's own file is an archive that is open already.
+// Asks an archive. A bound application's own file is an archive that is open already.
 template <class Ask> static MgErr AskArchive(const PathRef& archive, Ask ask)
 {
     if (const BoundApp* const app = GetBoundApp(); app && app->path.IsEqual(archive, kIgnoreCase))
@@ -205,7 +205,7 @@ static MgErr SetDatesOfEntry(int32_t archive, int32_t id, ConstPath file)
         return err;
     info.created = ArcEntryCreateDate(entry, archive);
     info.modified = ArcEntryModDate(entry, archive);
-    (void)FSetInfo64(file, &info);  // the file is as good with another date
+    (void)FSetInfo64(file, &info);  // the file is usable with another date, too
     return kNoErr;
 }
 
@@ -227,7 +227,7 @@ static MgErr ExtractToMemory(ArchiveData* data, int32_t* refnum)
     return err ? err : OpenInMemory(&contents, refnum);
 }
 
-// Two files for what is too large for memory; one that is still read as a resource file is left alone.
+// Two temporary files for data that is too large for memory. A file that is still read as a resource file isn't touched.
 namespace {
 struct TemporaryFile {
     const char* format;
@@ -255,7 +255,8 @@ static MgErr CreateTemporaryFile(TemporaryFile** out, File* file)
             return kMemErr;
         const MgErr err = FCreateAlways(file, temporary.path, FGetDefPerm(0666), kFMReadWrite, kFMDenyNone, nullptr);
         if (!err)
-            (void)FRemove(temporary.path);  // it lasts as long as it is open, and no longer than the engine
+            // The file lasts as long as it is open, and ends with the engine at the latest.
+            (void)FRemove(temporary.path);
         return err;
     }
     return kIOErr;

@@ -38,8 +38,8 @@ static std::deque<std::shared_ptr<Container>> gKept;
 
 void ReleaseContainers() { gKept.clear(); }
 
-// The container at that path, or a new one. Searches pass through any number of containers: only the last few stay open.
-// Other threads have their own. Containers tell names apart by their case, unlike disks.
+// Returns the container at that path, opening it if needed. Searches pass through any number of containers, so only the last few stay open.
+// Each thread has its own. Unlike disks, containers distinguish names by case.
 template <class Kind, class... Source> static std::shared_ptr<Kind> Keep(const PathRef& path, Source&... source)
 {
     if (!ThIsStartUpThread())
@@ -87,7 +87,7 @@ static std::shared_ptr<Container> OpenApp(const BoundApp& app)
 
 // -- By the path
 
-// The file that the path runs into; not a path, when it runs into none.
+// Returns the file that the path leads into, or an invalid path if it leads into none.
 static PathRef FileAround(const PathRef& path)
 {
     for (PathRef above = LongestUnixPart(path.Parent()); above.Depth() > 0; above = above.Parent())
@@ -105,7 +105,7 @@ QuadChar FindContainerKind(const PathRef& path)
     return kind == kInArchive && path.Depth() > file.Depth() + 1 ? 0 : kind;  // archives have no folders
 }
 
-// A context has one packed library of a name, and what isn't in that isn't there.
+// Returns the packed library at `file`. A context has only one packed library of each name: if another one is loaded, this returns null.
 static std::shared_ptr<Container> PackedLibraryAt(const PathRef& file, OrNull<JQContext*> context)
 {
     LinkObj* const loaded = context ? FindLoadedPackedLibrary(file.Name(), context) : nullptr;
@@ -161,7 +161,7 @@ static MgErr LookInContainers(FilePlace* place, const PathRef& path, OrNull<JQCo
     return err == kNotFoundErr ? LookInArchive(place, path) : err;
 }
 
-// Null: there is none on the disk, or it can't be opened.
+// Returns null if there is no such file on the disk, or it can't be opened.
 static std::shared_ptr<int32_t> OpenOnDisk(const PathRef& path)
 {
     const auto close = [](int32_t* refnum) {
@@ -195,7 +195,7 @@ static void NoteFileState(const LinkIdentity& identity, const FilePlace& place)
 {
     if (!place.exists)
         return;
-    identity.ResetFileState();  // it may have been packed since
+    identity.ResetFileState();  // the file may have been packed since
     identity.SetFileStateIfUnchecked(FileStateIn(place.container ? place.container->kind : 0));
 }
 

@@ -10,7 +10,7 @@
 
 static MgErr SetFourChars(OrNull<LStrHandle*> text, QuadChar code) { return LStrFromPtr(text, sizeof(code), &code); }
 
-// The high byte is 1 to 16, and the stage 2, 4, 6 or 8; some archives have the bytes the other way round.
+// The high byte is 1 to 16, and the stage 2, 4, 6 or 8. Some archives have the bytes in reverse order.
 static bool IsVersion(uint32_t word)
 {
     const uint32_t stage = word >> 12 & 15;
@@ -101,7 +101,7 @@ static MgErr Info(const PathRef& path, LibrarynInfo* info, bool set)
 
 static bool IsArchiveName(const PathRef& path) { return PathRef::HasExtensionOfType(path.Name(), kArchiveFileType); }
 
-// The destination's folder is made when there is none, and goes again with a failure.
+// Copies or moves a file out of an archive. Creates the destination's folder if needed, and deletes it again on failure.
 static MgErr TakeOut(const PathRef& source, const PathRef& destination, bool move, OrNull<PStr> errorText)
 {
     const PathRef folder = destination.Parent();
@@ -127,13 +127,13 @@ static MgErr CopyOrMove(const PathRef& source, const PathRef& destination, bool 
         return kArgErr;
     if (fromArchive && !toArchive)
         return TakeOut(source, destination, move, errorText);
-    const bool writesArchive = !fromArchive ? toArchive : move && from.IsEqual(to, kIgnoreCase);  // adds to it, or renames in it
+    const bool writesArchive = !fromArchive ? toArchive : move && from.IsEqual(to, kIgnoreCase);  // adds to the archive, or renames in it
     return writesArchive ? kNotSupportedErr : kArgErr;
 }
 
 // -- Listing
 
-// A new list may have no bytes yet, also not those of its count.
+// Empties the list. A new list may have no bytes yet, not even for its count.
 static MgErr EmptyList(LibrarynList** list)
 {
     const uint32_t size = DSGetHandleSize(list);
@@ -177,7 +177,7 @@ static MgErr List(const PathRef& path, LibrarynList** list)
         return kNoErr;
     });
     if (err)
-        (void)EmptyList(list);  // it only shrinks
+        (void)EmptyList(list);  // can't fail, because the list only shrinks
     return err;
 }
 

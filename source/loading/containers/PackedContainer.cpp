@@ -7,7 +7,7 @@
 #include "loading/LoadSources.h"
 #include <algorithm>
 
-// Members have paths through the library's file, which must not lead out of it.
+// Tells whether the entry's path leads out of the library's file, which it must not.
 static bool LeadsOut(const ZipEntry& entry)
 {
     return entry.name.empty() || entry.name.starts_with('/') || ("/" + entry.name + "/").find("/../") != std::string::npos;
@@ -17,7 +17,7 @@ PackedContainer::PackedContainer(const PathRef& file) : ZipContainer(kInPackedLi
 {
     OrThrow(ROpenFile(&file, kFMReadOnly, m_file.Slot(), nullptr, nullptr));
     const MgErr err = m_zip.OpenZipResource(m_file);
-    OrThrow(err == kArgErr ? kCorruptErr : err);  // that is no archive
+    OrThrow(err == kArgErr ? kCorruptErr : err);  // kArgErr: the file is no archive
     OrThrow(std::ranges::any_of(Entries(), LeadsOut) ? kCorruptErr : kNoErr);
     for (const ZipEntry& entry : Entries())
         if (!entry.comment.empty())
@@ -36,7 +36,7 @@ void PackedContainer::Close::operator()(int32_t refnum) const
         DBG_REPORT(kDWarnInternal, "JQPackedLibrary - error closing resource file!");
 }
 
-// The description stands for the library as a whole.
+// The library's description stands for the library as a whole.
 MgErr PackedContainer::GetInfo(const PathRef& inside, CFInfoRec* info)
 {
     const MgErr err = ZipContainer::GetInfo(inside, info);
@@ -66,8 +66,8 @@ bool PackedContainer::Exports(const std::string& qualifiedName) const
     return item && qualifiedName.ends_with(item->first);
 }
 
-// Each unit's file lists the libraries around it, as they were called when it was built. A damaged one may not. The smallest takes the
-// least to unpack.
+// Finds the library's name at the time when it was built: each unit's file lists the libraries around it, unless it is damaged. Reads the
+// smallest file, which takes the least unpacking.
 std::string PackedContainer::NameInMembers()
 {
     std::vector<const ZipEntry*> units;

@@ -33,7 +33,7 @@ bool IsKQHiddenInPackedLibrary(const Gexon* unit)
     const PackedLibraryFile* const file = library ? library->GetPackedFile() : nullptr;
     if (!file || !file->Container())
         return false;
-    const bool isPrivateData = bool(unit->m_persistFlags2 & kKQClassPrivateData);  // which is as visible as its class
+    const bool isPrivateData = bool(unit->m_persistFlags2 & kKQClassPrivateData);  // private data is as visible as its class
     const LinkIdentity& named = isPrivateData && unit->m_library ? unit->m_library->Identity() : unit->m_identity;
     return !file->Container()->Exports(named.GetDelimitedName());
 }

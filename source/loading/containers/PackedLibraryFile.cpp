@@ -20,7 +20,7 @@ namespace {
 constexpr QuadChar kData = MakeQuadChar("DATA");
 enum DataResource : int32_t { kSharedTypes = 0, kBuildSettings = 1, kSourceProject = 2, kTargetOS = 3, kTargetCPU = 4 };
 
-// A long string, whose length is that of the resource at most.
+// Reads a long string. Its length is at most that of the resource.
 MgErr ReadText(int32_t refnum, int32_t id, std::string* text)
 {
     UHandle data = nullptr;
@@ -76,7 +76,8 @@ MgErr PackedLibraryFile::Open(const PathRef& path, OrNull<JQContext*> context, u
         return kNoErr;
     MgErr err = CodeOf([&] {
         m_container = OpenPackedLibrary(path);
-        (void)m_container->Renamed();  // what keeps it from finding that out is the library's error, not a member's
+        // Errors are ignored here: they concern the library, not the member.
+        (void)m_container->Renamed();
     });
     if (!err)
         err = ReadTypes(context, version);
@@ -144,7 +145,7 @@ MgErr JQLibpGetExportedFileList(const PathRef& library, LStrArrayHandle* names, 
         const std::vector<ZipEntry>& entries = container->Entries();
         const std::vector<ExportedFile> files = ExportedFiles(library.Name(), entries);
         const auto isExported = [](const ZipEntry& entry) { return !entry.comment.empty(); };
-        const int32_t count = 1 + int32_t(std::count_if(entries.begin(), entries.end(), isExported));  // with the description
+        const int32_t count = 1 + int32_t(std::count_if(entries.begin(), entries.end(), isExported));  // includes the description
         OrThrow(LStrArrayResize(names, count));
         *paths = OrThrow(NewPathArray(count));
         for (size_t i = 0; i < files.size() && i < size_t(count); i++) {

@@ -15,7 +15,7 @@ bool IsZipExtension(const std::string& name) { return PathRef::GetExtension(name
 
 // -- Where the bytes come from
 
-// The engine's own file system, whose paths and files mean nothing to others.
+// Reads through the engine's own file system, whose paths and files other libraries can't use.
 namespace {
 struct FileReader {
     static voidpf Open(voidpf, const void* path, int)
@@ -29,7 +29,7 @@ struct FileReader {
     static uLong Read(voidpf, voidpf file, void* buffer, uLong count)
     {
         int32_t read = 0;
-        (void)FMRead(static_cast<File>(file), int32_t(std::min<uLong>(count, INT32_MAX)), &read, buffer);  // too few tell it
+        (void)FMRead(static_cast<File>(file), int32_t(std::min<uLong>(count, INT32_MAX)), &read, buffer);  // errors show as too few bytes
         return uLong(read);
     }
     static uLong Write(voidpf, voidpf, const void*, uLong) { return 0; }
@@ -67,14 +67,15 @@ struct Zip::MemoryReader {
         const uint32_t starts[] = {0, from.position, from.size};
         if (origin < 0 || origin > 2)
             return -1;
-        from.position = std::min(uint32_t(starts[origin] + offset), from.size);  // also one that wrapped below the start
+        from.position = std::min(uint32_t(starts[origin] + offset), from.size);  // also catches offsets that wrapped around below 0
         return 0;
     }
     static int jq_zip_close_file_func(voidpf, voidpf) { return 0; }
     static int jq_zip_error_file_func(voidpf, voidpf) { return 0; }
 };
 
-// Minizip says what failed, not why. What it allocates comes from the system, not from the engine's memory; errno tells when that had none.
+// Minizip reports what failed, but not why. It allocates from the system, not from the engine's memory, so errno tells whether memory ran
+// out.
 static MgErr MemoryErrorOr(MgErr other) { return errnoGet() == ENOMEM ? kMemErr : other; }
 
 MgErr Zip::Open(const void* argument, const zlib_filefunc64_def& functions, MgErr errWithoutZip)
@@ -116,17 +117,17 @@ MgErr Zip::OpenZipInMemory(const void* bytesToKeep, uint32_t size)
 
 static void DescrambleZipResource(uint8_t* data, uint32_t count)
 {
-    uint32_t running = 0x4A515A50;  // the seed that the packer uses, too
+    uint32_t running = 0x4A515A50;  // the seed that the packer uses
     for (uint8_t* const end = data + count; data < end; data++) {
         *data ^= uint8_t(running);
         running = std::rotl(running, 1) ^ *data;
     }
 }
 
-// The handle stays the file's.
+// The handle still belongs to the file.
 static MgErr ReadZipResource(int32_t refnum, UHandle* data)
 {
-    const bool isReadable = RIsLoaded(refnum, kZipResource, 0);  // since its first reading
+    const bool isReadable = RIsLoaded(refnum, kZipResource, 0);  // the resource has been read before
     const MgErr err = RGet(refnum, kZipResource, 0, data);
     if (!err && !isReadable)
         DescrambleZipResource(**data, DSGetHandleSize(*data));
@@ -150,7 +151,7 @@ MgErr Zip::CloseZip()
 
 // -- Entries
 
-// Null after the last one, and where the directory is damaged.
+// Returns null after the last entry, and where the directory is damaged.
 static std::optional<ZipEntry> CurrentEntry(void* zip)
 {
     constexpr uint32_t kFolderAttribute = 0x10;
@@ -206,7 +207,7 @@ MgErr Zip::ReadCurrentEntry(uint8_t* out, uint32_t size)
     return kNoErr;
 }
 
-// No compressed bytes hold more than this, so no memory is taken for what a damaged entry says.
+// Tells whether the packed bytes can hold as much as the entry claims, so that a damaged entry gets no memory.
 static bool CanHold(const ZipEntry& entry) { return entry.size <= UINT32_MAX && entry.size / 1032 <= entry.packedSize; }
 
 MgErr Zip::Read(const ZipEntry& entry, UnsetHandle contents)

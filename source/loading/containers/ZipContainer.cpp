@@ -13,7 +13,7 @@ static std::string EntryName(const PathRef& inside)
     return name;
 }
 
-// Names of folders end in a slash there.
+// In the archive, names of folders end in a slash.
 MgErr ZipContainer::GetInfo(const PathRef& inside, CFInfoRec* info)
 {
     return CodeOf([&]() -> MgErr {

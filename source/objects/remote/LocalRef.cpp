@@ -7,7 +7,7 @@ constinit CookieJar<LocalRef*> LocalRef::m_ServerObjs;
 static CookieJar<LocalRef*>& Jar()
 {
     static std::once_flag made;
-    std::call_once(made, [] { (void)LocalRef::m_ServerObjs.Create(); });  // without memory no number is given out
+    std::call_once(made, [] { (void)LocalRef::m_ServerObjs.Create(); });  // without memory, no numbers are given out
     return LocalRef::m_ServerObjs;
 }
 

@@ -33,7 +33,7 @@ public:
         return CodeOf([&] { return m_procs[id] = proc, kNoErr; });
     }
 
-    // Reads a record's header; null, reported: nothing can read the rest.
+    // Reads a record's header. Returns null, and reports it, if the kind is unknown: the rest of the stream can't be read then.
     Proc For(BinDataReader& reader, uint32_t* flags)
     {
         uint32_t id;
@@ -59,7 +59,8 @@ private:
 
 }  // namespace
 
-// On first use, because kinds register while other things start; never destroyed, because streams end late.
+// Returns the table of procedures. It is made on first use, because kinds register while the program starts, and never destroyed, because
+// streams may end late.
 static auto& QueryUnFlattenProcTable()
 {
     static auto& table = *new ProcTable<RMethodDeSerializers::QueryUnFlattenProc>;

@@ -93,7 +93,7 @@ MgErr RTransaction::UnFlatten(RDomain rDomain, BinDataReader& reader, CountedPtr
         const Header header(reader);
         const CountedPtr<RTransaction> made = new RTransaction(rDomain, header.txID, header.serverRef, header.lockUI);
         MgErr err = reader.GetError();
-        // A record takes 8 bytes at least, so a wrong count ends with the stream.
+        // The count may be wrong, but each record takes at least 8 bytes, so the loop ends with the stream.
         for (uint32_t i = 0; i < header.count && !err; i++) {
             CountedPtr<RMethod> method;
             err = RMethodDeSerializers::QueryUnFlatten(reader, &method);

@@ -14,7 +14,7 @@
 namespace fq::jq::remoteobject {
 
 namespace {
-// All remote objects there are, by their own numbers. Protocols look for them on threads of their own.
+// All remote objects, by their own numbers. Protocols look them up on their own threads.
 struct ObjectList {
     Lock<"remote objects"> lock;
     std::unordered_map<uint32_t, RemoteObj*> objects;
@@ -23,16 +23,16 @@ struct ObjectList {
 
 namespace {
 
-// One object's way through its channels, on the stack of who sends: that takes no memory.
+// One message's way through the channels of an object. It lives on the sender's stack, so sending takes no memory.
 struct Delivery {
     const RemoteObj* object;
-    size_t end, place = 0;  // among the object's channels: new ones aren't told
-    const RChannel* channel = nullptr;  // that sends just now
+    size_t end, place = 0;  // places among the object's channels; channels added meanwhile get nothing
+    const RChannel* channel = nullptr;  // the channel that is sending now
     std::thread::id thread = std::this_thread::get_id();
     Delivery* next = nullptr;
 };
 
-// Who sends by which channel just now; and the lock of all objects' lists of channels, which are short and rarely used.
+// All messages that are being sent. The lock also guards the lists of channels of all objects, which are short and rarely used.
 struct Deliveries {
     Lock<"RemoteObj deliveries"> lock;
     Condition ended;
@@ -64,7 +64,7 @@ static Deliveries& GDeliveries()
 
 static ObjectList& GAllObjList()
 {
-    static ObjectList& list = *new ObjectList;  // objects that end last still find it
+    static ObjectList& list = *new ObjectList;  // never destroyed, because the last objects still need it when the program ends
     return list;
 }
 
@@ -74,7 +74,7 @@ RemoteObj::RemoteObj(RDomain rDomain, bool isServer)
     ObjectList& all = GAllObjList();
     const std::lock_guard lock(all.lock);
     if (!GetSelfRef())
-        throw std::bad_alloc();  // nobody would find it
+        throw std::bad_alloc();  // without a number the object can't be found
     all.objects.emplace(GetSelfRef(), this);
 }
 
@@ -98,7 +98,7 @@ RemoteObj* RemoteObj::Find(uint32_t serverRef, RDomain rDomain)
     const std::lock_guard lock(all.lock);
     const auto isMeant = [&](const auto& each) { return each.second->m_serverRef == serverRef && each.second->m_rDomain == rDomain; };
     auto found = all.objects.find(serverRef);
-    if (found == all.objects.end() || !isMeant(*found))  // mirrors go by the number that their server has elsewhere
+    if (found == all.objects.end() || !isMeant(*found))  // mirrors are found by the number that their original has on the server
         found = std::ranges::find_if(all.objects, isMeant);
     if (found == all.objects.end()) {
         DBG_REPORT(kDPrintf, "Fail to find serverRef = " << serverRef);
@@ -169,7 +169,7 @@ MgErr RemoteObj::RemoveRChannel(OrNull<RChannel*> channel)
     return wasListed ? kNoErr : kArgErr;
 }
 
-// A delivery may add or remove channels.
+// Calls `send` for each channel. Sending may add or remove channels.
 template <class Send> void RemoteObj::ForEachChannel(uint32_t exceptRefOrNone, Send send)
 {
     Deliveries& deliveries = GDeliveries();
@@ -232,11 +232,11 @@ CallReturned RemoteObj::CommitLocal(const RTransaction& transaction)
     }
     for (RMethod* method : transaction.Methods())
         if (const auto async = dynamic_cast<AsyncMethod*>(method); async && !(method->Flags() & kNotExecutedLocally))
-            Surely([&] { async->Execute(this); });  // the next one may be what lets somebody go on
+            Surely([&] { async->Execute(this); });  // continues after an error, because another client may wait for the next method
     return nullptr;
 }
 
-// For whoever writes a new method: what a client would get has to be what was sent.
+// Runs a transaction from its flattened form, so that authors of new methods see what a client would receive.
 void RemoteObj::ExecuteThroughStream(const RTransaction& transaction)
 {
     HandleOutputBuf flat(256);

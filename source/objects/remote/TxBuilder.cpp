@@ -7,7 +7,7 @@
 namespace fq::jq::remoteobject {
 
 namespace {
-// Counts a flag up until the end of the scope, whatever the committer throws. The lock is free meanwhile.
+// Raises the counter until the end of the scope, also if the committer throws. The lock is released meanwhile.
 class Committing {
 public:
     Committing(int32_t* count, std::unique_lock<Lock<"TxBuilder">>* lock) : m_count(count), m_lock(lock)
@@ -94,7 +94,7 @@ MgErr TxBuilder::BeginTransaction(const AsyncMethod& method, RTxID txID, bool lo
         return kNoErr;
     });
     if (err)
-        m_depth--;  // nobody ends a begin that failed
+        m_depth--;  // callers don't end a transaction whose begin has failed
     return err;
 }
 
@@ -103,7 +103,7 @@ MgErr TxBuilder::EndTransaction()
     std::unique_lock lock(m_lock);
     if (!m_committer || m_depth == 0 || --m_depth > 0)
         return kNoErr;
-    return CodeOf([&] { Flush(lock); });  // scopes end with this: nothing may leave it
+    return CodeOf([&] { Flush(lock); });  // destructors of scopes call this, so it must not throw
 }
 
 void TxBuilder::SetServerRef(uint32_t serverRefOrNone)
@@ -140,7 +140,8 @@ void TxBuilder::Flush(std::unique_lock<Lock<"TxBuilder">>& lock)
     if (m_committing && !isEmpty && CodeOf([&] { m_queue.push_back(ended); }) == kNoErr)
         DBG_REPORT(kDPrintf, "Creating new transaction while commiting previous one. It will be queued");
     else if (!isEmpty)
-        Commit(m_committer, *ended, &m_committing, &lock);  // also without memory for its place in the queue: somebody may wait for what it does
+        // Also if there is no memory to queue the transaction: a client may wait for its effects.
+        Commit(m_committer, *ended, &m_committing, &lock);
     if (!m_committing)
         CommitQueue(lock);
 }

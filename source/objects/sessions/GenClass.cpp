@@ -56,7 +56,7 @@ static bool IsSystemFolder(const PathRef& folder)
     return isSame;
 }
 
-// Where a library lies that somebody has loaded already; not a path where its name is enough to find it. False: nobody has.
+// Tells whether the library is loaded already, and gives its folder. The folder is invalid if the name is enough to find the library.
 static bool IsLoaded(const std::string& name, PathRef* folder)
 {
     MODULE_INFO info;
@@ -75,12 +75,12 @@ struct LibraryPlace {
     {
         const size_t separator = library.find_last_of("/\\");
         name = library.substr(separator + 1);
-        // Programs name the folder that it had on the computer where they were made.
+        // A loaded library counts first, because programs name the folder from the computer on which they were made.
         if (!IsLoaded(name, &folder) && separator != library.npos)
             folder = PathRef(library.substr(0, separator), PathRef::kStringUnix);
     }
     std::string name;
-    PathRef folder;  // not a path: the library is looked for by its name
+    PathRef folder;  // if invalid, the library is searched by its name
 };
 }  // namespace
 
@@ -103,7 +103,7 @@ static void SetPropsOfType(OMRCGenClassMgr* mgr, const GMClassInfo& info, const 
     values.inheritanceMode = InheritanceMode(info);
     values.cleanupMode = info.cleanupMode;
     values.texts[1] = info.libraryInData;
-    // A type without classes has to know the procedures itself; those of the first class would be wrong for the others.
+    // A type without classes needs the procedures itself. For a type with classes, those of the first class would be wrong for the others.
     mgr->props.Replace(NewProps(info, place, mgr->MayHaveClasses() ? OMRCProcNames() : info.procs, values));
 }
 
@@ -111,7 +111,8 @@ static OMRCGenClassMgr* FindOrAddMgr(const GMClassInfo& info, const LibraryPlace
 {
     if (OMRCGenClassMgr* const mgr = FindGenClassMgr(info.id)) {
         if (info.libraryInData.empty() && !mgr->GetRCProps()->Values().texts[1].empty())
-            SetPropsOfType(mgr, info, place);  // data don't tell how a type behaves
+            // The former properties came from flattened data, which don't tell how a type behaves.
+            SetPropsOfType(mgr, info, place);
         return mgr;
     }
     auto made = std::make_unique<OMRCGenClassMgr>(info.id);
@@ -120,7 +121,7 @@ static OMRCGenClassMgr* FindOrAddMgr(const GMClassInfo& info, const LibraryPlace
     return OrThrow(FindGenClassMgr(info.id));
 }
 
-// What this registration leaves out stays as it was.
+// Sets the properties of a class. Those that this registration leaves out keep their values.
 static void SetProps(GenProps* props, const OMRCGenTypeProps& ofType, const GMClassInfo& info, LibraryPlace place)
 {
     if (place.name.empty())
@@ -147,7 +148,7 @@ static void LinkToParent(OMRCGenClassMgr* mgr, OMClass* cls, const GMClassInfo& 
     OrThrow(parent ? mgr->AddParentForClass(cls, parent, kOMDerives) : kArgErr);
 }
 
-// Others find the class once it is complete.
+// Adds a class. Other threads find it only when it is complete.
 static void AddClass(OMRCGenClassMgr* mgr, const GMClassInfo& info, const LibraryPlace& place)
 {
     const AutoRelease<OMRCGenClass> made(new OMRCGenClass);
@@ -176,8 +177,9 @@ MgErr GMRegisterClass(const GMClassInfo& info)
         return kArgErr;
     return CodeOf([&] {
         if (ObjManagers::GetClass(info.id))
-            return;  // libraries register it with each session
-        const LibraryPlace place(info.library);  // a library that is being loaded may register its classes at once
+            return;  // libraries register the class again with each session
+        // Made before the lock is taken, because a library may register its classes while it is loaded.
+        const LibraryPlace place(info.library);
         const ThMutexHolder hold(gRefObjMutex);
         if (!ObjManagers::GetClass(info.id))
             RegisterClass(info, place);

@@ -20,7 +20,7 @@ static TDR Named(const TDR& type, const TDR& namesake)
     return copy && copy.SetName(namesake.GetNameAttr()) == kNoErr ? TDR(copy) : TDR();
 }
 
-// As those see the field who wait for the event; the data of a pointer lie in the record itself.
+// Returns the field's type as programs that wait for the event see it. The data of a pointer are stored in the record itself.
 static TDR DataTypeOf(const TDR& param)
 {
     switch (param.GetTypeCode()) {
@@ -42,7 +42,7 @@ OMRCGenEvent::OMRCGenEvent(int32_t itsEventCode) : OMRCEvent("", itsEventCode)
 
 MgErr OMRCGenEvent::SetParamType(const TDRCluster& params)
 {
-    constexpr uint32_t kNoData = 4;  // what the procedure gets before the data
+    constexpr uint32_t kNoData = 4;  // number of arguments that precede the data
     if (!params)
         return kArgErr;
     TDWCluster data(nullptr), library(nullptr);
@@ -106,7 +106,7 @@ static MgErr CopyFields(const TDRCluster& libraryType, OrNull<const void*> sourc
 }
 
 namespace {
-// Whoever waits for events of a session finds them by such an object.
+// Programs that wait for events of a session are found by an object like this.
 struct EventSender : RefObject {
     EventSender(uint32_t session, const TDROMId& id) : RefObject(kRefObjUserDefined)
     {

@@ -9,7 +9,7 @@
 static constexpr char kLibrary[] = "fqimgsvc.dll", kImageClass[] = "OCULImage";
 static constexpr MgErr kNoImageLibraryErr = MgErr(0x8BBB0066);
 
-// The tag names images.
+// Builds the type of images, which is recognised by its tag.
 static TDR BuildImageTD()
 {
     TDWUserDefinedTagFlattenRefnum refnum(kImageClass, kImageClass);
@@ -38,7 +38,7 @@ public:
 
 private:
     ExtLib_t* m_library = nullptr;
-    // Without a buffer it only tells the size.
+    // Without a buffer, m_flatten only returns the size.
     MgErr (*m_flatten)(const void* image, void* buffer, uint32_t* size) = nullptr;
     MgErr (*m_unflatten)(void* image, const void* buffer, uint32_t size) = nullptr;
 };

@@ -15,7 +15,8 @@ MgErr GetRunningContextRef(uint32_t* reference)
     return running ? kNoErr : kMemErr;
 }
 
-// Others wait without an event: it could vanish with the object.
+// Waits until no other thread is opening the object. Returns false if the object is deleted. Polls, because an event could be deleted with
+// the object.
 bool WaitWhileBusy(const RefObject* object)
 {
     while (RefObjLookupRefnum(object, kLockIsHeld)) {
@@ -68,7 +69,7 @@ MgErr Opener::Call(OrNull<LStrHandle*> name, uint32_t* session)
     return m_takesContext ? CallWith(name, session, &m_context) : CallWith(name, session);
 }
 
-// Nobody would ever close a session that no object has.
+// Closes a session that no object holds, because no program could close it later. Returns `err`.
 MgErr Opener::CloseAgain(uint32_t session, MgErr err) const
 {
     MgErr (*close)(uint32_t) = nullptr;
@@ -83,7 +84,7 @@ MgErr Opener::Open(RefObject* object, const TDR& refnumType, int32_t index, bool
 {
     if (!RefObjLookupRefnum(object, kLockIsHeld))
         return kArgErr;
-    if (!byName && !m_takesContext)  // the library is asked when the refnum gets a name
+    if (!byName && !m_takesContext)  // the library is asked later, when the refnum gets a name
         return GMRegisterSesnTDR(nullptr, 0, index, &object, refnumType, m_props->GetCleanupMode(), nullptr);
     AutoDSHandle<LStrHandle> name;
     if (byName)
@@ -98,7 +99,7 @@ MgErr Opener::Open(RefObject* object, const TDR& refnumType, int32_t index, bool
     }
     if (err)
         return err;
-    if (!RefObjLookupRefnum(object, kLockIsHeld) || !object->isBusy)  // it has gone, and may be another one by now
+    if (!RefObjLookupRefnum(object, kLockIsHeld) || !object->isBusy)  // the object was deleted meanwhile; its place may hold another one
         return CloseAgain(session, kArgErr);
     err = GMRegisterSesnTDR(nullptr, session, index, &object, refnumType, m_props->GetCleanupMode(), nullptr);
     return err ? CloseAgain(session, err) : kNoErr;

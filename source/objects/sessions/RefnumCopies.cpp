@@ -11,7 +11,8 @@
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/refnums/TDSessionRefnums.h"
 
-// What a copy replaces would never be closed. Others know sessions by name, and may still use them. The caller holds the mutex.
+// Notes the session that a copy replaces, because it would never be closed otherwise. Named sessions are left open: other programs may use
+// them. The caller holds the mutex.
 static void GatherReplaced(RefObject* destination, uint32_t copied, PendingCloses* closes)
 {
     if (!RefObjLookupRefnum(destination, kLockIsHeld) || !IsUnnamedObj(destination) || !destination->HasOpenSessions())
@@ -35,7 +36,7 @@ static MgErr CopySession(const TDR& type, uint32_t session, const RefObject* sou
     if (const MgErr err = CallLibrary([&] { return copy(session, &copied); }))
         return err;
     if (*destination == source)
-        *destination = nullptr;  // both hold one object, whose own session would be lost
+        *destination = nullptr;  // source and destination share one object; reusing it would lose the source's session
     {
         const ThMutexHolder hold(gRefObjMutex);
         GatherReplaced(*destination, copied, &replaced);
@@ -46,7 +47,7 @@ static MgErr CopySession(const TDR& type, uint32_t session, const RefObject* sou
     return kNoErr;
 }
 
-// Of data that no library has read. The copy stays null when there are none.
+// Copies data that no library has read yet. Returns null if there are none.
 static std::unique_ptr<KeptRefnumData> CopyKeptData(const RefObject* source)
 {
     const ThMutexHolder hold(gRefObjMutex);
@@ -79,7 +80,7 @@ MgErr GMCopyRefnumByValCore(const TDR& refnumType, RefObject* const* source, Ref
     int32_t hasId = 0;
     if (*source && GMCookieToSesn(*source, &session, &hasId) == kNoErr && hasId)
         return CodeOf([&] { return CopySession(refnumType, session, *source, destinationInOut); });
-    (void)GMCloseSesn(*destinationInOut);  // the source has no session either
+    (void)GMCloseSesn(*destinationInOut);  // the source has no session, so the destination gets none
     *destinationInOut = nullptr;
     return kNoErr;
 }

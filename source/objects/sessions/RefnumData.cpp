@@ -30,7 +30,7 @@ struct Flattener {
 
     void Find(const OMRCGenTypeProps& props)
     {
-        (void)props.Hook(kProcFlatten2).Resolve(&flatten2);  // a library that is missing has no procedures
+        (void)props.Hook(kProcFlatten2).Resolve(&flatten2);  // a missing library has no procedures
         if (!flatten2)
             (void)props.Hook(kProcFlatten).Resolve(&flatten);
     }
@@ -41,7 +41,7 @@ struct Flattener {
     }
     int32_t Measure() const
     {
-        constexpr int32_t kMaxLength = 0x7F000000;  // the sizes of several data are added up
+        constexpr int32_t kMaxLength = 0x7F000000;  // leaves room to add up the sizes of several data
         int32_t length = 0;
         if (Call(&length, nullptr) == kNoErr && length >= 0 && length < kMaxLength)
             return length;
@@ -52,7 +52,7 @@ struct Flattener {
 
 }  // namespace
 
-// The folder begins below the root.
+// Returns the library's path as text, with a folder that begins below the root.
 static std::string LibraryText(const OMRCGenTypeProps& props)
 {
     if (const std::string& inData = props.Values().texts[1]; !inData.empty())
@@ -65,7 +65,8 @@ static std::string LibraryText(const OMRCGenTypeProps& props)
     return (text.empty() || text.ends_with('/') ? text : text + '/') + props.GetLibraryName();
 }
 
-// A reader finds its place by the announced length, so that many bytes follow, whatever the library does.
+// Writes a session. Exactly `length` bytes are written, whatever the library does, because readers use the announced length to find what
+// follows.
 static int32_t WriteSession(const Flattener& flattener, int32_t length, JQDataWriter* writer)
 {
     AutoDSHandle<LStrHandle> data(reinterpret_cast<LStrHandle>(DSNewHClr(length + 4)));
@@ -90,7 +91,7 @@ const KeptRefnumData* KeptDataOf(OrNull<const RefObject*> refnum)
     return isObject && !(refnum->HasOpenSessions() && refnum->sessions[0].session) ? refnum->keptData.get() : nullptr;
 }
 
-// Where the class can be found again. Gives the bytes.
+// Writes where the class can be found again. Returns the number of bytes.
 static int32_t WriteOrigin(const std::string& library, const std::string& provider, int32_t callingConvention, OrNull<JQDataWriter*> writer)
 {
     if (writer) {
@@ -101,7 +102,7 @@ static int32_t WriteOrigin(const std::string& library, const std::string& provid
     return int32_t(library.size() + 4 + provider.size() + 4 + 4);
 }
 
-// 0: there are none.
+// Writes data that no library has read. Returns their size, or 0 if there are none.
 static int32_t WriteKeptData(OrNull<const RefObject*> refnum, OrNull<JQDataWriter*> writer)
 {
     const ThMutexHolder hold(gRefObjMutex);
@@ -114,7 +115,7 @@ static int32_t WriteKeptData(OrNull<const RefObject*> refnum, OrNull<JQDataWrite
     return size + LHStrLen(kept->data) + 4;
 }
 
-// What was announced last; asked again when nobody did.
+// Returns the size that was announced last, or measures the session if none was.
 static int32_t SizeToWrite(const RefObject* refnum, const Flattener& flattener)
 {
     {
@@ -134,7 +135,7 @@ static int32_t MeasureSession(const RefObject* refnum, const Flattener& flattene
     return size;
 }
 
-// The writer is null when only the size is asked for.
+// Writes the state of a refnum, and returns its size. If `writer` is null, only measures it.
 static int32_t WriteState(OrNull<const RefObject*> refnum, Flattener* flattener, OrNull<const OMRCGenTypeProps*> props, OrNull<JQDataWriter*> writer)
 {
     if (props && GMCookieToSesn(refnum, &flattener->session, nullptr) == kNoErr && flattener->session)
@@ -171,7 +172,7 @@ int32_t GMFlatRefnumDataSizeFlatten(const TDR& refnumType, OrNull<const RefObjec
 
 using UnflattenProc = MgErr (*)(uint32_t* session, LStrHandle* data);
 
-// The library gets a copy: it may change the data before it refuses them.
+// Lets the library read the data. It gets a copy, because it may change the data and then refuse them.
 static MgErr Unflatten(const OMRCGenTypeProps& props, OrNull<LStrHandle> data, uint32_t* session)
 {
     UnflattenProc unflatten = nullptr;
@@ -210,7 +211,7 @@ static const OMRCGenTypeProps* FindClassOfData(const TDROMId& id, int32_t conven
     const OMRCGenTypeProps* const props = GMGetClassProps(id);
     if ((props && ObjManagers::GetClass(id)) || library.empty() || provider.empty())
         return props;
-    (void)GMRegisterClassFromFlatInfo(id, convention, library, provider);  // the data are kept when it fails
+    (void)GMRegisterClassFromFlatInfo(id, convention, library, provider);  // if this fails, the data are kept unread
     return GMGetClassProps(id);
 }
 
@@ -226,7 +227,7 @@ MgErr GMFlatRefnumDataUnflatten(const TDR& refnumType, OrNull<RefnumVariable> re
             return err;
         const OMRCGenTypeProps* const props = FindClassOfData(TDRRefnum(refnumType).GetDAZu(), data->callingConvention, data->library, data->provider);
         if (!data->data)
-            return kNoErr;  // there was no session
+            return kNoErr;  // the data hold no session
         uint32_t session = 0;
         if (!props || Unflatten(*props, data->data, &session))
             return KeepRefnumData(std::move(data), refnumInOut, refnumType);

@@ -9,7 +9,8 @@
 // (index, name of the procedure)
 using ProviderProc = MgErr (*)(int32_t index, LStrHandle* name);
 
-// The library itself has it, and not one that it uses: data could name any procedure of the system.
+// Returns a procedure only if the library itself has it, not one that the library uses: otherwise the data could name any procedure of the
+// system.
 static ProviderProc FindOwnProc(ExtLib_t* library, const std::string& name)
 {
     char* address = nullptr;
@@ -52,7 +53,7 @@ MgErr GMRegisterClassFromFlatInfo(const TDROMId& id, CallingConvention callingCo
     info.procs[kProcClassInfo] = provider;
     ExtLib_t* loaded = nullptr;
     MgErr err = kNotFoundErr;
-    // Data come from anywhere, and may only name what was installed beside the engine.
+    // The data may come from anywhere, so they may only name libraries that are installed beside the engine.
     if (IsBareFileName(libraryFileName) && LoadExternalLib(ReplaceWildcard(libraryFileName).c_str(), &loaded) == kNoErr && loaded != gJQHandle)
         if (const ProviderProc proc = FindOwnProc(loaded, provider))
             err = AskForProcs(proc, &info);

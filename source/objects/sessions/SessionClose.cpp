@@ -47,7 +47,8 @@ void RegisterSessionCleanup(RefObject* object, int32_t mode)
         Component<IObjMgrImports>::Get().SetCleanupProc(CloseAtCleanup, object, mode);
 }
 
-// What stayed in the table would close the next sessions of this object, or of another one that gets its place.
+// Removes the object's entry in the cleanup table. Otherwise the entry would later close new sessions of this object, or of another object
+// at the same address.
 static void ForgetCleanup(OrNull<RefObject*> object)
 {
     constexpr int32_t kRemove = 0;
@@ -74,14 +75,14 @@ void PendingCloses::Gather(const RefObject& object)
     m_areProxied = object.isProxied;
     m_events = Component<IObjMgrImports>::Get().GetUDRefnumEvents(&object);
     if (KeptDataOf(&object))
-        m_sessions[0].id = TDROMId();  // the library never opened one
+        m_sessions[0].id = TDROMId();  // the library hasn't read the data, so it has no session to close
 }
 
 MgErr PendingCloses::Close(int32_t index) const
 {
     const RefObjSession& session = m_sessions[index];
     if (!session.id)
-        return kNoErr;  // it was never opened
+        return kNoErr;  // the session was never opened
     OMClassMgr* const mgr = ObjManagers::GetClassMgr(session.id);
     const OMClass* const cls = mgr ? mgr->FindClass(session.id) : nullptr;
     const OMRCGenTypeProps* props = GMGetClassProps(mgr, cls);
@@ -106,7 +107,7 @@ MgErr PendingCloses::Call()
 {
     MgErr first = kNoErr;
     for (const uint32_t event : m_events)
-        (void)GMUnregisterSesnEvents(m_sessions[0].session, m_sessions[0].id, int32_t(event), 0);  // they end with the session
+        (void)GMUnregisterSesnEvents(m_sessions[0].session, m_sessions[0].id, int32_t(event), 0);  // registrations end with the session
     for (int32_t i = int32_t(m_sessions.size()) - 1; i >= 0; i--) {
         const MgErr err = CodeOf([&] { return Close(i); });
         first = first ? first : err;
@@ -117,7 +118,8 @@ MgErr PendingCloses::Call()
 
 // Closing
 
-// False: other units still use the sessions. An object with a name stays, for others that know the name.
+// Ends the sessions of an object. Returns false if other units still use them. An object with a name is kept for other users of the name,
+// unless removeNamed is set.
 static bool EndSessions(RefObject* object, OrNull<Gexon*> unit, bool removeNamed)
 {
     RefObjRemoveUnit(object, unit ? unit : Component<IObjMgrImports>::Get().GetRunningTopLevelUnit());
@@ -129,13 +131,14 @@ static bool EndSessions(RefObject* object, OrNull<Gexon*> unit, bool removeNamed
     return true;
 }
 
-// The caller holds the mutex. What is to be closed afterwards is noted, if no other unit uses it.
+// Ends the unit's use of the sessions. Notes in `closes` what is to be closed afterwards, if no other unit uses it. The caller holds the
+// mutex.
 static void TakeSessions(OrNull<RefObject*> refnum, OrNull<Gexon*> unit, PendingCloses* closes)
 {
     if (!RefObjLookupRefnum(refnum, kLockIsHeld) || !refnum->HasOpenSessions())
-        return;  // who is opening them closes them, too
+        return;  // a thread that is still opening them also closes them
     if (unit && !RefObjHasUnit(refnum, unit))
-        return;  // it has let go of them before
+        return;  // the unit has released them before
     closes->Gather(*refnum);
     if (IsSessionRefObj(refnum))
         ReleaseUniquifiedRefObj(refnum, kLockIsHeld, false);
@@ -159,13 +162,13 @@ MgErr GMCloseSesn(OrNull<RefObject*> refnum)
 static constinit BeingClosed<const RefObject*> gObjectsBeingClosed;
 void AwaitCloseOf(const RefObject* object) { gObjectsBeingClosed.Await(object); }
 
-// Nobody waits for the result.
+// Closes a unit's sessions without waiting for the result.
 static void CloseForUnit(void* argument, OrNull<Gexon*> unit)
 {
     (void)CodeOf([&] {
         RefObject* const refnum = static_cast<RefObject*>(argument);
         BeingClosed<const RefObject*>::Mark mark;
-        (void)CodeOf([&] { mark = gObjectsBeingClosed.Begin(refnum); });  // else nobody waits for its end
+        (void)CodeOf([&] { mark = gObjectsBeingClosed.Begin(refnum); });  // if this fails, other threads don't wait for the end
         PendingCloses closes = TakeSessions(refnum, unit);
         if (!closes.IsEmpty())
             MakeSlowCall([closes, mark = std::move(mark)]() mutable { (void)closes.Call(); });
@@ -173,7 +176,7 @@ static void CloseForUnit(void* argument, OrNull<Gexon*> unit)
 }
 static void CloseAtCleanup(void* refnum) { CloseForUnit(refnum, nullptr); }
 
-// Without the library. One that is being opened belongs to its opener.
+// Deletes the object without calling the library. An object that is being opened is left to its opener.
 static void Dispose(OrNull<RefObject*> refnum, bool removeNamed)
 {
     const ThMutexHolder hold(gRefObjMutex);
@@ -181,7 +184,8 @@ static void Dispose(OrNull<RefObject*> refnum, bool removeNamed)
         (void)EndSessions(refnum, nullptr, removeNamed);
 }
 
-// The caller holds the mutex: without it another object could get the place of this one, and would end in its stead.
+// Deletes the object and clears the refnum. The caller holds the mutex: without it, another object could take this one's address and be
+// deleted instead.
 static void DisposeAndClear(RefObject** refnum)
 {
     Dispose(*refnum, false);
@@ -198,7 +202,7 @@ MgErr GMDisposeSesnInternal(RefnumVariable refnumInOut)
         {
             const ThMutexHolder hold(gRefObjMutex);
             TakeSessions(*refnumInOut, nullptr, &closes);
-            DisposeAndClear(refnumInOut);  // one that never had a session goes, too
+            DisposeAndClear(refnumInOut);  // also deletes an object that never had a session
         }
         return closes.Call();
     });

@@ -12,7 +12,7 @@ static MgErr AddEvent(OMClass* cls, int32_t code, const TDRCluster& params)
     const AutoRelease<OMRCGenEvent> event(new OMRCGenEvent(code));
     if (const MgErr err = event->SetParamType(params))
         return err;
-    const ThMutexHolder lock(GetOMClassesMutex());  // two units may declare it at once
+    const ThMutexHolder lock(GetOMClassesMutex());  // two units may declare the event at the same time
     return cls->FindEvent(code) ? kNoErr : cls->AddEvent(event);
 }
 

@@ -3,7 +3,7 @@
 
 namespace {
 
-// The object stays while this lives, if it is one.
+// Keeps an object from being deleted while in scope. Get returns null if it isn't one.
 class PinnedObject {
 public:
     explicit PinnedObject(const RefObject* refnum) : m_isMarked(gUseObjMgrCookieHack && ObjTableTryMark(refnum))
@@ -30,7 +30,7 @@ private:
 
 }  // namespace
 
-// Each session serves its own class and those above it, up to the next session's.
+// Finds the session for a class. Each session serves its own class and the ancestors of that, up to the class of the next session.
 static int32_t FindSessionOfClass(const RefObject& object, const std::string& className)
 {
     for (int32_t i = int32_t(object.sessions.size()) - 1; i >= 0; i--) {
@@ -42,7 +42,7 @@ static int32_t FindSessionOfClass(const RefObject& object, const std::string& cl
     return -1;
 }
 
-// What a caller may want besides the session. Each may be null.
+// Optional results besides the session. Each pointer may be null.
 struct Details {
     int32_t* hasId = nullptr;
     GMSesnInfo* info = nullptr;

@@ -10,7 +10,7 @@
 
 static bool IsOpen(OrNull<const RefObject*> refnum) { return RefObjLookupRefnum(refnum, kLockIsHeld) && refnum->HasOpenSessions(); }
 
-// The caller holds the mutex.
+// Opens the refnum's session unless it is open. The caller holds the mutex.
 static MgErr OpenUnlessOpen(Opener* opener, RefObject** refnum, const TDR& type, bool byName)
 {
     if (!RefObjLookupRefnum(*refnum, kLockIsHeld))

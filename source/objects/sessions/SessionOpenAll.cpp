@@ -1,5 +1,5 @@
-// Classes below each other may come from several libraries. Each library then has a session of its own, which serves its
-// classes, and an object has all of them: that of the topmost class first.
+// A class and its ancestors may come from several libraries. Each library then has a session of its own, which serves its classes, and an
+// object holds all these sessions, that of the topmost class first.
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
@@ -20,7 +20,7 @@ constexpr MgErr kExplicitlyClosedErr = -1950678961;
 
 namespace {
 
-// (name, class name, context, and then what it answers: the class name, the address, and whether a proxy is needed)
+// Arguments: name, class name, context; then the results: class name, address, and whether a proxy is needed.
 using LeafClassProc = MgErr (*)(LStrHandle* name, LStrHandle className, uint32_t* context, LStrHandle* leafClass, LStrHandle* address, int32_t* isProxied);
 
 struct LeafClass {
@@ -37,7 +37,7 @@ struct LeafClass {
 
 }  // namespace
 
-// A named object that is there already keeps its class, if that descends from the one asked for.
+// Returns the class to open. A named object that exists already keeps its class, if that descends from the requested one.
 static TDRUserDefinedDAZu ClassOfObject(OrNull<const RefObject*> refnum, const TDRUserDefinedDAZu& id)
 {
     const ThMutexHolder hold(gRefObjMutex);
@@ -66,7 +66,7 @@ static MgErr AskForLeafClass(const TDRUserDefinedDAZu& id, const RefObject* refn
     return CallLibrary([&] { return proc(name.Slot(), className, &context, &leaf->answer.className, &leaf->answer.address, &leaf->isProxied); });
 }
 
-// The class itself or its next ancestor that compiled code knows. Null: none.
+// Returns the class itself or its nearest ancestor that compiled code knows, or null.
 static OMClass* FindLeafmostClassDef(OrNull<const GMRCClassDefinition*> definition, OrNull<OMClass*> cls)
 {
     if (!ClassDefFindDescendant(definition, cls->GetDataName()))
@@ -98,7 +98,7 @@ static MgErr FindLeafClass(OrNull<const GMRCClassDefinition*> definition, const 
 
 // The sessions
 
-// From the topmost class of the topmost library to the class itself: the last class of each library.
+// Returns the last class of each library, from the topmost library to that of the class itself.
 static std::vector<OMClass*> ClassesWithSessions(OMClass* leaf)
 {
     const auto isFileVariable = [](const OMClass* cls) { return cls->GetDataName().starts_with("FileVariable"); };
@@ -127,7 +127,7 @@ static MgErr OpenSessions(RefObject* object, const LeafClass& leaf, bool byName,
     const BusyRefObj busy(object);
     const std::vector<OMClass*> classes = ClassesWithSessions(leaf.cls);
     const int32_t count = int32_t(classes.size());
-    closes->Reserve(count);  // what is open must be closed even when memory has run out
+    closes->Reserve(count);  // first, because open sessions must be closed even if memory runs out
     object->isProxied = leaf.isProxied;
     MgErr err = AllocRefObjSessions(object, count);
     for (int32_t i = 0; i < count && !err; i++)
@@ -142,7 +142,7 @@ static MgErr OpenSessions(RefObject* object, const LeafClass& leaf, bool byName,
     return err;
 }
 
-// The caller holds the mutex.
+// Opens all sessions of an object unless they are open. The caller holds the mutex.
 static MgErr OpenUnlessOpen(RefObject** refnum, const TDR& type, const LeafClass& leaf, bool byName, PendingCloses* closes)
 {
     if (!RefObjLookupRefnum(*refnum, kLockIsHeld))
@@ -166,6 +166,7 @@ MgErr OpenSessionsOfAllLibraries(OrNull<const GMRCClassDefinition*> definition, 
         const ThMutexHolder hold(gRefObjMutex);
         err = OpenUnlessOpen(refnumInOut, refnumType, leaf, byName, &closes);
     }
-    (void)closes.Call();  // of those that were opened before one failed: that error counts
+    // Closes the sessions that were opened before one failed. That failure is returned, not errors of closing.
+    (void)closes.Call();
     return err;
 }

@@ -38,7 +38,7 @@ MgErr GMRegisterSesnTDR(OrNull<const LStr*> name, uint32_t sessionOrNone, int32_
         }
     SetRefObjSession(object, sessionOrNone, index);
     if (!index && sessionOrNone)
-        object->keptData = nullptr;  // the library knows better by now
+        object->keptData = nullptr;  // the library has a session now, which replaces the data
     if (!index)
         RegisterSessionCleanup(object, cleanupMode);
     return kNoErr;
@@ -53,7 +53,7 @@ MgErr GMRegisterSesn(OrNull<const LStrHandle*> name, uint32_t session, RefnumVar
         const ThMutexHolder hold(gRefObjMutex);
         const LStr* const text = name && *name ? **name : nullptr;
         if (!text && !out && !RefObjLookupRefnum(*refnumInOut, kLockIsHeld))
-            return kNoErr;  // nobody could ever ask for it
+            return kNoErr;  // no program could ever use the session
         RefObject* object = *refnumInOut;
         const MgErr err = GMRegisterSesnTDR(text, session, 0, &object, map->GetTME(tmi).GetTD(), cleanupMode, gMyComputerJQContext);
         if (!err && out)
@@ -98,7 +98,7 @@ GMClassInfo InfoOf(const OwnSession& own, const OtherProcs& others)
     return info;
 }
 
-// The caller holds the mutex. One that has another name by now is another object.
+// Finds or adds the object of a session. An object whose name has changed counts as another one. The caller holds the mutex.
 MgErr FindOrAddObject(const OwnSession& own, const TDR& type, RefObjCase refObjCase)
 {
     RefObject* const object = *own.refnum;
@@ -108,14 +108,14 @@ MgErr FindOrAddObject(const OwnSession& own, const TDR& type, RefObjCase refObjC
         if (object->HasOpenSessions())
             ForgetSessions(object);
         if (IsUnnamedObj(object) && !object->isBusy)
-            RemoveRefObj(object, kLockIsHeld);  // nobody could find it again
+            RemoveRefObj(object, kLockIsHeld);  // without a name, the object could never be found again
     }
     return RefObjFindOrCreate(own.name ? *own.name : nullptr, own.refnum, type, kLockIsHeld, nullptr, gMyComputerJQContext, refObjCase);
 }
 
 MgErr RegisterOwn(const OwnSession& own, const GMClassInfo& info, RefObjCase refObjCase)
 {
-    (void)GMRegisterClass(info);  // without it the session is still found
+    (void)GMRegisterClass(info);  // if this fails, the session is still found
     const TDRRefnum type(info.id);
     if (!type)
         return kFailureErr;
@@ -133,7 +133,7 @@ MgErr RegisterOwn(const OwnSession& own, const OtherProcs& others, RefObjCase re
 
 RefObjCase CaseOf(bool unique) { return unique ? kRefObjMindsCase : kRefObjIgnoresCase; }
 
-// Images come from one library, whatever their owner says.
+// Registers an image. All images belong to one library, whatever their owner says.
 MgErr RegisterImage(OwnSession own)
 {
     own.kind = kRefUserDefinedTagFlatten;
@@ -145,7 +145,7 @@ MgErr RegisterImage(OwnSession own)
     return RegisterOwn(own, info, kRefObjCaseOfClass);
 }
 
-// So do tasks of data acquisition, of which events are known.
+// Registers a task of data acquisition, with the procedures for its events.
 MgErr RegisterTask(const OwnSession& own)
 {
     GMClassInfo info = InfoOf(own, {});

@@ -7,8 +7,8 @@
 #include "types/core/variants/JqVariant.h"
 #include "types/kinds/refnums/TDRCRefnum.h"
 
-// Calls the library's procedure. Who knows neither the class nor its type gives whenUnknown, one without the procedure
-// whenAbsent.
+// Calls the library's procedure. Returns whenUnknown if neither the class nor its type is known, and whenAbsent if the library lacks the
+// procedure.
 template <class Proc, class... Args>
 static MgErr CallUserDataProc(const TDROMId& id, ProcSelection selection, MgErr whenUnknown, MgErr whenAbsent, Args... args)
 {
@@ -65,7 +65,7 @@ MgErr GMSetEmbeddedDataType(const TDROMId& id, JqVariant** dataInOut, const JQCo
     return IsRCGenUDOMId(id) ? CallUserDataProc<SetTypeProc>(id, kProcSetEmbeddedDataType, kArgErr, kNotSupportedErr, dataInOut, context, type) : kArgErr;
 }
 
-// What types call. User data from different contexts are never compared: a library serves one of them.
+// -- Functions for the types. User data from different contexts are never compared, because a library serves only one context.
 
 static bool IsOneContext(OrNull<const JQContext*> a, const JQContext* b) { return a && a == b; }
 
