@@ -140,7 +140,7 @@ static void OurSocket(benchmark::State& state)
     const Source source;
     const std::string address = "127.0.0.1:" + std::to_string(ntohs(source.Address().sin_port));
     const CFQCStr text(address.c_str()), none("");
-    Sink sink;
+    Sink& sink = *new Sink;  // never deleted: the thread that calls OnClosed may return from it later
     for (auto _ : state) {
         (void)sink.socket->Connect(&sink, &text, &none, 5000);  // which closes the connection before
         sink.received = 0;

@@ -1,6 +1,7 @@
 #include "platform/Clock.h"
 #include "platform/Semaphores.h"
 #include "platform/TestTasks.h"
+#include <algorithm>
 #include <atomic>
 #include <gtest/gtest.h>
 #include <thread>

@@ -1,4 +1,5 @@
 #include "instruments/visa/VisaRegisters.h"
+#include "exec/systems/QElement.h"
 #include "instruments/visa/StandIn.h"
 #include "instruments/visa/VisaArrays.h"
 #include "instruments/visa/VisaOpening.h"
