@@ -18,7 +18,9 @@
 
 static constexpr uint32_t kLastVersionWithElement = 0x08006127;     // last version that saves the element in a type's record
 static constexpr uint32_t kLastVersionWithFloatTimes = 0x07004033;  // last version whose waveforms have a number as start time
-static constexpr uint32_t kVersionWithOneTimestamp = 0x07004034;    // the first that had any. For older ones only this engine writes
+// First version with timestamps; of several timestamps in a row it saves only one. Data of older versions have timestamps only if
+// this engine wrote them.
+static constexpr uint32_t kVersionWithOneTimestamp = 0x07004034;
 static constexpr uint32_t kSamples = 2;  // index of the samples in a waveform's fields
 
 static MeasureDataFlavor FlavorOf(const TDImp& td) { return td.IsMDT() ? static_cast<const TDMeasureDataImp&>(td).GetFlavor() : MeasureDataFlavor(0); }
