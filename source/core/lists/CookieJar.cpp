@@ -8,8 +8,7 @@
 #include <cstring>
 #include <random>
 
-// A cookie has a generation from 1 to 4095 in its high 12 bits, and the index of its entry in the low 20. So no cookie is below
-// 0x100000.
+// A cookie has a generation from 1 to 4095 in its high 12 bits, and the index of its entry in the low 20. So no cookie is below 0x100000.
 static constexpr uint32_t kIndexBits = 20;
 static constexpr uint32_t kIndexMask = (1 << kIndexBits) - 1;
 static constexpr uint32_t kGenerationMask = 0xFFF;
@@ -122,8 +121,7 @@ template <class Visit> static void ForEachLiveEntry(MCJar jar, Visit visit)
     }
 }
 
-// Returns a different start for each jar and each run of the engine. So cookies of other jars or of another engine are mostly
-// invalid here.
+// Returns a different start for each jar and each run of the engine. So cookies of other jars or of another engine are mostly invalid here.
 static uint32_t FirstGeneration()
 {
     static constinit std::atomic<uint32_t> next = 0;
@@ -342,8 +340,8 @@ MgErr BaseCookieJar::GetCookieList(CookieList& list) const
     return err;
 }
 
-// Both functions change the count of references under the jar's lock. Otherwise the entry could be disposed and reused after the
-// cookie was checked.
+// Both functions change the count of references under the jar's lock. Otherwise the entry could
+// be disposed and reused after the cookie was checked.
 
 int32_t BaseCookieJar::AcquireCookieInfo(uint32_t cookie, void* infoOut)
 {

@@ -14,8 +14,7 @@ static std::atomic<uint32_t>& NumberOf(uint32_t address) { return gNumbers[addre
 
 static uint32_t AddressOf(const void* object) { return uint32_t(reinterpret_cast<uintptr_t>(object)); }
 
-// Reads a pointer of the table. What it points to was written before the pointer, so no acquiring load is needed, which would be
-// slower.
+// Reads a pointer of the table. What it points to was written before the pointer, so no acquiring load is needed, which would be slower.
 template <class T> static T Load(T& word) { return std::atomic_ref<T>(word).load(std::memory_order_relaxed); }
 
 static uint32_t* RowOf(uint32_t number)

@@ -32,8 +32,8 @@ public:
 
     void Sort(Range range)
     {
-        // The shorter part is sorted first. So each range on the stack is less than half as long as the one before it, and 32
-        // entries are enough.
+        // The shorter part is sorted first. So each range on the stack is less than half as
+        // long as the one before it, and 32 entries are enough.
         Range stack[32];
         int32_t depth = 0;
         while (true) {

@@ -29,8 +29,7 @@ static UPtr SetAllocation(UPtr data, LargeAllocation* raw, uint32_t rawSize)
     return MarkEnd(data);
 }
 
-// Allocates large data by allocate(alignment, size). The block is large enough to align the data even if allocate ignores the
-// alignment.
+// Allocates large data by allocate(alignment, size). The block is large enough to align the data even if allocate ignores the alignment.
 template <class Allocate> static UPtr MakeLargeData(uint32_t size, Allocate allocate)
 {
     uint32_t alignment = AlignmentFor(size);

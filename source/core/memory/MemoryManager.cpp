@@ -37,8 +37,7 @@ static MgErr ReportError(MgErr err, const char* operation)
     return err;
 }
 
-// Returns kHandleErr for an invalid handle. The report stops the engine, because the callers would go on to use the handle's
-// data.
+// Returns kHandleErr for an invalid handle. The report stops the engine, because the callers would go on to use the handle's data.
 static MgErr CheckOrAbort(const void* handle)
 {
     if (IsHandle(handle))

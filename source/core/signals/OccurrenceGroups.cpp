@@ -6,8 +6,8 @@
 
 static int32_t gMainThreadGroupIndex;
 
-// A callback that is running. tOwnCalls lists those of the calling thread, innermost first. The destructor removes a callback
-// from the list even if it throws.
+// A callback that is running. tOwnCalls lists those of the calling thread, innermost first. The
+// destructor removes a callback from the list even if it throws.
 class OwnCall {
 public:
     explicit OwnCall(occh* handler);  // call with the lock held

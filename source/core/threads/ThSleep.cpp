@@ -18,8 +18,8 @@ void ThSleep(uint32_t delayMs)
     taskDelay(delayMs && ticks < INT32_MAX ? ticks + 1 : ticks);
 }
 
-// Sleeps until the clock shows `target`, which is the start of that tick. The clock is read again first, because a tick may have
-// passed since `now`.
+// Sleeps until the clock shows `target`, which is the start of that tick. The clock is read
+// again first, because a tick may have passed since `now`.
 uint32_t ThSleepUntil(ClockTime target, ClockTime now)
 {
     if (MillisecCmp(target, now) <= 0)

@@ -71,8 +71,7 @@ char* PrintIntegerFormat(char* to, NumType type, const void* value, int32_t kCod
     return PrintInteger(to, type, value, kBases[kCode - kDecimalKCode], isSigned);
 }
 
-// Shortens the digits to `count`, or fills them up with zeros. If rounding carries out of the first digit, the exponent grows by
-// 1.
+// Shortens the digits to `count`, or fills them up with zeros. If rounding carries out of the first digit, the exponent grows by 1.
 void RoundDigits(char* digits, int32_t length, int32_t count, int32_t* exponent)
 {
     if (length <= count) {
@@ -252,8 +251,8 @@ DoublePair ToPolar(NumType type, OrNull<const void*> value)
 
 // -- Choosing
 
-// Prints a real or complex number. `size` is that of the caller's buffer: if fixed notation would be too long for it, scientific
-// notation is used.
+// Prints a real or complex number. `size` is that of the caller's buffer: if fixed notation
+// would be too long for it, scientific notation is used.
 char* PrintReal(char* to, NumType type, const void* value, KCode kCode, int32_t size, OrNull<int32_t*> shared)
 {
     bool isComplex = NumClass(type) == kComplex;
@@ -304,8 +303,8 @@ char* PrintNumber(char* to, NumType type, OrNull<const void*> value, KCode kCode
     return to;
 }
 
-// Returns the absolute value of the power of ten, rounded towards 0. It is about the number of digits before the decimal point,
-// or of zeros after it.
+// Returns the absolute value of the power of ten, rounded towards 0. It is about the number of
+// digits before the decimal point, or of zeros after it.
 int32_t Magnitude(double x) { return x == 0 ? 1 : Abs(int32_t(std::log10(std::fabs(x)))); }
 
 }  // namespace

@@ -86,8 +86,8 @@ int32_t PrefixToExponent(const void* text, int32_t length, char* to, int32_t siz
     return int32_t(end - to);
 }
 
-// Returns the length of the number at the start of the text with the letters after it, except for the i of an imaginary part.
-// Returns 0 if there is no number.
+// Returns the length of the number at the start of the text with the letters after it, except
+// for the i of an imaginary part. Returns 0 if there is no number.
 static int32_t NumberWithLetters(const uint8_t* text, int32_t length, uint8_t decimalPoint)
 {
     // Prefixes are checked first: an "E" followed by the second part of a complex number would be taken for an exponent.

@@ -13,8 +13,7 @@ struct Block {
     uint32_t streamSize;
     uint32_t plainSize;
 
-    // Returns false if no stream of this size could contain as much data as the block claims. Call before memory is allocated for
-    // the data.
+    // Returns false if no stream of this size could contain as much data as the block claims. Call before memory is allocated for the data.
     bool CanHoldPlainData() const { return plainSize <= streamSize * uint64_t(1032); }
 };
 }  // namespace
@@ -37,8 +36,8 @@ struct Stream : z_stream {
 };
 }  // namespace
 
-// A stream that is kept for the next block. Preparing a stream takes longer than unpacking most blocks, and thousands of program
-// units have several small ones each.
+// A stream that is kept for the next block. Preparing a stream takes longer than unpacking most
+// blocks, and thousands of program units have several small ones each.
 static std::atomic<Stream*> gIdleStream;
 
 static Stream* TakeStream()

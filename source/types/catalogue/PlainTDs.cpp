@@ -27,8 +27,8 @@
         return StaticTD(typeContainer, [] { return __VA_ARGS__; }); \
     }
 
-// Returns null if memory was short for the element's descriptor. An array without an element type would otherwise be kept for the
-// rest of the run.
+// Returns null if memory was short for the element's descriptor. An array without an element
+// type would otherwise be kept for the rest of the run.
 template <class Kind> static TDR ArrayOf(int32_t dims, const TDR& element) { return element ? TDR(Kind(dims, element)) : TDR(); }
 
 // Arrays

@@ -37,14 +37,13 @@ static TDW NewScalar(NodeKind kind)
     }
 }
 
-// Sets the label and checks the descriptor in. Returns null if there is no memory for the label: a descriptor without it would be
-// kept for the rest of the run.
+// Sets the label and checks the descriptor in. Returns null if there is no memory for the
+// label: a descriptor without it would be kept for the rest of the run.
 static TDR CheckInLabelled(TDW td, OrNull<const char*> label) { return td && !td.SetName(label) ? td.CheckIn() : TDR(); }
 
 namespace {
 
-// Builds a descriptor from a recipe, reading it from start to end. Parts are checked in before they are built in, which saves
-// copying them.
+// Builds a descriptor from a recipe, reading it from start to end. Parts are checked in before they are built in, which saves copying them.
 class Reader {
 public:
     explicit Reader(std::span<const Node> recipe) : m_at(recipe.data()) {}

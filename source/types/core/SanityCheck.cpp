@@ -111,8 +111,7 @@ void TDSanityCheckVisitor::Check(const TDRMultiContainer& td)
         CheckPart(td.GetEltTD(i));
 }
 
-// Dimensions must be all variable, all bounded or all fixed. The one exception has two dimensions: the first bounded, the second
-// variable.
+// Dimensions must be all variable, all bounded or all fixed. The one exception has two dimensions: the first bounded, the second variable.
 void TDSanityCheckVisitor::Check(const TDRArrayBase& td)
 {
     const uint32_t dimensions = td.GetNumDims();

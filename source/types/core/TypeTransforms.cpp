@@ -17,8 +17,8 @@ static void MustSucceed(MgErr err)
         throw std::bad_alloc();
 }
 
-// Each function calls change(element) for the direct elements of a type and stores the changed elements. Returns true if any call
-// returned true.
+// Each function calls change(element) for the direct elements of a type and stores the changed
+// elements. Returns true if any call returned true.
 
 template <class Change> static bool ChangeElement(TDWSingleContainer td, Change change)
 {

@@ -207,8 +207,7 @@ struct WideSum {
         words[1] = words[1] << count | words[2] >> (64 - count);
         words[2] <<= count;
     }
-    // Counts the leading bits that only repeat the sign, without the sign bit itself. For positive sums it counts all leading
-    // zeros.
+    // Counts the leading bits that only repeat the sign, without the sign bit itself. For positive sums it counts all leading zeros.
     int32_t UnusedBits() const
     {
         const uint64_t flip = IsNegative() ? ~uint64_t(0) : 0;

@@ -89,8 +89,8 @@ void AppendDigits(std::string& text, const DecimalDigits& digits, int32_t from, 
         text += digits.At(position);
 }
 
-// Returns how many digits beyond the first stand before the separator. In engineering and SI notation this makes the exponent a
-// multiple of 3.
+// Returns how many digits beyond the first stand before the separator. In engineering and SI
+// notation this makes the exponent a multiple of 3.
 int32_t ExtraDigits(FXPNotation notation, int32_t top) { return notation == kFXPScientific ? 0 : (top % 3 + 3) % 3; }
 
 std::string ExponentText(int32_t exponent, FXPNotation notation)

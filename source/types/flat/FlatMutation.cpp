@@ -224,8 +224,7 @@ void Mutation::ConvertFunction(Record& record)
     record.fields.Skip(4);
 }
 
-// Measurement data: waveforms now have a timestamp as their start time, and digital tables have the positions of their
-// transitions.
+// Measurement data: waveforms now have a timestamp as their start time, and digital tables have the positions of their transitions.
 
 void Mutation::ConvertMeasureData(Record& record)
 {

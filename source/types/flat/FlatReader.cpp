@@ -415,8 +415,7 @@ TDOMIdImpPtr TDIterUnflattenVisitor::TakeIdentity()
     return id;
 }
 
-// The length field is skipped, because it holds only the low byte of the length. Up to two unused bytes may follow the last
-// sub-type.
+// The length field is skipped, because it holds only the low byte of the length. Up to two unused bytes may follow the last sub-type.
 void TDIterUnflattenVisitor::Read(TDWIVIOMId& id)
 {
     m_fields.Skip(1);
@@ -483,8 +482,8 @@ void TDIterUnflattenVisitor::ReadExternalClass(TDJQObjDAZuImp& id)
     Check(id.SetQualifiedName(name));
 }
 
-// Reads the GUIDs, each with its key, and two numbers. Without the flag the GUIDs are ignored. A number that is missing is -1.
-// The length field excludes itself.
+// Reads the GUIDs, each with its key, and two numbers. Without the flag the GUIDs are ignored.
+// A number that is missing is -1. The length field excludes itself.
 void TDIterUnflattenVisitor::Read(TDWAutoDAZu& id)
 {
     constexpr uint32_t kEntrySize = 20;

@@ -109,8 +109,8 @@ private:
     uint32_t m_size = 0;
 };
 
-// Writes a descriptor's record: the parts common to all records, and between them the data of its kind. Each visit first writes
-// what the more general kinds have.
+// Writes a descriptor's record: the parts common to all records, and between them the data of
+// its kind. Each visit first writes what the more general kinds have.
 class TDIterFlattenVisitor final : public TDVisitor {
 public:
     TDIterFlattenVisitor(OrNull<void*> block, uint32_t room, uint32_t version) : m_out(block, room), m_version(version) {}
@@ -200,8 +200,8 @@ uint32_t TDIterFlattenVisitor::BeginTypedef(const TDR& td, uint32_t flags)
     return m_out.Size();
 }
 
-// Writes nothing more once the record is too long: types used in several places can make it so long that even measuring it would
-// take too much time.
+// Writes nothing more once the record is too long: types used in several places can make it so
+// long that even measuring it would take too much time.
 void TDIterFlattenVisitor::WriteRecord(const TDR& td)
 {
     if (!td || m_out.Size() > kMaxFlatSize)
@@ -354,8 +354,7 @@ void TDIterFlattenVisitor::Write(const TDRUserDefinedDAZu& id)
     m_out.PaddedPStr(TextOf(id.GetIOClassName()));
 }
 
-// The length field holds only the low byte of the length. The padding is computed as if that field had two bytes and the name
-// were padded.
+// The length field holds only the low byte of the length. The padding is computed as if that field had two bytes and the name were padded.
 void TDIterFlattenVisitor::Write(const TDRIVIOMId& id)
 {
     const uint32_t start = m_out.Size();
@@ -463,8 +462,8 @@ void TDIterFlattenVisitor::Write(const TDREventRegDAZu& id)
     m_out.Set16(start, m_out.Size() - start);
 }
 
-// Returns 0 for no context and UINT32_MAX for AnyContext(). For others it returns a number that only this process can turn back
-// into the context.
+// Returns 0 for no context and UINT32_MAX for AnyContext(). For others it returns a number that
+// only this process can turn back into the context.
 uint32_t CookieOf(OrNull<const JQContext*> context)
 {
     if (!context || context == AnyContext())

@@ -5,8 +5,8 @@
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/refnums/TDRefnum.h"
 
-// Visits the references in a cluster's fields. There may be very many fields without data; a checked-in cluster knows the others,
-// and visits only those.
+// Visits the references in a cluster's fields. There may be very many fields without data; a
+// checked-in cluster knows the others, and visits only those.
 static MgErr VisitFields(const TDRCluster& type, void* data, const RefVisitor& visit, RefsInVariants also)
 {
     const auto& cluster = static_cast<const TDClusterImp&>(*type.GetTDImpPtr());

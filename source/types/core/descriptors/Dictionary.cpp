@@ -61,8 +61,8 @@ void EmptyDictionaries()
     gDictionaries.clear();
 }
 
-// The descriptor itself is never stored, because it belongs to its builder. The dictionary stores an immutable copy whose members
-// and attributes are shared.
+// The descriptor itself is never stored, because it belongs to its builder. The dictionary
+// stores an immutable copy whose members and attributes are shared.
 TDImpPtr TDImp::CheckIn() const
 {
     if (TDImpPtr stored = GTDDictionary().Find(*this))

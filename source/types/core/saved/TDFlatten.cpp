@@ -15,8 +15,7 @@ static const Endianizer* OrDefault(OrNull<const Endianizer*> endianizer) { retur
 
 using Types = std::span<const TDImpPtr>;
 
-// Finds `types` as an unbroken sequence in the shared list, or appends them. `position` is that of their first type, counted from
-// 1.
+// Finds `types` as an unbroken sequence in the shared list, or appends them. `position` is that of their first type, counted from 1.
 static MgErr FindOrAppend(Types types, TMTypeList& shared, int32_t* position)
 {
     const Types known = shared.GetTypes();

@@ -186,8 +186,8 @@ FlexNode FlexReader::ReadType(FlexCursor& types, int32_t depth)
     RefuseFlex();
 }
 
-// Reads the attributes before a type. The one that marks measurement data belongs to the type that follows, not to the variant,
-// and sets `flavor`.
+// Reads the attributes before a type. The one that marks measurement data belongs to the type
+// that follows, not to the variant, and sets `flavor`.
 void FlexReader::ReadExtensions(FlexCursor& types, int32_t* flavor)
 {
     for (FlexCursor ahead = types; ahead.Left() >= 2 && ahead.Take16() & kFlexExtension; ahead = types) {

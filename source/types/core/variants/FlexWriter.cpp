@@ -69,13 +69,12 @@ class FlexWriter {
 public:
     explicit FlexWriter(FlexBytes& out, bool forStream) : m_out(out), m_forStream(forStream) {}
 
-    // Where a variant is written. In a container there is only room for one type in front, so each variant writes its own type
-    // with its data.
+    // Where a variant is written. In a container there is only room for one type in front, so
+    // each variant writes its own type with its data.
     enum Place { kOnItsOwn, kInContainer };
     static constexpr int32_t kNoMark = -1;
 
-    // `mark` is the depth of the measurement data whose flavor has been written already: the cluster at that depth doesn't write
-    // it again.
+    // `mark` is the depth of the measurement data whose flavor has been written already: the cluster at that depth doesn't write it again.
     void Type(const TDR& td, OrNull<const void*> datum, Place place, int32_t depth, int32_t mark);
     void Data(const TDR& td, const void* datum, Place place, bool pad);
     void Value(const TDR& td, const void* datum)

@@ -17,8 +17,8 @@
 
 static bool IsView(const TDR& type) { return type.IsSubStringOnly() || type.IsSubArrayOnly(); }
 
-// Returns the type under which a value is stored. Views of strings and arrays refer to the data of others, so they are stored as
-// copies with the plain type.
+// Returns the type under which a value is stored. Views of strings and arrays refer to the data
+// of others, so they are stored as copies with the plain type.
 static TDR StoredType(const TDR& type, OrNull<const JQContext*> context)
 {
     const TDR stored = type.IsSubStringOnly() ? TDR(TDRString(TDRSubString(type))) : type.IsSubArrayOnly() ? TDR(TDRArray(TDRSubArray(type))) : type;
@@ -55,8 +55,8 @@ void JqVariant::Swap(JqVariant& other)
 
 void JqVariant::NoteLevels(int32_t levelsInside) { m_levels = std::max(m_levels, 1 + levelsInside); }
 
-// Updates the number of levels after an attribute was removed. Searching all attributes takes time, so the number may remain too
-// high while it is far from the limit.
+// Updates the number of levels after an attribute was removed. Searching all attributes takes
+// time, so the number may remain too high while it is far from the limit.
 void JqVariant::NoteRemoval()
 {
     if (m_levels <= kMaxLevelsInVariant / 2 && !m_attributes.empty())

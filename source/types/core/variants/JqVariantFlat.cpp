@@ -113,8 +113,8 @@ MgErr JqVariant::ReadValue(JQDataReader* reader)
         reader->SetError(kCorruptErr);
         return reader->GetError();
     }
-    // The new datum isn't given its default value, which would be overwritten. Default values of classes can be very large, and a
-    // type can hold many.
+    // The new datum isn't given its default value, which would be overwritten. Default values
+    // of classes can be very large, and a type can hold many.
     if (hasValue && !(m_data = DSNewPClr(uint32_t(type.DataSize()))))
         return kMemErr;
     m_type = type ? type : GetVoidTD();
@@ -126,8 +126,8 @@ MgErr JqVariant::ReadValue(JQDataReader* reader)
     return reader->GetError();
 }
 
-// Reads a name straight from the buffer. The reader's string functions allocate before they check the length, which is too costly
-// for a name.
+// Reads a name straight from the buffer. The reader's string functions allocate before they
+// check the length, which is too costly for a name.
 static std::string ReadName(JQDataReader* reader)
 {
     const uint32_t length = reader->ReadU32();

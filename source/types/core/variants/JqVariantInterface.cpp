@@ -87,8 +87,8 @@ MgErr JqVariantSetContents(JqVariant** slot, OrNull<const void*> data, OrNull<co
     kVariantPlain); }
 MgErr JqVariantSwapContents(JqVariant** slot, OrNull<void*> data, OrNull<const TDR*> type) { return Store(slot, data, type, kExchangeData); }
 
-// Built-in types are created on first use, which can fail for want of memory. So functions take the accessor of a type, and
-// Made() checks the result.
+// Built-in types are created on first use, which can fail for want of memory. So functions take
+// the accessor of a type, and Made() checks the result.
 using TypeAccessor = const TDR& (*)();
 static const TDR& Made(TypeAccessor type)
 {

@@ -8,8 +8,7 @@
 #include "types/core/descriptors/TDVisitor.h"
 #include <utility>
 
-// Last version whose variants were those of another system, with 16 bytes in memory. For these versions an empty variant is
-// written.
+// Last version whose variants were those of another system, with 16 bytes in memory. For these versions an empty variant is written.
 static constexpr uint32_t kLastOleVariantVersion = 0x06002054;
 static constexpr int32_t kOleVariantWords = 4;
 

@@ -54,8 +54,8 @@ MgErr ArrayBlock::Add(UHandle* array, uint32_t oldCount, uint32_t count, NewElem
     return err;
 }
 
-// Sets elements to their default value. If that of the first one is all zeros, the others are left as they are: there may be
-// millions of them.
+// Sets elements to their default value. If that of the first one is all zeros, the others are
+// left as they are: there may be millions of them.
 MgErr InflateElements(const TDImp& element, uint8_t* first, uint32_t count, bool keep)
 {
     const int32_t size = element.DataSizeCore(nullptr);

@@ -102,8 +102,7 @@ void ConvertNumericData(const TDR& sourceTD, const void* source, const TDR& dest
 {
     if (!sourceTD.IsNumeric() || !destinationTD.IsNumeric())
         return;
-    // This function is called for each single number, so it uses plain pointers: creating references would take longer than the
-    // conversion.
+    // This function is called for each single number, so it uses plain pointers: creating references would take longer than the conversion.
     const auto* from = static_cast<const TDNumericImp*>(sourceTD.GetTDImpPtr().Get());
     const auto* to = static_cast<const TDNumericImp*>(destinationTD.GetTDImpPtr().Get());
     if (!from->ConvertToNumeric(source, to, destination, flags))

@@ -8,8 +8,8 @@ static std::string Terminal(const char* before, uint32_t terminal, const char* a
     return std::string(", ") + before + std::to_string(terminal) + after;
 }
 
-// Describes how the use of a terminal changed. The first two texts don't depend on the direction of the change; users know them
-// from earlier versions.
+// Describes how the use of a terminal changed. The first two texts don't depend on the
+// direction of the change; users know them from earlier versions.
 static std::string ChangesOfUse(const TDRFunction& expected, const TDRFunction& actual, uint32_t terminal)
 {
     const TerminalFlags changed = expected.GetTerminalFlags(terminal) ^ actual.GetTerminalFlags(terminal);

@@ -138,8 +138,8 @@ int32_t FlatSizeOfArrayType(JQDataWriter* writer, const TDArrayBaseImp& td)
 
 // Default values
 
-// Resets the elements of one dimension, beginning with `first`. There may be millions of them, so elements without handles are
-// cleared as a block.
+// Resets the elements of one dimension, beginning with `first`. There may be millions of them,
+// so elements without handles are cleared as a block.
 static MgErr ResetElts(const StridedData& to, uint8_t* data, int32_t dimension, int32_t first)
 {
     if (dimension == to.numDims)
@@ -171,8 +171,7 @@ static MgErr ReadElts(JQDataReader* reader, const int32_t* sizes, const StridedD
     return err || !data || isNew ? err : ResetElts(to, data, dimension, sizes[dimension]);
 }
 
-// If one size is 0 there are no elements, but looping over the other sizes could still take very long. So all sizes are then
-// replaced by 0.
+// If one size is 0 there are no elements, but looping over the other sizes could still take very long. So all sizes are then replaced by 0.
 MgErr ReadStrided(JQDataReader* reader, const int32_t* sizes, const StridedData& to, bool isNew)
 {
     if (!to.HasElementData())
@@ -214,8 +213,8 @@ private:
                (m_from.element == m_to.element || CmpTDImp(m_to.element, m_from.element, kCmpAnyTypedef) <= kDiffSlight);
     }
     bool AreNumbers() const { return m_from.element->IsBasicNumeric() && m_to.element->IsBasicNumeric() && !m_to.element->HasEnum(); }
-    // Returns the first dimension from which the sizes of both sides are equal and their elements lie in one block. Such elements
-    // can be moved or converted together.
+    // Returns the first dimension from which the sizes of both sides are equal and their
+    // elements lie in one block. Such elements can be moved or converted together.
     int32_t FirstEqualDimension() const
     {
         int32_t first = m_to.numDims;

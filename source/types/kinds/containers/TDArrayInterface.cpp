@@ -20,8 +20,7 @@ TDImpPtr TDArrayInterfaceImp::PlainArray() const { return CopyAs(new TDArrayImp)
 
 static IUnknown*& ObjectIn(void* datum) { return *static_cast<IUnknown**>(datum); }
 
-// Calls useArray(slot) for the array that the datum's object holds. If there is no datum or no object, the slot is that of an
-// empty array.
+// Calls useArray(slot) for the array that the datum's object holds. If there is no datum or no object, the slot is that of an empty array.
 template <class Use> MgErr TDArrayInterfaceImp::UseArray(OrNull<const void*> datum, const char* operation, Use useArray) const
 {
     IUnknown* const object = datum ? ObjectIn(const_cast<void*>(datum)) : nullptr;
@@ -32,8 +31,8 @@ template <class Use> MgErr TDArrayInterfaceImp::UseArray(OrNull<const void*> dat
     return kFailureErr;
 }
 
-// Calls useArray(slot) for the array that the datum's object holds. If the datum has no object, one is created for the array that
-// useArray leaves in the slot.
+// Calls useArray(slot) for the array that the datum's object holds. If the datum has no object,
+// one is created for the array that useArray leaves in the slot.
 template <class Use> MgErr TDArrayInterfaceImp::UseOrMakeArray(void* datum, const char* operation, Use useArray) const
 {
     if (ObjectIn(datum))

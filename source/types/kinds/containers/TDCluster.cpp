@@ -74,8 +74,8 @@ int32_t TDClusterImp::GetEltOffset(uint32_t index, OrNull<ITargetPlatformAlignme
     return index < places.size() - 1 ? places[index] : 0;
 }
 
-// Lists the fields that have data. Functions and similar kinds have none, but must be visited because they report an error; for
-// that one of them is enough.
+// Lists the fields that have data. Functions and similar kinds have none, but must be visited
+// because they report an error; for that one of them is enough.
 void TDClusterImp::ListFieldsWithData()
 {
     bool refuses = false;
@@ -153,8 +153,8 @@ template <class Visit> MgErr TDClusterImp::ForEachField(Visit visitField) const
     return err;
 }
 
-// Calls visitField(field, offset) for each field that has data until one call returns an error. Only a checked-in cluster knows
-// these fields; any other visits all.
+// Calls visitField(field, offset) for each field that has data until one call returns an error.
+// Only a checked-in cluster knows these fields; any other visits all.
 template <class Visit> MgErr TDClusterImp::ForEachDatum(Visit visitField) const
 {
     if (!IsCheckedIn())
@@ -263,8 +263,7 @@ template <int32_t kSize> static void CopyPieces(const uint8_t* from, int32_t fro
 }
 
 // Copies a piece of `size` bytes for each of `count` data. Most pieces are a few words long, and memcpy would take longer to call
-// than to copy. On an emulator a loop that crosses a page of code is slow, too; the alignment keeps this function within one
-// page.
+// than to copy. On an emulator a loop that crosses a page of code is slow, too; the alignment keeps this function within one page.
 [[gnu::aligned(2048)]] static void CopyPieces(const uint8_t* from, int32_t fromStep, uint8_t* to, int32_t toStep, int32_t count, int32_t size)
 {
     while (size > 0) {
@@ -456,8 +455,7 @@ uint32_t TDClusterImp::CmpTD(const AnyTDImp* other, CmpFlags flags, uint32_t) co
     return result;
 }
 
-// The result is stored only for clusters without classes: a class belongs to a context, and can be loaded or unloaded at any
-// time.
+// The result is stored only for clusters without classes: a class belongs to a context, and can be loaded or unloaded at any time.
 int32_t TDClusterImp::DefinedType(Bool32 fallback) const
 {
     if (IsCheckedIn() && !HasTrait(kHoldsContext))

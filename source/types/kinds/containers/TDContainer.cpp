@@ -9,8 +9,8 @@
 #include "types/core/descriptors/TDUtilities.h"
 #include <algorithm>
 
-// Calls store(kept) with the descriptor that a container keeps. A checked-in descriptor is shared; any other still belongs to its
-// builder, so it is copied.
+// Calls store(kept) with the descriptor that a container keeps. A checked-in descriptor is
+// shared; any other still belongs to its builder, so it is copied.
 template <class Store> static MgErr Keep(const TDImpPtr& td, Store store)
 {
     return CodeOf([&] {
@@ -31,8 +31,7 @@ struct ElementWalk {
     void* data;
     TDShouldRecurseProc shouldRecurse;
 
-    // Visits the container. Returns true if its elements should be visited, too; otherwise `result` is the result for the
-    // container.
+    // Visits the container. Returns true if its elements should be visited, too; otherwise `result` is the result for the container.
     bool Enter(TDImp* container, TDImpPtr* replacement, TDTraverseValue& result) const
     {
         result = visit(container, data, replacement);
@@ -154,8 +153,7 @@ bool TDSingleContainerImp::IsSameAs(const TDImp& other) const
            (TDImp::IsSameAs(other) && SameElement(m_element, static_cast<const TDSingleContainerImp&>(other).m_element));
 }
 
-// Copies the element. Without memory for it there is no copy at all, because a container without its element would be another
-// type.
+// Copies the element. Without memory for it there is no copy at all, because a container without its element would be another type.
 void TDSingleContainerImp::MemberCloneOrCheckOut(TDImpPtr& instance) const
 {
     TDImp::MemberCloneOrCheckOut(instance);

@@ -18,8 +18,8 @@
 
 static constexpr uint32_t kLastVersionWithElement = 0x08006127;     // last version that saves the element in a type's record
 static constexpr uint32_t kLastVersionWithFloatTimes = 0x07004033;  // last version whose waveforms have a number as start time
-// First version with timestamps; of several timestamps in a row it saves only one. Data of older versions have timestamps only if
-// this engine wrote them.
+// First version with timestamps; of several timestamps in a row it saves only one. Data of
+// older versions have timestamps only if this engine wrote them.
 static constexpr uint32_t kVersionWithOneTimestamp = 0x07004034;
 static constexpr uint32_t kSamples = 2;  // index of the samples in a waveform's fields
 
@@ -259,8 +259,8 @@ static MgErr ConvertLastSample(const TDArrayBaseImp& samplesTD, UHandle samples,
     return elts.td->CopyDataConvert(&destinationTD, elts.At(samples, count - 1), destination, flags);
 }
 
-// The manager knows types only by their codes. So it converts to a plain boolean or number, which is then converted to the
-// destination's type.
+// The manager knows types only by their codes. So it converts to a plain boolean or number,
+// which is then converted to the destination's type.
 static MgErr ConvertDynamic(const TDMeasureDataImp& td, const void* source, const TDImp& destinationTD, void* destination, ConvertFlags flags)
 {
     if (destinationTD.IsArrayFloat64Wfms())

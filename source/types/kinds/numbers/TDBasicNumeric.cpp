@@ -159,8 +159,8 @@ MgErr TDBasicNumericImp::FlattenTDPartsForSaving(TDDataWriter* writer) const
     return err;
 }
 
-// Reads an enum or units. An attribute that can't be read is left out; only kMemErr makes the reader fail, because the attribute
-// itself may be sound.
+// Reads an enum or units. An attribute that can't be read is left out; only kMemErr makes the
+// reader fail, because the attribute itself may be sound.
 template <class Attribute> static TDRefPtr<Attribute> ReadAttribute(TDDataReader* reader)
 {
     const TDRefPtr<Attribute> attribute(new Attribute);

@@ -64,8 +64,8 @@ static auto ValueOf(const std::optional<JQGuidType>& slot)
     return std::tuple(int32_t(guid.data1), int16_t(guid.data2), int16_t(guid.data3), std::to_array(guid.data4));
 }
 
-// Returns the values to compare, the most significant first. For sorting, each side is given the other's GUIDs: this sorts GUIDs
-// in descending order.
+// Returns the values to compare, the most significant first. For sorting, each side is given
+// the other's GUIDs: this sorts GUIDs in descending order.
 static auto ValueOf(const TDAutoDAZuImp::Content& content, const GUIDs& guids)
 {
     return std::tuple(content.numbersFlag, content.number1, content.number2, ValueOf(guids[2]), content.guids[1].has_value(), ValueOf(guids[1]),

@@ -137,8 +137,7 @@ MgErr TDJQObjDAZuImp::ConstructDAZu(TDDataReader* reader)
 
 void TDJQObjDAZuImp::Accept(ITDVisitor* visitor) { OMIdAcceptAs<TDRJQObjDAZu, TDWJQObjDAZu>(this, visitor); }
 
-// Comparison. If only the first type has a detail, they differ. If only the second has it, the second is a special case of the
-// first.
+// Comparison. If only the first type has a detail, they differ. If only the second has it, the second is a special case of the first.
 
 static uint32_t CmpPresence(bool own, bool others) { return own == others ? 0 : own ? kDiffClass : kDiffConvert; }
 

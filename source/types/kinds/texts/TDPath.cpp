@@ -22,8 +22,7 @@ uint32_t TDPathImp::CmpTD(const AnyTDImp* other, int32_t, uint32_t) const { retu
 
 // Data in memory
 
-// Uses the quick check. Each path that programs copy is checked here, and a thorough check would search everything known about
-// its folders.
+// Uses the quick check. Each path that programs copy is checked here, and a thorough check would search everything known about its folders.
 int32_t TDPathImp::VerifyData(const void* datum, OrNull<const JQContext*> context) const
 {
     const Path path = PathOf(datum);

@@ -229,8 +229,8 @@ static MgErr CheckLength(JQDataReader* reader, uint32_t length)
     return reader->GetError();
 }
 
-// Resizes a text, or creates it. With isClear the memory is zero, so ReadString needn't clear what the characters don't use: that
-// can be large.
+// Resizes a text, or creates it. With isClear the memory is zero, so ReadString needn't clear
+// what the characters don't use: that can be large.
 static MgErr MakeRoom(LStrHandle* text, uint32_t room, bool isClear)
 {
     const MgErr err = (isClear ? DSResizeHandleClr : DSSetHandleSizeOrNewHandle)(text, room + kLStrHeader);
