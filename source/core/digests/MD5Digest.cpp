@@ -144,7 +144,7 @@ static MD5Digest DigestOfNothing()
 }
 [[gnu::init_priority(200)]] const MD5Digest kDefaultPassword = DigestOfNothing();
 
-// MD5 digest that is exported for a random value
+// Exported digest of random data. If the caller passes the mode phrase, it is that of the caller's data.
 
 static const char* gModePhrase = "PlumFoxRavenKite77";
 

@@ -224,7 +224,7 @@ MgErr MCGetCookieInfo(MCJar jar, uint32_t cookie, void* infoOut)
     if (jar->infoSize != sizeof(uint32_t))
         return CopyLongInfo(jar, cookie, infoOut);
     uint32_t word = LoadFirst(entry->InfoWord());
-    // if the entry was disposed meanwhile, the word may belong to another cookie
+    // If the entry was disposed meanwhile, the word may belong to another cookie.
     if (entry->cookie.load(std::memory_order_relaxed) != cookie)
         return kArgErr;
     std::memcpy(infoOut, &word, sizeof word);

@@ -68,7 +68,7 @@ bool PtrCacheImpl::Store(void* element)
 bool PtrCacheImpl::ReleaseElt(void* element)
 {
     constexpr int32_t kTries = 1000;  // one try is enough unless many threads take and release elements at the same moment
-    // separate fences, because ordered atomic operations take far longer on this processor
+    // Separate fences are used because ordered atomic operations take far longer on this processor.
     std::atomic_thread_fence(std::memory_order_release);
     bool isStored = false;
     for (int32_t i = 0; i < kTries && !isStored; i++)

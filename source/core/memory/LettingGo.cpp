@@ -8,7 +8,7 @@
 // Blocks of 1, 2, 4, 8 and 16 KB that are kept for releasing things when memory has run out. The small ones are used first,
 // because another thread may take what is given back to the heap.
 static constinit std::array<std::atomic<void*>, 5> gReserve{};
-static constinit std::atomic<bool> gLacksSome = true;  // a single flag, because each change to an object checks it
+static constinit std::atomic<bool> gLacksSome = true;  // one flag for all blocks, because it is checked very often
 static constinit thread_local int32_t gLettingGo = 0;  // number of nested scopes in this thread
 static constinit thread_local uint32_t gRefused = 0;    // number of failed allocations in this thread
 

@@ -23,7 +23,7 @@ struct Notifier {
 }  // namespace fq::jq::services
 
 static RefCountedCookieJar<Notifier*> gNotifierJar;
-static std::atomic<int32_t> gSubscriberCounts[kNotificationEventIDs];  // lets a broadcast without subscribers return at once
+static std::atomic<int32_t> gSubscriberCounts[kNotificationEventIDs];  // a broadcast without subscribers returns at once
 static constinit Lock<"Notifier"> gStartLock;  // needed because subscribers on any thread can start the module
 
 MgErr InitNotifireModule()

@@ -322,7 +322,7 @@ bool FitsFixedNotation(OrNull<const void*> value, NumType numType, int32_t width
         z.first = ToDouble(numType, value);
     double size = std::fabs(z.first);
     if (!isComplex && width > 16 && size < 1e15 && (size > 1e-15 || size == 0))
-        return true;  // true for most numbers, and saves computing a logarithm
+        return true;  // most numbers end here, without computing a logarithm
     if (std::isnan(z.first) || std::isnan(z.second))
         return width > 2;
     if (std::isinf(z.first) || std::isinf(z.second))

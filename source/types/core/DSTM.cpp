@@ -17,7 +17,7 @@ DSTM::DSTM(PlatformCode platform) : m_platform(platform)
 // Returns the end of the entry's datum if it starts at `offset`; -1 if the end is too large for an offset.
 static int32_t EndOf(const TypeMapEntry& entry, int32_t offset, OrNull<ITargetPlatformAlignment*> target)
 {
-    constexpr int32_t kLastOffset = INT32_MAX - 0xFFFF;  // aligning must not wrap
+    constexpr int32_t kLastOffset = INT32_MAX - 0xFFFF;  // low enough that aligning can't overflow
     const int32_t size = entry.HasStorage() ? entry.GetTD().DataSize(target) : 0;
     return offset >= 0 && size >= 0 && size <= kLastOffset - offset ? offset + size : -1;
 }

@@ -39,7 +39,7 @@ public:
 #undef TD_VISIT
 
 private:
-    // Kinds that add nothing to their parent.
+    // Called for kinds that need no checks beyond those of their parent kind.
     template <class Any> void Check(const Any&) {}
 
     void Check(const TDRBasicNumeric& td);

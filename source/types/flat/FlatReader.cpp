@@ -170,7 +170,7 @@ public:
 #undef TD_VISIT
 
 private:
-    // Kinds that add nothing to their parent.
+    // Called for kinds that have no fields beyond those of their parent kind.
     template <class Any> void Read(Any&) {}
 
     void Read(TDWBasicNumeric& td);
@@ -355,7 +355,8 @@ void TDIterUnflattenVisitor::Read(TDWFunction& td)
 {
     const uint32_t count = m_fields.U16();
     td.SetConPanePattern(int16_t(m_fields.U16()));
-    td.SetFunctionFlags(FunctionFlags(m_element.TypeWord() & (kFunctionExtraWords | kFunctionFlag0400 | kFunctionFlag0200 | kFunctionFlag0100)));  // the others are those of every record
+    // Only these flags belong to the function. The others in this word are common to all records.
+    td.SetFunctionFlags(FunctionFlags(m_element.TypeWord() & (kFunctionExtraWords | kFunctionFlag0400 | kFunctionFlag0200 | kFunctionFlag0100)));
     Check(td.ReserveTerminals(std::min(count, m_fields.Left() / 2)));
     for (uint32_t i = 0; i < count && !Failed(); i++)
         Check(td.AppendTerminalFlags(TerminalFlags(m_fields.U16())));
@@ -587,7 +588,7 @@ TDR UnflattenAny(const FlatTD& flat, const Origin& origin)
 {
     TDR td;
     if (flat)
-        // remains null without memory
+        // `td` remains null without memory.
         (void)CodeOf([&] { td = origin.version < kFirstUnmutatedVersion ? UnflattenOld(flat, origin) : Unflatten(flat, origin); });
     return td;
 }

@@ -133,7 +133,7 @@ public:
 #undef TD_VISIT
 
 private:
-    // Kinds that add nothing to their parent.
+    // Called for kinds that have no fields beyond those of their parent kind.
     template <class Any> void Write(const Any&) {}
 
     void Write(const TDRBasicNumeric& td);

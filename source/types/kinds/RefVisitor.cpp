@@ -30,7 +30,7 @@ static MgErr VisitElements(const TDRArray& type, OrNull<UHandle> array, const Re
     const int32_t count = NArrayElts(int32_t(type.GetNumDims()), reinterpret_cast<const int32_t*>(*array), &overflow);
     auto* datum = static_cast<uint8_t*>(type.GetFirstEltPtr(array));
     MgErr err = overflow ? kFailureErr : kNoErr;
-    // a few bytes can declare a billion elements without data, hence the check of `size`
+    // Elements without data are skipped: a few bytes can declare a billion of them.
     for (int32_t i = 0; size && i < count && !err; i++, datum += size)
         err = VisitAllRefs(element, datum, visit, also);
     return err;

@@ -134,7 +134,7 @@ static void ReadEntries(TDDataReader& reader, SavedForm form, std::vector<SavedT
         reader.SetError(kCorruptErr);
     entries.reserve(std::min<uint32_t>(count, TDDataReader::kMostlyEnough));
     for (int32_t i = 0; i < count && !reader.GetError(); ++i) {
-        // `first` may be any number
+        // Computed without overflow, because `first` comes from the input and may be any number.
         const TDImpPtr& td = shared ? shared->GetTD(int32_t(uint32_t(first) + uint32_t(i))) : reader.ReadTypeRef();
         entries.push_back({td, form.withExtras ? reader.ReadVariableSizeField() : 0});
     }

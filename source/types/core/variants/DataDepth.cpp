@@ -14,7 +14,7 @@ static int32_t LevelsInElements(const TDImp& element, const uint8_t* data, int32
     int32_t levels = 0;
     const int32_t size = element.DataSizeCore(nullptr);
     const uint8_t* const end = data + count * size;
-    // an element of zeros never has more levels than others, so runs of them are skipped
+    // Elements that are all zeros have the fewest levels, so runs of them are skipped.
     for (const uint8_t* datum = data; datum < end; datum = FirstInUse(datum + size, end, size))
         levels = std::max(levels, LevelsOfVariants(element, datum));
     return levels ? levels + 1 : 0;
@@ -60,8 +60,9 @@ int32_t LevelsOfVariants(const TDImp& type, const void* datum)
     return 0;
 }
 
-// Estimates the memory of a handle with so many bytes. For small handles the time to allocate them counts more (about two million
-// a second), hence a minimum. Each takes four bytes or more of the input, so a sender of that many has memory for them.
+// Estimates the memory of a handle with so many bytes. Small handles count as a fixed minimum, because they cost more time than
+// memory: about two million are created in a second. Each takes at least four bytes of the input, so a sender of that many has
+// memory for them, too.
 static double RoomOfHandle(double bytes)
 {
     constexpr double kOwnRoom = 24, kLeast = 60;  // the handle's own memory, and the least that a block counts as

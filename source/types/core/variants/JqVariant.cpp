@@ -260,7 +260,7 @@ void JqVariant::DeleteAllAttributes()
     NoteRemoval();
 }
 
-// -- The variant and all in its attributes
+// -- The variant together with its attributes
 
 int32_t JqVariant::Verify(OrNull<const JQContext*> context) const
 {
@@ -382,7 +382,7 @@ std::unique_ptr<JqVariant> CloneJqVariant(OrNull<const JqVariant*> source, OrNul
 MgErr JqVariantGetContentsAs(OrNull<const JqVariant*> variant, OrNull<void*> data, const TDR& type)
 {
     const JqVariant none;
-    // compiled code calls this function, so it must not throw
+    // Compiled code calls this function, so it must not throw.
     const MgErr err = CodeOf([&] { return (variant ? *variant : none).GetContents(data, type); });
     if (err && data)
         (void)type.ResetToDefaultData(data);

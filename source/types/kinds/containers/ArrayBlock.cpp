@@ -31,7 +31,7 @@ MgErr ArrayBlock::Resize(UHandle* array, uint32_t oldCount, uint32_t count, bool
 
 MgErr ArrayBlock::Cut(UHandle array, uint32_t oldCount, uint32_t count, bool keepHeader) const
 {
-    (void)ReleaseData(*td, At(array, count), oldCount - count);  // can't fail, because oldCount is larger
+    (void)ReleaseData(*td, At(array, count), oldCount - count);  // oldCount is always larger than count
     if (!count && !keepHeader)
         ClearMem(*array, offset);
     return DSSetHandleSize(array, BlockSize(count));

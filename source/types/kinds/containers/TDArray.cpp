@@ -380,7 +380,7 @@ MgErr TDArrayImp::CopyDataConvertCore(const TDImp* destinationTD, const void* so
     return ConvertArrayData(*this, source, destinationTD, destination, flags, kDPrintf);
 }
 
-// The rest of the kind, and its sibling
+// Sizes and visits, also of the kind for an array's data pointer
 
 int32_t TDArrayImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const { return target ? target->GetPtrSize() : 4; }
 int32_t TDArrayDataPtrImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const { return target ? target->GetPtrSize() : 4; }

@@ -16,7 +16,7 @@
 #include <algorithm>
 #include <optional>
 
-static constexpr uint32_t kLastVersionWithElement = 0x08006127;     // last version that saves the element in a type's record
+static constexpr uint32_t kLastVersionWithElement = 0x08006127;     // last version whose type records contain the data's layout
 static constexpr uint32_t kLastVersionWithFloatTimes = 0x07004033;  // last version whose waveforms have a number as start time
 // First version with timestamps; of several timestamps in a row it saves only one. Data of
 // older versions have timestamps only if this engine wrote them.

@@ -82,7 +82,7 @@ MgErr TakeClassNameOfToday(const JQDataOptions& options, PStr nameInOut)
         OrThrow(PStrHackToQualifiedName(&before, nameInOut));
         QualifiedName now = before;
         options.renamed->TakeNameOfToday(&now);
-        // an unchanged name keeps its form, since a name can be written in two ways
+        // The same name can be written in two ways, so an unchanged name isn't written anew.
         return now.EqualsExact(before) ? kNoErr : QualifiedNameToPStrHack(now, nameInOut);
     });
 }
