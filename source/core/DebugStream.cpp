@@ -114,7 +114,7 @@ void DbgOutput(const char* fileOrNone, int32_t lineOrNone, const char* rcsidOrNo
         try {
             gHandler(fileOrNone, lineOrNone, rcsidOrNone, _DebugOutputLevel(severity), text);
         } catch (const std::bad_alloc&) {
-            // Then the report is lost. Who reports something, on any thread and in any state, must not end by it.
+            // Without memory the report is lost. Reports can come from any thread in any state, so they must not throw.
         }
         return;
     }

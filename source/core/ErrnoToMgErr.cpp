@@ -10,7 +10,7 @@ struct ErrorOfSystem {
     MgErr err;
 };
 
-// What the C library of the target reports, with 0x8000 added: 0x8011 is "file exists".
+// Error codes of the target's C library, with 0x8000 added: 0x8011 is "file exists".
 constexpr ErrorOfSystem kLibraryErrors[] = {
     {0x8000, kNoErr},             {0x8001, kPermissionErr},     {0x8002, kNotFoundErr},       {0x8009, kArgErr},
     {0x800B, kPermissionErr},     {0x800C, kMemErr},            {0x800D, kPermissionErr},     {0x8011, kExistsErr},
@@ -18,11 +18,11 @@ constexpr ErrorOfSystem kLibraryErrors[] = {
     {0x801D, kEndOfFileErr},      {0x8021, kPermissionErr},     {0x8022, kPermissionErr},     {0x803F, kFileLockedErr},
 };
 
-// What its two file systems report, each under its module's number.
+// Error codes of the target's two file systems. The high bytes are the number of the file system's module.
 constexpr ErrorOfSystem kFileSystemErrors[] = {
     {0x000000, kNoErr},           {0x380002, kDiskFullErr},     {0x380003, kNotFoundErr},     {0x380004, kTooManyFilesErr},
     {0x380006, kArgErr},          {0x380009, kExistsErr},       {0x38000A, kArgErr},          {0x38000B, kArgErr},
-    {0x38000C, 12},  // callers know it by its number only
+    {0x38000C, 12},  // callers only know this error by its number
     {0x38000D, kNotFoundErr},     {0x38000E, kArgErr},          {0x38000F, kArgErr},          {0x380010, kPermissionErr},
     {0x380011, kPermissionErr},   {0x380012, kTooManyFilesErr}, {0x380016, kNotFoundErr},     {0x380018, kPermissionErr},
     {0x380019, kArgErr},          {0x38001A, kEndOfFileErr},    {0x38001B, kPermissionErr},   {0xD40001, kDiskFullErr},

@@ -58,12 +58,12 @@ uint64_t ToFloat64Bits(Binary128 ext)
         return ext.high & 0x8000 ? 0x7FFFFFFFFFFFFFFFull : 0x7FF0000000000001ull;
     }
     int32_t e = int32_t(exponent) - kBiasDifference;
-    uint64_t fraction53 = (ext.high << 5 | ext.low >> 59) & (kHiddenBit * 2 - 1);  // one bit more than is kept
+    uint64_t fraction53 = (ext.high << 5 | ext.low >> 59) & (kHiddenBit * 2 - 1);  // one bit more than the result keeps, for rounding
     if (e > 2046)
         return sign | std::bit_cast<uint64_t>(gDInfinity);
-    if (e == 2046)  // never rounded up: the largest double must not become infinite
+    if (e == 2046)  // not rounded up, because the largest double must not become infinite
         return sign | uint64_t(e) << 52 | fraction53 >> 1;
-    if (e >= 1)  // a carry out of the fraction is just what the exponent needs
+    if (e >= 1)  // if the fraction overflows, the carry correctly increases the exponent
         return sign | ((uint64_t(e) << 52) + RoundHalfUp(fraction53, 1));
     if (e >= -52)
         return sign | RoundHalfUp(kHiddenBit | fraction53 >> 1, 1 - e);
@@ -72,7 +72,7 @@ uint64_t ToFloat64Bits(Binary128 ext)
 
 template <class Int> Int RoundTo(double x)
 {
-    // For 64 bits the largest value becomes a double that is one too large, which must be pinned too.
+    // For 64-bit integers, `max` as a double is too large by one. So values equal to it must be limited, too.
     constexpr double max = double(std::numeric_limits<Int>::max()), min = double(std::numeric_limits<Int>::min());
     if (!(x < max))
         return std::numeric_limits<Int>::max();

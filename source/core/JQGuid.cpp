@@ -3,7 +3,7 @@
 #include <cstring>
 #include <random>
 
-// The text has the bytes in the order in which they lie in memory: the processor is big-endian too.
+// The text shows the bytes in the order in which they lie in memory, since the processor is big-endian.
 static constexpr char kForm[] = "xxxxxxxx-xxxx-xxxx-xxxx-xxxxxxxxxxxx";
 
 void MakeRandomGUID(JQGuidType* guid)

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <random>
 
-// The last 14 bits of a seed are never all 0: two of the generator's three parts would stay there.
+// Seeds with 14 zeros as their last bits aren't allowed: two of the generator's three parts would remain 0.
 static constexpr uint32_t kSeedMask = 0x3FFF;
 static constexpr uint32_t kDefaultSeed = 1234;
 
@@ -20,7 +20,7 @@ static RandomGenState StateFromSeed(uint32_t seed)
 
 MgErr RandomGenInit()
 {
-    std::random_device source;  // clocks say the same at each start of a machine
+    std::random_device source;  // not a clock, which may show the same time at each start of the machine
     gRandomState = {1 + source() % 30268, 1 + source() % 30306, 1 + source() % 30322};
     return ThMutexCreate(&gRandomMutex, "RandomGen");
 }

@@ -53,7 +53,7 @@ namespace {
 
 struct ServiceEntry {
     IServiceObject* service;
-    int32_t pendingDependencies = 0;  // not placed in the order yet
+    int32_t pendingDependencies = 0;  // number of dependencies that aren't in the order yet
     ServiceDependencyList dependents;
 };
 
@@ -116,7 +116,7 @@ void ServiceRegistry::Place(ServiceEntry* entry)
 
 void ServiceRegistry::OrderServices()
 {
-    // By name, so that the order is the same in every build.
+    // Sorted by name, so that the order is the same in every build.
     std::ranges::stable_sort(m_entries, [](const auto& a, const auto& b) {
         return strcmp(a->service->GetName(), b->service->GetName()) < 0;
     });

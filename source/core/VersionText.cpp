@@ -14,7 +14,7 @@ static char StageLetter(uint32_t stage)
 
 std::string VersionToString(uint32_t version, VersionTextMode mode)
 {
-    auto digit = [version](int32_t place) { return version >> (28 - 4 * place) & 15; };  // 0: the highest
+    auto digit = [version](int32_t place) { return version >> (28 - 4 * place) & 15; };  // place 0 is the highest digit
     std::string text;
     auto put = [&](int32_t place) { text += char('0' + digit(place)); };
 

@@ -5,9 +5,9 @@
 #include "text/times/TimeManager.h"
 #include <new>
 
-// Where the texts of the record lie.
+// Indices in LocaleRecord::texts at which the groups of texts begin
 constexpr uint32_t kDayNames = 0, kShortDayNames = 7, kMonthNames = 14, kShortMonthNames = 26;
-constexpr uint32_t kAMPM = 38;  // two pairs: the usual ones and the alternative
+constexpr uint32_t kAMPM = 38;  // two pairs: the usual one and the alternative one
 constexpr uint32_t kZoneNames = 42, kFormats = kZoneNames + kLocaleZones, kTexts = kFormats + kLocaleFormats;
 constexpr int32_t kUnsetDelta = INT32_MIN;
 
@@ -17,7 +17,7 @@ struct LocaleRecord {
     MgErr SetNames(const char* const* names, uint32_t count, uint32_t full, uint32_t abbreviated);
 
     LStrHandle texts[kTexts] = {};
-    int32_t gmtDelta[2] = {kUnsetDelta, kUnsetDelta};  // of standard and of daylight-saving time
+    int32_t gmtDelta[2] = {kUnsetDelta, kUnsetDelta};  // in standard time and in daylight-saving time
     int32_t daylightState = -1;
 };
 
@@ -69,7 +69,7 @@ MgErr LocaleRecord::SetDefaults()
 
 LocaleTime& GetLocaleInstance()
 {
-    // Never destroyed: the memory manager may end first. The time manager releases the record.
+    // Never destroyed, since the memory manager may end earlier. The time manager releases the record.
     static LocaleTime& instance = *new LocaleTime;
     return instance;
 }
@@ -127,7 +127,7 @@ MgErr LocaleTime::GetFormat(LocaleFormat localeFormat, LStrHandle* out) const
     }
     if (localeFormat >= kLocaleFormats) {
         DBG_REPORT(kDWarnInternal, "Unhandled format code");
-        (void)LStrFromPtr(out, 0, nullptr);  // emptying needs no memory
+        (void)LStrFromPtr(out, 0, nullptr);  // emptying a text needs no memory
         return kArgErr;
     }
     const MgErr err = CopyText(m_record, kFormats + localeFormat, out);
@@ -224,7 +224,7 @@ int32_t LocaleTime::ParseAMPM(const uint8_t** cursor, const uint8_t* end, bool a
 {
     if (!m_record)
         return -1;
-    // The longer one first: the other may be its beginning.
+    // The longer name is tried first, because the other may be its beginning.
     const LStrHandle* names = m_record->texts + AMPMPair(alternative);
     const int32_t first = LHStrLen(names[1]) > LHStrLen(names[0]);
     const LStrHandle ordered[] = {names[first], names[1 - first]};

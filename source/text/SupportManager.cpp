@@ -68,7 +68,7 @@ template <class T> void Dispose(T*** h)
 void ChooseDecimalPoint()
 {
     static constexpr uint8_t kToken[] = "\x12useLocaleDecimalPt";
-    if (gSupportImports.getSetting)  // without an entry the default stays
+    if (gSupportImports.getSetting)  // without the setting the default remains valid
         (void)gSupportImports.getSetting(MakeQuadChar("Bool"), kToken, &gMGConfigSettings.useLocaleDecimalPt);
     if (gMGConfigSettings.useLocaleDecimalPt) {
         SetDecimalPoint(uint8_t(*gLocale->decimal_point));

@@ -8,7 +8,7 @@
 #include <string>
 #include <utility>
 
-// The rounds are written out by the compiler, so that the state stays in registers.
+// The compiler unrolls the rounds, so that the state remains in registers.
 
 using MD5State = std::array<uint32_t, 4>;
 
@@ -64,7 +64,7 @@ static void ComputeMD5(OrNull<const void*> data, uint32_t size, uint8_t clear[16
     std::memcpy(clear, state.data(), 16);
 }
 
-// XORs the key stream of the address at which the masked form lies.
+// Masks or unmasks a digest: XORs it with a key that depends on the address of the masked form.
 static void Mask(const MD5Digest* place, const uint8_t* from, uint8_t* to)
 {
     uint32_t key = uint32_t(reinterpret_cast<uintptr_t>(place)) ^ 0x5A3C96E1;
@@ -144,7 +144,7 @@ static MD5Digest DigestOfNothing()
 }
 [[gnu::init_priority(200)]] const MD5Digest kDefaultPassword = DigestOfNothing();
 
-// The exported digest of a random value.
+// Exported digest of random data. If the caller passes the mode phrase, it is that of the caller's data.
 
 static const char* gModePhrase = "PlumFoxRavenKite77";
 

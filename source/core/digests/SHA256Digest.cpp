@@ -20,8 +20,7 @@ static constexpr uint32_t kCapK[64] = {
     0x19A4C116, 0x1E376C08, 0x2748774C, 0x34B0BCB5, 0x391C0CB3, 0x4ED8AA4A, 0x5B9CCA4F, 0x682E6FF3,
     0x748F82EE, 0x78A5636F, 0x84C87814, 0x8CC70208, 0x90BEFFFA, 0xA4506CEB, 0xBEF9A3F7, 0xC67178F2};
 
-// The rounds are written out by the compiler, so that the state stays in registers. The schedule keeps the last 16
-// words only.
+// The compiler unrolls the rounds, so that the state remains in registers. The schedule only keeps the last 16 words.
 template <int kStep> [[gnu::always_inline]] static inline void SHA256Step(std::array<uint32_t, 8>& s, uint32_t* words)
 {
     uint32_t& word = words[kStep % 16];
@@ -56,7 +55,7 @@ void ComputeSHA256(const void* data, int32_t size, uint32_t hash[8])
     ForEachPaddedBlock(data, size, uint64_t(size) * 8, [=](const uint8_t* block) { SHA256Transform(hash, block); });
 }
 
-// XORs the key stream of the address at which the masked form lies.
+// Masks or unmasks a digest: XORs it with a key that depends on the address of the masked form.
 static void Mask(const SHA256Digest* place, const uint32_t* from, uint32_t* to)
 {
     uint32_t key = uint32_t(reinterpret_cast<uintptr_t>(place)) ^ 0xC35A1F78;
@@ -91,7 +90,7 @@ int32_t SHA256DigestsEqual(const SHA256Digest* a, const SHA256Digest* b)
     return std::equal(clearA, clearA + 8, clearB);
 }
 
-// Each byte is one or two digits, behind any white space.
+// Reads 32 bytes in hexadecimal. Each has one or two digits, and may follow white space.
 static MgErr FromHex(SHA256Digest* digest, const char* text, const char* end)
 {
     uint8_t bytes[32];

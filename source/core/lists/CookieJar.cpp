@@ -8,8 +8,7 @@
 #include <cstring>
 #include <random>
 
-// A cookie: a generation from 1 to 4095 in the high 12 bits, so that no cookie is below 0x100000, and the entry's
-// index in the others.
+// A cookie has a generation from 1 to 4095 in its high 12 bits, and the index of its entry in the low 20. So no cookie is below 0x100000.
 static constexpr uint32_t kIndexBits = 20;
 static constexpr uint32_t kIndexMask = (1 << kIndexBits) - 1;
 static constexpr uint32_t kGenerationMask = 0xFFF;
@@ -18,13 +17,13 @@ static_assert(kMaxCookies == kIndexMask + 1);
 
 namespace {
 
-// The information follows. Look-ups read entries without the jar's lock, so the cookie is cleared before the
-// information goes and set after it has come.
+// An entry, followed in memory by its information. Look-ups read entries without the jar's lock. So the cookie is cleared before
+// the information is removed, and set after new information was stored.
 struct Entry {
-    std::atomic<uint32_t> cookie;  // 0: free
+    std::atomic<uint32_t> cookie;  // 0 if the entry is free
     union {
         int32_t refCount;
-        uint32_t nextFree;  // of a free entry
+        uint32_t nextFree;  // only in a free entry
     };
     void* Info() { return this + 1; }
     std::atomic<uint32_t>& InfoWord() { return *static_cast<std::atomic<uint32_t>*>(Info()); }
@@ -33,25 +32,26 @@ static_assert(sizeof(Entry) == 8);  // keeps records with 64-bit fields aligned
 
 }  // namespace
 
-// Pages never move and live as long as the jar: that is what makes look-ups without the lock safe.
+// Pages never move, and exist as long as the jar. This makes look-ups without the lock safe.
 struct MCJarRec {
     ThMutex rights;
-    uint32_t generation;  // of the next cookie
+    uint32_t generation;  // generation of the next cookie
     uint32_t infoSize;
     uint32_t entrySize;
-    uint32_t firstFree;   // kMaxCookies: the jar is full
+    uint32_t firstFree;   // kMaxCookies if the jar is full
     int32_t count;
     int32_t refCounted;
     std::atomic<uint8_t*> pages[kMaxCookies / kPageEntries];
 };
 
-static Entry* EntryAt(MCJar jar, uint32_t index)  // null: its page does not exist yet
+// Returns null if the entry's page doesn't exist yet.
+static Entry* EntryAt(MCJar jar, uint32_t index)
 {
     uint8_t* page = LoadFirst(jar->pages[index / kPageEntries]);
     return page ? reinterpret_cast<Entry*>(page + index % kPageEntries * jar->entrySize) : nullptr;
 }
 
-// Programs name nearly everything by cookies, so this is part of each look-up rather than a call. Null: not a live cookie.
+// Returns null if the cookie isn't in use. Programs refer to nearly everything by cookies, so this function is always inlined.
 [[gnu::always_inline]] static inline Entry* FindEntry(OrNull<MCJar> jar, uint32_t cookie)
 {
     if (!jar || cookie <= kIndexMask)
@@ -71,7 +71,7 @@ static void StoreInfo(MCJar jar, Entry* entry, const void* info)
     entry->InfoWord().store(word, std::memory_order_relaxed);
 }
 
-// The rest runs with the jar's lock held.
+// Call the following functions only with the jar's lock held.
 
 static bool AddPage(MCJar jar, uint32_t pageNumber)
 {
@@ -107,7 +107,8 @@ static void FreeEntry(MCJar jar, Entry* entry)
     jar->count--;
 }
 
-template <class Visit> static void ForEachLiveEntry(MCJar jar, Visit visit)  // until it gives false
+// Calls visit(entry) for each entry in use until one call returns false.
+template <class Visit> static void ForEachLiveEntry(MCJar jar, Visit visit)
 {
     int32_t left = jar->count;
     for (uint32_t index = 0; left > 0; index++) {
@@ -120,7 +121,7 @@ template <class Visit> static void ForEachLiveEntry(MCJar jar, Visit visit)  // 
     }
 }
 
-// Cookies of another engine, and of other jars, mostly lead nowhere: each jar begins somewhere else, and so does each engine.
+// Returns a different start for each jar and each run of the engine. So cookies of other jars or of another engine are mostly invalid here.
 static uint32_t FirstGeneration()
 {
     static constinit std::atomic<uint32_t> next = 0;
@@ -131,7 +132,7 @@ static uint32_t FirstGeneration()
             return MilliSecs();
         }
     }();
-    constexpr uint32_t kStep = 0x9E3779B1;  // the golden ratio: those of many jars lie far apart
+    constexpr uint32_t kStep = 0x9E3779B1;  // from the golden ratio: keeps the starts of many jars far apart
     const uint32_t generation = (start + next.fetch_add(kStep, std::memory_order_relaxed)) >> kIndexBits;
     return generation ? generation : 1;
 }
@@ -203,7 +204,8 @@ MgErr MCDisposeCookie(MCJar jar, uint32_t cookie, OrNull<void*> infoOut)
 
 int32_t MCIsACookie(OrNull<MCJar> jar, uint32_t cookie) { return FindEntry(jar, cookie) != nullptr; }
 
-// Another thread may change it meanwhile. A function of its own: most jars have a word a cookie, and those look-ups need no frame.
+// Copies longer information, which needs the lock because another thread may change it meanwhile. This is a separate function so
+// that look-ups in most jars, which store one word, need no stack frame.
 [[gnu::noinline]] static MgErr CopyLongInfo(MCJar jar, uint32_t cookie, void* infoOut)
 {
     ThMutexHolder lock(jar->rights);
@@ -222,7 +224,8 @@ MgErr MCGetCookieInfo(MCJar jar, uint32_t cookie, void* infoOut)
     if (jar->infoSize != sizeof(uint32_t))
         return CopyLongInfo(jar, cookie, infoOut);
     uint32_t word = LoadFirst(entry->InfoWord());
-    if (entry->cookie.load(std::memory_order_relaxed) != cookie)  // disposed since: the word may be another's
+    // If the entry was disposed meanwhile, the word may belong to another cookie.
+    if (entry->cookie.load(std::memory_order_relaxed) != cookie)
         return kArgErr;
     std::memcpy(infoOut, &word, sizeof word);
     return kNoErr;
@@ -279,7 +282,7 @@ MgErr MCJarSize(MCJar jar, int32_t* count)
 {
     if (!jar || !count)
         return kArgErr;
-    *count = __atomic_load_n(&jar->count, __ATOMIC_RELAXED);  // with the lock it would be as old a moment later
+    *count = __atomic_load_n(&jar->count, __ATOMIC_RELAXED);  // the lock wouldn't help: the count can change right after it is released
     return kNoErr;
 }
 
@@ -325,7 +328,7 @@ MgErr BaseCookieJar::Dispose()
 int32_t BaseCookieJar::Size() const
 {
     int32_t count = 0;
-    (void)Size(&count);  // a jar that was never created is empty
+    (void)Size(&count);  // a jar that was never created has size 0
     return count;
 }
 
@@ -337,8 +340,8 @@ MgErr BaseCookieJar::GetCookieList(CookieList& list) const
     return err;
 }
 
-// Both count under the jar's lock: without it the entry could be disposed and used again between the check of
-// the cookie and the count.
+// Both functions change the count of references under the jar's lock. Otherwise the entry could
+// be disposed and reused after the cookie was checked.
 
 int32_t BaseCookieJar::AcquireCookieInfo(uint32_t cookie, void* infoOut)
 {

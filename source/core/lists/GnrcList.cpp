@@ -4,7 +4,8 @@
 #include "core/SmallHelpers.h"
 #include <cstring>
 
-// Reading is written once, for a plain block; the refusal names the caller.
+// Functions that only read are written for plain blocks, and used for both kinds of list. `refusal` is the text reported for an
+// invalid list; it names the exported function.
 
 static uint8_t* ElementAt(FixedGenericList list, int32_t index)
 {
@@ -81,7 +82,7 @@ int32_t GenericListNElts(OrNull<GnrcList> list, int32_t elementSize)
     return list && (*list)->elementSize == elementSize ? (*list)->count : 0;
 }
 
-// An element may be one of the list's own, which moves with it. -1: it lies elsewhere.
+// Returns the offset of an element that lies in the list itself, and moves with it; -1 if it lies elsewhere.
 static int32_t OffsetInList(FixedGenericList list, const void* element)
 {
     uintptr_t offset = uintptr_t(element) - uintptr_t(list);

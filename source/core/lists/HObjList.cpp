@@ -11,7 +11,7 @@ struct HObjListRec {
 
 static uint32_t SizeFor(int32_t count) { return sizeof(int32_t) + count * sizeof(void*); }
 
-// Null, reported, for a null handle.
+// Returns the list; reports a null handle, and returns null for it.
 static HObjListRec** ListOf(OrNull<void*> handle, const char* caller)
 {
     if (!handle)
@@ -19,7 +19,7 @@ static HObjListRec** ListOf(OrNull<void*> handle, const char* caller)
     return static_cast<HObjListRec**>(handle);
 }
 
-// A handle that cannot shrink keeps spare slots, which do no harm.
+// Shrinks the list. If that fails, the list only keeps some unused slots.
 static void ShrinkTo(HObjListRec** list, uint32_t size) { (void)DSSetHandleSize(list, size); }
 
 MgErr HObjListInsert(HObjList handle, OrNull<void*> object, ListPosition positionOrEnd)

@@ -6,15 +6,15 @@ int32_t gObjTableHeightLog2 = 10;
 int32_t gObjTableWidthLog2 = 10;
 int32_t gUseObjMgrCookieHack = 1;
 
-// The number of the object that was last noted for each group of addresses. An object whose place another one has
-// taken cannot be marked, and its users take the mutex.
+// For each group of addresses, the number of the object that was noted last. An object whose entry was overwritten can't be
+// marked; its users take the mutex instead.
 static std::atomic<uint32_t> gNumbers[4096];
 
 static std::atomic<uint32_t>& NumberOf(uint32_t address) { return gNumbers[address * 0x9E3779B1u >> 20]; }
 
 static uint32_t AddressOf(const void* object) { return uint32_t(reinterpret_cast<uintptr_t>(object)); }
 
-// The pointers of the table: whoever follows one finds what was there before it, without an acquiring load, which costs more.
+// Reads a pointer of the table. What it points to was written before the pointer, so no acquiring load is needed, which would be slower.
 template <class T> static T Load(T& word) { return std::atomic_ref<T>(word).load(std::memory_order_relaxed); }
 
 static uint32_t* RowOf(uint32_t number)
@@ -32,7 +32,7 @@ int32_t ObjTableTryMark(const void* refnum)
     uint32_t address = AddressOf(refnum);
     uint32_t number = NumberOf(address).load(std::memory_order_relaxed);
     uint32_t* row = RowOf(number);
-    // What points into the row is a link between free slots and must not pass for an object.
+    // An address within the row is a link between free slots, not an object.
     bool isLink = address - AddressOf(row) < sizeof(uint32_t) << gObjTableWidthLog2;
     if (!row || isLink || ColumnOf(number) == 0 || address == 0 || address & kObjTableFlags)
         return 0;

@@ -67,12 +67,13 @@ bool PtrCacheImpl::Store(void* element)
 
 bool PtrCacheImpl::ReleaseElt(void* element)
 {
-    constexpr int32_t kTries = 1000;  // one is enough, unless many threads take and release at the same moment
-    std::atomic_thread_fence(std::memory_order_release);  // fences of their own: ordered operations take far longer here
+    constexpr int32_t kTries = 1000;  // one try is enough unless many threads take and release elements at the same moment
+    // Separate fences are used because ordered atomic operations take far longer on this processor.
+    std::atomic_thread_fence(std::memory_order_release);
     bool isStored = false;
     for (int32_t i = 0; i < kTries && !isStored; i++)
         isStored = Store(element);
-    std::atomic_thread_fence(std::memory_order_seq_cst);  // who waits has said so first, and looks then
+    std::atomic_thread_fence(std::memory_order_seq_cst);  // a waiting thread increments m_waiters before it looks for an element
     if (isStored && __atomic_load_n(&m_waiters, __ATOMIC_RELAXED))
         ThEventSignal(m_released);
     return isStored;
@@ -108,7 +109,8 @@ void* PtrCacheImpl::WaitForElt()
     std::atomic_thread_fence(std::memory_order_seq_cst);
     while (!(element = TakeAny()) && CacheExhausted())
         ThEventWait(m_released);
-    // Two releases may have given one signal, and what made this one give up may hold for the others: pass it on.
+    // Wakes the next waiting thread. Two releases may have caused only one signal, and if this thread stopped waiting without an
+    // element, the others may have to stop as well.
     if (AtomicDecrement(&m_waiters))
         ThEventSignal(m_released);
     return element;

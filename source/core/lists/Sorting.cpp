@@ -32,7 +32,8 @@ public:
 
     void Sort(Range range)
     {
-        // The shorter part is sorted first, so a range on the stack is less than half as long as the one below.
+        // The shorter part is sorted first. So each range on the stack is less than half as
+        // long as the one before it, and 32 entries are enough.
         Range stack[32];
         int32_t depth = 0;
         while (true) {
@@ -74,7 +75,8 @@ private:
             Order(range.lo, range.hi);
     }
 
-    uint8_t* Partition(Range range)  // where the pivot ends up
+    // Returns the final position of the pivot.
+    uint8_t* Partition(Range range)
     {
         uint8_t* middle = range.lo + (range.hi - range.lo) / m_distance / 2 * m_distance;
         OrderThree(range.lo, middle, range.hi);
@@ -86,7 +88,7 @@ private:
         while (true) {
             do
                 i += m_distance;
-            while (i < pivot && Compare(i, pivot) < 0);  // a comparison without an order must not lead out
+            while (i < pivot && Compare(i, pivot) < 0);  // the limits keep an inconsistent comparison from leaving the range
             do
                 j -= m_distance;
             while (j > i && Compare(j, pivot) > 0);

@@ -21,8 +21,8 @@ void* operator new(size_t size)
 }
 void operator delete(void* block) noexcept { TrackedFree(block); }
 
-// The language would forward these by itself. The address sanitizer, however, brings its own of each one
-// that is missing, and then complains about blocks that were made by the one and freed by the other.
+// The standard versions of the following operators would call the ones defined in this file. But the address sanitizer replaces
+// each operator that is missing here, and then reports blocks that were allocated by one and freed by the other.
 void* operator new[](size_t size) { return operator new(size); }
 void* operator new[](size_t size, const std::nothrow_t&) noexcept { return operator new(size, std::nothrow); }
 void operator delete[](void* block) noexcept { TrackedFree(block); }

@@ -18,7 +18,8 @@ UPtr MarkEnd(UPtr data)
 }
 #endif
 
-// Tells the data's header where they lie. Data that grow beyond a limit of their alignment move, and arrays have less than 1 GB.
+// Stores in the data's header where their allocation is and how far they can grow in it. Data that grow beyond the limit of their
+// alignment must move, and arrays have less than 1 GB.
 static UPtr SetAllocation(UPtr data, LargeAllocation* raw, uint32_t rawSize)
 {
     DataHeader* const header = HeaderOf(data);
@@ -28,7 +29,7 @@ static UPtr SetAllocation(UPtr data, LargeAllocation* raw, uint32_t rawSize)
     return MarkEnd(data);
 }
 
-// allocate(alignment, size) may disregard the alignment: there is room for it.
+// Allocates large data by allocate(alignment, size). The block is large enough to align the data even if allocate ignores the alignment.
 template <class Allocate> static UPtr MakeLargeData(uint32_t size, Allocate allocate)
 {
     uint32_t alignment = AlignmentFor(size);
@@ -47,7 +48,7 @@ template <class Allocate> static UPtr MakeLargeData(uint32_t size, Allocate allo
 
 UPtr NewLargeData(uint32_t size) { return MakeLargeData(size, memalign); }
 
-// Fresh memory is zero already: the C library knows that, and doesn't touch what may never be used.
+// Returns cleared data. Large ones come from calloc(), which doesn't touch fresh memory because it is zero already.
 UPtr NewClearData(uint32_t size)
 {
     if (size > kSmallData)
@@ -68,7 +69,7 @@ static UPtr MoveToNewData(UPtr data, uint32_t size)
     return moved;
 }
 
-// The data, its header with the new size, and what lies before them keep their place in the allocation.
+// Resizes the allocation. The data, their header and the bytes before them keep their offsets in it.
 static UPtr Reallocate(UPtr data, uint32_t size, uint32_t rawSize)
 {
     if (rawSize <= size)
@@ -95,7 +96,7 @@ UPtr ResizeAllocation(HandleBlock data, uint32_t size)
     if (!header->raw)
         return Reallocate(data, size, sizeof(DataHeader) + size);
     uint32_t offset = data - AllocationOf(data);
-    // Who adds a little will add more: room for half as much again spares him most of the moves.
+    // Data that grow by a little will probably grow again. They get room for half as much again, which avoids most moves.
     const bool growsBySteps = size > header->size && size - header->size < size / 8;
     const uint32_t tight = (offset + size + 7) & ~7u, roomy = tight + size / 2;
     UPtr moved = growsBySteps ? ReallocateIfThereIsRoom(data, size, roomy) : nullptr;

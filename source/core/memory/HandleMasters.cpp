@@ -21,7 +21,7 @@ struct MemZoneRec {
     FreeMasters free;
 };
 constinit MemZoneRec gMemZone;
-constinit ThMutex gMemoryRights = nullptr;  // guards the zone, and outlives it: threads that end give their masters back even then
+constinit ThMutex gMemoryRights = nullptr;  // guards the zone; never destroyed, because ending threads still return their masters later
 constinit std::atomic<MemMutexAccessProc> gMemMutexAccessProc = nullptr;
 
 class ZoneLock {
@@ -58,19 +58,19 @@ bool AddMasterBlock()
     for (UHandle master = std::end(block->masters); master != block->masters;)
         gMemZone.free.Put(--master);
     block->next = gMemZone.blocks;
-    __atomic_store_n(&gMemZone.blocks, block, __ATOMIC_RELEASE);  // others may be walking the chain
+    __atomic_store_n(&gMemZone.blocks, block, __ATOMIC_RELEASE);  // other threads may be walking the chain
     gMemZone.blockCount++;
     MarkPage(block, true);
     return true;
 }
 
-// What a thread leaves behind when it ends goes to the others.
+// Returns the masters of an ending thread to the zone, for use by other threads.
 void GiveBackOwnMasters()
 {
     const ZoneLock lock;
     if (gOwnMasters.zoneAge == gMasterZoneAge)
         gMemZone.free.TakeFrom(gOwnMasters.free, gOwnMasters.free.Count());
-    gOwnMasters = {};  // whoever ends after this may use some more
+    gOwnMasters = {};  // destructors that run later in this thread may still use handles
 }
 constinit thread_local ThreadEnd gGiveBack;
 
@@ -120,10 +120,10 @@ MasterBlock* MasterBlocks() { return __atomic_load_n(&gMemZone.blocks, __ATOMIC_
 
 MgErr OpenMasterZone()
 {
-    if (MasterZoneIsOpen())  // it was left to threads of others
+    if (MasterZoneIsOpen())  // it was left open for threads that the engine doesn't own
         return kNoErr;
     MgErr err = gMemoryRights ? kNoErr : ThMutexCreate(&gMemoryRights, "gMemoryRights");
-    // So many that small programs never need another block.
+    // Enough blocks for small programs, which then never need another.
     for (int i = 0; i < 5 && !err; i++)
         err = AddMasterBlock() ? kNoErr : kMemErr;
     gMasterZoneAge++;
@@ -143,7 +143,7 @@ void CloseMasterZone()
     gMemZone = {};
 }
 
-// Both report without the lock: whoever writes the report uses handles, perhaps while he holds another lock.
+// The following two functions report problems after releasing the lock: writing a report uses handles, and may take other locks.
 
 void CheckFreeMasters()
 {

@@ -5,19 +5,20 @@
 #include <array>
 #include <atomic>
 
-// Blocks of 1, 2, 4, 8 and 16 KB. The small ones go first: another thread may take what was given back to the heap.
+// Blocks of 1, 2, 4, 8 and 16 KB that are kept for releasing things when memory has run out. The small ones are used first,
+// because another thread may take what is given back to the heap.
 static constinit std::array<std::atomic<void*>, 5> gReserve{};
-static constinit std::atomic<bool> gLacksSome = true;  // each change of anything comes by, so one look must do
-static constinit thread_local int32_t gLettingGo = 0;  // scopes of this thread
-static constinit thread_local uint32_t gRefused = 0;    // allocations of this thread that got nothing
+static constinit std::atomic<bool> gLacksSome = true;  // one flag for all blocks, because it is checked very often
+static constinit thread_local int32_t gLettingGo = 0;  // number of nested scopes in this thread
+static constinit thread_local uint32_t gRefused = 0;    // number of failed allocations in this thread
 
 static void FillReserveAgain()
 {
     size_t size = 1 << 10;
-    gLacksSome.exchange(false);  // not just a store: the block that was taken before somebody set it is seen to be gone
+    gLacksSome.exchange(false);  // not a plain store: this makes visible which blocks were taken before the flag was set
     for (std::atomic<void*>& block : gReserve) {
         if (!block.load(std::memory_order_relaxed) && !AllocIsRefused(size))
-            free(block.exchange(malloc(size)));  // another thread may have come first
+            free(block.exchange(malloc(size)));  // another thread may have filled the slot first
         if (!block.load(std::memory_order_relaxed))
             gLacksSome = true;
         size *= 2;
@@ -30,7 +31,7 @@ static void FillReserve()
         FillReserveAgain();
 }
 
-// From the beginning: the first who lets go may lack memory already.
+// Filled at the start of the program: memory may already be short when something is released for the first time.
 [[maybe_unused]] static const bool gIsFilledAtStart = (FillReserve(), true);
 
 LettingGo::LettingGo()
@@ -42,7 +43,7 @@ LettingGo::LettingGo()
 LettingGo::~LettingGo()
 {
     if (!--gLettingGo)
-        FillReserve();  // mostly what has gone leaves room for it
+        FillReserve();  // what was released mostly leaves enough memory for the reserve
 }
 
 bool LettingGo::IsHere() { return gLettingGo; }
@@ -53,7 +54,7 @@ bool LettingGo::HasReserve()
     return std::ranges::all_of(gReserve, [](const std::atomic<void*>& block) { return block.load(std::memory_order_relaxed); });
 }
 
-// Each allocation that fails comes by here.
+// Called after each failed allocation. Returns true if it freed a block of the reserve, so that the caller can try again.
 bool FreeReserve()
 {
     if (gLettingGo)

@@ -3,7 +3,7 @@
 #include <bit>
 #include <cstring>
 
-// One to two words.
+// Clears a block whose size is one to two words.
 template <class Word> static void ClearTwoWords(uint8_t* data, uint32_t size)
 {
     memset(data, 0, sizeof(Word));
@@ -14,7 +14,8 @@ struct FourWords {
     uint32_t a, b, c, d;
 };
 
-// The C library clears whole cache lines, and takes longer to get ready for that than few bytes need. Nor may the compiler call it.
+// Clears a small block. For few bytes the preparations of the C library's memset() take longer than the clearing. The attribute
+// keeps the compiler from replacing the loop by that function.
 [[gnu::optimize("no-tree-loop-distribute-patterns")]] static void ClearFew(uint8_t* data, uint32_t size)
 {
     for (; size > 2 * sizeof(FourWords); size -= sizeof(FourWords), data += sizeof(FourWords))
@@ -38,7 +39,8 @@ void ClearMem(void* data, uint32_t size)
         memset(data, 0, size);
 }
 
-// One to two words. Their first and last one may overlap, and so may the ranges: all is read before anything is written.
+// Moves a block whose size is one to two words. The first and the last word may overlap, and so may source and destination:
+// everything is read before anything is written.
 template <class Word> static void MoveTwoWords(const void* source, void* destination, uint32_t size)
 {
     const uint32_t last = size - sizeof(Word);
@@ -49,11 +51,12 @@ template <class Word> static void MoveTwoWords(const void* source, void* destina
     memcpy(static_cast<uint8_t*>(destination) + last, &words[1], sizeof(Word));
 }
 
-// Most blocks are short: single numbers, a few characters. The C library takes longer to see that than to move them.
+// Moves a block. Most blocks are short, such as single numbers or a few characters: for them the C library would take longer to
+// check the size than to move the bytes.
 void MoveBlock(OrNull<const void*> source, void* destination, uint32_t size)
 {
     if (size > 32) {
-        if (source != destination)  // the C library would move all of it
+        if (source != destination)  // the C library would copy the block even then
             memmove(destination, source, size);
     } else if (size > 16)
         MoveTwoWords<FourWords>(source, destination, size);
@@ -73,7 +76,7 @@ void SwapBlock(void* a, void* b, uint32_t size)
     std::swap_ranges(left, left + size, right);
 }
 
-// Of the first bytes that differ; the words do.
+// Returns the difference between the first bytes that differ. `left` and `right` must be different.
 static int32_t DifferenceOf(uint32_t left, uint32_t right)
 {
     static_assert(std::endian::native == std::endian::big);
@@ -94,20 +97,21 @@ static int32_t FirstDifference(const uint8_t* a, const uint8_t* b, uint32_t size
         }
         return size ? *a - *b : 0;
     }
-    const uint32_t last = size - sizeof left;  // it may begin with bytes that are known to be equal
+    const uint32_t last = size - sizeof left;  // the last word may overlap with bytes that were compared already
     for (uint32_t at = 0; at < last; at += sizeof left)
         if (differ(at))
             return DifferenceOf(left, right);
     return differ(last) ? DifferenceOf(left, right) : 0;
 }
 
-// The C library is the fastest with what is equal, but doesn't say how the rest differs. Apart, so that short blocks need no frame on the stack.
+// Compares long blocks. memcmp() is the fastest for equal blocks, but doesn't tell how others differ. This is a separate
+// function, so that short blocks need no stack frame.
 [[gnu::noinline]] static int32_t CompareLong(const uint8_t* a, const uint8_t* b, uint32_t size)
 {
     return memcmp(a, b, size) ? FirstDifference(a, b, size) : 0;
 }
 
-// What differs mostly does so near its beginning.
+// Compares the first bytes separately, because most blocks that differ do so near their start.
 int32_t BlockCmp(const void* a, const void* b, uint32_t size)
 {
     constexpr uint32_t kNear = 32;

@@ -37,7 +37,7 @@ static MgErr ReportError(MgErr err, const char* operation)
     return err;
 }
 
-// For the calls that go on with a handle's data: a wrong one there stops the engine.
+// Returns kHandleErr for an invalid handle. The report stops the engine, because the callers would go on to use the handle's data.
 static MgErr CheckOrAbort(const void* handle)
 {
     if (IsHandle(handle))
@@ -57,7 +57,7 @@ static UHandle GiveUpHandle(OrNull<UHandle> handle, uint32_t size)
     return nullptr;
 }
 
-// Data that get smaller stay where they are when there is no other place. So this never fails.
+// Shrinks data. They remain where they are if there is no memory for a smaller block, so this never fails.
 static UPtr Shrink(UPtr data, uint32_t size)
 {
     const DispensableMemory smallerPlace;
@@ -89,7 +89,7 @@ static MgErr Resize(UHandle handle, uint32_t size, bool clear, const char* opera
     return kNoErr;
 }
 
-// Fresh memory is zero already: the C library knows that, and doesn't touch what may never be used.
+// Allocates cleared memory by calloc(), which doesn't touch fresh memory because it is zero already.
 static void* NewClearBlock(size_t size)
 {
     return AllocateOrUseReserve(size, [=] { return calloc(1, size); });
@@ -277,7 +277,7 @@ MgErr DSMemStats2(OrNull<uint32_t*> freeTotal, OrNull<uint32_t*> freeLargest, Or
 static void ReportStats()
 {
     MemStatsRec stats;
-    (void)DSMemStats(&stats);  // the caller has just checked the zone
+    (void)DSMemStats(&stats);  // can't fail: the caller has just checked the zone
     DBG_REPORT(kDPrintf, "Free: totSize " << int32_t(stats.freeTotal) << ", maxSize " << int32_t(stats.freeLargest)
                                           << ", nBlocks " << int32_t(stats.freeCount));
     DBG_REPORT(kDPrintf, "Allocated: totSize " << stats.allocTotal << ", maxSize " << stats.allocLargest);
@@ -287,7 +287,7 @@ static void ReportStats()
 
 MgErr DSHeapCheck(Bool32 verbose)
 {
-    static constinit int32_t running = 0;  // the check itself allocates
+    static constinit int32_t running = 0;  // prevents recursion, because the check itself allocates memory
     if (AtomicExchangeSet(&running))
         return kNoErr;
     MgErr err = DSMemStats(nullptr);
@@ -380,7 +380,7 @@ MgErr MemoryManager_Service::Init()
 
 MgErr MemoryManager_Service::Uninit()
 {
-    if (MustLeaveAllToOthers()) {  // the process takes the memory back
+    if (MustLeaveAllToOthers()) {  // the memory is only released with the process
         DBG_REPORT(kDPrintf, "threads of others still run: their handles stay.");
         MemSetFullProc(nullptr);
         return kNoErr;

@@ -1,6 +1,6 @@
 #include "core/memory/StrayHandles.h"
 
-static constinit thread_local StrayHandles* gStrays = nullptr;  // the innermost scope of this thread
+static constinit thread_local StrayHandles* gStrays = nullptr;  // innermost scope of this thread
 
 StrayHandles::StrayHandles() : m_outer(gStrays) { gStrays = this; }
 StrayHandles::~StrayHandles() { gStrays = m_outer; }

@@ -15,7 +15,7 @@ static std::atomic<uint32_t*> gSecondReg;
 static std::atomic<CountDownProc> gCDProc;
 static int32_t gCDRIntervalTicks;
 static ThThread gThCountDownThread;
-static ThEvent gStopTicker, gTickerStopped;  // kept from the first start on: a stalled ticker may still use them
+static ThEvent gStopTicker, gTickerStopped;  // never destroyed, because a stalled ticker may still use them
 
 void CDMgrSetRegister(uint32_t intervals) { std::atomic_ref(gCDReg).store(intervals); }
 uint32_t CDMgrGetRegister() { return std::atomic_ref(gCDReg).load(); }
@@ -30,7 +30,7 @@ MgErr CDMgrSetProc(OrNull<CountDownProc> proc)
 
 static void CountDown(uint32_t* reg)
 {
-    // A value that somebody writes meanwhile stays.
+    // If another thread writes a value meanwhile, that value is kept.
     std::atomic_ref<uint32_t> word(*reg);
     uint32_t value = word;
     if (value > 0)
@@ -39,7 +39,7 @@ static void CountDown(uint32_t* reg)
 
 static int32_t CountDownThread(void*)
 {
-    (void)ThThreadSetPriority(ThThreadGetCurrent(), TimerThreadPriority());  // it works at any priority
+    (void)ThThreadSetPriority(ThThreadGetCurrent(), TimerThreadPriority());  // failure does no harm: the thread works at any priority
     while (ThEventWaitWithTimeout(gStopTicker, gCDRIntervalTicks) == kTimeoutErr) {
         CountDown(&gCDReg);
         if (uint32_t* second = gSecondReg)
@@ -63,7 +63,7 @@ static int32_t IntervalSetting()
     static constexpr uint8_t kToken[] = "\017CDIntervalTicks";
     int32_t interval = kDefaultInterval;
     if (gTimerImports.getSetting)
-        (void)gTimerImports.getSetting(MakeQuadChar("I32 "), kToken, &interval);  // not set: the default stays
+        (void)gTimerImports.getSetting(MakeQuadChar("I32 "), kToken, &interval);  // without the setting the default remains valid
     return interval > 0 ? interval : kDefaultInterval;
 }
 

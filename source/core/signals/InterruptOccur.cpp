@@ -1,6 +1,6 @@
 #include "core/signals/OccurrenceState.h"
 
-// One word a slot, the occurrence or 0: so a slot is never seen half filled.
+// Each slot holds an occurrence, or 0. A slot is a single word, so no thread ever sees it half written.
 static std::atomic<uint32_t> gInterruptRing[1023];
 static constexpr uint32_t kNearlyFull = 1013;
 static std::atomic<bool> gInterruptsPending;
@@ -30,7 +30,7 @@ MgErr InterruptSafeOccur(uint32_t occurrence)
     while (gInterruptsPending.exchange(false))
         for (auto& slot : gInterruptRing)
             if (uint32_t occurrence = slot.exchange(0))
-                (void)Occur(occurrence);  // it may be gone by now
+                (void)Occur(occurrence);  // the occurrence may have been deleted by now
 }
 
 int32_t OccurrencesPending(int32_t group)

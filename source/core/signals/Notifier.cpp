@@ -13,9 +13,9 @@ namespace fq::jq::services {
 
 struct Notifier {
     INotificationEventHandler* handler;
-    bool listsEvents;  // without a list it counts for every event but is sent none
+    bool listsEvents;  // without a list it counts as a subscriber of every event, but isn't sent any
     std::vector<uint32_t> subscriptions;
-    std::atomic<bool> destroyed{false};  // the creator's reference is gone; deliveries may hold others
+    std::atomic<bool> destroyed{false};  // true once the creator's reference was released; deliveries may hold others
 
     bool Wants(uint32_t id) const { return std::find(subscriptions.begin(), subscriptions.end(), id) != subscriptions.end(); }
 };
@@ -23,8 +23,8 @@ struct Notifier {
 }  // namespace fq::jq::services
 
 static RefCountedCookieJar<Notifier*> gNotifierJar;
-static std::atomic<int32_t> gSubscriberCounts[kNotificationEventIDs];  // a broadcast that nobody wants ends at once
-static constinit Lock<"Notifier"> gStartLock;  // subscribers start the module from any thread
+static std::atomic<int32_t> gSubscriberCounts[kNotificationEventIDs];  // a broadcast without subscribers returns at once
+static constinit Lock<"Notifier"> gStartLock;  // needed because subscribers on any thread can start the module
 
 MgErr InitNotifireModule()
 {
@@ -41,7 +41,7 @@ void UninitNotifierModule()
     CookieList left;
     if (gNotifierJar.GetCookieList(left) == kNoErr)
         for (int32_t i = 0; i < left.Count(); i++)
-            (void)DestroyNotifier(left.At(i));  // its subscriber may have been faster
+            (void)DestroyNotifier(left.At(i));  // fails if the subscriber has just destroyed it
     gNotifierJar.Dispose();
 }
 
@@ -103,7 +103,7 @@ MgErr DestroyNotifier(uint32_t cookie)
         return kArgErr;
     bool first = !notifier->destroyed.exchange(true);
     if (first)
-        ReleaseNotifier(cookie, notifier);  // the creator's reference
+        ReleaseNotifier(cookie, notifier);  // releases the creator's reference
     ReleaseNotifier(cookie, notifier);
     return first ? kNoErr : kArgErr;
 }

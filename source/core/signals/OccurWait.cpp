@@ -30,7 +30,7 @@ MgErr OccurWaitStart(OccurWait* wait, int32_t delayMsOrCancel)
     return err ? err : OccurAtTime(wait->occurrence, MilliSecs() + delayMsOrCancel);
 }
 
-// The occurrence is the record's own, so these look-ups only fail when there is nothing to cancel or free.
+// The record owns the occurrence. So these calls can fail only if there is nothing to cancel or free.
 
 void OccurWaitCancel(OccurWait* wait)
 {

@@ -86,7 +86,8 @@ static void Unbind(occh* handler)
     handler->occurrence = nullptr;
 }
 
-static void ReportIf(OrNull<const char*> problem)  // without the lock: whoever writes the report may use occurrences
+// Call without the lock: writing a report may use occurrences.
+static void ReportIf(OrNull<const char*> problem)
 {
     if (problem)
         DBG_REPORT(kDWarn, problem);
@@ -176,7 +177,8 @@ static void StopWaiting(occh* handler)
     handler->armed = false;
 }
 
-static bool StartTimeout(occh* handler, int32_t ms)  // true: the timer has to wake up earlier
+// Returns true if the timer has to wake up earlier than planned.
+static bool StartTimeout(occh* handler, int32_t ms)
 {
     handler->time = Now() + ms;
     return gOccState.handlerTimeouts.insert(*handler) == gOccState.handlerTimeouts.begin();
@@ -186,7 +188,7 @@ static MgErr Arm(uint32_t cookie, bool reset, int32_t ms, OrNull<const uint8_t*>
 {
     ThMutexAcquire(gOccMutex);
     occh* handler = FindHandler(cookie);
-    if (!handler || handler->firedLink.is_linked()) {  // when it has fired, its callback is due anyway
+    if (!handler || handler->firedLink.is_linked()) {  // if it has fired, its callback will be called anyway
         ThMutexRelease(gOccMutex);
         return handler ? kNoErr : kArgErr;
     }

@@ -6,10 +6,11 @@
 
 static int32_t gMainThreadGroupIndex;
 
-// The callbacks that the calling thread is in, innermost first. One that throws has ended, too.
+// A callback that is running. tOwnCalls lists those of the calling thread, innermost first. The
+// destructor removes a callback from the list even if it throws.
 class OwnCall {
 public:
-    explicit OwnCall(occh* handler);  // wants the lock
+    explicit OwnCall(occh* handler);  // call with the lock held
     ~OwnCall();
     OwnCall(const OwnCall&) = delete;
     bool IsIn(const void* code, uint32_t size) const { return reinterpret_cast<uintptr_t>(proc) - reinterpret_cast<uintptr_t>(code) < size; }
@@ -17,11 +18,11 @@ public:
     occh* const handler;
     const OccurProc proc;
     const OwnCall* const outer;
-    const bool mayGo;  // the code that is called, with its program
+    const bool mayGo;  // true if the callback's code belongs to a program, and can be unloaded with it
     OwnCall* next = nullptr;
 };
 static thread_local const OwnCall* tOwnCalls;
-static constinit OwnCall* gCallsOfPrograms;  // of all threads, under the lock
+static constinit OwnCall* gCallsOfPrograms;  // callbacks of programs on all threads; guarded by gOccMutex
 
 OwnCall::OwnCall(occh* called) : handler(called), proc(called->proc), outer(tOwnCalls), mayGo(!IsOwnCode(reinterpret_cast<const void*>(proc)))
 {
@@ -108,7 +109,7 @@ void TakeOffFiredList(occh* handler)
     group.NoteFired();
 }
 
-// Firing. Callbacks and signal procedures may do anything, so they run once the lock is released.
+// Firing. Callbacks and signal procedures may do anything, so they are called without the lock.
 
 static void PutOnFiredList(occh* handler, int32_t index)
 {
@@ -150,7 +151,7 @@ void ReleaseAndSignal()
         for (int32_t i = 0; proc && i < times; i++)
             proc(arg);
         group.signalsRunning--;
-        if (last)  // the usual case takes the lock once
+        if (last)  // this return avoids taking the lock again in the most common case
             return;
         ThMutexAcquire(gOccMutex);
     }
@@ -165,7 +166,7 @@ void ReleaseHandler(occh* handler)
 
 void CallHandler(occh* handler)
 {
-    // What has happened to the occurrence so far is answered by this call.
+    // This call counts as the answer to everything that has happened to the occurrence so far.
     if (handler->occurrence && !handler->timedOut)
         handler->seen = handler->strict ? NextCount(handler->seen) : handler->occurrence->count;
     void* arg = handler->arg;
@@ -182,7 +183,7 @@ void DispatchFiredHandlers(int32_t index)
     ThreadGroup& group = gOccState.groups[index];
     while (group.HasFired()) {
         ThMutexAcquire(gOccMutex);
-        if (group.fired.empty()) {  // another thread of the group was faster
+        if (group.fired.empty()) {  // another thread of the group has called the handler
             ThMutexRelease(gOccMutex);
             return;
         }
@@ -221,7 +222,7 @@ MgErr LinkThreadGroup(int32_t threadIndex, int32_t targetIndex)
     return Firing([=] {
         const int32_t root = targetIndex == threadIndex ? threadIndex : RootGroup(targetIndex);
         gOccState.groups[threadIndex].parent = root;
-        FiredList& fired = gOccState.groups[threadIndex].fired;  // nobody asks for this group any more
+        FiredList& fired = gOccState.groups[threadIndex].fired;  // no thread asks for this group's handlers any more
         while (root != threadIndex && !fired.empty()) {
             occh* handler = &fired.back();
             TakeOffFiredList(handler);

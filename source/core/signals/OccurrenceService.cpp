@@ -22,7 +22,7 @@ BasicService* OccurrenceManagerService()
 
 MgErr OccurrenceManager_Service::Init()
 {
-    if (gOccMutex)  // the last end has left all as it was
+    if (gOccMutex)  // the last Uninit left everything in place
         return kNoErr;
     for (int32_t i = 0; i <= kMaxThreads; i++) {
         gOccState.groups[i].parent = i;
@@ -43,13 +43,13 @@ template <class Jar> static void DisposeLeftovers(const Jar& jar, const char* wh
         return;
     DBG_REPORT(kDPrintf, "UninitOccurrences: " << cookies.Count() << what);
     for (int32_t i = 0; i < cookies.Count(); i++)
-        (void)dispose(cookies.At(i));  // its owner may have been faster
+        (void)dispose(cookies.At(i));  // fails if the owner has just disposed it
 }
 
-// Also after an Init that got only half-way.
+// Also works after an Init that failed halfway.
 MgErr OccurrenceManager_Service::Uninit()
 {
-    if (gOccMutex && MustLeaveAllToOthers())  // they may set occurrences, or wait for them
+    if (gOccMutex && MustLeaveAllToOthers())  // threads that the engine doesn't own may still set occurrences or wait for them
         return kNoErr;
     DisposeLeftovers(gOccurJar, " leftover occurrences", DeallocOccur);
     DisposeLeftovers(gOccHandlerJar, " leftover occurrence handlers", DeallocOccurHdlr);

@@ -6,7 +6,7 @@ static ThThread gTimerThread;
 static ThTmoEvent gTimerDeadline;
 static std::atomic<bool> gStopTimer, gTimerRuns;
 
-static uint32_t Deadline(uint32_t time) { return time ? time : 1; }  // 0 stands for none
+static uint32_t Deadline(uint32_t time) { return time ? time : 1; }  // 0 means no deadline
 
 static uint32_t NextWakeUp()
 {
@@ -28,7 +28,7 @@ static TimerNode* TakeDue(TimerQueue& queue, Moment now)
 
 void OccurrenceTimerPass()
 {
-    (void)Firing([] {  // cannot fail
+    (void)Firing([] {  // can't fail
         const Moment now = Now();
         while (TimerNode* node = TakeDue(gOccState.timedOccurrences, now))
             SetOccurrence(static_cast<Occ*>(node));
@@ -41,7 +41,7 @@ void OccurrenceTimerPass()
 
 static int32_t OccTimerThread(void*)
 {
-    (void)ThThreadSetPriority(ThThreadGetCurrent(), TimerThreadPriority());  // it works at any priority
+    (void)ThThreadSetPriority(ThThreadGetCurrent(), TimerThreadPriority());  // failure does no harm: the thread works at any priority
     while (!gStopTimer) {
         ThTmoEventWait(gTimerDeadline);
         if (!gStopTimer)

@@ -58,7 +58,7 @@ void NoteLockHeld(uint8_t lockClass)
 
 void NoteLockGiven(uint8_t lockClass)
 {
-    // Mostly the one taken last.
+    // Searches from the end, because it is mostly the lock taken last.
     for (int32_t i = gHeld.count; i-- > 0;)
         if (gHeld.classes[i] == lockClass) {
             std::copy(gHeld.classes + i + 1, gHeld.classes + gHeld.count, gHeld.classes + i);

@@ -5,7 +5,7 @@ std::unique_ptr<StackCrawl> NULLStackDecoder::GetStackCrawl() { return std::make
 
 uint32_t StackChain::Record(int32_t framesToSkip) { return RecordFrom(nullptr, nullptr, framesToSkip); }
 
-// The target's capture finds no frames, from wherever it starts.
+// Always records 0 frames, because the target can't capture its stack.
 uint32_t StackChain::RecordFrom(OrNull<void*>, OrNull<void*>, int32_t) { return m_count = 0; }
 
 std::unique_ptr<StackDecoder> StackChain::FrameDecoder() const { return std::make_unique<NULLStackDecoder>(); }

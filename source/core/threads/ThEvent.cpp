@@ -6,12 +6,12 @@
 #include "platform/Semaphores.h"
 #include "platform/Tasks.h"
 
-// Signalling an event that nobody waits for, and taking one that is set, cost one atomic exchange each: the
-// semaphore only wakes those who wait. A waiter that finds the signal taken by another goes on waiting.
+// An event. Signalling it while no thread waits, and taking a signal that is set, cost one atomic exchange each. The semaphore is
+// only used to wake waiting threads. If another thread takes the signal first, a woken thread continues to wait.
 struct ThEventRec {
     QuadChar verifier;
     int32_t waiters;
-    int32_t state;  // 0: signalled, 1: not
+    int32_t state;  // 0 if signalled, otherwise 1
     SEM_ID semaphore;
 
     bool TakeSignal() { return AtomicExchangeSet(&state) == 0; }
@@ -61,7 +61,7 @@ int32_t ThEventSignal(ThEvent event)
 
 int32_t ThEventReset(ThEvent event) { return IsEvent(event) && event->TakeSignal(); }
 
-// Waits for the signal and takes it. Each time the limit has passed it pumps; without a pump it gives up.
+// Waits for the signal and takes it. After each time-out it calls `pump`; without a pump it returns kTimeoutErr.
 static MgErr Wait(ThEvent event, int32_t ms, OrNull<ThPumpProc> pump, int32_t arg)
 {
     if (event->TakeSignal())

@@ -14,11 +14,12 @@ void ThSleep(uint32_t delayMs)
     if (delayMs)
         CallThWaitHook();
     int32_t ticks = TicksForMillisecs(delayMs);
-    // One more, because part of the current tick has already passed.
+    // One tick more, because part of the current tick has already passed.
     taskDelay(delayMs && ticks < INT32_MAX ? ticks + 1 : ticks);
 }
 
-// The tick that it names begins when the clock shows it. A tick may pass before the wait begins, hence the clock is read again.
+// Sleeps until the clock shows `target`, which is the start of that tick. The clock is read
+// again first, because a tick may have passed since `now`.
 uint32_t ThSleepUntil(ClockTime target, ClockTime now)
 {
     if (MillisecCmp(target, now) <= 0)

@@ -18,7 +18,7 @@ namespace {
 
 constexpr uint32_t kStackSize = 128 << 10;
 
-constinit ThMutex gCreateThread = nullptr;  // guards the registry and changes of priority
+constinit ThMutex gCreateThread = nullptr;  // guards the registry and changes of priorities
 constinit int32_t gStartUpThreadID = 0;
 constinit int32_t gThreadPrioInfo[2] = {1, 3};
 
@@ -29,14 +29,14 @@ struct Level {
 constexpr Level kLevels[] = {{"Background", 200}, {"Normal", 100}, {"High", 90}, {"Very High", 80}, {"Critical", 6}};
 constexpr int32_t kLevelCount = std::size(kLevels);
 static_assert(kLevelCount == kThCritical + 1);
-constinit int32_t gSystemPriorities[kLevelCount] = {};  // the operating system's: smaller is more urgent
+constinit int32_t gSystemPriorities[kLevelCount] = {};  // priorities of the operating system; smaller numbers are more urgent
 
-// A deleted task runs on until it next waits, and may look at its record until then. So the record is freed
-// by whoever is done with it last, its owner or its task.
+// A deleted task runs on until it waits the next time, and may use its record until then. So the record has two users, its owner
+// and its task, and the last of them frees it.
 struct SharedThreadRec : ThThreadRec {
     int32_t users;
 };
-constinit SharedThreadRec gUIThr = {};  // the start-up thread's
+constinit SharedThreadRec gUIThr = {};  // record of the start-up thread
 
 void LeaveThread(OrNull<ThThread> thread)
 {
@@ -44,7 +44,7 @@ void LeaveThread(OrNull<ThThread> thread)
         DSDisposePtr(thread);
 }
 
-// Once for each record: the task counts among its users from the start.
+// Sets the record of the current thread. Call once for each record: its task is counted as a user from the start.
 void SetCurrentThread(OrNull<ThThread> thread)
 {
     static constinit thread_local ThreadEnd leaves;
@@ -66,8 +66,8 @@ bool EnterRegistry(ThThread thread)
     return true;
 }
 
-// Clears the record and returns what it held; nothing for one that is not in the registry, which
-// may have been freed.
+// Removes a thread from the registry, clears its record and returns the old content. Returns an empty record if the thread isn't
+// registered, since its record may have been freed.
 ThThreadRec LeaveRegistry(ThThread thread)
 {
     ThMutexHolder lock(gCreateThread);
@@ -94,7 +94,7 @@ ThThread NewThread(OrNull<ThThreadProc> proc, OrNull<void*> arg)
     return nullptr;
 }
 
-// Floating-point errors give results instead of traps: compiled programs divide by zero.
+// Turns off traps for floating-point errors, because compiled programs divide by zero and expect a result.
 void ThInitFloatingPoint()
 {
     vxMsrSet(vxMsrGet() & ~0x900u);
@@ -106,7 +106,7 @@ int32_t ThreadCoverProc(ThThread thread)
     SetCurrentThread(thread);
     bool wanted;
     {
-        ThMutexHolder complete(gCreateThread);  // the creator holds it until the record is complete
+        ThMutexHolder complete(gCreateThread);  // waits until Spawn has completed the record
         wanted = IsThread(thread);
     }
     ThInitFloatingPoint();
@@ -174,8 +174,8 @@ void ThThreadDestroy(OrNull<ThThread> thread)
         return;
     }
     LeaveThread(thread);
-    if (!record.foreign && !SysThreadHasEnded(record.sysThread))  // most end by themselves
-        SysThreadDestroy(record.sysThread);  // does not return when it is the caller's own
+    if (!record.foreign && !SysThreadHasEnded(record.sysThread))  // most threads have ended already
+        SysThreadDestroy(record.sysThread);  // doesn't return if it deletes the calling thread
 }
 
 void SysThreadDestroy(int32_t sysThread)

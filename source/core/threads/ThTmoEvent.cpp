@@ -9,7 +9,7 @@
 struct ThTmoEventRec {
     QuadChar verifier;
     std::atomic<uint32_t> deadline;
-    SEM_ID wake;  // given when the deadline comes earlier
+    SEM_ID wake;  // given when the deadline is moved to an earlier time
 };
 constexpr QuadChar kTmoEventVerifier = MakeQuadChar("TmEv");
 
@@ -46,14 +46,15 @@ void ThTmoEventDestroy(OrNull<ThTmoEvent> event)
 
 static bool IsEarlier(uint32_t deadline, uint32_t than) { return deadline && (!than || MillisecCmp(deadline, than) < 0); }
 
-// Who waits for an earlier time finds the later one by itself: most time-outs are moved before they come.
+// Sets the deadline. The waiting thread is woken only for an earlier deadline; it notices a later one by itself when the old one
+// has passed. Most deadlines are moved before they pass.
 void ThTmoEventSetTime(ThTmoEvent event, ClockTime deadlineOrNone)
 {
     if (IsTmoEvent(event) && IsEarlier(deadlineOrNone, event->deadline.exchange(deadlineOrNone)))
         semGive(event->wake);
 }
 
-// 0 when the deadline has passed.
+// Returns 0 if the deadline has passed.
 static int32_t TicksUntil(uint32_t deadline)
 {
     return deadline ? TicksForMillisecs(std::max(MillisecCmp(deadline, MilliSecs()), 0)) : kWaitForever;

@@ -57,7 +57,7 @@ double ATime128WholeSeconds(const ATime128& t) { return double(t.GetSeconds()); 
 
 double ATime128FractionAsDouble(const ATime128& t)
 {
-    return std::min(double(t.GetFraction()) * 0x1p-64, 1 - 0x1p-53);  // not rounded up to 1
+    return std::min(double(t.GetFraction()) * 0x1p-64, 1 - 0x1p-53);  // limited, so that rounding never gives 1
 }
 
 ATime128 FileTimeToATime128(uint32_t ticksHigh, uint32_t ticksLow)

@@ -5,7 +5,7 @@
 #include <cctype>
 #include <cmath>
 
-// Each digit in the first place behind the point, as a fraction of 2^64.
+// The values 0.0 to 0.9, as fractions of 2^64.
 static constexpr uint64_t kDecBase2[10] = {
     0,
     0x1999'9999'9999'999A, 0x3333'3333'3333'3333, 0x4CCC'CCCC'CCCC'CCCD,
@@ -13,7 +13,7 @@ static constexpr uint64_t kDecBase2[10] = {
     0xB333'3333'3333'3333, 0xCCCC'CCCC'CCCC'CCCD, 0xE666'6666'6666'6666,
 };
 
-// Programs compare these texts with stored ones, so the rounding stays as coarse as it always was.
+// Rounds a fraction to so many digits. The rounding is coarse, but must not change: programs compare the texts with stored ones.
 static uint64_t RoundForDigits(uint64_t fraction, int32_t digits)
 {
     const int32_t bits = int32_t(digits / std::log10(2.0));

@@ -10,7 +10,7 @@ namespace {
 
 constexpr int32_t kLastAbsTime = kAbsTimeClass + 0x3FFF, kFirstFixed = -kMaxKCodePrecision - 1;
 
-// Classes whose codes count their precision up from the class itself.
+// Classes whose codes are the class plus the precision.
 struct KCodeRange { int32_t kind, largestPrecision; };
 constexpr KCodeRange kScientific{kScientificClass, 62}, kSIPrefix{kSIPrefixClass, 30},
     kEngineering{kEngineeringClass, 31}, kRelTime{kRelTimeClass, 99};
@@ -21,7 +21,7 @@ int16_t CodeInRange(KCodeRange range, int32_t precision)
     return int16_t(range.kind + Pin(precision, 0, range.largestPrecision));
 }
 
-// What stands in a format string for the numeric classes.
+// Returns the conversion letter that a format string has for a numeric class.
 uint8_t ConversionOfClass(int32_t kind)
 {
     switch (kind) {
@@ -178,7 +178,7 @@ MgErr KCodeToFormat(const KCode* kCode, LStrHandle* format)
     }
     DisplayFormat spec;
     spec.conversion = ConversionOfClass(parts.kind);
-    spec.precision = Abs(parts.value);  // the polar class counts digits of fixed notation below 0
+    spec.precision = Abs(parts.value);  // in the polar class, negative values stand for digits of fixed notation
     spec.engineering = parts.kind == kEngineeringClass;
     MgErr err = FormatSpecToString(&spec, format, false);
     if (err)
@@ -268,7 +268,7 @@ int32_t StringToNumByKCode(const KCode* kCode, const void* text, int32_t length,
     const uint8_t* start = static_cast<const uint8_t*>(text);
     const uint8_t* end = start + length;
     const uint8_t* cursor = start;
-    const int32_t wide = isUnsigned ? uQ : iQ;  // floating-point targets have room for all that fits into 64 bits
+    const int32_t wide = isUnsigned ? uQ : iQ;  // floating-point targets accept all 64-bit integers
     const bool isFloat = NumClass(numType) == kFloat;
     int64_t number = StrToNum64(&cursor, length, isFloat ? NumType(wide) : numType, base, isUnsigned);
     if (cursor == start)

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
-// The shortfall of a buffer: the caller asks for it, or the debug stream gets it.
+// Reports that a buffer was too small: in `ok` if the caller passed it, otherwise to the debug stream.
 #define REPORT_SHORTFALL(ok, message)                \
     do {                                             \
         if (ok)                                      \
@@ -13,7 +13,7 @@
             DBG_REPORT(kDWarnInternal, message);     \
     } while (0)
 
-// Where the digits start; they end before end.
+// Writes the digits so that they end just before `end`. Returns the start of the digits.
 static char* WriteDigits(uint64_t value, uint32_t base, char* end)
 {
     for (; value > UINT32_MAX; value /= base)

@@ -10,8 +10,8 @@
 #include <cstring>
 #include <string_view>
 
-// Functions here that print take the place to print to and return the end of the text. Numbers are printed into
-// room for the longest ones and bounded only where they reach the caller's buffer.
+// The printing functions in this file write to `to` and return the end of the text. They write to a buffer that is large enough
+// for the longest number; the length is checked only when the text is copied to the caller's buffer.
 
 namespace {
 
@@ -34,7 +34,7 @@ char* PutExponent(char* to, int32_t exponent)
 double ToDouble(NumType type, const void* value)
 {
     double x;
-    if (type == fD)  // by far the most common
+    if (type == fD)  // by far the most common type
         std::memcpy(&x, value, sizeof x);
     else
         ConvertNum(type, value, fD, &x);
@@ -49,7 +49,7 @@ char* PrintInteger(char* to, int32_t type, const void* value, int32_t base, bool
     NumType readAs = !isSigned && NumClass(type) == kSignedInt ? NumType(type + (uB - iB)) : NumType(type);
     bool isLong = NumSize(type) == 8;
     int64_t wide;
-    if (NumSize(type) == 4)  // by far the most common
+    if (NumSize(type) == 4)  // by far the most common size
         std::memcpy(&wide, value, 4);
     else
         ConvertNum(readAs, value, isLong ? iQ : iL, &wide);
@@ -71,7 +71,7 @@ char* PrintIntegerFormat(char* to, NumType type, const void* value, int32_t kCod
     return PrintInteger(to, type, value, kBases[kCode - kDecimalKCode], isSigned);
 }
 
-// Cuts or fills the digits to count; one carry out of the first makes the exponent greater.
+// Shortens the digits to `count`, or fills them up with zeros. If rounding carries out of the first digit, the exponent grows by 1.
 void RoundDigits(char* digits, int32_t length, int32_t count, int32_t* exponent)
 {
     if (length <= count) {
@@ -91,7 +91,7 @@ void RoundDigits(char* digits, int32_t length, int32_t count, int32_t* exponent)
     }
 }
 
-// A double cannot hold all 64-bit integers, so their own digits are used.
+// Prints the digits of a 64-bit integer without converting it to a double, which can't hold all of them.
 char* PrintLongInteger(char* to, NumType type, const void* value, KCodeParts format)
 {
     char* end = PrintInteger(to, type, value, 10, type == iQ);
@@ -114,7 +114,7 @@ char* PrintLongInteger(char* to, NumType type, const void* value, KCodeParts for
 
 // -- Real numbers
 
-// From "e+03" to "E+3".
+// Shortens an exponent such as "e+03" to "E+3".
 char* ShortenExponent(char* start, char* end)
 {
     char* mark = std::find(std::max(start, end - 5), end, 'e');
@@ -136,7 +136,7 @@ char* PrintDouble(char* to, double x, KCodeParts format)
     return scientific ? ShortenExponent(to, end) : end;
 }
 
-// In fixed or in scientific notation.
+// Prints a number in fixed or scientific notation.
 char* PrintPlain(char* to, NumType type, const void* value, KCodeParts format)
 {
     if (type == iQ || type == uQ)
@@ -146,7 +146,7 @@ char* PrintPlain(char* to, NumType type, const void* value, KCodeParts format)
 
 // -- Engineering and SI notation: the exponent is a multiple of 3
 
-// A number in scientific notation, taken apart. What is infinite or no number has no exponent.
+// A number in scientific notation, split into mantissa and exponent. Infinity and NaN have no exponent.
 struct Scientific {
     Scientific(NumType type, const void* value, int32_t digits)
     {
@@ -166,7 +166,7 @@ struct Scientific {
 
 int32_t DigitsToMove(int32_t exponent) { return (exponent % 3 + 3) % 3; }
 
-// The sign and the first digit, as many more before the decimal point, and digits behind it.
+// Writes the sign, the first digit and `moved` more digits before the decimal point, and `digits` digits after it.
 char* PutMantissa(char* to, const Scientific& number, int32_t moved, int32_t digits)
 {
     const char* from = number.text;
@@ -199,7 +199,7 @@ char* PrintEngineering(char* to, NumType type, const void* value, KCodeParts for
         return Put(to, {number.text, size_t(number.length)});
 
     int32_t moved = DigitsToMove(number.exponent + offset);
-    if (moved < 2) {  // fewer digits are needed, and rounding twice would be wrong
+    if (moved < 2) {  // prints again with fewer digits: rounding the text a second time could be wrong
         number = Scientific(type, value, format.value + moved);
         moved = DigitsToMove(number.exponent + offset);
     }
@@ -231,7 +231,7 @@ char* PrintPair(char* to, int32_t part, const uint8_t* value, KCodeParts format,
         *shared = entry;
     char second[kLongestNumber];
     char* secondEnd = PrintPart(second, NumType(part), value + NumSize(part), format, shared);
-    if (shared && *shared != chosen) {  // no exponent suits both
+    if (shared && *shared != chosen) {  // the parts need different exponents, so none is shared
         *shared = entry;
         return PrintPair(to, part, value, format, nullptr, polar);
     }
@@ -251,7 +251,8 @@ DoublePair ToPolar(NumType type, OrNull<const void*> value)
 
 // -- Choosing
 
-// Size is the room of the caller, which decides whether fixed notation is too long.
+// Prints a real or complex number. `size` is that of the caller's buffer: if fixed notation
+// would be too long for it, scientific notation is used.
 char* PrintReal(char* to, NumType type, const void* value, KCode kCode, int32_t size, OrNull<int32_t*> shared)
 {
     bool isComplex = NumClass(type) == kComplex;
@@ -302,7 +303,8 @@ char* PrintNumber(char* to, NumType type, OrNull<const void*> value, KCode kCode
     return to;
 }
 
-// The power of ten, rounded towards 1: about the digits before the decimal point, or the zeros behind it.
+// Returns the absolute value of the power of ten, rounded towards 0. It is about the number of
+// digits before the decimal point, or of zeros after it.
 int32_t Magnitude(double x) { return x == 0 ? 1 : Abs(int32_t(std::log10(std::fabs(x)))); }
 
 }  // namespace
@@ -320,7 +322,7 @@ bool FitsFixedNotation(OrNull<const void*> value, NumType numType, int32_t width
         z.first = ToDouble(numType, value);
     double size = std::fabs(z.first);
     if (!isComplex && width > 16 && size < 1e15 && (size > 1e-15 || size == 0))
-        return true;  // most numbers, without a logarithm
+        return true;  // most numbers end here, without computing a logarithm
     if (std::isnan(z.first) || std::isnan(z.second))
         return width > 2;
     if (std::isinf(z.first) || std::isinf(z.second))
@@ -336,7 +338,7 @@ int32_t NumToTextEx(OrNull<const void*> value, NumType numType, const KCode* kCo
 {
     if (size < 1)
         return 0;
-    const bool isPlain = IsIntegerFormat(*kCode) && size > kLongestNumber;  // it fits, and has no decimal point
+    const bool isPlain = IsIntegerFormat(*kCode) && size > kLongestNumber;  // it always fits, and has no decimal point to replace
     char text[2 * kLongestNumber + 8];
     char* const start = isPlain ? to : text;
     char* const end = PrintNumber(start, NumType(numType & 15), value, *kCode, size, exponentInOut);

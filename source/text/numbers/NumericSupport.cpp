@@ -65,7 +65,7 @@ constexpr const RunProc* kRuns[] = {kRunsFrom<int8_t>,   kRunsFrom<int16_t>,  kR
                                     kRunsFrom<uint8_t>,  kRunsFrom<uint16_t>, kRunsFrom<uint32_t>, kRunsFrom<uint64_t>,
                                     kRunsFrom<float>,    kRunsFrom<double>,   kRunsFrom<double>};
 
-// Neither type is complex.
+// Converts a real number or integer. Neither type may be complex.
 void ConvertPart(int32_t sourceType, const void* source, int32_t targetType, void* target)
 {
     kRuns[sourceType - 1][targetType - 1](source, target, 1);

@@ -12,7 +12,7 @@ namespace {
 constexpr int32_t kLongestExponent = 4;  // as in "e+24"
 
 struct Prefix { const char* text; int32_t exponent; };
-// The order in which a text is tried; the last four are only read.
+// The prefixes in the order in which they are compared with a text. The last four are only read, never written.
 constexpr Prefix kPrefixes[] = {
     {"", 0},
     {"y", -24}, {"z", -21}, {"a", -18}, {"f", -15}, {"p", -12}, {"n", -9}, {"u", -6}, {"m", -3},
@@ -86,10 +86,11 @@ int32_t PrefixToExponent(const void* text, int32_t length, char* to, int32_t siz
     return int32_t(end - to);
 }
 
-// A number at the start of the text with the letters behind it, up to the i of an imaginary part; 0: none.
+// Returns the length of the number at the start of the text with the letters after it, except
+// for the i of an imaginary part. Returns 0 if there is no number.
 static int32_t NumberWithLetters(const uint8_t* text, int32_t length, uint8_t decimalPoint)
 {
-    // First of all, since an E with the next part behind it would pass for an exponent.
+    // Prefixes are checked first: an "E" followed by the second part of a complex number would be taken for an exponent.
     if (const uint8_t* end = FindPrefixedEnd(text, length, decimalPoint))
         return int32_t(end - text);
     TextCursor cursor(text, length);
@@ -114,7 +115,7 @@ int32_t ComplexPrefixToExponent(const void* text, int32_t length, char* to, int3
         int32_t taken = NumberWithLetters(from, int32_t(end - from), decimalPoint);
         int32_t put = PrefixToExponent(from, taken, to + written, size - written, decimalPoint);
         rewritten |= put > 0;
-        if (!put) {  // no prefix, or no number at all
+        if (!put) {  // there is no prefix, or no number at all
             if (!taken) {
                 TextCursor blanks(from, int32_t(end - from));
                 SkipBlanks(blanks);

@@ -8,15 +8,15 @@ namespace {
 
 struct IntRange { int64_t low, high; };
 
-// Of an integer type of 8, 16 or 32 bits.
+// Returns the range of an integer type of 8, 16 or 32 bits.
 IntRange RangeOf(int32_t numType)
 {
     int64_t values = int64_t(1) << (NumSize(numType) * 8);
     return NumClass(numType) == kUnsignedInt ? IntRange{0, values - 1} : IntRange{-values / 2, values / 2 - 1};
 }
 
-// In base 10 a small type gets the nearest value that it has. In other bases its bits are written out, so every
-// value of its width is fine, and what doesn't fit gives the largest.
+// Limits a value to a small type. In base 10 the result is the nearest value of the type. In other bases the text gives the bits,
+// so each value of that width is allowed, and a larger one becomes the type's largest value.
 uint32_t PinSmall(int64_t value, int32_t numType, int32_t base)
 {
     IntRange range = RangeOf(numType);
@@ -27,7 +27,7 @@ uint32_t PinSmall(int64_t value, int32_t numType, int32_t base)
     return uint32_t(value < range.low ? range.low : value > range.high ? range.high : value);
 }
 
-// An integer of 32 or 64 bits as its bits.
+// Reads an integer of 32 or 64 bits, and returns its bits.
 template <class Bits, class Cursor> Bits ReadInteger(Cursor& cursor, int32_t numType, int32_t base, bool takesSign)
 {
     if (base < 2 || base > 36)
@@ -40,7 +40,7 @@ template <class Bits, class Cursor> Bits ReadInteger(Cursor& cursor, int32_t num
     SkipBlanks(cursor);
     bool negative = takesSign && SkipSign(cursor) == '-';
     int32_t firstDigit = cursor.Position();
-    const Bits lastSafe = limit / Bits(base) - 1;  // up to here another digit always fits
+    const Bits lastSafe = limit / Bits(base) - 1;  // up to this value, another digit never overflows
     Bits value = 0;
     bool overflow = false;
     for (uint32_t digit; (digit = DigitValue(cursor.Peek())) < uint32_t(base); cursor.Next()) {

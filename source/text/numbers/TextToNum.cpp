@@ -12,10 +12,10 @@ namespace {
 
 constexpr int32_t kLongestPrefix = 2;
 
-// At most this long a text becomes when exponents take the place of its SI prefixes.
+// Returns a limit for the length of a text whose SI prefixes are replaced by exponents.
 int32_t RewrittenSize(int32_t length) { return 2 * Min(length, INT32_MAX / 4) + 8; }
 
-// Room for a changed copy of a number's text. Hardly any is long.
+// Buffer for a changed copy of a number's text. Few texts are long, so most need no memory.
 class NumberBuffer {
 public:
     explicit NumberBuffer(int32_t size) : m_size(Max(size, 0))
@@ -26,7 +26,7 @@ public:
         }
     }
     char* Begin() { return m_long ? m_long.get() : m_usual; }
-    int32_t Size() const { return m_size; }  // 0: there was no memory
+    int32_t Size() const { return m_size; }  // 0 without memory
 
 private:
     char m_usual[256];
@@ -38,13 +38,13 @@ double ParseDouble(const char* text, const char* end)
 {
     double value = 0;
     text += *text == '+';
-    // The C library tells too small from too large.
+    // strtod() distinguishes between numbers that are too small and too large; from_chars() doesn't.
     if (std::from_chars(text, end, value).ec == std::errc::result_out_of_range)
         return std::strtod(text, nullptr);
     return value;
 }
 
-// Moves the cursor behind a number, and gives its value.
+// Reads a number, and moves the cursor to its end. Returns false if there is none.
 bool ReadReal(TextCursor& cursor, uint8_t decimalPoint, double* value)
 {
     const int32_t start = cursor.Position();
@@ -55,7 +55,7 @@ bool ReadReal(TextCursor& cursor, uint8_t decimalPoint, double* value)
     return true;
 }
 
-// The same for a number that may have an SI prefix.
+// Reads a number that may have an SI prefix. Returns false if there is none.
 bool ReadReal(TextCursor& cursor, uint8_t decimalPoint, bool allowPrefix, double* value)
 {
     const uint8_t* const start = cursor.At(cursor.Position());
@@ -68,7 +68,7 @@ bool ReadReal(TextCursor& cursor, uint8_t decimalPoint, bool allowPrefix, double
     return true;
 }
 
-// Whether nothing but blanks follows.
+// Returns true if only blanks follow. Moves the cursor past them.
 bool EndsHere(TextCursor& cursor)
 {
     SkipBlanks(cursor);
@@ -77,7 +77,7 @@ bool EndsHere(TextCursor& cursor)
 
 struct Complex { double real, imaginary; };
 
-// The i behind an imaginary part, and not the first letter of a word.
+// Skips the "i" after an imaginary part. Returns false if there is none, or if it is the first letter of a word.
 bool SkipImaginaryUnit(TextCursor& cursor)
 {
     const int32_t start = cursor.Position();
@@ -88,7 +88,7 @@ bool SkipImaginaryUnit(TextCursor& cursor)
     return false;
 }
 
-// A complex number at the cursor, which moves as far as it was read. False: something is wrong or missing there.
+// Reads a complex number, and moves the cursor as far as it was read. Returns false if a part is wrong or missing.
 bool ReadComplex(TextCursor& cursor, uint8_t decimalPoint, bool allowPrefix, Complex* z)
 {
     *z = {gENaN, 0};
@@ -120,7 +120,7 @@ bool ReadComplex(TextCursor& cursor, uint8_t decimalPoint, bool allowPrefix, Com
     return polar || SkipImaginaryUnit(cursor);
 }
 
-// Whether the number that ends here is, or seems to be, a part of a complex one.
+// Returns true if the number that ends at the cursor is, or may be, a part of a complex number.
 bool IsPartOfComplex(TextCursor cursor)
 {
     if (SkipImaginaryUnit(cursor))
@@ -209,7 +209,7 @@ double TextToFloat64(const void* text, int32_t length, uint8_t decimalPoint)
     const uint8_t* from = static_cast<const uint8_t*>(text);
     const uint8_t* stop = from + buffer.Size() - 1;
     for (; from < stop && *from; from++) {
-        // Blanks may follow a sign and the e of an exponent; behind a digit one ends the number.
+        // Blanks after a sign or after the "e" of an exponent are skipped. A blank after a digit ends the number.
         if (*from == ' ' && (end == number || !(IsDecimalDigit(end[-1]) || end[-1] == '.')))
             continue;
         *end++ = *from == decimalPoint ? '.' : char(*from);
@@ -269,7 +269,7 @@ MgErr SciStreamToNum(ByteStream& stream, int32_t length, NumTypeWord typeAndFlag
     length = Min(length, stream.Remaining());
     int32_t taken = ScanNumberSyntaxInStream(stream, length, decimalPoint, nullptr);
     if (taken) {
-        // What follows a prefix decides whether it is one.
+        // Reads further than the prefix: what follows decides whether it really is one.
         taken = Min(taken + kLongestPrefix + 1, length);
         const uint8_t* text = stream.MakeCharBuf(taken);
         if (text) {

@@ -4,7 +4,7 @@
 #include "text/streams/BinDataPaths.h"
 #include "text/strings/LString.h"
 
-// Up to here the memory for a text is spent before anybody looks whether the data goes on that far.
+// Longest text for which memory is allocated before checking that the data are long enough.
 static constexpr int32_t kUncheckedCount = 0x200000;
 
 static uint32_t Padding(uint32_t position, uint32_t align)
@@ -66,7 +66,7 @@ void BinDataReader::ReadPStrAsNarrow(std::string* out, uint32_t align)
     Skip(Padding(length + 1, align));
 }
 
-// Of a long string.
+// Reads the length of a long string. Returns 0 and sets kFlattenedDataErr if it is negative or the data are too short.
 int32_t BinDataReader::ReadCount()
 {
     int32_t count = ReadI32();

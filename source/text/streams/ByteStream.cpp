@@ -26,7 +26,7 @@ MgErr StringByteStream::Move(int32_t distance)
     return moved == distance ? kNoErr : kEndOfFileErr;
 }
 
-// The old place of the cursor.
+// Moves the cursor. Returns its old position.
 uint8_t* StringByteStream::Advance(int32_t n)
 {
     m_cursor += n;
@@ -94,11 +94,11 @@ uint8_t* StringByteStream::MakeCharBuf(int32_t n) { return n < 0 || n > m_remain
 uint8_t ByteStreamIterator::operator*() const
 {
     uint8_t c;
-    (void)m_stream->PeekCh(c);  // 0 is the answer at the end
+    (void)m_stream->PeekCh(c);  // `c` is 0 at the end
     return c;
 }
 
-// A scanner notices the end by what it reads there.
+// The operators ignore errors of Move: a scanner notices the end because it reads 0 there.
 void ByteStreamIterator::operator++() { (void)m_stream->Move(1); }
 void ByteStreamIterator::operator--() { (void)m_stream->Move(-1); }
 void ByteStreamIterator::operator+=(int32_t n) { (void)m_stream->Move(n); }

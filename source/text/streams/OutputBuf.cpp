@@ -80,7 +80,8 @@ uint8_t* HandleOutputBuf::GetDataPointer(uint32_t n, MgErr& err)
     return Take(n);
 }
 
-// While handles never shrink, only another one has the size of what was written: readers know the length by that.
+// Moves the data to a new handle of exactly their size, because readers take the length from
+// the handle. Needed while handles are set never to shrink.
 void HandleOutputBuf::MoveToFittingHandle()
 {
     const uint32_t size = GetBytesWritten();

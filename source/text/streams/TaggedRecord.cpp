@@ -5,20 +5,20 @@
 #include <bit>
 
 constexpr uint32_t kKindMask = 0xE000;
-constexpr uint32_t kSizedKind = 0x4000, kBareKind = 0x8000, kPlainKind = 0;  // the others don't exist
+constexpr uint32_t kSizedKind = 0x4000, kBareKind = 0x8000, kPlainKind = 0;  // there are no other kinds
 constexpr uint32_t kBlockTag = 0x800, kBlockListTag = 0x801, kWideTag = 0x802;
 
 static uint32_t ReadLE16(const uint8_t* p) { return uint32_t(p[0] | p[1] << 8); }
 static uint32_t ReadLE32(const uint8_t* p) { return __builtin_bswap32(ReadBE32(p)); }
 
-// A block begins with its length, which includes these four bytes. 0: broken.
+// Returns the size of a block; 0 if it is corrupt. A block begins with its size, which includes these four bytes.
 static uint32_t BlockSize(const uint8_t* block, uint32_t room)
 {
     const uint32_t size = room < 4 ? 0 : ReadLE32(block);
     return size >= 4 && size <= room ? size : 0;
 }
 
-// The head and the blocks behind it; 0: one of them is broken.
+// Returns the size of the head and `count` blocks after it; 0 if one of them is corrupt.
 static uint32_t SizeWithBlocks(const uint8_t* record, uint32_t room, uint32_t head, int32_t count)
 {
     uint32_t size = head;

@@ -13,7 +13,7 @@ struct Block {
     uint32_t streamSize;
     uint32_t plainSize;
 
-    // A block may say anything about its size. No stream can hold more than this, so no memory is taken for it.
+    // Returns false if no stream of this size could contain as much data as the block claims. Call before memory is allocated for the data.
     bool CanHoldPlainData() const { return plainSize <= streamSize * uint64_t(1032); }
 };
 }  // namespace
@@ -27,8 +27,8 @@ static MgErr ReadHeader(const void* bytes, uint32_t size, Block& block)
 }
 
 namespace {
-// zlib is slow as soon as there is less room than its longest piece takes. Most blocks are hardly longer than that: they are
-// read where there is more.
+// zlib gets slow when the buffer has less room left than its longest piece takes. That would concern most of a small block, so
+// small blocks are unpacked into `room`, which is longer.
 struct Stream : z_stream {
     static constexpr uint32_t kLongestPiece = 258, kSmallBlock = 8192;
     Stream() : z_stream{} {}
@@ -36,14 +36,14 @@ struct Stream : z_stream {
 };
 }  // namespace
 
-// Units come by the thousand, each with some small blocks, and to prepare a stream takes longer than to read most of
-// them. So one is kept for whoever comes next.
+// A stream that is kept for the next block. Preparing a stream takes longer than unpacking most
+// blocks, and thousands of program units have several small ones each.
 static std::atomic<Stream*> gIdleStream;
 
 static Stream* TakeStream()
 {
     if (Stream* const kept = gIdleStream.exchange(nullptr)) {
-        (void)inflateReset(kept);  // which fails only for what is no stream
+        (void)inflateReset(kept);  // can only fail for an invalid stream
         return kept;
     }
     auto* const stream = new (std::nothrow) Stream;
@@ -53,7 +53,7 @@ static Stream* TakeStream()
     return nullptr;
 }
 
-// Not one that stopped in the middle: it has taken far more memory.
+// Keeps the stream for the next block. A stream that stopped in the middle is deleted, because it has allocated far more memory.
 static void GiveBack(Stream* stream, bool isSound)
 {
     if (Stream* const other = isSound ? gIdleStream.exchange(stream) : stream) {
@@ -62,8 +62,8 @@ static void GiveBack(Stream* stream, bool isSound)
     }
 }
 
-// As zlib's own function, which prepares a stream each time, and room for a second part that never comes. A block that says it is
-// empty gets room for more, too: else nobody could tell one that is too long from one that ends early.
+// Returns the same results as zlib's uncompress(), which would prepare a new stream each time. An empty block is unpacked into a
+// larger buffer, too: this distinguishes between a block that is too long and one that ends early.
 static int Inflate(const Block& block, void* out, uint32_t* produced)
 {
     Stream* const stream = TakeStream();
@@ -108,7 +108,7 @@ static MgErr Uncompress(const Block& block, void* out, bool checkSize, const cha
     return kCorruptErr;
 }
 
-// Into a new handle, behind room for a header.
+// Unpacks a block into a new handle, after `header` bytes left for the caller.
 static MgErr UncompressToHandle(const void* bytes, uint32_t size, uint32_t header, bool checkSize, UHandle* out)
 {
     Block block;
@@ -118,7 +118,7 @@ static MgErr UncompressToHandle(const void* bytes, uint32_t size, uint32_t heade
         return kCorruptErr;
     if (block.plainSize > UINT32_MAX - header)
         return kMemErr;
-    // A checked block fills all of it.
+    // A checked block must fill all of its memory, so clearing it isn't necessary.
     const UHandle plain = checkSize ? DSNewHandle(block.plainSize + header) : DSNewHClr(block.plainSize + header);
     if (!plain)
         return kMemErr;

@@ -6,7 +6,7 @@
 
 static ConstPStr NextPStr(ConstPStr p) { return p + p[0] + 1; }
 
-// Where the string starts, counted from the list's own start.
+// Returns the offset of a string from the start of the list.
 static int32_t OffsetOf(const CPStr* list, int32_t index)
 {
     ConstPStr p = list->strings;
@@ -30,7 +30,7 @@ bool CPStrEqual(const CPStr* a, const CPStr* b) { return a->count == b->count &&
 
 static bool IsNull(OrNull<CPStrHandle> h) { return !h || !*h; }
 
-// Only the engine itself can forget an argument, so this is fatal.
+// Reports a missing argument. This is fatal, because only the engine's own code can cause it.
 static bool Refuse(bool missing, const char* operation)
 {
     if (missing)
@@ -54,7 +54,7 @@ std::vector<std::string> CPStrTexts(OrNull<CPStrHandle> h)
     return texts;
 }
 
-// Puts the new string, or nothing, in the place of oldSize bytes; the count is the caller's.
+// Replaces `oldSize` bytes by the new string, or removes them. The caller must update the count of strings.
 static MgErr Splice(CPStrHandle h, int32_t offset, int32_t oldSize, OrNull<ConstPStr> p, bool exact)
 {
     int32_t newSize = p ? p[0] + 1 : 0;
@@ -68,7 +68,7 @@ static MgErr Splice(CPStrHandle h, int32_t offset, int32_t oldSize, OrNull<Const
     if (p)
         PStrCpy(gap, p);
     if (newSize < oldSize)
-        (void)DSSetHandleSize(h, wanted);  // the list is complete, whatever room stays behind it
+        (void)DSSetHandleSize(h, wanted);  // if this fails, the list only keeps unused memory at its end
     return kNoErr;
 }
 
@@ -78,7 +78,7 @@ MgErr CPStrInsertEfficient(CPStrHandle h, ConstPStr p, ListPosition index, Bool3
         DBG_REPORT(kDWarn, "Bad inputs to CPStrInsertEfficient");
         return kFailureErr;
     }
-    uint8_t own[256];  // p may be a string of this list, which is about to move
+    uint8_t own[256];  // a copy, because `p` may be a string of this list, which is about to move
     int32_t offset = OffsetOf(*h, std::clamp(index, 0, std::max((*h)->count, 0)));
     if (MgErr err = Splice(h, offset, 0, PStrCpy(own, p), exact != 0))
         return err;

@@ -1,4 +1,4 @@
-// Numeric format strings, and what both languages share.
+// Numeric format strings, and functions that time formats use as well.
 #include "text/strings/FormatParser.h"
 #include "core/DebugStream.h"
 #include "text/numbers/NumericSupport.h"
@@ -32,7 +32,7 @@ static void RemoveEscapes(std::string* text, size_t start)
     text->resize(to);
 }
 
-// The first plain bytes are text, whatever they are.
+// Reads literal text up to the next conversion. The first `plain` bytes are always text, whatever they contain.
 static MgErr TakeLiteral(const uint8_t** cursor, const uint8_t* end, uint32_t plain, JQSubString* literal,
                          std::string* storage)
 {
@@ -156,7 +156,7 @@ static std::string FlagText(const FormatSpec& spec)
 {
     const bool flags[] = {spec.leftJustify, spec.plus, spec.engineering, spec.alternate,
                           spec.pad == '0'};  // ORDER FORMATFLAG
-    std::string text;  // short enough to need no memory
+    std::string text;  // short enough not to allocate memory
     for (size_t i = 0; i < std::size(flags); ++i)
         if (flags[i])
             text += kFlagLetters[i];

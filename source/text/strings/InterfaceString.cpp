@@ -2,7 +2,7 @@
 #include "core/threads/CFQMutex.h"
 #include "platform/TextConversion.h"
 
-// Some components hold the C000 of this identifier as a number with swapped bytes.
+// Some components store this identifier with the bytes of its C000 part reversed.
 static constexpr _GUID kIUnknownReversed = {0, 0, 0, {0x00, 0xC0, 0, 0, 0, 0, 0, 0x46}};
 
 template <class Char, class Traits>
@@ -81,7 +81,7 @@ int32_t Latin1AnsiToWide(const IFQStr& from, IFQWStr* to)
     return ConvertEach(from, to, [](char c) { return char16_t(uint8_t(c)); });
 }
 
-// convert(out, room) gives the length, with a room of 0 the length that is needed.
+// Converts a whole string. convert(out, room) must return the length of the result; for a room of 0, the length needed.
 template <class From, class To, class Convert>
 static int32_t ConvertWhole(const IFQBuffer<From>& from, IFQBuffer<To>* to, Convert convert)
 {

@@ -131,7 +131,7 @@ MgErr JQSubString::Resize(int32_t newLength)
     return kArgErr;
 }
 
-// With room for capacity bytes, the last of them for a terminator.
+// Changes the length of a text in a buffer of `capacity` bytes, the last of which is for a terminator.
 MgErr JQSubString::ResizeInBuffer(int32_t newLength, int32_t capacity, OrNull<PStr> lengthByte)
 {
     if (newLength >= capacity)
@@ -193,7 +193,7 @@ MgErr JQSubString::ResizeLocal(int32_t newLength, LocalStore* local)
 
 JQLocalString::~JQLocalString() { DSDisposeHandle(m_local.handle); }
 
-// Whether the text lies in what an edit moves.
+// Returns true if `text` lies in memory that an edit of this string may move.
 bool JQSubString::Holds(OrNull<const void*> text) const
 {
     if (m_class == kPStrInHandle) {
@@ -260,7 +260,7 @@ MgErr JQSubString::Replace(const JQSubString& text, int32_t atOrEnd, int32_t cou
 MgErr JQSubString::Insert(OrNull<const void*> text, int32_t textLength, int32_t atOrEnd) { return Replace(text, textLength, atOrEnd, 0); }
 MgErr JQSubString::Insert(const char* s, int32_t atOrEnd) { return Insert(s, StrLen(s), atOrEnd); }
 
-// Most text grows in a handle, piece by piece: that needs nothing of what an insertion elsewhere does.
+// Appends a text. Most texts grow piece by piece in a handle, which needs less work than inserting in the middle.
 MgErr JQSubString::Append(OrNull<const void*> text, int32_t textLength)
 {
     if (m_class != kHandleVariable || textLength <= 0 || !text || Holds(text))

@@ -5,7 +5,7 @@
 #include "text/strings/StringFmtPrint.h"
 #include "text/strings/StringOutput.h"
 
-static constexpr uint32_t kEmptySize = 68;  // so that the first short pieces don't move the text
+static constexpr uint32_t kEmptySize = 68;  // leaves room for the first short pieces, which then don't move the text
 static constexpr int32_t kMaxPiece = 2096;
 
 static LStrHandle Checked(LStrHandle text)
@@ -32,7 +32,7 @@ LStrOutput::~LStrOutput() { DSDisposeHandle(m_text); }
 void LStrOutput::Reset()
 {
     (*m_text)->cnt = 0;
-    (void)DSSetHandleSize(m_text, kEmptySize);  // only saves memory
+    (void)DSSetHandleSize(m_text, kEmptySize);  // failure does no harm: this only saves memory
 }
 
 int32_t LStrOutput::PrintData(const char* format, ...)
@@ -49,7 +49,7 @@ int32_t LStrOutput::PrintDataV(const char* format, va_list args)
     if (m_enabled) {
         uint8_t piece[kMaxPiece];
         int32_t length = SPrintfv(piece, kMaxPiece, format, StrLen(format), args);
-        (void)JQSubString(&m_text).Append(piece, length);  // a log goes on without the piece that found no memory
+        (void)JQSubString(&m_text).Append(piece, length);  // without memory this piece is lost, and the log continues
     }
     return 0;
 }

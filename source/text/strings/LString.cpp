@@ -74,7 +74,7 @@ int32_t LToPStr(OrNull<const LStr*> s, PStr to)
     return length;
 }
 
-// Such a string may lie anywhere in flattened data.
+// Stores a string at any address, since strings in flattened data needn't be aligned.
 static int32_t StoreUnaligned(OrNull<const void*> text, int32_t length, LStr* to)
 {
     auto bytes = reinterpret_cast<uint8_t*>(to);
@@ -98,7 +98,7 @@ MgErr SetLStrHandleSize(LStrHandle* h, int32_t length)
     return err;
 }
 
-// Where text lies in the handle's own; -1: elsewhere.
+// Returns the offset of `text` in the handle's own text; -1 if it lies elsewhere.
 static int32_t OffsetInside(OrNull<LStrHandle> h, const void* text)
 {
     auto offset = reinterpret_cast<uintptr_t>(text) - reinterpret_cast<uintptr_t>(LHStrBuf(h));
@@ -110,7 +110,7 @@ MgErr LStrFromPtr(LStrHandle* h, int32_t length, OrNull<const void*> text)
     if (!text)
         length = 0;
     if (h && length > 0 && OffsetInside(*h, text) >= 0) {
-        // A piece of the old text: it must be in its place before the block shrinks and moves.
+        // `text` is a part of the old text. It is moved to the start before the block shrinks, which may move the block.
         MoveBlock(text, (**h)->str, uint32_t(length));
         return SetLStrHandleSize(h, length);
     }
@@ -145,8 +145,8 @@ MgErr PToLHStr(ConstPStr p, LStrHandle* h)
     return err;
 }
 
-// Makes a handle for null. With exact the handle ends up just as large as its text; otherwise it grows
-// by half, so that many small pieces move the text only a few times.
+// Appends a text; creates the handle if there is none. With `exact` the handle is just as large as its text. Otherwise it grows
+// by half, so that appending many small pieces rarely moves the text.
 static MgErr AppendText(LStrHandle* h, const void* text, int32_t length, bool exact)
 {
     int32_t oldLength = LHStrLen(*h);

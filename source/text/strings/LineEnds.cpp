@@ -8,7 +8,7 @@ template <class Char> static uint32_t ConvertIn(Char* text, uint32_t length)
     for (uint32_t i = 0; i < length; i++) {
         Char c = text[i];
         if (c == '\r' || c == '\n') {
-            // The other one of the pair belongs to the same line end.
+            // A "\r" and a "\n" in a row, in either order, are one line end.
             if (i + 1 < length && text[i + 1] == (c ^ '\r' ^ '\n'))
                 i++;
             c = '\n';

@@ -11,7 +11,7 @@ static Bytes BytesIn(const void* text, int32_t length) { return Bytes(static_cas
 static Bytes BytesOf(OrNull<LStrHandle> string) { return BytesIn(LHStrBuf(string), LHStrLen(string)); }
 
 namespace {
-// Text that stays when the string it may lie in changes.
+// A text that remains valid while another string is changed: it is copied if it lies in that string.
 class Kept {
 public:
     Kept(Bytes text, Bytes changing) : m_text(text)
@@ -73,7 +73,7 @@ struct Replacing {
     Bytes pattern, text;
     bool all, ignoreCase;
     int32_t count = 0;
-    int32_t past = -1;  // in what was written
+    int32_t past = -1;  // end of the last replacement in the written text
 
     size_t Find(Bytes in, size_t from) const
     {
@@ -84,7 +84,7 @@ struct Replacing {
         return found == in.end() && !pattern.empty() ? Bytes::npos : found - in.begin();
     }
 
-    // Calls take(piece) for what becomes of the text, one piece after the other.
+    // Calls take(piece) for each piece of the new text, in order.
     template <class Take> void Run(Bytes in, Take take)
     {
         size_t next = 0, written = 0;
@@ -120,7 +120,7 @@ static MgErr ReplaceFrom(LStrHandle* string, int32_t start, Replacing& replacing
     }
     if (!*string)
         return kNoErr;
-    // The old text goes to the end, so that the new one never overtakes it.
+    // The old text is moved to the end of the block, so that the new text never overwrites what is still to be read.
     char* const first = reinterpret_cast<char*>((**string)->str);
     const size_t left = old.size() - start;
     char *const source = first + length - left, *to = first + start;

@@ -23,7 +23,7 @@ namespace {
 constexpr int32_t kLongestPathText = 252;
 constexpr int32_t kPositions = 10;
 
-// Reports tell the kinds by number.
+// The numbers appear in reports, so they must not change.
 enum ArgKind : int32_t {
     kPointArg = -3, kPointerArg = -2, kWordArg = -1, kNoArg = 0, kInt32Arg = 3, kInt64Arg = 4, kDoubleArg = 10,
 };
@@ -35,7 +35,7 @@ union Argument {
     const void* pointer;
 };
 
-// What each conversion takes when neither size nor width say otherwise.
+// The kind of argument of each conversion if the format gives no size or width.
 constexpr std::array<ArgKind, 256> kPlainKinds = [] {
     std::array<ArgKind, 256> kinds{};
     auto set = [&](const char* conversions, ArgKind kind) {
@@ -61,14 +61,14 @@ struct Directive {
     int32_t position = 0;  // 0: takes the next argument
     int32_t width = 0;
     int32_t precision = -1;
-    NumType numType = NumType(0);  // of a typed one
+    NumType numType = NumType(0);  // type of a typed argument
     SizeModifier size = kNoSize;
     bool leftJustify = false;
     uint8_t pad = ' ';
     uint8_t conversion = 0;
 };
 
-// What would not fit is dropped. Without a buffer everything fits and is only counted.
+// Writes the result. Characters that don't fit are dropped. Without a buffer the characters are only counted.
 class Output {
 public:
     Output(OrNull<void*> to, int32_t size) : m_to(static_cast<uint8_t*>(to))
@@ -150,7 +150,7 @@ private:
     va_list m_args;
     uint8_t m_decimalPoint = 0;
 
-    // With positions the format is walked twice: to learn the kinds of all arguments, and to print.
+    // If the format has positions, it is processed twice: first to collect the kinds of all arguments, then to print.
     enum { kNoPositions, kCollecting, kPrinting } m_positions = kNoPositions;
     bool m_sequential = false;
     Position m_table[kPositions];  // cleared when the first position appears
@@ -176,7 +176,7 @@ bool Formatter::FormatAll()
 {
     m_decimalPoint = gDecimalPoint;
     m_cursor = m_format;
-    // The collecting pass must see every position, even those behind the last character that fits.
+    // The collecting pass must process all positions, even those after the end of the buffer.
     while (!AtEnd() && (!m_output.IsFull() || m_positions == kCollecting)) {
         const uint8_t* text = m_cursor;
         while (!AtEnd() && *m_cursor != '%' && *m_cursor != '\\')
@@ -213,13 +213,13 @@ ArgKind KindOfArgument(const Directive& d)
     return kind;
 }
 
-// False: what follows the percent sign is no conversion.
+// Prints one conversion. Returns false if the text after the percent sign isn't a valid one.
 bool Formatter::FormatDirective()
 {
     Directive d;
     if (!ParseDirective(&d))
         return false;
-    if (!d.conversion) {  // "%-" ends the format
+    if (!d.conversion) {  // a "%-" at the end of the format
         m_output.Put('-');
         return true;
     }
@@ -240,7 +240,7 @@ bool Formatter::ParseDirective(Directive* d)
         return false;
     if (!d->position && !NoteSequential())
         return false;
-    if (AtEnd())  // only "%-" may end a format
+    if (AtEnd())  // only "%-" is allowed at the end of a format
         return d->leftJustify && m_cursor[-1] == '-';
     d->conversion = *m_cursor++;
     if (d->conversion == 'a') {
@@ -292,7 +292,7 @@ bool Formatter::NoteSequential()
 
 int32_t Formatter::ParseNumber()
 {
-    constexpr int32_t kLargest = 1'000'000'000;  // wide enough, and safe to add to
+    constexpr int32_t kLargest = 1'000'000'000;  // larger than any useful width, and additions to it can't overflow
     int32_t number = 0;
     for (; !AtEnd() && *m_cursor >= '0' && *m_cursor <= '9'; m_cursor++)
         number = number < kLargest / 10 ? number * 10 + (*m_cursor - '0') : kLargest;
@@ -365,10 +365,10 @@ bool Formatter::FetchPositions()
 
 // -- Printing
 
-// A precision cuts the whole field, its padding included.
+// Prints a text. A precision limits the whole field, including its padding.
 void Formatter::PrintText(const Directive& d, const void* text, int32_t length)
 {
-    length = std::max(length, 0);  // a text that isn't one has no characters
+    length = std::max(length, 0);  // an invalid text may have a negative length
     int32_t room = d.precision < 0 ? INT32_MAX : d.precision;
     int32_t padding = std::max(d.width - length, 0);
     int32_t before = d.leftJustify ? 0 : std::min(padding, room);
@@ -389,7 +389,7 @@ void Formatter::PrintCharacters(const Directive& d, int32_t characters)
         m_output.Put(bytes[3]);
 }
 
-// The kinds of text, and records.
+// Prints texts and records.
 void Formatter::PrintPointer(const Directive& d, OrNull<const void*> pointer)
 {
     if (!pointer)
@@ -443,7 +443,7 @@ void Formatter::PrintPath(OrNull<const void*> path)
         m_output.Put(text, gPathTextProc(static_cast<const PathRef*>(path), text, kLongestPathText));
 }
 
-// Here a precision does not cut the field.
+// Prints a number. Unlike for texts, a precision doesn't limit the field.
 void Formatter::PrintNumber(const Directive& d, const char* text, int32_t length)
 {
     if (d.conversion == 'a')
@@ -454,7 +454,7 @@ void Formatter::PrintNumber(const Directive& d, const char* text, int32_t length
         m_output.Fill(' ', padding);
         return;
     }
-    int32_t sign = d.pad == '0' && *text == '-';  // stands before the zeros
+    int32_t sign = d.pad == '0' && *text == '-';  // the sign comes before the zeros
     m_output.Put(text, sign);
     m_output.Fill(d.pad, padding);
     m_output.Put(text + sign, length - sign);

@@ -62,7 +62,7 @@ void StringOutputFile::Open(OpenMode mode)
     m_size = 0;
     if (!m_stream)
         return;
-    std::setvbuf(m_stream, nullptr, _IONBF, 0);  // so each write says how much the disk has taken
+    std::setvbuf(m_stream, nullptr, _IONBF, 0);  // without a buffer each write reports how much was written to the disk
     target::FileStatus status;
     if (!target::fstat(fileno(m_stream), &status))
         m_size = status.size;
@@ -76,7 +76,7 @@ void StringOutputFile::Append(std::string_view text)
     m_missing += uint32_t(std::ranges::count(text.substr(taken), '\n'));
 }
 
-// False: there is still no room.
+// Writes a note about the missing lines. Returns false if the disk is still full.
 bool StringOutputFile::TellWhatIsMissing()
 {
     char line[64];
@@ -97,15 +97,16 @@ void StringOutputFile::Write(std::string_view text)
         DropOlderHalf();
 }
 
-// In its place, where others look for it, and without memory. Somebody may have put another file there.
+// Removes the older half of the file. The file keeps its place, where others look for it, and no memory is needed. Does nothing
+// if the path now leads to another file.
 void StringOutputFile::DropOlderHalf()
 {
-    m_size = m_mostBytes / 2;  // where it fails, it is tried again later
+    m_size = m_mostBytes / 2;  // if removing fails, the next try comes after as much new text
     const int32_t file = target::open(m_location->FullPathAsCStr(), target::kReadWrite | target::kOnlyRegular, 0);
     target::FileStatus own, found;
     const bool isOwn = file >= 0 && !target::fstat(file, &found) && !target::fstat(fileno(m_stream), &own) && own.id == found.id && own.disk == found.disk;
     int64_t from = isOwn ? std::max<int64_t>(found.size - m_mostBytes / 2, 0) : 0, to = 0;
-    bool isWhole = !from;  // it begins with a whole line
+    bool isWhole = !from;  // true once the rest begins with a whole line
     int32_t count = 0;
     while (isOwn && (count = target::pread(file, m_text, sizeof m_text, from)) > 0) {
         const char* const end = m_text + count;

@@ -11,7 +11,7 @@ constinit const std::u16string StringUtils::kEmptyWideString;
 
 // -- To the engine's strings
 
-// Unlike in SetLStrHandleText an empty text leaves a handle with a count of 0.
+// Copies a text to a handle. Unlike SetLStrHandleText, this keeps a handle for an empty text, with a count of 0.
 LStrHandle StdStringToLStr(const std::string& s, LStrHandle* h)
 {
     if (DSSetHandleSizeOrNewHandle(h, kLStrHeader + uint32_t(s.size())))
@@ -68,7 +68,7 @@ std::string StdStringFromLStr(OrNull<LStrHandle> h, TrueIfOne dispose)
     return std::move(*LStrToStdString(h, &s, dispose));
 }
 
-// -- The same without exceptions
+// -- To std::string without exceptions
 
 template <class Work> static MgErr Convert(const void* out, Work work)
 {
@@ -190,7 +190,7 @@ void StdPrintf(std::string* s, const char* format, ...)
 
 // -- Wide text
 
-// The system's code page has one byte a character, so both forms have the same length.
+// Converts to the system's code page. It has one byte for each character, so the length doesn't change.
 std::string* WideToNarrow(const std::u16string& w, std::string* out)
 {
     int32_t length = int32_t(w.size());

@@ -10,7 +10,7 @@ static constexpr int32_t kSecondsPerDay = 86400;
 
 static constexpr uint32_t JulianDay(uint32_t day, uint32_t month, uint32_t year)
 {
-    // The year begins in March, so that the leap day is its last one.
+    // Years are counted from March, so that the leap day is the last day of a year.
     const uint32_t y = month < 3 ? year + 4799 : year + 4800;
     const uint32_t m = month < 3 ? month + 9 : month - 3;
     return y / 100 * 146097 / 4 + y % 100 * 1461 / 4 + (153 * m + 2) / 5 + day - 32045;
@@ -27,7 +27,7 @@ uint32_t DateToJulianDay(uint16_t day, uint16_t month, uint16_t year)
 
 static bool IsLeapYear(uint32_t year) { return year % 4 == 0 && (year % 100 != 0 || year % 400 == 0); }
 
-// 0: no such date.
+// Returns 0 for a date that doesn't exist.
 static uint32_t JulianDayOf(const struct tm* fields)
 {
     const int64_t year = int64_t(fields->tm_year) + 1900;
@@ -83,7 +83,7 @@ int32_t UTCTmToATime128(const struct tm* fields, OrNull<const uint64_t*> fractio
     return 0;
 }
 
-// Local time. The C library knows it from 1970 to 2037; other years borrow the rules of one with the same calendar.
+// Local time. The C library knows the rules for 1970 to 2037. Other years use the rules of a year with the same calendar.
 
 void MapToProxyYear(struct tm* fieldsInOut, OrNull<int32_t*> yearOffset)
 {
@@ -148,7 +148,7 @@ int32_t ATime128ToTm(const ATime128& t, struct tm* fields, OrNull<uint64_t*> fra
 
 int32_t ATime128ToTmAndFraction(const ATime128& t, struct tm* fields, OrNull<double*> fraction, bool utc)
 {
-    // With 15 digits, as many as a double has, what is later would be shown as 1.
+    // A double has 15 digits, so a later fraction would be shown as 1. It is rounded up to the next second.
     static constexpr uint64_t lastFraction = 0xFFFF'FFFF'FFFF'DBFF;
     const ATime128 shown = t.GetFraction() > lastFraction ? ATime128::FromParts(t.GetSeconds() + 1, 0) : t;
     const int32_t err = ATime128ToTm(shown, fields, nullptr, utc);
@@ -157,10 +157,10 @@ int32_t ATime128ToTmAndFraction(const ATime128& t, struct tm* fields, OrNull<dou
     return err;
 }
 
-// Normalises the fields.
+// Converts local time to a time stamp. Also normalises the fields.
 static int32_t KnownLocalTmToTime(struct tm* fields, const char* failure, ATime128* t)
 {
-    // A result of -1 is also the second before 1970, but only success sets the day of the week.
+    // mktime() returns -1 for errors, but also for the second before 1970. Only success sets the day of the week.
     fields->tm_wday = -1;
     const time_t seconds = mktime(fields);
     if (fields->tm_wday < 0) {
@@ -232,7 +232,7 @@ static DateRec TmToDateRec(const struct tm& fields)
             fields.tm_year + 1900, fields.tm_wday + 1, fields.tm_yday + 1, fields.tm_isdst};
 }
 
-// A caller's fields can be any numbers.
+// Subtracts without overflow, since a caller's fields can have any value.
 static int Less(int32_t field, int32_t first) { return int(std::max<int64_t>(int64_t(field) - first, INT32_MIN)); }
 
 static struct tm DateRecToTm(const DateRec& date)

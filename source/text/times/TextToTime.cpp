@@ -10,7 +10,7 @@
 
 static bool IsSpace(uint8_t c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 
-// An offset outside the text is its nearer end.
+// Returns the position at `offset`. An offset outside the text is moved to the nearer end.
 static const uint8_t* CursorAt(const JQSubString& text, int32_t offset)
 {
     return text.dataPtr + std::clamp(offset, 0, text.length);
@@ -88,7 +88,7 @@ static int32_t ReadAMPM(const TimeFormatParser& format, const uint8_t** cursor, 
     return 0;
 }
 
-// The name of a zone ends where the rest of the format goes on.
+// Skips the name of a time zone. It ends where the next part of the format matches.
 static int32_t SkipZoneName(const JQSubString& restOfFormat, const uint8_t** cursor, const uint8_t* end)
 {
     TimeFormatParser next(restOfFormat, FormatText::kBorrowed);
@@ -134,8 +134,8 @@ int32_t RelTimeFormatParser::IterText(const uint8_t** cursor, const uint8_t* end
     return found->code == 'u' ? ReadFraction(cursor, end, kRelFractionErr, found) : ReadUnit(cursor, end, found);
 }
 
-// Reads piece after piece and gives each field to store. A piece that fails leaves the text where it is, so the
-// last status tells whether the text followed the format.
+// Reads the text piece by piece, and calls store(found) for each field. After a piece that doesn't match, reading continues at
+// the same place in the text, so the last status tells whether the text followed the format.
 template <class Store>
 static int32_t ReadPieces(TimeFormatParser* format, const uint8_t** cursor, const uint8_t* end, Store store,
                           OrNull<bool*> hasPlaceholder = nullptr)
@@ -201,7 +201,7 @@ static int32_t ReadOffset(const uint8_t** cursor, const uint8_t* end, TimeTextFi
 
 // Pieces of absolute times
 
-// White space in front may differ.
+// Reads literal text. White space before it may differ from the format.
 static int32_t ReadLiteralText(const JQSubString& literal, const uint8_t** cursor, const uint8_t* end)
 {
     const uint8_t* const literalEnd = literal.dataPtr + literal.length;
@@ -283,7 +283,7 @@ bool TimeFormatParser::GetFieldStartEnd(const JQSubString& text, int32_t positio
         const int32_t to = int32_t(cursor - text.dataPtr);
         if (*piece >= 0 || !found.code || positionOrNone < from || positionOrNone >= to)
             continue;
-        *start = found.code == 'u' ? from + 1 : from;  // behind the decimal point
+        *start = found.code == 'u' ? from + 1 : from;  // after the decimal point
         *end = to;
         *piece = index;
     }
@@ -292,11 +292,11 @@ bool TimeFormatParser::GetFieldStartEnd(const JQSubString& text, int32_t positio
 
 // Absolute times
 
-// What the text says about a date, on top of the date it began with.
+// The fields of a date. They begin with those of an existing date, and are replaced by what the text contains.
 struct DateReader {
     struct tm fields;
     uint64_t fraction;
-    int32_t dayOfYear = 0;  // 0: none
+    int32_t dayOfYear = 0;  // 0 if the text has none
     int32_t pm = -1;        // 0 AM, 1 PM, -1 neither
     bool hasDay = false, hasMonth = false, hasField = false;
 
@@ -337,23 +337,23 @@ void DateReader::Finish(bool is24Hour)
 {
     if (dayOfYear && !hasDay && !hasMonth) {
         fields.tm_mon = 0;
-        fields.tm_mday = dayOfYear;  // carries into the months
+        fields.tm_mday = dayOfYear;  // mktime() converts a day beyond January to the right month
     }
     if (pm >= 0 && !is24Hour)
         fields.tm_hour = fields.tm_hour % 12 + 12 * pm;
-    fields.tm_isdst = -1;  // that of the date it began with may not hold for this one
+    fields.tm_isdst = -1;  // unknown: the new date may have another value than the old one
 }
 
 MgErr TextToAbsTime(const JQSubString& expandedFormat, const JQSubString& text, int32_t* offsetInOut, ATime128* timeInOut, Bool32 utc)
 {
     DateReader date;
-    // Local times before 1960 aren't known, but a text that sets all fields doesn't need them.
+    // Local times before 1960 can't be converted. They are read as UTC, which is enough if the text sets all fields.
     if (ATime128ToTm(*timeInOut, &date.fields, &date.fraction, utc) && ATime128ToUTCTm(*timeInOut, &date.fields, &date.fraction))
         return kArgErr;
     TimeFormatParser parser(expandedFormat, FormatText::kBorrowed);
     const uint8_t* cursor = CursorAt(text, *offsetInOut);
     const uint8_t* const end = text.dataPtr + text.length;
-    bool isUnset = false;  // a time stamp that nobody has set has placeholders for its date, and zeros
+    bool isUnset = false;  // the text of an unset time stamp has placeholders for the date, and zeros
     const int32_t status = ReadPieces(&parser, &cursor, end, [&](const TimeTextField& found) { date.Store(found); }, &isUnset);
     *offsetInOut = int32_t(cursor - text.dataPtr);
     if (status < 0 || !date.hasField)

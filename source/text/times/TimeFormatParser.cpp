@@ -1,4 +1,4 @@
-// Time formats: the walk through them, and what the system's own formats stand for.
+// Parsing of time formats, including the system's own formats.
 #include "core/memory/AutoDeletor.h"
 #include "core/DebugStream.h"
 #include "text/strings/FormatParser.h"
@@ -77,7 +77,7 @@ static LocaleFormat SystemFormatOf(uint8_t code, int32_t number)
     return kLocaleFormats;
 }
 
-// The code of a system's format, with the number and the flag of the code that asked for the format.
+// Appends one code of a system format. It takes the number and the flag from the code that refers to the system format.
 static MgErr AppendSystemCode(const TimeFormatParser& piece, const TimeFormatParser& asker, JQSubString* format)
 {
     if (IsOneOf("cxX", piece.GetCode())) {
@@ -101,7 +101,7 @@ MgErr TimeFormatParser::GetOSTimeFormat(JQSubString* format) const
     AutoDSHandle<LStrHandle> text;
     MgErr err = GetLocaleInstance().GetFormat(systemFormat, text.Slot());
     TimeFormatParser parser{JQSubString(text.Get())};
-    (void)format->Resize(0);  // making it smaller needs no memory
+    (void)format->Resize(0);  // shrinking needs no memory
     if (err || !parser.IsValid(true)) {
         DBG_REPORT(kDPrintf, "Invalid tfp");
         return kFormatSystemErr;
@@ -131,7 +131,7 @@ static MgErr ExpandAbsTimeFormat(const JQSubString& format, JQSubString* expande
     return err || parser.GetStatus() >= 0 ? err : kArgErr;
 }
 
-// The last count of hours, minutes and seconds, with the system's separator between them.
+// Appends the last `count` of the codes for hours, minutes and seconds, with the system's separator between them.
 static MgErr MakeRelTimeFormat(const JQSubString& separator, int32_t count, JQSubString* format)
 {
     static constexpr char units[] = {'H', 'M', 'S'};
@@ -152,7 +152,7 @@ static int32_t UnitsInText(const JQSubString& text, const JQSubString& separator
     int32_t units = 0;
     while (units < 3) {
         const uint8_t* const number = cursor;
-        DecStrToNum(&cursor, int32_t(end - cursor), iL);  // a minus belongs to it
+        DecStrToNum(&cursor, int32_t(end - cursor), iL);  // a minus sign is read as part of the number
         if (cursor == number)
             break;
         ++units;

@@ -1,4 +1,4 @@
-// Times as fixed texts, and the life of the time manager.
+// Times as fixed texts, and the start and end of the time manager.
 #include "text/times/TimeManager.h"
 #include "core/DebugStream.h"
 #include "text/strings/CString.h"

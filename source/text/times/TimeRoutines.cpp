@@ -28,7 +28,7 @@ static ATime128 TimeOf(TimeOrNumType type, const void* number)
     return isTooLarge ? kLastWholeSeconds : time;
 }
 
-// Only the low 32 bits of the seconds count.
+// Writes the seconds, limited to the range of T. Only their low 32 bits are used.
 template <class T> static void WriteClamped(void* number, int64_t seconds)
 {
     using Limits = std::numeric_limits<T>;

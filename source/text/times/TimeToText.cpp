@@ -1,4 +1,4 @@
-// Printing times. Text grows in a std::string, which may throw; the functions of the header catch that.
+// Printing times. The text is built in a std::string, which may throw; the exported functions catch that.
 #include "core/memory/AutoDeletor.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
@@ -12,7 +12,7 @@
 #include <cstdio>
 #include <cstring>
 
-// make appends to the string it is given, and returns an error.
+// Stores or appends the text that make(text) builds. make must return an error code.
 template <class Make> static MgErr PutText(LStrHandle* text, bool append, Make make)
 {
     try {
@@ -50,7 +50,7 @@ static MgErr AppendFraction(double fraction, int32_t digits, int32_t minDigits, 
     char number[80];
     const int32_t precision = Min(Max(digits, minDigits), kMaxKCodePrecision);
     const int32_t length = NumToText(&fraction, fD, FixedKCode(precision), number, sizeof number);
-    if (number[0] != '0')  // rounded up to 1, which would have to carry into the seconds
+    if (number[0] != '0')  // a fraction rounded up to 1 is shown as 0.99..., because it can't carry into the seconds
         std::fill(number + 2, number + length, '9');
     const size_t end = text.size() + size_t(digits) + 1;
     text.append(number + 1, size_t(Min(length, digits + 2) - 1));
@@ -71,8 +71,8 @@ struct RelTimeParts {
     bool isNegative = false;
 };
 
-// Each unit that the format has takes its whole count out of what the larger ones left. The largest takes all of an
-// infinite time.
+// Splits a time into the units that the format contains, beginning with the largest. Each takes its whole count from the rest. An
+// infinite time goes entirely to the largest unit.
 static RelTimeParts SplitRelTime(RelTimeFormatParser& format, double seconds)
 {
     bool isUsed[std::size(kRelTimeUnits)] = {};
@@ -138,7 +138,7 @@ static MgErr AppendOffset(double seconds, std::string& text)
 
 // Words of the locale
 
-// get fills a handle variable.
+// Appends a word of the locale. get(locale, handle) must store it in the handle.
 template <class Get> static MgErr AppendWord(Get get, std::string& text)
 {
     AutoDSHandle<LStrHandle> word;
@@ -234,7 +234,8 @@ static void AppendTwoDigits(int32_t number, bool skipZero, std::string& text)
     text += char('0' + number % 10);
 }
 
-static int32_t TwoDigitField(uint8_t code, const struct tm& fields)  // -1: another code
+// Returns the value of a field that is printed with two digits; -1 for other codes.
+static int32_t TwoDigitField(uint8_t code, const struct tm& fields)
 {
     switch (code) {
     case 'm': return fields.tm_mon + 1;
@@ -246,7 +247,7 @@ static int32_t TwoDigitField(uint8_t code, const struct tm& fields)  // -1: anot
     return -1;
 }
 
-// What isn't a plain number means what it means to the C library.
+// Appends a field by strftime(), which defines the meaning of all codes that aren't plain numbers.
 static void AppendField(const TimeFormatParser& format, const struct tm& fields, std::string& text)
 {
     const char code[] = {'%', char(format.GetCode()), 0};

@@ -1,5 +1,5 @@
-// Graphs and charts: scales, plots, cursors, annotations. Labels differ in small things from one record to the next; stored
-// programs know them so.
+// Graphs and charts: scales, plots, cursors, annotations. Similar records have slightly
+// different labels; stored programs rely on them, so they must not be unified.
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/catalogue/Recipe.h"
 

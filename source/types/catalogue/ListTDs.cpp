@@ -1,4 +1,4 @@
-// Tables, trees, lists, texts, keys and the choice of files.
+// Tables, trees, lists, texts, keys and file selection.
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/catalogue/Recipe.h"
 

@@ -1,5 +1,5 @@
-// References to the application's objects: each class has a code. What classes are called and which are kinds of which is
-// in the class table (objects/JQObjClasses.h); it has no rows for those from 16384 on, which belong to diagrams.
+// References to the application's objects: each class has a code. The class table (objects/JQObjClasses.h) has the names and
+// parents of the classes, except for codes from 16384 on, which belong to diagrams.
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/catalogue/Recipe.h"
 

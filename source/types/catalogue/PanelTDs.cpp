@@ -1,4 +1,4 @@
-// What lies on front panels, and the editing of it.
+// Objects on front panels, and panel editing.
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/catalogue/Recipe.h"
 

@@ -1,4 +1,4 @@
-// Descriptors of one kind each, and arrays of others.
+// Descriptors that consist of a single kind, and arrays of other descriptors.
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/catalogue/Recipe.h"
 #include "types/catalogue/VariableNames.h"
@@ -19,7 +19,7 @@
 #include "types/kinds/texts/TDCStr.h"
 #include "types/kinds/texts/TDString.h"
 
-// Each is one call of a kind's builder.
+// Defines an accessor whose descriptor is made by one call of a kind's builder.
 #define PLAIN_TD(name, ...)                                      \
     const TDR& name()                                            \
     {                                                            \
@@ -27,7 +27,8 @@
         return StaticTD(typeContainer, [] { return __VA_ARGS__; }); \
     }
 
-// Null without its element, for which memory can be short: the array would be one of nothing for the rest of the run.
+// Returns null if memory was short for the element's descriptor. An array without an element
+// type would otherwise be kept for the rest of the run.
 template <class Kind> static TDR ArrayOf(int32_t dims, const TDR& element) { return element ? TDR(Kind(dims, element)) : TDR(); }
 
 // Arrays
@@ -106,7 +107,7 @@ PLAIN_TD(GetSampraDeviceTagTD, TDRTag(12))
 PLAIN_TD(GetHYXTagTD, TDRTag(1))
 PLAIN_TD(GetDAQTagTD, TDRTag(2))
 
-// The tag names objects of the refnum's own kind.
+// Builds a refnum with a tag type of the same type name.
 static TDR BuildVariableRefnumTD(const char* genericTypeName, const char* className)
 {
     TDWUserDefinedTagRefnum refnum(genericTypeName, className);

@@ -37,13 +37,13 @@ static TDW NewScalar(NodeKind kind)
     }
 }
 
-// For want of memory a descriptor can lose its label, and it would be without it for the rest of the run: so it is set here,
-// where that shows.
+// Sets the label and checks the descriptor in. Returns null if there is no memory for the
+// label: a descriptor without it would be kept for the rest of the run.
 static TDR CheckInLabelled(TDW td, OrNull<const char*> label) { return td && !td.SetName(label) ? td.CheckIn() : TDR(); }
 
 namespace {
 
-// Reads a recipe from its start to its end. Parts are checked in before they are built in, so that nobody copies them.
+// Builds a descriptor from a recipe, reading it from start to end. Parts are checked in before they are built in, which saves copying them.
 class Reader {
 public:
     explicit Reader(std::span<const Node> recipe) : m_at(recipe.data()) {}
@@ -101,7 +101,7 @@ private:
         return node.parts && !contained ? TDR() : CheckInLabelled(TDWJQObjRefnum(node.classCode, contained, nullptr), node.label);
     }
 
-    // An integer without some of its names would be wrong for the rest of the run.
+    // Returns null unless all names could be stored: an enum without some of them would be kept for the rest of the run.
     TDR ReadEnum(const Node& node)
     {
         TDWEnum items;

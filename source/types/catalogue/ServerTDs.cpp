@@ -1,4 +1,4 @@
-// What the engine's servers and libraries exchange.
+// Data that the engine's servers and libraries exchange.
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/catalogue/Recipe.h"
 

@@ -1,4 +1,4 @@
-// What services of the running engine tell: the profiler, counters, clocks, connections.
+// Data that services of the running engine return: the profiler, counters, clocks, connections.
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/catalogue/Recipe.h"
 
@@ -18,7 +18,7 @@ CATALOGUE_TD(GetMemDumpCountersTD, Cluster(nullptr, I32(), I32(), I32(), I32()))
 CATALOGUE_TD(GetRunTestsOutputTD, Cluster(nullptr, Str(), I32(), I32()))
 CATALOGUE_TD(GetUnitEntryGTypeDataTD, Cluster(nullptr, I16("UnitType"), I16("UnitExp")))
 CATALOGUE_TD(GetTimeStampClusterTD, Cluster(nullptr, U32(" "), U16(" ")))
-CATALOGUE_TD(GetTimeStampTD, Cluster(nullptr, U32(" "), U16(" ")))  // of streaming files; the engine's time is GetATime128TD
+CATALOGUE_TD(GetTimeStampTD, Cluster(nullptr, U32(" "), U16(" ")))  // for streaming files; the engine's own time type is GetATime128TD
 CATALOGUE_TD(GetECArrayTD, Array(nullptr, Cluster(nullptr, I32(), Str())))  // error codes and their texts
 CATALOGUE_TD(GetRKQClockMappingTD, Array(nullptr, Cluster(nullptr, Str(), Str(), Array(nullptr, Str()))))
 CATALOGUE_TD(GetJQFQSecDomainsTD, Array(nullptr, Cluster("Domain", Str("Machine"), Str("Name"),

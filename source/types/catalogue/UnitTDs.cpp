@@ -16,7 +16,7 @@ CATALOGUE_TD(GetUDClassMutationRecordTD, Cluster("Mutation Record", Copy(GetJQLi
              U16("Parent Levels Removed")))
 CATALOGUE_TD(GetVersionStateClustTD, Cluster(nullptr, Copy(GetJQLibraryVersionTD, "Library Version"), Variant("State")))
 
-// What the reader of a file's links tells
+// Results of reading a file's link information
 CATALOGUE_TD(GetOldReadLinkInfoRetVal, Array(nullptr, Cluster(nullptr, Pathname("path"),
              Enum(U32("type"), "Instrument", "Control", "CIN", "External subroutine", "Shared library", "Run-time menu", "Help file",
                   "Palette menu", "Polymorphic KQ", "Library"),
@@ -27,7 +27,7 @@ CATALOGUE_TD(GetLoadSaveWarnHistoryTD, Array(nullptr, Cluster(nullptr, Enum(U32(
              Pathname("Top-Level Item"), Array("Type Strings", Str()), Array("Item Strings", Str()),
              Array("Classes", Enum(U32("Class"), "Cross-link", "Preformatted", "Resource-backed")))))
 
-// How a control is implemented, from the inside out
+// Implementation of a control, from the innermost type outwards
 CATALOGUE_TD(GetImpTypeTD, I32())
 CATALOGUE_TD(GetImpInfoTD, Cluster(nullptr, Copy(GetImpTypeTD), Pathname()))
 CATALOGUE_TD(GetImpListEntryTD, Cluster(nullptr, Copy(GetImpInfoTD), Array(nullptr, I32()), Array(nullptr, Str()), I32(), I32()))

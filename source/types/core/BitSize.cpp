@@ -51,7 +51,7 @@ int32_t BitAccurateDataSize(const TDR& type)
     case kTCSubString:
         return 3 * kAddress;
     case kTCJqVariant:
-        return 4;  // programs that were compiled count on it
+        return 4;  // compiled programs rely on this size
     case kTCArray:
     case kTCSubArray:
         return TDRArrayBase(type).Imp()->GetCapacity().count * BitAccurateDataSize(TDRArrayBase(type).GetEltTD());

@@ -27,7 +27,7 @@ TDRCluster MakeParamTableClusterTD(uint32_t parameterCount)
     return TDRCluster(table);
 }
 
-// An output in the buffer of an input has no data of its own.
+// Returns a cluster of all parameters. An output that shares an input's buffer has no data of its own, so it becomes void.
 static TDRCluster MakeParametersTD(const TDRFunction& pane)
 {
     TDWCluster parameters(nullptr);

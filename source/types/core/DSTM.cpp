@@ -2,7 +2,7 @@
 #include "core/DebugStream.h"
 #include <new>
 
-static constexpr size_t kFirstRoom = 16, kRoomStep = 100;  // thousands of small units may be loaded
+static constexpr size_t kFirstRoom = 16, kRoomStep = 100;  // units are mostly small, and thousands may be loaded
 static constinit const TypeMapEntry mInvalTME;
 
 DSTM::DSTM(PlatformCode platform) : m_platform(platform)
@@ -14,10 +14,10 @@ DSTM::DSTM(PlatformCode platform) : m_platform(platform)
     }
 }
 
-// The end of a datum at that offset; negative when offsets don't reach it.
+// Returns the end of the entry's datum if it starts at `offset`; -1 if the end is too large for an offset.
 static int32_t EndOf(const TypeMapEntry& entry, int32_t offset, OrNull<ITargetPlatformAlignment*> target)
 {
-    constexpr int32_t kLastOffset = INT32_MAX - 0xFFFF;  // aligning must not wrap
+    constexpr int32_t kLastOffset = INT32_MAX - 0xFFFF;  // low enough that aligning can't overflow
     const int32_t size = entry.HasStorage() ? entry.GetTD().DataSize(target) : 0;
     return offset >= 0 && size >= 0 && size <= kLastOffset - offset ? offset + size : -1;
 }
@@ -34,7 +34,7 @@ MgErr DSTM::AddEntry(const TypeMapEntry& entry, OrNull<uint32_t*> index, OrNull<
         *index = 0;
     if (!IsInitialized())
         return kFailureErr;
-    const bool isOwnPlatform = m_platform == kThisPlatform;  // both offsets are the same
+    const bool isOwnPlatform = m_platform == kThisPlatform;  // then both offsets are equal
 
     TypeMapEntry placed(entry.GetTD(), entry.GetFlags());
     if (!m_entries.empty()) {

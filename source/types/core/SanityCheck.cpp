@@ -20,7 +20,7 @@
 #include <atomic>
 
 namespace {
-// Each visit first does what those of the more general kinds do.
+// Each visit first does the checks of the more general kinds.
 class TDSanityCheckVisitor final : public TDVisitor {
 public:
     uint32_t Faults() const { return m_faults; }
@@ -39,7 +39,7 @@ public:
 #undef TD_VISIT
 
 private:
-    // Kinds that add nothing to their parent.
+    // Called for kinds that need no checks beyond those of their parent kind.
     template <class Any> void Check(const Any&) {}
 
     void Check(const TDRBasicNumeric& td);
@@ -111,7 +111,7 @@ void TDSanityCheckVisitor::Check(const TDRMultiContainer& td)
         CheckPart(td.GetEltTD(i));
 }
 
-// Dimensions are all variable, all bounded or all fixed. Only a plane of bounded rows may have any number of them.
+// Dimensions must be all variable, all bounded or all fixed. The one exception has two dimensions: the first bounded, the second variable.
 void TDSanityCheckVisitor::Check(const TDRArrayBase& td)
 {
     const uint32_t dimensions = td.GetNumDims();
@@ -130,7 +130,7 @@ void TDSanityCheckVisitor::Check(const TDRArrayBase& td)
 
 bool TDRIsUDClassOrFPGAInterface(const TDR& td) { return td.IsUDClassInst() || td.IsFPGAInterfaceType(); }
 
-// The outputs that follow inputs.
+// Checks the thralls: outputs whose class follows that of inputs.
 bool HasSoundThralls(const TDRFunction& td)
 {
     for (const auto& [output, inputs] : td.GetThralls()) {
@@ -183,7 +183,7 @@ void TDSanityCheckVisitor::Check(const TDREventRegDAZu& id)
         CheckPart(id.GetEventInfo(i).td);
 }
 
-// A name of several parts ends with an empty one.
+// A class name with several parts ends with an empty part, so its last byte is 0.
 void TDSanityCheckVisitor::Check(const TDRUDClassInstDAZu& id)
 {
     const ConstPStr name = id.GetClassName();
@@ -193,7 +193,7 @@ void TDSanityCheckVisitor::Check(const TDRUDClassInstDAZu& id)
     Expect(text.back() == 0 || text == g_kUltBaseClassLinkNameC, kMissingPart);
 }
 
-// Until the setting could be read, every call tries again.
+// Reads the setting on the first call. If that throws, the next call tries again.
 bool IsSwitchedOn()
 {
     enum { kUnread, kOff, kOn };

@@ -23,7 +23,7 @@ static void FXPAssertFailed(const char* file, uint32_t line, const char* express
 MgErr TypeManager_Service::Init()
 {
     FXP::registerAssertFunction(FXPAssertFailed);
-    // Collections go through the dictionaries in this order.
+    // Garbage collection visits the dictionaries in this order.
     for (ITDDictionary* dictionary : std::initializer_list<ITDDictionary*>{
              &GTDDictionary(), &GNameDictionary(), &GTypedefDictionary(), &GEnumDictionary(), &GUnitsDictionary(), &GDAZuDictionary()})
         RegisterDictionary(dictionary);

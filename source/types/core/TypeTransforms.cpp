@@ -17,7 +17,8 @@ static void MustSucceed(MgErr err)
         throw std::bad_alloc();
 }
 
-// Each calls change(element) for what lies directly inside, and stores what it makes of it. True when any call was.
+// Each function calls change(element) for the direct elements of a type and stores the changed
+// elements. Returns true if any call returned true.
 
 template <class Change> static bool ChangeElement(TDWSingleContainer td, Change change)
 {
@@ -84,7 +85,7 @@ bool RemoveTypeDefs(const TDR& td, TDR* result, bool removeNames, bool voidObjec
     return removed;
 }
 
-// Differences that nobody notices
+// Differences that users don't notice
 
 static void TrimLabel(TDW& td)
 {

@@ -6,7 +6,7 @@ static FXPAssertFunction g_fxpAssertFunc;
 
 void FXP::registerAssertFunction(OrNull<FXPAssertFunction> function) { g_fxpAssertFunc = function; }
 
-// The number tells the checks apart in logs that people compare over the years; it never changes.
+// Reports a failed check. The number identifies the check in logs that people compare over the years, so it must never change.
 static void Check(bool holds, uint32_t number, const char* expression, const char* message)
 {
     if (!holds && g_fxpAssertFunc)
@@ -105,7 +105,7 @@ template <class Word> static int32_t CompareBits(Word a, int32_t lsbA, Word b, i
 {
     if (lsbA < lsbB)
         return -CompareBits(b, lsbB, a, lsbA);
-    // A's steps are the wider ones: b rounded down to them decides, then what was rounded away.
+    // `a` has the larger steps. So b, rounded down to them, is compared first; if that is equal, the bits rounded away decide.
     const int32_t dropped = lsbA - lsbB;
     const Word down = dropped < 64 ? b >> dropped : b < 0 ? -1 : 0;
     if (a != down)
@@ -133,8 +133,8 @@ int32_t FXP::Compare(const FXP& a, const FXP& b)
 
 // Conversion
 
-// Whether the value, rounded down to the new last bit, has to go one step up. Half is the first dropped bit,
-// rest says whether any other one is set.
+// Returns true if the value, which was rounded down to the new last bit, must be increased by one step. `half` is the highest
+// dropped bit; `rest` is true if any lower one is set.
 static bool RoundsUp(QuantizationMode mode, bool isNegative, bool isOdd, bool half, bool rest)
 {
     switch (mode) {
@@ -176,7 +176,7 @@ FXP FXPQuantize(const FXP& source, int32_t lsbExponent, QuantizationMode mode)
 
 namespace {
 
-// 192 bits in two's complement, the highest word first.
+// 192 bits in two's complement, with the highest word first.
 struct WideSum {
     uint64_t words[3] = {};
 
@@ -207,7 +207,7 @@ struct WideSum {
         words[1] = words[1] << count | words[2] >> (64 - count);
         words[2] <<= count;
     }
-    // The zeros before the first bit that counts; of negative sums the ones, but for the sign.
+    // Counts the leading bits that only repeat the sign, without the sign bit itself. For positive sums it counts all leading zeros.
     int32_t UnusedBits() const
     {
         const uint64_t flip = IsNegative() ? ~uint64_t(0) : 0;
@@ -240,7 +240,7 @@ FXP FXP::SumOfNear(const FXP& a, bool negateA, const FXP& b, bool negateB, SumRo
     return rounded || isNegative ? Shortest(rounded, exponent, isNegative) : PowerOfTwo(exponent + 64);
 }
 
-// A value so far below the other one that no word holds both only says to which side to round.
+// If the values are so far apart that no word can hold both, the smaller one only decides the direction of rounding.
 FXP FXP::Sum(const FXP& a, const FXP& b, bool subtract, SumRounding mode)
 {
     constexpr int32_t kWidestSpan = 128;
@@ -282,7 +282,7 @@ FXP FXP::ConvertFormat(const FXP& source, FXPWordBits wordLength, FXPIntegerBits
         outside = below || value > max;
         Check(!outside || overflowMode == kSaturate, 1090, "oMode != kShouldntOverflow",
               "Overflow possible though caller didn't think so.");
-        if (outside)  // a limit between two values of the format gives the one inside the range
+        if (outside)  // a limit between two values of the format is rounded into the range
             result = ConvertFormat(below ? min : max, wordLength, integerWordLength, isSigned, kShouldntOverflow,
                                    below ? kRoundTowardPosInf : kRoundTowardNegInf);
     } else {

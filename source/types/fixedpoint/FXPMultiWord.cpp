@@ -121,7 +121,7 @@ FXP FXPFromMultiWord(FXPMultiWord& integer, const FXPTextFormat& format)
     bool isNegative = format.isNegative;
     const bool isFull = integer.Bit(wordLength - 1);
     if (isNegative) {
-        // A magnitude that fills the field needs a bit for the sign, but for the lowest value of all.
+        // A negative number whose magnitude fills the field needs one more bit for the sign, except for the lowest value of all.
         wordLength += isFull && integer.TrailingZeros() < wordLength - 1;
     } else if (isFull && format.wantSigned) {
         integer.Complement(wordLength);

@@ -16,15 +16,15 @@ constexpr SIPrefix gNegSIPrefixMap[] = {{-3, "m"}, {-6, "u"}, {-9, "n"}, {-12, "
 constexpr SIPrefix gInputSIPrefixMap[] = {{-2, "c"}, {-1, "d"}, {1, "da"}, {2, "h"}};
 
 constexpr uint32_t kBillion = 1'000'000'000;
-constexpr int32_t kMaxDigits = 10'000;  // what infinity's neighbours have
+constexpr int32_t kMaxDigits = 10'000;  // enough for the numbers closest to infinity
 
 // -- Output
 
-// Digits with the lowest first, whose power of ten is the exponent.
+// The decimal digits of a number, lowest digit first. `m_exponent` is the power of ten of the lowest digit.
 class DecimalDigits {
 public:
     explicit DecimalDigits(const FXP& value);
-    void Round(int32_t position);  // to a multiple of that power of ten
+    void Round(int32_t position);  // rounds to a multiple of 10^position
 
     int32_t Top() const { return m_exponent + int32_t(m_digits.size()) - 1; }
     int32_t Bottom() const { return m_exponent; }
@@ -40,7 +40,7 @@ private:
     int32_t m_exponent = 0;
 };
 
-// word / 2^n is word * 5^n / 10^n.
+// Converts by the equation word / 2^n = word * 5^n / 10^n.
 DecimalDigits::DecimalDigits(const FXP& value)
 {
     const int32_t shift = value.LsbExponent();
@@ -89,7 +89,8 @@ void AppendDigits(std::string& text, const DecimalDigits& digits, int32_t from, 
         text += digits.At(position);
 }
 
-// Digits before the separator beyond the first one, so that the exponent is a multiple of 3.
+// Returns how many digits beyond the first stand before the separator. In engineering and SI
+// notation this makes the exponent a multiple of 3.
 int32_t ExtraDigits(FXPNotation notation, int32_t top) { return notation == kFXPScientific ? 0 : (top % 3 + 3) % 3; }
 
 std::string ExponentText(int32_t exponent, FXPNotation notation)
@@ -101,7 +102,7 @@ std::string ExponentText(int32_t exponent, FXPNotation notation)
     return (exponent < 0 ? "E-" : "E+") + std::to_string(std::abs(exponent));
 }
 
-// The word's digits of so many bits.
+// Writes the bits in digits of `bitsPerDigit` bits each, and the exponent of the last bit.
 std::string RadixText(const FXP& value, int32_t bitsPerDigit)
 {
     std::string text;
@@ -157,7 +158,7 @@ namespace {
 
 bool IsDigit(char c) { return c >= '0' && c <= '9'; }
 
-// What is left of a text that is read from its start.
+// Reads a text from its start, and knows what is left of it.
 class Scanner {
 public:
     explicit Scanner(std::string_view text) : m_text(text) {}
@@ -172,7 +173,7 @@ public:
         *isNegative = Peek() == '-';
         return Take('-') || Take('+');
     }
-    // With a sign of its own, and pinned to what any number can need.
+    // Reads an integer with an optional sign. Larger values than any number can need are limited.
     int32_t TakeInteger()
     {
         bool isNegative;
@@ -188,7 +189,7 @@ private:
     size_t m_at = 0;
 };
 
-// An unfinished name will do, even none.
+// Reads "nan" or "inf". A text that ends within such a name, or is empty, is accepted as well.
 bool TakeSpecialValue(Scanner& scanner, double* value)
 {
     constexpr double kInfinity = std::numeric_limits<double>::infinity();
@@ -206,7 +207,7 @@ bool TakeSpecialValue(Scanner& scanner, double* value)
     return false;
 }
 
-// A prefix stands at the text's end.
+// Reads an exponent or an SI prefix. A prefix must be the last thing in the text.
 int32_t TakePowerOfTen(Scanner& scanner)
 {
     const char next = scanner.Peek(1);
@@ -227,8 +228,8 @@ int32_t TakePowerOfTen(Scanner& scanner)
 
 struct DecimalNumber {
     FXPMultiWord digits{0};
-    int32_t count = 0;  // of the digits from the first that is not 0
-    int32_t power = 0;  // of ten, for the last digit
+    int32_t count = 0;  // number of digits, without leading zeros
+    int32_t power = 0;  // power of ten of the last digit
     int32_t Top() const { return count - 1 + power; }
 };
 
@@ -253,7 +254,7 @@ DecimalNumber TakeDecimalNumber(Scanner& scanner)
 
 int32_t BitsOfDecimalDigits(int32_t digits) { return int32_t(std::ceil(digits * std::log2(10.0))); }
 
-// The quotient by 10^-power, in bits behind the point.
+// Divides the digits by 10^-power. Returns how many bits of the quotient follow the binary point.
 int32_t DivideByPowerOfTen(DecimalNumber& number, int32_t fractionBits)
 {
     const bool hasInteger = number.Top() >= 0;
@@ -275,7 +276,7 @@ int32_t DivideByPowerOfTen(DecimalNumber& number, int32_t fractionBits)
     return bits;
 }
 
-// In a word that ends with the last bit that is set.
+// Returns the number in the shortest word: it ends with the last bit that is set.
 FXP Fit(FXPMultiWord& integer, int32_t fractionBits, bool isNegative)
 {
     if (!integer.BitLength())
@@ -337,7 +338,7 @@ FXP FXPFromRadixText(std::string_view text, int32_t bitsPerDigit, bool isSigned,
     *used = scanner.Used();
     if (!integer.BitLength())
         return FXPZero;
-    // Digits that only repeat the sign leave no room for others.
+    // Leading digits that only repeat the sign are dropped, to leave room for others.
     const bool hasSignBit = (isSigned || hasSign) && !isNegative;
     while (wordLength > kMaxWordLength && integer.Bit(wordLength - 1) == (hasSignBit && integer.Bit(wordLength - 2)))
         wordLength--;

@@ -44,7 +44,7 @@ void VarBitVector::SetBit(uint32_t index, bool value)
         m_words[index / 32] = (m_words[index / 32] & ~(1u << index % 32)) | uint32_t(value) << index % 32;
 }
 
-// Two neighbouring words, from which 32 bits are taken.
+// Returns 32 bits from two neighbouring words.
 static uint32_t Middle(uint32_t high, uint32_t low, uint32_t bitsOfLow) { return uint32_t((uint64_t(high) << 32 | low) >> (32 - bitsOfLow)); }
 
 VarBitVector& VarBitVector::operator>>=(uint32_t bits)

@@ -4,7 +4,7 @@
 
 const uint8_t gVoidTD[4] = {0, 4, 0, kTCVoid};
 
-// An identity of the object manager's own, for the classes of user-defined tags.
+// Kind of identity for the classes of user-defined tags. Only the object manager uses it.
 static constexpr int32_t kRefUserDefinedTagClass = 2000;
 
 int32_t DAZuKind(const FlatTD& refnum) { return refnum.TypeCode() == kTCRefnum ? refnum.U16(4) : int32_t(kRefNone); }
@@ -26,7 +26,7 @@ bool IsContainerIdentity(int32_t refnumKind)
 
 bool IsSpecialPathRefnum(const FlatTD& record) { return IsUserDefinedIdentity(DAZuKind(SkipTypedefs(record))); }
 
-// A type, or nothing, or a word where it would be. Some records have the word and then the type.
+// Reads the optional type of a refnum's content. Some records have a word in place of the type, others a word before it.
 static FlatTD TakeHeldType(const FlatTD& refnum, FlatFields& fields)
 {
     if (!fields.AtLabel() && refnum.U16(fields.Offset()) < 4)
@@ -75,15 +75,15 @@ static void SkipDotNet(FlatFields& fields)
         fields.PaddedPStr();
 }
 
-// The length of the rest counts itself.
+// Skips the events. Their length field includes itself.
 static void SkipEvents(FlatFields& fields)
 {
     const uint32_t length = fields.U16();
     length < 2 ? fields.Fail() : fields.Skip(length - 2);
 }
 
-// The length says only the low byte of how much there is, and up to two unused bytes may follow: so the label is where
-// one ends with the record.
+// Skips an instrument's data. The length field holds only the low byte of the length, and up to two unused bytes may follow. So
+// this searches for the position from which a label would reach exactly to the end of the record.
 static void SkipInstrument(const FlatTD& refnum, FlatFields& fields)
 {
     const uint32_t start = fields.Offset();
@@ -107,7 +107,7 @@ void SkipIdentity(const FlatTD& refnum, FlatFields& fields, uint32_t version)
         return (void)TakeHeldType(refnum, fields);
     if (IsUserDefinedIdentity(kind)) {
         fields.PaddedPStr();
-        if (!fields.AtLabel())  // old records have one name
+        if (!fields.AtLabel())  // old records have only one name
             fields.PaddedPStr();
         return;
     }

@@ -10,7 +10,7 @@
 #include <utility>
 
 namespace {
-// The last versions with an old form.
+// Each is the last version with an old form of some record.
 constexpr uint32_t kLastBooleanU16 = 0x04502003;
 constexpr uint32_t kLastArrayWithUnsignedSizes = 0x04502007;
 constexpr uint32_t kLastIOByNumber = 0x06001FFF;
@@ -21,10 +21,10 @@ constexpr uint32_t kLastSampra = 0x06502041;
 constexpr uint32_t kLastUserDefinedWithoutKind = 0x08002034;
 constexpr uint32_t kLastNamelessString = 0x08002088;
 
-// Refnum kinds of that time.
+// Refnum kinds of those versions.
 enum : int32_t { kRefOldVisa = 6, kRefOldIVI = 10, kRefOldSampra = 22 };
 
-constexpr uint16_t kFlatWithoutKindName = 0x0100;  // of a user-defined refnum
+constexpr uint16_t kFlatWithoutKindName = 0x0100;  // flag of a user-defined refnum
 
 constexpr bool HasTagKindInAnyOrder(uint32_t version)
 {
@@ -41,7 +41,7 @@ constexpr uint8_t kTransitions[] = {0, 0x1A, 0x40, 0x40, 0, 1, 0xFF, 0xFF, 0xFF,
 constexpr uint8_t kNoSize[] = {0xFF, 0xFF, 0xFF, 0xFF};
 constexpr uint8_t kUnboundedString[] = {0, 8, 0, kTCString, 0xFF, 0xFF, 0xFF, 0xFF};
 
-// Writes records anew, field by field. So the old ones keep their bytes, and there is always room for what is added.
+// Writes converted copies of records, field by field. The old records remain unchanged, and the copies can grow.
 class Mutation {
 public:
     Mutation(uint32_t version, std::vector<uint8_t>& out) : m_version(version), m_out(out) {}
@@ -52,8 +52,8 @@ public:
 private:
     struct Record {
         FlatTD old;
-        FlatFields fields;  // those not yet written
-        uint32_t start;     // of the new record
+        FlatFields fields;  // fields that aren't written yet
+        uint32_t start;     // offset of the new record
     };
 
     void ConvertBody(Record& record);
@@ -90,7 +90,7 @@ private:
 
     const uint32_t m_version;
     std::vector<uint8_t>& m_out;
-    bool m_inDigitalWaveform = false;  // whose table already is as it should be
+    bool m_inDigitalWaveform = false;  // its table already has the new form
     bool m_failed = false;
 };
 
@@ -224,7 +224,7 @@ void Mutation::ConvertFunction(Record& record)
     record.fields.Skip(4);
 }
 
-// Measurement data: waveforms got a timestamp for their start, and digital tables the places of their transitions.
+// Measurement data: waveforms now have a timestamp as their start time, and digital tables have the positions of their transitions.
 
 void Mutation::ConvertMeasureData(Record& record)
 {
@@ -328,7 +328,7 @@ void Mutation::ConvertHeldType(Record& record)
     ConvertParts(record, !record.fields.AtLabel());
 }
 
-// Tasks of data acquisition have become user-defined tags.
+// Converts a refnum for data acquisition tasks, which are user-defined tags now.
 void Mutation::ConvertSampra(Record& record)
 {
     static constexpr uint8_t kOldName[] = {6, 'S', 'A', 'M', 'P', 'R', 'A'}, kNewName[] = {5, 'F', 'Q', 'D', 'A', 'Q'};
@@ -340,7 +340,7 @@ void Mutation::ConvertSampra(Record& record)
     Insert(kNewName);
 }
 
-// The class name got a length before it, of all that the identity has, and a byte after it.
+// Adds the length of the whole identity before the class name, and a padding byte after it.
 void Mutation::ConvertInstrument(Record& record)
 {
     DBG_REPORT(kDPrintf, "Mutating IVI Com refnum (from previous)");

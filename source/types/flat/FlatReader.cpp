@@ -34,11 +34,11 @@
 #include "types/kinds/texts/TDSubString.h"
 
 namespace {
-// Who reads: what the records inside a record are read with, too.
+// Where a record comes from. Records inside it are read with the same values.
 struct Origin {
     const JQContext* context;
     uint32_t version;
-    bool isOwnProcess;  // its cookies may be believed
+    bool isOwnProcess;  // true if the data come from this process, so that context numbers in them can be trusted
 };
 
 std::string TextOf(OrNull<ConstPStr> text) { return text ? std::string(reinterpret_cast<const char*>(text + 1), text[0]) : std::string(); }
@@ -78,7 +78,7 @@ TDImpPtr NewRefnum(const FlatTD& element, OrNull<const JQContext*> context)
     return factory ? factory->CreateNewInstance(nullptr, context) : Refuse("refnum kind", kind);
 }
 
-// Without the attribute that a number may have. Files only use the codes of kinds that can have one.
+// Removes the bits for a number's attribute from a type code. Files only use such codes for kinds that can have one.
 TDTypeCode KindOf(TDTypeCode typeCode)
 {
     const TDTypeCode plain = TDTypeCode(typeCode & ~kTCWithAttribute);
@@ -144,8 +144,8 @@ TDImpPtr NewTD(const FlatTD& element, OrNull<const JQContext*> context)
 
 TDImpPtr Construct(const FlatTD& record, const Origin& origin);
 
-// Fills a new descriptor from its record. Each visit first does what those of the more general kinds do, down to the
-// attributes that every descriptor may have; then it reads the fields of its own kind.
+// Fills a new descriptor from its record. Each visit first reads what the more general kinds have, starting with the attributes
+// common to all descriptors, and then the fields of its own kind.
 class TDIterUnflattenVisitor final : public TDVisitor {
 public:
     TDIterUnflattenVisitor(const FlatTD& record, const Origin& origin)
@@ -156,7 +156,7 @@ public:
     bool Failed() const { return m_failed || m_fields.Failed(); }
 
     using TDVisitor::Visit;
-    void Visit(const TDR&) override {}  // there are only new descriptors
+    void Visit(const TDR&) override {}  // never called: new descriptors are visited as writable ones
     void Visit(TDW& td) override;
     void Visit(TDWOMId&) override { m_kind = m_fields.U16(); }
 #define TD_VISIT(kind, parent)                       \
@@ -170,7 +170,7 @@ public:
 #undef TD_VISIT
 
 private:
-    // Kinds that add nothing to their parent.
+    // Called for kinds that have no fields beyond those of their parent kind.
     template <class Any> void Read(Any&) {}
 
     void Read(TDWBasicNumeric& td);
@@ -216,11 +216,11 @@ private:
     TDOMIdImpPtr TakeIdentity();
 
     const FlatTD m_record;   // with its typedefs
-    const FlatTD m_element;  // without them and its label
-    const bool m_hasLabel;   // where that ends
+    const FlatTD m_element;  // without typedefs and label
+    const bool m_hasLabel;   // whether a label follows m_element
     FlatFields m_fields;
     const Origin m_origin;
-    int32_t m_kind = 0;  // of the identity that is being read
+    int32_t m_kind = 0;  // kind of the identity that is being read
     bool m_failed = false;
 };
 
@@ -314,7 +314,7 @@ void TDIterUnflattenVisitor::Read(TDWUserDefinedTag& td)
 
 // Containers
 
-// Checked in, so that storing it copies nothing.
+// Reads a part's record. The type is checked in, so that storing it needs no copy.
 TDR TDIterUnflattenVisitor::Part()
 {
     const TDImpPtr td = m_failed ? gNullImpPtr : Construct(m_fields.Part(), m_origin);
@@ -355,7 +355,8 @@ void TDIterUnflattenVisitor::Read(TDWFunction& td)
 {
     const uint32_t count = m_fields.U16();
     td.SetConPanePattern(int16_t(m_fields.U16()));
-    td.SetFunctionFlags(FunctionFlags(m_element.TypeWord() & (kFunctionExtraWords | kFunctionFlag0400 | kFunctionFlag0200 | kFunctionFlag0100)));  // the others are those of every record
+    // Only these flags belong to the function. The others in this word are common to all records.
+    td.SetFunctionFlags(FunctionFlags(m_element.TypeWord() & (kFunctionExtraWords | kFunctionFlag0400 | kFunctionFlag0200 | kFunctionFlag0100)));
     Check(td.ReserveTerminals(std::min(count, m_fields.Left() / 2)));
     for (uint32_t i = 0; i < count && !Failed(); i++)
         Check(td.AppendTerminalFlags(TerminalFlags(m_fields.U16())));
@@ -378,7 +379,7 @@ void TDIterUnflattenVisitor::ReadExtraWords(TDWFunction& td)
 
 void TDIterUnflattenVisitor::Read(TDWMeasureData& td)
 {
-    m_fields.Skip(2);  // the flavor, which has settled the class
+    m_fields.Skip(2);  // skips the flavor, which has already determined the class
     if (!m_fields.AtEnd())
         td.SetMDTElement(Part());
 }
@@ -391,7 +392,7 @@ void TDIterUnflattenVisitor::Read(TDWRefnum& td)
         id.Accept(this);
 }
 
-// Some records end where the name would be.
+// Reads the class name. Some records end before it.
 void TDIterUnflattenVisitor::ReadClassName(TDWIOBaseDAZu& id)
 {
     const std::string name = m_fields.AtEnd() ? "" : TextOf(m_fields.PaddedPStr());
@@ -404,7 +405,7 @@ void TDIterUnflattenVisitor::Read(TDWUserDefinedDAZu& id)
     ReadClassName(id);
 }
 
-// An OM id inside another one.
+// Reads an OM id that is part of another one.
 TDOMIdImpPtr TDIterUnflattenVisitor::TakeIdentity()
 {
     const int16_t kind = m_element.U16(m_fields.Offset());
@@ -415,7 +416,7 @@ TDOMIdImpPtr TDIterUnflattenVisitor::TakeIdentity()
     return id;
 }
 
-// The length says only the low byte of how much there is. Up to two unused bytes may follow.
+// The length field is skipped, because it holds only the low byte of the length. Up to two unused bytes may follow the last sub-type.
 void TDIterUnflattenVisitor::Read(TDWIVIOMId& id)
 {
     m_fields.Skip(1);
@@ -427,7 +428,7 @@ void TDIterUnflattenVisitor::Read(TDWIVIOMId& id)
     }
 }
 
-// A type, or nothing, or a word where it would be. Some records have the word and then the type.
+// Reads the optional type of a refnum's content. Some records have a word in place of the type, others a word before it.
 void TDIterUnflattenVisitor::ReadHeldType(TDWContainerDAZuBase& id)
 {
     if (!m_fields.AtEnd() && m_element.U16(m_fields.Offset()) < 4)
@@ -435,11 +436,11 @@ void TDIterUnflattenVisitor::ReadHeldType(TDWContainerDAZuBase& id)
     if (m_fields.AtEnd())
         return;
     const TDR type = Part();
-    if (m_kind != kRefJQObj || type.GetTypeCode() != kTCVoid)  // an object that holds nothing may say so
+    if (m_kind != kRefJQObj || type.GetTypeCode() != kTCVoid)  // an object without content may have a void type
         Check(id.SetEltTD(type));
 }
 
-// For a while they were written with their bytes exchanged.
+// Reads the flags of an object. Some versions wrote the two bytes in reverse order.
 uint16_t TDIterUnflattenVisitor::TakeObjectFlags()
 {
     uint16_t flags = m_fields.U16();
@@ -467,7 +468,7 @@ void TDIterUnflattenVisitor::Read(TDWJQObjDAZu& id)
         ReadExternalClass(imp);
 }
 
-// The first part of the name is the kind of class.
+// Reads the name of an external class. Its first part is the kind of class.
 void TDIterUnflattenVisitor::ReadExternalClass(TDJQObjDAZuImp& id)
 {
     QualifiedName name;
@@ -482,7 +483,8 @@ void TDIterUnflattenVisitor::ReadExternalClass(TDJQObjDAZuImp& id)
     Check(id.SetQualifiedName(name));
 }
 
-// The length counts what follows it. GUIDs come with their keys, and only count with the flag; then the numbers that are not -1.
+// Reads the GUIDs, each with its key, and two numbers. Without the flag the GUIDs are ignored.
+// A number that is missing is -1. The length field excludes itself.
 void TDIterUnflattenVisitor::Read(TDWAutoDAZu& id)
 {
     constexpr uint32_t kEntrySize = 20;
@@ -509,16 +511,16 @@ void TDIterUnflattenVisitor::Read(TDWAutoDAZu& id)
 
 void TDIterUnflattenVisitor::Read(TDWEventRegDAZu& id)
 {
-    m_fields.Skip(2);  // the length of the rest
+    m_fields.Skip(2);  // the length of the remaining data
     for (uint32_t left = m_fields.U16(); left && !Failed(); --left) {
-        m_fields.Skip(2);  // where the event's type is: behind this
+        m_fields.Skip(2);  // the position of the event's type, which always follows
         const int16_t tag = m_fields.U16();
         const uint32_t code = m_fields.U32();
         Check(id.AddEvent({tag, code, Part()}));
     }
 }
 
-// The names of an assembly and of a type in it. Without both, or when they are no such names, the type isn't known.
+// Reads the names of an assembly and of a type in it. If one is missing or malformed, the type remains unknown.
 void TDIterUnflattenVisitor::Read(TDWDotNetDAZu& id)
 {
     constexpr uint32_t kHasAssembly = 0x1, kHasType = 0x2, kHasNames = 0x100;
@@ -586,7 +588,8 @@ TDR UnflattenAny(const FlatTD& flat, const Origin& origin)
 {
     TDR td;
     if (flat)
-        (void)CodeOf([&] { td = origin.version < kFirstUnmutatedVersion ? UnflattenOld(flat, origin) : Unflatten(flat, origin); });  // null without memory
+        // `td` remains null without memory.
+        (void)CodeOf([&] { td = origin.version < kFirstUnmutatedVersion ? UnflattenOld(flat, origin) : Unflatten(flat, origin); });
     return td;
 }
 }  // namespace

@@ -32,7 +32,7 @@ private:
     bool m_failed = false;
 };
 
-// The record is in the caller's buffer, which is to be changed.
+// Overwrites a field. The record lies in the caller's buffer, which is converted in place.
 void Store16(const FlatTD& record, uint32_t offset, int32_t value)
 {
     if (record.Has(offset, 2))
@@ -122,7 +122,7 @@ void Standardizer::WalkEvents(const FlatTD& refnum)
     }
 }
 
-// The application's objects. In old records the type follows the class; later ones have flags between them.
+// References to objects of the application. In old records the type follows the class; newer ones have flags in between.
 
 void Standardizer::WalkOldHeldType(const FlatTD& refnum)
 {
@@ -141,7 +141,7 @@ void Standardizer::WriteObject(const FlatTD& refnum)
         Walk(refnum.Part(10));
 }
 
-// For some time, versions did not say which layout an object has.
+// Returns the version whose layout the object has. Some versions wrote more than one layout, so it is derived from the data.
 uint32_t Standardizer::LayoutOfObject(const FlatTD& refnum) const
 {
     const bool hasExchangedFlags = kLastWithoutJQObjFlags < m_version && m_version <= kLastWithExchangedJQObjFlags;

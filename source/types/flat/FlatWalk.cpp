@@ -151,7 +151,7 @@ static void SkipTag(FlatFields& fields, uint32_t version)
         fields.PaddedPStr();
 }
 
-// What comes between a record's type word and its label; false for an unknown type.
+// Skips the data between a record's type word and its label. Returns false for an unknown type.
 static bool SkipBody(const FlatTD& record, FlatFields& fields, uint32_t version)
 {
     switch (const int32_t code = record.TypeCode()) {

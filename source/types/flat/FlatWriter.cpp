@@ -29,7 +29,7 @@
 #include <cstring>
 
 namespace {
-// Big-endian fields one after another. Without a block they are only counted.
+// Writes big-endian fields one after another. Without a block it only counts their size.
 class FlatOutput {
 public:
     FlatOutput(OrNull<void*> block, uint32_t room) : m_block(static_cast<uint8_t*>(block)), m_room(block ? room : 0) {}
@@ -65,7 +65,7 @@ public:
         PStr(text);
         Zeros(PaddedPStrSize(text[0]) - 1 - text[0]);
     }
-    // Cut to what a Pascal string can hold.
+    // Writes at most 255 bytes, the limit of a Pascal string.
     void PStr(std::string_view text)
     {
         text = text.substr(0, 255);
@@ -84,7 +84,7 @@ public:
             std::memset(field, 0, count);
     }
 
-    // Lengths that come before what they count.
+    // Set8 and Set16 fill in a length field once the data after it are written.
     void Set8(uint32_t offset, uint32_t value)
     {
         if (offset < m_room)
@@ -109,13 +109,13 @@ private:
     uint32_t m_size = 0;
 };
 
-// Writes a descriptor's record: what all have around it, and between by its kind the body. Each visit first does what those
-// of the more general kinds do.
+// Writes a descriptor's record: the parts common to all records, and between them the data of
+// its kind. Each visit first writes what the more general kinds have.
 class TDIterFlattenVisitor final : public TDVisitor {
 public:
     TDIterFlattenVisitor(OrNull<void*> block, uint32_t room, uint32_t version) : m_out(block, room), m_version(version) {}
 
-    void WriteRecord(const TDR& td);  // nothing for null
+    void WriteRecord(const TDR& td);  // writes nothing for null
     uint32_t Size() const { return m_failed ? 0 : m_out.Size(); }
     bool Failed() const { return m_failed || m_out.Overflowed(); }
 
@@ -133,7 +133,7 @@ public:
 #undef TD_VISIT
 
 private:
-    // Kinds that add nothing to their parent.
+    // Called for kinds that have no fields beyond those of their parent kind.
     template <class Any> void Write(const Any&) {}
 
     void Write(const TDRBasicNumeric& td);
@@ -189,7 +189,7 @@ uint32_t TDIterFlattenVisitor::CommonFlags(const TDR& td) const
     return (imp.HasMarkBit() ? kFlatMark : 0) | (isEphemeral || isMarkedBoolean ? kFlatEphemeral : 0);
 }
 
-// The wrapper's header; gives the offset of the record inside.
+// Writes the header of a typedef. Returns the offset of the record inside.
 uint32_t TDIterFlattenVisitor::BeginTypedef(const TDR& td, uint32_t flags)
 {
     const TDTypedefImp& typedefAttr = *td.GetTDImpPtr()->GetTypedefAttr();
@@ -200,7 +200,8 @@ uint32_t TDIterFlattenVisitor::BeginTypedef(const TDR& td, uint32_t flags)
     return m_out.Size();
 }
 
-// Nothing more once the record is too long: shared parts can make it longer than there is time to measure.
+// Writes nothing more once the record is too long: types used in several places can make it so
+// long that even measuring it would take too much time.
 void TDIterFlattenVisitor::WriteRecord(const TDR& td)
 {
     if (!td || m_out.Size() > kMaxFlatSize)
@@ -219,7 +220,7 @@ void TDIterFlattenVisitor::WriteRecord(const TDR& td)
     m_out.Set16(start, m_out.Size() - start);
 }
 
-// Counts have 16 bits.
+// Writes a count of 16 bits, and fails if it needs more.
 void TDIterFlattenVisitor::WriteCount(uint32_t count)
 {
     m_failed = m_failed || count > UINT16_MAX;
@@ -306,7 +307,7 @@ void TDIterFlattenVisitor::Write(const TDRCluster& td)
     WriteElements(td);
 }
 
-// Two records of their own kind hold the extra words, so that others find two more elements.
+// The two extra words are written as records of a kind of their own, so other readers find two more elements.
 void TDIterFlattenVisitor::Write(const TDRFunction& td)
 {
     WriteCount(td.GetNumElts());
@@ -353,19 +354,19 @@ void TDIterFlattenVisitor::Write(const TDRUserDefinedDAZu& id)
     m_out.PaddedPStr(TextOf(id.GetIOClassName()));
 }
 
-// The length tells only its low byte. Room is left as if the length were a word and the name padded.
+// The length field holds only the low byte of the length. The padding is computed as if that field had two bytes and the name were padded.
 void TDIterFlattenVisitor::Write(const TDRIVIOMId& id)
 {
     const uint32_t start = m_out.Size();
     m_out.U8(0);
-    if (id.HasIOClassName() || id.GetNumSubTypes())  // readers expect a name before the others
+    if (id.HasIOClassName() || id.GetNumSubTypes())  // readers expect the name before the sub-types
         m_out.PStr(TextOf(id.GetIOClassName()));
     for (uint32_t i = 0; i < id.GetNumSubTypes(); ++i) {
         const TDIVISubType subType = id.GetSubType(i);
         m_out.U16(subType.code);
         subType.id.Accept(this);
         if (const TDRIOOMId session(subType.id); session && !session.HasIOClassName())
-            m_out.PaddedPStr("");  // or the next one would be taken for the name
+            m_out.PaddedPStr("");  // otherwise the next field would be taken for the name
     }
     const uint32_t length = m_out.Size() - start;
     m_out.Set8(start, length);
@@ -402,7 +403,7 @@ void TDIterFlattenVisitor::WriteOldObject(const TDRJQObjDAZu& id)
         hasType ? m_out.Bytes(gVoidTD, sizeof gVoidTD) : m_out.U16(0);
 }
 
-// The kind of class counts as the first part of its name.
+// Writes the name of an external class. The kind of class is written as its first part.
 void TDIterFlattenVisitor::WriteExternalClass(const TDRJQObjDAZu& id)
 {
     const QualifiedName& name = id.GetQualifiedName();
@@ -461,7 +462,8 @@ void TDIterFlattenVisitor::Write(const TDREventRegDAZu& id)
     m_out.Set16(start, m_out.Size() - start);
 }
 
-// Others get a number for the context, which only this process can turn back into it.
+// Returns 0 for no context and UINT32_MAX for AnyContext(). For others it returns a number that
+// only this process can turn back into the context.
 uint32_t CookieOf(OrNull<const JQContext*> context)
 {
     if (!context || context == AnyContext())

@@ -5,7 +5,8 @@
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/refnums/TDRefnum.h"
 
-// Of fields without data there may be very many, and a checked-in cluster knows which others there are.
+// Visits the references in a cluster's fields. There may be very many fields without data; a
+// checked-in cluster knows the others, and visits only those.
 static MgErr VisitFields(const TDRCluster& type, void* data, const RefVisitor& visit, RefsInVariants also)
 {
     const auto& cluster = static_cast<const TDClusterImp&>(*type.GetTDImpPtr());
@@ -29,7 +30,8 @@ static MgErr VisitElements(const TDRArray& type, OrNull<UHandle> array, const Re
     const int32_t count = NArrayElts(int32_t(type.GetNumDims()), reinterpret_cast<const int32_t*>(*array), &overflow);
     auto* datum = static_cast<uint8_t*>(type.GetFirstEltPtr(array));
     MgErr err = overflow ? kFailureErr : kNoErr;
-    for (int32_t i = 0; size && i < count && !err; i++, datum += size)  // a few bytes can tell of a billion elements without data
+    // Elements without data are skipped: a few bytes can declare a billion of them.
+    for (int32_t i = 0; size && i < count && !err; i++, datum += size)
         err = VisitAllRefs(element, datum, visit, also);
     return err;
 }

@@ -6,7 +6,8 @@
 #include <algorithm>
 #include <vector>
 
-// Each type that is read comes by here several times, and what guards a static object takes an acquiring load.
+// Returns the dictionary, which is created on first use. Each type that is read calls this several times, so it avoids the
+// acquiring load that guards a static object.
 template <class Element> static Dictionary<Element>& TheDictionary(const char* name)
 {
     static constinit std::atomic<Dictionary<Element>*> known = nullptr;
@@ -33,7 +34,7 @@ static void TellListener(bool collecting)
         gGarbageCollectingListener(collecting);
 }
 
-// Whether anything went.
+// Runs one garbage collection of all dictionaries. Returns true if it removed any entry.
 static bool CollectOnce()
 {
     bool any = false;
@@ -60,8 +61,8 @@ void EmptyDictionaries()
     gDictionaries.clear();
 }
 
-// The descriptor itself is never stored: it belongs to its builder. What is stored is an immutable copy, whose
-// members and attributes are shared ones.
+// The descriptor itself is never stored, because it belongs to its builder. The dictionary
+// stores an immutable copy whose members and attributes are shared.
 TDImpPtr TDImp::CheckIn() const
 {
     if (TDImpPtr stored = GTDDictionary().Find(*this))
@@ -71,6 +72,6 @@ TDImpPtr TDImp::CheckIn() const
         return nullptr;
     MemberCheckIn(instance);
     if (instance && GTDDictionary().CheckIn(instance))
-        throw std::bad_alloc();  // many kinds may do without an element: null would pass for none
+        throw std::bad_alloc();  // not null: many kinds may lack an element, and null would be taken for that
     return instance;
 }

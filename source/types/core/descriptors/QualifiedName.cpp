@@ -12,7 +12,7 @@ constinit const std::string QualifiedName::kNoPart;
 MgErr QualifiedName::FromString(OrNull<const char*> text, int32_t length)
 {
     return CodeOf([&] {
-        QualifiedName parts;  // the text may be one of ours
+        QualifiedName parts;  // `text` may point into this name
         std::string_view rest(text, text && length > 0 ? size_t(length) : 0);
         while (!rest.empty()) {
             size_t colon = std::min(rest.find(':'), rest.size());
@@ -40,7 +40,7 @@ MgErr QualifiedName::ToString(std::string& text) const
 MgErr QualifiedName::InsertPart(const std::string& partOrNone, ListPosition position)
 {
     return CodeOf([&] {
-        std::string added(partOrNone);  // which may be one of ours
+        std::string added(partOrNone);  // a copy, because the part may be one of this name's own
         if (m_hasParts && position > 0) {
             m_others.insert(m_others.begin() + std::min(position, GetNumParts()) - 1, std::move(added));
             return;
@@ -80,7 +80,7 @@ template <class ComparePart> static int32_t CompareParts(const QualifiedName& a,
 
 int32_t QualifiedName::Compare(const QualifiedName& other) const
 {
-    if (EqualsExact(other))  // as nearly all that are equal, and much sooner found out
+    if (EqualsExact(other))  // much faster, and true for nearly all equal names
         return 0;
     return CompareParts(*this, other, [](const std::string& a, const std::string& b) { return PathRef::CompareStrings(a, b, kIgnoreCase); });
 }
@@ -136,6 +136,6 @@ int32_t QualifiedName::FlatSize() const
 DebugStream& operator<<(DebugStream& stream, const QualifiedName& name)
 {
     std::string text;
-    (void)name.ToString(text);  // without memory the text is empty
+    (void)name.ToString(text);  // without memory the text remains empty
     return stream << "[QualifiedName \"" << text.c_str() << "\"]";
 }

@@ -8,8 +8,8 @@ void EmptyDatum(const TDR& typeOrNone, OrNull<void*> datum)
         return;
     ReleaseDatum(typeOrNone, datum);
     const TDImp& td = *typeOrNone.GetTDImpPtr();
-    if (HoldsClasses(td) || HoldsBoundedData(td))  // programs use objects, and write into arrays of fixed sizes, without asking
-        (void)typeOrNone.InflateDefData(datum, kForNewDatum, kClearsFirst);  // without memory it stays empty
+    if (HoldsClasses(td) || HoldsBoundedData(td))  // programs use objects and write into fixed-size arrays without checking for null
+        (void)typeOrNone.InflateDefData(datum, kForNewDatum, kClearsFirst);  // without memory the datum remains empty
 }
 
 const uint8_t* FirstInUse(const uint8_t* datum, const uint8_t* end, uint32_t size)
@@ -29,7 +29,7 @@ int32_t ReleaseData(const TDImp& type, OrNull<void*> first, uint32_t count)
     const uint32_t size = type.DataSizeCore(nullptr);
     int32_t released = 0;
     if (!first || !size || !type.DataShape(kShapeHoldsHandles))
-        return released;  // there may be a billion data without handles
+        return released;  // there may be a billion elements, so data without handles aren't searched
     auto* const data = static_cast<uint8_t*>(first);
     const uint8_t* const end = data + count * size;
     for (const uint8_t* datum = data; (datum = FirstInUse(datum, end, size)) < end; datum += size)

@@ -38,5 +38,5 @@ void UninitStaticTDRegistry()
     ThMutexDestroy(std::exchange(gRegisterMutex, nullptr));
 }
 
-static constinit const TDR gNull;  // within the function it would have a guard
+static constinit const TDR gNull;  // not a static local of the function: that would need a guard
 const TDR& GNullTD() { return gNull; }

@@ -10,7 +10,7 @@
 #include "types/core/descriptors/TDUtilities.h"
 #include <algorithm>
 
-// Until this version a typedef's name was one padded Pascal string.
+// Last version in which a typedef's name was saved as a single padded Pascal string.
 static constexpr uint32_t kLastPlainTypedefVersion = 0x08006015;
 
 // -- Labels
@@ -54,7 +54,7 @@ int32_t TDNameImp::CompareForSorting(const TDNameImp* other) const
     return m_label.empty() ? -1 : other->m_label.empty() ? 1 : PStrCmp(GetLabel(), other->GetLabel());
 }
 
-// A label without text still takes its place in a record: the reader expects one there.
+// A label without text still takes up its place in a record, because readers expect one there.
 MgErr TDNameImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter*, OrNull<int32_t*>) const
 {
     *size += int32_t(std::max<size_t>(m_label.size(), 1) + 1) & ~1;
@@ -149,7 +149,7 @@ int32_t TDTypedefImp::CompareForSorting(const TDTypedefImp* other) const
 
 MgErr TDTypedefImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter*, OrNull<int32_t*>) const
 {
-    *size += 8 + m_qualifiedName.FlatSize();  // with the type code word, the inner size field and the flags
+    *size += 8 + m_qualifiedName.FlatSize();  // includes the type code word, the inner size field and the flags
     return kNoErr;
 }
 

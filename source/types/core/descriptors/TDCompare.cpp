@@ -2,7 +2,7 @@
 #include "types/core/descriptors/TDAttributes.h"
 #include "types/core/descriptors/TDTraverse.h"
 
-// What the core looks at of one side. Behind a typedef is the plain type, without the instance's label.
+// The properties of one side that a comparison uses. If it looks behind a typedef, the label of the instance is ignored.
 struct Side {
     Side(const TDImp* descriptor, CmpFlags flags)
         : td(descriptor), isTypedef(td->IsTypedef() && !(flags & kCmpNoTypedefs)),
@@ -92,7 +92,7 @@ static const TDImp* ThroughSingleClusters(const TDImp* td)
 
 uint32_t CmpTDThroughSingleClusters(const TDImp* a, const TDImp* b)
 {
-    constexpr int32_t kNotIntoArrays = 0x2000000;  // of the array kinds
+    constexpr int32_t kNotIntoArrays = 0x2000000;  // a flag that the array kinds understand
     return ThroughSingleClusters(a)->CmpTD(ThroughSingleClusters(b), kNotIntoArrays, 0);
 }
 

@@ -19,7 +19,7 @@ TDImp::TDImp(const TDNameImpPtr& nameOrNone, const TDTypedefImpPtr& typedefOrNon
 
 // Identity
 
-// A writable descriptor changes also through its elements, which do not know that they are part of it.
+// A writable descriptor's hash is computed on each call: its elements can change without the descriptor being notified.
 uint32_t TDImp::GetHashValue() const { return IsCheckedIn() && HasHash() ? KeptHash() : ComputeAndKeepHash(); }
 
 uint32_t TDImp::ComputeHashValue() const
@@ -50,7 +50,7 @@ TDImpPtr TDImp::CloneOrCheckOut() const
     return clone;
 }
 
-// Without its label or typedef, for want of memory, a copy would be another type.
+// Checks that a copy has kept label and typedef, which can be lost for want of memory: without them it would be another type.
 bool TDImp::HasLikeAttributes(const TDImp& copy) const
 {
     return m_name.IsValid() == copy.m_name.IsValid() && m_typedef.IsValid() == copy.m_typedef.IsValid();
@@ -131,7 +131,7 @@ MgErr TDImp::SetName(OrNull<const char*> text) { return SetNameText(text, text ?
 MgErr TDImp::SetName(OrNull<ConstPStr> text) { return text ? SetNameText(text + 1, *text) : ClearName(); }
 MgErr TDImp::SetName(const std::string& text) { return SetNameText(text.data(), text.size()); }
 
-// Always with a new attribute: other descriptors may share the one that is there.
+// Always creates a new label attribute, because other descriptors may share the present one.
 MgErr TDImp::SetNameText(OrNull<const void*> text, uint32_t length)
 {
     if (length == 0)
@@ -144,7 +144,7 @@ TDImpPtr TDLabelled(TDImp* newTD, OrNull<const char*> label)
 {
     TDImpPtr labelled(newTD);
     if (labelled->SetName(label))
-        throw std::bad_alloc();  // a type without its label could be shared as that for the rest of the run
+        throw std::bad_alloc();  // otherwise a type without its label could be shared for the rest of the run
     return labelled;
 }
 

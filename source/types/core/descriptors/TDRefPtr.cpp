@@ -18,5 +18,5 @@ uint32_t TDRefCountedHashedObj::ComputeAndKeepHash() const
     return hash;
 }
 
-// External code calls it by name, too.
+// External code calls this function by name, too.
 [[gnu::used]] static const ExportedInline kExportedOfPointers[] = {TDRefPtrAssign};

@@ -12,7 +12,7 @@ bool TDRShouldRecurse_Always(const TDR&) { return true; }
 bool TDRShouldRecurse_Never(const TDR&) { return false; }
 bool TDWShouldRecurse_Always(TDW&) { return true; }
 
-// Traversals with the callers' own procedures, which see references.
+// Traversals with a caller's own procedure, which is given references to the types.
 
 namespace {
 struct ReadVisit {

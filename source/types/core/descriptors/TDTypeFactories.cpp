@@ -34,7 +34,7 @@ TDTypeFactory* gTypeFactories[kTypeFactories];
 struct KindLine {
     TDTypeCode typeCode;
     TDTypeFactory* factory;
-    const TDR& (*getDefault)() = nullptr;  // the built-in descriptor of the bare code
+    const TDR& (*getDefault)() = nullptr;  // gives the built-in descriptor for a type code without further data
 };
 
 // Each kind adds a line for every type code that it reads: {kTCInt8, &gInt8Factory, GetiB},

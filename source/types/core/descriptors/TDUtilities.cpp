@@ -72,7 +72,7 @@ int32_t MutateBooleanTDImpPtr(TDImpPtr* tdOrNoneInOut, bool toU16)
         DBG_REPORT(kDWarn, "What are you doing?  This TDImpPtr is readonly!");
         return 0;
     }
-    const TDImpPtr former = *tdOrNoneInOut;  // lives until its own operation has ended
+    const TDImpPtr former = *tdOrNoneInOut;  // keeps the old descriptor alive until its own operation has ended
     return former->MutateBooleanTD(tdOrNoneInOut, toU16);
 }
 

@@ -209,7 +209,7 @@ MgErr TDUnitsImp::FlattenTDPartsForSaving(TDDataWriter* writer) const
 MgErr TDUnitsImp::ConstructAttr(TDDataReader* reader)
 {
     MgErr err = kNoErr;
-    // Up to the attribute's end even when a unit is refused: the record goes on behind it.
+    // Reads all units even after one was refused, because the rest of the record follows the attribute.
     for (int32_t left = reader->ReadU16(); left > 0 && !reader->GetError(); left--) {
         int16_t index, exponent;
         reader->ReadNumbers(index, exponent);

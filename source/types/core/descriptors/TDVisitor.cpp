@@ -1,7 +1,7 @@
 #include "types/core/descriptors/TDVisitor.h"
 
-// A reference is one word whatever its kind; TDAcceptAs sees to it. So one of a kind serves as one of its
-// parent, and a writable one as a read-only one, without a copy and without this file knowing the kinds.
+// Every reference to a descriptor is one word, whatever its kind; TDAcceptAs checks that. So a reference can be cast to that of
+// its parent kind, and a writable one to a read-only one, without a copy and without including the kinds here.
 #define TD_VISIT(kind, parent)                                                                                \
     void TDVisitor::Visit(const TDR##kind& td) { Visit(reinterpret_cast<const TDR##parent&>(td)); } \
     void TDVisitor::Visit(TDW##kind& td) { Visit(reinterpret_cast<const TDR##kind&>(td)); }

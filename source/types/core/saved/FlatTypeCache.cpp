@@ -5,7 +5,7 @@
 #include <cstring>
 #include <unordered_map>
 
-static ThMutex gFlatCacheMutex;  // guards the two below; null: no cache
+static ThMutex gFlatCacheMutex;  // guards gTypesByRecord and gCollecting; null while there is no cache
 static std::unordered_map<std::string, TDImpPtr> gTypesByRecord;
 static bool gCollecting;
 
@@ -19,7 +19,7 @@ void FlattenedTypeCache::Uninit()
 
 void FlattenedTypeCache::Clear()
 {
-    decltype(gTypesByRecord) dropped;  // ends after the lock: so may descriptors
+    decltype(gTypesByRecord) dropped;  // destroyed after the lock is released, since descriptors may be destroyed with it
     const ThMutexHolder hold(gFlatCacheMutex);
     if (!gTypesByRecord.empty())
         dropped.swap(gTypesByRecord);
@@ -61,7 +61,7 @@ static bool PassOverParts(FlatDataCacheHelper& cursor, uint16_t word)
 
 InterfaceFlatCache::InterfaceFlatCache(TDDataReader* reader, uint32_t recordEnd, uint16_t codeAndFlags) : m_reader(reader), m_end(recordEnd)
 {
-    // A renamed library's record gives another descriptor than the same bytes elsewhere.
+    // A record of a renamed library gives another descriptor than the same bytes elsewhere, so it isn't cached.
     if (!gEnableFlatTypeCache || reader->GetDataOptions()->renamed || reader->GetVersion() != GetPersistTDDataCurrentVersion()->version ||
         reader->GetEndianizer() != GetNonSwappingEndianizer())
         return;
@@ -92,7 +92,7 @@ TDImpPtr InterfaceFlatCache::LookUpFlatData()
     return found->second;
 }
 
-// Only a record that is as long as it says can be passed over the next time.
+// Stores the type only if reading ended where the record's size says: the next look-up skips the record by that size.
 void InterfaceFlatCache::Remember(const TDImpPtr& tdOrNone)
 {
     if (m_key.empty() || m_reader->GetBuffer()->GetBytesRead() != m_end)

@@ -3,22 +3,23 @@
 #include <algorithm>
 #include <cstring>
 
-// Under the dictionary's lock: what a record gave is in the dictionary, and stays there until something goes.
+// A record that was read before, and its type. Guarded by the dictionary's lock. `td` is valid as long as the dictionary has
+// removed nothing since (see `losses`).
 struct KnownRecord::Known {
     uint32_t hash;
     Key key;
-    uint32_t losses;  // of the dictionary, when it was noted
+    uint32_t losses;  // the dictionary's count of removals when the record was stored
     TDImp* td;
     struct {
         int32_t place;
         const TDImp* td;
-    } references[TDDataReader::References::kMost];  // equal bytes mean equal types where these are the same
+    } references[TDDataReader::References::kMost];  // equal bytes mean equal types only if these references are equal, too
     uint32_t referenceCount;
 };
 static constexpr uint32_t kRows = 32, kOfRow = 4;  // powers of two
 constinit KnownRecord::Known KnownRecord::gKnown[kRows * kOfRow] = {};
 
-// Kinds that are built from their bytes and references alone.
+// Returns true for kinds whose descriptor depends only on the record's bytes and references.
 static bool IsKnowable(uint8_t code)
 {
     constexpr uint8_t kOthers[] = {kTCBoolean, kTCString, kTCPath, kTCArray, kTCCluster, kTCBlock, kTCTypeBlock, kTCAlignedBlock, kTCFunction};
@@ -32,7 +33,7 @@ KnownRecord::KnownRecord(TDDataReader* reader, uint32_t recordEnd, uint16_t code
     if (m_left > (kWords - kHead) * 4 || !buffer->Has(m_left) || reader->GetEndianizer()->IsSwapping() || !IsKnowable(uint8_t(codeAndFlags)))
         return;
     m_words = kHead + (m_left + 3) / 4;
-    m_key[m_words - 1] = 0;  // behind the last byte
+    m_key[m_words - 1] = 0;  // clears the unused bytes of the last word
     m_key[0] = uint32_t(codeAndFlags) << 16 | m_left;
     m_key[1] = reader->GetVersion();
     std::memcpy(&m_key[kHead], buffer->Next(), m_left);
@@ -46,7 +47,7 @@ uint32_t KnownRecord::Hash() const
     return hash;
 }
 
-// The records that could be there by their hash, one row of the table.
+// Returns the row of the table in which records with this hash are stored.
 std::span<KnownRecord::Known> KnownRecord::RowOf(uint32_t hash) { return {&gKnown[hash / (UINT32_MAX / kRows + 1) * kOfRow], kOfRow}; }
 
 bool KnownRecord::IsSame(const Known& known) const
@@ -76,11 +77,11 @@ TDImpPtr KnownRecord::Find() const
         return td;
     m_reader->GetBuffer()->Take(m_left);
     for (uint32_t i = 0; i < references.count; i++)
-        (void)m_reader->GetTypeByIndex(references.places[i]);  // for how far the type reaches
+        (void)m_reader->GetTypeByIndex(references.places[i]);  // updates how far the type's references reach
     return td;
 }
 
-// Only a record that is as long as it says can be passed over the next time.
+// Stores the type only if reading ended where the record's size says: the next look-up skips the record by that size.
 void KnownRecord::Remember(const TDImpPtr& tdOrNone) const
 {
     const TDDataReader::References& references = m_reader->GetReferences();

@@ -3,7 +3,7 @@
 #include "types/core/variants/DataDepth.h"
 #include <algorithm>
 
-// In one type with all inside it, again far more than programs have.
+// Limit for one type with all types inside it; far more than any program has.
 static constexpr uint64_t kMaxTypes = 1 << 18;
 
 const TDImpPtr& TDDataReader::AddType(const TDImpPtr& td)

@@ -15,7 +15,7 @@ static const Endianizer* OrDefault(OrNull<const Endianizer*> endianizer) { retur
 
 using Types = std::span<const TDImpPtr>;
 
-// The position of the first type where all of them stand in a row; at the end, when they did so nowhere.
+// Finds `types` as an unbroken sequence in the shared list, or appends them. `position` is that of their first type, counted from 1.
 static MgErr FindOrAppend(Types types, TMTypeList& shared, int32_t* position)
 {
     const Types known = shared.GetTypes();
@@ -44,7 +44,7 @@ static MgErr WriteSharedIndices(TDDataWriter& writer, Types types, bool single)
 {
     TMTypeList* const shared = writer.GetDataOptions()->sharedTypes;
     int32_t first = 0;
-    if (shared && !types.empty())  // without a list readers take any index for nothing
+    if (shared && !types.empty())  // without a shared list readers ignore the index
         if (const MgErr err = FindOrAppend(types, *shared, &first))
             return err;
     if (!single)
@@ -66,7 +66,7 @@ static MgErr WriteIndices(TDDataWriter& writer, Types types, OrNull<const int32_
 static MgErr WriteRecords(TDDataWriter& writer, Types types, OrNull<const int32_t*> extras)
 {
     std::vector<int32_t> indices(types.size());
-    writer.WriteU32(0);  // for the number of records, which nobody knows yet
+    writer.WriteU32(0);  // placeholder for the number of records, which isn't known yet
     for (size_t i = 0; i < types.size(); ++i)
         if (const MgErr err = TDR(types[i]).FlattenTDForSaving(&writer, &indices[i]))
             return err;
@@ -124,7 +124,7 @@ MgErr FlattenSingleTD(JQDataOptions* options, const TDR& tdOrNone, UHandle* newH
 
 // Reading
 
-// The list's own types, or those of the list that writer and reader share.
+// Reads the entries of a type list. With a shared list they are positions in it; otherwise they refer to the types just read.
 static void ReadEntries(TDDataReader& reader, SavedForm form, std::vector<SavedType>& entries)
 {
     const TMTypeList* const shared = reader.GetDataOptions()->sharedTypes;
@@ -134,7 +134,8 @@ static void ReadEntries(TDDataReader& reader, SavedForm form, std::vector<SavedT
         reader.SetError(kCorruptErr);
     entries.reserve(std::min<uint32_t>(count, TDDataReader::kMostlyEnough));
     for (int32_t i = 0; i < count && !reader.GetError(); ++i) {
-        const TDImpPtr& td = shared ? shared->GetTD(int32_t(uint32_t(first) + uint32_t(i))) : reader.ReadTypeRef();  // the first may be any number
+        // Computed without overflow, because `first` comes from the input and may be any number.
+        const TDImpPtr& td = shared ? shared->GetTD(int32_t(uint32_t(first) + uint32_t(i))) : reader.ReadTypeRef();
         entries.push_back({td, form.withExtras ? reader.ReadVariableSizeField() : 0});
     }
 }
@@ -143,7 +144,7 @@ static MgErr ReadList(TDDataReader& reader, SavedForm form, std::vector<SavedTyp
 {
     if (!reader.GetDataOptions()->sharedTypes)
         reader.ReadTypes();
-    // Loaders know a type that cannot be read by this code; only data that end early have another one.
+    // Loaders expect kMemErr for a type that cannot be read. kCorruptErr only means that the data end early.
     if (reader.GetError())
         return reader.GetBuffer()->GetSize() ? kMemErr : kCorruptErr;
     ReadEntries(reader, form, entries);
@@ -153,7 +154,7 @@ static MgErr ReadList(TDDataReader& reader, SavedForm form, std::vector<SavedTyp
 MgErr ReadSavedTypes(const JQDataOptions& options, OrNull<const void*> data, uint32_t size, std::vector<SavedType>* entries, SavedForm form,
                      OrNull<const Endianizer*> endianizer)
 {
-    JQDataOptions own = options;  // readers change theirs for a while
+    JQDataOptions own = options;  // readers change their options for a while
     MemInputBuf buffer(data, size);
     TDDataReader reader(&own, &buffer, OrDefault(endianizer), 0);
     return CodeOf([&] { return ReadList(reader, form, *entries); });

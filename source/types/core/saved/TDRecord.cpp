@@ -1,5 +1,4 @@
-// A descriptor as a record of a type list: its size, its typedef, the type code with flags, what its kind
-// writes, and its label.
+// A descriptor as a record of a type list: its size, its typedef, the type code with flags, the data of its kind, and its label.
 #include "core/DebugStream.h"
 #include "types/core/saved/FlatTypeCache.h"
 #include "types/core/saved/KnownRecords.h"
@@ -12,14 +11,14 @@ static constexpr uint32_t kLastVersionWithoutFixedPoint = 0x08208002;
 static constexpr uint32_t kLastVersionWithOldTypedefSize = 0x08608001;
 static constexpr uint32_t kLastVersionWithoutGeneric = 0x09001FFF;
 
-// The type code word: the code, and
-static constexpr uint16_t kWordLabel = 0x4000;  // a label follows the kind's parts
+// The type code word: the type code in the low byte, and these flags.
+static constexpr uint16_t kWordLabel = 0x4000;  // a label follows the data of the kind
 static constexpr uint16_t kWordBoolean = 0x0100;
 static constexpr uint16_t kWordEphemeral = 0x0200;
 static constexpr uint16_t kWordGeneric = 0x0400;
 static constexpr struct {
     uint16_t bit;
-    uint32_t flag;  // of the descriptor
+    uint32_t flag;  // the descriptor's flag for this bit
 } kWordFlags[] = {
     {kWordBoolean, kTDBoolean}, {kWordEphemeral, kTDEphemeral}, {kWordGeneric, kTDGeneric}, {0x0800, kTDArray}, {0x8000, kTDMark},
 };
@@ -36,7 +35,7 @@ static uint16_t SavedTypeCode(const TDImp& td, const JQDataOptions& options)
 static uint16_t TypeCodeWord(const TDImp& td, bool hasLabel, const JQDataOptions& options)
 {
     uint16_t word = SavedTypeCode(td, options) | (hasLabel ? kWordLabel : 0);
-    uint16_t left = td.IsBool() ? 0 : kWordBoolean;  // flags that stay behind
+    uint16_t left = td.IsBool() ? 0 : kWordBoolean;  // flags that aren't saved
     if (word == kTCFunction)
         left |= kWordEphemeral;
     if (options.version <= kLastVersionWithoutGeneric)
@@ -60,23 +59,23 @@ static uint32_t FlagsOfWord(uint16_t word)
 
 // Writing
 
-// A label that has lost its text is none.
+// A label whose text was lost counts as no label.
 static bool HasText(const TDNameImpPtr& label) { return label && label->GetLabel(); }
 
-// What old versions took for the size of a typedef: of a name with one part, padded.
+// Returns the size that old versions assumed for a typedef: that of a name with one part, padded.
 static int32_t TypedefFlatNameSize(const TDTypedefImp& typedefAttr)
 {
     return 8 + ((typedefAttr.GetQualifiedName().GetLastPart().size() + 2) & ~1);
 }
 
-// By how much the inner size of a typedef'd record is below its whole size.
+// Returns the difference between the whole size of a record with a typedef and the inner size that it states.
 static int32_t InnerSizeOffset(const TDTypedefImp& typedefAttr, uint32_t version)
 {
     const bool isOld = version <= kLastVersionWithOldTypedefSize;
     return isOld ? TypedefFlatNameSize(typedefAttr) : 4 + typedefAttr.GetQualifiedName().FlatSize();
 }
 
-// A size field takes 2 bytes more as soon as its size needs them.
+// Adds 2 bytes for each of the two size fields whose size needs the long form.
 static int32_t WithWideSizeFields(int32_t size, int32_t innerOffset)
 {
     if (TDDataWriter::GetVariableSizeFieldSize(size) == 4)
@@ -102,7 +101,7 @@ MgErr TDImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNu
     return err;
 }
 
-// In front of the record proper, which starts with its own size.
+// Writes the typedef's part, which comes before the plain record. That record starts with its own size.
 static MgErr WriteTypedef(const TDTypedefImp& typedefAttr, int32_t size, TDDataWriter* writer)
 {
     writer->WriteU16(kTCTypedef);
@@ -197,7 +196,7 @@ const TDImpPtr& UnFlattenListOfTypes(TDDataReader* reader)
     InterfaceFlatCache cache(reader, start + size, word);
     TDImpPtr td = cache.LookUpFlatData();
     if (!td) {
-        reader->ForgetReferences();  // which the cache has followed
+        reader->ForgetReferences();  // the cache look-up has followed some references already
         td = ReadRecord(reader, word);
         cache.Remember(td);
     }

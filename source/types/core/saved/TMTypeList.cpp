@@ -3,7 +3,7 @@
 #include "types/core/descriptors/StaticTD.h"
 #include <new>
 
-static constexpr size_t kFirstRoom = 16, kRoomStep = 100;  // each unit has a list, and thousands may be loaded
+static constexpr size_t kFirstRoom = 16, kRoomStep = 100;  // each unit has a list, and thousands of units may be loaded
 
 TMTypeList::TMTypeList()
 {
@@ -70,7 +70,7 @@ MgErr TMTypeList::Reserve(int32_t count)
     try {
         m_types.reserve(count);
         return kNoErr;
-    } catch (const std::exception&) {  // also more than any list can have
+    } catch (const std::exception&) {  // also thrown if `count` is more than a list can hold
         return kMemErr;
     }
 }
@@ -82,7 +82,7 @@ MgErr TMTypeList::AddTD(const TDImpPtr& tdOrNone, OrNull<int32_t*> number)
     if (m_types.size() < m_types.capacity()) {
         m_types.push_back(tdOrNone);
     } else {
-        TDImpPtr held = tdOrNone;  // may lie in this list, which moves when it grows
+        TDImpPtr held = tdOrNone;  // `tdOrNone` may lie in this list, which moves when it grows
         if (const MgErr err = Reserve(m_types.size() + kRoomStep))
             return err;
         m_types.push_back(std::move(held));

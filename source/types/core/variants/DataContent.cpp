@@ -4,7 +4,7 @@
 #include "types/kinds/measurement/TDMeasureData.h"
 #include "types/kinds/texts/TDStringBase.h"
 
-// The type of the data inside, where they are all of one.
+// Returns the element type of data whose elements all have one type; null for other data.
 static const TDImp* TypeInside(const TDImp& type)
 {
     if (type.IsMDT())

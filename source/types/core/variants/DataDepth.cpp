@@ -14,7 +14,8 @@ static int32_t LevelsInElements(const TDImp& element, const uint8_t* data, int32
     int32_t levels = 0;
     const int32_t size = element.DataSizeCore(nullptr);
     const uint8_t* const end = data + count * size;
-    for (const uint8_t* datum = data; datum < end; datum = FirstInUse(datum + size, end, size))  // none has fewer levels than an empty one
+    // Elements that are all zeros have the fewest levels, so runs of them are skipped.
+    for (const uint8_t* datum = data; datum < end; datum = FirstInUse(datum + size, end, size))
         levels = std::max(levels, LevelsOfVariants(element, datum));
     return levels ? levels + 1 : 0;
 }
@@ -59,11 +60,12 @@ int32_t LevelsOfVariants(const TDImp& type, const void* datum)
     return 0;
 }
 
-// Small ones cost more time than memory: a second makes some two million. In the input each has four bytes or more, so whoever sends them
-// all has room for them.
+// Estimates the memory of a handle with so many bytes. Small handles count as a fixed minimum, because they cost more time than
+// memory: about two million are created in a second. Each takes at least four bytes of the input, so a sender of that many has
+// memory for them, too.
 static double RoomOfHandle(double bytes)
 {
-    constexpr double kOwnRoom = 24, kLeast = 60;  // of the handle, and around its block
+    constexpr double kOwnRoom = 24, kLeast = 60;  // the handle's own memory, and the least that a block counts as
     return std::max(kOwnRoom + bytes, kLeast);
 }
 

@@ -22,7 +22,8 @@ constexpr Match k90To100[] = {
     {0x09008011, 0x10002081}, {0x09008019, 0x10002094}, {0x09008023, 0x10002105},
 };
 
-// A change behind the last matching build is in no version of the newer branch.
+// Returns the version of the newer branch that has the changes of `version`. Changes after the last match are in none, so the
+// result is then higher than the running version.
 uint32_t MatchingVersion(uint32_t version, std::span<const Match> matches)
 {
     for (const Match& match : matches)

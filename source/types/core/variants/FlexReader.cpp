@@ -24,7 +24,7 @@
 
 namespace {
 
-// A part of a packet, which knows its end.
+// A part of a packet. Reading past its end is refused.
 class FlexCursor {
 public:
     FlexCursor(const uint8_t* bytes, size_t size) : m_at(bytes), m_end(bytes + size) {}
@@ -46,7 +46,7 @@ public:
     uint8_t Take8() { return *Take(1); }
     uint16_t Take16() { return uint16_t(TakeWord(2)); }
     uint32_t Take32() { return uint32_t(TakeWord(4)); }
-    // What a length covers, which stands in front of it and counts itself.
+    // Takes a part that starts with its own length. The length includes the length field.
     FlexCursor TakePart()
     {
         const uint32_t size = Take32();
@@ -54,7 +54,7 @@ public:
             RefuseFlex(kCorruptErr);
         return FlexCursor(Take(size - 4), size - 4);
     }
-    // A packet without a pad byte at its end is whole, too.
+    // Skips the pad byte after an odd number of bytes. It may be missing at the end of a packet.
     void SkipPadSince(const uint8_t* start) { m_at += (m_at - start) & 1 && Left(); }
     const uint8_t* At() const { return m_at; }
     size_t Left() const { return m_end - m_at; }
@@ -63,13 +63,13 @@ private:
     const uint8_t *m_at, *m_end;
 };
 
-// A type as the packet tells it: kinds that are one descriptor here can lie in the stream in several ways.
+// A type as the packet describes it. Data of one descriptor can have several forms in the stream, so the tag is kept, too.
 struct FlexNode {
     explicit FlexNode(FlexTag itsTag, const TDR& itsTD = TDR(), uint32_t size = 0) : tag(itsTag), td(itsTD), leastSize(size) {}
 
     FlexTag tag;
     TDR td;
-    uint32_t leastSize;  // of the data in the stream
+    uint32_t leastSize;  // least size of the data in the stream
     const FlexScalar* scalar = nullptr;
     std::vector<FlexNode> parts;
 };
@@ -88,7 +88,7 @@ public:
     }
 
     FlexNode ReadType(FlexCursor& types, int32_t depth = 0);
-    // Into a cleared datum.
+    // `datum` must be cleared.
     void ReadData(const FlexNode& node, FlexCursor& data, void* datum, bool pad);
     void AttachAttributes(JqVariant* owner);
 
@@ -119,7 +119,7 @@ constexpr int32_t kMaxTypeDepth = 100;
 
 const FlexScalar* FindFlexScalar(FlexTag tag)
 {
-    switch (int32_t(tag)) {  // numbers that other components tell apart
+    switch (int32_t(tag)) {  // other components distinguish these types
     case 0x0303: case 0x0304: case 0x0306: case 0x0307: tag = kFlexI32; break;
     default:
         if (tag >= 0x0404 && tag <= 0x04FF)
@@ -186,7 +186,8 @@ FlexNode FlexReader::ReadType(FlexCursor& types, int32_t depth)
     RefuseFlex();
 }
 
-// An attribute begins with its name. The mark of measurement data belongs to the type behind it, not to the variant.
+// Reads the attributes before a type. The one that marks measurement data belongs to the type
+// that follows, not to the variant, and sets `flavor`.
 void FlexReader::ReadExtensions(FlexCursor& types, int32_t* flavor)
 {
     for (FlexCursor ahead = types; ahead.Left() >= 2 && ahead.Take16() & kFlexExtension; ahead = types) {
@@ -233,7 +234,8 @@ FlexNode FlexReader::ReadArrayType(FlexCursor& types, int32_t depth)
     return node;
 }
 
-// Measurement data inside others have no mark of their own, so what counts is how the type lies in the stream.
+// Returns the measurement type of that flavor, or `cluster` if the type in the stream has another form. Measurement data inside
+// other measurement data have no mark of their own, so only the form in the stream decides.
 static TDR MeasureDataTD(const TDR& cluster, int32_t flavor, std::string_view typeInStream)
 {
     IMDTManagerForTDCore* const manager = gMDTManagerForTDCore;
@@ -306,11 +308,11 @@ void FlexReader::ReadText(FlexTag tag, FlexCursor& data, void* datum)
     FlexCursor units(data.Take(uint64_t(length) * 2), size_t(length) * 2);
     while (units.Left())
         wide += char16_t(units.Take16());
-    const fq::hyx::String narrow(wide.data(), wide.size());  // with "?" for what the system's text lacks
+    const fq::hyx::String narrow(wide.data(), wide.size());  // characters that the system's code page lacks become "?"
     OrThrow(SetLStrHandleText(text, narrow.c_str(), int32_t(narrow.size())));
 }
 
-// The datum may hold an empty path already.
+// `datum` may hold an empty path already.
 void FlexReader::ReadPath(FlexCursor& data, void* datum)
 {
     const PathCode type = PathCode(int16_t(data.Take16()));
@@ -398,14 +400,14 @@ void FlexReader::ReadData(const FlexNode& node, FlexCursor& data, void* datum, b
         data.SkipPadSince(start);
 }
 
-// A datum that belongs to nobody yet.
+// A new datum that is released unless the caller takes it over.
 class OwnDatum {
 public:
     explicit OwnDatum(const TDR& td) : m_td(td), m_data(OrThrow(DSNewPClr(std::max(td.DataSize(), 1)))) {}
     ~OwnDatum()
     {
         if (m_data)
-            (void)m_td.DeflateDatum(m_data, 1);  // nobody could be told
+            (void)m_td.DeflateDatum(m_data, 1);  // a destructor can't report the error
         DSDisposePtr(m_data);
     }
     OwnDatum(const OwnDatum&) = delete;
@@ -417,7 +419,7 @@ private:
     void* m_data;
 };
 
-// The packet of a variant: its attributes, its value's type, its value.
+// Reads the packet of a variant: its attributes, the type of its value, the value.
 void ReadVariantValue(FlexCursor& packet, FlexReading options, int32_t level, JqVariant* variant)
 {
     FlexReader reader(options, level);
@@ -463,7 +465,7 @@ void FlexReader::AttachAttributes(JqVariant* owner)
 static void ReadPacket(OrNull<TDR*> type, OrNull<void**> data, const FlexPacket& packet, FlexReading options, OrNull<JqVariant*> owner)
 {
     FlexCursor types(packet.bytes, packet.size);
-    (void)types.Take32();  // the length of the whole says nothing that the size doesn't
+    (void)types.Take32();  // the length of the whole packet; `size` says as much
     FlexReader reader(options, 0);
     const FlexNode node = reader.ReadType(types);
     if (data) {

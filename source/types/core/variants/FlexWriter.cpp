@@ -35,7 +35,7 @@ public:
             m_bytes.push_back(0);
     }
 
-    // A length in front of what the scope writes.
+    // Reserves a length field, and fills it in at the end of the scope with the size of what was written since.
     class Length {
     public:
         explicit Length(FlexBytes& out) : m_out(out), m_at(out.Size()) { out.Put32(0); }
@@ -69,11 +69,12 @@ class FlexWriter {
 public:
     explicit FlexWriter(FlexBytes& out, bool forStream) : m_out(out), m_forStream(forStream) {}
 
-    // Inside a container a variant doesn't tell its type in front, where there is room for one type only.
+    // Where a variant is written. In a container there is only room for one type in front, so
+    // each variant writes its own type with its data.
     enum Place { kOnItsOwn, kInContainer };
     static constexpr int32_t kNoMark = -1;
 
-    // Mark is the depth of the measurement data whose flavor has been told, which its own cluster needn't tell again.
+    // `mark` is the depth of the measurement data whose flavor has been written already: the cluster at that depth doesn't write it again.
     void Type(const TDR& td, OrNull<const void*> datum, Place place, int32_t depth, int32_t mark);
     void Data(const TDR& td, const void* datum, Place place, bool pad);
     void Value(const TDR& td, const void* datum)
@@ -335,7 +336,7 @@ void FlexWriter::VariantData(OrNull<const JqVariant*> variant, Place place)
     } else if (place == kInContainer || m_forStream || variant->GetType().IsJqVariant()) {
         const FlexBytes::Length length(m_out);
         if (place == kInContainer || m_forStream)
-            Attributes(*variant);  // there was no room for them with the type
+            Attributes(*variant);  // in these cases they weren't written with the type
         Value(variant->GetType(), variant->GetData());
     } else {
         Data(variant->GetType(), variant->GetData(), kOnItsOwn, true);

@@ -92,7 +92,8 @@ bool JQDataReader::TakeRoom(double bytes)
     return m_room->Take(bytes);
 }
 
-// Of a file only the next bytes are at hand: its readers have to do with the limit.
+// Returns true if the data should be checked for completeness before memory is taken for them. From a file only the next bytes
+// are in memory, so its readers rely on the limit alone.
 bool JQDataReader::MustLookAhead(double room, bool holdsBoundedData)
 {
     InputBuf& buffer = *GetBuffer();
@@ -118,7 +119,7 @@ bool JQDataReader::TakeRoomFor(const TDImp& type, int32_t count, OrNull<void (*)
         MgErr tooShort;
         (void)rest.GetDataPointer(0, tooShort);
         if (tooShort)
-            Skip(left + 1);  // who asks the buffer hears the same as without this look
+            Skip(left + 1);  // makes the buffer report the same error as without looking ahead
         SetError(ahead.GetError());
         m_knownTo = start + rest.GetBytesRead();
     }

@@ -41,7 +41,8 @@ uint32_t JQDataWriter::WriteTD(const TDR& type)
     }
     if (GetError())
         return 0;
-    // Indices are counted, losses are told each time, and who builds a type still changes it.
+    // The last flattened type is reused, except in three cases: type indices are counted, each loss must be reported, or the type
+    // isn't checked in and can still change.
     const bool isKept = !m_dataOptions->UsesTypeIndices() && !m_dataOptions->lossNotifier && (!type || type.GetTDImpPtr()->IsCheckedIn());
     if (isKept && m_lastType && m_lastType->type == type && m_lastType->version == GetVersion())
         return WriteWhole(this, m_lastType->flat);

@@ -17,7 +17,8 @@
 
 static bool IsView(const TDR& type) { return type.IsSubStringOnly() || type.IsSubArrayOnly(); }
 
-// What is stored under that type. Views show what belongs to others.
+// Returns the type under which a value is stored. Views of strings and arrays refer to the data
+// of others, so they are stored as copies with the plain type.
 static TDR StoredType(const TDR& type, OrNull<const JQContext*> context)
 {
     const TDR stored = type.IsSubStringOnly() ? TDR(TDRString(TDRSubString(type))) : type.IsSubArrayOnly() ? TDR(TDRArray(TDRSubArray(type))) : type;
@@ -54,7 +55,8 @@ void JqVariant::Swap(JqVariant& other)
 
 void JqVariant::NoteLevels(int32_t levelsInside) { m_levels = std::max(m_levels, 1 + levelsInside); }
 
-// The bound may stay too high as long as it is far from the limit: looking at all attributes takes time.
+// Updates the number of levels after an attribute was removed. Searching all attributes takes
+// time, so the number may remain too high while it is far from the limit.
 void JqVariant::NoteRemoval()
 {
     if (m_levels <= kMaxLevelsInVariant / 2 && !m_attributes.empty())
@@ -115,7 +117,7 @@ MgErr JqVariant::SetContents(OrNull<const void*> data, const TDR& type, JqVarian
         SwapData(stored, m_data, const_cast<void*>(data));
         m_type = stored;
     } else {
-        // The new value is complete before the old one goes: the source may lie in this variant.
+        // The new value is completed before the old one is released: the source may lie in this variant.
         JqVariant fresh;
         err = fresh.MakeDefault(stored);
         if (!err && data && fresh.m_data) {
@@ -139,7 +141,7 @@ MgErr JqVariant::SetContents(OrNull<const void*> data, const TDR& type, JqVarian
     return err;
 }
 
-// What is there only in part would be taken for the whole value: then the default one comes instead.
+// Copies a value. After an error `data` gets its default value, because a partial copy would be taken for a whole one.
 template <class Copy> static MgErr CopyWhole(void* data, const TDR& type, Copy copy)
 {
     const MgErr err = CodeOf(copy);
@@ -178,7 +180,7 @@ MgErr JqVariant::CopyFrom(const JqVariant& source, OrNull<const JQContext*> cont
         err = CodeOf([&] {
             JqVariant* copied = nullptr;
             const MgErr result = CopyJqVariant(attribute->second.get(), &copied, context);
-            std::unique_ptr<JqVariant> value(copied);  // there may be no memory for its name
+            std::unique_ptr<JqVariant> value(copied);  // there may be no memory for the attribute's name
             copy.NoteLevels(value ? value->m_levels : 0);
             copy.m_attributes[attribute->first] = std::move(value);
             return result;
@@ -258,7 +260,7 @@ void JqVariant::DeleteAllAttributes()
     NoteRemoval();
 }
 
-// -- The variant and all in its attributes
+// -- The variant together with its attributes
 
 int32_t JqVariant::Verify(OrNull<const JQContext*> context) const
 {
@@ -380,7 +382,8 @@ std::unique_ptr<JqVariant> CloneJqVariant(OrNull<const JqVariant*> source, OrNul
 MgErr JqVariantGetContentsAs(OrNull<const JqVariant*> variant, OrNull<void*> data, const TDR& type)
 {
     const JqVariant none;
-    const MgErr err = CodeOf([&] { return (variant ? *variant : none).GetContents(data, type); });  // compiled code calls this
+    // Compiled code calls this function, so it must not throw.
+    const MgErr err = CodeOf([&] { return (variant ? *variant : none).GetContents(data, type); });
     if (err && data)
         (void)type.ResetToDefaultData(data);
     return err;

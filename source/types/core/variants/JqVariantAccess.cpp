@@ -10,7 +10,7 @@
 #include "types/kinds/texts/TDPath.h"
 #include <algorithm>
 
-// Numbers, and what lies in a variant in the variant
+// Numbers, and access to a nested variant
 
 MgErr JqVariant::SetNested(OrNull<const void*> value, const TDR& type)
 {
@@ -166,7 +166,7 @@ int32_t JqVariant::GetDimSize(int32_t dimension) const
     return sizes ? sizes[dimension] : 0;
 }
 
-// The exchange with others
+// Exchange with variants of other components
 
 uint32_t JqVariant::AddRef()
 {
@@ -198,8 +198,8 @@ int32_t JqVariant::EndTransaction()
 
 int32_t JqVariant::TextsOnly() const { return m_type.IsStringOnly() ? kNoErr : kNoTypedAccessErr; }
 
-// By the table of functions: a module's object need not have been made by this compiler. Two variants that only knew
-// each other's interface would ask each other for ever.
+// Compares the tables of virtual functions, since a module's object may come from another compiler. Two variants that knew only
+// each other's interface would ask each other for their data without end.
 bool JqVariant::IsOfEngine(const IFlexData* flexData) const
 {
     return *reinterpret_cast<const void* const*>(flexData) == *reinterpret_cast<const void* const*>(static_cast<const IFlexData*>(this));

@@ -6,7 +6,7 @@
 #include "types/core/TDHooks.h"
 #include <string_view>
 
-// Until a component has handed over an order of data, their flattened bytes are one.
+// Compares the flattened bytes. Used until a component has registered a comparison of data.
 static int32_t CompareFlattened(const JqVariant& a, const JqVariant& b)
 {
     HandleOutputBuf flat[2] = {HandleOutputBuf(0), HandleOutputBuf(0)};
@@ -60,7 +60,7 @@ static int32_t CompareParts(OrNull<const JqVariant*> a, OrNull<const JqVariant*>
 
 static int32_t Compare(OrNull<const JqVariant*> a, OrNull<const JqVariant*> b, CmpFlags typeFlags, DataOptions options)
 {
-    int32_t order = 1;  // without memory they count as different
+    int32_t order = 1;  // without memory the variants count as different
     (void)CodeOf([&] { order = WithStackLeft([&] { return CompareParts(a, b, typeFlags, options); }); });
     return order;
 }

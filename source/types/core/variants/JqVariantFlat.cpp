@@ -44,14 +44,14 @@ uint32_t MeasureJqVariant(JQDataWriter* writer, OrNull<const JqVariant*> variant
     return MeasureWriting(writer, [&] { WriteJqVariant(writer, variant); });
 }
 
-// Versions from 8.0 on, of any stage.
+// Returns true for versions from 8.0 on, whatever their stage.
 static bool IsVersion(uint32_t stamp)
 {
     const uint32_t major = (stamp >> 28) * 10 + (stamp >> 24 & 15), stage = stamp >> 12 & 15;
     return major > 7 && stage >= 2 && stage <= 8 && stage % 2 == 0;
 }
 
-// Calls readParts() with the version that the record says.
+// Calls readParts() with the version that the record states.
 template <class ReadParts> static MgErr ReadRecord(JQDataReader* reader, ReadParts readParts)
 {
     const uint32_t stamp = reader->ReadU32();
@@ -92,7 +92,7 @@ MgErr PassOverJqVariant(JQDataReader* reader)
 {
     return ReadRecord(reader, [=] {
         const TDR type = reader->ReadTD();
-        if (type && type.DataSize())  // functions have none, and refuse to be asked
+        if (type && type.DataSize())  // functions have no data, and report an error if asked for their size
             reader->ReadData(type, nullptr, 1);
         PassOverAttributes(reader);
         return reader->GetError();
@@ -113,7 +113,8 @@ MgErr JqVariant::ReadValue(JQDataReader* reader)
         reader->SetError(kCorruptErr);
         return reader->GetError();
     }
-    // Without a default value, which would only be read over: a type can hold very many values of classes, each with large data.
+    // The new datum isn't given its default value, which would be overwritten. Default values
+    // of classes can be very large, and a type can hold many.
     if (hasValue && !(m_data = DSNewPClr(uint32_t(type.DataSize()))))
         return kMemErr;
     m_type = type ? type : GetVoidTD();
@@ -125,7 +126,8 @@ MgErr JqVariant::ReadValue(JQDataReader* reader)
     return reader->GetError();
 }
 
-// Strings that readers give have their room before anybody looks how long they can be: too much for a name.
+// Reads a name straight from the buffer. The reader's string functions allocate before they
+// check the length, which is too costly for a name.
 static std::string ReadName(JQDataReader* reader)
 {
     const uint32_t length = reader->ReadU32();

@@ -87,7 +87,8 @@ MgErr JqVariantSetContents(JqVariant** slot, OrNull<const void*> data, OrNull<co
     kVariantPlain); }
 MgErr JqVariantSwapContents(JqVariant** slot, OrNull<void*> data, OrNull<const TDR*> type) { return Store(slot, data, type, kExchangeData); }
 
-// Built-in types are made on their first use, for which memory may be short: so they come as their accessors.
+// Built-in types are created on first use, which can fail for want of memory. So functions take
+// the accessor of a type, and Made() checks the result.
 using TypeAccessor = const TDR& (*)();
 static const TDR& Made(TypeAccessor type)
 {
@@ -110,7 +111,7 @@ MgErr JqVariantSetRefNum(JqVariant* variant, const TDR* refnumType, uint32_t ref
     return refnumType && refnumType->DataSize() == sizeof refnumOrNone && variant ? variant->SetContents(&refnumOrNone, *refnumType, kKeepAttributes) : kArgErr;
 }
 
-// The handle that comes back is the old text, or an empty one.
+// The variant and the caller exchange handles, so the one disposed here is the variant's former text, or an empty one.
 MgErr JqVariantSetLStr(JqVariant* variant, OrNull<LStrHandle> textGivenAway)
 {
     const MgErr err = SetValue(variant, &textGivenAway, GetStringTD, kKeepAttributes | kExchangeData);

@@ -8,7 +8,7 @@
 #include "types/core/descriptors/TDVisitor.h"
 #include <utility>
 
-// Up to this version variants were those of another system, in 16 bytes. Written, they are empty.
+// Last version whose variants were those of another system, with 16 bytes in memory. For these versions an empty variant is written.
 static constexpr uint32_t kLastOleVariantVersion = 0x06002054;
 static constexpr int32_t kOleVariantWords = 4;
 
@@ -23,7 +23,7 @@ const TDR& GetJqVariantTD()
 
 void TDJQVariantImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRJQVariant, TDWJQVariant>(this, visitor); }
 
-// Comparison. Other types are convertible where that is asked for.
+// Comparison. With the flag for conversion, other types count as convertible.
 
 static uint32_t DifferenceFrom(const TDImp* other, CmpFlags flags)
 {

@@ -28,7 +28,7 @@ MgErr TagDataTable::Get(const std::string& name, OrNull<int32_t*> found, OrNull<
     return value ? CopyJqVariant(index >= 0 ? m_tags[index].value.get() : nullptr, value, nullptr) : kNoErr;
 }
 
-// A copy of its own; null stays null.
+// Makes a copy that the caller owns. Null gives null.
 static MgErr CopyOf(OrNull<const JqVariant*> value, std::unique_ptr<JqVariant>* copy)
 {
     JqVariant* made = nullptr;
@@ -89,7 +89,7 @@ int32_t TagDataTable::DeleteAll()
     return count;
 }
 
-// Some versions wrote the count in the byte order of the machine, and a word behind each name.
+// Returns true for versions that wrote a word after each name. They also wrote the count in the byte order of the machine.
 static bool HasWordBehindName(uint32_t version)
 {
     return version <= 0x06502012 || (version >= 0x07002000 && version <= 0x07002012);

@@ -31,7 +31,7 @@ MgErr ArrayBlock::Resize(UHandle* array, uint32_t oldCount, uint32_t count, bool
 
 MgErr ArrayBlock::Cut(UHandle array, uint32_t oldCount, uint32_t count, bool keepHeader) const
 {
-    (void)ReleaseData(*td, At(array, count), oldCount - count);  // there are always more of them
+    (void)ReleaseData(*td, At(array, count), oldCount - count);  // oldCount is always larger than count
     if (!count && !keepHeader)
         ClearMem(*array, offset);
     return DSSetHandleSize(array, BlockSize(count));
@@ -50,11 +50,12 @@ MgErr ArrayBlock::Add(UHandle* array, uint32_t oldCount, uint32_t count, NewElem
         return kNoErr;
     const MgErr err = InflateElements(*td, At(*array, oldCount), count - oldCount, false);
     if (err)
-        (void)Cut(*array, count, oldCount, true);  // the first error counts
+        (void)Cut(*array, count, oldCount, true);  // its result is ignored: the caller needs the first error
     return err;
 }
 
-// There may be millions of elements. Zeros are all that most kinds need, which the first one shows.
+// Sets elements to their default value. If that of the first one is all zeros, the others are
+// left as they are: there may be millions of them.
 MgErr InflateElements(const TDImp& element, uint8_t* first, uint32_t count, bool keep)
 {
     const int32_t size = element.DataSizeCore(nullptr);

@@ -10,7 +10,7 @@
 
 int32_t AbsBitLength(int32_t value) { return std::bit_width(value < 0 ? 0u - uint32_t(value) : uint32_t(value)); }
 
-// The product of the sizes that sizeAt gives.
+// Returns the product of the sizes that sizeAt(dimension) gives. If it is too large, the result is 0 and `overflow` is set.
 template <class SizeAt> static int32_t CountElts(int32_t dimensions, OrNull<Bool32*> overflow, SizeAt sizeAt)
 {
     constexpr int32_t kMaxBits = 30;
@@ -87,7 +87,7 @@ static NeedsInflateProc gNeedsInflateForArrayEltsProc;
 
 void SetNeedsInflateForArrayEltsProc(OrNull<NeedsInflateProc> proc) { gNeedsInflateForArrayEltsProc = proc; }
 
-// Of an array as element only its own size counts: it is null otherwise.
+// For an array only its own declared sizes count, not its elements: a variable array is null by default.
 bool TDContainsBoundedOrFixedData(const TDR& tdOrNone)
 {
     if (tdOrNone.IsArrayBase())
@@ -148,7 +148,7 @@ MgErr SetArraySizes(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array
     const int32_t count = NArrayElts(dimensions, sizes, &overflow);
     if (overflow)
         return kMemErr;
-    // An empty array with sizes needs a place for them.
+    // An empty array whose sizes aren't all 0 needs a header to store them.
     const bool keepHeader = dimensions > 1 && std::any_of(sizes, sizes + dimensions, std::identity());
     const MgErr err = SetArraySizeFromTDPtr(td, dimensions, array, count, keepHeader, made);
     if (!err && *array)

@@ -8,7 +8,7 @@
 
 // Strings of any size
 
-// An empty text leaves the destination's handle where it is: a header alone, or null.
+// Stores a text. For an empty one the destination keeps its handle, cut to the header, or remains null.
 static MgErr StoreText(OrNull<const uint8_t*> text, int32_t length, LStrHandle* destination)
 {
     if (length)
@@ -102,7 +102,7 @@ void ConvertNumericData(const TDR& sourceTD, const void* source, const TDR& dest
 {
     if (!sourceTD.IsNumeric() || !destinationTD.IsNumeric())
         return;
-    // Called for each number of many: new references would take longer than the conversion.
+    // This function is called for each single number, so it uses plain pointers: creating references would take longer than the conversion.
     const auto* from = static_cast<const TDNumericImp*>(sourceTD.GetTDImpPtr().Get());
     const auto* to = static_cast<const TDNumericImp*>(destinationTD.GetTDImpPtr().Get());
     if (!from->ConvertToNumeric(source, to, destination, flags))

@@ -8,7 +8,8 @@ static std::string Terminal(const char* before, uint32_t terminal, const char* a
     return std::string(", ") + before + std::to_string(terminal) + after;
 }
 
-// The same text for both ways of the first two changes: it is what users know from earlier versions.
+// Describes how the use of a terminal changed. The first two texts don't depend on the
+// direction of the change; users know them from earlier versions.
 static std::string ChangesOfUse(const TDRFunction& expected, const TDRFunction& actual, uint32_t terminal)
 {
     const TerminalFlags changed = expected.GetTerminalFlags(terminal) ^ actual.GetTerminalFlags(terminal);
@@ -29,7 +30,7 @@ static std::string ChangeOfType(const TDRFunction& expected, const TDRFunction& 
     const TDR before = expected.GetEltTD(terminal), now = actual.GetEltTD(terminal);
     if (!before || !now)
         return Terminal("terminal ", terminal, " is now unused");
-    // Classes may be narrowed there.
+    // At these terminals a more special class is allowed.
     const bool isFree = expected.IsOutputTerminal(terminal) ? sameThralls && expected.GetThralls().contains(uint16_t(terminal))
                                                             : before.IsUDClassInst() && now.IsUDClassInst();
     const uint32_t flags = kCmpGeneric | kCmpClassesOnly | kCmpCallable | (isFree ? kCmpNoTypedefs : 0);

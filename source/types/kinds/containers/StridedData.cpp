@@ -10,7 +10,7 @@
 static void FillFromArray(StridedData& elements, const ArrayBlock& elts, UHandle array)
 {
     elements.data = elts.At(array, 0);
-    uint32_t stride = elts.size;  // may wrap where a later dimension has no elements
+    uint32_t stride = elts.size;  // may overflow if a later dimension has no elements
     for (int32_t i = elements.numDims - 1; i >= 0; i--) {
         elements.dims[i] = {GetDimensionSize(*array, i), int32_t(stride)};
         stride *= elements.dims[i].size;
@@ -63,7 +63,7 @@ static void WritePackedRow(JQDataWriter* writer, const uint8_t* data, const Stri
     }
 }
 
-// The elements from one dimension on; those from blocksFrom on lie in one block.
+// Writes the elements of all dimensions from `dimension` on. From dimension `blocksFrom` on the elements lie in one block.
 static void WriteElts(JQDataWriter* writer, const StridedData& from, const uint8_t* data, int32_t dimension, int32_t blocksFrom)
 {
     if (dimension >= blocksFrom)
@@ -138,7 +138,8 @@ int32_t FlatSizeOfArrayType(JQDataWriter* writer, const TDArrayBaseImp& td)
 
 // Default values
 
-// Of the elements of one dimension from the first on. There may be millions of them: those without handles need no look at each.
+// Resets the elements of one dimension, beginning with `first`. There may be millions of them,
+// so elements without handles are cleared as a block.
 static MgErr ResetElts(const StridedData& to, uint8_t* data, int32_t dimension, int32_t first)
 {
     if (dimension == to.numDims)
@@ -155,7 +156,7 @@ static MgErr ResetElts(const StridedData& to, uint8_t* data, int32_t dimension, 
     return err;
 }
 
-// Reading. Without data the elements are passed over.
+// Reading. Without a destination the elements are skipped.
 
 static MgErr ReadElts(JQDataReader* reader, const int32_t* sizes, const StridedData& to, bool isNew, OrNull<uint8_t*> data, int32_t dimension)
 {
@@ -170,7 +171,7 @@ static MgErr ReadElts(JQDataReader* reader, const int32_t* sizes, const StridedD
     return err || !data || isNew ? err : ResetElts(to, data, dimension, sizes[dimension]);
 }
 
-// A side without elements may all the same have dimensions that would take for ever.
+// If one size is 0 there are no elements, but looping over the other sizes could still take very long. So all sizes are then replaced by 0.
 MgErr ReadStrided(JQDataReader* reader, const int32_t* sizes, const StridedData& to, bool isNew)
 {
     if (!to.HasElementData())
@@ -212,7 +213,8 @@ private:
                (m_from.element == m_to.element || CmpTDImp(m_to.element, m_from.element, kCmpAnyTypedef) <= kDiffSlight);
     }
     bool AreNumbers() const { return m_from.element->IsBasicNumeric() && m_to.element->IsBasicNumeric() && !m_to.element->HasEnum(); }
-    // From which on both sides are alike, so that their elements can be moved or converted in one block.
+    // Returns the first dimension from which the sizes of both sides are equal and their
+    // elements lie in one block. Such elements can be moved or converted together.
     int32_t FirstEqualDimension() const
     {
         int32_t first = m_to.numDims;
@@ -280,7 +282,7 @@ static MgErr MakeArray(const StridedData& from, const TDArrayImp& arrayTD, UHand
 {
     if (!array)
         return kArgErr;
-    if (LiesIn(from, *array)) {  // the source has to last until everything is copied
+    if (LiesIn(from, *array)) {  // the source must remain valid until everything is copied
         UHandle copy = nullptr;
         MgErr err = MakeArray(from, arrayTD, &copy, flags);
         if (!err)

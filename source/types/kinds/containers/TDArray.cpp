@@ -19,7 +19,7 @@ static UHandle& Slot(void* datum) { return *static_cast<UHandle*>(datum); }
 static UHandle Slot(const void* datum) { return *static_cast<const UHandle*>(datum); }
 static int32_t* Sizes(UHandle array) { return reinterpret_cast<int32_t*>(*array); }
 
-// The default: a variable array is null. Bounded and fixed ones have room for all elements from the start.
+// The default value: null for a variable array. Bounded and fixed arrays have memory for all elements from the start.
 
 void TDArrayImp::StoreDefaultSizes(UHandle array) const
 {
@@ -78,7 +78,7 @@ MgErr TDArrayImp::ResetToDefaultData(void* datum) const
 
 // Release
 
-// What stays of a datum that is emptied but keeps its handle; the result is its size.
+// Empties an array that keeps its handle. Returns the size of the memory that it keeps.
 static int32_t EmptyBlock(UHandle array, const ArrayBlock& elts, ArrayCapacity::Kind kind)
 {
     const uint32_t size = DSGetHandleSize(array);
@@ -90,7 +90,7 @@ static int32_t EmptyBlock(UHandle array, const ArrayBlock& elts, ArrayCapacity::
     return DSSetHandleSize(array, elts.offset) ? size : elts.offset;
 }
 
-// Sizes that code has written over may name more elements than the block has.
+// Limits `count` to what the block can hold: programs may have overwritten the sizes in the array.
 static int32_t CountWithin(uint32_t blockSize, const ArrayBlock& elts, int32_t count)
 {
     const uint32_t room = blockSize > elts.offset ? (blockSize - elts.offset) / elts.size : 0;
@@ -106,7 +106,7 @@ int32_t TDArrayImp::DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 disp
     const ArrayCapacity capacity = GetCapacity();
     const uint32_t blockSize = DSGetHandleSize(array);
     int32_t released = 0;
-    if (elts.holdHandles && blockSize) {  // 0: it is no handle
+    if (elts.holdHandles && blockSize) {  // 0 if `array` isn't a valid handle
         int32_t overflow;
         int32_t count = NArrayElts(NumDims(), Sizes(array), &overflow);
         if (overflow) {
@@ -114,7 +114,7 @@ int32_t TDArrayImp::DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 disp
             return 0;
         }
         if (capacity.kind == ArrayCapacity::kBounded && elts.HasRoomFor(array, capacity.count))
-            count = capacity.count;  // also those that are not in use
+            count = capacity.count;  // includes elements that aren't in use
         released += ReleaseData(*elts.td, elts.At(array, 0), uint32_t(CountWithin(blockSize, elts, count)));
     }
     released += int32_t(blockSize);
@@ -136,7 +136,7 @@ int32_t TDArrayImp::ShrinkData(void* datum, void* datumEnd, Bool32 keepElements)
     const bool isVariable = GetDimSize(0) == kVariableSize;
     if (isVariable && !keepElements) {
         const int32_t released = DeflateData(datum, &array + 1, true);
-        return released ? released + 4 : 0;  // with the handle itself
+        return released ? released + 4 : 0;  // 4 more for the handle itself
     }
     const ArrayBlock elts(*this);
     int32_t released = 0;
@@ -165,7 +165,7 @@ int32_t TDArrayImp::VerifyData(const void* datum, OrNull<const JQContext*> conte
     const ArrayBlock elts(*this);
     if (!DSIsValidHandle(array) || DSGetHandleSize(array) < 4 * NumDims())
         return ReportProblem(kArrayBadHandle, datum, 0);
-    int32_t overflow;  // of old booleans the words count that hold them
+    int32_t overflow;  // old booleans are packed, so the words that hold them are counted
     const int32_t count = (elts.td->IsBoolU16() ? NPackedBoolWords : NArrayElts)(NumDims(), Sizes(array), &overflow);
     if (overflow || !elts.Fits(count) || (count && DSGetHandleSize(array) < elts.BlockSize(count)))
         return ReportProblem(kArrayBadHandle, datum, 0);
@@ -204,7 +204,7 @@ void TDArrayImp::ReadDatum(JQDataReader* reader, OrNull<void*> datum) const
     reader->SetError(CodeOf([&] { return ReadArray(reader, static_cast<UHandle*>(datum)); }));
 }
 
-// Whether the rest of the input can hold so many elements. Looking costs time, so few are believed.
+// Returns true if the rest of the input can hold `count` elements. The check takes time, so it is left out for small counts.
 static bool InputCanHold(JQDataReader* reader, const TDImp* element, const int32_t* sizes, int32_t dimensions, int32_t count)
 {
     constexpr int32_t kSmallEnough = 0x20000;
@@ -247,7 +247,7 @@ MgErr TDArrayImp::ReadArray(JQDataReader* reader, OrNull<UHandle*> slot) const
     if (!count || !dimensions || !PacksBooleans(reader, element))
         return ReadElements(reader, slot, sizes, count);
 
-    // Read on from the booleans as newer versions write them.
+    // Old versions packed the booleans into words. They are unpacked into a buffer, and then read like those of newer versions.
     std::vector<uint8_t> booleans(count);
     ReadPackedBooleans(reader, booleans.data(), count, sizes[dimensions - 1]);
     if (const MgErr err = reader->GetError())
@@ -257,7 +257,8 @@ MgErr TDArrayImp::ReadArray(JQDataReader* reader, OrNull<UHandle*> slot) const
     return ReadElements(&unpacked, slot, sizes, count);
 }
 
-// A bounded or fixed array has room for all its elements already: sizes change as far as they fit. One of no elements can have sizes, too.
+// Sets the sizes of a bounded or fixed array, limited to the declared ones. Memory for all elements exists already. An array
+// without elements can have sizes, too.
 MgErr TDArrayImp::TakeSizesIntoRoom(const int32_t* sizes, UHandle* array) const
 {
     const ArrayCapacity capacity = GetCapacity();
@@ -281,7 +282,7 @@ MgErr TDArrayImp::TakeSizes(const int32_t* sizes, UHandle* array) const
     return GetCapacity().kind == ArrayCapacity::kVariable ? SetArraySizes(this, NumDims(), array, sizes) : TakeSizesIntoRoom(sizes, array);
 }
 
-// For elements that are read next: so none has to have its default value first, which can be large.
+// Resizes an array whose elements are read next. They aren't given their default value first, since that can be large.
 MgErr TDArrayImp::MakeRoomToRead(JQDataReader* reader, UHandle* array, const int32_t* sizes, int32_t count) const
 {
     if (count && !reader->TakeRoomFor(*ArrayBlock(*this).td, count)) {
@@ -291,7 +292,7 @@ MgErr TDArrayImp::MakeRoomToRead(JQDataReader* reader, UHandle* array, const int
     return SetArraySizes(this, NumDims(), array, sizes, ArrayBlock::kToBeRead) ? kCorruptErr : kNoErr;
 }
 
-// Without a slot the elements are passed over.
+// Reads the elements. Without a slot they are skipped.
 MgErr TDArrayImp::ReadElements(JQDataReader* reader, OrNull<UHandle*> slot, const int32_t* sizes, int32_t count) const
 {
     const bool isVariable = (reader->GetOptions() & kReadAnySize) || GetCapacity().kind == ArrayCapacity::kVariable;
@@ -309,13 +310,13 @@ MgErr TDArrayImp::ReadElements(JQDataReader* reader, OrNull<UHandle*> slot, cons
     if (count && elts.size)
         reader->ReadData(TDR(elts.td), slot && *slot ? elts.At(*slot, 0) : nullptr, count);
     if (reader->GetError() && slot && isVariable && EltNeedsInflate(TDR(elts.td)))
-        DeflateData(slot, slot + 1, true);  // some elements may have no value at all
+        DeflateData(slot, slot + 1, true);  // some elements may lack even their default value
     return reader->GetError();
 }
 
 // Copies
 
-// Between one byte for a boolean and one bit.
+// Converts between booleans of one byte and booleans packed as bits.
 MgErr TDArrayImp::CopyBooleans(OrNull<UHandle> from, UHandle* to) const
 {
     if (!from)
@@ -379,7 +380,7 @@ MgErr TDArrayImp::CopyDataConvertCore(const TDImp* destinationTD, const void* so
     return ConvertArrayData(*this, source, destinationTD, destination, flags, kDPrintf);
 }
 
-// The rest of the kind, and its sibling
+// Sizes and visits, also of the kind for an array's data pointer
 
 int32_t TDArrayImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const { return target ? target->GetPtrSize() : 4; }
 int32_t TDArrayDataPtrImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const { return target ? target->GetPtrSize() : 4; }

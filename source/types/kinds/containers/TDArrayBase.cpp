@@ -128,7 +128,7 @@ MgErr TDArrayBaseImp::FlattenTDPartsForSaving(TDDataWriter* writer) const
     return TDSingleContainerImp::FlattenTDPartsForSaving(writer);
 }
 
-// Without any dimension the new descriptor keeps its one.
+// If the record has no dimensions, the new descriptor keeps the one that it was created with.
 MgErr TDArrayBaseImp::ConstructTD(TDDataReader* reader)
 {
     const int16_t count = reader->ReadI16();
@@ -165,7 +165,7 @@ bool IsSingleValue(const TDImp* td)
     return code == kTCBoolean || (IsBasicNumericCode(code) && NumClass(code) != kComplex);
 }
 
-// Dynamic data stand for many types, but not for a single value.
+// Compares the types of two elements. Dynamic data can replace many types, but not a single value.
 static uint32_t CompareElements(const TDImp* a, const TDImp* b, CmpFlags flags)
 {
     if (a->IsExpressDynamic() != b->IsExpressDynamic() && (IsSingleValue(a) || IsSingleValue(b)))
@@ -223,7 +223,8 @@ uint32_t TDArrayBaseImp::CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult 
 
     constexpr uint32_t kStillMatches = kDiffSlight | kDiffSizes | kDiffConvert;
     const TDImp* const element = GetEltTDImpPtr().Get();
-    // Elements inside need no look at theirs: what that could find doesn't match. It would double the work with each level.
+    // If the types differ, `other` may still match this array's element. Elements of that element aren't tried: they can't give a
+    // match, and the work would double with each level.
     if (((result | resultSoFar) & kDiffType) && element && !(flags & kCmpNoElementMatch) &&
         !(CmpTDImp(element, other, flags | kCmpNoElementMatch) & ~kStillMatches))
         result |= kDiffElementMatch;

@@ -20,7 +20,7 @@ TDImpPtr TDArrayInterfaceImp::PlainArray() const { return CopyAs(new TDArrayImp)
 
 static IUnknown*& ObjectIn(void* datum) { return *static_cast<IUnknown**>(datum); }
 
-// Calls use(slot) for the array behind the datum; without an object, or a datum, for an empty one.
+// Calls useArray(slot) for the array that the datum's object holds. If there is no datum or no object, the slot is that of an empty array.
 template <class Use> MgErr TDArrayInterfaceImp::UseArray(OrNull<const void*> datum, const char* operation, Use useArray) const
 {
     IUnknown* const object = datum ? ObjectIn(const_cast<void*>(datum)) : nullptr;
@@ -31,7 +31,8 @@ template <class Use> MgErr TDArrayInterfaceImp::UseArray(OrNull<const void*> dat
     return kFailureErr;
 }
 
-// The same, but an empty datum gets an object for what use leaves in the slot.
+// Calls useArray(slot) for the array that the datum's object holds. If the datum has no object,
+// one is created for the array that useArray leaves in the slot.
 template <class Use> MgErr TDArrayInterfaceImp::UseOrMakeArray(void* datum, const char* operation, Use useArray) const
 {
     if (ObjectIn(datum))
@@ -73,7 +74,7 @@ MgErr TDArrayInterfaceImp::DeflateData(OrNull<void*> datum, void* datumEnd, Bool
 int32_t TDArrayInterfaceImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     int32_t size = 0;
-    (void)UseArray(datum, "FlatDataSize : data", [&](UHandle* array) {  // an object without an array has no size
+    (void)UseArray(datum, "FlatDataSize : data", [&](UHandle* array) {  // an object that holds no array counts as size 0
         size = PlainArray()->FlatDataSize(writer, datum ? array : nullptr);
         return kNoErr;
     });

@@ -244,7 +244,8 @@ int32_t TDRepeatedBlockImp::GetAlignment(OrNull<ITargetPlatformAlignment*> targe
     return target && target->GetCurrentSpecialClusterRules() == 1 ? largest : GetEltTDImpPtr()->GetAlignment(target);
 }
 
-// Calls visit(element, offset) until it does not give 0, which is the result. Elements without data are not visited.
+// Calls visitElement(element, offset) for each element until one call returns a value other than 0, and returns that value.
+// Elements without data aren't visited.
 template <class Visit> int32_t TDRepeatedBlockImp::ForEachElt(Visit visitElement) const
 {
     const int32_t end = DataSizeCore(nullptr), size = end / std::max(m_count, 1u);
@@ -280,7 +281,7 @@ MgErr TDRepeatedBlockImp::ResetToDefaultData(void* datum) const
     return ForEachElt([&](const TDImp& element, int32_t offset) { return element.ResetToDefaultData(At(datum, offset)); });
 }
 
-// What lies between an element and the end, or its own end.
+// Returns the end of an element, limited to `end`.
 static void* EndOfElt(const TDImp& element, void* datum, void* end) { return std::min(end, At(datum, element.DataSizeCore(nullptr))); }
 
 MgErr TDRepeatedBlockImp::DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const
@@ -339,7 +340,7 @@ void TDRepeatedBlockImp::ReadRun(JQDataReader* reader, OrNull<void*> data, int32
 void TDRepeatedBlockImp::WriteRun(JQDataWriter* writer, OrNull<const void*> data, int32_t count) const
 {
     if (DataSizeCore(nullptr))
-        GetEltTDImpPtr()->WriteRun(writer, data, count * m_count);  // so many are in memory
+        GetEltTDImpPtr()->WriteRun(writer, data, count * m_count);  // each datum has m_count elements
 }
 
 MgErr TDRepeatedBlockImp::CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const

@@ -16,16 +16,16 @@
 #include <algorithm>
 #include <cstring>
 
-// A field of a missing datum is missing, too.
+// Returns the address of a field; null if there is no datum.
 static void* FieldAt(OrNull<void*> datum, int32_t offset) { return datum ? static_cast<uint8_t*>(datum) + offset : nullptr; }
 static const void* FieldAt(const void* datum, int32_t offset) { return FieldAt(const_cast<void*>(datum), offset); }
 
 // Layout
 
-// Each field at its own alignment. A cluster that no memory could hold has no data, and so no places for fields.
+// Places each field at its own alignment. A cluster too large for memory gets a size of 0 and no offsets for its fields.
 TDClusterImp::Offsets TDClusterImp::PlaceFields(OrNull<ITargetPlatformAlignment*> target) const
 {
-    constexpr int32_t kLargest = 0x7FFF0000;  // with room for any alignment
+    constexpr int32_t kLargest = 0x7FFF0000;  // leaves room for any alignment
     Offsets offsets;
     offsets.reserve(GetNumElts() + 1);
     int32_t end = 0;
@@ -74,7 +74,8 @@ int32_t TDClusterImp::GetEltOffset(uint32_t index, OrNull<ITargetPlatformAlignme
     return index < places.size() - 1 ? places[index] : 0;
 }
 
-// Functions and the like have no data, but refuse to be asked for some: one of them is enough for that.
+// Lists the fields that have data. Functions and similar kinds have none, but must be visited
+// because they report an error; for that one of them is enough.
 void TDClusterImp::ListFieldsWithData()
 {
     bool refuses = false;
@@ -88,7 +89,8 @@ void TDClusterImp::ListFieldsWithData()
     }
 }
 
-// A cluster inside gives its own, unless they are many: repeated at each level they could fill the memory.
+// Adds a field to the runs that are read and written as blocks. An inner cluster adds its own runs, unless it has many: repeated
+// at each level, they could fill the memory.
 void TDClusterImp::AddRuns(const TDImp& field, int32_t offset)
 {
     constexpr size_t kMany = 16;
@@ -118,7 +120,7 @@ void TDClusterImp::MemberCheckIn(TDImpPtr& instance) const
     cluster.m_alignment = LargestAlignment(cluster.GetElts(), nullptr, gDSAlignment);
     cluster.m_offsets = cluster.PlaceFields(nullptr);
     if (cluster.m_offsets.size() <= GetNumElts()) {
-        instance = nullptr;  // too large
+        instance = nullptr;  // the cluster is too large
         return;
     }
     cluster.ListFieldsWithData();
@@ -140,7 +142,7 @@ double TDClusterImp::RoomHeldByFields() const
     return room;
 }
 
-// Calls visit(field, offset) until it gives an error, which is the result.
+// Calls visitField(field, offset) for each field until one call returns an error, and returns that error.
 template <class Visit> MgErr TDClusterImp::ForEachField(Visit visitField) const
 {
     Offsets own;
@@ -151,7 +153,8 @@ template <class Visit> MgErr TDClusterImp::ForEachField(Visit visitField) const
     return err;
 }
 
-// The same without the fields that have no data, which only a checked-in cluster knows.
+// Calls visitField(field, offset) for each field that has data until one call returns an error.
+// Only a checked-in cluster knows these fields; any other visits all.
 template <class Visit> MgErr TDClusterImp::ForEachDatum(Visit visitField) const
 {
     if (!IsCheckedIn())
@@ -176,7 +179,7 @@ MgErr TDClusterImp::ResetToDefaultData(void* datum) const
     return ForEachDatum([&](const TDImp& field, int32_t offset) { return field.ResetToDefaultData(FieldAt(datum, offset)); });
 }
 
-// The sum of what drop(field, start, end) gives.
+// Returns the sum of what dropField(field, start, end) returns for the fields.
 template <class Drop> int32_t TDClusterImp::ReleaseFields(OrNull<void*> start, void* end, Drop dropField) const
 {
     int32_t released = 0;
@@ -217,7 +220,7 @@ int32_t TDClusterImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> dat
     if (m_plainSize && writer->GetVersion() > kLastBooleanU16Version)
         return m_plainSize;
     int64_t size = 0;
-    if (datum && HasRunsFor(writer->GetVersion(), GetNonSwappingEndianizer()))  // the order doesn't change it
+    if (datum && HasRunsFor(writer->GetVersion(), GetNonSwappingEndianizer()))  // the size doesn't depend on the byte order
         for (const Run& run : m_runs)
             size += run.kind ? run.kind->FlatDataSize(writer, FieldAt(datum, run.offset)) : run.size;
     else
@@ -225,7 +228,7 @@ int32_t TDClusterImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> dat
             size += field.FlatDataSize(writer, FieldAt(datum, offset));
             return kNoErr;
         });
-    return int32_t(std::min<int64_t>(size, INT32_MAX));  // of a type it may be more than there can be data
+    return int32_t(std::min<int64_t>(size, INT32_MAX));  // a type can describe more data than can exist
 }
 
 bool TDClusterImp::IsFlatDataFixedSize() const { return HasTrait(kFixedFlatSize); }
@@ -259,8 +262,8 @@ template <int32_t kSize> static void CopyPieces(const uint8_t* from, int32_t fro
         memcpy(to, from, kSize);
 }
 
-// The same piece of so many data. Most pieces are a few words long: calling memcpy for each takes longer than copying. So does a loop
-// that begins in one page of code and ends in the next, where an emulator runs it: this function keeps to one.
+// Copies a piece of `size` bytes for each of `count` data. Most pieces are a few words long, and memcpy would take longer to call
+// than to copy. On an emulator a loop that crosses a page of code is slow, too; the alignment keeps this function within one page.
 [[gnu::aligned(2048)]] static void CopyPieces(const uint8_t* from, int32_t fromStep, uint8_t* to, int32_t toStep, int32_t count, int32_t size)
 {
     while (size > 0) {
@@ -278,7 +281,7 @@ template <int32_t kSize> static void CopyPieces(const uint8_t* from, int32_t fro
     }
 }
 
-// The same piece of so many data, on its way to or from flattened data.
+// Copies one run of `count` data from or to flattened data, and converts the byte order if necessary.
 void TDClusterImp::MovePiece(const Endianizer* order, const Run& run, const uint8_t* from, int32_t fromStep, uint8_t* to, int32_t toStep,
                              int32_t count) const
 {
@@ -332,7 +335,7 @@ void TDClusterImp::WriteRun(JQDataWriter* writer, OrNull<const void*> data, int3
                 MovePiece(order, run, datum + run.offset, 0, flat, 0, 1);
 }
 
-// Numbers that are missing are zero.
+// Reads `count` data. Numbers that the input lacks become zero.
 void TDClusterImp::ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const
 {
     auto* datum = static_cast<uint8_t*>(data);
@@ -379,7 +382,7 @@ MgErr TDClusterImp::CopyData(const void* source, void* destination, CopyFlags fl
     return err;
 }
 
-// Booleans of the other kind have another size, so the destination has a layout of its own.
+// Copies to a destination with the other kind of booleans. They have another size, so the destination has its own layout.
 MgErr TDClusterImp::CopyWithOtherBooleans(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const
 {
     const TDImpPtr mutated = CloneWithOtherBooleans(*this);
@@ -425,7 +428,7 @@ MgErr TDClusterImp::ConvertToCluster(const TDClusterImp& cluster, const void* so
     if (offsets.size() <= GetNumElts())
         return kMemErr;
     if (!offsets.back() && !DataSizeCore(nullptr))
-        return kNoErr;  // of fields without data there may be very many
+        return kNoErr;  // there may be very many fields without data
     return ForEachField([&, i = 0](const TDImp& field, int32_t offset) mutable -> MgErr {
         const TDImp* const to = cluster.GetElts()[i].Get();
         void* const toField = FieldAt(destination, offsets[i++]);
@@ -452,7 +455,7 @@ uint32_t TDClusterImp::CmpTD(const AnyTDImp* other, CmpFlags flags, uint32_t) co
     return result;
 }
 
-// Classes, which belong to a context, come and go.
+// The result is stored only for clusters without classes: a class belongs to a context, and can be loaded or unloaded at any time.
 int32_t TDClusterImp::DefinedType(Bool32 fallback) const
 {
     if (IsCheckedIn() && !HasTrait(kHoldsContext))
@@ -501,7 +504,7 @@ static bool IsOpDataHead(const TDImp& td)
            fields[0]->GetTypeCode() == kTCUInt32 && (second == kTCPtr || second == kTCUInt32) && fields[2]->GetTypeCode() == kTCUInt32;
 }
 
-// The operation data of a control: its value in several states, under names that changed over time.
+// Recognises the operation data of a control: its value in several states. The labels of the fields have changed over time.
 static bool IsOperationData(const std::vector<TDImpPtr>& fields)
 {
     static constexpr std::string_view kLabels[][2] = {{"dfd", "dfd"}, {"txd", "exd"}, {"old", "txd"}, {"ext", "old"}};

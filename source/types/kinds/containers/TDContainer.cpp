@@ -9,8 +9,8 @@
 #include "types/core/descriptors/TDUtilities.h"
 #include <algorithm>
 
-// Gives store what a container keeps of a descriptor: a checked-in one can be shared, any other still belongs to
-// its builder.
+// Calls store(kept) with the descriptor that a container keeps. A checked-in descriptor is
+// shared; any other still belongs to its builder, so it is copied.
 template <class Store> static MgErr Keep(const TDImpPtr& td, Store store)
 {
     return CodeOf([&] {
@@ -31,7 +31,7 @@ struct ElementWalk {
     void* data;
     TDShouldRecurseProc shouldRecurse;
 
-    // Whether to go on with the elements; if not, result is the container's.
+    // Visits the container. Returns true if its elements should be visited, too; otherwise `result` is the result for the container.
     bool Enter(TDImp* container, TDImpPtr* replacement, TDTraverseValue& result) const
     {
         result = visit(container, data, replacement);
@@ -53,7 +53,7 @@ struct ElementWalk {
     }
 };
 
-// Saving: elements are records of their own, which come first. The container refers to them.
+// Saving: each element has a record of its own, written before the container's. The container refers to these records.
 
 MgErr TDContainerImp::FlattenElements(std::span<const TDImpPtr> elements, TDDataWriter* writer)
 {
@@ -82,7 +82,7 @@ MgErr TDContainerImp::FlatSizeWithElements(std::span<const TDImpPtr> elements, i
     return err;
 }
 
-// Small services to the kinds
+// Helpers for the kinds
 
 int32_t TDContainerImp::UnephemeralizeElement(TDImpPtr& element, bool onlyAsk)
 {
@@ -153,7 +153,7 @@ bool TDSingleContainerImp::IsSameAs(const TDImp& other) const
            (TDImp::IsSameAs(other) && SameElement(m_element, static_cast<const TDSingleContainerImp&>(other).m_element));
 }
 
-// A container without its element would be another type: without memory for that there is no copy at all.
+// Copies the element. Without memory for it there is no copy at all, because a container without its element would be another type.
 void TDSingleContainerImp::MemberCloneOrCheckOut(TDImpPtr& instance) const
 {
     TDImp::MemberCloneOrCheckOut(instance);
@@ -322,7 +322,7 @@ bool TDMultiContainerImp::IsSameAs(const TDImp& other) const
            (TDImp::IsSameAs(other) && std::ranges::equal(m_elements, static_cast<const TDMultiContainerImp&>(other).m_elements, SameElement));
 }
 
-// Fills the elements of a copy, which does not come about when one of them cannot be copied.
+// Copies all elements. If one of them can't be copied, `copy` becomes null.
 template <class Copy> static void CopyElements(const std::vector<TDImpPtr>& elements, std::vector<TDImpPtr>& copies, TDImpPtr& copy, Copy copyOf)
 {
     copies.reserve(elements.size());

@@ -8,12 +8,12 @@
 #include "types/core/descriptors/TDUtilities.h"
 #include <algorithm>
 
-// The last versions in which
-static constexpr uint32_t kLastShortTerminalFlagsVersion = 0x10004016;  // a terminal's flags took 16 bits
-static constexpr uint32_t kLastVersionWithoutThralls = 0x08008005;      // none were written
+// Versions that save functions in an older form. Each constant is the last such version.
+static constexpr uint32_t kLastShortTerminalFlagsVersion = 0x10004016;  // terminal flags have 16 bits
+static constexpr uint32_t kLastVersionWithoutThralls = 0x08008005;      // thralls aren't saved
 static constexpr uint32_t kLastVersionWithoutThrallCount = 0x08006014;
-static constexpr uint32_t kLastThrallsFromOneVersion = 0x0820600F;      // a thrall was read as it is
-static constexpr int16_t kFunctionRecursive = int16_t(0x8000);          // a type that this engine doesn't have follows
+static constexpr uint32_t kLastThrallsFromOneVersion = 0x0820600F;      // thralls are saved without adding 1
+static constexpr int16_t kFunctionRecursive = int16_t(0x8000);          // flag: followed by a type that this engine doesn't have
 
 TDFunctionImp::Pane& TDFunctionImp::ChangePane()
 {
@@ -70,8 +70,8 @@ void TDFunctionImp::MemberCheckIn(TDImpPtr& instance) const
 
 static bool HasShortTerminalFlags(uint32_t version) { return version <= kLastShortTerminalFlagsVersion; }
 
-// For each element its thralls and a zero; nothing when no terminal has any. Old versions count thralls from 1, so that the
-// first terminal is none that they could keep.
+// Returns for each element its thralls and a zero; nothing if no terminal has thralls. Old versions save a thrall without adding
+// 1, so they can't save one with number 0.
 std::vector<uint8_t> TDFunctionImp::SavedThralls(uint32_t version) const
 {
     std::vector<uint8_t> saved;
@@ -232,7 +232,7 @@ bool TDFunctionImp::IsSemiGeneric() const
 
 void TDFunctionImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRFunction, TDWFunction>(this, visitor); }
 
-// Data, which there are none of
+// Data: functions have none
 
 static MgErr Refuse(const char* message, MgErr answer = kArgErr)
 {

@@ -5,7 +5,7 @@
 #include "types/core/variants/JQDataWriter.h"
 #include "types/core/descriptors/TDVisitor.h"
 
-// Older flattened data have room for addresses.
+// Returns true for versions whose flattened data contain addresses.
 static bool HoldsPtrs(uint32_t version) { return VersionShouldMutate(version, 0x08602026); }
 
 void TDPtrImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRPtr, TDWPtr>(this, visitor); }

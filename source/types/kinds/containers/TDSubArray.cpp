@@ -11,7 +11,7 @@
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/containers/TDPtr.h"
 
-// The record's layout. For other targets clusters describe it, with one of the dimensions.
+// The record's layout. For other targets it is described by clusters, with a single dimension.
 
 const TDR& GetDimensionSpecifierTD()
 {

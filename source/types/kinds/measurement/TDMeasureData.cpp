@@ -16,10 +16,12 @@
 #include <algorithm>
 #include <optional>
 
-static constexpr uint32_t kLastVersionWithElement = 0x08006127;     // in the record of the type
-static constexpr uint32_t kLastVersionWithFloatTimes = 0x07004033;  // as start times of waveforms
-static constexpr uint32_t kVersionWithOneTimestamp = 0x07004034;    // the first that had any. For older ones only this engine writes
-static constexpr uint32_t kSamples = 2;  // their field in a waveform
+static constexpr uint32_t kLastVersionWithElement = 0x08006127;     // last version whose type records contain the data's layout
+static constexpr uint32_t kLastVersionWithFloatTimes = 0x07004033;  // last version whose waveforms have a number as start time
+// First version with timestamps; of several timestamps in a row it saves only one. Data of
+// older versions have timestamps only if this engine wrote them.
+static constexpr uint32_t kVersionWithOneTimestamp = 0x07004034;
+static constexpr uint32_t kSamples = 2;  // index of the samples in a waveform's fields
 
 static MeasureDataFlavor FlavorOf(const TDImp& td) { return td.IsMDT() ? static_cast<const TDMeasureDataImp&>(td).GetFlavor() : MeasureDataFlavor(0); }
 static const TDR& ElementOf(const TDImp& td) { return static_cast<const TDMeasureDataImp&>(td).GetMDTElement(); }
@@ -58,10 +60,10 @@ void TDMeasureDataImp::MemberCheckIn(TDImpPtr& instance) const
 {
     TDImp::MemberCheckIn(instance);
     if (instance && !(static_cast<TDMeasureDataImp&>(*instance).m_element = m_element))
-        instance = nullptr;  // its layout could not be made
+        instance = nullptr;  // its layout couldn't be created
 }
 
-// Old records also say what the data look like.
+// Returns true for versions whose type records also contain the type of the data's layout.
 static bool HasElement(uint32_t version) { return version <= kLastVersionWithElement; }
 
 MgErr TDMeasureDataImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const
@@ -166,7 +168,7 @@ static std::optional<uint32_t> CompareAcrossKinds(const TDImp& td, const TDImp& 
     return td.IsAnalogWaveform() ? CompareWithAnalog(td, other, flags, tdIsFirst) : std::nullopt;
 }
 
-// At least one of them is measurement data.
+// Compares two types of which at least one is measurement data.
 static uint32_t CompareMeasureData(const TDImp& a, const TDImp& b, CmpFlags flags)
 {
     const int16_t flavorA = FlavorOf(a), flavorB = FlavorOf(b);
@@ -233,7 +235,7 @@ MgErr TDMeasureDataImp::InflateDefData(void* datum, InflateKeepCode keep, Inflat
     });
 }
 
-// Not field by field: the default interval of a waveform isn't that of a plain number.
+// The fields aren't reset one by one, because the default interval of a waveform isn't that of a plain number.
 MgErr TDMeasureDataImp::ResetToDefaultData(void* datum) const
 {
     m_element.DeflateDatum(datum, true);
@@ -247,7 +249,7 @@ MgErr TDMeasureDataImp::CopyData(const void* source, void* destination, int32_t,
     });
 }
 
-// A single number takes the last sample.
+// Converts to a single number, which gets the value of the last sample.
 static MgErr ConvertLastSample(const TDArrayBaseImp& samplesTD, UHandle samples, const TDImp& destinationTD, void* destination, ConvertFlags flags)
 {
     const int32_t count = NArrayElts(samplesTD.NumDims(), reinterpret_cast<const int32_t*>(*samples), nullptr);
@@ -257,7 +259,8 @@ static MgErr ConvertLastSample(const TDArrayBaseImp& samplesTD, UHandle samples,
     return elts.td->CopyDataConvert(&destinationTD, elts.At(samples, count - 1), destination, flags);
 }
 
-// The services know types by their codes alone: they give a plain value, which becomes what the destination makes of it.
+// The manager knows types only by their codes. So it converts to a plain boolean or number,
+// which is then converted to the destination's type.
 static MgErr ConvertDynamic(const TDMeasureDataImp& td, const void* source, const TDImp& destinationTD, void* destination, ConvertFlags flags)
 {
     if (destinationTD.IsArrayFloat64Wfms())
@@ -354,7 +357,7 @@ TDDigitalWaveformImp::TDDigitalWaveformImp() : TDWaveformImp(kDigitalWaveform, D
 
 // Waveforms
 
-// Those with a plain number for their start time have it once more, as two numbers.
+// Returns the type of a waveform's data. If the start time is a plain number, it is stored a second time, as two numbers.
 TDR TDWaveformImp::Layout(const TDR& startTime, const TDR& samples)
 {
     TDWCluster error(GetErrorIOCTD()), layout(nullptr);
@@ -368,7 +371,7 @@ TDR TDWaveformImp::Layout(const TDR& startTime, const TDR& samples)
 
 TDImpPtr TDWaveformImp::GetWaveformWave() const { return TDRCluster(GetMDTElement()).GetEltTD(kSamples).GetTDImpPtr(); }
 
-// Old data have a number for the start time, and once more as two behind the error.
+// Reads old data: the start time is a number, and is repeated as two numbers after the error.
 MgErr TDWaveformImp::ReadOldDatum(JQDataReader* reader, OrNull<void*> datum) const
 {
     const TDRCluster layout(GetMDTElement());

@@ -8,7 +8,7 @@ template <const TDR& (*kGetElement)()> static const TDR& ArrayOf()
     static constinit StaticTDHolder typeContainer;
     return StaticTD(typeContainer, [] {
         const TDR& element = kGetElement();
-        return element ? TDRArray(1, element) : TDRArray();  // nothing yet when memory was short for the element
+        return element ? TDRArray(1, element) : TDRArray();  // not valid yet if memory was short for the element
     });
 }
 

@@ -95,12 +95,12 @@ bool TDBasicNumericImp::IsSameAs(const TDImp& other) const
         return true;
     if (!TDNumericImp::IsSameAs(other))
         return false;
-    const auto& same = static_cast<const TDBasicNumericImp&>(other);  // the type code also tells the attribute
+    const auto& same = static_cast<const TDBasicNumericImp&>(other);  // equal type codes mean that both have an attribute or neither has
     return (!m_enum || m_enum->IsSameAs(*same.m_enum)) && (!m_units || m_units->IsSameAs(*same.m_units)) &&
            m_numericFlags == same.m_numericFlags;
 }
 
-// Not so where memory was short.
+// Returns false if the copy lost an attribute for want of memory.
 bool TDBasicNumericImp::HasLikeParts(const TDBasicNumericImp& copy) const
 {
     return m_enum.IsValid() == copy.m_enum.IsValid() && m_units.IsValid() == copy.m_units.IsValid();
@@ -159,7 +159,8 @@ MgErr TDBasicNumericImp::FlattenTDPartsForSaving(TDDataWriter* writer) const
     return err;
 }
 
-// An attribute that cannot be read is left out. Without memory nobody knows whether it can.
+// Reads an enum or units. An attribute that can't be read is left out; only kMemErr makes the
+// reader fail, because the attribute itself may be sound.
 template <class Attribute> static TDRefPtr<Attribute> ReadAttribute(TDDataReader* reader)
 {
     const TDRefPtr<Attribute> attribute(new Attribute);
@@ -182,7 +183,7 @@ TDBasicNumericImp::TDBasicNumericImp(TDDataReader* reader, FileTypeCode typeCode
 // What the type code says
 
 static bool IsExtended(TDTypeCode code) { return code == kTCFloatExt || code == kTCComplexExt; }
-// The real numbers that a datum consists of.
+// Returns the type of the real numbers that a datum consists of.
 static TDTypeCode PartCode(TDTypeCode code) { return NumClass(code) == kComplex ? TDTypeCode(ComplexPartType(code)) : code; }
 static int32_t PartCount(TDTypeCode code) { return NumClass(code) == kComplex ? 2 : 1; }
 
@@ -224,7 +225,7 @@ int32_t TDBasicNumericImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target
     return target && IsExtended(Code()) ? target->GetNumSize(GetTypeCode()) : NumSize(Code());
 }
 
-// Enums are kept to their items.
+// Returns 0 for enums, because their values are limited to the existing items when they are read.
 int32_t TDBasicNumericImp::PlainSize() const { return m_enum || IsExtended(Code()) ? 0 : NumSize(Code()); }
 
 int32_t TDBasicNumericImp::GetAlignment(OrNull<ITargetPlatformAlignment*> target) const
@@ -323,7 +324,7 @@ MgErr TDBasicNumericImp::CopyDataConvertCore(const TDImp* destinationTD, const v
         const uint64_t value = ValueForEnum(static_cast<const TDBasicNumericImp&>(*destinationTD), source);
         ConvertNum(uQ, &value, destinationTD->GetTypeCode(), destination);
     } else if (GetTypeCode() == destinationTD->GetTypeCode()) {
-        MoveBlock(source, destination, NumSize(GetTypeCode()));  // also what is not a number, as it is
+        MoveBlock(source, destination, NumSize(GetTypeCode()));  // moved unchanged, which also keeps NaN
     } else if (!ConvertDatum(destinationTD, source, destination, flags)) {
         DBG_REPORT(kDWarn, "CopyDataConvert tcDst=" << DbgFmtHex(destinationTD->GetTypeCode()) << ", tcSrc=" << DbgFmtHex(GetTypeCode()));
         return kArgErr;
@@ -349,7 +350,7 @@ uint32_t TDBasicNumericImp::TranslateItem(const TDBasicNumericImp& enumTD, uint3
     const ConstPStr text = m_enum->GetString(item);
     if (!text)
         return 0;
-    // The first versions numbered event types otherwise.
+    // The first versions had other numbers for the event types.
     if (12 <= items && items <= 22 && gEventToEventTypeEnumProc &&
         !CmpTDImp(&enumTD, GetHideousJQEventTypeDeleteMeTDHack().GetTDImpPtr().Get(), kCmpUnderlyingType)) {
         uint32_t eventType = item;
@@ -441,7 +442,7 @@ int32_t TDBasicNumericImp::CompareData(const void* a, const void* b) const
     case kTCUInt64: return Order<uint64_t>(a, b);
     default: break;
     }
-    // Complex numbers have no order of their own: that of their bytes puts equal ones together.
+    // Complex numbers have no natural order. Comparing their bytes is enough to sort equal ones together.
     return IsComplex() ? BlockCmp(a, b, NumSize(code)) : CompareFloatData(a, b, code);
 }
 
@@ -455,7 +456,7 @@ int32_t TDBasicNumericImp::MSDecimalDigitPos(OrNull<const void*> datum) const
     return FirstDigitPos(value);
 }
 
-// Event types, in the order in which old programs have them.
+// Event types in the order of their numbers in old programs.
 static constexpr const char* kEventTypes[] = {
     "Null", "Timeout", "App Instance Close", "App Instance Close?", "Cell Edit", "Cell Edit?", "Cursor Grab", "Cursor Grab?",
     "Cursor Move", "Cursor Release", "Data Change", "Direction Change", "Display State Change", "Drag Ended", "Drag Enter",

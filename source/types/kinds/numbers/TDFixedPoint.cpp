@@ -12,8 +12,8 @@
 #include <bit>
 #include <cstring>
 
-// The last versions in which
-static constexpr uint32_t kLastVersionAsDouble = 0x08208002;             // fixed-point numbers were saved as doubles
+// Last versions that save fixed-point numbers in an older form
+static constexpr uint32_t kLastVersionAsDouble = 0x08208002;             // saved as doubles
 static constexpr uint32_t kLastVersionWithoutOverflowStatus = 0x08508002;
 
 static constexpr uint32_t kStatusOffset = 8;
@@ -57,7 +57,7 @@ void TDFixedPointImp::SetRange(const FXP& min, const FXP& max, const FXP& step)
     m_delta = step.Normalize();
 }
 
-// With the whole range.
+// Sets the format, and a range that covers all its values.
 void TDFixedPointImp::SetFormat(const FXP& format)
 {
     m_wl = uint16_t(format.WordLength());
@@ -82,7 +82,7 @@ void TDFixedPointImp::SetEncodingFromDoubles(FXPWordBits wordLength, FXPIntegerB
     SetRange(FXP::InitFromFloat64(min), FXP::InitFromFloat64(max), FXP::InitFromFloat64(step));
 }
 
-// The format within the lengths that a target can compute with.
+// Limits the lengths of a format to those that the target can compute with.
 static FXP Tightened(OrNull<const ICompilerTargetInfo*> target, int32_t wordLength, int32_t integerWordLength, bool isSigned)
 {
     const int32_t longest = target ? target->GetMaxWordLength() : kMaxWordLength;
@@ -130,7 +130,7 @@ void TDFixedPointImp::SetNumericAttributesFromFXP(OrNull<const ICompilerTargetIn
     SetRange(constant, constant, format.Delta());
 }
 
-// The value of a datum of any numeric type; of a complex number that of its real part.
+// Returns the value of a datum of any numeric type; for a complex number that of its real part.
 static FXP ValueOf(const TDNumericImp& td, const void* datum)
 {
     if (td.IsFixedPoint())
@@ -237,7 +237,7 @@ MgErr TDFixedPointImp::FlattenTDPartsForSaving(TDDataWriter* writer) const
     return writer->GetError();
 }
 
-// No format has its binary point farther away than infinity.
+// Reads the position of the binary point. Returns 0 and sets kCorruptErr if it is outside the limits of all formats.
 static int32_t ReadIntegerWordLength(TDDataReader* reader)
 {
     const int32_t integerWordLength = reader->ReadI32();
@@ -283,7 +283,7 @@ void TDFixedPointImp::ReadRange(TDDataReader* reader, int32_t formVersion, int32
         for (FXP& value : values)
             value = FXP::InitFromBits(reader->ReadU64(), m_wl, m_iwl, IsSigned() && &value != &values[2]);
     }
-    if (m_wl <= kMaxWordLength) {  // as doubles, the limits of 64 bits lie outside
+    if (m_wl <= kMaxWordLength) {  // the limits of 64-bit numbers lie outside the range when saved as doubles
         values[0] = std::max(values[0], m_min);
         values[1] = std::min(values[1], m_max);
     }
@@ -307,7 +307,7 @@ FXP TDFixedPointImp::Value(const void* datum) const
 }
 
 namespace {
-// A type's range as words of its data.
+// A type's range, stored in the format of its data. Keep() limits a value to it.
 class RawRange {
 public:
     explicit RawRange(const TDFixedPointImp& td)
@@ -335,7 +335,7 @@ private:
     uint64_t m_min, m_max;
 };
 
-// Words of the data, from the 32 bits of each that count.
+// Stores 64-bit words of which only the low 32 bits of the input are needed.
 template <class Keep> void StoreShort(const Endianizer* order, const uint8_t* flat, uint8_t* data, int32_t count, Keep keep)
 {
     const auto store = [&](uint32_t offset, auto inOrder) {
@@ -351,8 +351,8 @@ template <class Keep> void StoreShort(const Endianizer* order, const uint8_t* fl
         store(4, [](uint32_t low) { return low; });
 }
 
-// Most formats fit into 32 bits, and most types have the whole range of theirs. This processor does with those in a small
-// part of the time what Keep does.
+// Like Keep, but for many words of up to 32 bits. Most formats are that short, and most types have the full range of their
+// format. On this processor it takes a small part of the time.
 void RawRange::KeepShort(const Endianizer* order, const uint8_t* flat, uint8_t* data, int32_t count) const
 {
     const uint32_t sign = 1u << (std::max(m_format.WordLength(), 1) - 1), used = sign | (sign - 1);
@@ -412,7 +412,8 @@ MgErr TDFixedPointImp::CopyData(const void* source, void* destination, int32_t, 
     return kNoErr;
 }
 
-// A type that was saved for a version without status bytes has none, so that its data are read rightly.
+// Returns the size of a flattened datum for a version. Old versions save no status byte; a type that was saved for them has none
+// either, so its data are read correctly.
 uint32_t TDFixedPointImp::FlatDatumSize(const Endianizer*, uint32_t versionOrNewest) const
 {
     return kStatusOffset + (IncludesOverflowStatus() && versionOrNewest > kLastVersionWithoutOverflowStatus);
@@ -432,8 +433,8 @@ void TDFixedPointImp::ReadFlat(const Endianizer* order, const uint8_t* flat, uin
     }
 }
 
-// Programs write for old versions, and read that again into the type that they have today. Saved types know what their version
-// wrote.
+// Programs may write data for an old version and read them into the current type, so old forms are converted here. A type that
+// was saved for an old version matches its data already.
 void TDFixedPointImp::ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const
 {
     const bool areDoubles = reader->GetVersion() <= kLastVersionAsDouble;
@@ -468,7 +469,7 @@ void TDFixedPointImp::WriteFlat(const Endianizer* order, uint32_t version, const
 
 // Conversion
 
-// 0: any number will do.
+// Returns the number of items of an enum; 0 if the type accepts any number.
 static uint32_t ItemsOf(const TDNumericImp& td)
 {
     return td.HasEnum() ? uint32_t(static_cast<const TDBasicNumericImp&>(td).GetEnum()->GetNumStrings()) : 0;

@@ -134,6 +134,6 @@ void TDNumericImp::GetNumericRepresentation(const TDR& numberTD, void* datum) co
     }
     int32_t index = 0;
     while (kRepresentations[index].typeCode != PlainTypeCode(GetTypeCode()))
-        index++;  // every numeric kind has its line
+        index++;  // always ends: each numeric kind is in the table
     TDRBasicNumeric(GetiL()).Imp()->ConvertDatum(numberTD.GetTDImpPtr().Get(), &index, datum, 0);
 }

@@ -42,7 +42,7 @@ static void TurnWord(int32_t size, const uint8_t* from, uint8_t* to)
     }
 }
 
-// Single records mostly have numbers of several sizes.
+// Reverses the bytes of each word in a single record. Records mostly contain words of several sizes.
 template <class Group> static void TurnOne(const Group* group, int32_t bytes, const uint8_t* from, uint8_t* to)
 {
     for (; bytes > 0; ++group) {

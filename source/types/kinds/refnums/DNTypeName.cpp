@@ -25,7 +25,7 @@ void DNAssemblyName::BuildFullName()
     fullText = name + ", Version=" + (versionText.empty() ? "0.0.0.0" : versionText) + ", Culture=" + culture + ", PublicKeyToken=" + publicKeyToken;
 }
 
-// Other attributes than these say nothing here.
+// Sets one attribute of the name. Attributes other than these three are ignored.
 static void SetAttribute(DNAssemblyName* assembly, const std::string& key, const std::string& value)
 {
     if (StdStringEqualNoCase(key, "Version"))
@@ -66,7 +66,7 @@ bool AreEqual(const DNAssemblyName& a, const DNAssemblyName& b, bool strict)
     return !strict || !a.HasPublicKeyToken() || (StdStringEqualNoCase(a.versionText, b.versionText) && StdStringEqualNoCase(a.culture, b.culture));
 }
 
-// Names and cultures go backwards.
+// Compares two names for sorting. Names and cultures are sorted in descending order.
 int32_t Compare(const DNAssemblyName& a, const DNAssemblyName& b)
 {
     if (const int32_t names = StdStringCompareNoCase(b.name, a.name))
@@ -82,7 +82,7 @@ int32_t Compare(const DNAssemblyName& a, const DNAssemblyName& b)
 
 // Types
 
-// Where the short name begins. What follows a grave accent belongs to a generic type's arguments.
+// Returns the start of the short name. The text after a grave accent belongs to a generic type's arguments, so it isn't searched.
 static size_t ShortNameOf(const std::string& typeName)
 {
     const size_t point = typeName.substr(0, typeName.find('`')).rfind('.');

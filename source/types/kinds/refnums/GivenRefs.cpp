@@ -5,7 +5,8 @@
 
 static uint32_t PlaceOf(uint32_t refnum) { return refnum % kMaxCookies; }
 
-// Whoever had the place before has gone: so there are never more of them than were open at one time.
+// Notes that `receiver` was given this refnum. It replaces an older refnum with the same place, which has been closed. So the
+// table never has more entries than refnums were open at one time.
 void GivenRefs::Add(const TDR& type, uint32_t refnum, uint32_t receiver)
 {
     const auto [first, last] = m_given.equal_range(PlaceOf(refnum));
@@ -20,7 +21,7 @@ void GivenRefs::Add(const TDR& type, uint32_t refnum, uint32_t receiver)
         given.receivers.push_back(receiver);
 }
 
-// A control is an object, too.
+// Returns true if the given type can be used as the wanted one. A control is also an object.
 static bool IsA(const TDR& given, const TDR& wanted)
 {
     return wanted.IsJQObjRef() ? !(wanted.CmpTD(given, kCmpAnyTypedef | kCmpConvertible) & ~(kDiffSlight | kDiffConvert))

@@ -30,7 +30,7 @@ static constexpr std::initializer_list<KindLine> kKinds = {
     {kRefJQObj, &gJQObjRefnumFactory, &gJQObjDAZuFactory},
     {kRefAuto, &gAutoRefnumFactory, &gAutoDAZuFactory},
     {kRefOcul, &gOculRefnumFactory, &gIOOMIdFactory},
-    {kRefVarConf, &gVarConfRefnumFactory, nullptr},  // its OM ids stand in no file without their refnum
+    {kRefVarConf, &gVarConfRefnumFactory, nullptr},  // files never contain its OM ids without their refnum
     {kRefVisa, &gVisaRefnumFactory, &gIOOMIdFactory},
     {kRefIVI, &gIVIRefnumFactory, &gIVIOMIdFactory},
     {kRefUserDefined, &gUserDefinedRefnumFactory, &gUserDefinedDAZuFactory},

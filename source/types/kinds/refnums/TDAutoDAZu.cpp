@@ -48,7 +48,7 @@ int32_t TDRAutoDAZu::GetNumGUIDs() const { return m_id ? CountOf(Imp()->GetConte
 bool TDRAutoDAZu::HasGUID(AutoDAZuKey key) const { return m_id && Imp()->FindGUID(key) && *Imp()->FindGUID(key); }
 JQGuidType TDRAutoDAZu::GetGUID(AutoDAZuKey key) const { return HasGUID(key) ? **Imp()->FindGUID(key) : gNullJQGuid; }
 
-// Identity. Only the second GUID may be null and there.
+// Identity. Only the second GUID distinguishes between a null GUID and a missing one.
 
 static uint32_t HashOf(const JQGuidType& guid)
 {
@@ -64,7 +64,8 @@ static auto ValueOf(const std::optional<JQGuidType>& slot)
     return std::tuple(int32_t(guid.data1), int16_t(guid.data2), int16_t(guid.data3), std::to_array(guid.data4));
 }
 
-// In the order of their weight. Of two that are sorted each takes the other's GUIDs: those go downwards.
+// Returns the values to compare, the most significant first. For sorting, each side is given
+// the other's GUIDs: this sorts GUIDs in descending order.
 static auto ValueOf(const TDAutoDAZuImp::Content& content, const GUIDs& guids)
 {
     return std::tuple(content.numbersFlag, content.number1, content.number2, ValueOf(guids[2]), content.guids[1].has_value(), ValueOf(guids[1]),

@@ -36,7 +36,7 @@ TDOMIdImpPtr TDDotNetDAZuImp::NewInstance() const
 
 // Comparison
 
-// Equal names may differ in the case of their letters: those count for nothing here.
+// The hash ignores the case of letters, because equal names may differ in it.
 uint32_t TDDotNetDAZuImp::ComputeHashValue() const
 {
     std::string name = m_typeName ? m_typeName->typeName : "";
@@ -65,7 +65,7 @@ int32_t TDDotNetDAZuImp::CompareForSorting(const TDOMIdImp* other) const
     return m_typeName && name ? Compare(*m_typeName, *name) : m_typeName.has_value() - name.has_value();
 }
 
-// Saving. Older versions have the names one by one, of up to 255 characters.
+// Saving. Old versions save the two names separately, with at most 255 characters each.
 
 enum OldNames : uint8_t { kHasAssembly = 1, kHasType = 2 };
 static bool HasShortNames(uint32_t version) { return version < 0x08104009; }

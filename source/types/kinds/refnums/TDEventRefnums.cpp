@@ -5,7 +5,7 @@ void TDAutoRefnumImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRAutoRefnum, TD
 void TDEventRegRefnumImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDREventRegRefnum, TDWEventRegRefnum>(this, visitor); }
 void TDCallbackRefnumImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRCallbackRefnum, TDWCallbackRefnum>(this, visitor); }
 
-// With the flags of DAZuCmp.
+// Compares the identities of two refnums. `flags` are those of DAZuCmp.
 static uint32_t CmpDAZus(const TDRefnumImp& a, const TDRefnumImp& b, bool anyObject, int32_t flags)
 {
     if (!a.GetDAZu() || !b.GetDAZu())

@@ -9,10 +9,10 @@
 #include "types/core/descriptors/TDUtilities.h"
 #include <algorithm>
 
-// Readers before that know tag types only of user-defined classes.
+// Readers of older versions only know the tag types of user-defined classes.
 static constexpr uint32_t kFirstVersionWithAnyTagTD = 0x08604014;
 
-// Tag types came to the older branches later.
+// Returns true if the version saves a tag type. Older branches got this change later than the newest one.
 static bool HasTagTDPart(uint32_t version) { return version > 0x08208003 && (version < 0x08212000 || version > 0x08502031); }
 
 static const TDIOBaseDAZuImp& IOBase(const TDOMIdImp& id) { return static_cast<const TDIOBaseDAZuImp&>(id); }
@@ -39,7 +39,7 @@ MgErr TDIOBaseDAZuImp::SetTagTD(const TDImpPtr& td)
 
 const JqVariant* TDIOBaseDAZuImp::GetTagTDUserData() const { return TDRTagBase(m_tagTD.Imp()).GetUserData(); }
 
-// A tag type that others share is exchanged for a copy.
+// Changes the tag type's user data. If the tag type is shared, it is replaced by a changed copy.
 MgErr TDIOBaseDAZuImp::SetTagTDUserData(OrNull<const JqVariant*> data)
 {
     if (!m_tagTD || !m_tagTD.Imp()->IsTag()) {
@@ -106,7 +106,7 @@ bool TDIOBaseDAZuImp::HasSameClassName(const TDIOBaseDAZuImp& other) const
     return !StrCaseCmp(own ? own : "", others ? others : "");
 }
 
-// A tag on one side only counts if it is of a user-defined class.
+// Compares the tag types. A tag type on only one side makes a difference only if it is of a user-defined class.
 uint32_t TDIOBaseDAZuImp::CmpTagsOfInstruments(const TDIOBaseDAZuImp& other, DAZuCmpFlags flags) const
 {
     if (!CountsTags(flags))

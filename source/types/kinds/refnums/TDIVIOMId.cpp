@@ -13,7 +13,7 @@ void TDIVIOMIdImp::Accept(ITDVisitor* visitor) { OMIdAcceptAs<TDRIVIOMId, TDWIVI
 
 // Sub-types
 
-// A sub-type has an OM id for as long as it lives.
+// Throws std::bad_alloc if there is no id. A sub-type always has one unless memory ran out.
 static TDROMId Present(const TDOMIdImpPtr& id)
 {
     return id ? TDROMId(id) : throw std::bad_alloc();

@@ -137,7 +137,7 @@ MgErr TDJQObjDAZuImp::ConstructDAZu(TDDataReader* reader)
 
 void TDJQObjDAZuImp::Accept(ITDVisitor* visitor) { OMIdAcceptAs<TDRJQObjDAZu, TDWJQObjDAZu>(this, visitor); }
 
-// Comparison. Something that only the first one says makes them different; what only the other says makes it more special.
+// Comparison. If only the first type has a detail, they differ. If only the second has it, the second is a special case of the first.
 
 static uint32_t CmpPresence(bool own, bool others) { return own == others ? 0 : own ? kDiffClass : kDiffConvert; }
 

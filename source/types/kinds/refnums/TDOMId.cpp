@@ -4,7 +4,7 @@
 #include "types/core/saved/TDDataWriter.h"
 #include "types/core/descriptors/TDTraverse.h"
 
-// The last versions that did not know
+// Last versions without certain kinds of refnum
 static constexpr uint32_t kLastVersionWithoutVantrelFile = 0x08008005;
 static constexpr uint32_t kLastVersionWithoutDataValue = 0x08208002;
 
@@ -14,7 +14,7 @@ Dictionary<TDOMIdImp>& GDAZuDictionary()
     return dictionary;
 }
 
-// A writable one changes also through the descriptors inside it.
+// The stored hash is only valid for an id that is checked in. A writable one can also change through the descriptors inside it.
 uint32_t TDOMIdImp::GetHashValue() const { return IsCheckedIn() && HasHash() ? KeptHash() : ComputeAndKeepHash(); }
 
 TDOMIdImpPtr TDOMIdImp::CheckIn() const

@@ -8,7 +8,7 @@
 #include "types/kinds/refnums/RefnumServices.h"
 #include <cstring>
 
-// User data came to the older branches later.
+// Returns true if the version saves user data. Older branches got this change later than the newest one.
 static bool HasUserData(uint32_t version)
 {
     return version > 0x08508002 && (version < 0x08512000 || version > 0x08602020) && version != 0x09002000;
@@ -125,7 +125,7 @@ void TDRCRefnumImp::SetContext(OrNull<const JQContext*> context)
     m_context = context;
 }
 
-// Without its user data a copy would be another type.
+// Copies context and user data. If that fails, `copy` becomes null, because a copy without its user data would be another type.
 void TDRCRefnumImp::CopyMembers(TDImpPtr& copy) const
 {
     if (!copy)
@@ -155,7 +155,7 @@ void TDRCRefnumImp::MemberCheckIn(TDImpPtr& instance) const
 
 // Identity
 
-// Without the user data: refnums that differ in nothing else are few.
+// The user data don't count in the hash, since few refnums differ only in them.
 uint32_t TDRCRefnumImp::ComputeHashValue() const
 {
     return TDRefnumImp::ComputeHashValue() + uint32_t(reinterpret_cast<uintptr_t>(m_context));
@@ -245,7 +245,7 @@ void TDRCRefnumImp::ReadDatum(JQDataReader* reader, OrNull<void*> datum) const
 
 void TDRCRefnumImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const { writer->WriteU32(0); }
 
-// The objects of tags are found again by their names.
+// Refnums of tags are saved as names, by which their objects are found again.
 
 static MgErr FindRefObj(OrNull<LStrHandle> name, uint32_t* refnum, const TDR& type)
 {
@@ -276,7 +276,7 @@ void TDRCRefnumImp::WriteName(JQDataWriter* writer, OrNull<const void*> datum) c
         gObjectManagerForTDCore->GMFlatRefnumDataSizeFlatten(TDR(this), refnum, 1, writer->GetDsp(), writer, writer->GetMode());
 }
 
-// Old versions had no names.
+// Returns true for versions that save the names of objects.
 static bool HasNames(uint32_t version) { return version > 0x06001FFF; }
 
 int32_t TDIORefnumImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const

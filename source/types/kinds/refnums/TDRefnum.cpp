@@ -9,7 +9,7 @@
 #include "types/kinds/refnums/RefnumServices.h"
 #include "types/kinds/texts/TDStringBase.h"
 
-static constexpr uint32_t kLastVersionWithOtherRefnums = 0x06001FFF;  // they mean nothing today
+static constexpr uint32_t kLastVersionWithOtherRefnums = 0x06001FFF;  // refnums of these versions have no meaning today
 
 static const TDRefnumImp& Refnum(const TDImp& td) { return static_cast<const TDRefnumImp&>(td); }
 
@@ -48,7 +48,7 @@ bool TDRefnumImp::IsSameAs(const TDImp& other) const
     return m_daZu && others ? m_daZu->IsSameAs(*others) : m_daZu == others;
 }
 
-// Without memory for the identity there is no copy at all.
+// Gives the copy its identity. Without memory for the identity `copy` becomes null.
 static void TakeDAZu(TDImpPtr& copy, const TDOMIdImpPtr& daZu)
 {
     if (daZu)
@@ -230,7 +230,7 @@ MgErr TDRefnumImp::ConvertToRefnum(const TDRefnumImp& destinationTD, const void*
     return TDRefnumImp::CopyData(source, destination, 0, nullptr);
 }
 
-// Wide integers and addresses hold sessions.
+// Converts a refnum to the number of its session, which is stored in a 64-bit integer or an address.
 MgErr TDRefnumImp::ConvertToSession(const TDImp& destinationTD, OrNull<const void*> source, void* destination, ConvertFlags flags) const
 {
     if (!IsUserDefinedRef() && !IsOculRef())

@@ -84,7 +84,7 @@ MgErr TDUserDefinedDAZuImp::ConstructDAZu(TDDataReader* reader)
     return SetUDKindName(name.c_str());
 }
 
-// Of the same kind name.
+// Compares the classes of two refnums that have the same kind name.
 uint32_t TDUserDefinedDAZuImp::CmpClasses(const TDUserDefinedDAZuImp& other, DAZuCmpFlags flags) const
 {
     const char *const own = GetIOClassName(), *const others = other.GetIOClassName();

@@ -12,14 +12,14 @@
 #include <algorithm>
 
 static constexpr int32_t kLastTagType = 23;
-// Tags of these two kinds may stand for each other.
+// Tags of these two kinds can replace each other.
 static constexpr int32_t kRelatedTags[] = {1, 2};
 static constexpr int32_t kSampraTag = 15;
 
 static const TDTagBaseImp& TagBase(const TDImp& td) { return static_cast<const TDTagBaseImp&>(td); }
 static const TDUserDefinedTagImp& UserDefined(const TDImp& td) { return static_cast<const TDUserDefinedTagImp&>(td); }
 
-// User data came to the older branches later.
+// Returns true if the version saves user data. Older branches got this change later than the newest one.
 static bool TagHasUserData(uint32_t version) { return version > 0x08208002 && (version < 0x08212000 || version > 0x08502030); }
 
 const TDR& GetTagTD()
@@ -91,7 +91,7 @@ TDImpPtr TDUserDefinedTagImp::NewInstance() const
     return instance;
 }
 
-// Without its user data a copy would be another type.
+// Copies the members. If that fails, `copy` becomes null, because a copy without its user data would be another type.
 void TDTagBaseImp::CopyMembers(TDImpPtr& copy) const
 {
     if (!copy)
@@ -117,7 +117,7 @@ void TDTagBaseImp::MemberCheckIn(TDImpPtr& instance) const
 
 // Identity
 
-// Without the user data: tags that differ in nothing else are few.
+// The user data don't count in the hash, since few tags differ only in them.
 uint32_t TDTagBaseImp::ComputeHashValue() const
 {
     return TDStringBaseImp::ComputeHashValue() + m_tagType + uint32_t(reinterpret_cast<uintptr_t>(m_context));
@@ -237,7 +237,7 @@ MgErr TDUserDefinedTagImp::FlattenTDPartsForSaving(TDDataWriter* writer) const
 
 static bool IsTagType(int16_t tagType) { return 1 <= tagType && tagType <= kLastTagType; }
 
-// Some old versions wrote it in the other byte order.
+// Reads the tag type. Some old versions wrote it in the other byte order.
 static int16_t ReadTagType(TDDataReader* reader)
 {
     const int16_t tagType = reader->ReadI16();

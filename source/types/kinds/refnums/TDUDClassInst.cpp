@@ -82,7 +82,8 @@ MgErr TakeClassNameOfToday(const JQDataOptions& options, PStr nameInOut)
         OrThrow(PStrHackToQualifiedName(&before, nameInOut));
         QualifiedName now = before;
         options.renamed->TakeNameOfToday(&now);
-        return now.EqualsExact(before) ? kNoErr : QualifiedNameToPStrHack(now, nameInOut);  // one name can be written in two ways
+        // The same name can be written in two ways, so an unchanged name isn't written anew.
+        return now.EqualsExact(before) ? kNoErr : QualifiedNameToPStrHack(now, nameInOut);
     });
 }
 

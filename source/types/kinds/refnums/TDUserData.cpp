@@ -44,7 +44,7 @@ MgErr TDUserData::Set(OrNull<const JqVariant*> data)
 
 int32_t TDUserData::Compare(const TDUserData& other) const { return m_data || other.m_data ? JqVariantCompare(m_data, other.m_data) : 0; }
 
-// It is saved like a datum of the variant type.
+// Saving. User data are saved like a datum of the variant type.
 
 int32_t TDUserData::FlatSize(JQDataWriter* writer) const { return GetJqVariantTD().FlatDataSize(writer, &m_data); }
 

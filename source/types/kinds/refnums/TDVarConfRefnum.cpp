@@ -162,7 +162,7 @@ MgErr TDVarConfRefnumImp::ResetToDefaultData(void* datum) const
     return kNoErr;
 }
 
-// What the stream says is no address here.
+// Skips the value. The stream holds an address of the process that wrote it, which means nothing here.
 void TDVarConfRefnumImp::ReadDatum(JQDataReader* reader, OrNull<void*> datum) const
 {
     reader->Skip(4);

@@ -7,7 +7,7 @@ namespace fq::variable {
 
 using hyx::String;
 
-// The number that the text begins with.
+// Reads the number at the start of the text. Without a number `value` remains unchanged.
 template <class Number> static void ReadNumber(const String& text, Number& value)
 {
     std::istringstream stream{std::string(text.view())};
@@ -36,7 +36,7 @@ bool MVariableConfiguration::getAttribute(const String& name, double& value) con
     return GetAs(*this, name, value, [](const String& text, double& to) {
         try {
             to = hyx::osdep::StringToFloat64(text, "C");
-        } catch (const hyx::exception::Exception&) {  // the caller's default stays
+        } catch (const hyx::exception::Exception&) {  // `to` keeps the caller's default
         }
     });
 }

@@ -22,7 +22,7 @@ uint32_t TDPathImp::CmpTD(const AnyTDImp* other, int32_t, uint32_t) const { retu
 
 // Data in memory
 
-// The quick look: programs' copies come here, and a thorough one would go through all that is known in its folders.
+// Uses the quick check. Each path that programs copy is checked here, and a thorough check would search everything known about its folders.
 int32_t TDPathImp::VerifyData(const void* datum, OrNull<const JQContext*> context) const
 {
     const Path path = PathOf(datum);
@@ -84,7 +84,7 @@ int32_t TDPathImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum)
 
 void TDPathImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const { writer->WritePath(datum ? PathOf(datum) : nullptr); }
 
-// The path that was there goes only once there is another.
+// Reads a path. The old path is destroyed only after the new one was read.
 static MgErr ReadPath(JQDataReader* reader, OrNull<Path*> datum)
 {
     Path path = nullptr;

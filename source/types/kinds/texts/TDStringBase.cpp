@@ -216,7 +216,7 @@ void TDStringBaseImp::ReadDatum(JQDataReader* reader, OrNull<void*> datum) const
         reader->Skip(reader->ReadU32());
 }
 
-// Whether the input has so many bytes; if not, with its error.
+// Checks that the input has `length` more bytes. Returns an error if it ends earlier.
 static MgErr CheckLength(JQDataReader* reader, uint32_t length)
 {
     constexpr uint32_t kSmall = 0x1000, kOfNoText = 0x200000;
@@ -229,7 +229,8 @@ static MgErr CheckLength(JQDataReader* reader, uint32_t length)
     return reader->GetError();
 }
 
-// What a new text has more room for than characters is zero already, and isn't touched: it may be much.
+// Resizes a text, or creates it. With isClear the memory is zero, so ReadString needn't clear
+// what the characters don't use: that can be large.
 static MgErr MakeRoom(LStrHandle* text, uint32_t room, bool isClear)
 {
     const MgErr err = (isClear ? DSResizeHandleClr : DSSetHandleSizeOrNewHandle)(text, room + kLStrHeader);

@@ -34,7 +34,7 @@ const TDR& GetSubStringRecTD()
 void TDSubStringImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRSubString, TDWSubString>(this, visitor); }
 uint32_t TDSubStringImp::CmpTD(const AnyTDImp* other, CmpFlags flags, uint32_t) const { return CmpTextTD(other, flags); }
 
-// Between strings and views of them
+// Conversion between strings and views of strings
 
 template <class Imp> static TDW WithContentOf(const TDRStringBase& source)
 {
