@@ -15,7 +15,7 @@ void SignalFPActivity(OrNull<DSHeader*> header)
         state->SignalFPActivity();
 }
 
-// Whether the panel has to show it.
+// Returns true if the panel has to show the value again.
 static bool GoBack(BoolLatch* latch, uint8_t* value, bool rest)
 {
     const bool needsUpdate = !latch->isPending || latch->needsUpdate;

@@ -50,7 +50,7 @@ static MgErr ReadEntry(const DynEventEntry& entry, Wish* wish)
     return CheckSources(wish->kind, wish->refs);
 }
 
-// wish still has the callback of the former one.
+// Opens the callback of the new wish. On entry wish->callback is still that of the wish before, whose parameter may be kept.
 static MgErr OpenCallback(const DynEventEntry& entry, Wish* wish)
 {
     const std::shared_ptr<EventCallback> former = std::exchange(wish->callback, nullptr);
@@ -79,7 +79,7 @@ MgErr EventRegistrationObject::Enter(const Wish& wish) const
 void EventRegistrationObject::Leave(const Wish& wish) const
 {
     for (const uint32_t ref : wish.refs)
-        (void)gEventOracle.UnregisterForEvent(wish.kind, m_queue, ref);  // the queue is there
+        (void)gEventOracle.UnregisterForEvent(wish.kind, m_queue, ref);  // can't fail: the queue exists
 }
 
 void EventRegistrationObject::ReadEntries(std::vector<Change>* changes)
@@ -104,7 +104,7 @@ MgErr EventRegistrationObject::Register()
         err = err ? err : change.err;
         err = err ? err : CodeOf([&] { return OpenCallback(*change.entry, &change.wish); });
         if (err)
-            change.wish = {};  // nor do the entries behind it want anything
+            change.wish = {};  // after an error the later entries are cleared as well
     }
     const ThMutexHolder lock(gEventOracle.RegistrationLock());
     if (m_isClosed)
@@ -138,7 +138,7 @@ void EventRegistrationObject::Close(bool force)
 {
     const ThMutexHolder lock(gEventOracle.RegistrationLock());
     m_isClosed = true;
-    (void)gEventOracle.DestroyQueueObject(m_queue, force);  // with all that is registered for it
+    (void)gEventOracle.DestroyQueueObject(m_queue, force);  // also ends all registrations for this queue
 }
 
 // -- Sessions of libraries
@@ -158,7 +158,8 @@ void EventRegistrationObject::TellLibraries(int32_t argument) const
         for (const uint32_t ref : wish.refs)
             if (IsUDRefnumEventSource(wish.kind.source))
                 if (const RefObjSession session = SessionOf(ref); session.id)
-                    (void)GMUnregisterSesnEvents(session.session, session.id, int32_t(EventCodeOf(wish.kind)), argument);  // it is over either way
+                    // after an error the session's events have ended, too
+                    (void)GMUnregisterSesnEvents(session.session, session.id, int32_t(EventCodeOf(wish.kind)), argument);
 }
 
 void EventRegistrationObject::AddEventsOf(const RefObject* object, std::vector<uint32_t>* codes) const
@@ -176,7 +177,7 @@ void EventRegistrationObject::Forget(const RefObject* object)
             std::erase_if(wish.refs, [&](uint32_t ref) {
                 const bool goes = StandsForSameSession(AsObject(ref), object);
                 if (goes)
-                    (void)gEventOracle.UnregisterForEvent(wish.kind, m_queue, ref);  // the queue is there
+                    (void)gEventOracle.UnregisterForEvent(wish.kind, m_queue, ref);  // can't fail: the queue exists
                 return goes;
             });
 }

@@ -26,7 +26,7 @@ int32_t ExtFuncWrapper(ExtFuncGlue glue, Bool32 setRTEHandle, Bool32 noCatch, DS
     if (runner)
         runner->inCode = kOutsideCode;  // who resets all systems needn't wait for a function that may take long
     int32_t result = kExternalExceptionErr;
-    std::exception_ptr thrown;  // on its way to whoever called
+    std::exception_ptr thrown;  // passed on to the caller of the program
     try {
         result = CallFunction(setRTEHandle, !noCatch, [=] { return CallLoaded(glue, header); });
     } catch (...) {
@@ -70,7 +70,7 @@ static MgErr FindRoutine(const ExtFuncRecord& record, OrNull<LStrHandle> name, v
     return text.empty() ? kNoErr : LoadExternalFunc(text.c_str(), &record.library, routine);
 }
 
-// Its setting stays, which belongs to the compiled code.
+// Clears the record but for its setting, which belongs to the compiled code.
 static void Clear(ExtFuncRecord* record)
 {
     (void)PathRef::DisposePath(&record->path);

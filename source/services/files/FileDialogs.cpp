@@ -9,7 +9,7 @@ int32_t FPDialogEventProc(void* fileDialogPB)
     return 0;
 }
 
-// What is there already may not serve the purpose.
+// Checks the path that the dialog starts with: an existing file or folder there may be of the wrong kind.
 static MgErr CheckStartPath(FileDialogMode mode, ConstPath path)
 {
     const FileExistence existence = FExists(path);
