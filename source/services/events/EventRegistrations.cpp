@@ -148,7 +148,8 @@ MgErr DynEventCheckRegInfo(int32_t count, OrNull<const uint32_t*> current, OrNul
         return kNoErr;
     const MgErr err = CodeOf([=] { return Observe({current, size_t(count)}, {observedInOut, size_t(count)}, occurrence); });
     if (err == kMemErr)
-        (void)OccurAtTime(occurrence, MilliSecs() + kPause);  // who waits comes again, and this is tried once more
+        // Waiters look again after the pause, and observing is tried once more.
+        (void)OccurAtTime(occurrence, MilliSecs() + kPause);
     return err;
 }
 

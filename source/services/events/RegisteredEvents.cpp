@@ -85,7 +85,8 @@ void EventRegistrationObject::Leave(const Wish& wish) const
 void EventRegistrationObject::ReadEntries(std::vector<Change>* changes)
 {
     DynEventEntry* const entries = (*m_info.Get())->Entries();
-    const ThMutexHolder lock(gEventOracle.RegistrationLock());  // another thread may be about to replace what they point to
+    // The lock keeps other threads from replacing what the entries point to.
+    const ThMutexHolder lock(gEventOracle.RegistrationLock());
     for (int32_t i = 0; i < Count(); i++) {
         if (StaysAsItIs(entries[i]))
             continue;
@@ -97,7 +98,8 @@ void EventRegistrationObject::ReadEntries(std::vector<Change>* changes)
 
 MgErr EventRegistrationObject::Register()
 {
-    std::vector<Change> changes;  // first what they bring, then what was there before: both end without the lock
+    // Holds the new wishes, and after the swap the former ones. Both are destroyed after the lock is released.
+    std::vector<Change> changes;
     ReadEntries(&changes);
     MgErr err = kNoErr;
     for (Change& change : changes) {
@@ -117,7 +119,8 @@ MgErr EventRegistrationObject::Register()
         entry->parameter = place->callback ? place->callback->Parameter() : nullptr;
         entry->name = place->name.empty() ? nullptr : place->name.c_str();
     }
-    for (const Wish& wish : m_wishes) {  // also those that stay: another entry may have left what both want
+    // Unchanged wishes are entered again, too: a changed entry may have removed a registration that both share.
+    for (const Wish& wish : m_wishes) {
         const MgErr entered = Enter(wish);
         err = err ? err : entered;
     }
@@ -129,7 +132,8 @@ MgErr EventRegistrationObject::UnregisterAll()
     const ThMutexHolder lock(gEventOracle.RegistrationLock());
     if (m_isClosed)
         return kBadObjRefErr;
-    for (const Wish& wish : m_wishes)  // they stay: the program may register again with what its entries point to
+    // m_wishes is kept: the program may register again with what its entries point to.
+    for (const Wish& wish : m_wishes)
         Leave(wish);
     return kNoErr;
 }

@@ -11,7 +11,8 @@
 #include "types/kinds/refnums/RefnumKinds.h"
 
 static constinit CookieJar<UserEventTypeRec*> gUserEventRefJar;
-static constinit Lock<"gUserEventsLock"> gUserEventsLock;  // an event must not end between being found and being counted
+// Keeps an event from ending between the moment it is found and the moment its reference is counted.
+static constinit Lock<"gUserEventsLock"> gUserEventsLock;
 
 static CountedPtr<UserEventTypeRec> FindUserEvent(uint32_t refnum)  // null if there is no such event
 {

@@ -24,7 +24,8 @@ int32_t ExtFuncWrapper(ExtFuncGlue glue, Bool32 setRTEHandle, Bool32 noCatch, DS
     EContext* const runner = clump->runner;
     const uint32_t stage = std::exchange(clump->stage, kStageInLibrary);
     if (runner)
-        runner->inCode = kOutsideCode;  // who resets all systems needn't wait for a function that may take long
+        // A reset of all systems doesn't wait for a function outside the engine, which may take long.
+        runner->inCode = kOutsideCode;
     int32_t result = kExternalExceptionErr;
     std::exception_ptr thrown;  // passed on to the caller of the program
     try {

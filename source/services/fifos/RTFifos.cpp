@@ -38,7 +38,8 @@ public:
         int32_t bytes;
         ATime128 time;
     };
-    std::optional<Taken> unread;  // lies in the buffer for reading: when it was taken out, there was no memory for it
+    // Waveforms that were taken out of the FIFO when there was no memory for them. They lie in the buffer for reading.
+    std::optional<Taken> unread;
 
 private:
     const FifoLibrary::Fifo m_fifo;
@@ -50,12 +51,14 @@ struct FIFODescriptor {
 
     std::shared_ptr<Fifo> fifo;
     FifoLibrary::Instance instance;
-    std::atomic<bool> isDeleted = false;  // the refnum's own reference has gone: the others are those of transfers
+    // Set once the refnum has given up its reference. Those that remain belong to transfers under way.
+    std::atomic<bool> isDeleted = false;
 };
 
 constinit RefCountedCookieJar<FIFODescriptor*> gFifoJar;
 constinit Lock<"FIFO library"> gCreateDestroyLock;
-std::map<std::string, std::weak_ptr<Fifo>> gFifoNames;  // under it; those that have gone are taken out by the next search
+// Under gCreateDestroyLock. The next search removes the names of deleted FIFOs.
+std::map<std::string, std::weak_ptr<Fifo>> gFifoNames;
 
 void Release(uint32_t refnum, FIFODescriptor* descriptor)
 {

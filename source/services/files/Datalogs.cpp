@@ -246,7 +246,8 @@ static MgErr FindWholeIndexed(const UsedFile& file, const DatalogHeader& header,
 {
     DatalogHeader copy = header;
     const DatalogIndex index(file->file, file->records.dataStart, &copy);
-    constexpr uint32_t kMostLost = 2 * kPlacesInBlock;  // as a rule: each block of the index is flushed with its first record
+    // A power cut rarely costs more, as each block of the index is flushed with its first record.
+    constexpr uint32_t kMostLost = 2 * kPlacesInBlock;
     const WholeRecords all = *found;
     *found = {0, file->records.dataStart};
     for (uint32_t lost = header.count; found->count < lost;) {
@@ -412,7 +413,8 @@ static MgErr AppendChunk(File file, const RecordFormat& records, const uint8_t* 
     const uint32_t root = header->root;
     if (const MgErr err = DatalogIndex(file, records.dataStart, header).Append(data, sizes))
         return err;
-    MgErr err = header->root != root ? FFlush(file) : kNoErr;  // a header that names what a power cut takes away would lose all records
+    // Flushes a new root before the header names it: if a power cut took the root away, all records would be lost.
+    MgErr err = header->root != root ? FFlush(file) : kNoErr;
     if (!err)
         err = WriteDatalogHeader(file, *header);
     if (err)  // otherwise a later search would count these records

@@ -12,7 +12,8 @@
 #include <memory>
 
 static constinit CookieJar<FileRefNumInfo*> gFileRefNumJar;
-static constinit Lock<"file refnums"> gTableLock;  // for who changes what a refnum stands for. Only the jar's own lock is taken under it
+// Held while changing what a refnum stands for. Only the jar's own lock may be taken under it.
+static constinit Lock<"file refnums"> gTableLock;
 static constinit int32_t gNumFilesOpen = 0;
 static constinit UHandle gFileIOBufHandle = nullptr;
 static constinit int32_t gFileIOBufUsed = 0;  // the thread that changes it from 0 to 1 owns the handle

@@ -107,7 +107,8 @@ void UnhookProbe(Gexon* probe)
     if (isSmart)
         UnreserveProbe(probe);
     if (isSmart && wasListed)
-        probe->SetPurgeability(true);  // not before: whoever is served while it waits for the probe's end could take it away
+        // Set last: while this thread waits for the probe's end it may run other work, which could unload a purgeable probe.
+        probe->SetPurgeability(true);
 }
 
 void MarkProbePanelElements(Gexon* probe)

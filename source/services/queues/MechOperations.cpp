@@ -64,7 +64,8 @@ MgErr MechFactory::TimeOut(uint32_t refnum, SynchRec MechUnit::*list, uint32_t o
         return kArgErr;
     const bool hasWaited = ((*unit).*list).TimeOutWaiter(occurrence, refnum);
     if (!hasWaited && list == &MechUnit::writers && unit->buffer.HasRoom())
-        unit->writers.WakeNext(refnum);  // he had been let in, but was stopped before he came
+        // The writer had been given room, but was stopped before it used it. The next one gets it.
+        unit->writers.WakeNext(refnum);
     return kNoErr;
 }
 
@@ -128,7 +129,9 @@ MgErr MechFactory::FetchTop(MechUnit& unit, const MechCall& call, OrNull<void*> 
     MgErr err = kNoErr;
     if (!waitsForNext) {
         err = unit.buffer.Remove(destination, call.record->preview);
-        if (!call.record->preview)  // a look makes no room: who were let in all the same would have to wait anew, behind the others
+        // A preview leaves the element in place, so there is no room for a writer. One that was woken for nothing would have to queue up
+        // again.
+        if (!call.record->preview)
             unit.writers.WakeNext(call.refnum);
     }
     if (seen.last && !err)
