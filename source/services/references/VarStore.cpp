@@ -87,7 +87,7 @@ VarStore::Deletion VarStore::Delete(uint32_t refnum, std::unique_ptr<JqVariant>*
         else
             *value = std::move(record->value);
     }
-    // If this fails, the program is just ending and about to call the routine itself.
+    // If there is no routine to remove, the program is just ending and about to call DeleteForgotten.
     if (RTSetCleanupProc(DeleteForgotten, record, kCleanupRemove))
         Done(record);
     SetUnitAccessAvailable(record->access.get(), false);

@@ -214,9 +214,9 @@ static bool LooksElsewhere(std::string_view pattern)
     return false;
 }
 
-// Switches off optimizations of the library that give wrong results. Its search for the start of a match misses some, such as "(?=b)a*b" in
-// "a1ba" or "(ab|\1?)c" in "c". If groups contain ".*", it sometimes assumes wrongly that a match begins a line, as for "(.*?a?)++b" in
-// "cb". It also skips texts that can't match, where trying would end at a limit.
+// Returns the options that switch off optimizations with wrong results. The library's search for the start of a match misses some, such as
+// "(?=b)a*b" in "a1ba" or "(ab|\1?)c" in "c". If groups contain ".*", it sometimes assumes wrongly that a match begins a line, as for
+// "(.*?a?)++b" in "cb". It also rejects some texts at once for which a full search would end at a limit.
 static uint32_t StartOptions(std::string_view pattern)
 {
     if (LooksElsewhere(pattern))
