@@ -264,7 +264,7 @@ MgErr MemoryMapConfigOperations::GetKeyNames(const SectionName& section, std::ve
     return kNoErr;
 }
 
-// A section is listed once for each of its keys, so duplicates are removed.
+// Lists each section once for every key that it has.
 MgErr MemoryMapConfigOperations::GetSectionNames(std::vector<std::string>* names)
 {
     if (!names)
