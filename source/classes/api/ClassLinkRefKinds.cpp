@@ -3,7 +3,7 @@
 #include "types/core/variants/DataVersion.h"
 #include "types/core/variants/JQDataReader.h"
 
-// The last data versions in which a record has an unused word, or a short version number.
+// Data versions at which the stored form of a record changed: the last one with the old form, or the first one with the new form.
 constexpr uint32_t kLastWithUnusedWord = 0x08006016;
 constexpr uint32_t kLastWithShortVersion = 0x08002150;
 constexpr uint32_t kLastWithoutAccess = 0x08104006;

@@ -132,7 +132,7 @@ int32_t UDClassReader_XML::ReadData(const TDR& cluster, OrNull<void*> to)
 uint32_t UDClassReader_XML::GetOptions() const { return kLoadedClassesOnly; }
 JQContext* UDClassReader_XML::GetContext() const { return const_cast<JQContext*>(m_reader.GetContext()); }
 
-// -- Copying stored values without reading them
+// -- Copying stored values without decoding them
 
 // Copies in small pieces: a damaged size may be far larger than the data.
 static void CopyBytes(UDClassReader* reader, JQDataWriter* writer, uint32_t size)

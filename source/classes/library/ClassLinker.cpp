@@ -48,8 +48,8 @@ static MgErr ExtractFrom(const LinkIdentity& identity, bool byPlace, OrNull<int3
     return err;
 }
 
-// Returns true while one of the library's members is being loaded. It can't be linked with the class yet; the class is created when the
-// last member is loaded.
+// Returns true while one of the library's members is being loaded. Such a unit can't be linked with the class yet, so the class is created
+// when the last member is loaded.
 static bool IsMemberBeingLoaded(UDClassLibrary* library)
 {
     for (LinkRefIterator refs(library->GetRefs(), UDClassLibToKQLinkRef::kType); refs.More(); refs.Next())

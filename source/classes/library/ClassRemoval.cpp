@@ -136,10 +136,10 @@ static int32_t CountInFamily(UDClassLibrary* library, const UDClassLibrary* with
     return held;
 }
 
-// Counts the values that methods hold for no program. The terminals of a method keep values of its class, which would keep both loaded for
-// ever. Methods in use are left out, since they may need their values.
+// Counts the values that methods hold but no program needs. The terminals of a method keep values of its class, which would keep both
+// loaded for ever. Methods in use are left out, since they may need their values.
 // Methods of related classes count as well, as they still have the objects of their last call: such classes are unloaded together. But if a
-// program can still call one of these methods, its values don't count, since it may need them.
+// program can still call one of these methods, its values don't count, since the method may need them.
 void UDClassLibrary::UpdateHeldByMethods()
 {
     if (!m_class)

@@ -121,7 +121,7 @@ public:
         const ClassOfType cls(classType, kFindLoadedClass);
         UDClassInstPtr* const value = ValueAt(datum);
         if (!cls || !*value || value->GetClass() == cls.Get() || !value->GetClass()->GetReplacement())
-            return 0;  // 0 for values of descendants as well
+            return 0;  // nothing is released, not even for values of descendants
         const int32_t released = value->Deflate(true);
         return TakeDefaultOf(cls.Get(), value) ? released : released - cls->InstanceSize();
     }

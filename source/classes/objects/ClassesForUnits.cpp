@@ -36,7 +36,7 @@ std::vector<UDClassAPILinkObj*> APIsOfMember(const Gexon* unit)
     return apis;
 }
 
-// Adds the APIs below this one that override it, each of them once.
+// Adds all APIs below this one, each of them once.
 void AddOverridingAPIs(UDClassAPILinkObj* api, std::vector<LinkObj*>* found)
 {
     for (UDClassAPILinkObj* const child : api->ChildAPIs())

@@ -81,7 +81,7 @@ private:
         return found;
     }
 
-    // Stops after the first element if that has no such values: the elements have the same type, so either all can contain them or none.
+    // Skips arrays whose elements can't contain such values. The first element decides, as all have the same type.
     bool VisitArray(const DataPtr& array)
     {
         bool found = false;
