@@ -41,7 +41,7 @@ std::string ConfigLStringToString(const LStrPtr& data) { return ConfigQuoteText(
 
 using Texts = std::vector<std::string>;
 
-// An empty text has no items.
+// Returns no items for an empty text.
 Texts SplitItems(const std::string& text, bool isEscapedList)
 {
     Texts items(text.empty() ? 0 : 1);

@@ -112,7 +112,7 @@ LinkObj* KQToUDClassAPILinkRef::CalledUnit() const
 void KQToUDClassAPILinkRef::CheckAPICallRecursion()
 {
     if (LinkObj* const unit = CalledUnit())
-        // the function marks the units in a cycle
+        // Marks the units in a cycle.
         (void)Component<IKQLinkerCallbacks>::Get().DetectIllegalRecursiveCycles(Caller(), unit, kPropAll, nullptr);
 }
 

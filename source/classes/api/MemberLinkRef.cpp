@@ -265,7 +265,7 @@ MgErr UDClassLibToMemberKQLinkRef::Remove(bool recurse)
     for (const LinkObjWatcher& api : apis)
         if (api.Get())
             api.Get()->AdjustPurgeability(false);
-    // deletes this reference: don't use its members from here on
+    // Deletes this reference: don't use its members from here on.
     const MgErr err = recurse ? LinkKind::RemoveRecurse() : LinkKind::RemoveNoRecurse();
     for (const LinkObjWatcher& api : apis) {
         if (!api.Get())

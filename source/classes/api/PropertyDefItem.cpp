@@ -80,7 +80,7 @@ MgErr PropertyDefItem::ContentsRead(LoadState*)
     return isKnown ? m_library->PropertyDefChanged(this, false) : m_library->AddPropertyDef(this);
 }
 
-// -- What it holds
+// -- Accessors of a property
 
 bool PropertyDefItem::RecomputeAccessors()
 {

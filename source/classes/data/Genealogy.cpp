@@ -101,7 +101,7 @@ static std::string EncodeGenealogy(const std::string& bytes)
     return xml;
 }
 
-// -- Of a class
+// -- Finding and storing the history of a class
 
 // Protects the genealogy of all libraries: any thread that reads data may use it or store a new one.
 static Lock<"gGenealogyMutex"> gGenealogyMutex;

@@ -35,7 +35,7 @@ MgErr ClassCreation::LoadMemberRefees(OrNull<LoadState*> load)
     const bool isDownloading = host.HasDownloadSession(m_library->Identity().GetContext());
     for (const LinkRefWatcher& ref : WatchRefs(m_library->GetRefs(), kLinkBaseType))
         if (ref.Get() && (!isDownloading || host.DownLoadableLinkObj_ShouldDownload(ref.Get()->Identity())))
-            // a polymorphic member never loads: ignore that error
+            // A polymorphic member never loads, so this error is ignored.
             if (const MgErr err = ref.Get()->LoadRefee(scope.Get()); err && err != kKQKindErr)
                 return err;
     return m_library->APIs().RefreshClassAPIs(scope.Get());
@@ -54,7 +54,7 @@ MgErr ClassCreation::MakeClass(OMUDClass** made)
     OMUDClass* existing = nullptr;
     (void)FindClassByIdentity(m_library->Identity(), &existing);  // always returns kNoErr
     const AutoRelease<OMUDClass> held(existing);
-    // a class that only had this name before it was renamed doesn't count
+    // A class that was renamed is also found by its former name, which doesn't count here.
     if (!existing || !existing->GetIdentity().GetName().Equals(m_library->Identity().GetName()))
         return RegisterLibraryClass(m_library, made);
     if (!existing->IsPlaceholder())

@@ -28,7 +28,7 @@ MgErr UDClassLibrary::UpdateNameSelfHead(const LinkIdentity& newIdentity, ReferA
                 continue;
             QualifiedName name = newIdentity.GetName();
             OrThrow(name.InsertPart(api.Get()->Identity().FileName(), name.GetNumParts()));
-            // after an error the next refresh corrects the name
+            // After an error the next refresh corrects the name.
             (void)api.Get()->UpdateName(LinkIdentity::LinkIdentityRenamed(newIdentity, name), action);
         }
     });

@@ -527,7 +527,7 @@ MgErr ReplaceLoadedClass(OMUDClass* old, const LinkIdentity& identity, OrNull<OM
     std::vector<LinkIdentity>& failed = manager.m_failedSummons;
     const MgErr err = manager.SummonZombie(old, OMUDClassMgr::kByClass, old->IsPlaceholder() ? &identity : nullptr, parent, control, made);
     if (!err) {
-        // errors don't matter: the new class is registered, and its library has to get it
+        // Errors don't matter: the new class is registered already, and its library has to get it.
         (void)CodeOf([&] { return ReplaceClassDataEverywhere(old); });
         (void)RemoveZombie(old);
         std::erase(failed, identity);

@@ -190,7 +190,7 @@ MgErr RTFPClose(uint32_t refnum)
 
 static MgErr Reopen(const UsedFile& old, int64_t position, FileDenyMode deny, File* file)
 {
-    // a file that was opened to be emptied must not be emptied again
+    // A file that was opened to be emptied must not be emptied again.
     const FileOpenMode access = (old->access & 3) == kFMTruncate ? kFMWriteOnly : old->access;
     if (const MgErr err = FMOpen(file, &old->path, access, deny))
         return err;

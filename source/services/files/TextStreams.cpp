@@ -131,7 +131,7 @@ MgErr LineReader::Next(Line* line)
         return err == kEndOfFileErr ? kNoErr : err;
     const uint8_t* const end = FindEnd(ahead);
     const auto length = size_t(end - ahead.data());
-    // a CR at the end of the buffer may be the first half of a line end
+    // A CR at the end of the buffer may be the first half of a line end.
     if (length == ahead.size() || (*end == '\r' && length + 1 == ahead.size()))
         return CodeOf([&] { return NextInPieces(line); });
     *line = {ahead.data(), int32_t(length), 1 + (end[0] == '\r' && end[1] == '\n')};

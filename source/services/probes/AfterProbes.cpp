@@ -145,7 +145,7 @@ MgErr EnableAfterProbesForDS(Gexon* unit)
         return kArgErr;
     DSHeader* const header = dataSpace->Header();
     const ThMutexHolder lock(header->entry.rights);
-    // existing values are kept: other threads may be reading them
+    // Existing values are kept: other threads may be reading them.
     const MgErr err = header->afterProbeOffsets ? kNoErr : MakeFields(header);
     if (!err)
         MarkNodes(header, true);

@@ -26,7 +26,7 @@ MechFactory::~MechFactory()
     CookieList refnums;
     (void)m_jar.GetCookieList(refnums);  // without memory the list is empty, and the units end without being released
     for (int32_t i = 0; i < refnums.Count(); i++)
-        // fails for refnums that were released together with an earlier one
+        // Fails for refnums that were released together with an earlier one.
         (void)ReleaseMech(nullptr, refnums.At(i), false, GNullTD(), nullptr, nullptr);
     m_jar.Dispose();
     m_places.clear();

@@ -155,7 +155,7 @@ void FormatReader::ReadConversion()
     m_conversion.text = View(m_percent, m_cursor);
 }
 
-// -- Formats taken apart
+// -- Formats split into parts
 
 struct FormatParts::Kept {
     bool Is(std::string_view other, int32_t most) const { return conversions == most && decimalPoint == GetDecimalPoint() && format == other; }

@@ -48,7 +48,7 @@ static void ListProperties(OrNull<void*> names, OrNull<void*> values, const TDR&
         add(VantrelProperty(file, object, i).Name(), [&](JqVariant** slot) { PropertyToVariant(slot, file, object, i); });
 }
 
-// -- One of them
+// -- A single property
 
 static void ClearValue(OrNull<void*> value, const TDR& type)
 {
