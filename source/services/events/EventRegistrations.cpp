@@ -51,7 +51,7 @@ void UnregisterUDRefnumEvents(const RefObject* object)
 
 // -- What programs call
 
-// Fails if the program has ended it already.
+// Called when the program has ended. The program may have ended the registration itself.
 static void EndWithRun(void* refnum) { (void)DynEventFreeRegInfo(nullptr, uint32_t(uintptr_t(refnum)), 1, 0, 0); }
 
 static RegistrationPtr New(int32_t count, bool isForCallbacks, uint32_t* refnum)

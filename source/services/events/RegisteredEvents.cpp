@@ -162,7 +162,7 @@ void EventRegistrationObject::TellLibraries(int32_t argument) const
         for (const uint32_t ref : wish.refs)
             if (IsUDRefnumEventSource(wish.kind.source))
                 if (const RefObjSession session = SessionOf(ref); session.id)
-                    // After an error the session's events have ended, too.
+                    // The session's events have ended even if this returns an error.
                     (void)GMUnregisterSesnEvents(session.session, session.id, int32_t(EventCodeOf(wish.kind)), argument);
 }
 

@@ -275,7 +275,7 @@ void Formatter::PutValue(const TDR& type, OrNull<const void*> datum)
 {
     const FormatConversion& how = m_part->conversion;
     const TDTypeCode typeCode = type.GetTypeCode();
-    // By far the most common case.
+    // Numbers without labels are by far the most common case.
     if (const int16_t kCode = IntegerKCode(how.code); kCode && IsBasicNumericCode(typeCode) && !how.hasLabel)
         return PutNumber(how, m_part->decimalPoint, PlainTypeCode(typeCode), datum, kCode, m_text);
     const bool isText = how.code == 's' || how.code == '[', isTime = how.code == 't' || how.code == 'T';
