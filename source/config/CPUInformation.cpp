@@ -35,7 +35,7 @@ public:
         const MachineDescription* const machine = GetMachineDescription();
         return machine ? machine->Describe(cpuOrEvery) : nullptr;
     }
-    // Asked for when somebody wants to know: few programs do, and it takes dozens of files.
+    // The description is made when it is first asked for: few programs need it, and it takes reading dozens of files.
     const MachineDescription* GetMachineDescription() const override
     {
         std::call_once(m_isAsked, [this] {
@@ -58,7 +58,7 @@ private:
 
     const std::string m_archName = GetCPUArchName(kCPUPowerPC);
     mutable std::once_flag m_isAsked;
-    mutable std::unique_ptr<MachineDescription> m_machine;  // null: there is one of everything
+    mutable std::unique_ptr<MachineDescription> m_machine;  // null if the machine has one of everything
 };
 
 std::unique_ptr<CPUInformation> gCPUInfo;

@@ -3,7 +3,7 @@
 #include "core/DebugStream.h"
 #include <atomic>
 
-// One description stands for all processors, which is worth a word where they differ.
+// Returns one description for all processors, and reports once if they differ.
 static const CpuDescription* DescribeCPUs(const char* report)
 {
     static std::atomic<bool> checkedCPUSymmetry = false;

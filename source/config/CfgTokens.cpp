@@ -8,7 +8,7 @@ struct NumberedToken {
     int32_t number;
     const char* name;
 };
-// By number. A name never changes: it stands in the settings of installed targets.
+// In the order of their numbers. A name must never change: installed targets have it in their settings.
 static constexpr NumberedToken kNumberedTokens[] = {
     {1, "tmpdir"},
     {2, "workingDir"},

@@ -64,7 +64,7 @@ MgErr ConfigManager::ValueToString(QuadChar type, const void* value, std::string
     return ConfigTypeValueToString(type, value, text);
 }
 
-// Some settings are read again and again.
+// Returns true when a bad setting is first met: settings are read again and again, but each one is reported once.
 static bool IsNew(const std::string& badSetting)
 {
     static Lock<"bad settings"> lock;
@@ -95,7 +95,7 @@ MgErr ConfigManager::GetDefault(QuadChar type, TokenName name, void* value)
     });
 }
 
-// What can't be saved stays as it was, also in memory.
+// If the text can't be saved, the setting doesn't change in memory either.
 MgErr ConfigManager::WriteText(const std::string& name, const std::string& text, bool inMemoryOnly)
 {
     const bool isInMemory = m_memory->KeyExists(name);
@@ -128,7 +128,7 @@ MgErr ConfigManager::RemoveText(const std::string& name, bool inMemoryOnly)
         DBG_REPORT(kDPrintf, "In Memory Config Token (" << name.c_str()
                                                         << ") is now asked to be removed from file! Not recommended.");
     const MgErr err = inMemoryOnly ? kNoErr : m_file->RemoveKey(name);
-    if (err && err != kNotFoundErr)  // without a file there is no such token in it
+    if (err && err != kNotFoundErr)  // if there is no file, the token counts as not found
         return NoteSaving(name, err);
     (void)NoteSaving(name, kNoErr);
     const MgErr memoryErr = isInMemory ? m_memory->RemoveKey(name) : kNoErr;
@@ -145,7 +145,8 @@ MgErr ConfigManager::Remove(QuadChar, TokenName name, bool inMemoryOnly)
 
 MgErr ConfigManager::Save(QuadChar type, TokenName name, const void* value, bool isDefault)
 {
-    // That the file has no such token must tell something.
+    // A default value is stored by removing the token, unless the file may lack the token because it is damaged: then the value is written
+    // out.
     return isDefault && !m_memory->KeyExists(name.Text()) && !MayLack(name) ? Remove(type, name) : Write(type, name, value);
 }
 
@@ -230,7 +231,7 @@ MgErr CfgGetPrefFilePath(Path* path)
     return InManager([&](ConfigManager& manager) { return manager.GetPrefFilePath(path); });
 }
 
-// "name=" is no setting to the others, but here it says that nobody may.
+// Other readers ignore "name=" without a value, but for these settings it means that access is denied to all.
 static bool IsWrittenEmpty(const ConfigManager& settings, TokenName name)
 {
     PathRef file(PathRef::kAbsolute);

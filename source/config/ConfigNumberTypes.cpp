@@ -22,8 +22,8 @@ MgErr ConfigParseBool(const std::string& text, int32_t& value)
 }
 std::string ConfigBoolToString(const int32_t& value) { return value ? "True" : "False"; }
 
-// Blanks and a plus sign may stand before the number, and the text goes on behind it. False: it isn't there, or too
-// large. The decimal point is always a full stop.
+// Reads a number, which may have blanks and a plus sign in front, and removes it from the text. Returns false if there is no number or it
+// is too large. The decimal point is always a full stop.
 template <class T> bool ReadNumber(std::string_view* text, T* value)
 {
     text->remove_prefix(std::min(text->find_first_not_of(" \t\n\v\f\r"), text->size()));
@@ -39,7 +39,7 @@ template <class T> MgErr ConfigParseNumber(const std::string& text, T& value)
     std::string_view rest = text;
     return ReadNumber(&rest, &value) ? kNoErr : kConfigBadTextErr;
 }
-// Too small a number is 0, too large a one is none.
+// Numbers too small for the type become 0. Returns kConfigBadTextErr if the number is too large.
 MgErr ConfigParseFloat32(const std::string& text, float& value)
 {
     std::string_view rest = text;
@@ -59,7 +59,7 @@ std::string ConfigLongToString(const int32_t& value) { return std::to_string(val
 
 std::string ConfigFloat32ToString(const float& value)
 {
-    char text[64];  // the largest has 39 digits in front of the point
+    char text[64];  // the largest number has 39 digits in front of the point
     return {text, std::to_chars(text, std::end(text), double(value), std::chars_format::fixed, 6).ptr};
 }
 
@@ -70,7 +70,7 @@ struct Int32List {
 
 MgErr ConfigParseInt32List(const std::string& text, Int32List*& data)
 {
-    std::vector<int32_t> block(1);  // the count, then the elements
+    std::vector<int32_t> block(1);  // the number of elements, then the elements
     for (std::string_view rest = text; ConfigSkipToItem(&rest); block[0]++) {
         block.push_back(0);
         if (!ReadNumber(&rest, &block.back()))

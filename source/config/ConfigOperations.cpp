@@ -51,7 +51,7 @@ FQINIConfigOperations::FQINIConfigOperations(const PathRef& file, const SectionN
 {
     if (!m_ini)
         throw std::bad_alloc();
-    // Quotes stay on their values here: whoever reads a value as one of a type takes them off.
+    // Quotes remain part of the values here. They are removed when a value is converted to its type.
     IniSetReadFlags(m_ini.get(), kIniReadLoose | kIniReadComments);
     IniSetWriteOptions(m_ini.get(), -1, 0, kIniWriteComments);
 }
@@ -61,19 +61,20 @@ MgErr FQINIConfigOperations::RefreshFromFile()
     if (!m_isUnsaved && IniFileChanged(m_ini.get()) == 0)
         return kNoErr;
     MgErr err = TranslateIniError(IniLoadFile(m_ini.get(), m_path.c_str()));
-    if (err == kNotFoundErr && m_isUnsaved)  // the next write would bring what couldn't be saved
+    // The file has been deleted. Changes that couldn't be saved are dropped, or the next write would save them.
+    if (err == kNotFoundErr && m_isUnsaved)
         err = IniParse(m_ini.get(), "") ? kConfigMemErr : err;
     if (err)
         return err;
     m_isUnsaved = false;
-    // A file without any section becomes one that has ours.
+    // If the file has no section, its keys move to our default section.
     if (IniGetNumSections(m_ini.get()) == 1 && IniRenameSection(m_ini.get(), "(null)", GetDefaultSectionName()))
-        (void)IniSaveFile(m_ini.get(), m_path.c_str());  // its keys are found without that, too
+        (void)IniSaveFile(m_ini.get(), m_path.c_str());  // if this fails, the keys are still found in memory
     return kNoErr;
 }
 
 static std::atomic<uint32_t> gTogether;
-static thread_local constinit uint32_t gOwnTogether = 0;  // 0: the thread reads one setting at a time
+static thread_local constinit uint32_t gOwnTogether = 0;  // 0 while the thread reads settings one at a time
 
 SettingsTogether::SettingsTogether() { gOwnTogether = ++gTogether; }
 SettingsTogether::~SettingsTogether() { gOwnTogether = 0; }
@@ -87,7 +88,7 @@ MgErr FQINIConfigOperations::RefreshForReading()
     return m_seenError;
 }
 
-// One writer at a time changes the settings in a folder, whichever manager or process he belongs to.
+// Lets only one writer at a time change the settings in a folder, across all managers and processes.
 class FolderLock {
 public:
     explicit FolderLock(const std::string& folder) : m_descriptor(target::open(folder.c_str(), target::kReadOnly, 0))
@@ -101,7 +102,7 @@ private:
     const int32_t m_descriptor;
 };
 
-// Reads, changes and saves the file; all of it again when somebody has edited it meanwhile.
+// Reads, changes and saves the file. Starts again, at most ten times, if another program has changed the file meanwhile.
 template <class Edit> MgErr FQINIConfigOperations::Change(Edit edit)
 {
     if (MgErr err = FNewDirAndParents(&m_folder))
@@ -138,7 +139,8 @@ MgErr FQINIConfigOperations::ReadKey(const SectionName& section, const std::stri
     if (section.empty() || key.empty() || !value)
         return kArgErr;
     const MgErr err = FindKey(section, key, value);
-    // Without the lock: who takes reports may read settings. Once, since every setting meets the same error.
+    // Reported without the lock, since the receiver of reports may read settings. Reported only once, since reading any setting meets the
+    // same error.
     const MgErr fileError = err == kConfigNotSetErr ? kNoErr : err;
     if (m_lastError.exchange(fileError) != fileError && fileError)
         DBG_REPORT(kDWarnInternal, "Cannot read the settings in " << m_path.c_str() << ": error " << err);
@@ -180,7 +182,7 @@ bool FQINIConfigOperations::MayLack(const SectionName& section, const std::strin
     return !RefreshForReading() && IniMayLack(m_ini.get(), section, key);
 }
 
-// next(index, &name) is false behind the last one.
+// getNameAt(index, &name) returns false behind the last name.
 template <class Next> MgErr FQINIConfigOperations::List(std::vector<std::string>* names, Next getNameAt)
 {
     if (!names)
@@ -262,7 +264,7 @@ MgErr MemoryMapConfigOperations::GetKeyNames(const SectionName& section, std::ve
     return kNoErr;
 }
 
-// A section comes once for each of its keys.
+// Lists each section once for every key that it has.
 MgErr MemoryMapConfigOperations::GetSectionNames(std::vector<std::string>* names)
 {
     if (!names)

@@ -1,4 +1,4 @@
-// Paths in settings have their display text.
+// Types of settings that are paths. The settings contain their display text.
 #include "config/ConfigCoreTypes.h"
 #include "config/ConfigManager.h"
 #include "config/ConfigTypes.h"
@@ -53,7 +53,7 @@ MgErr ConfigParsePathList(const std::string& text, PathList*& data)
         return err;
     data->count = int32_t(items.paths.size());
     MoveBlock(items.paths.data(), data->paths, size);
-    items.paths.clear();  // they are the caller's now
+    items.paths.clear();  // the paths now belong to the caller
     return kNoErr;
 }
 

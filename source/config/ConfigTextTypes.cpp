@@ -37,11 +37,11 @@ std::string ConfigPStringToString(const PStr& value) { return ConfigQuoteText(va
 MgErr ConfigParseLString(const std::string& text, LStrHandle& value) { return ConvertStdStringToLStr(text, &value); }
 std::string ConfigLStringToString(const LStrPtr& data) { return ConfigQuoteText(data ? StdStringFromLStrPtr(data) : ""); }
 
-// -- Lists, with ";" between the items. In the escaped ones a backslash makes the next character an ordinary one.
+// -- Lists with ";" between the items. In escaped lists a backslash makes the next character an ordinary one.
 
 using Texts = std::vector<std::string>;
 
-// An empty text has no items.
+// Returns no items for an empty text.
 Texts SplitItems(const std::string& text, bool isEscapedList)
 {
     Texts items(text.empty() ? 0 : 1);

@@ -10,7 +10,7 @@ struct ConfigTypeFuncs {
     ConfigFormatProc format;
 };
 static std::map<QuadChar, ConfigTypeFuncs> gConfigTypeRegistryMap;
-static ThMutex gConfigTypeRegistryMutex;  // null: the service doesn't run
+static ThMutex gConfigTypeRegistryMutex;  // null while the service isn't running
 
 template <class Work> static MgErr InRegistry(Work work)
 {
@@ -64,7 +64,7 @@ MgErr UninitConfigTypeRegistry()
     return kNoErr;
 }
 
-// A type that is registered already stays as it is.
+// Types that are already registered don't change.
 void RegisterConfigTypes(std::span<const ConfigTypeEntry> types)
 {
     for (const ConfigTypeEntry& type : types) {

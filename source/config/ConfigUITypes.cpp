@@ -23,7 +23,7 @@ uint32_t ConfigCheckColor(uint32_t color, OrNull<Bool32*> valid)
 
 namespace {
 
-// What follows the number doesn't count. False: there is none.
+// Reads a number at the start of the text and ignores the rest. Returns false if there is no number.
 bool ReadInteger(const std::string& text, decltype(DecStrToNum)* read, int32_t* value)
 {
     auto* const begin = reinterpret_cast<const uint8_t*>(text.data());

@@ -11,7 +11,7 @@ std::string_view TrimIniBlanks(std::string_view text)
     return text;
 }
 
-// Four bytes at a time. Letters of either case differ in one bit, which is set in all bytes.
+// Hashes four bytes at a time, and ignores case: upper and lower case letters differ in one bit, which is set in all bytes.
 uint32_t HashIniName(std::string_view name)
 {
     uint32_t hash = uint32_t(name.size());
@@ -48,7 +48,7 @@ IniText IniText::CopyOf(std::string_view text)
     return copy;
 }
 
-// A long value comes in many pieces: the room doubles.
+// Doubles the memory when it is full, since a long value may come in many pieces.
 void IniText::AppendCopy(std::string_view part)
 {
     const size_t size = m_text.size() + part.size();
@@ -125,7 +125,7 @@ bool IniGetValue(IniFile* ini, IniSectionName section, std::string_view key, std
     return Give(FindKey(ini, section, key), &IniEntry::value, value);
 }
 
-// Quotes show that a value is whole.
+// Returns true if the file may have lost the key or a part of its value. A value in quotes is known to be complete.
 bool IniMayLack(IniFile* ini, IniSectionName section, std::string_view key)
 {
     const IniEntry* const found = FindKey(ini, section, key);
@@ -139,7 +139,7 @@ static bool HasAny(std::string_view text, std::string_view characters)
     return text.find_first_of(characters) != text.npos;
 }
 
-// A line break would add lines of its own.
+// Returns false for text with a line break, which would add lines to the file.
 static bool IsOneLine(std::string_view text) { return !HasAny(text, {"\r\n\0", 3}); }
 static bool IsSectionName(std::string_view name) { return IsOneLine(name) && !HasAny(name, "]"); }
 static bool IsKeyName(std::string_view name)
@@ -148,7 +148,7 @@ static bool IsKeyName(std::string_view name)
     return IsOneLine(name) && !HasAny(name, "=:") && !trimmed.starts_with('[') && !trimmed.starts_with(';');
 }
 
-// Whether reading would take a new key of that name for a piece of a longer value.
+// Returns true if a new key of this name would be read as a piece of a longer value.
 static bool IsReadAsPiece(const IniFile* ini, std::string_view key)
 {
     const int32_t number = IniContinuationNumber(key);
@@ -193,7 +193,7 @@ bool IniRenameSection(IniFile* ini, IniSectionName section, IniSectionName newNa
     });
 }
 
-// The comments that come next in the file.
+// Returns the comments behind a section or key. They belong to the next item in the file.
 static IniText& CommentsBehind(IniFile* ini, const IniSection* section)
 {
     IniSection* next = Sections(ini).Next(section);

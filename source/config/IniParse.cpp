@@ -5,7 +5,8 @@
 
 static bool IsLineEnd(char c) { return uint8_t(c) <= '\r' && (c == '\n' || c == '\r' || !c); }
 
-// Up to the first such character, or the end. Four at a time, as long as none of them is below the limit once those bits are turned.
+// Returns the number of characters in front of the first one for which isIt returns true. Skips four characters at a time as long as all of
+// them, XORed with `bits`, are at least `limit`.
 template <class IsIt> static size_t LengthUpTo(std::string_view text, uint8_t limit, uint8_t bits, IsIt isIt)
 {
     constexpr uint32_t kEach = 0x01010101;
@@ -85,7 +86,8 @@ public:
 private:
     bool EndsAtZero(std::string_view line) const { return line.end() != m_end && !*line.end(); }
 
-    // Zero bytes in a row can stand in the place of anything, a single one in that of a character of a name.
+    // Returns true if zero bytes, which a damaged file has in place of lost data, may have replaced keys. Several in a row can stand for
+    // any text, a single one for a character of a name.
     bool MayHideKeys() const
     {
         for (size_t i = 0; i < m_lines.size(); i++) {
@@ -97,7 +99,7 @@ private:
         return false;
     }
 
-    // False: it is neither a section nor a key, but a comment, or something like one.
+    // Returns false if the line is neither a section nor a key. It then counts as a comment.
     bool TakeLine(std::string_view text)
     {
         return text.starts_with('[') ? TakeSection(text) : !text.starts_with(';') && TakeKey(text);
@@ -120,7 +122,8 @@ private:
         return true;
     }
 
-    // Up to the next section: so many keys need room at most. No line is counted for two sections.
+    // Returns the number of lines up to the next section, which is the most keys that this one can have. Each line is counted for one
+    // section only.
     size_t LinesBelow()
     {
         size_t end = std::max(m_next + 1, m_counted);
@@ -166,7 +169,8 @@ private:
         return isQuote ? quote : 0;
     }
 
-    // The lines between the last item and this line. An item whose name comes again keeps those it has.
+    // Stores the lines between the last item and this line as comments of the new item. If an item's name is repeated, its earlier comments
+    // are kept.
     [[gnu::always_inline]] void TakeComments(IniText* comments)
     {
         if (m_comments)
@@ -178,10 +182,10 @@ private:
     const bool m_keepsComments;
     IniSection* m_section = nullptr;
     std::vector<std::string_view> m_lines;
-    size_t m_next = 0, m_counted = 0;  // of the lines
-    const char* m_end = nullptr;  // of the text
+    size_t m_next = 0, m_counted = 0;  // numbers of lines
+    const char* m_end = nullptr;  // end of the text
     const char* m_lineBegin = nullptr;
-    const char* m_comments = nullptr;  // the first of the lines that wait for an item; null: there are none
+    const char* m_comments = nullptr;  // first line of the comments for the next item; null if there are none
 };
 
 bool HasContinuedValues(const IniSection& section)
@@ -189,7 +193,7 @@ bool HasContinuedValues(const IniSection& section)
     return std::ranges::any_of(section.keys, [](const IniEntry& key) { return IniContinuationNumber(key.name) == 1; });
 }
 
-// Quotes that stay on values stand around each piece of a long one. The whole keeps one pair, as any other value.
+// Adds a piece to a long value. If quotes are part of the values, each piece has its own pair, and the whole value keeps only one.
 void AppendPiece(IniEntry& whole, IniEntry piece)
 {
     if (whole.HasQuotesInValue() && piece.HasQuotesInValue()) {
@@ -204,7 +208,7 @@ void AppendPiece(IniEntry& whole, IniEntry piece)
 IniList<IniEntry> JoinContinuedValues(IniList<IniEntry>& keys)
 {
     IniList<IniEntry> joined;
-    IniEntry* run = nullptr;  // what the next piece belongs to
+    IniEntry* run = nullptr;  // the value to which the next piece belongs
     for (IniEntry& key : keys) {
         int32_t number = IniContinuationNumber(key.name);
         if (run && number >= 0 && number != 1) {
@@ -215,7 +219,7 @@ IniList<IniEntry> JoinContinuedValues(IniList<IniEntry>& keys)
         if (number == 1) {
             const std::string_view whole = TrimIniText(name.substr(0, name.find(kContinuation)));
             if (keys.Find(whole) || joined.Find(whole))
-                number = -1;  // that key has a value already
+                number = -1;  // the whole key exists already, so this isn't a piece of it
             else
                 name = whole;
         }

@@ -1,4 +1,4 @@
-// INI files on the disk.
+// Reads and writes INI files.
 #include "config/IniData.h"
 #include "core/JQExcept.h"
 #include "files/manager/FileStream.h"
@@ -37,7 +37,7 @@ IniStatus IniFileChanged(const IniFile* ini)
 
 // -- Loading
 
-// A pipe in its place would never end. The size is that of a moment ago, so it only says how much to ask for.
+// Opens only regular files, since reading a pipe might never end. `size` is a first guess: the file may have grown meanwhile.
 static IniStatus ReadAll(const char* path, int64_t size, std::string* text)
 {
     const int32_t descriptor = target::open(path, target::kReadOnly | target::kOnlyRegular, 0);
@@ -60,7 +60,7 @@ static IniStatus ReadAll(const char* path, int64_t size, std::string* text)
 IniStatus IniLoadFile(IniFile* ini, const char* path)
 {
     return WithIniMemory(kIniMemErr, [&] {
-        // Looked at before it is read: what is written meanwhile then counts as a change.
+        // The time stamp is read before the contents, so that changes during the reading are noticed later.
         target::FileStatus fileStatus{};
         if (target::stat(path, &fileStatus) != 0)
             return StatusOfLastError(kIniReadErr);
@@ -78,7 +78,8 @@ IniStatus IniLoadFile(IniFile* ini, const char* path)
 
 // -- Saving
 
-// Only over the version of the file that the object knows: another one holds what somebody else has written.
+// Replaces the file only if it is still the version that the object has read. Otherwise another program has changed it, and kExistsErr is
+// returned.
 static MgErr PutInPlace(const IniFile* ini, const std::string& path, FileReplacement* file)
 {
     const bool isKnown = ini->path == path && IniFileChanged(ini) == kIniOk;

@@ -38,7 +38,7 @@ private:
             if (IniStatus status = Write(key))
                 return status;
         }
-        // The empty lines of a file that was read are among its comments.
+        // For sections that were read from a file, the empty lines are part of the comments.
         if (!m_writesComments || (!section.isFromFile && isNamed))
             Line({});
         return kIniOk;
@@ -57,7 +57,7 @@ private:
 
     IniStatus WriteSplit(const IniEntry& key, std::string_view quote)
     {
-        constexpr int32_t kNumberedName = 12;  // " Line0001" and the longer separator
+        constexpr int32_t kNumberedName = 12;  // length of " Line0001" and the longer separator
         const std::string_view name = key.name;
         const int32_t room = m_ini->maxLineLength - int32_t(name.size() + 2 * quote.size()) - kNumberedName;
         if (room <= 0)
@@ -83,13 +83,13 @@ private:
         for (size_t at = room; at > 0; at--)
             if (CanCut(value, at))
                 return at;
-        size_t at = room + 1;  // longer than allowed, but whole
+        size_t at = room + 1;  // longer than allowed, but reads back unchanged
         while (at < value.size() && !CanCut(value, at))
             at++;
         return at;
     }
 
-    // Reading takes blanks and quotes away from the ends of a piece.
+    // Returns false if the cut would be at a blank or a quote: reading removes these from the ends of a piece.
     static bool CanCut(std::string_view value, size_t at)
     {
         auto isTaken = [](char c) { return IsIniBlank(c) || c == '"' || c == '\''; };

@@ -7,6 +7,6 @@ uint32_t ConvertToOldStyleKQDocMod(const KQDocMods& mods)
     if (mods & dmKQEditSinceLastContextApply)
         old |= kEditedSinceApply;
     if (mods && !old)
-        old = uint32_t(dmKQAttributeChgMask);  // a change that they have no bit for
+        old = uint32_t(dmKQAttributeChgMask);  // the old form has no bit for this change
     return old ? old | kChanged : 0;
 }

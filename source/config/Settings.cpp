@@ -30,7 +30,7 @@ int32_t GetSetting(SettingId id) { return gValues[id.Index()].load(std::memory_o
 
 void SetSetting(SettingId id, int32_t value) { gValues[id.Index()].store(value, std::memory_order_relaxed); }
 
-// Where the texts are not English, another default holds for the setting 187.
+// Setting 187 has another default if the engine's language isn't English.
 int32_t GetDefaultSetting(SettingId id)
 {
     return !gLanguageIsEnglish && id.Index() == SettingId(187).Index() ? 1 : kSettings[id.Index()].defaultValue;
@@ -75,7 +75,7 @@ struct ApplicationPath {
     PathRef path;
 };
 static ApplicationPath gApplicationPaths[] = {{235, {}}, {237, {}}};
-static std::string gSourceControlFolder = ".svn";  // empty: none is skipped
+static std::string gSourceControlFolder = ".svn";  // if empty, no folder is skipped
 
 AccessSetting* GetAccessSetting(SettingNumber number)
 {
@@ -126,7 +126,7 @@ static void ReadNumbers()
     }
     if (!GetSetting("honorOffScreenSettings"))
         SetSetting(29, false);
-    int32_t isOn = 0;  // it once was no number
+    int32_t isOn = 0;  // older settings files have a Boolean here, not a number
     if (!CfgGetDefault(kCfgBool, "asynchWiresEnabled", &isOn) && GetSetting("asynchWiresEnabled") == GetDefaultSetting("asynchWiresEnabled"))
         SetSetting("asynchWiresEnabled", isOn);
 }

@@ -12,9 +12,9 @@ using Words = DebugMethod::Words;
 struct DebugMethod::Kind {
     DebugMethodID id;
     uint8_t words;
-    uint8_t compared;  // words that tell two methods apart
+    uint8_t compared;  // number of words that tell two methods apart
     void (*execute)(State&, const Words&);
-    const char* text;  // for PrintPattern
+    const char* text;  // format for PrintPattern
 };
 
 static constexpr DebugMethod::Kind kKinds[] = {  // ORDER DEBUGMETHODS

@@ -18,7 +18,8 @@ DebuggerState::DebuggerState(Gexon* unit, RDomain rDomain, bool isServer, OrNull
 
 void DebuggerState::ChangeDebugState(DebugStateBits bits, bool on)
 {
-    bits &= kDebugPaused | kDebugStepping | kDebugHiliting;  // nobody would take off others that somebody sends
+    // Drops other bits that an observer sends: nothing would ever clear them.
+    bits &= kDebugPaused | kDebugStepping | kDebugHiliting;
     const auto old = DebugStateBits(on ? m_flags.fetch_or(bits) : m_flags.fetch_and(~bits));
     const DebugStateBits now = on ? old | bits : old & ~bits;
     if (!(old & kDebugPaused) && now & kDebugPaused)
@@ -46,8 +47,9 @@ CountedPtr<PendingNode> DebuggerState::FirstPendingNode(int32_t nodeOrAll) const
     return first == m_pending.end() ? nullptr : *first;
 }
 
-// Who marked the unit before it was ever observed waits for an observer. What stops by itself in a unit that nobody marked, as
-// one that somebody steps into, has nobody; nor has a clone, whose marks come from its original.
+// Returns true if a clump that stops in this unit is held. That needs an observer, or the prospect of one: marks that were set before the
+// unit was first observed wait for an observer. A unit without marks of its own isn't held unless it is observed, for instance when a
+// person steps into it; nor is a clone, whose marks come from its original.
 bool DebuggerState::HoldsNodes() const
 {
     constexpr auto kAnyMark = NodeDebugFlags(0xFF);
@@ -75,7 +77,8 @@ bool DebuggerState::IsExpected(int32_t clumpIndex)
     return true;
 }
 
-// What stands at a breakpoint is shown first, unless something else is that does.
+// Inserts a node at the end of the list, or in front if it is the first one that has stopped at a breakpoint. Observers show the first node
+// of the list.
 void DebuggerState::Insert(const CountedPtr<PendingNode>& node)
 {
     const auto isAtBreakPoint = [](const PendingNode* pending) { return (pending->nodeFlags & kBreakPoints) != 0; };
@@ -103,8 +106,9 @@ void DebuggerState::EnQPendingNode(const CountedPtr<PendingNode>& node)
         err = CodeOf([&] { Insert(node); });
     }
     if (err)
-        return FireElement(m_unit, element);  // without memory it can't be held
-    // A reset, or the end of the last observer, has fired what was in the list. One of both sees the other.
+        return FireElement(m_unit, element);  // without memory for the list the clump can't be held
+    // A reset, or the end of the last observer, may have emptied the list just before this node was inserted. Checking again afterwards
+    // makes sure that the clump is released.
     const bool goesOn = IsServer() && (IsBeingReset(m_unit, element) || !HoldsNodes());
     if (goesOn && CodeOf([&] { CommitMethod(DebugMethod(kFire, {element})); }) && DeletePendingqEIndex(element))
         FireElement(m_unit, element);

@@ -1,4 +1,4 @@
-// A debugger's state as an observer gets it, and what one sends: flags, a byte for each node, the held nodes.
+// The state of a debugger as it is sent to observers and received from them: flags, a byte for each node, and the held nodes.
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "debugger/DebuggerState.h"

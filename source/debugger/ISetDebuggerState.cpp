@@ -32,7 +32,7 @@ MgErr ISetDebuggerState::RemoveRChannel(OrNull<RChannel*> channel)
     return err;
 }
 
-// Of two threads the one that stores last has also counted last.
+// Counts and stores under one lock, so that the latest count is always the one that remains.
 void ISetDebuggerState::LookForObservers()
 {
     const std::lock_guard lock(m_observerLock);
@@ -40,7 +40,7 @@ void ISetDebuggerState::LookForObservers()
     m_wasObserved = m_wasObserved || m_isObserved;
 }
 
-// Without memory to tell those who observe they are let go: a clump would stand, and they not know of it.
+// If there is no memory to tell the observers of a change, they are disconnected: otherwise a clump could be held without their knowing.
 void ISetDebuggerState::CommitMethod(const AsyncMethod& method)
 {
     if (!IsObserved())

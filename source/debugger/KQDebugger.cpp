@@ -23,7 +23,8 @@ KQDebugger::KQDebugger(Gexon* unit, JQContext* context, bool isServer, OrNull<co
         DBG_REPORT(kDAbort, "missing kq");
 }
 
-// Without observers the change needs no memory. Nor is it lost when there is none: only they can't hear of it, and are let go.
+// Makes a change and tells the observers. The change is made even if there is no memory for the message: the observers are then
+// disconnected. Without observers no memory is needed.
 template <class Change> void KQDebugger::Commit(DebugMethodID id, std::initializer_list<int32_t> words, Change change)
 {
     if (m_state.IsObserved()) {
@@ -65,7 +66,7 @@ void KQDebugger::HandleSingleNodeExecEvent(const CountedPtr<PendingNode>& node, 
             m_state.CommitMethod(hold);
         })) {
         m_state.DontExpect(node->qeIndex);
-        FireElement(m_unit, node->qeIndex);  // without memory it isn't held
+        FireElement(m_unit, node->qeIndex);  // without memory the clump can't be held
         return;
     }
     if (stops) {
@@ -90,7 +91,7 @@ void KQDebugger::Fire(int32_t nodeOrAll)
         return elements;
     };
     if (nodeOrAll == kAllNodes)
-        FireNodesOf(m_unit);  // first: those that go on below may stop anew
+        FireNodesOf(m_unit);  // called first: clumps that are released further down may stop again
     const MgErr err = CodeOf([&] { m_state.CommitMethod(DebugMethod(kFire, collect())); });
     if (err)
         m_state.MirrorsMissChange(err);
@@ -119,7 +120,7 @@ void KQDebugger::HiliteOff()
     StopStep();
 }
 
-// Each flag by itself reaches the clones.
+// Removes each flag in a call of its own, since only changes of a single flag are passed on to the clones.
 int32_t KQDebugger::RemoveBreakPoints()
 {
     DSHeader* const header = ExecUnits().GetDSHeader(m_unit);
@@ -238,12 +239,13 @@ void KQDebugger::SetServerRef(uint32_t refOrNone)
 
 static KQDebugger* DebuggerOf(const Gexon* unit) { return dynamic_cast<KQDebugger*>(unit->m_debugger.Get()); }
 
-// Breakpoints of a clone stay as long as somebody observes it, or its original, from which they come.
+// Removes the breakpoints, unless the unit is observed, or the original whose breakpoints a clone has.
 void KQDebugger::ForgetBreakPoints()
 {
     const KQDebugger* const original = m_unit->IsClone() ? DebuggerOf(m_unit->GetOriginal()) : nullptr;
     if (!m_state.IsObserved() && !(original && original->m_state.IsObserved()))
-        Surely([&] { ChgDSNodeDBGFlagsFlags(kAllNodes, kBreakPoints, false); });  // both at once: the clones keep theirs
+        // Both flags in one call: the clones keep their breakpoints.
+        Surely([&] { ChgDSNodeDBGFlagsFlags(kAllNodes, kBreakPoints, false); });
 }
 
 void KQDebugger::ForgetMarks()
@@ -260,7 +262,8 @@ void KQDebugger::ForgetMarks()
     Surely([&] { HiliteOff(); });
 }
 
-// A called unit that was suspended waits for a person to let it go on. A call that has just begun finds out by itself.
+// Resumes a called unit that was suspended until a person lets it continue. A call that has just begun checks for itself whether to
+// suspend.
 static void EndSuspensionOf(Gexon* unit)
 {
     if (unit->m_execution.GetKQExecState() != kKQSuspended)
@@ -279,7 +282,7 @@ static void EndSuspensionIn(Gexon* unit)
     EndSuspensionOf(unit);
 }
 
-// Clones that were made meanwhile have it from their original, and nobody observes them.
+// Ends the suspension of this unit, and of its clones that aren't observed: those that were made while it was suspended have copied it.
 void KQDebugger::EndSuspension()
 {
     EndSuspensionIn(m_unit);
@@ -310,7 +313,7 @@ void KQDebugger::ForgetWishes()
     }
 }
 
-// To keep their values takes time at each node.
+// Stops keeping the values of wires, which takes time at each node.
 void KQDebugger::ForgetWires()
 {
     IProbeRuntime& probes = Component<IProbeRuntime>::Get();
@@ -331,8 +334,8 @@ void KeepOwnStateOf(OrNull<Gexon*> unit)
         debugger->KeepOwnState();
 }
 
-// What kept others out ends, and what the unit could do it can again. What it has lost of the first meanwhile, as with new code, it
-// doesn't get back.
+// Restores the state that the unit had before it was debugged: removes what kept other users out, and gives back its abilities. Flags that
+// kept others out before, but have been cleared since, for instance by new code, aren't set again.
 void KQDebugger::GiveBackOwnState()
 {
     constexpr KQInstrState kAbilities = kKQDebugCapable | kKQHasDebugCode | kKQRunMode;
@@ -347,7 +350,7 @@ void KQDebugger::GiveBackOwnState()
     KQReservable(m_unit);
 }
 
-// The program runs on without them.
+// Removes all effects of debugging once the last observer has left, so that the program continues to run.
 void KQDebugger::LetGo()
 {
     if (m_state.IsObserved())

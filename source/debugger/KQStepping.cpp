@@ -13,7 +13,8 @@ void KQStepping::ChgDSNodeDBGFlagsFlags(int32_t nodeOrAll, int32_t nodeDebugFlag
     if (!isShared || !m_unit->HasClones())
         return;
     for (Gexon* const clone : *m_unit->m_clones)
-        if (IDebugger* const debugger = on ? clone->GetDebugger() : clone->m_debugger.Get())  // without one it has no marks
+        // Removing flags needs no new debugger: a clone without one has no marks.
+        if (IDebugger* const debugger = on ? clone->GetDebugger() : clone->m_debugger.Get())
             debugger->ChgDSNodeDBGFlagsFlags(nodeOrAll, nodeDebugFlags, on);
 }
 

@@ -15,11 +15,12 @@
 
 namespace {
 
-// The arguments lie in the data space, which may go before the record is read.
+// A clump that stopped at a node, until the main loop handles it. It has a copy of the arguments, since the data space that contains them
+// may be deleted first.
 struct HeldClump {
     SingleNodeExecRec event;
     SStepArgs args;
-    uint32_t number;  // it came as this one
+    uint32_t number;  // numbers follow the order of arrival
 };
 
 class HeldClumps {
@@ -32,7 +33,8 @@ public:
         m_any = false;
     }
 
-    // False: the clump has to go on. A reset marks the element first, then takes out what is here: one of both sees the other.
+    // Returns false if the clump has to continue. A reset marks the clump first and then empties this list, so either the mark is seen here
+    // or the reset finds the clump.
     bool Add(const SingleNodeExecRec& event, const QElement* clump)
     {
         const std::lock_guard lock(m_lock);
@@ -61,7 +63,7 @@ public:
         return clump;
     }
 
-    // Without the lock: who adds one triggers the main loop afterwards.
+    // Needs no lock: a thread that adds a clump triggers the main loop afterwards.
     bool Any() const { return m_any.load(std::memory_order_relaxed); }
 
 private:
@@ -86,13 +88,13 @@ void Handle(const HeldClump& clump)
     DSHeader* const header = ExecUnits().IsValidKQ(event.unit) ? ExecUnits().GetDSHeader(event.unit) : nullptr;
     if (!header)
         return;
-    // Who has let the unit go on meanwhile doesn't want it to step again.
+    // The marks may have changed since the clump stopped: if the unit was told to continue, it must not stop for a step any more.
     const NodeDebugFlags marks = Component<IDebuggee>::Get().SStepFlag(header, clump.args.node);
     const bool isWatched = event.breaks || marks & (kNodeStep | kNodeHilite), stops = event.breaks || (event.stops && marks & kNodeStep);
     auto* const debugger = dynamic_cast<KQDebugger*>(ExecUnits().GetDebugger(event.unit));
     CountedPtr<PendingNode> node;
     if (isWatched && debugger && debugger->HoldsNodes())
-        (void)CodeOf([&] { node = MakeNode(clump); });  // without memory it isn't held
+        (void)CodeOf([&] { node = MakeNode(clump); });  // without memory the clump isn't held
     if (node)
         debugger->HandleSingleNodeExecEvent(node, stops, event.breaks);
     else
@@ -104,7 +106,7 @@ void Handle(const HeldClump& clump)
 void FireElement(OrNull<Gexon*> unit, uint32_t clumpIndex)
 {
     if (DSHeader* const header = ExecUnits().GetDSHeader(unit))
-        (void)Component<IDebuggee>::Get().Fire(header, clumpIndex);  // it says what it misses
+        (void)Component<IDebuggee>::Get().Fire(header, clumpIndex);  // Fire reports its own errors
 }
 
 void HandOverNode(const SingleNodeExecRec& event)
@@ -117,7 +119,8 @@ void HandOverNode(const SingleNodeExecRec& event)
         FireElement(event.unit, event.element);
 }
 
-// Those that are here by now: a clump that goes on can come to its next breakpoint at once, and has to stop there.
+// Releases only the clumps that are held at the moment of the call: one that continues may reach its next breakpoint at once, and has to
+// stop there.
 void FireNodesOf(const Gexon* unit)
 {
     const auto isMeant = [=, end = gHeldClumps.NextNumber()](const HeldClump& clump) {

@@ -1,11 +1,11 @@
-// Marks of nodes: the debugger's, and those in the data space, which execution reads.
+// Marks of nodes: those in the debugger, and those in the data space, which are read while the unit runs.
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "debugger/DebuggerState.h"
 #include "exec/interfaces/IExecKQ.h"
 #include <algorithm>
 
-constexpr NodeDebugFlags kPeoplesMarks = kNodeStep | kNodeHilite | kBreakPoints;  // others belong to execution alone
+constexpr NodeDebugFlags kPeoplesMarks = kNodeStep | kNodeHilite | kBreakPoints;  // all other marks are set only by the engine
 constexpr NodeDebugFlags kAllMarks = kPeoplesMarks | kNodeTempBreak | kNodePause | kNodePauseLater;
 
 MgErr DebuggerState::KQInitProcStage(int32_t nodeCount)
@@ -42,7 +42,7 @@ bool DebuggerState::HasMarks(NodeDebugFlags flags) const
 
 void DebuggerState::ChangeMarks(int32_t nodeOrAll, NodeDebugFlags flags, bool on)
 {
-    flags &= kAllMarks;  // nobody would take off others that somebody sends
+    flags &= kAllMarks;  // drops other flags that an observer sends: nothing would ever clear them
     const int32_t count = int32_t(m_marks.size());
     const int32_t first = nodeOrAll == kAllNodes ? 1 : nodeOrAll, end = nodeOrAll == kAllNodes || nodeOrAll >= count ? count : nodeOrAll + 1;
     for (int32_t i = first; 0 < first && i < end; i++)
@@ -63,7 +63,7 @@ void DebuggerState::ChangeUserBreakPoints(int32_t nodeOrAll, NodeDebugFlags flag
     ChangeMarks(nodeOrAll, flags, on);
 }
 
-// Whether something has changed.
+// Returns true if a mark has changed.
 bool DebuggerState::TakeMarks(const Marks& marks, bool merge)
 {
     const std::lock_guard lock(m_lock);
@@ -107,7 +107,7 @@ bool DebuggerState::MergeBreakPoints(const DebuggerState& other, bool replace, O
         for (const Change& change : changes)
             ChangeMarks(change.node, change.isNode ? kNodeBreak : kNodeSignalBreak, change.on);
         for (int32_t node = 1; replace && !tell && node < int32_t(theirs.size()); node++)
-            SetMarks(node, NodeDebugFlags(theirs[node]));  // steps and highlights, too
+            SetMarks(node, NodeDebugFlags(theirs[node]));  // copies the marks for steps and highlights, too
         m_caller = {};
     }
     for (const Change& change : changes)

@@ -11,7 +11,7 @@ PendingNode::PendingNode(const SingleNodeExecRec& event, const SStepArgs& args)
     gNPendingNodes++;
 }
 
-// In the order of the record.
+// Visits the words in the order in which they are sent.
 template <class Node, class Visit> static void ForEachWord(Node& node, Visit visit)
 {
     visit(node.qeIndex), visit(node.nodeToReport), visit(node.nodeToShow), visit(node.node), visit(node.step);

@@ -1,11 +1,11 @@
 #include "classes/api/ClassAPINames.h"
 #include "core/JQExcept.h"
 
-// -- The last part: a byte for the usage, then the member's file name as a Pascal string
+// -- The last part of a name: a byte for the usage, then the member's file name as a Pascal string
 
 std::string UseAndFNameToIdentName(InvokeUsage usage, const std::string& fileNameOrNone)
 {
-    constexpr size_t kLongestName = 253;  // with both bytes, the part is a Pascal string, too
+    constexpr size_t kLongestName = 253;  // so that the part, with its two extra bytes, fits in a Pascal string as well
     const std::string name = IsDataUsage(usage) ? "" : fileNameOrNone.substr(0, kLongestName);
     return std::string(1, char(usage)) + char(name.size()) + name;
 }

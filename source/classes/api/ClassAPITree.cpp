@@ -8,7 +8,7 @@
 #include "linker/graph/LoadState.h"
 #include <algorithm>
 
-// -- Up and down
+// -- Parent and child APIs
 
 UDClassAPILinkObj* UDClassAPILinkObj::GetParentAPI() const
 {
@@ -108,7 +108,7 @@ MgErr CreateMemberAPIs(UDClassLibrary* library, UDClassLibToKQLinkRef* member, b
     });
 }
 
-// -- Who may be dispatched here: the callers of the APIs above, but for members that override what lies between.
+// -- Finding callers whose calls may be dispatched here: those of the parent APIs, except members that override an API in between
 
 template <class Visit> static void ForEachCallerAcross(LinkRef* link, Visit visit)
 {
@@ -155,7 +155,7 @@ std::vector<LinkRef*> CollectDynamicCallerRefs(UDClassAPILinkObj* api)
     return refs;
 }
 
-// -- What reaches the dynamic callers, too
+// -- Marks that are passed on to dynamic callers as well
 
 uint32_t UDClassAPILinkObj::MarkApp_(LinkObjFlags mark, LinkObjFlags visited)
 {
@@ -192,7 +192,8 @@ MgErr UDClassAPILinkObj::TellRefersIChanged()
     });
 }
 
-// -- A member's new name reaches the children that inherit it. Those that override the old one have a method of their own now.
+// -- Renaming a member. Children that inherit it get the new name. For children that override the old name, their member becomes a method
+// of its own.
 
 static void MakeWay(UDClassAPILinkObj* api, const LinkIdentity& newIdentity, bool takeUnit)
 {
@@ -221,7 +222,7 @@ void UDClassAPILinkObj::RenameChildren(ReferAction action)
         if (child && child->MemberName() == MemberName())
             continue;
         if (child && !child->GetMemberRef()) {
-            (void)RenameChild(child, action);  // reported
+            (void)RenameChild(child, action);  // errors are reported by UpdateName
             continue;
         }
         if (link.Get())

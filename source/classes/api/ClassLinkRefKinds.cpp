@@ -3,7 +3,7 @@
 #include "types/core/variants/DataVersion.h"
 #include "types/core/variants/JQDataReader.h"
 
-// The last versions in which a record
+// Data versions at which the stored form of a record changed: the last one with the old form, or the first one with the new form.
 constexpr uint32_t kLastWithUnusedWord = 0x08006016;
 constexpr uint32_t kLastWithShortVersion = 0x08002150;
 constexpr uint32_t kLastWithoutAccess = 0x08104006;
@@ -21,7 +21,7 @@ static LibVersion ReadVersion(JQDataReader* reader)
     return version;
 }
 
-// Unlike other types of the unit, this one is there in full.
+// Reads a type that is stored in full here, unlike the other types of the unit.
 static TDR ReadFunctionType(JQDataReader* reader)
 {
     const uint32_t size = reader->ReadU32();

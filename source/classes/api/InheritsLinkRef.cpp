@@ -13,7 +13,8 @@ UDClassLibInheritsLinkRef::UDClassLibInheritsLinkRef(const LinkIdentity& parent,
 UDClassLibrary* UDClassLibInheritsLinkRef::GetClassLibrary() const { return static_cast<UDClassLibrary*>(GetRefer()); }
 UDClassLibrary* UDClassLibInheritsLinkRef::GetParentLibrary() const { return static_cast<UDClassLibrary*>(GetRefee()); }
 
-// Nobody descends from himself: a file that says so has no parent, and whoever walks up or down comes to an end.
+// A class can't be its own ancestor. If a damaged file says so, the class gets no parent; otherwise walks up or down the tree would never
+// end.
 int32_t UDClassLibInheritsLinkRef::LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const
 {
     if (!object->InheritsFrom(UDClassLibrary::kType) || static_cast<UDClassLibrary*>(object)->InheritsFromLibrary(GetClassLibrary()))
@@ -26,12 +27,12 @@ MgErr UDClassLibInheritsLinkRef::PossiblyLoadRefeeIfReferComplete(LoadState* loa
 MgErr UDClassLibInheritsLinkRef::LoadRefeeInternal(LoadState* load)
 {
     MgErr err = kNoErr;
-    const LinkIdentity parent = Identity();  // this reference may go meanwhile
+    const LinkIdentity parent = Identity();  // a copy: this reference may be deleted meanwhile
     const LinkObj* const library = LoadLibraryForRef(&err, parent, load);
     return library && !library->InheritsFrom(UDClassLibrary::kType) ? kCorruptErr : err;
 }
 
-// The child gets its class as soon as the parent has one.
+// Gives the child its class as soon as the parent has one.
 static MgErr TakeParentClass(UDClassLibrary* child, OrNull<OMUDClass*> parentClass)
 {
     if (!parentClass)

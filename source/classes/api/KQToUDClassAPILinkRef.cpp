@@ -30,7 +30,7 @@ void KQToUDClassAPILinkRef::MarkCaller()
     MarkKQLinkChanged(Caller());
 }
 
-// -- How the API is now. What was never set is filled without a word.
+// -- Updating what is remembered of the API. Values that were never set are filled in without reporting a change.
 
 bool KQToUDClassAPILinkRef::RefreshAPIAccess()
 {
@@ -38,7 +38,7 @@ bool KQToUDClassAPILinkRef::RefreshAPIAccess()
         return false;
     const bool before = m_cache.mayAccess;
     const AccessResult result = JQLibrary::CheckForAccessControllingLibraryRestrictions(m_refer, m_refee);
-    if (result <= kDeniedWrongFriendGUID)  // beyond, nobody knows
+    if (result <= kDeniedWrongFriendGUID)  // higher results mean that access couldn't be checked
         m_cache.mayAccess = result == kMayUse;
     return m_cache.mayAccess != before;
 }
@@ -53,7 +53,7 @@ bool KQToUDClassAPILinkRef::FitsTerminals() const
     return !m_compiledFor || !m_refee->GetKQ() || !TypesDiffer(m_compiledFor, m_cache.functionType);
 }
 
-// Its code knows where the data lie. They may lie elsewhere in another version of the class.
+// Returns false if the unit was compiled for another version of the class: its code contains the places of the data, which may have moved.
 bool KQToUDClassAPILinkRef::FitsData() const
 {
     return m_refee->Usage() != kAPIPrivateData || m_compiledForVersion == UDClassAPILinkCache::kNoVersion ||
@@ -101,7 +101,8 @@ bool KQToUDClassAPILinkRef::RefreshAPICache()
     return RefreshAPIDescription() || accessChanged;
 }
 
-// Who overrides the entry point may call what he overrides.
+// Returns the unit that is called, or null. A member that overrides the entry point may call the unit that it overrides, so that doesn't
+// count.
 LinkObj* KQToUDClassAPILinkRef::CalledUnit() const
 {
     Gexon* const unit = m_refee ? m_refee->GetKQ() : nullptr;
@@ -111,7 +112,8 @@ LinkObj* KQToUDClassAPILinkRef::CalledUnit() const
 void KQToUDClassAPILinkRef::CheckAPICallRecursion()
 {
     if (LinkObj* const unit = CalledUnit())
-        (void)Component<IKQLinkerCallbacks>::Get().DetectIllegalRecursiveCycles(Caller(), unit, kPropAll, nullptr);  // they are marked
+        // Marks the units in a cycle.
+        (void)Component<IKQLinkerCallbacks>::Get().DetectIllegalRecursiveCycles(Caller(), unit, kPropAll, nullptr);
 }
 
 bool KQToUDClassAPILinkRef::ClosesIllegalCircle() const
@@ -137,8 +139,8 @@ MgErr KQToUDClassAPILinkRef::RefeeAccessScopeChanged()
     return err;
 }
 
-// -- Loading and binding. A class that somebody calls needs its members, and those of its children, to which the call may be
-// dispatched.
+// -- Loading and binding. If a unit calls a class, the members of the class and of its children have to be loaded, since the call may be
+// dispatched to any of them.
 
 MgErr KQToUDClassAPILinkRef::LoadRefeeInternal(LoadState* load)
 {
@@ -152,7 +154,8 @@ MgErr KQToUDClassAPILinkRef::LoadRefeeInternal(LoadState* load)
 
 namespace {
 
-// Also without memory: else nobody could ever load them.
+// Marks a library while its references are loaded. The mark is removed after exceptions, too: otherwise the references could never be
+// loaded again.
 struct RefeesLoad {
     explicit RefeesLoad(UDClassLibrary* itsLibrary) : library(itsLibrary) { itsLibrary->SetClassFlags(kClassLoadsRefees); }
     ~RefeesLoad()
@@ -175,12 +178,12 @@ static void LoadRefees(UDClassLibrary* library)
     const bool isDownloading = host.HasDownloadSession(library->Identity().GetContext());
     for (const LinkRefWatcher& ref : WatchRefs(library->GetRefs()))
         if (ref.Get() && (!isDownloading || host.DownLoadableLinkObj_ShouldDownload(ref.Get()->Identity())))
-            (void)ref.Get()->LoadRefee(load.Get());  // what is missing makes its class bad
+            (void)ref.Get()->LoadRefee(load.Get());  // a missing reference makes its class bad
     if (loading.library.Get() && !memory.WasShort())
         library->ClearClassFlags(kClassDodgedRemoval);
 }
 
-// What the class inherits may have left memory while data of its ancestors kept these.
+// Members of the ancestors may have been unloaded while the ancestors themselves remained because of their data. Loads these members again.
 static void LoadInheritedRefees(UDClassLibrary* library)
 {
     const LinkObjWatcher parent(library->GetParentClassLibrary());
@@ -229,14 +232,14 @@ MgErr KQToUDClassAPILinkRef::PatchCore(OrNull<LinkObj*> newRefee)
     if (m_refee)
         Bind(cacheChanged);
     else if (!IsBeingRemoved() && !hadChanged)
-        SetFlags(kRefLoadTried);  // it leads nowhere now
+        SetFlags(kRefLoadTried);  // it has no target now, and loading has been tried
     if (left)
-        LookWhoNeeds(left);  // the unit's data may be the last of the class, and go later
+        LookWhoNeeds(left);  // with this reference gone, the class may no longer be needed
     RecheckKQBaseRefs(caller, true);
     return kNoErr;
 }
 
-// -- Another name, and the end
+// -- Renaming and removing
 
 void KQToUDClassAPILinkRef::UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action)
 {
@@ -251,7 +254,7 @@ MgErr KQToUDClassAPILinkRef::RemoveRecurse()
 {
     std::vector<LinkObj*> implied;
     std::vector<LinkObjWatcher> apis;
-    (void)CodeOf([&] {  // without memory these stay until something else purges them
+    (void)CodeOf([&] {  // without memory the APIs remain until they are purged for another reason
         Component<IUDClass>::Get().GetImpliedRefees(m_refer, &implied);
         apis = std::vector<LinkObjWatcher>(implied.begin(), implied.end());
     });
@@ -264,7 +267,8 @@ MgErr KQToUDClassAPILinkRef::RemoveRecurse()
 
 // -- References to a class's data
 
-// The topmost class above that keeps such references to its own members, or else the class itself.
+// Returns the topmost ancestor that allows such references only to its own members. If there is none, returns the class itself if it has
+// that limit, else null.
 static const UDClassLibrary* FindLimitingClass(const UDClassLibrary* library)
 {
     const UDClassLibrary* limiting = nullptr;

@@ -33,9 +33,9 @@ MgErr PrivateDataCtlItem::InitLinkRef(LoadState* load, const LinkIdentity& contr
     return MakeClassLinkRef<UDClassLibToPrivDataCtlLinkRef>(load, control, UDClassLibToKQLinkRef::kLoaded);
 }
 
-// -- What the library's file says of a member
+// -- What the library's file says about a member
 
-// Narrower fields keep the low bits.
+// Stores the low bits if the output is narrower than the value.
 template <class Number> static MgErr ReadNumber(const JqVariant& value, Number* out)
 {
     int32_t read = 0;
@@ -54,7 +54,7 @@ static MgErr ReadScope(const JqVariant& value, LibraryItem::Scope* scope)
     return err;
 }
 
-// A flattened list of types, of which the first counts.
+// Reads a flattened list of types. The first one is the connector pane.
 MgErr MemberKQItem::ReadConnectorPane(const JqVariant& value)
 {
     AutoDSHandle<UHandle> bytes;

@@ -57,7 +57,7 @@ std::vector<InvokeUsage> UDClassLibToMemberKQLinkRef::GetUsageForLinkRef() const
     return usages;
 }
 
-// -- What the library remembers of it
+// -- What the library remembers of a member
 
 static TDR PaneOf(Gexon* unit) { return unit->GetCPTM().IsFunction() ? TDR(unit->GetCPTM()) : TDR(); }
 
@@ -117,7 +117,7 @@ void UDClassLibToMemberKQLinkRef::RefreshAttributes()
     (void)SetOrClearBadKQLibrary(unit, true, nullptr, nullptr);
 }
 
-// -- Coming
+// -- Adding a member to the class
 
 static MgErr EnterList(OMUDClass* cls, OrNull<Gexon*> unit, MemberList list)
 {
@@ -157,11 +157,11 @@ MgErr UDClassLibToMemberKQLinkRef::LoadRefeeInternal(LoadState* load)
     return err;
 }
 
-// -- Binding. The unit goes down to every class that has no member of its own for the entry point.
+// -- Binding. The unit is passed down to all descendants that don't have a member of their own for the entry point.
 
 static bool IsInPackedLibrary(LinkObj* object) { return object->IsJQLibp() || object->Identity().IsInPackedLibrary(); }
 
-// An override is judged again by what it overrides now.
+// Tests an override again after the unit that it overrides has changed.
 static MgErr RetestOverride(UDClassAPILinkObj* api)
 {
     LinkObj* const unit = api->GetKQ() ? api->GetKQ()->m_linkObj : nullptr;
@@ -189,7 +189,8 @@ static MgErr HandDown(const std::vector<UDClassAPILinkObj*>& from, OrNull<Gexon*
     return first;
 }
 
-// A unit that goes must leave all that it was for, whatever the member is now.
+// Sets the unit in the APIs that the member implements. A unit that is removed leaves the APIs of all usages, since the member may have
+// been changed to another usage.
 std::vector<UDClassAPILinkObj*> UDClassLibToMemberKQLinkRef::ImplementAPIs(OrNull<Gexon*> unit)
 {
     std::vector<UDClassAPILinkObj*> apis;
@@ -205,7 +206,7 @@ std::vector<UDClassAPILinkObj*> UDClassLibToMemberKQLinkRef::ImplementAPIs(OrNul
         apis.push_back(api);
     }
     if (unit && !isLastThere)
-        apis.clear();  // the class isn't complete yet: its children look for themselves
+        apis.clear();  // the class isn't complete yet: its children will look for the unit themselves
     return apis;
 }
 
@@ -240,11 +241,11 @@ MgErr UDClassLibToMemberKQLinkRef::PatchCore(OrNull<LinkObj*> newRefee)
     if (!err)
         RefreshAttributes();
     if (memory.WasShort())
-        GetClassLibrary()->SetClassFlags(kClassIncomplete);  // some of its callers may not know yet
+        GetClassLibrary()->SetClassFlags(kClassIncomplete);  // some callers may not have been told of the change
     return err;
 }
 
-// -- Going: the class falls back to what it inherits.
+// -- Removing a member: the class falls back to the unit that it inherits
 
 static MgErr FallBackToParent(UDClassAPILinkObj* api)
 {
@@ -257,14 +258,15 @@ MgErr UDClassLibToMemberKQLinkRef::Remove(bool recurse)
 {
     const AutoCloseOperation closing;
     std::vector<LinkObjWatcher> apis;
-    (void)CodeOf([&] {  // without memory the member goes all the same
+    (void)CodeOf([&] {  // without memory the member is removed all the same
         for (const InvokeUsage usage : kMemberUsages)
             apis.emplace_back(GetClassLibrary()->APIs().FindClassAPI(usage, SimpleName(), nullptr));
     });
     for (const LinkObjWatcher& api : apis)
         if (api.Get())
             api.Get()->AdjustPurgeability(false);
-    const MgErr err = recurse ? LinkKind::RemoveRecurse() : LinkKind::RemoveNoRecurse();  // this is gone
+    // Deletes this reference: don't use its members from here on.
+    const MgErr err = recurse ? LinkKind::RemoveRecurse() : LinkKind::RemoveNoRecurse();
     for (const LinkObjWatcher& api : apis) {
         if (!api.Get())
             continue;
@@ -276,7 +278,7 @@ MgErr UDClassLibToMemberKQLinkRef::Remove(bool recurse)
     return err;
 }
 
-// -- Another name. The entry points that the member introduces follow; those that it inherits are found anew.
+// -- Renaming a member. Entry points that it introduces get the new name; those that it inherits are searched again.
 
 static void RefreshClass(UDClassLibrary* library)
 {
@@ -292,7 +294,7 @@ static void RenameAPIs(UDClassLibrary* library, const std::vector<LinkObjWatcher
         if (!mayFollow || !api || api->GetParentAPI())
             return RefreshClass(library);
         const LinkIdentity renamed = library->APIs().MakeClassAPIIdentity(api->Usage(), member);
-        (void)api->UpdateName(renamed, action ? action : LinkObj::kRefsFollowFlagged);  // reported
+        (void)api->UpdateName(renamed, action ? action : LinkObj::kRefsFollowFlagged);  // errors are reported by UpdateName
     }
     (void)library->RebuildMemberIdentityLists();
     for (UDClassLibrary* const child : library->ChildLibraries())

@@ -38,7 +38,7 @@ static MgErr LoadFromImage(const std::string& image, const LinkIdentity& control
     const Gexon* const unit = ExtractAndLoadKQFromHandle(&err, control, bytes, load);
     load->flags.Clear(LoadStateFlags::kLoadUDClassPrivData);
     if (unit && unit->m_linkObj && !unit->m_linkObj->InheritsFrom(kControlKQLinkObjType)) {
-        (void)unit->m_linkObj->Purge(0, 1);  // it would be in the way of the repaired one
+        (void)unit->m_linkObj->Purge(0, 1);  // the damaged unit would be in the way of the repaired one
         return kCorruptErr;
     }
     if (unit || err)
@@ -61,7 +61,7 @@ MgErr UDClassLibToPrivDataCtlLinkRef::LoadRefeeInternal(LoadState* load)
     return CodeOf([&] { return LoadFromImage(image, WithPathBesideLibrary(Identity(), GetClassLibrary()->Identity()), load); });
 }
 
-// -- Binding: the class can be made now.
+// -- Binding: once the control is there, the class can be created
 
 static bool HasClass(const UDClassLibrary& library) { return library.GetClass() && !library.GetClass()->IsPlaceholder(); }
 

@@ -32,7 +32,7 @@ void PropertyDefItem::SetShortName(const std::string& name)
     (void)m_library->PropertyDefChanged(this, true);
 }
 
-// Names that were the folder's follow it.
+// Names that were equal to the folder's name change with it.
 void PropertyDefItem::Rename(const std::string& name)
 {
     const std::string oldName = GetSimpleName();
@@ -41,10 +41,10 @@ void PropertyDefItem::Rename(const std::string& name)
     if (m_shortName == oldName)
         SetShortName(name);
     if (m_longName == oldName)
-        (void)SetLongName(name);  // another property may have it
+        (void)SetLongName(name);  // fails if another property has this name
 }
 
-// -- What the library's file says
+// -- What the library's file says about a property
 
 MgErr PropertyDefItem::ReadFlag(const JqVariant& value, bool* flagInOut, bool notifyAPIs)
 {
@@ -80,7 +80,7 @@ MgErr PropertyDefItem::ContentsRead(LoadState*)
     return isKnown ? m_library->PropertyDefChanged(this, false) : m_library->AddPropertyDef(this);
 }
 
-// -- What it holds
+// -- Accessors of a property
 
 bool PropertyDefItem::RecomputeAccessors()
 {
@@ -141,7 +141,7 @@ MgErr PropertyDefItem::Delete(bool loadIfMissing)
     return LibraryFolder::Delete(loadIfMissing);
 }
 
-// -- The class's APIs for reading and writing
+// -- The APIs of the class for reading and writing a property
 
 static MgErr TellAccessorAPI(UDClassLibrary* library, OrNull<const MemberKQItem*> accessor, InvokeUsage staticUsage, InvokeUsage dispatchedUsage)
 {
@@ -163,7 +163,7 @@ MgErr PropertyDefItem::TellAccessorAPIs()
 MgErr UDClassLibrary::AddPropertyDef(PropertyDefItem* folder)
 {
     if (folder->LongName().empty())
-        (void)folder->SetLongName(folder->GetSimpleName());  // another one may have it
+        (void)folder->SetLongName(folder->GetSimpleName());  // fails if another folder has this name
     if (folder->ShortName().empty())
         folder->SetShortName(folder->GetSimpleName());
     const MgErr err = CodeOf([&] { m_propertyDefs.push_back(folder); });

@@ -40,7 +40,7 @@ LinkObj::ContainingLibraryResult UDClassAPILinkObj::CheckContainingLibrary(LinkO
     return kInLibrary;
 }
 
-// A new API hears what is wrong below its class.
+// Tells a new API which of the objects below its class are bad.
 MgErr UDClassAPILinkObj::CompleteCreationTail(OrNull<LoadState*> load)
 {
     const MgErr err = ConstructAndTellReferBad(this, m_library, true, nullptr, nullptr);
@@ -120,7 +120,7 @@ UDClassLibrary* LoadClassLibraryForAPI(const LinkIdentity& api, LoadState* load)
     MgErr err = kNoErr;
     LinkObj* const loaded = LoadLibraryForRef(&err, udClass, load);
     if (loaded && !loaded->InheritsFrom(UDClassLibrary::kType)) {
-        (void)loaded->Purge(0, 1);  // nobody else may have wanted it
+        (void)loaded->Purge(0, 1);  // not a class: unloaded unless it has other users
         return nullptr;
     }
     return err ? nullptr : static_cast<UDClassLibrary*>(loaded);
@@ -142,7 +142,7 @@ UDClassAPILinkObj* LoadAPILinkObj(OrNull<MgErr*> err, const LinkIdentity& identi
     UDClassAPILinkObj* api = nullptr;
     MgErr result = CodeOf([&] { api = LoadAPI(identity, load); });
     if (api)
-        (void)api->Resolve(load);  // references that fail go on waiting
+        (void)api->Resolve(load);  // references that fail to resolve remain pending
     else if (!result)
         result = kNotFoundErr;
     if (err)
@@ -160,7 +160,8 @@ static UDClassLibToMemberKQLinkRef* FindMemberByFileName(UDClassLibrary* library
     return nullptr;
 }
 
-// In the class itself, or else in the nearest above that has such a member.
+// Returns the member that implements the API: that of the class itself, or else that of the nearest ancestor that has one. Returns null if
+// there is none.
 static UDClassLibToMemberKQLinkRef* FindNearestImplementation(UDClassAPILinkObj* api)
 {
     const InvokeUsage usage = api->Usage();

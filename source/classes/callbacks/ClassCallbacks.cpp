@@ -51,14 +51,15 @@ int32_t UDClassInstGetDispatchIndex(const UDClassInstPtr* value, ConstPStr fileN
         DBG_REPORT(kDWarn, "Cannot pass NULL to UDClassInstGetDispatchIndex");
         return DispatchTable::kNoIndex;
     }
-    *index = DispatchTable::kNoIndex;  // also when memory is short
+    *index = DispatchTable::kNoIndex;  // also the result if there is no memory
     OMUDClass* const cls = value->GetClass();
     return *index = cls ? cls->GetDispatchIndex(StdStringFromPStr(fileName)) : DispatchTable::kNoIndex;
 }
 
 namespace {
 
-// Adds to the text about the error which class was missing. The class may be gone when somebody reads it.
+// Adds the name of the missing class to the text of the error. Keeps a copy of the name, since the class may be deleted before the text is
+// read.
 class UDClassNotInMemory_PanicStop_ModifyString final : public IKQErrorNotifyModifyString {
 public:
     explicit UDClassNotInMemory_PanicStop_ModifyString(const OMUDClass& cls)

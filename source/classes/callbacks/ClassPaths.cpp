@@ -1,4 +1,4 @@
-// What a value tells of its class.
+// Names and paths of the class that a value has.
 #include "classes/callbacks/ClassCallbacks.h"
 #include "classes/objects/OMUDClass.h"
 #include "classes/objects/OMUDClassMgr.h"

@@ -16,7 +16,7 @@ UDClassTDPNode::UDClassTDPNode(const TDR& type, std::string className, std::vect
         level->SetObserver(this);
 }
 
-// A row of levels without text has one mark.
+// Several levels in a row that aren't shown get a single abbreviation mark.
 template <class Put> void UDClassTDPNode::Output(Put putTextOrNode) const
 {
     if (!m_style)
@@ -61,7 +61,7 @@ uint32_t UDClassTDPNode::Count() const
     return count;
 }
 
-// Without levels there is nothing to abbreviate.
+// A value without levels has no abbreviated form, so it goes directly to the full one.
 OutputStyle UDClassTDPNode::PromoteOutputStyle()
 {
     return SetOutputStyle(m_style == TDP::kOutputStyleNone && !m_levels.empty() ? TDP::kOutputStyleAbbreviated : TDP::kOutputStyleFull);

@@ -8,7 +8,7 @@
 
 namespace {
 
-// The levels that show their data, one element each.
+// Collects the levels of a value that show their data in a probe, one element for each.
 class MatchUDClassProbe final : public OMClass::Visitor {
 public:
     MatchUDClassProbe(const TDRCluster& probe, uint32_t position) : m_probe(probe), m_position(position) {}

@@ -63,7 +63,7 @@ public:
 private:
     std::string_view KnownHead(const OMUDClass* cls) const { return m_writer.GetEndianizer()->IsSwapping() ? std::string_view() : cls->FlatHead(); }
 
-    // From the top down.
+    // Writes the levels, beginning with the topmost ancestor.
     void Levels(const OMUDClass* cls, const UDClassInstPtr* value)
     {
         const OMUDClass* const parent = cls->GetParentClass();
@@ -80,7 +80,7 @@ private:
 
 }  // namespace
 
-// -- Placeholders have the value as it was stored
+// -- Values of placeholders, which are kept in their stored form
 
 static LStrHandle StoredRecord(const OMUDClass* cls, OrNull<const UDClassInstPtr*> value)
 {
@@ -102,10 +102,11 @@ static MgErr CopyStoredRecord(const LStr& record, JQDataWriter* writer)
     return CopyStoredLevels(&reader, writer, levels);
 }
 
-// Without a value nothing follows it but the size 0 of each level.
+// Computes the bytes in front of a value's data. To find them, it flattens the class without a value, which adds only the size 0 for each
+// level.
 MgErr OMUDClass::ComputeFlatHead()
 {
-    if (m_version == kZeroVersion)  // then it may mean a default value
+    if (m_version == kZeroVersion)  // version 0 can also mean a default value
         return kNoErr;
     LStrOutputBuf buffer(256);
     JQDataWriter writer(&buffer, gJQAPIVersion, GetNonSwappingEndianizer());

@@ -1,4 +1,4 @@
-// The history in the class library's file, and the one that the class remembers of it.
+// The history of a class: in its library's file, and the copy that the class keeps in memory.
 #include "classes/data/ClassMutation.h"
 #include "classes/library/UDClassLibrary.h"
 #include "classes/objects/OMUDClass.h"
@@ -14,7 +14,7 @@
 #include "types/core/variants/JQDataWriter.h"
 #include "types/kinds/texts/TDString.h"
 
-// -- What the class remembers
+// -- The copy in memory
 
 UDClassHistoryCache::History UDClassHistoryCache::Get(OrNull<LinkIdentity*> identity) const
 {
@@ -29,7 +29,7 @@ void UDClassHistoryCache::Set(const LinkIdentity& identityOrNone, History histor
     LinkIdentity own = LinkIdentity::LinkIdentityWithPathOrEmpty(identityOrNone, nullptr);
     const std::lock_guard guard(m_mutex);
     std::swap(m_identity, own);
-    m_history.swap(historyOrNone);  // the former one ends behind the lock
+    m_history.swap(historyOrNone);  // the former history is destroyed after the lock is released
 }
 
 MgErr UDClassHistoryCache::ReplaceClassData(OMUDClass* replacedClass)
@@ -58,7 +58,7 @@ static std::string DecodeGenealogy(const std::string& text, OrNull<const JQConte
     return std::string(reinterpret_cast<const char*>(bytes.data()), bytes.size());
 }
 
-// Null: the text is that of another class.
+// Returns null if the text describes another class.
 static History ReadGenealogy(const std::string& text, const UDClassLibrary& library, const LinkIdentity& cls, uint32_t dataVersion)
 {
     const std::string bytes = DecodeGenealogy(text, cls.GetContext());
@@ -101,9 +101,9 @@ static std::string EncodeGenealogy(const std::string& bytes)
     return xml;
 }
 
-// -- Of a class
+// -- Finding and storing the history of a class
 
-// Any thread may read data, and with it take the genealogy or store a new one.
+// Protects the genealogy of all libraries: any thread that reads data may use it or store a new one.
 static Lock<"gGenealogyMutex"> gGenealogyMutex;
 
 static std::string TakeGenealogy(OrNull<const UDClassLibrary*> library)
@@ -114,7 +114,7 @@ static std::string TakeGenealogy(OrNull<const UDClassLibrary*> library)
 
 static bool DescribesNow(const MutationHistory& history, const LibVersion& version) { return history.GetRecord(0, version); }
 
-// Null: there is no text, or it doesn't describe the class as it is.
+// Returns null if the library has no genealogy, or one that doesn't describe the current version of the class.
 static History TakeFromLibrary(OMUDClass* cls)
 {
     const UDClassLibrary* const library = cls->GetLibrary();

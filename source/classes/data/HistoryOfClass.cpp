@@ -1,4 +1,4 @@
-// What histories take from classes.
+// Creates histories from the current state of classes.
 #include "classes/data/ClassMutation.h"
 #include "classes/objects/OMUDClass.h"
 #include "classes/objects/ReplaceData.h"
@@ -14,7 +14,7 @@ MgErr MutationRecord::InitFromUDClass(OMUDClass* cls)
     }
     version = cls->GetVersion();
     type = cls->GetOneLvlTDR();
-    // The class above all belongs to no context.
+    // The topmost class of all belongs to no context, so this uses the context of cls.
     parent = LinkIdentity::LinkIdentityOrEmptyPath(parentClass->GetIdentity().GetName(), cls->GetIdentity().GetContext(), nullptr);
     engineVersion = gJQAPIVersion;
     const bool hasData = cls->GetDefaultData() && cls->LevelIndex() >= 0;

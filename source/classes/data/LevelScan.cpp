@@ -3,14 +3,14 @@
 #include "classes/data/ClassLevels.h"
 #include "classes/objects/OMUDClassMgr.h"
 
-// Where the scan stands in the class's ancestry, while it goes up through the versions.
+// One position in the class's ancestry. The scan moves up from there as it reads the versions of a value's levels.
 class LevelScan::Step {
 public:
     Step(LevelScan* scan, OMUDClass* cls, bool loadedClassesOnly) : m_scan(*scan), m_problems{loadedClassesOnly}, m_stored(cls), m_current(cls) {}
 
     MgErr Take(const LibVersion& version)
     {
-        if (m_skips) {  // of a level that the class has lost
+        if (m_skips) {  // skips levels that the class no longer has
             m_skips--;
             return kNoErr;
         }
@@ -24,7 +24,7 @@ public:
         return TakeOther(version);
     }
 
-    // Whether the levels of the class and those of the value have come to their ends together.
+    // Returns kNoErr if the levels of the value ended together with those of the class.
     MgErr Finish(uint32_t levels) const
     {
         const ReadPlan& plan = m_scan.plan;

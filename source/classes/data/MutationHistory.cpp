@@ -26,7 +26,7 @@ void MutationHistory::SetRecords(std::vector<MutationRecord> records, std::vecto
     Sort();
 }
 
-// -- Questions
+// -- Searching
 
 int32_t MutationHistory::FindRecord(ClassNameIndex nameIndex, const LibVersion& version) const
 {
@@ -117,7 +117,7 @@ const std::string& MutationHistory::GetOldName(ClassNameIndex nameIndex) const
 
 MgErr MutationHistory::Write(JQDataWriter& writer) const
 {
-    constexpr size_t kMostNames = 255;  // an index has one byte
+    constexpr size_t kMostNames = 255;  // an index has only one byte
     if (m_oldNames.size() > kMostNames)
         return kArgErr;
     writer.Align(4);
@@ -133,7 +133,7 @@ MgErr MutationHistory::Write(JQDataWriter& writer) const
 
 static std::vector<MutationRecord> ReadRecords(JQDataReader& reader)
 {
-    constexpr uint32_t kLeastSize = 24;  // of a record
+    constexpr uint32_t kLeastSize = 24;  // size of the smallest record
     reader.Align(4);
     const uint32_t count = reader.ReadU32();
     if (!reader.GetError() && !count) {

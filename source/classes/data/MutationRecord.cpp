@@ -32,7 +32,7 @@ int32_t MutationRecord::UDClassVersionCompare(const void* a, const void* b, OrNu
 {
     const auto& left = *static_cast<const MutationRecord*>(a);
     const auto& right = *static_cast<const MutationRecord*>(b);
-    // The current name, 0, comes behind all others.
+    // Index 0 stands for the current name, which is sorted behind all others.
     const std::strong_ordering names = uint8_t(left.oldNameIndex - 1) <=> uint8_t(right.oldNameIndex - 1);
     const std::strong_ordering order = names != 0 ? names : left.version <=> right.version;
     return order < 0 ? -1 : order > 0;
@@ -123,7 +123,7 @@ MgErr MutationRecord::Read(JQDataReader& reader)
 
 namespace {
 
-// The fields of a datum of GetUDClassMutationRecordTD, by their places.
+// Gives access to the fields of a datum of type GetUDClassMutationRecordTD, by their index.
 class FlatRecord {
 public:
     explicit FlatRecord(void* record) : m_record(record) {}
@@ -166,7 +166,7 @@ MgErr MutationRecord::ToFlattened(void* recordDatum) const
     });
 }
 
-// -- Data of the version before
+// -- Converting data of the previous version
 
 namespace {
 
@@ -175,7 +175,7 @@ struct Field {
     uint32_t offset;
 };
 
-// A cluster inside counts itself and then its fields.
+// Lists the fields of a cluster. A cluster inside it is listed itself, followed by its fields.
 void ListFields(const TDRCluster& cluster, uint32_t start, std::vector<Field>* fields)
 {
     for (uint32_t i = 0; i < cluster.GetNumElts(); i++) {
@@ -187,7 +187,7 @@ void ListFields(const TDRCluster& cluster, uint32_t start, std::vector<Field>* f
     }
 }
 
-// Goes through the fields of the new data as the recipe has them.
+// Visits the fields of the new data in the order of the recipe.
 class RecipeWalk {
 public:
     RecipeWalk(const MutationRecord& record, const TDR& storedType, const void* storedData, void* newData)
@@ -216,7 +216,7 @@ private:
             return kCorruptErr;
         return m_fields[source].type.CopyDataConvert(type, m_stored + m_fields[source].offset, m_new + offset, 0);
     }
-    // The record's own type need not be that of the class: both come from a file.
+    // The types are compared first: the record's type and that of the class both come from a file, and may differ.
     MgErr TakeDefault(const TDR& type, uint32_t offset)
     {
         const auto* const defaults = static_cast<const uint8_t*>(m_record.defaultData.GetData());

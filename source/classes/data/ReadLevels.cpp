@@ -1,4 +1,4 @@
-// Reads the levels of a value by the plan that was made for them.
+// Reads the levels of a value according to its read plan.
 #include "classes/data/ClassDataProblems.h"
 #include "classes/data/ClassLevels.h"
 #include "classes/data/FlatClassData.h"
@@ -10,7 +10,7 @@ using History = UDClassHistoryCache::History;
 
 enum class ReadAction { kReadAsStored, kReadAndMutate, kKeepDefault };
 
-// For each kind of reader one of its own: binary values are read by the thousand.
+// A template, so that each kind of reader gets fast code of its own: binary values are often read by the thousand.
 template <class Reader> class LevelReader {
 public:
     LevelReader(UDClassInstPtr* value, ReadPlan* plan, uint32_t* remainingBlocks, Reader* reader, bool loadedClassesOnly)
@@ -18,7 +18,7 @@ public:
     {
     }
 
-    // The ancestors first, as they are stored.
+    // Reads the levels in the stored order, which begins with the topmost ancestor.
     MgErr Read(OMUDClass* cls, uint32_t matched)
     {
         const bool isMatched = matched > 0;
@@ -65,7 +65,7 @@ private:
                 if (const MgErr err = SkipBlocks(next.count))
                     return err;
             } else if (next.count) {
-                next.count--;  // stays for the levels below
+                next.count--;  // the remaining count is for the levels below
                 return kNoErr;
             }
         }
@@ -91,7 +91,7 @@ private:
         return m_reader->GetError();
     }
 
-    // Also when nothing but names and numbers have changed since.
+    // Returns true if the data can be read as they are now stored: only names and version numbers have changed since.
     static bool IsCurrent(const ReadInstruction& level, const LibVersion& version)
     {
         const MutationRecord* record = level.history->GetRecord(level.nameIndex, level.version);
@@ -103,7 +103,7 @@ private:
         return record;
     }
 
-    // -- Its data
+    // -- Reading the data of a level
 
     int32_t TakeSize()
     {
@@ -111,14 +111,14 @@ private:
         return m_reader->ReadSize();
     }
 
-    MgErr ReadBlock(const OMUDClass* cls, OrNull<const ReadInstruction*> from)  // null: it is stored as it is now
+    MgErr ReadBlock(const OMUDClass* cls, OrNull<const ReadInstruction*> from)  // from is null if the stored data have the current type
     {
         if (m_reader->SkipIfDefault()) {
             m_remaining--;
             return RestoreDefault(cls);
         }
         const int32_t size = TakeSize();
-        if (size <= 0)  // also after an error
+        if (size <= 0)  // the size is 0 after an error as well
             return size || m_reader->GetError() ? kCorruptErr : RestoreDefault(cls);
         int32_t consumed = 0;
         MgErr err = SharesDefault(m_value) ? m_value.SeparateFromDefaultDefault() : kNoErr;
@@ -138,7 +138,8 @@ private:
         return m_reader->GetError() ? m_reader->GetError() : ResetToDefaultAndReport();
     }
 
-    // The value may have had other data there. The input has none, but the value needs memory for them.
+    // Sets a level to its default, since the value may have had other data there. The input has no data for the level, but the value needs
+    // memory for it.
     MgErr RestoreDefault(const OMUDClass* cls)
     {
         const ClassLevel level{cls};
@@ -151,7 +152,7 @@ private:
         return level.Type().CopyData(level.In(m_value.GetClass()->GetDefaultData()), level.In(m_value.GetData()), cls->GetIdentity().GetContext(), 0);
     }
 
-    // From version to version, up to the class as it is.
+    // Reads data of an old version and converts them from each version to the next, up to the current one.
     MgErr ReadAndMutate(const OMUDClass* cls, const ReadInstruction& from, int32_t* consumed)
     {
         const MutationHistory& history = *from.history;
@@ -165,7 +166,7 @@ private:
         for (;;) {
             record = history.GetNextRecord(record->oldNameIndex, record->version);
             if (!record)
-                return kCorruptErr;  // the history doesn't lead to the class
+                return kCorruptErr;  // the history doesn't lead to the current class
             if (!record->oldNameIndex && record->version == cls->GetVersion())
                 return record->MutateData(data.GetTD(), data.GetData(), cls->GetOneLvlTDR(), ClassLevel{cls}.In(m_value.GetData()));
             LevelDatum next;

@@ -49,7 +49,7 @@ void WriteLibVersion(JQDataWriter* writer, const LibVersion& version)
 
 // -- XML
 
-// After the first error nothing is read any more.
+// Reads nothing after the first error.
 template <class Read> void UDClassReader_XML::Try(Read read)
 {
     if (!m_error)
@@ -70,7 +70,7 @@ int32_t UDClassReader_XML::ReadSize()
     return size;
 }
 
-// It is an element without anything inside.
+// A default value is an element without contents.
 bool UDClassReader_XML::SkipIfDefault()
 {
     bool isEmpty = false;
@@ -132,9 +132,9 @@ int32_t UDClassReader_XML::ReadData(const TDR& cluster, OrNull<void*> to)
 uint32_t UDClassReader_XML::GetOptions() const { return kLoadedClassesOnly; }
 JQContext* UDClassReader_XML::GetContext() const { return const_cast<JQContext*>(m_reader.GetContext()); }
 
-// -- Values that stay as they are
+// -- Copying stored values without decoding them
 
-// In pieces: the size may be that of no data at all.
+// Copies in small pieces: a damaged size may be far larger than the data.
 static void CopyBytes(UDClassReader* reader, JQDataWriter* writer, uint32_t size)
 {
     uint8_t piece[1024];

@@ -1,4 +1,4 @@
-// Reads values of classes, whatever has become of the classes since they were written.
+// Reads values of classes, even if the classes have changed or were unloaded since the values were written.
 #include "classes/data/ClassDataProblems.h"
 #include "classes/data/ClassLevels.h"
 #include "classes/data/LevelScan.h"
@@ -9,7 +9,8 @@
 
 namespace {
 
-// What is left of a stored value. The reader has to stand behind it, whatever came of the value.
+// The part of a stored value that hasn't been read. It is skipped in any case, so that the reader ends up behind the value even after an
+// error.
 struct RecordRest {
     uint32_t versions = 0, blocks = 0;
 
@@ -31,10 +32,10 @@ struct RecordRest {
     }
 };
 
-// What the datum was before. A new value of the same class is read over it: that spares making another one.
+// The value that the datum had before. If the new value has the same class it is read into the old one, which saves an allocation.
 class FormerValue {
 public:
-    // The expected class has a value all the time, be it only its default: without one it could go.
+    // Until the new value is read, the datum has at least the default of the expected class: a class without any value could be unloaded.
     FormerValue(OrNull<UDClassInstPtr*> datum, OMUDClass* expected) : m_datum(datum), m_expected(expected)
     {
         if (!datum)
@@ -47,7 +48,8 @@ public:
     FormerValue(const FormerValue&) = delete;
     FormerValue& operator=(const FormerValue&) = delete;
 
-    // A datum that has no value yet gets the expected class's default. That comes first: the old one may be the last of its class.
+    // Releases the former value. If the datum has no new value yet, it gets the expected class's default first, because the former value
+    // may be the last one of its class.
     void Release()
     {
         if (m_datum && !*m_datum)
@@ -74,7 +76,7 @@ public:
             m_class = expected;
     }
 
-    // Compiled code writes into values as it finds them: whatever came of reading, none goes on sharing its class's default data.
+    // Compiled code writes directly into values. So even after an error, the result must not share the default data of its class.
     MgErr Read(OrNull<UDClassInstPtr*> value)
     {
         const MgErr err = ReadOver(value);
@@ -94,7 +96,7 @@ private:
         return err || !rest ? err : rest.Skip(m_reader);
     }
 
-    // Of the class that is known already, and written as that is now.
+    // Reads a value of the class that is already known, stored in the current version.
     MgErr ReadAsNow(UDClassInstPtr* value, FormerValue* former, RecordRest* rest)
     {
         LevelScan scan;
@@ -105,7 +107,7 @@ private:
     MgErr ReadRecord(OrNull<UDClassInstPtr*> target, FormerValue* former, RecordRest* rest)
     {
         const uint32_t levels = m_reader->ReadNumLevels();
-        if (!levels)  // also after an error
+        if (!levels)  // the number is 0 after an error as well
             return m_reader->GetError() ? m_reader->GetError() : CheckIsUltimateBase(target);
         uint8_t name[256];
         m_reader->ReadLibName(name);
@@ -127,7 +129,7 @@ private:
         if (const MgErr err = FindClass(name))
             return err;
         if (m_class->IsPlaceholder()) {
-            former->Release();  // before another one takes as much memory
+            former->Release();  // released first, to make room for the new value
             return Keep(value, levels, name, rest);
         }
         if (m_class != m_expected && m_class->CheckIsSameOrDescendant(m_expected))
@@ -145,7 +147,7 @@ private:
         return m_reader->TakeRoom(m_class->InstanceSize()) ? kNoErr : kCorruptErr;
     }
 
-    // Values are mostly of the class that is expected, or of that of the one before.
+    // Finds the class by its name. Most values have the expected class or that of the value before, so these are checked first.
     MgErr FindClass(ConstPStr text)
     {
         if (m_class && m_reader->IsBinary() && IsPStrHackOf(m_class->GetIdentity().GetName(), text))
@@ -163,7 +165,7 @@ private:
         return m_loadedOnly ? m_class->CheckResolved() : kNoErr;
     }
 
-    // As it stands, until its class is there.
+    // Keeps the value in its stored form until its class is loaded.
     MgErr Keep(UDClassInstPtr* value, uint32_t levels, OrNull<ConstPStr> name, RecordRest* rest)
     {
         constexpr uint32_t kNameAlignment = 4;
@@ -186,7 +188,7 @@ private:
 
     MgErr ReadLevels(UDClassInstPtr* value, FormerValue* former, LevelScan& scan, RecordRest* rest)
     {
-        if (former->CanBecome(m_class) && scan.plan.empty()) {  // else some levels count on their default values
+        if (former->CanBecome(m_class) && scan.plan.empty()) {  // otherwise some levels need their default values
             former->GiveBack();
         } else {
             former->Release();
@@ -204,7 +206,7 @@ private:
     UDClassReader* const m_reader;
     const bool m_loadedOnly;
     const ClassDataProblems m_problems;
-    OMUDClass* m_class = nullptr;  // of the value before; at first the one that is expected, which the caller holds
+    OMUDClass* m_class = nullptr;  // class of the last value read; at first the expected class, which the caller holds
     FoundClass m_found;
 };
 

@@ -11,14 +11,14 @@
 #include "units/KQReservation.h"
 #include <algorithm>
 
-// Libraries and APIs in use: news about good and bad wait until they are free.
+// Marks a library or API as in use. While it is, changes between good and bad are postponed.
 static void SetReservedMark(LinkObj* object, bool on) { on ? object->SetFlags(kObjRecalcPending) : object->ClearFlags(kObjRecalcPending); }
 void UDClassLibrary::SetReservedFlag(bool on) { SetReservedMark(this, on); }
 
 static bool IsGood(const OMUDClass* cls) { return cls->GetLibrary() && !cls->GetLibrary()->IsBad(); }
 static bool IsTopmost(OMUDClass* cls) { return cls->GetTopmostClass() == cls; }
 
-// -- Who reserved a hierarchy
+// -- Remembering who has reserved a hierarchy
 
 template <class Reserver> static void Remember(std::vector<Reserver*>* list, Reserver* reserver, bool once)
 {
@@ -77,7 +77,7 @@ static bool UnreserveUDClassHierarchy(OMUDClass* cls, KQReservation& reservation
     return isFree;
 }
 
-// The topmost class, unless a reservation of its hierarchy runs already.
+// Returns the topmost class and marks it. Returns null if its hierarchy is already being reserved.
 static OMUDClass* BeginWith(OrNull<OMUDClass*> cls)
 {
     OMUDClass* const top = cls ? cls->GetTopmostClass() : nullptr;
@@ -142,14 +142,14 @@ static int32_t IndexOf(OMUDClass* cls, UDClassAPILinkObj* api)
 
 static OMUDClass* ClassOf(const UDClassAPILinkObj* api) { return api->GetClassLibrary() ? api->GetClassLibrary()->GetClass() : nullptr; }
 
-// A run's own unit is in use already: it may call itself through its class.
+// Returns true for the unit that the reservation is made for: it is in use already, and may call itself through its class.
 static bool IsReservedFor(const KQReservation::Root& root, const Gexon* unit)
 {
     return root.caller == unit || (root.dataSpace && root.dataSpace->Header()->unit == unit);
 }
 
-// The unit that the class has for the method, unless the class above has the same. Whether it runs by itself at present doesn't matter:
-// that run may end before those who call the method, and each of them releases what it has reserved.
+// Returns the unit that the class has for the method, or null if it is inherited. The unit is reserved even if it is running by itself:
+// that run may end before the callers of the method do, and each caller releases what it has reserved.
 static Gexon* OwnTarget(OMUDClass* cls, const KQReservation& reservation, OrNull<const Gexon*> inherited, int32_t index)
 {
     Gexon* const unit = cls->GetDispatchTable().GetDispatchEntryUnit(index);
@@ -206,7 +206,7 @@ bool UnreserveUDClassAPI_Internal(OMUDClass* cls, KQReservation& reservation, UD
     return index >= 0 && UnreserveAPIHierarchy(cls, reservation, api, nullptr, index);
 }
 
-// -- Afterwards
+// -- After the last reservation
 
 static void ReleaseLibraries(OMUDClass* cls)
 {
@@ -238,7 +238,7 @@ static void ForgetDispatchIndexes(OMUDClass* cls, Relatives with)
 
 void AfterUnreserveClearDynKQTable(OMUDClass* cls)
 {
-    // A hierarchy that is free has no tables at all, not even in the bad classes that it is released without.
+    // When the topmost class is released, the tables of all its descendants are cleared, including bad classes that weren't reserved.
     const Relatives with = IsTopmost(cls) ? kDescendants : kNoRelatives;
     ClearDispatchTables(cls, with);
     ForgetDispatchIndexes(cls, with);
@@ -248,7 +248,7 @@ void AfterUnreserveClearDynKQTable(OMUDClass* cls)
     RecalculateBadLibraries(cls);
 }
 
-// Those who use the classes let them go for a moment, without their becoming free.
+// Releases or renews the reservations of all units that use the classes. The classes don't become free in between.
 static void ReserveAgain(const ClassReservationState& by, bool reserve)
 {
     for (Gexon* const unit : by.units)
@@ -262,13 +262,14 @@ static void ReserveAgain(const ClassReservationState& by, bool reserve)
 void RebuildDispatchTablesUnderReservation(OMUDClass* cls)
 {
     const ClassReservationState by = cls->GetTopmostClass()->Reservation();
-    const LettingGo memory;  // without any it could only stop the engine, half-way
+    // Reserves memory first: without any, the only way out half-way would be to stop the engine.
+    const LettingGo memory;
     ReserveAgain(by, false);
     (void)BuildDispatchTables(cls, kAllRelatives);
     ReserveAgain(by, true);
 }
 
-// -- Good and bad
+// -- Good and bad classes
 
 static MgErr Retest(UDClassLibrary* library)
 {
@@ -276,7 +277,7 @@ static MgErr Retest(UDClassLibrary* library)
     return isPacked ? kNoErr : library->TestIfSelfChangedGoodBadState();
 }
 
-// A transfer class hands what it must override down to its children.
+// The children of a transfer class are tested as well, because it passes on to them the methods that must be overridden.
 MgErr RetestGoodBadStateOfHierarchy(UDClassLibrary* library, bool includeSelf)
 {
     if (const MgErr err = includeSelf ? Retest(library) : kNoErr)

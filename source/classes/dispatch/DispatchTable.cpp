@@ -6,7 +6,7 @@
 #include "files/paths/PathRef.h"
 #include "units/Gexon.h"
 
-// -- An index: the column, the steps from its first node, and the entry there
+// -- An index consists of the column, the number of steps from its first node, and the entry in the node reached
 
 static int32_t MakeIndex(int32_t column, int32_t steps, int32_t entry) { return column << 16 | steps << 8 | entry; }
 static int32_t ColumnOf(int32_t index) { return int16_t(index >> 16); }

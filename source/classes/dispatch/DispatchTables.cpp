@@ -10,7 +10,7 @@
 #include "types/kinds/containers/TDFunction.h"
 #include "units/Gexon.h"
 
-// Recursive: an index may need tables.
+// A recursive lock: searching an index may build tables, which takes the lock again.
 static ThMutex gDispatchTableMutex;
 
 void InitDispatchTableMutex()
@@ -21,7 +21,7 @@ void InitDispatchTableMutex()
 
 void UninitDispatchTableMutex() { ThMutexDestroy(std::exchange(gDispatchTableMutex, nullptr)); }
 
-// Half of the classes would have tables.
+// Stops the engine when there is no memory for the tables: some classes would have them, and others not.
 static void StopForMemory()
 {
     DBG_REPORT(kDAbort, "Quormex ran out of memory trying to begin execution of this KQ and left the execution system in an unrecoverable state.");
@@ -36,7 +36,7 @@ void SetDispatchIndexRecursively(UDClassAPILinkObj* api, DispatchPlace indexOrNo
         SetDispatchIndexRecursively(child, indexOrNone);
 }
 
-// The member usage of FindMemberKQ.
+// Converts a usage to the member usage that FindMemberKQ expects.
 static int32_t IdentInvokeUsageToMemberKQUsage(InvokeUsage usage)
 {
     static constexpr int8_t kMemberUsages[] = {5, 3, 6, 7, 8, 9, 1, 1};
@@ -133,7 +133,7 @@ static void BuildOwnDispatchTable(OMUDClass* cls)
     if (parent)
         table.CopyColumnsOf(parent->GetDispatchTable());
     int32_t introduced = 0;
-    std::vector<UDClassAPILinkObj*> known;  // by units that have asked for them
+    std::vector<UDClassAPILinkObj*> known;  // known to units that have asked for their index
     for (UDClassAPILinkObj* const api : library->APIs().All()) {
         if (api->Usage() != kAPIMethod)
             continue;
@@ -214,9 +214,11 @@ static int32_t MakeIndexFor(OMUDClass* cls, const std::string& method)
     return index;
 }
 
-// A unit that runs is reserved, and then the methods that it calls are in the tables. Its threads look for nothing else: the main
-// one may be loading classes, and with them change the APIs. The main thread also completes the tables of the class and those below:
-// others may have asked for the same method of a sister class, or before some of these were loaded.
+// Returns the index of a method, or kNoIndex. Any thread may call this, but only the main thread builds tables.
+// Running units are reserved, so the methods that they call are in the tables already. Their threads must not search the APIs, which the
+// main thread may be changing while it loads classes.
+// The main thread also completes the tables of this class and its descendants: they may lack a method that was first requested for a sister
+// class, or before some of these classes were loaded.
 int32_t OMUDClass::GetDispatchIndex(const std::string& fileName)
 {
     const ThMutexHolder lock(gDispatchTableMutex);

@@ -1,4 +1,4 @@
-// The connector panes of units that read or write a property: the object goes in and out, errors too, and the value one way.
+// Checks the connector panes of units that read or write a property. The object and the errors go in and out, the value only one way.
 #include "classes/api/MemberItems.h"
 #include "types/kinds/containers/TDFunction.h"
 

@@ -7,7 +7,7 @@
 
 namespace {
 
-// Its own changes would start the refresh again.
+// Marks the library during a refresh, whose own changes would otherwise start another one.
 class RefreshGuard {
 public:
     explicit RefreshGuard(UDClassLibrary* library) : m_library(library) { library->SetClassFlags(kClassRefreshesAPIs); }
@@ -29,7 +29,7 @@ static std::vector<LinkObjWatcher> Watched(const std::set<UDClassAPILinkObj*>& a
 
 static UDClassAPILinkObj* APIOf(const LinkObjWatcher& api) { return static_cast<UDClassAPILinkObj*>(api.Get()); }
 
-// False: the API has no place here any more, or not the one that it has.
+// Returns false if the API no longer belongs to this class, or has to be linked anew.
 bool ClassAPIs::KeepsAPI(UDClassAPILinkObj* api, OrNull<const UDClassLibrary*> parent) const
 {
     const QualifiedName& name = api->Identity().GetName();
@@ -60,7 +60,7 @@ MgErr ClassAPIs::RefreshOwnAPIs(OrNull<LoadState*> load)
         if (!api.Get())
             continue;
         if (KeepsAPI(APIOf(api), parent))
-            (void)LinkAPIToParentAPI(APIOf(api), load);  // the next refresh tries again
+            (void)LinkAPIToParentAPI(APIOf(api), load);  // after an error the next refresh tries again
         else
             (void)api.Get()->RemoveNoRecurse();
     }
@@ -82,7 +82,7 @@ MgErr ClassAPIs::RefreshClassAPIs(OrNull<LoadState*> load)
     });
 }
 
-// Those of this library's members, and of its ancestors' members, for the class of another one.
+// Creates APIs in the target class for the members of this library and of its ancestors.
 MgErr ClassAPIs::CreateAPIsForMembers(UDClassLibrary* target, OrNull<LoadState*> load)
 {
     for (const LinkRefWatcher& ref : WatchRefs(m_library->GetRefs(), UDClassLibToKQLinkRef::kType)) {
@@ -127,7 +127,7 @@ void ClassAPIs::RemoveAll()
     m_apis.clear();
 }
 
-// An API whose parent's unit is in use cannot be bad while the class counts as good.
+// If the API's parent has a unit in use, the API can't be bad while its class counts as good. So the class is marked as bad.
 MgErr ClassAPIs::CheckBadAPIParents()
 {
     if (m_library->IsBad())

@@ -1,4 +1,4 @@
-// Who may use what a class has. Protected means: its members and those of its descendants.
+// Rules for access to the members of a class. Protected members are open to the class's own members and those of its descendants.
 #include "classes/api/MemberLinkRefs.h"
 #include "classes/api/UDClassAPILinkObj.h"
 #include "classes/library/UDClassLibrary.h"
@@ -16,8 +16,8 @@ AccessResult UDClassLibrary::CheckAccessScope(LibraryItem::Scope scope, OrNull<c
     return kUnknownScope;
 }
 
-// A library that still looks for its parent counts as a child of the one that its file names, if only by the name of the
-// file.
+// Returns true while this library is still looking for its parent, if its file names the given library as the parent. The name of the file
+// is enough.
 bool UDClassLibrary::IsGestatingChildOf(const UDClassLibrary& library)
 {
     if (!m_gestationParent)

@@ -1,4 +1,4 @@
-// What a class's library reads from its file.
+// Reads the attributes of a class from its library's file.
 #include "classes/api/MemberItems.h"
 #include "classes/api/PropertyDefItem.h"
 #include "classes/library/PendingClasses.h"
@@ -94,7 +94,7 @@ std::unique_ptr<LibraryFolder> UDClassLibrary::NewPropertyDefFolder(const std::s
     return std::make_unique<PropertyDefItem>(this, name, guid);
 }
 
-// -- The control's name
+// -- Name of the private data control
 
 std::string ClassNameToPrivateDataCtlName(const std::string& classFile)
 {
@@ -113,7 +113,7 @@ LinkIdentity MakePrivDataCtlIdentity(const LinkIdentity& library)
     return LinkIdentity::LinkIdentityOrEmptyPath(NameInLibrary(library.GetName(), control), library.GetContext(), library.GetPath() ? &path : nullptr);
 }
 
-// A class file that was copied lists the control of the class that it was copied from.
+// If a class file was copied, its list still names the control of the original class. Corrects the name.
 LinkIdentity UDClassLibrary::AdaptItemIdentity(const LinkIdentity& identity, DocItemKind type)
 {
     if (type != PrivateDataCtlItem::kType)

@@ -1,4 +1,4 @@
-// A class's library takes its place among the others: it finds its parent, and loads its private data.
+// Completes a class's library after loading: finds its parent and loads its private data.
 #include "classes/api/MemberItems.h"
 #include "classes/library/PendingClasses.h"
 #include "classes/library/UDClassLibrary.h"
@@ -86,7 +86,7 @@ MgErr UDClassLibrary::ReadParentIdentity(LinkIdentity* parent) const
     *parent = LinkIdentity::LinkIdentityUnflatten(&err, &reader, &Identity(), Identity().GetContext());
     if (err)
         return err;
-    // Classes of a packed library name each other as they were called before they were packed.
+    // Classes of a packed library refer to each other by the names that they had before they were packed.
     PathRef path(parent->GetRawPath());
     LinkIdentity packed = *parent;
     if (!ResolveRelativeLinkPath(&path, Identity().GetPath(), true) && !packed.SetPathOrEmpty(&path) && !JQLibpFixIdentityName(&packed) &&
@@ -95,7 +95,7 @@ MgErr UDClassLibrary::ReadParentIdentity(LinkIdentity* parent) const
     return kNoErr;
 }
 
-// While the library looks for its parent, others already let it in as the parent's child.
+// While the library is looking for its parent, this gives it the access rights of a child already.
 class UDClassLibrary::Gestation {
 public:
     explicit Gestation(UDClassLibrary* library) : m_library(library) {}
@@ -149,7 +149,7 @@ MgErr UDClassLibrary::CompleteMembers(LoadState* load)
     }
     MgErr err = JQLibrary::CompleteCreationHead(load);
     if (LinkRef* const toControl = err ? nullptr : GetPrivDataCtlRef())
-        err = toControl->LoadRefee(load);  // before anything else of the class
+        err = toControl->LoadRefee(load);  // loaded before all other parts of the class
     if (!err)
         err = FindParent(parent, load);
     gestation.End();
@@ -166,7 +166,7 @@ MgErr UDClassLibrary::CompleteCreationHead(OrNull<LoadState*> load)
     }
     const MgErr err = CodeOf([&] { return CompleteMembers(load); });
     loading.Finish();
-    // The outermost load makes the classes of all that came with it.
+    // Classes are created at the end of the outermost load, for all libraries that were loaded with it.
     return err || UDClassAtomicLoader::InProgress() ? err : ClassCreation::UDClassPatchAll(load);
 }
 
@@ -174,7 +174,7 @@ int32_t UDClassLibrary::FinishPartialLoad(LoadState* load)
 {
     if (!JQLibrary::FinishPartialLoad(load))
         return 0;
-    (void)m_apis.RefreshClassAPIs(load);  // nobody could be told of their errors
+    (void)m_apis.RefreshClassAPIs(load);  // there is no caller to report errors to
     (void)RebuildMemberIdentityLists();
     return 1;
 }

@@ -35,7 +35,8 @@ MgErr ClassCreation::LoadMemberRefees(OrNull<LoadState*> load)
     const bool isDownloading = host.HasDownloadSession(m_library->Identity().GetContext());
     for (const LinkRefWatcher& ref : WatchRefs(m_library->GetRefs(), kLinkBaseType))
         if (ref.Get() && (!isDownloading || host.DownLoadableLinkObj_ShouldDownload(ref.Get()->Identity())))
-            if (const MgErr err = ref.Get()->LoadRefee(scope.Get()); err && err != kKQKindErr)  // a polymorphic member is never there
+            // A polymorphic member never loads, so this error is ignored.
+            if (const MgErr err = ref.Get()->LoadRefee(scope.Get()); err && err != kKQKindErr)
                 return err;
     return m_library->APIs().RefreshClassAPIs(scope.Get());
 }
@@ -47,13 +48,14 @@ bool ClassCreation::IsClassCreationBlocked() const
     return UDClassAtomicLoader::InProgress() || m_isPending || !m_library->GetPrivDataCtlUnit() || !m_library->GetParentClass() || m_library->GetClass();
 }
 
-// The caller gets a reference to the class.
+// Creates the class. The caller gets a reference to it.
 MgErr ClassCreation::MakeClass(OMUDClass** made)
 {
     OMUDClass* existing = nullptr;
-    (void)FindClassByIdentity(m_library->Identity(), &existing);  // it always succeeds
+    (void)FindClassByIdentity(m_library->Identity(), &existing);  // always returns kNoErr
     const AutoRelease<OMUDClass> held(existing);
-    if (!existing || !existing->GetIdentity().GetName().Equals(m_library->Identity().GetName()))  // that one only was called so
+    // A class that was renamed is also found by its former name, which doesn't count here.
+    if (!existing || !existing->GetIdentity().GetName().Equals(m_library->Identity().GetName()))
         return RegisterLibraryClass(m_library, made);
     if (!existing->IsPlaceholder())
         DBG_REPORT(kDAbort, "Should never have already existing class when patching the thing that is loading the class");
@@ -131,7 +133,7 @@ MgErr ClassCreation::ChangeParentClass(OMUDClass* newParent, OrNull<Gexon*> cont
     });
 }
 
-// -- All that wait
+// -- All libraries that wait for their classes
 
 ClassesInOrder::ClassesInOrder(const std::vector<UDClassLibrary*>& libraries)
 {
@@ -141,7 +143,8 @@ ClassesInOrder::ClassesInOrder(const std::vector<UDClassLibrary*>& libraries)
         m_libraries.emplace_back(library);
 }
 
-// Without their classes, and, behind them, those whose classes may have lost something to a close.
+// Collects in `fresh` the libraries that have no class yet, and in `changed` those whose class may have lost something when other objects
+// were closed.
 static void CollectLibraries(std::vector<UDClassLibrary*>* fresh, std::vector<UDClassLibrary*>* changed, MgErr* first)
 {
     for (const LinkObjWatcher& object : WatchLinkObjs(UDClassLibrary::kType)) {
@@ -189,7 +192,7 @@ MgErr ClassCreation::UDClassPatchAll(OrNull<LoadState*> load)
         ClassDependencies::UpdateAllDataDefinitionDependencies();
         return PatchCollected(load);
     });
-    if (isOuter)  // also without memory: nobody would make their classes any more
+    if (isOuter)  // also after an error: marked libraries would never get their classes
         for (LinkObjIterator objects(UDClassLibrary::kType); objects.More(); objects.Next())
             static_cast<UDClassLibrary*>(objects.Current())->ClearClassFlags(kClassCollected);
     const MgErr countErr = CodeOf([] {

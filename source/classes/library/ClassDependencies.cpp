@@ -20,7 +20,7 @@ void ClassDependencies::UpdateAllDataDefinitionDependencies()
 {
     const std::vector<UDClassLibrary*> libraries = UDClassLibrary::All();
     for (UDClassLibrary* const library : libraries)
-        if (!library->GetClass() || library->GetClass()->ReservationCount() <= 0) {  // a class in use keeps what it has
+        if (!library->GetClass() || library->GetClass()->ReservationCount() <= 0) {  // a class in use keeps its dependencies
             library->Dependencies().m_state = kNotComputed;
             library->Dependencies().m_classes.clear();
         }
@@ -49,7 +49,7 @@ void ClassDependencies::Compute()
         m_state = kComputed;
 }
 
-// False: an API is missing, or one of the classes is of no use itself.
+// Returns false if an API is missing, or if one of the classes can't be used itself.
 bool ClassDependencies::AddThoseOfControl(LinkObj* control)
 {
     bool areGood = true;
@@ -87,7 +87,7 @@ std::vector<UDClassLibrary*> ClassDependencies::Circle() const
 {
     std::vector<UDClassLibrary*> circle;
     if (m_state == kCircular)
-        for (UDClassLibrary* const library : UDClassLibrary::All())  // some that it depends on may have gone already
+        for (UDClassLibrary* const library : UDClassLibrary::All())  // searches all libraries, as some in m_classes may be deleted
             if (m_classes.contains(library) && library->Dependencies().m_classes.contains(m_library))
                 circle.push_back(library);
     return circle;

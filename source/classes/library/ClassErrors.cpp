@@ -1,4 +1,4 @@
-// What makes a class broken. The rules only look; the first that fails decides.
+// Rules that tell whether a class is broken. They change nothing. The first rule that fails determines the error.
 #include "classes/api/MemberItems.h"
 #include "classes/api/PropertyDefItem.h"
 #include "classes/library/UDClassLibrary.h"
@@ -18,7 +18,7 @@ MemberRefs MembersOf(const UDClassLibrary& library)
     return members;
 }
 
-// What the children of a class have to implement. A transfer class hands down what it leaves open.
+// Collects the members that the children of a class have to implement. A transfer class passes on those that it doesn't implement itself.
 void GatherMustOverrideMembers(const UDClassLibrary& library, MemberRefs* members)
 {
     for (const auto* member : MembersOf(library))

@@ -1,4 +1,4 @@
-// What the loader asks of the classes.
+// The operations on classes that the loader calls.
 #include "classes/api/MemberLinkRefs.h"
 #include "classes/library/PendingClasses.h"
 #include "classes/library/UDClassLibrary.h"
@@ -18,11 +18,11 @@ static MgErr OpenPrivateDataCtlImage(const std::string& image, OrNull<int32_t*> 
     if (!err)
         err = ROpenMemFile(bytes, kFMReadOnly, refnum, nullptr, nullptr);
     if (!err)
-        (void)bytes.Detach();  // the file has them now
+        (void)bytes.Detach();  // the file owns the bytes now
     return err;
 }
 
-// A control without the names of libraries is known by its place only, and so is its class.
+// If the control's name doesn't contain its libraries, only the path identifies it and its class.
 static LinkIdentity ClassOfControl(const LinkIdentity& control, const PathRef& library)
 {
     QualifiedName name = control.GetName();
@@ -44,11 +44,12 @@ static MgErr ExtractFrom(const LinkIdentity& identity, bool byPlace, OrNull<int3
     if (!loaded || !loaded->InheritsFrom(UDClassLibrary::kType))
         return err ? err : kNotFoundErr;
     err = OpenPrivateDataCtlImage(static_cast<const UDClassLibrary*>(loaded)->FlattenedPrivateDataCTL(), refnum);
-    (void)loaded->Purge(0, 1);  // it may have found other users meanwhile
+    (void)loaded->Purge(0, 1);  // unloads it, unless it has other users by now
     return err;
 }
 
-// Units that are still being loaded can't be linked with the class yet: the last one of them makes it.
+// Returns true while one of the library's members is being loaded. Such a unit can't be linked with the class yet, so the class is created
+// when the last member is loaded.
 static bool IsMemberBeingLoaded(UDClassLibrary* library)
 {
     for (LinkRefIterator refs(library->GetRefs(), UDClassLibToKQLinkRef::kType); refs.More(); refs.Next())

@@ -1,4 +1,4 @@
-// A class's library gets another name: its APIs bear it, too, and so does the class.
+// Renames a class's library, and with it the class and its APIs.
 #include "classes/api/UDClassAPILinkObj.h"
 #include "classes/library/UDClassLibrary.h"
 #include "classes/objects/OMUDClass.h"
@@ -20,7 +20,7 @@ void UDClassLibrary::SetLocalName(const std::string& nameOrDefault)
 
 MgErr UDClassLibrary::UpdateNameSelfHead(const LinkIdentity& newIdentity, ReferAction action)
 {
-    SetClassFlags(kClassRefreshesAPIs);  // no refresh while only some of them have the new name
+    SetClassFlags(kClassRefreshesAPIs);  // no refresh while only some of the APIs have the new name
     const std::vector<LinkObjWatcher> apis(m_apis.All().begin(), m_apis.All().end());
     const MgErr err = CodeOf([&] {
         for (const LinkObjWatcher& api : apis) {
@@ -28,7 +28,8 @@ MgErr UDClassLibrary::UpdateNameSelfHead(const LinkIdentity& newIdentity, ReferA
                 continue;
             QualifiedName name = newIdentity.GetName();
             OrThrow(name.InsertPart(api.Get()->Identity().FileName(), name.GetNumParts()));
-            (void)api.Get()->UpdateName(LinkIdentity::LinkIdentityRenamed(newIdentity, name), action);  // the refresh mends it
+            // After an error the next refresh corrects the name.
+            (void)api.Get()->UpdateName(LinkIdentity::LinkIdentityRenamed(newIdentity, name), action);
         }
     });
     ClearClassFlags(kClassRefreshesAPIs);

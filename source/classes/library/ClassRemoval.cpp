@@ -1,4 +1,4 @@
-// A class's library leaves memory. Data of the class may stay: then a placeholder keeps them until the class comes back.
+// Unloads the libraries of classes. If there are still data of a class, a placeholder keeps them until the class is loaded again.
 #include "classes/api/KQToUDClassAPILinkRef.h"
 #include "classes/library/ReplaceClassData.h"
 #include "classes/library/UDClassLibrary.h"
@@ -42,7 +42,8 @@ void UDClassLibrary::ReplaceAllWithPlaceHolder(OMUDClass* loadedClass, bool keep
         DBG_REPORT(kDAbort, "(1) Cannot support error during cross-context sync. Error=" << replaceErr);
 }
 
-// The class manager keeps the class. Another library of that name could not have its own while this one is registered.
+// Sets the library's class. The old class is removed from the class manager, because it would block the name for another library. If it
+// still has values, a placeholder takes them over.
 void UDClassLibrary::SetClass(OrNull<OMUDClass*> cls)
 {
     OMUDClass* const old = std::exchange(m_class, cls);
@@ -60,7 +61,7 @@ void UDClassLibrary::SetClass(OrNull<OMUDClass*> cls)
     old->Outlive(this);
     for (UDClassLibrary* const child : ChildLibraries())
         if (child->m_parentClass == old && !child->m_class)
-            child->m_parentClass = cls;  // only a class would keep the old one
+            child->m_parentClass = cls;  // children with a class of their own keep the old parent
 }
 
 MgErr UDClassLibrary::RemoveCore(bool recurse)
@@ -73,16 +74,16 @@ MgErr UDClassLibrary::RemoveCore(bool recurse)
     return recurse ? JQLibrary::RemoveRecurse() : JQLibrary::RemoveNoRecurse();
 }
 
-// -- When it may go
+// -- When a class can be unloaded
 
-// In what the library's own class consists of: its control and its default value.
+// Counts the values of `cls` in the private data control and the default value of this library's class.
 int32_t UDClassLibrary::CountInClassData(OrNull<OMUDClass*> cls) const
 {
     const int32_t inDefault = CountClassValues(cls, m_class->GetAllLvlTDR(), m_class->GetDefaultData());
     return inDefault + (m_privateDataUnit ? CountClassValuesInKQ(m_privateDataUnit, cls) : 0);
 }
 
-// Classes that hold each other would keep each other for good.
+// Counts the values that classes in a circle hold of each other. Without this, they would keep each other loaded for ever.
 void UDClassLibrary::UpdateClassHoldingInflationCounts()
 {
     if (!m_class)
@@ -94,7 +95,7 @@ void UDClassLibrary::UpdateClassHoldingInflationCounts()
     m_class->SetHeldByClasses(held);
 }
 
-// A program calls it, and isn't being closed.
+// Returns true if the method has a caller that is neither a member of a class nor being closed.
 static bool HasCallers(Gexon* method)
 {
     std::vector<Gexon*> callers;
@@ -111,7 +112,7 @@ static int32_t CountAtRest(Gexon* unit, const OMUDClass* cls)
     return IsInUse(unit->m_execution.GetKQExecState()) ? 0 : CountClassValuesInKQ(unit, cls);
 }
 
-// Reentrant ones have clones, with data of their own.
+// Counts the values of `cls` that methods hold while they aren't running. Reentrant methods have clones with data of their own.
 template <class Choose> static int32_t CountInMethods(UDClassLibrary* library, const OMUDClass* cls, Choose choose)
 {
     int32_t held = 0;
@@ -135,9 +136,10 @@ static int32_t CountInFamily(UDClassLibrary* library, const UDClassLibrary* with
     return held;
 }
 
-// They have terminals for values of their class, which would keep both for good. What a method has that may run is in use. So it is with
-// the methods of relatives, which still have the objects that they were last called with: these classes stay and leave together. As long as
-// a program may call such a method again, it may need what the method keeps.
+// Counts the values that methods hold but no program needs. The terminals of a method keep values of its class, which would keep both
+// loaded for ever. Methods in use are left out, since they may need their values.
+// Methods of related classes count as well, as they still have the objects of their last call: such classes are unloaded together. But if a
+// program can still call one of these methods, its values don't count, since the method may need them.
 void UDClassLibrary::UpdateHeldByMethods()
 {
     if (!m_class)
@@ -174,7 +176,8 @@ static void PurgeAll(UDClassLibrary* library)
     (void)library->Purge(0, 0);
 }
 
-// Children keep their parents, whose methods may call what the children override. One by one all of them would stay.
+// Unloads all related classes together: one at a time none could be, since children keep their parents, and the parents' methods may call
+// what the children override.
 void UDClassLibrary::PurgeFamily() { PurgeAll(GetTopmostLibrary()); }
 
 void UDClassLibrary::AddWhoStaysWith(std::set<UDClassLibrary*>* libraries)
@@ -193,7 +196,9 @@ bool UDClassLibrary::DataInstOfHeritageExists()
         return false;
     std::set<UDClassLibrary*> libraries;
     AddWhoStaysWith(&libraries);
-    for (UDClassLibrary* const library : libraries) {  // all: the last value that is released elsewhere goes by these counts
+    // Updates all, without stopping at the first one that has values: the counts also decide what happens when the last value is released
+    // elsewhere.
+    for (UDClassLibrary* const library : libraries) {
         library->UpdateClassHoldingInflationCounts();
         library->UpdateHeldByMethods();
     }
@@ -227,7 +232,7 @@ uint32_t UDClassLibrary::QueuePriority()
     return ((JQLibrary::QueuePriority() & ~kCleared) | kSet) & 0xFF;
 }
 
-// Children close before their parents.
+// Returns true if this library is closed before the other one. Children are closed before their parents.
 bool UDClassLibrary::CloseOpCompare(LinkObj* object)
 {
     const uint32_t own = QueuePriority(), its = object->QueuePriority();

@@ -1,11 +1,11 @@
-// News about a class reaches its whole family: a class that is bad breaks its children, and they break it.
+// Tells related classes whether a class is good or bad: a bad class makes its children bad, and they make it bad.
 #include "classes/api/MemberLinkRefs.h"
 #include "classes/api/UDClassAPILinkObj.h"
 #include "classes/library/UDClassLibrary.h"
 #include "classes/objects/OMUDClass.h"
 #include "core/JQExcept.h"
 
-// Bad news goes to the class's refers, its children and its parent, good news the other way.
+// News that a class is bad is passed to its refers first, then to its children and its parent. Good news takes the opposite order.
 MgErr UDClassLibrary::TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnum state)
 {
     const auto tellRefers = [&] { return JQLibrary::TellRefersThatSubObjStateChanged(subObj, state); };
@@ -45,7 +45,8 @@ MgErr UDClassLibrary::RecalculateSetOfBadSubObjs()
     });
 }
 
-// A class that was replaced gives its place to its successor, unless that only keeps data for it.
+// Returns the class that has replaced this one, or the class itself. Returns null if that is only a placeholder, which keeps data for a
+// class.
 static OMUDClass* CurrentClass(OrNull<OMUDClass*> cls)
 {
     return cls && !cls->Successor()->IsPlaceholder() ? cls->Successor() : nullptr;

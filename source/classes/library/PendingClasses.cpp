@@ -35,7 +35,7 @@ void UDClassAtomicLoader::AddPending(UDClassLibrary* library)
 
 void UDClassAtomicLoader::ForgetPending(UDClassLibrary* library) { PendingSet().erase(library); }
 
-// A class whose parent is reserved belongs to the reservation, and so do its children.
+// Returns true if the class's parent is reserved: the class then joins the reservation. Its children are marked, too.
 static bool JoinsReservation(UDClassLibrary* library)
 {
     OMUDClass* const parent = library->GetClass() ? library->GetClass()->GetParentClass() : nullptr;
@@ -53,7 +53,7 @@ MgErr UDClassAtomicLoader::ProcessPendingLibraries()
         return kNoErr;
     const MemoryWatch memory;
     MgErr first = kNoErr;
-    const auto attempt = [&first](auto step) {  // one that lacks memory leaves the others theirs
+    const auto attempt = [&first](auto step) {  // if one step lacks memory, the others are still tried
         const MgErr err = CodeOf(step);
         first = first ? first : err;
     };
@@ -113,7 +113,7 @@ void UDClassAtomicLoader::CompleteClasses()
                 incomplete.emplace_back(library);
                 AddPending(library);
             }
-        (void)ClassCreation::UDClassPatchAll(nullptr);  // its end sees to those that are pending
+        (void)ClassCreation::UDClassPatchAll(nullptr);  // at its end the pending libraries are processed
         for (const LinkObjWatcher& library : incomplete)
             if (library.Get()) {
                 const auto& apis = static_cast<UDClassLibrary*>(library.Get())->APIs().All();

@@ -35,7 +35,7 @@ MgErr ReplaceClassDataEverywhere(OMUDClass* replacedClass)
     JQContext* const context = replacedClass->GetIdentity().GetContext();
     MgErr first = ReplaceClassDataInContext(replacedClass);
     const auto note = [&first](MgErr err) { first = first ? first : err; };
-    // Mostly only new units have such values, and no program is kept from running for them.
+    // Visits units that aren't in use first. Mostly these have all the values, and then no running program has to wait.
     for (const bool inUse : {false, true})
         ForEachUnitOf(context, [&](Gexon* unit) {
             if (replacedClass->InflationCount() > 0 && IsInUse(unit->m_execution.GetKQExecState()) == inUse)
@@ -58,7 +58,7 @@ static void AlertClassMutationFailure(const LinkIdentity& identity)
     if (IsUnattended())
         return;
     uint8_t format[256] = {}, text[256];
-    (void)RGetStringToPStr(gRsrcFiles[kApplicationFile], kCannotFollow, format);  // empty after an error
+    (void)RGetStringToPStr(gRsrcFiles[kApplicationFile], kCannotFollow, format);  // the text is empty after an error
     PPrintfp(text, format, identity.GetDelimitedNamePStr());
     AlertUser(text);
 }

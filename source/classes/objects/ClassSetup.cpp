@@ -1,4 +1,4 @@
-// How classes come to their types and names.
+// Sets up the types and names of classes.
 #include "classes/library/UDClassLibrary.h"
 #include "classes/objects/ClassTypes.h"
 #include "classes/objects/OMUDClass.h"
@@ -68,7 +68,7 @@ MgErr OMUDClass::SetupControlKQ()
     return kNoErr;
 }
 
-// A build leaves the type in a tag of the control. Otherwise it is the control's own.
+// The type of the private data is stored in a tag of the control if the class comes from a build. Otherwise it is the control's own type.
 MgErr OMUDClass::ReadOneLvlType(TDR* type)
 {
     constexpr uint32_t kTagVersion = 0x10008000;
@@ -177,7 +177,7 @@ MgErr OMUDClass::SetupClassIdentity()
     return OMClass::Init(m_instanceType.GetDAZu(), m_identity.GetDelimitedName(), shown, TextOfPStr(nested));
 }
 
-// -- The three ways to begin
+// -- The three ways to set up a class
 
 MgErr OMUDClass::SetupFromLibrary()
 {
@@ -203,7 +203,7 @@ MgErr OMUDClass::SetupAsPlaceholder(const LinkIdentity& identity, OrNull<Gexon*>
     return CodeOf([&]() -> MgErr {
         m_isPlaceholder = true;
         m_control = control;
-        (void)SetupControlKQ();  // it only keeps the control
+        (void)SetupControlKQ();  // only keeps the control; errors don't matter
         const TDRCluster level = MakeFlatDataOneLvlTDR();
         TDWCluster all("mAllLvlTDR");
         all << level;

@@ -1,4 +1,4 @@
-// What the types of class instances, and operations on any value, ask of the classes.
+// Operations on classes for the types of class instances, and for functions that handle values of any type.
 #include "classes/objects/ClassesForTypes.h"
 #include "classes/data/ClassProbe.h"
 #include "classes/data/FlatClassData.h"
@@ -13,11 +13,11 @@ namespace {
 UDClassInstPtr* ValueAt(void* datum) { return static_cast<UDClassInstPtr*>(datum); }
 const UDClassInstPtr& ValueAt(const void* datum) { return *static_cast<const UDClassInstPtr*>(datum); }
 
-// The class of a type until the end of the scope.
+// Holds the class of a type until the end of the scope.
 class ClassOfType {
 public:
     ClassOfType(OrNull<const TDUDClassInstDAZuImp*> id, ClassLookup lookup) : m_err(AddOrGetClass(id, nullptr, m_class.Slot(), lookup)) {}
-    // For a datum, which may be null and mostly has a value of that very class.
+    // For a datum of that type. It may be null, but mostly has a value of this very class, which saves the search.
     ClassOfType(const TDUDClassInstDAZuImp* id, ClassLookup lookup, OrNull<const UDClassInstPtr*> datum) : m_err(Find(id, lookup, datum)) {}
     ClassOfType(const TDROMId& id, ClassLookup lookup) : ClassOfType(TDRUDClassInstDAZu(id).Imp(), lookup) {}
     ClassOfType(const TDR& type, ClassLookup lookup) : ClassOfType(ClassIdOf(type), lookup) {}
@@ -97,7 +97,7 @@ public:
     {
         if (ValueAt(source))
             return UDClassInstPtr::Copy(ValueAt(source), ValueAt(destination), context);
-        (void)ValueAt(destination)->Deflate(true);  // null is a value of the class above all
+        (void)ValueAt(destination)->Deflate(true);  // null stands for a value of the topmost class of all
         return kNoErr;
     }
     bool MatchesProbe(const TDROMId& id, const TDR& cluster) override
@@ -121,7 +121,7 @@ public:
         const ClassOfType cls(classType, kFindLoadedClass);
         UDClassInstPtr* const value = ValueAt(datum);
         if (!cls || !*value || value->GetClass() == cls.Get() || !value->GetClass()->GetReplacement())
-            return 0;  // also values of descendants
+            return 0;  // nothing is released, not even for values of descendants
         const int32_t released = value->Deflate(true);
         return TakeDefaultOf(cls.Get(), value) ? released : released - cls->InstanceSize();
     }
@@ -157,7 +157,7 @@ public:
         const ClassOfType cls(classType, kFindOrMakePlaceholder);
         UDClassReader_XML source(reader);
         (void)OMUDClass::Unflatten(cls.Get(), TDRUDClassInst(classType).GetDAZu().GetFlags(), ValueAt(datum), 1, &source);
-        return source.GetError();  // what went wrong first
+        return source.GetError();  // returns the first error
     }
 };
 

@@ -1,4 +1,4 @@
-// What units and the linker ask of the classes.
+// Operations on classes for units and the linker.
 #include "classes/objects/ClassesForUnits.h"
 #include "classes/api/KQToUDClassAPILinkRef.h"
 #include "classes/api/MemberItems.h"
@@ -22,7 +22,7 @@ UDClassAPILinkObj* APIOf(OrNull<LinkObj*> object)
     return object && object->InheritsFrom(UDClassAPILinkObj::kType) ? static_cast<UDClassAPILinkObj*>(object) : nullptr;
 }
 
-// The entry points that the unit implements in its class.
+// Returns the entry points that the unit implements in its class.
 std::vector<UDClassAPILinkObj*> APIsOfMember(const Gexon* unit)
 {
     std::vector<UDClassAPILinkObj*> apis;
@@ -36,7 +36,7 @@ std::vector<UDClassAPILinkObj*> APIsOfMember(const Gexon* unit)
     return apis;
 }
 
-// Those below, each once.
+// Adds all APIs below this one, each of them once.
 void AddOverridingAPIs(UDClassAPILinkObj* api, std::vector<LinkObj*>* found)
 {
     for (UDClassAPILinkObj* const child : api->ChildAPIs())

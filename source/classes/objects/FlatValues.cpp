@@ -21,7 +21,7 @@ MgErr CopyThroughFlatData(const UDClassInstPtr& from, UDClassInstPtr* to, OMUDCl
         to->PointToDefaultDefault(cls);
         return to->AdoptFlatData(reinterpret_cast<UHandle*>(text.Slot()));
     }
-    if (!text)  // a placeholder's value that was never stored
+    if (!text)  // the value of a placeholder, which was never stored
         return to->PointToDefaultDefault(cls), to->SeparateFromDefaultDefault();
     MgErr err = kNoErr;
     const uint32_t length = (*text.Get())->cnt;

@@ -23,7 +23,7 @@ MgErr OMUDClass::SetParentClass(OMUDClass* parent)
         parent->m_children.push_back(this);
         m_parent = parent;
         for (OMUDClass* above = parent; above->m_parent; above = above->m_parent)
-            above->m_tablesBuilt = false;  // this one has none yet
+            above->m_tablesBuilt = false;  // the new child has no table yet
         return kNoErr;
     });
 }
@@ -80,7 +80,7 @@ void OMUDClass::Outlive(const UDClassLibrary* library)
         return;
     SetLibrary(nullptr);
     __atomic_store_n(&m_control, nullptr, __ATOMIC_SEQ_CST);
-    while (m_controlUsers)  // they copy one value each
+    while (m_controlUsers)  // each user copies only one value, so the wait is short
         ThSleep(1);
     for (std::vector<Gexon*>& list : m_members)
         list.clear();
@@ -101,7 +101,7 @@ bool OMUDClass::WasCalled(const QualifiedName& name) const
     return std::any_of(m_formerIdentities.begin(), m_formerIdentities.end(), [&](const LinkIdentity& former) { return former.GetName().Equals(name); });
 }
 
-// -- What it answers
+// -- Questions about the class
 
 MgErr OMUDClass::CheckResolved() const
 {
@@ -112,7 +112,7 @@ MgErr OMUDClass::CheckResolved() const
 
 bool OMUDClass::IsClassNameVisibleInProbe() const { return !m_library || m_library->IsClassNameVisibleInProbe(); }
 
-// Names without their case: the id may come from data of another version.
+// Compares the names without regard to case, since the id may come from data of another version.
 bool OMUDClass::Equals(const TDROMId& id) const
 {
     const TDRUDClassInstDAZu own(GetId()), other(id);
@@ -122,7 +122,7 @@ bool OMUDClass::Equals(const TDROMId& id) const
 int32_t OMUDClass::OffsetOfOneLvlDataOfst()
 {
 #pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Winvalid-offsetof"  // single inheritance: the place is the same in every class
+#pragma GCC diagnostic ignored "-Winvalid-offsetof"  // with single inheritance the offset is the same in every class
     return offsetof(OMUDClass, mOneLvlDataOfst);
 #pragma GCC diagnostic pop
 }

@@ -33,7 +33,7 @@ static void AlertNoClasses(MgErr err)
     uint8_t text[256] = {};
     if (err != kMemErr)
         DBG_REPORT(kDWarn, "Cannot initialize UDClass ultimate parent. All UDClass functionality will be unavailable. Error " << err);
-    (void)RGetIndString(gRsrcFiles[0], text, kTexts, err == kMemErr ? 1 : 2);  // empty after an error
+    (void)RGetIndString(gRsrcFiles[0], text, kTexts, err == kMemErr ? 1 : 2);  // the text is empty after an error
     AlertUser(text);
 }
 
@@ -106,7 +106,7 @@ OMClass* OMUDClassMgr::DAZuExists(const TDROMId& idOrNone, OrNull<const JQContex
 
 bool OMUDClassMgr::IsParent(const TDROMId& ancestorOrNone, const TDROMId& id)
 {
-    const ThMutexHolder lock(GetOMClassesMutex());  // placeholders come and go
+    const ThMutexHolder lock(GetOMClassesMutex());  // placeholders may be added or removed on other threads
     const auto* const above = static_cast<OMUDClass*>(DAZuExists(ancestorOrNone, nullptr));
     const auto* const cls = static_cast<OMUDClass*>(DAZuExists(id, nullptr));
     return above && cls && !cls->CheckIsSameOrDescendant(above);
@@ -155,7 +155,7 @@ OMUDClassMgr::Construction::~Construction()
     *link = next;
 }
 
-static constexpr int32_t kPlaceholdersCount = 1;  // in a ClassLookup
+static constexpr int32_t kPlaceholdersCount = 1;  // a flag of ClassLookup
 
 static void Give(OMUDClass* cls, OrNull<OMUDClass**> out)
 {
@@ -188,7 +188,7 @@ bool OMUDClassMgr::FindById(const TDUDClassInstDAZuImp& id, OMUDClass** found, C
         return Give(known.cls, found), true;
     if (!FindClassByName(id.GetQualifiedName(), id.GetContext(), found, lookup))
         return false;
-    if (!MMgr->m_underConstruction)  // else others may find another class
+    if (!MMgr->m_underConstruction)  // during construction other threads may find another class
         known = {*found, s_changes};
     return true;
 }
@@ -207,7 +207,7 @@ static MgErr MakePlaceholderLike(const QualifiedName& name, const JQContext* con
     const ConstPath path = elsewhere ? elsewhere->GetIdentity().GetPath() : nullptr;
     const MgErr err = CodeOf([&] { return AddPlaceholderClass(LinkIdentity::LinkIdentityOrEmptyPath(name, const_cast<JQContext*>(context), path), nullptr, made, true); });
     if (!err && (*made)->IsPlaceholder())
-        (*made)->SetRemoveWhenUnused();  // peers may send any number of names
+        (*made)->SetRemoveWhenUnused();  // so that a peer that sends any number of names can't fill the memory
     return err;
 }
 
@@ -271,7 +271,8 @@ MgErr OMUDClassMgr::AddClass(OMClass* ownClass)
     return err;
 }
 
-// A peer's data can have brought thousands of classes, which all go again: none may look through all others.
+// Looks only at entries with the same hash value: a peer's data may have created thousands of classes, and removing each must not search
+// all of them.
 static void ForgetName(std::multimap<int32_t, OMUDClass*>& byName, const LinkIdentity& name, const OMUDClass* cls)
 {
     for (auto [each, end] = byName.equal_range(name.GetBucket()); each != end;)
@@ -312,8 +313,8 @@ OMUDClass* OMUDClassMgr::RegisteredAs(const LinkIdentity& identity, Wanted wante
     return nullptr;
 }
 
-// Another thread may have made a placeholder for the same class meanwhile, or loaded the class. Then a new placeholder isn't needed,
-// and beside the class nobody would ever replace it.
+// Registers a class. If it is a placeholder, and another thread has registered a class or placeholder of that name meanwhile, *entered
+// becomes that one instead: a placeholder beside the real class would never be replaced.
 MgErr OMUDClassMgr::Enter(OMUDClass* cls, AutoRelease<OMUDClass>* entered)
 {
     const ThMutexHolder lock(GetOMClassesMutex());
@@ -324,7 +325,8 @@ MgErr OMUDClassMgr::Enter(OMUDClass* cls, AutoRelease<OMUDClass>* entered)
     return err;
 }
 
-// Data that waited for the class, or for a class of its new name. Values that don't fit have their defaults. An error: nothing has changed.
+// Gives the class the data that a placeholder of its name has kept. Values that don't fit become defaults. If there is an error, nothing
+// has changed.
 MgErr OMUDClassMgr::TakePlaceOfPlaceholder(OMUDClass* cls)
 {
     OMUDClass* placeholder = nullptr;
@@ -341,7 +343,7 @@ MgErr OMUDClassMgr::TakePlaceOfPlaceholder(OMUDClass* cls)
     return kNoErr;
 }
 
-// Threads that find the class find it whole. *made gets a reference.
+// Completes the class before it is registered, so that other threads never find an unfinished one. *made gets a reference.
 template <class Setup> MgErr OMUDClassMgr::Build(OMUDClass* cls, OMUDClass* parent, OrNull<OMUDClass**> made, Setup setup)
 {
     const AutoRelease<OMUDClass> held(cls);
@@ -366,9 +368,9 @@ template <class Setup> MgErr OMUDClassMgr::Build(OMUDClass* cls, OMUDClass* pare
         MgErr err = wasCopied ? EnsureCurrentMutationHistory(cls) : kNoErr;
         if (!err && wasCopied)
             err = StoreClassGenealogy(cls);
-        return err || cls->IsPlaceholder() ? err : TakePlaceOfPlaceholder(cls);  // last: its values stay with it
+        return err || cls->IsPlaceholder() ? err : TakePlaceOfPlaceholder(cls);  // called last, since the values can't be given back
     });
-    if (err)  // it must not stay behind: its library goes
+    if (err)  // the class's library is about to be deleted
         return (void)RemoveClass(cls), err;
     if (made)
         *made = entered.Detach();
@@ -392,7 +394,7 @@ MgErr AddPlaceholderClass(const LinkIdentity& identity, OrNull<Gexon*> control, 
     return CodeOf([&] {
         auto* const cls = new OMUDClass(identity);
         if (goesWhenUnused)
-            cls->SetRemoveWhenUnused();  // before others can find it: who lets go of it later has to know
+            cls->SetRemoveWhenUnused();  // set before other threads can find the class, as they may release it at once
         return OMUDClassMgr::MMgr->Build(cls, UltimateBaseClass(), made, [&] { return cls->SetupAsPlaceholder(identity, control); });
     });
 }
@@ -457,11 +459,11 @@ MgErr OMUDClassMgr::SummonZombie(OMUDClass* old, SummonMode mode, OrNull<const L
         old->HistoryCache().Clear();
         return kNoErr;
     }
-    const LettingGo reserve;  // the old one has to come back
+    const LettingGo reserve;  // reserves memory so that the old class can be restored
     if (*made)
         std::exchange(*made, nullptr)->Release();
     if (library)
-        library->SetClass(old);  // a new one leaves
+        library->SetClass(old);  // also removes the new class
     if (AddClass(old) || m_zombies.Remove(old)) {
         DBG_REPORT(kDWarn, "Failed to make Zombie, and then failed to rollback change! Error = " << err);
         return kFailureErr;
@@ -469,12 +471,13 @@ MgErr OMUDClassMgr::SummonZombie(OMUDClass* old, SummonMode mode, OrNull<const L
     return err;
 }
 
-// The class that took the old one's place may have gone since. Then a placeholder keeps them until it comes again.
+// Replaces old values by values of the class that has this name now. The class that first replaced the old one may be unloaded already:
+// then a placeholder keeps the values until it is loaded again.
 static bool ReplaceByClassOfToday(DataSpace* dataSpace, OMUDClass* old)
 {
     const LinkIdentity& identity = old->GetIdentity();
     if (identity.GetContext() != dataSpace->Header()->unit->GetContext())
-        return true;  // its values never lay there
+        return true;  // classes of other contexts have no values here
     OMUDClass* now = nullptr;
     const MgErr err = AddOrGetClass(identity.GetName(), identity.GetContext(), &now, kFindOrMakePlaceholder);
     return !err && ReplaceClassValuesInDS(dataSpace, old, FoundClass(now));
@@ -496,7 +499,7 @@ void OMUDClassMgr::ReplaceOldValues(DataSpace* dataSpace)
         m_leftOut.clear();
 }
 
-// Not all values lie where a replacement finds them: some wait in queues.
+// Removes a replaced class once it has no values left. A replacement doesn't find all of them: some wait in queues.
 MgErr RemoveZombie(OMUDClass* cls)
 {
     cls->HistoryCache().Clear();
@@ -505,8 +508,8 @@ MgErr RemoveZombie(OMUDClass* cls)
     return cls->InflationCount() > 0 ? kNoErr : OMUDClassMgr::MMgr->m_zombies.Remove(cls);
 }
 
-// Who has found a placeholder may be about to make a value of it, hence the references come first: without another one there
-// can't come a first value.
+// Removes a placeholder that has no values and no other references. A thread that has found the placeholder may be about to create its
+// first value, but it then holds a reference. So the references are counted before the values.
 void OMUDClassMgr::RemoveUnused(OMUDClass* cls)
 {
     constexpr int32_t kOfListAndCaller = 2;
@@ -524,14 +527,15 @@ MgErr ReplaceLoadedClass(OMUDClass* old, const LinkIdentity& identity, OrNull<OM
     std::vector<LinkIdentity>& failed = manager.m_failedSummons;
     const MgErr err = manager.SummonZombie(old, OMUDClassMgr::kByClass, old->IsPlaceholder() ? &identity : nullptr, parent, control, made);
     if (!err) {
-        (void)CodeOf([&] { return ReplaceClassDataEverywhere(old); });  // the new one is registered: its library has to get it
+        // Errors don't matter: the new class is registered already, and its library has to get it.
+        (void)CodeOf([&] { return ReplaceClassDataEverywhere(old); });
         (void)RemoveZombie(old);
         std::erase(failed, identity);
         return kNoErr;
     }
     if (std::find(failed.begin(), failed.end(), identity) != failed.end())
         return err;
-    return CodeOf([&] { failed.push_back(identity); });  // the first failure is forgiven
+    return CodeOf([&] { failed.push_back(identity); });  // the first failure counts as success
 }
 
 MgErr ReplaceClassDataInContext(OMUDClass* old)

@@ -21,13 +21,13 @@
 
 namespace {
 
-// What is done with each value is up to the walks below.
+// Visits all values of classes in some data. Derived classes decide what to do with each value.
 class Walk : public IJqVariantVisitor {
 public:
-    // True: there was a value of a class, or may be one.
+    // Returns true if there was a value of a class, or if the data may contain one later.
     bool Visit(const TDR& type, void* data)
     {
-        if (type.IsUDClassInst()) {  // it may hold the next one, and so on
+        if (type.IsUDClassInst()) {  // values may be nested to any depth
             Note(CodeOf([&] { WithStackLeft([&] { Note(VisitValue(type, static_cast<UDClassInstPtr*>(data))); }); }));
             return true;
         }
@@ -63,7 +63,7 @@ protected:
     ~Walk() = default;
     virtual MgErr VisitValue(const TDR& type, UDClassInstPtr* value) = 0;
 
-    // A value may hold others.
+    // Visits the values inside a value.
     void VisitPrivateData(UDClassInstPtr* value)
     {
         if (*value && !value->IsDefaultDefault())
@@ -81,7 +81,7 @@ private:
         return found;
     }
 
-    // Elements of one type either all can hold such values or none can.
+    // Skips arrays whose elements can't contain such values. The first element decides, as all have the same type.
     bool VisitArray(const DataPtr& array)
     {
         bool found = false;
@@ -186,7 +186,7 @@ static void VisitDataSpace(Walk* walk, OrNull<const DSTM*> typeMap, OrNull<DataS
         VisitEntry(walk, typeMap->GetTME(i), dataSpace->Header());
 }
 
-// Of the panel elements, each at the entry that has its record. Null: that is another value.
+// Returns the status of the panel element for each entry of the type map, or null for an entry that isn't the value of a panel element.
 static std::vector<FPDCOStatus*> StatusOfEntries(DSHeader* header, OrNull<const DSTM*> typeMap)
 {
     std::vector<FPDCOStatus*> status(typeMap ? typeMap->GetSize() : 0);
@@ -196,13 +196,13 @@ static std::vector<FPDCOStatus*> StatusOfEntries(DSHeader* header, OrNull<const 
     return status;
 }
 
-// False: somebody runs it, and has its values for himself.
+// Returns false if the unit is running and is using its values.
 static bool VisitAtRest(Walk* walk, OrNull<const DSTM*> typeMap, DSHeader* header)
 {
-    const std::vector<FPDCOStatus*> status = StatusOfEntries(header, typeMap);  // before anybody has to wait
+    const std::vector<FPDCOStatus*> status = StatusOfEntries(header, typeMap);  // prepared first, to keep the wait of other threads short
     const OwnValues own(header);
     for (uint32_t i = 0; own.AreAtRest() && i < status.size(); i++) {
-        std::optional<StatusLock> holder;  // programs use global variables though nobody runs their unit
+        std::optional<StatusLock> holder;  // programs use global variables even if their unit isn't running
         if (status[i])
             holder.emplace(status[i]);
         VisitEntry(walk, typeMap->GetTME(i), header);
@@ -218,7 +218,7 @@ static void VisitPanelData(Walk* walk, const FPDCODataInterface& panel)
                 walk->Visit(*panel.GetOpDataTDR(i), data);
 }
 
-// The control of a class keeps its default value there.
+// The control of a class has the class's default value in a tag.
 static void VisitTags(Walk* walk, OrNull<const TagDataTable*> tags)
 {
     for (int32_t i = 0; tags && i < tags->Count(); i++)
@@ -230,7 +230,7 @@ template <class Leave> static void VisitUnit(Walk* walk, Gexon* unit, Leave leav
 {
     const bool isInUse = IsInUse(unit->m_execution.GetKQExecState());
     for (DataSpace* each = unit->m_execution.dataBlock; each; each = each->Header()->nextClone) {
-        if (each->Header()->unit != unit)  // clones of the unit are units themselves
+        if (each->Header()->unit != unit)  // clones of the unit are visited as units of their own
             continue;
         if (!isInUse)
             VisitDataSpace(walk, unit->m_dstm, each);

@@ -26,7 +26,7 @@ bool UDClassInstPtr::IsDefaultDefault() const
 
 void UDClassInstPtr::PointToDefaultDefault(OMUDClass* cls)
 {
-    cls->CountInflation();  // before the old value goes, which may be the last of the same class
+    cls->CountInflation();  // counted first: the old value may be the last of the same class
     (void)Deflate(true);
     instance = cls->DefaultDefault().instance;
 }
@@ -43,14 +43,14 @@ MgErr UDClassInstPtr::NewZeroed(OMUDClass* cls)
     return made ? kNoErr : kMemErr;
 }
 
-// The values of the class's own level, from where its control has them.
+// Copies the default values of the class's own level from its control.
 static MgErr CopyControlDefaults(OMUDClass* cls, void* to)
 {
     const TDR type = cls->GetOneLvlTDR();
     Gexon* const control = cls->GetControlKQ();
     const JQContext* const context = cls->GetIdentity().GetContext();
     if (!(control->m_flags4 & kKQDataInTags)) {
-        // A damaged control may lack both.
+        // A damaged control may have no elements or no default data.
         const void* const values = control->m_fpData.NumDCOs() ? control->m_fpData.GetDefaultDataPtr(0) : nullptr;
         return values ? type.CopyData(values, to, context, 0) : kArgErr;
     }
@@ -84,11 +84,11 @@ static bool HasCompiledProcs(const OMUDClass& cls, OrNull<const Gexon*> control)
     return !cls.IsPlaceholder() && control && !(control->m_instrState & (kKQNotReady | kKQCompileAgain)) && !(control->m_persistFlags1 & kKQChanged) && control->m_execution.dataBlock;
 }
 
-// Values can hold others in a chain of any length.
+// Has to work for values that hold others in a chain of any length.
 MgErr OMUDClass::CopyLevels(const void* from, void* to) const
 {
     if (!GetParentClass())
-        return kNoErr;  // the class above all has no data
+        return kNoErr;  // the topmost class of all has no data
     return CodeOf([&] {
         return WithStackLeft([&]() -> MgErr {
             const ControlUse use(*this);
@@ -267,7 +267,8 @@ bool UDClassInstPtr::NotEqual(const UDClassInstPtr& a, const UDClassInstPtr& b)
     return a.GetClass() != b.GetClass() || !a.GetClass()->LevelsEqual(a.GetData(), b.GetData());
 }
 
-// Relatives are ordered by what they have in common, then from the top down.
+// Compares the data of the common ancestor first. If these are equal, an ancestor comes before its descendants, and other relatives are
+// ordered by name.
 int32_t UDClassInstPtr::CompareData(const UDClassInstPtr& a, const UDClassInstPtr& b)
 {
     OMUDClass *const first = a.GetClass(), *const second = b.GetClass();
@@ -297,7 +298,8 @@ int32_t UDClassInstPtr::FreeInstance()
 
 int32_t UDClassInstPtr::DeflateClassDefault() { return instance ? FreeInstance() : 0; }
 
-// Values end on any thread; classes and libraries belong to the main one, and go once nobody has data of them.
+// Runs on the main thread, which owns classes and libraries. Unloads the class if it has no more data. Values can be released on any
+// thread, which then posts this.
 static void UnloadProc(OMUDClass* cls)
 {
     if (cls->IsRemovedWhenUnused())
@@ -311,7 +313,8 @@ static void UnloadProc(OMUDClass* cls)
     }
 }
 
-// The main thread keeps what somebody else still has. Under the lock he either lets go before it looks, or makes it look again.
+// Returns true if the main thread has to check whether the class is still needed. Otherwise releases the caller's reference. Both happen
+// under the lock, so that the main thread either sees the reference released or is asked to check again.
 static bool EndsUse(OMUDClass* cls)
 {
     const ThMutexHolder lock(GetOMClassesMutex());
@@ -323,7 +326,7 @@ static bool EndsUse(OMUDClass* cls)
 
 void ReleaseUnused(OMUDClass* cls)
 {
-    // As the engine ends, classes go with their contexts, and nobody does what is posted.
+    // While the engine ends, posted work isn't done any more, and classes are deleted with their contexts.
     if (EndsUse(cls) && (Component<IJQMain>::Get().IsAppExiting() || PostWork<UnloadProc>({.disturbs = Disturbs::kCalls}, cls))) {
         cls->EndUnloading();
         cls->Release();
@@ -344,21 +347,21 @@ void LookWhoNeeds(OMUDClass* cls)
 int32_t UDClassInstPtr::Release(bool mayUnload)
 {
     OMUDClass* const cls = instance->cls;
-    cls->AddRef();  // its last value may be all that keeps it
+    cls->AddRef();  // the last value may be all that keeps the class
     AutoRelease<OMUDClass> held(cls);
     const int32_t size = IsDefaultDefault() ? 0 : FreeInstance();
     instance = nullptr;
     const int32_t left = cls->CountDeflation();
     if (left < 0)
         DBG_REPORT(kDWarn, "mInflationCount went below zero (" << left << ") for OMUDClass: " << cls->GetIdentity());
-    // The main thread keeps a class that is removed when unused as long as anybody has it, so this must make it look again.
+    // The main thread doesn't remove such a class while there are references to it. So it has to check again after each release.
     if (mayUnload && (cls->IsRemovedWhenUnused() || (cls->ClassHoldingInflationCount() <= 0 && cls->HasLibrary())))
         ReleaseUnused(held.Detach());
     return size;
 }
 
-// Values can hold others in a chain of any length. What one holds waits here until it is gone itself, so that the stack doesn't
-// grow with the chain.
+// Values can hold others in a chain of any length. Inner values wait in this list until the outer one is released, so that the stack
+// doesn't grow with the chain.
 namespace {
 struct Releases {
     bool areUnderWay = false;

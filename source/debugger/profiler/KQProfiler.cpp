@@ -17,7 +17,7 @@ namespace {
 
 class ProfiledContexts {
 public:
-    bool Set(const JQContext* context, bool on)  // false: it was so already
+    bool Set(const JQContext* context, bool on)  // returns false if nothing has changed
     {
         const std::lock_guard guard(m_lock);
         return on ? m_contexts.insert(context).second : m_contexts.erase(context) != 0;
@@ -74,7 +74,7 @@ MgErr InitAllocProfStats(OrNull<DataSpace*> dataSpace)
     return unit && gProfiled.Has(unit->GetContext()) ? InitProfStats(dataSpace) : kNoErr;
 }
 
-// For a while also when the profiler is off.
+// The record may remain for a while after the profiler is switched off.
 static bool HasRecord(const Gexon* unit)
 {
     const DataSpace* const dataSpace = unit->m_execution.dataBlock;
@@ -101,7 +101,8 @@ class KQProfiler final : public IContextProfiler {
         Stop(context);
     }
 
-    // Other contexts go on. Threads that run units stop measuring by themselves; the last one posts the event that frees the records.
+    // Stops profiling one context, or all if it is null. Threads that run units stop measuring by themselves. After the last one has
+    // stopped, its event frees the records.
     void Stop(OrNull<const JQContext*> context)
     {
         if (context)
@@ -154,10 +155,11 @@ class KQProfiler final : public IContextProfiler {
 
     using Bytes = std::vector<uint8_t>;
 
-    // Once for the packet that asks for the size and then for the contents.
+    // Flattens a snapshot once, for two packets: one asks for the size and the next for the contents.
     static Bytes Flattened(const ProfileSnapshot& snapshot)
     {
-        constexpr uint32_t kUsualUnit = 500;  // with two calls. The handle grows slowly
+        // Size of a unit with two calls. A good guess matters, as the handle grows slowly.
+        constexpr uint32_t kUsualUnit = 500;
         HandleOutputBuf output(kSizeWithoutUnits + uint32_t(snapshot.rows.size()) * kUsualUnit);
         BinDataWriter writer(&output, GetNonSwappingEndianizer());
         FlattenSnapshot(snapshot, writer);
@@ -166,8 +168,8 @@ class KQProfiler final : public IContextProfiler {
         return {*bytes, *bytes + output.GetBytesWritten()};
     }
 
-    static constexpr uint32_t kSizeWithoutUnits = 13;  // all of them 0 before the first snapshot
-    std::map<JQContext*, Bytes> m_snapshots;           // the latest of each application
+    static constexpr uint32_t kSizeWithoutUnits = 13;  // all bytes are 0 before the first snapshot
+    std::map<JQContext*, Bytes> m_snapshots;           // the latest snapshot of each application
 };
 
 }  // namespace

@@ -49,7 +49,7 @@ MgErr InitProfStats(DataSpace* dataSpace)
         std::unique_ptr<ProfStats> stats = NewStats(header);
         ForgetGlobalAccesses(header);
         for (KQParamTable* call = header->paramTable ? header->paramTable->next : nullptr; call; call = call->next)
-            call->profile = nullptr;  // a clone has its source's
+            call->profile = nullptr;  // a clone starts with the pointer of its original
         const AutoProfProtect lock;
         header->profile = stats.release();
     });
@@ -65,7 +65,7 @@ void ForgetProfiledRuns(DataSpace* dataSpace)
     for (ProfStats::Callee& callee : stats->callees)
         callee.calls = {};
     stats->sites.clear();
-    // The run that is under way counts from now on.
+    // The current run counts from now on.
     stats->hasBegun = false;
     for (ProfStats::Call& call : stats->calls)
         call.run = {};
@@ -89,7 +89,7 @@ void AddProfiledCallee(Gexon* caller, Gexon* callee)
     for (DataSpace* each = caller->m_execution.dataBlock; each; each = each->Header()->nextClone) {
         const AutoProfProtect lock;
         if (ProfStats* const stats = each->Header()->profile; stats && std::ranges::count(stats->callees, callee->GetOriginal(), &ProfStats::Callee::unit) == 0)
-            (void)CodeOf([=] { AddCallee(stats, callee); });  // without memory its calls aren't counted
+            (void)CodeOf([=] { AddCallee(stats, callee); });  // without memory the calls of this unit aren't counted
     }
 }
 
@@ -110,7 +110,8 @@ void RemoveProfiledCallee(Gexon* caller, Gexon* callee)
 
 // -- Runs
 
-// Code may call with a copy of the record that its data space has. Only that one is there for as long as the profile.
+// Finds the caller's record in its data space. Compiled code may call with a copy of the record, but only the original exists as long as
+// the profile.
 static KQParamTable* OwnRecordOf(const QElement* caller)
 {
     const auto* const call = static_cast<const KQParamTable*>(caller->paramTable);
@@ -125,7 +126,8 @@ static KQParamTable* OwnRecordOf(const QElement* caller)
     return ofSameNode;
 }
 
-// Where the caller adds up what its call has cost. Its own run takes that over when it ends.
+// Returns the record in which the caller adds up the cost of this call, or null. At the end of the caller's run it is added to the run's
+// costs.
 static ProfRec* RecordOfCall(OrNull<const QElement*> caller, const DSHeader* called)
 {
     ProfStats* const stats = caller && caller->dataSpace && caller->dataSpace != called ? caller->dataSpace->profile : nullptr;

@@ -11,7 +11,7 @@
 
 static std::string NameOf(const Gexon* unit) { return unit->m_identity.GetDelimitedName(); }
 
-// A unit that is stored in another one: "Add[Pump]".
+// Returns the name to show. If a unit is stored in another one, this is "Add[Pump]".
 static std::string GetProfDisplayName(Gexon* unit, bool withOwner)
 {
     if (!unit->IsEmbedded())
@@ -76,7 +76,7 @@ private:
         }
     }
 
-    // Calls first, then variables, then calls by reference.
+    // Adds the rows for calls first, then those for variables, then those for calls by reference.
     void AddRuns(Gexon* unit, ProfSnapshotRow* row)
     {
         std::vector<ProfSnapshotSubRow> callees, sites, accesses;
@@ -114,7 +114,7 @@ private:
             Merge(stats.callees[i].calls, &(*callees)[i].figures);
     }
 
-    // Each instance has them in the order in which it first came to them.
+    // Calls by reference are numbered in the order in which they were first made.
     void AddCallsByReference(const ProfStats& stats, std::vector<ProfSnapshotSubRow>* sites) const
     {
         for (const ProfStats::Site& site : stats.sites) {
@@ -129,7 +129,7 @@ private:
         }
     }
 
-    // Only of units that are shown themselves: another one may be gone.
+    // Only adds variables of units that are in the snapshot: other units may be deleted already.
     void AddAccesses(const DSHeader* header, std::vector<ProfSnapshotSubRow>* accesses, std::map<Variable, size_t>* places) const
     {
         for (const GlobProfRec* access = header->globalAccesses; access; access = access->next) {
@@ -152,7 +152,7 @@ private:
 
     ProfileSnapshot m_snapshot;
     std::vector<Gexon*> m_units;
-    std::map<Variable, std::pair<ProfSnapshotRow*, size_t>> m_variables;  // where each is in the snapshot
+    std::map<Variable, std::pair<ProfSnapshotRow*, size_t>> m_variables;  // the row and part of each variable
 };
 
 }  // namespace

@@ -1,9 +1,10 @@
-// The snapshot as the development host reads it.
+// Writes a snapshot in the form that the development host reads.
 #include "debugger/profiler/ProfileSnapshot.h"
 #include "text/streams/BinDataWriter.h"
 #include "units/Gexon.h"
 
-// Most times of a profile are 0, and most others below a second. Sums and divisions take longer than all else here.
+// Converts most times without a sum or a division, which would take longer than the rest of the work here: most are 0, and most others are
+// below a second.
 static double SecondsOf(const _HRTime& time)
 {
     if (time.seconds)
@@ -11,13 +12,14 @@ static double SecondsOf(const _HRTime& time)
     return time.nanoseconds ? time.nanoseconds / 1e9 : 0.0;
 }
 
-// The average of a run comes last.
+// Writes the figures, with the average time of a run as the last one.
 static void WriteFigures(BinDataWriter& writer, const ProfRec& figures, bool withMemory)
 {
     const _HRTime& own = figures.times[ProfRec::kOwn];
     const double ownSeconds = SecondsOf(own);
     for (const _HRTime& time : figures.times)
-        writer.WriteF64(HRTimeCompare(&time, &own) ? SecondsOf(time) : ownSeconds);  // as the elements' is, in most units
+        // In most units all times equal their own time, which is converted already.
+        writer.WriteF64(HRTimeCompare(&time, &own) ? SecondsOf(time) : ownSeconds);
     if (withMemory)
         for (const ProfRec::Figures& memory : {figures.bytes, figures.blocks})
             for (const uint32_t word : {memory.average, memory.minimum, memory.maximum})

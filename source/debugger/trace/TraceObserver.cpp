@@ -55,18 +55,18 @@ MgErr TraceObserver::DetachThingFromExec(TracingThing thing)
     return err;
 }
 
-// -- Who follows a context
+// -- Which contexts are profiled or traced
 
 static constexpr uint32_t kProfiles = 1, kTraces = 2;
 
 static bool Profiles(OrNull<const EContext*> runner) { return runner && runner->profiling & kProfiles; }
 static bool Traces(OrNull<const EContext*> runner) { return runner && runner->profiling & kTraces; }
 
-// When the thread let go of a clump. The next one that it runs begins there, which spares a reading of the clock, unless the thread
-// does something else before.
+// When this thread released its last clump. The next clump starts at that time, which saves a reading of the clock. Zero if the thread has
+// done something else since.
 static thread_local _HRTime tLetGo;
 
-// The last context that leaves lets the records go.
+// Ends profiling in one context. After the last one, the event posted here frees the records.
 [[gnu::noinline, gnu::cold]] static void EndProfiling(EContext* runner)
 {
     runner->profiling = runner->profiling & ~kProfiles;
@@ -79,8 +79,9 @@ static void LeaveProfiler(EContext* runner)
         EndProfiling(runner);
 }
 
-// The records may go once the profiler is off and no context says that it uses them. So a context says it first, and then looks again:
-// one of both sees the other (AnyEContextObserved has the other fence).
+// The records are freed once the profiler is off and no context is marked as using them. So a context sets its mark first and then checks
+// the profiler again. The fence here and the one in AnyEContextObserved make sure that at least one of the two threads sees the other's
+// change.
 static void JoinProfiler(EContext* runner)
 {
     if (Profiles(runner) || !IsKQProfilingMode1())
@@ -129,7 +130,7 @@ static void StartClock(const QElement* clump)
 {
     const _HRTime letGo = std::exchange(tLetGo, {});
     ElementClock* const clock = ClockOf(clump);
-    if (clock && clump->index >= kQECallee)  // those before it prepare the run
+    if (clock && clump->index >= kQECallee)  // elements with a lower index prepare the run
         ProfileKQBegin(clump->dataSpace);
     if (clock && letGo.seconds)
         clock->start = letGo;
@@ -185,7 +186,7 @@ void TraceObserver::SubKQEntrance(EContext* runner, QElement* caller, QElement* 
     }
 }
 
-// The caller goes on here, or the next one has the unit.
+// After a unit has ended, either its caller continues on this thread, or the next caller that waited for the unit runs it.
 void TraceObserver::SubKQEntranceFromExit(EContext* runner, KQEntryRec* entry, OrNull<QElement*> unused, QElement* caller, OrNull<QElement*> running)
 {
     LeaveProfiler(runner);
@@ -195,7 +196,7 @@ void TraceObserver::SubKQEntranceFromExit(EContext* runner, KQEntryRec* entry, O
         ResumeExecution(runner, &entry->callee);
 }
 
-// Its own element, or the clump that was the last one.
+// The run ends in the callee's own element or in the clump that ran last.
 static const QElement* WhoEndsRun(const EContext* runner, const QElement* callee)
 {
     const ElementClock* const clock = ClockOf(callee);

@@ -29,7 +29,7 @@ void UninitTraceTool()
 void TraceToolConfigure(Bool32 units, Bool32 threads, OrNull<int32_t*> bufferSizeInOut)
 {
     EventLoggingConfigure(gKQTracingEnabled, units, threads, bufferSizeInOut);
-    // The observer hears when a data space goes: it is there for as long as any has a number.
+    // The observer reports when a data space is deleted, so it remains attached as long as any data space has a number.
     if (units && !gKQTracingEnabled) {
         gKQTracingEnabled = GetTraceObserver()->AttachThingToExec(kTracerThing) == kNoErr;
         Surely([] { ForEachDataSpace(nullptr, [](DataSpace* each) { AddTracedSpace(each->Header()); }); });

@@ -25,7 +25,7 @@ static constexpr int32_t kNoNumber = 1, kFirstNumber = 2;
 static int32_t& NumberOf(DSHeader* header) { return reinterpret_cast<int32_t&>(header->reservedF[0]); }
 static int32_t& RunningCount(DSHeader* header) { return reinterpret_cast<int32_t&>(header->reservedF[1]); }
 
-static ThMutex gSpacesLock, gBufferLock;  // taken in this order
+static ThMutex gSpacesLock, gBufferLock;  // lock gSpacesLock first
 static std::map<DSHeader*, int32_t> gSpaces;
 static int32_t gNextNumber = kFirstNumber;
 
@@ -56,7 +56,8 @@ static std::string FileNameOf(const Gexon* unit)
 
 namespace {
 
-// What is written beyond this goes to the log in pieces. One for which there is no memory is left out.
+// Collects descriptions of data spaces and writes them to the log, in several pieces if they are long. A description for which there is no
+// memory is left out.
 class Descriptions {
 public:
     explicit Descriptions(TraceEvent event) : m_event(event) {}
@@ -87,7 +88,7 @@ private:
         WriteBE32(&m_bytes[m_bytes.size() - sizeof word], word);
     }
 
-    // Each word of the text has its last character first.
+    // Writes the text in words of four characters, each with its last character first.
     void PutText(const std::string& text)
     {
         const size_t words = (text.size() + 3) / 4;
@@ -124,11 +125,11 @@ void AddTracedSpace(DSHeader* header)
 {
     const int32_t kind = DSUnitKind(header);
     const bool comesAndGoes = kind == kProbeKQ || kind == kPxCallerKQ;
-    if (comesAndGoes || !header->initialized)  // nobody would hear of its end
+    if (comesAndGoes || !header->initialized)  // the end of such data spaces isn't reported
         return;
     const ThMutexHolder lock(gSpacesLock);
     bool isNew = false;
-    if (gKQTracingEnabled)  // else nobody would hear of its end, either
+    if (gKQTracingEnabled)  // without tracing the data space's end wouldn't be reported either
         Surely([&] { isNew = gSpaces.try_emplace(header, gNextNumber).second; });
     if (!isNew)
         return;
@@ -170,7 +171,7 @@ void LogTracedSpaces()
 
 // -- Events
 
-// Those that ran before the trace began aren't counted.
+// Counts down the clumps that run in the data space. The count never gets below 0, as clumps that ran before the trace began aren't in it.
 static int32_t CountDown(DSHeader* header)
 {
     int32_t* const count = &RunningCount(header);

@@ -59,7 +59,7 @@ static std::string NamesOfCallers(DSHeader* header)
     const MgErr err = GetCallChain(header, reinterpret_cast<UHandle*>(&names), nullptr, nullptr);
     for (int32_t i = 0; !err && names && i < (*names)->count; i++)
         (chain += i ? "->" : "") += ViewOf((*names)->elements[i]);
-    (void)LStrArrayResize(&names, 0);  // to nothing: cannot fail
+    (void)LStrArrayResize(&names, 0);  // (void): shrinking to nothing cannot fail
     return chain;
 }
 
@@ -88,7 +88,8 @@ static std::string FullSource(std::string_view source, OrNull<LStrHandle> append
     return text;
 }
 
-// Without memory for all of it, what has room: a text from before would tell of another error.
+// If there is no memory for the whole text, stores as much of it as the old one's memory holds: keeping the old text would describe another
+// error.
 static MgErr StoreSource(ErrorIOClust* cluster, std::string_view source, OrNull<LStrHandle> appendInfo, OrNull<DSHeader*> header)
 {
     const MgErr err = CodeOf([&] {
@@ -104,7 +105,7 @@ static MgErr StoreSource(ErrorIOClust* cluster, std::string_view source, OrNull<
     return err;
 }
 
-// The program has to see that there is an error, also when there is no memory for its text. So the text is made last.
+// The program has to see that there is an error even if there is no memory for its text, so the text is made last.
 template <class MakeSource> static MgErr Set(ErrorIOClust* cluster, int32_t status, int32_t code, MakeSource makeSource,
                                              OrNull<LStrHandle> appendInfo, OrNull<DSHeader*> header, int32_t extra)
 {
@@ -128,7 +129,7 @@ MgErr SetErrorIOClustWithAppendInfo(ErrorIOClust* cluster, Bool32 status, int32_
     return Set(cluster, status, code, [=] { return SourceView(sourceKind, source); }, appendInfo, header, nodeOrNone);
 }
 
-// -- Errors that nobody reads
+// -- Errors that no program reads
 
 constinit std::atomic<const DSHeader*> gErrorHandlerCall = nullptr;
 
@@ -164,7 +165,7 @@ MgErr SetErrorIOClust(ErrorIOClust* cluster, Bool32 status, int32_t code, ErrorS
     return SetErrorIOClustWithAppendInfo(cluster, status, code, sourceKind, source, nullptr, header, nodeOrNone);
 }
 
-// -- With texts of the application
+// -- Errors with texts of the application
 
 static std::string ListText(int32_t listId)
 {
@@ -226,7 +227,7 @@ MgErr SetErrorIOClustWithRsrcAndErrString(ErrorIOClust* cluster, Bool32 status, 
     return SetWithInfo(cluster, status, code, listId, 0, appendInfoGivenAway, header, nodeOrNone);
 }
 
-// Where a property node has the information, and the number of the argument that failed.
+// These return where the parameters of a property node hold the additional information, and the number of the argument that failed.
 static LStrHandle* InfoOf(OrNull<int32_t*> params) { return params ? reinterpret_cast<LStrHandle*>(&params[7]) : nullptr; }
 static int32_t ArgumentOf(OrNull<const int32_t*> params) { return params ? params[15] : 0; }
 

@@ -13,7 +13,7 @@
 #include "types/kinds/containers/TDFunction.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 
-// The terminals of such a unit. Those before are its outputs.
+// Terminals of a unit that is called for an event. Outputs come before kParameter, inputs from there on.
 enum CallbackTerminal : uint32_t { kChangedData = 1, kParameter = 4, kEventValue, kSourceRef, kEventHeader, kCallbackTerminals };
 
 // -- The main thread opens the unit
@@ -28,7 +28,7 @@ MgErr EventCallback::OpenUnit(uint32_t kqRef)
     return CreateKQEntryPoint(&m_entryPoint, kqRef);
 }
 
-// Belongs to both threads: one may go on before the other has let go of the event.
+// Shared by the main thread and the one that waits for it: either may finish first, and the last one deletes it.
 struct EventCallback::Opening : RefCounted<Opening> {
     EventCallback* callback;
     uint32_t kqRef;
@@ -62,7 +62,7 @@ MgErr EventCallback::Create(uint32_t kqRef, const TDR& parameterTypeOrNone, OrNu
         return kNoErr;
     }
     const CountedPtr<Opening> opening(new Opening(made.get(), kqRef));
-    opening->AddRef();  // OpenPosted's
+    opening->AddRef();  // this reference is for OpenPosted
     if (const MgErr err = PostWork<OpenPosted>({}, opening)) {
         opening->Release();
         return err;
@@ -106,7 +106,7 @@ struct Input {
 
 MgErr EventCallback::Supply(DSHeader* header, const EventPtr& event, EventRef ref) const
 {
-    constexpr uint32_t kUnitsOwn = 1;  // any size but 0
+    constexpr uint32_t kUnitsOwn = 1;  // marks data that belong to the unit; any size but 0 does
     const TDRFunction pane(m_pane);
     KQParam* const params = header->paramTable->Params();
     const EventData& data = event->Data();
@@ -114,7 +114,7 @@ MgErr EventCallback::Supply(DSHeader* header, const EventPtr& event, EventRef re
     if (data.m_eSource == kPanelEvents)
         EventToEventTypeEnum(data.m_eType, &type);
     uint32_t words[] = {data.m_eSource, type, data.time};
-    const TDR source = pane.GetEltTD(kSourceRef);  // of some refnum
+    const TDR source = pane.GetEltTD(kSourceRef);  // a refnum of any type
     const Input inputs[] = {{m_parameterType, m_parameter}, {event->ValueType(), event->Value()}, {source.DataSize() == sizeof ref ? source : GetuL(), &ref}, {HeaderType(), words}};
     if (header->paramTable->count < int32_t(pane.NumTerminals()))
         return kFailureErr;
@@ -154,7 +154,7 @@ MgErr EventCallback::CallOn(DSHeader* header, const EventPtr& event, EventRef re
     const MgErr err = CallKQEntryOnECTX(header, nullptr, 0);
     DBG_REPORT(kDPrintf, "Finished event callback, vepp=" << static_cast<const void*>(m_entryPoint) << ", err=" << err);
     const KQParam& changed = header->paramTable->Params()[kChangedData];
-    // Whoever else has the event reads it already.
+    // Changes the event's value only if no other thread has the event: another one may be reading the value already.
     constexpr int32_t kFiringThreadOnly = 1;
     if (!err && changed.value && event->Value() && event->RefCount() == kFiringThreadOnly)
         TakeChanges(TDRCluster(TDRFunction(m_pane).GetEltTD(kChangedData)), changed.value, TDRCluster(event->ValueType()), event->Value());
@@ -171,7 +171,7 @@ struct CountedCall {
 
 MgErr EventCallback::Call(const EventPtr& event, EventRef ref)
 {
-    constexpr int32_t kMostCalls = 20;  // a unit that fires the event it is called for would never return
+    constexpr int32_t kMostCalls = 20;  // stops units that fire the very event they are called for, which would never return
     const CountedCall running{m_running};
     if (running.before >= kMostCalls)
         return kMemErr;
@@ -179,6 +179,6 @@ MgErr EventCallback::Call(const EventPtr& event, EventRef ref)
     if (const MgErr err = ReserveKQEPDS(m_entryPoint, &header, nullptr))
         return err;
     const MgErr err = CodeOf([&] { return CallOn(header, event, ref); });
-    (void)ReleaseKQEPDS(m_entryPoint, header);  // it was reserved
+    (void)ReleaseKQEPDS(m_entryPoint, header);  // can't fail: the data space was reserved
     return err;
 }

@@ -28,7 +28,7 @@ MgErr EventNodeRTInit(void* unused, const EventNodeRec* node, uint32_t* queueInO
         return gEventOracle.CreateQueueObject(queueInOut, node->occurrence);
     if (queueInHandInOut && *queueInHandInOut)
         gEventOracle.DecrementHandlers(std::exchange(*queueInHandInOut, 0));
-    (void)gEventOracle.DestroyQueueObject(std::exchange(*queueInOut, 0), 1);  // a node that never began has none
+    (void)gEventOracle.DestroyQueueObject(std::exchange(*queueInOut, 0), 1);  // a node that never waited has no queue
     return kNoErr;
 }
 
@@ -94,7 +94,7 @@ int32_t GetEventRTData(OrNull<DSHeader*> header, const EventNodeRec* node, uint3
     *data = common;
     for (const EventCase& each : cases)
         if (IsCaseFor(each, kind, registrationKeyOrNone) && (registrationKeyOrNone || (panel == common->m_heap && each.panelItem == common->m_uid))) {
-            if (common->m_ref != ref)  // others may be reading it
+            if (common->m_ref != ref)  // written only if it differs: other threads may be reading it
                 common->m_ref = ref;
             return each.result;
         }
@@ -112,6 +112,6 @@ MgErr EventNodeDoneProcessing(uint32_t queue, OrNull<const EventNodeRec*> node, 
         node->done(node->doneArgument);
     gEventOracle.DecrementHandlers(queue);
     if (QElement* const clump = waiting ? __atomic_exchange_n(waiting, nullptr, __ATOMIC_ACQ_REL) : nullptr)
-        EnQRunQ(clump);  // other threads may be done at the same time
+        EnQRunQ(clump);  // other threads may finish at this moment, too
     return kNoErr;
 }

@@ -25,7 +25,7 @@ MgErr EventOracle::Init()
     err = err ? err : ThMutexCreate(&m_queuesLock, "EventQueues");
     err = err ? err : CodeOf([this] {
         m_queues.reserve(128);
-        m_queues.emplace_back();  // nobody gets number 0
+        m_queues.emplace_back();  // number 0 stands for no queue
     });
     if (err)
         Uninit();
@@ -49,7 +49,7 @@ EventOracle::Registrations* EventOracle::FindKey(const EventKind& kind)
     return key == m_keys.end() ? nullptr : &key->registrations;
 }
 
-// Without room for all of them none is taken.
+// Moves the matching registrations to *taken. If there is no memory for all of them, throws std::bad_alloc and moves none.
 template <class Test> void EventOracle::TakeRegistrations(Registrations* taken, Test test)
 {
     const LettingGo reserve;
@@ -119,7 +119,7 @@ MgErr EventOracle::UnregisterForEvent(const EventKind& kind, uint32_t queue, Eve
     });
 }
 
-// -- Whether an event interests anybody
+// -- Whether an event is wanted at all
 
 static JQContext* ContextOf(uint32_t appRef) { return Component<IAppServerExec>::Get().GetContextFromAppRef(appRef); }
 
@@ -169,7 +169,7 @@ bool EventOracle::ShouldGenerateEvent(const EventKind& kind, RefObject** objectI
 {
     if (!ShouldGenerateEvent(kind))
         return false;
-    const ThMutexHolder objects(gRefObjMutex);  // sessions that end take this one first, too
+    const ThMutexHolder objects(gRefObjMutex);  // sessions that end take this lock first, too
     const ThMutexHolder lock(m_registrationLock);
     if (const Registrations* const known = FindKey(kind))
         for (const EventRegistration& each : *known)
@@ -202,7 +202,7 @@ struct EventOracle::Delivery {
     Registrations callbacks;
 };
 
-// The caller holds both locks.
+// The caller holds the locks of the registrations and of the queues.
 bool EventOracle::Enqueue(const EventPtr& event, const EventRegistration& registration, std::vector<uint32_t>* observers)
 {
     QueueObject* const queue = Find(registration.queue);
@@ -213,7 +213,7 @@ bool EventOracle::Enqueue(const EventPtr& event, const EventRegistration& regist
     return true;
 }
 
-// The last one that came to them.
+// Takes the event out of the queues of these registrations, if it is the last one there.
 void EventOracle::TakeBack(const EventPtr& event, std::span<const EventRegistration> registrations)
 {
     for (const EventRegistration& each : registrations)
@@ -256,7 +256,7 @@ bool EventOracle::OccurEvent(const EventPtr& event, int32_t startAfter)
     Delivery delivery;
     Deliver(event, startAfter, &delivery);
     for (const uint32_t observer : delivery.observers)
-        (void)Occur(observer);  // it may have ended
+        (void)Occur(observer);  // the observer may have ended
     for (const EventRegistration& each : delivery.callbacks)
         if (const MgErr failed = IsQueue(each.queue) ? each.callback->Call(event, each.ref) : kNoErr)
             DBG_REPORT(kDWarn, "The callback of an event fails: " << failed);

@@ -5,7 +5,7 @@
 #include "services/events/EventOracle.h"
 #include <algorithm>
 
-// The caller holds their lock.
+// The caller holds the lock of the queues.
 EventOracle::QueueObject* EventOracle::Find(uint32_t queue)
 {
     return queue && queue < m_queues.size() && m_queues[queue].state != kFree ? &m_queues[queue] : nullptr;
@@ -22,7 +22,7 @@ MgErr EventOracle::CreateQueueObject(uint32_t* queue, uint32_t occurrenceOrNone)
     return CodeOf([&] {
         const ThMutexHolder lock(m_queuesLock);
         if (m_queues.empty())
-            OrThrow(kFailureErr);  // events have stopped
+            OrThrow(kFailureErr);  // the event service has stopped
         auto place = std::find_if(m_queues.begin() + 1, m_queues.end(), [](const QueueObject& each) { return each.state == kFree; });
         QueueObject made;
         if (occurrenceOrNone)
@@ -34,7 +34,7 @@ MgErr EventOracle::CreateQueueObject(uint32_t* queue, uint32_t occurrenceOrNone)
     });
 }
 
-// What somebody handles stays in the queue.
+// Events that a program is handling remain in the queue.
 EventOracle::Events EventOracle::Flush(QueueObject& queue)
 {
     Events flushed;
@@ -58,7 +58,7 @@ MgErr EventOracle::ObserveQueue(uint32_t queue, uint32_t occurrence)
         return kNoErr;
     });
     for (; waiting; waiting--)
-        (void)Occur(occurrence);  // it may end at any time
+        (void)Occur(occurrence);  // the occurrence may be deleted at any time
     return err;
 }
 

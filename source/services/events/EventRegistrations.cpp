@@ -15,12 +15,12 @@
 
 static constinit CookieJar<EventRegistrationObject*> gDynamicEventRegJar;
 
-// It stays while the caller has it.
+// The registration remains valid as long as the caller holds the pointer.
 static RegistrationPtr Find(uint32_t refnum)
 {
     EventRegistrationObject* found = nullptr;
     const ThMutexHolder lock(gEventOracle.RegistrationLock());
-    (void)gDynamicEventRegJar.GetCookieInfo(refnum, &found);  // null: there is none
+    (void)gDynamicEventRegJar.GetCookieInfo(refnum, &found);  // found remains null if there is no such refnum
     return found;
 }
 
@@ -30,7 +30,7 @@ template <class Visit> static void ForEachRegistration(Visit visit)
     if (!gDynamicEventRegJar.IsValid())
         return;
     const ThMutexHolder lock(gEventOracle.RegistrationLock());
-    (void)gDynamicEventRegJar.GetCookieList(refnums);  // without memory, as if there were none
+    (void)gDynamicEventRegJar.GetCookieList(refnums);  // without memory the list is empty
     for (int32_t i = 0; i < refnums.Count(); i++)
         if (const RegistrationPtr registration = Find(refnums.At(i)))
             visit(*registration);
@@ -51,7 +51,8 @@ void UnregisterUDRefnumEvents(const RefObject* object)
 
 // -- What programs call
 
-static void EndWithRun(void* refnum) { (void)DynEventFreeRegInfo(nullptr, uint32_t(uintptr_t(refnum)), 1, 0, 0); }  // the program may have ended it
+// Called when the program has ended. The program may have ended the registration itself.
+static void EndWithRun(void* refnum) { (void)DynEventFreeRegInfo(nullptr, uint32_t(uintptr_t(refnum)), 1, 0, 0); }
 
 static RegistrationPtr New(int32_t count, bool isForCallbacks, uint32_t* refnum)
 {
@@ -61,7 +62,7 @@ static RegistrationPtr New(int32_t count, bool isForCallbacks, uint32_t* refnum)
         made->Close(0);
         return nullptr;
     }
-    made->AddRef();  // the jar's
+    made->AddRef();  // this reference is for the jar
     if (GetCurrentQElement())
         RTSetCleanupProc(EndWithRun, AsArgument(*refnum), kCleanupOnIdle);
     return made;
@@ -76,7 +77,7 @@ DynEventRegHandle DynEventAllocRegInfo(int32_t count, Bool32 isForCallbacks, uin
     if (registration && !isForCallbacks)
         return registration->Count() == count ? registration->Info() : nullptr;
     if (registration)
-        (void)DynEventFreeRegInfo(nullptr, *refnumInOut, 0, 0, 0);  // another thread may have ended it
+        (void)DynEventFreeRegInfo(nullptr, *refnumInOut, 0, 0, 0);  // fails if another thread has ended it already
     *refnumInOut = 0;
     registration = New(count, isForCallbacks, refnumInOut);
     return registration ? registration->Info() : nullptr;
@@ -114,15 +115,15 @@ uint32_t FindEventRegistration(uint32_t refnum, DynEventRegHandle* info)
 
 static bool Contains(std::span<const uint32_t> refnums, uint32_t refnum) { return std::ranges::count(refnums, refnum); }
 
-// Those that there was no memory for are 0 in the second list.
+// Makes `observed` match `now`. Queues that can't be observed for lack of memory are 0 in `observed`.
 static MgErr Observe(std::span<const uint32_t> now, std::span<uint32_t> observed, uint32_t occurrence)
 {
-    // A registration may have moved to another place, or stand in several.
+    // A registration may have moved to another place in the list, or be listed several times.
     const std::vector<uint32_t> before(observed.begin(), observed.end());
     MgErr err = kNoErr;
     for (const uint32_t refnum : before)
         if (const RegistrationPtr former = Contains(now, refnum) ? nullptr : Find(refnum))
-            (void)gEventOracle.UnobserveQueue(former->Queue(), occurrence);  // it may be ending
+            (void)gEventOracle.UnobserveQueue(former->Queue(), occurrence);  // the queue may be ending
     for (size_t i = 0; i < now.size(); i++) {
         const bool isObserved = Contains(before, now[i]) || Contains(observed.first(i), now[i]);
         const RegistrationPtr next = Find(now[i]);
@@ -147,7 +148,8 @@ MgErr DynEventCheckRegInfo(int32_t count, OrNull<const uint32_t*> current, OrNul
         return kNoErr;
     const MgErr err = CodeOf([=] { return Observe({current, size_t(count)}, {observedInOut, size_t(count)}, occurrence); });
     if (err == kMemErr)
-        (void)OccurAtTime(occurrence, MilliSecs() + kPause);  // who waits comes again, and this is tried once more
+        // Waiters look again after the pause, and observing is tried once more.
+        (void)OccurAtTime(occurrence, MilliSecs() + kPause);
     return err;
 }
 
@@ -168,7 +170,7 @@ MgErr InitEventRegistrations()
 void UninitEventRegistrations()
 {
     CookieList left;
-    (void)gDynamicEventRegJar.GetCookieList(left);  // without memory they stay
+    (void)gDynamicEventRegJar.GetCookieList(left);  // without memory the registrations remain
     for (int32_t i = 0; i < left.Count(); i++)
         (void)DynEventFreeRegInfo(nullptr, left.At(i), 1, 0, 0);
     (void)gDynamicEventRegJar.Dispose();

@@ -12,7 +12,7 @@ MgErr NewConvertedCopy(const TDR& type, OrNull<const void*> source, const TDR& c
     void* const datum = DSNewPClr(uint32_t(std::max(copyType.DataSize(), 1)));
     if (!datum)
         return kMemErr;
-    source = source ? source : datum;  // of a type without data
+    source = source ? source : datum;  // types without data have no source
     if (const MgErr err = type == copyType ? type.CopyData(source, datum, nullptr, 0) : type.CopyDataConvert(copyType, source, datum, 0)) {
         DisposeDatum(copyType, datum);
         return err;

@@ -15,7 +15,7 @@ void SignalFPActivity(OrNull<DSHeader*> header)
         state->SignalFPActivity();
 }
 
-// Whether the panel has to show it.
+// Returns true if the panel has to show the value again.
 static bool GoBack(BoolLatch* latch, uint8_t* value, bool rest)
 {
     const bool needsUpdate = !latch->isPending || latch->needsUpdate;
@@ -33,7 +33,8 @@ MgErr LatchedBoolTxDataHasBeenRead(DSHeader* header, int32_t element, BoolLatch*
         return kNoErr;
     if (!latch || !data)
         return kArgErr;
-    const bool isTracked = mayBeTracked && Component<IEditor>::Get().IsBoolTracking(header, uid);  // it goes back when the person lets go
+    // While a person holds the button down, its value returns only when the button is released.
+    const bool isTracked = mayBeTracked && Component<IEditor>::Get().IsBoolTracking(header, uid);
     bool needsUpdate = false;
     {
         const ThMutexHolder lock(latch->lock);

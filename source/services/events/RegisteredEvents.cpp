@@ -50,7 +50,7 @@ static MgErr ReadEntry(const DynEventEntry& entry, Wish* wish)
     return CheckSources(wish->kind, wish->refs);
 }
 
-// wish still has the callback of the former one.
+// Opens the callback of the new wish. On entry wish->callback is still that of the wish before, whose parameter may be kept.
 static MgErr OpenCallback(const DynEventEntry& entry, Wish* wish)
 {
     const std::shared_ptr<EventCallback> former = std::exchange(wish->callback, nullptr);
@@ -79,13 +79,14 @@ MgErr EventRegistrationObject::Enter(const Wish& wish) const
 void EventRegistrationObject::Leave(const Wish& wish) const
 {
     for (const uint32_t ref : wish.refs)
-        (void)gEventOracle.UnregisterForEvent(wish.kind, m_queue, ref);  // the queue is there
+        (void)gEventOracle.UnregisterForEvent(wish.kind, m_queue, ref);  // can't fail: the queue exists
 }
 
 void EventRegistrationObject::ReadEntries(std::vector<Change>* changes)
 {
     DynEventEntry* const entries = (*m_info.Get())->Entries();
-    const ThMutexHolder lock(gEventOracle.RegistrationLock());  // another thread may be about to replace what they point to
+    // The lock keeps other threads from replacing what the entries point to.
+    const ThMutexHolder lock(gEventOracle.RegistrationLock());
     for (int32_t i = 0; i < Count(); i++) {
         if (StaysAsItIs(entries[i]))
             continue;
@@ -97,14 +98,15 @@ void EventRegistrationObject::ReadEntries(std::vector<Change>* changes)
 
 MgErr EventRegistrationObject::Register()
 {
-    std::vector<Change> changes;  // first what they bring, then what was there before: both end without the lock
+    // Holds the new wishes, and after the swap the former ones. Both are destroyed after the lock is released.
+    std::vector<Change> changes;
     ReadEntries(&changes);
     MgErr err = kNoErr;
     for (Change& change : changes) {
         err = err ? err : change.err;
         err = err ? err : CodeOf([&] { return OpenCallback(*change.entry, &change.wish); });
         if (err)
-            change.wish = {};  // nor do the entries behind it want anything
+            change.wish = {};  // after an error the later entries are cleared as well
     }
     const ThMutexHolder lock(gEventOracle.RegistrationLock());
     if (m_isClosed)
@@ -117,7 +119,8 @@ MgErr EventRegistrationObject::Register()
         entry->parameter = place->callback ? place->callback->Parameter() : nullptr;
         entry->name = place->name.empty() ? nullptr : place->name.c_str();
     }
-    for (const Wish& wish : m_wishes) {  // also those that stay: another entry may have left what both want
+    // Unchanged wishes are entered again, too: a changed entry may have removed a registration that both share.
+    for (const Wish& wish : m_wishes) {
         const MgErr entered = Enter(wish);
         err = err ? err : entered;
     }
@@ -129,7 +132,8 @@ MgErr EventRegistrationObject::UnregisterAll()
     const ThMutexHolder lock(gEventOracle.RegistrationLock());
     if (m_isClosed)
         return kBadObjRefErr;
-    for (const Wish& wish : m_wishes)  // they stay: the program may register again with what its entries point to
+    // m_wishes is kept: the program may register again with what its entries point to.
+    for (const Wish& wish : m_wishes)
         Leave(wish);
     return kNoErr;
 }
@@ -138,7 +142,7 @@ void EventRegistrationObject::Close(bool force)
 {
     const ThMutexHolder lock(gEventOracle.RegistrationLock());
     m_isClosed = true;
-    (void)gEventOracle.DestroyQueueObject(m_queue, force);  // with all that is registered for it
+    (void)gEventOracle.DestroyQueueObject(m_queue, force);  // also ends all registrations for this queue
 }
 
 // -- Sessions of libraries
@@ -158,7 +162,8 @@ void EventRegistrationObject::TellLibraries(int32_t argument) const
         for (const uint32_t ref : wish.refs)
             if (IsUDRefnumEventSource(wish.kind.source))
                 if (const RefObjSession session = SessionOf(ref); session.id)
-                    (void)GMUnregisterSesnEvents(session.session, session.id, int32_t(EventCodeOf(wish.kind)), argument);  // it is over either way
+                    // The session's events have ended even if this returns an error.
+                    (void)GMUnregisterSesnEvents(session.session, session.id, int32_t(EventCodeOf(wish.kind)), argument);
 }
 
 void EventRegistrationObject::AddEventsOf(const RefObject* object, std::vector<uint32_t>* codes) const
@@ -176,7 +181,7 @@ void EventRegistrationObject::Forget(const RefObject* object)
             std::erase_if(wish.refs, [&](uint32_t ref) {
                 const bool goes = StandsForSameSession(AsObject(ref), object);
                 if (goes)
-                    (void)gEventOracle.UnregisterForEvent(wish.kind, m_queue, ref);  // the queue is there
+                    (void)gEventOracle.UnregisterForEvent(wish.kind, m_queue, ref);  // can't fail: the queue exists
                 return goes;
             });
 }

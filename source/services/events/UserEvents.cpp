@@ -11,17 +11,18 @@
 #include "types/kinds/refnums/RefnumKinds.h"
 
 static constinit CookieJar<UserEventTypeRec*> gUserEventRefJar;
-static constinit Lock<"gUserEventsLock"> gUserEventsLock;  // an event must not end between being found and being counted
+// Keeps an event from ending between the moment it is found and the moment its reference is counted.
+static constinit Lock<"gUserEventsLock"> gUserEventsLock;
 
-static CountedPtr<UserEventTypeRec> FindUserEvent(uint32_t refnum)  // null: there is none
+static CountedPtr<UserEventTypeRec> FindUserEvent(uint32_t refnum)  // null if there is no such event
 {
     const std::lock_guard lock(gUserEventsLock);
     UserEventTypeRec* event = nullptr;
-    (void)gUserEventRefJar.GetCookieInfo(refnum, &event);  // then it stays null
+    (void)gUserEventRefJar.GetCookieInfo(refnum, &event);  // event remains null after an error
     return event;
 }
 
-// A null caller may end any event.
+// Ends the event if it belongs to the caller's application. A null caller may end any event.
 static MgErr End(uint32_t refnum, OrNull<const JQContext*> caller, UserEventTypeRec** event)
 {
     const std::lock_guard lock(gUserEventsLock);
@@ -32,7 +33,8 @@ static MgErr End(uint32_t refnum, OrNull<const JQContext*> caller, UserEventType
     return gUserEventRefJar.DisposeCookie(refnum);
 }
 
-// The program may have ended it. Its end may come while the thread runs a program of another application.
+// Called when the program has ended, perhaps while the thread runs a program of another application. The program may have ended the event
+// itself.
 static void EndEventWithRun(void* refnum)
 {
     UserEventTypeRec* event = nullptr;
@@ -46,7 +48,7 @@ uint32_t UserEventCreate(OrNull<const DSTM*> map, int32_t tmi)
     const uint32_t refnum = gUserEventRefJar.NewCookie(event);
     if (!refnum)
         return 0;
-    event->AddRef();  // the jar's
+    event->AddRef();  // this reference is for the jar
     if (GetCurrentQElement())
         RTSetCleanupProc(EndEventWithRun, AsArgument(refnum), kCleanupOnIdle);
     return refnum;
@@ -83,7 +85,7 @@ void OccurValueEvent(EventSource source, uint32_t refnum, const CountedPtr<UserE
 
 static bool AnybodyWaits() { return gEventOracle.ShouldGenerateEvent({kUserEvents, kValueEvent, 0}); }
 
-// The value may be of another type than the event: who waits gets it as the event's.
+// The value may be of another type than the event: it is converted, so that receivers get it in the event's type.
 static MgErr Send(uint32_t refnum, const CountedPtr<UserEventTypeRec>& type, const TDR& valueType, OrNull<const void*> value)
 {
     void* copy = nullptr;
@@ -130,7 +132,7 @@ MgErr InitUserEvents()
 void UninitUserEvents()
 {
     CookieList left;
-    (void)gUserEventRefJar.GetCookieList(left);  // without memory they stay
+    (void)gUserEventRefJar.GetCookieList(left);  // without memory the events remain
     for (int32_t i = 0; i < left.Count(); i++)
         (void)UserEventDestroy(nullptr, left.At(i));
     (void)gUserEventRefJar.Dispose();

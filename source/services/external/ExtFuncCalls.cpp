@@ -24,9 +24,10 @@ int32_t ExtFuncWrapper(ExtFuncGlue glue, Bool32 setRTEHandle, Bool32 noCatch, DS
     EContext* const runner = clump->runner;
     const uint32_t stage = std::exchange(clump->stage, kStageInLibrary);
     if (runner)
-        runner->inCode = kOutsideCode;  // who resets all systems needn't wait for a function that may take long
+        // A reset of all systems doesn't wait for a function outside the engine, which may take long.
+        runner->inCode = kOutsideCode;
     int32_t result = kExternalExceptionErr;
-    std::exception_ptr thrown;  // on its way to whoever called
+    std::exception_ptr thrown;  // passed on to the caller of the program
     try {
         result = CallFunction(setRTEHandle, !noCatch, [=] { return CallLoaded(glue, header); });
     } catch (...) {
@@ -70,7 +71,7 @@ static MgErr FindRoutine(const ExtFuncRecord& record, OrNull<LStrHandle> name, v
     return text.empty() ? kNoErr : LoadExternalFunc(text.c_str(), &record.library, routine);
 }
 
-// Its setting stays, which belongs to the compiled code.
+// Clears the record but for its setting, which belongs to the compiled code.
 static void Clear(ExtFuncRecord* record)
 {
     (void)PathRef::DisposePath(&record->path);

@@ -31,7 +31,7 @@ static MgErr Resize(UHandle* target, int64_t size)
 
 namespace {
 
-// How the elements lie in the buffer.
+// Layout of the elements in the buffer.
 struct Buffer {
     int32_t headerBytes, elemSize, total;
     ExtFuncParamFlags flags;
@@ -51,7 +51,7 @@ struct Buffer {
 
 }  // namespace
 
-// Each element's low half, then as much that is zero.
+// Keeps the low half of each element. The second half of the buffer becomes zero.
 static void Narrow(const uint8_t* wide, uint8_t* narrow, int32_t count)
 {
     for (int32_t i = 0; i < count; i++)
@@ -158,7 +158,7 @@ static MgErr CheckGuard(UHandle data, int64_t place, int32_t elemSize)
 {
     const int32_t length = GuardLength(elemSize);
     if (place < 0 || place + length > DSGetHandleSize(data))
-        return kDamagedGuardErr;  // it has changed the count
+        return kDamagedGuardErr;  // the function has changed the element count
     const uint8_t* const guard = *data + place;
     return std::all_of(guard, guard + length, [](uint8_t byte) { return byte == kGuardByte; }) ? kNoErr : kDamagedGuardErr;
 }

@@ -19,7 +19,7 @@ constinit FifoLibrary gFifoLibrary = {
 };
 MgErr gDefaultCreateFailErr = kNoFifoLibraryErr;
 
-// In the order of FifoLibrary. All but the last are needed.
+// In the order of FifoLibrary's members. The library must have all but the last.
 static constexpr const char* kNames[] = {
     "CreateCNBFIFO", "CreateCNBFIFOInstance", "DestroyCNBFIFOInstance", "DestroyHintCNBFIFOInstance", "DestroyCNBFIFO", "ResetCallbackCNBFIFO",
     "UnreserveCallbackCNBFIFO", "ReadCNBFIFOWithTimestamp", "WriteCNBFIFOWithTimestamp", "ReadCNBFIFO", "CreateCNBFIFOWithName"};

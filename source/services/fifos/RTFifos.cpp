@@ -32,30 +32,33 @@ public:
 
     const FifoShape shape;
     const std::string name;
-    std::unique_ptr<WaveformTranslator> reading, writing;  // null: its data are no waveforms
-    Lock<"FIFO translators"> readLock, writeLock;          // of the translators' buffers
+    std::unique_ptr<WaveformTranslator> reading, writing;  // null if the FIFO doesn't hold waveforms
+    Lock<"FIFO translators"> readLock, writeLock;          // for the buffers of the translators
     struct Taken {
         int32_t bytes;
         ATime128 time;
     };
-    std::optional<Taken> unread;  // lies in the buffer for reading: when it was taken out, there was no memory for it
+    // Waveforms that were taken out of the FIFO when there was no memory for them. They lie in the buffer for reading.
+    std::optional<Taken> unread;
 
 private:
     const FifoLibrary::Fifo m_fifo;
 };
 
-// What one refnum stands for.
+// What a refnum stands for.
 struct FIFODescriptor {
     ~FIFODescriptor() { gFifoLibrary.destroyInstance(instance); }
 
     std::shared_ptr<Fifo> fifo;
     FifoLibrary::Instance instance;
-    std::atomic<bool> isDeleted = false;  // the refnum's own reference has gone: the others are those of transfers
+    // Set once the refnum has given up its reference. Those that remain belong to transfers under way.
+    std::atomic<bool> isDeleted = false;
 };
 
 constinit RefCountedCookieJar<FIFODescriptor*> gFifoJar;
 constinit Lock<"FIFO library"> gCreateDestroyLock;
-std::map<std::string, std::weak_ptr<Fifo>> gFifoNames;  // under it; those that have gone are taken out by the next search
+// Under gCreateDestroyLock. The next search removes the names of deleted FIFOs.
+std::map<std::string, std::weak_ptr<Fifo>> gFifoNames;
 
 void Release(uint32_t refnum, FIFODescriptor* descriptor)
 {
@@ -63,7 +66,7 @@ void Release(uint32_t refnum, FIFODescriptor* descriptor)
         delete descriptor;
 }
 
-// False: somebody has done it.
+// Releases the refnum's own reference. Returns false if that was done before.
 bool ReleaseForRefnum(uint32_t refnum, FIFODescriptor* descriptor)
 {
     if (descriptor->isDeleted.exchange(true))
@@ -72,7 +75,7 @@ bool ReleaseForRefnum(uint32_t refnum, FIFODescriptor* descriptor)
     return true;
 }
 
-// For one transfer: the FIFO outlives it, whoever deletes the refnum.
+// Keeps the FIFO for the time of one transfer, even if its refnum is deleted meanwhile.
 class FifoUse {
 public:
     explicit FifoUse(uint32_t refnum) : m_refnum(refnum)
@@ -90,10 +93,10 @@ public:
     }
     FifoUse(const FifoUse&) = delete;
     explicit operator bool() const { return m_descriptor; }
-    bool WasDeleted() const { return m_wasDeleted; }  // and somebody still uses it
+    bool WasDeleted() const { return m_wasDeleted; }  // true while other transfers still use the deleted FIFO
     Fifo* operator->() const { return m_descriptor->fifo.get(); }
     FifoLibrary::Instance Instance() const { return m_descriptor->instance; }
-    // False: somebody else has.
+    // Returns false if another thread has deleted the refnum.
     bool DeleteRefnum(std::shared_ptr<Fifo>* fifo) const
     {
         *fifo = m_descriptor->fifo;
@@ -331,7 +334,7 @@ MgErr RTFIFOWriteArray(const uint32_t* refnum, OrNull<UHandle> array, OrNull<ATi
     if (!fifo)
         return kBadFifoRefErr;
     const int32_t there = array ? *reinterpret_cast<const int32_t*>(*array) : 0;
-    const int32_t count = std::clamp(there, 0, fifo->shape.eltsPerSlot);  // a slot has no more room
+    const int32_t count = std::clamp(there, 0, fifo->shape.eltsPerSlot);  // a slot holds no more elements
     return Transfer{time, status, libraryTimeout, libraryWord, libraryData}.Write(fifo, array ? *array + fifo->shape.arrayOffset : nullptr, count * fifo->shape.eltSize);
 }
 
@@ -368,7 +371,7 @@ MgErr RTFIFOWriteWaveform(const uint32_t* refnum, const void* waveform, OrNull<A
     return err ? err : Transfer{time, status, libraryTimeout, libraryWord, libraryData}.Write(fifo, fifo->writing->Buffer(), bytes);
 }
 
-// Once it has left the library's FIFO, nobody else has it.
+// Moves waveforms from the library's FIFO to the buffer for reading, which then has the only copy.
 static MgErr TakeWaveforms(const FifoUse& fifo, Transfer* transfer)
 {
     if (fifo->unread) {

@@ -14,7 +14,7 @@
 
 // -- Numbers. Programs read and write them one by one, in loops.
 
-// 0: it is none, or it doesn't lie in files as it does in memory, but for the order of its bytes.
+// Returns the size of a number whose bytes in a file are those in memory, except for their order. Returns 0 for all other types.
 static uint32_t SizeOfNumber(const TDR& type, OrNull<const void*> data)
 {
     const TDTypeCode code = type && data ? type.GetTDImpPtr()->GetTypeCode() : kTCVoid;
@@ -44,7 +44,7 @@ static bool ReadHeldNumber(uint32_t refnum, const TDR& type, OrNull<void*> data,
 
 // -- Writing
 
-// Short ones go out together with their size: nobody else who writes to the file can get in between.
+// Short strings are written together with their size, so that no other writer's data can come between the two.
 static MgErr WriteString(FileArgument* file, const uint8_t* text, int32_t length, const DataFormat& format, bool withSize)
 {
     constexpr int32_t kShort = 512;
@@ -60,7 +60,7 @@ static MgErr WriteString(FileArgument* file, const uint8_t* text, int32_t length
     return file->Write(bytes, 4 + length);
 }
 
-// Elements that are in memory as they are in the file.
+// Writes elements that have the same form in memory and in the file.
 static MgErr WriteStraight(FileArgument* file, const TDR& type, OrNull<const void*> data, bool withSizes)
 {
     const StridedData array(*TDRArrayBase(type).Imp(), data);

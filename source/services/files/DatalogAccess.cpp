@@ -1,4 +1,4 @@
-// What programs do with datalogs.
+// The operations on datalogs that programs call.
 #include "core/ByteOrder.h"
 #include "core/memory/AutoDeletor.h"
 #include "data/space/FlatString.h"
@@ -20,7 +20,7 @@ static bool IsRecord(const TDR& type, const TDR& record, uint32_t flags = 0)
 
 // -- Writing
 
-// How many records the datum is, and where they begin once it is flattened.
+// Number of records in a datum, and where they begin in its flattened form.
 struct RecordsInDatum {
     uint32_t count, start;
 };
@@ -28,7 +28,7 @@ struct RecordsInDatum {
 static MgErr FindRecords(const TDR& type, const TDR& record, OrNull<LStrHandle> flat, RecordsInDatum* found)
 {
     *found = {1, 0};
-    if (IsRecord(type, record, kCmpAnySizes))  // views, too: they flatten as what they show
+    if (IsRecord(type, record, kCmpAnySizes))  // views count, too: they are flattened as the data they show
         return kNoErr;
     const TDRArrayBase array(type);
     if (!array || !IsRecord(array.GetEltTD(), record, kCmpAnySizes))
@@ -61,7 +61,7 @@ static MgErr AppendDatum(const UsedFile& file, const TDR& type, OrNull<const voi
     file->currentRecord = header.count;
     if (!err)
         turn.Keep(header);
-    // What a crash costs is at most what the last block of the index names.
+    // Flushes the file whenever a new block of the index begins. So a crash costs at most the records of the last block.
     if (!err && found.count && (!before || (before - 1) / kPlacesInBlock != (header.count - 1) / kPlacesInBlock))
         err = FFlush(file->file);
     return err;
@@ -155,7 +155,7 @@ MgErr FPSetNumRecords(uint32_t refnum, const DSTM* map, int32_t refnumTypeIndex,
     header.count = keptCount;
     MgErr err = WriteDatalogHeader(file->file, header);
     if (!err && (err = FSetEOF64(file->file, end)))
-        (void)WriteDatalogHeader(file->file, former);  // what is still there would be counted again
+        (void)WriteDatalogHeader(file->file, former);  // otherwise the header would count records that were cut off
     return err;
 }
 
@@ -193,7 +193,7 @@ static MgErr MakeConverted(const UsedFile& from, OrNull<const JQContext*> contex
     WholeRecords whole;
     if (const MgErr err = FindRecordsToKeep(from, header, &whole))
         return err;
-    if (whole.count > header.count) {  // else they could not be read
+    if (whole.count > header.count) {  // otherwise some of the old records can't be read
         header.count = whole.count;
         if (const MgErr err = WriteDatalogHeader(from->file, header))
             return err;

@@ -6,7 +6,7 @@
 constexpr uint32_t kBlockSize = 4 * kPlacesInBlock;
 constexpr int32_t kBitsOfLevel = 7;
 
-// The levels above the lowest blocks in the tree whose last record this is.
+// Returns how many levels lie above the lowest blocks in a tree whose last record is `record`.
 static int32_t HeightFor(uint32_t record)
 {
     int32_t height = 0;
@@ -17,7 +17,7 @@ static int32_t HeightFor(uint32_t record)
 
 static uint32_t EntryAt(int32_t level, uint32_t record) { return record >> kBitsOfLevel * level & (kPlacesInBlock - 1); }
 
-// Whether the record is the first one that a block of that level covers.
+// Returns true if the record is the first one that a block of this level covers.
 static bool BeginsBlock(int32_t level, uint32_t record) { return !(record & ((1ull << kBitsOfLevel * (level + 1)) - 1)); }
 
 MgErr DatalogIndex::CheckBlock(uint32_t blockPlace) const
@@ -47,7 +47,7 @@ MgErr DatalogIndex::FindRecord(uint32_t recordIndex, uint32_t* place) const
     MgErr err = FindLeaf(recordIndex, &leaf);
     if (!err)
         err = ReadEntry(leaf, EntryAt(0, recordIndex), place);
-    return err ? err : *place >= int64_t(leaf) + kBlockSize ? kNoErr : kCorruptErr;  // a record comes after the block that names it
+    return err ? err : *place >= int64_t(leaf) + kBlockSize ? kNoErr : kCorruptErr;  // a record lies behind the block that names it
 }
 
 MgErr DatalogIndex::ReadLeaf(uint32_t recordIndex, PlaceBlock* places) const
@@ -61,7 +61,7 @@ MgErr DatalogIndex::ReadLeaf(uint32_t recordIndex, PlaceBlock* places) const
     return err;
 }
 
-// -- Growing. Blocks are tied in from the top; what a failure leaves of that is done again the next time.
+// -- Growing. New blocks are linked from the top down. After a failure the next attempt links the remaining ones.
 
 MgErr DatalogIndex::FindEnd(int64_t* end) const
 {
@@ -103,13 +103,13 @@ MgErr DatalogIndex::AddRoot()
 int64_t DatalogIndex::SizeOfBlocksBefore(uint32_t recordPosition)
 {
     const int32_t height = HeightFor(recordPosition);
-    int64_t blocks = !recordPosition || height > HeightFor(recordPosition - 1);  // a new root
+    int64_t blocks = !recordPosition || height > HeightFor(recordPosition - 1);  // the tree gets a new root
     for (int32_t level = 0; level < height; level++)
         blocks += BeginsBlock(level, recordPosition);
     return blocks * kBlockSize;
 }
 
-// With a wrong count or root the next place would be written into a record.
+// Call before adding to the index: with a wrong count or root, the place of the next record would be written into a record.
 MgErr DatalogIndex::CheckLast() const
 {
     uint32_t place;
@@ -117,7 +117,7 @@ MgErr DatalogIndex::CheckLast() const
     return err || !m_header->count ? err : CheckPlace(m_file, place);
 }
 
-// Where the place of the next record goes.
+// Finds where the index stores the place of the next record.
 MgErr DatalogIndex::PrepareEntry(uint32_t* place)
 {
     const uint32_t record = m_header->count;

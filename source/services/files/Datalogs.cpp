@@ -24,7 +24,7 @@ MgErr ReadDatalogHeader(File file, DatalogHeader* header)
 {
     uint8_t bytes[kDatalogHeaderSize];
     if (const MgErr err = ReadPlace(file, 0, sizeof bytes, bytes))
-        return err == kCorruptErr ? kEndOfFileErr : err;  // it is no datalog yet
+        return err == kCorruptErr ? kEndOfFileErr : err;  // too short for a header: not a datalog yet
     *header = {ReadBE32(bytes), ReadBE32(bytes + 4), ReadBE32(bytes + 8), ReadBE32(bytes + 12)};
     return header->magic != kDatalogMagic ? kNoDatalogErr : header->version < 2 ? kOlderVersionErr
          : header->version > kCurDtlgFileVers ? kNewerVersionErr : kNoErr;
@@ -40,7 +40,7 @@ MgErr WriteDatalogHeader(File file, const DatalogHeader& header)
     return WritePlace(file, 0, sizeof bytes, bytes);
 }
 
-// Very old files count their versions from 2; the engine's own numbers came later.
+// Very old files count their versions from 2; later ones have the engine's own version numbers.
 static uint32_t DataVersionOf(uint32_t fileVersion) { return fileVersion < 3 ? 0x04008000 : fileVersion == 3 ? 0x05008000 : fileVersion; }
 
 static uint32_t TypeVersionOf(uint32_t fileVersion)
@@ -63,7 +63,8 @@ MgErr ReadDatalogFormat(File file, OrNull<const JQContext*> context, DatalogHead
     return reader.GetError() ? reader.GetError() : records->type ? kNoErr : kNoDatalogErr;
 }
 
-// What a variant holds may be newer than the type of the records, and variants say their version. Objects don't, nor does anything else.
+// New records have the version of their type, except for variants: these may hold newer types, and store their own version. Objects and all
+// other types don't.
 static uint32_t VersionOfNewRecords(const RecordFormat& records)
 {
     const TDImp& type = *records.type.GetTDImpPtr();
@@ -83,7 +84,7 @@ MgErr CheckDatalogFile(File file, OrNull<const JQContext*> context, RecordFormat
         err = kNoDatalogErr;
     if (err || seekErr)
         return err ? err : seekErr;
-    found.type = recordsInOut->type;  // the caller's data are laid out as this one says
+    found.type = recordsInOut->type;  // the caller's data have the layout of this type
     found.newVersion = VersionOfNewRecords(found);
     *recordsInOut = found;
     *isOld = header.version <= kLastOldDatalogVersion;
@@ -126,12 +127,12 @@ MgErr StartDatalog(File file, RecordFormat* recordsInOut)
     err = writer.GetError();
     if (!err)
         err = buffer.Close();
-    return err ? err : file->WriteOut();  // others may open the file, too
+    return err ? err : file->WriteOut();  // written at once: others may open the file, too
 }
 
 // -- Records
 
-// One may serve several files, so that none has to be made and kept for each.
+// Several files may share one record, so that not every file needs its own.
 DatalogHolder::LastWritten& DatalogHolder::LastWrittenOf(const FileId& id)
 {
     static constinit LastWritten all[32]{};
@@ -195,7 +196,7 @@ MgErr SeekDatalogRecord(const UsedFile& file, int64_t distance, FileSeekMode mod
 
 // -- After a power cut
 
-// kEndOfFileErr: the file ends before the record does. kFlattenedDataErr: it is there and makes no sense, whatever its reader thinks of it.
+// Returns kEndOfFileErr if the file ends before the record does, and kFlattenedDataErr if the record is complete but can't be decoded.
 static MgErr FindEndOfRecord(const UsedFile& file, const DatalogIndex& index, uint32_t record, int64_t* end)
 {
     uint32_t place;
@@ -208,21 +209,21 @@ static MgErr FindEndOfRecord(const UsedFile& file, const DatalogIndex& index, ui
     JQDataReader reader(&buffer, file->records.version, nullptr, GetNonSwappingEndianizer(), 0);
     reader.ReadData(file->records.type, nullptr, 1);
     *end = place + buffer.GetBytesRead();
-    (void)buffer.GetDataPointer(0, err);  // only asks for the buffer's own error
+    (void)buffer.GetDataPointer(0, err);  // called only for the buffer's own error
     return err ? err : reader.GetError() ? kFlattenedDataErr : kNoErr;
 }
 
 static bool IsLost(MgErr err) { return err == kCorruptErr || err == kEndOfFileErr; }
 
-// Whether a record lies where it does when nothing else is in front of it but the blocks of the index that begin with it.
+// Returns true if nothing lies between `end` and the record except the blocks of the index that begin with it.
 static bool LiesBehind(const DatalogIndex& index, uint32_t record, int64_t end)
 {
     uint32_t place;
     return !index.FindRecord(record, &place) && place == end + DatalogIndex::SizeOfBlocksBefore(record);
 }
 
-// Whether the whole records are the first ones, and behind them there are only some bytes of the next one. If the one after that lies in
-// the file, too, the next one only has a wrong size.
+// Returns true if the whole records are the first ones of the file, followed only by a part of the next record. If the record after the
+// next one lies in the file as well, nothing is cut off: the next record only has a wrong size.
 static bool EndsWithNext(const UsedFile& file, const DatalogIndex& index, uint32_t count, const WholeRecords& whole, int64_t size)
 {
     uint32_t afterNext;
@@ -232,7 +233,8 @@ static bool EndsWithNext(const UsedFile& file, const DatalogIndex& index, uint32
     return (!whole.count || LiesBehind(index, 0, file->records.dataStart)) && (isNothingBehind || LiesBehind(index, whole.count, whole.end));
 }
 
-// A block of the index comes to the disk with its first record, of the others their places may be missing.
+// Returns true if the first record of the index's last block can be read. That block is written to disk together with its first record; the
+// places of its other records may be missing.
 static bool HasFirstOfLastBlock(const UsedFile& file, const DatalogIndex& index, const DatalogHeader& header, const WholeRecords& whole)
 {
     const uint32_t first = (header.count - 1) / kPlacesInBlock * kPlacesInBlock;
@@ -244,11 +246,12 @@ static MgErr FindWholeIndexed(const UsedFile& file, const DatalogHeader& header,
 {
     DatalogHeader copy = header;
     const DatalogIndex index(file->file, file->records.dataStart, &copy);
-    constexpr uint32_t kMostLost = 2 * kPlacesInBlock;  // as a rule: each block of the index is flushed with its first record
+    // A power cut rarely costs more, as each block of the index is flushed with its first record.
+    constexpr uint32_t kMostLost = 2 * kPlacesInBlock;
     const WholeRecords all = *found;
     *found = {0, file->records.dataStart};
     for (uint32_t lost = header.count; found->count < lost;) {
-        const bool isOneByOne = header.count - lost < kMostLost;  // else it was an array that was written at once
+        const bool isOneByOne = header.count - lost < kMostLost;  // if more are lost, an array was written at once: search by halves
         const uint32_t record = isOneByOne ? lost - 1 : found->count + (lost - found->count) / 2;
         int64_t end;
         const MgErr err = FindEndOfRecord(file, index, record, &end);
@@ -256,7 +259,7 @@ static MgErr FindWholeIndexed(const UsedFile& file, const DatalogHeader& header,
             *found = {record + 1, end};
         } else if (IsLost(err)) {
             lost = record;
-        } else {  // what can't be read now isn't lost, nor what is there and makes no sense
+        } else {  // unreadable at the moment, or complete but not decodable: neither is lost
             *found = all;
             return err == kFlattenedDataErr ? kNoErr : err;
         }
@@ -264,7 +267,7 @@ static MgErr FindWholeIndexed(const UsedFile& file, const DatalogHeader& header,
     if (found->count == header.count || EndsWithNext(file, index, header.count, *found, size))
         return kNoErr;
     if (HasFirstOfLastBlock(file, index, header, *found)) {
-        found->end = size;  // nobody knows what the rest is
+        found->end = size;  // the rest of the file can't be told apart
     } else {
         DBG_REPORT(kDPrintf, file->path << " is damaged: it has more records than can be found");
         *found = all;
@@ -288,9 +291,9 @@ MgErr FindWholeRecords(const UsedFile& file, const DatalogHeader& header, WholeR
     return kNoErr;
 }
 
-// -- And the other way round: the last records without a header that counts them
+// -- After a power cut, too: finding the last records if the header doesn't count them
 
-// What a file has instead of bytes that didn't come to the disk are zeros.
+// Finds the last byte that isn't zero. Where data didn't reach the disk before a power cut, the file has zeros.
 static MgErr FindLastWritten(File file, int64_t start, int64_t* end)
 {
     std::array<uint8_t, 4096> bytes;
@@ -308,7 +311,8 @@ static MgErr FindLastWritten(File file, int64_t start, int64_t* end)
     return kNoErr;
 }
 
-// They would be lost with the next record, which would take the place of the first one.
+// Counts records that lie behind those in the header. Without this the next record would overwrite the first of them, and all would be
+// lost.
 static MgErr CountRecordsBehind(const UsedFile& file, const DatalogHeader& header, int64_t end, uint32_t* count)
 {
     const RecordFormat& records = file->records;
@@ -379,7 +383,7 @@ static MgErr AppendFixed(File file, const RecordFormat& records, const uint8_t* 
 {
     const uint32_t recordSize = FlatRecordSize(records);
     if (size != uint64_t(count) * recordSize)
-        return kArgErr;  // all that follow would be out of place
+        return kArgErr;  // otherwise all later records would be out of place
     const int64_t place = records.dataStart + int64_t(header->count) * recordSize;
     if (const MgErr err = place == header->end ? kNoErr : CheckPlace(file, place))
         return err;
@@ -390,7 +394,7 @@ static MgErr AppendFixed(File file, const RecordFormat& records, const uint8_t* 
         err = WriteDatalogHeader(file, *header);
     }
     if (err)
-        (void)FSetEOF64(file, place);  // else they would be found there
+        (void)FSetEOF64(file, place);  // otherwise a later search would count these records
     return err;
 }
 
@@ -409,10 +413,11 @@ static MgErr AppendChunk(File file, const RecordFormat& records, const uint8_t* 
     const uint32_t root = header->root;
     if (const MgErr err = DatalogIndex(file, records.dataStart, header).Append(data, sizes))
         return err;
-    MgErr err = header->root != root ? FFlush(file) : kNoErr;  // a header that names what a power cut takes away would lose all records
+    // Flushes a new root before the header names it: if a power cut took the root away, all records would be lost.
+    MgErr err = header->root != root ? FFlush(file) : kNoErr;
     if (!err)
         err = WriteDatalogHeader(file, *header);
-    if (err)  // else they would be found there
+    if (err)  // otherwise a later search would count these records
         (void)FSetEOF64(file, header->end - std::accumulate(sizes.begin(), sizes.end(), int64_t(0)));
     return err;
 }

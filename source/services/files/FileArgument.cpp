@@ -15,7 +15,7 @@ FileArgument::FileArgument(PathOrRefnum file, bool isPath, FileOperation operati
         m_turn.emplace(Stream()->Lock());
 }
 
-// A full disk is told from all others: there the program, or who looks after it, can do something.
+// A full disk has an error code of its own, since the program or its user can do something about it.
 MgErr FileArgument::Write(const void* data, int32_t size)
 {
     uint32_t written;

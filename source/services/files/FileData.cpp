@@ -17,10 +17,10 @@
 #include <optional>
 #include <vector>
 
-// Up to here room is made for what the caller asks, above only for what the file has.
+// Up to this size, memory is allocated for whatever the caller asks. Above it the file must have that much data.
 constexpr int32_t kUncheckedBytes = 0x100000;
 
-// Of data that the file has by its own account.
+// Turns the end of the file into kCorruptErr, for data that the file itself says it has.
 static MgErr PromisedData(MgErr err) { return err == kEndOfFileErr ? kCorruptErr : err; }
 
 // -- One datum. Reading ahead costs more than a string or a number does.
@@ -63,7 +63,7 @@ static MgErr ReadInto(File file, const TDR& type, OrNull<void*> datum, const Dat
     if (datum && format.IsAsInMemory() && IsFlatNumericTD(type.GetTDImpPtr().Get())) {
         const MgErr err = ReadBytes(file, type.DataSize(), datum);
         if (err)
-            std::memset(datum, 0, size_t(type.DataSize()));  // half a number is none
+            std::memset(datum, 0, size_t(type.DataSize()));  // a number that was read in part is cleared
         return err;
     }
     uint8_t bytes[64];
@@ -94,7 +94,7 @@ namespace {
 
 using Sizes = std::vector<int32_t>;
 
-// The smallest array of whole rows that holds so many elements.
+// Returns the smallest array of whole rows that holds `total` elements.
 Sizes SizesFor(uint32_t total, const int32_t* wanted, uint32_t dimensions)
 {
     Sizes sizes(dimensions, total ? 1 : 0);
@@ -134,12 +134,12 @@ private:
     const TDArrayBaseImp* m_td;
     TDR m_element;
     ArrayBlock m_block;
-    Sizes m_sizes;  // as they are asked for
-    int64_t m_wanted = 0;  // elements
+    Sizes m_sizes;  // as the caller asked
+    int64_t m_wanted = 0;  // number of elements
 };
 constexpr int64_t kAllElements = INT32_MAX;
 
-// Elements of a byte stream, one behind the other.
+// Reads elements that follow each other in a byte stream.
 class StreamElements {
 public:
     StreamElements(File file, const DataFormat& format) : m_buffer(file), m_reader(&m_buffer, format.version, format.context, format.order, 0) {}
@@ -162,7 +162,7 @@ private:
     JQDataReader m_reader;
 };
 
-// Records of a datalog, whose index says where each begins.
+// Reads records of a datalog, whose index says where each one begins.
 class DatalogElements {
 public:
     DatalogElements(const UsedFile& file, const DatalogHeader& header, uint32_t end, const DataFormat& format)
@@ -184,7 +184,7 @@ private:
     {
         const uint32_t entry = record % kPlacesInBlock;
         if (!m_stream || !entry) {
-            m_stream.reset();  // before the file's position changes
+            m_stream.reset();  // destroyed before the file's position changes
             if (const MgErr err = m_index.ReadLeaf(record, &m_places))
                 return err;
         }
@@ -211,14 +211,14 @@ private:
 
 }  // namespace
 
-// Fewer elements than were asked for.
+// Shortens the array to `count` elements, if the file had fewer than the caller asked for.
 MgErr ArrayReader::EndAfter(uint32_t count)
 {
     const Sizes sizes = SizesFor(count, m_to.counts, m_to.dimensions);
     if (const MgErr err = Resize(sizes))
         return err;
     const int32_t total = NArrayElts(int32_t(sizes.size()), sizes.data(), nullptr);
-    for (int32_t i = int32_t(count); i < total; i++)  // the rest of the last row
+    for (int32_t i = int32_t(count); i < total; i++)  // clears the rest of the last row
         if (const MgErr err = m_element.ResetToDefaultData(m_block.At(*m_to.array, i)))
             return err;
     std::ranges::copy(sizes, m_to.counts);
@@ -257,7 +257,7 @@ MgErr ArrayReader::ReadElements(uint32_t count, int32_t size)
     return reader.GetError();
 }
 
-// The end of the file shows by itself.
+// Reads without checking the file's size first: too short a file is noticed when reading.
 MgErr ArrayReader::ReadFewStraight(int32_t size)
 {
     MgErr err = Resize(m_sizes);
@@ -291,7 +291,8 @@ MgErr ArrayReader::ReadFixed()
     return isShort ? EndAfter(uint32_t(count)) : kNoErr;
 }
 
-// Old byte streams have 16 in a word, and each row begins with a new one. The array's own type reads them, behind their sizes.
+// Old byte streams pack 16 booleans into a word, and begin a new word for each row. They are read by the array's own type, which expects
+// the sizes in front of them.
 MgErr ArrayReader::ReadPackedBooleans()
 {
     if (!m_wanted)
@@ -309,7 +310,7 @@ MgErr ArrayReader::ReadPackedBooleans()
     if (overflow)
         return kMemErr;
     const size_t header = 4 * m_sizes.size();
-    std::vector<uint8_t> flat(header + size_t(size));  // false is what the last row lacks
+    std::vector<uint8_t> flat(header + size_t(size));  // false is used for the elements that the last row lacks
     for (size_t i = 0; i < m_sizes.size(); i++)
         m_format.order->Write(m_sizes[i], &flat[4 * i]);
     MgErr err = size ? FMRead(Stream(), int32_t(std::min(size, 2 * words)), nullptr, &flat[header]) : kNoErr;
@@ -366,7 +367,8 @@ MgErr ArrayReader::Read()
     return err ? err : ReadEach(DatalogElements(m_to.file, header, whole.count, m_format));
 }
 
-// As many numbers as the array has: programs read them so in loops. False: the whole way is needed, from the same place.
+// Fast path for programs that read numbers in a loop: fills an array that already has the right size. Returns false, with the file's
+// position unchanged, if the array has to be read the general way.
 static bool ReadSameCount(const ArrayToRead& to, const DataFormat& format)
 {
     if (to.ofRecords || to.dimensions != 1 || !to.counts || !to.array || !*to.array || !to.type.IsArrayOnly() || !format.IsAsInMemory())
@@ -405,7 +407,7 @@ MgErr ReadBinaryArray(const ArrayToRead& to, const DataFormat& format)
             return kArgErr;
     if (type.Imp()->GetCapacity().kind == ArrayCapacity::kVariable)
         return ArrayReader(to, format).Read();
-    // A bounded array takes as much as it has room for.
+    // A bounded array takes as many elements as it has room for.
     const TDRArray variable(int32_t(to.dimensions), type.GetEltTD());
     UHandle array = nullptr;
     ArrayToRead all = {to.file, variable, to.counts, to.dimensions, &array, to.ofRecords};

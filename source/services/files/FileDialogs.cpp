@@ -9,7 +9,7 @@ int32_t FPDialogEventProc(void* fileDialogPB)
     return 0;
 }
 
-// What is there already may not serve the purpose.
+// Returns an error if what exists at the start path doesn't suit the dialog's mode.
 static MgErr CheckStartPath(FileDialogMode mode, ConstPath path)
 {
     const FileExistence existence = FExists(path);

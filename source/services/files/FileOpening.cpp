@@ -9,7 +9,7 @@
 #include "services/files/Datalogs.h"
 #include "services/files/FileDialogs.h"
 
-constexpr int32_t kUnbuffered = 4;  // added to the access
+constexpr int32_t kUnbuffered = 4;  // flag that is added to the access mode
 
 const JQContext* ContextOf(OrNull<const DSHeader*> dataSpace)
 {
@@ -30,7 +30,7 @@ MgErr CreateFileWithRefNum(ConstPath path, FileOpenMode access, FileDenyMode den
     if (deny < kFMDenyAll || deny > kFMDenyNone)
         return kArgErr;
     File file = nullptr;
-    const FileOpenMode mode = recordTypeOrNone ? kFMReadWrite : access;  // its header is written and read
+    const FileOpenMode mode = recordTypeOrNone ? kFMReadWrite : access;  // a datalog's header is read and written
     const auto create = always ? FCreateAlways : FCreate;
     if (const MgErr err = create(&file, path, FGetDefPerm(0666), FileOpenMode(mode), FileDenyMode(deny), nullptr))
         return err;
@@ -43,7 +43,7 @@ MgErr CreateFileWithRefNum(ConstPath path, FileOpenMode access, FileDenyMode den
     return err;
 }
 
-// Either an open file, or the refnum of one that was created, or nothing.
+// An open file, the refnum of a file that was created, or neither.
 struct OpenedFile {
     File file = nullptr;
     uint32_t refnum = 0;
@@ -141,9 +141,9 @@ MgErr RTFPOpen(ConstPath path, FileOperation operation, FileOpenMode access, Fil
     if (access > 7 || deny > kFMDenyNone)
         return kArgErr;
     if (type && (access & 3) == kFMTruncate && OpensExisting(path, operation))
-        return kArgErr;  // nothing would be left of the datalog
+        return kArgErr;  // truncating would destroy the datalog
     if (type && (access & 3) >= kFMWriteOnly)
-        access = FileOpenMode(access & ~3);  // its header is read
+        access = FileOpenMode(access & ~3);  // the datalog's header has to be read
     OpenedFile opened;
     MgErr err = OpenFileByOperation(path, operation, access, deny, type, &opened);
     if (err)
@@ -164,7 +164,7 @@ MgErr RTFPOpen(ConstPath path, FileOperation operation, FileOpenMode access, Fil
     const bool writes = (access & 3) != kFMReadOnly;
     if (const UsedFile file(*refnumInOut); type && file) {
         const DatalogHolder turn(file);
-        turn.Forget();  // it may have been written as a byte stream
+        turn.Forget();  // the file may have been written as a byte stream
         if (writes && opened.file && !isOld)
             err = CodeOf([&] { return MendDatalog(file); });
     }
@@ -190,7 +190,8 @@ MgErr RTFPClose(uint32_t refnum)
 
 static MgErr Reopen(const UsedFile& old, int64_t position, FileDenyMode deny, File* file)
 {
-    const FileOpenMode access = (old->access & 3) == kFMTruncate ? kFMWriteOnly : old->access;  // it was emptied when it was opened
+    // A file that was opened to be emptied must not be emptied again.
+    const FileOpenMode access = (old->access & 3) == kFMTruncate ? kFMWriteOnly : old->access;
     if (const MgErr err = FMOpen(file, &old->path, access, deny))
         return err;
     const MgErr err = FMSeek64(*file, position, kFMFromStart);

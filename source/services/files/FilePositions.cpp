@@ -14,7 +14,7 @@ static MgErr BaseOf(File file, FilePositionMode mode, int64_t* base)
     return mode == kPositionFromStart ? kNoErr : mode == kPositionFromEnd ? FGetEOF64(file, base) : FMTell64(file, base);
 }
 
-// Behind the end there is nothing: the file stays where it is.
+// A position behind the end of the file is an error, and the position doesn't change.
 static MgErr MoveTo(File file, FilePositionMode mode, int64_t distance)
 {
     int64_t former, base, target;
@@ -101,7 +101,7 @@ MgErr FPEOF(uint32_t refnum, OrNull<const DSTM*> map, int32_t refnumTypeIndex, F
     return err;
 }
 
-// Who may not write a file can ask for its size all the same.
+// Without the right to write a file, programs can still ask for its size.
 static FileOpenMode AccessTo(uintptr_t file, bool isPath)
 {
     File probe = nullptr;

@@ -12,10 +12,11 @@
 #include <memory>
 
 static constinit CookieJar<FileRefNumInfo*> gFileRefNumJar;
-static constinit Lock<"file refnums"> gTableLock;  // for who changes what a refnum stands for. Only the jar's own lock is taken under it
+// Held while changing what a refnum stands for. Only the jar's own lock may be taken under it.
+static constinit Lock<"file refnums"> gTableLock;
 static constinit int32_t gNumFilesOpen = 0;
 static constinit UHandle gFileIOBufHandle = nullptr;
-static constinit int32_t gFileIOBufUsed = 0;  // who changes it from 0 to 1 has the handle
+static constinit int32_t gFileIOBufUsed = 0;  // the thread that changes it from 0 to 1 owns the handle
 
 static void DisposeIdleFlattenBuffer()
 {
@@ -35,13 +36,13 @@ FlattenBuffer::~FlattenBuffer()
     }
     gFileIOBufHandle = m_handle;
     AtomicExchangeClear(&gFileIOBufUsed);
-    if (!AtomicIsNonZero(&gNumFilesOpen))  // the last file was closed meanwhile
+    if (!AtomicIsNonZero(&gNumFilesOpen))  // the last file was closed while the buffer was in use
         DisposeIdleFlattenBuffer();
 }
 
-// Records of open files. Who looks a file up becomes its user without a lock, and may come just after somebody closed it. So
-// the memory of a record only ever serves other files, and whoever is counted then looks whether it is still the file that he
-// wanted.
+// Records of open files. A thread that looks up a file becomes a user of its record without taking a lock, perhaps just after another
+// thread has closed the file. So the memory of a record is only reused for other files, and the thread checks, once it is counted as a
+// user, that the record still stands for the file it wanted.
 class FileRecords {
 public:
     static FileRefNumInfo* Make(OrNull<ConstPath> path, File file, FileOpenMode access, const RecordFormat& records, uint32_t currentRecord)
@@ -78,7 +79,7 @@ public:
         (void)Leave(info);
         return false;
     }
-    // The stream's own error; none while somebody else still works with it.
+    // Closes the file if this was its last user, and returns the stream's error. Returns kNoErr while the file has other users.
     static MgErr Leave(FileRefNumInfo* info)
     {
         if (info->m_users.fetch_sub(1, std::memory_order_release) != 1)
@@ -88,7 +89,7 @@ public:
         GiveBack(info);
         return err;
     }
-    // For the table, which is a user of its own.
+    // Ends the use by the table of refnums, which counts as a user, too.
     static MgErr LeaveTable(FileRefNumInfo* info)
     {
         StandFor(info, 0);
@@ -124,7 +125,7 @@ private:
     static constinit inline FileRefNumInfo* s_free = nullptr;
 };
 
-// A refnum whose record is not its own is about to get another one, or to end.
+// If the record no longer stands for the refnum, the refnum is about to get another record or to be deleted: look it up again.
 UsedFile::UsedFile(uint32_t refnum)
 {
     for (FileRefNumInfo* info; !m_info && !gFileRefNumJar.GetCookieInfo(refnum, &info);)
@@ -135,7 +136,7 @@ UsedFile::UsedFile(uint32_t refnum)
 UsedFile::~UsedFile()
 {
     if (m_info)
-        (void)FileRecords::Leave(m_info);  // who closed the refnum has had his answer
+        (void)FileRecords::Leave(m_info);  // errors were reported to whoever closed the refnum
 }
 
 MgErr NewFileRefNum(OrNull<ConstPath> path, File fileGivenAway, uint32_t* refnum, FileOpenMode access, const RecordFormat& records)
@@ -146,17 +147,17 @@ MgErr NewFileRefNum(OrNull<ConstPath> path, File fileGivenAway, uint32_t* refnum
         return kMemErr;
     const uint32_t made = gFileRefNumJar.NewCookie(info);
     if (!made) {
-        info->file = nullptr;  // stays the caller's
+        info->file = nullptr;  // the file still belongs to the caller
         (void)FileRecords::Leave(info);
         return kMemErr;
     }
     FileRecords::StandFor(info, made);
     AtomicIncrement(&gNumFilesOpen);
-    *refnum = made;  // last: who sees it there may use it
+    *refnum = made;  // set last: other threads may use the refnum as soon as they see it
     return kNoErr;
 }
 
-// The caller is its only owner when nobody works with the file.
+// Removes the refnum. If no other thread uses the file, the caller is then the only owner of its record.
 static MgErr TakeOut(uint32_t refnum, FileRefNumInfo** info)
 {
     {

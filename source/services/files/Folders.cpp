@@ -20,7 +20,7 @@ struct Listing {
     AutoDSHandle<ListedType**> types{reinterpret_cast<ListedType**>(DSNewHandle(0))};
 };
 
-// Without the archives that the main thread keeps open: any thread may list one.
+// Opens archives itself instead of using those that the main thread keeps open, since any thread may list a folder.
 MgErr ListArchive(ConstPath path, OrNull<ConstPStr> pattern, const Listing& listing)
 {
     int32_t refnum;
@@ -116,14 +116,14 @@ MgErr FPCreateFolder(ConstPath path)
     return !err || err == kExistsErr ? err : FNewDirAndParents(path);
 }
 
-// Folders may lie deeper in each other than the small stacks of the threads that run programs go: nothing here calls itself.
+// Folders can be nested deeper than the small stacks of the program threads allow, so none of these functions is recursive.
 using PathList = std::vector<PathRef>;
 
 static bool IsLink(const PathRef& path) { return target::isLink(UnixPath(&path)); }
 
 static MgErr DeleteOrNote(const PathRef& path, bool isFile, PathList* folders)
 {
-    if (IsLink(path))  // wherever it leads, perhaps nowhere: that isn't the folder's own
+    if (IsLink(path))  // a link's target, if there is any, isn't part of the folder
         return CheckedFileCall(target::unlink(UnixPath::Fresh(&path)));
     if (isFile)
         return FRemove(&path);
@@ -136,7 +136,7 @@ static MgErr DeleteContents(const PathRef& folder, bool recursive, PathList* fol
     std::vector<FolderEntry> entries;
     const MgErr err = ListFolder(&folder, 0, &entries);
     if (err)
-        return err == kPermissionErr && !IsLink(folder) ? kNoErr : err;  // whether a folder is empty shows when it goes
+        return err == kPermissionErr && !IsLink(folder) ? kNoErr : err;  // whether the folder is empty shows when it is deleted
     if (!entries.empty() && !recursive)
         return kIOErr;
     for (const FolderEntry& entry : entries) {
@@ -148,18 +148,18 @@ static MgErr DeleteContents(const PathRef& folder, bool recursive, PathList* fol
     return kNoErr;
 }
 
-// Who names a link to a folder himself means what is in there: "/tmp" is one. The link stays.
+// If the path itself is a link to a folder, such as "/tmp", the folder's contents are deleted and the link remains.
 static MgErr DeleteAll(const PathRef& path, bool recursive)
 {
     if (!path.IsDirectory())
         return FRemove(&path);
     const bool isLink = IsLink(path);
-    PathList folders = {path};  // each before those in it
+    PathList folders = {path};  // each folder comes before the folders in it
     MgErr err = kNoErr;
     for (size_t i = 0; i < folders.size() && !err; i++)
         err = DeleteContents(PathRef(folders[i]), recursive, &folders);
     if (!err && isLink && !recursive)
-        return kPermissionErr;  // only the folder itself was to go
+        return kPermissionErr;  // only an empty folder may be deleted
     for (; !err && folders.size() > isLink; folders.pop_back())
         err = FRemove(&folders.back());
     return err;
@@ -206,7 +206,7 @@ private:
 
     const HowToTransfer& m_how;
     const bool m_overwrite;
-    PathRef m_failed;  // where
+    PathRef m_failed;  // where the first error occurred
 };
 
 MgErr Transfer::Patiently(FileCall call, const PathRef& source, const PathRef& target)
@@ -215,7 +215,7 @@ MgErr Transfer::Patiently(FileCall call, const PathRef& source, const PathRef& t
         const MgErr err = call(&source, &target);
         if (err != kPermissionErr || attempt == 3)
             return err;
-        ThSleep(2);  // somebody else may be about to close it
+        ThSleep(2);  // another program may be about to close the file
     }
 }
 
@@ -225,7 +225,7 @@ MgErr Transfer::File(const PathRef& source, const PathRef& target)
         return Fail(Patiently(m_how.asNew, source, target), target);
     if (!m_overwrite)
         return Fail(kExistsErr, target);
-    ::File probe = nullptr;  // what may not be written to stays
+    ::File probe = nullptr;  // files that can't be written are not deleted
     if (const MgErr err = FMOpen(&probe, &target, kFMReadWrite, kFMDenyNone))
         return Fail(err, target);
     FMClose(probe);
@@ -240,8 +240,8 @@ static bool IsWithin(const PathRef& path, const FileId& folder)
     return false;
 }
 
-// Whether who copies the folder to the target would copy that, too, and so on until the disk is full. Links may lead there, or back to
-// where he comes from.
+// Returns true if the target lies in the folder that is copied: the copy would be copied again, until the disk is full. Links may lead into
+// the folder, too, or back to a folder above.
 static bool HoldsItsCopy(const PathRef& folder, const PathRef& target)
 {
     const FileId id = FGetFileId(&folder);
@@ -251,7 +251,7 @@ static bool HoldsItsCopy(const PathRef& folder, const PathRef& target)
     return IsWithin(place, id) || IsWithin(folder.Parent(), id);
 }
 
-// Folders are noted, each followed by its target.
+// Copies the files of a folder. The folders in it are added to `folders`, each followed by its target.
 MgErr Transfer::Contents(const PathRef& source, const PathRef& target, PathList* folders)
 {
     std::vector<FolderEntry> entries;
@@ -289,7 +289,7 @@ MgErr Transfer::Folder(const PathRef& source, const PathRef& target, PathList* f
     return kNoErr;
 }
 
-// What a link leads to is not its own: only the link goes.
+// The target of a link doesn't belong to the folder: when moving, only the link is deleted.
 MgErr Transfer::CopyLinked(const PathRef& link, const PathRef& target)
 {
     Transfer copy(kCopying, m_overwrite);
@@ -299,7 +299,8 @@ MgErr Transfer::CopyLinked(const PathRef& link, const PathRef& target)
     return Fail(CheckedFileCall(target::unlink(UnixPath::Fresh(&link))), link);
 }
 
-// File by file where one step isn't possible. What comes into the old folders meanwhile stays there, and is told.
+// Moves the folder file by file if it can't be renamed. Files that are added to the old folders meanwhile remain there, and are reported as
+// an error.
 MgErr Transfer::MoveFolder(const PathRef& source, const PathRef& target)
 {
     if (!target.Exists()) {
@@ -335,7 +336,7 @@ MgErr Transfer::Copy(const PathRef& source, PathRef* target)
     bool isFolder;
     if (const MgErr err = FindTarget(source, target, &isFolder))
         return err;
-    if (FGetFileId(&source) == FGetFileId(target))  // the same by another path
+    if (FGetFileId(&source) == FGetFileId(target))  // both paths lead to the same file
         return Fail(kExistsErr, *target);
     if (!isFolder)
         return File(source, *target);
@@ -348,7 +349,7 @@ MgErr Transfer::Move(const PathRef& source, PathRef* target)
     bool isFolder;
     if (const MgErr err = FindTarget(source, target, &isFolder))
         return err;
-    if (FGetFileId(&source) == FGetFileId(target))  // the same by another path, or only written otherwise
+    if (FGetFileId(&source) == FGetFileId(target))  // both paths lead to the same file
         return Fail(source.Name() == target->Name() ? kExistsErr : FMove(&source, target), *target);
     if (!isFolder)
         return File(source, *target);

@@ -41,7 +41,7 @@ MgErr FPBuildPath(OrNull<ConstPath> base, const void* nameOrPath, const DSTM* ma
 
 MgErr FPStripPath(ConstPath path, OrNull<Path> parent, OrNull<LStrHandle*> name)
 {
-    const PathRef whole(path);  // the parent may take its place
+    const PathRef whole(path);  // a copy: the parent may be stored over the original
     MgErr err = whole.IsValid() && whole.Depth() > 0 ? kNoErr : kArgErr;
     if (!err && name)
         err = SetLStrHandleText(name, whole.Name().data(), int32_t(whole.Name().size()));

@@ -15,10 +15,10 @@
 #include <optional>
 #include <vector>
 
-// Else all its lines end with line feeds already.
+// Text without carriage returns has line feeds only, and needs no conversion.
 static bool HasReturns(const uint8_t* text, int32_t length) { return length > 0 && std::memchr(text, '\r', size_t(length)); }
 
-// The handle's text from now on has line feeds only.
+// Replaces all line ends in the text by line feeds.
 static MgErr ConvertLineEnds(LStrHandle text)
 {
     if (!HasReturns(LHStrBuf(text), LHStrLen(text)))
@@ -103,20 +103,20 @@ public:
 
     struct Line {
         const uint8_t* text;
-        int32_t length;  // without its end, which follows
-        int32_t end;     // 0: the file ends first
+        int32_t length;  // without the line end that follows
+        int32_t end;     // length of the line end; 0 at the end of the file
     };
-    // The line is valid until the next one.
+    // The line is valid until the next call.
     MgErr Next(Line* line);
 
 private:
     MgErr NextInPieces(Line* line);
 
     File m_file;
-    std::vector<uint8_t> m_pieces;  // of a line that the file's buffer doesn't hold whole
+    std::vector<uint8_t> m_pieces;  // a line that is longer than the file's buffer
 };
 
-// Nearly all characters are greater than both.
+// Nearly all characters are greater than CR and LF, so most need only one comparison.
 const uint8_t* FindEnd(std::span<const uint8_t> bytes)
 {
     return std::find_if(bytes.data(), bytes.data() + bytes.size(), [](uint8_t c) { return c <= '\r' && (c == '\n' || c == '\r'); });
@@ -131,7 +131,8 @@ MgErr LineReader::Next(Line* line)
         return err == kEndOfFileErr ? kNoErr : err;
     const uint8_t* const end = FindEnd(ahead);
     const auto length = size_t(end - ahead.data());
-    if (length == ahead.size() || (*end == '\r' && length + 1 == ahead.size()))  // a CR that comes last may be half of an end
+    // A CR at the end of the buffer may be the first half of a line end.
+    if (length == ahead.size() || (*end == '\r' && length + 1 == ahead.size()))
         return CodeOf([&] { return NextInPieces(line); });
     *line = {ahead.data(), int32_t(length), 1 + (end[0] == '\r' && end[1] == '\n')};
     m_file->Skip(length + size_t(line->end));
@@ -163,7 +164,7 @@ MgErr LineReader::NextInPieces(Line* line)
 
 }  // namespace
 
-// Count -1: all lines.
+// Reads all lines if count is -1.
 static MgErr ReadLines(File file, int32_t count, LStrArrayHandle* lines)
 {
     constexpr int64_t kFirstRoom = 20;

@@ -18,7 +18,7 @@
 #include <memory>
 #include <new>
 
-// A view shows data that may be gone when somebody asks.
+// Values are stored as arrays, not as views: the data that a view shows may be gone when the value is asked for.
 static TDR TypeOfData(const TDR& type)
 {
     if (type.IsSubStringOnly())
@@ -95,7 +95,7 @@ static void Dispose(DSHeader* header)
     MarkNodes(header, false);
 }
 
-// Where each value will lie, and the size of all.
+// Calculates where each value is stored, and the size of all values.
 static MgErr PlaceValues(const DSHeader* header, int32_t* offsets, int32_t* size)
 {
     constexpr int32_t kLargestScalar = 8;
@@ -145,7 +145,8 @@ MgErr EnableAfterProbesForDS(Gexon* unit)
         return kArgErr;
     DSHeader* const header = dataSpace->Header();
     const ThMutexHolder lock(header->entry.rights);
-    const MgErr err = header->afterProbeOffsets ? kNoErr : MakeFields(header);  // somebody else may look at what is there
+    // Existing values are kept: other threads may be reading them.
+    const MgErr err = header->afterProbeOffsets ? kNoErr : MakeFields(header);
     if (!err)
         MarkNodes(header, true);
     return err == kNoErr || err == kArgErr ? err : kMemErr;

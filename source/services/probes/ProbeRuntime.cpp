@@ -38,11 +38,11 @@ class ProbeRunTimeIterface final : public IProbeRuntime {
         while (probe && !(::IsSmartProbe(probe) && probe->m_probe.signal == signal))
             probe = probe->m_probe.next;
         if (probe)
-            (void)StartSmartProbe(probe, dataSpace, nullptr, true);  // a busy one has a newer value
+            (void)StartSmartProbe(probe, dataSpace, nullptr, true);  // if the probe is busy, it is showing a newer value
         return kNoErr;
     }
 
-    // Wires change while the code runs: what others see are copies.
+    // Returns a copy of the value, since the wire may change while the code runs.
     void* GetProbeData(int32_t signal, OrNull<DataSpace*> dataSpace, TDR* type) override
     {
         void* const value = GetAfterProbeDataPtr(signal, dataSpace);
@@ -50,7 +50,7 @@ class ProbeRunTimeIterface final : public IProbeRuntime {
         return value;
     }
 
-    // The places come from a host.
+    // Checks node and signal, since they come from a host.
     MgErr HookProbe(Gexon* probe, DataSpace* dataSpace, uint32_t node, uint32_t signal) override
     {
         const DSHeader* const header = dataSpace->Header();

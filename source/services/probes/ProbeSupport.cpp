@@ -46,7 +46,7 @@ void HookProbe(Gexon* probe, OrNull<DataSpace*> probed, int32_t nodeOrNone, int3
     if (!header)
         return;
     {
-        const ThMutexHolder lock(header->entry.rights);  // its clumps go through the list
+        const ThMutexHolder lock(header->entry.rights);  // the unit's clumps read the list under this lock
         probe->m_probe.next = static_cast<Gexon*>(header->probeUnits);
         header->probeUnits = probe;
     }
@@ -58,7 +58,7 @@ void HookProbe(Gexon* probe, OrNull<DataSpace*> probed, int32_t nodeOrNone, int3
         Component<IDebuggee>::Get().ChangeProbeFlag(header, nodeOrNone, kHasProbes, true);
 }
 
-// False: it was on none.
+// Returns false if the probe wasn't on the list.
 static bool TakeOffList(DSHeader* header, Gexon* probe)
 {
     const ThMutexHolder lock(header->entry.rights);
@@ -107,7 +107,8 @@ void UnhookProbe(Gexon* probe)
     if (isSmart)
         UnreserveProbe(probe);
     if (isSmart && wasListed)
-        probe->SetPurgeability(true);  // not before: whoever is served while it waits for the probe's end could take it away
+        // Set last: while this thread waits for the probe's end it may run other work, which could unload a purgeable probe.
+        probe->SetPurgeability(true);
 }
 
 void MarkProbePanelElements(Gexon* probe)

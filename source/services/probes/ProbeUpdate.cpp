@@ -25,8 +25,8 @@ static Gexon* FirstProbe(const DSHeader* header) { return static_cast<Gexon*>(he
 
 namespace {
 
-// The value is copied under the probed unit's lock, and made into what the probe shows without it: printing asks other components.
-// The probe may have gone meanwhile.
+// Copies the value under the probed unit's lock, but makes its text without the lock, since printing calls other components. The probe may
+// be deleted in between.
 class ShownValue {
 public:
     ShownValue(Gexon* probe, DataSpace* probed) : m_probe(probe), m_probed(probed), m_header(probed->Header()) {}
@@ -111,7 +111,7 @@ static void UpdateProbe(Gexon* probe, DataSpace* probed, bool keptValue)
         DBG_REPORT(kDWarn, "Error in function UpdateProbe(); err=" << err << " with a probe in " << probed->Header()->unit);
 }
 
-// -- What a node has brought
+// -- Probes of the signals that a node has written
 
 namespace {
 
@@ -152,19 +152,19 @@ private:
                 visit(probe);
     }
 
-    // Then the whole step is done again.
+    // Returns true if the clump has to wait for a busy probe. It then repeats the whole step.
     bool WaitsForBusyProbe() const
     {
         const uint32_t stage = m_clump->stage;
         bool waits = false;
-        m_clump->stage = kStageBeforeNode;  // it can run again as soon as a probe knows it
+        m_clump->stage = kStageBeforeNode;  // set first: the clump may run again as soon as a probe has it on its list
         ForEachProbe([&](Gexon* probe) { waits = waits || (IsSmartProbe(probe) && WaitForBusyProbe(probe, m_clump)); });
         if (!waits)
             m_clump->stage = stage;
         return waits;
     }
 
-    // Once the last one has been started, the element belongs to them.
+    // Once the last probe has been started, the clump's element belongs to the probes.
     bool RunSmartProbes() const
     {
         int32_t refused = 0;
@@ -196,7 +196,7 @@ private:
 
 }  // namespace
 
-// Without memory the clump goes on without its probes.
+// Without memory the clump continues, and its probes aren't updated.
 bool NodeProbeUpdate(int32_t firstSignalOrNone, int32_t count, DataSpace* dataSpace, QElement* clump, ProbeFlags flags)
 {
     bool waits = false;

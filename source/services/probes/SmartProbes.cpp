@@ -34,7 +34,7 @@ bool IsSmartProbe(OrNull<const Gexon*> unit) { return unit && unit->Kind() == kS
 
 static void PointAt(KQParamTable* table, int32_t terminal, void* value) { table->Params()[terminal] = {value, 0}; }
 
-// The answer may lie where another terminal has its value.
+// The probe's answer may be stored where another terminal has its value.
 static void* PlaceOfAnswer(DSHeader* probe, const FPDCOInfoTableEntry* answer, int32_t valueTerminal)
 {
     const int32_t slot = answer->flags & kFPDCOBoundSlot;
@@ -66,7 +66,7 @@ int32_t SetSmartProbeParams(DSHeader* probe, bool probedData)
     return valueElement;
 }
 
-// -- Who waits
+// -- Clumps that wait for probes
 
 namespace {
 
@@ -77,7 +77,7 @@ public:
         const std::lock_guard guard(m_lock);
         m_counts[clump] = count;
     }
-    // How many are left; below 0: it doesn't wait.
+    // Counts one probe as finished. Returns how many the clump still waits for; below 0 if it doesn't wait.
     int32_t TakeOne(QElement* clump)
     {
         const std::lock_guard guard(m_lock);
@@ -134,7 +134,7 @@ bool WaitForBusyProbe(Gexon* probe, QElement* clump)
     return true;
 }
 
-// For probes of all kinds of values, which look at the original.
+// Probes that accept values of any type get the address of the original value.
 static void GiveAddress(DSHeader* probe, const void* value)
 {
     constexpr int32_t kFullPattern = 12, kAddressTerminal = 6;
@@ -183,7 +183,7 @@ bool StartSmartProbe(Gexon* probe, OrNull<DataSpace*> probed, OrNull<QElement*> 
 
 // -- Stopping
 
-// Other threads may be about to let go of the probes, so these are held meanwhile.
+// Other threads may be about to release the probes, so they are held while they are reset.
 void ResetSmartProbes(DSHeader* probed)
 {
     std::vector<Gexon*> running;

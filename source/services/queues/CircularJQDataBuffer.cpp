@@ -23,7 +23,7 @@ CircularJQDataBuffer::CircularJQDataBuffer(int32_t capacity, QueueBound limitOrN
         DBG_REPORT(kDWarnInternal, "Why allocate more space than needed?");
         capacity = m_maximum;
     }
-    (void)Grow(capacity);  // the first element tries again
+    (void)Grow(capacity);  // after an error the first element tries again
 }
 
 CircularJQDataBuffer::~CircularJQDataBuffer()
@@ -69,11 +69,11 @@ MgErr CircularJQDataBuffer::Fill(uint8_t* slots, int32_t first, int32_t endIndex
         return kNoErr;
     const MgErr err = InflateElements(*m_type.Td().GetTDImpPtr(), from, uint32_t(endIndex - first), false);
     if (err)
-        (void)ReleaseData(m_type.Td(), from, uint32_t(endIndex - first));  // the first error counts
+        (void)ReleaseData(m_type.Td(), from, uint32_t(endIndex - first));  // only the first error is reported
     return err;
 }
 
-// The elements then begin at the first slot.
+// Moves the elements to a new buffer, where they begin at the first slot.
 MgErr CircularJQDataBuffer::MoveTo(int32_t capacity)
 {
     const uint64_t bytes = uint64_t(capacity) * m_type.Size();
@@ -97,7 +97,7 @@ MgErr CircularJQDataBuffer::MoveTo(int32_t capacity)
     return kNoErr;
 }
 
-// Full: the place behind the newest element is that of the oldest.
+// Call when the buffer is full: the slot behind the newest element is then that of the oldest, which is replaced.
 void CircularJQDataBuffer::Replace(void* datumInOut, bool atBack)
 {
     if (!atBack)
@@ -178,6 +178,6 @@ MgErr CircularJQDataBuffer::GetAll(const TDR& arrayTypeOrNone, OrNull<UHandle*> 
         return err;
     const MgErr err = TakeInto(**destination + m_arrayElement.AlignDatum(sizeof(int32_t)), keep);
     if (err)
-        (void)EmptyArray(destination);  // the first error counts
+        (void)EmptyArray(destination);  // only the first error is reported
     return err;
 }

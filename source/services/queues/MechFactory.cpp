@@ -24,9 +24,10 @@ MechFactory::MechFactory(CleanupProc release, OrNull<uint32_t*> sequenceCounterT
 MechFactory::~MechFactory()
 {
     CookieList refnums;
-    (void)m_jar.GetCookieList(refnums);  // empty without memory: then the units just end
+    (void)m_jar.GetCookieList(refnums);  // without memory the list is empty, and the units end without being released
     for (int32_t i = 0; i < refnums.Count(); i++)
-        (void)ReleaseMech(nullptr, refnums.At(i), false, GNullTD(), nullptr, nullptr);  // some end with others
+        // Fails for refnums that were released together with an earlier one.
+        (void)ReleaseMech(nullptr, refnums.At(i), false, GNullTD(), nullptr, nullptr);
     m_jar.Dispose();
     m_places.clear();
     for (const ThMutex mutex : {m_mutex, m_wakeMutex, m_acquireMutex})
@@ -69,7 +70,7 @@ MechPlace* MechFactory::LockPlaceOf(uint32_t refnum)
     place->lock.lock();
     if (place->firstRefnum == refnum || IsLive(refnum))
         return place;
-    place->lock.unlock();  // it has just gone
+    place->lock.unlock();  // the unit was deleted meanwhile
     return nullptr;
 }
 
@@ -77,7 +78,7 @@ MechPlace* MechFactory::FreePlace()
 {
     if (m_freePlaces.empty()) {
         m_places.push_back(std::make_unique<MechPlace>());
-        m_freePlaces.reserve(m_places.capacity());  // releases need no memory
+        m_freePlaces.reserve(m_places.capacity());  // so that releasing a unit needs no memory
         m_freePlaces.push_back(m_places.back().get());
     }
     return m_freePlaces.back();
@@ -164,7 +165,7 @@ MgErr MechFactory::ObtainMech(OrNull<QElement*> clump, OrNull<LStrHandle> name, 
 
 // -- Releasing
 
-// Nobody finds the unit through them any more.
+// Removes the refnums of the unit that are to end, so that no thread finds the unit through them.
 std::vector<uint32_t> MechFactory::TakeRefnums(MechPlace* place, uint32_t refnum, bool force)
 {
     MechUnit* const unit = place->unit.get();
@@ -201,7 +202,7 @@ MgErr MechFactory::ReleaseMech(OrNull<const QElement*> clump, uint32_t refnum, b
         MechPlace* const place = PlaceOf(refnum);
         if (!place)
             return kArgErr;
-        MechUnit* const unit = place->unit.get();  // it stays as long as we have the lock
+        MechUnit* const unit = place->unit.get();  // the unit exists as long as its lock is held
         if (context && context != unit->context)
             return GetCtxtError();
         const Name key(unit->context, unit->name);

@@ -1,4 +1,4 @@
-// What goes into the units and comes out of them, and the waits for it.
+// Putting elements into the units, taking them out, and waiting for either.
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/threads/Atomic.h"
@@ -35,7 +35,7 @@ MgErr WaitIn(std::span<SynchRec* const> lists, const MechCall& call)
 {
     RelaunchData* const record = call.record;
     if (!record->handler || !IsOccurrence(record->occurrence))
-        return kMemErr;  // there was none when the record was made
+        return kMemErr;  // there was no memory for the occurrence when the record was made
     record->mustSuspend = 1;
     MgErr err = CodeOf([&] {
         for (SynchRec* const list : lists)
@@ -64,7 +64,8 @@ MgErr MechFactory::TimeOut(uint32_t refnum, SynchRec MechUnit::*list, uint32_t o
         return kArgErr;
     const bool hasWaited = ((*unit).*list).TimeOutWaiter(occurrence, refnum);
     if (!hasWaited && list == &MechUnit::writers && unit->buffer.HasRoom())
-        unit->writers.WakeNext(refnum);  // he had been let in, but was stopped before he came
+        // The writer had been given room, but was stopped before it used it. The next one gets it.
+        unit->writers.WakeNext(refnum);
     return kNoErr;
 }
 
@@ -73,7 +74,7 @@ MgErr MechFactory::TimeOut(uint32_t refnum, SynchRec MechUnit::*list, uint32_t o
 static uint32_t NextSequence(uint32_t* counter)
 {
     const uint32_t sequence = AtomicIncrement(counter);
-    return sequence ? sequence : AtomicIncrement(counter);  // 0 stands for none
+    return sequence ? sequence : AtomicIncrement(counter);  // 0 stands for no notification
 }
 
 // Waiters of several notifiers must see the notifications in the order of their numbers.
@@ -85,17 +86,17 @@ MgErr MechFactory::Publish(MechUnit& unit, uint32_t refnum, void* notificationIn
     const uint32_t sequence = NextSequence(m_sequenceCounter);
     const MgErr err = unit.readers.WakeNextWithData(unit.buffer.Type(), notificationInOut, sequence, refnum, unit.refnums);
     if (err && err != kCompletedErr)
-        return err;  // the one before still counts
+        return err;  // the former notification remains valid
     unit.sequence = sequence;
     if (!err)
         return unit.buffer.Insert(notificationInOut, true);
-    unit.buffer.Clear();  // the one before is out of date
+    unit.buffer.Clear();  // the former notification is out of date
     return kNoErr;
 }
 
 static MgErr PutIn(MechUnit& unit, uint32_t refnum, int32_t position, void* datum, OrNull<uint8_t*> overflow)
 {
-    if (const MgErr err = unit.buffer.HaveSlots())  // or somebody would have seen what isn't here
+    if (const MgErr err = unit.buffer.HaveSlots())  // checked first: a reader must not get an element if the call then fails
         return err;
     if (!unit.buffer.Count())
         if (const MgErr err = unit.readers.WakeNextWithData(unit.buffer.Type(), datum, uint32_t(position), refnum, {}))
@@ -118,7 +119,7 @@ MgErr MechFactory::InsertMech(const MechCall& call, int32_t position, void* datu
 
 // -- Taking out
 
-// 0: there is nothing for this caller yet.
+// Returns kNoErr if there is nothing for this caller yet, and kCompletedErr if it got an element.
 MgErr MechFactory::FetchTop(MechUnit& unit, const MechCall& call, OrNull<void*> destination, const SeenNotification& seen)
 {
     const bool isSeen = seen.last && *seen.last && MillisecCmp(unit.sequence, *seen.last) <= 0;
@@ -128,7 +129,9 @@ MgErr MechFactory::FetchTop(MechUnit& unit, const MechCall& call, OrNull<void*> 
     MgErr err = kNoErr;
     if (!waitsForNext) {
         err = unit.buffer.Remove(destination, call.record->preview);
-        if (!call.record->preview)  // a look makes no room: who were let in all the same would have to wait anew, behind the others
+        // A preview leaves the element in place, so there is no room for a writer. One that was woken for nothing would have to queue up
+        // again.
+        if (!call.record->preview)
             unit.writers.WakeNext(call.refnum);
     }
     if (seen.last && !err)
@@ -151,7 +154,7 @@ MgErr MechFactory::FetchMech(const MechCall& call, OrNull<void*> destinationToKe
         return err;
     const MgErr err = WaitIn(unit->readers, call);
     if (!err)
-        unit->writers.WakeNext(call.refnum);  // there is room: the one that was woken for it has been stopped, perhaps
+        unit->writers.WakeNext(call.refnum);  // a writer that was woken for the free room may have been stopped
     return err;
 }
 

@@ -1,5 +1,5 @@
-// The wait for several notifiers at once. All of them are locked until the clump is listed in each, so that no notification
-// comes between the look and the wait.
+// Waits for several notifiers at once. All of them are locked until the clump is on each one's list, so that no notification is missed
+// between the look and the wait.
 #include "core/JQExcept.h"
 #include "core/times/Clock.h"
 #include "services/queues/MechFactory.h"
@@ -8,7 +8,8 @@
 #include <optional>
 #include <utility>
 
-// Two waits could lock the same notifiers in different orders: one after the other does.
+// Locks the notifiers of one wait. Only one thread at a time does so: two could lock the same notifiers in different orders, and block each
+// other.
 class ManyUnits {
 public:
     ManyUnits(MechFactory& factory, std::span<const uint32_t> refnums)
@@ -16,7 +17,7 @@ public:
         m_places.reserve(refnums.size());
         const ThMutexHolder holder(factory.m_acquireMutex);
         for (const uint32_t refnum : refnums)
-            m_places.push_back(factory.LockPlaceOf(refnum));  // some perhaps more than once
+            m_places.push_back(factory.LockPlaceOf(refnum));  // a notifier may be listed more than once
     }
     ~ManyUnits()
     {
@@ -27,7 +28,7 @@ public:
     ManyUnits(const ManyUnits&) = delete;
     ManyUnits& operator=(const ManyUnits&) = delete;
 
-    MechUnit* operator[](size_t i) const { return m_places[i] ? m_places[i]->unit.get() : nullptr; }  // null: no such refnum
+    MechUnit* operator[](size_t i) const { return m_places[i] ? m_places[i]->unit.get() : nullptr; }  // null if there is no such refnum
     std::vector<SynchRec*> Readers() const
     {
         std::vector<SynchRec*> lists;
@@ -42,7 +43,7 @@ private:
 
 namespace {
 
-// The notifications that were there, as the array that the program gets.
+// Collects the notifications that were found in the array that the program gets.
 class Collected {
 public:
     Collected(const TDR& type, size_t room) : m_type(ArrayElementOf(type)), m_size(uint32_t(type.DataSize()))
@@ -92,7 +93,7 @@ uint32_t LastSeen(const ManyWait& wait, uint32_t refnum)
 
 }  // namespace
 
-// What one look at all the notifiers finds.
+// Looks once at all notifiers, and keeps what it finds.
 class MechFactory::ManyFetch {
 public:
     ManyFetch(MechFactory& factory, const MechCall& call, const ManyWait& wait) : m_factory(factory), m_call(call), m_wait(wait)
@@ -103,7 +104,7 @@ public:
     }
 
     void Look(uint32_t refnum, MechUnit* unit);
-    MgErr Finish();  // 0: there was nothing
+    MgErr Finish();  // returns 0 if there was no notification
 
 private:
     MgErr Fetch(MechUnit* unit, uint32_t* last);
@@ -124,7 +125,7 @@ MgErr MechFactory::ManyFetch::Fetch(MechUnit* unit, uint32_t* last)
     if (const MgErr err = m_factory.CheckContext(*unit, ContextOf(m_call.clump), "FetchTopSECURE"))
         return err;
     if (m_notifications && m_notifications->EltSize() != unit->buffer.Type().Size())
-        return kArgErr;  // a notifier of another type has no place in the array
+        return kArgErr;  // the array can't hold notifications of another type
     return m_factory.FetchTop(*unit, m_call, m_notifications ? m_notifications->Next() : nullptr, {m_wait.ignorePrevious, last});
 }
 
@@ -154,7 +155,7 @@ MgErr MechFactory::ManyFetch::Finish()
     GiveRefnums(m_err ? m_failed : m_delivered, m_wait.refnumsOut);
     if (!m_err && m_delivered.empty())
         return kNoErr;
-    m_call.record->state = kRelaunched;  // there is no wait
+    m_call.record->state = kRelaunched;  // the record isn't waiting
     if (m_err)
         return m_err;
     if (m_notifications)

@@ -42,7 +42,8 @@ MgErr NotifierStatus(OrNull<QElement*> clump, uint32_t refnum, OrNull<LStrHandle
 
 namespace {
 
-// Taken before the notification goes to a reader, who gives something else in its place.
+// Copy of a notification for events. It is made before the notification is sent, since a waiting reader swaps the notification for its old
+// value.
 class EventCopy {
 public:
     EventCopy(const TDR& type, OrNull<const void*> notification) : m_type(type)
@@ -101,7 +102,7 @@ MgErr NotifierWait(OrNull<QElement*> clump, uint32_t refnum, OrNull<void*> desti
     return lastSeenInOut ? WaitForNext({clump, refnum, record, timeoutMs}, destinationToKeep, preview, {ignorePrevious != 0, lastSeenInOut}) : kArgErr;
 }
 
-// A program may make a notifier for each wait.
+// Removes entries of deleted notifiers. A program may create a notifier for each wait, and the map would grow without limit.
 static void ForgetDeadNotifiers(SeqCountMap& seen)
 {
     std::erase_if(seen, [](const auto& entry) { return !g_NMF || !g_NMF->IsLive(entry.first); });
@@ -122,7 +123,7 @@ MgErr NotifierWaitWithHist(OrNull<QElement*> clump, uint32_t refnum, OrNull<void
 {
     if (!historyInOut)
         return kFailureErr;
-    // Once the clump waits, the map belongs to it again: the entry has to be there before.
+    // The entry is added before the wait: once the clump waits, it may run on another thread, which then uses the map.
     SeqCountMap& seen = *HistoryIn(historyInOut);
     const auto [entry, isNew] = seen.try_emplace(refnum, 0);
     const MgErr err = WaitForNext({clump, refnum, record, timeoutMs}, destinationToKeep, preview, {ignorePrevious != 0, &entry->second});

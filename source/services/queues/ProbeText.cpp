@@ -12,11 +12,11 @@ enum ProbeTextNumber : int32_t { kNoName = 13000, kNoRefnum, kInvalidRefnum, kRe
 static std::string TextOf(ProbeTextNumber number)
 {
     uint8_t text[256] = {};
-    (void)RGetStringToPStr(gRsrcFiles[0], number, text);  // empty after an error
+    (void)RGetStringToPStr(gRsrcFiles[0], number, text);  // the text is empty after an error
     return {reinterpret_cast<const char*>(text + 1), text[0]};
 }
 
-// How full a queue is, or how many wait for a notifier.
+// Tells how many elements a queue holds, or how many clumps wait for a notifier.
 static std::string CountText(const TDR& type, const MechStatus& status)
 {
     constexpr std::string_view kNumber = "%d";

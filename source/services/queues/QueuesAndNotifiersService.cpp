@@ -13,7 +13,7 @@ uint32_t* g_NotifierSequenceCounter;
 
 static uint32_t RefnumOf(void* argument) { return uint32_t(reinterpret_cast<uintptr_t>(argument)); }
 
-// When the program that obtained the refnum has ended.
+// Called when the program that obtained the refnum has ended.
 static void QueueRelease2(void* refnum) { (void)QueueRelease1(nullptr, RefnumOf(refnum), false, nullptr, nullptr, -1, nullptr, nullptr); }
 static void NotifierRelease2(void* refnum) { (void)NotifierRelease1(nullptr, RefnumOf(refnum), false, nullptr, nullptr, -1, nullptr, nullptr); }
 

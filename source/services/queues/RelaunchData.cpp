@@ -2,7 +2,7 @@
 #include "services/queues/Queues.h"
 #include <utility>
 
-// Several, by the occurrence: programs that have nothing to do with each other rarely meet.
+// Occurrences share 16 locks, so that unrelated programs rarely wait for each other.
 static EndLock& EndLockOf(uint32_t occurrence)
 {
     static constinit EndLock locks[16];
@@ -32,7 +32,7 @@ int32_t UninitRelaunchData(OrNull<RelaunchData*> record)
     if (!record)
         return 0;
     if (std::exchange(record->sequence, 0) == kLetIn)
-        (void)QueueTimeoutWrite(record);  // it hasn't come back for its room: that is for the next one
+        (void)QueueTimeoutWrite(record);  // the clump never used the room it was given: the next writer gets it
     if (record->handler) {
         (void)CancelOnOccur(record->handler);
         WaitForOccurCallback(record->handler);
@@ -54,8 +54,8 @@ void ResetRelaunchData(RelaunchData* record, OrNull<QElement*> clump, uint32_t r
 {
     if (record->mustSuspend) {
         (void)CancelOnOccur(record->handler);
-        WaitForOccurCallback(record->handler);  // a time-out that came just after the wake would end the next wait
-        const ThMutexHolder holder(record->lock);  // another of several notifiers may be looking at it
+        WaitForOccurCallback(record->handler);  // a time-out that fires just after the wake would end the next wait
+        const ThMutexHolder holder(record->lock);  // the thread of another notifier may be reading the record
         record->mustSuspend = 0;
     }
     record->clump = clump;

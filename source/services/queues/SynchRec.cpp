@@ -4,11 +4,12 @@
 #include <algorithm>
 #include <utility>
 
-// Who waits for room gets nothing yet: should his clump be stopped before it comes back for it, his time-out routine still hears of
-// that, and lets in the next one.
+// kHasAll: the clump has got its element. kHasToComeBack: a writer was only told that there is room. Its time-out routine remains active,
+// so that the next writer is woken if this one's clump is stopped before it uses the room.
 enum WakeKind : bool { kHasAll, kHasToComeBack };
 
-// Once its clump runs, the record is the clump's again. Where the fill says false, it waits on.
+// Wakes the record's clump, unless `fill` returns false: then the clump continues to wait. Once the clump runs, the record belongs to it
+// again.
 template <class Fill> static bool Wake(RelaunchData* record, Fill fill, WakeKind kind = kHasAll)
 {
     ThMutexAcquire(record->lock);
@@ -81,7 +82,7 @@ void SynchRec::AddWaiter(RelaunchData* record)
     const ThMutexHolder holder(m_lock);
     if (Find(record->occurrence) != m_waiters.end())
         return;
-    if (m_first > m_waiters.size() / 2) {  // a list that is never empty would grow for ever
+    if (m_first > m_waiters.size() / 2) {  // erases used entries: a list that is never empty would grow without limit
         m_waiters.erase(m_waiters.begin(), First());
         m_first = 0;
     }
@@ -133,7 +134,7 @@ static bool TakesTheElement(uint32_t occurrence, RelaunchData* record)
     return record->state == kWaiting && !record->preview;
 }
 
-// The first one isn't among them: he is woken first, and gets his copy then.
+// Copies the element for all waiters that will be woken, except the first: that one gets its copy when it is woken.
 MgErr SynchRec::CopyAhead(const ElementType& type, const void* datum, Copies* copies)
 {
     return CodeOf([&]() -> MgErr {

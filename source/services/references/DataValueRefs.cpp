@@ -21,7 +21,7 @@
 static constinit Lock<"gVarStoresMutex"> gVarStoresMutex;
 static std::map<JQContext*, std::unique_ptr<VarStore>> gVarStores;
 
-static VarStore* GetVarStore(OrNull<JQContext*> context)  // null: no memory
+static VarStore* GetVarStore(OrNull<JQContext*> context)  // null if there is no memory
 {
     constexpr int32_t kDataValueRefKind = 32;
     VarStore* store = nullptr;
@@ -83,7 +83,7 @@ static bool DVRTypesCompatible(const TDR& stored, const TDR& type)
     return !(differences & ~kSameData) || (differences == kDiffClass && !(type.CmpTD(stored, kCmpConvertible) & ~kDiffSmaller));
 }
 
-// What a class value really is, so that it keeps its class when its reference is read as one of an ancestor.
+// Returns the class that a value really has, so that the value keeps this class when its reference is read as one of an ancestor.
 static TDR TypeOfValue(const TDR& type, OrNull<const void*> value)
 {
     if (value && type.IsUDClassInst())
@@ -149,7 +149,7 @@ MgErr DataValueReferenceCheckValidityOfDowncast(DSHeader* header, const uint32_t
 
 // -- Locks
 
-// Whoever locks several does it in the order of their refnums, so that nobody waits for one who waits for him.
+// Sorts the entries by refnum. All clumps lock several references in this order, so that no two can wait for each other.
 static void Prepare(DataRefLockTable* table)
 {
     DataRefLockRec* const entries = table->Entries();
@@ -158,7 +158,7 @@ static void Prepare(DataRefLockTable* table)
         DataRefLockRec &before = entries[i - 1], &entry = entries[i];
         if (!entry.refnum || entry.refnum != before.refnum)
             continue;
-        entry.hasDuplicate = before.isDuplicate = table->hasDuplicates = 1;  // the last one gets the lock
+        entry.hasDuplicate = before.isDuplicate = table->hasDuplicates = 1;  // only the last of several equal refnums takes the lock
         entry.nextDuplicate = i - 1;
     }
     table->isPrepared = 1;
@@ -166,11 +166,11 @@ static void Prepare(DataRefLockTable* table)
 
 namespace {
 
-// One call of a lock routine.
+// State of one call of a lock routine.
 struct Locking {
     DataRefLockTable* table;
     QElement* clump;
-    VarStore* store;  // null: no memory
+    VarStore* store;  // null if there is no memory
     int32_t source;
     MgErr result = kNoErr;
 
@@ -212,17 +212,17 @@ struct Locking {
         }
     }
 
-    bool Lock(DataRefLockRec* entry)  // false: the clump waits
+    bool Lock(DataRefLockRec* entry)  // returns false if the clump has to wait
     {
         VarValue* const value = store ? store->Use(entry->refnum) : nullptr;
-        entry->state = kRefRequested;  // before it waits: it may run on another thread at once
+        entry->state = kRefRequested;  // set before the wait: the clump may run on another thread at once
         const int32_t answer = value ? UnitAccess(value->access.get(), clump, kUnitAccessAcquire) : kUnitAccessRefused;
         if (answer == kUnitAccessQueued) {
             store->Done(value);
             return false;
         }
         if (answer == kUnitAccessGranted && store->Lock(value, clump)) {
-            Bind(entry, *value);  // Unlock is done with the value
+            Bind(entry, *value);  // the value remains in use until Unlock
             return true;
         }
         if (value)
@@ -271,7 +271,8 @@ int32_t DataValueReferenceLock(DataRefLockTable* table, QElement* clump, OrNull<
         Prepare(table);
     Locking locking{table, clump, StoreOf(clump->dataSpace), nodeOrNone};
     if (!locking.LockAll())
-        return 0;  // the clump may go on elsewhere already: nothing here is touched any more
+        // The clump may already run on another thread, so this one must not touch its data any more.
+        return 0;
     if (error)
         *error = locking.result;
     return 1;

@@ -14,8 +14,8 @@
 namespace {
 
 struct StoredObject {
-    int32_t lockCount = 1;          // 1: nobody has the lock; below 0: so many wait
-    std::deque<uint32_t> waiters{}; // occurrences, first come first served
+    int32_t lockCount = 1;          // 1 if the object is free; below 0: number of waiters
+    std::deque<uint32_t> waiters{}; // their occurrences, first come first served
     std::string data{}, name{};
     bool isLocked = false;
     double created = 0;
@@ -151,7 +151,7 @@ void RefStore::Lock(StoredObject* object, bool waited, bool gaveUp, Call* call)
 {
     const auto place = std::ranges::find(object->waiters, call->occurrence);
     const bool isQueued = waited && place != object->waiters.end();
-    const bool isHandedOver = object->lockCount < 1 && !object->isLocked;  // to a waiter who has not come back yet
+    const bool isHandedOver = object->lockCount < 1 && !object->isLocked;  // to a waiter that hasn't come back for the lock yet
     if (waited ? isHandedOver && !isQueued : object->lockCount > 0) {
         PutText(call->data, object->data);
         object->lockCount -= !waited;
@@ -160,7 +160,7 @@ void RefStore::Lock(StoredObject* object, bool waited, bool gaveUp, Call* call)
     }
     const bool goesOnWaiting = !waited || (isQueued && !gaveUp);
     if (!goesOnWaiting)
-        PutText(call->data, object->data);  // he may read without the lock
+        PutText(call->data, object->data);  // data may be read without the lock
     call->Answer(goesOnWaiting ? kRefStoreNotLocked | kRefStoreQueued : kRefStoreNotLocked);
     if (!waited) {
         object->waiters.push_back(call->occurrence);
@@ -172,7 +172,7 @@ void RefStore::Lock(StoredObject* object, bool waited, bool gaveUp, Call* call)
     }
 }
 
-// The lock goes to the first one who is still there.
+// Stores the data and releases the lock, which passes to the first waiter that still exists.
 MgErr RefStore::Write(StoredObject* object, Call* call)
 {
     if (!object->isLocked) {

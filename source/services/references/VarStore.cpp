@@ -87,7 +87,8 @@ VarStore::Deletion VarStore::Delete(uint32_t refnum, std::unique_ptr<JqVariant>*
         else
             *value = std::move(record->value);
     }
-    if (RTSetCleanupProc(DeleteForgotten, record, kCleanupRemove))  // else its program is just ending, and about to call it
+    // If there is no routine to remove, the program is just ending and about to call DeleteForgotten.
+    if (RTSetCleanupProc(DeleteForgotten, record, kCleanupRemove))
         Done(record);
     SetUnitAccessAvailable(record->access.get(), false);
     Done(record);
@@ -116,7 +117,8 @@ VarValue* VarStore::Use(uint32_t refnum)
 
 void VarStore::Done(VarValue* value)
 {
-    std::unique_ptr<JqVariant> unused;  // goes without the lock: the last value of a class may take the class with it
+    // Destroyed after the lock is released: deleting the last value of a class may unload the class.
+    std::unique_ptr<JqVariant> unused;
     const std::lock_guard lock(m_lock);
     if (--value->users)
         return;

@@ -77,7 +77,7 @@ static MgErr Save(ResFile* file, const ResourceRecord& record)
     return file->RAddPtr(record.data ? LHStrBuf(record.data) : name, LHStrLen(record.data), record.type, record.id, name[0] ? name : nullptr);
 }
 
-// The file's whole contents, in memory.
+// Collects the whole contents of the resource file in memory.
 static MgErr Collect(OrNull<const ResourceRecords* const*> list, QuadChar fileCode, UHandle* contents)
 {
     ResFile* made = nullptr;

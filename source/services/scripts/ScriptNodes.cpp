@@ -46,7 +46,7 @@ struct ScriptRun {
     DSHeader* header;
     ScriptNodeTable* table;
     const ScriptServerCalls& calls;
-    std::vector<std::string> details{};  // for the places that the error's text has for them
+    std::vector<std::string> details{};  // replace the places for them in the error's text
     char serverText[1024] = {};
 
     const char* TextAt(int32_t place) const { return DSDatum<char>(header, place); }
@@ -90,7 +90,7 @@ struct ScriptRun {
         return line && column ? Fail(kScriptRunErr, {std::to_string(line), std::to_string(column)}) : kScriptRunSomewhereErr;
     }
 
-    // Also what it throws ends between the server's two calls.
+    // Exceptions are caught, so that endExecute always follows beginExecute.
     MgErr Run()
     {
         if (calls.beginExecute)
@@ -109,7 +109,7 @@ struct ScriptRun {
 
 }  // namespace
 
-// The text of the code has a place "%s" for each detail.
+// Each detail replaces the next "%s" in the text of the error code.
 static std::string Message(MgErr code, const std::vector<std::string>& details, const std::string& serverText)
 {
     uint8_t text[256] = {};
@@ -126,7 +126,7 @@ static std::string Message(MgErr code, const std::vector<std::string>& details, 
     return serverText.empty() ? message : message + " Server:\"" + serverText + "\"";
 }
 
-// What it throws for want of memory reaches the program, too: in its error cluster.
+// If there is no memory for the message, throws std::bad_alloc; the caller reports that in the program's error cluster.
 static MgErr RunScript(DSHeader* header, ScriptNodeTable* table, std::string* message)
 {
     if (!table->server) {

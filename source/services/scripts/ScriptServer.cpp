@@ -6,7 +6,7 @@
 #include "linker/graph/LoadState.h"
 #include <iterator>
 
-// In the order of ScriptServerCalls.
+// In the order of ScriptServerCalls' members.
 static constexpr const char* kNames[] = {
     "jqsnImplementsVersion", "jqsnInitNew", "jqsnCleanup", "jqsnSetScript", "jqsnExecute", "jqsnGetScriptName", "jqsnServerSupportTypes",
     "jqsnSetQuormexData", "jqsnGetQuormexData", "jqsnEditScript", "jqsnFinishEdit", "jqsnBringEditWinToFront", "jqsnCompile", "jqsnGetScript",

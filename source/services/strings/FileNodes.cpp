@@ -20,7 +20,7 @@ MgErr DoFilPrintfNode(OrNull<LStrHandle> format, PathOrRefnum file, Bool32 isPat
     return Negative(to.Error() ? to.Error() : to.Close(to.Write(text.data(), int32_t(text.size()))));
 }
 
-// The bytes from there on, as many as there are.
+// Reads `size` bytes from `start` on, or fewer at the end of the file.
 static MgErr ReadWindow(File file, int64_t start, int32_t size, std::string* text)
 {
     int32_t actual = 0;
@@ -32,7 +32,7 @@ static MgErr ReadWindow(File file, int64_t start, int32_t size, std::string* tex
     return err == kEndOfFileErr ? kNoErr : err;
 }
 
-// Whether the text decides about the next value, which white space may stand in front of.
+// Returns true if the text is long enough to show whether another value follows. White space may stand in front of it.
 static bool HasNextValue(std::string_view text, int32_t used)
 {
     constexpr size_t kLongestNumber = 2048;
@@ -40,7 +40,7 @@ static bool HasNextValue(std::string_view text, int32_t used)
     return next != text.npos && text.size() - next >= kLongestNumber;
 }
 
-// Mostly a line at a time is read, and the stream has several. False: the values may go on behind what it has.
+// Fast path for reading a line at a time: scans what the stream has already read. Returns false if the values may continue behind that.
 template <class Scan> static bool ScanAhead(File file, Scan scan, MgErr* err)
 {
     std::span<const uint8_t> ahead;
@@ -55,7 +55,7 @@ template <class Scan> static bool ScanAhead(File file, Scan scan, MgErr* err)
     return true;
 }
 
-// Reads a part of the file first, and a larger one when the values may go on behind it.
+// Scans a part of the file first, and a larger part if the values may continue behind it.
 template <class Scan> static MgErr ScanWindows(File file, Scan scan)
 {
     constexpr int32_t kFirstWindow = 0x2000;

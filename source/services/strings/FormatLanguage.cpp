@@ -7,7 +7,7 @@
 #include <string>
 #include <utility>
 
-// Most of a format is read here, so these are asked without a call.
+// Own versions of these tests that need no call, since most of the time for a format is spent here.
 static bool IsDigitHere(uint8_t c) { return uint8_t(c - '0') < 10; }
 static bool IsUpperHere(uint8_t c) { return uint8_t(c - 'A') < 26; }
 static std::string_view View(const uint8_t* from, const uint8_t* to) { return {reinterpret_cast<const char*>(from), size_t(to - from)}; }
@@ -66,7 +66,7 @@ bool FormatReader::Skip(char c)
     return isThere;
 }
 
-int32_t FormatReader::ReadNumber()  // at most INT32_MAX
+int32_t FormatReader::ReadNumber()  // returns at most INT32_MAX
 {
     int32_t number = 0;
     for (; m_cursor < m_end && IsDigitHere(*m_cursor); ++m_cursor)
@@ -129,7 +129,7 @@ void FormatReader::ReadCode()
     m_conversion.code = IsUpperHere(code) && code != 'T' ? uint8_t(code | 0x20) : code;
     if (code != '[')
         return;
-    // A bracket that comes first is a member.
+    // A closing bracket at the start belongs to the set.
     const uint8_t* const start = m_cursor;
     const uint8_t* at = start + (start < m_end && *start == '^');
     at += at < m_end && *at == ']';
@@ -155,17 +155,17 @@ void FormatReader::ReadConversion()
     m_conversion.text = View(m_percent, m_cursor);
 }
 
-// -- Formats taken apart
+// -- Formats split into parts
 
 struct FormatParts::Kept {
     bool Is(std::string_view other, int32_t most) const { return conversions == most && decimalPoint == GetDecimalPoint() && format == other; }
     void Read(std::string_view other, int32_t most);
 
     std::string format;
-    std::string texts;  // of all parts, with their escapes resolved
+    std::string texts;  // of all parts, with their escape sequences resolved
     std::vector<FormatPart> parts;
-    int32_t conversions = -1;  // -1: not read to its end
-    uint8_t decimalPoint = 0;  // the system's, when it was read
+    int32_t conversions = -1;  // -1 until the format has been read completely
+    uint8_t decimalPoint = 0;  // the system's decimal point when the format was read
 };
 
 void FormatParts::Kept::Read(std::string_view other, int32_t most)
@@ -173,7 +173,8 @@ void FormatParts::Kept::Read(std::string_view other, int32_t most)
     conversions = -1;
     parts.clear();
     texts.clear();
-    texts.reserve(other.size());  // no text is longer than it stands in the format, so the views last
+    // The texts are never longer than the format. So the string doesn't grow, and views of it remain valid.
+    texts.reserve(other.size());
     format = other;
     decimalPoint = GetDecimalPoint();
     FormatReader reader(format);
@@ -196,7 +197,7 @@ void FormatParts::Kept::Read(std::string_view other, int32_t most)
 }
 
 struct FormatParts::Keeper {
-    // Constants of programs stay where they are, so their address tells them apart at once.
+    // Formats are mostly constants of programs, which don't move in memory, so their address selects the place.
     std::unique_ptr<Kept>& PlaceOf(std::string_view format)
     {
         const auto address = uint32_t(reinterpret_cast<uintptr_t>(format.data()));

@@ -64,14 +64,14 @@ static std::string_view ViewOf(int32_t length, const uint8_t* text)
     return {reinterpret_cast<const char*>(text), size_t(std::max(length, 0))};
 }
 
-// What isn't the text's fault keeps its sign.
+// Errors that the text didn't cause keep their sign.
 static MgErr CodeOfScan(MgErr err)
 {
     constexpr MgErr kTextErrs[] = {kArgErr, kEndOfFileErr, kFormatMatchErr, kWrongFileKindErr, kNotAbsolutePathErr};
     return std::ranges::find(kTextErrs, err) != std::end(kTextErrs) ? -err : err;
 }
 
-// Whether reading would change the text or the format under way.
+// Returns true if reading would overwrite the text or the format while they are in use.
 static bool HasOutputIn(OrNull<LStrHandle> text, const FormatArguments& outputs)
 {
     for (int32_t i = 0; text && i < outputs.Count(); i++) {

@@ -25,8 +25,8 @@ CharacterClass LexClass(uint8_t c)
 
 namespace {
 
-// Compiled patterns are bytes, ended by 0. An item's code has its quantifier in the low bits. A literal is followed by its
-// byte, a set by the number of its bytes + 1 and these.
+// A compiled pattern is a string of bytes that ends with 0. Each item has a code, with the quantifier in its low bits. The code of a
+// literal is followed by the literal's byte, that of a set by the number of the set's bytes + 1 and then these bytes.
 enum PatternCode : uint8_t { kEnd = 0, kAtTextEnd = ' ', kAny = '(', kSet = '0', kAnchored = 'X', kLiteral = '`' };
 enum Quantifier : uint8_t { kOnce = 0, kZeroOrMore = 1, kOneOrMore = 2, kZeroOrOne = 4, kQuantifiers = 7 };
 
@@ -46,7 +46,7 @@ void AddRange(Bytes& set, uint8_t first, uint8_t last)
 
 // -- Compiling
 
-// A dash that was escaped is a member, never a range.
+// An escaped dash is a member of the set, never the sign of a range.
 struct SetMember {
     uint8_t c;
     bool isDash;
@@ -69,7 +69,7 @@ Bytes ReadMembers(const uint8_t** cursor, const uint8_t* end)
     return set;
 }
 
-// Ranges first and the dash last, so that nothing is taken for what it isn't. All fit the count, which is a byte.
+// Writes ranges first and the dash last, so that no member is read as part of a range. The result always fits its count, which is one byte.
 std::string WriteMembers(const Bytes& set)
 {
     std::string text, others;
@@ -85,7 +85,7 @@ std::string WriteMembers(const Bytes& set)
         } else
             others += char(c);
     }
-    // These would turn a set around if they came first.
+    // '^' and '~' would invert the set if they came first.
     std::ranges::stable_partition(others, [](char c) { return c != '^' && c != '~'; });
     text += others;
     return set['-'] ? text + '-' : text;
@@ -113,7 +113,7 @@ std::string Compile(const uint8_t* cursor, const uint8_t* const end)
         code += char(kAnchored);
         cursor++;
     }
-    size_t item = std::string::npos;  // that can take a quantifier
+    size_t item = std::string::npos;  // start of the last item that can take a quantifier
     while (cursor < end) {
         const uint8_t c = *cursor;
         if (const Quantifier quantifier = QuantifierOf(c); quantifier && item != code.npos) {
@@ -171,7 +171,7 @@ Bytes ReadSet(const uint8_t* text, size_t length)
     return set;
 }
 
-// Whatever the handle holds: what lies behind its end reads as the pattern's end.
+// Accepts any contents: a pattern that is cut off ends where its handle ends.
 Pattern::Pattern(OrNull<LStrHandle> compiled)
 {
     const uint8_t* cursor = LHStrBuf(compiled);
@@ -192,7 +192,7 @@ Pattern::Pattern(OrNull<LStrHandle> compiled)
         else if (cursor < end && kind == kLiteral)
             item.bytes.set(*cursor++);
         else if (cursor < end && kind == kSet) {
-            const size_t count = *cursor++;  // and one
+            const size_t count = *cursor++;  // the stored count is one too high
             const size_t length = std::min(count - (count > 0), size_t(end - cursor));
             item.bytes = ReadSet(cursor, length);
             cursor += length;
@@ -205,10 +205,10 @@ class Matcher {
 public:
     Matcher(const Pattern& pattern, const uint8_t* text, int32_t length) : m_items(pattern.items), m_text(text), m_length(length) {}
 
-    int32_t MatchAt(int32_t start);  // the end of the match; -1: none
+    int32_t MatchAt(int32_t start);  // returns the end of the match, or -1
 
 private:
-    // A repeated item may end anywhere from last down to first.
+    // A repeated item that can be shortened: its match may end anywhere from `last` down to `first`.
     struct Choice {
         uint32_t item;
         int32_t first, last;
@@ -225,8 +225,8 @@ private:
     const uint8_t* m_text;
     int32_t m_length;
     std::vector<Choice> m_choices;
-    // Some patterns come back to the same place in the text again and again, on exponentially many ways. What follows an
-    // item fails there each time: once there were many tries, each is remembered.
+    // Some patterns return to the same place in the text on exponentially many ways, and the rest of the pattern fails there each time. So
+    // after many tries the matcher remembers every place where an item has failed.
     std::vector<bool> m_tried;
     int32_t m_tries = 0;
 };
@@ -251,7 +251,7 @@ void Matcher::Repeat(uint32_t index, int32_t at)
     m_choices.push_back({index, at + (item.quantifier == kOneOrMore), last});
 }
 
-// To the next choice that is left.
+// Returns to the latest choice that has an end left to try. Returns false if there is none.
 bool Matcher::GoBack(uint32_t* item, int32_t* at)
 {
     constexpr int32_t kManyTries = 10000;
@@ -288,7 +288,7 @@ int32_t Matcher::MatchAt(int32_t at)
         else if (item.quantifier == kOnce)
             goesOn = Has(item, at++);
         else
-            Repeat(i, at);  // the longest is the first to go back to
+            Repeat(i, at);  // the longest match is tried first
         if (goesOn)
             i++;
         else if (!GoBack(&i, &at))

@@ -86,7 +86,7 @@ MgErr RTMakeStrTDR(const DSTM* typeMap, int32_t numberTypeIndex, const void* val
     });
 }
 
-// Plain numbers. The cursor moves behind them.
+// Reads numbers without units or prefixes, and moves the cursor behind them.
 static void ReadNumber(const uint8_t** cursor, int32_t length, int32_t numType, KCode kCode, uint8_t decimalPoint, OrNull<void*> value)
 {
     static constexpr int32_t kBases[] = {10, 10, 16, 8, 2};

@@ -16,7 +16,7 @@ static std::string Print(OrNull<const void*> value, NumType numType, KCode kCode
     return {text, size_t(length)};
 }
 
-// A real number rounded to so many digits.
+// A real number, rounded to `count` digits.
 struct RoundedNumber {
     RoundedNumber(double x, int32_t count)
     {
@@ -54,7 +54,7 @@ static std::string PrintSignificant(double x, KCode kCode, int32_t precision, ui
     return Print(&rounded.value, fD, int16_t(kind + std::clamp(count - before, 0, 30)), decimalPoint, exponent);
 }
 
-// Only what stands directly behind the decimal point is the fraction.
+// Removes zeros at the end of the fraction. Digits belong to the fraction only if they directly follow the decimal point.
 static void TrimZeros(std::string* text, uint8_t decimalPoint)
 {
     const size_t point = text->find(char(decimalPoint));
@@ -87,7 +87,7 @@ std::string FormatNumberRefined(const void* value, NumType numType, RealKCode kC
 {
     if (NumClass(numType) != kComplex)
         return FormatOnePart(value, numType, kCode, precision, significantDigits, trimZeros, decimalPoint, exponentInOut);
-    // Two parts may need two exponents, so they share none.
+    // The two parts may need different exponents, so each one is printed with its own.
     const int32_t part = ComplexPartType(numType);
     const auto format = [&](const void* of) {
         return FormatOnePart(of, NumType(part), kCode, precision, significantDigits, trimZeros, decimalPoint, nullptr);

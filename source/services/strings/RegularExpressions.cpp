@@ -22,7 +22,7 @@ constinit uint64_t gMostRegExpSteps = 50'000'000;
 
 namespace {
 
-int32_t MatchLimit()  // below 1: none
+int32_t MatchLimit()  // below 1 if there is no limit
 {
     static const int32_t S_limit = ReadSetting("RegExpMatchLimit");
     return S_limit;
@@ -34,11 +34,11 @@ template <auto release> struct Release {
 
 bool HasZero(std::string_view text) { return text.find('\0') != text.npos; }
 
-// What a search may cost. The library's own limit begins anew at each place of the text, and leaves out how far a step goes. To count
-// them here takes almost half as long as the search.
+// Limits the work of a search. The library's own limit starts again at each place of the text, and ignores how far a step moves. Counting
+// here makes a search almost half as long again, so it is only done when needed.
 class Steps {
 public:
-    // The result is the same on a machine that has much else to do, as it would not be with a clock.
+    // Counts steps instead of time, so that the result doesn't depend on how busy the machine is.
     void Allow(size_t textSize) { m_left = gMostRegExpSteps + 250 * uint64_t(textSize); }
     // The library calls this before each item of the pattern.
     static int Count(pcre2_callout_block* block, void* steps) { return static_cast<Steps*>(steps)->GoTo(block->current_position); }
@@ -46,7 +46,7 @@ public:
 private:
     int GoTo(size_t place)
     {
-        constexpr size_t kCharactersInStep = 32;  // that one item has passed over
+        constexpr size_t kCharactersInStep = 32;  // passing over so many characters costs one step
         const uint64_t cost = 1 + (place > m_place ? place - m_place : 0) / kCharactersInStep;
         m_place = place;
         if (cost > m_left || (++m_count % 0x1000 == 0 && IsCurrentClumpStopped()))
@@ -60,7 +60,8 @@ private:
     uint32_t m_count = 0;
 };
 
-// So searches begin without: some places of the text at a time, as long as these take no more than they should.
+// Counting steps is slow, so searches begin without it: they run for a few places of the text at a time, and count only once the time
+// allowed here is used up.
 class Pace {
 public:
     void Begin(size_t textSize)
@@ -68,10 +69,10 @@ public:
         m_runs = 0;
         m_allowed = 2 * fqTimestampFreq() + textSize * fqTimestampFreq() / 1'000'000;
     }
-    bool IsLeft()  // before each run
+    bool IsLeft()  // call before each run
     {
         if (!m_runs++)
-            return true;  // most need no second one
+            return true;  // most searches need only one run
         const uint64_t now = fqTimestamp64();
         if (m_runs == 2)
             m_begin = now;
@@ -83,11 +84,11 @@ private:
     uint64_t m_begin = 0, m_allowed = 0;
 };
 
-// With which characters a match can begin. The library looks for them, too, but in each run through all that is left of the text.
+// The characters with which a match can begin. The library looks for them as well, but searches all the remaining text again in each run.
 class FirstCharacters {
 public:
     void Learn(const pcre2_code* code, std::string_view pattern, bool caseInsensitive);
-    // The next place that has one; npos: there is none.
+    // Returns the next place with such a character, or npos.
     size_t Find(std::string_view text, size_t start) const
     {
         if (m_only)
@@ -103,7 +104,7 @@ private:
     bool m_areKnown = false;
 };
 
-// Every match begins with the pattern's own first character.
+// Returns true if every match begins with the first character of the pattern.
 bool BeginsPlainly(std::string_view pattern)
 {
     const bool mayBeLeftOut = pattern.size() > 1 && std::strchr("?*{", pattern[1]);
@@ -119,7 +120,7 @@ void FirstCharacters::Learn(const pcre2_code* code, std::string_view pattern, bo
     pcre2_pattern_info(code, PCRE2_INFO_FIRSTBITMAP, &bits);
     if (BeginsPlainly(pattern) && !caseInsensitive)
         m_only = pattern[0];
-    else if (kind == 1)  // it says "a" for "ab|A", too
+    else if (kind == 1)  // for "ab|A" the library says "a" as well, so both cases count
         m_all.set(uint8_t(std::tolower(int(first)))).set(uint8_t(std::toupper(int(first))));
     else if (bits)
         for (size_t i = 0; i < m_all.size(); i++)
@@ -132,14 +133,14 @@ void FirstCharacters::Learn(const pcre2_code* code, std::string_view pattern, bo
 class RegExpression {
 public:
     MgErr Compile(std::string_view pattern, bool caseInsensitive = false, bool multiline = false);
-    void BeginSearch(size_t textSize)  // of which each match is a part
+    void BeginSearch(size_t textSize)  // call once, before all matches of a search
     {
         m_isCounting = false;
         m_placesAtOnce = m_looksFar ? std::min<size_t>(PlacesFor(textSize), 1024) : 1 << 16;
         m_pace.Begin(textSize);
         m_steps.Allow(textSize);
     }
-    // kNoErr also without a match: then the offsets are -1.
+    // Returns kNoErr without a match as well; the offsets are then -1.
     MgErr Match(std::string_view subject, int32_t start, bool isSoundUtf8 = false);
     bool IsFoundIn(std::string_view subject)
     {
@@ -149,8 +150,8 @@ public:
 
     size_t GroupCount() const { return m_offsets.size() / 2 - 1; }
     const std::vector<int32_t>& Offsets() const { return m_offsets; }
-    uint32_t LookBehind() const;  // how many bytes in front of a match may decide about it
-    bool HasLongCharacters() const;  // a pattern may ask for UTF-8
+    uint32_t LookBehind() const;  // how many bytes in front of a match can affect it
+    bool HasLongCharacters() const;  // true if the pattern asks for UTF-8
 
 private:
     using Code = std::unique_ptr<pcre2_code, Release<pcre2_code_free>>;
@@ -166,7 +167,7 @@ private:
         pcre2_pattern_info(m_code.get(), PCRE2_INFO_ALLOPTIONS, &options);
         return options;
     }
-    // So many may each look at all that follow, and the run is over soon all the same.
+    // Number of places to try in one run. Even if each of them looks at all the text that follows, the run is over soon.
     static size_t PlacesFor(size_t textSize) { return (1 << 26) / (textSize + 1) + 1; }
     int32_t Run(std::string_view subject, size_t start, uint32_t options);
     int32_t RunCounting(std::string_view subject, size_t start, uint32_t options);
@@ -179,8 +180,8 @@ private:
     uint32_t m_options = 0;
     Code m_code, m_countingCode;
     bool m_isAnchored = false;
-    bool m_canGoOn = false;  // from any place as if the search had come there by itself
-    bool m_looksFar = true;  // from one place perhaps through all that follows
+    bool m_canGoOn = false;  // a search may be continued from any place, with the same result
+    bool m_looksFar = true;  // a match at one place may have to look at all the text that follows
     FirstCharacters m_firsts;
     bool m_isCounting = false;
     size_t m_placesAtOnce = 1;
@@ -189,7 +190,7 @@ private:
     std::unique_ptr<pcre2_match_context, Release<pcre2_match_context_free>> m_limits;
     std::vector<int32_t> m_offsets;
     Steps m_steps;
-    uint32_t m_lookBehinds = 0;  // at most
+    uint32_t m_lookBehinds = 0;  // an upper limit of their number
 };
 
 static MgErr CompileError(int32_t code)
@@ -201,7 +202,8 @@ static MgErr CompileError(int32_t code)
     return MgErr(number >= 1 && number <= kLastNumber ? kBadPatternErr - number : int32_t(kBadPatternErr));
 }
 
-// Back-references, what looks ahead or behind, and whatever else "(?" and "(*" begin, but for mere groups.
+// Returns true if the pattern has back-references, looks ahead or behind, or has other special groups that begin with "(?" or "(*". Plain
+// groups, "(?:", don't count.
 static bool LooksElsewhere(std::string_view pattern)
 {
     for (size_t at = pattern.find_first_of("(\\"); at != pattern.npos; at = pattern.find_first_of("(\\", at + 1)) {
@@ -212,9 +214,9 @@ static bool LooksElsewhere(std::string_view pattern)
     return false;
 }
 
-// The library's search for the place where a match may start overlooks some of such patterns, as those of "(?=b)a*b" in "a1ba" or
-// "(ab|\1?)c" in "c". Where groups have ".*" it thinks too often that a match begins a line, as for "(.*?a?)++b" in "cb". It also spares
-// texts that can't match the tries that would end at a limit.
+// Returns the options that switch off optimizations with wrong results. The library's search for the start of a match misses some, such as
+// "(?=b)a*b" in "a1ba" or "(ab|\1?)c" in "c". If groups contain ".*", it sometimes assumes wrongly that a match begins a line, as for
+// "(.*?a?)++b" in "cb". It also rejects some texts at once for which a full search would end at a limit.
 static uint32_t StartOptions(std::string_view pattern)
 {
     if (LooksElsewhere(pattern))
@@ -250,7 +252,8 @@ MgErr RegExpression::Compile(std::string_view pattern, bool caseInsensitive, boo
     return kNoErr;
 }
 
-// The library knows the longest look-behind only, and one that stands in another looks back from there.
+// The library only knows the longest look-behind. One look-behind inside another starts from where the outer one looks, so their lengths
+// add up.
 uint32_t RegExpression::LookBehind() const
 {
     constexpr uint64_t kFarthest = 1 << 20;
@@ -288,7 +291,8 @@ int32_t RegExpression::Run(std::string_view subject, size_t start, uint32_t opti
         pcre2_set_offset_limit(m_limits.get(), last);
         pcre2_set_match_limit(m_limits.get(), uint32_t(kStepsAtOnce / (m_isAnchored ? 1 : last - start + 1)));
         const int32_t result = RunCode(m_code, subject, start, options);
-        if (result == PCRE2_ERROR_MATCHLIMIT) {  // one place has taken its share: with fewer of them each has more
+        // One place has used up the limit. With fewer places in a run, each one gets a larger share.
+        if (result == PCRE2_ERROR_MATCHLIMIT) {
             if (isOneRun || m_placesAtOnce == 1)
                 break;
             m_placesAtOnce = std::max<size_t>(m_placesAtOnce / kFewer, 1);
@@ -346,10 +350,10 @@ std::string Escaped(std::string_view text)
 
 // -- Replacing
 
-// What ${ begins: a group's text, or what stands there.
+// Returns the text of the group that "${" names, or the characters as they stand if there is no such group.
 std::string_view NumberedGroup(std::string_view* rest, const std::vector<std::string_view>& groups)
 {
-    const std::string_view whole = *rest;  // behind the dollar sign
+    const std::string_view whole = *rest;  // starts behind the dollar sign
     size_t end = whole.find_first_not_of("0123456789", 1);
     end = end == whole.npos ? whole.size() : end;
     uint32_t number = 0;
@@ -377,8 +381,8 @@ void ExpandReplaceString(std::string_view text, const std::vector<std::string_vi
     }
 }
 
-// The string as it becomes from the first match on, and what is left of it. A search sees what was put in place of earlier matches, as far as
-// it looks back: this much of it is copied to the place in front of the rest. A single match needs no copy of the string, which may be long.
+// Replaces matches one after the other. Each search must see the replacements of earlier matches as far as the pattern looks back, so this
+// much of the new text is copied in front of the text that is left. A single match needs no copy of the string, which may be long.
 class Replacer {
 public:
     Replacer(RegExpression& expression, std::string_view string, int32_t start)
@@ -390,7 +394,7 @@ public:
 
     MgErr ReplaceNext(std::string_view replacement, bool* isFound);
     int32_t NextStart() const { return int32_t(m_begin + m_done.size()) + m_skipped; }
-    // What changes in the string, once there was a match: from begin to end there is a new text.
+    // The part of the string from `begin` to `end` is replaced by `text`.
     struct Change {
         size_t begin, end;
         std::string text;
@@ -411,16 +415,17 @@ private:
     const std::string_view m_string;
     const bool m_hasLongCharacters;
     const size_t m_window;
-    size_t m_begin = 0;      // in front of it all stays as it is
-    std::string m_done;      // behind that place
+    size_t m_begin = 0;      // the string is unchanged in front of this place
+    std::string m_done;      // the new text behind m_begin
     std::string m_buffer;    // empty until the second search
-    std::string_view m_left; // in the string, then in the buffer
+    std::string_view m_left; // not searched yet; a part of m_string, later of m_buffer
     bool m_hasSearched = false;
     std::optional<RegExpression> m_utf8;
-    int32_t m_skipped = 0;  // 1 after an empty match at the end of the string: the next search would start behind it
+    // 1 after an empty match at the end of the string, where the next search would start behind the end.
+    int32_t m_skipped = 0;
 };
 
-// The library checks the whole text with each match. New is only what was put in place of the last ones.
+// Checks only the text in front of the search, which may have new replacements. The library checks the whole text with each match.
 bool Replacer::IsSoundUtf8(std::string_view context)
 {
     if (!m_hasLongCharacters)
@@ -430,7 +435,7 @@ bool Replacer::IsSoundUtf8(std::string_view context)
     return m_utf8 && m_utf8->IsFoundIn(context);
 }
 
-// The result is its size.
+// Copies the end of the new text in front of the text that is left, and returns the size of the copy.
 size_t Replacer::PutContextInFront()
 {
     if (m_buffer.empty()) {
@@ -459,7 +464,7 @@ MgErr Replacer::ReplaceNext(std::string_view replacement, bool* isFound)
     const int32_t start = offsets[0], end = offsets[1];
     if (end < 0)
         return kNoErr;
-    if (start < int32_t(context) || end < start)  // a pattern may move the start of its match
+    if (start < int32_t(context) || end < start)  // some patterns move the start of their match
         return kBadPatternErr;
     std::vector<std::string_view> groups(m_expression.GroupCount());
     for (size_t i = 0; i < groups.size(); i++)
@@ -484,7 +489,7 @@ MgErr Replacer::ReplaceNext(std::string_view replacement, bool* isFound)
     return m_begin + m_done.size() + m_left.size() > size_t(kMaxMadeString) ? kMemErr : kNoErr;
 }
 
-// An empty pattern stands before every character and behind the last.
+// An empty pattern matches in front of every character and at the end.
 std::string InsertEverywhere(std::string_view string, std::string_view text)
 {
     if ((uint64_t(string.size()) + 1) * (text.size() + 1) > uint64_t(kMaxMadeString))
@@ -515,7 +520,7 @@ MgErr RegExpCompileAndMatch(OrNull<const char*> pattern, int32_t patternLength, 
         err = expression.Match(text, startOffset);
     if (!err)
         return StoreOffsets(expression.Offsets(), offsets);
-    (void)StoreOffsets({}, offsets);  // that first error counts
+    (void)StoreOffsets({}, offsets);  // only the first error is returned
     return err;
 }
 
@@ -531,7 +536,8 @@ MgErr MatchRegExp(OrNull<LStrHandle> pattern, OrNull<LStrHandle> subject, bool c
 
 namespace {
 
-// The longest text that each match contains, as far as that is plain to see: of what stands outside groups. Empty: there may be none.
+// Finds the longest text that every match must contain. It only looks at text outside groups. The result is empty if the pattern isn't
+// simple enough.
 class NeededText {
 public:
     explicit NeededText(std::string_view pattern)
@@ -561,7 +567,7 @@ private:
     }
 
     std::string m_run, m_longest;
-    size_t m_taken = 1;  // of the pattern
+    size_t m_taken = 1;  // length of the part of the pattern that was read last
     int32_t m_depth = 0;
     bool m_isPlain = true;
 };
@@ -574,7 +580,7 @@ void NeededText::Read(std::string_view rest)
     case '|': m_isPlain &= m_depth > 0; return;
     case ')': m_depth--; return;
     case '(':
-        m_isPlain &= rest.starts_with("(?:") || rest.find_first_of("?*", 1) != 1;  // others may change what follows
+        m_isPlain &= rest.starts_with("(?:") || rest.find_first_of("?*", 1) != 1;  // special groups can change the meaning of what follows
         m_depth++;
         return EndRun();
     case '^':
@@ -586,7 +592,7 @@ void NeededText::Read(std::string_view rest)
             m_taken = end + 1;
         [[fallthrough]];
     case '*':
-    case '?':  // the last character need not be there
+    case '?':  // the character in front is optional
         if (!m_run.empty())
             m_run.pop_back();
         return EndRun();
@@ -606,13 +612,13 @@ void NeededText::ReadEscape(std::string_view rest)
 
 void NeededText::SkipSet(std::string_view rest)
 {
-    const size_t first = rest.starts_with("[^") ? 2 : 1, end = rest.find(']', first + 1);  // one that comes first belongs to the set
+    const size_t first = rest.starts_with("[^") ? 2 : 1, end = rest.find(']', first + 1);  // a bracket that comes first belongs to the set
     m_isPlain &= end != rest.npos && rest.substr(first, end - first).find_first_of("[\\") == rest.npos;
     m_taken = end + 1;
     EndRun();
 }
 
-// Also true for some characters that are no letters.
+// Also returns true for some characters that aren't letters.
 bool DifferInCaseOnly(char a, char b) { return !((a ^ b) & ~0x20); }
 
 }  // namespace
@@ -628,7 +634,7 @@ RegExpFilter::RegExpFilter(OrNull<LStrHandle> pattern, bool caseInsensitive)
 }
 RegExpFilter::~RegExpFilter() = default;
 
-// The library takes long to begin, and longer where it may not search for a start.
+// A quick test before the library is called, which takes long to start, and longer for patterns without its search for a start.
 bool RegExpFilter::HasNeeded(std::string_view text) const
 {
     const size_t size = m_needed.size();
@@ -668,7 +674,7 @@ static MgErr MakeChange(const Replacer::Change& change, LStrHandle* string)
     return newSize < size ? DSSetHandleSize(*string, uint32_t(newSize + sizeof(int32_t))) : kNoErr;
 }
 
-// Without an error *string has changed, if *count isn't 0.
+// If there is no error and *count isn't 0, *string has changed.
 static MgErr ReplaceMatches(std::string_view pattern, std::string_view replacement, LStrHandle* string, bool caseInsensitive, bool multiline,
                             int32_t startOffset, bool replaceAll, int32_t* count, int32_t* past)
 {
@@ -693,7 +699,8 @@ static MgErr ReplaceMatches(std::string_view pattern, std::string_view replaceme
     return kNoErr;
 }
 
-// An empty pattern stands before the first character, or before each and behind the last.
+// Inserts the text for an empty pattern, which matches in front of the first character, or, if isEverywhere, in front of each one and at
+// the end.
 static MgErr InsertText(std::string_view inserted, LStrHandle* string, bool isEverywhere, int32_t* count, int32_t* past)
 {
     const std::string_view text = ViewOf(*string);

@@ -37,7 +37,7 @@ private:
     void WritePageIndices();
 
     const int32_t* m_sizes;
-    std::vector<int32_t> m_counters;  // the index in each dimension
+    std::vector<int32_t> m_counters;  // the current index in each dimension
     TDR m_element;
     std::string_view m_format, m_delimiter;
     DataEltPtr m_datum;
@@ -108,14 +108,14 @@ public:
     {}
 
     void Read();
-    std::vector<int32_t> Sizes() const;  // throws std::bad_alloc when there would be too many cells
+    std::vector<int32_t> Sizes() const;  // throws std::bad_alloc if there are too many cells
     std::string_view Cell(size_t page, size_t row, size_t column) const;
     size_t PageCount() const { return m_pages.size(); }
     size_t RowCount() const { return m_rowCount; }
     size_t ColumnCount() const { return m_columnCount; }
 
 private:
-    size_t DelimiterAt(size_t place) const;  // its length, or 0
+    size_t DelimiterAt(size_t place) const;  // returns the delimiter's length, or 0
     size_t LineEndAt(size_t place) const;
     Row TakeRow();
     void TakePageIndices();
@@ -124,7 +124,7 @@ private:
     size_t m_dimensions;
     const std::vector<std::string_view>& m_delimiters;
     std::vector<std::vector<Row>> m_pages;
-    std::vector<int32_t> m_leadingSizes;  // by the indices of the pages
+    std::vector<int32_t> m_leadingSizes;  // sizes that the indices of the pages tell
     size_t m_rowCount = 0, m_columnCount = 0;
 };
 
@@ -142,8 +142,8 @@ size_t TableReader::LineEndAt(size_t place) const
     return c == '\r' && m_rest.substr(place + 1, 1) == "\n" ? 2 : c == '\r' || c == '\n';
 }
 
-// With one dimension only the last line end isn't part of a cell. That holds also where a line end is the delimiter: such an array
-// ends in one more than it has delimiters when it is written, and reads back as it was.
+// In a text with one dimension, line ends belong to the cells, except for one at the end of the text. This holds even if the delimiter is a
+// line end: when such an array is written it ends with one line end more than it has delimiters, and so it reads back unchanged.
 Row TableReader::TakeRow()
 {
     Row row;
@@ -198,7 +198,7 @@ void TableReader::Read()
         }
         m_rowCount = std::max(m_rowCount, page.size());
     }
-    while (m_rowCount && m_pages.back().empty())  // only empty lines, or the indices of a page that is missing
+    while (m_rowCount && m_pages.back().empty())  // a page without rows: there were only empty lines, or indices without a page
         m_pages.pop_back();
 }
 
@@ -211,7 +211,7 @@ std::vector<int32_t> TableReader::Sizes() const
     uint64_t pages = 1;
     for (const int32_t size : sizes)
         pages = std::min<uint64_t>(pages * uint32_t(size), INT32_MAX);
-    if (!sizes.empty() && pages != m_pages.size()) {  // the indices say something else
+    if (!sizes.empty() && pages != m_pages.size()) {  // the indices don't fit the number of pages
         std::ranges::fill(sizes, 1);
         sizes.back() = int32_t(m_pages.size());
     }

@@ -124,7 +124,7 @@ MgErr IndexStrip(int32_t length, const uint8_t* text, OrNull<const StringElement
     return StoreRestOfString(length - taken, text + taken, rest, restByReference);
 }
 
-// What the locale cannot compare counts as equal, so the comparison may contradict itself. Merging copes with that.
+// Strings that the locale can't compare count as equal, so the order may contradict itself. A merge sort copes with that.
 MgErr LocaleAwareStringArraySort(OrNull<uint8_t*> lstrHandles, int32_t count, int32_t stride)
 {
     if (!lstrHandles || count < 2)
@@ -201,7 +201,7 @@ MgErr LStrToInnerLStrXStr(OrNull<LStrHandle> source, LStrHandle* destination, XS
     return LStrFromPtr(destination, length + 1, made.data());
 }
 
-// The string may lack its terminator, or be shorter than its length byte says.
+// The string may lack its terminator, or be shorter than its length byte says. Neither makes this read behind its end.
 MgErr InnerLStrXStrToLStr(OrNull<LStrHandle> source, LStrHandle* destination, XStrFlag flags)
 {
     if (!AreInnerFlags(flags, "InnerLStrXStrToLStr"))

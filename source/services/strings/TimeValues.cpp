@@ -29,7 +29,7 @@ MgErr AbsTimeToText(const JQSubString& format, const JQDataPtr& timeOrSeconds, L
         DBG_REPORT(kDWarn, "AbsTimeToText called with inappropriate JQDataPtr");
         return kArgErr;
     }
-    int32_t digits = 19;  // that the fraction of the value has
+    int32_t digits = 19;  // number of digits in the value's fraction
     if (!timeOrSeconds.GetTD().IsTimestamp()) {
         digits = NumClass(NumTypeOf(timeOrSeconds)) == kFloat ? 5 : 0;
         if (ClassifyFloatNumber(timeOrSeconds.GetData(), NumType(NumTypeOf(timeOrSeconds))) != kFinite) {
@@ -59,7 +59,7 @@ MgErr RelTimeToText(const JQSubString& format, const JQDataPtr& seconds, LStrHan
     return err;
 }
 
-// "inf" or "nan" instead of a time.
+// Reads "inf" or "nan" in place of a time.
 static bool ReadSpecialNumber(const JQSubString& text, int32_t* offset, const JQDataPtr& output)
 {
     const uint8_t *const start = text.dataPtr + *offset, *cursor = start;
@@ -113,7 +113,7 @@ MgErr TextToRelTime(const JQSubString& format, const JQSubString& text, int32_t*
     return err;
 }
 
-// The conversion as the time formats' parser knows it, without positions and units.
+// Converts the conversion into the form that the parser of time formats knows, which has no positions or units.
 static MgErr ExpandFormat(const FormatConversion& how, bool isRelative, const JQSubString& text, LStrHandle* format, double value)
 {
     std::string conversion = "%";
@@ -138,16 +138,17 @@ MgErr TimeToText(const FormatConversion& how, const JQDataPtr& value, LStrHandle
                       : AbsTimeToText(JQSubString(format.Get()), value, text, 0, 0);
 }
 
-// Such as CET or +0330.
+// Finds the end of a name such as CET or +0330.
 static const uint8_t* EndOfZoneName(const uint8_t* cursor, const uint8_t* end)
 {
     const uint8_t* const start = std::find_if(cursor, end, [](uint8_t c) { return c != ' '; });
     if (start != end && (*start == '+' || *start == '-'))
         return std::find_if_not(start + 1, end, IsDigit);
-    return std::find_if_not(start, end, [](uint8_t c) { return IsAlpha(c) || c == '#'; });  // ### for an unknown one
+    return std::find_if_not(start, end, [](uint8_t c) { return IsAlpha(c) || c == '#'; });  // an unknown zone is written as ###
 }
 
-// A zone's name at the end of a time format takes all text there is. Here it leaves what belongs to the next conversions.
+// In a time format that ends with a zone's name, the name takes all the remaining text. This function cuts off the text that belongs to the
+// next conversions.
 static JQSubString WithoutTextBehindZone(const JQSubString& format, const JQSubString& text, int32_t offset)
 {
     TimeFormatParser parser(format, FormatText::kBorrowed);
@@ -162,7 +163,7 @@ static JQSubString WithoutTextBehindZone(const JQSubString& format, const JQSubS
     return text;
 }
 
-// What a text leaves out of a date: "12:30" is today's, "March" begins on the first of this year's.
+// Returns the date that applies to the parts that the text leaves out: "12:30" means today, "March" the first of March of this year.
 static ATime128 DateWithout(const JQSubString& format)
 {
     std::string codes;
@@ -182,7 +183,7 @@ static ATime128 DateWithout(const JQSubString& format)
         fields.tm_mday = 1;
     if (has("mbBj"))
         fields.tm_mon = 0;
-    (void)TmToATime128(&fields, nullptr, &time, 0);  // 0 when it fails
+    (void)TmToATime128(&fields, nullptr, &time, 0);  // time is 0 after an error
     return time;
 }
 

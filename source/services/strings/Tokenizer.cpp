@@ -34,7 +34,7 @@ static const uint8_t* SkipReal(const uint8_t* at, const uint8_t* end, int32_t pr
 
 static bool IsValueCode(uint8_t code) { return code == 's' || (code && std::strchr("bodxefgBODXEFG", code)); }
 
-// Behind the value that the code stands for.
+// Returns the place behind the value that the format code stands for.
 static const uint8_t* SkipValue(const uint8_t* at, const uint8_t* end, uint8_t code)
 {
     switch (code | 0x20) {
@@ -59,8 +59,8 @@ static bool MayBegin(const uint8_t* at, const uint8_t* end, bool plusAllowed, bo
 
 namespace {
 
-// An operator that isn't found is tried again one byte further on, where its values are the same ones without their first digit or
-// letter. So the ends of long values are remembered, each for its place in an operator.
+// If an operator isn't found, the search continues one byte further on, where its values are those from before without their first digit or
+// letter. So the ends of long values are remembered, for each place in an operator that has a value.
 class ValueEnds {
 public:
     const uint8_t* Skip(const uint8_t* at, const uint8_t* end, const uint8_t* code)
@@ -76,7 +76,7 @@ public:
 private:
     static constexpr ptrdiff_t kLongValue = 64;
     struct Known {
-        const uint8_t *from, *until;  // a value that begins between them has the same end
+        const uint8_t *from, *until;  // values that begin between these two end at the same place
         const uint8_t* end;
     };
     std::map<const uint8_t*, Known> m_known;
@@ -121,7 +121,7 @@ namespace {
 
 int32_t CountOf(OrNull<LStrArrayHandle> list) { return list ? (*list)->count : 0; }
 
-// Empty for an index that the list doesn't have: the cache may have been made for another one.
+// Returns an empty string if the list has no such index: the cache may have been made for another list.
 std::string_view StringOf(OrNull<LStrArrayHandle> list, int32_t index)
 {
     const LStrHandle h = index >= 0 && index < CountOf(list) ? (*list)->elements[index] : nullptr;
@@ -132,7 +132,7 @@ bool HasPattern(std::string_view text) { return text.find('%') != text.npos; }
 
 // -- The cache
 
-// Whether a comes before b.
+// Returns true if delimiter `a` comes before `b`.
 bool DelimCmpProc(int32_t a, int32_t b, LStrArrayHandle list) { return LHStrCmp((*list)->elements[a], (*list)->elements[b]) < 0; }
 
 bool OperCmpProc(int32_t a, int32_t b, LStrArrayHandle list)
@@ -153,7 +153,7 @@ std::vector<int32_t> SortedIndices(OrNull<LStrArrayHandle> list, bool (*isBefore
 
 using Numbers = AutoDSHandle<int32_t**>;
 
-// -1 behind them marks their end: the memory manager's blocks may be larger than asked for.
+// Stores the numbers with -1 behind them as the end mark, since the memory manager's blocks may be larger than asked for.
 Numbers Store(const std::vector<int32_t>& numbers)
 {
     Numbers handle(reinterpret_cast<int32_t**>(DSNewHandle((numbers.size() + 1) * sizeof(int32_t))));
@@ -182,7 +182,7 @@ void FillCache(TokenizeCache* cache, OrNull<LStrArrayHandle> delimiters, OrNull<
     *cache = {storedOperators.Detach(), storedDelimiters.Detach(), storedTable.Detach(), int32_t(patterns)};
 }
 
-// One that lasts for a call, where the program has none.
+// A cache for one call, if the program supplies none.
 class OwnCache {
 public:
     ~OwnCache()
@@ -207,11 +207,11 @@ public:
     Tokenizer(const uint8_t* text, int32_t length, OrNull<LStrArrayHandle> delimiters, OrNull<LStrArrayHandle> operators, const TokenizeCache& cache);
 
     const uint8_t* SkipSeparators(const uint8_t* at, bool onlyOne) const;
-    // The token from here on; *next becomes the place behind it and its delimiter.
+    // Returns the token that begins at `start`. Sets *next to the place behind the token and its delimiter.
     std::string_view Read(const uint8_t* start, int32_t* index, const uint8_t** next) const;
 
 private:
-    const uint8_t* SkipDelimiter(const uint8_t* at) const;  // the longest; the place itself without one
+    const uint8_t* SkipDelimiter(const uint8_t* at) const;  // skips the longest delimiter at this place, if there is any
     FoundOperator FindOperator(const uint8_t* at) const;
     void TryOperator(const uint8_t* at, int32_t index, FoundOperator* best) const;
     bool HasOperator(uint8_t c) const;
@@ -229,7 +229,7 @@ Tokenizer::Tokenizer(const uint8_t* text, int32_t length, OrNull<LStrArrayHandle
       m_hasDelimiters((*cache.delimiterOrder)[0] >= 0), m_plusAllowed(!HasOperator('+')), m_minusAllowed(!HasOperator('-'))
 {}
 
-// One of a single byte is the first of those that begin with it.
+// Returns true if the character is an operator by itself. Such an operator is the first of those that begin with the character.
 bool Tokenizer::HasOperator(uint8_t c) const
 {
     const int32_t place = (*m_cache.firstWithByte)[c];
@@ -338,7 +338,7 @@ MgErr TokenizeString(const uint8_t* text, int32_t length, OrNull<LStrArrayHandle
     const uint8_t* const end = text + length;
     const uint8_t *at = isInside ? text + *offsetInOut : end, *next = end;
     std::string_view found;
-    bool isLast = true;  // nothing more can follow
+    bool isLast = true;  // false if more text can follow
     if (isInside) {
         const Tokenizer tokenizer(text, length, delimiterList, operators, *cache);
         const uint8_t* const start = tokenizer.SkipSeparators(at, emptyTokens);

@@ -28,7 +28,7 @@ static std::string& RoomFor(size_t length, std::string* text)
 
 static void PutPadded(const FormatConversion& how, std::string_view value, char pad, std::string* to)
 {
-    constexpr int32_t kGreatestWidth = 0xFFFF;  // a few damaged bytes could ask for all memory
+    constexpr int32_t kGreatestWidth = 0xFFFF;  // a limit: a few damaged bytes could otherwise ask for all memory
     if (how.width > kGreatestWidth)
         throw std::bad_alloc();
     std::string& text = RoomFor(value.size() + size_t(how.width), to);
@@ -62,7 +62,7 @@ static std::string_view Cut(const FormatConversion& how, std::string_view value)
     return how.precision < 0 ? value : value.substr(0, size_t(how.precision));
 }
 
-// Zeros belong to numbers.
+// Only numbers are padded with zeros; text gets blanks.
 static void PutText(const FormatConversion& how, std::string_view value, std::string* to)
 {
     if (!how.padWithZeros)
@@ -72,7 +72,7 @@ static void PutText(const FormatConversion& how, std::string_view value, std::st
     PutPadded(withBlanks, Cut(how, value), ' ', to);
 }
 
-// These have no signs.
+// Prints the names of values, which have no signs.
 static void PutName(FormatConversion how, std::string_view value, std::string* to)
 {
     how.plus = how.padWithZeros = false;
@@ -81,7 +81,7 @@ static void PutName(FormatConversion how, std::string_view value, std::string* t
 
 // -- Numbers
 
-static int16_t IntegerKCode(uint8_t code)  // 0: the code is that of a real number
+static int16_t IntegerKCode(uint8_t code)  // returns 0 if the code is that of a real number
 {
     switch (code) {
     case 'b': return kBinaryKCode;
@@ -123,7 +123,7 @@ private:
     int32_t m_precision;
     bool m_hasUnits = false;
     std::string m_label;
-    int32_t m_decade = kNoUnitPrefix;  // of the label's prefix
+    int32_t m_decade = kNoUnitPrefix;  // the decade of the label's prefix
 };
 
 NumberFormatter::NumberFormatter(const FormatConversion& how, uint8_t decimalPoint, ValueKind kind, const TDR& type, OrNull<const void*> datum)
@@ -143,7 +143,7 @@ NumberFormatter::NumberFormatter(const FormatConversion& how, uint8_t decimalPoi
         m_label = UnitsToString(type);
 }
 
-// A label that isn't a unit of these numbers is shown with a question mark, and the number as it is.
+// If the label isn't a unit that fits these numbers, it is shown with a question mark, and the number isn't converted.
 void NumberFormatter::ConvertToLabel(const TDR& type)
 {
     double offset, factor;
@@ -162,7 +162,7 @@ void NumberFormatter::ConvertToLabel(const TDR& type)
     m_value = m_converted;
 }
 
-// Whether fixed notation would not suit it: the first digit is too far from the decimal point.
+// Returns true if the first digit is too far from the decimal point for fixed notation.
 bool NumberFormatter::IsLarge(OrNull<const void*> value, int32_t numType) const
 {
     double x;
@@ -205,7 +205,7 @@ std::string NumberFormatter::Print(KCode kCode, OrNull<int32_t*> decade) const
     return {text, size_t(NumToTextEx(m_value, NumType(m_numType), &kCode, text, sizeof text, m_decimalPoint, decade))};
 }
 
-// Number and label have one prefix between them: the number chooses it, and the label shows it.
+// The number and its label share one prefix: it is chosen to suit the number, and shown with the label.
 std::string NumberFormatter::PrintWithPrefix(KCode kCode)
 {
     int32_t decade = m_decade;
@@ -275,7 +275,8 @@ void Formatter::PutValue(const TDR& type, OrNull<const void*> datum)
 {
     const FormatConversion& how = m_part->conversion;
     const TDTypeCode typeCode = type.GetTypeCode();
-    if (const int16_t kCode = IntegerKCode(how.code); kCode && IsBasicNumericCode(typeCode) && !how.hasLabel)  // by far the most common
+    // Numbers without labels are by far the most common case.
+    if (const int16_t kCode = IntegerKCode(how.code); kCode && IsBasicNumericCode(typeCode) && !how.hasLabel)
         return PutNumber(how, m_part->decimalPoint, PlainTypeCode(typeCode), datum, kCode, m_text);
     const bool isText = how.code == 's' || how.code == '[', isTime = how.code == 't' || how.code == 'T';
     switch (const ValueKind kind = KindOfValue(type)) {
@@ -349,7 +350,7 @@ void Formatter::PutTime(const TDR& type, const void* datum)
     const FormatConversion& how = m_part->conversion;
     const JQDataPtr value(type, const_cast<void*>(datum));
     AutoDSHandle<LStrHandle> text;
-    // A single time stamp has one form, whatever the letter.
+    // A single time stamp has the same form for all format codes.
     OrThrow(TimeToText(how, value, text.Slot()));
     PutPadded(how, ViewOf(text.Get()), how.padWithZeros ? '0' : ' ', m_text);
 }

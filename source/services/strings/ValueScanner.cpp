@@ -43,8 +43,8 @@ void SetToDefault(const TDR& type, OrNull<const void*> byDefault, OrNull<void*> 
 
 enum Outcome {
     kRead,
-    kNotThere,    // the output gets its default, and the text is not used
-    kUseDefault,  // the same, but the text is read
+    kNotThere,    // the output gets its default, and the text remains unread
+    kUseDefault,  // the output gets its default, and the text counts as read
 };
 
 // Reads one value for one conversion.
@@ -53,7 +53,7 @@ public:
     ValueReader(const FormatConversion& how, uint8_t decimalPoint, const TDR& type, void* output, bool isSingle, bool fromFile)
         : m_how(how), m_decimalPoint(decimalPoint), m_type(type), m_output(output), m_isSingle(isSingle), m_fromFile(fromFile)
     {}
-    // The cursor moves behind what was read.
+    // Moves the cursor behind the text that it reads.
     Outcome Read(const uint8_t** cursor, const uint8_t* end);
 
 private:
@@ -70,7 +70,7 @@ private:
     const FormatConversion& m_how;
     uint8_t m_decimalPoint;
     const TDR& m_type;
-    void* m_output;  // null: the text is only passed over
+    void* m_output;  // null if the text is only skipped
     bool m_isSingle, m_fromFile;
 };
 
@@ -100,7 +100,7 @@ Outcome ValueReader::Read(const uint8_t** cursor, const uint8_t* end)
     }
 }
 
-// Empty: there is none.
+// Returns an empty text if there is no token.
 std::string_view ValueReader::Token(const uint8_t** cursor, const uint8_t* end) const
 {
     const uint8_t* start = *cursor;
@@ -284,11 +284,11 @@ private:
     const uint8_t* m_at;
     const uint8_t* m_end;
     bool m_fromFile;
-    int32_t m_begun = 0;       // conversions
-    bool m_hasFailed = false;  // the last of them
+    int32_t m_begun = 0;       // number of conversions begun
+    bool m_hasFailed = false;  // whether the last conversion failed
 };
 
-// Whether the text goes on like the format. Where it ends, only white space may be left of the format.
+// Returns true if the text continues like the format. At the end of the text, the format may only have white space left.
 bool Scanner::Match(std::string_view text, bool hasSpaces)
 {
     for (const char c : text) {
@@ -336,7 +336,7 @@ bool Scanner::ReadPieces()
     return true;
 }
 
-// What was not reached.
+// Sets the outputs that weren't reached to their defaults.
 void Scanner::ResetRest()
 {
     for (int32_t i = m_begun; i < m_outputs.Count(); i++)
@@ -351,7 +351,8 @@ ScanResult Scanner::Run()
     const bool isSingle = m_outputs.IsSingle();
     if (isSingle && (!isRead || !m_begun)) {
         (void)CodeOf(
-            [&] { SetToDefault(m_outputs.TypeOf(0), DefaultOf(0), m_outputs.DatumOf(0)); });  // nobody hears of a single value's errors
+            // Errors of a single value aren't reported.
+            [&] { SetToDefault(m_outputs.TypeOf(0), DefaultOf(0), m_outputs.DatumOf(0)); });
         m_at = isRead ? m_at : m_start;
     } else if (!isRead) {
         const MgErr err = CodeOf([&] { ResetRest(); });

@@ -27,13 +27,14 @@ struct Routines {
     int32_t (*deactivate)(uint32_t, uint32_t);
     int32_t (*abort)(uint32_t, uint32_t, uint32_t, uint32_t, uint32_t, uint32_t);
 };
-constexpr const char* kRoutineNames[] = {  // in the same order
+constexpr const char* kRoutineNames[] = {  // in the order of the members of Routines
     "Wait80__TARSENIC_jqalarms", "TSrcNewTSC__TARSENIC_jqalarms", "TSrcNewTickTimer__TARSENIC_jqalarms", "AlarmNew__TARSENIC_jqalarms",
     "TSrcDeleteName__TARSENIC_jqalarms", "AlarmDeleteRef__TARSENIC_jqalarms", "AlarmActivate80__TARSENIC_jqalarms", "DeactivateAlarm__TARSENIC_jqalarms",
     "AbortAlarm__TARSENIC_jqalarms"};
 static_assert(sizeof(Routines) == std::size(kRoutineNames) * sizeof(void*));
 
-constinit Lock<"timed loops"> gLibraryLock;  // of the two below it, and of the routines while the status isn't 0
+// Protects RTDLLHandle and gLibraryCount, and the routines as long as the status isn't 0.
+constinit Lock<"timed loops"> gLibraryLock;
 ExtLib_t* RTDLLHandle = nullptr;
 int32_t gLibraryCount = 0;
 constinit std::atomic<MgErr> gLibraryError = kTimedLoopsNotLoadedErr;
@@ -52,7 +53,7 @@ static MgErr LoadLibrary()
     return kNoErr;
 }
 
-// One that failed isn't tried again until nobody wants it any more.
+// After a failure, loading isn't tried again until all users have unloaded the library.
 void TimedLoopLoadLibrary()
 {
     const std::lock_guard lock(gLibraryLock);
@@ -79,7 +80,7 @@ struct ControllerEngine {
     int32_t (*state)(uint32_t controller, int32_t* status);
 };
 
-// Nothing here loads it: its routines are there when somebody else has.
+// Doesn't load the controller engine: returns an error unless another part of the program has loaded it.
 MgErr FindControllerEngine(ControllerEngine* engine)
 {
     void* found[3];
@@ -135,7 +136,7 @@ static void Report(ErrorIOClust* error, MgErr code, OrNull<const char*> source)
 
 static bool HasOwnSource(TimingSource kind) { return kind == kMillisecondSource || kind == kMicrosecondSource || kind == kMillisecondSourceAlways; }
 
-// Not 0: the loop can't be reserved at all.
+// Returns 0, or another value if the loop can't be reserved at all.
 static int32_t MakeSource(TimingSource kind, bool skips, uint32_t argument, TimingSourceRecord* source, ErrorIOClust* error)
 {
     ControllerEngine engine;
@@ -151,12 +152,14 @@ static int32_t MakeSource(TimingSource kind, bool skips, uint32_t argument, Timi
     return 0;
 }
 
-// In place of an alarm's reference. A release takes back what was made, and nothing twice: references are used again, by others' loops.
+// Values in place of an alarm's reference. They keep a release from deleting anything twice: references are used again, for the loops of
+// other programs.
 enum : int32_t { kNoAlarm = -1, kNothingReserved = -2 };
 
 static void MakeAlarm(OrNull<const char*> name, int32_t number, uint32_t argument, TimedLoopAlarmRecord* alarm, ErrorIOClust* error)
 {
-    char whole[256];  // without memory of its own: the source is there already, and would stay
+    // On the stack, so that no allocation can fail: the timing source exists already, and would not be released.
+    char whole[256];
     if (error->status)
         return;
     std::snprintf(whole, sizeof whole, "%d%s", int(number), name ? name : "");
@@ -225,7 +228,7 @@ static int32_t PrimaryCode(TimingSource kind)
     }
 }
 
-// -1: there is no such kind for it.
+// Returns -1 if this kind of source can't be a secondary one.
 static int32_t SecondaryCode(OrNull<LStrHandle> kind, int32_t mode)
 {
     enum { kAbsent = 3, kUnused = 4 };
@@ -252,7 +255,7 @@ int32_t TimedLoopActivateAlarm(TimedLoopAlarmRecord* alarm, TimedLoopDataNode* n
     }
     const Gexon* const unit = (*dataSpace)->unit;
     const bool renames = unit && unit->IsClone() && !keepsName;
-    if (renames)  // each clone has a loop of its own
+    if (renames)  // each clone has a loop of its own, which needs its own name
         if (const MgErr err = LStrAppendCStr(&node->name, (":" + std::to_string(alarm->reference)).c_str()))
             return err;
     (void)gRoutines.activate(alarm, node, PrimaryCode(TimingSource(kind)), secondary, mode, renames);

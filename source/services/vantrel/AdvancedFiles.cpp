@@ -50,7 +50,7 @@ MgErr VNTAdvFileClose(uint32_t refnum, OrNull<const double*> timeoutSeconds, Boo
         MgErr stored = kNoErr;
         gVantrel.VntFileBufErrorGet(&stored, file);
         if (stored)
-            gVantrel.VntFileBufClear(file);  // only what failed: what waits is whole
+            gVantrel.VntFileBufClear(file);  // clears only the data that failed; earlier data that still wait to be written are complete
         if (gVantrel.VntFileBufIsTransactionPending(file))
             gVantrel.VntAdvFlushBufedMetaData(1, file);
         ResetVantrelFileBuffer(kNoErr, file);
@@ -126,7 +126,7 @@ static bool IsAsync(int32_t file)
     return isAsync;
 }
 
-// What holds handles would put addresses into files, and take them from there.
+// Returns 0 for elements that contain handles: their addresses would be written to files, and read from there.
 static uint32_t RawSize(const TDR& element)
 {
     if (!element.IsNumeric() && !element.IsBool() && !element.IsTimestamp())
@@ -147,7 +147,7 @@ MgErr VNTAdvFileSyncWrite(uint32_t refnum, const void* numberArray, const DSTM* 
     });
 }
 
-// How many elements there are to read, at most those asked for.
+// Returns the number of elements that can be read, at most `count`.
 static uint32_t CountReady(OrNull<const uint64_t*> count, uint32_t size, int32_t file)
 {
     if (count && *count > UINT32_MAX)

@@ -96,7 +96,7 @@ static void* Resize(UHandle* array, const TDRArray& type, const uint64_t* sizes)
     if (!bytes)
         return nullptr;
     if (!*array || !std::equal(asked, asked + type.GetNumDims(), reinterpret_cast<const int32_t*>(**array)))
-        throw vntException(kMemErr);  // the type bounds its size
+        throw vntException(kMemErr);  // the array's type limits its size
     return elements.At(*array, 0);
 }
 
@@ -122,7 +122,7 @@ struct Strings {
 
     VntMemHolder<char*> texts;
     VntMemHolder<uint32_t> lengths;
-    uint32_t count[2] = {};  // modules fill in one word, or both
+    uint32_t count[2] = {};  // modules fill in one word or both
 };
 
 }  // namespace

@@ -24,8 +24,9 @@ static void SetVantrelFileBufferError(MgErr err, int32_t file)
     (void)ResultOfVantrel([=] { gVantrel.VntFileBufErrorSet(err, file); });
 }
 
-// The next call would read what is in the buffer, or write it.
-static constinit std::vector<int32_t> gWithLeftovers;  // files. Under gVntMutex
+// Files whose buffers couldn't be cleared. Each one is cleared before the next call for its file, which would otherwise read or write what
+// was left.
+static constinit std::vector<int32_t> gWithLeftovers;  // protected by gVntMutex
 
 static void ClearVantrelFileBuffer(int32_t file)
 {

@@ -34,7 +34,7 @@ int32_t VantrelRefnumToFileId(uint32_t refnum)
     return file;
 }
 
-// Nobody could close the file any more, so it closes whatever goes wrong.
+// Closes the file even if there are errors, since no program can close it any more.
 static void CloseForGood(uint32_t refnum)
 {
     MgErr err = VNTFileClose(refnum);
@@ -58,7 +58,8 @@ void AwaitVantrelCloses()
         ThSleep(1);
 }
 
-// The program has ended. The calls of others may last, such as those that write to a slow disk, and the module makes one at a time.
+// Called when the program has ended. Runs as a slow call: the module makes one call at a time, and those of other programs may last, for
+// instance when they write to a slow disk.
 static void VNTCleanUpCallback(void* refnum)
 {
     ++gAreBeingClosed;
@@ -112,7 +113,7 @@ void RefuseAdvancedVantrelFile(VntFile file)
         throw vntException(kVntAdvancedErr);
 }
 
-// Each call that writes leaves either all that it has written pending, or nothing.
+// Commits what the call has written. A call that fails leaves nothing pending, so either all of its data are written or none.
 void CommitVantrelFileBuffer(VntFile file)
 {
     if (gVantrel.VntFileBufIsTransactionPending(file))
@@ -236,7 +237,7 @@ MgErr InitVantrelSupport()
 void UninitVantrelSupport()
 {
     AwaitVantrelCloses();
-    CookieList left;  // those that no program's end has closed, for want of memory
+    CookieList left;  // files that weren't closed with their program, for lack of memory
     (void)gVntCookieJar.GetCookieList(left);
     for (int32_t i = 0; i < left.Count(); i++)
         CloseForGood(left.At(i));

@@ -30,7 +30,7 @@ static void ListAll(OrNull<void*> groups, OrNull<void*> contents, int32_t file)
         gVantrel.VntFileGetObjPathA(path.Slot(), file, i);
         const std::string group = GroupOfVantrelPath(path.Get());
         if (group.empty())
-            continue;  // the file itself
+            continue;  // skips the file itself
         groupOfEach.push_back(group);
         channelOfEach.push_back(ChannelOfVantrelPath(path.Get()));
         if (known.insert(group).second)

@@ -132,7 +132,7 @@ void PutVantrelProperty(const char* name, const std::string& value, VntFile file
     gVantrel.VntPropSetA(name, kVntString, value.c_str(), file, object);
 }
 
-// Settings of the file or of a channel that look like properties.
+// Handles settings of the file or of a channel that programs write like properties. Returns false if the name is a real property.
 static bool PutSetting(std::string_view name, OrNull<const void*> value, TDTypeCode typeCode, int32_t file, int32_t object)
 {
     uint32_t number = 0;
@@ -148,12 +148,12 @@ static bool PutSetting(std::string_view name, OrNull<const void*> value, TDTypeC
     return true;
 }
 
-// Other axes than that of time begin at a number.
+// Only a time axis begins at a time; the start of other axes is a number.
 static void MoveStartTime(int32_t file, int32_t object)
 {
     ATime128 start;
     if (!GetVantrelProperty(kVntStartTime, &start, file, object) || start == ATime128())
-        return;  // it may have been moved before
+        return;  // it was moved by an earlier call
     PutVantrelProperty(kVntStartOffset, double(start), file, object);
     PutVantrelProperty(kVntStartTime, ATime128(), file, object);
 }

@@ -48,7 +48,7 @@ static void ListProperties(OrNull<void*> names, OrNull<void*> values, const TDR&
         add(VantrelProperty(file, object, i).Name(), [&](JqVariant** slot) { PropertyToVariant(slot, file, object, i); });
 }
 
-// -- One of them
+// -- A single property
 
 static void ClearValue(OrNull<void*> value, const TDR& type)
 {
@@ -56,7 +56,7 @@ static void ClearValue(OrNull<void*> value, const TDR& type)
         OrThrow(type.ResetToDefaultData(value));
 }
 
-// Settings and facts that can be asked like properties, as numbers.
+// Handles settings and facts that programs read like properties, as numbers. Returns false if there is none of that name.
 static bool GetFact(const std::string& name, uint64_t* value, int32_t file, int32_t object)
 {
     int32_t kind = -1;
@@ -78,7 +78,7 @@ static bool GetFact(const std::string& name, uint64_t* value, int32_t file, int3
     return true;
 }
 
-// The file doesn't say which unit a number has.
+// Returns the type that a stored value has. The file doesn't store the unit of a number, so that is taken from `type`.
 static const TDR& StoredAs(const TDR& type, const VantrelProperty& property)
 {
     return type.IsNumeric() && type.GetTypeCode() == property.StoredType() ? type : property.Type();
@@ -92,7 +92,7 @@ static bool FitsInto(const TDR& type, const VantrelProperty& property)
     return property.StoredType() == (type.IsBool() ? kVntBoolean : type.IsTimestamp() ? kVntTime : kVntString);
 }
 
-// Whether there is one that fits; else the value is cleared.
+// Returns true if there is a property whose value fits the type. Otherwise clears the value and returns false.
 static bool GetProperty(const std::string& name, OrNull<void*> value, const TDR& type, int32_t file, int32_t object)
 {
     const int32_t index = name.empty() ? -1 : FindVantrelProperty(name.c_str(), file, object);
@@ -206,7 +206,7 @@ MgErr VNTFileSetProperties(uint32_t refnum, OrNull<LStrHandle> group, OrNull<LSt
         if (channelOut)
             StoreVantrelText(VantrelChannelName(file, object), channelOut);
         const bool hasNewNames = gVantrel.VntFileBufHasPathUpdate(file);
-        gVantrel.VntFileBufFlush(kVntKeep, file);  // or the end of the call would clear them away
+        gVantrel.VntFileBufFlush(kVntKeep, file);  // otherwise the end of the call would clear the data
         if (hasNewNames)
             CommitVantrelFileBuffer(file);
     });

@@ -33,7 +33,8 @@ VantrelReadTarget::VantrelReadTarget(VntObject itsObject, void* itsDestination, 
     }
 }
 
-// Smaller values lie at the end of their room: no element reaches those that are still to come.
+// Converts values in place. Those that are smaller than an element lie at the end of the memory, so that no element overwrites values that
+// aren't converted yet.
 void VantrelReadTarget::Spread() const
 {
     alignas(8) uint8_t part[4096];
@@ -72,8 +73,8 @@ void VantrelReadTargets::Add(VntFile file, VntObject object, const VantrelRange&
     ReadVantrelStrings(file, object, range.offset, count, static_cast<LStrHandle*>(destination));
 }
 
-// The module fills a place for each channel of the buffer that has such values, but strings. Those that nobody wants go
-// to memory of their own.
+// The module reads all channels of its buffer at once, and needs memory for each one except those with strings. Channels that the caller
+// doesn't want are read into temporary memory.
 void VantrelReadTargets::Read(VntFile file, const VantrelRange& range)
 {
     if (m_targets.empty())

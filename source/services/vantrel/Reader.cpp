@@ -40,7 +40,7 @@ static void Select(const std::string& group, const std::vector<std::string>& cha
         AddFilter(MakeVantrelObjPath("", ""), kVntThisPath, file);
 }
 
-// -- What they become
+// -- Types that the values are read as
 
 static bool IsPlain(const TDR& element) { return element.IsNumeric() || element.IsTimestamp() || element.IsBool() || element.IsStringOnly(); }
 

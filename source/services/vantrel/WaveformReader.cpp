@@ -24,13 +24,13 @@ void ReadVantrelDigitalTable(VntFile file, VntObject object, const TDR& type, vo
     const DigitalFields table(type, datum);
     std::vector<int32_t> lines = ChannelsFrom(file, object);
     if (!lines.empty() && FindVantrelProperty(kVntDigitalCompression, file, object) != -1) {
-        bool isEndOfTransitions = false;  // that of the lines counts
+        bool isEndOfTransitions = false;  // not used: the end of the lines counts
         const JQDataPtr transitions = table.Transitions();
         ReadVantrelChannel(file, object, TDRArray(transitions.GetTD()), transitions.GetData(), range, targets, &isEndOfTransitions);
         lines.erase(lines.begin());
         int32_t count = int32_t(lines.size());
         (void)GetVantrelProperty(kVntLineCount, &count, file, object);
-        lines.resize(std::clamp(count, 0, int32_t(lines.size())));  // the file can say anything
+        lines.resize(std::clamp(count, 0, int32_t(lines.size())));  // the file may contain any number
     }
     const JQDataPtr states = table.States();
     ReadVantrelRows(file, lines, TDRArray(states.GetTD()), states.GetData(), range, targets, isEndInOut);
@@ -53,7 +53,7 @@ static void ReadTiming(int32_t file, int32_t object, const WaveformFields& wavef
     waveform.StartTime().SetDatumFromTimestamp(start + ATime128(offset) + ATime128(double(int64_t(range.offset)) * interval));
 }
 
-// Others describe the values, and programs have them as such.
+// Returns false for properties that describe the values: programs get these with the waveform, not as attributes.
 static bool IsAttribute(const std::string& name)
 {
     static constexpr const char* kOwn[] = {kVntDigitalLine, kVntDigitalCompression, kVntLineCount, kVntArrayColumn, kVntSamples,
@@ -73,7 +73,7 @@ static void AddVantrelPropertyAsAttribute(JqVariant** slot, int32_t file, int32_
 
 static void ReadAttributes(int32_t file, int32_t object, JqVariant** slot)
 {
-    constexpr int32_t kHasNamesFirst = 4713;  // the object's name is its first property there
+    constexpr int32_t kHasNamesFirst = 4713;  // in files of this version the first property is the object's name
     int32_t version = 0, count = 0;
     gVantrel.VntFileVersionGetById(&version, file);
     gVantrel.VntObjGetPropCnt(&count, file, object);

@@ -11,7 +11,7 @@
 
 namespace {
 
-// One call: what it writes, and where.
+// What one call writes, and where.
 class Writing {
 public:
     Writing(const VantrelPlace& place, bool interleaved) : m_place(place), m_interleaved(interleaved) {}
@@ -23,7 +23,7 @@ private:
     void WriteArray(const TDRArrayBase& type, const void* array);
     void WriteWaveforms(const TDRArrayBase& type, OrNull<const void*> array);
     void WriteWaveform(const TDR& type, const void* datum);
-    uint32_t WriteSamples(const JQDataPtr& samples, const VantrelPlace& place);  // how many
+    uint32_t WriteSamples(const JQDataPtr& samples, const VantrelPlace& place);  // returns the number of samples
     uint32_t WriteDigitalTable(const TDR& type, const void* table, const VantrelPlace& place);
     void WriteLines(const JQDataPtr& states, const VantrelPlace& place);
     uint32_t NextName() const { return m_written.size(); }
@@ -83,7 +83,7 @@ std::string NameOfWaveform(OrNull<const JqVariant*> attributes)
     return std::string();
 }
 
-// Only the first values that a channel gets say when it began.
+// Returns true if the channel has its start time already. Only the first values that are written to a channel set it.
 bool IsTimedInFile(const std::string& path, int32_t file)
 {
     int32_t object = -1, property = -1;

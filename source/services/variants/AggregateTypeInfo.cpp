@@ -37,7 +37,7 @@ MgErr GVariantTDR_GetColumnVectorInfo(FilledSlot arraySlot, uint8_t* isColumnVec
     return kNoErr;
 }
 
-// An array without dimensions would have one element and no place for it.
+// Returns an error for an array without dimensions, which would have one element and no memory for it.
 static MgErr ReplaceDims(TDWArrayBase& td, UHandle* dimSizes)
 {
     std::span<const int32_t> sizes;

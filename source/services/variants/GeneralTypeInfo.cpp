@@ -93,11 +93,11 @@ MgErr GVariantTDR_ModifyName(FilledSlot slot, OrNull<const char*> label, OrNull<
     }));
 }
 
-// Callers know both by name, but such types can't be changed.
+// These types can't be changed, but callers look up both functions by name.
 MgErr GVariantTDR_ModifyString(...) { return kNotImplementedErr; }
 MgErr GVariantTDR_ModifyTag(...) { return kNotImplementedErr; }
 
-// Gives the output what the question about such a type answers.
+// Asks a question about the variant's type and stores the answer in *output.
 template <class Type, class Output, class Question> static MgErr Ask(JqVariant** slot, Output* output, Question question)
 {
     if (!HoldsVariant(slot) || !output)

@@ -3,7 +3,7 @@
 #include "types/kinds/containers/TDFunction.h"
 #include <cmath>
 
-constexpr int32_t kFirstPattern = 4800;  // the patterns' pictures are resources from here on
+constexpr int32_t kFirstPattern = 4800;  // number of the first resource with a picture of a pattern
 constexpr int32_t kVariantBits = 3;
 constexpr int32_t kVariantMask = 7;
 constexpr double kMillisInSecond = 1000;

@@ -27,13 +27,13 @@ static FXP BoundIn(OrNull<JqVariant* const*> slot, const TDFixedPointImp& td, co
     return td.RangeMin() <= bound && bound <= td.RangeMax() ? bound : otherwise;
 }
 
-// The first word of the type that is no less.
+// Returns the smallest value of the type that isn't less than `value`.
 static uint64_t WordFrom(const FXP& value, const TDFixedPointImp& td)
 {
     return FXP::ConvertFormat(value, int32_t(td.WordLength()), td.IntegerWordLength(), td.IsSigned(), kSaturate, kRoundTowardPosInf).Bits();
 }
 
-// Where there is no number between the bounds it is the lower one.
+// Returns the lower bound if the type has no value between the bounds.
 static uint64_t FixedPointFor(uint64_t draw, const TDFixedPointImp& td, OrNull<JqVariant**> lower, OrNull<JqVariant**> upper)
 {
     const FXP from = BoundIn(lower, td, td.RangeMin()), to = BoundIn(upper, td, td.RangeMax());

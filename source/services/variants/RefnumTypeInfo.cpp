@@ -7,7 +7,7 @@
 #include "types/kinds/texts/TDPath.h"
 #include "types/kinds/texts/TDString.h"
 
-// The type that programs see for some classes, whatever their refnums contain.
+// For some classes, programs see a fixed type, whatever their refnums contain.
 static TDR TypeOfClass(int32_t classCode, const TDR& contained)
 {
     switch (classCode) {
@@ -40,7 +40,7 @@ static bool CanContain(int32_t classCode, const TDR& type)
     return JQObjClassInherits(classCode, kClassUnit) ? type.IsFunction() : JQClassHasSubType(classCode);
 }
 
-// Null for kinds that only the engine makes.
+// Returns null for kinds that only the engine creates.
 static TDW NewRefnumType(RefnumKind kind, int16_t classCode, const TDR& contained)
 {
     switch (kind) {

@@ -12,7 +12,7 @@ MgErr StoreType(JqVariant** slot, const TDR& type)
 MgErr OrEmpty(OrNull<JqVariant**> slot, MgErr err)
 {
     if (err)
-        (void)JqVariantSetToEmpty(slot);  // the first error counts
+        (void)JqVariantSetToEmpty(slot);  // only the first error is returned
     return err;
 }
 

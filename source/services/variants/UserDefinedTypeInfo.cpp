@@ -8,7 +8,7 @@ static MgErr CopyUserData(OrNull<const JqVariant*> data, JqVariant** slot)
     return CodeOf([&] { return CopyJqVariant(data, slot, nullptr); });
 }
 
-// After an error all outputs are empty.
+// Clears all outputs if there is an error, and returns the error.
 static MgErr OrEmptyAll(MgErr err, std::initializer_list<LStrHandle*> names, OrNull<JqVariant**> data)
 {
     for (LStrHandle* name : names)
@@ -19,7 +19,7 @@ static MgErr OrEmptyAll(MgErr err, std::initializer_list<LStrHandle*> names, OrN
 
 // -- Refnums
 
-static const char* KindNameOf(const TDRIOBaseDAZu& id)  // null: such refnums have none
+static const char* KindNameOf(const TDRIOBaseDAZu& id)  // returns null if such refnums have no kind name
 {
     if (id.IsUserDefinedDAZu()) {
         const char* const name = TDRUserDefinedDAZu(id).GetUDKindName();
@@ -58,7 +58,7 @@ static MgErr SetNames(TDWRCRefnum& td, OrNull<const char*> className, OrNull<con
     return err ? err : td.SetDAZu(id.CheckIn());
 }
 
-// Stores the changed type of a refnum around the value that is there.
+// Changes the refnum type of a variant and keeps the variant's value.
 template <class Writable, class Work> static MgErr ChangeRefnumType(JqVariant** slot, Work change)
 {
     return CodeOf([&]() -> MgErr {

@@ -8,7 +8,7 @@ enum : int16_t { kTableType = 84, kBooleanType = 33 };
 
 namespace {
 
-// What of a table can be read: programs hand over whatever their libraries have made.
+// The part of a digital table that can be read safely: programs may pass tables with any contents.
 class Samples {
 public:
     explicit Samples(const DigitalTable& table)
@@ -34,7 +34,7 @@ public:
     int32_t Signals() const { return m_signals; }
     bool IsCompressed() const { return m_transitions; }
     const uint8_t* States(int32_t i) const { return m_states + size_t(i) * m_signals; }
-    int32_t Index(int32_t i) const { return m_transitions ? m_transitions[i] : i; }  // of the sample that is stored there
+    int32_t Index(int32_t i) const { return m_transitions ? m_transitions[i] : i; }  // index of the stored sample
     int32_t First() const { return Index(0); }
     int32_t Last() const { return Index(m_count - 1); }
     bool AllStates(uint8_t a, uint8_t b) const
