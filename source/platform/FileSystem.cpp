@@ -301,7 +301,7 @@ static std::string HostPathOf(int folder)
 std::string target::hostPath(const char* path)
 {
     Place place;
-    if (FindPlace(path, &place))  // then opening it fails for other callers too
+    if (FindPlace(path, &place))  // the path doesn't exist, so the host can't open the result either
         return HostPathOf(gRoot) + "/" + path;
     const std::string folder = HostPathOf(place.folder);
     return place.name == "." ? folder : folder + "/" + place.name;
