@@ -58,7 +58,7 @@ public:
     }
     void Allocate(const char* name)
     {
-        const uint32_t size = uint32_t(m_size) + m_alignment + sizeof(EXT_CODE_HEADER);  // a stub at the end may be shorter
+        const uint32_t size = uint32_t(m_size) + m_alignment + sizeof(EXT_CODE_HEADER);  // a header at the end may be shorter than the record
         m_block = m_kind == kCode ? NewCodeMemory(size) : DSNewPClr(size);
         if (!m_block)
             throw std::bad_alloc();

@@ -183,7 +183,7 @@ Complex Tanh(Complex z)
 
 // -- Inverse functions
 
-// Moves z off the real axis where the inverse functions jump between two values, so that the sign of a zero
+// Chooses the side of the real axis where the inverse functions jump between two values, so that the sign of a zero
 // doesn't choose between them.
 static std::complex<double> BesideRealAxis(Complex z)
 {
