@@ -9,7 +9,7 @@
 
 AppInfo* AppInst()
 {
-    static constinit AppInfo info{};  // signals ask for it, too
+    static constinit AppInfo info{};  // signal handlers read it too
     return &info;
 }
 

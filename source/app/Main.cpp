@@ -22,7 +22,8 @@ static constexpr char kUse[] =
     "FOLDER holds its disk: settings, programs, data and logs. It is made on first use; without it that is ~/.local/share/fq-engine.\n"
     "With ends-unread the engine ends as with Ctrl-C when nobody reads what it says any more.\n";
 
-// Empty: the user has none. A folder for everybody, such as /tmp, could hold another user's programs.
+// Returns an empty path if the user has no home folder. A folder that all users share, such as /tmp, could
+// hold another user's programs.
 static std::filesystem::path DefaultFolder()
 {
     if (const char* data = std::getenv("XDG_DATA_HOME"); data && data[0])
@@ -31,8 +32,9 @@ static std::filesystem::path DefaultFolder()
     return home && home[0] ? std::filesystem::path(home) / ".local/share/fq-engine" : std::filesystem::path();
 }
 
-// The first one stops the program units and then the engine. Who asks again doesn't want to wait for a unit that won't end. A
-// terminal that goes tells that more than once, and means no harm.
+// Handles signals that ask the engine to end. The first signal stops the program units and then the engine; a
+// second one ends the process at once, without waiting for units that don't end. SIGHUP never counts as the
+// second: a closing terminal sends it more than once.
 static void Interrupted(int signal)
 {
     static std::atomic_flag asked;  // two signals can reach two threads at once
@@ -42,7 +44,7 @@ static void Interrupted(int signal)
     WQuit();
 }
 
-// Ctrl-C ends the reader, too, and asks only once.
+// True once the main loop can be stopped by a signal.
 static std::atomic<bool> gCanStop = false;
 static void EndUnread()
 {
@@ -51,7 +53,8 @@ static void EndUnread()
     Interrupted(SIGHUP);
 }
 
-// Other threads are inside of calls that wait for devices. What the process takes apart when it ends as usual may be theirs.
+// Ends the process without destroying its static objects: other threads are inside calls that wait for
+// devices, and may still use them.
 static void EndAtOnce()
 {
     WriteOutAllStreams();
@@ -60,11 +63,12 @@ static void EndAtOnce()
     std::_Exit(0);
 }
 
-// Until then another engine may still be ending: both would drive the same machine. The lock goes with the process. It has a file of
-// its own, since who changes settings locks their folder. False: nobody could tell whether there is another one.
+// Waits until no other engine uses this folder, since both would drive the same machine. The system drops the
+// lock when the process ends. The lock has its own file because the folder itself is locked while settings
+// are changed. Returns false if the lock file can't be opened, so that another engine couldn't be detected.
 static bool WaitForTheFolder()
 {
-    constexpr int32_t kReadOnlyDisk = 0x8000 + EROFS;  // two engines can't spoil it
+    constexpr int32_t kReadOnlyDisk = 0x8000 + EROFS;  // another engine couldn't write there either
     const int32_t file = target::open("/c/fq-rt/engine.lock", target::kReadWrite | target::kCreate, 0600);
     if (file < 0 && errnoGet() != kReadOnlyDisk) {
         const std::string folder = RootFolder();
@@ -86,10 +90,10 @@ static int ShowUse(int status)
     return status;
 }
 
-// 0: it has run, and ended well.
+// Returns 0 if the engine has run and ended without an error.
 static int Run(int argc, char** argv)
 {
-    std::signal(SIGPIPE, SIG_IGN);  // programs run on when nobody reads what the engine says any more
+    std::signal(SIGPIPE, SIG_IGN);  // programs keep running when the reader of the engine's output has closed its pipe
     constexpr int kWrongUse = 2;
     const std::string_view first = argc > 1 ? argv[1] : "";
     if (first.starts_with('-'))
@@ -106,21 +110,21 @@ static int Run(int argc, char** argv)
         std::fprintf(stderr, "The folder for the engine's files cannot be used: %s (%s)\n", folder.c_str(), why.c_str());
         return 1;
     }
-    std::setvbuf(stdout, nullptr, _IOLBF, 0);  // whoever reads it through a pipe sees each line at once, too
+    std::setvbuf(stdout, nullptr, _IOLBF, 0);  // a reader behind a pipe also gets each line at once
     if (argc > 2 && argv[2] == std::string_view("ends-unread"))
         WhenReaderGoes(EndUnread);
     if (!WaitForTheFolder())
         return 1;
-    (void)MainLoop_Default::Inst();  // a signal can't wait until they are made
+    (void)MainLoop_Default::Inst();  // made now, because a signal handler must not create it
     (void)GetBGAppTask();
     std::signal(SIGINT, Interrupted);
     std::signal(SIGTERM, Interrupted);
     if (std::signal(SIGHUP, Interrupted) == SIG_IGN)
-        std::signal(SIGHUP, SIG_IGN);  // it was started so that it stays when the terminal goes
+        std::signal(SIGHUP, SIG_IGN);  // started with SIGHUP ignored (as nohup does): the engine outlives its terminal
     gCanStop = true;
     DescribeCrashes(DescribeCrash);
     SetProcessEnd(EndAtOnce);
-    if (EmbeddedAppRun("/c/fq-rt/fq-rt") == 0) {  // programs, libraries and targets are looked for beside it
+    if (EmbeddedAppRun("/c/fq-rt/fq-rt") == 0) {  // programs, libraries and targets are looked for in the folder of this path
         if (AnyDeviceCalls())
             EndAtOnce();
         return 0;

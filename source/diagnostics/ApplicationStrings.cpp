@@ -7,7 +7,7 @@ ApplicationStrings::ApplicationStrings(const char* nameToKeep, int32_t firstSele
 {
 }
 
-// Without memory there are none.
+// If there is no memory, all texts are empty.
 MgErr ApplicationStrings::Init()
 {
     m_strings = reinterpret_cast<CPStrHandle>(DSNewHClr(uint32_t(sizeof(int32_t) + m_count)));

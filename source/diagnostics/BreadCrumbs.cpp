@@ -23,7 +23,7 @@ DbgInfoBreadCrumb::~DbgInfoBreadCrumb()
         M_head = m_next;
         return;
     }
-    M_head = nullptr;  // who is under it is not known any more
+    M_head = nullptr;  // the crumbs below it are no longer known
     DBG_REPORT(kDWarn, "DbgInfoBreadCrumbs deallocating out of order");
 }
 

@@ -26,7 +26,7 @@ static constexpr char kLogFolder[] = "/c/tmp";
 
 static const char* AppText(const char* (MGAppInterface::*text)()) { return gMGApp ? (gMGApp->*text)() : ""; }
 
-// It comes from the environment and goes into a file's name.
+// Returns the user's name for use in a file name. It comes from the environment, so it is checked.
 static std::string UserName()
 {
     std::string user(EnvironmentUser());
@@ -71,14 +71,15 @@ static std::string ArchiveName(uint32_t modified)
     return name;
 }
 
-// A log of 1999 or before was written without a clock, and is not kept.
+// Archives an earlier log. A date of 1999 or before means that the clock wasn't set, and such a log is not
+// kept.
 static void ArchiveLog(const PathRef& log)
 {
     static constexpr uint32_t kYear2000 = 3029529600;
     FileInfoRec info;
     if (FGetInfo(&log, &info) || info.modified < kYear2000)
         return;
-    // Runs that follow one another within a second would have the same name.
+    // Try later seconds if the name is taken: two runs can start within one second.
     for (uint32_t time = info.modified; time < info.modified + 60; time++) {
         PathRef archive = InLogFolder(ArchiveName(time));
         if (FMove(&log, &archive) != kExistsErr)
@@ -115,7 +116,7 @@ static void PruneArchives()
     std::stable_sort(archives.begin(), archives.end(), [](auto& a, auto& b) { return a.modified < b.modified; });
     int32_t surplus = int32_t(archives.size()) - std::max(most, 0);
     for (int32_t i = 0; i < surplus; i++)
-        (void)FRemove(&archives[i].path);  // one that stays does no harm
+        (void)FRemove(&archives[i].path);  // an old archive that can't be deleted does no harm
 }
 
 static void RotateLogs()
@@ -123,8 +124,8 @@ static void RotateLogs()
     PathRef current = InLogFolder(CurrentLogName()), previous = PreviousLog();
     ArchiveLog(previous);
     LeaveToMainLoop<PruneArchives>();
-    (void)FRemove(&previous);  // if it is still there
-    (void)FMove(&current, &previous);  // there is none at the first start
+    (void)FRemove(&previous);  // fails if it doesn't exist
+    (void)FMove(&current, &previous);  // fails at the first start, when there is no log yet
 }
 
 // -- This run's log
@@ -143,7 +144,7 @@ static std::string LogLocation()
 
 static std::unique_ptr<StringOutput> OpenOutput(const std::string& file)
 {
-    constexpr uint32_t kMostBytes = 16 << 20;  // an engine runs for years
+    constexpr uint32_t kMostBytes = 16 << 20;  // an engine can run for years
     std::unique_ptr<FileLoc> location(NewUnixFileLoc(kFileLocPath, file.c_str(), false));
     auto output = std::make_unique<StringOutputFile>(*location, kMostBytes);
     output->Open(StringOutput::kNewFile);
@@ -215,7 +216,7 @@ void InitDbgLogFile(DbgInfoSettings* settings)
     settings->logInitialized = 1;
 }
 
-// -- What stands in logs
+// -- Contents of logs
 
 void WriteDbgLogHeader(StringOutput* output, OrNull<const char*> description, OrNull<const char*> rcs)
 {

@@ -35,7 +35,7 @@ const char* LastPathComponent(const char* path)
     return slash ? slash + 1 : path;
 }
 
-// The text is no format: it gets the details in place of its "%s", nothing else.
+// Writes the text without using it as a format: only its "%s" is replaced, by the details.
 static void WriteWithDetails(DebugStream& message, std::string_view text, const char* details)
 {
     const char* place = text.data() + std::min(text.find("%s"), text.size());

@@ -30,13 +30,14 @@ int32_t gDebugKeys;
 int32_t gDPLineCount;
 LStrOutput* gDPrintfMirror;
 
-// Held while a message is processed or printed. Made by the service; it stays for those that report after the end.
+// Held while a message is processed or printed. The service creates it, and never destroys it, for threads
+// that report after the service has ended.
 static ThMutex gDbgRights;
 
-// Whether this thread is at it, so that what it reports meanwhile does not come in again.
+// True while this thread processes or prints a message. Messages that it reports meanwhile are not processed.
 static thread_local bool gInDbgInfoProcess, gInDBPrintf;
 
-// What was reported before the switches were read.
+// A message reported before the switches were read.
 struct EarlyReport {
     const char* file;
     int32_t line;
@@ -45,19 +46,20 @@ struct EarlyReport {
 };
 static std::vector<EarlyReport>& EarlyReports()
 {
-    static std::vector<EarlyReport>& reports = *new std::vector<EarlyReport>;  // others report until the process ends
+    // never destroyed: other threads report until the process ends
+    static std::vector<EarlyReport>& reports = *new std::vector<EarlyReport>;
     return reports;
 }
 static std::atomic<bool> gKnowsSwitches;
 
 static LogEntries& Entries()
 {
-    static LogEntries& entries = *new LogEntries;  // as above
+    static LogEntries& entries = *new LogEntries;  // never destroyed: other threads report until the process ends
     return entries;
 }
-static void WriteLog() { Entries().WriteTo(gDbgInfoSettings.logOutput, gDbgRights); }  // without the lock
+static void WriteLog() { Entries().WriteTo(gDbgInfoSettings.logOutput, gDbgRights); }  // called without gDbgRights
 
-static constinit RepeatedLines gRepeatedLines;  // under gDbgRights
+static constinit RepeatedLines gRepeatedLines;  // guarded by gDbgRights
 
 static std::optional<std::string> gCache;
 
@@ -69,7 +71,7 @@ const char* LevelName(_DebugOutputLevel level)
     return level >= kDPrintf && level < int32_t(std::size(kNames)) ? kNames[level] : "Unknown";
 }
 
-// A message with the texts that are made of it, each once it is needed.
+// A message with the texts made from it. Each text is made when it is first needed.
 class DbgInfoMessage {
 public:
     DbgInfoMessage(const char* text, const char* file, int32_t line, _DebugOutputLevel level)
@@ -113,7 +115,7 @@ public:
         : m_file(file), m_line(line), m_rcsid(rcsid), m_level(level)
     {
     }
-    void Process(const char* text) const;  // nobody waits for the log's disk or for the console while he holds gDbgRights
+    void Process(const char* text) const;  // writes to the log's disk and to the console after gDbgRights is released
     void LogLate(const char* text) const;
 
 private:
@@ -121,7 +123,7 @@ private:
     bool MustWait() const { return !gKnowsSwitches && IsFailure() && m_level != kDAbort; }
     void Keep(const char* text) const;
     void Tell(const char* text) const;
-    // Without a message: whether it is possible at all.
+    // Without a message: returns whether logging is possible at all.
     bool ShouldLog(OrNull<DbgInfoMessage*> message) const;
     bool ShouldAlert(OrNull<DbgInfoMessage*> message) const;
     bool ShouldCache() const { return gCache && (m_level == kDWarnInternal || m_level == kDWarn); }
@@ -209,7 +211,7 @@ bool DbgInfo::WriteToLog(DbgInfoMessage& message) const
     return true;
 }
 
-// The mirror is read now and then, or never: only the newest lines stay.
+// Drops the oldest lines, since the mirror may be read rarely or never.
 static void DropOldLines(LStr* text)
 {
     constexpr int32_t kMostBytes = 256 << 10;
@@ -237,7 +239,7 @@ void ShowLine(const char* text)
     PrintConsoleLine(TextKind::kPlain, "%s", text);
 }
 
-thread_local bool gEchoes = true;  // what this thread reports
+thread_local bool gEchoes = true;  // whether this thread's messages are echoed
 
 void DbgInfo::EchoToConsole(DbgInfoMessage& message) const
 {
@@ -265,13 +267,13 @@ void DbgInfo::Alert(DbgInfoMessage& message) const
         PrintConsoleLine(TextKind::kMustBeRead, "The debug log is %s", CurrentLogFile());
     CPStrHandle alerted = gDbgInfoSettings.alertedList;
     if (alerted && !Contains(alerted, message.Location()))
-        (void)CPStrInsert(alerted, message.Location(), INT32_MAX);  // without memory it will alert again
+        (void)CPStrInsert(alerted, message.Location(), INT32_MAX);  // without memory the next message from this place alerts again
 }
 
 void DbgInfo::AppendToCache(DbgInfoMessage& message) const
 {
     ConstPStr text = message.Description();
-    (void)CodeOf([text] {  // without memory the cache lacks this one
+    (void)CodeOf([text] {  // without memory the text isn't cached
         gCache->append(text + 1, text + 1 + text[0]).append("\n");
         return kNoErr;
     });
@@ -280,7 +282,7 @@ void DbgInfo::AppendToCache(DbgInfoMessage& message) const
 void DbgInfo::Keep(const char* text) const
 {
     constexpr size_t kMost = 50;
-    (void)CodeOf([&] {  // without memory it is lost
+    (void)CodeOf([&] {  // without memory the message is lost
         if (EarlyReports().size() < kMost)
             EarlyReports().push_back({m_file, m_line, m_level, text});
     });
@@ -335,11 +337,11 @@ bool DbgInfoSettings::PromotesDWarnInternal() const
 
 void CallDbgInfo(const char* fileOrNone, int32_t lineOrNone, const char* rcsidOrNone, _DebugOutputLevel level, const char* text)
 {
-    const DispensableMemory memory;  // what is reported goes on without the report
+    const DispensableMemory memory;  // if there is no memory for the report, the caller still continues
     DbgInfo(fileOrNone, lineOrNone, rcsidOrNone, level).Process(text);
 }
 
-// They show the whole line themselves, once, and a DebugStream would cut it.
+// Logs a line for callers that show it themselves. A DebugStream would show it again, and cut it.
 static void LogWithoutEcho(const std::string& line, _DebugOutputLevel severity)
 {
     const Temporarily quiet(&gEchoes, false);
@@ -385,7 +387,7 @@ const char* GetDbgCache(Bool32 stop)
 {
     static std::string text;
     ThMutexHolder lock(gDbgRights);
-    (void)CodeOf([stop] {  // without memory the text stays as it was
+    (void)CodeOf([stop] {  // without memory the text remains unchanged
         if (stop)
             gCache.reset();
         else if (!gCache)
@@ -428,7 +430,7 @@ void ReadDbgSwitches(DbgInfoSettings* settings)
     LogEarlyReports();
 }
 
-// The lists are the memory manager's, which stops before the log is closed.
+// Frees the lists now, because the memory manager stops before the log is closed.
 static void DisposeTextLists(DbgInfoSettings* settings)
 {
     for (CPStrHandle* list : {&settings->dialogSkipList, &settings->alertedList, &settings->logSkipList})
@@ -445,7 +447,7 @@ void ReleaseDbgInfoSettings(DbgInfoSettings* settings)
         DisposeTextLists(settings);
     }
     KeepCrashesIn(nullptr);
-    if (Entries().Await())  // else the disk doesn't answer
+    if (Entries().Await())  // false if the disk doesn't answer
         delete log;
 }
 
@@ -458,7 +460,7 @@ public:
     MgErr Init() override
     {
         if (!gDbgRights)
-            (void)ThMutexCreate(&gDbgRights, "");  // one thread reports at a time without it, too
+            (void)ThMutexCreate(&gDbgRights, "");  // without the mutex, messages are still reported
         gDebugKeys = 1;
         gKnowsSwitches = false;
         gRepeatedLines.Forget();

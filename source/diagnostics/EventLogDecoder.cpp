@@ -23,14 +23,14 @@ enum TraceEvent : uint32_t {
 constexpr uint32_t kUserEvents = 40000;
 constexpr int32_t kNoPriority = -1, kInterruptPriority = 15;
 
-// What stands behind an event's id.
+// The data that follows an event's id.
 struct EventLogDecoder::Payload {
     const uint8_t* bytes;
     uint32_t size;
 
     uint32_t Word(uint32_t at) const { return at + 4 <= size ? ReadBE32(bytes + at) : 0; }
     int32_t Number(uint32_t at) const { return int32_t(Word(at)); }
-    std::string_view Text(uint32_t at) const  // to its zero byte or the end
+    std::string_view Text(uint32_t at) const  // up to its zero byte, or to the end of the data
     {
         auto text = reinterpret_cast<const char*>(bytes + at);
         return {text, strnlen(text, size - at)};
@@ -40,11 +40,11 @@ struct EventLogDecoder::Payload {
 struct EventLogDecoder::EventKind {
     uint32_t first, last;  // ids
     uint32_t length;
-    int32_t countAt = -1;  // of the word that says how many bytes there are besides; -1: none
-    void (EventLogDecoder::*decode)(uint32_t id, const Payload& payload) = nullptr;  // null: the trace tool does not show it
+    int32_t countAt = -1;  // offset of the word with the number of additional bytes; -1 if there is none
+    void (EventLogDecoder::*decode)(uint32_t id, const Payload& payload) = nullptr;  // null if the trace tool doesn't show the event
 };
 
-// The first row that has the id holds.
+// The first row that contains an id applies.
 const EventLogDecoder::EventKind EventLogDecoder::kEvents[] = {
     {2, 2, 4, -1, &EventLogDecoder::Rollover},
     {3, 3, 28, 24, &EventLogDecoder::TaskInfo},
@@ -134,7 +134,7 @@ static void ReportStop(uint32_t id)
         DBG_REPORT(kDWarn, "Tracetool log parser: Unknown event ID " << DbgFmtHex(id) << ".  Stopping trace.");
 }
 
-// False at the end of the log.
+// Returns false at the end of the log.
 bool EventLogDecoder::DecodeEvent()
 {
     if (Room() < 2)
@@ -177,7 +177,7 @@ static std::vector<uint32_t> ThreadTable()
     return ToWords(table.data(), uint32_t(table.size()));
 }
 
-// The trace tool still gets the threads and an end.
+// Ends decoding. The trace tool still gets the threads and an end event.
 void EventLogDecoder::Stop()
 {
     m_entry = TraceEntry{m_lastTime, CurrentThread(), kTraceThreads, ThreadTable()};
@@ -237,7 +237,7 @@ static int32_t IsrIdToIntNumber(int32_t isr)
     return isrInfoGet(isr, &info) ? -1 : int32_t(std::min<uint32_t>(info.words[2], 497));
 }
 
-// An interrupt counts as a task that has its number.
+// Lists an interrupt as a task with the interrupt's number.
 void EventLogDecoder::InterruptName(uint32_t, const Payload& payload)
 {
     int32_t number = IsrIdToIntNumber(payload.Number(0));

@@ -6,7 +6,7 @@
 #include "diagnostics/EventLoggingState.h"
 #include "platform/EventLog.h"
 
-static std::optional<EventLogDecoder> gLog;  // that is being read
+static std::optional<EventLogDecoder> gLog;  // the log being read
 
 static void Upload(EventLog* log, UploadPath* path)
 {
@@ -69,7 +69,7 @@ static std::optional<TraceEntry> NextEntry(bool restart)
     return entry;
 }
 
-// -- What the caller gets
+// -- Results for the caller
 
 template <class T> static void Put(T* out, T value)
 {

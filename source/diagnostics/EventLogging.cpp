@@ -10,10 +10,10 @@
 #include <cstdarg>
 #include <utility>
 
-// Made once, and never destroyed: somebody may be waiting for it when event logging ends.
+// Created once and never destroyed: a thread may be waiting for it when event logging ends.
 static ThMutex gEventLoggingMutex;
 
-static std::atomic<bool> gLoggingEnabled;  // read without the lock whenever an event is to be logged
+static std::atomic<bool> gLoggingEnabled;  // read without the lock for every event
 static bool gIsInitialised;
 static int32_t gThreadLoggingEnabled;
 static uint32_t gSubsysFlags, gRealtimeFlags;
@@ -75,7 +75,7 @@ static void StartStopEventLog(bool on)
         wvEvtLogStart();
 }
 
-// The recorder's log may only be replaced while nothing is recorded.
+// Replaces the recorder's log. Call only while nothing is recorded.
 static void VxWorksClearLogBuffer()
 {
     bool wasOn = gLoggingEnabled.exchange(false);
@@ -184,7 +184,7 @@ void EventLoggingClearLog()
 enum : uint32_t { kSwitchClass = 1, kAllClasses = 7 };
 
 static constexpr struct {
-    uint32_t classes;  // that any of these flags selects
+    uint32_t classes;  // the event classes that these flags select
     uint32_t subsystemFlags;
     uint32_t realtimeFlags;
 } kFlags[] = {
@@ -255,5 +255,5 @@ void EventLoggingLogThreadInfo()
     if (!lock)
         return;
     if (gThreadLoggingEnabled && gLoggingEnabled)
-        LogEvent(kEventThreadInfo, 0, nullptr);  // the reader of the log puts the table in
+        LogEvent(kEventThreadInfo, 0, nullptr);  // the log's reader adds the table of threads
 }

@@ -46,7 +46,7 @@ MgErr WriteFailureLog(const char* message, OrNull<const char*> rcs)
     return kNoErr;
 }
 
-// 0, or what StopHere answered when the engine goes on.
+// Returns 0, or the answer of StopHere if the engine continues.
 int32_t Die(const char* message, OrNull<const char*> rcs)
 {
     if (CodeOf([&] { return WriteFailureLog(message, rcs); })) {

@@ -5,10 +5,10 @@
 void LogEntries::VPrintData(const char* format, va_list args)
 {
     const int32_t length = FormatIntoBuffer(m_text, sizeof m_text - 1, format, args);
-    (void)CodeOf([&] { return m_new.append(m_text, length), kNoErr; });  // without memory the log lacks it
+    (void)CodeOf([&] { return m_new.append(m_text, length), kNoErr; });  // without memory the entry is missing from the log
 }
 
-// Null: there is nothing to do, or somebody does it.
+// Returns null if there is nothing to write, or if another thread is writing it.
 StringOutput* LogEntries::Take(OrNull<StringOutput*> const& log, OrNull<ThMutex> rights)
 {
     const ThMutexHolder lock(rights);
@@ -23,7 +23,7 @@ StringOutput* LogEntries::Take(OrNull<StringOutput*> const& log, OrNull<ThMutex>
 void LogEntries::WriteTo(OrNull<StringOutput*> const& log, OrNull<ThMutex> rights)
 {
     while (StringOutput* const output = Take(log, rights)) {
-        char part[2001];  // outputs cut longer ones
+        char part[2001];  // outputs cut longer texts
         for (size_t place = 0; place < m_old.size(); place += sizeof part - 1) {
             part[m_old.copy(part, sizeof part - 1, place)] = 0;
             output->PrintData("%s", part);

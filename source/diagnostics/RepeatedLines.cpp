@@ -25,7 +25,7 @@ uint32_t RepeatedLines::Count(std::string_view line)
         kind.hash = hash;
         return ++kind.count;
     }
-    return 1;  // too many kinds: the log's limit holds
+    return 1;  // too many kinds of lines to count; only the log's size limit applies
 }
 
 bool RepeatedLines::IsWritten(uint32_t count)

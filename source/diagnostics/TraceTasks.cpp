@@ -59,10 +59,10 @@ void TraceTasks::Add(TaskPriority priority, TraceTaskId taskId, std::string_view
         m_tasks[m_count++].Set(taskId, priority, name);
 }
 
-static constexpr size_t kMostBytes = 16384;  // that the trace tool takes
+static constexpr size_t kMostBytes = 16384;  // the most that the trace tool accepts
 
-// For each task its number, its priority, the length of its name, and the name in groups of four bytes, each from the
-// last one to the first.
+// Stores for each task its number, its priority, the length of its name and the name itself in groups of four
+// bytes. The bytes of each group are in reverse order.
 std::vector<uint8_t> TraceTasks::Serialize() const
 {
     std::vector<uint8_t> records;

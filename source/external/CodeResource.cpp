@@ -11,7 +11,7 @@
 #include "platform/Tasks.h"
 #include "text/strings/StringUtils.h"
 
-// A header of an old version comes with its entry.
+// Sets the entry point, which a header of an old version already has.
 static bool SetEntry(MODULE_ID module, EXT_CODE_HEADER* header)
 {
     void* entry = FindExternalFunc(EntrySymbol(header->version), module);
@@ -62,7 +62,7 @@ void ReleaseExternalCode(OrNull<EXT_CODE_HEADER*> header)
 {
     if (!header)
         return;
-    void *data = header->data, *text = header->text;  // the header goes with the code
+    void *data = header->data, *text = header->text;  // read first: unloading the code frees the header
     char* file = header->temporaryFile;
     if (text) {
         DSDisposePtr(data);

@@ -31,7 +31,7 @@ static MgErr OpenDriverFile(ConstPStr name, OrNull<int32_t*> file, OrNull<QuadCh
     return err;
 }
 
-// These give what went wrong, or null.
+// Each of these functions returns what went wrong, or null.
 
 static const char* TakeCode(int32_t file, QuadChar type, ConstPStr name, UHandle* code)
 {
@@ -55,7 +55,7 @@ static const char* ReadDriver(ConstPStr name, UHandle* code)
     return problem;
 }
 
-// The code's first routine gives its table of functions.
+// Calls the code's first routine, which returns its table of functions.
 static const DriverFunctions* AskForFunctions(const EXT_CODE_HEADER& driver)
 {
     using TableProc = const DriverFunctions* (*)();

@@ -18,24 +18,26 @@
 #include <utility>
 #include <vector>
 
-enum class DeviceStage : uint8_t { kOpening, kOpen, kClosing };  // only an open one has callers
+enum class DeviceStage : uint8_t { kOpening, kOpen, kClosing };  // only an open device has callers
 
 struct DevRef_t {
     uint8_t name[256];
     int16_t unit;
     DeviceStage stage;
-    int32_t callers;         // that are inside
-    EXT_CODE_HEADER* driver; // null: it is being loaded
+    int32_t callers;         // number of threads inside calls to this device
+    EXT_CODE_HEADER* driver; // null while it is being loaded
     DriverFunctions functions;
-    DevParamBlock* pending;  // requests that the driver has not finished
-    ThEvent left;            // a caller has left
-    SEM_ID turn;             // of whoever waits for a request: the driver may know only one. He may take it again, from inside of the driver
-    ThMutex mutex;           // held while a function of the driver runs, but for opening and closing
-    std::atomic<int32_t> aborts;  // who wants to get in between two prods
+    DevParamBlock* pending;  // requests that the driver hasn't finished
+    ThEvent left;            // signalled when a caller leaves
+    // Held while a thread waits for a request, since the driver may support only one at a time. The thread
+    // may take it again from inside the driver.
+    SEM_ID turn;
+    ThMutex mutex;           // held while a function of the driver runs, except for opening and closing
+    std::atomic<int32_t> aborts;  // number of threads that want to abort requests between two prods
 };
 
-// Guards the list, and of each device the stage, the driver, the pending requests and the callers. It is made once, and never
-// destroyed: somebody may be waiting for it when the service ends.
+// Guards the list of devices, and each device's stage, driver, pending requests and callers. It is created
+// once and never destroyed, because a thread may be waiting for it when the service ends.
 static ThMutex gOpenDriversMutex;
 static std::vector<DevRef> gOpenDrivers;
 static bool gIsRunning;
@@ -49,14 +51,14 @@ static bool IsCallerStopped()
     return programs && programs->isStopped();
 }
 
-// -- Who is inside
+// -- Callers of devices
 
 static bool IsOpen(DevRef device)
 {
     return std::ranges::count(gOpenDrivers, device) && (*device)->stage == DeviceStage::kOpen;
 }
 
-// Keeps the device for the time of a call. False: it is not open.
+// Keeps the device open during a call. It is false if the device isn't open.
 class DeviceCaller {
 public:
     explicit DeviceCaller(DevRef device)
@@ -86,7 +88,8 @@ private:
 
 // -- Requests
 
-// Takes the first request out that fits. False: none does. Its caller may have gone at once, and the block with him.
+// Removes the first pending request that fits. Returns false if none does. The caller of that request may
+// then return at once and free its block.
 template <class Fits> static bool TakePending(DevRef_t& device, uint32_t* completion, Fits fits)
 {
     DevParamBlock* block = nullptr;
@@ -115,7 +118,7 @@ static void CompleteFinished(DevRef_t& device)
             Occur(completion);
 }
 
-// False: the driver threw.
+// Lets the driver work on its requests. Returns false if the driver threw an exception.
 static bool Prod(DevRef_t& device)
 {
     ThMutexHolder lock(device.mutex);
@@ -129,7 +132,7 @@ static bool Prod(DevRef_t& device)
 static void Abort(DevRef_t& device, OrNull<const DevParamBlock*> block);
 static void AbortAll(DevRef_t& device);
 
-// Its result, which is kDevBusy as long as the driver works.
+// Starts a request and returns its result, which is kDevBusy while the driver works on it.
 static int16_t Begin(DevRef_t& device, DevParamBlock* block, DevRequest request, uint32_t completion)
 {
     ThMutexHolder lock(device.mutex);
@@ -157,7 +160,8 @@ static bool IsClosing(const DevRef_t& device)
     return device.stage == DeviceStage::kClosing;
 }
 
-// The device is free between two prods, for those who abort the request.
+// Prods the driver until the request is done. The device is released between two prods, so that other threads
+// can abort the request.
 static void WorkOn(DevRef_t& device, DevParamBlock* block)
 {
     for (; IsBusy(block); ThSleep(device.aborts ? 1 : 0)) {
@@ -170,7 +174,8 @@ static void WorkOn(DevRef_t& device, DevParamBlock* block)
     }
 }
 
-// A driver may take its time for this, too, but not when somebody is to end who waits for it.
+// Calls the driver to abort a request. This may take long too, but not if a program that has to end waits for
+// it.
 static int16_t CallToAbort(DevRef_t& device, DevParamBlock* block)
 {
     constexpr uint32_t kPatience = 1000;
@@ -184,7 +189,7 @@ static int16_t CallToAbort(DevRef_t& device, DevParamBlock* block)
     return block->result;
 }
 
-// kNoErr: the caller has it, and gives it back.
+// Waits for the device's turn. After kNoErr the caller must release it.
 static MgErr AwaitTurn(DevRef_t& device)
 {
     constexpr int32_t kLookAgainMs = 10;
@@ -256,7 +261,7 @@ static void FailPending(DevRef_t& device)
     CompleteFinished(device);
 }
 
-// It is told that the device is closed, and isn't called for it any more.
+// Tells the driver that the device is closed, and never calls it for this device again.
 static void GiveUpDriver(DevRef_t& device)
 {
     static constexpr DriverFunctions kNoDriver = {.open = nullptr,
@@ -269,7 +274,8 @@ static void GiveUpDriver(DevRef_t& device)
     FailPending(device);
 }
 
-// Afterwards the driver has no block any more that its caller may need for something else. Who waits for it is told.
+// Aborts the request. The driver no longer uses its block afterwards, so the caller can reuse it. The thread
+// that waits for the request is woken.
 static void Abort(DevRef_t& device, OrNull<const DevParamBlock*> block)
 {
     device.aborts++;
@@ -285,7 +291,7 @@ static void Abort(DevRef_t& device, OrNull<const DevParamBlock*> block)
     });
 }
 
-// When the driver has thrown, nobody else would end what it has begun.
+// Aborts all requests after the driver threw an exception, since nothing else would end them.
 static void AbortAll(DevRef_t& device)
 {
     Abort(device, nullptr);
@@ -329,7 +335,7 @@ MgErr SetSignalHandler(...) { return kNotSupportedErr; }
 
 // -- Opening
 
-static DevRef FindDevice(ConstPStr name, OrNull<const int16_t*> unit)  // null: any unit
+static DevRef FindDevice(ConstPStr name, OrNull<const int16_t*> unit)  // null `unit` fits any unit
 {
     auto device = std::ranges::find_if(gOpenDrivers, [=](DevRef open) {
         return PStrCaseEqual((*open)->name, name) && (!unit || (*open)->unit == *unit);
@@ -337,7 +343,8 @@ static DevRef FindDevice(ConstPStr name, OrNull<const int16_t*> unit)  // null: 
     return device == gOpenDrivers.end() ? nullptr : *device;
 }
 
-// Of a device that isn't in the list. The driver goes with its last one. The caller holds gOpenDriversMutex.
+// Frees a device that isn't in the list, and unloads the driver with its last device. Call with
+// gOpenDriversMutex held.
 static void DisposeDevice(DevRef device)
 {
     EXT_CODE_HEADER* const driver = (*device)->driver;
@@ -370,7 +377,7 @@ static DevRef AddDevice(ConstPStr name, int16_t unit, EXT_CODE_HEADER* driver)
     return device.Detach();
 }
 
-// Drivers may take their time, and other devices are used meanwhile.
+// Opens the device without holding the lock: drivers may be slow, and other devices are used meanwhile.
 static MgErr OpenInDriver(DevRef device)
 {
     CallThWaitHook();
@@ -399,7 +406,8 @@ static MgErr FinishOpening(DevRef device, MgErr err)
     return kNoErr;
 }
 
-// *opened is open, or new: then the caller has to open it. kDevicePending: somebody else is opening it, or loads its driver.
+// Finds the device or adds it. If *opened is new, the caller has to open it. Returns kDevicePending while
+// another thread opens the device or loads its driver.
 constexpr MgErr kDevicePending = -1;
 static MgErr FindOrAdd(ConstPStr name, int16_t unit, DevRef* opened, bool* isNew)
 {
@@ -461,7 +469,7 @@ static void SendCallersAway(DevRef_t& device)
             Abort(device, block);
         if (IsDeserted(device))
             return;
-        ThEventWaitWithTimeout(device.left, 10);  // one that is in the driver now may leave a request behind
+        ThEventWaitWithTimeout(device.left, 10);  // a caller that is inside the driver now may leave a request behind
     }
 }
 
@@ -516,7 +524,7 @@ public:
     MgErr Uninit() override
     {
         while (DevRef device = FirstDevice())
-            if (DevClose(device) == kDeviceNotOpenErr) {  // somebody else is closing it
+            if (DevClose(device) == kDeviceNotOpenErr) {  // another thread is closing it
                 if (!DeviceWaitLeft())
                     break;
                 ThSleep(1);
@@ -526,7 +534,8 @@ public:
     }
 
 private:
-    // What a slow device's caller would come back to is taken apart from now on.
+    // Stops callers of slow devices from returning into the engine, whose parts are being destroyed from now
+    // on.
     static void KeepOutWhoIsLate()
     {
         constexpr uint32_t kForWhoJustCameBack = 10;

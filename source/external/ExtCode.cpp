@@ -99,7 +99,7 @@ void UnloadExternalLib(OrNull<ExtLib_t*> library)
         DBG_REPORT(kDPrintf, "error unloading module\n");
 }
 
-// -- Their routines
+// -- Routines of libraries
 
 MgErr LoadExternalFunc(const char* name, ExtLib_t* const* filledLibrary, void** function)
 {

@@ -2,7 +2,7 @@
 #include "core/DebugStream.h"
 
 constexpr char kPlatformExtension[] = ".out", kPointerBits[] = "32";
-constexpr char kWildcardLetters = 2;  // from the letters of names without wildcards to the others
+constexpr char kWildcardLetters = 2;  // offset from the letters for names without wildcards to those for names with them
 
 static size_t WildcardExtension(const std::string& name)
 {

@@ -7,7 +7,7 @@ struct Library {
     ResourceFunction get = nullptr, release = nullptr;
 };
 
-// A library that isn't there may come later, so every call looks for it again.
+// Looks for the library on each call, because it may be installed later.
 static Library GetLibrary()
 {
     static Lock<"FPGAResources"> lock;
@@ -21,7 +21,8 @@ static Library GetLibrary()
     if (LoadExternalFunc("FqFpgaJq_GetResourceIndex", &file, reinterpret_cast<void**>(&library.get)))
         UnloadExternalLib(file);
     else
-        (void)LoadExternalFunc("FqFpgaJq_ReleaseResourceIndex", &file, reinterpret_cast<void**>(&library.release));  // it may lack
+        // the library may lack this function
+        (void)LoadExternalFunc("FqFpgaJq_ReleaseResourceIndex", &file, reinterpret_cast<void**>(&library.release));
     return library;
 }
 

@@ -34,17 +34,17 @@ void Require(bool isSo, OrNull<const char*> problem)
         throw JQExcept(kCodeLinkErr, problem, _fileName_, __LINE__);
 }
 
-// Memory that takes one kind of section: first its size is added up, then it is allocated.
+// Memory for one kind of section. The sizes of all sections are added up before it is allocated.
 class Area {
 public:
-    // Where branches reach there is little room: data lie elsewhere.
+    // Code must be within the reach of branches, where there is little room, so data is stored elsewhere.
     enum Kind : bool { kData, kCode };
     explicit Area(Kind kind) : m_kind(kind) {}
     Area(const Area&) = delete;
     Area& operator=(const Area&) = delete;
     ~Area() { m_kind == kCode ? CodeMemoryDispose(m_block) : void(DSDisposePtr(m_block)); }
 
-    // The offset of the new part.
+    // Adds a part and returns its offset.
     uint32_t Add(uint32_t size, uint32_t alignment)
     {
         alignment = std::max(alignment, 1u);
@@ -52,13 +52,13 @@ public:
         m_alignment = std::max(m_alignment, alignment);
         uint64_t offset = (m_size + alignment - 1) & ~uint64_t(alignment - 1);
         m_size = offset + size;
-        constexpr uint32_t kMost = 128 << 20;  // a controller has hardly more: the object is broken
+        constexpr uint32_t kMost = 128 << 20;  // hardly any controller has more memory, so a larger object is damaged
         Require(m_size + m_alignment <= kMost, "it is too large");
         return uint32_t(offset);
     }
     void Allocate(const char* name)
     {
-        const uint32_t size = uint32_t(m_size) + m_alignment + sizeof(EXT_CODE_HEADER);  // one at the end may be shorter
+        const uint32_t size = uint32_t(m_size) + m_alignment + sizeof(EXT_CODE_HEADER);  // a header at the end may be shorter than the record
         m_block = m_kind == kCode ? NewCodeMemory(size) : DSNewPClr(size);
         if (!m_block)
             throw std::bad_alloc();
@@ -86,13 +86,13 @@ public:
 
 private:
     struct Section : Elf32_Shdr {
-        uint32_t address = 0;  // 0: it isn't loaded
+        uint32_t address = 0;  // 0 if it isn't loaded
     };
     struct Symbol : Elf32_Sym {
         uint32_t commonAddress = 0;
     };
 
-    // The object's own words, wherever they lie.
+    // Reads a value from the object, even if it isn't aligned.
     template <class T> T Read(uint64_t offset) const
     {
         Require(offset + sizeof(T) <= m_size, "it is cut short");
@@ -125,7 +125,7 @@ private:
     bool Fix(uint32_t type, uint32_t location, uint32_t value, const Symbol& symbol);
     bool FixBranch(uint32_t location, uint32_t target, bool mayUseStub);
     uint32_t StubFor(uint32_t target);
-    uint32_t AddressOf(const char* name);  // 0: the object has no such symbol
+    uint32_t AddressOf(const char* name);  // returns 0 if the object has no such symbol
     EXT_CODE_HEADER* FindHeader();
 
     const uint8_t* m_object;
@@ -135,11 +135,11 @@ private:
     Section m_names{};
     Area m_text{Area::kCode}, m_data{Area::kData};
     uint32_t m_nextStub = 0, m_stubsLeft = 0;
-    std::map<uint32_t, uint32_t> m_stubs;  // by their target
+    std::map<uint32_t, uint32_t> m_stubs;  // by target address
     bool m_hasFailed = false;
 };
 
-// A jump to any address: lis, ori, mtctr, bctr.
+// Size of a jump to any address: lis, ori, mtctr, bctr.
 constexpr uint32_t kStubSize = 16;
 
 void ObjectLinker::ReadSections()
@@ -163,7 +163,7 @@ void ObjectLinker::ReadSymbols()
     Require(table != m_sections.end() && table->sh_entsize == sizeof(Elf32_Sym), "it has no symbols");
     m_symbols = ReadTable<Elf32_Sym, Symbol>(table->sh_offset, table->sh_size / sizeof(Elf32_Sym));
     m_names = SectionAt(table->sh_link);
-    // Names end with a zero byte, and so must their table.
+    // Each name ends with a zero byte, so the table of names must end with one.
     Require(m_names.sh_size && Read<uint8_t>(uint64_t(m_names.sh_offset) + m_names.sh_size - 1) == 0, "its names are cut short");
 }
 
@@ -235,7 +235,7 @@ void ObjectLinker::Relocate(const Section& target, const Elf32_Rela& relocation)
     }
 }
 
-// False: there is none, and the place stays as it is.
+// Returns false if the symbol has no address; the code that refers to it is then left unchanged.
 bool ObjectLinker::FindAddress(const Symbol& symbol, uint32_t* address)
 {
     if (&symbol == &m_symbols[0])
@@ -272,7 +272,7 @@ bool ObjectLinker::Fix(uint32_t type, uint32_t location, uint32_t value, const S
         return WriteBE16(place, int32_t(value)), true;
     case R_PPC_ADDR16_HI:
         return WriteBE16(place, int32_t(value >> 16)), true;
-    case R_PPC_ADDR16_HA:  // what is added later is taken as signed
+    case R_PPC_ADDR16_HA:  // upper half, rounded because the lower half is added as a signed number
         return WriteBE16(place, int32_t((value + 0x8000) >> 16)), true;
     case R_PPC_REL32:
         return WriteBE32(place, value - location), true;
@@ -302,7 +302,8 @@ bool ObjectLinker::FixBranch(uint32_t location, uint32_t target, bool mayUseStub
     return true;
 }
 
-// A branch reaches 32 MB, and other modules lie farther away.
+// Returns a stub that jumps to the target. A branch reaches only 32 MB, and other modules can be farther
+// away.
 uint32_t ObjectLinker::StubFor(uint32_t target)
 {
     auto [known, isNew] = m_stubs.try_emplace(target, m_nextStub);

@@ -7,11 +7,12 @@
 #include <span>
 
 extern "C" {
-void EnterNode();  // program code comes here, with the routine that it wants in r11
+void EnterNode();  // program code calls this with the wanted routine in r11
 int32_t CallNode(const void* routine, const uint32_t* registers, const uint32_t* callersFrame);
 }
 
-// Nobody knows how many words the caller has handed over: behind those in registers they lie at the beginning of its frame.
+// Calls the routine with all words that the caller can have passed, since their number isn't known. Those
+// that aren't in registers are at the beginning of the caller's frame.
 int32_t CallNode(const void* routine, const uint32_t* registers, const uint32_t* callersFrame)
 {
     constexpr uint32_t kMost = 1000;
@@ -25,7 +26,7 @@ namespace {
 
 struct GuardedRoutine {
     void* routine;
-    void* entrance;  // stands in its place
+    void* entrance;  // code that replaces the routine in the table
     int32_t users;
 };
 std::map<void**, GuardedRoutine> gGuarded;  // by their places in the nodes' tables
@@ -35,7 +36,7 @@ void* NewEntrance(const void* routine)
     const uint32_t target = uint32_t(uintptr_t(routine)), guard = uint32_t(uintptr_t(EnterNode));
     const uint32_t code[] = {0x3D600000 | target >> 16, 0x616B0000 | (target & 0xFFFF),  // r11 = target
                              0x3D800000 | guard >> 16,  0x618C0000 | (guard & 0xFFFF),   // r12 = guard
-                             0x7D8903A6, 0x4E800420};                                    // and there
+                             0x7D8903A6, 0x4E800420};                                    // jump to r12
     void* const entrance = CodeMemoryNew(sizeof code);
     if (!entrance)
         throw std::bad_alloc();
@@ -50,7 +51,7 @@ void Guard(void** place)
     if (!guarded.entrance)
         guarded = {*place, NewEntrance(*place), 0};
     guarded.users++;
-    *place = guarded.entrance;  // also if the module was asked for its routine anew
+    *place = guarded.entrance;  // also if the module was asked for the routine again
 }
 
 void Unguard(void** place)

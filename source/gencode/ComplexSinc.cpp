@@ -1,5 +1,6 @@
-// The sine by its angle, of complex numbers. The parts of that quotient cancel out in many places, most of all close to 0, so all is
-// computed in twice the precision: as far as it can be from tables, else by the library, which takes ten times as long.
+// Computes sin(z) / z for complex numbers. In many places, above all close to 0, the parts of that quotient
+// cancel each other, so it is computed with twice the precision: from tables where they suffice, otherwise by
+// the library, which takes ten times as long.
 #include "gencode/ExactNumbers.h"
 #include "gencode/MathRoutines.h"
 #include <array>
@@ -10,7 +11,7 @@ namespace gencode::math {
 
 namespace {
 
-// Sums of (±) x^k / k!, for the tables: of all k, or of the odd ones only.
+// Returns the sum of (±) x^k / k! for the tables, over all k or only over odd ones.
 constexpr Exact SeriesOf(Exact x, Exact first, int32_t from, int32_t step, double sign)
 {
     Exact sum = first, term = first;
@@ -24,12 +25,12 @@ constexpr Exact SeriesOf(Exact x, Exact first, int32_t from, int32_t step, doubl
     return sum;
 }
 
-// A step between the places of a table, in three parts.
+// The distance between two places of a table, in three parts for precision.
 struct Step {
     double size, rest, restOfRest;
     constexpr Exact Times(int32_t n) const { return Product({size, rest}, {double(n), 0}); }
 };
-constexpr int32_t kPlaces = 32;  // of a quarter turn, and from 1 to 2
+constexpr int32_t kPlaces = 32;  // table places for a quarter turn, and also for the range from 1 to 2
 constexpr Step kAngle = {0x1.921fb54442d18p+1 / 64, 0x1.1a62633145c07p-53 / 64, -0x1.f1976b7ed8fbcp-109 / 64};
 constexpr Step kPower = {0x1.62e42fefa39efp-1 / 32, 0x1.abc9e3b39803fp-56 / 32, 0x1.7b57a079a1934p-111 / 32};
 
@@ -46,7 +47,7 @@ constexpr auto kPowers = [] {
     return powers;
 }();
 
-// The closest place, and how far it is from there.
+// The table place closest to x, and the distance of x from it.
 struct Place {
     Place(double x, Step step, double steps) : number(int32_t(std::rint(x * steps)))
     {
@@ -54,14 +55,14 @@ struct Place {
         distance = Sum({near, 0}, {-moved, -(std::fma(n, step.rest, -moved) + n * step.restOfRest)});
     }
     int32_t InTable() const { return number & (kPlaces - 1); }
-    int32_t Turns() const { return (number - InTable()) / kPlaces; }  // or octaves
+    int32_t Turns() const { return (number - InTable()) / kPlaces; }  // quarter turns, or octaves
 
     int32_t number;
     Exact distance;
 };
 
 struct Pair {
-    Exact odd, even;  // sine and cosine, of either kind
+    Exact odd, even;  // sine and cosine, circular or hyperbolic
 };
 
 Pair SineAndCosine(double x)
@@ -69,7 +70,7 @@ Pair SineAndCosine(double x)
     const Place place(x, kAngle, 0x1.45f306dc9c883p+4);
     const double d = place.distance.value, w = d * d;
     const Exact sine = Sum(d, d * w * (-1. / 6 + w * (1. / 120 - w * (1. / 5040 - w / 362880))) + place.distance.rest);
-    const Exact lessThanOne = {w * (-0.5 + w * (1. / 24 - w * (1. / 720 - w / 40320))), 0};  // the cosine
+    const Exact lessThanOne = {w * (-0.5 + w * (1. / 24 - w * (1. / 720 - w / 40320))), 0};  // cosine minus 1
     const Exact &s = kSines[place.InTable()], &c = kSines[kPlaces - place.InTable()];
     const Exact odd = Sum(s, Sum(Product(c, sine), Product(s, lessThanOne)));
     const Exact even = Sum(c, Sum(Negative(Product(s, sine)), Product(c, lessThanOne)));
@@ -102,7 +103,8 @@ Pair HyperbolicSineAndCosine(double x)
     return {{odd.value / 2, odd.rest / 2}, {even.value / 2, even.rest / 2}};
 }
 
-// The sum of (-1)^k z^2k / (2k+1)!, close to 0. Its imaginary part has the factor xy, which is kept apart.
+// Returns the sum of (-1)^k z^2k / (2k+1)! for z close to 0. Its imaginary part has the factor xy, which is
+// multiplied separately.
 Complex SeriesOfSquare(double x, double y)
 {
     constexpr Exact kSixth = Inverse({-6, 0});
@@ -121,12 +123,12 @@ Complex SincByLibrary(Complex z)
     return {double(sinc.real()), double(sinc.imag())};
 }
 
-// Whether enough digits are left.
+// Returns whether the sum has kept enough digits.
 bool IsPrecise(Exact sum, Exact part) { return std::fabs(sum.value) >= 0x1p-8 * std::fabs(part.value); }
 
 Complex SincByQuotient(Complex z)
 {
-    constexpr double kFarthest = 0x1p18, kHighest = 600;  // up to here the steps between places are precise, and a double has room
+    constexpr double kFarthest = 0x1p18, kHighest = 600;  // up to these limits the places are precise, and the results fit in a double
     const Exact x = {z.re, 0}, y = {z.im, 0}, length = Sum(Product(x, x), Product(y, y));
     if (length.value < 0x1p-4)
         return SeriesOfSquare(z.re, z.im);
@@ -144,7 +146,8 @@ Complex SincByQuotient(Complex z)
 
 }  // namespace
 
-// A tiny part of z only makes the imaginary part smaller, in proportion. Twice the precision needs numbers that are not as tiny.
+// If one part of z is tiny, the imaginary part of the result is proportional to it. So it is computed with a
+// larger part and scaled: twice the precision needs numbers that are not so tiny.
 Complex Sinc(Complex z)
 {
     double& smaller = std::fabs(z.re) < std::fabs(z.im) ? z.re : z.im;

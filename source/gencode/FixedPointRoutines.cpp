@@ -22,13 +22,13 @@ Operand OperandOf(uint64_t word, int32_t bits, int32_t exponent, bool isSigned)
     return {isNegative ? -word & LowBits64(bits) : word & LowBits64(bits), exponent, isNegative};
 }
 
-// The bits above the 64 that are kept, as the quotient's digits hold them, one over the other. The lowest digit may be cut
-// off: its boundary depends on where the division started.
+// The bits above the 64 that are kept, combined by OR as the quotient's digits hold them. The lowest digit
+// may be incomplete: its boundary depends on where the division started.
 class OverflowDigits {
 public:
     OverflowDigits(int32_t digitBits, int32_t places) : m_digitBits(digitBits), m_firstBits(digitBits - (-places % digitBits + digitBits) % digitBits) {}
 
-    void Add(uint64_t bits, int32_t place)  // the place of bit 0
+    void Add(uint64_t bits, int32_t place)  // `place` is that of bit 0
     {
         if (place + std::bit_width(bits) <= 64)
             return;
@@ -54,14 +54,14 @@ struct Quotient {
 
 FXPDropped Dropped(bool half, bool more) { return half ? (more ? kFXPAboveHalf : kFXPHalf) : more ? kFXPBelowHalf : kFXPExact; }
 
-// Twice the remainder against the divisor, without overflow.
+// Compares twice the remainder with the divisor, without overflow.
 uint32_t DroppedOf(uint64_t remainder, uint64_t divisor)
 {
     const uint64_t toNext = divisor - remainder;
     return Dropped(remainder >= toNext, remainder && remainder != toNext);
 }
 
-// So many bits more than the whole quotient has.
+// Continues the division for `bits` more bits of the quotient.
 void DivideOn(Quotient& quotient, uint64_t remainder, uint64_t divisor, int32_t bits)
 {
     quotient.overflow.Add(quotient.bits, bits);
@@ -104,7 +104,7 @@ struct Outputs {
         *dropped = droppedWord;
     }
 
-    // The four words are one number.
+    // Negates the four words as one number.
     void StoreNegated(uint32_t overflowWord, uint64_t bits, uint32_t droppedWord) const
     {
         const uint64_t negated = ~bits + !droppedWord;
@@ -112,7 +112,7 @@ struct Outputs {
     }
 };
 
-// Digits of one bit say only whether there was an overflow.
+// With digits of one bit, the overflow word says only whether there was an overflow.
 void DivideInto(const Operand& dividend, const Operand& divisor, int32_t resultExp, uint32_t topWord, const Outputs& out, int32_t digitBits = 1)
 {
     if (!divisor.magnitude)
@@ -193,7 +193,8 @@ void RTFXPFloat64ToFXP(uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowe
         *overflowed = overflows || isInfinite;
 }
 
-// The sign, 15 bits of exponent and 112 of fraction, of which the upper ones count.
+// Reads an extended number: the sign, 15 bits of exponent and 112 bits of fraction, of which only the upper
+// ones are used.
 void RTFXPFloatExtToFXP(const void* extended, uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowed, FXPWordBits wordLength,
                         FXPIntegerBits integerWordLength, Bool32 isSigned, OverflowMode overflowMode, QuantizationMode quantizationMode)
 {
@@ -217,7 +218,7 @@ void RTFXPFloatExtToFXP(const void* extended, uint32_t* high, uint32_t* low, OrN
 
 namespace {
 
-// Two neighbouring bits of the radicand, whose bit 0 stands at the place shift.
+// Returns two neighbouring bits of the radicand, whose bit 0 is at the place `shift`.
 uint32_t PairOf(uint64_t radicand, int32_t place, int32_t shift)
 {
     const int32_t at = place - shift;
@@ -226,7 +227,7 @@ uint32_t PairOf(uint64_t radicand, int32_t place, int32_t shift)
 
 }  // namespace
 
-// Digit by digit, with one bit more than asked for: it tells how to round.
+// Computes the root digit by digit, with one more bit than requested, which decides the rounding.
 void RTFXPSqrt(uint32_t radicandHigh, uint32_t radicandLow, FXPBitWeight radicandLowExp, FXPBitWeight radicandHighExp, uint32_t* overflow,
                uint32_t* high, uint32_t* low, FXPBitWeight resultExp, uint32_t* dropped, uint32_t* scratch, uint32_t scratchSize)
 {

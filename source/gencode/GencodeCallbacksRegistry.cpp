@@ -11,7 +11,8 @@ GENCODE_MODULES(GENCODE_DEFINE)
 #undef GENCODE_DEFINE
 }  // namespace gencode
 
-// Made on first use: a module of another file may register while static objects are still built. All have come before others look.
+// Created on first use, because modules in other files register while static objects are still being
+// constructed. All are registered before the first look-up.
 static constinit std::map<int16_t, ICallbackModule*>* gCallbacksRegistry = nullptr;
 static std::map<int16_t, ICallbackModule*>& CallbacksRegistry()
 {

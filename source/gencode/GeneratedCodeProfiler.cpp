@@ -43,7 +43,7 @@ void BeginCallback(DataSpaceResultTableEntry* table, uint32_t index, GencodeProf
 void EndCallback(DataSpaceResultTableEntry* table, uint32_t index, GencodeProfileMode mode)
 {
     DataSpaceResultTableEntry& entry = table[index];
-    const bool hasBegun = entry.start.seconds;  // not when a client has reset the results since
+    const bool hasBegun = entry.start.seconds;  // false if a client has reset the results since the call began
     if (IsTimed(mode) && hasBegun) {
         _HRTime now;
         (void)HRTimeGetNow(&now);

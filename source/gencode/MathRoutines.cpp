@@ -94,8 +94,8 @@ Complex FromPolar(Complex polar)
     return polar;
 }
 
-// Scaled, so that the squares neither overflow nor vanish. The part of a small z is scaled before the division, as far as it can be: it
-// may have no digits to lose.
+// Scales z so that its squares neither overflow nor become 0. The parts of a small z are scaled before the
+// division as far as possible, since they may have no digits to lose.
 Complex Recip(Complex z)
 {
     if (z.im == 0)
@@ -114,11 +114,13 @@ Complex Sinh(Complex z) { return Of(std::sinh(ToLibrary(z))); }
 Complex Cosh(Complex z) { return Of(std::cosh(ToLibrary(z))); }
 
 // -- Tangents
-// The library's is wrong by up to six units in the last place, since its roundings add up. Here they are kept.
+// The library's tangent is wrong by up to six units in the last place, since its rounding errors add up.
+// These functions keep track of the rounding errors.
 
 namespace {
 
-// What the imaginary part y gives to a tangent: sinh(y) cosh(y) and sinh(y)^2, both multiplied by the weight.
+// The terms of a tangent that depend on the imaginary part y: sinh(y) cosh(y) and sinh(y)^2, both multiplied
+// by the weight.
 struct Hyperbolic {
     Exact product, square;
     double weight;
@@ -132,12 +134,13 @@ Hyperbolic HyperbolicOf(double y)
         const Exact cosh = Sum(1, w / 2 * (1 + w / 12 * (1 + w / 30 * (1 + w / 56 * (1 + w / 90 * (1 + w / 132))))));
         return {Product(sinh, cosh), Product(sinh, sinh), 1};
     }
-    const double power = std::exp(-2 * y);  // so that nothing overflows
+    const double power = std::exp(-2 * y);  // negative exponent, so that nothing overflows
     const Exact square = Product({power, 0}, {power, 0}), rest = Sum(1, -power);
     return {Sum({1, 0}, {-square.value, -square.rest}), Product(rest, rest), 4 * power};
 }
 
-// (sin x cos x + i sinh y cosh y) / (main^2 + sinh(y)^2): with the cosine as main the tangent, with the sine the cotangent's conjugate.
+// Returns (sin x cos x + i sinh y cosh y) / (main^2 + sinh(y)^2). If `main` is the cosine, that is the
+// tangent; if it is the sine, it is the conjugate of the cotangent.
 Complex TangentOf(double sine, double cosine, double main, double y)
 {
     const Hyperbolic h = HyperbolicOf(std::fabs(y));
@@ -162,7 +165,7 @@ Complex Tan(Complex z)
 
 Complex Cot(Complex z)
 {
-    constexpr double kTiny = 0x1p-27;  // from here down it is 1/z
+    constexpr double kTiny = 0x1p-27;  // for smaller z the cotangent is 1/z
     if (!IsFinite(z))
         return Recip(Tan(z));
     if (std::fabs(z.re) < kTiny && std::fabs(z.im) < kTiny)
@@ -180,7 +183,8 @@ Complex Tanh(Complex z)
 
 // -- Inverse functions
 
-// On the real axis the functions below jump where they have two values. The sign of a zero must not choose between them.
+// Chooses the side of the real axis where the inverse functions jump between two values, so that the sign of a zero
+// doesn't choose between them.
 static std::complex<double> BesideRealAxis(Complex z)
 {
     const bool jumps = z.im == 0 && std::fabs(z.re) > 1;

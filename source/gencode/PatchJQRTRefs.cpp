@@ -15,13 +15,14 @@ uint32_t WithLowHalf(uint32_t word, uint32_t half) { return (word & 0xFFFF0000) 
 uint32_t HighAdjusted(uint32_t value) { return (value + 0x8000) >> 16; }
 bool WithinBranchReach(int32_t distance) { return distance >= -kBranchReach && distance <= kBranchReach; }
 
-// addis and ori that load register 0 from their immediates: together they take a whole address.
+// Returns whether the two words are an addis and an ori that load a whole address into register 0.
 bool IsRegister0Pair(const uint32_t* word)
 {
     return (word[0] & 0xFFFF0000) == kAddis << 26 && (word[1] & 0xFFFF0000) == kOri << 26;
 }
 
-// The halfwords that the groups take, with their counts; more than there are when they don't fit.
+// Returns how many halfwords the groups take, counts included. The result exceeds `available` if the groups
+// don't fit.
 size_t HalvesOfGroups(const uint16_t* halves, size_t available)
 {
     size_t at = 1;
@@ -30,12 +31,12 @@ size_t HalvesOfGroups(const uint16_t* halves, size_t available)
     return at;
 }
 
-// Hands out the records of a list that may come from a damaged file.
+// Reads the records of a list that may come from a damaged file.
 class RefListReader {
 public:
     explicit RefListReader(std::span<int32_t> list) : m_rest(list) {}
 
-    // The next record, whole; empty at the end of the list or of what can be read of it.
+    // Returns the next complete record, or an empty span at the end of the list or of its readable part.
     std::span<int32_t> Next()
     {
         const size_t words = IsAtEnd() ? 0 : WordsOfRecord();
@@ -46,7 +47,7 @@ public:
     bool IsAtEnd() const { return !m_rest.empty() && m_rest[0] == 0; }
 
 private:
-    size_t WordsOfRecord() const  // more than are left for one that is cut off
+    size_t WordsOfRecord() const  // larger than the rest of the list if the record is cut off
     {
         constexpr size_t kCutOff = SIZE_MAX;
         const size_t left = m_rest.size();
@@ -71,7 +72,7 @@ public:
 
 private:
     void ApplyRecord(std::span<int32_t> record);
-    // Null, reported, when the record points outside the code: the list comes from a file.
+    // Returns null and reports it if the record points outside the code, since the list comes from a file.
     uint8_t* BytesAt(uint32_t offset, uint32_t count);
     uint32_t* InstructionAt(uint32_t offset, uint32_t count = 1);
     void ReportOutside(uint32_t offset);
@@ -212,7 +213,8 @@ void Patcher::SelfRelativeWord(uint32_t offset)
     std::memcpy(word, &address, 4);
 }
 
-// How far the code moves from the base that the record was last applied with.
+// Returns how far the code has moved from the base with which the record was last applied, and stores the new
+// base.
 uint32_t Patcher::MoveBase(int32_t& storedBase)
 {
     uint32_t delta = m_base - uint32_t(storedBase);
@@ -244,7 +246,8 @@ void Patcher::AddressList(std::span<int32_t> record)
         Address(&record[item], delta);
 }
 
-// The addend moves with the base, so that the next patch starts from what the code holds then.
+// Updates an address and its stored addend, so that the next patch starts from the address that the code
+// holds now.
 void Patcher::Address(int32_t* item, uint32_t delta)
 {
     const uint32_t type = uint32_t(item[0]) >> 28, offset = uint32_t(item[0]) & 0x0FFFFFFF;
@@ -261,7 +264,7 @@ void Patcher::Address(int32_t* item, uint32_t delta)
     case kRelocLow: word = WithLowHalf(word, value); break;
     case kRelocBranch14:
         word = (word & ~0xFFFCu) | ((word + value) & 0xFFFC);
-        item[1] = 0;  // is in the branch now
+        item[1] = 0;  // the branch now contains it
         break;
     default: DBG_REPORT(kDWarnInternal, "unknown PPC relocation");
     }

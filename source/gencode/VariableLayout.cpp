@@ -20,7 +20,7 @@ int32_t ComputeVariableDataLayout(const TDR& type, uint32_t* elementSize, uint32
     constexpr int32_t kCountSize = 4;
     if (type.IsArrayOnly()) {
         const TDR element = TDRArray(type).GetEltTD();
-        (void)ComputeScalarDataSizes(element, elementSize, valueSizeInOut, target);  // elements that hold handles have no size
+        (void)ComputeScalarDataSizes(element, elementSize, valueSizeInOut, target);  // elements that hold handles have no scalar size
         return element.AlignDatum(kCountSize, target);
     }
     if (type.IsStringOnly()) {

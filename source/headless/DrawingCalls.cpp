@@ -1,5 +1,6 @@
 // The drawing, text, image, scroll-bar and window calls of the editions with a screen. Compiled programs and
-// external code may still make them, by name; whatever they pass, the answer is the one listed here.
+// external code may still call them by name. Each call returns the fixed result listed here, whatever its
+// arguments are.
 #include "core/Rect.h"
 #include "headless/Answers.h"
 
@@ -54,7 +55,7 @@ ZERO(WActiveDocWind)
 NOT_SUPPORTED(WSetDocIcon) NOT_SUPPORTED(GetManagerLong) NOT_SUPPORTED(WWWOpenURLInBrowser)
 NOT_SUPPORTED(InstallFDFilter)
 
-// Statecharts have no folders of their own here.
+// Statecharts have no folders of their own in this system.
 ANSWERS(kNotInThisSystemErr, SCNewStateTunCompanion) ANSWERS(kNotInThisSystemErr, SCDelStateTunCompanion)
 ANSWERS(kNotInThisSystemErr, SCFindStateTunCompanion) ANSWERS(kNotInThisSystemErr, SCNodeGetRealTunDir)
 

@@ -83,7 +83,8 @@ void DPtAndRect(Point p, Rect* rectInOut)
     *rectInOut = {std::min(rectInOut->top, p.v), std::min(rectInOut->left, p.h), std::max(rectInOut->bottom, p.v), std::max(rectInOut->right, p.h)};
 }
 
-// How far to move [low, high) so that it lies within the bounds; the low edge comes first when it is too long.
+// Returns how far [low, high) must move to lie within the bounds. If it is too long, its low edge is moved to
+// the low bound.
 static int32_t MoveInside(int32_t low, int32_t high, int32_t lowBound, int32_t highBound)
 {
     return low < lowBound ? lowBound - low : high > highBound ? highBound - high : 0;

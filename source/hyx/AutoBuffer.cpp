@@ -52,7 +52,7 @@ void AutoBuffer::append(const void* bytes, uint32_t count)
     if (!count)
         return;
     uint32_t newSize = (SafeInteger(size()) + count).value();
-    Shared* old = nullptr;  // lives until the end, for the bytes may be its own
+    Shared* old = nullptr;  // freed at the end, because the new bytes may be part of the old buffer
     if (newSize > capacity() || m_shared->references.isGreaterThan(1)) {
         Shared* larger = NewShared(GrownCapacity(newSize));
         larger->end = std::copy_n(data(), size(), larger->begin);

@@ -6,8 +6,8 @@ namespace fq::hyx {
 
 static constexpr uint8_t kFirstCharacter = '!';
 
-// Both walk in groups of three bytes and four characters. A last group that is cut short has one character
-// more than bytes, and the bits that are missing are 0.
+// Both functions convert three bytes to or from four characters at a time. An incomplete last group has one
+// character more than bytes, and its missing bits are 0.
 
 void EncodeBinaryText(String& text, const void* bytes, uint32_t size)
 {

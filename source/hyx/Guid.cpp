@@ -8,7 +8,7 @@ namespace {
 
 constexpr char kGuidFile[] = "fq/hyx/Guid";
 
-constexpr size_t kLength = 38;  // in braces
+constexpr size_t kLength = 38;  // with braces
 
 JQGuidType Parse(const char16_t* text)
 {

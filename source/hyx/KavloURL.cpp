@@ -117,7 +117,8 @@ void KavloURL::append(const KavloURL& relative, char16_t separator)
     swap(result);
 }
 
-// False where the step up has to stand in the address itself, because nothing is known of what lies there.
+// Removes the last segment. Returns false if the step up must be written into the address because the parent
+// isn't known.
 bool KavloURL::GoUp()
 {
     if (!size())

@@ -24,7 +24,7 @@ public:
 private:
     Result Machine()
     {
-        if (!Skip(kDot)) {  // a dot alone is this machine, which is no step of the way
+        if (!Skip(kDot)) {  // a single dot means this machine, and adds no segment
             size_t length = std::min(Rest().find_first_of(u"\\'\r\n/ \t"), Rest().size());
             if (!length)
                 return kBadMachine;
@@ -98,7 +98,7 @@ private:
         return kComplete;
     }
 
-    size_t QuotedLength() const  // npos without a closing quote
+    size_t QuotedLength() const  // returns npos if the closing quote is missing
     {
         size_t end = Rest().find(kQuote, 1);
         while (end != std::u16string_view::npos && Rest().substr(end + 1).starts_with(kQuote))
@@ -122,7 +122,7 @@ private:
             m_tokens->push_back({Rest().substr(0, length), m_tokens->empty() ? u'\0' : m_text[m_position - 1]});
         m_position += length;
     }
-    void ExtendLastToken()  // a dot at the very end belongs to the name
+    void ExtendLastToken()  // a dot at the end of the address is part of the name
     {
         ++m_position;
         if (m_tokens) {

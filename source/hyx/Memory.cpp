@@ -12,7 +12,7 @@ namespace fq::hyx {
 void* ReallocateNoThrow(OrNull<void*> block, size_t size) noexcept
 {
     const auto reallocate = [=] { return std::realloc(block, size); };
-    return size ? AllocateOrUseReserve(size, reallocate) : reallocate();  // of no size: the block is freed
+    return size ? AllocateOrUseReserve(size, reallocate) : reallocate();  // size 0 frees the block
 }
 size_t RoomIn(void* block) noexcept { return malloc_usable_size(block); }
 
@@ -32,7 +32,7 @@ void FreeArray(OrNull<void*> countedArray) noexcept
         Free(static_cast<uint32_t*>(countedArray) - 1);
 }
 
-// Outside libraries call these by name, too.
+// Outside libraries also look these functions up by name.
 [[gnu::used]] static const ExportedInline kExported[] = {
     Allocate, HyxAlloc, Free,
 };

@@ -13,7 +13,7 @@ namespace {
 
 constexpr char kStringBaseFile[] = "fq/hyx/StringBase";
 
-// Room for the characters and the 0 behind them.
+// Returns the size of a buffer for the characters and the terminating 0.
 template <class Char> size_t BufferBytes(size_t count)
 {
     SafeInteger characters = SafeInteger(count) + 1;
@@ -108,7 +108,7 @@ STRING_BASE STRING& STRING::operator=(OrNull<const Other*> text) { return *this 
 
 STRING_BASE STRING& STRING::Assign(const Char* text, size_t count)
 {
-    // The buffer stays in use unless more than half of it would lie idle.
+    // Keep the buffer unless more than half of it would be unused.
     bool fits = count <= capacity() && capacity() - count <= count;
     bool own = std::less_equal<>()(m_begin, text) && std::less_equal<>()(text, m_end);
     if (!fits || own)
@@ -133,8 +133,8 @@ STRING_BASE void STRING::SetSize(size_t count)
     *m_end = 0;
 }
 
-// Doubles the room, so that a run of appends copies each character a few times at most. The blocks of short texts mostly have as much
-// already.
+// Doubles the capacity, so that repeated appends copy each character only a few times. For short texts the
+// allocated blocks are mostly that large anyway.
 STRING_BASE inline void STRING::Grow(size_t added)
 {
     const size_t needed = size() + added;
@@ -148,7 +148,7 @@ STRING_BASE inline void STRING::Grow(size_t added)
     Move(added);
 }
 
-// Into a larger block. Where twice the room cannot be had, what is needed will do.
+// Moves the text to a larger block: of twice the size, or of the needed size if there is no memory for that.
 STRING_BASE void STRING::Move(size_t added)
 {
     size_t needed = (SafeInteger(size()) + added).value();
@@ -185,7 +185,7 @@ STRING_BASE STRING& STRING::append(const StringBase& other, size_t position, siz
     countOrAll = std::min(countOrAll, other.size() - other.CheckedPosition(position));
     if (countOrAll > size_t(m_capacityEnd - m_end))
         Grow(countOrAll);
-    std::copy_n(other.m_begin + position, countOrAll, m_end);  // the other may be this one, which has just moved
+    std::copy_n(other.m_begin + position, countOrAll, m_end);  // `other` may be this string, whose buffer has just moved
     SetSize(size() + countOrAll);
     return *this;
 }

@@ -16,13 +16,13 @@ static uint64_t HostTime(clockid_t clock)
     return time.tv_sec * kSecond + time.tv_nsec;
 }
 
-// Before everything else that is initialised at start-up: some of it reads the clock.
+// Read before all other static objects are initialised, since some of them read the clock.
 struct StartTime {
     uint64_t value = HostTime(CLOCK_MONOTONIC);
 };
 static StartTime gStart __attribute__((init_priority(101)));
 
-// How tests have moved the clocks. The flag spares everybody else the lock.
+// How far tests have moved the clocks. As long as gMoved is false, no caller needs the lock.
 static std::atomic<bool> gMoved;
 static pthread_mutex_t gMovedLock = PTHREAD_MUTEX_INITIALIZER;
 static uint64_t gAdvanced;
@@ -47,7 +47,7 @@ uint64_t DeadlineAfter(int32_t ticks)
     return ticks < 0 ? kNever : (TargetTime() / kTick + ticks) * kTick;
 }
 
-// In host time; kNever as well while the clocks are held.
+// Returns the deadline in host time; kNever also while tests hold the clocks.
 static uint64_t HostDeadline(uint64_t deadline)
 {
     if (deadline == kNever)
@@ -60,7 +60,7 @@ static uint64_t HostDeadline(uint64_t deadline)
 
 void SleepUntil(Task* self, uint64_t deadline)
 {
-    int error = errno;  // a wait that ends well leaves the task's last error alone
+    int error = errno;  // a wait that succeeds must not change the task's last error
     uint64_t hostDeadline = HostDeadline(deadline);
     if (hostDeadline == kNever) {
         sem_wait(&self->wake);
@@ -98,7 +98,7 @@ int32_t target::clock_gettime(int32_t clock, TimeSpec* time)
 
 int32_t target::clock_getres(int32_t clock, TimeSpec* resolution) { return StoreTime(clock, resolution, 1); }
 
-// Waits that are over now end before the caller goes on; the others look at the clock again.
+// Ends all waits whose time is over before it returns. All other waits read the clock again.
 static void RecheckTimedWaits()
 {
     KernelLock lock;

@@ -8,16 +8,16 @@
 #include <sys/mman.h>
 #include <utility>
 
-// Of the C++ library: code that was made while the program runs, and what it keeps of that. __register_frame would allocate it, and write to it also
-// without memory.
+// Records by which the C++ library finds the unwind tables of code that is made at run time. __register_frame
+// would allocate them, and would write to them even if there was no memory.
 struct RegisteredFrames {
     void* words[16];  // it needs seven
 };
 extern "C" void __register_frame_info(const void* frames, RegisteredFrames* registered);
 
-// The first arena is a part of the program's own data: nothing that mmap hands out lies near enough to the text. What outside libraries
-// throw comes through the code there, which has no unwind tables. One entry does for all of it: r1 points to the caller's frame,
-// whose second word has the way back.
+// The first arena is part of the program's own data, because mmap returns no memory near enough to the text.
+// Exceptions of outside libraries pass through the code there, which has no unwind tables of its own. One
+// entry serves the whole arena: r1 points to the caller's frame, whose second word has the return address.
 #define ARENA_SIZE 0x1000000
 #define ARENA_SIZE_TEXT(size) ARENA_TEXT(size)
 #define ARENA_TEXT(size) #size
@@ -25,7 +25,7 @@ asm(".pushsection .bss\n"
     ".balign 0x10000\n"
     ".globl gCodeArena\n"
     ".cfi_startproc\n"
-    ".cfi_escape 0x0F, 3, 0x71, 0, 0x06\n"  // the caller's frame: what 0 bytes behind r1 is read there
+    ".cfi_escape 0x0F, 3, 0x71, 0, 0x06\n"  // the caller's frame: the word at r1 + 0
     ".cfi_offset 65, 4\n"
     "gCodeArena: .space " ARENA_SIZE_TEXT(ARENA_SIZE) "\n"
     ".cfi_endproc\n"
@@ -37,17 +37,18 @@ namespace {
 constexpr uint32_t kUnit = 64;  // two cache lines
 constexpr int kRunnable = PROT_READ | PROT_WRITE | PROT_EXEC;
 
-// The same entry for an arena that comes later.
+// The unwind table for an arena that is added later, with the same entry as the first arena's.
 struct UnwindTable {
     uint32_t commonLength = 12, commonId = 0;
-    std::array<uint8_t, 8> common{1, 0, 4, 0x7C, 65};  // version 1, addresses by 4, offsets by -4, the way back is in register 65
+    std::array<uint8_t, 8> common{1, 0, 4, 0x7C, 65};  // version 1, addresses by 4, offsets by -4, return address in register 65
     uint32_t length = 20, toCommon = 20, start, size;
     std::array<uint8_t, 8> rules{0x0F, 3, 0x71, 0, 0x06, 0x11, 65, 0x7F};
     uint32_t end = 0;
 };
 
-// An arena is a row of blocks; free neighbours are joined on the search. What is known of them lies outside: a write between
-// two units' code would cost the processor, or who emulates it, all that it has made of the code around.
+// An arena is a row of blocks; a search joins neighbouring free blocks. The records of the blocks lie outside
+// the arena: a write between the code of two units would make the processor, or its emulator, discard what it
+// has prepared of the code around it.
 struct CodeBlock {
     uint32_t units : 31;
     uint32_t used : 1;
@@ -67,9 +68,9 @@ private:
     static void Split(CodeBlock* block, uint32_t units);
 
     uint8_t* m_code = nullptr;
-    CodeBlock* m_blocks = nullptr;     // each where its first unit is
+    CodeBlock* m_blocks = nullptr;     // the record of a block is at the index of its first unit
     uint32_t m_units = 0;
-    CodeBlock* m_firstFree = nullptr;  // nothing before it is free, so that thousands of small units don't make each other slow
+    CodeBlock* m_firstFree = nullptr;  // no block before it is free; keeps allocation fast with thousands of small units
 };
 
 void Arena::Split(CodeBlock* block, uint32_t units)
@@ -107,7 +108,7 @@ void Arena::GiveBack(const void* code)
 }
 
 constinit WordLock gArenaLock;
-std::array<Arena, 256> gArenas;  // as many as there are addresses for. They stay
+std::array<Arena, 256> gArenas;  // as many as there are addresses for; never freed
 uint32_t gArenaCount;
 
 void* NewPages(size_t size)
@@ -131,7 +132,7 @@ struct ArenaUnwinding {
     RegisteredFrames registered;
 };
 
-// Its blocks and its unwind table lie behind the code.
+// Adds an arena. The records of its blocks and its unwind table lie behind the code.
 bool AddArena(uint32_t units)
 {
     units = std::max<uint32_t>(units, ARENA_SIZE / kUnit);
@@ -176,7 +177,7 @@ void CodeMemoryDispose(OrNull<void*> code)
     std::ranges::find_if(gArenas, [=](const Arena& arena) { return arena.Holds(code); })->GiveBack(code);
 }
 
-// Below the text, which begins at 1 MB.
+// Allocates below the program's text, which begins at 1 MB.
 void* LowCodeMemoryNew(uint32_t size)
 {
     constexpr uintptr_t kStart = 0x20000, kEnd = 0xE0000, kLow = 0x2000000;

@@ -23,7 +23,7 @@ namespace {
 constexpr int kCrashes[] = {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGABRT};
 constexpr size_t kRoomForCrash = 64 << 10;
 struct sigaction gFormerActions[std::size(kCrashes)];
-const ucontext_t* gCrash;  // where the thread was whose crash is described
+const ucontext_t* gCrash;  // registers of the thread whose crash is being described
 void (*gDescribeCrash)();
 
 void Crashed(int signal, siginfo_t* info, void* context)
@@ -36,12 +36,13 @@ void Crashed(int signal, siginfo_t* info, void* context)
         gCrash = static_cast<const ucontext_t*>(context);
         gDescribeCrash();
     }
-    // Another thread's crash ends the process in a moment. The same thread comes here again when its description calls abort().
+    // Wait here if another thread has crashed: the process ends in a moment. The same thread comes here again
+    // if its crash description calls abort().
     while (first && first != gettid())
         pause();
     for (size_t i = 0; i < std::size(kCrashes); i++)
         sigaction(kCrashes[i], &gFormerActions[i], nullptr);
-    if (info->si_code <= 0)  // somebody has sent it; else the same instruction fails again
+    if (info->si_code <= 0)  // sent by a process; otherwise the instruction runs again and fails again
         raise(signal);
 }
 
@@ -54,7 +55,7 @@ void WriteToConsole(std::string_view text, TextKind kind) { gErrors.Write(text, 
 
 void PrintConsoleLine(TextKind kind, const char* format, ...)
 {
-    char line[4096 + 2];  // with what ends the line, and the text
+    char line[4096 + 2];  // the text and its line end
     va_list args;
     va_start(args, format);
     const int length = std::vsnprintf(line, sizeof line - 1, format, args);
@@ -73,7 +74,7 @@ void WhenReaderGoes(void (*act)())
         pollfd readers[] = {{STDOUT_FILENO, 0, 0}, {STDERR_FILENO, 0, 0}};
         for (pollfd& reader : readers)
             if (struct stat status; fstat(reader.fd, &status) || !S_ISFIFO(status.st_mode))
-                reader.fd = -1;  // poll passes it by
+                reader.fd = -1;  // poll ignores it
         while (poll(readers, std::size(readers), -1) <= 0) {}
         act();
     }).detach();
@@ -94,7 +95,7 @@ void KeepCrashesIn(OrNull<const char*> path)
 void WriteToCrashFile(std::string_view text)
 {
     if (const int file = gCrashFile; file >= 0 && write(file, text.data(), text.size()) < 0)
-        return;  // the console has it
+        return;  // the console has shown it
 }
 
 void FinishConsole()
@@ -114,7 +115,7 @@ void DescribeCrashes(void (*describe)())
     struct sigaction action {};
     action.sa_sigaction = Crashed;
     action.sa_flags = SA_SIGINFO | SA_ONSTACK;
-    for (const int signal : kCrashes)  // a crash of the description ends the process at once
+    for (const int signal : kCrashes)  // a crash while describing the crash ends the process at once
         sigaddset(&action.sa_mask, signal);
     for (size_t i = 0; i < std::size(kCrashes); i++)
         sigaction(kCrashes[i], &action, &gFormerActions[i]);
@@ -123,7 +124,7 @@ void DescribeCrashes(void (*describe)())
 bool NameLibraryThatCrashed(char* name, size_t size)
 {
     constexpr int32_t kMostFrames = 64;
-    constexpr uintptr_t kLongestFrame = 8 << 20;  // as a whole stack
+    constexpr uintptr_t kLongestFrame = 8 << 20;  // size of a whole stack
     if (!gCrash)
         return false;
     const auto* const registers = gCrash->uc_mcontext.uc_regs->gregs;
@@ -132,7 +133,7 @@ bool NameLibraryThatCrashed(char* name, size_t size)
         return false;
     if (isIn(registers[PT_NIP]) || isIn(registers[PT_LNK]))
         return true;
-    // Each frame begins with the address of its caller's, whose second word says where that goes on.
+    // Each frame begins with the address of its caller's frame, whose second word has the return address.
     uintptr_t frame = registers[PT_R1];
     for (int32_t i = 0; i < kMostFrames; i++) {
         const uintptr_t callers = *reinterpret_cast<const uintptr_t*>(frame);

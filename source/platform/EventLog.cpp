@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-static constexpr uint32_t kMostListedTasks = 254;  // the event log reader's table has one more place, for the idle task
+static constexpr uint32_t kMostListedTasks = 254;  // the event log reader's table has one more entry, for the idle task
 static constexpr uint32_t kTaskInfoSize = 28;
 
 struct MemoryPartition {};
@@ -27,14 +27,14 @@ int32_t wvRBuffMgrPriorityDefault = 100;
 int32_t wvMaximumLogs = 5;
 int32_t gRolloverFirstRun = 1;
 
-// Events lie behind one another, each with its length in front. The oldest ones make room for new ones.
+// Events are stored one after another, each with its length in front. New events overwrite the oldest ones.
 struct RingBuffer {
     RingBufferParams params;
     uint32_t size;
     uint32_t first = 0;
     uint32_t used = 0;
-    uint32_t reserved = 0;       // room that the table of tasks takes where the log is uploaded to
-    uint32_t lostRollovers = 0;  // the reader counts them, so it must get to see them all
+    uint32_t reserved = 0;       // room for the table of tasks, which is added when the log is uploaded
+    uint32_t lostRollovers = 0;  // rollover events that were overwritten. The reader counts them, so they are written again.
     uint8_t* bytes;
 
     void Copy(uint32_t offset, void* to, uint32_t count) const
@@ -106,7 +106,8 @@ struct ListedTask {
     uint32_t Size() const { return sizeof(uint16_t) + kTaskInfoSize + NameLength(); }
 };
 
-// Whose events there may be is kept beside the ring, which forgets: who lived when recording started, and who was born since.
+// Tasks that the recorded events may name: those that lived when recording started, and those created since.
+// They are kept outside the ring, which overwrites old events.
 struct EventLog {
     RingBuffer* ring;
     std::vector<ListedTask> tasks;
@@ -116,11 +117,11 @@ struct EventLogList {
     std::vector<EventLog*> logs;
 };
 
-// The list belongs to the one task that sets recording up.
+// Only the task that sets up recording uses this list.
 static EventLogList* gLogs;
 
-// Guards all below. Nobody may allocate while it is held: the engine's allocation takes a semaphore, and
-// that may be an event to record.
+// Guards the variables that follow. Never allocate while holding it: the engine's allocation takes a
+// semaphore, which may itself be an event to record.
 static pthread_mutex_t gRecorderMutex = PTHREAD_MUTEX_INITIALIZER;
 class RecorderLock {
 public:
@@ -132,7 +133,7 @@ static bool gStarted;
 static uint32_t gClasses;
 static uint32_t gInstrumentedTypes;
 static uint32_t gStampHigh;
-static int32_t gTracedTask;  // to which the reader will ascribe the next event
+static int32_t gTracedTask;  // the task to which the reader will ascribe the next event
 std::atomic<uint32_t> gRecordedClasses;
 
 static void PublishClasses()
@@ -180,7 +181,7 @@ static bool AppendSwitch(const Task* task)
     return Append(kEventSwitch, {{words, sizeof words}});
 }
 
-// Runs the step while something is recorded. A full ring that may not drop events is its error handler's business.
+// Runs the step if recording is on. A full ring that may not drop events is left to its error handler.
 template <class Step> static int32_t Record(Step step)
 {
     void (*errorHandler)() = nullptr;
@@ -214,7 +215,7 @@ void RecordSwitch()
     Record([] { return AppendSwitch(CurrentTask()); });
 }
 
-// False: the table is full. It doesn't grow: nobody may allocate here.
+// Returns false if the table is full. It can't grow, because allocating is forbidden here.
 static bool ListTask(const ListedTask& task)
 {
     std::vector<ListedTask>& tasks = gCurrentLog->tasks;
@@ -352,7 +353,7 @@ int32_t wvEvtLogStart()
     } catch (const std::bad_alloc&) {
         return -1;
     }
-    KernelLock kernel;  // who is born from now on is recorded
+    KernelLock kernel;  // tasks created from now on are recorded by their own events
     RecorderLock lock;
     if (!gCurrentLog)
         return -1;
@@ -360,7 +361,7 @@ int32_t wvEvtLogStart()
     gCurrentLog->ring->reserved = std::min(kTableHead, gCurrentLog->ring->size);
     ForEachTask([](const Task* task) {
         if (!task->ending)
-            (void)ListTask(ListedTask(task));  // a small log may have no room for all
+            (void)ListTask(ListedTask(task));  // a small log may have no room for all tasks
     });
     gTracedTask = 0;
     gStarted = true;

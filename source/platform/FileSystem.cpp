@@ -16,7 +16,7 @@
 
 static constexpr int32_t kFileError = 0x8000;
 static constexpr char kStartVolume[] = "/c";
-static constexpr std::string_view kHere = ".", kUp = "..";  // comparing these looks at the sizes first
+static constexpr std::string_view kHere = ".", kUp = "..";  // comparing string views checks their sizes first
 static constexpr int kMostLinks = 16;
 
 class Descriptor {
@@ -41,12 +41,13 @@ private:
 };
 
 static Descriptor gRoot;
-static Descriptor gStartFolder;  // of the start volume, where nearly all paths begin; none: a walk finds it
+static Descriptor gStartFolder;  // folder of the start volume, where nearly all paths begin. If it isn't open, each walk looks it up.
 static std::string gRootFolder;
 
 int32_t FailWith(int hostError)
 {
-    // The host knows reasons that the target does not: too many links, and a quota in place of a full disk.
+    // The host has error codes that the target lacks: for too many links, and for a full quota (here a full
+    // disk).
     int error = hostError == ELOOP ? EACCES : hostError == EDQUOT ? ENOSPC : hostError;
     return Fail(kFileError + error);
 }
@@ -89,26 +90,28 @@ static std::string NameWhateverItsCase(int folder, const std::string& name)
 
 static bool IsStartVolume(std::string_view name) { return name == std::string_view(kStartVolume + 1); }
 
-// A path taken apart: the folder that holds its last name, open, and what that name stands for.
+// A path that has been looked up: the open folder that contains its last name, and what that name stands for.
 struct Place {
     Descriptor kept;
-    int folder = -1;    // that one, the root or the start volume
-    std::string name;   // as it is written in the folder
-    std::string asked;  // as the path has it
+    int folder = -1;    // `kept`, the root or the start volume
+    std::string name;   // the last name as it is spelt on the disk
+    std::string asked;  // the last name as it is spelt in the path
     bool exists = false;
     struct stat status {};
 };
 
-// A volume keeps its place. Its folder is open all the time.
+// Returns whether the place is the start volume. That can't be moved or deleted, since its folder is always
+// open.
 static bool IsInUse(const Place& place) { return place.folder == gRoot && IsStartVolume(place.name); }
 
-// Walks the path name by name with open folders, so that nothing that changes meanwhile leads out of the
-// root: ".." goes back to the folder it came from, and a link is read and its names are walked in its place.
-enum LastLink { kFollowLastLink, kKeepLastLink };  // the second: a link at the path's end stands for itself
+// Walks the path name by name with open folders, so that changes made meanwhile can't lead it out of the
+// root: ".." returns to the folder from which it came, and a link is read and its names are walked in its
+// place.
+enum LastLink { kFollowLastLink, kKeepLastLink };  // kKeepLastLink: a link at the end of the path is not followed
 
 class PathWalk {
 public:
-    // In spelling: the path as it was given, but with the letters that are on the disk.
+    // Stores in `spelling` the given path as it is spelt on the disk.
     PathWalk(const char* path, LastLink lastLink, OrNull<std::string*> spelling = nullptr) : m_spelling(spelling), m_lastLink(lastLink)
     {
         m_names.reserve(8);
@@ -117,7 +120,7 @@ public:
             Add(kStartVolume);
     }
 
-    // 0 or the host's error. A last name that does not exist is no error.
+    // Returns 0 or the host's error. It is no error if the last name doesn't exist.
     int Find(Place* place)
     {
         place->name = place->asked = ".";
@@ -137,7 +140,8 @@ public:
         return 0;
     }
 
-    // For a walk that keeps them: the names of the folders that it is in, and those that it didn't get to, the next one last.
+    // Call KeepFolderNames before the walk, and TakeFolderNames after it. The result has the names of the
+    // folders that the walk has entered, and then the names that it hasn't reached, the next one last.
     void KeepFolderNames() { m_keepsFolderNames = true; }
     std::vector<std::string> TakeFolderNames() { return std::move(m_folderNames); }
     const std::vector<std::string>& NamesLeft() const { return m_names; }
@@ -145,7 +149,7 @@ public:
 private:
     int Here() const { return !m_folders.empty() ? m_folders.back() : m_isOnStartVolume ? gStartFolder : gRoot; }
 
-    void Add(const char* path)  // in front of the names that are left
+    void Add(const char* path)  // puts the path's names in front of the remaining ones
     {
         for (std::string_view left = path; !left.empty();) {
             const size_t start = left.rfind('/') + 1;
@@ -169,7 +173,7 @@ private:
             return 0;
         }
         const bool isOnTheWay = !m_names.empty();
-        if (isOnTheWay && !Enter(place)) {  // mostly
+        if (isOnTheWay && !Enter(place)) {  // the usual case
             AddToSpelling(place->name);
             return 0;
         }
@@ -233,11 +237,11 @@ private:
     }
 
     bool m_isOnStartVolume = false;
-    std::vector<Descriptor> m_folders;  // from below the root, or the start volume, to where the walk is
-    std::vector<std::string> m_names;   // that are left, the next one last
+    std::vector<Descriptor> m_folders;  // from the first folder below the root, or the start volume, to the current folder
+    std::vector<std::string> m_names;   // remaining names, the next one last
     int m_links = 0;
-    size_t m_namesOfLinks = 0;     // among those that are left
-    bool m_isNameOfLink = false;   // the present one
+    size_t m_namesOfLinks = 0;     // how many of the remaining names came from links
+    bool m_isNameOfLink = false;   // whether the current name came from a link
     bool m_keepsFolderNames = false;
     std::vector<std::string> m_folderNames;
     std::string* m_spelling;
@@ -248,7 +252,7 @@ static int FindPlace(const char* path, Place* place, LastLink lastLink = kFollow
 try {
     return gRoot < 0 || !*path ? ENOENT : PathWalk(path, lastLink).Find(place);
 } catch (const std::bad_alloc&) {
-    return ENOMEM;  // callers of the system have no handler
+    return ENOMEM;  // callers of system functions catch no exceptions
 }
 static int FindExisting(const char* path, Place* place, LastLink lastLink = kFollowLastLink)
 {
@@ -297,7 +301,7 @@ static std::string HostPathOf(int folder)
 std::string target::hostPath(const char* path)
 {
     Place place;
-    if (FindPlace(path, &place))  // nobody finds it there, either
+    if (FindPlace(path, &place))  // the path doesn't exist, so the host can't open the result either
         return HostPathOf(gRoot) + "/" + path;
     const std::string folder = HostPathOf(place.folder);
     return place.name == "." ? folder : folder + "/" + place.name;
@@ -373,7 +377,7 @@ static FILE* OpenStream(const char* path, const char* mode, int32_t permissions,
 {
     int flags = *mode == 'r' ? 0 : *mode == 'w' ? O_CREAT | O_TRUNC : O_CREAT | O_APPEND;
     flags |= strchr(mode, '+') ? O_RDWR : *mode == 'r' ? O_RDONLY : O_WRONLY;
-    flags |= lastLink == kKeepLastLink ? O_APPEND : 0;  // a log: what a crash adds to it isn't written over
+    flags |= lastLink == kKeepLastLink ? O_APPEND : 0;  // for logs: text that a crash handler appends is not overwritten
     Descriptor descriptor(OpenPath(path, flags, permissions, lastLink));
     if (descriptor < 0)
         return nullptr;
@@ -512,7 +516,8 @@ static int32_t Rename(const char* path, const char* newPath, bool mayReplace)
         to.name.swap(to.asked);
         mayReplace = true;
     }
-    if (mayReplace && to.exists && S_ISREG(to.status.st_mode))  // where that can't be done, the new file's own stay
+    // gives the new file the old one's owner and mode; if that fails, it keeps its own
+    if (mayReplace && to.exists && S_ISREG(to.status.st_mode))
         (void)fchmodat(from.folder, from.name.c_str(), to.status.st_mode & target::kModePermissions, 0);
     const FolderChange left(from.folder), joined(to.folder, left);
     const int32_t result = Checked(renameat2(from.folder, from.name.c_str(), to.folder, to.name.c_str(), mayReplace ? 0 : RENAME_NOREPLACE));

@@ -15,7 +15,7 @@ struct KnownFolder {
     dev_t disk;
     ino_t id;
     timespec changed;
-    std::unordered_multiset<uint32_t> names;  // a number for each; what has the same number is looked for on the disk
+    std::unordered_multiset<uint32_t> names;  // hashes of the names. Names with an equal hash are looked up on the disk.
 
     bool IsCurrent(const struct stat& status) const
     {
@@ -25,9 +25,9 @@ struct KnownFolder {
 
 constexpr size_t kMostFolders = 4;
 constinit WordLock gFoldersLock;
-std::vector<KnownFolder>& Folders()  // the one that was used last comes first
+std::vector<KnownFolder>& Folders()  // the most recently used folder comes first
 {
-    static std::vector<KnownFolder>& folders = *new std::vector<KnownFolder>;  // files are written until the process ends
+    static std::vector<KnownFolder>& folders = *new std::vector<KnownFolder>;  // never destroyed: files are written until the process ends
     return folders;
 }
 
@@ -117,6 +117,6 @@ void FolderChange::Note(const std::string& name, bool isNew) const
             known->names.erase(found);
         known->changed = status.st_mtim;
     } catch (const std::bad_alloc&) {
-        Folders().erase(Folders().begin());  // it will be read anew
+        Folders().erase(Folders().begin());  // the folder will be read again
     }
 }

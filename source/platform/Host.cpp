@@ -30,7 +30,8 @@ int32_t hostGetByName(const char* name)
     return int32_t(address);
 }
 
-// The host numbers its interfaces as they come; the target's engine expects its one network card at 2.
+// Finds a network interface. The host numbers its interfaces in any order; the target's engine expects its
+// one network card at 2.
 template <class Match> static int32_t FindInterface(OrNull<char*> name, OrNull<char*> address, Match match)
 {
     ifaddrs* interfaces = nullptr;

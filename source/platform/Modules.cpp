@@ -24,10 +24,10 @@ struct Module {
     std::string name;
     std::string folder;
     void* handle;
-    size_t digest;  // of its file
+    size_t digest;  // of the module's file
     int loads;
-    std::vector<Module*> needed;  // those that it is linked to: it keeps them
-    uintptr_t begin = 0, size = 0;  // in memory. The engine's are unknown
+    std::vector<Module*> needed;  // modules to which it is linked, and which it keeps loaded
+    uintptr_t begin = 0, size = 0;  // place in memory; unknown for the engine
 
     bool Holds(const void* address) const { return uintptr_t(address) - begin < size; }
 };
@@ -46,10 +46,10 @@ struct SymbolTable {};
 static SymbolTable gSymbols;
 SymbolTable* const sysSymTbl = &gSymbols;
 
-// A module's own start-up code may load and look up others.
+// Recursive, because a module's start-up code may load and look up other modules.
 static constinit RecursiveWordLock gModulesLock;
 
-static std::vector<Module*>& Modules()  // in the order of their loading, the engine first
+static std::vector<Module*>& Modules()  // in the order of loading, the engine first
 {
     static std::vector<Module*> modules{new Module{program_invocation_short_name, "", dlopen(nullptr, RTLD_NOW), 0, 1, {}}};
     return modules;
@@ -162,8 +162,9 @@ static std::vector<std::string>& FoldersWithModules()
     return folders;
 }
 
-// A name without a folder stands for the module that is loaded, wherever that came from. Else there would be two of what a library
-// keeps for all who use it.
+// Returns the folders in which to look for the library. A name without a folder stands for the module of that
+// name that is already loaded, from whatever folder. Otherwise there would be two copies of the data that a
+// library keeps for all its users.
 static std::vector<std::string> FoldersFor(const std::string& name)
 {
     std::vector<std::string> folders;
@@ -194,7 +195,8 @@ struct OpenFile {
 
 }  // namespace
 
-// From the first folder that has it, which is stored. Empty: none has, or it can't be read.
+// Reads the library from the first folder that has it, and stores that folder. Returns an empty text if no
+// folder has it or it can't be read.
 static std::string ReadLibrary(const std::vector<std::string>& folders, const std::string& name, std::string* folder)
 {
     for (const std::string& candidate : folders) {
@@ -211,7 +213,7 @@ static std::string ReadLibrary(const std::vector<std::string>& folders, const st
     return "";
 }
 
-static std::vector<std::string> LibrariesIn(const std::string& path)  // by name
+static std::vector<std::string> LibrariesIn(const std::string& path)  // sorted by name
 {
     std::vector<std::string> names;
     target::Folder* const folder = target::opendir(path.c_str());
@@ -231,7 +233,8 @@ template <class T> static T* At(std::string& library, size_t offset)
     return isInside ? reinterpret_cast<T*>(&library[offset]) : nullptr;
 }
 
-// The host's loader would give a library the names of the engine and of earlier libraries in place of its own ones, unless it is marked.
+// Marks the library to use its own symbols first. Without this mark the host's loader would replace them by
+// symbols of the engine and of earlier libraries that have equal names.
 static void PreferOwnNames(std::string& library)
 {
     using Entry = ElfW(Dyn);
@@ -248,14 +251,15 @@ static void PreferOwnNames(std::string& library)
         if (entry && entry->d_tag == DT_FLAGS)
             entry->d_un.d_val |= DF_SYMBOLIC;
         else if (entry && next && next->d_tag == DT_NULL && place + 2 * sizeof(Entry) <= segment->p_offset + segment->p_filesz)
-            entry->d_tag = DT_SYMBOLIC;  // linkers leave some room at the end
+            entry->d_tag = DT_SYMBOLIC;  // replaces an empty entry: linkers leave some at the end
         return;
     }
 }
 
 static const char* TextAt(const std::string& library, size_t offset) { return offset < library.size() ? library.c_str() + offset : ""; }
 
-// With where the texts of that section begin; beyond the library's end: it has none.
+// Calls the action with each section of that type and the offset of the section's texts. The offset lies
+// beyond the library's end if the section has no texts.
 template <class Action> static void ForEachSection(std::string& library, uint32_t type, Action action)
 {
     const ElfW(Ehdr)* const header = At<ElfW(Ehdr)>(library, 0);
@@ -267,21 +271,22 @@ template <class Action> static void ForEachSection(std::string& library, uint32_
         }
 }
 
-// The names that a library exports or looks for elsewhere.
+// Calls the action with each symbol that the library exports or imports.
 template <class Action> static void ForEachSymbol(std::string& library, Action action)
 {
     ForEachSection(library, SHT_DYNSYM, [&](const ElfW(Shdr)& section, size_t texts) {
         for (size_t left = section.sh_size / sizeof(ElfW(Sym)), place = section.sh_offset; left; left--, place += sizeof(ElfW(Sym))) {
             ElfW(Sym)* const symbol = At<ElfW(Sym)>(library, place);
             if (!symbol)
-                break;  // the file is cut off, or none
+                break;  // the file is cut off, or isn't a library
             action(*symbol, TextAt(library, texts + symbol->st_name));
         }
     });
 }
 
-// Inline variables and the like are "unique" to the host's loader: all libraries get those of the first one, also those of its own
-// former version. Here each has what it was built with.
+// Marks "unique" symbols, such as inline variables, as ordinary ones. For unique symbols the host's loader
+// gives all libraries the variable of the first, even that of a library's own former version. Here each
+// library keeps the variables with which it was built.
 static void KeepOwnVariables(std::string& library)
 {
     constexpr uint8_t kGlobal = STB_GLOBAL << 4, kKind = 0xF;
@@ -291,7 +296,8 @@ static void KeepOwnVariables(std::string& library)
     });
 }
 
-// The host's loader believes what a library says of itself, and ends the process when the rest of the file isn't there yet.
+// Returns whether the file is complete. The host's loader trusts a library's headers, and ends the process if
+// the rest of the file isn't there yet.
 static bool IsWhole(std::string& library)
 {
     const ElfW(Ehdr)* const header = At<ElfW(Ehdr)>(library, 0);
@@ -302,7 +308,8 @@ static bool IsWhole(std::string& library)
         if (const ElfW(Phdr)* const segment = At<ElfW(Phdr)>(library, header->e_phoff + i * sizeof(ElfW(Phdr)));
             segment && segment->p_type == PT_LOAD && !isThere(segment->p_offset, segment->p_filesz))
             return false;
-    // Some who copy files make room for all of it first. The names of the sections are among the last things in it.
+    // Some copying programs reserve the whole size first. The names of the sections are among the last bytes
+    // of the file, so check that they have arrived.
     const ElfW(Shdr)* const names = At<ElfW(Shdr)>(library, header->e_shoff + header->e_shstrndx * sizeof(ElfW(Shdr)));
     return !header->e_shnum || (names && names->sh_type == SHT_STRTAB);
 }
@@ -314,7 +321,8 @@ static bool Exports(std::string& library, const std::string& wanted)
     return does;
 }
 
-// The host's loader ends the process when such a library isn't there.
+// Returns whether the library needs symbol versions of the library with that name. If that one is missing,
+// the host's loader ends the process.
 static bool NeedsVersionsOf(std::string& library, size_t name)
 {
     bool does = false;
@@ -331,7 +339,8 @@ static bool NeedsVersionsOf(std::string& library, size_t name)
     return does;
 }
 
-// "": nothing. What is no library at all, or one for another processor, the loader tells.
+// Returns what is wrong with the library, or "". Files that are no library, or are built for another
+// processor, are left to the loader, which reports them.
 static std::string WhatIsWrongWith(std::string& library)
 {
     const ElfW(Ehdr)* const header = At<ElfW(Ehdr)>(library, 0);
@@ -342,7 +351,7 @@ static std::string WhatIsWrongWith(std::string& library)
     return header->e_type == ET_DYN ? "" : "it is no shared library. Link it with -shared, as docs/libraries.md shows";
 }
 
-// The libraries that it is linked to.
+// Calls the action with each library to which this one is linked.
 template <class Action> static void ForEachNeeded(std::string& library, Action action)
 {
     ForEachSection(library, SHT_DYNAMIC, [&](const ElfW(Shdr)& section, size_t texts) {
@@ -353,7 +362,8 @@ template <class Action> static void ForEachNeeded(std::string& library, Action a
     });
 }
 
-// From now on the host's loader doesn't look for the library of that name. False: it wasn't needed.
+// Removes the name from the libraries that the host's loader looks for. Returns false if it wasn't among
+// them.
 static bool ForgetNeeded(std::string& library, const std::string& name)
 {
     constexpr int32_t kUnknownTag = DT_LOOS;
@@ -367,9 +377,10 @@ static bool ForgetNeeded(std::string& library, const std::string& name)
     return wasNeeded;
 }
 
-// -- Where its names lead
+// -- Resolving symbols
 
-// In the libraries, then in those that they are linked to. Null: none has it.
+// Looks for the symbol in the libraries, and then in those to which they are linked. Returns null if none has
+// it.
 static void* FindIn(const std::vector<Module*>& libraries, const char* name)
 {
     for (const Module* const library : libraries)
@@ -381,8 +392,9 @@ static void* FindIn(const std::vector<Module*>& libraries, const char* name)
     return nullptr;
 }
 
-// The host's loader would look for a name in the engine and in all earlier libraries before it came to those that this one is linked to. So
-// the file tells it where they are. They also share their inline variables and the like, as within one program.
+// Writes the addresses of imported symbols into the library's file. Otherwise the host's loader would search
+// the engine and all earlier libraries before those to which this one is linked. Linked libraries also share
+// their inline variables, as parts of one program do.
 static void BindToNeeded(std::string& library, const std::vector<Module*>& needed)
 {
     constexpr uint8_t kOfNoKind = STB_GLOBAL << 4 | STT_NOTYPE, kKind = 0xF;
@@ -392,15 +404,15 @@ static void BindToNeeded(std::string& library, const std::vector<Module*>& neede
             return;
         if (void* const address = FindIn(needed, name)) {
             symbol.st_info = kOfNoKind;
-            symbol.st_other = STV_HIDDEN;  // nobody looks for it elsewhere
+            symbol.st_other = STV_HIDDEN;  // the loader doesn't look for it elsewhere
             symbol.st_shndx = SHN_ABS;
             symbol.st_value = ElfW(Addr)(address);
         }
     });
 }
 
-// A name for an open file that no other one gets. The loader keeps some libraries for good, and takes whatever comes under the
-// name of one for that one.
+// Returns a name for the open file that no other file ever gets. The loader keeps some libraries for good,
+// and would take a later library of an equal name for the earlier one.
 static std::string UniqueName(int file)
 {
     static uint32_t gNames;
@@ -412,7 +424,8 @@ static std::string UniqueName(int file)
 
 namespace {
 
-// Who waits for a task that is inside of such a start may be who that library waits for.
+// Marks that this thread runs the start-up code of a library. A task that waits for this thread may be the
+// one for which the library waits.
 class Starting {
 public:
     explicit Starting(const std::string& name) : m_name(name), m_task(taskIdSelf())
@@ -440,7 +453,8 @@ public:
 private:
     static inline constinit WordLock s_lock;
     static inline uint32_t s_starts = 0;
-    static inline constinit const Starting* s_latest = nullptr;  // one thread at a time has gModulesLock, and starts libraries within each other
+    // only one thread at a time holds gModulesLock; libraries that it starts can be nested
+    static inline constinit const Starting* s_latest = nullptr;
 
     const std::string m_name;
     const int32_t m_task;
@@ -452,7 +466,7 @@ private:
 
 StartingLibrary LibraryStartingIn(int32_t task) { return Starting::In(task); }
 
-// From memory: its file may be written anew while it is used.
+// Loads the library from a copy in memory, because its file may be rewritten while it is in use.
 static void* LoadCopy(const std::string& library, const std::string& name, std::string* reason)
 {
     constexpr size_t kLongestMemoryName = 200;
@@ -474,7 +488,7 @@ static void* LoadCopy(const std::string& library, const std::string& name, std::
 
 namespace {
 
-// One library, with those that it is linked to.
+// Loads one library, and those to which it is linked.
 class Loader {
 public:
     ~Loader()
@@ -483,15 +497,16 @@ public:
             VxFreeLibrary(module, 0);
     }
     MODULE_ID Load(const std::string& path, std::string* reason);
-    const std::string& Surprises() const { return m_surprises; }  // what its author may not have meant; empty: nothing
+    // things that the library's author may not have intended; empty if there are none
+    const std::string& Surprises() const { return m_surprises; }
 
 private:
     void* LoadWithNeeded(std::string& library, const std::string& name, std::vector<Module*>* needed, std::string* reason);
     void LoadNeeded(std::string& library, std::vector<Module*>* needed, std::string* reason);
     void NoteSurprises(std::string& library);
 
-    std::vector<std::string> m_underWay;  // their paths: two may need each other
-    std::vector<Module*> m_unneeded;      // who needed them can't be loaded. They go without the lock
+    std::vector<std::string> m_underWay;  // paths of the libraries being loaded: two may need each other
+    std::vector<Module*> m_unneeded;      // loaded for libraries that then failed to load. Unloaded after the lock is released.
     std::string m_surprises;
 };
 
@@ -500,11 +515,12 @@ private:
 static std::vector<std::string> FoldersOfNeeded()
 {
     std::vector<std::string> folders = FoldersWithModules();
-    folders.push_back(kStartupFolder);  // whose libraries come one after the other
+    folders.push_back(kStartupFolder);  // its libraries are loaded one after another
     return folders;
 }
 
-// What follows on that text in the loader's reason; "": it has another one.
+// Returns the rest of the loader's reason after the given text, or "" if the reason doesn't contain that
+// text.
 static std::string After(const std::string& reason, std::string_view text)
 {
     const size_t place = reason.find(text);
@@ -521,7 +537,8 @@ static std::string LibraryMissedIn(const std::string& reason)
     return reason.find(": cannot open shared object file") == std::string::npos ? "" : After(reason, "");
 }
 
-// Which library its author has forgotten to name, perhaps. "": none has the symbol.
+// Suggests the library to which the author may have forgotten to link. Returns "" if no library has the
+// symbol.
 static std::string AdviceFor(const std::string& missedSymbol)
 {
     if (missedSymbol.empty())
@@ -538,7 +555,8 @@ static std::string AdviceFor(const std::string& missedSymbol)
 
 static std::string FileNameOf(const std::string& path) { return path.substr(path.rfind('/') + 1); }
 
-// Which is loaded under that name, as its file's or as its own; null: none.
+// Returns the module that is loaded under that name, be it the name of its file or the one in the library
+// itself. Null if there is none.
 static void* FindLoaded(const std::string& name)
 {
     const auto ofFile = std::ranges::find(Modules(), name, &Module::name);
@@ -550,7 +568,7 @@ static void* FindLoaded(const std::string& name)
     return handle;
 }
 
-// Those of the site. The host's loader finds the others.
+// Loads the needed libraries that are in the site's folders. The host's loader finds the others.
 void Loader::LoadNeeded(std::string& library, std::vector<Module*>* needed, std::string* reason)
 {
     std::vector<std::string> names;
@@ -559,7 +577,7 @@ void Loader::LoadNeeded(std::string& library, std::vector<Module*>* needed, std:
         void* const loaded = FindLoaded(name);
         const auto own = std::ranges::find(Modules(), loaded, &Module::handle);
         if (loaded && own == Modules().end())
-            continue;  // the host's, which the engine uses, too
+            continue;  // a library of the host, which the engine uses too
         needed->reserve(needed->size() + 1);
         MODULE_ID module = Load(loaded ? (*own)->name : name, reason);
         if (!module && reason->empty())
@@ -588,19 +606,20 @@ void* Loader::LoadWithNeeded(std::string& library, const std::string& name, std:
         }
         const std::string missed = LibraryMissedIn(*reason);
         const bool hasCome = std::ranges::any_of(*needed, [&](const Module* module) { return module->name == FileNameOf(missed); });
-        if (!hasCome || !ForgetNeeded(library, missed)) {  // it was built without a word about its name
+        if (!hasCome || !ForgetNeeded(library, missed)) {  // the needed library was built without a name of its own
             *reason += AdviceFor(After(*reason, kMissedSymbol));
             return nullptr;
         }
     }
 }
 
-// Where a library is loaded depends on what else is: it may get a function of another maker's that has the same name.
+// Notes functions that the library may get from a library of another maker because their names are equal.
+// Which one it gets depends on what else is loaded.
 void Loader::NoteSurprises(std::string& library)
 {
     constexpr uint8_t kKind = 0xF;
     if (Modules().size() == 1)
-        return;  // there is only the engine
+        return;  // only the engine is loaded
     ForEachSymbol(library, [&](const ElfW(Sym)& symbol, const char* name) {
         const bool isElsewhere = *name && symbol.st_shndx == SHN_UNDEF && (symbol.st_info & kKind) != STT_TLS;
         void* const address = isElsewhere ? dlsym(RTLD_DEFAULT, name) : nullptr;
@@ -642,7 +661,7 @@ MODULE_ID Loader::Load(const std::string& path, std::string* reason)
     if (!reason->empty())
         return nullptr;
     PreferOwnNames(library);
-    // First: without memory for it, the library would be there for good.
+    // Allocate first: if memory ran out after loading, the library could never be unloaded.
     std::unique_ptr<Module> made(new Module{name, folder, nullptr, digest, 1, {}});
     m_underWay.push_back(place);
     made->handle = LoadWithNeeded(library, name, &made->needed, reason);
@@ -704,7 +723,8 @@ int32_t VxFreeLibrary(MODULE_ID module, int32_t)
     return 0;
 }
 
-// Some were built without a word about others there, which come later by their names.
+// Loads all start-up libraries. Some were built without naming the libraries that they need, which come later
+// in the order of names.
 void LoadStartupLibraries()
 {
     std::vector<std::string> left = LibrariesIn(kStartupFolder);
@@ -724,5 +744,5 @@ void LoadStartupLibraries()
         left.swap(waiting);
     }
     for (const std::string& name : left)
-        VxLoadLibraryFromPath((std::string(kStartupFolder) + "/" + name).c_str(), 0);  // reports what it misses
+        VxLoadLibraryFromPath((std::string(kStartupFolder) + "/" + name).c_str(), 0);  // reports missing symbols
 }

@@ -10,14 +10,14 @@
 namespace {
 
 constexpr uint32_t kOpcodeBits = 0xFC0007FE, kMffs = 0xFC00048E;
-constexpr uint32_t kNewerBits = 0x001FF800;  // what the newer forms add to mffs
+constexpr uint32_t kNewerBits = 0x001FF800;  // bits that the newer forms add to mffs
 
 void MetIllegalInstruction(int, siginfo_t*, void* context)
 {
     if (ReplaceRoundingInstruction(context))
         return;
     signal(SIGILL, SIG_DFL);
-    raise(SIGILL);  // somebody may have sent it: then no instruction fails again
+    raise(SIGILL);  // if the signal was sent by a process, the instruction won't fail again
 }
 
 }  // namespace
@@ -26,7 +26,7 @@ bool ReplaceRoundingInstruction(const void* signalContext)
 {
     const auto* registers = static_cast<const ucontext_t*>(signalContext)->uc_mcontext.uc_regs->gregs;
     uint32_t* instruction = reinterpret_cast<uint32_t*>(registers[PT_NIP]);
-    bool isMffs = (*instruction & kOpcodeBits) == kMffs;  // another thread may have been faster
+    bool isMffs = (*instruction & kOpcodeBits) == kMffs;  // another thread may have replaced it already
     uintptr_t pageSize = uintptr_t(sysconf(_SC_PAGESIZE));
     void* page = reinterpret_cast<void*>(uintptr_t(instruction) & ~(pageSize - 1));
     if (!isMffs || mprotect(page, pageSize, PROT_READ | PROT_WRITE | PROT_EXEC) != 0)
@@ -36,7 +36,7 @@ bool ReplaceRoundingInstruction(const void* signalContext)
     return true;
 }
 
-// The linker is told to want this one, so every program has it.
+// The linker is told to require this function, so every program contains it.
 extern "C" __attribute__((constructor)) void AllowRoundingInstructions()
 {
     struct sigaction action {};

@@ -23,7 +23,7 @@ struct RtLogList {
     std::deque<Entry> entries;
 };
 
-// Lives as long as the process: others may report while it ends.
+// Never destroyed: other threads may report until the process ends.
 static Log& TheLog()
 {
     static Log& log = *new Log;

@@ -1,4 +1,4 @@
-// The sanitizer's library wants an 8-byte compare-and-swap, which this processor does not have.
+// The sanitizer's library needs an 8-byte compare-and-swap, which this processor lacks.
 #ifdef __SANITIZE_ADDRESS__
 #include <cstdint>
 

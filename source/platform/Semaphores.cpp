@@ -5,28 +5,29 @@
 #include <cstdlib>
 #include <sched.h>
 
-// The state says who may go on without the kernel lock. A binary semaphore is kSemEmpty or kSemFull, a mutex
-// is 0 or its owner's id. While the lowest bit is set, whoever gives has to wake a task, and needs the lock.
-// That is so while tasks are queued, except that nobody needs to wake a second one for a mutex until the first
-// has come and looked: meanwhile those that run take and give it without the lock.
+// The state says whether a task may continue without the kernel lock. It is kSemEmpty or kSemFull for a
+// binary semaphore, and 0 or the owner's id for a mutex. While the lowest bit is set, a task that gives the
+// semaphore has to wake a waiter, and needs the lock for that. The bit is set while tasks are queued, with
+// one exception: after a mutex has woken a waiter, no second one needs to be woken until the first has run
+// and checked. Until then running tasks take and give the mutex without the lock.
 constexpr uint32_t kQueued = 1;
 constexpr uint32_t kFull = 2;
 
 enum SemaphoreKind : int32_t { kDeleted, kBinary, kMutex };
-constexpr int32_t kTryAgain = -1;  // outcome of a wait: the mutex was given, but to nobody in particular
+constexpr int32_t kTryAgain = -1;  // result of a wait: the mutex was released, but not handed to this task
 
 struct Semaphore : MutexWords {
     SemaphoreKind kind;
     int32_t options;
-    Task* waiters;  // in the order of their arrival
+    Task* waiters;  // in the order of arrival
     Semaphore* nextFree;
-    LockWord* word;  // not null: these are the waiters for a lock of one word, and its word is the state
+    LockWord* word;  // if not null, the waiters wait for this one-word lock, and its word is the state
 
     std::atomic<uint32_t>& State() { return word ? *word : state; }
     uint32_t State() const { return word ? *word : state; }
 };
 
-// Deleted semaphores keep their memory for new ones, so that a stale pointer finds kDeleted.
+// Deleted semaphores keep their memory for new ones, so a stale pointer finds kDeleted there.
 static Semaphore* gFreeSemaphores;
 
 static Semaphore gTaskLock{{0, 0}, kMutex, kSemQueuePriority | kSemInversionSafe, nullptr, nullptr, nullptr};
@@ -68,20 +69,22 @@ int32_t semDelete(SEM_ID semaphore)
         return Fail(kObjIdError);
     WakeAll(semaphore, kObjDeleted);
     semaphore->kind = kDeleted;
-    semaphore->state = 0;  // nobody can take it without the lock
+    semaphore->state = 0;  // from now on no task can take it without the lock
     semaphore->nextFree = gFreeSemaphores;
     gFreeSemaphores = semaphore;
     return 0;
 }
 
-// The owner that inherits from those who wait. One that doesn't know of them would keep what it inherits.
+// Returns the owner that inherits the priority of the waiters. Null if the owner doesn't know of them, since
+// it would then never give that priority back.
 static Task* OwnerOf(const Semaphore* semaphore, uint32_t state)
 {
     return semaphore->kind == kMutex && state & kQueued ? FindTask(state & ~kQueued) : nullptr;
 }
 static Task* OwnerOf(const Semaphore* semaphore) { return OwnerOf(semaphore, semaphore->State()); }
 
-// An owner is at least as urgent as whoever waits for it, and so is the one that it waits for itself.
+// Raises the owner to at least the urgency of its most urgent waiter, and likewise the owner of any mutex for
+// which that owner waits.
 static void Inherit(OrNull<Task*> owner, const Semaphore* mutex, int32_t urgency)
 {
     while (owner && mutex->options & kSemInversionSafe && urgency < owner->urgency) {
@@ -192,7 +195,8 @@ static bool TakeIfFree(Semaphore* semaphore, Task* self)
     return false;
 }
 
-// From then on whoever gives needs the kernel lock. False when it became free meanwhile.
+// Sets the bit that makes tasks take the kernel lock to give the semaphore. Returns false if it became free
+// meanwhile.
 static bool AnnounceWaiter(Semaphore* semaphore)
 {
     uint32_t state = semaphore->State();
@@ -202,7 +206,7 @@ static bool AnnounceWaiter(Semaphore* semaphore)
     return false;
 }
 
-// So often a mutex may go to a passer-by after somebody was woken for it.
+// How often other tasks may take the mutex after a waiter was woken for it.
 constexpr int kPatience = 8;
 
 static int32_t TakeOrWait(Semaphore* semaphore, Task* self, int32_t ticks)
@@ -235,8 +239,8 @@ static int32_t TakeSlowly(Semaphore* semaphore, Task* self, int32_t ticks)
     return error ? Fail(error) : 0;
 }
 
-// Most mutexes are held for a moment only: looking again so often costs less than a thread switch. Once
-// somebody waits, he has looked in vain already.
+// How often a task checks the mutex before it waits. Most mutexes are held only for a moment, so checking
+// costs less than a thread switch. If another task is already waiting, checking has failed before.
 constexpr int kLooks = 500;
 
 static bool TakeMutexAtOnce(Semaphore* mutex, Task* self, int looks)
@@ -267,7 +271,8 @@ static bool TakeSignalAtOnce(Semaphore* semaphore)
     return taken;
 }
 
-// Whoever gives a signal after he has deleted a task means others. The task sees the deletion once it has taken the signal.
+// Passes the signal on if this task was deleted while it waited: a signal given after the deletion was meant
+// for other tasks. The task notices its deletion once it has taken the signal.
 static void PassOnIfDeleted(Semaphore* semaphore, Task* self)
 {
     if (!self->ending.load(std::memory_order_relaxed) || !self->spawned || self->deleteSafe) [[likely]]
@@ -290,9 +295,9 @@ int32_t semTake(SEM_ID semaphore, int32_t ticks)
     return 0;
 }
 
-// The next owner is woken while the mutex is already free for all: handing it over would make every
-// passer-by wait for a thread switch. Whoever was woken in vain too often does get it handed over.
-// Returns whom to rouse, or null.
+// Releases the mutex and wakes the next owner while any task may take it: handing it over would make every
+// other task wait for a thread switch. A waiter that was woken in vain too often does get it handed over.
+// Returns the task to wake, or null.
 static Task* ReleaseMutex(Semaphore* mutex, OrNull<Task*> self)
 {
     Task* next = NextWaiter(mutex);
@@ -337,7 +342,8 @@ static int32_t GiveSignal(Semaphore* semaphore)
 {
     uint32_t state = semaphore->state.load(std::memory_order_relaxed);
     while (!(state & kQueued))
-        // Stored even when it is full: who takes it must see all that happened before this call.
+        // Store even if the semaphore is full: the task that takes it must see all writes made before this
+        // call.
         if (semaphore->state.compare_exchange_weak(state, kFull, std::memory_order_release))
             return 0;
     KernelLock lock;
@@ -382,7 +388,8 @@ void GiveUpTaskLock(Task* self)
         Rouse(next);
 }
 
-// The waiters for a lock of one word stand in a record that is its own as long as there are any. It is linked by nextFree.
+// Records for the waiters of one-word locks. A lock has a record only while tasks wait for it. They are
+// linked by nextFree.
 static Semaphore* gWordQueues;
 
 template <class Test> static Semaphore* FindWordQueue(Test test)
@@ -425,7 +432,7 @@ static bool TakeWordAtOnce(LockWord& word, const Task* self)
     return false;
 }
 
-// False: look again.
+// Takes the lock or waits for it. Returns false if the caller has to try again.
 static bool TakeWordOrWait(LockWord& word, Task* self, bool mustGet)
 {
     KernelLock lock;
@@ -459,7 +466,7 @@ void TakeWordSlowly(LockWord& word)
     errno = error;
 }
 
-// The word isn't touched after the last one who waits for it has been let go: he may delete it.
+// Doesn't touch the word after the last waiter was released, since that task may delete it.
 void GiveWordSlowly(LockWord& word)
 {
     KernelLock lock;

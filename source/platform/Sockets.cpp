@@ -96,7 +96,7 @@ int32_t SocketWatchPeer(int32_t fd, int32_t periodMs)
     struct Setting {
         int level, name, value;
     };
-    const int interval = std::clamp(periodMs / 6000, 1, 32767);  // seconds, as many as the system takes
+    const int interval = std::clamp(periodMs / 6000, 1, 32767);  // seconds, in the range that the system accepts
     const Setting settings[] = {
         {IPPROTO_TCP, TCP_KEEPIDLE, interval}, {IPPROTO_TCP, TCP_KEEPINTVL, interval}, {IPPROTO_TCP, TCP_KEEPCNT, 5},
         {IPPROTO_TCP, TCP_USER_TIMEOUT, periodMs},   {SOL_SOCKET, SO_KEEPALIVE, 1},
@@ -137,7 +137,7 @@ int32_t SocketGetPending(int32_t fd, int32_t* error)
 
 int32_t WakeUpChannelOpen(int32_t ends[2]) { return pipe2(ends, O_NONBLOCK | O_CLOEXEC); }
 
-// A full channel is readable already.
+// Writes a byte to the pipe. If the pipe is full, it is readable already, so the error doesn't matter.
 void WakeUp(int32_t writeEnd) { [[maybe_unused]] const auto written = write(writeEnd, "w", 1); }
 
 void WakeUpDrain(int32_t readEnd)
@@ -155,10 +155,11 @@ bool SocketIsAmongLast(int32_t fd)
 
 namespace {
 
-// What the system is asked, kept from wait to wait: whoever waits does so again and again. Each descriptor comes once, however many wait for it.
+// The request to the system, kept between waits because the same thread waits again and again. Each
+// descriptor appears once, however many waits name it.
 struct Polled {
     std::vector<pollfd> asked;
-    std::vector<int32_t> places;  // by descriptor, among those; kNowhere: it isn't asked for
+    std::vector<int32_t> places;  // index in `asked` for each descriptor; kNowhere if it isn't there
 
     static constexpr int32_t kNowhere = -1;
     void Begin(size_t most)
@@ -184,10 +185,12 @@ struct Polled {
 
 }  // namespace
 
-// The system always tells of a hang-up: it isn't asked about sockets for which nothing is waited.
+// Returns whether anything is awaited on the socket. Others are left out, since the system always reports
+// hang-ups.
 static bool IsAwaited(const SocketWait& socket) { return socket.fd >= 0 && (socket.read || socket.write); }
 
-// The system refuses more at once than the process may have open files. That limit can be lowered while the files are open.
+// Polls in several calls, since the system refuses more descriptors at once than the process may have open
+// files. That limit can be lowered while files are open.
 static int32_t PollInParts(std::vector<pollfd>& asked, int32_t timeoutMs)
 {
     constexpr int32_t kPauseMs = 10;
@@ -235,7 +238,7 @@ std::vector<uint32_t> AddressesOfHost(const char* name)
 {
     addrinfo wanted{}, *found = nullptr;
     wanted.ai_family = AF_INET;
-    wanted.ai_socktype = SOCK_STREAM;  // else each address comes once for each kind of socket
+    wanted.ai_socktype = SOCK_STREAM;  // otherwise each address is returned once for each kind of socket
     std::vector<uint32_t> addresses;
     if (getaddrinfo(name, nullptr, &wanted, &found) != 0)
         return addresses;

@@ -6,18 +6,19 @@
 #include <utility>
 #ifdef __SANITIZE_ADDRESS__
 #include <sanitizer/common_interface_defs.h>
-constexpr size_t kFrames = 4;  // checked code has larger ones
+constexpr size_t kFrames = 4;  // builds with sanitizers have larger frames
 #else
 constexpr size_t kFrames = 1;
 #endif
 
-// What lies between two that ask: a value with all the clusters in it, compiled code, a report.
+// kReserve: the most that is used between two checks, such as for a value with all its clusters, compiled
+// code or a report.
 static constexpr size_t kReserve = kFrames * (64 << 10), kNewStack = kFrames * (512 << 10), kGuard = 64 << 10;
 
-static constexpr int32_t kMostStacks = 64;  // of a thread: who needs more has no end
+static constexpr int32_t kMostStacks = 64;  // per thread; deeper recursion is taken to be endless
 static constinit thread_local int32_t gStacks = 0;
 
-constinit thread_local uintptr_t gStackFloor = UINTPTR_MAX;  // nobody has asked
+constinit thread_local uintptr_t gStackFloor = UINTPTR_MAX;  // the thread hasn't asked yet
 
 static uintptr_t FloorOfThread()
 {
@@ -62,7 +63,7 @@ private:
     void* const m_start;
 };
 
-// The sanitizer wants to know of each change of stacks.
+// Runs a task on another stack. The sanitizer must be told of each change of stacks.
 struct Excursion {
     const std::function<void()>* task;
     ucontext_t home, away;

@@ -15,7 +15,8 @@
 
 namespace {
 
-// What cannot be written any more, such as to a pipe without a reader, is done with, too.
+// Returns how many bytes are done with. Text that can never be written, such as to a pipe without a reader,
+// counts as done.
 size_t Done(ssize_t written, size_t size)
 {
     if (written >= 0)
@@ -23,20 +24,21 @@ size_t Done(ssize_t written, size_t size)
     return errno == EAGAIN || errno == EINTR ? 0 : size;
 }
 
-// Others have the same stream and count on its mode, so that of a second opening is changed. It can't be had where the stream is another user's.
+// Writes through a second opening of the stream in non-blocking mode, since other processes share the first
+// one and rely on its mode. A stream that belongs to another user can't be opened again.
 size_t WriteToOwnOpening(int descriptor, std::string_view text)
 {
     char name[32];
     snprintf(name, sizeof name, "/proc/self/fd/%d", descriptor);
     const int opening = open(name, O_WRONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC);
     if (opening < 0)
-        return errno == ENXIO ? text.size() : 0;  // nobody has the other end
+        return errno == ENXIO ? text.size() : 0;  // ENXIO: the other end is closed
     const size_t done = Done(write(opening, text.data(), text.size()), text.size());
     close(opening);
     return done;
 }
 
-// As much as the stream takes now.
+// Writes as much as the stream accepts now.
 size_t WriteNow(int descriptor, std::string_view text)
 {
     struct stat status;
@@ -49,7 +51,7 @@ size_t WriteNow(int descriptor, std::string_view text)
     return Done(write(descriptor, text.data(), text.size()), text.size());
 }
 
-// Little at once: who waits for the end sees then that a slow reader goes on.
+// Writes small parts, so that a thread waiting for the end notices the progress of a slow reader.
 size_t WriteWhenTaken(int descriptor, std::string_view text)
 {
     constexpr size_t kPart = 4096;
@@ -61,7 +63,7 @@ size_t WriteWhenTaken(int descriptor, std::string_view text)
 
 enum class Progress { kNone, kSome, kDone };
 
-// Sleeps for a millisecond; how long that was. On a busy machine it can be a hundred.
+// Sleeps for a millisecond, and returns how many it really took: up to a hundred on a busy machine.
 int32_t PassAMoment()
 {
     const uint32_t begin = tickGet();
@@ -69,7 +71,7 @@ int32_t PassAMoment()
     return std::max(1, int32_t(tickGet() - begin));
 }
 
-// Without progress for a second. A busy machine's readers are slow, too: there it is up to two.
+// Waits until there is no progress for a second, or up to two on a busy machine, where readers are slow too.
 template <class Look> void WaitWhileItGoesOn(int32_t* milliseconds, Look look)
 {
     constexpr int32_t kPatience = 2000, kOfEachLook = 2;
@@ -83,12 +85,12 @@ template <class Look> void WaitWhileItGoesOn(int32_t* milliseconds, Look look)
     }
 }
 
-// Text is on its way from one thread to another.
+// Value of m_writer while text is passed from one thread to another.
 constexpr pid_t kHandedOver = -1;
 
 }  // namespace
 
-// An empty one begins anew, so that the room that nobody needs takes no memory.
+// Adds text. An empty queue starts with a new buffer, so that unused room takes no memory.
 void StreamQueue::Add(std::string_view text)
 {
     if (!Kept())
@@ -136,7 +138,9 @@ void StreamQueue::WriteSome(std::unique_lock<std::mutex>& lock, Writer write)
 
 void StreamQueue::Write(std::string_view text, TextKind kind)
 {
-    constexpr int kTurns = 3;  // what others bring meanwhile is written, too, but nobody is kept busy by them
+    // text that other threads add meanwhile is written too, but only so often, so that they can't keep this
+    // thread busy
+    constexpr int kTurns = 3;
     const int error = errno;
     std::unique_lock lock(m_lock);
     Keep(text, kind);
@@ -162,7 +166,8 @@ void StreamQueue::WriteAll()
     m_writer = 0;
 }
 
-// It has no share in the engine's work, and lasts until the stream has taken all. Signals are for the others.
+// Starts the thread that writes until the stream has taken all text. It does none of the engine's work, and
+// blocks all signals so that other threads get them.
 void StreamQueue::StartThread()
 {
     const auto entry = [](void* queue) -> void* { return static_cast<StreamQueue*>(queue)->WriteAll(), nullptr; };
@@ -175,7 +180,7 @@ void StreamQueue::StartThread()
     pthread_attr_setstacksize(&attributes, 128 << 10);
     pthread_t thread;
     if (pthread_create(&thread, &attributes, entry, this))
-        m_writer = 0;  // the next who writes tries again
+        m_writer = 0;  // the next thread that writes tries again
     pthread_attr_destroy(&attributes);
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
 }

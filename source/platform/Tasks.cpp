@@ -16,7 +16,7 @@
 
 constexpr int32_t kUsualPriority = 100;
 #ifdef __SANITIZE_ADDRESS__
-constexpr uint32_t kSmallestStack = 512 << 10;  // checked code has larger frames
+constexpr uint32_t kSmallestStack = 512 << 10;  // builds with sanitizers have larger frames
 #else
 constexpr uint32_t kSmallestStack = 256 << 10;
 #endif
@@ -37,7 +37,7 @@ int32_t Fail(int32_t error)
 int32_t errnoGet() { return errno; }
 void errnoSet(int32_t errorOrNone) { errno = errorOrNone; }
 
-// An id holds its record's number and how often records have been handed out. Its lowest bit is free for
+// An id consists of the number of its record and how often that record was used. The lowest bit is free for
 // the state word of mutexes.
 constexpr int32_t SlotOf(int32_t id) { return id >> 1 & (kMaxTasks - 1); }
 
@@ -81,7 +81,8 @@ static void FreeTask(Task* task)
 
 static constinit thread_local ThreadEnd* gLatestEnd = nullptr;
 
-// What the thread does then may wait still, so it stays a task until that is over.
+// Ends the task when its thread ends. Other destructors of the thread may still wait, so it remains a task
+// until they are done.
 static void EndThread(void*)
 {
     while (ThreadEnd* const end = gLatestEnd) {
@@ -160,12 +161,13 @@ static void* RunTask(void* argument)
         RecordEvent(kEventTaskDestroyed, {0, uint32_t(self->id)});
     KernelLock lock;
     self->ending = true;
-    ++self->deleteSafe;  // what the thread does at its end may still wait, and nobody can jump back here
+    ++self->deleteSafe;  // destructors of the thread may still wait, and the task can't be deleted from here on
     return nullptr;
 }
 
-// As large as that of the machine's other programs: outside libraries count on it. With hundreds of tasks there is no room for that, and the
-// later ones get what the engine needs itself.
+// Returns the size of the stack. It is as large as in the machine's other programs, since outside libraries
+// rely on that. With hundreds of tasks there is no room for it, and later tasks get only what the engine
+// itself needs.
 static uint32_t RoomForStack(uint32_t wanted)
 {
     static constexpr uint32_t kMost = 8 << 20, kAll = 768 << 20;
@@ -209,7 +211,7 @@ int32_t taskSpawn(OrNull<const char*> name, TaskPriority priority, int32_t, uint
     return id;
 }
 
-// With the kernel lock, which it gives back.
+// Call with the kernel lock held; it is released.
 [[noreturn]] static void EndCurrentTask(Task* self)
 {
     LeaveQueue(self);
@@ -224,7 +226,7 @@ void EndIfDeleted(Task* self)
         EndCurrentTask(self);
 }
 
-// A caller's task id looked up, and the lock for as long as the task is used.
+// Looks up a task id given by a caller, and holds the kernel lock while the task is used.
 struct LockedTask {
     int32_t self = CurrentTask()->id;  // before the lock: the caller may have to be adopted
     KernelLock lock;
@@ -242,7 +244,7 @@ int32_t taskDelete(TaskId id)
     if (task == gCurrentTask)
         EndCurrentTask(task);
     if (task->blocked && !task->deleteSafe) {
-        LeaveQueue(task);  // at once: what is given from now on is for others
+        LeaveQueue(task);  // at once, so that signals given from now on reach other tasks
         task->deadline = kNever;
         Rouse(task);
     }
@@ -376,8 +378,8 @@ int32_t taskInfoGet(TaskId id, TaskInfo* info)
     return 0;
 }
 
-// Nice values, not real-time scheduling: a program that never waits must not stop a development machine.
-// Where a thread could be slowed down but never sped up again, all stay as they are.
+// Task priorities are nice values, not real-time scheduling: a program that never waits must not block a
+// development machine. If threads may be slowed down but not sped up again, all priorities stay unchanged.
 struct HostPriorities {
     id_t self = id_t(gettid());
     int usual = getpriority(PRIO_PROCESS, self);
@@ -429,12 +431,12 @@ void* taskVarGet(void** cell)
     return variable ? variable->value : nullptr;
 }
 
-// The two bits are all of the machine state that a program may change; the host keeps them as one mode.
+// Programs may change only these two bits of the machine state. The host keeps them as one mode.
 constexpr uint32_t kTrapBit0 = 0x800, kTrapBit1 = 0x100;
 
 uint32_t vxMsrGet()
 {
-    unsigned mode = 0;  // where it cannot be asked for, exceptions never trap
+    unsigned mode = 0;  // 0 if the system can't tell: exceptions never trap
     int error = errno;
     if (prctl(PR_GET_FPEXC, &mode) != 0)
         mode = 0;
@@ -475,9 +477,10 @@ void UsePlainLocale()
     uselocale(plain);
 }
 
-// What programs have divided by zero before would else end the process as soon as a library wants such divisions to do so.
+// Clears the floating-point exceptions that programs have raised, such as a division by zero. They would
+// otherwise end the process as soon as a library lets them trap.
 OutsideCall::OutsideCall() : m_locale(uselocale(LC_GLOBAL_LOCALE)) { feholdexcept(&m_floats); }
-static constinit std::atomic<int32_t> gOnlyReturning = 0;  // the task's id; 0: all do
+static constinit std::atomic<int32_t> gOnlyReturning = 0;  // id of the only task that may return from outside calls; 0 if all may
 void LeaveOutsideCalls() { gOnlyReturning = taskIdSelf(); }
 
 OutsideCall::~OutsideCall()

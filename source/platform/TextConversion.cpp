@@ -4,8 +4,8 @@
 #include <cerrno>
 #include <string>
 
-// What the code page has from 0x80 to 0x9F; elsewhere a byte and its character are the same number. The
-// five bytes that it leaves open stand for themselves, so that no text is lost on the way there and back.
+// Characters of the code page from 0x80 to 0x9F; all other bytes equal their characters' numbers. The five
+// bytes that the code page leaves undefined stand for themselves, so that no text is lost in a round trip.
 static constexpr char16_t kSpecial[32] = {
     0x20AC, 0x0081, 0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021, 0x02C6, 0x2030, 0x0160, 0x2039, 0x0152, 0x008D, 0x017D, 0x008F,
     0x0090, 0x2018, 0x2019, 0x201C, 0x201D, 0x2022, 0x2013, 0x2014, 0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0x009D, 0x017E, 0x0178,
@@ -13,7 +13,7 @@ static constexpr char16_t kSpecial[32] = {
 
 static char16_t ToWide(uint8_t byte) { return byte < 0x80 || byte > 0x9F ? byte : kSpecial[byte - 0x80]; }
 
-static int32_t ToByte(char16_t character)  // -1: the code page lacks it
+static int32_t ToByte(char16_t character)  // returns -1 if the code page lacks it
 {
     if (character < 0x80 || (character > 0x9F && character < 0x100))
         return character;
@@ -27,7 +27,7 @@ static int32_t Refuse()
     return 0;
 }
 
-// How many characters the source has, or 0 when the call cannot be carried out.
+// Returns how many characters the source has, or 0 if the arguments are invalid.
 template <class Character> static int32_t Count(uint32_t codePage, const Character* source, int32_t length, int32_t room)
 {
     if (codePage || !source || !length || length < -1)

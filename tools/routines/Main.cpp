@@ -101,7 +101,7 @@ bool List(int category, const ListedRoutine* routines, int count)
 
 int main(int argc, char** argv)
 {
-    // A header that is as it was stays: what includes it needn't be compiled again.
+    // Leave an unchanged header untouched, so that files that include it needn't be compiled again.
     std::string old(gHeader.size() + 1, 0);
     if (std::FILE* const file = std::fopen(argv[1], "r")) {
         old.resize(std::fread(old.data(), 1, old.size(), file));

@@ -89,7 +89,7 @@ std::string FlatValue(const DatumType& type, const std::string& text)
 
 // -- Types by their names
 
-// The engine's copy routines.
+// Numbers of the engine's copy routines.
 enum : uint8_t {
     kCopyByType, kCopyByte, kCopyWord, kCopyLong, kCopyDouble, kCopyTwoDoubles, kCopyFlat, kCopyString, kCopyPath,
     kCopyFlatArray, kCopyFixedArray, kCopyMeasured, kCopyError, kCopyFixedText, kCopyTexts,
@@ -223,7 +223,7 @@ DatumType FindDatumType(const std::string& name)
     throw std::runtime_error("\"" + name + "\" is no type");
 }
 
-// Of the dimensions or characters of a type.
+// Reads the size of a dimension or the length of a text.
 static int32_t ReadSize(const std::string& text)
 {
     int32_t size = 0;

@@ -180,7 +180,7 @@ ReferencePlace UnitLayout::Reference(uint32_t i) const
     return {place, place + 4, place + 8};
 }
 
-// False: there may be others.
+// Returns false if there may be other handles.
 static bool AddHandles(const TDR& type, int32_t place, std::vector<int32_t>* places)
 {
     if (!type.DataShapeOne())

@@ -61,7 +61,7 @@ static std::string FlatDefaults(const UnitLayout& layout, TMTypeList& types, con
     return TakeBytes(writer.GetError(), buffer.GetHandle(1));
 }
 
-// As the engine knows them.
+// Returns the options as the engine's flags.
 static uint32_t OptionFlags(const UnitOptions& options)
 {
     return (options.isShown ? kKQShowsPanelWhenCalled.m_bits : 0) | (options.isClosed ? kKQClosesPanelAfterCall.m_bits : 0) |
@@ -112,7 +112,7 @@ static std::map<std::string, std::vector<uint32_t>> CallsByUnit(const UnitDescri
     return calls;
 }
 
-// The class and the file of each.
+// Returns the called methods, by their class and file.
 static std::map<std::pair<std::string, std::string>, LinkBlock::ParentCalls> CalledMethods(const UnitDescription& unit)
 {
     std::map<std::pair<std::string, std::string>, LinkBlock::ParentCalls> methods;
@@ -225,7 +225,7 @@ static std::string Macro(const std::string& name, const DatumType& type, int32_t
 
 static std::string TypeEntry(const std::string& name, uint32_t entry) { return "enum { TypeOf_" + name + " = " + std::to_string(entry) + " };\n"; }
 
-// Those that change while their clumps use them.
+// Returns whether it is a text that can change while clumps use it.
 static bool IsPanelText(const UnitDatum& datum, const TerminalPlace& place)
 {
     return datum.use == DatumUse::kInput && place.formers && !datum.isChanged && !datum.panel.isView;
@@ -238,7 +238,7 @@ static std::string PanelText(const UnitDatum& input, const TerminalPlace& place,
     return text + ", " + (input.panel.hasHooks ? "(PanelHook)FromPanel_" + input.name : "0") + "}";
 }
 
-// What the panel has now, unless a caller gave the value.
+// Reads the panel's current value, unless a caller passed one.
 static std::string InputAccess(const UnitDatum& input, const TerminalPlace& place, uint32_t i)
 {
     const std::string type = input.type.cType, given = "**(" + type + "**)" + At(place.pointer), value = std::to_string(place.operate),
@@ -521,7 +521,7 @@ static std::string Table(const std::string& type, const std::string& function, c
            std::to_string(count) + ";\n    return rows;\n}\n";
 }
 
-// Who holds which handles.
+// Writes the tables that say which values hold handles.
 static std::string HandleTables(const UnitLayout& layout, const std::vector<UnitDatum>& terminals, const std::vector<UnitDatum>& kept)
 {
     std::string inputs, values, places, holders;

@@ -19,7 +19,7 @@
 
 MgErr JQAppGetAppServices(...) { return kNotSupportedErr; }
 
-// -- Values of user-defined classes, as cookies
+// -- Values of user-defined classes, passed as cookies
 
 static MgErr GetCookieFromJQClassInstance(const void* value, uint32_t* cookie)
 {
@@ -43,7 +43,7 @@ namespace {
 
 struct Entry {
     const void* function;
-    const void* oldForm;  // of types as flat records
+    const void* oldForm;  // types as flat records
 };
 
 template <class Function> Entry One(Function* function) { return {reinterpret_cast<const void*>(function), reinterpret_cast<const void*>(function)}; }
@@ -51,14 +51,15 @@ template <class Function, class OldForm> Entry Both(Function* function, OldForm*
 {
     return {reinterpret_cast<const void*>(function), reinterpret_cast<const void*>(oldForm)};
 }
-// For other systems: objects of managed code and automation, and pictures as files.
+// Functions that only other systems have: objects of managed code and automation, and pictures as files.
 Entry Absent(const char*) { return One(NotHere); }
 
 struct Tables {
     CInterfaceFunctions current{37, {}}, old{17, {}};
 };
 
-// Outside code knows the places: a function never moves, and new ones come last.
+// Outside code finds functions by their position in these tables: never move one, and add new ones at the
+// end.
 Tables MakeTables()
 {
     const Entry entries[] = {

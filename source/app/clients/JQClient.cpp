@@ -53,7 +53,7 @@ MgErr CJQClient::WaitUntilReady()
             ThMsgPump(ShouldPumpOSMsgs());
         (void)ThEventWaitWithTimeout(m_readyEvent, kLookAgainMs);
     }
-    ThEventSignal(m_readyEvent);  // for the next one who waits
+    ThEventSignal(m_readyEvent);  // wakes the next thread that waits
     return m_error;
 }
 
@@ -70,13 +70,13 @@ public:
     CUIThreadClient() : CGenJQClient(kUIThreadClient) {}
 };
 
-// -- All that are live. Nothing is called under the lock.
+// -- All live clients. No client is called while the lock is held.
 
 struct Clients {
     Lock<"JQClient"> lock;
     bool isOpen = false;
     std::unordered_map<const CJQClient*, JQClientPtr> live;
-    std::vector<std::weak_ptr<CJQClient>> removed;  // others may still use them
+    std::vector<std::weak_ptr<CJQClient>> removed;  // removed clients that other threads may still use
     CJQClient* firstEnded = nullptr;
 };
 
@@ -115,7 +115,8 @@ JQClientPtr FindJQClient(const CJQClient* client)
     return found == clients.live.end() ? nullptr : found->second;
 }
 
-// What a client has made is the main thread's to close. The engine may end before it comes to that, and does it then.
+// Returns a client that has ended and that the main thread has to close. If the engine ends first, it closes
+// these clients then.
 static CJQClient* TakeEnded()
 {
     Clients& clients = TheClients();
@@ -159,7 +160,7 @@ static JQClientPtr MakeClient(int32_t kind, const void* argument)
     return JQClientPtr(client, DeleteOnMainThread);
 }
 
-// -- Coming and going
+// -- Adding and removing clients
 
 static void PostedInitJQClient(CJQClient* client)
 {
@@ -167,7 +168,7 @@ static void PostedInitJQClient(CJQClient* client)
         found->Initialize();
 }
 
-// Libraries are opened when the engine has started. Where that has failed, they are told so.
+// Libraries are opened after the engine has started. If the start has failed, they are told that too.
 static bool IsStartingUp() { return gJQReady <= 1 && !gAppInitializeErr; }
 
 static MgErr CheckOptions(int32_t kind, uint32_t options)
@@ -230,7 +231,7 @@ MgErr UninitJQClient(CJQClient* client)
     return kNoErr;
 }
 
-// -- With the engine
+// -- Start and end with the engine
 
 MgErr StartJQClients()
 {

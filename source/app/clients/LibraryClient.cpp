@@ -34,7 +34,7 @@ CDLLClient::~CDLLClient()
     (void)CloseJQContextObj(&m_context);
 }
 
-// -- Getting ready
+// -- Initialisation
 
 void CDLLClient::Initialize()
 {
@@ -87,11 +87,12 @@ void CDLLClient::OpenUnit(const std::string& pathInLibrary, KQEntryPoint** entry
     uint32_t ref = 0;
     OrThrow(KQRefGetByPath(m_context->GetImportedHandle(), &path, {.options = kKQRefTrusted | kKQRefReserve}, &ref));
     const MgErr err = CreateKQEntryPoint(entryPoint, ref);
-    (void)KQRefRelease(ref);  // the entry point has its own
+    (void)KQRefRelease(ref);  // the entry point holds a reference of its own
     OrThrow(err);
 }
 
-// -- The data spaces that hosts have. Each keeps its client: the host may give it back when the client is being removed.
+// -- Data spaces reserved by hosts. Each keeps its client alive, because the host may release it while the
+// client is being removed.
 
 namespace {
 
@@ -105,7 +106,7 @@ struct Reservations {
     std::unordered_map<const DSHeader*, Reservation> all;
 };
 
-// It never ends: a host may still have a data space when the engine has gone.
+// Never destroyed: a host may still hold a data space after the engine has ended.
 Reservations& TheReservations()
 {
     static Reservations& reservations = *new Reservations;
@@ -117,7 +118,7 @@ Reservations& TheReservations()
 void CDLLClient::StopCalls()
 {
     {
-        const std::lock_guard hold(TheReservations().lock);  // who still copies a value
+        const std::lock_guard hold(TheReservations().lock);  // waits for threads that still copy a value
         m_isStopped = true;
     }
     for (KQEntryPoint* const entryPoint : m_entryPoints)
@@ -190,21 +191,22 @@ MgErr CopyDefForJQDLL(const EPDSRecord* record, int32_t terminal)
     Reservations& reservations = TheReservations();
     const std::lock_guard hold(reservations.lock);
     const auto found = reservations.all.find(record->header);
-    const bool isThere = found != reservations.all.end() && LibraryOf(found->second.client).MayBeCalled();  // else the engine has ended
+    // false once the engine has ended
+    const bool isThere = found != reservations.all.end() && LibraryOf(found->second.client).MayBeCalled();
     if (!isThere || terminal < 0 || terminal >= record->header->paramTable->count)
         return kNoErr;
     DSHeader* const called = reinterpret_cast<DataSpace*>(record->header->callerWord)->Header();
     const FPDCOInfoTableEntry* const element = DSFPElementOfConnector(called, terminal);
     void* const value = record->params[terminal].value;
     if (element && value)
-        (void)CopyOwnValue(called, element, value);  // else it keeps what it has
+        (void)CopyOwnValue(called, element, value);  // after an error the element keeps its value
     return kNoErr;
 }
 
 MgErr CallKQFromDll(uint32_t entryPointIndex, CJQClient* client, const EPDSRecord* record)
 {
     const JQClientPtr found = FindReservation(entryPointIndex, client, record, false);
-    if (!found || !LibraryOf(found).MayBeCalled())  // the engine ends, and the unit with it
+    if (!found || !LibraryOf(found).MayBeCalled())  // the engine is ending, and closes the unit itself
         return kUnspecifiedErr;
     return CallKQEntryOnECTX(record->header, nullptr, found->ShouldPumpOSMsgs());
 }

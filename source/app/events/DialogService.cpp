@@ -12,7 +12,7 @@
 #include "text/strings/LString.h"
 #include "text/strings/StringUtils.h"
 
-// A label as the alerts take it; null without one.
+// A label in the form that alerts take; null if there is no label.
 class Label {
 public:
     explicit Label(OrNull<LStrHandle> text) : m_isThere(text != nullptr)
@@ -27,7 +27,8 @@ private:
     bool m_isThere;
 };
 
-// 1: somebody will answer, and the program waits for him. Nobody else does.
+// Shows the dialog on a remote panel or on the host. Returns 1 if it was sent, and the program waits for the
+// answer; otherwise no answer will come.
 static int32_t Show(RemoteDialog dialog, DialogPB* pb)
 {
     dialog.caller = pb->clump ? pb->clump->dataSpace : nullptr;
@@ -59,7 +60,7 @@ int32_t TwoButtonDialogEventProc(void* nButtonDialogPB)
     return 0;
 }
 
-// -- Dialogs of the engine itself
+// -- Dialogs that the engine itself shows
 
 struct KnownDialog {
     std::string message;
@@ -72,7 +73,8 @@ static MgErr ReadKnownDialog(int32_t parameter, KnownDialog* dialog)
     const int32_t file = GetAppState()->m_resourceFile;
     if (const MgErr err = RGetIndStringToStdString(file, &dialog->message, kTexts, kMessage))
         return err;
-    if (const size_t at = dialog->message.find("%d"); at != std::string::npos)  // the file's text is no format
+    // replaced by hand: text from a file must not be used as a format
+    if (const size_t at = dialog->message.find("%d"); at != std::string::npos)
         dialog->message.replace(at, 2, std::to_string(parameter));
     return RGetIndString(file, dialog->button, kTexts, kButton);
 }

@@ -39,7 +39,7 @@ void WQuitNestedMainLoop() { EventLoop_Default::Inst()->Stop(0); }
 
 void PumpMessages(Bool32 handleOS)
 {
-    std::optional<UnitWait> loopsGoOn;  // behind the stop: the unit may need them to end
+    std::optional<UnitWait> loopsGoOn;  // declared after the stop: the unit may need running loops to end
     if (MainLoop_Default::Inst()->WasStopped() && gJQMainImports.resetCallingUnit && gJQMainImports.resetCallingUnit())
         loopsGoOn.emplace();
     EventLoop_Default::Inst()->Run(0, handleOS);

@@ -18,13 +18,13 @@ int32_t MainLoop_Default::Run()
     }
     m_running = true;
     MgErr err = kNoErr;
-    while (!m_stopping) {  // a stop that came during the start counts, too
+    while (!m_stopping) {  // a stop that was requested during the start counts too
         RunIdleStep(err == kNoErr);
         if (!m_stopping)
             err = GetOSEventProcessor()->HandleEvent(true, nullptr);
     }
     NCLeaveToMonitor();
-    m_running = false;  // it stays stopped: what is still queued must not run while the services go down
+    m_running = false;  // m_stopping stays set: queued events must not run while the services shut down
     return m_exitCode;
 }
 
@@ -35,10 +35,12 @@ void MainLoop_Default::Stop(int32_t exitCode)
     GetBGAppTask()->Trigger();
 }
 
-// What a nested loop had to leave. What is held back still, or waits for a socket, doesn't keep the loop awake.
+// Returns true if a nested loop has left events or occurrences to handle. Events that are still held back, or
+// that wait for a socket, don't keep the loop awake.
 static bool MustComeBack(int32_t group) { return WIsEventReady() || OccurrencesPending(group); }
 
-// Whatever fails for want of memory fails by itself: the engine and the rest of the work go on.
+// Runs one piece of work. If it runs out of memory, only that piece fails; the engine and the other work
+// continue.
 template <class Work> static void Attempt(Work work)
 {
     if (const MgErr err = CodeOf(work))
@@ -49,13 +51,13 @@ void RunIdleStep(bool background)
 {
     NestingLevel deeper;
     int32_t group = GetOccurrenceManagerMainThreadGroupIndex();
-    GetBGAppTask()->ClearHasPendingTasks();  // whoever comes from now on may be late for this pass
+    GetBGAppTask()->ClearHasPendingTasks();  // cleared first: tasks added from now on may miss this pass
     Attempt([] { WDispatchQueuedEvents(); });
     Attempt([=] { ProcessOccurrences(group); });
     Attempt([] { gMGApp->DoAppsPendingWork(); });
     if (background) {
         Attempt([] { gMGApp->DoBackgroundExec(WBackgroundFlag()); });
-        Attempt([] { gMGApp->DoAppsPendingWork(); });  // what units have to say goes out at once
+        Attempt([] { gMGApp->DoAppsPendingWork(); });  // sends the output of units at once
     }
     if (MustComeBack(group))
         GetBGAppTask()->Trigger();

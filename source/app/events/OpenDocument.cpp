@@ -54,9 +54,10 @@ MgErr OpenDocumentList(const std::vector<PathRef>& paths, JQContext* context)
     return first;
 }
 
-// -- By an event
+// -- Opening by an event
 
-// A relative path means a file in the working folder, or else in the engine's.
+// Makes a relative path absolute: from the working folder if the file exists there, otherwise from the
+// engine's folder.
 static MgErr MakeAbsolute(PathRef* path)
 {
     if (!path->IsOfType(PathRef::kRelative))

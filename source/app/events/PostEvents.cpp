@@ -16,7 +16,8 @@ int32_t EventNestingLevelFor(PostNesting nestingMode)
         return nestingMode;
     if (nestingMode != kPostOwnLevel)
         DBG_REPORT(kDWarn, "Event posted with invalid call instrument nesting level");
-    // What others post, or program code, may be what the unit waits for that the main thread calls next.
+    // Events posted by other threads, or by program code, may be what the next unit called by the main thread
+    // waits for.
     return IsUIExecSystemThread() && !IsInExec() ? gJQInternals.callNestingLevel : -1;
 }
 

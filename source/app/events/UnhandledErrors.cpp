@@ -28,7 +28,8 @@
 
 namespace {
 
-// Whoever takes the clump out of here has it go on: the end of the unit for errors, or a stop of the program.
+// An error that no program has handled. Its clump waits until the error unit has ended or the program is
+// stopped; whoever sets `clump` to null resumes the clump.
 struct UnhandledError {
     UnhandledError(int32_t itsCode, QElement* itsClump) : clump(itsClump), code(itsCode) {}
     ~UnhandledError()
@@ -44,7 +45,8 @@ struct UnhandledError {
     UnhandledError(const UnhandledError&) = delete;
     UnhandledError& operator=(const UnhandledError&) = delete;
 
-    // Inside of a reset, which would come here again at the next one: the error may be gone by then.
+    // Called during a reset. It only resumes the clump, since the error may already be deleted at the next
+    // reset.
     static void LetGo(void* error)
     {
         if (QElement* const waiting = static_cast<UnhandledError*>(error)->clump.exchange(nullptr)) {
@@ -58,11 +60,11 @@ struct UnhandledError {
     LStrHandle node = nullptr, callers = nullptr;
     ErrorIOClust cluster{};
     uint32_t ref = 0;
-    KQRefReservation reservation = kKQRefFree;  // of the unit that is called
+    KQRefReservation reservation = kKQRefFree;  // reserves the unit that is called
     int32_t stopOutput = -1;
 };
 
-std::deque<std::unique_ptr<UnhandledError>> gErrors;  // the unit runs for the first one
+std::deque<std::unique_ptr<UnhandledError>> gErrors;  // the error unit is running for the first one
 
 std::string FirstText(int32_t list)
 {
@@ -87,7 +89,7 @@ void Describe(UnhandledError* error, const DSHeader* header, OrNull<const ErrorI
     OrThrow(SetLStrHandleText(&error->cluster.source, source.data(), int32_t(source.size())));
 }
 
-// Only what the unit has terminals for.
+// Passes only the values for which the unit has terminals.
 KQCallParams ParamsFor(UnhandledError* error, const TDRFunction& pane)
 {
     const KQCallParam all[] = {
@@ -141,7 +143,7 @@ MgErr CallErrorHandler(UnhandledError* error)
         return opened.Error();
     Gexon* const unit = TargetKQ(opened.Ref());
     if (!unit || KQIsActive(unit))
-        return kWrongStateErr;  // it might wait for the clump
+        return kWrongStateErr;  // the unit might wait for the clump that called it
     const KQCallParams params = ParamsFor(error, TDRFunction(unit->GetCPTM()));
     const MgErr err = CallInstrumentAsync(gPathDefaultErrorHandlerKQ, ErrorHandlerHasEnded, error, &error->ref, &error->reservation, params);
     if (!err)

@@ -20,14 +20,16 @@ using Entries = std::list<Entry>;
 }  // namespace
 
 static std::unique_ptr<Entries> gWEventQ;
-static Entries gFreeEntries;  // of events that were taken
+static Entries gFreeEntries;  // entries of handled events, for reuse
 static std::atomic<uint32_t> gLastPosted;
 static ThMutex gWEventQRights;
 static WEventFilterProc gEventFilterProc;
-static int32_t gPurgingEvents;  // gets find nothing while it is above 0, so that positions stay
+static int32_t gPurgingEvents;  // while above 0, gets find nothing, so that positions in the queue stay valid
 
-static constexpr int32_t kRemoved = 0;  // the what of an entry that the next get drops
-static constexpr size_t kKeptEntries = 64;  // for threads that let go: what ends by their events would stay for ever without memory
+static constexpr int32_t kRemoved = 0;  // value of `what` in an entry that the next get removes
+// Spare entries for threads that are being released: without memory for their events, whatever waits for
+// these events would never end.
+static constexpr size_t kKeptEntries = 64;
 
 bool EventsEqual(const WEvent& a, const WEvent& b)
 {
@@ -55,7 +57,7 @@ MgErr WInitEventQueue()
     return ThMutexCreate(&gWEventQRights, "WEventQueueRights");
 }
 
-// Nobody will handle it.
+// Frees what an event owns that will never be handled.
 static void DeleteWhatItOwns(WEvent event)
 {
     const QueuedCodeEvent queued(reinterpret_cast<const int32_t*>(&event));
@@ -129,7 +131,7 @@ try {
     bool dropped = false;
     MgErr err = Append(event, WLoopMask(loopKind), unique, &dropped);
     if (!err && !dropped)
-        GetBGAppTask()->Trigger();  // without the lock, which the main loop takes first
+        GetBGAppTask()->Trigger();  // called without the queue's lock, since the main loop takes its own lock first
     if (dropped && duplicate)
         duplicate(argument1, argument2);
     return err;
@@ -188,7 +190,7 @@ static bool HeldByItsPoster(const WEvent& event)
     return event.call.hold(args[0], args[1], args[2], args[3]) != 0;
 }
 
-// The numbers wrap: only their distance counts.
+// Entry numbers wrap around, so only their difference is compared.
 static bool IsUpTo(uint32_t last, const Entry& entry) { return int32_t(last - entry.number) >= 0; }
 
 uint32_t WLastPostedEvent() { return gLastPosted.load(std::memory_order_relaxed); }
@@ -238,7 +240,7 @@ int32_t WCountReadyEvents()
 
 namespace {
 
-// Gives the lock back for a scope, also when that ends by an exception.
+// Releases the lock for a scope and takes it again at its end, also after an exception.
 class Unlocked {
 public:
     explicit Unlocked(ThMutex mutex) : m_mutex(mutex) { ThMutexRelease(mutex); }
@@ -277,7 +279,7 @@ static int32_t Purge(WEventPredicate predicate, void* argument, bool onlyCodeEve
         if (entry.event.what == kRemoved || (onlyCodeEvents && !IsCodeEvent(entry.event)))
             continue;
         const WEvent event = entry.event;
-        if (Matches(event, predicate, argument) && entry.event.what != kRemoved) {  // by another purge meanwhile
+        if (Matches(event, predicate, argument) && entry.event.what != kRemoved) {  // another purge may have removed the entry meanwhile
             entry = {kLoopLevelMask, {}};
             DeleteWhatItOwns(event);
             removed++;

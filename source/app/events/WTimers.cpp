@@ -19,7 +19,7 @@ struct WTimer {
     LoopKind loopKind;
 };
 
-std::vector<WTimer> gWTimerQ;  // the latest first, so that the next one is taken from the end
+std::vector<WTimer> gWTimerQ;  // latest first, so that the next timer to fire is at the end
 ThMutex gWTimerMutex;
 uint32_t gWTimerOccurrence;
 uint32_t gWTimerOH;
@@ -54,13 +54,14 @@ MgErr PostTimerEvent(const WTimer& timer)
 
 }  // namespace
 
-// 0: it runs already.
+// Returns 0 if the timer is already running.
 static int32_t Start(const WTimer& timer)
 {
     ThMutexHolder lock(gWTimerMutex);
     if (std::any_of(gWTimerQ.begin(), gWTimerQ.end(), [&](const WTimer& t) { return t.window == timer.window && t.id == timer.id; }))
         return 0;
-    // Behind every later one, and before those of the same time, which were started earlier and fire first.
+    // Insert after all timers that fire later, and before those with an equal time: they were started earlier
+    // and fire first.
     auto place = std::find_if(gWTimerQ.begin(), gWTimerQ.end(), [&](const WTimer& t) { return t.fireTime <= timer.fireTime; });
     bool next = place == gWTimerQ.end();
     try {
@@ -115,7 +116,7 @@ int32_t WCheckTimers()
     const Moment now = Now();
     int32_t taken = 0;
     for (WTimer timer; TakeDueTimer(now, &timer); taken++)
-        if (PostTimerEvent(timer)) {  // there was no memory, and who started it would wait for ever
+        if (PostTimerEvent(timer)) {  // retried if memory ran out: the code that started the timer would wait for ever
             timer.fireTime = now + kRetryMs;
             Start(timer);
         }

@@ -12,7 +12,7 @@
 
 struct Wind_t {
     int32_t disposing;
-    int32_t closing;  // it has been sent its close event
+    int32_t closing;  // not 0 after the close event was sent
     WEventProc proc;
     Wind next;
     WindowKind kind;
@@ -21,7 +21,7 @@ struct Wind_t {
     UHandle regions[2];
 };
 
-static Wind gCurWind;  // there is no current window on this target
+static Wind gCurWind;  // always null: this target has no current window
 
 WMgrCore* GWMgrCore() { return GetModularizationInterface<WMgrCore>(); }
 
@@ -34,7 +34,8 @@ static bool IsLinked(OrNull<Wind> list, OrNull<Wind> window)
 
 bool WMgrCore::IsValidWindow(OrNull<Wind> window) const { return IsLinked(m_windows, window); }
 
-// Events name windows that may have gone since; their memory may hold something else by now.
+// Returns whether the window still exists. Events can name windows that were deleted since, and whose memory
+// was reused.
 static bool IsAlive(OrNull<Wind> window) { return GWMgrCore()->IsValidWindow(window) || IsLinked(GWMgrCore()->m_unlisted, window); }
 
 static void Link(Wind* list, Wind window)
@@ -93,7 +94,7 @@ void WDestroy(OrNull<Wind> window)
     close.window = window;
     WSendEvent(close);
     if (!IsAlive(window))
-        return;  // its procedure has shut the window manager down
+        return;  // the window's procedure has shut the window manager down
 
     Unlink(ListFor((*window)->kind), window);
     (*window)->disposing = 1;
@@ -104,7 +105,7 @@ void WDestroy(OrNull<Wind> window)
     destroy.what = kWEventDestroy;
     destroy.window = GWMgrCore()->m_managerWindow;
     destroy.destroyed = window;
-    (void)WQueueEvent(destroy, false, 7);  // without it the record only stays until the shutdown
+    (void)WQueueEvent(destroy, false, 7);  // if there is no memory for the event, the record is freed at shutdown
 }
 
 static void DisposeWindow(Wind window)
@@ -142,7 +143,7 @@ static int32_t Deliver(WEvent& event)
     return window->proc ? window->proc(&event, window->refcon) : 0;
 }
 
-// The event's window is there.
+// Sends an event to its window. Call only if that window exists.
 static int32_t Send(WEvent& event)
 {
     switch (event.what) {
@@ -157,7 +158,8 @@ static int32_t Send(WEvent& event)
     }
 }
 
-// Makes the event's window the real one; whether it still takes events.
+// Replaces the event's window by the one that really handles it. Returns whether that window still takes
+// events.
 static bool ResolveWindow(WEvent& event)
 {
     event.window = WRealWind(event.window, 1);
@@ -177,7 +179,8 @@ int32_t WDispatchQueuedEvents()
 {
     int32_t taken = 0;
     const uint32_t last = WLastPostedEvent();
-    // What comes behind a stop stays queued. Among it may be the end of a run, and the unit is closed only after that.
+    // Events queued after a stop stay in the queue. One of them may be the end of a run, and its unit is
+    // closed only later.
     for (bool more = true; more && !MainLoop_Default::Inst()->IsStopping();) {
         WEvent event;
         taken = WGetEventPostedUpTo(last, &event, &more);
@@ -248,7 +251,7 @@ MgErr WMgrInit()
     return manager->m_managerWindow && manager->m_appWindow ? kNoErr : kMemErr;
 }
 
-// Frees the windows that wait for it; all other events are dropped.
+// Frees the windows whose destroy events are queued, and drops all other events.
 static void DrainQueue()
 {
     WEvent event;
@@ -272,7 +275,7 @@ void WMgrUninit()
     while (manager->m_windows)
         WDestroy(manager->m_windows);
     DrainQueue();
-    while (manager->m_unlisted)  // never listed, or its destroy event found no room
+    while (manager->m_unlisted)  // windows that were never listed, or whose destroy event couldn't be queued
         DisposeWindow(manager->m_unlisted);
     manager->m_status = 0;
     manager->m_managerWindow = manager->m_appWindow = nullptr;

@@ -11,7 +11,7 @@ static void Name(const char* name, MgErr (*getPath)(Path*))
     const PathRef folder = path ? *path : PathRef();
     PathRef::DisposePath(&path);
     OrThrow(err);
-    (void)folder.RegisterNamedPath(name);  // the first start of a process gives the names
+    (void)folder.RegisterNamedPath(name);  // the first start in a process registers the names
 }
 
 MgErr jqNamedPathRefs::Register()

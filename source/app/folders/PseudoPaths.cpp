@@ -14,7 +14,7 @@ namespace {
 struct PseudoPath {
     const char* marker;
     FolderFunction folder;
-    int32_t mask;  // for whom paths below the folder are saved with the marker
+    int32_t mask;  // contexts for which paths inside the folder are saved with the marker
 };
 constexpr PseudoPath kPseudoPaths[] = {
     {"<menus>", FMenusDir, 1},       {"<kqlib>", FKQLibDir, 1},
@@ -43,7 +43,7 @@ PathRef WithRest(PathRef folder, const PathRef& path, int32_t from)
 
 bool IsPseudoPath(OrNull<ConstPath> path) { return path && path->IsOfType(PathRef::kAbsolute) && path->Depth() > 0 && path->ItemAt(0)[0] == '<'; }
 
-// The path with the first marker whose folder it lies in, as that chain has it.
+// Encodes the path with the first marker of the chain whose folder contains it.
 bool Encode(Path path, int32_t mask, OrNull<const DirChain*> chain)
 {
     for (const PseudoPath& each : kPseudoPaths) {
@@ -60,7 +60,7 @@ bool Encode(Path path, int32_t mask, OrNull<const DirChain*> chain)
     return false;
 }
 
-// Also with the folders of the chain and those above it.
+// Encodes the path, also trying the folders of the chain and of its parent chains.
 bool EncodeInChains(Path path, int32_t mask, OrNull<const DirChain*> chain)
 {
     if (Encode(path, mask, nullptr))
@@ -132,7 +132,7 @@ bool PathsImpl::PathToPseudoOrRelPath(Path pathInOut, OrNull<ConstPath> base, in
     return !common.IsValid() || common.Depth() == 0 || FRelPath(base, pathInOut, pathInOut) == kNoErr;
 }
 
-// By the first chain in which there is such a file, else by the last one.
+// Resolves the path by the first chain in which the file exists, or else by the last chain.
 PathRef PathsImpl::ResolvedInContext(const PathRef& path, OrNull<JQContext*> context)
 {
     const DirChain* chain = context ? context->TargetLibChain() : nullptr;
@@ -172,7 +172,7 @@ IPaths* GetPathsInterface()
 
 template <class Ask> static int32_t AnswerOf(Ask ask)
 {
-    int32_t answer = 0;  // also to what can't be found out
+    int32_t answer = 0;  // also the answer if there was an error
     (void)CodeOf([&] { answer = ask(*GetPathsInterface()); });
     return answer;
 }

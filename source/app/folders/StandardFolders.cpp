@@ -22,7 +22,7 @@ struct Folders {
     PathRef application, data, shared, pda, rvi, examples, userLibrary;
     std::vector<PathRef> search;
 };
-Folders* gFolders;  // from the start to the stop
+Folders* gFolders;  // exists from the service's start to its stop
 
 PathRef Below(PathRef folder, std::initializer_list<const char*> names)
 {
@@ -32,7 +32,7 @@ PathRef Below(PathRef folder, std::initializer_list<const char*> names)
 }
 PathRef Disk() { return Below(PathRef(PathRef::kAbsolute), {"c"}); }
 
-// A setting counts only when it names a folder that is there.
+// Returns the folder that the setting names if it exists, or else `otherwise`.
 PathRef FolderSetting(const std::string& token, const PathRef& otherwise)
 {
     PathRef folder(PathRef::kAbsolute);
@@ -43,7 +43,7 @@ PathRef OwnFolder()
 {
     PathRef folder(PathRef::kAbsolute);
     Path out = &folder;
-    return FAppPath(&out) ? Disk() : folder;  // an engine without a name has its files there
+    return FAppPath(&out) ? Disk() : folder;  // without an application path, the engine's files are on the disk's root
 }
 
 std::vector<PathRef> ReadSearchPaths()
@@ -74,7 +74,7 @@ void ReadFolders(Folders* folders)
     folders->search = ReadSearchPaths();
 }
 
-// Without one the engine cannot work.
+// Finds the folder for temporary files. The engine can't work without one.
 void ReadTmpDir()
 {
     PathRef folder(PathRef::kAbsolute);
@@ -156,7 +156,7 @@ MgErr FProjectDir(Path out, OrNull<const DirChain*>)
 }
 MgErr FTopKQDir(Path out, OrNull<const DirChain*>)
 {
-    const bool isKnown = gLoadState && gLoadState->topLevelFolder.Depth() > 0;  // not of a unit that was asked for by its name
+    const bool isKnown = gLoadState && gLoadState->topLevelFolder.Depth() > 0;  // false for a unit that was asked for by name only
     return Write(out, [=] { return isKnown ? gLoadState->topLevelFolder : PathRef(); });
 }
 MgErr FDefaultDataLocDir(Path out, OrNull<const DirChain*>)

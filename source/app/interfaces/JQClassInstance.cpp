@@ -8,7 +8,7 @@
 static IUnknown* NewWaves(bool isArray)
 {
     IUnknown* object = nullptr;
-    (void)NewWaveObject(&object, kFloat64Waveform, isArray);  // null after a failure
+    (void)NewWaveObject(&object, kFloat64Waveform, isArray);  // the object is null after a failure
     return object;
 }
 

@@ -21,7 +21,7 @@ const char* JQMGAppInterface::GetJQEditorVersionSimpleStr()
     return text.c_str();
 }
 
-// Version 10 is that of 2010, whatever its fixes.
+// All releases of version 10 have the year 2010, whatever their fix number.
 const char* JQMGAppInterface::GetAppVersYearBasedStr()
 {
     const std::string version = VersionToString(gJQEditorVersion, kVersionMajorMinor);

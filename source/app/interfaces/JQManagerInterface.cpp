@@ -11,9 +11,10 @@
 
 void JQManagerInterface::TriggerBGAppTasks() { GetBGAppTask()->Trigger(); }
 
-static int32_t gUnitWaits = 0;  // of the main thread
+static int32_t gUnitWaits = 0;  // how many waits for units the main thread is in
 
-// Units also end without an event: who waits for them has to look again, whatever clumps of the main thread's own there are.
+// Units can end without an event. So while the main thread waits for one, this reports an event, and the wait
+// checks again even if the main thread has clumps of its own to run.
 int32_t JQManagerInterface::WEventAvail() { return gUnitWaits || WCountReadyEvents(); }
 
 int32_t JQManagerInterface::WPurgeEvents(int32_t (*filter)(const int32_t* event, void* argument), OrNull<void*> argument)
@@ -35,7 +36,7 @@ void JQManagerInterface::PostCloseOrPurge(OrNull<LinkObjWatcher*> watcherGivenAw
     const std::unique_ptr<LinkObjWatcher> object(watcherGivenAway);
     if (!object)
         return PostPurgeTSEvt();
-    (void)CodeOf([&] {  // without memory it stays loaded until the next purge
+    (void)CodeOf([&] {  // without memory the unit stays loaded until the next purge
         return PostCloseOrPurgeLinkObjWatcherList({*object}, true);
     });
 }

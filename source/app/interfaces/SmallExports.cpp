@@ -65,7 +65,7 @@ MgErr OnWSQDataUpdate(...) { return kNoErr; }
 MgErr OnWSQStatusUpdate(...) { return kNoErr; }
 MgErr OnWSQQualityUpdate(...) { return kNoErr; }
 
-void LogFileHasBeenSaved() {}  // nobody asks whether it has
+void LogFileHasBeenSaved() {}  // no caller needs this notice
 int32_t HasFileCacheOpenedFile(const void*) { return 0; }
 int32_t EnableRefLeakReporting() { return 0; }
 int32_t MaxNewDialog() { return kNotSupportedErr; }

@@ -7,7 +7,7 @@
 #include <cstdio>
 #include <cstring>
 
-static int32_t ClumpNumber(const QElement* clump)  // from 1, as its description lists them; 0: it is none
+static int32_t ClumpNumber(const QElement* clump)  // numbered from 1, as in the unit's description; 0 if it is no clump
 {
     const DSHeader* const header = clump->dataSpace;
     const uint32_t place = uint32_t(clump - header->clumps);
@@ -17,7 +17,7 @@ static int32_t ClumpNumber(const QElement* clump)  // from 1, as its description
 static void Write(std::string_view line)
 {
     constexpr int32_t kForSlowReaders = 10'000;
-    WriteToCrashFile(line);  // first: a controller has no console
+    WriteToCrashFile(line);  // written to the file first: a controller has no console
     WriteToConsoleFromHandler(line, kForSlowReaders);
 }
 
@@ -37,7 +37,7 @@ void DescribeCrash()
 {
     const QElement* const clump = GetCurrentQElement();
     const Gexon* const unit = clump ? clump->dataSpace->unit : nullptr;
-    // One line at once: other threads write, too.
+    // Write the line in one call, since other threads write too.
     char line[576], library[256];
     if (NameLibraryThatCrashed(library, sizeof library)) {
         const int length = unit ? std::snprintf(line, sizeof line, "The engine crashed in the library %.250s, called by %.250s\n", library, unit->m_identity.FileName().c_str())

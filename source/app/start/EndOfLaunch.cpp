@@ -25,7 +25,8 @@ int32_t gDoneWithEndOfLaunch;
 
 static constexpr int32_t kStartUpTexts = 7001;
 
-// The text of the resource file is no format: it gets the version in place of its "%s", nothing else.
+// Builds the line without using the resource file's text as a format: only its "%s" is replaced, by the
+// version.
 static std::string WelcomeLine()
 {
     std::string text;
@@ -48,8 +49,9 @@ static void LaunchStartupApp()
     const int32_t purgeWhenDone = ReadSetting("RTTarget.PurgeStartupAppWhenDone");
     PrependAppFoldersToPath();
     if (gJQMainImports.launcher)
-        (void)gJQMainImports.launcher->LaunchStartupApp(purgeWhenDone != 0);  // it has told what is wrong, and the engine lives on
-    if (JQContext* const context = GetMyComputerJQContext())  // none if the engine is stopping already
+        // the launcher has reported the error, and the engine keeps running
+        (void)gJQMainImports.launcher->LaunchStartupApp(purgeWhenDone != 0);
+    if (JQContext* const context = GetMyComputerJQContext())  // null if the engine is already stopping
         CollectTopLevelKQsInDark(context);
 }
 

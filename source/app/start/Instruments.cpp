@@ -16,9 +16,10 @@
 #include <atomic>
 #include <memory>
 
-// -- Requests of the old kind that go on while their programs do
+// -- Requests of the old kind, which continue while their programs run
 
-// The program's memory isn't its own any more when the main loop has been here. A driver that takes longer for that isn't waited for.
+// Aborts a request whose program was stopped. The program's memory may be reused once the main loop has run
+// again, so this waits for the driver, but for a second at most.
 static void AbortAtStop(void* block)
 {
     constexpr uint32_t kPatience = 1000;
@@ -35,7 +36,7 @@ static constexpr DevicePrograms kDevicePrograms = {.isStopped = IsCurrentClumpSt
                                                    .begins = [](DevParamBlock* block) { (void)RTSetCleanupProc(AbortAtStop, block, kCleanupOnReset); },
                                                    .ends = [](DevParamBlock* block) { (void)RTSetCleanupProc(AbortAtStop, block, kCleanupRemove); }};
 
-// -- The start and the end
+// -- Start and end
 
 static void EndLongCalls()
 {

@@ -58,7 +58,7 @@ static MgErr AskQuitChecks()
     return kNoErr;
 }
 
-// A nested loop that stands in for the root loop has to end first.
+// Ends a nested loop that stands in for the root loop. This has to happen before the root loop can end.
 static void LeaveProxyRootLoop()
 {
     WEvent leave;
@@ -101,7 +101,7 @@ void DoQuitExit()
     SetAppExiting(wasExiting);
 }
 
-// Outside code calls this, on any thread.
+// Outside code calls this on any thread.
 MgErr InstallQuitNotification(uint32_t occurrence, bool install, OrNull<uint32_t*> aborted)
 {
     const std::lock_guard lock(gQuitNotificationLock);
@@ -127,11 +127,11 @@ void JQShutDown(DSHeader* dataSpace)
     if (context && context->Flags() & kRemoteDebugContext)
         return;
     (void)RTSetCleanupProc(ShutDownAfterReset, dataSpace, kCleanupOnReset);
-    CDMgrSetRegister(0);  // so that the clump gives way now
+    CDMgrSetRegister(0);  // makes the running clump yield now
 }
 
 void JQShutDownProc(DSHeader*)
 {
     gShutDownSilently = 1;
-    (void)WPostQuitEvent();  // without memory for it the next request quits
+    (void)WPostQuitEvent();  // if there is no memory for the event, the next request quits
 }

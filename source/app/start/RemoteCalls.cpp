@@ -13,7 +13,7 @@ MgErr StartRemoteCalls()
     Component<IRemoteKQCalls>::Provide(GetRemoteKQCalls());
     gJQAppRefGetByTCP = NewAppRefObjByTCP;
     RegisterTimerHandler(kServerListenTimer, TSListenAgain);
-    (void)InitTCPServer();  // it has told what is wrong, and the engine lives on without a server
+    (void)InitTCPServer();  // the server has reported the error, and the engine runs without it
     return kNoErr;
 }
 

@@ -5,7 +5,8 @@
 #include "exec/dataspace/DataSpace.h"
 #include "units/Gexon.h"
 
-// For something that a stop would have to end, or for a subroutine that others use.
+// Returns whether the clump waits for something that a stop would have to end, or for a subroutine that other
+// units use too.
 static bool Waits(const DSHeader& header, const QElement& clump)
 {
     const ElementCleanup* const cleanups = __atomic_load_n(&header.elementCleanups, __ATOMIC_ACQUIRE);
@@ -20,7 +21,7 @@ static void TellOf(const Gexon& unit)
         return;
     std::string waiting;
     int32_t count = 0;
-    for (uint32_t i = 0; i < header->clumpCount; i++)  // numbers from 1, as the unit's description lists them
+    for (uint32_t i = 0; i < header->clumpCount; i++)  // numbered from 1, as in the unit's description
         if (Waits(*header, header->clumps[i]))
             waiting += (count++ ? ", " : "") + std::to_string(i + 1);
     const std::string clumps = count ? (count > 1 ? ": its clumps " : ": its clump ") + waiting + (count > 1 ? " wait" : " waits") : "";
@@ -29,7 +30,7 @@ static void TellOf(const Gexon& unit)
 
 void TellWhichUnitsRun()
 {
-    (void)CodeOf([] {  // without memory nobody hears of it
+    (void)CodeOf([] {  // without memory nothing is reported
         for (ContextListIter contexts; JQContext* const context = contexts.GetContext(); contexts.NextContext())
             for (TestSetIterator units(context); units; ++units) {
                 TellOf(**units);

@@ -18,7 +18,8 @@
 
 using Names = std::vector<std::string>;
 
-// Beside those of the table: paths, texts and lists, and what is read where it is used. Whoever adds one enters it here.
+// Settings that the table lacks: paths, texts, lists, and those that are read only where they are used. Add
+// new ones here.
 static constexpr const char* kTextSettings[] = {
     "AliasFilePath", "AutoLaunchApps", "AutoLaunchKQs", "DebugDlgSkipList", "DebugLogSkipList", "DWarnLogPath", "FailureReportAddress", "JQRTStartUpFolder",
     "JQTargets", "libdir", "maxKQSizeForMemoryUncompress", "QUORMEXRTDir", "RTDownloadErrorList", "RTTarget.KQPath", "RTTarget.StartupKQs",
@@ -44,7 +45,7 @@ static Names KnownSettings()
     return names;
 }
 
-// How many letters have to be typed, left out or changed.
+// Returns how many letters must be typed, left out or changed to turn one name into the other.
 static size_t Distance(std::string_view one, std::string_view other)
 {
     std::vector<size_t> row(other.size() + 1);
@@ -60,11 +61,11 @@ static size_t Distance(std::string_view one, std::string_view other)
     return row.back();
 }
 
-// Empty: none is like it.
+// Returns the most similar known name, or an empty text if none is similar.
 static std::string NearestName(const std::string& name, const Names& known)
 {
     const std::string wanted = LowerCase(name);
-    constexpr size_t kShort = 4;  // two letters that have changed places count twice
+    constexpr size_t kShort = 4;  // two swapped letters count as two changes
     size_t least = (wanted.size() < kShort ? 1 : std::max<size_t>(wanted.size() / 4, 2)) + 1;
     std::string nearest;
     for (const std::string& each : known) {
@@ -86,7 +87,7 @@ static bool IsIn(const Names& names, const std::string& name)
 
 static void TellOfNames(const std::string& file, const char* what, const Names& found, const Names& known)
 {
-    constexpr size_t kMost = 20;  // a whole file may be of another program
+    constexpr size_t kMost = 20;  // report no more than this: the whole file may belong to another program
     Names others;
     for (const std::string& name : found) {
         if (IsIn(known, name))
@@ -127,7 +128,7 @@ void TellOfUnknownSettings()
     const IniFileHolder ini(OrThrow(IniNew(false)));
     IniSetReadFlags(ini.get(), kIniReadLoose);
     if (IniLoadFile(ini.get(), path.ToString(PathRef::kStringUnix).c_str()))
-        return;  // there is none, or others tell why it can't be read
+        return;  // the file doesn't exist, or its reader has already reported the error
     Names sections, keys;
     std::string_view name;
     for (int32_t i = 1; IniGetSectionAt(ini.get(), i, &name); i++)

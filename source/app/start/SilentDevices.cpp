@@ -21,7 +21,8 @@
 #include <utility>
 #include <vector>
 
-// Empty also when another clump runs: that one ends by itself.
+// Returns the clumps that wait for devices. The list is also empty if any other clump is running, since that
+// one ends by itself.
 static std::vector<QElement*> ClumpsAtDevices()
 {
     std::vector<QElement*> clumps;
@@ -42,7 +43,8 @@ static void Tell(const QElement* clump)
     TellUser((unit ? unit->m_identity.FileName() : "A program") + " waits for a device that doesn't answer. The engine ends without it.", kDWarn);
 }
 
-// A clean-up may need a thread that doesn't come back.
+// Ends the process after a while, because a clean-up may wait for a thread that never returns from its
+// device.
 static int32_t EndAfterAWhile(void*)
 {
     constexpr uint32_t kPatience = 3000;
@@ -57,30 +59,32 @@ void EndWithoutSilentDevices()
     if (!end || !MainLoop_Default::Inst()->WasStopped())
         return;
     const std::vector<QElement*> clumps = ClumpsAtDevices();
-    if (clumps.empty() || AreVantrelFilesBeingClosed())  // their thread wouldn't come back, and has the module's lock
+    // the thread that closes the files would not return, and it holds the module's lock
+    if (clumps.empty() || AreVantrelFilesBeingClosed())
         return;
     std::ranges::for_each(clumps, Tell);
     ThThread limit = nullptr;
     (void)ThThreadCreate(&limit, EndAfterAWhile, nullptr, "Quormex End Thread");
-    Component<ISlowCalls>::Provide(nullptr);  // only this thread comes back from them
+    Component<ISlowCalls>::Provide(nullptr);  // only this thread returns from slow calls
     LeaveOutsideCalls();
     LetCallVisa(kVisaOnlyItsEnd);
-    CallCleanupProcs(nullptr);  // their files are closed
+    CallCleanupProcs(nullptr);  // closes the programs' files
     SaveChangedSettings();
     ReleaseDbgInfoSettings(&gDbgInfoSettings);
     end();
 }
 
-// -- The main thread inside of such a call itself: for a program that runs there, or for a data feed
+// -- Slow calls of the main thread itself, for a program that it runs or for a data feed
 
 namespace {
 
-// Looks are counted, as the clock goes on while the machine is suspended, or a debugger holds the engine.
+// Measures a wait by counting checks, not by the clock: the clock continues while the machine is suspended or
+// a debugger holds the engine.
 class Patience {
 public:
     static constexpr uint32_t kLookMs = 20;
     constexpr explicit Patience(uint32_t ms) : m_most(ms / kLookMs) {}
-    // What the main thread waits for, by a number of its own; 0: nothing.
+    // `present` is the number of the call that the main thread waits for; 0 if it doesn't wait.
     bool IsOverFor(uint32_t present)
     {
         m_looks = present && present == m_last ? m_looks + 1 : 0;
@@ -95,8 +99,9 @@ private:
 
 }  // namespace
 
-// Long enough for calls that are only slow, such as a read that comes to its time-out, and for programs that stop a machine before they end:
-// what follows here, like the clean-ups of all programs, wouldn't be done.
+// Ends the process if the main thread doesn't return from a device. The wait is long enough for calls that
+// are only slow, such as a read that reaches its time-out, and for programs that stop a machine before they
+// end. Ending the process skips the rest of the shutdown, including the clean-ups of all programs.
 static int32_t GuardMainThread(int32_t mainThread)
 {
     Patience withDevices(5000), withPrograms(300'000);
@@ -131,7 +136,7 @@ void EndGuardOfMainThread()
 
 void CloseDevicesElsewhere()
 {
-    (void)CodeOf([] {  // those that remain are closed with their manager
+    (void)CodeOf([] {  // calls that remain are closed with their manager
         for (const DevRef device : GetOpenDevices())
             SendOnErrand([=] { (void)DevClose(device); }, nullptr, ErrandFor::kDevices);
     });

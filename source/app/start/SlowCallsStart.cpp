@@ -32,10 +32,12 @@ public:
 private:
     void MakeElsewhere(const std::function<void()>& call)
     {
-        constexpr int32_t kPatience = 200, kBehindOneThatHangs = 10;  // a program may have left many open, all at the same device
+        // Milliseconds. A program may have left many calls open at one device, so the wait behind a call that
+        // hangs is short.
+        constexpr int32_t kPatience = 200, kBehindOneThatHangs = 10;
         const int32_t patience = m_last && !m_last->isOver ? kBehindOneThatHangs : kPatience;
         const auto done = std::make_shared<Done>();
-        if (!m_calls || m_calls->AreUnderWay())  // one that hangs doesn't hold up the next
+        if (!m_calls || m_calls->AreUnderWay())  // a call that hangs doesn't delay the next
             m_calls = ModuleCalls::New(ModuleCalls::kOften);
         m_calls->Add([call, done] {
             (void)CodeOf([&] { call(); });
@@ -46,7 +48,7 @@ private:
         (void)ThEventWaitWithTimeout(done->event, patience);
     }
 
-    // The main thread's
+    // The calls of the main thread.
     std::shared_ptr<ModuleCalls> m_calls;
     std::shared_ptr<const Done> m_last;
 } gSlowCalls;
@@ -58,5 +60,5 @@ void StopSlowCalls()
 {
     Component<ISlowCalls>::Provide(nullptr);
     gSlowCalls.Stop();
-    (void)AwaitModuleCalls();  // else the engine's own program ends without them
+    (void)AwaitModuleCalls();  // if they don't end in time, the engine's own program ends without them
 }

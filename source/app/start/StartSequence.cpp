@@ -32,5 +32,5 @@ void StartSequence::Stop()
     const LettingGo reserve;
     for (; !m_started.empty(); m_started.pop_back())
         if (m_started.back()->stop)
-            (void)CodeOf(m_started.back()->stop);  // the others stop all the same
+            (void)CodeOf(m_started.back()->stop);  // after an error the other services are stopped all the same
 }

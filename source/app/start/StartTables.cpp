@@ -1,5 +1,5 @@
-// What the engine consists of, in the order in which it starts. A component that is added gets its line here; docs/start.md has
-// the place for it.
+// The components of the engine, in the order in which they start. A new component gets a line here;
+// docs/start.md says where it belongs.
 #include "app/AppState.h"
 #include "app/callbacks/GencodeModules.h"
 #include "app/clients/JQClient.h"
@@ -132,7 +132,7 @@ static std::string StartupAppSetting()
     return path;
 }
 
-// What lower folders need of higher ones.
+// Gives the lower layers the functions that they need from higher layers.
 static MgErr HandOver()
 {
     gTimerImports = {GetHardWaitVeryHigh, GetHardWaitTimeCritical, GetDefault};
@@ -199,7 +199,7 @@ static MgErr ReadMemorySettings()
     return kNoErr;
 }
 
-// Those who had to start before the application's own settings were known.
+// Reads the settings again for components that started before the application's own settings were known.
 static MgErr ReadSettingsAnew()
 {
     return CodeOf([] {
@@ -252,14 +252,14 @@ static MgErr PostEndOfLaunch()
 std::vector<StartStep> SupportSteps()
 {
     return StartTable({
-        {"end of launch", PostEndOfLaunch},  // the main loop comes to it before what the steps leave to it
+        {"end of launch", PostEndOfLaunch},  // the main loop handles this before the events that the start steps have posted
         ServiceStep(ConfigManagerService()),
         ServiceStep(ConfigCoreTypesService()),
         ServiceStep(ThThreadService()),
         ServiceStep(ResourceManagerService()),
         ServiceStep(ConfigUITypesService()),
         {"memory settings", ReadMemorySettings},
-        {"status log", [] { return kNoErr; }, EndStatusLog},  // its path goes before the paths do
+        {"status log", [] { return kNoErr; }, EndStatusLog},  // ends before the paths service, which its path needs
         {"time manager", TimeMgrInit, nullptr, kGoOn},
         ServiceStep(DBGService(), kGoOn),
         {"start-up thread", [] { return ThInitStartUpThread(), kNoErr; }},
@@ -276,14 +276,14 @@ std::vector<StartStep> SupportSteps()
     });
 }
 
-// A version word holds the bug-fix number in bits 16 to 19 and the stage in bits 12 to 15, 8 for a release.
+// A version word has the bug-fix number in bits 16 to 19 and the stage in bits 12 to 15 (8 is a release).
 static_assert(gJQAPIVersion <= gJQEditorVersion, "gJQAPIVersion must be <= gJQEditorVersion");
 static_assert((gJQEditorVersion >> 12 & 15) != 8 || (gJQAPIVersion >> 12 & 15) == 8, "kRel gJQEditorVersion requires kRel gJQAPIVersion");
 static_assert((gJQAPIVersion >> 16 & 15) == 0, "gJQAPIVersion requires bugfix number of 0");
 
 static MgErr SetReadyForClients()
 {
-    (void)RunAutoLaunch();  // a unit that fails is reported, and the engine serves without it
+    (void)RunAutoLaunch();  // a unit that fails is reported, and the engine runs without it
     gJQReady = 1;
     return kNoErr;
 }
@@ -320,7 +320,7 @@ static MgErr StartSettings()
 static void StopSettings()
 {
     SaveChangedSettings();
-    const std::lock_guard hold(gAccessPatternsLock);  // modules may still ask who may connect
+    const std::lock_guard hold(gAccessPatternsLock);  // modules may still check who may connect
     DisposeSettings();
 }
 
@@ -344,7 +344,7 @@ static MgErr FillInternals()
     return kNoErr;
 }
 
-// It goes on when memory is short, and so can't be made only then.
+// Makes the event processor now, since it also has to work when memory is short.
 static MgErr MakeMainLoop()
 {
     return CodeOf([] { (void)GetOSEventProcessor(); });
@@ -383,7 +383,8 @@ static constexpr PendingWork kMessages = {.anyPending = AnyMessages,
                                           .doPending = ServeMessages,
                                           .importance = [] { return int32_t(AnyMessages() ? kWakeAtOnce : kWakeLazily); }};
 
-// Addresses name machines by aliases, on threads that can't read their file first.
+// Translates aliases in addresses to machines. Threads that use it can't read the alias file first, so it is
+// read at the start.
 static MachineAliasNameProvider* gMachineNames;
 
 static MgErr StartMachineNames()
@@ -403,40 +404,41 @@ static void StopMachineNames()
 std::vector<StartStep> AppSteps()
 {
     return StartTable({
-        ServiceStep(GetJQErrorsService()),  // texts go last, since others ask for them while they stop
-        ServiceStep(GetJQResourceService()),          // may give numbered settings other names: who reads one comes later
-        {"settings of the start-up application", InitStartupAppSettings, nullptr, kGoOn},  // before anybody reads settings
+        ServiceStep(GetJQErrorsService()),  // stopped last, since other services need texts while they stop
+        ServiceStep(GetJQResourceService()),          // can rename numbered settings, so it starts before all services that read them
+        {"settings of the start-up application", InitStartupAppSettings, nullptr, kGoOn},  // before any setting is read
         {"switches of the log, memory and timers", ReadSettingsAnew, nullptr, kGoOn},
         {"notifier", InitNotifireModule, StopNotifier},
         ServiceStep(GetMemFullInfoStringsService(), kGoOn),
         {"routines of compiled code", StartGencodeCallbacks},
         {"types", InitTypeDesc, [] { (void)UninitTypeDesc(); }},
         {"printer of typed data", StartPrinter, StopPrinter},
-        {"link table", [] { return InitLinker(), kNoErr; }, UninitLinker},  // classes keep their identities to the end
+        {"link table", [] { return InitLinker(), kNoErr; }, UninitLinker},  // classes keep their identities until the end
         ServiceStep(ObjMgrService()),
         ServiceStep(GetOleService()),
         {"refnums of occurrences", [] { return RegisterIsARefnumFunction(kRefOccurrence, IsOccurRefNum); }},
-        {"refnums of FIFOs", [] { return RegisterIsARefnumFunction(kRefFIFO, IsFIFORefNum); }},  // their library comes with the first one
+        // their library is loaded with the first FIFO
+        {"refnums of FIFOs", [] { return RegisterIsARefnumFunction(kRefFIFO, IsFIFORefNum); }},
         {"refnums of connections", RegisterConnectionRefnums},
         {"reference objects", InitRefObjects, DisposeAllRefObjs},
         {"application facts", ReadAppFacts},
         {"compression level", InitZCompressLevel, nullptr, kGoOn},
         {"path settings", ReadPathSettings, EndRedirection, kGoOn},
-        {"standard folders", InitStandardFolders, DisposeStandardFolders},  // some settings name a folder in them
+        {"standard folders", InitStandardFolders, DisposeStandardFolders},  // some settings name a folder inside a standard folder
         {"named folders", jqNamedPathRefs::Register, nullptr, kGoOn},
         {"settings", StartSettings, StopSettings},
-        {"shared variables", VariableComponentInit, VariableComponentUninit},  // stops when no unit is left
+        {"shared variables", VariableComponentInit, VariableComponentUninit},  // stops after the last unit has ended
         {"file refnums", InitFileIO, UninitFileIO},
         {"folders of error texts", StartErrorFolders, StopErrorFolders},
         {"internals record", FillInternals},
         {"main loop", MakeMainLoop},
-        ServiceStep(GetQueuesAndNotifiersService()),  // stops when no thread runs programs any more
+        ServiceStep(GetQueuesAndNotifiersService()),  // stops after the last thread that runs programs
         ServiceStep(GetGenCodeService()),
         {"execution systems", StartExecution, StopExecution},
         {"runs of units", StartUnitExecution, StopUnitExecution},
         ServiceStep(GetEventService()),
         ServiceStep(GetDialogService(), kGoOn),
-        {"archives", StartArchives, StopArchives},  // units may lie in them
+        {"archives", StartArchives, StopArchives},  // units may be stored in archives
         {"files that were left over", [] { return LeaveToMainLoop<RemoveInstanceExtractionFiles>(), kNoErr; }},
         ServiceStep(GetServLocInterfaceService(), kGoOn),
         {"linker", StartLinker, StopLinker},
@@ -447,26 +449,27 @@ std::vector<StartStep> AppSteps()
          [] { RegisterCodeHandler(kDestroyKQRefEvent, nullptr); }},
         {"errors that nobody handles", StartUnhandledErrors, StopUnhandledErrors},
         {"slow calls", [] { return StartSlowCalls(), kNoErr; }, StopSlowCalls},
-        {"instruments", StartInstruments, StopInstruments},  // the clean-ups of programs, which end with the contexts, close sessions
+        {"instruments", StartInstruments, StopInstruments},  // programs' clean-ups close their sessions, and run when the contexts end
         {"names for I/O controls", StartTags, StopTags},
         {"messages of connections", [] { return RegisterPendingWork(&kMessages), kNoErr; }, [] { UnregisterPendingWork(&kMessages); }},
-        {"development hosts", StartHostProtocol, StopHostProtocol},  // each context listens for one
-        {"debuggers", StartWatching, StopWatching},  // the last clumps that they hold go on as the contexts stop
+        {"development hosts", StartHostProtocol, StopHostProtocol},  // each context listens for a host
+        {"debuggers", StartWatching, StopWatching},  // clumps held by debuggers resume when the contexts stop
         {"front panels", StartPanels, StopPanels},
         ServiceStep(GetContextService()),
-        // From here on what a program may lack
+        // A program can run without the services from here on.
         {"names of machines", StartMachineNames, StopMachineNames},
         {"server of remote calls", StartRemoteCalls, StopRemoteCalls},
         {"user sessions", InitUserSessions, UninitUserSessions, kGoOn},
         ServiceStep(GetFeedlinkService(), kGoOn),
         {"streaming data files", InitVantrelSupport, UninitVantrelSupport, kGoOn},
         {"web server", StartWebServer, StopWebServer, kGoOn},
-        {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},  // of all these
+        // clean-ups for all services above this line
+        {"what units leave behind", [] { return kNoErr; }, [] { CallCleanupProcs(nullptr); }},
         {"start-up libraries", [] { return LoadStartupLibraries(), kNoErr; }},
-        {"launcher of units", StartUnitLauncher, StopUnitLauncher},  // closes the units while all that they use is there
+        {"launcher of units", StartUnitLauncher, StopUnitLauncher},  // closes the units while all services that they use still run
         {"automatic launch", SetReadyForClients},
-        {"clients", StartJQClients, StopJQClients},  // from outside: they are told that nobody answers any more
-        {"programs that wait for instruments", [] { return kNoErr; }, EndInstrumentWaits},  // or they couldn't end
+        {"clients", StartJQClients, StopJQClients},  // outside clients are told that the engine no longer answers
+        {"programs that wait for instruments", [] { return kNoErr; }, EndInstrumentWaits},  // ended first, or these programs couldn't end
         {"ports for development hosts", [] { return kNoErr; }, CloseHostListeners},
     });
 }

@@ -31,7 +31,7 @@ static void SendToApp(int32_t what)
     WSendEvent(event);
 }
 
-// Quit requests were held back while the application initialised; a timer brings them back.
+// Repeats a quit request that was held back while the application initialised. A timer calls it.
 static void ReplayQuitRequest()
 {
     if (WPurgeEventsOfType(kWEventQuit) == 0)
@@ -54,7 +54,7 @@ void AppInitialize()
 
 void AppUninitialize()
 {
-    const int32_t wasExiting = SetAppExiting(1);  // what is posted from now on may never be done
+    const int32_t wasExiting = SetAppExiting(1);  // events posted from now on may never be handled
     gAppSequence->Stop();
     SetAppExiting(wasExiting);
 }
@@ -89,7 +89,9 @@ static MgErr RunApp(StartSequence& support)
         }
         return startErr;
     });
-    SendAppExitEvent();  // also when the start broke off between two steps: what is up would stay for the next engine
+    // Sent even if the start failed between two steps, since services that have started would otherwise stay
+    // for the next engine.
+    SendAppExitEvent();
     return err;
 }
 
@@ -108,7 +110,9 @@ MgErr RunEngine(std::vector<StartStep> coreSteps, std::vector<StartStep> support
     gAppInitializeErr = kNoErr;
     static bool hasRun;
     if (std::exchange(hasRun, true))
-        MainLoop_Default::Inst()->CancelStop();  // one that came after the earlier engine's end; the first engine may be stopped before it starts
+        // Cancels a stop requested after an earlier engine in this process had ended. A stop requested before
+        // the first engine starts still counts.
+        MainLoop_Default::Inst()->CancelStop();
     MgErr err = core.Start();
     if (!err) {
         err = CodeOf([&] { return RunApp(support); });
@@ -117,7 +121,7 @@ MgErr RunEngine(std::vector<StartStep> coreSteps, std::vector<StartStep> support
     core.Stop();
     gStartFailure = FirstFailure({&core, &support, &app});
     if (err && !gStartFailure.err)
-        gStartFailure.err = err;  // between the steps
+        gStartFailure.err = err;  // an error between two steps
     gAppSequence = nullptr;
     gJQReady = -1;
     return err;

@@ -14,7 +14,7 @@
 #include "units/Gexon.h"
 #include "units/graph/KQLinkObj.h"
 
-// A file that is no archive has none.
+// Lists the files of an archive. A file that is no archive has none.
 static MgErr ListArchive(const PathRef& archive, std::vector<FolderEntry>* entries)
 {
     const AutoDSHandle<UHandle> names(OrThrow(DSNewHClr(sizeof(int32_t)))), types(OrThrow(DSNewHandle(0)));

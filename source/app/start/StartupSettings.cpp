@@ -17,7 +17,8 @@
 #include "text/strings/StringUtils.h"
 #include <algorithm>
 
-// The setting's path. Where there is none, that file of the engine's folder becomes it, so that a host finds it.
+// Returns the path that the setting holds. If it is empty and the engine's folder has the default file, that
+// file is stored in the setting, so that a host finds it.
 static PathRef PathSetting(int32_t number, OrNull<const char*> defaultFile)
 {
     PathRef path(PathRef::kAbsolute);
@@ -34,7 +35,7 @@ static PathRef PathSetting(int32_t number, OrNull<const char*> defaultFile)
     return path;
 }
 
-// Who may connect, and to what: what holds in place of a setting that got lost.
+// Settings that say who may connect, and to what, with the value that holds if the setting is lost.
 struct Rules {
     int32_t setting;
     ConstPStr closed;
@@ -51,7 +52,7 @@ static bool IsLostRule(const std::string& key)
     return GetConfigManager()->MayLack(key) && std::ranges::any_of(kRules, [&](const Rules& rules) { return CfgToken(rules.setting) == key; });
 }
 
-// Also where it is empty, and lets nobody in.
+// Returns whether the rule is in the settings. An empty rule counts too: it lets no one connect.
 static bool IsRuleSet(const std::string& key)
 {
     AutoDSHandle<CPStrHandle> rules(reinterpret_cast<CPStrHandle>(OrThrow(DSNewHClr(sizeof(int32_t)))));
@@ -60,7 +61,8 @@ static bool IsRuleSet(const std::string& key)
     return (*rules.Get())->count != 1 || !PStrEqual(CPStrIndex(rules, 0), kNoUnits);
 }
 
-// The engine's own settings win, also those about who may connect that its file has lost.
+// Adds a setting of the application. The engine's own settings take precedence, also rules about who may
+// connect that are missing from its file.
 static void AddSetting(const std::string& key, const std::string& value)
 {
     std::string present;
@@ -93,7 +95,7 @@ void TellOfLostRules()
     (void)LostRules(file, [](const std::string& name) { return GetConfigManager()->MayLack(name); });
 }
 
-// Its section has the name of the file.
+// Adds the settings from the file beside the application. Their section has the name of that file.
 static void AddSettingsBeside(const PathRef& application)
 {
     if (application.Depth() == 0)
@@ -111,7 +113,7 @@ static void AddSettingsBeside(const PathRef& application)
         AddSetting(CfgToken(rules.setting), StdStringFromPStr(rules.closed));
     std::string_view key, value;
     for (int32_t i = 1; IniGetKeyAt(ini.get(), name, i, &key) && IniGetValueAt(ini.get(), name, i, &value); i++)
-        if (!value.empty() || IsRule(key))  // "name=" says nothing, unless it says that nobody may connect
+        if (!value.empty() || IsRule(key))  // an empty value is skipped, except in a rule, where it lets no one connect
             AddSetting(std::string(key), std::string(value));
 }
 

@@ -51,7 +51,7 @@ static MgErr FindRefObjTDR(OrNull<const LStr*> name, void* refnum, const TDR& ty
 static const JQContext* ContextFromCookie(uint32_t cookie) { return JQContext::FromCookie(cookie); }
 static uint32_t CookieFromContext(const JQContext* context) { return const_cast<JQContext*>(context)->Cookie(); }
 
-// A hook that is not set here belongs to a component that this engine doesn't have yet; who asks it can do without.
+// Sets the hooks of all components that this engine has. Callers can do without a hook that is not set.
 static void SetHooks()
 {
     SetFindRefObjTDRProc(FindRefObjTDR);
@@ -69,12 +69,12 @@ static void SetHooks()
     SetNewArrayObjectProc(NewArrayObject);
     Component<IDataObjects>::Provide(&gDataObjects);
     Component<ITypeStrings>::Provide(&gTypeStrings);
-    SetDSAlignment(8);  // clusters keep the layout that they are checked in with
+    SetDSAlignment(8);  // clusters keep the layout with which they are checked in
     SetGarbageCollectingListener(SetGarbageCollectingTDs);
 }
 
-// The encoding of fixed-point types that say nothing of it, and whether variants count as convertible in all comparisons.
-// Types are made before the other settings are read.
+// Reads the encoding for fixed-point types that don't name one, and whether variants count as convertible in
+// all comparisons. Types are made before the other settings are read.
 static void ReadTypeSettings()
 {
     FixedPointConfigSettings fixed{ReadSetting(kFixedPointBits), ReadSetting(kFixedPointIntegerBits), ReadSetting(kFixedPointIsSigned)};

@@ -45,7 +45,7 @@ static struct : IRunningCode {
     }
     void TellOfWrongData() override
     {
-        constexpr uint32_t kOften = 1000;  // a loop may do it all the time
+        constexpr uint32_t kOften = 1000;  // a loop may call this all the time
         static std::atomic<const Gexon*> told;
         static std::atomic<uint32_t> moment;
         const QElement* const clump = GetCurrentQElement();
@@ -83,14 +83,15 @@ static struct : IObjMgrImports {
     void CreateAndOccurEvent(ClockTime time, RefnumKind kind, uint32_t eventCode, void* eventDataGivenAway, uint32_t session, const TDR& type,
                              RefObject* sender) override
     {
-        (void)::CreateAndOccurEvent(time, EventSource(uint32_t(kind)), eventCode, eventDataGivenAway, session, TDRCluster(type), sender);  // those who waited may be gone
+        // the waiting clumps may have ended
+        (void)::CreateAndOccurEvent(time, EventSource(uint32_t(kind)), eventCode, eventDataGivenAway, session, TDRCluster(type), sender);
     }
     MgErr FlushPendingUDRefnumEvents(RefObject* refnum) override { return gEventOracle.FlushPendingUDRefnumEvents(refnum); }
     std::vector<uint32_t> GetUDRefnumEvents(const RefObject* refnum) override { return ::GetUDRefnumEvents(refnum); }
     void UnregisterUDRefnumEvents(RefObject* refnum) override { ::UnregisterUDRefnumEvents(refnum); }
 } gObjMgrImports;
 
-// On the main thread only.
+// Used on the main thread only.
 static struct : INestedCalls {
     void Enter() override { NestedCallScope(true, &m_outer.emplace_back()); }
     void Leave() override
@@ -104,8 +105,8 @@ private:
     std::vector<NestedCallState> m_outer;
 } gNestedCalls;
 
-// Who called it goes on with an error. The same for code that the main thread has run before a unit starts: either may have begun within
-// the other.
+// Resets the unit that called this one, so that the caller continues with an error. It also resets a unit
+// whose code the main thread is running before it starts. Either one may have begun within the other.
 static bool ResetCallingUnit()
 {
     const EContext* const runner = GetCurrentECTX();

@@ -32,7 +32,7 @@
 
 static bool AvoidLaunchingStartupApp() { return Component<IKQStuff>::Get().AvoidLaunchingStartupApp(); }
 
-// -- What the person who started the engine sees
+// -- Messages to the person who started the engine
 
 static std::string StartupText(int32_t entry, const char* otherwise)
 {
@@ -58,19 +58,20 @@ void ReportStartupApplication()
         Announce("\n" + remark);
 }
 
-// -- Opening
+// -- Opening units
 
-// The engine lives on without its program: who started it would go on waiting for lines.
+// Reports that the program has ended. The engine keeps running, and its user would otherwise wait for more
+// output.
 static void TellOfEnd(void* unit)
 {
-    const bool ends = MainLoop_Default::Inst()->WasStopped() || gShutDownSilently;  // the program may have asked for it
+    const bool ends = MainLoop_Default::Inst()->WasStopped() || gShutDownSilently;  // the program may have requested the stop itself
     const char* const further = ends ? "" : " The engine goes on until Ctrl-C.";
     const std::string error = TakeErrorOfRun(static_cast<Gexon*>(unit));
     TellUser(static_cast<Gexon*>(unit)->m_identity.FileName() + (error.empty() ? " has ended." : " has ended: it was stopped by " + error + ".") + further,
              kDPrintf);
 }
 
-// Who built it wonders else why the engine does nothing.
+// Reports that no unit of the archive runs, to explain why the engine does nothing.
 static void TellWhenNoneRuns(const JQContext* context, const PathRef& archive)
 {
     for (const Gexon* unit = context->FirstKQ(); unit; unit = unit->m_testSet.next)
@@ -79,7 +80,7 @@ static void TellWhenNoneRuns(const JQContext* context, const PathRef& archive)
     TellUser(archive.ToString(PathRef::kStringDisplay) + ": nothing runs, as none of its units is marked to run when opened", kDWarn);
 }
 
-// A program is a unit's file, or an archive of them: then its units say which of them run.
+// Opens a program: the file of one unit, or an archive whose units say which of them run.
 static MgErr OpenProgram(JQContext* context, const PathRef& file, LoadStateFlags flags)
 {
     QuadChar type = 0, creator = 0;
@@ -93,12 +94,12 @@ static MgErr OpenProgram(JQContext* context, const PathRef& file, LoadStateFlags
     }
     Gexon* unit = nullptr;
     const MgErr err = OpenInstrument(context, &file, &unit, flags);
-    if (unit && flags.Has(LoadStateFlags::kIsATopLevelLoad) && unit->m_execution.GetKQExecState() != kKQBad)  // it never runs
+    if (unit && flags.Has(LoadStateFlags::kIsATopLevelLoad) && unit->m_execution.GetKQExecState() != kKQBad)  // a broken unit never runs
         RTSetCleanupProcForKey(unit, TellOfEnd, unit, kCleanupOnIdle);
     return err;
 }
 
-// Opens the unit and says what is wrong with it, or with what it needs.
+// Opens the unit, and reports errors in it or in units that it needs.
 static MgErr OpenAndReport(JQContext* context, const PathRef& path, LoadStateFlags flags)
 {
     return CodeOf([&]() -> MgErr {
@@ -132,31 +133,32 @@ static bool OpenStartupKQs(LoadStateFlags flags)
     return opened;
 }
 
-// The application then waits for a debugger on another machine, which runs it.
+// Returns whether the application waits for a debugger on another machine, which then runs it.
 static bool WaitsForDebugger()
 {
-    JQContext* const context = GetMyComputerJQContext();  // null: the engine is stopping already
+    JQContext* const context = GetMyComputerJQContext();  // null if the engine is already stopping
     return context && context->Config().debugServerEnabled && context->Config().debugServerWaitOnLaunch;
 }
 
-// -- What waits for that. Debugging can turn out to be impossible later, as when nobody takes the name by which debuggers find the engine: then it runs
-// without them.
+// -- Units that wait for a debugger. If debugging turns out to be impossible, for instance because the name
+// by which debuggers find the engine can't be registered, they run without one.
 
 static std::vector<Gexon*>& Waiting()
 {
     static std::vector<Gexon*> units;
     return units;
 }
-static void WaitsNoLonger(void* unit) { std::erase(Waiting(), unit); }  // it has run, or goes
+static void WaitsNoLonger(void* unit) { std::erase(Waiting(), unit); }  // it has run or is being closed
 static bool StillWaits() { return !Waiting().empty() && WaitsForDebugger(); }
 
 static void RunWithoutDebugger()
 {
     for (Gexon* const unit : std::vector<Gexon*>(Waiting()))
-        (void)ContextRunKQ(unit, 0, true, 0);  // unless somebody runs it just now
+        (void)ContextRunKQ(unit, 0, true, 0);  // fails if the unit has just been started otherwise
 }
 
-// The unit itself, or those of an archive that say so.
+// Returns whether the unit runs when the application opens: it is the application itself, or a unit of its
+// archive that is marked to run.
 static bool RunsFirst(const Gexon* unit, const PathRef& application)
 {
     const ConstPath path = unit->m_identity.GetPath();
@@ -172,7 +174,7 @@ static void WaitForDebugger(const PathRef& application)
     (void)PostWork<RunWithoutDebugger, StillWaits>({.disturbs = Disturbs::kEvents});
 }
 
-// An application is one unit's file, which calls the others.
+// Opens the application's main unit, whose file calls the other units.
 static MgErr OpenApplication(LoadStateFlags flags)
 {
     PathRef application;
@@ -253,7 +255,7 @@ MgErr StartUnitLauncher()
     return kNoErr;
 }
 
-// What was told to end does so first, and then what was given back meanwhile is released.
+// Lets stopped units end, and then releases the units that were returned meanwhile.
 static void LetStoppedUnitsEnd()
 {
     if (!IsResetInProgress())
@@ -268,6 +270,6 @@ void StopUnitLauncher()
     UnregisterKQFileTypes();
     Component<IAppServerExec>::Get().AppServerShutDown(nullptr);
     LetStoppedUnitsEnd();
-    (void)CleanUpTestSet(0, 0, nullptr, false);  // what refuses stays until its context ends
+    (void)CleanUpTestSet(0, 0, nullptr, false);  // units that refuse remain until their context ends
     gJQMainImports.launcher = nullptr;
 }

@@ -22,7 +22,7 @@ static MgErr StartProfiling()
     return InitTraceTool();
 }
 
-// Units that end later have no records any more.
+// Stops profiling. Units that end later leave no records.
 static void StopProfiling()
 {
     UninitTraceTool();

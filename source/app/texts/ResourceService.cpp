@@ -20,7 +20,8 @@ static std::string gTypeBanner;
 
 const std::string& GetTypeBanner() { return gTypeBanner; }
 
-// Below the engine's folder, in that of the target's language; a language without one gets the English texts.
+// Returns the path of the resource file in the folder of the target's language, inside the engine's folder. A
+// language without a folder gets the English texts.
 PathRef ResourceFilePath()
 {
     PathRef folder(PathRef::kAbsolute);
@@ -56,7 +57,7 @@ static MgErr OpenBoundApp(AppState* state)
     return err == kNotResourceFileErr ? kNoErr : err;
 }
 
-// 'vers' 5: a version, the language's number and name
+// Resource 'vers' 5 holds a version, and the language's number and name.
 static void ReadLanguage(const RFReader& file)
 {
     constexpr int32_t kLanguageVersion = 5, kNumberAt = 4, kNameAt = 6;

@@ -24,7 +24,7 @@ static PathRef LogPath()
     return path;
 }
 
-// A log that cannot be moved goes on.
+// Renames the log of the former run. If that fails, the new lines are appended to it.
 static void KeepFormerLog(const PathRef& log)
 {
     PathRef backup = log.Parent();
@@ -37,7 +37,7 @@ static void KeepFormerLog(const PathRef& log)
         DBG_REPORT(kDPrintf, "The status log of the last run stays in its file, error " << err);
 }
 
-// Settled by the first line of a run.
+// Set when the first line of a run is written.
 static std::optional<PathRef> gLog;
 static std::optional<bool> gWritesLog;
 
@@ -68,7 +68,7 @@ void RecordStatusPrintf(const char* format, ...)
 {
     if (!gWritesLog)
         gWritesLog = ReadSetting("writeToStatusLogFile") != 0;
-    const DispensableMemory memory;  // a log is worth no failure
+    const DispensableMemory memory;  // a failed log entry must not fail the caller
     char line[1001];
     va_list args;
     va_start(args, format);

@@ -94,7 +94,7 @@ MgErr InitArray(const DSTM* map, int32_t valueTmi, OrNull<const void*> value, UH
     return onlyRoom ? kNoErr : Fill(valueTD, value, element, block.At(*array, 0), wanted.count);
 }
 
-// Other sizes for the same elements. The array is built anew, so that a failure leaves the old one as it was.
+// Resizes the array in a new block, so that a failure leaves the old one unchanged.
 
 static void ReleaseElts(const ArrayBlock& block, UHandle array, uint32_t from, uint32_t to)
 {
@@ -112,7 +112,8 @@ static MgErr InflateElts(const ArrayBlock& block, UHandle array, uint32_t from, 
     return err;
 }
 
-// take(first element) gives the array its first elements, which are zeros; the others have their default value.
+// Makes an array of which take(first element) fills the first `taken` elements, which are zeros before. All
+// others get their default value.
 template <class Take>
 static MgErr NewArray(const ArrayBlock& block, const int32_t* sizes, int32_t dimensions, uint32_t taken, uint32_t count, UHandle* array, Take take)
 {
@@ -245,7 +246,7 @@ MgErr ReshapeSubArray(const DSTM* map, int32_t elementTmi, const SubArray* sourc
 // Inserting and deleting
 
 namespace {
-// An array, cut along one dimension: blocks of slices that lie behind each other.
+// An array, cut along one dimension into blocks of consecutive slices.
 struct Slices {
     Slices(const int32_t* sizes, int32_t dimensions, int32_t dimension, int32_t eltSize) : count(sizes[dimension]), size(eltSize)
     {
@@ -304,10 +305,10 @@ MgErr InsertSlices(UHandle* array, int32_t dimensions, int32_t eltSize, int32_t 
 }
 
 namespace {
-// Where deleted elements go.
+// Receives the deleted elements.
 struct DeletedPart {
-    uint8_t* next = nullptr;  // null: nobody wants them
-    TDR element;              // which releases them then; null: they hold nothing
+    uint8_t* next = nullptr;  // null if the caller doesn't want them
+    TDR element;              // used to release them if the caller doesn't want them; null if they hold nothing
 
     void Take(uint8_t* from, uint32_t size)
     {
@@ -328,8 +329,8 @@ static void ClampRange(int32_t size, int32_t* index, int32_t* length)
     *length = end > start ? end - start : 0;
 }
 
-// Into a block of its own: the sizes, without the dimension that only one slice is taken of. That of a bounded array has its whole capacity
-// from the start, which is 0 for others.
+// Makes the array for deleted elements. Its sizes lack the dimension of which only one slice is taken. A
+// bounded array gets its whole capacity at once; `capacity` is 0 for others.
 static MgErr MakeDeletedArray(const int32_t* sizes, int32_t dimensions, int32_t dropped, uint32_t headerSize, uint32_t bytes, uint32_t capacity,
                               UHandle* array)
 {
@@ -337,7 +338,7 @@ static MgErr MakeDeletedArray(const int32_t* sizes, int32_t dimensions, int32_t 
         return DSDisposeHandle(std::exchange(*array, nullptr));
     if (capacity && *array && DSGetHandleSize(*array) < headerSize + bytes)
         return kArgErr;
-    if (!capacity || !*array)  // cleared: who releases a bounded array releases all that it has room for
+    if (!capacity || !*array)  // cleared, since a bounded array releases all elements up to its capacity
         if (const MgErr err = DSResizeHandleClr(array, headerSize + std::max(bytes, capacity)))
             return err;
     int32_t* to = SizesIn(*array);
@@ -347,7 +348,7 @@ static MgErr MakeDeletedArray(const int32_t* sizes, int32_t dimensions, int32_t 
     return kNoErr;
 }
 
-// Where the type fixes the size, zeros take the place of what is deleted, behind the others.
+// Closes the gap of the deleted elements. If the type fixes the size, zeros are added at the end.
 static void Compact(const Slices& slices, uint32_t index, uint32_t length, uint8_t* from, OrNull<uint8_t*> to, bool keepsSize, DeletedPart part)
 {
     const uint32_t head = index * slices.size, gap = length * slices.size, tail = slices.count * slices.size - head - gap;
@@ -366,7 +367,7 @@ static void Compact(const Slices& slices, uint32_t index, uint32_t length, uint8
     }
 }
 
-// After the compaction: the new size, and a block that fits it unless the type has settled that.
+// Stores the new size after elements were deleted, and shrinks the block unless the type fixes its size.
 static MgErr FinishOutput(const int32_t* sizes, int32_t dimensions, int32_t eltSize, int32_t headerSize, const TDRArrayBase& type, bool isFixed,
                           UHandle* array)
 {
@@ -375,7 +376,7 @@ static MgErr FinishOutput(const int32_t* sizes, int32_t dimensions, int32_t eltS
             SizesIn(*array)[i] = sizes[i];
     sizes = SizesIn(*array);
     const uint32_t bytes = NArrayElts(dimensions, sizes, nullptr) * eltSize, room = DSGetHandleSize(*array) - headerSize;
-    if (isFixed) {  // what is left behind the elements has moved: nobody may release it a second time
+    if (isFixed) {  // the elements behind the end have moved, and must not be released twice
         if (bytes < room)
             ClearMem(**array + headerSize + bytes, room - bytes);
         return kNoErr;

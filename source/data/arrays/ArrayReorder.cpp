@@ -44,7 +44,7 @@ void ReverseArray(int32_t count, void* first, int32_t eltSize)
     });
 }
 
-// How many elements come round from the end; 0: nothing changes.
+// Returns how many elements move from the end to the start; 0 if nothing changes.
 static int32_t ElementsAround(int32_t shift, int32_t count)
 {
     const int32_t rest = count > 1 ? shift % count : 0;
@@ -75,7 +75,8 @@ void RotateSubArray(int32_t shift, const SubArray* vectorView, int32_t eltSize)
     ReverseStrided(vectorView->dataPtr + around * stride, count - around, stride, eltSize);
 }
 
-// Square by square, so that rows and columns both stay in the cache. Above the diagonal: only those.
+// Copies in squares, so that rows and columns both stay in the cache. kAboveDiagonal: only elements above the
+// diagonal.
 template <bool kAboveDiagonal = false, class Copy> static void ForEachInSquares(int32_t rows, int32_t columns, Copy copy)
 {
     constexpr int32_t kSide = 16;

@@ -43,7 +43,8 @@ static MgErr NewBlock(UHandle* array, uint32_t size)
 
 static uint32_t CountIn(OrNull<UHandle> array, int32_t dimensions) { return array ? NArrayElts(dimensions, SizesIn(array), nullptr) : 0; }
 
-// From so many elements to so many others, mostly in another block; the sizes in it are the caller's.
+// Changes the number of elements, mostly by moving them to another block. The caller sets the sizes in the
+// block.
 [[gnu::noinline]] static MgErr ChangeBlock(uint32_t eltSize, uint32_t headerSize, UHandle* array, uint32_t oldCount, uint32_t count, bool keep)
 {
     if (!Fits(count, eltSize))
@@ -62,7 +63,7 @@ static uint32_t CountIn(OrNull<UHandle> array, int32_t dimensions) { return arra
     return kNoErr;
 }
 
-// Whether the block that has room for so many elements is also the right one for so many others.
+// Returns whether the block for `oldCount` elements is also the right one for `count`.
 [[gnu::always_inline]] static inline bool StaysInBlock(uint32_t eltSize, uint32_t headerSize, UHandle array, uint32_t oldCount, uint32_t count)
 {
     const uint32_t room = RoundedArrayCount(count, eltSize);
@@ -124,7 +125,7 @@ MgErr FlatArrayResize2(uint32_t eltSize, uint32_t headerSize, int32_t dimensions
 
 static MgErr ResizeWithHeader(UHandle array, uint32_t end, uint32_t size)
 {
-    // The sizes may be those of several dimensions, of which nobody told: all that the old block held may be elements.
+    // The number of dimensions isn't known here, so everything in the old block may be elements.
     const uint32_t kept = std::min(DSGetHandleSize(array), end);
     if (const MgErr err = SetBlockSize(array, size))
         return err;
@@ -249,7 +250,8 @@ MgErr ArrayInterfaceResizeTDR(const TDR& element, int32_t dimensions, IUnknown**
         return err;
     UHandle* const slot = target.GetSlot();
     const UHandle sizes = *source.GetSlot();
-    if (HasUndescribedElements(*filledSlot) && CountIn(*slot, dimensions) > CountIn(sizes, dimensions))  // the strings that go belong to others, too
+    // the removed strings also belong to other owners
+    if (HasUndescribedElements(*filledSlot) && CountIn(*slot, dimensions) > CountIn(sizes, dimensions))
         return FlatArrayResize(element.DataSize(), element.AlignDatum(4 * dimensions), dimensions, slot, sizes);
     return ArrayResizeTDR(element, dimensions, slot, sizes);
 }

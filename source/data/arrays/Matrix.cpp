@@ -35,7 +35,7 @@ template <class T> struct Cells {
     T* first = nullptr;
 };
 
-// What is read while the target changes, even if it is the target.
+// A source that remains readable while the target changes, even if both are the same matrix.
 class Source {
 public:
     Source(OrNull<UHandle> source, UHandle target) : m_handle(source)
@@ -61,7 +61,7 @@ template <class T> static MgErr Empty(UHandle* matrix, MgErr err = kNoErr)
     return err;
 }
 
-// A new matrix of those sizes, whose cells cell(row, column) gives.
+// Makes a new matrix whose cells are the results of cell(row, column).
 template <class T, class Cell> static MgErr Produce(UHandle* matrix, int64_t rows, int64_t columns, Cell cell)
 {
     UHandle made = nullptr;

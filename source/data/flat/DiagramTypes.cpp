@@ -104,7 +104,7 @@ static TDVintage ClassifyString(const FlatTD& record)
     return fits4 ? kVintage4 : fits7 ? kVintage7 : kVintageUnclear;
 }
 
-// The first part that tells.
+// Returns the version of the first part that shows one.
 static TDVintage ClassifyParts(FlatFields fields, uint32_t count)
 {
     TDVintage vintage = kVintageAny;

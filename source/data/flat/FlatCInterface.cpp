@@ -17,8 +17,9 @@
 
 static TDR Read(OrNull<const int16_t*> type) { return TDIterReadWrite::UnflattenTD(type, nullptr, gJQAPIVersion); }
 
-// Code asks about the same few types again and again. The first records of a place keep it until the types stop. Those of a context
-// are read each time: it may be closed before.
+// Callers ask about the same few types again and again. The first records found for a place are cached until
+// the types service stops. Types that belong to a context are read each time, since the context may be closed
+// earlier.
 namespace {
 
 template <class Word> Word WordAt(const void* record, uint32_t at)
@@ -30,7 +31,7 @@ template <class Word> Word WordAt(const void* record, uint32_t at)
 
 class KnownType {
 public:
-    // Null: it isn't known, and *free is where it may be kept, if there is room.
+    // Returns null if the type isn't cached. *free is then the place for it, or null if there is no room.
     static const TDR* Find(const int16_t* type, uint32_t size, KnownType** free);
     void Keep(const int16_t* type, uint32_t length, const TDR& td);
 
@@ -58,8 +59,8 @@ bool KnownType::Is(const int16_t* type, uint32_t length) const
     return WordAt<uint32_t>(m_record, at) == WordAt<uint32_t>(type, at) && WordAt<uint32_t>(m_record, length - 4) == WordAt<uint32_t>(type, length - 4);
 }
 
-// Who asks for a type's size mostly copies its data next. Of the others three words tell most apart, and a pair of places has room for two
-// that they don't.
+// Callers that ask for a type's size mostly copy its data next. Three words tell most other types apart, and
+// a pair of places has room for two types that they don't.
 const TDR* KnownType::Find(const int16_t* type, uint32_t size, KnownType** free)
 {
     static constinit std::array<KnownType, 64> types{};
@@ -98,7 +99,7 @@ static const TDR* FindKnown(OrNull<const int16_t*> type, KnownType** free)
     return size >= 4 && size <= KnownType::kLongest ? KnownType::Find(type, size, free) : nullptr;
 }
 
-// Apart, so that the way of known types stays short.
+// A function of its own, so that the code for known types remains short.
 [[gnu::noinline]] static const TDR& ReadAndKeep(const int16_t* type, OrNull<KnownType*> free, TDR& read)
 {
     read = Read(type);
@@ -107,7 +108,7 @@ static const TDR* FindKnown(OrNull<const int16_t*> type, KnownType** free)
     return read;
 }
 
-// What isn't known is read into the second one, which the caller has until the end of his statement.
+// Reads an unknown type into `read`, which lives until the end of the caller's statement.
 static const TDR& TypeOf(const int16_t* type, TDR&& read = TDR())
 {
     KnownType* free = nullptr;
@@ -121,7 +122,7 @@ template <class Ask> [[gnu::noinline]] static auto AskNew(const int16_t* type, O
     return ask(ReadAndKeep(type, free, read));
 }
 
-// For what is asked most: a known type answers the caller itself, without a way back through here.
+// For frequent questions: inlined, so that a known type answers the caller directly.
 template <class Ask> [[gnu::flatten]] static inline auto AskType(const int16_t* type, Ask ask)
 {
     KnownType* free = nullptr;
@@ -218,7 +219,7 @@ MgErr VectorResize(int16_t** elementType, UHandle* array, OrNull<UHandle> sizeOf
     return TDRVectorResize(TypeOf(*elementType), array, reinterpret_cast<int32_t**>(sizeOf));
 }
 
-// The caller keeps the handle: it may neither be made here nor go.
+// Resizes an array whose handle the caller keeps: the handle must be neither created nor freed here.
 static MgErr SetArraySizeOf(UHandle array, const TDRArrayBase& td, int32_t count)
 {
     return SetArraySizeFromTDR(td.GetEltTD(), td.GetNumDims(), &array, count, true);

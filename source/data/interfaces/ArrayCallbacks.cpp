@@ -25,7 +25,8 @@ static TDR TypeOf(IJQData* object)
 
 // Strings and arrays.
 static bool IsHandle(const TDR& type) { return type.DataShapeZero() && !type.IsSubArrayOnly(); }
-// Of the handle behind such an object. Arrays there are ordinary ones, whatever kind the object's type is.
+// Returns the type of the handle behind the object. Its arrays are ordinary ones, whatever kind the object's
+// type names.
 static TDR HandleTD(const TDR& type, IJQData* object)
 {
     const TDR* const storage = FindArrayStorage(object);
@@ -50,7 +51,7 @@ static MgErr NewArrayIn(IJQArray** slot)
     return err;
 }
 
-// use(*slot), which an empty slot gets an object for; it stays empty when that fails.
+// Calls use(*slot), and first makes an object for an empty slot. The slot stays empty if that fails.
 template <class Use> static MgErr UseOrMakeArray(IJQArray** slot, Use use)
 {
     if (*slot)
@@ -65,7 +66,8 @@ template <class Use> static MgErr UseOrMakeArray(IJQArray** slot, Use use)
 
 // Elements
 
-// How many bytes lie there from the element on. Only arrays of this engine tell where their block ends.
+// Returns the number of bytes from the element to the end of its block. Only this engine's arrays know where
+// that is.
 static uint32_t BytesFrom(const uint8_t* element, IJQArray* array)
 {
     OwnedArray owned(array);
@@ -73,7 +75,7 @@ static uint32_t BytesFrom(const uint8_t* element, IJQArray* array)
     return block ? uint32_t(*block + DSGetHandleSize(block) - element) : GetArrayElementSize(array);
 }
 
-// Compiled code gives a place of that size, and asks for elements of any.
+// Compiled code passes a place for an element of that size, but may ask for elements of any size.
 MgErr IndexArrayInterface(OrNull<IJQArray**> vectorSlot, uint32_t index, OrNull<void*> result)
 {
     if (!result)
@@ -144,7 +146,7 @@ MgErr CopyArrayInterfaceToInterface(int32_t, IJQData* source, IJQData** slot)
     return kNoErr;
 }
 
-// The copy goes where a datum of that type is, which is released.
+// Stores a copy of the array in place of the existing value, which is released.
 static MgErr StoreArrayCopy(const TDR& storage, IJQData* source, UHandle* array)
 {
     IJQData* copy;
@@ -226,7 +228,7 @@ MgErr FlatArrayInterfaceResize(IJQArray** filledSlot, IJQArray* sizesOf)
     MgErr err = (*filledSlot)->GetNumDimensions(&dimensions);
     if (!err)
         err = GetArrayInterfaceDims(sizesOf, dimensions, sizes);
-    // The program writes the new elements itself: they need room, and nobody has told how much.
+    // The program writes the new elements itself, and their size isn't known, so make room for them.
     if (!err && !sizesOf->IsEmpty() && HasUndescribedElements(*filledSlot))
         err = kFailureErr;
     return err ? err : (*filledSlot)->Resize(sizes);
@@ -299,7 +301,7 @@ MgErr ConvertInterfaceToJQData(IJQData* objectGivenAway, void* datum)
     if (!objectGivenAway || !datum)
         return kArgErr;
     const CountedPtr<IJQData> kept(objectGivenAway);
-    const bool isShared = objectGivenAway->Release() > 1;  // who else has the object goes on using its datum
+    const bool isShared = objectGivenAway->Release() > 1;  // other owners of the object continue to use its data
     const TDR type = HandleTD(TypeOf(objectGivenAway), objectGivenAway);
     const MgErr err = StoreDatum(type, objectGivenAway, isShared, datum);
     if (err && type)

@@ -9,7 +9,7 @@
 #include "types/kinds/containers/TDBlock.h"
 #include <algorithm>
 
-// Answered by whole arrays only, with the address of the type of their storage.
+// Only whole arrays answer this interface, with the address of their storage type.
 static constexpr _GUID kStorageInside = GuidOf("B7D0C4E9-52A8-4F36-8D1B-0A6E93F5C217");
 
 static int32_t SizeOf(const StridedDimension& dimension) { return dimension.size; }
@@ -63,7 +63,7 @@ MgErr MoveElementsForIndexArrayCore(const uint32_t* indicesOrAll, const StridedD
 
 // Making arrays
 
-// Else at most the size of the elements is known.
+// Returns whether the element type is known. Otherwise at most the size of the elements is.
 static bool IsTyped(const TDR& array)
 {
     const TDR element = TDRArrayBase(array).GetEltTD();
@@ -81,7 +81,7 @@ static bool HasRoomForElements(const TDR& storage, OrNull<UHandle> array)
     return !count || (elts.Fits(count) && elts.BlockSize(count) <= blockSize);
 }
 
-// Elements of a size that nobody has told yet.
+// Returns whether the size of the elements isn't known yet.
 static bool HasUnknownElements(const TDR& storage, OrNull<UHandle> array)
 {
     const ArrayBlock elts(*TDRArrayBase(storage).Imp());
@@ -97,7 +97,7 @@ static MgErr CopyArray(const TDR& storage, UHandle* source, UHandle* copy)
 
 static IJQData* NewArray(IJQTypeDescriptor* typeDesc, const TDR& storage, UHandle array);
 
-// Takes the array over, or releases it.
+// Takes ownership of the array. Releases it after an error.
 static MgErr OwnArray(IJQTypeDescriptor* typeDesc, const TDR& storage, UHandle array, IJQData** object)
 {
     const MgErr err = CodeOf([&] { *object = NewArray(typeDesc, storage, array); });
@@ -156,7 +156,7 @@ static void MoveRows(const StridedData& from, const uint8_t* source, const Strid
     }
 }
 
-// Into a block of its own, where the elements that both have get their places.
+// Resizes into a new block, to which the elements that remain are copied.
 static MgErr ResizeByMoving(const TDR& storage, UHandle* array, const int32_t* sizes)
 {
     const auto& td = static_cast<const TDArrayImp&>(*storage.GetTDImpPtr());
@@ -263,7 +263,7 @@ protected:
     TDR m_storage;  // of the block, or of the view
 };
 
-// Stored: the handle, or the address of the slot where the engine has it.
+// `Stored` is the handle, or the address of the engine's slot for it.
 template <class Stored> class CJQArray final : public CJQArrayCommonImpl<IID_CJQArray> {
 public:
     CJQArray(IJQTypeDescriptor* typeDesc, const TDR& storage, void* data, bool ownsData, bool resizable = true)
@@ -493,7 +493,8 @@ MgErr SetArrayElementType(IUnknown* array, int32_t dimensions, const TDR& elemen
         const TDRArray described(dimensions, element);
         if (!HasRoomForElements(described, block))
             return kArgErr;
-        // Strings that were copied in before anybody knew of them belong to others, too: the object must not release them.
+        // Strings that were copied in before their type was known also belong to other owners, so the object
+        // must not release them.
         if (!block || !ArrayBlock(*described.Imp()).holdHandles)
             *storage = described;
         return kNoErr;

@@ -66,7 +66,7 @@ public:
         if (!datum)
             return kArgErr;
         m_data = datum;
-        // Callers may have objects of the fields, which follow.
+        // Callers may hold objects of the fields, which must use the new data too.
         for (uint32_t i = 0; i < m_interfaces.size(); i++) {
             JQDataInterfaceBase* field;
             if (m_interfaces[i] && !QueryInterfaceAsMgErr(m_interfaces[i].Get(), IID_JQDataInterfaceBase, &field))

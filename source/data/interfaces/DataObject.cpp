@@ -19,7 +19,8 @@ static MgErr FindDatum(IJQData* object, void** datum)
     return *datum ? kNoErr : kArgErr;
 }
 
-// Of as many elements, whose type nobody knows. Behind them there may be room for more.
+// Returns whether both blocks begin with equally many elements of unknown type. There may be unused room
+// behind them.
 static bool IsSameBlock(OrNull<UHandle> a, OrNull<UHandle> b)
 {
     return !a || !b || !memcmp(*a, *b, std::min(DSGetHandleSize(a), DSGetHandleSize(b)));

@@ -45,7 +45,8 @@ private:
     const uint8_t* m_text;
 };
 
-// Stored: the handle, or the address of the slot where the engine has it. Without a slot there is nothing to change.
+// `Stored` is the handle, or the address of the engine's slot for it. Without a slot the string can't be
+// changed.
 template <class Stored> class CJQLStrString final : public CJQDataImpl<IJQString, IID_IJQString, IID_CJQLStrString> {
 public:
     CJQLStrString(IJQTypeDescriptor* typeDesc, void* data, bool ownsData) : CJQDataImpl(typeDesc, ownsData), m_data(data) {}

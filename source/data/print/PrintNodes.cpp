@@ -199,7 +199,8 @@ private:
     const TDPrint* m_printer;
 };
 
-// A field with its key. Until the value is shown in full that is the field's place, then its name.
+// A field with its name. Until its value is shown in full, the text is first the field's position and then
+// its name.
 class ContentOfClusterNode final : public Node {
 public:
     ContentOfClusterNode(uint32_t place, std::unique_ptr<Node> field) : m_place(std::to_string(place)), m_field(std::move(field))

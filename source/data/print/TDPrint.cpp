@@ -63,7 +63,7 @@ void TDPrint::AppendUnknown(const TDR& type, const void* data, std::string* text
         *text += "<??" "?>";
 }
 
-// Nodes of one level, each of which gets its next step before any gets the one after it.
+// A queue of the nodes of one level. Each node is expanded by one step before any gets its next step.
 namespace {
 class NodePtrQueue {
 public:
@@ -98,7 +98,7 @@ private:
 };
 }  // namespace
 
-// The first step that has no room is taken back, and ends it all.
+// Expands nodes until a step exceeds the budget. That step is undone.
 static void PromoteNodesWithinBudget(Node* root, uint32_t budget)
 {
     NodePtrQueue level, next;

@@ -58,7 +58,7 @@ private:
     uint64_t m_end, m_position = 0;
 };
 
-// Its number says nothing to the hardware, but has its place.
+// Returns whether the refnum has bits. Its number means nothing to the hardware, but takes up room.
 bool HasRefnumBits(const TDR& type)
 {
     constexpr std::string_view kResources[] = {"FPGA Clock", "FPGA FIFO", "FPGA I/O", "FPGA Memory", "Async Wire"};

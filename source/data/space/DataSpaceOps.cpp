@@ -19,8 +19,9 @@ static MgErr RefuseWrongData()
     return kArgErr;
 }
 
-// Code gives the number of a type and a place apart. For its functions' own variables nothing in its unit's file says that they fit, and a
-// larger datum would overwrite where the function returns to: then there is no type, either.
+// Returns the type with that number for the given place. Code passes both separately, and nothing in a unit's
+// file proves that they fit for the local variables of functions. A datum that is too large would overwrite
+// the return address, so no type is returned then.
 static const TDR& TypeFor(const DSTM* map, int32_t index, OrNull<const void*> place)
 {
     const TDR& type = TypeAt(map, index);
@@ -51,7 +52,8 @@ int32_t DeflateSubDataDSTM(const DSTM* map, int32_t tmi, OrNull<void*> start, vo
 
 MgErr ResetToDefaultDataDSTM(const DSTM* map, int32_t tmi, void* datum) { return TypeFor(map, tmi, datum).ResetToDefaultData(datum); }
 
-// Whether what the type calls handles are some, so that they can be followed. A view is copied as it stands, over anything.
+// Returns whether the datum's handles are valid and can be followed. A view is copied unchanged, whatever the
+// target holds.
 static bool HasSoundHandles(const TDR& type, OrNull<const void*> datum, OrNull<const JQContext*> context)
 {
     constexpr int32_t kUsable = kArrayNotBounded | kArrayWrongCount;  // which a copy brings in order
@@ -140,7 +142,8 @@ MgErr CopyHandle(OrNull<UHandle> source, UHandle* destination)
     return kNoErr;
 }
 
-// The bytes of the block that are in use; more than any capacity where the sizes are wrong.
+// Returns how many bytes of the block are in use. The result exceeds any capacity if the array's sizes are
+// wrong.
 static int64_t UsedBytes(OrNull<UHandle> source, int32_t headerSize, int32_t dimensions, int32_t eltSize)
 {
     int32_t overflow = 0;

@@ -129,7 +129,8 @@ struct FlatBytes {
 };
 }
 
-// Left over is what is shorter than any element. One that the text ends in counts: it is damaged, as reading it will show.
+// Counts the elements in the text. A rest shorter than any element is ignored. An element that is cut off
+// counts, so that reading it reports the damage.
 static int32_t CountElements(const TDR& element, const FlatBytes& text, OrNull<const JQContext*> context, uint32_t version, const Endianizer* order)
 {
     const int32_t shortest = HoldsClasses(*element.GetTDImpPtr()) ? kShortestClassValue : FlatSizeOfDefault(element, version, order);
@@ -143,7 +144,7 @@ static int32_t CountElements(const TDR& element, const FlatBytes& text, OrNull<c
     return count;
 }
 
-// What the text would have started with.
+// Writes the array sizes that the text lacks at its start.
 static void WriteLeadingSizes(uint8_t* sizes, const TDR& type, const FlatBytes& text, OrNull<const JQContext*> context, uint32_t version,
                               const Endianizer* order)
 {

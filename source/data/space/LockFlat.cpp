@@ -8,7 +8,8 @@
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/measurement/TDMeasureData.h"
 
-// What lies directly in a datum that holds handles: calls visit(type, offset) for each part. False: it has no parts.
+// Calls visit(type, offset) for each direct part of a datum that holds handles. Returns false if it has no
+// parts.
 template <class Visit> static bool ForEachPart(const TDR& type, Visit visit)
 {
     if (type.IsMDT())

@@ -93,7 +93,7 @@ static MgErr PackBooleans(const Elements& from, Image* image)
     return ConvertBoolArrayElts(reinterpret_cast<uint16_t*>(*image->own), const_cast<uint8_t*>(from.first), from.count, from.rowLength, kTCBooleanU16);
 }
 
-// Numbers of any word length begin with their first bit.
+// Moves fixed-point numbers of any word length to their first bit.
 static MgErr AlignFixedPoint(const Elements& from, Image* image)
 {
     const int32_t shift = 64 - TDRNumeric(from.type).WordLength(), size = from.type.DataSize();
@@ -183,7 +183,7 @@ static void TypeCastFixFXP(const TDRNumeric& type, uint64_t* datum)
     *datum = FXP::ConvertFormat(std::clamp(value, min, max), length, integerLength, isSigned, kSaturate, kRoundHalfEven).Bits();
 }
 
-// Bytes may be what no value of the type is.
+// Corrects bytes that are no valid value of the type.
 static void KeepToType(const TDR& type, uint8_t* data, int32_t count)
 {
     const int32_t size = type.DataSize(), code = type.GetTypeCode();
@@ -208,8 +208,8 @@ static MgErr StorePackedBooleans(const Image& image, uint8_t* first, int32_t cou
 }
 
 namespace {
-// The image, with zeros behind it up to the size of the type's shortest value. To find that size takes as long as to read a value, and few
-// images are too short: so it is looked for when bytes are missing.
+// Reads the image, followed by zeros up to the size of the type's shortest value. Finding that size takes as
+// long as reading a value, and few images are too short, so it is only done when bytes are missing.
 class PaddedInputBuf : public MemInputBuf {
 public:
     PaddedInputBuf(const Image& image, const TDR& type, uint32_t version)
@@ -264,7 +264,7 @@ static MgErr ReadValue(const TDR& type, const Image& image, OrNull<void*> datum,
     return reader.GetError();
 }
 
-// Longer values than the shortest ones leave the last elements as they are.
+// Reads the values. If they are longer than the shortest possible ones, the last elements remain unchanged.
 static MgErr ReadValues(const TDR& type, OrNull<const void*> bytes, uint32_t length, void* data, int32_t count, uint32_t version,
                         OrNull<const JQContext*> context)
 {
@@ -327,7 +327,8 @@ static MgErr FindRefnum(const Image& name, const TDR& type, void* destination)
     return gFindRefObjTDRProc(text ? *text : nullptr, destination, type);
 }
 
-// To a record, as programs do most. False: one side is something else, or the text is too short.
+// Casts text to a record of numbers, the most frequent case. Returns false if a type is something else or the
+// text is too short.
 static bool CastTextToNumbers(const TDR& from, const TDR& to, const void* source, void* destination, uint32_t version)
 {
     const LStr* const text = from.IsStringOnly() ? *static_cast<const LStr* const*>(source) : nullptr;

@@ -10,7 +10,7 @@ static MgErr MakeRoom(const TDImp& td, const void* source, void* destination);
 
 static UHandle HandleAt(const void* datum) { return *static_cast<const UHandle*>(datum); }
 
-// Neither an empty array or text nor room behind the value makes another value of it.
+// Lengthens the data. Empty arrays and unused room don't change the value.
 static MgErr Lengthen(void* destination, uint32_t size)
 {
     const UHandle handle = HandleAt(destination);

@@ -32,7 +32,7 @@ MgErr ConvertJqVariantToGDataExec(OrNull<JqVariant*> variant, OrNull<void*> datu
     return err;
 }
 
-// What the variant holds goes with the variant: nobody looks there any more.
+// The variant's old value is deleted with the variant, since no caller reads it any more.
 MgErr SwapJqVariantWithGData(OrNull<JqVariant*> variant, OrNull<void*> datum, const DSTM* map, uint32_t tmi)
 {
     return JqVariantGetContentsAs(variant, datum, TypeAt(map, tmi));

@@ -54,7 +54,7 @@ const TDR& MDTClass::GetTDRArray() const
     return StaticTD(holders[m_flavor], [this] { return TDRArray(1, GetTDR()); });
 }
 
-// What is to be kept has had a value, or it is all zero: waveforms in an array that has grown are.
+// A value to be kept is either valid or all zero, as waveforms are in an array that has grown.
 MgErr MDTClass::InflateDefMeasureData(void* datum, InflateKeepCode keep)
 {
     const TDRCluster cluster = GetMDTCluster();

@@ -90,7 +90,7 @@ public:
     }
 
     int32_t QueryInterface(const _GUID&, void**) override { return kFailedResult; }
-    // Unlike other objects', these counts are those from before.
+    // Unlike in other objects, these functions return the count from before the call.
     uint32_t AddRef() override { return m_refCount++; }
     uint32_t Release() override
     {
@@ -207,7 +207,7 @@ private:
         JqVariant** const attributes = Attributes();
         return !attributes ? kArgErr : CodeOf([=] { return JqVariantSetAttributeByName(attributes, name, value, type); });
     }
-    // Without a type only whether there is one.
+    // Without a type, this only returns whether the attribute exists.
     MgErr GetAttribute(const char* name, OrNull<void*> value, const TDR& type) const
     {
         JqVariant** const attributes = Attributes();
@@ -397,7 +397,7 @@ private:
     TDR ElementTD() const { return TDRArrayBase(m_type).GetEltTD(); }
     void* ElementAt(int32_t index) const { return GetEltPtr(m_type, *Array(), &index); }
 
-    // Nobody owns the buffers between two calls: the objects that fill them are gone.
+    // The buffers have no owner between two calls, since the objects that fill them are deleted.
     template <class Buffer, class Use> int32_t ForEach(int32_t count, Buffer* buffers, Use use)
     {
         if (count > NumWaveforms())

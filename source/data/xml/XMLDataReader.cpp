@@ -64,7 +64,7 @@ XMLDataReader::Tag XMLDataReader::GetNextTag()
     return tag;
 }
 
-// To look for the end of every single one would take hours where a hostile text has none.
+// Searching for the end of each tag separately would take hours with a hostile text that has no ends.
 XMLDataReader::Tag XMLDataReader::FindFirstTag()
 {
     const Tag tag = PeekTag(kXMLNoValueErr);
@@ -105,7 +105,7 @@ std::string_view XMLDataReader::ReadElement()
     return std::string_view(m_text).substr(start, m_position - start);
 }
 
-// Only the beginning of the name counts, as ever.
+// Only the beginning of the name is compared, for compatibility.
 void XMLDataReader::ReadEndTag(std::string_view tagName)
 {
     const uint32_t name = Find("</", m_position, kXMLNoEndErr) + 2;

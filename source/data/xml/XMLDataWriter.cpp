@@ -164,8 +164,8 @@ void XMLDataWriter::FixedPoint(const TDRFixedPoint& type, const void* data)
     Close("Delta");
 }
 
-// The object of a tag is found again by its name. Other numbers say nothing to anybody else, and those that are counted
-// nothing at all.
+// A refnum of a tag is found again by its name. Other numbers mean nothing outside this engine, and counted
+// references mean nothing at all.
 static std::string RefnumText(const TDR& type, const void* data)
 {
     if (IsRefnumNamedInXML(type)) {

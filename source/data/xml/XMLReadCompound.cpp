@@ -59,14 +59,14 @@ void XMLDataReader::ReadArray(std::string_view tagName, const TDR& type, void* d
     ReadEndTag(tagName);
 }
 
-// Of no elements one is shown. It may hold such arrays again.
+// Skips the sample element that an empty array has. It may contain such arrays itself.
 void XMLDataReader::SkipSample()
 {
     while (PeekTag(kXMLNoEndErr).kind != TagKind::kEnd)
         ReadElement();
 }
 
-// Of an array with these sizes. Null: it has no room there.
+// Returns the element's address in an array with these sizes, or null if the array has no room for it.
 static uint8_t* PlaceOf(int32_t index, const int32_t* sizes, const StridedData& array)
 {
     uint8_t* at = array.data;

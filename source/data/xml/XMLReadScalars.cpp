@@ -23,7 +23,8 @@ void XMLDataReader::ReadNumber(std::string_view tagName, NumberTypeCode numberCo
         Fail(kXMLBadValueErr);
 }
 
-// An item matches when it begins with the text. The first number that is none of an item stays; others are brought to it.
+// Finds the item that begins with the text. The first number without an item is kept, and larger ones are
+// reduced to it.
 void XMLDataReader::ReadEnum(std::string_view tagName, const TDR& type, void* data)
 {
     const TDREnum items = TDRBasicNumeric(type).GetEnum();

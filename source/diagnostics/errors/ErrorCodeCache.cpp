@@ -20,12 +20,13 @@ static string_view Trim(string_view text)
     return begin == text.npos ? string_view() : text.substr(begin, text.find_last_not_of(kSpaces) - begin + 1);
 }
 
-// Families that a file declares follow each other, so what one leaves out is that of the one before.
+// The families in a file follow one another. Attributes that one leaves out are taken from the family before
+// it.
 class ErrorCodeCache::Reader {
 public:
     Reader(ErrorCodeCache& cache, string_view text) : m_cache(cache), m_rest(text) {}
 
-    bool Read()  // false: some of it was malformed
+    bool Read()  // returns false if a part of it was malformed
     {
         if (!ReadHeader())
             return true;  // another kind of file

@@ -18,8 +18,8 @@ static constexpr char kUnlocalizedUnspecifiedErrStr[] = "Unspecified error occur
 
 namespace {
 
-// A program usually asks for a few codes of the engine only: those come from its own file, and the others are read
-// when somebody wants to see them all.
+// Programs usually ask for a few of the engine's own codes. Those come from its own file; the other files are
+// read only when all codes are wanted.
 struct ErrorTexts {
     ErrorCodeCache all{"Other", "\n=========================\n", ", "};
     ErrorCodeCache ownOnly{"Other", "\n=========================\n", ", "};
@@ -59,7 +59,7 @@ bool IsErrorCodeFile(std::string_view name)
     return endsIn("-errors.txt") || endsIn(".err");
 }
 
-// Of one group of folders; a file in a later folder hides those of its name before it.
+// Adds the error files of one group of folders. A file hides files of an equal name in earlier folders.
 void AddErrorFiles(const PathRef* folders, bool withOwnFile, std::vector<PathRef>* files)
 {
     std::vector<std::string> seen;
@@ -69,7 +69,7 @@ void AddErrorFiles(const PathRef* folders, bool withOwnFile, std::vector<PathRef
     for (int32_t i = 2; i >= 0; i--) {
         std::vector<FolderEntry> entries;
         if (!folders[i].Depth() || ListFolder(&folders[i], 0, &entries))
-            continue;  // most of them don't exist
+            continue;  // most of these folders don't exist
         for (const FolderEntry& entry : entries) {
             if (!IsErrorCodeFile(entry.name))
                 continue;
@@ -86,7 +86,7 @@ void AddErrorFiles(const PathRef* folders, bool withOwnFile, std::vector<PathRef
     }
 }
 
-// The following are called with the guard held.
+// Call the following functions with the guard held.
 
 void ForgetAll()
 {
@@ -129,7 +129,7 @@ void ParseOwnFile()
         texts.ownOnlyRead = true;
 }
 
-// What the work answers with all texts there; otherwise when there are none, or no memory.
+// Loads all texts and returns the result of the work. Returns `otherwise` if there are no texts or no memory.
 template <class Work, class Result> Result WithAllTexts(Work work, Result otherwise)
 {
     const ThMutexHolder hold(gErrorParseGuard);
@@ -276,7 +276,7 @@ static bool IsThere(OrNull<const void*> handle, const char* name)
     return isThere;
 }
 
-// How many entries fit in both arrays; 0 is reported.
+// Returns how many entries fit in both arrays. Reports an error if none does.
 static int32_t RoomOf(int32_t a, int32_t b)
 {
     if (a < 1 || b < 1)

@@ -13,7 +13,7 @@
 
 std::string (*gStartupAppSetting)();
 
-// The start-up application's file, when the settings name one that exists.
+// Returns the start-up application's file if the settings name one that exists.
 static std::string ConfiguredApp()
 {
     if (!gStartupAppSetting || NoAppEnabled())

@@ -15,12 +15,13 @@
 
 namespace {
 
-// The first characters of a name in lower case, as numbers that are in the order of names. Sorting a large folder is most of the work.
+// The first characters of a name in lower case, packed into numbers that sort as the names do. Comparing
+// names is most of the work of sorting a large folder.
 class StartOfName {
 public:
     static constexpr size_t kLength = 16;
 
-    // There are so many bytes from there, whatever the name's size.
+    // `size` bytes can be read from `name`, whatever the length of the name itself.
     StartOfName(const char* name, size_t size)
     {
         std::memcpy(m_words, name, kLength);

@@ -6,7 +6,7 @@
 #include <new>
 
 static constexpr uint32_t kBlock = 4096;
-static constexpr uint32_t kUncheckedBytes = 0x100000;  // above, room is made only for what the file has
+static constexpr uint32_t kUncheckedBytes = 0x100000;  // larger requests get only as much room as the file has data
 
 static MgErr Resize(std::vector<uint8_t>& buffer, uint32_t size)
 try {
@@ -35,7 +35,7 @@ FileInputBuf::~FileInputBuf()
         DBG_REPORT(kDPrintf, "FileInputBuf finished with " << m_error << " error");
 }
 
-// Moves what is unread to the start and reads until n bytes are there, and a block more.
+// Moves the unread bytes to the start of the buffer, and reads until there are n bytes and one more block.
 MgErr FileInputBuf::Fill(uint32_t n, bool shortIsFine)
 {
     if (n > UINT32_MAX - kBlock)
@@ -102,7 +102,7 @@ FileOutputBuf::FileOutputBuf(DiskPath path) : m_whole(path), m_file(m_whole->Str
 
 FileOutputBuf::~FileOutputBuf()
 {
-    if (MgErr err = m_whole ? m_error : Close())  // an exception may have come before the rest
+    if (MgErr err = m_whole ? m_error : Close())  // an exception may have left the file incomplete
         DBG_REPORT(kDPrintf, "FileOutputBuf finished with " << err << " error");
 }
 

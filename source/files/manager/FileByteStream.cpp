@@ -93,7 +93,7 @@ uint8_t* FileByteStream::MakeCharBuf(int32_t n)
 try {
     if (n < 0 || n > m_remaining)
         return nullptr;
-    m_characters.resize(size_t(n) + 1);  // there is a pointer for no bytes, too
+    m_characters.resize(size_t(n) + 1);  // one more, so that there is a valid pointer even for no bytes
     return ReadBytes(n, nullptr, m_characters.data()) ? nullptr : m_characters.data();
 } catch (const std::bad_alloc&) {
     return nullptr;

@@ -20,7 +20,7 @@ namespace {
 
 constexpr QuadChar kUnknownType = MakeQuadChar("????"), kCreator = MakeQuadChar("QRMX");
 
-// The number of entries, or an error.
+// Counts the entries of the folder. Returns the file manager's error if it can't be read.
 MgErr CountEntries(const char* folder, int64_t* count)
 {
     const AutoFolder open(target::opendir(folder));
@@ -124,7 +124,7 @@ static FileExistence WhatIsThere(const char* path)
 static MgErr MakeFolder(const char* path)
 {
     MgErr err = CheckedFileCall(target::mkdir(path));
-    return err && WhatIsThere(path) == kFolderThere ? kNoErr : err;  // somebody else made it just now
+    return err && WhatIsThere(path) == kFolderThere ? kNoErr : err;  // another task has just created it
 }
 
 MgErr FNewDirAndParents(DiskPath path)
@@ -135,7 +135,7 @@ try {
     for (PathRef folder = *path; folder.Depth() > 0; folder = folder.Parent())
         folder.PurgeCache();
     const std::string whole(text);
-    size_t end = whole.size();  // of the part that is there
+    size_t end = whole.size();  // end of the path's part that exists
     FileExistence there = WhatIsThere(whole.c_str());
     while (there == kNothingThere && end > 1) {
         end = std::max(whole.rfind('/', end - 1), size_t(1));
@@ -216,7 +216,8 @@ MgErr FMoveOver(DiskPath source, DiskPath destination)
     return err ? err : FRemove(source);
 }
 
-// Behind a copy. If the source can't go, the copy does: nothing has moved.
+// Deletes the source after it was copied. If that fails, the copy is deleted instead, so that nothing has
+// moved.
 static MgErr RemoveMoved(OrNull<ConstPath> source, OrNull<ConstPath> destination)
 {
     const MgErr err = FRemove(source);

@@ -6,7 +6,8 @@
 #include <cstring>
 #include <utility>
 
-// Streams in which something may wait, so that it isn't lost when the process ends with files open.
+// Streams whose buffers may hold unwritten data. They are written out if the process ends while files are
+// open.
 class WrittenStreams {
 public:
     static void Add(FileStream* stream)
@@ -35,7 +36,8 @@ public:
     {
         std::lock_guard lock(s_lock);
         for (FileStream* stream = s_first; stream; stream = stream->m_nextListed)
-            if (const std::unique_lock own(stream->m_lock, std::try_to_lock); own)  // else a thread that still runs is just using it
+            // if the lock is taken, a running thread is using the stream
+            if (const std::unique_lock own(stream->m_lock, std::try_to_lock); own)
                 (void)stream->WriteOut();
     }
 
@@ -80,7 +82,7 @@ uint32_t FileStream::TakeAhead(uint8_t* to, uint32_t count)
     return count;
 }
 
-// So much that the buffer would only be in the way.
+// Reads large amounts directly, without the buffer.
 MgErr FileStream::ReadPast(uint8_t* to, uint32_t count, uint32_t* read)
 {
     DropAhead();
@@ -172,7 +174,7 @@ MgErr FileStream::Sync()
     return err ? err : CheckedFileCall(target::ioctl(m_descriptor, target::kSyncRequest, 0));
 }
 
-// -- Places
+// -- Positions
 
 bool FileStream::StepTo(int64_t place)
 {

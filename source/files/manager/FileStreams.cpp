@@ -20,7 +20,7 @@ static MgErr Open(File* file, OrNull<ConstPath> path, FileOpenMode openMode, Fil
     if (text.Error())
         return text.Error();
     const int32_t access = kAccess[openMode & 3];
-    // First, so that nothing has happened to the file when there is no memory.
+    // Allocate first, so that the file is unchanged if there is no memory.
     void* const memory = operator new(sizeof(FileStream), std::nothrow);
     const int32_t descriptor = memory ? target::open(text, access | flags, 0777) : -1;
     if (descriptor < 0) {
@@ -116,7 +116,7 @@ MgErr FMSeek64(File file, int64_t distance, FileSeekMode mode)
     if (mode == kFMFromCurrent && distance == 0)
         return kNoErr;
     const FileHolder holder(file->Lock());
-    if (mode == kFMFromStart && distance == 0)  // inside any file, whatever its size
+    if (mode == kFMFromStart && distance == 0)  // valid in any file, whatever its size
         return file->GoTo(0);
     if (mode == kFMFromCurrent && file->StepTo(SaturatingAdd(file->Position(), distance)))
         return kNoErr;
@@ -128,7 +128,8 @@ MgErr FMSeek64(File file, int64_t distance, FileSeekMode mode)
     return err ? err : goal < 0 || goal > size ? kEndOfFileErr : kNoErr;
 }
 
-// For the older calls, which tell places and sizes in 32 bits. kIOErr: there are more.
+// Converts positions and sizes for older calls, which have only 32 bits for them. Returns kIOErr if the value
+// is too large.
 static MgErr Narrow(int64_t wide, int32_t* narrow)
 {
     if (wide > INT32_MAX)

@@ -12,7 +12,8 @@ static constexpr char kPrefix[] = "jqp", kSuffix[] = ".tmp";
 
 static std::string FolderOf(const std::string& path) { return path.substr(0, path.rfind('/') + 1); }
 
-// -- Temporary files. Whoever writes one has it locked: so what was left by an engine that ended can be told from it.
+// -- Temporary files. The engine that writes one keeps it locked, so files left by an engine that has ended
+// can be recognised.
 
 static bool IsStillAt(const char* name, int32_t descriptor)
 {
@@ -51,12 +52,13 @@ FileReplacement::FileReplacement(DiskPath path)
 
 FileReplacement::FileReplacement(std::string path) : m_error(kNoErr), m_path(std::move(path)) { Begin(); }
 
-// In the folder for temporary files, which is cleaned at the start; beside the file if that is on another disk.
+// Creates the temporary file in the folder for temporary files, which is emptied at the start, or beside the
+// target file if that is on another disk.
 void FileReplacement::Begin()
 {
     target::FileStatus place, temporary;
     if (!m_error && target::isLink(m_path.c_str()))
-        m_path = target::location(m_path.c_str());  // the link stays
+        m_path = target::location(m_path.c_str());  // replaces the file to which a link leads, not the link
     if (!m_error && target::stat(m_path.c_str(), &place) == 0) {
         m_error = place.IsFile() && place.mode & target::kModeOwnerWrite ? kNoErr : kPermissionErr;
         m_permissions = place.mode & target::kModePermissions;
@@ -78,10 +80,10 @@ MgErr FileReplacement::CreateIn(const std::string& folderWithSlash)
     return err;
 }
 
-// kExistsErr: somebody else uses that name.
+// Returns kExistsErr if the name is already in use.
 MgErr FileReplacement::Create(const std::string& path)
 {
-    m_temporary = path;  // first: it may find no memory
+    m_temporary = path;  // stored first, since it may run out of memory
     void* const memory = operator new(sizeof(FileStream), std::nothrow);
     if (!memory)
         return kMemErr;
@@ -141,11 +143,12 @@ MgErr FileReplacement::PutInPlace(bool overOld)
     if (m_error)
         Drop();
     else
-        FMClose(std::exchange(m_file, nullptr));  // all that it had is in the file
+        FMClose(std::exchange(m_file, nullptr));  // all data has been written to the file
     return m_error;
 }
 
-// Not all that seems to be one disk is one.
+// Copies the temporary file to the target's folder, for when it can't be moved there: two folders that seem
+// to be on one disk may not be.
 MgErr FileReplacement::CopyBeside()
 {
     const std::string former = m_temporary;

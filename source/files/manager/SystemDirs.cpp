@@ -20,7 +20,8 @@ MgErr FMGetVolInfo64(DiskPath path, OrNull<uint64_t*> freeBytes, OrNull<uint64_t
 {
     target::VolumeStatus status;
     MgErr err = StatVolume(path, &status);
-    // What isn't there yet would be made where its folder is. A missing drive has none: the root isn't it.
+    // A folder that doesn't exist yet would be created on the disk of its nearest existing parent. A missing
+    // drive has no such parent: the root isn't one.
     for (PathRef folder = PathRef(path).Parent(); err == kNotFoundErr && folder.Depth() > 0; folder = folder.Parent())
         err = StatVolume(&folder, &status);
     if (err)
@@ -95,7 +96,7 @@ MgErr FTmpDir(Path* path) { return FFileSystemCStrToPath(gTmpDir.c_str(), path);
 
 Path FTmpFilePath(const char* formatOfOneLong, OrNull<Path> path)
 {
-    static const int32_t engine = taskIdSelf();  // whichever task came first: one number for all
+    static const int32_t engine = taskIdSelf();  // every task gets the number of the first that came here
     uint8_t name[256];
     PPrintf(name, formatOfOneLong, engine);
     MgErr err = FTmpDir(&path);
@@ -130,6 +131,6 @@ MgErr GetSystemDir(int32_t kind, Bool32 create, Path* path)
     if (MgErr err = FFileSystemCStrToPath(kFolders[kind], path))
         return err;
     if (create && !FExists(*path))
-        (void)FNewDirAndParents(*path);  // who uses the folder hears of it
+        (void)FNewDirAndParents(*path);  // if this fails, using the folder reports the error
     return kNoErr;
 }

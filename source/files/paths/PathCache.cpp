@@ -47,7 +47,7 @@ void CachedPath::ResetPath(uint32_t lifetimeMs, const PathRef& path)
     m_path = path;
 }
 
-// The cache destroys what it has accepted under the element lock.
+// The cache destroys accepted entries while it holds the element lock.
 CachedPath::~CachedPath()
 {
     if (m_accepted)
@@ -99,7 +99,7 @@ static bool IsPurged(const PathRef::CachedItem& entry, PathPurgeMode mode)
     return mode == kPurgeAll || (mode == kPurgeInvalid && entry.Invalidate()) || entry.Expired();
 }
 
-// Entries may hold the last reference on other items, and free them as they go.
+// Cache entries may hold the last reference to other items, and then free them when they are deleted.
 int32_t PathItemElement::PurgeCache(PathItemElement* item, PathPurgeMode mode)
 {
     if (mode == kPurgeSubtree)
@@ -130,7 +130,7 @@ int32_t PathItemElement::PurgeSubtree(PathItemElement* top)
     RetainPathItem(top);
     for (PathItemElement* item = top; item;) {
         freed += PurgeCache(item, kPurgeAll);
-        // Held, so that neither goes with the other: an item whose cache kept it alive is freed here.
+        // Hold a reference to the next item: an item that was kept alive only by this cache is freed here.
         PathItemElement* next = item->NextInSubtree(top);
         RetainPathItem(next);
         Release(item, kLockIsHeld);
@@ -160,8 +160,8 @@ int32_t PathRef::PurgeCache() const
 
 ThMutex* PathRef::ElementMutex() { return &PathItemElement::mMutex; }
 
-// Runs read on the entry under the element lock. Path texts, which debug mode makes of every change, are
-// made after it.
+// Calls `read` on the entry under the element lock. Debug mode makes a path text of every change; that is
+// done after the lock is released.
 template <class Entry, class Read>
 static bool ReadCached(const PathRef& path, const char* key, PathCacheScope scope, OrNull<PathRef*> holder, Read read)
 {

@@ -29,7 +29,7 @@ static bool ItemsEqual(OrNull<const PathItemElement*> a, OrNull<const PathItemEl
 {
     if (IsExactCaseMode(caseMode) || PathItemDepth(a) != PathItemDepth(b))
         return a == b;
-    while (a != b) {  // where they meet, the rest is the same
+    while (a != b) {  // from their first common item on, both paths are equal
         if (!a || !b || !StdStringEqualNoCase(a->Name(), b->Name()))
             return false;
         a = a->Parent();
@@ -53,15 +53,15 @@ bool PathRef::IsWithin(const PathRef& other, PathCaseMode caseMode) const
 }
 
 namespace {
-// What two paths have in common from their roots on.
+// The elements that two paths have in common, counted from their roots.
 struct CommonPart {
     int32_t count = 0;
     PathItemElement* item = nullptr;
-    int32_t order = 0;  // of the first difference: negative when a comes first
+    int32_t order = 0;  // of the first difference; negative if a comes first
 };
 }  // namespace
 
-// kArgErr: different roots. But the root of a path without elements counts as part of every path.
+// Returns kArgErr if the roots differ. Only the root of a path without elements counts as part of every path.
 static MgErr FindCommonPart(PathItemElement* a, PathItemElement* b, PathCaseMode caseMode, CommonPart* common)
 {
     int32_t depth = std::min(PathItemDepth(a), PathItemDepth(b));
@@ -70,7 +70,7 @@ static MgErr FindCommonPart(PathItemElement* a, PathItemElement* b, PathCaseMode
         return kNoErr;
     a = AncestorAtDepth(a, depth);
     b = AncestorAtDepth(b, depth);
-    // Upwards, so that the difference nearest to the root is the last one found.
+    // Compare from the last element up to the root, so that the difference nearest to the root decides.
     for (; depth > 0 && a != b; --depth) {
         if (const int32_t order = PathRef::CompareStrings(a->Name(), b->Name(), caseMode))
             *common = {depth - 1, a->Parent(), order};
@@ -80,7 +80,7 @@ static MgErr FindCommonPart(PathItemElement* a, PathItemElement* b, PathCaseMode
     return a == b ? kNoErr : kArgErr;
 }
 
-// Where a kind stands among paths of different kinds.
+// Returns the position of a kind when paths of different kinds are sorted.
 static int32_t RankOfKind(PathRef::PathType kind)
 {
     switch (kind) {

@@ -2,7 +2,7 @@
 #include "files/paths/PathItem.h"
 #include <algorithm>
 
-// A failed edit leaves no path behind that could pass for its result.
+// Clears the path after a failed edit, so that the old value can't pass for the result.
 void PathRef::Fail(MgErr err, OrNull<const char*> detail, std::source_location where)
 {
     SetItem(nullptr);
@@ -42,7 +42,7 @@ void PathRef::AppendCStr(const char* nameOrUpDir) { Append(std::string_view(name
 
 void PathRef::Append(const PathRef& relativePath)
 {
-    const PathRef tail(relativePath);  // which may be this path itself
+    const PathRef tail(relativePath);  // copied, since relativePath may be this path itself
     if (!m_pathElement || !tail.m_pathElement || IsOfType(kNull) || tail.IsOfType(kNull))
         Fail(kArgErr, "Append(relativePath): NULL or NotAPath cannot be used");
     if (!tail.IsOfType(kRelative))
@@ -56,7 +56,7 @@ void PathRef::replace(PathIndex index, std::string_view nameOrUpDir)
 {
     if (!m_pathElement)
         Fail(kArgErr, "PathRef replace, NULL parameter");
-    const PathRef old(*this);  // whose names the new path takes over
+    const PathRef old(*this);  // the new path takes over its names
     const PathItemChain elements(old.m_pathElement, "PathRef replace, Corrupt Path");
     if (index < 0)
         index += elements.Count();

@@ -48,6 +48,6 @@ bool PathRef::IsSpecialFile() const
     const bool isSpecial = FIsSpecialFile(this) != 0;
     std::unique_ptr<CachedBool> entry(new (std::nothrow) CachedBool(kLifetime, isSpecial, false));
     if (entry && SetCache("IsSpecial", entry.get()) == kNoErr)
-        (void)entry.release();  // the cache's own now
+        (void)entry.release();  // now owned by the cache
     return isSpecial;
 }

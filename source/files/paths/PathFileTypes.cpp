@@ -19,7 +19,8 @@ struct ExtensionList {
 };
 static_assert(sizeof(ExtensionRecord) == 12 && offsetof(ExtensionList, records) == 4);
 
-// The general list is searched before the platform's. Written at start-up, before other threads use paths.
+// The general list is searched before the platform's list. Both are written at start-up, before other threads
+// use paths.
 static ExtensionList** gExtensionLists[2];
 
 void PathRef::SetExtensionLists(OrNull<UHandle> generalGivenAway, OrNull<UHandle> platformGivenAway)
@@ -37,7 +38,7 @@ void PathRef::DisposeExtensionLists()
         DSDisposeHandle(std::exchange(list, nullptr));
 }
 
-// As many as the list counts and its handle holds.
+// Returns the records of the list: as many as it counts, but no more than its handle holds.
 static std::span<const ExtensionRecord> RecordsOf(OrNull<ExtensionList**> list)
 {
     const uint32_t size = list ? DSGetHandleSize(list) : 0;

@@ -15,9 +15,9 @@
 static constexpr QuadChar kTag = MakeQuadChar("PTH0");
 static constexpr QuadChar kTagOfLongNames = MakeQuadChar("PTH1");
 static constexpr uint32_t kHeaderSize = 8;        // the tag and the length of what follows
-static constexpr uint32_t kTypeAndCountSize = 4;  // which begin what follows
+static constexpr uint32_t kTypeAndCountSize = 4;  // size of the type and the count, with which the rest begins
 
-// 0 when the path has no flattened form.
+// Returns 0 if the path has no flattened form.
 static uint32_t FlattenedSize(const PathItemChain& elements)
 {
     if (elements.Count() > std::numeric_limits<int16_t>::max())
@@ -53,9 +53,9 @@ static void WritePath(uint8_t* to, OrNull<ConstPath> path, uint32_t size, const 
 uint32_t FlattenPathToOutputBuf(OrNull<ConstPath> path, OrNull<OutputBuf*> output, const Endianizer* endianizer)
 {
     uint32_t size = 0;
-    (void)CodeOf([&] {  // without memory there is no size, which says it all
+    (void)CodeOf([&] {  // without memory the size is 0, which reports the error
         size = FlattenedSize(PathItemChain(path ? path->Item() : nullptr));
-        MgErr err = kNoErr;  // which the buffer keeps for its user
+        MgErr err = kNoErr;  // the buffer also keeps the error for its user
         if (uint8_t* to = output && size > 0 ? output->GetDataPointer(size, err) : nullptr)
             WritePath(to, path, size, endianizer);
         return kNoErr;
@@ -69,8 +69,8 @@ uint32_t FFlattenPath(OrNull<ConstPath> path, OrNull<void*> destination)
     return FlattenPathToOutputBuf(path, destination ? &output : nullptr, GetNonSwappingEndianizer());
 }
 
-// The next bytes. What a damaged record announces is never asked of a buffer that hasn't got it: some would
-// first make room for it.
+// Returns the next bytes. The size comes from the record, which may be damaged, so it is compared with what
+// the buffer has left: some buffers would allocate that much first.
 static const uint8_t* Take(InputBuf* input, uint32_t size, OrNull<const char*> detail)
 {
     if (input->Has(size)) [[likely]]
@@ -86,15 +86,16 @@ static const uint8_t* Take(InputBuf* input, uint32_t size, OrNull<const char*> d
 
 static constexpr char kSizeMismatch[] = "PathRef unflatten constructor, flattened size didn't match";
 
-// Loading a program reads thousands of paths, and most lead through folders that others have named. One lock serves all names, and
-// only the path's end is held.
+// Appends the names of a path. Loading a program reads thousands of paths, mostly through folders that other
+// paths have named already. So the lock is taken once for all names, and only the path's last item gets a
+// reference.
 static MgErr AppendNames(PathRef* path, const uint8_t* names, int32_t count)
 {
     const ThMutexHolder lock(PathItemElement::mMutex);
     PathItemElement* item = path->Item();
     for (; count > 0; --count, names += 1 + *names) {
         const std::string_view name(reinterpret_cast<const char*>(names) + 1, *names);
-        if (!item || name.empty() || name[0] == '.') {  // it may lead elsewhere
+        if (!item || name.empty() || name[0] == '.') {  // such a name may lead elsewhere
             path->SetItem(item, kLockIsHeld);
             if (const MgErr err = path->TryAppend(name, kLockIsHeld))
                 return err;
@@ -139,7 +140,8 @@ static PathRef ReadShortNames(InputBuf* input, const Endianizer* endianizer, int
     return path;
 }
 
-// Long names are UTF-8. One that isn't, or that the system's text has no characters for, stays as it is.
+// Converts a long name from UTF-8. A name that isn't UTF-8, or that has characters unknown to the system's
+// text, is returned unchanged.
 static std::string SystemTextOf(const uint8_t* name, uint32_t size)
 {
     const std::string text(name, name + size);
@@ -197,7 +199,7 @@ MgErr UnflattenPathFromInputBuf(InputBuf* input, OrNull<Path*> out, const Endian
     });
 }
 
-// 0 when the reading fails.
+// Returns 0 if the path can't be read.
 static uint32_t Unflatten(OrNull<const void*> source, OrNull<Path*> out, uint32_t size)
 {
     MemInputBuf input(source, size);

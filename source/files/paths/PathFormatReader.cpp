@@ -11,7 +11,7 @@ bool PathFormatReader::StartsWithSeparators(size_t count) const
     return m_text->find_first_not_of(m_separator) >= count && m_text->size() >= count;
 }
 
-// Names are so short that a library's search takes longer to call than to run.
+// Names are short, so calling a library's search would take longer than this loop.
 size_t PathFormatReader::EndOfElement(size_t at) const
 {
     while (at < m_text->size() && (*m_text)[at] != m_separator)
@@ -56,7 +56,7 @@ PathFormatReaderUnix::PathFormatReaderUnix(const std::string& textToKeep) : Path
 {
     if (!textToKeep.starts_with('~') || (textToKeep.size() > 1 && EndOfElement(0) == textToKeep.size()))  // "~$list.txt" is a file
         return;
-    GetDefaultDirString(&m_expanded);  // the same for every user
+    GetDefaultDirString(&m_expanded);  // all users have the same folder
     if (m_expanded.empty() || m_expanded[0] == '~')
         return;
     m_expanded.append(textToKeep, EndOfElement(0));
@@ -81,7 +81,7 @@ PathRef::PathType PathFormatReaderPlatformIndependent::PathBase() const
                : PathRef::kAbsolute;
 }
 
-// Host and share are one element: a share without its host means nothing.
+// Host and share form one element: a share has no meaning without its host.
 ElementCursor PathFormatReaderPlatformIndependent::FirstElement() const
 {
     if (PathBase() != PathRef::kUNC)
@@ -149,7 +149,7 @@ template <class Reader> static MgErr ReadAs(const std::string& text, PathRef* pa
         const Reader reader(text);
         *path = PathRef(reader.PathBase());
         std::string room;
-        ThMutexHolder lock(*PathRef::ElementMutex());  // once, not for every element
+        ThMutexHolder lock(*PathRef::ElementMutex());  // taken once for all elements
         for (ElementCursor at = reader.FirstElement(); reader.HasMore(at); at = reader.GetNext(at)) {
             if (const MgErr err = path->TryAppend(reader.Extract(at, &room), kLockIsHeld))
                 return err;
@@ -164,7 +164,7 @@ static bool LooksLikeWin(const std::string& text)
     return drive != std::string::npos && text.find('\\') == drive + 1 && text.find('/') > drive;
 }
 
-// The spelling that finds the most elements is taken to be the one that was meant.
+// Reads the text in each platform's spelling, and takes the one that finds the most elements.
 static MgErr ReadPlatformAgnostic(const std::string& text, PathRef* path)
 {
     if (text.starts_with('/'))

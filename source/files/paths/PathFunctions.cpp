@@ -8,7 +8,7 @@
 #include <cstdarg>
 #include <cstring>
 
-// The given path or a new one, made to hold the value; null on failure.
+// Stores the value in the given path, or in a new one if that is null. Returns null on failure.
 static Path StorePath(Path p, const PathRef& value) { return value.CopyToPath(&p) ? nullptr : p; }
 
 Path FEmptyPath(OrNull<Path> p) { return StorePath(p, PathRef(PathRef::kAbsolute)); }
@@ -98,7 +98,7 @@ MgErr FGetPathType(ConstPath p, PathCode* type)
     return isKnown ? kNoErr : kArgErr;
 }
 
-// Copies, so that a failed edit leaves the path as it was.
+// Edits a copy, so that a failed edit leaves the path unchanged.
 template <class Edit> static MgErr EditPath(Path p, Edit edit)
 {
     return CodeOf([&] {
@@ -189,7 +189,7 @@ MgErr FAppendName(Path p, OrNull<ConstPStr> nameOrUpDir)
     return EditPath(p, [&](PathRef& edited) { edited.Append(nameOrUpDir ? StdStringFromPStr(nameOrUpDir) : std::string()); });
 }
 
-// Steps up stand only at the start of a path.
+// Counts the steps up, which stand only at the start of a path.
 static int32_t CountUpDirs(const PathItemChain& elements)
 {
     const auto isUpDir = [](const PathItemElement* element) { return element->Name().empty(); };
@@ -214,7 +214,7 @@ MgErr FAddPath(ConstPath base, ConstPath relative, Path out)
         sum = *base;
         if (depth >= CountUpDirs(steps) || CountUpDirs(PathItemChain(base->Item())) > 0)
             return sum.Append(*relative);
-        // They lead above the base's root: what is left of them is a relative path.
+        // The steps lead above the root of the base path, so the remaining elements form a relative path.
         sum = PathRef(PathRef::kRelative);
         for (int32_t i = depth; i < steps.Count(); ++i)
             sum.Append(steps[i]->Name());

@@ -42,7 +42,7 @@ void PathItemElement::DropLastReference(LockUse lock)
         item = item->Detach();
 }
 
-// Frees an item that nobody holds. The reference on the parent passes to the caller.
+// Frees an item without references. Its reference to the parent passes to the caller.
 PathItemElement* PathItemElement::Detach()
 {
     PathItemElement* parent = m_parent;
@@ -57,7 +57,8 @@ PathItemElement* PathItemElement::Detach()
     return parent;
 }
 
-// The last one takes its place, but in a sorted row all behind it move up: a walk may free items as it goes.
+// Fills the gap with the last child. In a sorted row all later children move up instead, because items may be
+// freed during a walk.
 void PathItemElement::RemoveChild(const PathItemElement* child)
 {
     const auto place = m_children.begin() + child->m_place;
@@ -81,7 +82,7 @@ void PathItemElement::SortChildren()
         m_children[place]->m_place = place;
 }
 
-// Children first, in their order; null at the end.
+// Returns the next item of the subtree, children before their parents and in their order; null at the end.
 PathItemElement* PathItemElement::NextInSubtree(const PathItemElement* top)
 {
     SortChildren();

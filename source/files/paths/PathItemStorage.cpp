@@ -14,7 +14,7 @@ PathItemElement::Table* PathItemStorage::mItems;
 using NamedPaths = std::map<std::string, PathItemElement*>;
 static NamedPaths* gNames;
 
-// False once somebody has read the table of roots: to change it then is a mistake.
+// False once the table of roots has been read. Changing the table after that is an error.
 static std::atomic<bool> gOkToSetStandardLocations = true;
 
 MgErr PathItemStorage::Init()
@@ -47,7 +47,7 @@ bool PathItemStorage::AddBlock()
     return true;
 }
 
-// The last one is the first to be taken.
+// Offers the free slots; the last one is used first.
 void PathItemStorage::OfferFreeSlots()
 {
     for (PathItemElement& slot : m_slots) {
@@ -61,7 +61,7 @@ void PathItemStorage::OfferFreeSlots()
 void PathItemStorage::FreeSlot(PathItemElement* item)
 {
     constexpr size_t kKeptName = 32, kKeptChildren = 4;
-    // What a long name or a large folder took isn't kept for the next item of this slot.
+    // Free the memory of a long name or a large folder, which the next item in this slot won't need.
     if (item->m_name.capacity() > kKeptName)
         std::string().swap(item->m_name);
     if (item->m_children.capacity() > kKeptChildren)
@@ -145,7 +145,7 @@ void PathItemStorage::SetNamed(const char* name, OrNull<PathItemElement*> item)
         RetainPathItem(item);
         replaced = std::exchange(entry->second, item);
     }
-    // The element lock comes before the storage lock.
+    // Called without the storage lock, since the element lock must be taken first.
     PathItemElement::Release(replaced, kTakesLock);
 }
 
@@ -214,10 +214,10 @@ void PathItemStorage::ReportLiveItems() const
 
 MgErr PathItemStorage::Uninit()
 {
-    if (gNames)  // else it has only begun to start
+    if (gNames)  // null if the start has failed early
         for (const auto& entry : *gNames)
             SetNamed(entry.first.c_str(), nullptr);
-    // All caches go before the first root, since a cached path may lie below any of them.
+    // Purge all caches before releasing the first root, since a cached path may lie below any of them.
     for (PathItemElement* root : mStandard) {
         ThMutexHolder lock(PathItemElement::mMutex);
         if (root)
@@ -230,7 +230,7 @@ MgErr PathItemStorage::Uninit()
         SetStandard(PathRef::PathType(kind), nullptr);
     }
     GarbageCollect(2);
-    // Whoever still holds a path releases it later: his items stay where they are.
+    // Items in use stay in memory, because their paths are released later.
     for (const PathItemStorage* block = mHead; block; block = block->m_next)
         block->ReportLiveItems();
     delete std::exchange(gNames, nullptr);

@@ -16,7 +16,7 @@ static uint32_t FlattenForStream(OrNull<PathRef*> path, OrNull<OutputBuf*> outpu
 
 static int32_t TextForPrinting(OrNull<const PathRef*> path, char* to, int32_t size)
 {
-    DebugStream text(__FILE__, __LINE__, "", kDPrintf);  // composes on the stack, and is never sent
+    DebugStream text(__FILE__, __LINE__, "", kDPrintf);  // used only to compose text on the stack; it is never sent
     DebugStreamPutPath(text, path);
     const int32_t length = std::min(StrLen(text.Text()), size);
     MoveBlock(text.Text(), to, uint32_t(length));

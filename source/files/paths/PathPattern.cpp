@@ -13,8 +13,8 @@ int32_t FStrFitsPat(const uint8_t* pattern, const uint8_t* text, int32_t pattern
         return 0;
     bool fits = false;
     const MgErr err = CodeOf([&] {
-        // fitting[i]: the pattern up to here fits the first i characters. Each character of the pattern takes
-        // one pass over the text, however many "*" there are.
+        // fitting[i] says whether the pattern up to the current character matches the first i characters of
+        // the text. Each character of the pattern takes one pass over the text, however many "*" there are.
         std::vector<uint8_t> fitting(size_t(textLength) + 1);
         fitting[0] = true;
         const uint8_t* const end = pattern + patternLength;

@@ -10,7 +10,7 @@ static bool gPathRefNeedsInit = true;
 static MgErr gPathRefInitErr = kNoErr;
 bool PathRef::m_debugModeEnabled = false;
 
-// Never destroyed: paths are printed until the very end.
+// Never destroyed: paths are printed until the process ends.
 static std::string& NotAPathText()
 {
     static auto* text = new std::string;
@@ -50,7 +50,7 @@ MgErr PathRef::Init()
     if (std::exchange(gPathRefNeedsInit, false)) {
         gPathRefInitErr = StartPaths();
         if (gPathRefInitErr)
-            (void)Uninit();  // the next one may find more memory
+            (void)Uninit();  // the next call may find more memory
     }
     return gPathRefInitErr;
 }
@@ -84,7 +84,7 @@ void PathRef::SetDebugMode(const char* debugOrNodebug)
 }
 
 PathRef::PathRef(const PathRef& other) { SetItem(other.m_pathElement); }
-PathRef::PathRef(PathType kind) { (void)GetStandardPathItem(&m_pathElement, kind); }  // without a root: not a path
+PathRef::PathRef(PathType kind) { (void)GetStandardPathItem(&m_pathElement, kind); }  // if there is no root, this is "not a path"
 PathRef::PathRef(OrNull<ConstPath> path) { AssignFromPath(path); }
 PathRef::~PathRef() { PathItemElement::Release(m_pathElement, kTakesLock); }
 
@@ -106,7 +106,7 @@ void PathRef::AdoptItem(OrNull<PathItemElement*> item, LockUse lock)
 {
     PathItemElement::Release(std::exchange(m_pathElement, item), lock);
     if (m_debugModeEnabled)
-        (void)CodeOf([this] { return ToString(kStringDisplay), kNoErr; });  // only for whoever looks at it
+        (void)CodeOf([this] { return ToString(kStringDisplay), kNoErr; });  // the text only serves debuggers
 }
 
 MgErr PathRef::CopyToPath(Path* out) const

@@ -5,7 +5,7 @@
 #include "text/strings/StringUtils.h"
 #include <cstring>
 
-// A null path is printed as not a path.
+// Returns the path's text. A null path is printed as "not a path".
 static MgErr TextOf(OrNull<ConstPath> p, PathRef::StringType format, std::string* text)
 {
     return CodeOf([&] { return (p ? *p : PathRef()).ToStringCore(text, format); });

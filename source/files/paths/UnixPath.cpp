@@ -14,7 +14,7 @@ static MgErr RefuseLength()
 
 static std::string_view TextOf(const PathItemElement& item) { return item.Name().empty() ? std::string_view("..") : item.Name(); }
 
-// In front of the text that begins at start, as far as there is room behind first.
+// Writes the name in front of `*start`, as far as there is room after `first`.
 static MgErr PutName(std::string_view name, const char* first, char** start)
 {
     if (name.size() + 1 >= size_t(*start - first))
@@ -28,7 +28,7 @@ static MgErr PutName(std::string_view name, const char* first, char** start)
     return kNoErr;
 }
 
-// The drive's letter may have come from a text of another system.
+// Converts the drive's letter to lower case: the text may come from another system.
 static void LowerDriveLetter(char* text)
 {
     if (text[0] == '/' && std::isupper(static_cast<unsigned char>(text[1])) && (text[2] == '/' || !text[2]))
@@ -40,7 +40,7 @@ MgErr FPathToUnixCStr(OrNull<ConstPath> absolutePath, char text[kMaxUnixPath])
     text[0] = 0;
     if (!FIsAbsPath(absolutePath))
         return kArgErr;
-    // From the last name up: a path may have any number of names.
+    // Written from the last name up to the root, without recursion: a path may have any number of names.
     char* const end = text + kMaxUnixPath - 1;
     char* start = end;
     *end = 0;
@@ -57,7 +57,7 @@ MgErr FPathToUnixCStr(OrNull<ConstPath> absolutePath, char text[kMaxUnixPath])
 PathRef LongestUnixPart(const PathRef& path)
 {
     PathItemElement* last = path.Item();
-    size_t length = 0;  // from an item above up to the last one
+    size_t length = 0;  // of the path from a given item to the last one
     for (const PathItemElement* item = last; PathItemDepth(item) > 0; item = item->Parent())
         for (length += 1 + TextOf(*item).size(); length >= kMaxUnixPath - 1; last = last->Parent())
             length -= 1 + TextOf(*last).size();

@@ -11,7 +11,7 @@
 #include <utility>
 
 ThMutex gRsrcRights;
-static int32_t gUID = 128;  // the next unique id, for all files
+static int32_t gUID = 128;  // next unique id, shared by all files
 static constexpr int32_t kMaxUID = 0x7FFFFFF;
 
 JQResFile::~JQResFile()
@@ -68,7 +68,7 @@ MgErr JQResFile::RCloseFile()
     return m_store->Close();
 }
 
-// Where a block lies and how long it is: all of it must be in the data.
+// Returns the position and the length of a block. The whole block must lie inside the data.
 MgErr JQResFile::BlockAt(uint32_t dataOffset, uint32_t* length)
 {
     const RsrcHeader& header = m_map.header;
@@ -137,8 +137,9 @@ void JQResFile::FindNames()
     m_names.clear();
     for (const ResTypeList& list : m_map.types)
         for (const ResEntry& entry : list.entries)
-            if (entry.hasName && m_map.Find(list.type, entry.id) == &entry)  // a damaged file can list a type twice: nobody finds the second
-                m_names.emplace(NameKey(list.type, entry.name), entry.id);  // of equal names the lowest id stays
+            // a damaged file can list a type twice; entries of the second list can't be found
+            if (entry.hasName && m_map.Find(list.type, entry.id) == &entry)
+                m_names.emplace(NameKey(list.type, entry.name), entry.id);  // if names are equal, the lowest id is kept
     m_namesKnown = true;
 }
 
@@ -183,7 +184,7 @@ MgErr JQResFile::RIsLoaded(_ResourceType type, int32_t id, bool* out)
     return entry ? kNoErr : kResourceNotFoundErr;
 }
 
-// A list of Pascal strings behind a 16-bit count.
+// Returns a text from a list of Pascal strings that follows a 16-bit count.
 static ConstPStr StringAt(const uint8_t* data, uint32_t size, int32_t index)
 {
     int16_t count = 0;
@@ -231,7 +232,7 @@ try {
     ThMutexHolder lock(gRsrcRights);
     if (MgErr err = Writable())
         return err;
-    // One handle has one owner: two files would both dispose of it.
+    // A handle may belong to only one file, since two would both dispose of it.
     ResEntry* entry = FindResourceOfHandle(handle) ? nullptr : m_map.Insert(type, id, nameOrNone);
     if (!entry)
         return kDuplicateResourceErr;
@@ -437,9 +438,10 @@ MgErr JQResFile::RGetMemFileHandle(UHandle* newHandle)
     return RGetUHandleOwnership(newHandle) ? MakeImage(newHandle) : kNoErr;
 }
 
-// -- Writing. A file is a header that points at its contents, so new contents are first written where nothing
-// points at, then the header changes in one write. That happens twice: the contents go behind the old ones, and
-// from there to the start of the file, where the old ones were. Whatever is interrupted, one whole file remains.
+// -- Writing. The header of a file points at its contents. So new contents are first written to an unused
+// part of the file, and then one write changes the header. This is done twice: first behind the old contents,
+// and then at the start of the file, where the old contents were. If it is interrupted at any point, the file
+// is complete, either old or new.
 
 MgErr JQResFile::ReadBlock(const ResEntry& entry, std::vector<uint8_t>* block)
 {
@@ -467,14 +469,14 @@ static std::vector<ResEntry*> Entries(ResFileMap& map)
     for (ResTypeList& list : map.types)
         for (ResEntry& entry : list.entries)
             entries.push_back(&entry);
-    // What is unchanged stays in its order, so that as much as possible can stay where it is.
+    // Unchanged blocks keep their order, so that as many as possible needn't be written again.
     std::ranges::stable_sort(entries, {}, [](const ResEntry* entry) {
         return std::pair(entry->unsaved, entry->unsaved ? 0 : entry->dataOffset);
     });
     return entries;
 }
 
-// The number of bytes at the start of the data that are already as they shall be.
+// Returns how many bytes at the start of the data are already as they must be.
 uint32_t JQResFile::KeptInPlace()
 {
     uint32_t kept = 0, length = 0;
@@ -488,7 +490,7 @@ uint32_t JQResFile::KeptInPlace()
     return std::min(kept, m_map.header.dataSize);
 }
 
-// Everything behind the kept bytes: the blocks, whose entries get their new places.
+// Appends all blocks behind the kept bytes, and stores their new positions in the entries.
 MgErr JQResFile::Append(std::vector<uint8_t>* dataInOut, uint32_t keptSize)
 {
     const size_t before = dataInOut->size();
@@ -507,7 +509,7 @@ MgErr JQResFile::Append(std::vector<uint8_t>* dataInOut, uint32_t keptSize)
     return kNoErr;
 }
 
-// The contents as they are with their blocks from that place on and the map behind them.
+// Returns the file's contents from `place` on: the blocks, and behind them the map.
 std::vector<uint8_t> JQResFile::PlaceMap(uint32_t place, uint32_t dataSize)
 {
     RsrcHeader& header = m_map.header;
@@ -542,11 +544,11 @@ MgErr JQResFile::MakeImage(UHandle* out)
     });
 }
 
-// Writes the blocks at that place, the map behind them, and then the header that makes them the file's.
+// Writes the blocks at `place` and the map behind them, and then the header, which makes them valid.
 MgErr JQResFile::WriteTail(uint32_t place, const std::vector<uint8_t>& data, ResFileMap* onDiskInOut)
 {
     std::vector<uint8_t> map = PlaceMap(place, uint32_t(data.size()));
-    ResFileMap written = m_map;  // before the first write: afterwards no copy could be made when memory is short
+    ResFileMap written = m_map;  // copied before the first write: if memory ran out later, the file would be half written
     if (MgErr err = data.empty() ? kNoErr : m_store->Write(place, data.data(), uint32_t(data.size())))
         return err;
     if (MgErr err = map.empty() ? kNoErr : m_store->Write(m_map.header.mapOffset, map.data(), uint32_t(map.size())))
@@ -579,7 +581,7 @@ MgErr JQResFile::WriteContents(ResFileMap* onDiskInOut)
     uint64_t needed = uint64_t(place) + data.size() + m_map.Flatten().size();
     if (needed > INT32_MAX)
         return kDiskFullErr;
-    // Memory is written over in place, so all the room that it needs comes first.
+    // A file in memory is overwritten in place, so allocate all the room first.
     if (m_store->isMemory && needed > end)
         if (MgErr err = m_store->SetSize(uint32_t(needed)))
             return err;
@@ -604,7 +606,7 @@ try {
         return kNoErr;
     ResFileMap onDisk = m_map;
     if (MgErr err = CodeOf([&] { return WriteContents(&onDisk); })) {
-        m_map = std::move(onDisk);  // what isn't loaded is read from where it lies
+        m_map = std::move(onDisk);  // blocks that aren't loaded are read from their new positions
         return err;
     }
     for (ResTypeList& list : m_map.types)

@@ -8,8 +8,8 @@
 #include "text/strings/StringUtils.h"
 #include <utility>
 
-// Callers name resources by their handles. One index for all files is always right, where a cache would have to
-// be emptied whenever any file changes.
+// Callers name resources by their handles. One index for all files is always up to date, whereas a cache
+// would have to be emptied whenever a file changes.
 struct JQResource::HandleLink {
     static JQResource*& Next(JQResource* resource) { return resource->m_nextOfHandle; }
     static uint32_t Hash(UHandle handle) { return uint32_t(reinterpret_cast<uintptr_t>(handle) / sizeof(*handle)); }
@@ -105,7 +105,7 @@ MgErr JQResource::DetachHandle()
 {
     ThMutexHolder lock(gRsrcRights);
     AutoDSHandle<UHandle> copy(nullptr);
-    if (ResEntry* entry = Entry(); entry && entry->unsaved)  // its data is nowhere else
+    if (ResEntry* entry = Entry(); entry && entry->unsaved)  // the data exists only in memory
         if (MgErr err = DSCopyHandle(copy.Slot(), m_handle))
             return err;
     if (MgErr err = CodeOf([&] { SetHandle(copy); }))

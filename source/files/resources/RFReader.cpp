@@ -92,7 +92,8 @@ MgErr RFReader::GetIndString(PStr text, int32_t id, int32_t number) const
     return kNoErr;
 }
 
-// A 32-bit count, then for each text a length and the bytes, padded to a multiple of 4.
+// Returns a text from a list: a 32-bit count, then for each text its length and its bytes, padded to a
+// multiple of 4.
 static const LStr* LStringAt(const uint8_t* data, uint32_t size, int32_t index)
 {
     uint32_t count = 0, length = 0, at = 4;

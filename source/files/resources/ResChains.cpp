@@ -1,4 +1,4 @@
-// Chains of resource files, the objects that stand for what is not there, and how files are opened.
+// Chains of resource files, the objects that stand for missing files, and opening files.
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
@@ -97,7 +97,7 @@ public:
     MgErr GetResourceForHandle(UHandle, Resource**) override { return kResourceNotFoundErr; }
 
 private:
-    // The first answer that is more than "not here".
+    // Asks each file, and returns the first answer other than "not here".
     template <class Question> MgErr Ask(Question question)
     {
         for (ResChain* member : m_members)
@@ -110,7 +110,7 @@ private:
     bool m_ownsFiles;
 };
 
-// What was given stays the caller's when it is no resource file.
+// Opens the store as a resource file. If it isn't one, a given file or handle remains the caller's.
 MgErr OpenStore(std::unique_ptr<ResFileStore> store, bool given, ResFile** out, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
 {
     ResFileStore& opened = *store;

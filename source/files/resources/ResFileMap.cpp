@@ -9,7 +9,7 @@ constexpr QuadChar kSignature = MakeQuadChar("RSRC");
 constexpr uint16_t kLineEnds = 0x0D0A;
 constexpr uint32_t kMapHead = 52, kTypeSize = 12, kEntrySize = 20;
 
-// Reads the map's bytes and remembers when something lay outside.
+// Reads the map's bytes, and remembers whether a read went outside them.
 class MapReader {
 public:
     explicit MapReader(std::span<const uint8_t> map) : m_map(map) {}
@@ -32,7 +32,8 @@ public:
         return {};
     }
 
-    // A list of count - 1 as stored; too many for the map's bytes is damage.
+    // Reads a count, which is stored as count - 1. A count too large for the map's bytes means that the file
+    // is damaged.
     uint32_t Count(uint64_t offset, uint32_t itemSize)
     {
         uint32_t count = Word(offset) + 1;
@@ -170,7 +171,7 @@ std::vector<uint8_t> ResFileMap::Flatten() const
                 named.push_back(&entry);
     }
     std::ranges::stable_sort(named, {}, &ResEntry::nameOrder);
-    std::vector<std::pair<const ResEntry*, uint32_t>> places;  // where each name goes
+    std::vector<std::pair<const ResEntry*, uint32_t>> places;  // position of each name
     MapWriter names;
     uint32_t place = 0;
     for (const ResEntry* entry : named) {
@@ -256,7 +257,7 @@ ResEntry* ResFileMap::Insert(_ResourceType type, int32_t id, OrNull<ConstPStr> n
 void ResFileMap::Remove(_ResourceType type, int32_t id)
 {
     ResTypeList* list = FindType(type);
-    // Only the one that Find gives: damaged files have others of the same type and id.
+    // Remove only the entry that Find returns: damaged files have several with equal type and id.
     list->entries.erase(std::ranges::lower_bound(list->entries, id, {}, &ResEntry::id));
     if (list->entries.empty())
         types.erase(types.begin() + (list - types.data()));

@@ -69,10 +69,11 @@ public:
     const uint8_t* Image() override { return HasAll() ? m_ahead : nullptr; }
 
 private:
-    // Then nothing is fetched any more, and the bytes stay where they are.
+    // True if all bytes have been read ahead. No more are read then, and they don't move.
     bool HasAll() const { return IsKnown() && m_aheadSize && m_aheadOffset == 0 && m_aheadSize == m_status.size; }
 
-    // A file that is only read counts as it was before its first byte was read: one look tells its size and its date.
+    // A file opened for reading counts as unchanged from its first read on, so its size and date are read
+    // only once.
     bool IsKnown() const { return isReadOnly && m_status.IsFile(); }
     MgErr Look()
     {
@@ -82,20 +83,20 @@ private:
         return m_file->Status(&m_status);
     }
 
-    // Whoever loads a file asks for one small block after the other: they come together.
+    // Loading a file reads many small blocks in a row, so they are read ahead together.
     static constexpr uint32_t kAhead = 16384;
 
     MgErr ReadFile(uint32_t offset, uint32_t count, OrNull<int32_t*> actual, void* to)
     {
         if (count > INT32_MAX)
             return kNotResourceFileErr;
-        MgErr err = m_file ? SeekPlace(m_file, offset) : kArgErr;  // whatever lies behind the end isn't there to be read
+        MgErr err = m_file ? SeekPlace(m_file, offset) : kArgErr;  // bytes behind the end can't be read
         if (!err)
             err = FMRead(m_file, int32_t(count), actual, to);
         return err == kEndOfFileErr ? kNotResourceFileErr : err;
     }
 
-    MgErr ReadPast(uint32_t offset, uint32_t count)  // the stream's own buffer
+    MgErr ReadPast(uint32_t offset, uint32_t count)  // without the stream's own buffer
     {
         const FileHolder holder(m_file->Lock());
         return m_file->ReadAt(offset, m_room.get(), count);
@@ -122,7 +123,7 @@ private:
     }
 
     File m_file;
-    target::FileStatus m_status{};  // when it was looked at last
+    target::FileStatus m_status{};  // as of the last look
     std::unique_ptr<uint8_t[]> m_room;
 };
 
@@ -164,7 +165,7 @@ public:
         UHandle data = std::exchange(m_handle, nullptr);
         return m_isOwn ? DSDisposeHandle(data) : kNoErr;
     }
-    // Only a handle that nobody resizes keeps its data in place.
+    // Only a handle that is never resized keeps its data in place.
     const uint8_t* Image() override { return isReadOnly && m_handle ? *m_handle : nullptr; }
     UHandle TakeHandle() override { return m_wasGiven && std::exchange(m_isOwn, false) ? m_handle : nullptr; }
     void Abandon() override { m_handle = nullptr; }
@@ -180,7 +181,7 @@ public:
 private:
     UHandle m_handle;
     bool m_wasGiven;
-    bool m_isOwn = true;  // nobody else disposes of it
+    bool m_isOwn = true;  // whether this store has to dispose of the handle
 };
 
 class ForeignImage : public ResFileStore {

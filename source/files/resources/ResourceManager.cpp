@@ -16,7 +16,8 @@ int32_t gRsrcFiles[6];
 
 namespace {
 
-// A chain, with the lowest bit set for one that is only searchable. What a jar has in one word it gives without its lock.
+// A chain in one word, with the lowest bit set if it is only searchable. So its jar can return it without
+// taking its lock.
 struct Published {
     static Published Of(ResChain* chain, OrNull<const ResFile*> file) { return {uint32_t(reinterpret_cast<uintptr_t>(chain)) | !file}; }
     ResChain* Chain() const { return reinterpret_cast<ResChain*>(uintptr_t(word & ~1u)); }
@@ -48,7 +49,7 @@ public:
     }
 };
 
-enum class Source { kOurs, kGiven };  // what is given stays the caller's after an error
+enum class Source { kOurs, kGiven };  // kGiven: remains the caller's after an error
 
 MgErr Publish(MgErr err, ResFile* file, int32_t* refnum, Source source = Source::kOurs)
 {
@@ -71,7 +72,7 @@ MgErr HandleOf(MgErr err, Resource* resource, UHandle* handle)
     return err ? err : *handle ? kNoErr : kMemErr;
 }
 
-// The resource of a handle, with all files held as long as it lives.
+// Finds the resource of a handle. All files stay locked while this object exists.
 class ResourceOf {
 public:
     explicit ResourceOf(UHandle handle) : m_lock(gRsrcRights), m_resource(FindResourceOfHandle(handle)) {}
@@ -171,7 +172,7 @@ MgErr RGetFileTypeAndCreator(ConstPath path, OrNull<QuadChar*> type, OrNull<Quad
     return err;
 }
 
-// The refnum ends first, so that nobody finds a file that is about to go.
+// Ends the refnum before the file is closed, so that no other thread finds the file meanwhile.
 static MgErr End(int32_t refnum, bool close)
 {
     Published found;
@@ -327,7 +328,7 @@ MgErr RRemove(UHandle resourceHandle, int32_t refnum)
     ResAttribute fileAttributes = kResNoAttributes, attributes = kResNoAttributes;
     if (MgErr err = file->GetResourceForHandle(resourceHandle, &resource))
         return err;
-    // All that could refuse the removal comes first: the caller gets the handle only with it.
+    // Check everything that could refuse the removal first: the caller gets the handle only if it succeeds.
     (void)file->RGetFileAttrs(&fileAttributes);
     (void)resource->RGetAttrs(&attributes);
     if (fileAttributes & kResFileReadOnly)

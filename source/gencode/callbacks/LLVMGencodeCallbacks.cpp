@@ -4,7 +4,7 @@
 
 using namespace gencode::math;
 
-extern "C" {  // of the compiler's own library: 64-bit integers to floating-point numbers
+extern "C" {  // functions of the compiler's library that convert 64-bit integers to floating-point numbers
 double __floatdidf(int64_t);
 double __floatundidf(uint64_t);
 float __floatdisf(int64_t);
@@ -14,7 +14,7 @@ float __floatundisf(uint64_t);
 using Function = double(double);
 using Function2 = double(double, double);
 
-// Singles, doubles and extended numbers. Some have one routine for all of them.
+// Lists of routines for singles, doubles and extended numbers. Some routines serve all three.
 #define RT_THREE(routine) routine, routine, routine
 #define BY_VALUE(Name) AsRTRoutine(FOf<Name, float>), AsRTRoutine(FOf<Name, double>), AsRTRoutine(FOf<Name, double>)
 #define BY_VALUE2(Name) AsRTRoutine(FOf2<Name, float>), AsRTRoutine(FOf2<Name, double>), AsRTRoutine(FOf2<Name, double>)

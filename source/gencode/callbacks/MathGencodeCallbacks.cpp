@@ -3,7 +3,7 @@
 
 using namespace gencode::math;
 
-// Singles, doubles and extended numbers, which are doubles here.
+// Lists of routines for singles, doubles and extended numbers. Extended numbers are doubles here.
 #define RT_WIDTHS(Name) AsRTRoutine(Name<float>), AsRTRoutine(Name<double>), AsRTRoutine(Name<double>)
 #define RT_REAL(Name) AsRTRoutine(RTfOf<Name, float>), AsRTRoutine(RTfOf<Name, double>), AsRTRoutine(RTfOf<Name, double>)
 #define RT_REAL2(Name) AsRTRoutine(RTfOf2<Name, float>), AsRTRoutine(RTfOf2<Name, double>), AsRTRoutine(RTfOf2<Name, double>)

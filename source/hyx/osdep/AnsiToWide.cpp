@@ -26,7 +26,7 @@ template <class Char> void HandOver(std::unique_ptr<Char[]> text, size_t count, 
     outFirst = text.release();
 }
 
-// The routine answers a call without room with the number of characters that it needs.
+// Converts with a routine that returns the number of needed characters when it is called without a buffer.
 template <class Char, class Routine>
 void ConvertWith(const Routine& routine, int32_t measureLine, int32_t convertLine, Char*& outFirst, Char*& outLast)
 {

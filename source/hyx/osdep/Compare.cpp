@@ -14,7 +14,7 @@ int32_t Number(char16_t c) { return c; }
 template <class Char> int32_t Upper(Char c)
 {
     int32_t number = Number(c);
-    if (number < 0x80)  // the same in every locale, which is slow to ask
+    if (number < 0x80)  // equal in all locales, which are slow to ask
         return number >= 'a' && number <= 'z' ? number - 'a' + 'A' : number;
     return number > 0xFF ? number : std::toupper(number);
 }
@@ -28,8 +28,8 @@ template <class Char> int32_t CompareTexts(const Char* a, const Char* b)
     return Number(*a) - Number(*b);
 }
 
-// How far both are equal as they stand, in whole words. Most texts that are compared are the same, or
-// begin alike.
+// Returns how many characters at the start are equal, compared in whole words. Most compared texts are equal
+// or begin alike.
 template <class Char> size_t EqualWords(const Char* a, const Char* b, size_t count)
 {
     constexpr size_t kStep = sizeof(uint32_t) / sizeof(Char);

@@ -28,7 +28,7 @@ constexpr Epoch kEpochs[] = {{1, 60'052'752'000}, {1601, 9'561'628'800}, {1970, 
 
 struct Unit {
     TimeUnit code;
-    uint32_t factors[2];  // of a second
+    uint32_t factors[2];  // as parts of a second
     uint32_t seconds;
 };
 constexpr Unit kUnits[] = {
@@ -45,8 +45,8 @@ constexpr Unit kUnits[] = {
     {kDays, {1, 1}, 86400},
 };
 
-// A count without its sign, wide enough for every time in every unit: four words of whole units and two of
-// their fraction.
+// The absolute value of a time, wide enough for every time in every unit: four words for whole units and two
+// for their fraction.
 class Magnitude {
 public:
     Magnitude(uint64_t whole, uint64_t fraction)
@@ -69,7 +69,7 @@ public:
             word = uint32_t(rest / divisor);
             rest %= divisor;
         }
-        m_words.back() |= rest != 0;  // so that what lies just above a half doesn't look like one
+        m_words.back() |= rest != 0;  // marks a remainder, so that a value just above a half isn't taken for a half
     }
     uint64_t Fraction() const { return Pair(4); }
     uint64_t Whole() const { return Pair(0) ? UINT64_MAX : Pair(2); }

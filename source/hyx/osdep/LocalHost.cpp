@@ -11,9 +11,9 @@ namespace fq::hyx::osdep {
 namespace {
 
 constexpr uint32_t kLoopback = 0x7F000001, kLastLoopback = 0x7FFFFFFE;
-constexpr uint32_t kNoAddress = UINT32_MAX;  // what the system's look-ups give without one
+constexpr uint32_t kNoAddress = UINT32_MAX;  // result of the system's look-ups if there is no address
 
-// What is known about this machine and about names that were asked for.
+// Caches the facts about this machine, and the names that were looked up.
 class HostInfo {
 public:
     static HostInfo& instance()
@@ -78,7 +78,7 @@ private:
     Lock<"HostInfo"> m_lock;
     Vector<uint32_t> m_addresses;
     Vector<WString> m_names;
-    Vector<WString> m_foreignNames;  // the oldest first
+    Vector<WString> m_foreignNames;  // oldest first
 };
 
 }  // namespace

@@ -8,7 +8,7 @@ namespace fq::hyx::osdep {
 
 static constexpr char kStringToIntegerFile[] = "fq/hyx/osdep/StringToInteger";
 
-// Leaves the digits and what follows them.
+// Skips blanks, sign and prefix. Returns the digits and all text after them.
 static std::u16string_view SkipToDigits(std::u16string_view text, uint32_t radix, bool& negative)
 {
     text.remove_prefix(std::min(text.find_first_not_of(u" \t\r\n"), text.size()));

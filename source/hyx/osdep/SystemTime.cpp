@@ -15,7 +15,7 @@ uint64_t CallQPC::now(uint32_t nanosecondsInUnit) const
 {
     uint64_t count = fqTimestamp64();
     uint64_t unitsInSecond = 1'000'000'000 / nanosecondsInUnit;
-    // Whole seconds apart from the rest: their product alone may need more than 64 bits.
+    // Convert whole seconds and the rest separately: their product may need more than 64 bits.
     return count / m_frequency * unitsInSecond + count % m_frequency * unitsInSecond / m_frequency;
 }
 
@@ -28,13 +28,13 @@ ATime128 CurrentSystemTime()
 
 namespace {
 
-// Time stamps for GUIDs, in units of 100 ns. The high-resolution counter gives them, for the wall clock
-// may stand still between two of them.
+// Makes time stamps for GUIDs, in units of 100 ns. It uses the high-resolution counter, because the wall
+// clock may not advance between two GUIDs.
 class GuidClock {
 public:
     struct Stamp {
-        uint64_t time;      // since 1601
-        uint32_t sequence;  // changes when the time went back
+        uint64_t time;      // since the year 1601
+        uint32_t sequence;  // changes when the clock was set back
         uint8_t address[6];
     };
 
@@ -47,7 +47,7 @@ public:
         if (time < m_last)
             m_sequence = (m_sequence + 1) & kSequenceMask;
         m_last = time;
-        if (!m_hasAddress)  // asked once, since that takes longer than all the rest
+        if (!m_hasAddress)  // read only once, because that takes longer than all other steps
             m_hasAddress = GetEthernetAddress(m_address);
         Stamp stamp{time, m_sequence, {}};
         std::memcpy(stamp.address, m_address, sizeof m_address);

@@ -37,7 +37,7 @@ TaskName NextTaskName()
     return name;
 }
 
-// A semaphore that goes when the scope ends, unless somebody else has taken charge of it.
+// Deletes the semaphore at the end of the scope, unless it was detached.
 struct SemaphoreHolder {
     explicit SemaphoreHolder(int32_t line) : semaphore(semBCreate(kSemQueuePriority, kSemEmpty))
     {
@@ -70,7 +70,7 @@ void Thread::start(uint32_t stackSizeOrOwn)
     m_task = task;
     m_done = done.Detach();
     m_joined = false;
-    semGive(start.Detach());  // only now, for proc may ask for its task
+    semGive(start.Detach());  // as the last step, because proc may ask for its task
 }
 
 int32_t Thread::thread_func(Thread* thread, Semaphore* start)
@@ -88,7 +88,7 @@ void Thread::waitForExit()
     if (!m_joined) {
         WaitSemaphore(m_done, kWaitForever);
         m_joined = true;
-        semFlush(m_done);  // whoever else waits
+        semFlush(m_done);  // wakes all other waiting threads
     }
     taskUnlock();
 }
