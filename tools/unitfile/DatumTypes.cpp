@@ -102,7 +102,7 @@ struct TypeRow {
     const char* cType;
     uint8_t copyRoutine;
     Holds holds;
-    const char* items = name;  // what C calls arrays of it. Each new name there is one less for the types that units define
+    const char* items = name;  // part of the C names of arrays. Units can't define types with names that are used here
 };
 
 static const TDR& StringLogTD()
@@ -179,7 +179,8 @@ static DatumType ClassType(const std::string& file)
             .flat = false};
 }
 
-// One level, of no version: the class itself isn't here.
+// Writes a value with one level of data and without a version, because the class isn't available
+// here.
 static void WriteClassDefault(JQDataWriter& writer, const std::string& file)
 {
     const std::string name = PackedName(file);
@@ -197,12 +198,12 @@ void WriteDefault(JQDataWriter& writer, const DatumType& type)
     if (type.td.IsUDClassInst())
         WriteClassDefault(writer, type.name);
     else if (type.td.IsPath())
-        writer.WriteBytes("PTH0\0\0\0\4\0\0\0\0", 12);  // a path without names, which routines can write into
+        writer.WriteBytes("PTH0\0\0\0\4\0\0\0\0", 12);  // an empty path, so that routines find one that they can change
     else
         writer.WriteData(type.td, nullptr, 1);
 }
 
-// Viewers take a named type for a panel element.
+// Returns the type without its name, because viewers take a named type for a panel element.
 static TDR Unnamed(const TDR& type)
 {
     if (!type.GetName()[0])

@@ -32,7 +32,8 @@ int32_t DispatchTerminal(const std::vector<UnitDatum>& terminals, const std::str
     return -1;
 }
 
-// In a class below these are of its own type: the value that says whose unit runs, and what a method gives back of it.
+// Returns whether the terminal has the type of the method's own class, also in classes that inherit the method. This
+// is true for the value whose class selects the unit that runs, and for outputs of the same type.
 static bool IsOfOwnClass(const std::vector<UnitDatum>& terminals, int32_t dispatched, int32_t i)
 {
     return i == dispatched || (dispatched >= 0 && terminals[i].use == DatumUse::kOutput && terminals[i].type.name == terminals[dispatched].type.name);
@@ -77,7 +78,7 @@ TDR UnitDescription::ConnectorPane() const
 
 namespace {
 
-// Of a unit that others call or refer to, only what its terminals are matters.
+// Reads descriptions of units. For a unit that another one calls or refers to, it keeps only the terminals.
 class Reader {
 public:
     Reader(const DescriptionText& textOf, std::vector<std::string> users) : m_textOf(textOf), m_users(std::move(users)) {}
@@ -85,7 +86,7 @@ public:
 
 private:
     using LineReader = void (*)(Reader& reader, std::istringstream& words);
-    static const std::map<std::string_view, LineReader> kLines;  // by their first words
+    static const std::map<std::string_view, LineReader> kLines;  // by the first word of the line
 
     UnitDescription ReadOther(const std::string& unit);
     DatumType TypeNamed(const std::string& name);
@@ -121,10 +122,10 @@ private:
     std::string NewName(std::istringstream& words);
 
     const DescriptionText& m_textOf;
-    const std::vector<std::string> m_users;  // the units on whose behalf this one is read; none: it is read for itself
+    const std::vector<std::string> m_users;  // the chain of units that refer to this one; empty for the unit that the tool makes
     UnitDescription m_unit;
     std::set<std::string> m_names, m_fields;
-    std::map<std::string, DatumType> m_ownTypes;  // that the description defines
+    std::map<std::string, DatumType> m_ownTypes;  // types that the description defines
 };
 
 std::string Reader::NewName(std::istringstream& words)
@@ -177,7 +178,7 @@ DatumType Reader::TypeNamed(const std::string& name)
         return ReferenceType(upTo(bracket), TypeNamed(between(bracket)));
     if (name.starts_with("String:"))
         return TextType(name.substr(7));
-    if (name == "Strings")  // as it was called before there were arrays of all types
+    if (name == "Strings")  // older descriptions use this name
         return TypeNamed("String[]");
     if (name.ends_with(".unit"))
         return UnitReferenceType(ReadOther(upTo(name.size() - 5)).ConnectorPane());
@@ -193,7 +194,7 @@ static bool CanBeDrawn(const TDR& type)
     return array.GetNumDims() == 2 ? array.GetEltTD().IsBasicNumeric() : array.GetEltTD().IsAnalogWaveform();
 }
 
-// A line without its comment. In quotes a "#" begins none.
+// Removes the comment, which begins with "#" outside of quotes.
 static std::string WithoutComment(const std::string& line)
 {
     bool isQuoted = false;
@@ -205,7 +206,7 @@ static std::string WithoutComment(const std::string& line)
     return line;
 }
 
-// Texts may have quotes around them, and some need them.
+// Removes the quotes around a text, if there are any.
 static std::string Unquoted(const std::string& text)
 {
     const bool isQuoted = text.size() > 1 && text.starts_with('"') && text.ends_with('"');
@@ -227,7 +228,7 @@ void Reader::ReadDatum(DatumUse use, std::istringstream& words, bool isChart)
     if (datum.type.td.IsString())
         datum.value = Unquoted(datum.value);
     if (!datum.value.empty())
-        (void)FlatValue(datum.type, datum.value);  // throws for a bad one
+        (void)FlatValue(datum.type, datum.value);  // throws if the value doesn't fit the type
     if (isTerminal && !datum.type.IsTerminal())
         throw std::runtime_error("a " + type + " can only be kept");
     if (isChart && !CanBeDrawn(datum.type.td))
@@ -492,7 +493,7 @@ UnitDatum Reader::ReadConstant(const std::string& name, const std::string& type,
 {
     UnitDatum constant{DatumUse::kKeep, name, TypeNamed(type), {}};
     std::getline(words >> std::ws, constant.value);
-    (void)FlatValue(constant.type, constant.value);  // throws for a bad one
+    (void)FlatValue(constant.type, constant.value);  // throws if the value doesn't fit the type
     return constant;
 }
 
@@ -709,7 +710,7 @@ void Reader::ReadLine(std::istringstream& words)
     throw std::runtime_error("\"" + what + "\" is not known: " + all);
 }
 
-// The code has kept values by their names alone.
+// Kept values are macros in the unit's code, so no field of a cluster may have the name of one.
 void Reader::CheckFields() const
 {
     for (const UnitDatum& kept : m_unit.Kept())
@@ -745,7 +746,7 @@ UnitDescription Reader::Read(const std::string& text)
         CheckSubroutine();
     if (m_unit.kind == UnitKind::kFacade && m_unit.instances == Instances::kOne)
         m_unit.instances = Instances::kOneForEachCall;
-    // Methods come last: the linker knows whom the others call.
+    // Calls of methods come last, because the linker's table of called units has only the other calls.
     std::ranges::stable_partition(m_unit.calls, [](const UnitCall& call) { return !call.IsDispatched(); });
     return std::move(m_unit);
 }
