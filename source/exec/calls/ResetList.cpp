@@ -426,7 +426,7 @@ void EndCallIn(DataSpace* dataSpace)
     ThSleep(1);  // the caller's thread has to report that the call is over
 }
 
-int32_t ResetExecOpenCloseFPEvents(QueuedEvent event, void* unused)
+int32_t ResetExecOpenCloseFPEvents(const int32_t* event, void* unused)
 {
     QElement* const clump = static_cast<QElement*>(QueuedCodeEvent(event).Named(kNamesClump));
     if (!clump || clump->isBeingStopped != 1)

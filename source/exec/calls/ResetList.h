@@ -55,4 +55,4 @@ void SetLongResetHook(OrNull<LongResetHook> hook);
 int32_t ClearFPEventWaits(DSHeader* header);
 // Call for each event in the application's queue. Removes the event if a reset clump waits for it,
 // and lets the clump continue.
-int32_t ResetExecOpenCloseFPEvents(QueuedEvent event, void* unused);
+int32_t ResetExecOpenCloseFPEvents(const int32_t* event, void* unused);

@@ -163,7 +163,6 @@ bool HasToSuspend(const DSHeader* header)
 
 int32_t ApplyCallerOptions(DSHeader* header)
 {
-    constexpr int32_t kClearUpdate = 4;
     const QElement* const caller = header->entry.caller;
     KQParamTable* const call = caller ? CallOf(caller) : nullptr;
     if (!call || !(call->flags & kCallOptionsHold)) {
@@ -178,7 +177,7 @@ int32_t ApplyCallerOptions(DSHeader* header)
     header->gaveMemoryBack = 0;
     if (!(header->panelFlags & kPanelIsCleared) || !header->updateQueue)
         return 0;
-    return !Component<IFrontPanelExec>::Get().QueueUpdate(header, 0, 0, kClearUpdate);
+    return !Component<IFrontPanelExec>::Get().QueueUpdate(header, 0, 0, kUQClearIndicators);
 }
 
 // Runs on the main thread.

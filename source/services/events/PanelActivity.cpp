@@ -27,7 +27,6 @@ static bool GoBack(BoolLatch* latch, uint8_t* value, bool rest)
 MgErr LatchedBoolTxDataHasBeenRead(DSHeader* header, int32_t element, BoolLatch* latch, int32_t offset, int32_t innerOffset, int32_t uid,
                                    uint8_t* data, uint32_t modes, Bool32 mayBeTracked)
 {
-    constexpr int32_t kNewValue = 2;
     const bool value = modes & 1, rest = modes & 2;
     if (value == rest)
         return kNoErr;
@@ -46,5 +45,5 @@ MgErr LatchedBoolTxDataHasBeenRead(DSHeader* header, int32_t element, BoolLatch*
         if (needsUpdate)
             latch->needsUpdate = 0;
     }
-    return needsUpdate ? Component<IFrontPanelExec>::Get().QueueUpdate(header, element, 0, kNewValue) : kNoErr;
+    return needsUpdate ? Component<IFrontPanelExec>::Get().QueueUpdate(header, element, 0, kUQNewValue) : kNoErr;
 }
