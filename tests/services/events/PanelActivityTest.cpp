@@ -17,7 +17,7 @@ struct Panels : IEditor, IFrontPanelExec {
         Component<IFrontPanelExec>::Provide(nullptr);
     }
     bool IsBoolTracking(DSHeader*, int32_t control) override { return control == 5; }
-    MgErr QueueUpdate(DSHeader*, int32_t, int32_t, int32_t) override { return updates++, kNoErr; }
+    MgErr QueueUpdate(DSHeader*, int32_t, int32_t, UpdateKind) override { return updates++, kNoErr; }
 
     int32_t updates = 0;
 };
