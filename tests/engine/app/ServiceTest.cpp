@@ -83,7 +83,7 @@ INSTANTIATE_TEST_SUITE_P(Cases, ServiceSettings, testing::Values(
     SettingsCase{"NoProgram", "", "doesn't set RTTarget.LaunchAppAtBoot. It can be True", "doesn't know"},
     SettingsCase{"NumberForTrue", "RTTarget.LaunchAppAtBoot=1\n", "RTTarget.LaunchAppAtBoot in /c/fq-rt.ini is \"1\". It can be True", "doesn't know"},
     SettingsCase{"BadSwitch", "server.tcp.enabled=1\n", "The setting server.tcp.enabled is \"1\", and has no effect: it has to be True or False", "doesn't know"},
-    SettingsCase{"BadBeforeTheLogIsOpen", "debugging=yes\n", "The setting debugging is \"yes\", and has no effect", "doesn't know"},
+    SettingsCase{"BadBeforeTheLogIsOpen", "debugging=1\n", "The setting debugging is \"1\", and has no effect", "doesn't know"},
     SettingsCase{"ProgramWithoutItsSlash", "RTTarget.StartupKQs=c/programs/pump.kq\n", "Startup KQ c/programs/pump.kq has a bad path type: it has to begin with /", "doesn't know"},
     SettingsCase{"PortTooHigh", "server.tcp.enabled=True\nserver.tcp.port=70000\n", "the setting server.tcp.port names port 70000, and ports end at 65535", "leaves to"},
     SettingsCase{"HostPortTooHigh", "RT_FPProtocol.Port=70000\n", "the setting RT_FPProtocol.Port names port 70000, and ports end at 65535", "leaves to"}),
