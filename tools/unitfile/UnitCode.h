@@ -109,6 +109,8 @@ void __ubsan_handle_divrem_overflow_abort(struct DivisionPlace* place, unsigned 
     __builtin_trap();
 }
 
+static inline int IsSubroutine(void);  /* whether this unit is one */
+
 struct UnitClump {
     int place;
     ResumePoint (*run)(struct QElement*);
@@ -351,7 +353,7 @@ static inline void EndClump(void)
 static inline int IsStopped(void)
 {
     const struct QElement* clump = gElement;
-    while (clump->dataSpace->isSubroutine && clump->dataSpace->entry.caller)
+    while (IsSubroutine() && clump->dataSpace->isSubroutine && clump->dataSpace->entry.caller)
         clump = clump->dataSpace->entry.caller;
     return ((volatile struct QElement*)clump)->isBeingStopped == 1;
 }
@@ -456,11 +458,63 @@ static ResumePoint AskSubroutine(struct QElement* element)
     gElement->state = gElement->index < kQEFirstClump ? kQEBusy : kQEIdle;
     return gElement->resumePoint;
 }
-static inline MUST_BE_RETURNED ResumePoint EnterSubroutineAt(struct DSHeader* callee, ResumePoint (*next)(struct QElement*))
+/* Takes a subroutine that is free, as SubrKQEntrance does while no observer follows the clumps. Returns 0 if it is
+   busy. */
+static inline int TakeFreeSubroutine(struct DSHeader* callee)
 {
-    gElement->waitedDataSpace = callee;
-    gElement->savedResumePoint = next;
-    return AskSubroutine(gElement);
+    struct KQParamTable* call = gElement->paramTable;
+    if (gIsObserved || __atomic_exchange_n(callee->entry.busy, 1, __ATOMIC_RELAXED))
+        return 0;
+    __atomic_thread_fence(__ATOMIC_ACQUIRE);  /* an acquiring exchange is much slower */
+    if (call && !call->unit && !call->observerWord)
+        call->unit = callee->unit;
+    gElement->runner = gElement->waitingRunner = callee->entry.callee.runner = gContext;
+    callee->entry.system = gSystem;
+    callee->entry.caller = gElement;
+    callee->running = 1;
+    callee->callerRecord = call != 0;
+    if (!gSubroutineCaller)
+        gSubroutineCaller = gElement;
+    return 1;
+}
+/* Gives the subroutine back, as SubrKQExit does. */
+static inline struct QElement* LeaveSubroutine(void)
+{
+    struct KQEntryRec* entry = &gDataSpace->entry;
+    struct QElement* caller = entry->caller;
+    if (gIsObserved || caller->state == kQEEndsWithCall)
+        return SubrKQExit(entry);
+    gDataSpace->running = 0;
+    entry->callee.runner = 0;
+    entry->caller = 0;
+    if (gSubroutineCaller == caller)
+        gSubroutineCaller = 0;
+    gRunning = caller;
+    gHasCalled = 1;
+    __atomic_store_n(entry->busy, 0, __ATOMIC_RELEASE);
+    return caller;
+}
+
+/* Calls a subroutine. The loop isn't needed to start it if no stack frame is left that belongs to the caller: see
+   BeginRun. This function needs no frame of its own for that. */
+static __attribute__((noinline)) ResumePoint EnterSubroutineAt(struct DSHeader* callee, ResumePoint (*next)(struct QElement*))
+{
+    if (IsStopped() || !TakeFreeSubroutine(callee)) {
+        gElement->waitedDataSpace = callee;
+        gElement->savedResumePoint = next;
+        return AskSubroutine(gElement);
+    }
+    ResumePoint (*begin)(struct QElement*) = (ResumePoint (*)(struct QElement*))callee->entryAddress;
+    gElement->resumePoint = next;
+    gRunning = &callee->entry.callee;
+    if (!*gSliceCounter || gStack != gLoopFrame) {
+        gHasCalled = 1;
+        return begin;
+    }
+    gDataSpace = callee;
+    gElement = &callee->entry.callee;
+    gElement->resumePoint = begin;  /* as the loop does: see IsInFunction */
+    return begin(gElement);
 }
 static inline MUST_BE_RETURNED ResumePoint EnterSubroutine(int place, ResumePoint (*next)(struct QElement*))
 {
@@ -754,13 +808,14 @@ static inline int TakeFlag(int place)
    the same way as a caller, so that it can be stopped. In both cases the unit's own element starts the
    clumps. A suspended call continues at UnitResume. */
 #define UNIT_ENTRY(clumps, calls, methods, charts, signals)                               \
+    static inline int IsSubroutine(void) { return kIsSubroutine; }                \
     static struct UnitSignals* SignalsOf(struct DSHeader* dataSpace)              \
     {                                                                             \
         return (struct UnitSignals*)((char*)dataSpace + signals);                 \
     }                                                                             \
     static struct QElement* EndCall(void)                                         \
     {                                                                             \
-        return kIsSubroutine ? SubrKQExit(&gDataSpace->entry) : KQExit(&gDataSpace->entry); \
+        return kIsSubroutine ? LeaveSubroutine() : KQExit(&gDataSpace->entry); \
     }                                                                             \
     static ResumePoint StartRun(void)                                             \
     {                                                                             \

@@ -221,7 +221,7 @@ static inline void BeginSignals(struct UnitSignals* signals)
 {
     for (int kind = 0; kind < kTimer; kind++)
         signals->unused[kind] = signals->all[kind];
-    for (unsigned i = 0; i <= gDataSpace->clumpCount; i++) {
+    for (unsigned i = 0; !IsSubroutine() && i <= gDataSpace->clumpCount; i++) {  /* a subroutine's only clump leaves nothing behind */
         signals->clumps[i].next = 0;
         signals->clumps[i].calls = 0;
     }

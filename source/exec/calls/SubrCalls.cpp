@@ -18,6 +18,10 @@ static bool IsStopped(const EContext* runner, const QElement* caller)
     return (runner->subroutineCaller ? runner->subroutineCaller : caller)->isBeingStopped == 1;
 }
 
+// Programs' code does the same itself when no observer follows the clumps, and calls SubrKQEntrance and SubrKQExit for
+// the other cases. It relies on these offsets.
+static_assert(offsetof(EContext, slice) == 24 && offsetof(EContext, system) == 24 - 20 && offsetof(EContext, subroutineCaller) == 24 - 4);
+
 static DSHeader* EnterSubroutine(DSHeader* header, QElement* caller)
 {
     header->running = 1;

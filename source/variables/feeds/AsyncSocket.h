@@ -69,7 +69,7 @@ public:
     void HasRead(uint32_t conn, int32_t count);  // any thread may call
 
 private:
-    CFqJqAsyncSocketImp() : m_calls(ModuleCalls::New(ModuleCalls::kOften)) {}
+    CFqJqAsyncSocketImp() : m_calls(ModuleCalls::New(gFeedTurns)) {}
     ~CFqJqAsyncSocketImp() override = default;
     void HearInTurn(uint32_t connOrNone, News news, MgErr err);
     friend class SocketUse;

@@ -64,7 +64,7 @@ bool UninitDiagramFL()
 
 int32_t IsFeedlinkRefNum(OrNull<JQContext*>, int32_t refnum, int32_t) { return gFLCookieJar.IsValid() && gFLCookieJar.IsACookie(uint32_t(refnum)); }
 
-DiagramFL::DiagramFL() : m_calls(ModuleCalls::New(ModuleCalls::kSeldom)), m_buffer(CreateFeedlinkBuffer()) {}
+DiagramFL::DiagramFL() : m_calls(ModuleCalls::New(gFeedTurns)), m_buffer(CreateFeedlinkBuffer()) {}
 
 DiagramFL::~DiagramFL()
 {
@@ -80,10 +80,10 @@ uint32_t DiagramFL::Release()
     if (left)
         return left;
     const std::shared_ptr<ModuleCalls> calls = m_calls;
-    if (ThIsStartUpThread() && !ConstructionError())
-        calls->Add([this] { BecomeDeaf(); });
-    else
+    if (ConstructionError())
         BecomeDeaf();
+    else
+        calls->Add([this] { BecomeDeaf(); });
     return 0;
 }
 

@@ -1,6 +1,14 @@
 // The outside module "fqfl.out", which implements the protocols of data feeds. Objects are passed
 // to and from it as pointers to tables of functions, so the order of virtual functions must not
 // change. Functions return 0 or one of the module's result codes.
+//
+// What a module has to expect: the engine calls ConnectTo, Disconnect, SetCallback and Release of
+// its clients, and the callbacks of its sockets, one at a time, but from different threads. If such
+// a call lasts longer than 50 ms, it probably waits for a station. The engine then makes those for
+// other feeds beside it, so that an unreachable station blocks only its own feed. Programs create
+// clients, write, and ask for the status on their own threads, several of them at the same time. So
+// data that belong to several clients need a lock, which no thread may hold while it waits for a
+// station.
 #pragma once
 #include "external/ModuleEntries.h"
 #include "text/strings/InterfaceString.h"
