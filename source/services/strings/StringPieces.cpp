@@ -151,7 +151,7 @@ static void PutXStr(OrNull<LStrHandle> source, uint8_t* to, int32_t length, bool
 {
     if (isPascal)
         *to++ = uint8_t(length);
-    std::memmove(to, LHStrBuf(source), size_t(length));
+    MoveBlock(LHStrBuf(source), to, uint32_t(length));
     if (!isPascal)
         to[length] = 0;
 }
