@@ -20,6 +20,8 @@ register char* gStack __asm__("r1");                   /* start of the innermost
    frame between the code's own and that of the scheduler loop. */
 #define OF_THREAD(Type, place) (*(volatile Type*)((char*)gSliceCounter + (place)))
 #define gRunning OF_THREAD(struct QElement*, -8)
+#define gReady OF_THREAD(struct QElement*, 72)           /* the clump that it runs next; null if the queue decides */
+#define RUNNING_OF(runner) (*(struct QElement* volatile*)((char*)(runner) + 16))  /* what another thread runs */
 #define gHasCalled OF_THREAD(unsigned char, 90)  /* the scheduler loop continues with gRunning at once */
 #define gIsObserved OF_THREAD(unsigned char, 91)
 #define gLoopFrame OF_THREAD(char*, 92)
