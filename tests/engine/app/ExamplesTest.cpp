@@ -185,7 +185,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nvoid f(struct LStr** name)\n{\n    SetText(&text, (*name)->str);\n}\n", ":4: SetText takes the String itself"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int level) { AddValue(&text, \"%d\", level); }\n", ":3: AddValue takes only the names of kept values"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    Print(\"hello\");\n}\n", ":5:1: error: control reaches end of non-void function"},
-        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    return 0;\n}\n", ":4: this ends the only clump, but not the run"},
+        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    return 0;\n}\n", ":4: warning: this ends the only clump, but not the run", true},
         {"#include \"mine.h\"\nstatic ResumePoint Next(struct QElement* element) { return RunIsDone(); }\nResumePoint Main(struct QElement* element)\n{\n    Next(element);\n    return RunIsDone();\n}\n",
          ":5: \"return\" is missing before Next"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(0, 0.5, EndRun); }\n", ":2: a time is a whole number of milliseconds"},
