@@ -258,13 +258,13 @@ DatumType ArrayType(const DatumType& element, const std::string& sizes)
     }
     return {.name = element.name + "[" + sizes + "]", .td = TDRArray(type),
             .cType = "struct " + element.items + "Array" + (dimensions == 1 ? "" : std::to_string(dimensions)) + "**", .items = element.items,
-            .copyRoutine = ArrayCopyRoutine(element, dimensions, isFixed), .flat = false};
+            .elements = {element}, .copyRoutine = ArrayCopyRoutine(element, dimensions, isFixed), .flat = false, .isFixed = isFixed};
 }
 
 DatumType TextType(const std::string& length)
 {
     return {.name = "String:" + length, .td = TDRString(nullptr, FixedSize(ReadSize(length))), .cType = "struct LStr**", .items = "String",
-            .copyRoutine = kCopyFixedText, .flat = false};
+            .copyRoutine = kCopyFixedText, .flat = false, .isFixed = true};
 }
 
 DatumType ReferenceType(const std::string& kind, const DatumType& element)

@@ -128,15 +128,20 @@ private:
     std::map<std::string, DatumType> m_ownTypes;  // types that the description defines
 };
 
-std::string Reader::NewName(std::istringstream& words)
+static void CheckName(const std::string& name, bool mayBeginWithDigit = false)
 {
-    std::string name;
-    words >> name;
-    bool good = !name.empty() && !std::isdigit(uint8_t(name[0]));
+    bool good = !name.empty() && (mayBeginWithDigit || !std::isdigit(uint8_t(name[0])));
     for (uint8_t letter : name)
         good = good && (std::isalnum(letter) || letter == '_');
     if (!good)
         throw std::runtime_error("\"" + name + "\" is no name: letters, digits and _, as in C");
+}
+
+std::string Reader::NewName(std::istringstream& words)
+{
+    std::string name;
+    words >> name;
+    CheckName(name);
     if (!m_names.insert(name).second)
         throw std::runtime_error("there are two things called " + name);
     return name;
@@ -148,7 +153,13 @@ UnitDescription Reader::ReadOther(const std::string& unit)
         throw std::runtime_error("the terminals of \"" + unit + "\" refer to that unit itself");
     std::vector<std::string> users = m_users;
     users.push_back(unit);
-    UnitDescription other = Reader(m_textOf, std::move(users)).Read(m_textOf(unit));
+    const std::string text = m_textOf(unit);
+    UnitDescription other;
+    try {
+        other = Reader(m_textOf, std::move(users)).Read(text);
+    } catch (const std::runtime_error& error) {
+        throw std::runtime_error(unit + ".unit, " + error.what());
+    }
     for (const std::string& declaration : other.declarations)
         if (std::ranges::find(m_unit.declarations, declaration) == m_unit.declarations.end())
             m_unit.declarations.push_back(declaration);
@@ -194,19 +205,28 @@ static bool CanBeDrawn(const TDR& type)
     return array.GetNumDims() == 2 ? array.GetEltTD().IsBasicNumeric() : array.GetEltTD().IsAnalogWaveform();
 }
 
-// Removes the comment, which begins with "#" outside of quotes.
+// Returns the line without its comment. In quotes and within a word a "#" begins none.
 static std::string WithoutComment(const std::string& line)
 {
     bool isQuoted = false;
     for (size_t i = 0; i < line.size(); i++)
         if (line[i] == '"')
             isQuoted = !isQuoted;
-        else if (line[i] == '#' && !isQuoted)
+        else if (line[i] == '#' && !isQuoted && (i == 0 || std::isspace(uint8_t(line[i - 1]))))
             return line.substr(0, i);
     return line;
 }
 
-// Removes the quotes around a text, if there are any.
+// "keep colour String #ff0000" would have a comment and an empty text.
+static void RefuseHiddenText(const std::string& line, const std::string& code)
+{
+    const bool isHidden = line.size() > code.size() + 1 && std::isalnum(uint8_t(line[code.size() + 1]));
+    const size_t end = code.find_last_not_of(" \t") + 1;
+    if (isHidden && code.substr(0, end).ends_with(" String"))
+        throw std::runtime_error("a text that begins with # needs quotes, and a comment a blank after its #");
+}
+
+// Texts may have quotes around them, and some need them.
 static std::string Unquoted(const std::string& text)
 {
     const bool isQuoted = text.size() > 1 && text.starts_with('"') && text.ends_with('"');
@@ -309,6 +329,7 @@ void Reader::ReadCluster(std::istringstream& words)
     while (words >> field) {
         if (!(words >> type))
             throw std::runtime_error("of which type is the field " + field + "?");
+        CheckName(field);
         fields.emplace_back(field, TypeNamed(type));
         declaration += fields.back().second.cType + " " + field + "; ";
         m_fields.insert(field);
@@ -323,8 +344,10 @@ void Reader::ReadEnum(std::istringstream& words)
     const std::string name = NewName(words);
     std::string number, item, declaration = "enum { ";
     std::vector<std::string> items;
-    for (words >> number; words >> item; items.push_back(item))
+    for (words >> number; words >> item; items.push_back(item)) {
+        CheckName(item, true);
         declaration += name + "_" + item + ", ";
+    }
     AddType(EnumType(name, TypeNamed(number), items), declaration + "};\n");
 }
 
@@ -727,11 +750,14 @@ void Reader::CheckSubroutine() const
 
 UnitDescription Reader::Read(const std::string& text)
 {
-    std::istringstream lines(text);
+    constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";  // some editors write it in front of a text
+    std::istringstream lines(text.starts_with(kByteOrderMark) ? text.substr(kByteOrderMark.size()) : text);
     std::string line;
     for (int number = 1; std::getline(lines, line); number++) {
-        std::istringstream words(WithoutComment(line));
+        const std::string code = WithoutComment(line);
+        std::istringstream words(code);
         try {
+            RefuseHiddenText(line, code);
             ReadLine(words);
         } catch (const std::runtime_error& error) {
             throw std::runtime_error("line " + std::to_string(number) + ": " + error.what());

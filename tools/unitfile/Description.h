@@ -3,7 +3,8 @@
 //
 // Terminals and values:
 //
-//   input  step  I32 1       a terminal that callers and panels set, with its default value
+//   input  step  I32 1       a terminal that callers and panels set, with its default value. If it holds no texts or arrays, the code can also
+//                            set it on the panel, with "Reset_step(0);"
 //   output total I32         a terminal that the code sets
 //   keep   count I32         a value that is kept from run to run. In the code it is a macro, so don't use the name "count" for anything
 //                            else there, including fields and parameters, and include other headers before the unit's own
@@ -140,7 +141,7 @@
 // A unit that belongs to the library of a class and has an input of that class is a method. The class of the input's value decides which
 // class's method runs.
 //
-// A "#" starts a comment, except between quotes: keep colour String "#ff0000". These are the types. Only numbers and the types in the first
+// A "#" after a blank starts a comment, except between quotes: keep colour String "#ff0000". These are the types. Only numbers and the types in the first
 // two lines can have a default value; all others are empty at first:
 //
 //   I8 U8 I16 U16 I32 U32 I64 U64 SGL DBL EXT Boolean String

@@ -13,7 +13,7 @@
 
 // Sizes of the engine's records, and entry flags of its type maps.
 constexpr int32_t kHeaderSize = 516, kStartWords = 54, kElementSize = 76, kStatusSize = 12, kParameterWords = 9, kQueueElementSize = 64;
-constexpr int32_t kOutsideCallSize = 48, kReferenceSize = 12, kVariableRecordSize = 44, kSignalsSize = 28, kClumpStateSize = 12, kMeasuredSize = 32;
+constexpr int32_t kOutsideCallSize = 48, kReferenceSize = 12, kVariableRecordSize = 44, kSignalsSize = 36, kClumpStateSize = 24, kMeasuredSize = 32;
 enum {
     kPlain = 0, kSavedWhole = 1, kOperateData = 4, kAllValues = 0x10, kPanelValue = 0x20, kTransferValue = 0x40,
     kGivesMemoryBack = 0x80, kEventStructure = 0x100, kLacksFirst = 0x200,
@@ -198,19 +198,39 @@ static bool AddHandles(const TDR& type, int32_t place, std::vector<int32_t>* pla
     places->push_back(place);
     return true;
 }
-bool UnitLayout::IsKeptKnown(uint32_t i) const
+static OwnedPlace OwnedAt(const DatumType& type, int32_t place, uint32_t entry)
 {
-    std::vector<int32_t> places;
-    return AddHandles(m_unit.Kept()[i].type.td, 0, &places);
+    OwnedPlace owned{place, type.Size(), entry, {}, false};
+    owned.isKnown = AddHandles(type.td, place, &owned.handles);
+    return owned;
 }
-std::vector<int32_t> UnitLayout::KeptHandles() const
+std::vector<OwnedPlace> UnitLayout::Owned() const
 {
-    std::vector<int32_t> places;
+    std::vector<OwnedPlace> places;
     const std::vector<UnitDatum> kept = m_unit.Kept();
     for (uint32_t i = 0; i < kept.size(); i++)
-        if (!kept[i].type.flat && kept[i].use != DatumUse::kEvents)
-            (void)AddHandles(kept[i].type.td, Kept(i), &places);
+        if (kept[i].use != DatumUse::kEvents)
+            places.push_back(OwnedAt(kept[i].type, Kept(i), KeptEntry(i)));
+    for (uint32_t n = 0; n < m_calls.size(); n++) {
+        const UnitCall& call = m_unit.calls[n % m_unit.calls.size()];
+        const CallPlace place = Call(n % m_unit.calls.size(), n / m_unit.calls.size());
+        for (uint32_t i = 0; i < call.terminals.size(); i++)
+            if (call.terminals[i].use == DatumUse::kOutput && call.IsWired(i) && place.values[i])
+                places.push_back(OwnedAt(call.terminals[i].type, place.values[i], place.entries[i]));
+    }
     return places;
+}
+
+// Types of any size come first: C has the same name for those of a fixed size.
+void UnitLayout::AddTypesInC(const DatumType& type)
+{
+    if (type.flat)
+        return;
+    if (!m_typesInC.contains(type.cType))
+        m_typesInC.emplace(type.cType, Add(type.td, kTMENoStorage));
+    for (const std::vector<DatumType>* const parts : {&type.fields, &type.elements})
+        for (const DatumType& part : *parts)
+            AddTypesInC(part);
 }
 
 CallPlace UnitLayout::Call(uint32_t i, uint32_t clump) const
@@ -311,6 +331,12 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
     if (!unit.measured.empty())
         m_measured = Add(Room(kMeasuredSize * unit.measured.size()), kPlain);
     m_pathType = Add(GetPathTD(), kTMENoStorage);
+    for (const bool isFixed : {false, true})
+        for (const UnitDatum& datum : unit.data)
+            if (datum.type.isFixed == isFixed && datum.use != DatumUse::kEvents)
+                AddTypesInC(datum.type);
+    if (!m_typesInC.empty())
+        AddTypesInC(FindDatumType("String"));  // the engine's own records contain texts
     for (uint32_t clump = 1; clump < unit.clumps.size(); clump++)
         for (const UnitCall& call : unit.calls)
             AddCall(call);

@@ -8,6 +8,8 @@
 #include "types/core/descriptors/QualifiedName.h"
 #include "types/core/saved/TDFlatten.h"
 #include "types/core/variants/JQDataWriter.h"
+#include "types/kinds/containers/TDArray.h"
+#include "types/kinds/containers/TDCluster.h"
 #include "unitfile/ExtraResources.h"
 #include "unitfile/Layout.h"
 #include "unitfile/LinkAccess.h"
@@ -256,6 +258,8 @@ static std::string InputAccess(const UnitDatum& input, const TerminalPlace& plac
         body = type + " value = " + given + "; " + isSet + "ReadFlatTransferData(gDataSpace, " + std::to_string(i) + ", &value, 0, 0); return value;";
     else if (place.formers)
         body = "static const struct PanelText text = " + PanelText(input, place, i) + "; return TextFromPanel(&text);";
+    if (input.type.flat && !input.panel.hasHooks)  // only on the panel: a caller's value stays
+        body += " }\nstatic inline void Reset_" + input.name + "(" + type + " value) { WriteFlatTransferData(gDataSpace, " + std::to_string(i) + ", &value, 0, 0);";
     if (input.isLocal)
         body += " }\nstatic inline " + type + " Local_" + input.name + "(void) { " + type + " value; ReadFlatTransferData(gDataSpace, " + std::to_string(i) + ", &value, 0, 0); return value;";
     return type + " Get_" + input.name + "(void) { " + body + " }\n";
@@ -398,14 +402,18 @@ static std::string CallersSide(const UnitLayout& layout, const UnitCall& call, u
 {
     const CallPlaces places(layout, call.name, number);
     const CallPlace& place = places.First();
-    std::string results = places.Table(), params, body, shared;
+    std::string results = places.Table(), params, body, shared, names, checks;
+    bool takesRecords = false;  // commas in (struct Point){7, 8} would end the argument of a macro
     for (uint32_t i = 0; i < call.terminals.size(); i++) {
         const UnitDatum& terminal = call.terminals[i];
         const DatumType& type = terminal.type;
         const bool isInput = terminal.use == DatumUse::kInput, isShared = terminal.sharedInput >= 0, isWired = call.IsWired(i);
-        if (isInput && isWired)
+        if (isInput && isWired) {
             params += type.cType + (type.flat ? " " : "* ") + terminal.name + ", ";
-        else if (isShared && isWired)
+            names += terminal.name + ", ";
+            takesRecords |= type.flat && type.cType.starts_with("struct ");
+            checks += type.flat ? "" : "CHECK_KEPT(" + terminal.name + "), ";
+        } else if (isShared && isWired)
             results += "#define " + call.name + "_" + terminal.name + " __extension__ (**(" + type.cType + "**)" + places.Param(terminal.sharedInput) + ")\n";
         else if (isWired)
             results += "#define " + call.name + "_" + terminal.name + " __extension__ (*(" + type.cType + "*)" + places.Result(i) + ")\n";
@@ -422,7 +430,8 @@ static std::string CallersSide(const UnitLayout& layout, const UnitCall& call, u
     return "\n/* \"return Call_" + call.name + "(..., Next);\" runs the unit \"" + call.unit + "\", then Next. */\n" + results +
            "static inline MUST_BE_RETURNED ResumePoint Call_" + call.name + "(" + params + "ResumePoint (*next)(struct QElement*))\n{\n    " + places.Begin() +
            (call.terminals.empty() ? "" : "struct KQParam* call = ") + "BeginCall(" + places.OwnRecord() + ", " +
-           std::to_string(call.terminals.size()) + ");\n" + places.Wishes() + body + shared + "    return " + Entrance(call, place) + ";\n}\n";
+           std::to_string(call.terminals.size()) + ");\n" + places.Wishes() + body + shared + "    return " + Entrance(call, place) + ";\n}\n" +
+           (checks.empty() || takesRecords ? "" : "#define Call_" + call.name + "(" + names + "next) (" + checks + "Call_" + call.name + "(" + names + "next))\n");
 }
 
 // Returns the code for shared variables: for loading, reserving and disposing of the unit, and for access while it runs.
@@ -516,38 +525,83 @@ static std::string Clumps(const UnitDescription& unit, const UnitLayout& layout)
     }
     return "\n/* The code that the unit's own source has to define. */\n" + prototypes + "\nstatic const struct UnitClump kClumps[] = {" + table +
            "};\n" + Tables(unit, layout) + Counted(unit, layout) + Once(unit) + "enum { kIsSubroutine = " + (unit.isSubroutine ? "1" : "0") + " };\n" +
+           "static inline int HasSeveralClumps(void) { return " + (unit.clumps.size() > 1 ? "1" : "0") + "; }\n" +
            "UNIT_ENTRY(kClumps, kCalls, kMethods, kCharts, " + std::to_string(layout.Signals()) + ")\n" + starts;
 }
 
-static std::string Table(const std::string& type, const std::string& function, const std::string& rows, size_t count)
+static std::string Table(const std::string& type, const std::string& function, const std::vector<std::string>& rows)
 {
-    return "static inline const " + type + "* " + function + "(int* count)\n{\n    static const " + type + " rows[] = {" + rows + "};\n    *count = " +
-           std::to_string(count) + ";\n    return rows;\n}\n";
+    std::string text;
+    for (const std::string& row : rows)
+        text += row + ", ";
+    return "static inline const " + type + "* " + function + "(int* count)\n{\n    static const " + type + " rows[] = {" + text + "};\n    *count = " +
+           std::to_string(rows.size()) + ";\n    return rows;\n}\n";
+}
+
+static std::string Row(std::initializer_list<int64_t> numbers)
+{
+    std::string row;
+    for (const int64_t number : numbers)
+        row += (row.empty() ? "{" : ", ") + std::to_string(number);
+    return row + "}";
 }
 
 // Writes the tables that say which values hold handles.
-static std::string HandleTables(const UnitLayout& layout, const std::vector<UnitDatum>& terminals, const std::vector<UnitDatum>& kept)
+static std::string HandleTables(const UnitLayout& layout, const std::vector<UnitDatum>& terminals)
 {
-    std::string inputs, values, places, holders;
-    size_t inputCount = 0, valueCount = 0;
-    for (uint32_t i = 0; i < terminals.size(); i++)
-        if (const TerminalPlace place = layout.Terminal(i); IsPanelText(terminals[i], place)) {
-            inputs += PanelText(terminals[i], place, i) + ", ";
-            inputCount++;
-        }
-    for (uint32_t i = 0; i < kept.size(); i++)
-        if (layout.IsKeptKnown(i)) {
-            values += "{" + std::to_string(layout.Kept(i)) + ", " + std::to_string(kept[i].type.Size()) + ", " + std::to_string(layout.KeptEntry(i)) + "}, ";
-            valueCount++;
-        }
-    for (const UnitDatum& datum : kept)
-        if (!datum.type.flat)
-            holders += " " + datum.name;
-    const std::vector<int32_t> handles = layout.KeptHandles();
-    for (const int32_t handle : handles)
-        places += std::to_string(handle) + ", ";
-    return "/* With texts or arrays:" + holders + " */\n" + Table("struct PanelText", "PanelTexts", inputs, inputCount) + Table("struct KeptValue", "KeptValues", values, valueCount) +
-           Table("int", "KeptHandles", places, handles.size());
+    std::vector<std::string> texts, given, owned, handles;
+    for (uint32_t i = 0; i < terminals.size(); i++) {
+        const TerminalPlace place = layout.Terminal(i);
+        if (IsPanelText(terminals[i], place))
+            texts.push_back(PanelText(terminals[i], place, i));
+        if (terminals[i].use == DatumUse::kInput && !terminals[i].type.flat && !terminals[i].panel.isView)
+            given.push_back(Row({place.pointer, terminals[i].type.Size()}));
+    }
+    for (const OwnedPlace& value : layout.Owned()) {
+        if (value.isKnown)
+            owned.push_back(Row({value.place, value.size, value.entry}));
+        for (const int32_t handle : value.handles)
+            handles.push_back(std::to_string(handle));
+    }
+    return Table("struct PanelText", "PanelTexts", texts) + Table("struct GivenValue", "GivenValues", given) + Table("struct OwnedValue", "OwnedValues", owned) +
+           Table("int", "OwnedHandles", handles);
+}
+
+// Lists what the code calls a value with handles, and its fields and elements that hold some: list, list[] and list[].name.
+static std::string NamesWithHandles(const std::string& name, const TDR& type)
+{
+    if (!type.DataShapeOne())
+        return {};
+    std::string names = " " + name, field;
+    if (type.IsArray())
+        return names + NamesWithHandles(name + "[]", TDRArray(type).GetEltTD());
+    const TDRCluster record(type);
+    for (uint32_t i = 0; i < record.GetNumElts(); i++)
+        if (!record.GetEltTD(i).GetName(field))
+            names += NamesWithHandles(name + "." + field, record.GetEltTD(i));
+    return names;
+}
+
+// For the check of values that would share their texts.
+static std::string ListOfNames(const UnitDescription& unit)
+{
+    std::string names;
+    for (const UnitDatum& datum : unit.data)
+        if (datum.use != DatumUse::kOutput && datum.use != DatumUse::kEvents)
+            names += NamesWithHandles(datum.use == DatumUse::kInput ? "Get_" + datum.name + "()" : datum.name, datum.type.td);
+    for (const UnitCall& call : unit.calls)
+        for (const UnitDatum& terminal : call.terminals)
+            if (terminal.use == DatumUse::kOutput && call.IsWired(&terminal - call.terminals.data()))
+                names += NamesWithHandles(call.name + "_" + terminal.name, terminal.type.td);
+    return "/* With texts or arrays:" + names + " */\n";
+}
+
+static std::string TypesInC(const UnitLayout& layout)
+{
+    std::string types;
+    for (const auto& [name, entry] : layout.TypesInC())
+        types += name + ": " + std::to_string(entry) + ", ";
+    return "#define TYPE_WITH_HANDLES(value) _Generic((value), " + types + "default: kHasNoHandles)\n";
 }
 
 std::string CodeHeader(const std::string& name, const UnitDescription& unit)
@@ -559,7 +613,7 @@ std::string CodeHeader(const std::string& name, const UnitDescription& unit)
         text += declaration;
     for (uint32_t i = 0; i < terminals.size(); i++)
         text += PanelRoutines(terminals[i]) + TerminalAccess(terminals[i], layout, i);
-    text += HandleTables(layout, terminals, kept) + "enum { kTypeOfPath = " + std::to_string(layout.PathEntry()) + " };\n";
+    text += ListOfNames(unit) + HandleTables(layout, terminals) + TypesInC(layout) + "enum { kTypeOfPath = " + std::to_string(layout.PathEntry()) + " };\n";
     for (uint32_t i = 0; i < unit.calls.size(); i++)
         if (!unit.calls[i].isInlined)
             text += CallersSide(layout, unit.calls[i], i);
