@@ -11,11 +11,9 @@ struct DatumType {
     std::string items;        // names of its arrays in C, such as DBLArray or DBLArray2
     std::vector<DatumType> fields = {};  // only for clusters defined in the description
     uint8_t copyRoutine = 0;  // number of the engine's routine that copies such a value; 0 if it is copied according to its type
-    bool isSession = false;   // only valid on one engine thread, so it can't be passed to other units
     bool flat = true;         // contains no handles
 
     int32_t Size() const { return td.DataSize(); }
-    bool IsTerminal() const { return !isSession; }  // other types are only allowed for kept values
 };
 
 constexpr uint32_t kUnitVersion = 0x10008000;
