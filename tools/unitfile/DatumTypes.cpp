@@ -70,7 +70,7 @@ static std::string FlatInteger(const DatumType& type, const std::string& text)
 
 std::string FlatValue(const DatumType& type, const std::string& text)
 {
-    if (type.td.IsString())
+    if (type.td.IsString() || type.td.IsRefnumTag())  // the name of a session
         return BigEndian(text.size(), 4) + text;
     if (type.td.IsBool() && (text == "true" || text == "false"))
         return std::string(1, text == "true");
@@ -94,7 +94,7 @@ enum : uint8_t {
     kCopyByType, kCopyByte, kCopyWord, kCopyLong, kCopyDouble, kCopyTwoDoubles, kCopyFlat, kCopyString, kCopyPath,
     kCopyFlatArray, kCopyFixedArray, kCopyMeasured, kCopyError, kCopyFixedText, kCopyTexts,
 };
-enum Holds { kPlain, kHandle, kSession };
+enum Holds { kPlain, kHandle };
 
 struct TypeRow {
     const char* name;
@@ -154,10 +154,10 @@ static constexpr TypeRow kTypes[] = {
     {"UDPSocket", PlainReferenceTD<TDRUDPNetConnRefnum>, "unsigned", kCopyLong, kPlain, "U32"},
     {"File", PlainReferenceTD<TDRByteStreamRefnum>, "unsigned", kCopyLong, kPlain, "U32"},
     {"Occurrence", PlainReferenceTD<TDROccurrenceRefnum>, "unsigned", kCopyLong, kPlain, "U32"},
-    {"VISA", GetVisaRefTD, "unsigned", kCopyByType, kSession},
-    {"IVI", GetIVIRefTD, "unsigned", kCopyByType, kSession},
-    {"VariableRef", GetVariableRefTD, "unsigned", kCopyByType, kSession},
-    {"StreamRef", GetStreamRefTD, "unsigned", kCopyByType, kSession},
+    {"VISA", GetVisaRefTD, "unsigned", kCopyByType, kPlain},
+    {"IVI", GetIVIRefTD, "unsigned", kCopyByType, kPlain},
+    {"VariableRef", GetVariableRefTD, "unsigned", kCopyByType, kPlain},
+    {"StreamRef", GetStreamRefTD, "unsigned", kCopyByType, kPlain},
 };
 
 static std::string PackedName(const std::string& cls)
@@ -218,7 +218,7 @@ DatumType FindDatumType(const std::string& name)
     for (const TypeRow& row : kTypes)
         if (name == row.name)
             return {.name = name, .td = Unnamed(row.td()), .cType = row.cType, .items = row.items,
-                    .copyRoutine = row.copyRoutine, .isSession = row.holds == kSession, .flat = row.holds != kHandle};
+                    .copyRoutine = row.copyRoutine, .flat = row.holds != kHandle};
     if (name.ends_with(".jqclass"))
         return ClassType(name);
     throw std::runtime_error("\"" + name + "\" is no type");
@@ -290,7 +290,6 @@ DatumType ClusterType(const std::string& name, const std::vector<std::pair<std::
         cluster << Labelled(field, label);
         type.fields.push_back(field);
         type.flat &= field.flat;
-        type.isSession |= field.isSession;
     }
     type.td = TDRCluster(cluster);
     type.copyRoutine = type.flat ? kCopyFlat : kCopyByType;

@@ -249,8 +249,6 @@ void Reader::ReadDatum(DatumUse use, std::istringstream& words, bool isChart)
         datum.value = Unquoted(datum.value);
     if (!datum.value.empty())
         (void)FlatValue(datum.type, datum.value);  // throws if the value doesn't fit the type
-    if (isTerminal && !datum.type.IsTerminal())
-        throw std::runtime_error("a " + type + " can only be kept");
     if (isChart && !CanBeDrawn(datum.type.td))
         throw std::runtime_error("only numbers, tables of them and arrays of waveforms can be drawn");
     m_unit.data.push_back(std::move(datum));
@@ -489,7 +487,7 @@ void Reader::ReadVariable(std::istringstream& words, UnitVariable::Kind kind)
         throw std::runtime_error("of which type, and in which library?");
     words >> address;
     const DatumType itsType = TypeNamed(type);
-    if (!itsType.flat || !itsType.IsTerminal() || itsType.Size() > 8)
+    if (!itsType.flat || itsType.td.IsRefnumTag() || itsType.Size() > 8)
         throw std::runtime_error("a shared variable is a number or a Boolean");
     const bool isRelative = address == "relative";
     m_unit.variables.push_back({name, itsType, library, isRelative ? "" : address, kind, isRelative});
