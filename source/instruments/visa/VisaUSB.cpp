@@ -7,8 +7,9 @@ int32_t VisaUSBCtrlOut(RefObject* refnum, USBField value, USBField index, USBFie
                        OrNull<const DSTM*> map, int32_t typeIndex)
 {
     VisaHold hold;
-    if (const int32_t status = VGetSesnRecord(refnum, TypeAt(map, typeIndex), &hold))
-        return status;
+    const int32_t found = VGetSesnRecord(refnum, TypeAt(map, typeIndex), &hold);
+    if (found < 0 || !hold.session)  // a session that was opened with a warning can be used
+        return found;
     const int32_t length = LHStrLen(data);
     if (uint32_t(length) > UINT16_MAX)
         return kVisaInvalidLength;
