@@ -42,7 +42,7 @@ public:
             DescribeWays(terminal);
         m_text += "keep total U32\nkeep busy I32\nkeep running I32\nkeep ran I32\n";
         for (size_t clump = 0; clump < m_unit.clumps.size(); clump++) {
-            for (const char* const kept : {"sum_", "round_", "pause_"})
+            for (const char* const kept : {"sum_", "round_"})
                 m_text += "keep " + (kept + N(int64_t(clump))) + " U32\n";
             for (size_t i = 0; i < m_unit.clumps[clump].size(); i++)
                 DescribeStep(m_unit.clumps[clump][i], Place(clump, i));
@@ -175,21 +175,18 @@ private:
                   (m_unit.clumps.size() > 1 ? "ClumpIsDone(&running)" : "RunIsDone()") + ";\n}\n";
         for (size_t i = steps.size(); i-- > 0;) {
             const std::string next = i + 1 < steps.size() ? "Step_" + Place(clump, i + 1) : "End_" + number;
-            WriteStep(steps[i], Place(clump, i), sum, "round_" + number, next, "End_" + number, "pause_" + number);
+            WriteStep(steps[i], Place(clump, i), sum, "round_" + number, next, "End_" + number);
         }
-        m_text += "static ResumePoint Begin_" + number + "(struct QElement* element)\n{\n";
-        if (!m_unit.IsSubroutine())
-            m_text += "    pause_" + number + " = NewWaiter(0);\n";
-        m_text += "    round_" + number + " = 0;\n    return " + (steps.empty() ? "End_" + number : "Step_" + Place(clump, 0)) + "(element);\n}\n";
+        m_text += "static ResumePoint Begin_" + number + "(struct QElement* element)\n{\n    round_" + number + " = 0;\n    return " + (steps.empty() ? "End_" + number : "Step_" + Place(clump, 0)) + "(element);\n}\n";
         if (clump)
             m_text += "ResumePoint " + ClumpName(clump) + "(struct QElement* element) { return Begin_" + number + "(element); }\n";
     }
     void WriteStep(const Step& step, const std::string& place, const std::string& sum, const std::string& round, const std::string& next,
-                   const std::string& end, const std::string& pause)
+                   const std::string& end)
     {
         const std::string begin = "static ResumePoint Step_" + place + "(struct QElement* element)\n{\n    if (IsStopped())\n        return " + end + "(element);\n";
         if (step.kind == Step::kWait) {
-            m_text += begin + "    return WaitFor(" + pause + ", 1, " + next + ");\n}\n";
+            m_text += begin + "    return WaitFor(0, 1, " + next + ");\n}\n";
         } else if (step.kind == Step::kGiveWay) {
             m_text += begin + "    return " + next + ";\n}\n";
         } else if (step.kind == Step::kGlobal) {

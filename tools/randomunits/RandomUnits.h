@@ -204,14 +204,6 @@ private:
             wired.push_back(Below(4) < most);
         return wired;
     }
-    // Wires all inputs that the unit changes. CallUnit doesn't copy unwired inputs, so the unit would change
-    // its own defaults.
-    static void CallByReference(Step* step, const Unit& unit)
-    {
-        step->kind = Step::kCallByReference;
-        for (size_t i = 0; i < unit.terminals.size(); i++)
-            step->wired[i] = step->wired[i] || unit.terminals[i].isChanged;
-    }
     Step AnyCall(const Unit& caller, int32_t self, int32_t mostWork)
     {
         for (int32_t tries = 0; self > 1 && tries < 20; tries++) {
@@ -226,7 +218,7 @@ private:
             if (unit.isBound && caller.kind == UnitKind::kPool)
                 continue;
             if (!caller.IsSubroutine() && !unit.IsSubroutine() && !unit.isBound && OneIn(4))
-                CallByReference(&step, unit);
+                step.kind = Step::kCallByReference;
             else
                 step.isReady = (unit.kind == UnitKind::kReentrant || unit.kind == UnitKind::kPool) && OneIn(3);
             step.givesWay = !caller.IsSubroutine() && OneIn(2);

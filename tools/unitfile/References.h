@@ -83,9 +83,18 @@ static inline void CloseUnit(unsigned* reference)
         ReleaseKQRef(closed);
 }
 
+/* A copy of a value that the called unit would use for an unwired input, and might change. */
+struct LentValue {
+    struct LentValue* next;
+    const DSTM* types;  /* the called unit's types, the value's entry there, and the size of that entry */
+    int type, size;
+    char value[] __attribute__((aligned(8)));
+};
+
 struct ReferenceCall {
     struct KQParamTable table;
     struct KQParam terminals[32];
+    struct LentValue* lent;
     struct {
         unsigned reference, reserved;
         int error;
@@ -108,6 +117,49 @@ static inline void LeaveCallRecord(struct ReferenceCall* call)
         DSDisposePtr(other);
 }
 
+static inline void FreeLentValues(struct ReferenceCall* call)
+{
+    while (call->lent) {
+        struct LentValue* lent = call->lent;
+        call->lent = lent->next;
+        DeflateDataDSTM(lent->types, lent->type, lent->value, lent->value + lent->size);
+        DSDisposePtr(lent);
+    }
+}
+
+/* Passes a copy of the called unit's own value for an input, so that the unit can change it. Most values only
+   have a type-map entry together with the status and the panel's values, which are zeros in the copy. */
+static inline int LendOwnValue(struct ReferenceCall* call, struct DSHeader* callee, const struct FPDCOInfoTableEntry* input)
+{
+    const int isAlone = input->valueTmi >= 0, start = isAlone ? input->dataOffset : input->statusOffset;
+    const int size = (isAlone ? input->dataOffset : input->opDataOffset) + input->flatSize - start, place = input->dataOffset - start;
+    struct LentValue *lent = DSNewPClr(sizeof *lent + size), *own = DSNewPClr(sizeof *own + size);
+    int error = kNoMemory;
+    if (lent && own) {
+        *lent = (struct LentValue){call->lent, callee->typeMap, isAlone ? input->valueTmi : input->tmi, size};
+        memcpy(own->value + place, (char*)callee + input->dataOffset, input->flatSize);
+        call->lent = lent;
+        call->terminals[input->connNum] = (struct KQParam){lent->value + place, 0};
+        error = CopyDataDSTM(lent->types, lent->type, own->value, lent->value, 0);
+    } else {
+        DSDisposePtr(lent);
+    }
+    DSDisposePtr(own);
+    return error;
+}
+/* changed has a bit for each terminal that the called unit may change. */
+static __attribute__((noinline)) int LendOwnValues(struct ReferenceCall* call, struct DSHeader* callee, unsigned changed)
+{
+    const struct FPDCOInfoTableEntry* element = (struct FPDCOInfoTableEntry*)((char*)callee + callee->fpElementTable);
+    int error = 0;
+    for (int i = 0; i < callee->fpElementCount && !error; i++, element++) {
+        const int terminal = element->connNum;
+        if (terminal >= 0 && terminal < call->table.count && !element->isIndicator && changed >> terminal & 1 && !call->terminals[terminal].value)
+            error = LendOwnValue(call, callee, element);
+    }
+    return error;
+}
+
 static ResumePoint LeaveReference(struct QElement* element)
 {
     struct ReferenceCall* call = (struct ReferenceCall*)gElement->codeWord;
@@ -115,6 +167,7 @@ static ResumePoint LeaveReference(struct QElement* element)
     METHOD_OF(gElement) = 0;
     gElement->paramTable = 0;
     gElement->codeWord = call->status.error;
+    FreeLentValues(call);
     KQRefFinishNativeCall(call->status.reference);
     LeaveCallRecord(call);
     return next(gElement);
@@ -133,23 +186,31 @@ static inline void BeginTable(volatile struct KQParamTable* table, int count)
 }
 
 /* Lets the engine check for recursion. A unit that is already running further up in the chain of calls would
-   wait for itself; the engine refuses such a call. */
-static __attribute__((noinline)) int CheckRecursion(unsigned reference, struct DSHeader** callee)
+   wait for itself; the engine refuses such a call. The engine also tells which terminals the unit may change:
+   these keep their mark. */
+static __attribute__((noinline)) int CheckRecursion(unsigned reference, struct DSHeader** callee, unsigned* changed)
 {
     struct { struct KQParamTable table; struct KQParam terminals[32]; } call, prepared;
     unsigned status[3];
     memset(&call, 0, sizeof call);
+    memset(&prepared, 0, sizeof prepared);
     BeginTable(&call.table, 0);
     call.table.keepsHeldUnits = (unsigned)status;
-    return CBRPrepareCall(reference, callee, gDataSpace, &prepared, &call, 0, 0, 0);
+    for (int i = 0; i < 32; i++)
+        call.terminals[i].size = kCalleeMayChangeIt;
+    const int error = CBRPrepareCall(reference, callee, gDataSpace, &prepared, &call, 0, 0, 0);
+    *changed = 0;
+    for (int i = 0; i < 32; i++)
+        *changed |= (prepared.terminals[i].size == kCalleeMayChangeIt) << i;
+    return error;
 }
 
-static inline int PrepareCall(unsigned reference, struct DSHeader** callee)
+static inline int PrepareCall(unsigned reference, struct DSHeader** callee, unsigned* changed)
 {
     struct DSHeader** dataSpace = 0;
     int error = KQRefPrepNativeCall(reference, &dataSpace);
     if (!error)
-        error = CheckRecursion(reference, dataSpace);
+        error = CheckRecursion(reference, dataSpace, changed);
     *callee = error ? 0 : *dataSpace;
     return error;
 }
@@ -161,15 +222,15 @@ static inline int PrepareCall(unsigned reference, struct DSHeader** callee)
 static inline MUST_BE_RETURNED ResumePoint CallUnit(unsigned reference, void** terminals, int count, ResumePoint (*next)(struct QElement*))
 {
     struct DSHeader* callee = 0;
+    unsigned changed = 0;
     struct ReferenceCall* call = TakeCallRecord();
-    const int error = !call ? kNoMemory : count > 32 ? 1 : PrepareCall(reference, &callee);
+    const int error = !call ? kNoMemory : count > 32 ? 1 : PrepareCall(reference, &callee, &changed);
     gElement->codeWord = error;
     if (error) {
         LeaveCallRecord(call);
         return next;
     }
     call->status.reference = reference;
-    call->status.error = 0;
     call->next = next;
     BeginTable(&call->table, count);
     call->table.keepsHeldUnits = (unsigned)&call->status;
@@ -177,6 +238,9 @@ static inline MUST_BE_RETURNED ResumePoint CallUnit(unsigned reference, void** t
     for (int i = 0; i < count; i++)
         call->terminals[i] = (struct KQParam){terminals[i], terminals[i] ? 0 : kInCallee};
     gElement->codeWord = (unsigned)call;
+    call->status.error = LendOwnValues(call, callee, changed);
+    if (call->status.error)
+        return LeaveReference;
     gElement->paramTable = &call->table;
     METHOD_OF(gElement) = (unsigned)callee;  /* so that the unit is stopped together with the clump */
     UseCalleesValues(callee);
