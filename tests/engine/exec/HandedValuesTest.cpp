@@ -173,7 +173,7 @@ TEST_F(HandedValues, ReachUnitsByReference)
             Set(caller, kTarget, ref);
             for (const int32_t amount : {7, 150}) {
                 Set(caller, kAmount, amount);
-                for (const bool few : {false, true, false}) {
+                for (const bool few : {false, true, true, false}) {  // a call that leaves the list out mustn't change the unit's own
                     const int32_t used = few ? kOwnAmount : amount;
                     Set(caller, kFew, few);
                     RunToEnd(caller);
@@ -182,7 +182,7 @@ TEST_F(HandedValues, ReachUnitsByReference)
                     const AutoDSHandle<LStrHandle> note(Get<LStrHandle>(caller, kNote));
                     EXPECT_EQ(StdStringFromLStr(note), few ? "unset" : "mine");
                     const NumberArray list(Get<NumberList**>(caller, kList));
-                    EXPECT_EQ(NumbersOf(list), std::vector<int32_t>{used});
+                    EXPECT_EQ(NumbersOf(list), few ? std::vector<int32_t>() : std::vector<int32_t>{used});
                     EXPECT_EQ(Get(caller, kPeak), 2 * used);
                     EXPECT_EQ(Get(caller, kAlarm), used > 100 ? used : kOwnAlarm);
                 }

@@ -19,6 +19,6 @@ ResumePoint Main(struct QElement* element)
     sum = highest = warning = -7;
     SetText(&word, "mine");
     if (Get_few())
-        return CallUnit(Get_target(), TERMINALS(0, 0, &numbers, &sum, &said, &numbers, &highest, &warning, 0), Called);
+        return CallUnit(Get_target(), TERMINALS(0, 0, 0, &sum, &said, 0, &highest, &warning, 0), Called);
     return CallUnit(Get_target(), TERMINALS(&given, &word, &numbers, &sum, &said, &numbers, &highest, &warning, 0), Called);
 }

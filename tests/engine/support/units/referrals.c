@@ -25,7 +25,8 @@ static ResumePoint Called(struct QElement* element)
 static ResumePoint Opened(struct QElement* element)
 {
     struct DSHeader* callee = 0;
-    if (IsStopped() || !CHECK(!ReferenceError() && !PrepareCall(tool, &callee)))
+    unsigned changed = 0;
+    if (IsStopped() || !CHECK(!ReferenceError() && !PrepareCall(tool, &callee, &changed)))
         return ChecksAreDone();
     struct Calls* const its = DSNewPClr(sizeof *its);
     calls = (unsigned)its;
