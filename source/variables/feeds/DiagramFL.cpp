@@ -300,6 +300,9 @@ void DiagramFL::LeaveToOthers(ModuleCall call, uint32_t refnum, uint32_t operati
     });
 }
 
+// Returns the code of a status. Modules may report an error without one.
+static int32_t CodeWith(int32_t status, int32_t code) { return status == kFLError && !code ? MgErrToFeedlinkHResult(kConnClosedErr) : code; }
+
 static constinit BeingClosed<std::string> gURLsBeingLeft;
 
 void DiagramFL::HandleStartConnect(uint32_t refnum, uint32_t operation) { LeaveToOthers(&DiagramFL::Connect, refnum, operation); }
@@ -314,18 +317,35 @@ void DiagramFL::Connect(FeedLock& lock, uint32_t operation)
         return;
     const CFQCStr text(url->c_str());
     const uint32_t access = m_access;
+    const uint32_t heard = m_timesHeard;
     m_heard = {};
     m_hasConnect = true;
+    m_changesURL = m_urlOfClient && *m_urlOfClient != *url;
     m_urlOfClient = url;
     lock.Give();
     const int32_t result = ConnectTo(&text, access, 0);
     lock.Take();
+    const bool hasMissedReport = std::exchange(m_changesURL, false) && m_timesHeard != heard;
     const MgErr err = result < 0 ? FeedlinkHResultToMgErr(result) : kNoErr;
-    if (!err || err == kInProgressErr || !std::exchange(m_hasConnect, false))
+    if (!err || err == kInProgressErr) {
+        if (hasMissedReport)
+            CatchUpWhileConnecting(lock);
+        return;
+    }
+    if (!std::exchange(m_hasConnect, false))
         return;
     // The operation that began this may be over. If the next one waits for the same connection, it fails, too.
     if (m_operation == operation || m_waitingFor == kConnection)
         End(lock, err);
+}
+
+// Call if reports have come while the client was told another URL. They may have been about the previous one, so this asks for the status.
+void DiagramFL::CatchUpWhileConnecting(FeedLock& lock)
+{
+    Status status = m_heard;
+    (void)AskModuleForStatus(lock, &status);
+    if (m_waitingFor == kConnection)
+        HearWhileConnecting(lock, status.status, CodeWith(status.status, status.code));
 }
 
 MgErr DiagramFL::PrepareConnection(FeedLock& lock, OrNull<const std::string*> url, Status* status)
@@ -600,7 +620,7 @@ int32_t DiagramFL::OnDataUpdated(int32_t, OrNull<const IFlexData*> value)
     int32_t status = kFLUnconnected;
     (void)GetLastStatus(nullptr, &status, nullptr, nullptr);
     FeedLock lock;
-    if (!value || !IsLive() || status == kFLUnconnected || status == kFLError || !(m_access & kFLRead))
+    if (!value || !IsLive() || ClientHasPreviousURL() || status == kFLUnconnected || status == kFLError || !(m_access & kFLRead))
         return 0;
     m_buffer->Enqueue(*value);
     if (!m_buffer->FreshDataAvailable())
@@ -627,8 +647,7 @@ int32_t DiagramFL::OnStatusUpdated2(int32_t, int32_t status, int32_t code, OrNul
     FeedLock lock;
     if (!IsLive())
         return 0;
-    if (status == kFLError && !code)
-        code = MgErrToFeedlinkHResult(kConnClosedErr);
+    code = CodeWith(status, code);
     m_heard = {status, code};
     m_timesHeard++;
     const bool isOver = status == kFLUnconnected || status == kFLError;
@@ -647,8 +666,8 @@ int32_t DiagramFL::OnStatusUpdated2(int32_t, int32_t status, int32_t code, OrNul
 
 void DiagramFL::HearWhileConnecting(FeedLock& lock, int32_t status, int32_t code)
 {
-    if (m_urlOfClient != m_strippedURL)
-        return;  // the report is about the previous URL
+    if (ClientHasPreviousURL() || m_changesURL)
+        return;
     const bool isOver = status == kFLIdle || status == kFLError;
     const bool isRefused = code < 0 && (status == kFLUnconnected || (status == kFLConnected && m_action == kWrite));
     if (isOver || isRefused)

@@ -117,6 +117,9 @@ private:
     void ApplyURL(const std::string& url);
     void ForgetValues();
     MgErr StartConnect(int32_t timeoutMsOrNoLimit);
+    void CatchUpWhileConnecting(FeedLock& lock);
+    // Returns true until the client has been told the feed's present URL. What the module reports is then about the previous one.
+    bool ClientHasPreviousURL() const { return m_urlOfClient != m_strippedURL; }
     MgErr PrepareConnection(FeedLock& lock, OrNull<const std::string*> url, Status* status);
     MgErr DoRead(FeedLock& lock, const Status& status);
     MgErr DoWrite(FeedLock& lock, const Status& status);
@@ -142,6 +145,7 @@ private:
     std::shared_ptr<ModuleCalls> m_calls;  // set while the feed has a client
     std::string m_url;
     std::shared_ptr<const std::string> m_strippedURL, m_urlOfClient;  // m_urlOfClient: the last URL to which the client was told to connect
+    bool m_changesURL = false;  // the client is being told another URL, and may still report about the previous one
     bool m_hasConnect = false;  // the client was told to connect, and has accepted that
     bool m_wasAskedToLeave = false;
     uint32_t m_access = 0;

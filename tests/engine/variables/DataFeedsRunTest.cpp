@@ -10,6 +10,7 @@
 #include "support/PacketPeer.h"
 #include "support/Sequences.h"
 #include "support/Texts.h"
+#include "support/TimeLimit.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/texts/TDString.h"
 #include "variables/feeds/DiagramFL.h"
@@ -439,6 +440,64 @@ TEST_F(FeedOfNobody, TakesNoNewsOfTheAddressBeforeForItsOwn)
     EXPECT_EQ(m_block.result, kNoErr);
     EXPECT_FALSE(m_isLate);
     Close();
+}
+
+// A feed that is connected to one address, and is then asked for a value of another.
+class FeedThatMoves : public FeedOfNobody {
+protected:
+    void BeginToMove()
+    {
+        constexpr int32_t kLimit = 600'000;
+        const LText former("mem:former"), next("mem:next");
+        m_block.timedOut = &m_isLate;
+        m_block.access = kFLRead;
+        ASSERT_EQ(RTFeedlinkRefRead(former.h, kFeedURL, kLimit, 1, &m_block), kInProgressErr);
+        m_refnum = m_block.refnum;
+        RunUntil([this] { return WaitOf(m_refnum) == DiagramFL::kNewData; });
+        AdvanceClock(kLimit);
+        RunUntil([this] { return IsIdle(); });
+        ASSERT_EQ(RTFeedlinkRefRead(next.h, kFeedURL, kNoLimit, 1, &m_block), kInProgressErr);
+    }
+    void ExpectValueOfNext()
+    {
+        RunUntil([this] { return WaitOf(m_refnum) != DiagramFL::kConnection; });
+        EXPECT_EQ(WaitOf(m_refnum), DiagramFL::kNewData);
+        Bring("mem:next", kPacket);
+        RunUntil([this] { return IsIdle(); });
+        EXPECT_EQ(m_block.result, kNoErr);
+        EXPECT_FALSE(m_isLate);
+        Close();
+    }
+};
+
+TEST_F(FeedThatMoves, WaitsUntilTheModuleKnowsTheAddress)
+{
+    BeginToMove();
+    Choose("told", kHangs);
+    RunUntil([] { return gIsHanging.load(); });
+    {
+        FeedRef feed;
+        {
+            const FeedLock lock;
+            feed = DiagramFL::Find(m_refnum);
+        }
+        EXPECT_EQ(feed->OnStatusUpdated2(0, kFLConnected, 0, ""), 0);
+    }
+    EXPECT_EQ(WaitOf(m_refnum), DiagramFL::kConnection);
+    gChoice = 0;
+    ExpectValueOfNext();
+}
+
+TEST_F(FeedThatMoves, TakesNoValueOfTheAddressBefore)
+{
+    BeginToMove();
+    Choose("value", kHangs);
+    Bring("mem:former", kPacket);
+    for (LongWait wait; !gIsHanging && wait.GoesOn();)  // the main loop, which would go on with the move, has to wait
+        ThSleep(1);
+    gChoice = 0;
+    EXPECT_EQ(FeedClients(), 1);  // the module answers when it has brought the value
+    ExpectValueOfNext();
 }
 
 TEST_F(FeedOfNobody, HearsWhatComesTooLate)

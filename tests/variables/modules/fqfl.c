@@ -443,6 +443,7 @@ static int SetCallback(Client* client, int context, void* callback)
 }
 static int ConnectTo(Client* client, void* url, unsigned access, int flags)
 {
+    Chosen("told", client->url); /* while the client still has its former address */
     pthread_mutex_lock(&gLock);
     const int size = CALL(url, 4);
     memcpy(client->url, (const char*)CALL(url, 3), size);
