@@ -1,5 +1,6 @@
 #include "diagnostics/RepeatedLines.h"
 #include <algorithm>
+#include <utility>
 
 static bool IsDigit10(char c) { return c >= '0' && c <= '9'; }
 static bool IsInNumber(char c) { return IsDigit10(c) || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F') || c == 'x'; }
@@ -56,13 +57,13 @@ bool RepeatedLines::IsWritten(uint32_t count, uint32_t first)
     return count == 1;
 }
 
-// Returns the kind with this hash. If it isn't there, the place of the kind that began first is reused.
+// Returns the kind with this hash. If it isn't there, it gets an unused place, or that of the kind that began first.
 RepeatedEvents::Kind& RepeatedEvents::Find(uint32_t hash)
 {
     const auto same = std::ranges::find_if(m_kinds, [=](const Kind& kind) { return kind.count && kind.hash == hash; });
     if (same != m_kinds.end())
         return *same;
-    Kind& oldest = *std::ranges::min_element(m_kinds, {}, &Kind::begin);
+    Kind& oldest = *std::ranges::min_element(m_kinds, {}, [](const Kind& kind) { return std::pair(kind.count > 0, kind.begin); });
     return oldest = {hash, 0, 0};
 }
 
