@@ -20,6 +20,18 @@ protected:
         for (const char* const unit : {"tally.kq", "returns.kq", "returnspool.kq", "returnsclones.kq"})
             Place(unit);
     }
+    // A program that gives back the last reference to itself would be closed at the end of its run.
+    Gexon* LoadToStay(const char* program)
+    {
+        Gexon* const unit = Load(program);
+        unit->SetPurgeability(false);
+        return unit;
+    }
+    static void Remove(Gexon* unit)
+    {
+        unit->SetPurgeability(true);
+        RemoveUnit(unit);
+    }
     void RunWithoutProblems(Gexon* unit)
     {
         RunToEnd(unit);
@@ -37,7 +49,7 @@ protected:
 
 TEST_P(RoutinesRun, DoAsTheyShouldAndGiveAllBack)
 {
-    Gexon* const unit = Load(GetParam());
+    Gexon* const unit = LoadToStay(GetParam());
     const auto run = [&](int times) {
         while (times-- > 0 && !HasFatalFailure())
             RunWithoutProblems(unit);
@@ -47,7 +59,7 @@ TEST_P(RoutinesRun, DoAsTheyShouldAndGiveAllBack)
         const LeakCheck check(5);
         run(100);
     }
-    RemoveUnit(unit);
+    Remove(unit);
 }
 
 static constexpr const char* kPrograms[] = {"arrays.kq",     "matrices.kq", "alters.kq",    "texts.kq",    "folders.kq", "fifos.kq", "reckons.kq",
@@ -100,7 +112,7 @@ TEST_F(RoutinesRun, ServeAllProgramsAtOnce)
 {
     std::vector<Gexon*> units;
     for (const char* program : kPrograms)
-        units.push_back(Load(program));
+        units.push_back(LoadToStay(program));
     for (int round = 0; round < 20 && !HasFatalFailure(); round++) {
         for (Gexon* const unit : units)
             ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
@@ -110,5 +122,5 @@ TEST_F(RoutinesRun, ServeAllProgramsAtOnce)
         }
     }
     for (Gexon* const unit : units)
-        RemoveUnit(unit);
+        Remove(unit);
 }

@@ -53,6 +53,18 @@ TEST_F(DataFilesRun, KeepWhatAProgramLeavesOpen)
     RemoveUnit(reader);
 }
 
+TEST_F(DataFilesRun, AreReadByTheProgramThatStillWritesThem)
+{
+    enum { kSurveyFailed, kSurveyGroups };
+    Place("measures.kq");
+    Place("reviews.kq");
+    Gexon* const program = Load("surveys.kq");
+    RunToEnd(program);
+    EXPECT_EQ(Get(program, kSurveyFailed), 0) << Lines();
+    EXPECT_EQ(Get(program, kSurveyGroups), 2);
+    RemoveUnit(program);
+}
+
 // Another program may keep the module for long.
 TEST_F(DataFilesRun, AreOpenedWhenTheRunBeforeHasLetGoOfThem)
 {

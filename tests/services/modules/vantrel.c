@@ -504,8 +504,11 @@ int VntFileBufFlush(int32_t mode, int32_t number)
         Throw(kReadOnly);
     Move(file, mode == kVntKeep ? kBuffered : kPending, mode == kVntKeep ? kPending : kCommitted);
     file->isPending = mode == kVntKeep;
-    if (mode == kVntToDisk)
+    if (mode == kVntToDisk) {
         Save(file);
+        if (fflush(file->stream))
+            Throw(kBroken);
+    }
     return 0;
 }
 int VntFileBufFilterClear(int32_t file)

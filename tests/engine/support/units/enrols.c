@@ -18,7 +18,7 @@ static void Open(void)
 {
     unsigned refnum = 0, session = 0, same = 0, pair[2] = {7, 7};
     int hasId = 0;
-    SetText(&word, "pump");
+    SetText(&word, "tank");
     CHECK(!FindRefObj(*word, &refnum, MAP, TypeOf_tag) && refnum);
     CHECK(!GMOpenSesn(kKind, kKind, kClassKind, &refnum, MAP, TypeOf_tag, 1) && !GMCookieToSesn((void*)refnum, &session, &hasId));
     CHECK(hasId && session > last);  /* that of the run before was closed */

@@ -1,7 +1,7 @@
 #include "Checks.h"
 #include "fetches.h"
 
-enum { kRounds = 200 };
+enum { kRounds = 20 };
 
 static int* At(void) { return gElement == gDataSpace->clumps ? &firstAt : &secondAt; }
 

@@ -30,7 +30,7 @@ static int Work(void)
 {
     CHECK(!FStringToPath(Get_place(), &file));
     CHECK(!VNTFileOpen(file, &refnum, kOpenExisting, 0, 0, 1));
-    CHECK(!VNTFileListContents(refnum, (struct LStr**)kAllGroups, &names, 0));
+    CHECK(!VNTFileListContents(refnum, (struct LStr**)kAllGroups, &names, 0) && names);
     Set_groups((*names)->size[0]);
     const int line = Review();
     CHECK(!VNTFileClose(refnum));

@@ -17,15 +17,15 @@ ResumePoint Main(struct QElement* element)
     struct { const char* className; unsigned index, lastIndex; unsigned char isProxied; } about = {0, 7, 7, 7};
     tag = twin = 0;
     SetText(&word, "pump");
-    CHECK(!GMRegisterSesn(&word, 77, &tag, &tag, MAP, TypeOf_tag, kNever) && tag && SessionOf(tag) == 77);
-    CHECK(!GMRegisterSesn(&word, 78, &twin, &twin, MAP, TypeOf_tag, kNever) && twin == tag && SessionOf(tag) == 78);
-    CHECK(!GMCookieAndClassToSesnExt((void*)tag, 0, &opening, &about, &hasId) && opening == 78 && !about.index && !about.lastIndex && !about.isProxied);
+    CHECK(!GMRegisterSesn(&word, 177, &tag, &tag, MAP, TypeOf_tag, kNever) && tag && SessionOf(tag) == 177);
+    CHECK(!GMRegisterSesn(&word, 178, &twin, &twin, MAP, TypeOf_tag, kNever) && twin == tag && SessionOf(tag) == 178);
+    CHECK(!GMCookieAndClassToSesnExt((void*)tag, 0, &opening, &about, &hasId) && opening == 178 && !about.index && !about.lastIndex && !about.isProxied);
     CHECK(GMCookieAndClassToSesnExt((void*)tag, 0, &opening, 0, &hasId) == kBadArgument && GMCookieToSesn((void*)tag, 0, 0) == kBadArgument);
 
     CHECK(!InitArray(MAP, TypeOf_tag, &tag, &tags, 1, (int[]){2}));
     CHECK(CpyCvtUDRefnumArrayToSessionArrayDSTM(MAP, TypeOf_tags, &tags, &opened) == kBadArgument);  /* these travel by their names */
     CHECK(!NewUniquifiedRefObj(&twin) && twin != tag && !SessionOf(twin));
-    CHECK(!GMRegisterSesn(0, 79, &twin, &twin, MAP, TypeOf_tag, kNever) && SessionOf(twin) == 79 && SessionOf(tag) == 78);
+    CHECK(!GMRegisterSesn(0, 179, &twin, &twin, MAP, TypeOf_tag, kNever) && SessionOf(twin) == 179 && SessionOf(tag) == 178);
 
     CHECK(!GMDisposeSesnPrivate(&tag) && !SessionOf(tag) && !GMDisposeSesnInternal(&twin) && !SessionOf(twin));
     FreeValue(TypeOf_tags, &tags, sizeof tags);
