@@ -200,7 +200,7 @@ DatumType Reader::TypeNamed(const std::string& name)
 static bool CanBeDrawn(const TDR& type)
 {
     if (!type.IsArrayOnly())
-        return type.IsBasicNumeric();
+        return type.IsBasicNumeric() || type.IsAnalogWaveform();
     const TDRArray array(type);
     return array.GetNumDims() == 2 ? array.GetEltTD().IsBasicNumeric() : array.GetEltTD().IsAnalogWaveform();
 }
@@ -250,7 +250,7 @@ void Reader::ReadDatum(DatumUse use, std::istringstream& words, bool isChart)
     if (!datum.value.empty())
         (void)FlatValue(datum.type, datum.value);  // throws if the value doesn't fit the type
     if (isChart && !CanBeDrawn(datum.type.td))
-        throw std::runtime_error("only numbers, tables of them and arrays of waveforms can be drawn");
+        throw std::runtime_error("only numbers, tables of them, waveforms and arrays of these can be drawn");
     m_unit.data.push_back(std::move(datum));
 }
 

@@ -97,7 +97,7 @@
 //
 //   chart  speed DBL         an output that also draws a chart of its last values: "Draw_speed(1.5);"
 //   chart  speeds DBL[,]     a chart with several plots. Each row of the value has one number for each plot
-//   chart  waves Waveform[]  a chart of waveforms. Each value has one waveform for each plot.
+//   chart  waves Waveform[]  a chart of waveforms. Each value has one waveform for each plot. "chart wave Waveform" has one plot
 //   wire   total I32         a value that a node produces and that probes can show
 //   node   Sum   total       a place where a clump can be stopped. Write "return At_Sum(Next);" before the node and "return After_Sum(Next);"
 //                            after it; Next must check IsStopped. The wire may be omitted. If a unit has nodes, its calls are nodes too

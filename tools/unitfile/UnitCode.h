@@ -818,6 +818,11 @@ static inline void DrawPoint(int element, int chart, const void* point)
     WriteVectStripChartHistoryDataUID(gDataSpace, point, 1, chart, 0, gDataSpace->unit, element, 0);
     ShowChart(element);
 }
+static inline void DrawWaveform(int waveform, int element, int chart, const void* value)
+{
+    WriteNonFlatVectChartHistoryData(gDataSpace, value, 1, chart, gDataSpace->typeMap, waveform, gDataSpace->unit, element, 0);
+    ShowChart(element);
+}
 /* Draws rows of numbers, or an array of waveforms as a single row. waveform is the type of a waveform, or 0
    for numbers. */
 static inline void DrawLines(int waveform, int element, int chart, const void* lines)

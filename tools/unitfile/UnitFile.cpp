@@ -301,6 +301,12 @@ static std::string OutputStorage(const UnitDatum& output, const TerminalPlace& p
     return takeOver + (output.isCopiedOut ? "" : shown + " ") + "PutHandles(" + entry + ", &" + datum + ", &value, sizeof value);";
 }
 
+static std::string DrawingCall(const TDR& type, uint32_t waveformEntry)
+{
+    const std::string waveform = std::to_string(waveformEntry) + ", ";
+    return type.IsArrayOnly() ? "DrawLines(" + waveform : type.IsAnalogWaveform() ? "DrawWaveform(" + waveform : "DrawPoint(";
+}
+
 static std::string TerminalAccess(const UnitDatum& terminal, const UnitLayout& layout, uint32_t i)
 {
     const DatumType& type = terminal.type;
@@ -311,7 +317,7 @@ static std::string TerminalAccess(const UnitDatum& terminal, const UnitLayout& l
     text += "void Set_" + terminal.name + "(" + type.cType + " value) { " + OutputStorage(terminal, place, i) + " }\n";
     if (terminal.isChart)
         text += "static inline void Draw_" + terminal.name + "(" + type.cType + " value) { Set_" + terminal.name + "(value); " +
-                (type.td.IsArrayOnly() ? "DrawLines(" + std::to_string(layout.WaveformEntry(i)) + ", " : "DrawPoint(") + std::to_string(i) + ", " +
+                DrawingCall(type.td, layout.WaveformEntry(i)) + std::to_string(i) + ", " +
                 std::to_string(layout.Chart(i)) + ", &value); }\n";
     return text;
 }

@@ -57,7 +57,7 @@ extern "C" int16_t TestClose(int32_t)
 
 namespace {
 
-enum Terminal { kOpened, kResult, kDevice, kGoesOn };
+enum Terminal { kOpened, kResult, kDevice, kGoesOn, kAsks };
 
 class Drivers : public RunningEngine {
 protected:
@@ -88,6 +88,21 @@ TEST_F(Drivers, EndTheCallAlsoWhenTheyThrowEachTime)
         EXPECT_EQ(Close(program), c.closed) << c.throws;
         EXPECT_TRUE(gScale.blocks.empty() || c.throws & kCloses) << "the driver still has the program's memory";
     }
+    RemoveUnit(program);
+}
+
+TEST_F(Drivers, TellTheirStatusAndAbort)
+{
+    InstallDriver("/c/fq-rt/system/Scale", "Scale");
+    Gexon* const program = Load("weighs.kq");
+    gScale = {};
+    gWasAborted = false;
+    Set(program, kAsks, uint8_t(1));
+    RunToEnd(program);
+    EXPECT_EQ(Get(program, kResult), 7) << Lines();
+    EXPECT_EQ(Get(program, kOpened), kNoErr);
+    EXPECT_TRUE(gWasAborted);
+    EXPECT_EQ(Close(program), kNoErr);
     RemoveUnit(program);
 }
 

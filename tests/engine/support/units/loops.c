@@ -1,5 +1,7 @@
 #include "loops.h"
 
+#define RECORD_OF(name) ((struct UnitVariable*)((char*)&name##_error - __builtin_offsetof(struct UnitVariable, error)))
+
 /* Until the network has brought the number back from both. */
 static ResumePoint Poll(struct QElement* element)
 {
@@ -22,6 +24,9 @@ ResumePoint Pass(struct QElement* element)
     Write_Buffer(Get_number() + 1);
     Set_first(Read_Buffer());
     Set_bufferError(Buffer_error);
+    SetText(&place, "");
+    SharedVariableRTSharedGenErrorString(RECORD_OF(Rate)->access[0], &place);
+    Set_source(place);
     Write_Rate(Get_number());
     Write_Far(Get_number());
     rateFound = farFound = 0;

@@ -33,8 +33,22 @@ static int Reserve(int reserves)
     return error;
 }
 
+/* A loop that ends early takes back its alarm. Its node keeps what the last turn has left. */
+static void TakeBack(void)
+{
+    struct Node* const copy = DSNewPClr(sizeof *copy);
+    if (copy)
+        DataNodeSpecialCopy(&Own()->node, copy, 1);
+    if (copy)
+        Forget(&copy->error.source);
+    DSDisposePtr(copy);
+    TimedLoopAbortAlarm(0, 0, 0, 0, 0, 0);
+}
+
 static ResumePoint End(int error)
 {
+    if (IsStopped())
+        TakeBack();
     TimedLoopDeActivateAlarm(0, 0);
     Reserve(0);
     TimedLoopUnloadLibrary();

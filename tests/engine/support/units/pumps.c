@@ -22,6 +22,11 @@ static int Compute(void)
     CHECK(!UDClassInstNotEqualTest(&pump, &other) && *Speed(other) == 43 + copies);
     CHECK(!UDClassInstCompareDowncast(&pump, &other));
     CHECK(!UDClassInstResetForZeroIteration(&pump, &other) && *Speed(other) == 42);
+    *Speed(other) = 7;
+    CHECK(!UDClassInstDeflate(gDataSpace->typeMap, TypeOf_other, &other) && *Speed(other) == 42);
+    CHECK(!InitArray(gDataSpace->typeMap, TypeOf_other, &other, &twins, 1, (int[]){2}));
+    CHECK(!DataContainingUDClassInstSeparateFromDefaultDefault(gDataSpace->typeMap, TypeOf_twins, &twins));
+    CHECK((*twins)->items[0] != (*twins)->items[1] && *Speed((*twins)->items[1]) == 42);
     copies++;
     return 0;
 }

@@ -44,9 +44,21 @@ static ResumePoint Write(void)
     return Wait(RTFeedlinkRefWrite((void*)BLOCK->refnum, kRefnum, Get_limit(), Prepare(BLOCK, HasWritten)), HasWritten);
 }
 
+/* So many values may wait for the program. */
+static void LimitPackets(void)
+{
+    enum { kMostPackets = 3 };
+    int most = 40, found = 0;
+    const int error = FeedlinkSetProperty(BLOCK->refnum, kMostPackets, &most);
+    BLOCK->result = error ? error : FeedlinkGetProperty(BLOCK->refnum, kMostPackets, &found);
+    BLOCK->result = BLOCK->result || found == most ? BLOCK->result : -1;
+}
+
 static ResumePoint IsOpen(struct QElement* element)
 {
     Set_opened(!BLOCK->result);
+    if (!BLOCK->result)
+        LimitPackets();
     return IsOver() ? Close() : Get_begins() ? Write() : Read();
 }
 

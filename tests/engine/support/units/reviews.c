@@ -28,7 +28,7 @@ static int Review(void)
 
 static int Work(void)
 {
-    CHECK(!FStringToPath(Get_place(), &file));
+    CHECK(!FStringToPath(Get_place(), &file) && !VNTFileDefragment(file));
     CHECK(!VNTFileOpen(file, &refnum, kOpenExisting, 0, 0, 1));
     CHECK(!VNTFileListContents(refnum, (struct LStr**)kAllGroups, &names, 0) && names);
     Set_groups((*names)->size[0]);

@@ -6,7 +6,7 @@ static ResumePoint GoOn(struct QElement* element) { return IsStopped() ? RunIsDo
 
 ResumePoint Main(struct QElement* element)
 {
-    enum { kRead = 0 };
+    enum { kRead = 0, kStatus = 0 };
     void* const device = DevOpen("\5Scale", 1, &error);
     struct Block* const own = DSNewPClr(sizeof *own);
     block = (unsigned)own;
@@ -15,6 +15,10 @@ ResumePoint Main(struct QElement* element)
     Set_result(DevWrtRd(device, own, kRead, Get_goesOn(), 0));
     if (Get_goesOn())
         return GoOn;
+    if (Get_asks()) {
+        Set_result(DevCtrlStat(device, own, kStatus, 0, 0));
+        Set_opened(DevAbort(device, own, 0));
+    }
     DSDisposePtr(own);  /* nobody may write there any more */
     return RunIsDone();
 }
