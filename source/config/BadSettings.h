@@ -3,6 +3,6 @@
 #include "platform/OrNull.h"
 #include <string>
 
-using BadSettingHandler = void (*)(const std::string& explanation);
+using BadSettingHandler = void (*)(const std::string& name, const std::string& explanation);
 // The handler is called once for each bad setting, on the thread that reads it first. Without one, the explanation is reported as a warning.
 void SetBadSettingHandler(OrNull<BadSettingHandler> handler);

@@ -85,7 +85,7 @@ static void ReportBadSetting(const std::string& name, const std::string& text, S
     const char* const wanted = type == kCfgBool ? "True or False" : type == kCfgI32 ? "a whole number" : type == kCfgF32 ? "a number" : "a value of another kind";
     const std::string explanation = "The setting " + name + " is \"" + text + "\", and has no effect: it has to be " + wanted;
     if (const BadSettingHandler handler = gBadSettingHandler)
-        handler(explanation);
+        handler(name, explanation);
     else
         DBG_REPORT(kDWarn, explanation.c_str());
 }

@@ -45,10 +45,13 @@ struct EarlyReport {
     _DebugOutputLevel level;
     std::string text;
 };
-static std::vector<EarlyReport>& EarlyReports()
+struct EarlyReports {
+    std::vector<EarlyReport> events;  // that are logged whatever the switches say, and so as soon as there is a log
+    std::vector<EarlyReport> failures;
+};
+static EarlyReports& Early()
 {
-    // never destroyed: other threads report until the process ends
-    static std::vector<EarlyReport>& reports = *new std::vector<EarlyReport>;
+    static EarlyReports& reports = *new EarlyReports;  // never destroyed: other threads report until the process ends
     return reports;
 }
 static std::atomic<bool> gKnowsSwitches;
@@ -122,7 +125,7 @@ public:
 
 private:
     bool IsFailure() const;
-    bool MustWait() const { return !gKnowsSwitches && IsFailure() && m_level != kDAbort; }
+    bool MustWait() const;
     void Keep(const char* text) const;
     void Tell(const char* text) const;
     // Without a message: returns whether logging is possible at all.
@@ -147,6 +150,11 @@ private:
 bool DbgInfo::IsFailure() const
 {
     return m_level == kDWarn || m_level == kDAbort || (m_level == kDWarnInternal && gDbgInfoSettings.PromotesDWarnInternal());
+}
+
+bool DbgInfo::MustWait() const
+{
+    return !gKnowsSwitches && m_level != kDAbort && (AlwaysLogged::Holds() ? !gDbgInfoSettings.logOutput : IsFailure());
 }
 
 bool DbgInfo::ShouldLog(OrNull<DbgInfoMessage*> message) const
@@ -304,8 +312,9 @@ void DbgInfo::Keep(const char* text) const
 {
     constexpr size_t kMost = 50;
     (void)CodeOf([&] {  // without memory the message is lost
-        if (EarlyReports().size() < kMost)
-            EarlyReports().push_back({m_file, m_line, m_level, text});
+        std::vector<EarlyReport>& reports = AlwaysLogged::Holds() ? Early().events : Early().failures;
+        if (reports.size() < kMost)
+            reports.push_back({m_file, m_line, m_level, text});
     });
 }
 
@@ -428,16 +437,21 @@ static void ReadConsoleSwitches(DbgInfoSettings* settings)
     settings->dprintfConsole = ReadSetting("DPrintfConsole");
 }
 
-static void LogEarlyReports()
+static void LogLate(std::vector<EarlyReport>& reports)
 {
     {
         const ThMutexHolder lock(gDbgRights);
-        if (gKnowsSwitches.exchange(true))
-            return;
-        for (const EarlyReport& report : std::exchange(EarlyReports(), {}))
+        for (const EarlyReport& report : std::exchange(reports, {}))
             DbgInfo(report.file, report.line, "", report.level).LogLate(report.text.c_str());
     }
     WriteLog();
+}
+
+// Call when there is a log. The engine may end before it has read its switches.
+static void LogEarlyEvents()
+{
+    const AlwaysLogged events;
+    LogLate(Early().events);
 }
 
 void ReadDbgSwitches(DbgInfoSettings* settings)
@@ -448,7 +462,8 @@ void ReadDbgSwitches(DbgInfoSettings* settings)
     settings->dwarnDialogMultiple = FindSetting("DWarnDialogMultiples").value_or(ReadSetting("DWarnDialogMultiple"));
     settings->dwarnLogging = ReadSetting("DWarnLogging");
     settings->dprintfLogging = ReadSetting("DPrintfLogging");
-    LogEarlyReports();
+    if (!gKnowsSwitches.exchange(true))
+        LogLate(Early().failures);
 }
 
 // Frees the lists now, because the memory manager stops before the log is closed.
@@ -493,6 +508,7 @@ public:
             SetFailureReportAddress(address.c_str());
         if (ReadSetting("createLogFile"))
             InitDbgLogFile(&gDbgInfoSettings);
+        LogEarlyEvents();
         (void)CodeOf([] { return gDPrintfMirror = new LStrOutput, kNoErr; });
         return kNoErr;
     }

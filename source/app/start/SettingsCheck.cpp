@@ -148,14 +148,18 @@ static bool StartsOthers()
                                [&](const char* name) { return !CfgGetDefault(kCfgStdString, name, &value) && !value.empty(); });
 }
 
+void TellOfBadSetting(const std::string& name, const std::string& explanation)
+{
+    const bool isMissed = name == CfgToken(236) && !StartsOthers();
+    TellUser(explanation + (isMissed ? ". So no program starts" : ""), kDWarn);
+}
+
 void TellWhyNoProgramStarts()
 {
     const std::string setting = CfgToken(236), program = CfgToken(kApplicationPathSetting);
     const std::string file = SettingsFile().ToString(PathRef::kStringDisplay);
     std::string value;
-    const MgErr err = CfgGetDefault(kCfgStdString, setting, &value);
-    if (FindSetting(236) || StartsOthers())
-        return;
-    const std::string why = err ? file + " doesn't set " + setting : setting + " in " + file + " is \"" + value + "\"";
-    TellUser("No program starts: " + why + ". It can be True, which starts the program that " + program + " names, or False", kDPrintf);
+    if (!CfgGetDefault(kCfgStdString, setting, &value) || StartsOthers())
+        return;  // if its value is bad, the user has been told of it
+    TellUser("No program starts: " + file + " doesn't set " + setting + ". It can be True, which starts the program that " + program + " names, or False", kDPrintf);
 }

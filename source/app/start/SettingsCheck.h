@@ -1,6 +1,7 @@
-// Reports settings in the settings file that the engine doesn't know. Most are misspelt, so they have no
-// effect.
+// Tells the user of settings that have no effect.
 #pragma once
+#include <string>
 
-void TellOfUnknownSettings();
+void TellOfUnknownSettings();  // most are misspelt
+void TellOfBadSetting(const std::string& name, const std::string& explanation);  // also of what doesn't happen because of it
 void TellWhyNoProgramStarts();  // says nothing if the settings ask for no program

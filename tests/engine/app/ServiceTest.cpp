@@ -81,7 +81,7 @@ INSTANTIATE_TEST_SUITE_P(Cases, ServiceSettings, testing::Values(
     SettingsCase{"NobodyMayConnect", "RTTarget.TcpAccess=\n", "RTTarget.TcpAccess is empty: nobody may connect", kOpen},
     SettingsCase{"SomeMayConnect", "RTTarget.TcpAccess=+10.0.0.1\n", kNoProgram, kOpen},
     SettingsCase{"NoProgram", "", "doesn't set RTTarget.LaunchAppAtBoot. It can be True", "doesn't know"},
-    SettingsCase{"NumberForTrue", "RTTarget.LaunchAppAtBoot=1\n", "RTTarget.LaunchAppAtBoot in /c/fq-rt.ini is \"1\". It can be True", "doesn't know"},
+    SettingsCase{"NumberForTrue", "RTTarget.LaunchAppAtBoot=1\n", "The setting RTTarget.LaunchAppAtBoot is \"1\", and has no effect: it has to be True or False. So no program starts", "No program starts"},
     SettingsCase{"BadSwitch", "server.tcp.enabled=1\n", "The setting server.tcp.enabled is \"1\", and has no effect: it has to be True or False", "doesn't know"},
     SettingsCase{"BadBeforeTheLogIsOpen", "debugging=1\n", "The setting debugging is \"1\", and has no effect", "doesn't know"},
     SettingsCase{"ProgramWithoutItsSlash", "RTTarget.StartupKQs=c/programs/pump.kq\n", "Startup KQ c/programs/pump.kq has a bad path type: it has to begin with /", "doesn't know"},
