@@ -5,6 +5,7 @@
 #include "context/ContextApi.h"
 #include "gencode/GencodeCallbacksRegistry.h"
 #include "support/UnitFiles.h"
+#include <cstring>
 #include <dlfcn.h>
 
 static void Ours(benchmark::State& state)
@@ -58,7 +59,7 @@ BENCHMARK(ManyOurs)->Name("load and close small units/ours")->Arg(250)->Arg(1000
 
 static ObjectLoader::Exports RoutinesByName()
 {
-    ObjectLoader::Exports exports;
+    ObjectLoader::Exports exports{{"memset", uint32_t(reinterpret_cast<uintptr_t>(&std::memset))}};
     void* routine = nullptr;
     for (const auto& [category, count] : {std::pair<int16_t, int16_t>{1, 388}, {15, 8}, {17, 4}})  // those that units' code waits and prints with
         for (int16_t number = 1; number < count; number++)

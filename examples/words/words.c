@@ -4,10 +4,7 @@
 static const char kWords[][8] = {"These", "words", "went", "through", "a", "queue"};
 enum { kCount = sizeof kWords / sizeof kWords[0] };
 
-static struct QueueWait* Sender(void) { return (struct QueueWait*)sender; }
-static struct QueueWait* Taker(void) { return (struct QueueWait*)taker; }
-
-/* Goes on with SendNext when there was no room, and has to try again. */
+/* Also runs when there was no room, and tries again. */
 static ResumePoint SendNext(struct QElement* element);
 static ResumePoint Sent(struct QElement* element)
 {
@@ -16,18 +13,15 @@ static ResumePoint Sent(struct QElement* element)
 }
 static ResumePoint SendNext(struct QElement* element)
 {
-    if (sent == kCount || IsStopped()) {
-        DisposeQueueWait(Sender());
+    if (sent == kCount || IsStopped())
         return ClumpIsDone(&running);
-    }
     SetText(&word, kWords[sent]);
-    return Enqueue(queue, &word, kForEver, Sender(), SendNext, Sent);
+    return Enqueue(queue, &word, kForEver, 0, SendNext, Sent);
 }
 
 ResumePoint Send(struct QElement* element)
 {
     queue = NewQueue(TypeOf_word, 2);
-    sender = (unsigned)NewQueueWait(QueueWasFull);
     sent = taken = 0;
     running = 2;
     Start_Take();
@@ -36,17 +30,10 @@ ResumePoint Send(struct QElement* element)
 
 static ResumePoint Heard(struct QElement* element)
 {
-    if (!IsStopped()) {
-        Print("%H", heard);
-        if (++taken < kCount)
-            return Dequeue(queue, &heard, kForEver, Taker(), Heard);
-    }
-    DisposeQueueWait(Taker());
-    return ClumpIsDone(&running);
+    if (IsStopped())
+        return ClumpIsDone(&running);
+    Print("%H", heard);
+    return ++taken < kCount ? Dequeue(queue, &heard, kForEver, 0, Heard) : ClumpIsDone(&running);
 }
 
-ResumePoint Take(struct QElement* element)
-{
-    taker = (unsigned)NewQueueWait(QueueWasEmpty);
-    return Dequeue(queue, &heard, kForEver, Taker(), Heard);
-}
+ResumePoint Take(struct QElement* element) { return Dequeue(queue, &heard, kForEver, 0, Heard); }

@@ -8,9 +8,6 @@
 #pragma once
 #include <cstdint>
 
-// An event in the queue, as an array of words; QueuedCodeEvent explains them.
-using QueuedEvent = const int32_t*;
-
 enum NamedThing : char { kNamesUnit = 'u', kNamesDataSpace = 'd', kNamesHeader = 'h', kNamesClump = 'c', kOwnsText = 't' };
 
 // Events named kOld... are only posted by outside code, and have no handler.
@@ -46,7 +43,7 @@ class QueuedCodeEvent {
 public:
     static constexpr int32_t kWhat = 1000;  // value of `what`; may also be negative
 
-    explicit QueuedCodeEvent(QueuedEvent event) : m_code(event[0] == kWhat || event[0] == -kWhat ? CodeEvent(event[4]) : CodeEvent(0)), m_arguments(event + 5) {}
+    explicit QueuedCodeEvent(const int32_t* event) : m_code(event[0] == kWhat || event[0] == -kWhat ? CodeEvent(event[4]) : CodeEvent(0)), m_arguments(event + 5) {}
     CodeEvent Code() const { return m_code; }  // 0 for other kinds of events
     // Returns null if the event names no such object.
     void* Named(NamedThing thing) const

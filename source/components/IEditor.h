@@ -6,9 +6,6 @@
 #include "components/IDebugger.h"
 #include <string>
 
-// Position of an alert in pixels, from the left or from the top. 32767 means anywhere.
-using AlertPlace = int32_t;
-
 class ContextACL;
 class TagDataTable;
 
@@ -51,7 +48,7 @@ public:
     virtual int32_t PrepareForRun(Gexon* unit) { return 0; }
     virtual int32_t OnRunningKQ(Gexon* unit) { return 1; }
     // Whether a thread with the given filter may run elements of a data space that has the filter ofDataSpace.
-    virtual bool IsAcceptableFilterVal(ClumpFilter ofDataSpace, ClumpFilter filter) { return ofDataSpace == filter; }
+    virtual bool IsAcceptableFilterVal(uint32_t ofDataSpace, uint32_t filter) { return ofDataSpace == filter; }
     virtual int32_t HasCtrlErr(Gexon* unit) { return 0; }
     virtual int32_t HasIndErr(Gexon* unit) { return 0; }
     virtual void ShowErrsForBadKQ(Gexon* unit) {}
@@ -90,13 +87,15 @@ public:
     virtual void ResumeErrWinUpdates() {}
     virtual int32_t UpdateErrWin(OrNull<Gexon*> unit) { return 0; }
     virtual int32_t ErrWinIsShowing() { return 0; }
-    virtual int32_t OneButtonAlert(TextPointerKind kind, ConstPStr text, OrNull<ConstPStr> button, AlertPlace x, AlertPlace y, OrNull<ConstPStr> help)
+    // Show a message to a person. `kind` is 53, for a Pascal string. x and y are the message's distances in
+    // pixels from the left and from the top; 32767 means anywhere.
+    virtual int32_t OneButtonAlert(int32_t kind, ConstPStr text, OrNull<ConstPStr> button, int32_t x, int32_t y, OrNull<ConstPStr> help)
     {
         return 0;
     }
     // Returns the number of the chosen button, or 0 if no person could be asked.
-    virtual int32_t TwoButtonAlert(TextPointerKind kind, ConstPStr text, OrNull<ConstPStr> first, OrNull<ConstPStr> second,
-                                   int32_t defaultButtonNumber, AlertPlace x, AlertPlace y)
+    virtual int32_t TwoButtonAlert(int32_t kind, ConstPStr text, OrNull<ConstPStr> first, OrNull<ConstPStr> second,
+                                   int32_t defaultButtonNumber, int32_t x, int32_t y)
     {
         return 0;
     }

@@ -6,6 +6,17 @@
 
 struct UpdateQueue;
 
+// A request of a running unit to its panel. Compiled code contains the numbers.
+enum UpdateKind : int32_t {
+    kUQNoop,
+    kUQNewValue = 2,  // shows an element's new value
+    kUQSynchronize,   // a clump waits until the panel shows all values
+    kUQClearIndicators,
+    kUQFeedlinkGoOn,  // this and the next two: for elements that are bound to data feeds
+    kUQFeedlinkUpdate,
+    kUQWSQGoOn,
+};
+
 class IFrontPanelExec {
 public:
     virtual int32_t GetUserActionGlobal() { return 0; }  // not 0 while a person operates a panel
@@ -15,9 +26,7 @@ public:
     // Returns null if the data space needs no queue: nothing then waits for its panel.
     virtual UpdateQueue* NewUpdateQueue(int32_t capacity) { return nullptr; }
     virtual void DisposeUpdateQueue(OrNull<UpdateQueue*> queue) {}
-    // Adds a request. updateKind: 2 shows an element's new value. 3 continues a clump once the panel is up to
-    // date. 4 clears the indicators. 5 to 7 do the same for elements that are bound to data feeds.
-    virtual MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t clumpIndexOrNone, int32_t updateKind) { return 0; }
+    virtual MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t clumpIndexOrNone, UpdateKind kind) { return 0; }
     virtual void ProcessUpdateQueue(OrNull<DataSpace*> dataSpace, OrNull<Gexon*> unit, Bool32 fromEvent) {}
     virtual void ProcessUpdateDCOVal(DSHeader* header, int32_t element, Bool32 notify) {}
 

@@ -5,10 +5,6 @@
 #include "components/Component.h"
 #include "components/Forward.h"
 
-// Number of a timer: one of the constants named k...Timer, which are defined beside the code that registers for
-// it.
-using TimerNumber = int32_t;
-
 struct EContext;
 
 using PostedProc = void (*)(void*, void*, void*, void*);
@@ -51,9 +47,10 @@ public:
     // equal event is waiting.
     [[nodiscard]] virtual MgErr PostUserEvent(CodeEvent code, const uint32_t (&args)[8], Bool32 unique) { return kMemErr; }
     // Calls whoever has registered for the timer once, after the delay. Any thread may start it. A timer that is
-    // running already isn't changed.
-    virtual void StartTimer(TimerNumber timerId, uint32_t delayMs) {}
-    virtual void KillTimer(TimerNumber timerId) {}
+    // running already isn't changed. The numbers are the constants named k...Timer, beside the code that
+    // registers.
+    virtual void StartTimer(int32_t timerId, uint32_t delayMs) {}
+    virtual void KillTimer(int32_t timerId) {}
     virtual MgErr ReleaseAppResources() { return kNoErr; }  // afterwards the file of the built application can be replaced
     virtual void WQuit() {}  // stops the engine soon
     virtual bool IsAppExiting() { return false; }  // if true, posted work may never run

@@ -45,8 +45,8 @@ public:
     virtual void UpdateAutoProbeVal(OrNull<DSHeader*> header, int32_t firstSignalOrNone, int32_t count) {}
 
     // Ask the host to open or close the panel of the element's unit. If they return true, the element is queued
-    // when the host has done so, or at once if it can't.
-    virtual bool SendExecOpenFP(DataSpace* dataSpace, CalledPanelFlags panelWord, OrNull<QElement*> clump) { return false; }
+    // when the host has done so, or at once if it can't. panelWord is 8 if the call is logged.
+    virtual bool SendExecOpenFP(DataSpace* dataSpace, uint32_t panelWord, OrNull<QElement*> clump) { return false; }
     virtual bool SendExecCloseFP(DataSpace* dataSpace, OrNull<QElement*> clump) { return false; }
     // Resumes clumps that wait for a host but shall stop: the host may never answer, or only when the main thread
     // has time for it.

@@ -48,7 +48,7 @@ public:
 
     // Open or close the panel of a unit that compiled code calls. If they return true, a client queues the waiting
     // element when it has done so; `waiting` is null if nothing waits. panelWord is 8 if the call is logged.
-    virtual bool OpenSubPanel(Gexon* unit, OrNull<QElement*> waiting, CalledPanelFlags panelWord) { return false; }
+    virtual bool OpenSubPanel(Gexon* unit, OrNull<QElement*> waiting, uint32_t panelWord) { return false; }
     virtual bool CloseSubPanel(Gexon* unit, OrNull<QElement*> waiting) { return false; }
 
     virtual MgErr PxCalleeCompile(Gexon* unit) { return 0; }  // makes the data space of a proxy callee

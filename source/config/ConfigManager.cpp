@@ -1,4 +1,5 @@
 #include "config/ConfigManager.h"
+#include "config/BadSettings.h"
 #include "config/ConfigOperations.h"
 #include "config/ConfigTypeRegistry.h"
 #include "config/IniFile.h"
@@ -11,6 +12,7 @@
 #include "files/paths/PathFunctions.h"
 #include "text/strings/StringUtils.h"
 #include <algorithm>
+#include <atomic>
 #include <utility>
 
 static ConfigManager* gConfigManager;
@@ -73,6 +75,21 @@ static bool IsNew(const std::string& badSetting)
     return known.insert(badSetting).second;
 }
 
+static constinit std::atomic<BadSettingHandler> gBadSettingHandler = nullptr;
+void SetBadSettingHandler(OrNull<BadSettingHandler> handler) { gBadSettingHandler = handler; }
+
+static void ReportBadSetting(const std::string& name, const std::string& text, SettingType type)
+{
+    if (!IsNew(name + '=' + text))
+        return;
+    const char* const wanted = type == kCfgBool ? "True or False" : type == kCfgI32 ? "a whole number" : type == kCfgF32 ? "a number" : "a value of another kind";
+    const std::string explanation = "The setting " + name + " is \"" + text + "\", and has no effect: it has to be " + wanted;
+    if (const BadSettingHandler handler = gBadSettingHandler)
+        handler(explanation);
+    else
+        DBG_REPORT(kDWarn, explanation.c_str());
+}
+
 MgErr ConfigManager::GetDefault(QuadChar type, TokenName name, void* value)
 {
     return CodeOf([&]() -> MgErr {
@@ -88,9 +105,8 @@ MgErr ConfigManager::GetDefault(QuadChar type, TokenName name, void* value)
         err = ValueFromString(type, text, value);
         if (err == kConfigNoTypeErr)
             ReportUnknownType(type);
-        else if (err && IsNew(token + '=' + text))
-            DBG_REPORT(kDWarn, "Config token " << token.c_str() << " has no good value of type '" << DbgFmtQuadChar(type) << "'."
-                                               << (type == kCfgBool ? " It can be True or False." : ""));
+        else if (err)
+            ReportBadSetting(token, text, type);
         return err;
     });
 }

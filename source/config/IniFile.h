@@ -54,7 +54,7 @@ enum IniWriteFlags : uint32_t {
     kIniWritePlain = 0,
     kIniWriteBOM = 1,
     kIniWriteSpacedSeparator = 8,  // "key = value"
-    kIniWriteComments = 16,        // also zero bytes that were read: they show where text was lost
+    kIniWriteComments = 16,        // writes the comments, and zero bytes that were read: they show where text was lost
 };
 FLAGS(IniWriteFlags)
 

@@ -105,8 +105,8 @@ constexpr KQInstrState
     kKQForOtherCode{0x200000},   // its code is for another processor
     kKQNotCloneableYet{0x2000000},
     kKQRerunConstants{0x80000000},
-    kKQNotFromFile{0x10000000},  // never set, only cleared
-    kKQUnfinished{0x20000000},   // never set, only cleared
+    kKQNotFromFile{0x10000000},  // kept in memory until its run has ended
+    kKQUnfinished{0x20000000},   // kept in memory until its run has ended
     kKQNotReady{kKQNeedsTypeProp | kKQNeedsCompile},
     kKQKeptByLoad{0x77B5B7FC};
 
@@ -119,7 +119,7 @@ constexpr KQFlags3
     kKQMayGo{0x20},
     kKQNeverPurgeable{0x1000},
     kKQLeaving{0x80},            // being disposed of with its link object; can't be found any more
-    kKQInTransaction{0x200},     // never set, only cleared
+    kKQInTransaction{0x200},     // kept in memory until its run has ended
     kKQLastPartChanged{0x2000},  // the last part of its name has changed
     kKQRemoteDebugged{0x10000},  // lives in another engine; has no file here
     kKQClone{0x40000},
@@ -138,7 +138,7 @@ constexpr KQFlags4
     kKQKeepsClones{0x800000},    // a compile doesn't make new clones
     kKQNewFromTemplate{0x1000},  // gets a name of its own
     kKQDataInTags{0x40000},      // a class's control: type and values come from its tags
-    kKQOpenedToRun{0x200000},    // never set, only cleared
+    kKQOpenedToRun{0x200000},    // kept in memory until its run has ended
     kKQForMerge{0x2000000},
     kKQProxyMayGo{0x4000000};
 
@@ -154,7 +154,7 @@ constexpr KQFlags5
     kKQCallsChanged{0x8000000},
     kKQMergedInto{0x10000000},
     kKQCompiledOnDemand{0x20000000},
-    kKQOriginalOnly{0x40000000},  // never set, only cleared
+    kKQOriginalOnly{0x40000000},  // kept in memory until its run has ended
     kKQClonesTake5{0x9};
 
 constexpr KQFlags6

@@ -4,10 +4,6 @@
 #include "context/KQTypes.h"
 #include "core/Flags.h"
 
-// Flags that say when an element of the panel reports new values, added up. 1: not while the panel is open. 4:
-// also while the panel isn't displayed.
-using ElementNotices = uint32_t;
-
 struct AlignedBlock;
 
 // The low four bits of a unit's execution state. Bit 2 means that the unit has a run of its own, bit 4 that
@@ -95,7 +91,9 @@ public:
     // Returns 0 if the run was queued. After an error nothing runs, and the unit's state is unchanged.
     [[nodiscard]] virtual MgErr Go() = 0;
     virtual void SetDSFPHeapStatus(bool panelPresent, Recording recording) = 0;
-    virtual void FPDCOOpFlagsSet(int32_t element, ElementNotices noticeFlagsToSet, ElementNotices noticeFlagsToClear) = 0;
+    // The flags say when the element reports new values. 1: not while the panel is open. 4: also while the panel isn't
+    // displayed.
+    virtual void FPDCOOpFlagsSet(int32_t element, uint32_t noticeFlagsToSet, uint32_t noticeFlagsToClear) = 0;
     virtual void SetDSWindowStatus(bool open) = 0;
     virtual void OpValueUpdate(int32_t elementOrAll, Bool32 force) = 0;
     virtual void UpdateRunningState() = 0;

@@ -4,18 +4,11 @@
 #include "platform/OrNull.h"
 #include <cstddef>
 
-// Address of a handle variable that receives a new handle. Its old value is overwritten, not disposed of.
-using UnsetHandle = uint8_t***;
-
 using ErrorTextBuffer = char*;  // room for 256 bytes
 
 // Index of an element in a list, from 0. 0x7FFFFFFF (not -1) means the end: insert after the last element, or remove
 // the last element.
 using ListPosition = int32_t;
-
-// Type of a text passed as void*: 48 for an LStrHandle, 52 for a const char*, 53 for a ConstPStr. Only an LStrHandle
-// may be null.
-using TextPointerKind = int32_t;
 
 // Truth value in compiled code, outside libraries and shared interfaces: any value except 0 is true.
 using Bool32 = int32_t;

@@ -1,6 +1,6 @@
 // While an object of this class exists, the calling thread's messages are always logged, with their time.
-// Neither the limit on logged lines nor the setting that keeps plain lines out applies. Use it for the begin
-// and end of programs, connections and deployments.
+// Neither the limit on logged lines nor the setting that keeps plain lines out applies; those that come all the time
+// are only counted (RepeatedEvents). Use it for the begin and end of programs, connections and deployments.
 //     const AlwaysLogged event;
 //     DBG_REPORT(kDPrintf, address << " has connected");
 #pragma once

@@ -7,6 +7,7 @@
 #include "core/Temporarily.h"
 #include "core/threads/ThMutex.h"
 #include "core/threads/ThThread.h"
+#include "core/times/Uptime.h"
 #include "diagnostics/AlwaysLogged.h"
 #include "diagnostics/BreadCrumbs.h"
 #include "diagnostics/DebugLog.h"
@@ -59,7 +60,8 @@ static LogEntries& Entries()
 }
 static void WriteLog() { Entries().WriteTo(gDbgInfoSettings.logOutput, gDbgRights); }  // called without gDbgRights
 
-static constinit RepeatedLines gRepeatedLines;  // guarded by gDbgRights
+static constinit RepeatedLines gRepeatedLines, gRepeatedFailures;  // guarded by gDbgRights, as is the next one
+static constinit RepeatedEvents gRepeatedEvents;
 
 static std::optional<std::string> gCache;
 
@@ -129,8 +131,9 @@ private:
     bool ShouldCache() const { return gCache && (m_level == kDWarnInternal || m_level == kDWarn); }
 
     bool WriteToLog(DbgInfoMessage& message) const;
+    bool WriteEvent(StringOutput* log, DbgInfoMessage& message) const;
     void WriteFailure(StringOutput* log, DbgInfoMessage& message) const;
-    void WritePlain(StringOutput* log, const char* text) const;
+    bool WriteLimited(StringOutput* log, DbgInfoMessage& message) const;
     void EchoToConsole(DbgInfoMessage& message) const;
     void Alert(DbgInfoMessage& message) const;
     void AppendToCache(DbgInfoMessage& message) const;
@@ -168,47 +171,65 @@ bool DbgInfo::ShouldAlert(OrNull<DbgInfoMessage*> message) const
            (settings.dwarnDialogMultiple || !Contains(settings.alertedList, message->Description()));
 }
 
+static const char* TimeNow(char (&date)[256])
+{
+    SecsAndMillis now;
+    GetCurrentSecsAndMillis(&now);
+    return DateTimeWithMillisCString(&now, date);
+}
+
 void DbgInfo::WriteFailure(StringOutput* log, DbgInfoMessage& message) const
 {
     char date[256];
-    SecsAndMillis now;
-    GetCurrentSecsAndMillis(&now);
-    log->PrintData("\n%s\n%p : %s: %s\n%s\n", DateTimeWithMillisCString(&now, date), message.Location(), LevelName(m_level), message.Text(), m_rcsid);
+    log->PrintData("\n%s\n%p : %s: %s\n%s\n", TimeNow(date), message.Location(), LevelName(m_level), message.Text(), m_rcsid);
     StackChainFS<36> chain;
     chain.Record(3);
     PrintStackCrawl(chain, log, 0);
 }
 
-void DbgInfo::WritePlain(StringOutput* log, const char* text) const
+// Writes a message that the log has whatever its limits say. Returns false if it is one of many, which are only counted.
+bool DbgInfo::WriteEvent(StringOutput* log, DbgInfoMessage& message) const
 {
-    if (AlwaysLogged::Holds()) {
-        char date[256];
-        SecsAndMillis now;
-        GetCurrentSecsAndMillis(&now);
-        log->PrintData("%s  %s\n", DateTimeWithMillisCString(&now, date), text);
-        return;
-    }
-    const uint32_t count = gRepeatedLines.Count(text);
-    if (!RepeatedLines::IsWritten(count))
-        return;
-    if (count > RepeatedLines::kWritten)
+    uint32_t leftOut;
+    const RepeatedEvents::Place place = gRepeatedEvents.Count(message.Text(), UptimeInSecs(), &leftOut);
+    if (place == RepeatedEvents::Place::kLeftOut)
+        return false;
+    char date[256];
+    if (leftOut)
+        log->PrintData("(%lu more lines like the next one)\n", (unsigned long)leftOut);
+    if (IsFailure())
+        WriteFailure(log, message);
+    else
+        log->PrintData("%s  %s\n", TimeNow(date), message.Text());
+    if (place == RepeatedEvents::Place::kLastWritten)
+        log->PrintData("(More lines like the last one are only counted for ten minutes)\n");
+    return true;
+}
+
+// Writes a message for which the log has a limit. Returns false if it is one of many, which are only counted.
+bool DbgInfo::WriteLimited(StringOutput* log, DbgInfoMessage& message) const
+{
+    DbgInfoSettings& settings = gDbgInfoSettings;
+    // One cause alone can't use up the room for failures: after a tenth of it, others still get into the log.
+    const uint32_t first = IsFailure() ? uint32_t(std::max(settings.maxDWarnsLogged / 10, 1)) : RepeatedLines::kWritten;
+    const uint32_t count = (IsFailure() ? gRepeatedFailures : gRepeatedLines).Count(message.Text());
+    if (!RepeatedLines::IsWritten(count, first))
+        return false;
+    if (count > first)
         log->PrintData("(%ld lines like this so far) ", long(count));
-    log->PrintData("%s\n", text);
-    gDbgInfoSettings.dprintfsLogged++;
+    if (IsFailure())
+        WriteFailure(log, message);
+    else
+        log->PrintData("%s\n", message.Text());
+    (IsFailure() ? settings.dwarnsLogged : settings.dprintfsLogged)++;
+    return true;
 }
 
 bool DbgInfo::WriteToLog(DbgInfoMessage& message) const
 {
     if (!gDbgInfoSettings.logOutput || !ShouldLog(&message))
         return false;
-    if (!IsFailure()) {
-        WritePlain(&Entries(), message.Text());
-        return true;
-    }
-    WriteFailure(&Entries(), message);
-    if (!AlwaysLogged::Holds())
-        gDbgInfoSettings.dwarnsLogged++;
-    return true;
+    return AlwaysLogged::Holds() ? WriteEvent(&Entries(), message) : WriteLimited(&Entries(), message);
 }
 
 // Drops the oldest lines, since the mirror may be read rarely or never.
@@ -464,6 +485,8 @@ public:
         gDebugKeys = 1;
         gKnowsSwitches = false;
         gRepeatedLines.Forget();
+        gRepeatedFailures.Forget();
+        gRepeatedEvents.Forget();
         ReadConsoleSwitches(&gDbgInfoSettings);
         std::string address;
         if (CfgGetDefault(kCfgStdString, "FailureReportAddress", &address) == kNoErr)

@@ -185,7 +185,7 @@ void EventLogDecoder::Stop()
     End();
 }
 
-int32_t EventLogDecoder::SwitchTo(TraceTaskId taskId, TaskPriority priorityOrNone)
+int32_t EventLogDecoder::SwitchTo(int32_t taskId, TaskPriority priorityOrNone)
 {
     bool idle = uint32_t(priorityOrNone) >= 254 && priorityOrNone != kNoPriority;
     m_task = idle ? kIdleTask : taskId;

@@ -33,7 +33,7 @@ private:
 
     int32_t CurrentThread() const { return gTaskInfo.IndexOf(m_task); }
     int32_t ThreadOrInterrupt() const { return gTaskInfo.IndexOf(m_interrupt < 0 ? m_task : m_interrupt); }
-    int32_t SwitchTo(TraceTaskId taskId, TaskPriority priorityOrNone);
+    int32_t SwitchTo(int32_t taskId, TaskPriority priorityOrNone);
     void Emit(uint32_t time, uint32_t eventId, int32_t threadIndexOrNone, std::vector<uint32_t> data = {});
 
     // Each of these decodes one kind of event.

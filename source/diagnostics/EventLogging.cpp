@@ -192,7 +192,7 @@ static constexpr struct {
     {kSwitchClass, 0x00380000, 0x00000002},
 };
 
-void EventLoggingSetFlags(uint32_t subsystemFlags, RealtimeFlags realtimeFlags)
+void EventLoggingSetFlags(uint32_t subsystemFlags, uint32_t realtimeFlags)
 {
     EventLoggingLock lock;
     if (!lock)

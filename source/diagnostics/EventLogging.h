@@ -9,9 +9,6 @@
 #include "diagnostics/TraceTasks.h"
 #include "platform/OutsideApi.h"
 
-// Selects the events to record, as subsystemFlags does, but with other bits: those of 0xF8003FFD, and 2.
-using RealtimeFlags = uint32_t;
-
 void InitEventLoggingMgr(bool unitTracing);
 void EventLoggingUninit();
 
@@ -32,9 +29,10 @@ enum EventLoggingEvent : uint32_t {
 extern "C" {  // external code calls these by name
 
 // Selects the events to record. An event is recorded if either argument selects it. In subsystemFlags, any
-// bit of 0x70000 selects all events, and any bit of 0x380000 the switches between tasks. EventLoggingGetFlags
-// derives its result from what is recorded, so it may return more flags than were set.
-void EventLoggingSetFlags(uint32_t subsystemFlags, RealtimeFlags realtimeFlags);
+// bit of 0x70000 selects all events, and any bit of 0x380000 the switches between tasks. In realtimeFlags,
+// the bits of 0xF8003FFD and 2 select events. EventLoggingGetFlags derives its result from what is recorded,
+// so it may return more flags than were set.
+void EventLoggingSetFlags(uint32_t subsystemFlags, uint32_t realtimeFlags);
 OUTSIDE_API void EventLoggingGetFlags(OrNull<uint32_t*> subsystemFlags, OrNull<uint32_t*> realtimeFlags);
 OUTSIDE_API void EventLoggingClearLog();
 
@@ -42,6 +40,6 @@ OUTSIDE_API void EventLoggingClearLog();
 void EventLoggingLogUserEvent(uint32_t eventId, uint32_t argCount, ...);  // at most four arguments, of 32 bits each
 void EventLoggingLogUserBuffer(uint32_t eventId, uint32_t size, OrNull<const void*> buffer);
 
-OUTSIDE_API int32_t LookupThreadIdFromTaskId(TraceTaskId taskId);  // returns the task's index in the trace, or -1
+OUTSIDE_API int32_t LookupThreadIdFromTaskId(int32_t taskId);  // returns the task's index in the trace, or -1
 
 }  // extern "C"

@@ -8,7 +8,7 @@
 
 constinit TraceTasks gTaskInfo;
 
-int32_t LookupThreadIdFromTaskId(TraceTaskId taskId) { return gTaskInfo.IndexOf(taskId); }
+int32_t LookupThreadIdFromTaskId(int32_t taskId) { return gTaskInfo.IndexOf(taskId); }
 
 int32_t VxPriorityToTracePriority(TaskPriority priority)
 {
@@ -22,7 +22,7 @@ int32_t VxPriorityToTracePriority(TaskPriority priority)
     return 15;
 }
 
-void TraceTask::Set(TraceTaskId newTaskId, TaskPriority newPriority, std::string_view newName)
+void TraceTask::Set(int32_t newTaskId, TaskPriority newPriority, std::string_view newName)
 {
     id = newTaskId;
     priority = newPriority;
@@ -37,7 +37,7 @@ void TraceTask::Rename(std::string_view newName)
     name[length] = 0;
 }
 
-int32_t TraceTasks::IndexOf(TraceTaskId taskId) const
+int32_t TraceTasks::IndexOf(int32_t taskId) const
 {
     for (int32_t i = 0; i < m_count; i++)
         if (m_tasks[i].id == taskId)
@@ -45,13 +45,13 @@ int32_t TraceTasks::IndexOf(TraceTaskId taskId) const
     return -1;
 }
 
-TraceTask* TraceTasks::Find(TraceTaskId taskId)
+TraceTask* TraceTasks::Find(int32_t taskId)
 {
     int32_t index = IndexOf(taskId);
     return index < 0 ? nullptr : &m_tasks[index];
 }
 
-void TraceTasks::Add(TaskPriority priority, TraceTaskId taskId, std::string_view name)
+void TraceTasks::Add(TaskPriority priority, int32_t taskId, std::string_view name)
 {
     if (Find(taskId))
         DBG_REPORT(kDWarn, "VxWorksAppendThreadInfo: Cannot have duplicate tasks in the task list!");

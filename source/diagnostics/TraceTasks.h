@@ -7,9 +7,7 @@
 #include <string_view>
 #include <vector>
 
-// The operating system's number of a task or an interrupt, or kIdleTask.
-using TraceTaskId = int32_t;
-
+// Tasks and interrupts are identified by the operating system's numbers.
 constexpr int32_t kIdleTask = -2;  // the processor has nothing to do
 
 struct TraceTask {
@@ -18,7 +16,7 @@ struct TraceTask {
     char name[64];     // the greatest length of a task's name
     bool sleeping;
 
-    void Set(TraceTaskId newTaskId, TaskPriority newPriority, std::string_view newName);
+    void Set(int32_t newTaskId, TaskPriority newPriority, std::string_view newName);
     void Rename(std::string_view newName);
 };
 
@@ -26,10 +24,10 @@ struct TraceTask {
 class TraceTasks {
 public:
     void Clear() { m_count = 0; }
-    int32_t IndexOf(TraceTaskId taskId) const;  // returns -1 if the task isn't known
-    TraceTask* Find(TraceTaskId taskId);  // returns null if the task isn't known
+    int32_t IndexOf(int32_t taskId) const;  // returns -1 if the task isn't known
+    TraceTask* Find(int32_t taskId);        // returns null if the task isn't known
     // Adds a task that already exists. Tasks after the 255th are left out.
-    void Add(TaskPriority priority, TraceTaskId taskId, std::string_view name);
+    void Add(TaskPriority priority, int32_t taskId, std::string_view name);
     std::vector<uint8_t> Serialize() const;  // in the format of the trace tool
 
 private:

@@ -19,7 +19,12 @@ register char* gStack __asm__("r1");                   /* start of the innermost
    no observer follows the clumps. If that clump belongs to another unit, there must also be no other stack
    frame between the code's own and that of the scheduler loop. */
 #define OF_THREAD(Type, place) (*(volatile Type*)((char*)gSliceCounter + (place)))
+#define gContext ((struct EContext*)((char*)gSliceCounter - 24))
+#define gSystem (*(struct PrEQ**)((char*)gSliceCounter - 20))
 #define gRunning OF_THREAD(struct QElement*, -8)
+#define gSubroutineCaller OF_THREAD(struct QElement*, -4)
+#define gReady OF_THREAD(struct QElement*, 72)           /* the clump that it runs next; null if the queue decides */
+#define RUNNING_OF(runner) (*(struct QElement* volatile*)((char*)(runner) + 16))  /* what another thread runs */
 #define gHasCalled OF_THREAD(unsigned char, 90)  /* the scheduler loop continues with gRunning at once */
 #define gIsObserved OF_THREAD(unsigned char, 91)
 #define gLoopFrame OF_THREAD(char*, 92)

@@ -128,30 +128,30 @@ uint64_t Join(uint32_t high, uint32_t low) { return uint64_t(high) << 32 | low; 
 
 }  // namespace
 
-void RTFXPDiv32by16(uint32_t dividend, FXPBitWeight dividendExp, Bool32 dividendSigned, uint32_t divisor, FXPBitWeight divisorExp, Bool32 divisorSigned,
-                    uint32_t* overflow, uint32_t* high, uint32_t* low, FXPBitWeight resultExp, uint32_t* dropped)
+void RTFXPDiv32by16(uint32_t dividend, int32_t dividendExp, Bool32 dividendSigned, uint32_t divisor, int32_t divisorExp, Bool32 divisorSigned,
+                    uint32_t* overflow, uint32_t* high, uint32_t* low, int32_t resultExp, uint32_t* dropped)
 {
     DivideInto(OperandOf(dividend, 32, dividendExp, dividendSigned), OperandOf(uint16_t(divisor), 16, divisorExp, divisorSigned), resultExp,
                dividend, {overflow, high, low, dropped}, 16);
 }
 
-void RTFXPDiv64by32(uint32_t dividendHigh, uint32_t dividendLow, FXPBitWeight dividendExp, Bool32 dividendSigned, uint32_t divisor,
-                    FXPBitWeight divisorExp, Bool32 divisorSigned, uint32_t* overflow, uint32_t* high, uint32_t* low, FXPBitWeight resultExp,
+void RTFXPDiv64by32(uint32_t dividendHigh, uint32_t dividendLow, int32_t dividendExp, Bool32 dividendSigned, uint32_t divisor,
+                    int32_t divisorExp, Bool32 divisorSigned, uint32_t* overflow, uint32_t* high, uint32_t* low, int32_t resultExp,
                     uint32_t* dropped)
 {
     DivideInto(OperandOf(Join(dividendHigh, dividendLow), 64, dividendExp, dividendSigned), OperandOf(divisor, 32, divisorExp, divisorSigned),
                resultExp, dividendHigh, {overflow, high, low, dropped});
 }
 
-void RTFXPDiv64by64(uint32_t dividendHigh, uint32_t dividendLow, FXPBitWeight dividendExp, Bool32 dividendSigned, uint32_t divisorHigh,
-                    uint32_t divisorLow, FXPBitWeight divisorExp, Bool32 divisorSigned, uint32_t* overflow, uint32_t* high, uint32_t* low,
-                    FXPBitWeight resultExp, uint32_t* dropped)
+void RTFXPDiv64by64(uint32_t dividendHigh, uint32_t dividendLow, int32_t dividendExp, Bool32 dividendSigned, uint32_t divisorHigh,
+                    uint32_t divisorLow, int32_t divisorExp, Bool32 divisorSigned, uint32_t* overflow, uint32_t* high, uint32_t* low,
+                    int32_t resultExp, uint32_t* dropped)
 {
     DivideInto(OperandOf(Join(dividendHigh, dividendLow), 64, dividendExp, dividendSigned),
                OperandOf(Join(divisorHigh, divisorLow), 64, divisorExp, divisorSigned), resultExp, dividendHigh, {overflow, high, low, dropped});
 }
 
-void RTFXPFloat32ToFXP(uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowed, FXPWordBits wordLength, FXPIntegerBits integerWordLength, Bool32 isSigned,
+void RTFXPFloat32ToFXP(uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowed, int32_t wordLength, int32_t integerWordLength, Bool32 isSigned,
                        OverflowMode overflowMode, QuantizationMode quantizationMode, float value)
 {
     RTFXPFloat64ToFXP(high, low, overflowed, wordLength, integerWordLength, isSigned, overflowMode, quantizationMode, value);
@@ -177,7 +177,7 @@ bool ConvertInto(const FXP& value, const Format& format, uint32_t* high, uint32_
 
 }  // namespace
 
-void RTFXPFloat64ToFXP(uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowed, FXPWordBits wordLength, FXPIntegerBits integerWordLength, Bool32 isSigned,
+void RTFXPFloat64ToFXP(uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowed, int32_t wordLength, int32_t integerWordLength, Bool32 isSigned,
                        OverflowMode overflowMode, QuantizationMode quantizationMode, double value)
 {
     if (std::isnan(value))
@@ -195,8 +195,8 @@ void RTFXPFloat64ToFXP(uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowe
 
 // Reads an extended number: the sign, 15 bits of exponent and 112 bits of fraction, of which only the upper
 // ones are used.
-void RTFXPFloatExtToFXP(const void* extended, uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowed, FXPWordBits wordLength,
-                        FXPIntegerBits integerWordLength, Bool32 isSigned, OverflowMode overflowMode, QuantizationMode quantizationMode)
+void RTFXPFloatExtToFXP(const void* extended, uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowed, int32_t wordLength,
+                        int32_t integerWordLength, Bool32 isSigned, OverflowMode overflowMode, QuantizationMode quantizationMode)
 {
     constexpr int32_t kSpecialExponent = 0x7FFF, kBias = 16383;
     uint64_t words[2];
@@ -228,8 +228,8 @@ uint32_t PairOf(uint64_t radicand, int32_t place, int32_t shift)
 }  // namespace
 
 // Computes the root digit by digit, with one more bit than requested, which decides the rounding.
-void RTFXPSqrt(uint32_t radicandHigh, uint32_t radicandLow, FXPBitWeight radicandLowExp, FXPBitWeight radicandHighExp, uint32_t* overflow,
-               uint32_t* high, uint32_t* low, FXPBitWeight resultExp, uint32_t* dropped, uint32_t* scratch, uint32_t scratchSize)
+void RTFXPSqrt(uint32_t radicandHigh, uint32_t radicandLow, int32_t radicandLowExp, int32_t radicandHighExp, uint32_t* overflow,
+               uint32_t* high, uint32_t* low, int32_t resultExp, uint32_t* dropped, uint32_t* scratch, uint32_t scratchSize)
 {
     const Outputs out{overflow, high, low, dropped};
     const int32_t evenBits = radicandHighExp + 1 + ((radicandHighExp + 1) & 1);

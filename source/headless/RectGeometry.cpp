@@ -4,12 +4,12 @@
 
 static int16_t Pinned(int32_t value) { return int16_t(Pin(value, INT16_MIN, INT16_MAX)); }
 
-void DSetRect(Rect* r, RectPixels left, RectPixels top, RectPixels right, RectPixels bottom)
+void DSetRect(Rect* r, int32_t left, int32_t top, int32_t right, int32_t bottom)
 {
     *r = {int16_t(top), int16_t(left), int16_t(bottom), int16_t(right)};
 }
 
-void DSetRectCtr(Rect* r, RectPixels h, RectPixels v, RectPixels width, RectPixels height)
+void DSetRectCtr(Rect* r, int32_t h, int32_t v, int32_t width, int32_t height)
 {
     int32_t left = h - (width >> 1), top = v - (height >> 1);
     DSetRect(r, left, top, left + width, top + height);

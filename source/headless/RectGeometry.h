@@ -5,13 +5,10 @@
 #include "core/Types.h"
 #include "platform/OutsideApi.h"
 
-// A position or size in pixels. Rectangles store only 16 bits of it.
-using RectPixels = int32_t;
-
 extern "C" {
 
-void DSetRect(Rect* r, RectPixels left, RectPixels top, RectPixels right, RectPixels bottom);
-OUTSIDE_API void DSetRectCtr(Rect* r, RectPixels h, RectPixels v, RectPixels width, RectPixels height);
+void DSetRect(Rect* r, int32_t left, int32_t top, int32_t right, int32_t bottom);
+OUTSIDE_API void DSetRectCtr(Rect* r, int32_t h, int32_t v, int32_t width, int32_t height);
 int32_t RectWidth(const Rect* r);
 int32_t RectHeight(const Rect* r);
 OUTSIDE_API void RectCentroid(const Rect* r, Point* centre);

@@ -22,13 +22,13 @@
 #include <atomic>
 #include <deque>
 
-int32_t OneButtonAlert(TextPointerKind kind, OrNull<const void*> text, OrNull<ConstPStr> button, AlertPlace x, AlertPlace y, OrNull<ConstPStr>)
+int32_t OneButtonAlert(int32_t kind, OrNull<const void*> text, OrNull<ConstPStr> button, int32_t x, int32_t y, OrNull<ConstPStr>)
 {
     return SendOneButtonAlert(kind, text, button, uint32_t(x), uint32_t(y));
 }
 
-int32_t TwoButtonAlert(TextPointerKind kind, OrNull<const void*> text, OrNull<ConstPStr> first, OrNull<ConstPStr> second, int32_t defaultButtonNumber,
-                       AlertPlace x, AlertPlace y)
+int32_t TwoButtonAlert(int32_t kind, OrNull<const void*> text, OrNull<ConstPStr> first, OrNull<ConstPStr> second, int32_t defaultButtonNumber,
+                       int32_t x, int32_t y)
 {
     return SendTwoButtonAlert(kind, text, {first, second, uint32_t(defaultButtonNumber)}, uint32_t(x), uint32_t(y));
 }
@@ -155,12 +155,12 @@ public:
         const AlwaysLogged event;
         DBG_REPORT(kDWarn, "Internal error " << err << " occurred. " << DbgFmtPStr(text) << (isKnown ? ": " : "") << DbgFmtPStr(meaning));
     }
-    int32_t OneButtonAlert(TextPointerKind kind, ConstPStr text, OrNull<ConstPStr> button, AlertPlace x, AlertPlace y, OrNull<ConstPStr> help) override
+    int32_t OneButtonAlert(int32_t kind, ConstPStr text, OrNull<ConstPStr> button, int32_t x, int32_t y, OrNull<ConstPStr> help) override
     {
         return ::OneButtonAlert(kind, text, button, x, y, help);
     }
-    int32_t TwoButtonAlert(TextPointerKind kind, ConstPStr text, OrNull<ConstPStr> first, OrNull<ConstPStr> second, int32_t defaultButtonNumber,
-                           AlertPlace x, AlertPlace y) override
+    int32_t TwoButtonAlert(int32_t kind, ConstPStr text, OrNull<ConstPStr> first, OrNull<ConstPStr> second, int32_t defaultButtonNumber,
+                           int32_t x, int32_t y) override
     {
         return ::TwoButtonAlert(kind, text, first, second, defaultButtonNumber, x, y);
     }
@@ -171,7 +171,6 @@ private:
 
 void RTEmbEditor::FPHeapOpValueUpdatePrivateCore(Gexon* unit, int32_t wanted, Bool32 force)
 {
-    constexpr int32_t kNewValue = 2;
     DataSpace* const dataSpace = unit->m_execution.DataBlock();
     DSHeader* const header = dataSpace && Component<IFrontPanelExec>::IsProvided() ? dataSpace->Header() : nullptr;
     for (int32_t i = 0; header && i < header->fpElementCount; i++) {
@@ -179,7 +178,7 @@ void RTEmbEditor::FPHeapOpValueUpdatePrivateCore(Gexon* unit, int32_t wanted, Bo
         if (!element || (wanted >= 0 && i != wanted) || !(force || DSFPStatus(header, element)->hasTransferData))
             continue;
         if (header->updateQueue)
-            (void)Component<IFrontPanelExec>::Get().QueueUpdate(header, i, 0, kNewValue);
+            (void)Component<IFrontPanelExec>::Get().QueueUpdate(header, i, 0, kUQNewValue);
         else
             DBG_REPORT(kDWarn, "FPHeapOpValueUpdate: No dsp->udq");
     }

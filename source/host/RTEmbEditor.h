@@ -19,7 +19,7 @@ int32_t PlugInDDOGenCodeCallBack(DSHeader* dataSpace, void* unused, void* argume
 
 extern "C" {
 // Show an alert on the development host. MsgInfoSetStringData explains the kinds of text.
-int32_t OneButtonAlert(TextPointerKind kind, OrNull<const void*> text, OrNull<ConstPStr> button, AlertPlace x, AlertPlace y, OrNull<ConstPStr> unused);
-int32_t TwoButtonAlert(TextPointerKind kind, OrNull<const void*> text, OrNull<ConstPStr> first, OrNull<ConstPStr> second, int32_t defaultButtonNumber,
-                       AlertPlace x, AlertPlace y);
+int32_t OneButtonAlert(int32_t kind, OrNull<const void*> text, OrNull<ConstPStr> button, int32_t x, int32_t y, OrNull<ConstPStr> unused);
+int32_t TwoButtonAlert(int32_t kind, OrNull<const void*> text, OrNull<ConstPStr> first, OrNull<ConstPStr> second, int32_t defaultButtonNumber,
+                       int32_t x, int32_t y);
 }

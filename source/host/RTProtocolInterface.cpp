@@ -85,7 +85,7 @@ void RTProtocolInterface::UpdateAutoProbeVal(OrNull<DSHeader*> header, int32_t f
 
 static constexpr int32_t kWaits = 1;  // wait for the host; if none is connected, the clump is queued at once
 
-bool RTProtocolInterface::SendExecOpenFP(DataSpace* dataSpace, CalledPanelFlags panelWord, OrNull<QElement*> clump)
+bool RTProtocolInterface::SendExecOpenFP(DataSpace* dataSpace, uint32_t panelWord, OrNull<QElement*> clump)
 {
     (void)::SendExecOpenFP(dataSpace, panelWord, clump, kWaits);
     return true;

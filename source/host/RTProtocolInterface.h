@@ -25,7 +25,7 @@ public:
     void SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chartIndex) override;
     void HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t chartOffset, Bool32 init) override;
     void UpdateAutoProbeVal(OrNull<DSHeader*> header, int32_t firstSignalOrNone, int32_t count) override;
-    bool SendExecOpenFP(DataSpace* dataSpace, CalledPanelFlags panelWord, OrNull<QElement*> clump) override;
+    bool SendExecOpenFP(DataSpace* dataSpace, uint32_t panelWord, OrNull<QElement*> clump) override;
     bool SendExecCloseFP(DataSpace* dataSpace, OrNull<QElement*> clump) override;
     void ResumeStoppedClumps() override;
     int32_t RJQUQSynchronize(OrNull<DataSpace*> dataSpace, int32_t clumpIndex) override;

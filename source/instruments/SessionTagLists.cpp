@@ -12,8 +12,8 @@ constexpr int32_t kOpenSessionIcon = 1123;
 constexpr uint32_t kNeedsRefreshAttribute = 0x3FFF018F, kSearchModeAttribute = 0x3FFF0190;
 
 static int32_t IconOf(const TagRec& record) { return record.flags & kTagHasOpenSession ? kOpenSessionIcon : 0; }
-int32_t VISATagList::GetGlyph(const TagRec& record, TagTypeNumber) const { return IconOf(record); }
-int32_t IVITagList::GetGlyph(const TagRec& record, TagTypeNumber) const { return IconOf(record); }
+int32_t VISATagList::GetGlyph(const TagRec& record, int32_t) const { return IconOf(record); }
+int32_t IVITagList::GetGlyph(const TagRec& record, int32_t) const { return IconOf(record); }
 std::span<const int32_t> VISATagList::EndItems() const { return kEndItems; }
 std::span<const int32_t> IVITagList::EndItems() const { return kEndItems; }
 

@@ -38,7 +38,7 @@ class VISATagList : public SessionEnabledTagList {
 public:
     using SessionEnabledTagList::SessionEnabledTagList;
     int32_t Master_Update(const CompatibilityTagInfo& info) override;
-    int32_t GetGlyph(const TagRec& record, TagTypeNumber tagType) const override;
+    int32_t GetGlyph(const TagRec& record, int32_t tagType) const override;
 
 protected:
     std::span<const int32_t> EndItems() const override;
@@ -51,7 +51,7 @@ private:
 class IVITagList : public SessionEnabledTagList {  // its names come from elsewhere
 public:
     using SessionEnabledTagList::SessionEnabledTagList;
-    int32_t GetGlyph(const TagRec& record, TagTypeNumber tagType) const override;
+    int32_t GetGlyph(const TagRec& record, int32_t tagType) const override;
 
 protected:
     bool Filter_AddTo(const TagRec& record, const CompatibilityTagInfo& info, bool includeAll) const override { return false; }

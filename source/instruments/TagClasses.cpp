@@ -33,7 +33,7 @@ static constexpr struct {
 
 static ConstPStr PStrOf(const char* name) { return reinterpret_cast<ConstPStr>(name); }
 
-ConstPStr GetTagClass(TagTypeNumber tagType, const TDR& typeOrNone)
+ConstPStr GetTagClass(int32_t tagType, const TDR& typeOrNone)
 {
     if (tagType == kGenericTag)
         return TDRUserDefinedTag(typeOrNone).GetTagClass();
@@ -73,7 +73,7 @@ static MgErr ReadText(JqVariant* tag, const char* name, int32_t* index)
     return err == kNoAttributeErr ? kNoErr : err;
 }
 
-MgErr BuildCompatibilityTagInfo(OrNull<const JqVariant*> tag, CompatibilityTagInfo* info, OrNull<ConstPStr> tagClass, TagNameFlags flags)
+MgErr BuildCompatibilityTagInfo(OrNull<const JqVariant*> tag, CompatibilityTagInfo* info, OrNull<ConstPStr> tagClass, int32_t flags)
 {
     CompatibilityTagInfo read;
     if (tag) {

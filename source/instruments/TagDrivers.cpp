@@ -97,7 +97,7 @@ template <class... Args> MgErr Ask(OrNull<ConstPStr> tagClass, EntryPoint entryP
 class TagDriverNameProvider : public NameProvider {
 public:
     MgErr GetIOControlNames(uint32_t appRef, ConstPStr tagClass, _LStrArray*** names, OrNull<JqVariantArray***> details,
-                            OrNull<const JqVariant*> filter, TagNameFlags flags, OrNull<void*> argument) override
+                            OrNull<const JqVariant*> filter, int32_t flags, OrNull<void*> argument) override
     {
         return Ask(tagClass, kNames, kEndOfFileErr, appRef, tagClass, names, details, filter, flags, argument);
     }
@@ -106,22 +106,22 @@ public:
     {
         return Ask(tagClass, kAttributes, kNotSupportedErr, appRef, tagClass, name, attributes, filter, argument);
     }
-    MgErr GetIOControlRtClickMenuItems(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr tagClass, OrNull<const JqVariant*> tag,
-                                       LStr** text, TagDriverFlags flags, JqVariantArray*** items) override
+    MgErr GetIOControlRtClickMenuItems(uint32_t appRef, OrNull<void*> object, uint32_t kind, ConstPStr tagClass, OrNull<const JqVariant*> tag,
+                                       LStr** text, int32_t flags, JqVariantArray*** items) override
     {
         return Ask(tagClass, kMenuItems, kEndOfFileErr, appRef, kind, tagClass, tag, text, flags, items);
     }
-    MgErr HandleIOControlMenuItem(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr tagClass, OrNull<const JqVariant*> tag,
-                                  LStr** item, TagDriverFlags flags, TagDriverFlags moreFlags) override
+    MgErr HandleIOControlMenuItem(uint32_t appRef, OrNull<void*> object, uint32_t kind, ConstPStr tagClass, OrNull<const JqVariant*> tag,
+                                  LStr** item, int32_t flags, int32_t moreFlags) override
     {
         return Ask(tagClass, kHandleMenuItem, kNoErr, appRef, kind, tagClass, tag, item, flags, moreFlags);
     }
-    MgErr GetInfo(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr tagClass, OrNull<const JqVariant*> tag, TagDriverFlags flags,
+    MgErr GetInfo(uint32_t appRef, OrNull<void*> object, uint32_t kind, ConstPStr tagClass, OrNull<const JqVariant*> tag, int32_t flags,
                   OrNull<const JqVariant*> in, OrNull<JqVariant*> out) override
     {
         return Ask(tagClass, kInfo, kNotFoundErr, appRef, kind, tagClass, tag, flags, in, out);
     }
-    MgErr DoAction(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr tagClass, OrNull<const JqVariant*> tag, TagDriverFlags flags,
+    MgErr DoAction(uint32_t appRef, OrNull<void*> object, uint32_t kind, ConstPStr tagClass, OrNull<const JqVariant*> tag, int32_t flags,
                    OrNull<const JqVariant*> in, OrNull<JqVariant*> out) override
     {
         return Ask(tagClass, kAction, kNoActionErr, appRef, kind, tagClass, tag, flags, in, out);

@@ -20,7 +20,7 @@ class SAMPRATagList : public DriverTagList {
 public:
     using DriverTagList::DriverTagList;
 
-    int32_t GetGlyph(const TagRec& record, TagTypeNumber tagType) const override
+    int32_t GetGlyph(const TagRec& record, int32_t tagType) const override
     {
         if (record.flags & kTagAvailable)
             return 0;

@@ -68,7 +68,7 @@ public:
     const TagRec* Filter_GetMatchingRec(OrNull<LStrHandle> name);
 
     // What a menu shows: the number of an icon (0 for none), and special items before and after the names (-1 for a separator).
-    virtual int32_t GetGlyph(const TagRec& record, TagTypeNumber tagType) const { return 0; }
+    virtual int32_t GetGlyph(const TagRec& record, int32_t tagType) const { return 0; }
     int32_t SpecialItemBeginSize() const { return int32_t(BeginItems().size()); }
     int32_t SpecialItemEndSize() const { return int32_t(EndItems().size()); }
     int32_t GetSpecialBeginItem(int32_t index) const;

@@ -109,7 +109,7 @@ MgErr GiveNames(uint32_t appRef, OrNull<ConstPStr> tagClass, OrNull<const JqVari
 class TagCompatibilityNameProvider : public NameProvider {
 public:
     MgErr GetIOControlNames(uint32_t appRef, ConstPStr tagClass, _LStrArray***, OrNull<JqVariantArray***> items, OrNull<const JqVariant*> tag,
-                            TagNameFlags flags, OrNull<void*> argument) override
+                            int32_t flags, OrNull<void*> argument) override
     {
         DBG_REPORT(kDPrintf, "GetIOControlNames tagType=" << DbgFmtPStr(tagClass) << " -- in");
         return GiveNames(appRef, tagClass, tag, flags, false, [&](TagList& list) {
@@ -182,13 +182,13 @@ NameProvider* GetTagCompatibilityNameProvider()
     return &provider;
 }
 
-MgErr GetIOControlOpenSessions(uint32_t appRef, ConstPStr visaOrIVIClass, OrNull<const JqVariant*> tag, TagNameFlags flags,
+MgErr GetIOControlOpenSessions(uint32_t appRef, ConstPStr visaOrIVIClass, OrNull<const JqVariant*> tag, int32_t flags,
                                OrNull<LStrArrayHandle*> names)
 {
     return TagCompatibility_GetOpenSessions(appRef, visaOrIVIClass, tag, flags, names, nullptr);
 }
 
-MgErr GetIOControlOpenSessionsEx(uint32_t appRef, ConstPStr visaOrIVIClass, OrNull<const JqVariant*> tag, TagNameFlags flags,
+MgErr GetIOControlOpenSessionsEx(uint32_t appRef, ConstPStr visaOrIVIClass, OrNull<const JqVariant*> tag, int32_t flags,
                                  OrNull<JqVariantArray***> items)
 {
     return TagCompatibility_GetOpenSessions(appRef, visaOrIVIClass, tag, flags, nullptr, items);

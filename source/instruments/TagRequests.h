@@ -29,7 +29,7 @@ enum TagDisplayFilter : uint32_t {
 FLAGS(TagDisplayFilter)
 
 struct CompatibilityTagInfo {
-    int32_t tagType = 0;  // a TagTypeNumber
+    int32_t tagType = 0;  // as in TDTagBaseImp
     int32_t typeClass = kNoTagString;  // typeClass, subTypeClass and device: from InternTagString, or kNoTagString
     uint32_t displayFilter = 0;  // TagDisplayFilter bits
     int32_t subTypeClass = kNoTagString;

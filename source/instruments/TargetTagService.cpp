@@ -59,7 +59,7 @@ void TargetTagService::RemoveContext(uint32_t appRefOrNone)
 // -- Requests
 
 MgErr TargetTagService::GetIOControlNames(uint32_t appRef, ConstPStr tagClass, LStrArrayHandle* names, OrNull<JqVariantArray***> details,
-                                          OrNull<const JqVariant*> filter, TagNameFlags flags, OrNull<void*> argument)
+                                          OrNull<const JqVariant*> filter, int32_t flags, OrNull<void*> argument)
 {
     NameProvider* const provider = FindNameProvider(appRef, tagClass, true);
     return provider ? provider->GetIOControlNames(appRef, tagClass, names, details, filter, flags, argument) : kNoProviderErr;
@@ -72,29 +72,29 @@ MgErr TargetTagService::GetIOControlAttributes(uint32_t appRef, ConstPStr tagCla
     return provider ? provider->GetIOControlAttributes(appRef, tagClass, name, attributes, filter, argument) : kArgErr;
 }
 
-MgErr TargetTagService::GetIOControlRtClickMenuItems(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr tagClass,
-                                                     OrNull<const JqVariant*> tag, LStrHandle text, TagDriverFlags flags, JqVariantArray*** items)
+MgErr TargetTagService::GetIOControlRtClickMenuItems(uint32_t appRef, OrNull<void*> object, uint32_t kind, ConstPStr tagClass,
+                                                     OrNull<const JqVariant*> tag, LStrHandle text, int32_t flags, JqVariantArray*** items)
 {
     NameProvider* const provider = FindNameProvider(appRef, tagClass, true);
     return provider ? provider->GetIOControlRtClickMenuItems(appRef, object, kind, tagClass, tag, text, flags, items) : kNoProviderErr;
 }
 
-MgErr TargetTagService::HandleIOControlMenuItem(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr tagClass,
-                                                OrNull<const JqVariant*> tag, LStrHandle item, TagDriverFlags flags, TagDriverFlags moreFlags)
+MgErr TargetTagService::HandleIOControlMenuItem(uint32_t appRef, OrNull<void*> object, uint32_t kind, ConstPStr tagClass,
+                                                OrNull<const JqVariant*> tag, LStrHandle item, int32_t flags, int32_t moreFlags)
 {
     NameProvider* const provider = FindNameProvider(appRef, tagClass, true);
     return provider ? provider->HandleIOControlMenuItem(appRef, object, kind, tagClass, tag, item, flags, moreFlags) : kNoErr;
 }
 
-MgErr TargetTagService::GetInfo(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr tagClass, OrNull<const JqVariant*> tag,
-                                TagDriverFlags flags, OrNull<const JqVariant*> in, OrNull<JqVariant*> out)
+MgErr TargetTagService::GetInfo(uint32_t appRef, OrNull<void*> object, uint32_t kind, ConstPStr tagClass, OrNull<const JqVariant*> tag,
+                                int32_t flags, OrNull<const JqVariant*> in, OrNull<JqVariant*> out)
 {
     NameProvider* const provider = FindNameProvider(appRef, tagClass, true);
     return provider ? provider->GetInfo(appRef, object, kind, tagClass, tag, flags, in, out) : kNoProviderErr;
 }
 
-MgErr TargetTagService::DoAction(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr tagClass, OrNull<const JqVariant*> tag,
-                                 TagDriverFlags flags, OrNull<const JqVariant*> in, OrNull<JqVariant*> out)
+MgErr TargetTagService::DoAction(uint32_t appRef, OrNull<void*> object, uint32_t kind, ConstPStr tagClass, OrNull<const JqVariant*> tag,
+                                 int32_t flags, OrNull<const JqVariant*> in, OrNull<JqVariant*> out)
 {
     NameProvider* const provider = FindNameProvider(appRef, tagClass, true);
     return provider ? provider->DoAction(appRef, object, kind, tagClass, tag, flags, in, out) : kNoProviderErr;
@@ -146,7 +146,7 @@ MgErr RegisterNameProviderForAppRef(uint32_t appRef, OrNull<ConstPStr> tagClass,
 }
 
 MgErr GetIOControlNamesOfContext(JQContext* context, ConstPStr tagClass, LStrArrayHandle* names, OrNull<JqVariantArray***> details,
-                                 OrNull<const JqVariant*> filter, TagNameFlags flags, OrNull<void*> argument)
+                                 OrNull<const JqVariant*> filter, int32_t flags, OrNull<void*> argument)
 {
     return CodeOf([&]() -> MgErr {
         TargetTagService* const service = TagServiceOfContext(context);

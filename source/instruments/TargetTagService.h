@@ -14,16 +14,16 @@ public:
     // These functions return the result of the class's provider. Without a provider they return kNoProviderErr, but kArgErr for
     // attributes and 0 for a menu item.
     [[nodiscard]] MgErr GetIOControlNames(uint32_t appRef, ConstPStr tagClass, LStrArrayHandle* names, OrNull<JqVariantArray***> details,
-                                          OrNull<const JqVariant*> filter, TagNameFlags flags, OrNull<void*> argument);
+                                          OrNull<const JqVariant*> filter, int32_t flags, OrNull<void*> argument);
     [[nodiscard]] MgErr GetIOControlAttributes(uint32_t appRef, ConstPStr tagClass, OrNull<LStrHandle> name, LStrArrayHandle* attributes,
                                                OrNull<const JqVariant*> filter, OrNull<void*> argument);
-    MgErr GetIOControlRtClickMenuItems(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr tagClass, OrNull<const JqVariant*> tag,
-                                       LStrHandle text, TagDriverFlags flags, JqVariantArray*** items);
-    MgErr HandleIOControlMenuItem(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr tagClass, OrNull<const JqVariant*> tag,
-                                  LStrHandle item, TagDriverFlags flags, TagDriverFlags moreFlags);
-    MgErr GetInfo(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr tagClass, OrNull<const JqVariant*> tag, TagDriverFlags flags,
+    MgErr GetIOControlRtClickMenuItems(uint32_t appRef, OrNull<void*> object, uint32_t kind, ConstPStr tagClass, OrNull<const JqVariant*> tag,
+                                       LStrHandle text, int32_t flags, JqVariantArray*** items);
+    MgErr HandleIOControlMenuItem(uint32_t appRef, OrNull<void*> object, uint32_t kind, ConstPStr tagClass, OrNull<const JqVariant*> tag,
+                                  LStrHandle item, int32_t flags, int32_t moreFlags);
+    MgErr GetInfo(uint32_t appRef, OrNull<void*> object, uint32_t kind, ConstPStr tagClass, OrNull<const JqVariant*> tag, int32_t flags,
                   OrNull<const JqVariant*> in, OrNull<JqVariant*> out);
-    MgErr DoAction(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr tagClass, OrNull<const JqVariant*> tag, TagDriverFlags flags,
+    MgErr DoAction(uint32_t appRef, OrNull<void*> object, uint32_t kind, ConstPStr tagClass, OrNull<const JqVariant*> tag, int32_t flags,
                    OrNull<const JqVariant*> in, OrNull<JqVariant*> out);
 
     NameProvider* FindNameProvider(uint32_t appRef, OrNull<ConstPStr> tagClass, bool search);  // null if no provider serves the class
@@ -58,7 +58,7 @@ OUTSIDE_API MgErr ResolveMachineAliasProgrammatic(uint32_t appRef, LStrHandle al
 
 extern "C" {
 MgErr GetIOControlNamesOfContext(JQContext* context, ConstPStr tagClass, LStrArrayHandle* names, OrNull<JqVariantArray***> details,
-                                 OrNull<const JqVariant*> filter, TagNameFlags flags, OrNull<void*> argument);
+                                 OrNull<const JqVariant*> filter, int32_t flags, OrNull<void*> argument);
 MgErr GetIOControlAttributesOfContext(JQContext* context, ConstPStr tagClass, OrNull<LStrHandle> name, LStrArrayHandle* attributes,
                                       OrNull<const JqVariant*> filter, OrNull<void*> argument);
 }

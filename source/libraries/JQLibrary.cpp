@@ -90,7 +90,7 @@ QuadChar JQLibrary::PersistentGUIDToLibItemType(const _GUID& guid) const
     return guid == ProjectPropertyFolderItemID ? PropertyFolder::kType : LibItemTypeFromGUID(guid, nullptr);
 }
 
-std::unique_ptr<LibraryDocItem> JQLibrary::NewSpecialDocItem(DocItemKind type, const _GUID&, MgErr* err)
+std::unique_ptr<LibraryDocItem> JQLibrary::NewSpecialDocItem(QuadChar type, const _GUID&, MgErr* err)
 {
     DBG_REPORT(kDWarnInternal, "Invalid lib item type");
     *err = kArgErr;

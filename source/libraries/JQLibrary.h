@@ -45,11 +45,11 @@ public:
     virtual MgErr Initialize(LoadState* load) { return kNoErr; }
     virtual QuadChar PersistentGUIDToLibItemType(const _GUID& guid) const;
     // Returns false for an item that must be skipped.
-    virtual bool ValidateItemIdent(const LinkIdentity& identity, DocItemKind type, MgErr* err) const { return true; }
+    virtual bool ValidateItemIdent(const LinkIdentity& identity, QuadChar type, MgErr* err) const { return true; }
     // Returns the identity that an item from the file gets in this library.
-    virtual LinkIdentity AdaptItemIdentity(const LinkIdentity& identity, DocItemKind type) { return identity; }
+    virtual LinkIdentity AdaptItemIdentity(const LinkIdentity& identity, QuadChar type) { return identity; }
     // Make kinds of items that only some libraries have. Return null after an error, with the reason in *err.
-    virtual std::unique_ptr<LibraryDocItem> NewSpecialDocItem(DocItemKind type, const _GUID& guid, MgErr* err);
+    virtual std::unique_ptr<LibraryDocItem> NewSpecialDocItem(QuadChar type, const _GUID& guid, MgErr* err);
     virtual std::unique_ptr<LibraryFolder> NewPropertyDefFolder(const std::string& name, const _GUID& guid, MgErr* err);
     void AddPendingDataItem(LibraryDataItem* item) { m_pendingDataItems.push_back(item); }
     void ForgetPendingDataItem(const LibraryDataItem* item) { std::erase(m_pendingDataItems, item); }

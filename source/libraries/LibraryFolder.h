@@ -3,12 +3,6 @@
 #include "libraries/LibraryItem.h"
 #include <vector>
 
-// The kType of an item that stands for a document: a file, a nested library or a variable (see LibraryDocItem).
-using DocItemKind = QuadChar;
-
-// The kType of an item with a name of its own: a folder, or an entry without a file.
-using NamedItemKind = QuadChar;
-
 class IjqProjectDataItem;
 class LibraryDocItem;
 class LinkIdentity;
@@ -45,17 +39,17 @@ public:
     // -- For reading the library from its file. With `rec` only links are read, and nothing is made.
     // Finds or adds a folder or a named entry. *out is null if there is no item. Returns kCorruptErr if there is an
     // item of that name already.
-    [[nodiscard]] MgErr FindOrAddNamedItem(bool reload, const _GUID& guid, const std::string& name, NamedItemKind type, IjqProjectDataItem* data,
+    [[nodiscard]] MgErr FindOrAddNamedItem(bool reload, const _GUID& guid, const std::string& name, QuadChar type, IjqProjectDataItem* data,
                                            LibraryItem** out, LoadState* load, OrNull<ReadLibLinkInfoRec*> rec);
-    [[nodiscard]] virtual MgErr AddByIdentity(LoadState* load, const LinkIdentity& identity, DocItemKind type, const _GUID& guid, bool reload,
+    [[nodiscard]] virtual MgErr AddByIdentity(LoadState* load, const LinkIdentity& identity, QuadChar type, const _GUID& guid, bool reload,
                                               OrNull<IjqProjectDataItem*> data, OrNull<ReadLibLinkInfoRec*> rec);
     virtual MgErr ContentsRead(LoadState* load) { return kNoErr; }  // called when the folder's content has been read from the file
     void ClearMarks();
     void DeleteUnmarked();
 
 private:
-    LibraryItem* FindChild(NamedItemKind type, const std::string& name, bool onlyUnmarked) const;
-    std::unique_ptr<LibraryItem> NewNamedItem(const std::string& name, const _GUID& guid, NamedItemKind type, MgErr* err);
+    LibraryItem* FindChild(QuadChar type, const std::string& name, bool onlyUnmarked) const;
+    std::unique_ptr<LibraryItem> NewNamedItem(const std::string& name, const _GUID& guid, QuadChar type, MgErr* err);
     void PropagateScope();
 
     std::string m_name;

@@ -118,5 +118,5 @@ using LibraryHyperlinkItem = LibraryTextItem<kHyperlinkItem>;
 QuadChar LibItemTypeFromGUID(const _GUID& guid, OrNull<bool*> isKnown);
 bool IsLibraryKindGUID(const _GUID& guid);  // for items that are libraries themselves
 
-std::string TextOf(const JqVariant& value, MgErr* err);  // kMismatchedTypeErr: the value is no text
+std::string TextOf(const JqVariant& value, MgErr* err);  // sets *err to kMismatchedTypeErr if the value is no text
 [[nodiscard]] MgErr ReadBool(const JqVariant& value, bool* flag);  // *flag doesn't change after an error

@@ -24,10 +24,10 @@ struct LibraryLoadOptions {
     LinkObjWatcher* made = nullptr;
 };
 
-// Returns null after an error, with the reason in *err. kNotFoundErr: there is no such library, or it belongs to
-// another library than the identity says. kCorruptErr: the file is damaged, or has failed before in this load.
-// kCancelledErr. kSignatureErr, kNewerVersionErr, kOlderLibraryErr, kOlderPackedLibraryErr and kOtherPlatformErr: the
-// library was refused.
+// Returns null after an error, with the reason in *err: kNotFoundErr if there is no such library, or if it belongs to
+// another library than the identity says; kCorruptErr if the file is damaged, or has failed before in this load;
+// kCancelledErr; or kSignatureErr, kNewerVersionErr, kOlderLibraryErr, kOlderPackedLibraryErr or kOtherPlatformErr if
+// the library was refused.
 LinkObj* LoadLibraryForRef(MgErr* err, const LinkIdentity& identity, LoadState* load, const LibraryLoadOptions& options = {});
 
 // Loads a packed library because one of its members is needed. If isThere() then returns false, the library is unloaded

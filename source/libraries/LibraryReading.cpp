@@ -181,7 +181,7 @@ MgErr JQLibrary::LoadAttribute(const std::string& name, const JqVariant& value, 
 
 // -- Items
 
-LibraryItem* LibraryFolder::FindChild(NamedItemKind type, const std::string& name, bool onlyUnmarked) const
+LibraryItem* LibraryFolder::FindChild(QuadChar type, const std::string& name, bool onlyUnmarked) const
 {
     for (const auto& child : m_children)
         if (!(onlyUnmarked && child->IsMarked()) && child->InheritsFrom(type) && child->GetSimpleName() == name)
@@ -194,7 +194,7 @@ static bool IsNonFileType(QuadChar type)
     return type == LibraryNonFileItem::kType || type == LibraryDataItem::kType || type == kHyperlinkItem || type == kHelpItem;
 }
 
-std::unique_ptr<LibraryItem> LibraryFolder::NewNamedItem(const std::string& name, const _GUID& guid, NamedItemKind type, MgErr* err)
+std::unique_ptr<LibraryItem> LibraryFolder::NewNamedItem(const std::string& name, const _GUID& guid, QuadChar type, MgErr* err)
 {
     JQLibrary* const library = OwningLibrary();
     *err = name.empty() ? kArgErr : kNoErr;
@@ -220,7 +220,7 @@ std::unique_ptr<LibraryItem> LibraryFolder::NewNamedItem(const std::string& name
     return std::make_unique<LibraryFolder>(library, name, guid);
 }
 
-MgErr LibraryFolder::FindOrAddNamedItem(bool reload, const _GUID& guid, const std::string& name, NamedItemKind type, IjqProjectDataItem* data,
+MgErr LibraryFolder::FindOrAddNamedItem(bool reload, const _GUID& guid, const std::string& name, QuadChar type, IjqProjectDataItem* data,
                                         LibraryItem** out, LoadState* load, OrNull<ReadLibLinkInfoRec*> rec)
 {
     *out = nullptr;
@@ -267,7 +267,7 @@ static std::unique_ptr<LibraryDocItem> NewDocItem(JQLibrary* library, QuadChar t
     }
 }
 
-MgErr LibraryFolder::AddByIdentity(LoadState* load, const LinkIdentity& identity, DocItemKind type, const _GUID& guid, bool reload,
+MgErr LibraryFolder::AddByIdentity(LoadState* load, const LinkIdentity& identity, QuadChar type, const _GUID& guid, bool reload,
                                    OrNull<IjqProjectDataItem*> data, OrNull<ReadLibLinkInfoRec*> rec)
 {
     MgErr err = kNoErr;

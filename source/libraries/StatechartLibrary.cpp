@@ -6,7 +6,7 @@ QuadChar JQStatechartLinkObj::PersistentGUIDToLibItemType(const _GUID& guid) con
     return guid == ProjectJQStatechartKQItemID ? kStatechartItemType : JQLibrary::PersistentGUIDToLibItemType(guid);
 }
 
-std::unique_ptr<LibraryDocItem> JQStatechartLinkObj::NewSpecialDocItem(DocItemKind type, const _GUID& guid, MgErr* err)
+std::unique_ptr<LibraryDocItem> JQStatechartLinkObj::NewSpecialDocItem(QuadChar type, const _GUID& guid, MgErr* err)
 {
     return type == kStatechartItemType ? std::make_unique<JQStatechartKQItem>(this, guid) : JQLibrary::NewSpecialDocItem(type, guid, err);
 }

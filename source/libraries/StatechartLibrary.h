@@ -23,5 +23,5 @@ public:
     bool InheritsFrom(KindCode type) const override { return type == kStatechartLibraryType || JQLibrary::InheritsFrom(type); }
     QuadChar GetType() const override { return kStatechartLibraryType; }
     QuadChar PersistentGUIDToLibItemType(const _GUID& guid) const override;
-    std::unique_ptr<LibraryDocItem> NewSpecialDocItem(DocItemKind type, const _GUID& guid, MgErr* err) override;
+    std::unique_ptr<LibraryDocItem> NewSpecialDocItem(QuadChar type, const _GUID& guid, MgErr* err) override;
 };

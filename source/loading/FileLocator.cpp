@@ -22,7 +22,7 @@
 #include "units/instances/InstanceNames.h"
 #include <algorithm>
 
-FileLocator::FileLocator(const LinkIdentity& identity, WantedFileType fileTypeOrAny, LoadState* load)
+FileLocator::FileLocator(const LinkIdentity& identity, QuadChar fileTypeOrAny, LoadState* load)
     : m_identity(identity), m_original(identity), m_fileType(fileTypeOrAny), m_load(load)
 {
     if (!IsAmalgamationPieceIdentity(identity))

@@ -9,7 +9,7 @@
 
 class FileLocator {
 public:
-    FileLocator(const LinkIdentity& identity, WantedFileType fileTypeOrAny, LoadState* load);
+    FileLocator(const LinkIdentity& identity, QuadChar fileTypeOrAny, LoadState* load);
     virtual ~FileLocator();
     FileLocator(const FileLocator&) = delete;
     FileLocator& operator=(const FileLocator&) = delete;

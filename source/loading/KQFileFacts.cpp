@@ -192,7 +192,7 @@ static MgErr ReadConnectorPaneTypeFromSource(LoadInstrumentSource* source, const
     return err == kResourceNotFoundErr ? kNoErr : err;
 }
 
-MgErr GetConnectorPaneTypeOfFile(TDR* type, OrNull<JQContext*> context, const PathRef& path, WantedFileType wantedOrAny)
+MgErr GetConnectorPaneTypeOfFile(TDR* type, OrNull<JQContext*> context, const PathRef& path, QuadChar wantedOrAny)
 {
     *type = TDR();
     return CodeOf([&]() -> MgErr {

@@ -37,4 +37,4 @@ struct KQDescription {
 
 // Returns the type of the unit's connector pane, from memory if the unit is loaded. *type is null without an error if
 // the file isn't a unit's, or the unit has no connector pane.
-[[nodiscard]] MgErr GetConnectorPaneTypeOfFile(TDR* type, OrNull<JQContext*> context, const PathRef& path, WantedFileType wantedOrAny);
+[[nodiscard]] MgErr GetConnectorPaneTypeOfFile(TDR* type, OrNull<JQContext*> context, const PathRef& path, QuadChar wantedOrAny);

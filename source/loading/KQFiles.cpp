@@ -90,7 +90,7 @@ LoadState::LocaterResult OpenKQSourceForIdentity(const LinkIdentity& identity, L
 
 // -- Types
 
-MgErr GetKQFileType(const LinkIdentity& identity, WantedFileType wantedOrAny, OrNull<QuadChar*> typeOut)
+MgErr GetKQFileType(const LinkIdentity& identity, QuadChar wantedOrAny, OrNull<QuadChar*> typeOut)
 {
     const FilePlace place = FindPlace(identity);
     QuadChar type = place.info.type, creator = 0;

@@ -16,7 +16,7 @@ LoadState::LocaterResult LocateKQSourceWithoutSearch(const LinkIdentity& identit
 
 // Stores the kind of unit that the file holds; templates count as units. Returns kNotResourceFileErr if the file holds
 // something other than the wanted kind, or else the error from reading it.
-[[nodiscard]] MgErr GetKQFileType(const LinkIdentity& identity, WantedFileType wantedOrAny, OrNull<QuadChar*> type);
+[[nodiscard]] MgErr GetKQFileType(const LinkIdentity& identity, QuadChar wantedOrAny, OrNull<QuadChar*> type);
 
 std::string WhyNoUnit(MgErr err);  // explains an error of these functions to people
 

@@ -67,7 +67,7 @@ static MgErr LoadFrom(const LinkIdentity& identity, LoadState* load, Gexon** uni
     return err;
 }
 
-MgErr CoreInstLoad(LinkIdentity identity, LoadState* load, Gexon** unit, OrNull<SourcePlace> callersSource)
+MgErr CoreInstLoad(LinkIdentity identity, LoadState* load, Gexon** unit, OrNull<LoadInstrumentSource**> callersSource)
 {
     load->locaterResult = LoadState::kLocaterCleared;
     *unit = nullptr;
@@ -154,7 +154,7 @@ static MgErr FindOrLoad(const LinkIdentity& identity, Gexon** unit, LoadStateFla
 }
 
 int32_t GetInstHandle(const LinkIdentity& identity, Gexon** unit, LoadStateFlags flags, OrNull<Bool32*> alreadyThere, OrNull<MgErr*> errOut,
-                      OrNull<SourcePlace> sourceInOut)
+                      OrNull<LoadInstrumentSource**> sourceInOut)
 {
     *unit = nullptr;
     // The caller closes the source.

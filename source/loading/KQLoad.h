@@ -3,10 +3,6 @@
 #include "linker/graph/KindNames.h"
 #include "linker/graph/LoadState.h"
 
-class LoadInstrumentSource;
-// Points to a source that is open already, or to null.
-using SourcePlace = LoadInstrumentSource**;
-
 class LinkObj;
 class LinkRef;
 class LoadInstrumentSource;
@@ -15,13 +11,13 @@ class LoadInstrumentSource;
 // at another place than the identity says. CoreInstLoad explains sourceInOut. Returns 0 if there is no unit, with the
 // reason in *err.
 int32_t GetInstHandle(const LinkIdentity& identity, Gexon** unit, LoadStateFlags flags, OrNull<Bool32*> alreadyThere, OrNull<MgErr*> err,
-                      OrNull<SourcePlace> sourceInOut = nullptr);
+                      OrNull<LoadInstrumentSource**> sourceInOut = nullptr);
 
 // Loads one unit as part of a load in progress, from the caller's source or, without one, from the unit's file. Closes
 // the source and sets *source to null, unless the load has the flag kDoNotCloseKQRF. Returns kNotFoundErr if there is
 // no such file, kCancelledErr, kCorruptErr if the file has failed in this load before, or else the error of
 // LoadInstrument.
-[[nodiscard]] MgErr CoreInstLoad(LinkIdentity identity, LoadState* load, Gexon** unit, OrNull<SourcePlace> source = nullptr);
+[[nodiscard]] MgErr CoreInstLoad(LinkIdentity identity, LoadState* load, Gexon** unit, OrNull<LoadInstrumentSource**> source = nullptr);
 
 // Loads the target of a reference; refeeType is the kind of the target. Returns null without an error if units of that
 // kind have no file, or if the unit is being loaded already.

@@ -103,7 +103,7 @@ LoadError LoadKQDataSpace(Gexon* unit, LoadInstrumentSource* source, int32_t res
     return thrown ? LoadFailure(thrown, kLoadFailed) : error;
 }
 
-bool KQLoadStateIs(const Gexon* unit, PlatformCode platform)
+bool KQLoadStateIs(const Gexon* unit, QuadChar platform)
 {
     const AlignedBlock* const code = unit->m_execution.codeBlock;
     return code && code->data && reinterpret_cast<const CodeEntry*>(code->data)->platform == platform;

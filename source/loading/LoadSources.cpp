@@ -26,7 +26,7 @@ namespace {
 
 class LoadInstrumentSourceImpl : public LoadInstrumentSource {
 public:
-    Gexon* GetKQQualifiedName(IdentityToQualify* identity) override { return QualifyKQIdentityFromResFile(File(), identity); }
+    Gexon* GetKQQualifiedName(LinkIdentity* identity) override { return QualifyKQIdentityFromResFile(File(), identity); }
 
     MgErr CheckVersion(int32_t id, LoadErrorCode* verdict, uint32_t* version) override;
     LoadErrorCode GetJQEditorVersion(uint32_t* version) override;

@@ -27,7 +27,7 @@ void FixUpKQFlags(Gexon* unit, LoadStateFlags flags);
 [[nodiscard]] LoadError LoadKQDataSpace(Gexon* unit, LoadInstrumentSource* source, int32_t resId, OrNull<TMTypeList*> types,
                                         Bool32* headerRepairedInOut, std::string* misfit);
 [[nodiscard]] LoadError LoadCodeBlock(Gexon* unit, LoadInstrumentSource* source, int32_t resId, LoadStateFlags flags, bool skipReading);
-bool KQLoadStateIs(const Gexon* unit, PlatformCode platform);  // whether the unit has code for that platform
+bool KQLoadStateIs(const Gexon* unit, QuadChar platform);  // whether the unit has code for that platform
 
 // -- What it refers to (LoadRefs.cpp)
 

@@ -31,7 +31,7 @@ MgErr ResFileLocator::CheckFile(bool isExpectedPlace)
     return err;
 }
 
-MgErr LookForResFile(LinkIdentity* identityInOut, WantedFileType fileTypeOrAny, LoadStateFlags flags)
+MgErr LookForResFile(LinkIdentity* identityInOut, QuadChar fileTypeOrAny, LoadStateFlags flags)
 {
     return CodeOf([&] {
         flags.Set(LoadStateFlags::kTopLevelNoQual);

@@ -19,7 +19,7 @@ private:
 };
 
 // Looks only where the identity says, and gives the identity the real name and place of the file. Returns kNotFoundErr.
-[[nodiscard]] MgErr LookForResFile(LinkIdentity* identityInOut, WantedFileType fileTypeOrAny, LoadStateFlags flags);
+[[nodiscard]] MgErr LookForResFile(LinkIdentity* identityInOut, QuadChar fileTypeOrAny, LoadStateFlags flags);
 
 // Finds a unit's file and opens it as a source for the loader.
 class KQSourceLocator final : public FileLocator {

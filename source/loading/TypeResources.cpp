@@ -40,7 +40,7 @@ MgErr ReadTypeResourceFromSource(const JQDataOptions& options, TDR* td, LoadInst
     return *td ? kNoErr : kCorruptErr;
 }
 
-bool HeapResourceExists(int32_t resFile, HeapResourceType type, int32_t id)
+bool HeapResourceExists(int32_t resFile, QuadChar type, int32_t id)
 {
     int32_t exists = 0;
     if (type == MakeQuadChar("FPHP"))
@@ -50,7 +50,7 @@ bool HeapResourceExists(int32_t resFile, HeapResourceType type, int32_t id)
     return exists;
 }
 
-bool IsAcceptableFileType(QuadChar fileType, WantedFileType wantedOrAny, bool allowTemplates)
+bool IsAcceptableFileType(QuadChar fileType, QuadChar wantedOrAny, bool allowTemplates)
 {
     static constexpr QuadChar kUnits[] = {MakeQuadChar("JQIN"), MakeQuadChar("JQCC"), MakeQuadChar("JQLD")};
     static constexpr QuadChar kTemplates[] = {MakeQuadChar("sKQN"), MakeQuadChar("sQCC")};

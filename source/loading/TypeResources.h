@@ -3,9 +3,6 @@
 #include "core/Types.h"
 #include "types/core/descriptors/TDR.h"
 
-using WantedFileType = QuadChar;    // a file's type, or kAnyKQFileType
-using HeapResourceType = QuadChar;  // 'FPHP'
-
 class LoadInstrumentSource;
 struct JQDataOptions;
 
@@ -16,6 +13,6 @@ constexpr QuadChar kAnyKQFileType = MakeQuadChar("KQ* ");
 [[nodiscard]] MgErr ReadTypeResourceFromSource(const JQDataOptions& options, TDR* td, LoadInstrumentSource* source, QuadChar type,
                                                int32_t id);
 
-bool HeapResourceExists(int32_t resFile, HeapResourceType type, int32_t id);  // a panel's resource
+bool HeapResourceExists(int32_t resFile, QuadChar type, int32_t id);  // a panel's resource
 // kAnyKQFileType accepts units and controls, and with allowTemplates also their templates.
-bool IsAcceptableFileType(QuadChar fileType, WantedFileType wantedOrAny, bool allowTemplates);
+bool IsAcceptableFileType(QuadChar fileType, QuadChar wantedOrAny, bool allowTemplates);

@@ -24,9 +24,9 @@ MgErr XMLFileLocator::CheckFile(bool)
     return place.container ? place.Read(m_buffer.Slot()) : FMOpen(m_file.Slot(), &place.path, kFMReadOnly, kFMDenyNone);
 }
 
-MgErr XMLFileLocator::ReadContents(UnsetHandle contents)
+MgErr XMLFileLocator::ReadContents(UHandle* newContents)
 {
-    *contents = m_buffer.Detach();
-    const File file = *contents ? nullptr : m_file.Detach();
-    return *contents ? kNoErr : file ? ReadFileIntoHandle(file, contents, false) : kNotFoundErr;
+    *newContents = m_buffer.Detach();
+    const File file = *newContents ? nullptr : m_file.Detach();
+    return *newContents ? kNoErr : file ? ReadFileIntoHandle(file, newContents, false) : kNotFoundErr;
 }

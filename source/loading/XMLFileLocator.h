@@ -9,7 +9,7 @@ public:
 
     // Call once, after the file was located. The caller owns the handle. Returns kNotFoundErr if the file wasn't
     // located.
-    [[nodiscard]] MgErr ReadContents(UnsetHandle contents);
+    [[nodiscard]] MgErr ReadContents(UHandle* newContents);
 
 private:
     MgErr CheckFile(bool isExpectedPlace) override;

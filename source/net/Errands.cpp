@@ -31,11 +31,6 @@ public:
     bool AreDone();
     bool HaveThreadsEnded();
     void LetThreadsStay(bool stay);  // otherwise each thread ends when no errand waits
-    bool DoAnyWait()
-    {
-        const std::lock_guard hold(m_lock);
-        return !m_waiting.empty();
-    }
 
 private:
     using Hold = std::unique_lock<Lock<"errands">>;
@@ -169,8 +164,8 @@ void Errands::Add(ErrandPtr errand)
 static Errands& ErrandsOf(ErrandFor whom)
 {
     // Separate threads for each group, so that a newcomer waits only for the look-up of its own name, unless many come at once. Never
-    // deleted, because a look-up may outlast the engine.
-    static Errands* const errands = new Errands[]{Errands(8), Errands(64), Errands(8), Errands(64)};
+    // deleted, because a look-up may outlast the engine. Each unreachable station of a data feed may occupy a thread for long.
+    static Errands* const errands = new Errands[]{Errands(8), Errands(64), Errands(8), Errands(1000)};
     return errands[int32_t(whom)];
 }
 
@@ -178,8 +173,6 @@ void SendOnErrand(std::function<void()> work, OrNull<std::function<void()>> afte
 {
     ErrandsOf(whom).Add(ErrandPtr(new Errand{std::move(work), std::move(afterwards)}));
 }
-
-bool DoErrandsWait(ErrandFor whom) { return ErrandsOf(whom).DoAnyWait(); }
 
 template <class Test> static bool Await(int32_t limitMs, Test test)
 {

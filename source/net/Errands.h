@@ -12,8 +12,6 @@ enum class ErrandFor { kPrograms, kNewcomers, kDevices, kFeeds };
 // Runs `work` on such a thread, and then `afterwards`, which may be null, on the main loop, even if `work` fails.
 // Throws std::bad_alloc, and then runs neither.
 void SendOnErrand(std::function<void()> work, OrNull<std::function<void()>> afterwards, ErrandFor whom = ErrandFor::kPrograms);
-// Returns true if errands have to wait because all threads are busy.
-bool DoErrandsWait(ErrandFor whom);
 // Waits until all errands are done. Returns false if some are still under way after the limit.
 TEST_API bool AwaitErrands(ErrandFor whom, int32_t limitMs);
 // Waits until all errands are done and their threads have ended; returns false if the limit is over before. Call before unloading a library

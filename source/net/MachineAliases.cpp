@@ -163,7 +163,7 @@ void MachineAliasNameProvider::ReleaseRef()
 }
 
 MgErr MachineAliasNameProvider::GetIOControlNames(uint32_t, ConstPStr, _LStrArray*** names, OrNull<JqVariantArray***>,
-                                                  OrNull<const JqVariant*>, TagNameFlags, OrNull<void*> argument)
+                                                  OrNull<const JqVariant*>, int32_t, OrNull<void*> argument)
 {
     return Component<IAppServerExec>::IsProvided() && !m_aliases->GetNames(names) ? kNoErr : kNotFoundErr;
 }

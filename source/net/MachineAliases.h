@@ -62,7 +62,7 @@ public:
 
     // Returns kNotFoundErr without an application server, or if the names can't be listed.
     MgErr GetIOControlNames(uint32_t appRef, ConstPStr className, _LStrArray*** names, OrNull<JqVariantArray***> details,
-                            OrNull<const JqVariant*> filter, TagNameFlags flags, OrNull<void*> argument) override;
+                            OrNull<const JqVariant*> filter, int32_t flags, OrNull<void*> argument) override;
     // Returns kArgErr if the name isn't an alias. The name of this machine itself stands for "localhost".
     MgErr GetIOControlAttributes(uint32_t appRef, ConstPStr className, OrNull<LStr**> name, _LStrArray*** attributes,
                                  OrNull<const JqVariant*> filter, OrNull<void*> argument) override;

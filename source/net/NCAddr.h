@@ -55,4 +55,4 @@ bool NCHasToLookUp(OrNull<ConstPStr> hostOrOwn);  // true if a name server has t
 
 // Gives the host's name, or its number if it has no name or numericOnly is set. text needs 256 bytes.
 MgErr NCIPToStr2(uint32_t ip, PStr text, Bool32 numericOnly);
-MgErr NCAddrToStr(const NCAddr* addr, PStr text, bool numericOnly);  // kArgErr if it isn't an IPv4 address
+MgErr NCAddrToStr(const NCAddr* addr, PStr text, bool numericOnly);  // returns kArgErr if it isn't an IPv4 address

@@ -301,7 +301,7 @@ bool IsClassHobbled(const TDROMId& id)
 static constinit struct : IJQObjectManagerForTDCore {
     bool JQClassHasSubType(int32_t classId) override { return ::JQClassHasSubType(classId); }
     bool JQClassInheritsFrom(int32_t classId, int32_t baseId) override { return JQObjClassInherits(classId, baseId); }
-    const void* GetJQObjInfo(JQObjClassCode classId) override { return ::GetJQObjInfo(classId); }
+    const void* GetJQObjInfo(int16_t classId) override { return ::GetJQObjInfo(classId); }
     bool IsControlClass(int32_t classId) override { return ::IsControlClass(int16_t(classId)); }
 } gJQClassesForTypes;
 

@@ -12,9 +12,6 @@
 #include <optional>
 #include <string>
 
-// Points to a pointer to an event's parameters.
-using LibraryEventData = void*;
-
 class OMClass;
 class OMRCGenTypeProps;
 
@@ -75,9 +72,9 @@ protected:
 
 class OMEvent : public OMMethod {
 public:
-    // Notifies everything that waits for the event. eventData comes from the library. Only events of types that
-    // libraries define can be fired.
-    virtual MgErr Fire(uint32_t session, const TDROMId& id, OrNull<LibraryEventData> eventData) { return kFailureErr; }
+    // Notifies everything that waits for the event. eventData comes from the library, and points to a pointer to
+    // the event's parameters. Only events of types that libraries define can be fired.
+    virtual MgErr Fire(uint32_t session, const TDROMId& id, OrNull<void*> eventData) { return kFailureErr; }
 
     uint32_t eventCode = 0;  // this field and the next are for generic refnums
     uint32_t eventFlags = 0;

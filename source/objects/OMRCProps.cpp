@@ -82,7 +82,7 @@ const std::string& ProcNameAt(const OMRCProcNames& names, ProcSelection selectio
 
 std::string& ProcNameAt(OMRCProcNames& names, ProcSelection selection) { return names[IsProcSelection(selection) ? size_t(selection) : 0]; }
 
-ProcSelection ProcSelectionForPropFunction(PropFunction function)
+ProcSelection ProcSelectionForPropFunction(int32_t function)
 {
     if (function >= 0 && function <= 4)
         return ProcSelection(kProcPropGet + function);
@@ -145,7 +145,7 @@ MgErr OMRCHook::Call(OrNull<void*> a, OrNull<void*> b, OrNull<void*> c, OrNull<v
 // The record
 
 void OMRCProps::Init(const std::string& libraryNameOrNone, const PathRef& libraryFolderOrNone, const OMRCProcNames& procNames,
-                     CallingConvention callingConvention, const OMRCPropValues& values, OrNull<const OMRCAuxRecord*> auxRecord)
+                     int32_t callingConvention, const OMRCPropValues& values, OrNull<const OMRCAuxRecord*> auxRecord)
 {
     SetLibraryName(libraryNameOrNone);
     SetLibraryPath(&libraryFolderOrNone);

@@ -9,11 +9,6 @@
 #include <atomic>
 #include <string>
 
-// How a library wants to be called. It is only stored: on this target there is one convention for all libraries.
-using CallingConvention = int32_t;
-
-using PropFunction = int32_t;  // 0 reads a property, 1 writes it, 2 resets it; 3 and 4 handle several at once, 4 through another library
-
 // Finds and loads the library. Any thread may load it; only the code that registers the type calls the setters.
 class OMRCPropsLibraryResolver {
 public:
@@ -28,13 +23,14 @@ public:
     [[nodiscard]] MgErr Load(ExtLib_t** library) const;  // loads it again for the caller, who must unload it
     virtual PathRef GetLibraryPathNameRef() const;   // folder and name; "not a path" if it can't be made
     virtual std::string GetLibraryPathName() const;  // the same path as text
+    // The calling convention is only stored: on this target there is one for all libraries.
     virtual int32_t GetCallingConvention() const { return m_callingConvention; }
 
     const PathRef& GetLibraryPath() const { return m_libraryPath; }  // the folder only
     const std::string& GetLibraryName() const { return m_libraryName; }  // "*" and the file ending are replaced by the platform's
     void SetLibraryPath(OrNull<ConstPath> folder) { m_libraryPath = PathRef(folder); }
     void SetLibraryName(const std::string& nameOrNone) { m_libraryName = nameOrNone; }
-    void SetCallingConvention(CallingConvention callingConvention) { m_callingConvention = callingConvention; }
+    void SetCallingConvention(int32_t callingConvention) { m_callingConvention = callingConvention; }
 
 private:
     MgErr LoadByName(ExtLib_t** library) const;
@@ -61,9 +57,12 @@ void MergeProcNames(OMRCProcNames& names, const OMRCProcNames& defaults);  // fi
 // Unknown selections are reported; they give an empty text, or the first name for the writable form.
 const std::string& ProcNameAt(const OMRCProcNames& names, ProcSelection selection);
 std::string& ProcNameAt(OMRCProcNames& names, ProcSelection selection);
-// Convert the numbers used in calls for properties (0 to 4), and in messages about sessions. Unknown numbers are
-// reported, and give kProcPropGet or kProcCompareUserData.
-ProcSelection ProcSelectionForPropFunction(PropFunction function);
+// Convert the numbers used in calls for properties, and in messages about sessions. Unknown numbers are reported,
+// and give kProcPropGet or kProcCompareUserData.
+//
+// function: 0 reads a property, 1 writes it, 2 resets it; 3 and 4 handle several at once, 4 through another
+// library.
+ProcSelection ProcSelectionForPropFunction(int32_t function);
 // function: 0 (kProcUnflatten) to 14 (kProcLeafClassForTag), without 6 to 8.
 ProcSelection ProcSelectionForFunction(int32_t function);
 
@@ -95,7 +94,7 @@ private:
 // Further facts from a type's registration. Values without a comment only mean something to the library.
 struct OMRCPropValues {
     int32_t inheritanceMode = 0;         // a ClassMatch; kMatchParents means strict inheritance
-    int32_t cleanupMode = 0;             // a SessionCleanupMode: when the sessions are closed
+    int32_t cleanupMode = 0;             // when the sessions are closed: see RegisterSessionCleanup
     int32_t eventProcTakesArgument = 0;  // the procedure for events has a third parameter
     int32_t caseSensitiveNames = 0;      // object names are case-sensitive
     std::array<std::string, 5> texts;
@@ -111,16 +110,16 @@ struct OMRCAuxRecord {
 class OMRCProps : public OMRCPropsLibraryResolver {
 public:
     void Init(const std::string& libraryNameOrNone, const PathRef& libraryFolderOrNone, const OMRCProcNames& procNames,
-              CallingConvention callingConvention, const OMRCPropValues& values, OrNull<const OMRCAuxRecord*> auxRecord = nullptr);
+              int32_t callingConvention, const OMRCPropValues& values, OrNull<const OMRCAuxRecord*> auxRecord = nullptr);
 
     OMRCHook& Hook(ProcSelection selection) { return m_hooks[selection]; }
     const OMRCHook& Hook(ProcSelection selection) const { return m_hooks[selection]; }
-    const OMRCHook& HookForPropFunction(PropFunction function) const { return m_hooks[ProcSelectionForPropFunction(function)]; }
+    const OMRCHook& HookForPropFunction(int32_t function) const { return m_hooks[ProcSelectionForPropFunction(function)]; }
 
     const OMRCPropValues& Values() const { return m_values; }
     int32_t GetInheritanceMode() const { return m_values.inheritanceMode; }
     int32_t GetCleanupMode() const { return m_values.cleanupMode; }
-    void SetCleanupMode(SessionCleanupMode mode) { m_values.cleanupMode = mode; }
+    void SetCleanupMode(int32_t mode) { m_values.cleanupMode = mode; }
 
 private:
     std::array<OMRCHook, kProcSelections> m_hooks;

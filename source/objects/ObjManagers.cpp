@@ -212,7 +212,7 @@ static MgErr IdOfSession(uint32_t session, RefnumKind kind, LStrHandle kindName,
 }
 
 MgErr OMEventFired2(uint32_t session, LibraryRefnumKind kind, LStrHandle kindName, LStrHandle className, int32_t eventCode,
-                    OrNull<LibraryEventData> eventData)
+                    OrNull<void*> eventData)
 {
     return CodeOf([&]() -> MgErr {
         TDROMId id;
@@ -226,7 +226,7 @@ MgErr OMEventFired2(uint32_t session, LibraryRefnumKind kind, LStrHandle kindNam
     });
 }
 
-MgErr OMEventFired(uint32_t session, LStrHandle kindName, LStrHandle className, int32_t eventCode, OrNull<LibraryEventData> eventData)
+MgErr OMEventFired(uint32_t session, LStrHandle kindName, LStrHandle className, int32_t eventCode, OrNull<void*> eventData)
 {
     return OMEventFired2(session, kRefUserDefinedTag, kindName, className, eventCode, eventData);
 }

@@ -56,8 +56,8 @@ extern "C" {
 // to the event's parameters. Returns kArgErr without a session or names, or if libraries can't define this kind;
 // kNoOMClassErr if the class is unknown; kFailureErr if the class has no such event.
 MgErr OMEventFired2(uint32_t session, LibraryRefnumKind kind, LStrHandle kindName, LStrHandle className, int32_t eventCode,
-                    OrNull<LibraryEventData> eventData);
-OUTSIDE_API MgErr OMEventFired(uint32_t session, LStrHandle kindName, LStrHandle className, int32_t eventCode, OrNull<LibraryEventData> eventData);
+                    OrNull<void*> eventData);
+OUTSIDE_API MgErr OMEventFired(uint32_t session, LStrHandle kindName, LStrHandle className, int32_t eventCode, OrNull<void*> eventData);
 OUTSIDE_API MgErr OMFlushPendingEvents(uint32_t session, LibraryRefnumKind kind, LStrHandle kindName, LStrHandle className);
 
 }  // extern "C"

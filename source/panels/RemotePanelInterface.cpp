@@ -68,7 +68,7 @@ class RemotePanelInterface final : public IRemotePanel {
     {
         SendProbeValues(*header, firstSignalOrNone, count);
     }
-    bool OpenSubPanel(Gexon* unit, OrNull<QElement*> waiting, CalledPanelFlags panelWord) override
+    bool OpenSubPanel(Gexon* unit, OrNull<QElement*> waiting, uint32_t panelWord) override
     {
         return ::OpenSubPanel(unit, waiting, panelWord);
     }

@@ -26,6 +26,13 @@ struct sigaction gFormerActions[std::size(kCrashes)];
 const ucontext_t* gCrash;  // registers of the thread whose crash is being described
 void (*gDescribeCrash)();
 
+void TellThatDescriptionFailed()
+{
+    constexpr std::string_view kText = "The engine crashed, and can't tell where: its memory is damaged.\n";
+    WriteToCrashFile(kText);
+    WriteToConsoleFromHandler(kText, 1000);
+}
+
 void Crashed(int signal, siginfo_t* info, void* context)
 {
     if (signal == SIGILL && ReplaceRoundingInstruction(context))
@@ -37,11 +44,13 @@ void Crashed(int signal, siginfo_t* info, void* context)
         gDescribeCrash();
     }
     // Wait here if another thread has crashed: the process ends in a moment. The same thread comes here again
-    // if its crash description calls abort().
+    // if its crash description crashes.
     while (first && first != gettid())
         pause();
     for (size_t i = 0; i < std::size(kCrashes); i++)
         sigaction(kCrashes[i], &gFormerActions[i], nullptr);
+    if (first)
+        TellThatDescriptionFailed();
     if (info->si_code <= 0)  // sent by a process; otherwise the instruction runs again and fails again
         raise(signal);
 }
@@ -114,12 +123,43 @@ void DescribeCrashes(void (*describe)())
     gDescribeCrash = describe;
     struct sigaction action {};
     action.sa_sigaction = Crashed;
-    action.sa_flags = SA_SIGINFO | SA_ONSTACK;
-    for (const int signal : kCrashes)  // a crash while describing the crash ends the process at once
-        sigaddset(&action.sa_mask, signal);
+    action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_NODEFER;  // also called for a crash while describing the crash
     for (size_t i = 0; i < std::size(kCrashes); i++)
         sigaction(kCrashes[i], &action, &gFormerActions[i]);
 }
+
+namespace {
+
+// Copies memory that may not exist: a program can damage its stack before it crashes. The system itself reads the
+// memory for a pipe, and refuses wrong addresses.
+class CarefulReader {
+public:
+    CarefulReader()
+    {
+        if (pipe2(m_ends, O_CLOEXEC | O_NONBLOCK))
+            m_ends[0] = m_ends[1] = -1;
+    }
+    ~CarefulReader()
+    {
+        for (const int end : m_ends)
+            close(end);
+    }
+    CarefulReader(const CarefulReader&) = delete;
+    template <class T> bool Read(uintptr_t address, T* to) const
+    {
+        return write(m_ends[1], reinterpret_cast<const void*>(address), sizeof(T)) == sizeof(T) && read(m_ends[0], to, sizeof(T)) == sizeof(T);
+    }
+
+private:
+    int m_ends[2];
+};
+
+// Each stack frame begins with these words.
+struct FrameHead {
+    uintptr_t callersFrame, returnAddress;
+};
+
+}  // namespace
 
 bool NameLibraryThatCrashed(char* name, size_t size)
 {
@@ -133,18 +173,18 @@ bool NameLibraryThatCrashed(char* name, size_t size)
         return false;
     if (isIn(registers[PT_NIP]) || isIn(registers[PT_LNK]))
         return true;
-    // Each frame begins with the address of its caller's frame, whose second word has the return address.
+    const CarefulReader stack;
     uintptr_t frame = registers[PT_R1];
-    for (int32_t i = 0; i < kMostFrames; i++) {
-        const uintptr_t callers = *reinterpret_cast<const uintptr_t*>(frame);
-        if (callers <= frame || callers - frame > kLongestFrame || callers % alignof(uintptr_t))
+    FrameHead own, callers;
+    for (int32_t i = 0; i < kMostFrames && stack.Read(frame, &own); i++) {
+        const bool isSound = own.callersFrame > frame && own.callersFrame - frame <= kLongestFrame && own.callersFrame % alignof(uintptr_t) == 0;
+        if (!isSound || !stack.Read(own.callersFrame, &callers))
             return false;
-        const uintptr_t next = reinterpret_cast<const uintptr_t*>(callers)[1];
-        if (isIn(next))
+        if (isIn(callers.returnAddress))
             return true;
-        if (IsCodeMemory(reinterpret_cast<const void*>(next)))
+        if (IsCodeMemory(reinterpret_cast<const void*>(callers.returnAddress)))
             return false;
-        frame = callers;
+        frame = own.callersFrame;
     }
     return false;
 }

@@ -234,7 +234,7 @@ struct LockedTask {
     explicit LockedTask(int32_t id) : task(FindTask(id ? id : self)) {}
 };
 
-int32_t taskDelete(TaskId id)
+int32_t taskDelete(int32_t id)
 {
     LockedTask locked(id);
     Task* task = locked.task;
@@ -321,14 +321,14 @@ int32_t taskNameToId(const char* name)
     return id ? id : Fail(kObjIdError);
 }
 
-bool taskIsReady(TaskId id)
+bool taskIsReady(int32_t id)
 {
     LockedTask locked(id);
     Task* task = locked.task;
     return task && !task->blocked;
 }
 
-int32_t taskPriorityGet(TaskId id, TaskPriority* priority)
+int32_t taskPriorityGet(int32_t id, TaskPriority* priority)
 {
     LockedTask locked(id);
     Task* task = locked.task;
@@ -338,7 +338,7 @@ int32_t taskPriorityGet(TaskId id, TaskPriority* priority)
     return 0;
 }
 
-int32_t taskPrioritySet(TaskId id, TaskPriority priority)
+int32_t taskPrioritySet(int32_t id, TaskPriority priority)
 {
     LockedTask locked(id);
     Task* task = locked.task;
@@ -353,7 +353,7 @@ int32_t taskPrioritySet(TaskId id, TaskPriority priority)
     return 0;
 }
 
-int32_t objNameSet(TaskId id, const char* name)
+int32_t objNameSet(int32_t id, const char* name)
 {
     LockedTask locked(id);
     Task* task = locked.task;
@@ -366,7 +366,7 @@ int32_t objNameSet(TaskId id, const char* name)
     return 0;
 }
 
-int32_t taskInfoGet(TaskId id, TaskInfo* info)
+int32_t taskInfoGet(int32_t id, TaskInfo* info)
 {
     LockedTask locked(id);
     Task* task = locked.task;

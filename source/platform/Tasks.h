@@ -12,8 +12,6 @@
 
 // From 0, the most urgent, to 255.
 using TaskPriority = int32_t;
-// Id from taskSpawn or taskIdSelf; 0 means the calling task.
-using TaskId = int32_t;
 
 constexpr int32_t kTaskFloatingPoint = 0x01000000;  // option that every task of the engine asks for
 
@@ -26,7 +24,7 @@ int32_t taskSpawn(OrNull<const char*> name, TaskPriority priority, int32_t unuse
 // data. Its stack isn't unwound: locks and memory that the task holds are never released, as on the target. A task
 // isn't ended while it owns a semaphore made with kSemDeleteSafe. A task that deletes itself doesn't return from
 // the call. Fails for threads that taskSpawn didn't make.
-int32_t taskDelete(TaskId task);
+int32_t taskDelete(int32_t task);
 
 // True if a thread other than the caller's has called these functions and wasn't made by taskSpawn: for example a
 // thread of an outside library.
@@ -34,17 +32,18 @@ bool OutsideThreadsRun();
 
 int32_t taskIdSelf();
 int32_t taskNameToId(const char* name);  // returns -1 if no task has that name
-bool taskIsReady(TaskId task);           // false while the task waits or sleeps, and after its end
-int32_t taskPriorityGet(TaskId task, TaskPriority* priority);  // includes a priority that the task inherits at the moment
-int32_t taskPrioritySet(TaskId task, TaskPriority priority);
-int32_t objNameSet(TaskId task, const char* name);
+// In these functions, task 0 is the calling one.
+bool taskIsReady(int32_t task);           // false while the task waits or sleeps, and after its end
+int32_t taskPriorityGet(int32_t task, TaskPriority* priority);  // includes a priority that the task inherits at the moment
+int32_t taskPrioritySet(int32_t task, TaskPriority priority);
+int32_t objNameSet(int32_t task, const char* name);
 
 struct TaskInfo {
     char name[64];
     int32_t priority;
     uint32_t stackSize;
 };
-int32_t taskInfoGet(TaskId task, TaskInfo* info);
+int32_t taskInfoGet(int32_t task, TaskInfo* info);
 
 // Sleeps for that many ticks. 0 lets other tasks run.
 int32_t taskDelay(int32_t delayMs);

@@ -59,7 +59,7 @@ private:
 
     bool ExecuteSelf() override;
     bool KnowsWhetherHost(const ServerConnection& connection);  // false: the answer comes later, and the request is run again
-    MgErr Answer();  // kInProgressErr: the answer comes later, and the request is deleted then
+    MgErr Answer();  // returns kInProgressErr if the answer comes later; the request is deleted then
     MgErr CheckAddressee() const;
     MgErr CheckRefs(ServerConnection& connection);
     template <class Visit> MgErr VisitOutputs(Visit visit);  // visit(RefKind, uint32_t* ref)

@@ -13,8 +13,6 @@
 #include <cstdarg>
 #include <string>
 
-using PeersWord = int32_t;  // a word from compiled code. Only the engine that carries out the request knows its meaning
-
 class AsyncRef;
 class GetKQAsyncRef;
 class GetObjAsyncRef;
@@ -85,9 +83,10 @@ public:
     virtual MgErr KQDoMethod(KQRef* ref, const JQMethCallRec& call, MethodOutcome* outcome) = 0;
     virtual MgErr AppDoMethod(uint32_t appRef, const JQMethCallRec& call, MethodOutcome* outcome) = 0;
     // Makes a reference to an object in a unit or, without kqRefOrNone, in another object. One of
-    // kqRefOrNone and objRefOrNone is needed.
-    virtual MgErr GetObjRef(uint32_t kqRefOrNone, uint32_t objRefOrNone, const TDR& type, PeersWord word, OrNull<LStrHandle> lastText,
-                            OrNull<_LStrArray**> names, PeersWord nextWord, OrNull<LStrHandle> text, uint32_t unused, JQObjRef** ref,
+    // kqRefOrNone and objRefOrNone is needed. `word` and nextWord come from compiled code, as do
+    // the `flags` of type casts; only the engine that carries out the request knows their meaning.
+    virtual MgErr GetObjRef(uint32_t kqRefOrNone, uint32_t objRefOrNone, const TDR& type, int32_t word, OrNull<LStrHandle> lastText,
+                            OrNull<_LStrArray**> names, int32_t nextWord, OrNull<LStrHandle> text, uint32_t unused, JQObjRef** ref,
                             std::string* errorText, GetObjAsyncRef** async) = 0;
 
     // -- Release
@@ -104,17 +103,17 @@ public:
     virtual MgErr DestroyJQTargetRef(JQTargetRef* ref) = 0;
     virtual MgErr ObjAttrVector(JQObjRef* ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome) = 0;
     virtual MgErr ObjDoMethod(JQObjRef* ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome) = 0;
-    virtual MgErr TypeCastObjRef(JQObjRef* ref, const TDR& from, const TDR& to, PeersWord flags, OrNull<PStr**> out, OrNull<PStr> errorText,
+    virtual MgErr TypeCastObjRef(JQObjRef* ref, const TDR& from, const TDR& to, int32_t flags, OrNull<PStr**> out, OrNull<PStr> errorText,
                                  TypeCastAsyncRef** async) = 0;
     virtual MgErr ProjAttrVector(ProjRef* ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome) = 0;
     virtual MgErr ProjDoMethod(ProjRef* ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome) = 0;
-    virtual MgErr TypeCastProjRef(ProjRef* ref, const TDR& from, const TDR& to, PeersWord flags, OrNull<PStr**> out, OrNull<PStr> errorText,
+    virtual MgErr TypeCastProjRef(ProjRef* ref, const TDR& from, const TDR& to, int32_t flags, OrNull<PStr**> out, OrNull<PStr> errorText,
                                   TypeCastAsyncRef** async) = 0;
-    virtual MgErr TypeCastKQRef(KQRef* ref, const TDR& from, const TDR& to, PeersWord flags, OrNull<PStr**> out, OrNull<PStr> errorText,
+    virtual MgErr TypeCastKQRef(KQRef* ref, const TDR& from, const TDR& to, int32_t flags, OrNull<PStr**> out, OrNull<PStr> errorText,
                                 TypeCastAsyncRef** async) = 0;
     virtual MgErr JQTargetAttrVector(JQTargetRef* ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome) = 0;
     virtual MgErr JQTargetDoMethod(JQTargetRef* ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome) = 0;
-    virtual MgErr TypeCastJQTargetRef(JQTargetRef* ref, const TDR& from, const TDR& to, PeersWord flags, OrNull<PStr**> out, OrNull<PStr> errorText,
+    virtual MgErr TypeCastJQTargetRef(JQTargetRef* ref, const TDR& from, const TDR& to, int32_t flags, OrNull<PStr**> out, OrNull<PStr> errorText,
                                       TypeCastAsyncRef** async) = 0;
 
     virtual bool Equal(const AppRefCore* other) const = 0;
@@ -145,7 +144,7 @@ public:
 
 protected:
     explicit AppRefCore(JQContext* context) : m_context(context) {}
-    uint32_t NewAppRef();  // makes another refnum of this object, which NumAppRefs counts. 0 if there is no memory
+    uint32_t NewAppRef();  // makes another refnum of this object, which NumAppRefs counts; returns 0 if there is no memory
     uint32_t NewUncountedAppRef() { return gAppRefJar.NewCookie(this); }
     MgErr FreeAppRef(uint32_t appRef);  // for counted and uncounted refnums
     static std::string FormatLine(OrNull<const char*> format, va_list args, const char* withoutFormat);  // for the log

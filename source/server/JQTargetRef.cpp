@@ -88,7 +88,7 @@ MgErr JQTargetRefReleaseCore(JQTargetRef* ref)
     return err ? err : ref->Release();
 }
 
-MgErr ThisApp::TypeCastJQTargetRef(JQTargetRef*, const TDR&, const TDR&, PeersWord, OrNull<PStr**>, OrNull<PStr>, TypeCastAsyncRef**) { return kNotInThisSystemErr; }
+MgErr ThisApp::TypeCastJQTargetRef(JQTargetRef*, const TDR&, const TDR&, int32_t, OrNull<PStr**>, OrNull<PStr>, TypeCastAsyncRef**) { return kNotInThisSystemErr; }
 
 MgErr JQTargetRefAttrVectorEntry(uint32_t number, int32_t classId, const PropertyCall& call, VectorOutcome* outcome)
 {

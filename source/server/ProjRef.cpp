@@ -50,4 +50,4 @@ MgErr ThisApp::ReleaseProjRef(ProjRef*) { return kArgErr; }
 MgErr ThisApp::DestroyProjRef(ProjRef*) { return kArgErr; }
 MgErr ThisApp::ProjAttrVector(ProjRef*, int32_t, const PropertyCall&, VectorOutcome*) { return kArgErr; }
 MgErr ThisApp::ProjDoMethod(ProjRef*, int32_t, const JQMethCallRec&, MethodOutcome*) { return kArgErr; }
-MgErr ThisApp::TypeCastProjRef(ProjRef*, const TDR&, const TDR&, PeersWord, OrNull<PStr**>, OrNull<PStr>, TypeCastAsyncRef**) { return kNotInThisSystemErr; }
+MgErr ThisApp::TypeCastProjRef(ProjRef*, const TDR&, const TDR&, int32_t, OrNull<PStr**>, OrNull<PStr>, TypeCastAsyncRef**) { return kNotInThisSystemErr; }

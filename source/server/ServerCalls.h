@@ -77,7 +77,7 @@ struct VectorOutcome {
 
 // A method call (JQMethCallRec), and its result (MethodOutcome).
 struct JQMethCallRec {
-    uint32_t kind = 0;       // kind of the object: 0, 4 for a plug-in's, 8 for an external one
+    uint32_t kind = 0;       // 4 for a plug-in's object, 8 for an object of an external class, else 0
     int32_t method = 0;
     uint32_t flagsHigh = 0;  // flagsHigh and flagsLow are for methods that only the object knows
     uint32_t flagsLow = 0;

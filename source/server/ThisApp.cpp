@@ -81,7 +81,7 @@ int32_t ThisApp::DieIfUnreferenced()
     return count;
 }
 
-MgErr ThisApp::TypeCastKQRef(KQRef*, const TDR&, const TDR&, PeersWord, OrNull<PStr**>, OrNull<PStr>, TypeCastAsyncRef**)
+MgErr ThisApp::TypeCastKQRef(KQRef*, const TDR&, const TDR&, int32_t, OrNull<PStr**>, OrNull<PStr>, TypeCastAsyncRef**)
 {
     return kNotInThisSystemErr;
 }

@@ -381,7 +381,7 @@ void DeleteKQObject(Gexon* unit)
     GarbageCollectDictionariesOnKQDispose();
 }
 
-bool PurgeKQEvents(QueuedEvent event, Gexon* unit)
+bool PurgeKQEvents(const int32_t* event, Gexon* unit)
 {
     const QueuedCodeEvent queued(event);
     if (queued.Named(kNamesUnit) != unit)

@@ -31,5 +31,5 @@ bool KQIsActive(const Gexon* unit);                           // it runs, by its
 void CloseAtEndOfRun(Gexon* unit);                    // closes the unit after its own run, unless it is still needed
 void CloseOrPurgeKQProc(Gexon* unit, PurgeMode mode);
 void RTCleanupCloseKQ(Gexon* unit);       // posted when the caller that opened the unit ends
-bool PurgeKQEvents(QueuedEvent event, Gexon* unit);        // whether the event is about this unit
+bool PurgeKQEvents(const int32_t* event, Gexon* unit);        // whether the event is about this unit
 void ChgKQState(Gexon* unit, bool bad);                       // computes whether the unit can run again

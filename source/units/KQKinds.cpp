@@ -70,7 +70,7 @@ ProbeKQ::ProbeKQ(const ProbeKQ& original, const LinkIdentity& identity) : Gexon(
     m_execution.codeBlock = nullptr;
 }
 
-MgErr ProbeKQ::CopyForCrossLoad(const LinkIdentity& identity, UnitOrMemory* unit) const
+MgErr ProbeKQ::CopyForCrossLoad(const LinkIdentity& identity, Gexon** unit) const
 {
     if (!*unit)
         return CodeOf([&] { *unit = new ProbeKQ(*this, identity); });

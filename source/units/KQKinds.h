@@ -2,8 +2,6 @@
 #pragma once
 #include "units/Gexon.h"
 
-using UnitOrMemory = Gexon*;  // null, or memory in which the unit is constructed
-
 class JqVariant;
 
 class StandardKQ : public Gexon {
@@ -92,7 +90,7 @@ public:
 
     // Copies this probe for another context into *unit. An existing probe there is replaced and keeps its address.
     // After an error an existing probe is empty, and a null pointer stays null.
-    [[nodiscard]] MgErr CopyForCrossLoad(const LinkIdentity& identity, UnitOrMemory* unit) const;
+    [[nodiscard]] MgErr CopyForCrossLoad(const LinkIdentity& identity, Gexon** unit) const;
 };
 
 // Proxies for a unit of another engine: PxCallerKQ for one that calls from there, PxCalleeKQ for one that is called

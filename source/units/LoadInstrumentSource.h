@@ -5,8 +5,6 @@
 #include "files/paths/PathRef.h"
 #include "files/resources/ResourceManager.h"
 
-using IdentityToQualify = class LinkIdentity;  // names a file; receives the names of the libraries around it
-
 class KQRF;
 enum LoadErrorCode : int32_t;  // loading/LoadError.h
 class RFReader;
@@ -20,7 +18,7 @@ public:
 
     // Completes the name with the libraries that the file lists. Returns the unit of that name if it is loaded, else
     // null.
-    virtual Gexon* GetKQQualifiedName(IdentityToQualify* identity) = 0;
+    virtual Gexon* GetKQQualifiedName(LinkIdentity* identity) = 0;
 
     // -- Versions. *verdict is 0 if the version can be loaded.
     virtual MgErr CheckVersion(int32_t id, LoadErrorCode* verdict, uint32_t* version) = 0;

@@ -40,7 +40,7 @@ TEST_F(ConfigManagerTest, ReadsWhatPeopleWrote)
     EXPECT_THAT(m_lines.Take(), IsEmpty());
     EXPECT_EQ(ReadI32("bad"), Result(kConfigBadTextErr, -1));
     EXPECT_EQ(ReadI32("bad"), Result(kConfigBadTextErr, -1));
-    EXPECT_THAT(m_lines.Take(), ElementsAre(DebugLine{kDWarn, "Config token bad has no good value of type 'I32 '."})) << "once";
+    EXPECT_THAT(m_lines.Take(), ElementsAre(DebugLine{kDWarn, "The setting bad is \"abc\", and has no effect: it has to be a whole number"})) << "once";
 }
 
 TEST_F(ConfigManagerTest, LetsNobodyInWhereTheRulesAreEmpty)

@@ -45,6 +45,7 @@ TEST_F(ContextSettings, ComeFromTheFileOrTheDefaults)
     EXPECT_EQ(plain->Config().tcpPort, 0);
     EXPECT_TRUE(plain->Config().kqCallsEnabled);
     EXPECT_FALSE(plain->Config().debugServerEnabled);
+    EXPECT_THAT(ItemsOf(plain->Config().tcp.patterns), testing::Contains("+127.0.0.1")) << "it admits its own machine also if that has no network yet";
     EXPECT_EQ(plain->CfgGetDefault(kCfgBool, "x", nullptr), kConfigNotSetErr);
     CloseJQContextObj(&plain);
     CloseJQContextObj(&configured);

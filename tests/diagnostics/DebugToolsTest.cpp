@@ -1,6 +1,8 @@
 #include "diagnostics/DebugTools.h"
+#include "diagnostics/AlwaysLogged.h"
 #include "diagnostics/BreadCrumbs.h"
 #include "diagnostics/Console.h"
+#include "diagnostics/RepeatedLines.h"
 #include "platform/FileSystem.h"
 #include "support/EngineThread.h"
 #include "support/SettingsServices.h"
@@ -145,6 +147,55 @@ TEST(CallDbgInfo, CountsRepeatedLinesAndStillHasWhatMatters)
     EXPECT_LE(StdStringReplaceAll(&log, "no answer", ""), 23);
 }
 
+// A client's request that always fails.
+TEST(CallDbgInfo, HasRoomForOtherFailuresAfterManyOfOneKind)
+{
+    DebugTools tools;
+    DebugTools::NewInLog();
+    for (int i = 0; i < 200; i++)
+        Report(kDWarn, ("bad request " + std::to_string(i)).c_str());
+    Report(kDWarn, "a disk is full");
+    std::string log = DebugTools::NewInLog();
+    EXPECT_THAT(log, testing::HasSubstr("(100 lines like this so far)"));
+    EXPECT_THAT(log, testing::HasSubstr("a disk is full"));
+    EXPECT_LE(StdStringReplaceAll(&log, "bad request", ""), 12);
+}
+
+// A program that looks each second whether the engine is there would fill the log's file within a day.
+TEST(CallDbgInfo, CountsEventsThatComeAllTheTime)
+{
+    DebugTools tools;
+    DebugTools::NewInLog();
+    const auto report = [](const std::string& text) {
+        const AlwaysLogged event;
+        Report(kDPrintf, text.c_str());
+    };
+    for (int i = 0; i < 1000; i++) {
+        report("10.0.0.5:" + std::to_string(40000 + i) + " is connected");
+        report("10.0.0.5:" + std::to_string(40000 + i) + " is disconnected");
+    }
+    report("10.0.0.6:40000 is connected");
+    report("pump.kq has ended");
+    std::string log = DebugTools::NewInLog();
+    EXPECT_THAT(log, testing::HasSubstr("only counted for ten minutes"));
+    EXPECT_THAT(log, testing::HasSubstr("10.0.0.6:40000 is connected"));
+    EXPECT_THAT(log, testing::HasSubstr("pump.kq has ended"));
+    EXPECT_EQ(StdStringReplaceAll(&log, "10.0.0.5:", ""), 40);
+}
+
+TEST(RepeatedEvents, AreWrittenAgainTenMinutesLater)
+{
+    RepeatedEvents events;
+    uint32_t leftOut = 0;
+    for (int i = 0; i < 50; i++)
+        (void)events.Count("10.0.0.5:" + std::to_string(i) + " is connected", 1000, &leftOut);
+    EXPECT_EQ(events.Count("10.0.0.5:7 is connected", 1599, &leftOut), RepeatedEvents::Place::kLeftOut);
+    EXPECT_EQ(events.Count("10.0.0.5:7 is connected", 1600, &leftOut), RepeatedEvents::Place::kWritten);
+    EXPECT_EQ(leftOut, 31u);
+    (void)events.Count("10.0.0.5:7 is connected", 1601, &leftOut);
+    EXPECT_EQ(leftOut, 0u);
+}
+
 TEST(CallDbgInfo, AlertsOnceForEachPlace)
 {
     DebugTools tools;
@@ -287,7 +338,7 @@ TEST(DBPrintf, MirrorsTheNewestLinesOnly)
 // Threads with a record of the engine's and without one report at the same time.
 TEST(CallDbgInfo, KeepsTheMessagesOfAllThreadsApart)
 {
-    DebugTools tools("MaxDWarnsLogged=1000\n");
+    DebugTools tools("MaxDWarnsLogged=2000\n");
     DebugTools::NewInLog();
     auto report = [] {
         for (int32_t i = 0; i < 50; i++)

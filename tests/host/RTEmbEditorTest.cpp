@@ -9,7 +9,7 @@
 namespace {
 
 struct Panel : IFrontPanelExec {
-    MgErr QueueUpdate(DSHeader*, int32_t element, int32_t, int32_t) override { return m_updated.push_back(element), kNoErr; }
+    MgErr QueueUpdate(DSHeader*, int32_t element, int32_t, UpdateKind) override { return m_updated.push_back(element), kNoErr; }
     std::vector<int32_t> m_updated;
 };
 

@@ -192,7 +192,7 @@ TEST_F(Packets, SurviveDamagedTypes)
             TCPPacketInflateHelper reader(nullptr, Body(bad));
             const TDR type = reader.ReadTypeDescriptor(true, version, nullptr);
             std::vector<uint64_t> datum(std::min(type.DataSize(), 4096) / 8 + 1);
-            if (type.DataSize() <= 4096 && !type.InflateDefData(datum.data(), false, true))
+            if (type.DataSize() <= 4096 && !type.InflateDefData(datum.data(), kForNewDatum, kClearsFirst))
                 type.DeflateDatum(datum.data(), true);
             m_bodies.clear();
         }

@@ -1,6 +1,7 @@
-// codeblock OBJECT BLOCK: turns the relocatable object of a C source into a code block.
-// Calls and addresses of the engine's routines (RT_ROUTINE in exec/CompiledCode.h) become routine references,
-// addresses inside the block an address list; everything else is resolved here.
+// codeblock OBJECT BLOCK: turns the relocatable object of a C source into a code block. Calls and addresses
+// of the engine's routines (RT_ROUTINE in exec/CompiledCode.h) become references to routines. Addresses
+// inside the block are listed, so that the engine can adjust them. The tool itself resolves all other
+// references.
 #include "codeblock/CodeBlock.h"
 #include "gencode/PatchJQRTRefs.h"
 #include <elf.h>
@@ -44,8 +45,8 @@ private:
 
     std::vector<char> m_object;
     const Elf32_Ehdr* m_header;
-    std::map<uint32_t, uint32_t> m_places;  // section number, offset in the block
-    std::vector<int32_t> m_items;           // of the address list
+    std::map<uint32_t, uint32_t> m_places;  // offset of each section in the block, by section number
+    std::vector<int32_t> m_items;           // the address list
     CodeBlock m_block;
 };
 
@@ -111,7 +112,8 @@ struct CFunction {
     const char* name;
     int16_t number;
 };
-// Of C's own functions the engine has these, in one category. The compiler calls some by itself.
+// The functions of the C library that the engine offers. They are routines of one category. The compiler also
+// inserts calls of some of them.
 constexpr int16_t kCategoryOfC = 48;
 constexpr CFunction kCFunctions[] = {
     {"memcpy", 0}, {"memmove", 1}, {"memset", 2}, {"sqrt", 3}, {"log", 6}, {"log10", 9}, {"pow", 12}, {"fmod", 15}, {"atan2", 16},
@@ -154,7 +156,8 @@ void Converter::RelocateInside(const Elf32_Rela& relocation, uint32_t offset, ui
     word = (word & 0xFC000003) | ((target - offset) & 0x03FFFFFC);
 }
 
-// The word before gets the address when the code is loaded.
+// Stores the distance to the target. When the code is loaded, the engine writes the address into the word
+// before it.
 void Converter::RelateWord(uint32_t offset, uint32_t target)
 {
     *reinterpret_cast<uint32_t*>(&m_block.code[offset]) = target - offset;

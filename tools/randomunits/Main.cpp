@@ -82,7 +82,8 @@ private:
     static std::string Place(size_t clump, size_t step) { return N(int64_t(clump)) + "_" + N(int64_t(step)); }
     static std::string ClumpName(size_t clump) { return clump ? "Clump" + N(int64_t(clump)) : "Main"; }
     const Unit& Called(const Step& step) const { return m_set.units[size_t(step.unit)]; }
-    // The caller of a reference keeps all values itself, but for those that lie in the place of others.
+    // Returns whether the caller has a kept value for the terminal. A call by reference needs one for each
+    // wired terminal, except for outputs that share an input's memory.
     static bool IsKept(const Step& step, const Unit& unit, size_t i)
     {
         const Terminal& terminal = unit.terminals[i];

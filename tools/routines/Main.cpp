@@ -1,6 +1,6 @@
-// routines HEADER: writes the header by which program code in C calls the engine's routines by their names. It is compiled from the
-// tables of source/app/callbacks, with the types that the compiler sees there: so a call that passes something else doesn't compile.
-// Pointers are void*, since program code has names of its own for what they lead to.
+// routines HEADER: writes the header with which the C code of programs calls the engine's routines by their names. The declarations
+// come from the tables in source/app/callbacks and have the types of the C++ functions, so that the compiler finds wrong arguments.
+// All pointers are declared as void*, because programs have their own names for the types behind them.
 #include "gencode/CallbackModule.h"
 #include <cstdio>
 #include <set>
@@ -49,15 +49,16 @@ template <class Result, class... Args> struct Signature<Result (*)(Args..., ...)
 std::string DeclareAnswer(const std::string& name) { return "int " + name + "()"; }
 
 struct ListedRoutine {
-    const char* name;  // null: reserved
+    const char* name;  // null if the number is reserved
     std::string (*declare)(const std::string& name);
 };
 
 std::string gHeader = "/* Made from source/app/callbacks by tools/routines. What a routine does stands in the header that declares it in C++. */\n"
                       "#pragma once\n";
-std::set<std::string> gNames;  // some have several numbers
+std::set<std::string> gNames;  // names declared so far; a routine can have several numbers, but is declared once
 
-// A name may be that of a class's member, or of a constant that leads to the function.
+// Turns the name in the table into a name for C. It may be the name of a member function, or of a constant with the function's
+// address.
 std::string NameInC(std::string name)
 {
     if (name.starts_with("*k"))

@@ -33,7 +33,7 @@ void StartFileServices()
 
 namespace {
 
-// The engine's file layer writes below a root of its own.
+// A temporary folder that the engine's file functions use as the root of the disk.
 class TargetFolder {
 public:
     TargetFolder()

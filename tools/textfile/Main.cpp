@@ -1,4 +1,5 @@
-// textfile TABLE FILE makes the engine's resource file from a table of its texts; the table says how it is written.
+// textfile TABLE FILE: makes the engine's resource file from a table of its texts. The table itself explains its
+// format.
 #include "targetfile/TargetFile.h"
 #include <cstdio>
 #include <fstream>
@@ -67,7 +68,7 @@ void TextTable::AddExtension(const std::string& type, const std::string& name)
     m_extensionCount++;
 }
 
-// WORD [NUMBER] TEXT: the text begins behind one blank, so that it can begin with others.
+// A line is WORD [NUMBER] TEXT. Only one blank separates the text, so the text itself may begin with blanks.
 void TextTable::ReadLine(const std::string& line)
 {
     if (line.empty() || line[0] == '#')

@@ -70,7 +70,7 @@ static std::string FlatInteger(const DatumType& type, const std::string& text)
 
 std::string FlatValue(const DatumType& type, const std::string& text)
 {
-    if (type.td.IsString())
+    if (type.td.IsString() || type.td.IsRefnumTag())  // the name of a session
         return BigEndian(text.size(), 4) + text;
     if (type.td.IsBool() && (text == "true" || text == "false"))
         return std::string(1, text == "true");
@@ -94,7 +94,7 @@ enum : uint8_t {
     kCopyByType, kCopyByte, kCopyWord, kCopyLong, kCopyDouble, kCopyTwoDoubles, kCopyFlat, kCopyString, kCopyPath,
     kCopyFlatArray, kCopyFixedArray, kCopyMeasured, kCopyError, kCopyFixedText, kCopyTexts,
 };
-enum Holds { kPlain, kHandle, kSession };
+enum Holds { kPlain, kHandle };
 
 struct TypeRow {
     const char* name;
@@ -102,7 +102,7 @@ struct TypeRow {
     const char* cType;
     uint8_t copyRoutine;
     Holds holds;
-    const char* items = name;  // what C calls arrays of it. Each new name there is one less for the types that units define
+    const char* items = name;  // part of the C names of arrays. Units can't define types with names that are used here
 };
 
 static const TDR& StringLogTD()
@@ -154,10 +154,10 @@ static constexpr TypeRow kTypes[] = {
     {"UDPSocket", PlainReferenceTD<TDRUDPNetConnRefnum>, "unsigned", kCopyLong, kPlain, "U32"},
     {"File", PlainReferenceTD<TDRByteStreamRefnum>, "unsigned", kCopyLong, kPlain, "U32"},
     {"Occurrence", PlainReferenceTD<TDROccurrenceRefnum>, "unsigned", kCopyLong, kPlain, "U32"},
-    {"VISA", GetVisaRefTD, "unsigned", kCopyByType, kSession},
-    {"IVI", GetIVIRefTD, "unsigned", kCopyByType, kSession},
-    {"VariableRef", GetVariableRefTD, "unsigned", kCopyByType, kSession},
-    {"StreamRef", GetStreamRefTD, "unsigned", kCopyByType, kSession},
+    {"VISA", GetVisaRefTD, "unsigned", kCopyByType, kPlain},
+    {"IVI", GetIVIRefTD, "unsigned", kCopyByType, kPlain},
+    {"VariableRef", GetVariableRefTD, "unsigned", kCopyByType, kPlain},
+    {"StreamRef", GetStreamRefTD, "unsigned", kCopyByType, kPlain},
 };
 
 static std::string PackedName(const std::string& cls)
@@ -179,7 +179,8 @@ static DatumType ClassType(const std::string& file)
             .flat = false};
 }
 
-// One level, of no version: the class itself isn't here.
+// Writes a value with one level of data and without a version, because the class isn't available
+// here.
 static void WriteClassDefault(JQDataWriter& writer, const std::string& file)
 {
     const std::string name = PackedName(file);
@@ -197,12 +198,12 @@ void WriteDefault(JQDataWriter& writer, const DatumType& type)
     if (type.td.IsUDClassInst())
         WriteClassDefault(writer, type.name);
     else if (type.td.IsPath())
-        writer.WriteBytes("PTH0\0\0\0\4\0\0\0\0", 12);  // a path without names, which routines can write into
+        writer.WriteBytes("PTH0\0\0\0\4\0\0\0\0", 12);  // an empty path, so that routines find one that they can change
     else
         writer.WriteData(type.td, nullptr, 1);
 }
 
-// Viewers take a named type for a panel element.
+// Returns the type without its name, because viewers take a named type for a panel element.
 static TDR Unnamed(const TDR& type)
 {
     if (!type.GetName()[0])
@@ -217,7 +218,7 @@ DatumType FindDatumType(const std::string& name)
     for (const TypeRow& row : kTypes)
         if (name == row.name)
             return {.name = name, .td = Unnamed(row.td()), .cType = row.cType, .items = row.items,
-                    .copyRoutine = row.copyRoutine, .isSession = row.holds == kSession, .flat = row.holds != kHandle};
+                    .copyRoutine = row.copyRoutine, .flat = row.holds != kHandle};
     if (name.ends_with(".jqclass"))
         return ClassType(name);
     throw std::runtime_error("\"" + name + "\" is no type");
@@ -257,13 +258,13 @@ DatumType ArrayType(const DatumType& element, const std::string& sizes)
     }
     return {.name = element.name + "[" + sizes + "]", .td = TDRArray(type),
             .cType = "struct " + element.items + "Array" + (dimensions == 1 ? "" : std::to_string(dimensions)) + "**", .items = element.items,
-            .copyRoutine = ArrayCopyRoutine(element, dimensions, isFixed), .flat = false};
+            .elements = {element}, .copyRoutine = ArrayCopyRoutine(element, dimensions, isFixed), .flat = false, .isFixed = isFixed};
 }
 
 DatumType TextType(const std::string& length)
 {
     return {.name = "String:" + length, .td = TDRString(nullptr, FixedSize(ReadSize(length))), .cType = "struct LStr**", .items = "String",
-            .copyRoutine = kCopyFixedText, .flat = false};
+            .copyRoutine = kCopyFixedText, .flat = false, .isFixed = true};
 }
 
 DatumType ReferenceType(const std::string& kind, const DatumType& element)
@@ -289,7 +290,6 @@ DatumType ClusterType(const std::string& name, const std::vector<std::pair<std::
         cluster << Labelled(field, label);
         type.fields.push_back(field);
         type.flat &= field.flat;
-        type.isSession |= field.isSession;
     }
     type.td = TDRCluster(cluster);
     type.copyRoutine = type.flat ? kCopyFlat : kCopyByType;

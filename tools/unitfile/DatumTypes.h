@@ -10,12 +10,12 @@ struct DatumType {
     std::string cType;
     std::string items;        // names of its arrays in C, such as DBLArray or DBLArray2
     std::vector<DatumType> fields = {};  // only for clusters defined in the description
+    std::vector<DatumType> elements = {};  // of an array: their type
     uint8_t copyRoutine = 0;  // number of the engine's routine that copies such a value; 0 if it is copied according to its type
-    bool isSession = false;   // only valid on one engine thread, so it can't be passed to other units
     bool flat = true;         // contains no handles
+    bool isFixed = false;     // an array or text of a fixed size
 
     int32_t Size() const { return td.DataSize(); }
-    bool IsTerminal() const { return !isSession; }  // other types are only allowed for kept values
 };
 
 constexpr uint32_t kUnitVersion = 0x10008000;

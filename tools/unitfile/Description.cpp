@@ -32,7 +32,8 @@ int32_t DispatchTerminal(const std::vector<UnitDatum>& terminals, const std::str
     return -1;
 }
 
-// In a class below these are of its own type: the value that says whose unit runs, and what a method gives back of it.
+// Returns whether the terminal has the type of the method's own class, also in classes that inherit the method. This
+// is true for the value whose class selects the unit that runs, and for outputs of the same type.
 static bool IsOfOwnClass(const std::vector<UnitDatum>& terminals, int32_t dispatched, int32_t i)
 {
     return i == dispatched || (dispatched >= 0 && terminals[i].use == DatumUse::kOutput && terminals[i].type.name == terminals[dispatched].type.name);
@@ -77,7 +78,7 @@ TDR UnitDescription::ConnectorPane() const
 
 namespace {
 
-// Of a unit that others call or refer to, only what its terminals are matters.
+// Reads descriptions of units. For a unit that another one calls or refers to, it keeps only the terminals.
 class Reader {
 public:
     Reader(const DescriptionText& textOf, std::vector<std::string> users) : m_textOf(textOf), m_users(std::move(users)) {}
@@ -85,7 +86,7 @@ public:
 
 private:
     using LineReader = void (*)(Reader& reader, std::istringstream& words);
-    static const std::map<std::string_view, LineReader> kLines;  // by their first words
+    static const std::map<std::string_view, LineReader> kLines;  // by the first word of the line
 
     UnitDescription ReadOther(const std::string& unit);
     DatumType TypeNamed(const std::string& name);
@@ -121,21 +122,26 @@ private:
     std::string NewName(std::istringstream& words);
 
     const DescriptionText& m_textOf;
-    const std::vector<std::string> m_users;  // the units on whose behalf this one is read; none: it is read for itself
+    const std::vector<std::string> m_users;  // the chain of units that refer to this one; empty for the unit that the tool makes
     UnitDescription m_unit;
     std::set<std::string> m_names, m_fields;
-    std::map<std::string, DatumType> m_ownTypes;  // that the description defines
+    std::map<std::string, DatumType> m_ownTypes;  // types that the description defines
 };
+
+static void CheckName(const std::string& name, bool mayBeginWithDigit = false)
+{
+    bool good = !name.empty() && (mayBeginWithDigit || !std::isdigit(uint8_t(name[0])));
+    for (uint8_t letter : name)
+        good = good && (std::isalnum(letter) || letter == '_');
+    if (!good)
+        throw std::runtime_error("\"" + name + "\" is no name: letters, digits and _, as in C");
+}
 
 std::string Reader::NewName(std::istringstream& words)
 {
     std::string name;
     words >> name;
-    bool good = !name.empty() && !std::isdigit(uint8_t(name[0]));
-    for (uint8_t letter : name)
-        good = good && (std::isalnum(letter) || letter == '_');
-    if (!good)
-        throw std::runtime_error("\"" + name + "\" is no name: letters, digits and _, as in C");
+    CheckName(name);
     if (!m_names.insert(name).second)
         throw std::runtime_error("there are two things called " + name);
     return name;
@@ -147,7 +153,13 @@ UnitDescription Reader::ReadOther(const std::string& unit)
         throw std::runtime_error("the terminals of \"" + unit + "\" refer to that unit itself");
     std::vector<std::string> users = m_users;
     users.push_back(unit);
-    UnitDescription other = Reader(m_textOf, std::move(users)).Read(m_textOf(unit));
+    const std::string text = m_textOf(unit);
+    UnitDescription other;
+    try {
+        other = Reader(m_textOf, std::move(users)).Read(text);
+    } catch (const std::runtime_error& error) {
+        throw std::runtime_error(unit + ".unit, " + error.what());
+    }
     for (const std::string& declaration : other.declarations)
         if (std::ranges::find(m_unit.declarations, declaration) == m_unit.declarations.end())
             m_unit.declarations.push_back(declaration);
@@ -177,7 +189,7 @@ DatumType Reader::TypeNamed(const std::string& name)
         return ReferenceType(upTo(bracket), TypeNamed(between(bracket)));
     if (name.starts_with("String:"))
         return TextType(name.substr(7));
-    if (name == "Strings")  // as it was called before there were arrays of all types
+    if (name == "Strings")  // older descriptions use this name
         return TypeNamed("String[]");
     if (name.ends_with(".unit"))
         return UnitReferenceType(ReadOther(upTo(name.size() - 5)).ConnectorPane());
@@ -193,16 +205,25 @@ static bool CanBeDrawn(const TDR& type)
     return array.GetNumDims() == 2 ? array.GetEltTD().IsBasicNumeric() : array.GetEltTD().IsAnalogWaveform();
 }
 
-// A line without its comment. In quotes a "#" begins none.
+// Returns the line without its comment. In quotes and within a word a "#" begins none.
 static std::string WithoutComment(const std::string& line)
 {
     bool isQuoted = false;
     for (size_t i = 0; i < line.size(); i++)
         if (line[i] == '"')
             isQuoted = !isQuoted;
-        else if (line[i] == '#' && !isQuoted)
+        else if (line[i] == '#' && !isQuoted && (i == 0 || std::isspace(uint8_t(line[i - 1]))))
             return line.substr(0, i);
     return line;
+}
+
+// "keep colour String #ff0000" would have a comment and an empty text.
+static void RefuseHiddenText(const std::string& line, const std::string& code)
+{
+    const bool isHidden = line.size() > code.size() + 1 && std::isalnum(uint8_t(line[code.size() + 1]));
+    const size_t end = code.find_last_not_of(" \t") + 1;
+    if (isHidden && code.substr(0, end).ends_with(" String"))
+        throw std::runtime_error("a text that begins with # needs quotes, and a comment a blank after its #");
 }
 
 // Texts may have quotes around them, and some need them.
@@ -227,9 +248,7 @@ void Reader::ReadDatum(DatumUse use, std::istringstream& words, bool isChart)
     if (datum.type.td.IsString())
         datum.value = Unquoted(datum.value);
     if (!datum.value.empty())
-        (void)FlatValue(datum.type, datum.value);  // throws for a bad one
-    if (isTerminal && !datum.type.IsTerminal())
-        throw std::runtime_error("a " + type + " can only be kept");
+        (void)FlatValue(datum.type, datum.value);  // throws if the value doesn't fit the type
     if (isChart && !CanBeDrawn(datum.type.td))
         throw std::runtime_error("only numbers, tables of them and arrays of waveforms can be drawn");
     m_unit.data.push_back(std::move(datum));
@@ -308,6 +327,7 @@ void Reader::ReadCluster(std::istringstream& words)
     while (words >> field) {
         if (!(words >> type))
             throw std::runtime_error("of which type is the field " + field + "?");
+        CheckName(field);
         fields.emplace_back(field, TypeNamed(type));
         declaration += fields.back().second.cType + " " + field + "; ";
         m_fields.insert(field);
@@ -322,8 +342,10 @@ void Reader::ReadEnum(std::istringstream& words)
     const std::string name = NewName(words);
     std::string number, item, declaration = "enum { ";
     std::vector<std::string> items;
-    for (words >> number; words >> item; items.push_back(item))
+    for (words >> number; words >> item; items.push_back(item)) {
+        CheckName(item, true);
         declaration += name + "_" + item + ", ";
+    }
     AddType(EnumType(name, TypeNamed(number), items), declaration + "};\n");
 }
 
@@ -465,7 +487,7 @@ void Reader::ReadVariable(std::istringstream& words, UnitVariable::Kind kind)
         throw std::runtime_error("of which type, and in which library?");
     words >> address;
     const DatumType itsType = TypeNamed(type);
-    if (!itsType.flat || !itsType.IsTerminal() || itsType.Size() > 8)
+    if (!itsType.flat || itsType.td.IsRefnumTag() || itsType.Size() > 8)
         throw std::runtime_error("a shared variable is a number or a Boolean");
     const bool isRelative = address == "relative";
     m_unit.variables.push_back({name, itsType, library, isRelative ? "" : address, kind, isRelative});
@@ -492,7 +514,7 @@ UnitDatum Reader::ReadConstant(const std::string& name, const std::string& type,
 {
     UnitDatum constant{DatumUse::kKeep, name, TypeNamed(type), {}};
     std::getline(words >> std::ws, constant.value);
-    (void)FlatValue(constant.type, constant.value);  // throws for a bad one
+    (void)FlatValue(constant.type, constant.value);  // throws if the value doesn't fit the type
     return constant;
 }
 
@@ -709,7 +731,7 @@ void Reader::ReadLine(std::istringstream& words)
     throw std::runtime_error("\"" + what + "\" is not known: " + all);
 }
 
-// The code has kept values by their names alone.
+// Kept values are macros in the unit's code, so no field of a cluster may have the name of one.
 void Reader::CheckFields() const
 {
     for (const UnitDatum& kept : m_unit.Kept())
@@ -726,11 +748,14 @@ void Reader::CheckSubroutine() const
 
 UnitDescription Reader::Read(const std::string& text)
 {
-    std::istringstream lines(text);
+    constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";  // some editors write it in front of a text
+    std::istringstream lines(text.starts_with(kByteOrderMark) ? text.substr(kByteOrderMark.size()) : text);
     std::string line;
     for (int number = 1; std::getline(lines, line); number++) {
-        std::istringstream words(WithoutComment(line));
+        const std::string code = WithoutComment(line);
+        std::istringstream words(code);
         try {
+            RefuseHiddenText(line, code);
             ReadLine(words);
         } catch (const std::runtime_error& error) {
             throw std::runtime_error("line " + std::to_string(number) + ": " + error.what());
@@ -745,7 +770,7 @@ UnitDescription Reader::Read(const std::string& text)
         CheckSubroutine();
     if (m_unit.kind == UnitKind::kFacade && m_unit.instances == Instances::kOne)
         m_unit.instances = Instances::kOneForEachCall;
-    // Methods come last: the linker knows whom the others call.
+    // Calls of methods come last, because the linker's table of called units has only the other calls.
     std::ranges::stable_partition(m_unit.calls, [](const UnitCall& call) { return !call.IsDispatched(); });
     return std::move(m_unit);
 }

@@ -3,7 +3,8 @@
 //
 // Terminals and values:
 //
-//   input  step  I32 1       a terminal that callers and panels set, with its default value
+//   input  step  I32 1       a terminal that callers and panels set, with its default value. If it holds no texts or arrays, the code can also
+//                            set it on the panel, with "Reset_step(0);"
 //   output total I32         a terminal that the code sets
 //   keep   count I32         a value that is kept from run to run. In the code it is a macro, so don't use the name "count" for anything
 //                            else there, including fields and parameters, and include other headers before the unit's own
@@ -96,7 +97,7 @@
 //
 //   chart  speed DBL         an output that also draws a chart of its last values: "Draw_speed(1.5);"
 //   chart  speeds DBL[,]     a chart with several plots. Each row of the value has one number for each plot
-//   chart  waves Waveform[]  a chart of waveforms. Each value has one waveform for each plot
+//   chart  waves Waveform[]  a chart of waveforms. Each value has one waveform for each plot.
 //   wire   total I32         a value that a node produces and that probes can show
 //   node   Sum   total       a place where a clump can be stopped. Write "return At_Sum(Next);" before the node and "return After_Sum(Next);"
 //                            after it; Next must check IsStopped. The wire may be omitted. If a unit has nodes, its calls are nodes too
@@ -140,7 +141,7 @@
 // A unit that belongs to the library of a class and has an input of that class is a method. The class of the input's value decides which
 // class's method runs.
 //
-// A "#" starts a comment, except between quotes: keep colour String "#ff0000". These are the types. Only numbers and the types in the first
+// A "#" after a blank starts a comment, except between quotes: keep colour String "#ff0000". These are the types. Only numbers and the types in the first
 // two lines can have a default value; all others are empty at first:
 //
 //   I8 U8 I16 U16 I32 U32 I64 U64 SGL DBL EXT Boolean String
@@ -149,7 +150,7 @@
 //   StringLog UserEvent                a datalog of strings, and an event with a text
 //   Connection UDPSocket File Occurrence    references to these
 //   Queue<Reading> Notifier<I32> DataValue<DBL[]> UserEvent<I32> FIFO<DBL>    references to objects that hold values of the given type
-//   VISA IVI VariableRef StreamRef     refnums of sessions; allowed for kept values only
+//   VISA IVI VariableRef StreamRef     refnums of sessions. The default of an input is a session's name, such as ASRL1::INSTR
 //   Pump.jqclass                       a value of the class with this file name
 //   pace.ctl                           the type defined in pace.unit. The unit needs that unit's file too
 //   sum.unit                           a reference to any unit with the same terminals as sum.unit

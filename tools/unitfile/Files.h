@@ -22,8 +22,7 @@ static inline const char* TextStart(struct LStr** text) { return text ? (*text)-
 static inline int SetPathTo(struct PathRef** path, struct GivenText text) { return FTextToPath(text.start, text.length, path); }
 
 /* ReadText(log, line) reads the whole file as one text. ReadLines(log, lines) reads it as an array with a
-   text for each line. Both convert line ends of any kind to
-   . ReadBytes(log, line) reads the file unchanged. */
+   text for each line. Both convert line ends of any kind to LF. ReadBytes(log, line) reads the file unchanged. */
 #define ReadText(path, text) ReadFileAs(path, 0, 1, &(text), TypeOf_##text)
 #define ReadBytes(path, text) ReadFileAs(path, 0, 0, &(text), TypeOf_##text)
 #define ReadLines(path, lines) ReadFileAs(path, 1, 1, &(lines), TypeOf_##lines)

@@ -13,7 +13,7 @@
 
 // Sizes of the engine's records, and entry flags of its type maps.
 constexpr int32_t kHeaderSize = 516, kStartWords = 54, kElementSize = 76, kStatusSize = 12, kParameterWords = 9, kQueueElementSize = 64;
-constexpr int32_t kOutsideCallSize = 48, kReferenceSize = 12, kVariableRecordSize = 44, kSignalsSize = 28, kClumpStateSize = 12, kMeasuredSize = 32;
+constexpr int32_t kOutsideCallSize = 48, kReferenceSize = 12, kVariableRecordSize = 44, kSignalsSize = 36, kClumpStateSize = 24, kMeasuredSize = 32;
 enum {
     kPlain = 0, kSavedWhole = 1, kOperateData = 4, kAllValues = 0x10, kPanelValue = 0x20, kTransferValue = 0x40,
     kGivesMemoryBack = 0x80, kEventStructure = 0x100, kLacksFirst = 0x200,
@@ -35,7 +35,8 @@ TDR UnitLayout::Room(int32_t size) const
     return words == 1 ? GetuL() : TDR(TDRCluster(record));
 }
 
-// A status record, the value, what panels see of it and what they set. If the others lie apart, only what panels see.
+// Returns the type of a terminal's record: a status record, the value, the value that panels show, and the value that panels set. If the
+// values are stored elsewhere (isApart), the record has only the status and the value that panels show.
 static TDR TerminalRecord(const TDR& value, bool isApart)
 {
     TDWCluster record(nullptr);
@@ -53,8 +54,8 @@ static int32_t RecordFlags(const PanelWays& panel)
     return kFlags[panel.saved];
 }
 
-// Values are named by the connector pane, and those that have no connector by their record. All others mustn't be, or their named types would
-// be parts of it: viewers count the elements of a panel by the named types that are no parts.
+// The connector pane has the names of the terminals with a connector, so only the records of other terminals need a named type. No other type
+// may have a name, because viewers count the elements of a panel by the named types that aren't part of another type.
 static TDR RecordedType(const UnitDatum& terminal, bool hasConnector) { return hasConnector ? terminal.type.td : TypeWithLabel(terminal); }
 
 uint32_t UnitLayout::Add(const TDR& type, int32_t flags)
@@ -66,7 +67,8 @@ uint32_t UnitLayout::Add(const TDR& type, int32_t flags)
     return index;
 }
 
-// Inputs that hold handles stay where the caller has them. What the call doesn't wire is the callee's own, unless that would lose it.
+// Returns whether the caller needs memory for the terminal's value. Wired inputs that hold handles are used where the caller has them. An
+// unwired terminal uses the callee's own value, unless the call would destroy that.
 static bool HasPlaceInCaller(const UnitCall& call, uint32_t i)
 {
     const UnitDatum& terminal = call.terminals[i];
@@ -83,8 +85,8 @@ void UnitLayout::AddCall(const UnitCall& call)
     m_calls.push_back(std::move(entries));
 }
 
-// The engine marks nodes in a table, finds the values on wires in another one, and stops a unit that is stepped into at the
-// nodes that a third one names.
+// Adds the tables for debugging: marks for the nodes, places of the values on wires, and the nodes at which the engine stops when a person
+// steps into the unit.
 void UnitLayout::AddNodes()
 {
     if (m_unit.nodes.empty())
@@ -96,7 +98,7 @@ void UnitLayout::AddNodes()
     m_stops = Add(Room(kStopSize * m_nodeCount), kPlain);
 }
 
-// What a chart draws at a time: one value, or a line with one for each plot.
+// The points that a chart draws at once: one value, or an array with one value for each plot.
 struct ChartPoints {
     explicit ChartPoints(const TDR& value) : type(value.IsArrayOnly() ? TDRArray(value).GetEltTD() : value), dimensions(value.IsArrayOnly() ? 2 : 1) {}
     int32_t FirstPoint() const { return type.AlignDatum(4 * dimensions); }
@@ -105,7 +107,8 @@ struct ChartPoints {
     int32_t dimensions;
 };
 
-// A chart has two rings of points: what its panel shows, and what that hasn't been told of yet. Only what stands between them is saved.
+// A chart has two ring buffers: the points that its panel shows, and new points that weren't sent to the panel yet. Only the fields between
+// the two are saved.
 static TDR ChartRecord(const ChartPoints& points)
 {
     const TDR ring = TDRCluster(TDWCluster(nullptr) << GetiL() << GetiL() << GetiL() << TDRArray(points.dimensions, points.type));
@@ -155,7 +158,7 @@ void UnitLayout::AddFormers()
     }
 }
 
-// The linker finds the names of a function's helpers in texts.
+// The record in which the linker finds the names of a function's helper functions, and stores their addresses.
 static const TDR& FunctionPlaceTD()
 {
     static constinit StaticTDHolder holder;
@@ -180,7 +183,7 @@ ReferencePlace UnitLayout::Reference(uint32_t i) const
     return {place, place + 4, place + 8};
 }
 
-// Returns false if there may be other handles.
+// Adds the places of the handles in a value of this type. Returns false if the value may contain further handles.
 static bool AddHandles(const TDR& type, int32_t place, std::vector<int32_t>* places)
 {
     if (!type.DataShapeOne())
@@ -195,19 +198,39 @@ static bool AddHandles(const TDR& type, int32_t place, std::vector<int32_t>* pla
     places->push_back(place);
     return true;
 }
-bool UnitLayout::IsKeptKnown(uint32_t i) const
+static OwnedPlace OwnedAt(const DatumType& type, int32_t place, uint32_t entry)
 {
-    std::vector<int32_t> places;
-    return AddHandles(m_unit.Kept()[i].type.td, 0, &places);
+    OwnedPlace owned{place, type.Size(), entry, {}, false};
+    owned.isKnown = AddHandles(type.td, place, &owned.handles);
+    return owned;
 }
-std::vector<int32_t> UnitLayout::KeptHandles() const
+std::vector<OwnedPlace> UnitLayout::Owned() const
 {
-    std::vector<int32_t> places;
+    std::vector<OwnedPlace> places;
     const std::vector<UnitDatum> kept = m_unit.Kept();
     for (uint32_t i = 0; i < kept.size(); i++)
-        if (!kept[i].type.flat && kept[i].use != DatumUse::kEvents)
-            (void)AddHandles(kept[i].type.td, Kept(i), &places);
+        if (kept[i].use != DatumUse::kEvents)
+            places.push_back(OwnedAt(kept[i].type, Kept(i), KeptEntry(i)));
+    for (uint32_t n = 0; n < m_calls.size(); n++) {
+        const UnitCall& call = m_unit.calls[n % m_unit.calls.size()];
+        const CallPlace place = Call(n % m_unit.calls.size(), n / m_unit.calls.size());
+        for (uint32_t i = 0; i < call.terminals.size(); i++)
+            if (call.terminals[i].use == DatumUse::kOutput && call.IsWired(i) && place.values[i])
+                places.push_back(OwnedAt(call.terminals[i].type, place.values[i], place.entries[i]));
+    }
     return places;
+}
+
+// Types of any size come first: C has the same name for those of a fixed size.
+void UnitLayout::AddTypesInC(const DatumType& type)
+{
+    if (type.flat)
+        return;
+    if (!m_typesInC.contains(type.cType))
+        m_typesInC.emplace(type.cType, Add(type.td, kTMENoStorage));
+    for (const std::vector<DatumType>* const parts : {&type.fields, &type.elements})
+        for (const DatumType& part : *parts)
+            AddTypesInC(part);
 }
 
 CallPlace UnitLayout::Call(uint32_t i, uint32_t clump) const
@@ -308,6 +331,12 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
     if (!unit.measured.empty())
         m_measured = Add(Room(kMeasuredSize * unit.measured.size()), kPlain);
     m_pathType = Add(GetPathTD(), kTMENoStorage);
+    for (const bool isFixed : {false, true})
+        for (const UnitDatum& datum : unit.data)
+            if (datum.type.isFixed == isFixed && datum.use != DatumUse::kEvents)
+                AddTypesInC(datum.type);
+    if (!m_typesInC.empty())
+        AddTypesInC(FindDatumType("String"));  // the engine's own records contain texts
     for (uint32_t clump = 1; clump < unit.clumps.size(); clump++)
         for (const UnitCall& call : unit.calls)
             AddCall(call);
@@ -363,7 +392,7 @@ static std::string BytesOf(std::initializer_list<int32_t> words)
     return bytes;
 }
 
-// Counts of tables and the entries that hold them; -1 where there is none.
+// Returns how many entries each table has, and which entry of the type map holds the table; -1 stands for no table.
 std::string UnitLayout::StartBlock(const EntryPoints& code) const
 {
     std::vector<int32_t> words(kStartWords);
@@ -400,15 +429,16 @@ std::string UnitLayout::ElementRecord(uint32_t i, const EntryPoints& code) const
     const TerminalPlace place = Terminal(i);
     constexpr uint32_t kNoConnector = 0xFF;
     constexpr int32_t kBound = 0x400, kCopiedByCode = 15;
-    const int32_t kinds = (terminal.use == DatumUse::kOutput) << 24 | type.flat << 8 | (HasConnector(i) ? i : kNoConnector);  // written by the code, no handle
+    // Whether the code writes the value, whether it has no handles, and its connector.
+    const int32_t kinds = (terminal.use == DatumUse::kOutput) << 24 | type.flat << 8 | (HasConnector(i) ? i : kNoConnector);
     const auto routine = [&](bool exists, const char* what) { return exists ? code.routine(what + terminal.name) : 0; };
-    const int32_t isAlwaysShown = panel.isAlwaysShown || terminal.isLocal || terminal.isConditional;  // the code relies on what the panel has
+    const int32_t isAlwaysShown = panel.isAlwaysShown || terminal.isLocal || terminal.isConditional;  // the code reads the panel's value, so that must always be up to date
     const int32_t shared = terminal.sharedInput, flags = shared < 0 ? 0 : kBound | shared;
     const bool isHandedBack = panel.isKept || terminal.isChanged || std::ranges::find(m_terminals, int32_t(i), &UnitDatum::sharedInput) != m_terminals.end();
     const int32_t valueEntry = m_values[i] ? m_values[i] : -1, panelEntry = m_panelValues[i] ? m_panelValues[i] : -1;
     const int32_t copyRoutine = panel.isCopiedByCode ? kCopiedByCode : type.copyRoutine;
     return BytesOf({int32_t(i) << 16 | flags, kinds, m_map.GetDSOffset(m_firstTerminal + i), int32_t(m_firstTerminal + i), valueEntry, panelEntry, type.Size(),
-                    (terminal.isCopiedOut || shared >= 0) << 8,  // what people set while a call is suspended goes out, too
+                    (terminal.isCopiedOut || shared >= 0) << 8,  // the caller also receives a value that a person sets while the call is suspended
                     place.value, place.transfer, place.operate, place.pointer, 0, isHandedBack << 24 | isAlwaysShown << 16,
                     copyRoutine << 24 | (terminal.isChart ? 4 << 8 : 0), place.view, routine(panel.isCopiedByCode, "Copy_"), routine(panel.hasHooks, "ToPanel_"),
                     routine(panel.hasHooks, "FromPanel_")});
@@ -433,7 +463,7 @@ static int32_t TimesInRecord(const PanelWays& panel)
 
 void UnitLayout::WriteNodes(JQDataWriter& writer) const
 {
-    writer.WriteZeros(8);  // wire 0
+    writer.WriteZeros(8);  // wires count from 1, so the first entry is unused
     const std::vector<UnitDatum> kept = m_unit.Kept();
     for (uint32_t i = 0; i < kept.size(); i++)
         if (kept[i].use == DatumUse::kWire)

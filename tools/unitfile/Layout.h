@@ -5,6 +5,7 @@
 #include "types/core/saved/TMTypeList.h"
 #include "unitfile/Description.h"
 #include <algorithm>
+#include <map>
 
 struct TerminalPlace {
     int32_t value;      // the value that the code uses
@@ -30,6 +31,14 @@ struct CallPlace {
     int32_t method;
     std::vector<int32_t> values;  // the terminals' values; 0 if the caller has the value elsewhere
     std::vector<uint32_t> entries;  // the values' entries in the type map
+};
+
+// A value that the code owns: a kept value, or the result of a call.
+struct OwnedPlace {
+    int32_t place, size;
+    uint32_t entry;                // its entry in the type map
+    std::vector<int32_t> handles;  // places of the handles in it, including those in clusters
+    bool isKnown;                  // false if it may have other handles
 };
 
 struct VariablePlace {
@@ -66,9 +75,9 @@ public:
     int32_t Clump(uint32_t i) const { return m_map.GetDSOffset(m_clumps) + 64 * int32_t(i); }
     CallPlace Call(uint32_t i, uint32_t clump = 0) const;  // each clump has its own record and values for a call
     uint32_t CallCopies() const { return m_calls.size() / std::max<size_t>(m_unit.calls.size(), 1); }
-    std::vector<int32_t> KeptHandles() const;  // offsets of all handles in kept values, including those in clusters
-    // Returns whether KeptHandles has all handles of this value.
-    bool IsKeptKnown(uint32_t i) const;
+    std::vector<OwnedPlace> Owned() const;
+    // Entries for the types of all values with handles, and of their fields and elements, by the names that C has for them.
+    const std::map<std::string, uint32_t>& TypesInC() const { return m_typesInC; }
     VariablePlace Variable(uint32_t i) const;
     int32_t Firsts() const { return m_firsts ? m_map.GetDSOffset(m_firsts) : 0; }        // one byte for each line "first"
     int32_t Measured() const { return m_measured ? m_map.GetDSOffset(m_measured) : 0; }  // one record for each line "measure"
@@ -110,6 +119,7 @@ private:
     void WriteCharts(JQDataWriter& writer) const;
     std::string ElementRecord(uint32_t i, const EntryPoints& code) const;
     void AddTerminals();
+    void AddTypesInC(const DatumType& type);
     TDR Room(int32_t size) const;  // type of memory that the engine or the linker fills
 
     const UnitDescription& m_unit;
@@ -135,6 +145,7 @@ private:
     std::vector<uint32_t> m_functions;
     uint32_t m_signals;
     uint32_t m_firsts = 0, m_measured = 0, m_pathType = 0;
+    std::map<std::string, uint32_t> m_typesInC;
     uint32_t m_variables = 0;
     std::vector<uint32_t> m_variableTypes;
     int32_t m_callees = -1;         // the entry with all places that the linker fills

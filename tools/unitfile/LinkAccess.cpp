@@ -1,6 +1,7 @@
 #include "unitfile/LinkAccess.h"
 
-// Flat values are passed, others copied from and to where the code has them.
+// Values without handles are passed and returned. For all others, the code passes the address of
+// its own copy.
 static std::string ValueAccess(const UsedGlobal& global, uint32_t i, int32_t place)
 {
     const UnitDatum& value = global.values[i];

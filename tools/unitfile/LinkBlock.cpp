@@ -19,7 +19,8 @@ QualifiedName NameOf(const std::string& library)
     return name;
 }
 
-// What lies in a packed library, or in a statechart's file, has paths that run through that.
+// Returns the path of a file. For members of a packed library or a statechart, the path leads
+// through the file that contains them.
 static PathRef PathIn(const QualifiedName& library, const std::string& file)
 {
     const std::string outer = library.GetNumParts() > 0 ? library.GetPart(0) : "";
@@ -49,7 +50,7 @@ LinkBlock::LinkBlock(TMTypeList& types, QuadChar refer, const UnitDescription& u
     m_writer.WriteI16(kBlockVersion);
     m_writer.Write4Char(refer);
     m_writer.WriteI32(0);  // no name, no descriptors
-    m_writer.WriteI32(0);  // the count, when it is known
+    m_writer.WriteI32(0);  // the number of records; End stores it
 }
 
 JQDataWriter& LinkBlock::BeginRecord()
@@ -120,7 +121,7 @@ JQDataWriter& LinkBlock::WriteCallee(const TDR& type)
     constexpr uint32_t kNotChecked = 2;
     m_writer.WriteTD(type);
     m_writer.WriteU32(kNotChecked);
-    m_writer.WriteU16(1);  // version 1.0.0.0 of a library that there isn't
+    m_writer.WriteU16(1);  // version 1.0.0.0: the record needs one even without a library
     m_writer.WriteZeros(6 + 12);
     return m_writer;
 }

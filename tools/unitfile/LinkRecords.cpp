@@ -70,7 +70,7 @@ static void WriteLibraryValue(LinkBlock& block, const OtherLink& link)
     JQDataWriter& writer = block.Begin(KindOf(link), name, FileBeside(link.target));
     writer.WriteLStrFromNarrow("Limit");
     writer.WriteData(GetJqVariantTD(), nullptr, 1);
-    writer.WriteBool(0);  // it had none
+    writer.WriteBool(0);  // not defined when the unit was compiled
 }
 
 static void WriteSymbol(LinkBlock& block, const OtherLink& link)
@@ -150,7 +150,7 @@ void WriteLinksOfUnit(LinkBlock& block, const UnitDescription& unit)
 {
     constexpr uint32_t kCalls = 0x10000000;
     if (unit.isInside)
-        block.Begin(MakeQuadChar("IVOV"), QualifiedName("owner"), FileBeside("owner"));  // whichever that is
+        block.Begin(MakeQuadChar("IVOV"), QualifiedName("owner"), FileBeside("owner"));  // the engine puts in the real owner
     for (const OtherLink& link : unit.otherLinks)
         if (link.kept < 0)
             std::ranges::find(kOtherKinds, link.kind, &OtherKind::kind)->write(block, link);
@@ -172,7 +172,7 @@ static void WriteFunction(LinkBlock& block, const OutsideFunction& function, int
     WritePlace(writer, place);
     writer.WritePStrFromNarrow(function.function, 2);
     writer.WriteU8(0);  // the library's name is whole
-    writer.WriteU8(0);  // as C calls it
+    writer.WriteU8(0);  // C calling convention
 }
 
 static void WriteNode(LinkBlock& block, const OtherLink& link, int32_t place)
@@ -180,7 +180,7 @@ static void WriteNode(LinkBlock& block, const OtherLink& link, int32_t place)
     JQDataWriter& writer = block.BeginUnit(KindOf(link), "", link.target, GetVoidTD());
     WritePlace(writer, place);
     if (link.kind == "DSCN")
-        writer.WriteBool(1);  // the unit was compiled for code that says something about itself
+        writer.WriteBool(1);  // the unit was compiled for code that describes itself
 }
 
 void WriteLinksOfDataSpace(LinkBlock& block, const UnitDescription& unit, const UnitLayout& layout)

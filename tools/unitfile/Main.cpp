@@ -1,5 +1,6 @@
-// unitfile headers FOLDER UNIT... makes the C headers there that the units' code includes. One that is as it was stays untouched
-// unitfile write FOLDER UNIT...   makes the units' files there, from their descriptions and the code blocks beside them
+// Makes the files of program units.
+//     unitfile headers FOLDER UNIT...   writes the C headers that the units' code includes. Unchanged headers keep their date
+//     unitfile write FOLDER UNIT...     writes the units' files, from their descriptions and the code blocks in the folder
 #include "codeblock/PairedHalves.h"
 #include "core/memory/MemoryManager.h"
 #include "objects/JQObjClasses.h"
@@ -68,7 +69,7 @@ static std::vector<FileResource> ResourcesOf(const UnitDescription& description,
     return resources;
 }
 
-// The units in a unit's file, behind a table of their names.
+// Adds the units that are stored inside of another unit's file, and a table of their names.
 static void AddUnitsInside(const fs::path& unit, const fs::path& file, const UnitDescription& description, std::vector<FileResource>* resources)
 {
     constexpr QuadChar kUnitInside = MakeQuadChar("KQNS");

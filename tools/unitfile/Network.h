@@ -208,7 +208,7 @@ static inline MUST_BE_RETURNED ResumePoint AcceptFrom(unsigned door, int millise
     PrepareLinkWait(link, &link->reading, LinkHasCaller);
     return AwaitLink(&link->reading, TCPWaitListenCover(&link->reading));
 }
-#define AcceptFrom(door, milliseconds, caller, next) AcceptFrom(door, TIME_LIMIT(milliseconds), caller, next)
+#define AcceptFrom(door, milliseconds, caller, next) (CHECK_KEPT(caller), AcceptFrom(door, TIME_LIMIT(milliseconds), caller, next))
 
 static ResumePoint LinkIsOpen(struct QElement* element)
 {
@@ -236,7 +236,8 @@ static inline MUST_BE_RETURNED ResumePoint ConnectTo(struct GivenText machine, i
     const int error = AddBytes(&link->ahead, machine.start, machine.length);
     return AwaitLink(&link->reading, error ? error : TCPOpenConCover(&link->reading, LimitOfLink(milliseconds), 0, port, &link->number, link->ahead));
 }
-#define ConnectTo(machine, port, milliseconds, server, next) ConnectTo(TEXT_OF(machine), port, TIME_LIMIT(milliseconds), server, next)
+#define ConnectTo(machine, port, milliseconds, server, next) \
+    (CHECK_KEPT(server), ConnectTo(TEXT_OF(machine), port, TIME_LIMIT(milliseconds), server, next))
 
 /* Disconnect(&caller); closes a connection or a door, and sets it to 0. A clump that waits there continues
    with the error kPeerHasGone. */
@@ -341,4 +342,4 @@ static inline MUST_BE_RETURNED ResumePoint ReadLineFrom(unsigned connection, int
     gElement->codeWord = (unsigned)link;
     return LinkHasRead;
 }
-#define ReadLineFrom(connection, milliseconds, line, next) ReadLineFrom(connection, TIME_LIMIT(milliseconds), line, next)
+#define ReadLineFrom(connection, milliseconds, line, next) (CHECK_KEPT(line), ReadLineFrom(connection, TIME_LIMIT(milliseconds), line, next))

@@ -18,6 +18,14 @@ struct QueueWait {
     int error;  /* error of the last call */
     unsigned own;
 };
+static inline void DisposeQueueWait(struct QueueWait* wait)
+{
+    if (!wait)
+        return;
+    UninitRelaunchData(wait);
+    DSDisposePtr(wait);
+}
+
 enum { kGoesOn = 1170, kAtBack = 2 };
 
 /* Returns a new queue for values of a type, such as TypeOf_word. room is the greatest number of values, or -1
@@ -33,18 +41,11 @@ static inline unsigned NewQueue(int type, int room)
 
 static inline void DisposeQueue(unsigned queue) { QueueRelease1(gElement, queue, 1, 0, 0, -1, 0, 0); }
 
-/* NewQueueWait returns what a clump needs to wait for a queue, or 0 if there is no memory. Use
-   NewQueueWait(QueueWasFull) for Enqueue and NewQueueWait(QueueWasEmpty) for Dequeue. Each clump needs its
-   own. */
+/* A clump waits for queues with records of its own, if it passes 0 to Enqueue and Dequeue. NewQueueWait returns
+   another record, or 0 if there is no memory: NewQueueWait(QueueWasFull) for Enqueue and
+   NewQueueWait(QueueWasEmpty) for Dequeue. No other clump may use it. */
 #define QueueWasFull QueueTimeoutWrite
 #define QueueWasEmpty QueueTimeoutRead
-static inline void DisposeQueueWait(struct QueueWait* wait)
-{
-    if (!wait)
-        return;
-    UninitRelaunchData(wait);
-    DSDisposePtr(wait);
-}
 static inline struct QueueWait* NewQueueWait(int (*timedOut)(void*))
 {
     struct QueueWait* wait = DSNewPClr(sizeof *wait);
@@ -56,36 +57,63 @@ static inline struct QueueWait* NewQueueWait(int (*timedOut)(void*))
     DisposeQueueWait(wait);
     return 0;
 }
+static inline void DisposeOwnQueueWaits(struct ClumpState* state)
+{
+    for (int isFull = 0; isFull < 2; isFull++) {
+        DisposeQueueWait(state->queueWaits[isFull]);
+        state->queueWaits[isFull] = 0;
+    }
+    state->lastQueueWait = 0;
+}
+static __attribute__((noinline)) struct QueueWait* OwnQueueWait(int isFull)
+{
+    struct ClumpState* state = OwnClumpState();
+    SignalsOf(gDataSpace)->disposeQueueWaits = DisposeOwnQueueWaits;
+    struct QueueWait** own = &state->queueWaits[isFull];
+    *own = *own ? *own : NewQueueWait(isFull ? QueueWasFull : QueueWasEmpty);
+    return state->lastQueueWait = *own;
+}
 
 /* Restores a kept value after the queue has taken it over: its handles become null, and its numbers are
    unchanged. */
 static inline void KeepNumbers(char* datum, const char* before, int size)
 {
     int count;
-    const struct KeptValue* kept = KeptValues(&count);
+    const struct OwnedValue* kept = OwnedValues(&count);
     while (count && (datum < UNIT_AT(kept->place) || datum + size > UNIT_AT(kept->place) + kept->size))
         kept++, count--;
-    if (!count || (size < kept->size && HoldsKeptHandles(datum, size)))
+    if (!count || (size < kept->size && HoldsHandles(datum, size)))
         return;
     if (size == kept->size)
         FreeValue(kept->type, datum, size);  /* an older value that the queue has put there */
     memcpy(datum, before, size);
-    ForgetKeptHandles(datum, size);
+    ForgetHandles(datum, size);
 }
 
-/* "return Enqueue(queue, &word, kForEver, wait, Again, Sent);" continues with Sent when the value is in the
+/* "return Enqueue(queue, &word, kForEver, 0, Again, Sent);" continues with Sent when the value is in the
    queue. The queue has then taken over texts and arrays, which become null in the kept value; numbers are
    unchanged. If the clump had to wait for room, it continues with Again, which must check IsStopped and call
    Enqueue again.
-   "return Dequeue(queue, &word, kForEver, wait, Taken);" continues with Taken, which must check IsStopped.
-   QueueTimeIsUp(wait) then tells whether the time limit passed, or the queue was disposed, before the call
-   succeeded; the value is unchanged in this case. HadNoMemory(wait) tells whether memory was exhausted;
+   "return Dequeue(queue, &word, kForEver, 0, Taken);" continues with Taken, which must check IsStopped.
+   QueueTimeIsUp(0) then tells whether the time limit passed, or the queue was disposed, before the call
+   succeeded; the value is unchanged in this case. HadNoMemory(0) tells whether memory was exhausted;
    nothing has changed then. */
-static inline int QueueTimeIsUp(const struct QueueWait* wait) { return wait->unsatisfied; }
-static inline int HadNoMemory(const struct QueueWait* wait) { return wait->error == kNoMemory; }
+static inline const struct QueueWait* UsedQueueWait(const struct QueueWait* wait) { return wait ? wait : OwnClumpState()->lastQueueWait; }
+static inline int QueueTimeIsUp(const struct QueueWait* wait)
+{
+    wait = UsedQueueWait(wait);
+    return !wait || wait->unsatisfied;
+}
+static inline int HadNoMemory(const struct QueueWait* wait)
+{
+    wait = UsedQueueWait(wait);
+    return !wait || wait->error == kNoMemory;
+}
 static inline MUST_BE_RETURNED ResumePoint EnqueueValue(unsigned queue, void* datum, int size, int milliseconds, struct QueueWait* wait, void* woken, void* done)
 {
     char before[size];
+    if (!wait && !(wait = OwnQueueWait(1)))
+        return done;
     if (RTSetCleanupProc(FireOccurHdlr, (void*)wait->waiter, kWhenClumpIsStopped))
         return woken;
     LetClumpWait(woken);
@@ -100,9 +128,12 @@ static inline MUST_BE_RETURNED ResumePoint EnqueueValue(unsigned queue, void* da
     wait->error = answer;
     return done;
 }
-#define Enqueue(queue, datum, milliseconds, wait, woken, done) EnqueueValue(queue, datum, sizeof *(datum), TIME_LIMIT(milliseconds), wait, woken, done)
+#define Enqueue(queue, datum, milliseconds, wait, woken, done) \
+    (CHECK_KEPT(datum), EnqueueValue(queue, datum, sizeof *(datum), TIME_LIMIT(milliseconds), wait, woken, done))
 static inline MUST_BE_RETURNED ResumePoint Dequeue(unsigned queue, void* datum, int milliseconds, struct QueueWait* wait, void* done)
 {
+    if (!wait && !(wait = OwnQueueWait(0)))
+        return done;
     if (RTSetCleanupProc(FireOccurHdlr, (void*)wait->waiter, kWhenClumpIsStopped))
         return done;
     LetClumpWait(done);
@@ -114,4 +145,4 @@ static inline MUST_BE_RETURNED ResumePoint Dequeue(unsigned queue, void* datum, 
     wait->error = answer;
     return done;
 }
-#define Dequeue(queue, datum, milliseconds, wait, done) Dequeue(queue, datum, TIME_LIMIT(milliseconds), wait, done)
+#define Dequeue(queue, datum, milliseconds, wait, done) (CHECK_KEPT(datum), Dequeue(queue, datum, TIME_LIMIT(milliseconds), wait, done))

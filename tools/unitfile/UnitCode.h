@@ -109,6 +109,8 @@ void __ubsan_handle_divrem_overflow_abort(struct DivisionPlace* place, unsigned 
     __builtin_trap();
 }
 
+static inline int IsSubroutine(void);  /* whether this unit is one */
+
 struct UnitClump {
     int place;
     ResumePoint (*run)(struct QElement*);
@@ -141,9 +143,30 @@ static inline struct LStr** SetTextTo(struct LStr*** to, struct GivenText text)
     return *to;
 }
 
-/* CopyValue(best, now); copies one kept value to another, and returns 0 or an error code. Don't write "best =
-   now" for texts and arrays: both values would share them. */
-#define CopyValue(to, from) CopyDataDSTM(gDataSpace->typeMap, TypeOf_##to, 1 ? &(from) : &(to), &(to), 0)
+/* CHECK_KEPT(&word); goes before code that uses the value later, when the calling function has ended. The
+   compiler then rejects a variable of that function. */
+void UseLater(void) __attribute__((error("a variable of the function is gone when this value is used; it must be a kept value")));
+#define CHECK_KEPT(address) (__builtin_object_size((const void*)(address), 0) == (__SIZE_TYPE__)-1 ? (void)0 : UseLater())
+
+/* CopyValue(best, now); copies a value, and returns 0 or an error code. "best" is a kept value, a field of one
+   or an element of an array. Don't write "best = now" for texts and arrays: both values would share them. */
+#define CopyValue(to, from)                                                                         \
+    ({                                                                                              \
+        __typeof__(to) from_ = (from);                                                              \
+        CHECK_KEPT(&(to));                                                                          \
+        if (TYPE_WITH_HANDLES(to) == kHasNoHandles && __builtin_classify_type(to) == kIsPointer)    \
+            UseOtherType();                                                                         \
+        CopyValueAs(TYPE_WITH_HANDLES(to), &from_, &(to), sizeof from_);                            \
+    })
+enum { kHasNoHandles = -1, kIsPointer = 5 };
+void UseOtherType(void) __attribute__((error("CopyValue copies only types that a value of the unit has")));
+static inline int CopyValueAs(int type, const void* from, void* to, int size)
+{
+    if (type != kHasNoHandles)
+        return CopyDataDSTM(gDataSpace->typeMap, type, from, to, 0);
+    memcpy(to, from, size);
+    return 0;
+}
 
 enum { kTheNewest = 2, kEvenUnwatched = 3 };
 
@@ -167,8 +190,14 @@ struct PanelText {
 static const struct PanelText* PanelTexts(int* count);
 
 /* The clump's resume point while a function runs that has read such an input. When the function ends, the
-   clump gets another resume point or starts again, which shows that the value is no longer in use. */
-static ResumePoint IsInFunction(struct QElement* element) { return 0; }
+   clump gets another resume point or starts again, which shows that the value is no longer in use. If the
+   function had set a resume point before it read the input, the clump continues there. */
+static ResumePoint IsInFunction(struct QElement* element)
+{
+    ResumePoint (*next)(struct QElement*) = (ResumePoint (*)(struct QElement*))gElement->savedResumePoint;
+    gElement->resumePoint = next;
+    return next(gElement);
+}
 static inline unsigned ClumpNumber(void)  /* returns clumpCount if the code isn't running in one of the unit's clumps */
 {
     const unsigned number = ((unsigned)gElement - (unsigned)gDataSpace->clumps) / sizeof(struct QElement);
@@ -222,6 +251,7 @@ static inline void BeginUseOfTexts(void)
     const struct PanelText* texts = PanelTexts(&count);
     for (int i = 0; i < count; i++)
         ((void**)UNIT_AT(texts[i].users))[ClumpNumber()] = 0;
+    gElement->savedResumePoint = gElement->resumePoint;
     __atomic_store_n(&gElement->resumePoint, (void*)IsInFunction, __ATOMIC_SEQ_CST);
 }
 static inline void* TextFromPanel(const struct PanelText* text)
@@ -242,55 +272,74 @@ static inline void* TextFromPanel(const struct PanelText* text)
     return *used == (void*)kEmptyText ? 0 : *used;
 }
 
-/* -- Kept values that contain handles, and the places of all these handles. */
-struct KeptValue { int place, size, type; };
-static const struct KeptValue* KeptValues(int* count);
-static const int* KeptHandles(int* count);
+/* -- Kept values and results of calls that contain handles, and the places of all these handles. */
+struct OwnedValue { int place, size, type; };
+static const struct OwnedValue* OwnedValues(int* count);
+static const int* OwnedHandles(int* count);
+/* Inputs that contain handles, and the places of the pointers to their values. */
+struct GivenValue { int pointer, size; };
+static const struct GivenValue* GivenValues(int* count);
 
-static inline int HoldsKeptHandles(const char* value, int size)
+static inline int HoldsHandles(const char* value, int size)
 {
     int count;
-    const int* handle = KeptHandles(&count);
+    const int* handle = OwnedHandles(&count);
     while (count && (UNIT_AT(*handle) < value || UNIT_AT(*handle) >= value + size))
         handle++, count--;
     return count;
 }
 /* Sets handles of a kept value to null after other code has taken them over. */
-static inline void ForgetKeptHandles(const char* value, int size)
+static inline void ForgetHandles(const char* value, int size)
 {
     int count;
-    const int* handle = KeptHandles(&count);
+    const int* handle = OwnedHandles(&count);
     for (; count--; handle++)
         if (UNIT_AT(*handle) >= value && UNIT_AT(*handle) < value + size)
             *(void**)UNIT_AT(*handle) = 0;
 }
-/* Prepares a value for an output, which takes over the value's handles. Handles from a kept value are set to
-   null there. Handles from an input remain in the input, and the output gets a copy. */
+/* Prepares a value for an output, which takes over the value's handles. Handles from a kept value or from the
+   result of a call are set to null there. Handles from an input remain in the input, and the output gets a
+   copy. */
 static inline int HasSameBytes(const char* one, const char* other, int size)
 {
     while (size && *one++ == *other++)
         size--;
     return !size;
 }
+static inline int IsFromInput(const void* value, int size)
+{
+    int count;
+    const struct GivenValue* given = GivenValues(&count);
+    for (; count--; given++)
+        if (given->size == size && HasSameBytes(*(char**)UNIT_AT(given->pointer), value, size))
+            return 1;
+    const struct PanelText* text = PanelTexts(&count);
+    for (; size == sizeof(void*) && count--; text++)
+        if (((void**)UNIT_AT(text->users))[ClumpNumber()] == *(void**)value)
+            return 1;
+    return 0;
+}
 static inline void TakeOverHandles(int type, void* value, int size)
 {
     int count;
-    const struct PanelText* text = PanelTexts(&count);
     void* const handle = *(void**)value;
-    for (; size == sizeof handle && handle && count--; text++)
-        if (**(void***)UNIT_AT(text->pointer) == handle || ((void**)UNIT_AT(text->users))[ClumpNumber()] == handle) {
-            *(void**)value = 0;
-            CopyDataDSTM(gDataSpace->typeMap, type, &handle, value, 0);
-            return;
-        }
-    const int* place = KeptHandles(&count);
+    if (size == sizeof handle && !handle)
+        return;
+    if (IsFromInput(value, size)) {
+        char given[size];
+        memcpy(given, value, size);
+        memset(value, 0, size);
+        CopyDataDSTM(gDataSpace->typeMap, type, given, value, 0);
+        return;
+    }
+    const int* place = OwnedHandles(&count);
     for (; size == sizeof handle && count--; place++)
         if (*(void**)UNIT_AT(*place) == handle)
             *(void**)UNIT_AT(*place) = 0;
-    const struct KeptValue* kept = KeptValues(&count);
+    const struct OwnedValue* kept = OwnedValues(&count);
     for (; size != sizeof handle && count--; kept++)
         if (kept->size == size && HasSameBytes(UNIT_AT(kept->place), value, size))
-            ForgetKeptHandles(UNIT_AT(kept->place), size);
+            ForgetHandles(UNIT_AT(kept->place), size);
 }
 /* Stores new handles in an output and frees the old ones. Two clumps may do so at the same time; each old
    handle is freed exactly once. */
@@ -351,7 +400,7 @@ static inline void EndClump(void)
 static inline int IsStopped(void)
 {
     const struct QElement* clump = gElement;
-    while (clump->dataSpace->isSubroutine && clump->dataSpace->entry.caller)
+    while (IsSubroutine() && clump->dataSpace->isSubroutine && clump->dataSpace->entry.caller)
         clump = clump->dataSpace->entry.caller;
     return ((volatile struct QElement*)clump)->isBeingStopped == 1;
 }
@@ -456,11 +505,63 @@ static ResumePoint AskSubroutine(struct QElement* element)
     gElement->state = gElement->index < kQEFirstClump ? kQEBusy : kQEIdle;
     return gElement->resumePoint;
 }
-static inline MUST_BE_RETURNED ResumePoint EnterSubroutineAt(struct DSHeader* callee, ResumePoint (*next)(struct QElement*))
+/* Takes a subroutine that is free, as SubrKQEntrance does while no observer follows the clumps. Returns 0 if it is
+   busy. */
+static inline int TakeFreeSubroutine(struct DSHeader* callee)
 {
-    gElement->waitedDataSpace = callee;
-    gElement->savedResumePoint = next;
-    return AskSubroutine(gElement);
+    struct KQParamTable* call = gElement->paramTable;
+    if (gIsObserved || __atomic_exchange_n(callee->entry.busy, 1, __ATOMIC_RELAXED))
+        return 0;
+    __atomic_thread_fence(__ATOMIC_ACQUIRE);  /* an acquiring exchange is much slower */
+    if (call && !call->unit && !call->observerWord)
+        call->unit = callee->unit;
+    gElement->runner = gElement->waitingRunner = callee->entry.callee.runner = gContext;
+    callee->entry.system = gSystem;
+    callee->entry.caller = gElement;
+    callee->running = 1;
+    callee->callerRecord = call != 0;
+    if (!gSubroutineCaller)
+        gSubroutineCaller = gElement;
+    return 1;
+}
+/* Gives the subroutine back, as SubrKQExit does. */
+static inline struct QElement* LeaveSubroutine(void)
+{
+    struct KQEntryRec* entry = &gDataSpace->entry;
+    struct QElement* caller = entry->caller;
+    if (gIsObserved || caller->state == kQEEndsWithCall)
+        return SubrKQExit(entry);
+    gDataSpace->running = 0;
+    entry->callee.runner = 0;
+    entry->caller = 0;
+    if (gSubroutineCaller == caller)
+        gSubroutineCaller = 0;
+    gRunning = caller;
+    gHasCalled = 1;
+    __atomic_store_n(entry->busy, 0, __ATOMIC_RELEASE);
+    return caller;
+}
+
+/* Calls a subroutine. The loop isn't needed to start it if no stack frame is left that belongs to the caller: see
+   BeginRun. This function needs no frame of its own for that. */
+static __attribute__((noinline)) ResumePoint EnterSubroutineAt(struct DSHeader* callee, ResumePoint (*next)(struct QElement*))
+{
+    if (IsStopped() || !TakeFreeSubroutine(callee)) {
+        gElement->waitedDataSpace = callee;
+        gElement->savedResumePoint = next;
+        return AskSubroutine(gElement);
+    }
+    ResumePoint (*begin)(struct QElement*) = (ResumePoint (*)(struct QElement*))callee->entryAddress;
+    gElement->resumePoint = next;
+    gRunning = &callee->entry.callee;
+    if (!*gSliceCounter || gStack != gLoopFrame) {
+        gHasCalled = 1;
+        return begin;
+    }
+    gDataSpace = callee;
+    gElement = &callee->entry.callee;
+    gElement->resumePoint = begin;  /* as the loop does: see IsInFunction */
+    return begin(gElement);
 }
 static inline MUST_BE_RETURNED ResumePoint EnterSubroutine(int place, ResumePoint (*next)(struct QElement*))
 {
@@ -541,6 +642,9 @@ static inline void TakeView(const struct KQParam* param, void** pointer, void* p
     *pointer = view;
 }
 
+/* The data space of the method that a clump has called, so that it can be stopped together with the clump. */
+#define METHOD_OF(clump) (((volatile struct QElement*)(clump))->codeWords[1])
+
 #include "unitfile/CallCode.h"
 #include "unitfile/LinkedCode.h"
 #include "unitfile/WaitCode.h"
@@ -580,11 +684,22 @@ static ResumePoint LeaveUnit(void)
     return (unsigned)caller > 1 ? gDataSpace->procs[kProcRun](gDataSpace, caller) : 0;
 }
 
+static ResumePoint EndRun(struct QElement* element);
+static int HasSeveralClumps(void);
+
 /* Ends the run. The last clump of a run must return the result, also when it is stopped; other clumps return
-   0. */
+   0. If others still run, the run ends after them, and only once. */
 static inline MUST_BE_RETURNED ResumePoint RunIsDone(void)
 {
     struct KQParam* call = CallOfUnit();
+    if (HasSeveralClumps()) {
+        struct QElement* ending = 0;
+        const int isFirstTry = __atomic_compare_exchange_n(&SignalsOf(gDataSpace)->ending, &ending, gElement, 0, __ATOMIC_SEQ_CST, __ATOMIC_SEQ_CST);
+        if (!isFirstTry && ending != gElement)
+            return 0;  /* that clump ends the run */
+        if (!MayEndRun(isFirstTry))
+            return WaitFor(0, 1, EndRun);
+    }
     if (HasSignals(SignalsOf(gDataSpace)))
         EndSignals(SignalsOf(gDataSpace));
     if (call)
@@ -602,7 +717,10 @@ static inline MUST_BE_RETURNED ResumePoint RunIsDone(void)
 static inline MUST_BE_RETURNED ResumePoint ClumpIsDone(int* running)
 {
     EndClump();
-    return __atomic_sub_fetch(running, 1, __ATOMIC_ACQ_REL) ? 0 : RunIsDone();
+    const int left = __atomic_sub_fetch(running, 1, __ATOMIC_ACQ_REL);
+    if (left < 0)
+        Print("ClumpIsDone: the value wasn't set to the number of clumps");
+    return left > 0 ? 0 : RunIsDone();
 }
 
 static ResumePoint EndRun(struct QElement* element) { return RunIsDone(); }
@@ -619,9 +737,6 @@ static inline MUST_BE_RETURNED ResumePoint StopWith(int error, int node)
     gElement->stage = kErrorStop;
     return gDataSpace->procs[kProcRun](gDataSpace, gElement);
 }
-
-/* The data space of the method that a clump has called, so that it can be stopped together with the clump. */
-#define METHOD_OF(clump) (((volatile struct QElement*)(clump))->codeWords[1])
 
 static ResumePoint LeaveMethod(struct QElement* element)
 {
@@ -754,13 +869,14 @@ static inline int TakeFlag(int place)
    the same way as a caller, so that it can be stopped. In both cases the unit's own element starts the
    clumps. A suspended call continues at UnitResume. */
 #define UNIT_ENTRY(clumps, calls, methods, charts, signals)                               \
+    static inline int IsSubroutine(void) { return kIsSubroutine; }                \
     static struct UnitSignals* SignalsOf(struct DSHeader* dataSpace)              \
     {                                                                             \
         return (struct UnitSignals*)((char*)dataSpace + signals);                 \
     }                                                                             \
     static struct QElement* EndCall(void)                                         \
     {                                                                             \
-        return kIsSubroutine ? SubrKQExit(&gDataSpace->entry) : KQExit(&gDataSpace->entry); \
+        return kIsSubroutine ? LeaveSubroutine() : KQExit(&gDataSpace->entry); \
     }                                                                             \
     static ResumePoint StartRun(void)                                             \
     {                                                                             \
@@ -799,7 +915,7 @@ static inline int TakeFlag(int place)
     static int UnitDispose(struct DSHeader* dataSpace)                            \
     {                                                                             \
         if (dataSpace->initialized) {                                             \
-            EndAllSignals(SignalsOf(dataSpace));                                  \
+            EndAllSignals(SignalsOf(dataSpace), dataSpace->clumpCount);           \
             EndCharts(dataSpace, charts, sizeof charts / sizeof(int));            \
         }                                                                         \
         return NormalKQDisposeProc(dataSpace);                                      \

@@ -8,6 +8,8 @@
 #include "types/core/descriptors/QualifiedName.h"
 #include "types/core/saved/TDFlatten.h"
 #include "types/core/variants/JQDataWriter.h"
+#include "types/kinds/containers/TDArray.h"
+#include "types/kinds/containers/TDCluster.h"
 #include "unitfile/ExtraResources.h"
 #include "unitfile/Layout.h"
 #include "unitfile/LinkAccess.h"
@@ -72,7 +74,8 @@ static uint32_t OtherOptionFlags(const UnitOptions& options)
     return (options.isCleared ? kKQClearsIndicators.m_bits : 0) | (options.isInlined ? kKQInlined.m_bits : 0);
 }
 
-// The unit's own record. The signature tells whether callers were made for this connector pane.
+// Returns the unit's main record. It contains a digest of the unit's types, with which callers can check that they were made for
+// this connector pane.
 static std::string Header(const std::string& pane, const UnitDescription& unit)
 {
     constexpr uint32_t kReentrant = 0x20, kPool = 0x80, kCanBeDebugged = 0x40000200, kStrictDefinition = 0x300000, kSubroutine = 0x20000, kInside = 0x10000000;
@@ -102,7 +105,7 @@ static std::string Header(const std::string& pane, const UnitDescription& unit)
 
 // -- What the unit calls
 
-// For each unit that is called, the first call of it and all of them.
+// Returns the numbers of the calls, by the called unit. Calls of methods aren't included.
 static std::map<std::string, std::vector<uint32_t>> CallsByUnit(const UnitDescription& unit)
 {
     std::map<std::string, std::vector<uint32_t>> calls;
@@ -126,7 +129,7 @@ static std::map<std::pair<std::string, std::string>, LinkBlock::ParentCalls> Cal
     return methods;
 }
 
-// Whose code the caller has says a signature. It needn't be known.
+// Writes whether the caller contains the callee's code. If so, a signature of that code follows, which may be unknown.
 static void WriteInlining(JQDataWriter& writer, bool isInlined)
 {
     static constexpr std::string_view kNoSignature = "00000000-0000-0000-0000-000000000000";
@@ -178,7 +181,7 @@ static std::string DataSpaceLinks(const UnitDescription& unit, const UnitLayout&
     return block.End();
 }
 
-// The names of the libraries around the unit, which are part of its own.
+// Returns the names of the libraries around the unit, which are part of the unit's name.
 static std::string LibraryNames(const UnitDescription& unit)
 {
     HandleOutputBuf buffer{64};
@@ -217,7 +220,8 @@ UnitResources MakeUnitResources(const UnitDescription& unit, const CodeBlock& co
 static std::string At(int32_t place) { return "UNIT_AT(" + std::to_string(place) + ")"; }
 static std::string Datum(const DatumType& type, int32_t place) { return std::string("(*(") + type.cType + "*)" + At(place) + ")"; }
 
-// Of a name for it. A line that begins with the name can't go on what stands before it, so the compiler notices a missing semicolon.
+// Defines a macro by which the code uses a kept value. With __extension__ in front, the macro can't continue the statement before
+// it, so the compiler reports a missing semicolon.
 static std::string Macro(const std::string& name, const DatumType& type, int32_t place)
 {
     return "#define " + name + " __extension__ " + Datum(type, place) + "\n";
@@ -225,7 +229,7 @@ static std::string Macro(const std::string& name, const DatumType& type, int32_t
 
 static std::string TypeEntry(const std::string& name, uint32_t entry) { return "enum { TypeOf_" + name + " = " + std::to_string(entry) + " };\n"; }
 
-// Returns whether it is a text that can change while clumps use it.
+// Returns whether the input is a text or an array that a panel can change while clumps use it.
 static bool IsPanelText(const UnitDatum& datum, const TerminalPlace& place)
 {
     return datum.use == DatumUse::kInput && place.formers && !datum.isChanged && !datum.panel.isView;
@@ -238,7 +242,7 @@ static std::string PanelText(const UnitDatum& input, const TerminalPlace& place,
     return text + ", " + (input.panel.hasHooks ? "(PanelHook)FromPanel_" + input.name : "0") + "}";
 }
 
-// Reads the panel's current value, unless a caller passed one.
+// Returns the functions with which the code reads an input: the caller's value or, without a caller, the panel's present one.
 static std::string InputAccess(const UnitDatum& input, const TerminalPlace& place, uint32_t i)
 {
     const std::string type = input.type.cType, given = "**(" + type + "**)" + At(place.pointer), value = std::to_string(place.operate),
@@ -254,6 +258,8 @@ static std::string InputAccess(const UnitDatum& input, const TerminalPlace& plac
         body = type + " value = " + given + "; " + isSet + "ReadFlatTransferData(gDataSpace, " + std::to_string(i) + ", &value, 0, 0); return value;";
     else if (place.formers)
         body = "static const struct PanelText text = " + PanelText(input, place, i) + "; return TextFromPanel(&text);";
+    if (input.type.flat && !input.panel.hasHooks)  // only on the panel: a caller's value stays
+        body += " }\nstatic inline void Reset_" + input.name + "(" + type + " value) { WriteFlatTransferData(gDataSpace, " + std::to_string(i) + ", &value, 0, 0);";
     if (input.isLocal)
         body += " }\nstatic inline " + type + " Local_" + input.name + "(void) { " + type + " value; ReadFlatTransferData(gDataSpace, " + std::to_string(i) + ", &value, 0, 0); return value;";
     return type + " Get_" + input.name + "(void) { " + body + " }\n";
@@ -267,7 +273,7 @@ static std::string ShowCall(const UnitDatum& output, uint32_t i)
     return (output.type.flat ? "ShowOutput" : "ShowCopy") + arguments + ");";
 }
 
-// What the code has to define for the terminal.
+// Declares the functions that the unit's code must define for the terminal.
 static std::string PanelRoutines(const UnitDatum& terminal)
 {
     const std::string& type = terminal.type.cType;
@@ -280,7 +286,7 @@ static std::string PanelRoutines(const UnitDatum& terminal)
     return text;
 }
 
-// What the code does with a value that an output takes over.
+// Returns the statements that store a value in an output, which then owns it.
 static std::string OutputStorage(const UnitDatum& output, const TerminalPlace& place, uint32_t i)
 {
     const std::string type = output.type.cType, number = std::to_string(i), entry = "TypeOf_" + output.name, shown = ShowCall(output, i),
@@ -310,7 +316,7 @@ static std::string TerminalAccess(const UnitDatum& terminal, const UnitLayout& l
     return text;
 }
 
-// What a caller passes and wants back.
+// Returns the functions that take the inputs from a caller, and give it the outputs.
 static std::string CalleesSide(const UnitLayout& layout, const std::vector<UnitDatum>& terminals)
 {
     std::string inputs, outputs;
@@ -330,7 +336,7 @@ static std::string CalleesSide(const UnitLayout& layout, const std::vector<UnitD
     return "\nstatic void TakeInputs(struct KQParam* call)\n{\n" + inputs + "}\nstatic void GiveOutputs(struct KQParam* call)\n{\n" + outputs + "}\n";
 }
 
-// What runs is another unit, or the one that the value has for the method.
+// Returns the statement that starts the callee: a certain unit, or the one that implements the method for the value's class.
 static std::string Entrance(const UnitCall& call, const CallPlace& place)
 {
     if (!call.IsDispatched())
@@ -341,7 +347,8 @@ static std::string Entrance(const UnitCall& call, const CallPlace& place)
 
 namespace {
 
-// Where a call has its record and its values, in the words of the code. Clumps side by side have their own each.
+// C expressions for the places of a call's record and values. If several clumps can make the call at the same time, each clump has
+// its own places.
 class CallPlaces {
 public:
     CallPlaces(const UnitLayout& layout, const std::string& name, uint32_t call) : m_first(layout.Call(call)), m_name(name), m_call(std::to_string(call)), m_isShared(layout.CallCopies() > 1)
@@ -356,7 +363,7 @@ public:
     }
     const CallPlace& First() const { return m_first; }
     std::string Table() const { return m_isShared ? "static const int kPlaces_" + m_name + "[][" + std::to_string(1 + m_first.values.size()) + "] = {" + m_rows + "};\n" : ""; }
-    // In the call, and for who reads what it gave.
+    // Own places are those of the clump that makes the call. Result and Param lead to the places of the clump that has made it.
     std::string Record(bool isInlined) const { return m_isShared && !isInlined ? "kPlaces_" + m_name + "[OwnCallRecord(" + m_call + ")][0]" : std::to_string(m_first.record); }
     std::string Begin() const { return m_isShared ? "const int* places = kPlaces_" + m_name + "[OwnCallRecord(" + m_call + ")];\n    " : ""; }
     std::string Wishes() const { return m_isShared ? "    TakeWishes(places[0], kPlaces_" + m_name + "[0][0]);\n" : ""; }
@@ -380,7 +387,8 @@ private:
 
 }  // namespace
 
-// What the record of the call says of a terminal. The unit's own places are filled in once it is known which unit it is.
+// Returns the terminal's entry in the record of the call: the place of the caller's value. If the callee's own value is used, its
+// place is filled in when the callee is known.
 static std::string ParamValue(const UnitCall& call, const CallPlaces& places, uint32_t i)
 {
     const UnitDatum& terminal = call.terminals[i];
@@ -394,14 +402,18 @@ static std::string CallersSide(const UnitLayout& layout, const UnitCall& call, u
 {
     const CallPlaces places(layout, call.name, number);
     const CallPlace& place = places.First();
-    std::string results = places.Table(), params, body, shared;
+    std::string results = places.Table(), params, body, shared, names, checks;
+    bool takesRecords = false;  // commas in (struct Point){7, 8} would end the argument of a macro
     for (uint32_t i = 0; i < call.terminals.size(); i++) {
         const UnitDatum& terminal = call.terminals[i];
         const DatumType& type = terminal.type;
         const bool isInput = terminal.use == DatumUse::kInput, isShared = terminal.sharedInput >= 0, isWired = call.IsWired(i);
-        if (isInput && isWired)
+        if (isInput && isWired) {
             params += type.cType + (type.flat ? " " : "* ") + terminal.name + ", ";
-        else if (isShared && isWired)
+            names += terminal.name + ", ";
+            takesRecords |= type.flat && type.cType.starts_with("struct ");
+            checks += type.flat ? "" : "CHECK_KEPT(" + terminal.name + "), ";
+        } else if (isShared && isWired)
             results += "#define " + call.name + "_" + terminal.name + " __extension__ (**(" + type.cType + "**)" + places.Param(terminal.sharedInput) + ")\n";
         else if (isWired)
             results += "#define " + call.name + "_" + terminal.name + " __extension__ (*(" + type.cType + "*)" + places.Result(i) + ")\n";
@@ -418,10 +430,11 @@ static std::string CallersSide(const UnitLayout& layout, const UnitCall& call, u
     return "\n/* \"return Call_" + call.name + "(..., Next);\" runs the unit \"" + call.unit + "\", then Next. */\n" + results +
            "static inline MUST_BE_RETURNED ResumePoint Call_" + call.name + "(" + params + "ResumePoint (*next)(struct QElement*))\n{\n    " + places.Begin() +
            (call.terminals.empty() ? "" : "struct KQParam* call = ") + "BeginCall(" + places.OwnRecord() + ", " +
-           std::to_string(call.terminals.size()) + ");\n" + places.Wishes() + body + shared + "    return " + Entrance(call, place) + ";\n}\n";
+           std::to_string(call.terminals.size()) + ");\n" + places.Wishes() + body + shared + "    return " + Entrance(call, place) + ";\n}\n" +
+           (checks.empty() || takesRecords ? "" : "#define Call_" + call.name + "(" + names + "next) (" + checks + "Call_" + call.name + "(" + names + "next))\n");
 }
 
-// What the unit does with its shared variables when it is loaded, reserved and disposed of, and while it runs.
+// Returns the code for shared variables: for loading, reserving and disposing of the unit, and for access while it runs.
 static std::string Variables(const UnitDescription& unit, const UnitLayout& layout)
 {
     if (unit.variables.empty())
@@ -480,7 +493,7 @@ static std::string Tables(const UnitDescription& unit, const UnitLayout& layout)
     return "static const struct UnitCallSite kCalls[] = {" + calls + "};\nstatic const int kMethods[] = {" + methods + "};\nstatic const int kCharts[] = {" + charts + "};\n";
 }
 
-// What the engine has tables for.
+// Returns the functions for the lines "first" and "measure", for which the engine has tables.
 static std::string Counted(const UnitDescription& unit, const UnitLayout& layout)
 {
     constexpr std::string_view kInNanoseconds = "2";
@@ -512,38 +525,83 @@ static std::string Clumps(const UnitDescription& unit, const UnitLayout& layout)
     }
     return "\n/* The code that the unit's own source has to define. */\n" + prototypes + "\nstatic const struct UnitClump kClumps[] = {" + table +
            "};\n" + Tables(unit, layout) + Counted(unit, layout) + Once(unit) + "enum { kIsSubroutine = " + (unit.isSubroutine ? "1" : "0") + " };\n" +
+           "static inline int HasSeveralClumps(void) { return " + (unit.clumps.size() > 1 ? "1" : "0") + "; }\n" +
            "UNIT_ENTRY(kClumps, kCalls, kMethods, kCharts, " + std::to_string(layout.Signals()) + ")\n" + starts;
 }
 
-static std::string Table(const std::string& type, const std::string& function, const std::string& rows, size_t count)
+static std::string Table(const std::string& type, const std::string& function, const std::vector<std::string>& rows)
 {
-    return "static inline const " + type + "* " + function + "(int* count)\n{\n    static const " + type + " rows[] = {" + rows + "};\n    *count = " +
-           std::to_string(count) + ";\n    return rows;\n}\n";
+    std::string text;
+    for (const std::string& row : rows)
+        text += row + ", ";
+    return "static inline const " + type + "* " + function + "(int* count)\n{\n    static const " + type + " rows[] = {" + text + "};\n    *count = " +
+           std::to_string(rows.size()) + ";\n    return rows;\n}\n";
+}
+
+static std::string Row(std::initializer_list<int64_t> numbers)
+{
+    std::string row;
+    for (const int64_t number : numbers)
+        row += (row.empty() ? "{" : ", ") + std::to_string(number);
+    return row + "}";
 }
 
 // Writes the tables that say which values hold handles.
-static std::string HandleTables(const UnitLayout& layout, const std::vector<UnitDatum>& terminals, const std::vector<UnitDatum>& kept)
+static std::string HandleTables(const UnitLayout& layout, const std::vector<UnitDatum>& terminals)
 {
-    std::string inputs, values, places, holders;
-    size_t inputCount = 0, valueCount = 0;
-    for (uint32_t i = 0; i < terminals.size(); i++)
-        if (const TerminalPlace place = layout.Terminal(i); IsPanelText(terminals[i], place)) {
-            inputs += PanelText(terminals[i], place, i) + ", ";
-            inputCount++;
-        }
-    for (uint32_t i = 0; i < kept.size(); i++)
-        if (layout.IsKeptKnown(i)) {
-            values += "{" + std::to_string(layout.Kept(i)) + ", " + std::to_string(kept[i].type.Size()) + ", " + std::to_string(layout.KeptEntry(i)) + "}, ";
-            valueCount++;
-        }
-    for (const UnitDatum& datum : kept)
-        if (!datum.type.flat)
-            holders += " " + datum.name;
-    const std::vector<int32_t> handles = layout.KeptHandles();
-    for (const int32_t handle : handles)
-        places += std::to_string(handle) + ", ";
-    return "/* With texts or arrays:" + holders + " */\n" + Table("struct PanelText", "PanelTexts", inputs, inputCount) + Table("struct KeptValue", "KeptValues", values, valueCount) +
-           Table("int", "KeptHandles", places, handles.size());
+    std::vector<std::string> texts, given, owned, handles;
+    for (uint32_t i = 0; i < terminals.size(); i++) {
+        const TerminalPlace place = layout.Terminal(i);
+        if (IsPanelText(terminals[i], place))
+            texts.push_back(PanelText(terminals[i], place, i));
+        if (terminals[i].use == DatumUse::kInput && !terminals[i].type.flat && !terminals[i].panel.isView)
+            given.push_back(Row({place.pointer, terminals[i].type.Size()}));
+    }
+    for (const OwnedPlace& value : layout.Owned()) {
+        if (value.isKnown)
+            owned.push_back(Row({value.place, value.size, value.entry}));
+        for (const int32_t handle : value.handles)
+            handles.push_back(std::to_string(handle));
+    }
+    return Table("struct PanelText", "PanelTexts", texts) + Table("struct GivenValue", "GivenValues", given) + Table("struct OwnedValue", "OwnedValues", owned) +
+           Table("int", "OwnedHandles", handles);
+}
+
+// Lists what the code calls a value with handles, and its fields and elements that hold some: list, list[] and list[].name.
+static std::string NamesWithHandles(const std::string& name, const TDR& type)
+{
+    if (!type.DataShapeOne())
+        return {};
+    std::string names = " " + name, field;
+    if (type.IsArray())
+        return names + NamesWithHandles(name + "[]", TDRArray(type).GetEltTD());
+    const TDRCluster record(type);
+    for (uint32_t i = 0; i < record.GetNumElts(); i++)
+        if (!record.GetEltTD(i).GetName(field))
+            names += NamesWithHandles(name + "." + field, record.GetEltTD(i));
+    return names;
+}
+
+// For the check of values that would share their texts.
+static std::string ListOfNames(const UnitDescription& unit)
+{
+    std::string names;
+    for (const UnitDatum& datum : unit.data)
+        if (datum.use != DatumUse::kOutput && datum.use != DatumUse::kEvents)
+            names += NamesWithHandles(datum.use == DatumUse::kInput ? "Get_" + datum.name + "()" : datum.name, datum.type.td);
+    for (const UnitCall& call : unit.calls)
+        for (const UnitDatum& terminal : call.terminals)
+            if (terminal.use == DatumUse::kOutput && call.IsWired(&terminal - call.terminals.data()))
+                names += NamesWithHandles(call.name + "_" + terminal.name, terminal.type.td);
+    return "/* With texts or arrays:" + names + " */\n";
+}
+
+static std::string TypesInC(const UnitLayout& layout)
+{
+    std::string types;
+    for (const auto& [name, entry] : layout.TypesInC())
+        types += name + ": " + std::to_string(entry) + ", ";
+    return "#define TYPE_WITH_HANDLES(value) _Generic((value), " + types + "default: kHasNoHandles)\n";
 }
 
 std::string CodeHeader(const std::string& name, const UnitDescription& unit)
@@ -555,14 +613,14 @@ std::string CodeHeader(const std::string& name, const UnitDescription& unit)
         text += declaration;
     for (uint32_t i = 0; i < terminals.size(); i++)
         text += PanelRoutines(terminals[i]) + TerminalAccess(terminals[i], layout, i);
-    text += HandleTables(layout, terminals, kept) + "enum { kTypeOfPath = " + std::to_string(layout.PathEntry()) + " };\n";
+    text += ListOfNames(unit) + HandleTables(layout, terminals) + TypesInC(layout) + "enum { kTypeOfPath = " + std::to_string(layout.PathEntry()) + " };\n";
     for (uint32_t i = 0; i < unit.calls.size(); i++)
         if (!unit.calls[i].isInlined)
             text += CallersSide(layout, unit.calls[i], i);
     text += Nodes(unit, layout) + CalleesSide(layout, terminals) + Variables(unit, layout) + LinkAccess(unit, layout) + Clumps(unit, layout) + "\n";
     for (const UnitDatum& datum : kept)
         text += "_Static_assert(sizeof(" + datum.type.cType + ") == " + std::to_string(datum.type.Size()) + ", \"" + datum.name + "\");\n";
-    for (uint32_t i = 0; i < kept.size(); i++)  // last: a function above may have an argument of that name
+    for (uint32_t i = 0; i < kept.size(); i++)  // last, because functions above may have arguments with the names of these macros
         text += Macro(kept[i].name, kept[i].type, layout.Kept(i)) + TypeEntry(kept[i].name, layout.KeptEntry(i));
     return text;
 }

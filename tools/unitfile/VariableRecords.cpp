@@ -8,7 +8,7 @@
 #include "types/kinds/numbers/TDBoolean.h"
 #include "types/kinds/texts/TDString.h"
 
-// Who serves each kind: in the engine, and at an address.
+// The ids of the interfaces that serve each kind of variable: without and with a network address.
 constexpr const char* kServedBy[][2] = {
     {"{6F4D119C-CAB7-415A-A879-AFA62CFCD56D}", "{A042DD0E-A89E-4630-9BDE-FFF8596DAC40}"},
     {"", "{3B7321DC-0962-48D3-A3EB-19D6BE8017C6}"},
@@ -34,7 +34,7 @@ TDR VariableConfigTD(const UnitVariable& variable)
     return TDRCluster(config);
 }
 
-// A name for each variable that is the same in all units.
+// Returns an id for the variable, which is the same in all units that use it.
 static std::string IdOf(const UnitVariable& variable)
 {
     constexpr char kBelowTheUnit[] = "{5CB8BAE8-306F-43BA-887E-AB6689A98468}";
@@ -67,7 +67,7 @@ static void Begin(JQDataWriter& writer, QuadChar kind, const UnitVariable& varia
     writer.Align(2);
     PathRef none;
     writer.WritePath(&none);
-    writer.WriteU32(0);  // the name is whole
+    writer.WriteU32(0);  // the name isn't shortened
 }
 
 void WriteVariableOfUnit(JQDataWriter& writer, const UnitVariable& variable)

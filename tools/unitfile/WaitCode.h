@@ -15,15 +15,20 @@ struct UnitSignal {
        name is the address of the clump's pointer to it. */
     unsigned heard, name;
 };
+struct ClumpState;
 struct UnitSignals {
     /* "unused" is the part of the list "all" that this run hasn't requested yet; not used for timers. */
     struct UnitSignal *all[kSignalKinds], *unused[kSignalKinds];
     /* Record for the next CallUnit (see References.h); 0 if there is none yet. */
     void* callRecord;
+    struct QElement* ending;  /* the clump that ends the run; null if none has begun to */
+    void (*disposeQueueWaits)(struct ClumpState*);  /* null if no clump has a wait of its own for queues */
     struct ClumpState {
         ResumePoint (*next)(struct QElement*);  /* function with which the clump continues after its wait; null if it isn't waiting */
         struct UnitSignal* timer;               /* the clump's own timer */
         unsigned calls;                         /* one bit for each line "call": whether the clump has made this call in the current run */
+        /* The clump's own waits for a queue, to take out and to put in, and the last of them that it used. */
+        struct QueueWait *queueWaits[2], *lastQueueWait;
     } clumps[];  /* the last one is for code that doesn't run in a clump */
 };
 static struct UnitSignals* SignalsOf(struct DSHeader* dataSpace);
@@ -156,9 +161,12 @@ static __attribute__((noinline)) unsigned OwnWaiter(unsigned waiter)
 }
 
 /* A time limit is a number of milliseconds, or kForEver. If a computed limit is below 0, the time has already
-   passed, and the clump continues at once. Only a constant -1 in the code also means kForEver. */
+   passed, and the clump continues at once. Only a constant -1 in the code also means kForEver. The compiler
+   rejects fractions, such as half a second. */
 enum { kForEver = -0x7FFFFFFF - 1 };
-#define TIME_LIMIT(milliseconds) __builtin_choose_expr(__builtin_constant_p(milliseconds), (milliseconds) == -1 ? kForEver : (int)(milliseconds), (milliseconds))
+int UseFraction(void) __attribute__((error("a time is a whole number of milliseconds")));
+#define CONSTANT_LIMIT(milliseconds) ((milliseconds) == -1 ? kForEver : (milliseconds) == (int)(milliseconds) ? (int)(milliseconds) : UseFraction())
+#define TIME_LIMIT(milliseconds) __builtin_choose_expr(__builtin_constant_p(milliseconds), CONSTANT_LIMIT(milliseconds), (milliseconds))
 static inline int LimitForEngine(int milliseconds) { return milliseconds == kForEver ? -1 : milliseconds < 0 ? 0 : milliseconds; }
 
 /* "return WaitFor(waiter, 500, Next);" continues with Next after 500 milliseconds, or earlier if the
@@ -177,10 +185,12 @@ static inline MUST_BE_RETURNED ResumePoint WaitFor(unsigned waiter, int millisec
     }
     return next;
 }
-#define WaitFor(waiter, milliseconds, next) WaitFor(waiter, TIME_LIMIT(milliseconds), next)
+void UseNumberAsWaiter(void) __attribute__((error("the time is the second argument; the first is 0 or a waiter")));
+#define CHECK_WAITER(waiter) (__builtin_constant_p(waiter) && (waiter) ? UseNumberAsWaiter() : (void)0)
+#define WaitFor(waiter, milliseconds, next) (CHECK_WAITER(waiter), WaitFor(waiter, TIME_LIMIT(milliseconds), next))
 static inline int TimeIsUp(unsigned waiter) { return HandlerTimedOut(OwnWaiter(waiter)); }
 
-/* -- Starting other clumps. A clump may be started from anywhere in the code, also again after it has ended. */
+/* -- Other clumps: what they do at present, and starting them. */
 
 static inline int IsClumpCalling(struct QElement* clump)
 {
@@ -189,17 +199,68 @@ static inline int IsClumpCalling(struct QElement* clump)
     for (int i = 0; i < init->callOffsetCount; i++, call += 2)
         if (*call && **call && (**call)->running && (**call)->entry.caller == clump)
             return 1;
-    return 0;
+    return METHOD_OF(clump) != 0;
 }
-static inline void StartClump(int number, const char* name, ResumePoint (*run)(struct QElement*))
+/* Returns whether a thread runs the clump. For a moment this is also true when it has just ended or begun to
+   wait. */
+static inline int IsClumpRunning(struct QElement* clump)
 {
+    const struct EContext* runner = *(struct EContext* volatile*)&clump->runner;
+    return runner && RUNNING_OF(runner) == clump;
+}
+/* Returns whether the clump is about to run, or has called a unit. */
+static inline int IsClumpDue(struct QElement* clump) { return *(volatile uint8_t*)&clump->queuedLevel || gReady == clump || IsClumpCalling(clump); }
+
+/* Starts a clump, from anywhere in the code. It may also start itself as the last thing that it does. */
+static __attribute__((noinline, unused)) void StartClump(int number, const char* name, ResumePoint (*run)(struct QElement*))
+{
+    enum { kLongestEnd = 100 };
     struct QElement* clump = &gDataSpace->clumps[number];
-    if (clump->queuedLevel || SignalsOf(gDataSpace)->clumps[number].next || IsClumpCalling(clump)) {
+    const unsigned begun = MilliSecs();
+    while (clump != gElement && IsClumpRunning(clump) && MilliSecs() - begun < kLongestEnd) {  /* it may have signalled its end */
+    }
+    if ((clump != gElement && IsClumpRunning(clump)) || IsClumpDue(clump) || SignalsOf(gDataSpace)->clumps[number].next) {
         Print("Start_%s() did nothing: %s still runs", name, name);
         return;
     }
     clump->resumePoint = run;
     CondSchedClmp(clump, -1, 1, 0, gElement);
+}
+
+static inline void DisposeQueueWaits(struct UnitSignals* signals, unsigned clumpCount)
+{
+    for (unsigned i = 0; signals->disposeQueueWaits && i <= clumpCount; i++)
+        signals->disposeQueueWaits(&signals->clumps[i]);
+}
+
+static inline int AreOthersBusy(struct UnitSignals* signals)
+{
+    int isBusy = 0;
+    for (unsigned i = 0; i < gDataSpace->clumpCount; i++) {
+        struct QElement* clump = &gDataSpace->clumps[i];
+        if (clump != gElement)
+            isBusy |= __atomic_exchange_n(&signals->clumps[i].next, 0, __ATOMIC_SEQ_CST) || IsClumpRunning(clump) || IsClumpDue(clump);
+    }
+    return isBusy;
+}
+/* Returns whether the clump may end the run now. Others that wait are left behind, and never continue. Others that
+   are busy would use the unit after its end. For a moment, while a thread takes a clump off its queue, the clump
+   doesn't look busy, so this looks again and again once one was. */
+static __attribute__((noinline)) int MayEndRun(int isFirstTry)
+{
+    enum { kFew = 1, kMany = 200 };
+    struct UnitSignals* signals = SignalsOf(gDataSpace);
+    int needed = isFirstTry ? kFew : kMany, idle = 0;
+    for (int tries = 0; idle < needed && tries < 2 * kMany; tries++)
+        if (AreOthersBusy(signals)) {
+            needed = kMany;
+            idle = 0;
+        } else {
+            idle++;
+        }
+    if (idle == needed)
+        DisposeQueueWaits(signals, gDataSpace->clumpCount);  /* a clump left behind may be in the list of a queue */
+    return idle == needed;
 }
 
 static inline void DisposeSignals(struct UnitSignal* signal, enum SignalKind kind)
@@ -221,7 +282,8 @@ static inline void BeginSignals(struct UnitSignals* signals)
 {
     for (int kind = 0; kind < kTimer; kind++)
         signals->unused[kind] = signals->all[kind];
-    for (unsigned i = 0; i <= gDataSpace->clumpCount; i++) {
+    signals->ending = 0;
+    for (unsigned i = 0; !IsSubroutine() && i <= gDataSpace->clumpCount; i++) {  /* a subroutine's only clump leaves nothing behind */
         signals->clumps[i].next = 0;
         signals->clumps[i].calls = 0;
     }
@@ -254,8 +316,9 @@ static __attribute__((noinline)) void EndSignals(struct UnitSignals* signals)
         signals->unused[kind] = 0;
     }
 }
-static inline void EndAllSignals(struct UnitSignals* signals)
+static inline void EndAllSignals(struct UnitSignals* signals, unsigned clumpCount)
 {
+    DisposeQueueWaits(signals, clumpCount);
     for (int kind = 0; kind < kTimer; kind++)
         signals->unused[kind] = signals->all[kind];
     EndSignals(signals);

@@ -62,7 +62,7 @@ template <class Handlers, class Handler> static void Register(Handlers& handlers
 }
 
 void RegisterCodeHandler(CodeEvent code, OrNull<CodeHandler> handler) { Register(gCodeHandlers, code, handler); }
-void RegisterTimerHandler(TimerNumber timerId, OrNull<TimerHandler> handler) { Register(gTimerHandlers, timerId, handler); }
+void RegisterTimerHandler(int32_t timerId, OrNull<TimerHandler> handler) { Register(gTimerHandlers, timerId, handler); }
 
 static void HandleTimer(int32_t id)
 {

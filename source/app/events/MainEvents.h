@@ -14,7 +14,7 @@ void RegisterCodeHandler(CodeEvent code, OrNull<CodeHandler> handler);
 // Sets the function that handles a timer of the application window. Replaces an earlier handler; null removes
 // it. Call on the start-up thread.
 using TimerHandler = void (*)();
-void RegisterTimerHandler(TimerNumber timerId, OrNull<TimerHandler> handler);
+void RegisterTimerHandler(int32_t timerId, OrNull<TimerHandler> handler);
 
 extern int32_t gDoneWithEndOfLaunch;  // 1 once the start-up application runs and the welcome line has been printed
 extern std::atomic<int32_t> gJQClientExiting;  // set when outside code disconnects, or the engine is about to end

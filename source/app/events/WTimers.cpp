@@ -75,9 +75,9 @@ static int32_t Start(const WTimer& timer)
     return 1;
 }
 
-int32_t WStartTimer(Wind window, uint32_t delayMs, TimerNumber timerId) { return WStartTimerEx(window, delayMs, timerId, kAnyLoop); }
+int32_t WStartTimer(Wind window, uint32_t delayMs, int32_t timerId) { return WStartTimerEx(window, delayMs, timerId, kAnyLoop); }
 
-int32_t WStartTimerEx(Wind window, uint32_t delayMs, TimerNumber timerId, LoopKind loopKind)
+int32_t WStartTimerEx(Wind window, uint32_t delayMs, int32_t timerId, LoopKind loopKind)
 {
     if (!window) {
         DBG_REPORT(kDWarnInternal, "Passing NULL window is bad mojo!");
@@ -88,7 +88,7 @@ int32_t WStartTimerEx(Wind window, uint32_t delayMs, TimerNumber timerId, LoopKi
     return Start({WRealWind(window, 1), Now() + delayMs, timerId, loopKind});
 }
 
-int32_t WKillTimer(Wind window, TimerNumber timerIdOrAny)
+int32_t WKillTimer(Wind window, int32_t timerIdOrAny)
 {
     Wind real = WRealWind(window, 1);
     ThMutexHolder lock(gWTimerMutex);

@@ -32,8 +32,8 @@ MgErr JQMainInterface::PostUserEvent(CodeEvent code, const uint32_t (&args)[8], 
     return WPostCodeEvent(wAPPWIND, code, args, unique, kAnyLoop, kPostAnyLevel);
 }
 
-void JQMainInterface::StartTimer(TimerNumber timerId, uint32_t delayMs) { (void)WStartTimer(wAPPWIND, delayMs, timerId); }
-void JQMainInterface::KillTimer(TimerNumber timerId) { (void)WKillTimer(wAPPWIND, timerId); }
+void JQMainInterface::StartTimer(int32_t timerId, uint32_t delayMs) { (void)WStartTimer(wAPPWIND, delayMs, timerId); }
+void JQMainInterface::KillTimer(int32_t timerId) { (void)WKillTimer(wAPPWIND, timerId); }
 
 bool JQMainInterface::IgnoreDueToNestingFlags(uint32_t loops) { return ::IgnoreDueToNestingFlags(loops); }
 uint32_t JQMainInterface::WLoopMask(LoopKind loopKind) { return ::WLoopMask(loopKind); }

@@ -9,8 +9,8 @@ public:
     int32_t PurgePostedProcs(PostedProc proc, void* firstArgument) override;
     bool WIsAtRootLevel() override;
     MgErr PostUserEvent(CodeEvent code, const uint32_t (&args)[8], Bool32 unique) override;  // args: as listed for the code in CODE_EVENTS
-    void StartTimer(TimerNumber timerId, uint32_t delayMs) override;
-    void KillTimer(TimerNumber timerId) override;
+    void StartTimer(int32_t timerId, uint32_t delayMs) override;
+    void KillTimer(int32_t timerId) override;
     MgErr ReleaseAppResources() override;
     void WQuit() override;
     bool IsAppExiting() override;

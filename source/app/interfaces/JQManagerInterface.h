@@ -6,7 +6,7 @@ class JQManagerInterface : public IJQManager {
 public:
     void TriggerBGAppTasks() override;
     int32_t WEventAvail() override;
-    // filter receives a QueuedEvent and returns non-zero to remove it.
+    // filter receives an event as QueuedCodeEvent describes it, and returns non-zero to remove it.
     int32_t WPurgeEvents(int32_t (*filter)(const int32_t* event, void* argument), OrNull<void*> argument) override;
     void PostCloseOrPurge(OrNull<LinkObjWatcher*> watcherGivenAway) override;
     void BeginUnitWait() override;

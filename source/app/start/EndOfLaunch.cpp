@@ -79,7 +79,7 @@ static void LoadAutoLaunchUnits(KQLauncher& launcher)
         return;
     for (auto unit = units.rbegin(); unit != units.rend(); ++unit) {
         if (!FIsAbsPath(&*unit))
-            DBG_REPORT(kDPrintf, "AutoLaunch KQ " << *unit << " has a bad path type");
+            TellUser("AutoLaunch KQ " + unit->ToString(PathRef::kStringDisplay) + " has a bad path type: it has to begin with /", kDWarn);
         else if (MgErr err = launcher.LoadAndRun(*unit))
             DBG_REPORT(kDPrintf, "AutoLaunch KQ " << *unit << " was not loaded, error " << err);
     }

@@ -84,7 +84,7 @@ class Patience {
 public:
     static constexpr uint32_t kLookMs = 20;
     constexpr explicit Patience(uint32_t ms) : m_most(ms / kLookMs) {}
-    // `present` is the number of the call that the main thread waits for; 0 if it doesn't wait.
+    // `present` stands for what the main thread waits for; 0 if it doesn't wait.
     bool IsOverFor(uint32_t present)
     {
         m_looks = present && present == m_last ? m_looks + 1 : 0;
@@ -99,33 +99,36 @@ private:
 
 }  // namespace
 
-// Ends the process if the main thread doesn't return from a device. The wait is long enough for calls that
-// are only slow, such as a read that reaches its time-out, and for programs that stop a machine before they
-// end. Ending the process skips the rest of the shutdown, including the clean-ups of all programs.
-static int32_t GuardMainThread(int32_t mainThread)
+// Ends the process if the main thread doesn't return from a device, or if no program has ended for long: the main
+// thread waits for them in many places. The wait is long enough for calls that are only slow, such as a read that
+// reaches its time-out, and for programs that stop a machine before they end. Ending the process skips the rest of
+// the shutdown, including the clean-ups of all programs.
+static int32_t GuardMainThread(int32_t mainThread, uint32_t patienceWithProgramsMs)
 {
-    Patience withDevices(5000), withPrograms(300'000);
+    Patience withDevices(5000), withPrograms(patienceWithProgramsMs);
     const auto endWith = [](const char* reason) {
         TellUser(reason, kDWarn);
         GetProcessEnd()();
     };
+    constexpr uint32_t kIsEnding = 0x80000000;  // makes the number of ended programs differ from 0
     for (;; ThSleep(MainLoop_Default::Inst()->WasStopped() ? Patience::kLookMs : 200)) {
         const bool isEnding = MainLoop_Default::Inst()->WasStopped();
         if (withDevices.IsOverFor(isEnding ? DeviceCallOf(mainThread) : 0))
             endWith("The engine waits for a device that doesn't answer, and ends without it.");
-        if (withPrograms.IsOverFor(isEnding ? ResetWaitOfMainThread() : 0))
+        if (withPrograms.IsOverFor(isEnding ? EndedResets() | kIsEnding : 0))
             endWith("A program was stopped, but doesn't end. The engine ends without it.");
     }
 }
 
 static int32_t gGuard = -1;
 
-void BeginGuardOfMainThread()
+void BeginGuardOfMainThread(uint32_t patienceWithProgramsMs)
 {
     constexpr int32_t kPriority = 90;
     constexpr uint32_t kStack = 64 << 10;
     if (GetProcessEnd())
-        gGuard = taskSpawn("Quormex End Guard", kPriority, kTaskFloatingPoint, kStack, [mainThread = taskIdSelf()] { return GuardMainThread(mainThread); });
+        gGuard = taskSpawn("Quormex End Guard", kPriority, kTaskFloatingPoint, kStack,
+                           [=, mainThread = taskIdSelf()] { return GuardMainThread(mainThread, patienceWithProgramsMs); });
 }
 
 void EndGuardOfMainThread()

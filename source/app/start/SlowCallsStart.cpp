@@ -38,7 +38,7 @@ private:
         const int32_t patience = m_last && !m_last->isOver ? kBehindOneThatHangs : kPatience;
         const auto done = std::make_shared<Done>();
         if (!m_calls || m_calls->AreUnderWay())  // a call that hangs doesn't delay the next
-            m_calls = ModuleCalls::New(ModuleCalls::kOften);
+            m_calls = ModuleCalls::New(m_turns);
         m_calls->Add([call, done] {
             (void)CodeOf([&] { call(); });
             done->isOver = true;
@@ -48,7 +48,8 @@ private:
         (void)ThEventWaitWithTimeout(done->event, patience);
     }
 
-    // The calls of the main thread.
+    // The calls of the main thread. It doesn't wait long for a call either, so the next one soon begins beside it.
+    CallTurns m_turns{5};
     std::shared_ptr<ModuleCalls> m_calls;
     std::shared_ptr<const Done> m_last;
 } gSlowCalls;

@@ -10,6 +10,7 @@
 #include "app/events/WEventQueue.h"
 #include "app/events/WTimers.h"
 #include "app/events/Window.h"
+#include "config/BadSettings.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "diagnostics/DebugTools.h"
@@ -130,6 +131,7 @@ MgErr RunEngine(std::vector<StartStep> coreSteps, std::vector<StartStep> support
 int32_t EmbeddedAppRun(const char* appPath)
 {
     SetDbgOutputHandler(CallDbgInfo);
+    SetBadSettingHandler([](const std::string& explanation) { TellUser(explanation, kDWarn); });
     SetAppFileName(appPath);
     if (!appPath[0])
         DBG_REPORT(kDAbort, "Empty appFileName sent to MGInitAppGlobals.");

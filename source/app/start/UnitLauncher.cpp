@@ -19,6 +19,7 @@
 #include "exec/calls/ResetList.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/interfaces/IJQManager.h"
+#include "exec/running/KQDoneProc.h"
 #include "files/manager/FileManager.h"
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
@@ -69,6 +70,7 @@ static void TellOfEnd(void* unit)
     const std::string error = TakeErrorOfRun(static_cast<Gexon*>(unit));
     TellUser(static_cast<Gexon*>(unit)->m_identity.FileName() + (error.empty() ? " has ended." : " has ended: it was stopped by " + error + ".") + further,
              kDPrintf);
+    EndOfRunIsTold();
 }
 
 // Reports that no unit of the archive runs, to explain why the engine does nothing.
@@ -127,7 +129,7 @@ static bool OpenStartupKQs(LoadStateFlags flags)
     bool opened = false;
     for (const PathRef& unit : units)
         if (!FIsAbsPath(&unit))
-            DBG_REPORT(kDPrintf, "Startup KQ " << unit << " has a bad path type");
+            TellUser("Startup KQ " + unit.ToString(PathRef::kStringDisplay) + " has a bad path type: it has to begin with /", kDWarn);
         else if (!OpenAndReport(inOwnContext ? gAutoLaunchKQsJQContext : gMyComputerJQContext, unit, flags))
             opened = true;
     return opened;

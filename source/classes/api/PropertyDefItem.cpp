@@ -100,7 +100,7 @@ bool PropertyDefItem::RecomputeAccessors()
     return before != std::pair(m_readAccessor, m_writeAccessor);
 }
 
-MgErr PropertyDefItem::AddByIdentity(LoadState* load, const LinkIdentity& identity, DocItemKind type, const _GUID& guid, bool reload,
+MgErr PropertyDefItem::AddByIdentity(LoadState* load, const LinkIdentity& identity, QuadChar type, const _GUID& guid, bool reload,
                                      OrNull<IjqProjectDataItem*> data, OrNull<ReadLibLinkInfoRec*> rec)
 {
     if (type != MemberKQItem::kType)

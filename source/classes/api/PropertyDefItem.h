@@ -30,7 +30,7 @@ public:
     MgErr LoadAttribute(const std::string& name, const JqVariant& value) override;
     MgErr Delete(bool loadIfMissing) override;
     void Rename(const std::string& name) override;
-    MgErr AddByIdentity(LoadState* load, const LinkIdentity& identity, DocItemKind type, const _GUID& guid, bool reload,
+    MgErr AddByIdentity(LoadState* load, const LinkIdentity& identity, QuadChar type, const _GUID& guid, bool reload,
                         OrNull<IjqProjectDataItem*> data, OrNull<ReadLibLinkInfoRec*> rec) override;
     MgErr ContentsRead(LoadState* load) override;  // adds the property to its class
     void AddChildInOrder(std::unique_ptr<LibraryItem> item, OrNull<const LibraryItem*> after, bool append) override;

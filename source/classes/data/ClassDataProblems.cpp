@@ -35,7 +35,7 @@ MgErr ClassDataProblems::NoHistory(const LinkIdentity& cls, const LibVersion& st
     return Report(kUnknownClassDataErr, loadedClassesOnly, kNoHistoryText, NameOf(cls), stored.major, stored.minor, stored.fix, stored.build);
 }
 
-MgErr ClassDataProblems::UnknownVersion(const LinkIdentity& cls, const LibVersion& now, const MutationHistory& history, ClassNameIndex nameIndex,
+MgErr ClassDataProblems::UnknownVersion(const LinkIdentity& cls, const LibVersion& now, const MutationHistory& history, uint8_t nameIndex,
                                         const LibVersion& stored) const
 {
     const MgErr error = stored < now ? kUnknownClassDataErr : kNewerClassDataErr;

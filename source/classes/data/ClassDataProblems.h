@@ -5,7 +5,7 @@
 struct ClassDataProblems {
     MgErr NotOfExpectedClass(const LinkIdentity& expected, const std::string& stored) const;
     MgErr NoHistory(const LinkIdentity& cls, const LibVersion& stored) const;
-    MgErr UnknownVersion(const LinkIdentity& cls, const LibVersion& now, const MutationHistory& history, ClassNameIndex nameIndex,
+    MgErr UnknownVersion(const LinkIdentity& cls, const LibVersion& now, const MutationHistory& history, uint8_t nameIndex,
                          const LibVersion& stored) const;
     MgErr Mismatch(const LinkIdentity& cls) const;
 

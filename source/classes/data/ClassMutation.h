@@ -14,9 +14,6 @@
 #include <string>
 #include <vector>
 
-// Selects a name of the class: 0 is the present name, and former names count from 1.
-using ClassNameIndex = uint8_t;
-
 class JQDataReader;
 class JQDataWriter;
 class OMUDClass;
@@ -72,22 +69,23 @@ public:
 
     [[nodiscard]] MgErr FromUDClass(OMUDClass* cls);  // makes a history with only the present version
 
-    int32_t FindRecord(ClassNameIndex nameIndex, const LibVersion& version) const;  // negative: not found
-    const MutationRecord* GetRecord(ClassNameIndex nameIndex, const LibVersion& version) const;  // null if not found
-    const MutationRecord* GetNextRecord(ClassNameIndex nameIndex, const LibVersion& version) const;  // null after the last record
-    TDRCluster GetDataType(ClassNameIndex nameIndex, const LibVersion& version) const;
-    LinkIdentity GetParentIdentity(ClassNameIndex nameIndex, const LibVersion& version) const;
-    uint8_t GetParentOldNameIndex(ClassNameIndex nameIndex, const LibVersion& version) const;
-    uint16_t GetParentLevelsAdded(ClassNameIndex nameIndex, const LibVersion& version) const;
-    uint16_t GetParentLevelsRemoved(ClassNameIndex nameIndex, const LibVersion& version) const;
+    // nameIndex selects a name of the class: 0 is the present name, and former names count from 1.
+    int32_t FindRecord(uint8_t nameIndex, const LibVersion& version) const;                   // negative: not found
+    const MutationRecord* GetRecord(uint8_t nameIndex, const LibVersion& version) const;      // null if not found
+    const MutationRecord* GetNextRecord(uint8_t nameIndex, const LibVersion& version) const;  // null after the last record
+    TDRCluster GetDataType(uint8_t nameIndex, const LibVersion& version) const;
+    LinkIdentity GetParentIdentity(uint8_t nameIndex, const LibVersion& version) const;
+    uint8_t GetParentOldNameIndex(uint8_t nameIndex, const LibVersion& version) const;
+    uint16_t GetParentLevelsAdded(uint8_t nameIndex, const LibVersion& version) const;
+    uint16_t GetParentLevelsRemoved(uint8_t nameIndex, const LibVersion& version) const;
     // These read from the next record. Without one, the first two return what was passed, and the third returns true.
-    LibVersion GetNextVersion(ClassNameIndex nameIndex, const LibVersion& version) const;
-    uint8_t GetNextNameIndex(ClassNameIndex nameIndex, const LibVersion& version) const;
-    bool IsNextLayoutUnchanged(ClassNameIndex nameIndex, const LibVersion& version) const;
+    LibVersion GetNextVersion(uint8_t nameIndex, const LibVersion& version) const;
+    uint8_t GetNextNameIndex(uint8_t nameIndex, const LibVersion& version) const;
+    bool IsNextLayoutUnchanged(uint8_t nameIndex, const LibVersion& version) const;
 
-    const LibVersion& MaximumVersion(ClassNameIndex nameIndex) const;  // kZeroVersion if no record has that name
-    const LibVersion& MinimumVersion(ClassNameIndex nameIndex) const;
-    const std::string& GetOldName(ClassNameIndex nameIndex) const;  // for indexes from 1; otherwise empty
+    const LibVersion& MaximumVersion(uint8_t nameIndex) const;  // kZeroVersion if no record has that name
+    const LibVersion& MinimumVersion(uint8_t nameIndex) const;
+    const std::string& GetOldName(uint8_t nameIndex) const;  // for indexes from 1; otherwise empty
 
     const std::vector<MutationRecord>& Records() const { return m_records; }
     void SetRecords(std::vector<MutationRecord> records, std::vector<std::string> oldNames);  // in any order

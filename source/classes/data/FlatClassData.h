@@ -114,7 +114,7 @@ struct ReadInstruction {
     // kMutate: convert the level from this version.
     UDClassHistoryCache::History history;
     LibVersion version;
-    uint8_t nameIndex = 0;  // a ClassNameIndex
+    uint8_t nameIndex = 0;  // 0: the present name; former names count from 1
     // kSkip: how many stored levels to skip, because the class has lost them. kPass: how many levels the class has
     // gained, which keep their default values.
     uint16_t count = 0;

@@ -28,86 +28,86 @@ void MutationHistory::SetRecords(std::vector<MutationRecord> records, std::vecto
 
 // -- Searching
 
-int32_t MutationHistory::FindRecord(ClassNameIndex nameIndex, const LibVersion& version) const
+int32_t MutationHistory::FindRecord(uint8_t nameIndex, const LibVersion& version) const
 {
     const MutationRecord key = KeyOf(nameIndex, version);
     const auto found = std::lower_bound(m_records.begin(), m_records.end(), key, ComesBefore);
     return found == m_records.end() || ComesBefore(key, *found) ? -1 : int32_t(found - m_records.begin());
 }
 
-const MutationRecord* MutationHistory::GetRecord(ClassNameIndex nameIndex, const LibVersion& version) const
+const MutationRecord* MutationHistory::GetRecord(uint8_t nameIndex, const LibVersion& version) const
 {
     const int32_t index = FindRecord(nameIndex, version);
     return index < 0 ? nullptr : &m_records[index];
 }
 
-const MutationRecord* MutationHistory::GetNextRecord(ClassNameIndex nameIndex, const LibVersion& version) const
+const MutationRecord* MutationHistory::GetNextRecord(uint8_t nameIndex, const LibVersion& version) const
 {
     const int32_t index = FindRecord(nameIndex, version);
     return index < 0 || index + 1 == int32_t(m_records.size()) ? nullptr : &m_records[index + 1];
 }
 
-TDRCluster MutationHistory::GetDataType(ClassNameIndex nameIndex, const LibVersion& version) const
+TDRCluster MutationHistory::GetDataType(uint8_t nameIndex, const LibVersion& version) const
 {
     const MutationRecord* const record = GetRecord(nameIndex, version);
     return record ? record->type : TDRCluster();
 }
 
-LinkIdentity MutationHistory::GetParentIdentity(ClassNameIndex nameIndex, const LibVersion& version) const
+LinkIdentity MutationHistory::GetParentIdentity(uint8_t nameIndex, const LibVersion& version) const
 {
     const MutationRecord* const record = GetRecord(nameIndex, version);
     return record ? record->parent : LinkIdentity::GetEmptyLinkIdentity();
 }
 
-uint8_t MutationHistory::GetParentOldNameIndex(ClassNameIndex nameIndex, const LibVersion& version) const
+uint8_t MutationHistory::GetParentOldNameIndex(uint8_t nameIndex, const LibVersion& version) const
 {
     const MutationRecord* const record = GetRecord(nameIndex, version);
     return record ? record->parentOldNameIndex : 0;
 }
 
-uint16_t MutationHistory::GetParentLevelsAdded(ClassNameIndex nameIndex, const LibVersion& version) const
+uint16_t MutationHistory::GetParentLevelsAdded(uint8_t nameIndex, const LibVersion& version) const
 {
     const MutationRecord* const record = GetRecord(nameIndex, version);
     return record ? record->parentLevelsAdded : 0;
 }
 
-uint16_t MutationHistory::GetParentLevelsRemoved(ClassNameIndex nameIndex, const LibVersion& version) const
+uint16_t MutationHistory::GetParentLevelsRemoved(uint8_t nameIndex, const LibVersion& version) const
 {
     const MutationRecord* const record = GetRecord(nameIndex, version);
     return record ? record->parentLevelsRemoved : 0;
 }
 
-LibVersion MutationHistory::GetNextVersion(ClassNameIndex nameIndex, const LibVersion& version) const
+LibVersion MutationHistory::GetNextVersion(uint8_t nameIndex, const LibVersion& version) const
 {
     const MutationRecord* const next = GetNextRecord(nameIndex, version);
     return next ? next->version : version;
 }
 
-uint8_t MutationHistory::GetNextNameIndex(ClassNameIndex nameIndex, const LibVersion& version) const
+uint8_t MutationHistory::GetNextNameIndex(uint8_t nameIndex, const LibVersion& version) const
 {
     const MutationRecord* const next = GetNextRecord(nameIndex, version);
     return next ? next->oldNameIndex : nameIndex;
 }
 
-bool MutationHistory::IsNextLayoutUnchanged(ClassNameIndex nameIndex, const LibVersion& version) const
+bool MutationHistory::IsNextLayoutUnchanged(uint8_t nameIndex, const LibVersion& version) const
 {
     const MutationRecord* const next = GetNextRecord(nameIndex, version);
     return !next || next->IsLayoutUnchanged();
 }
 
-const LibVersion& MutationHistory::MaximumVersion(ClassNameIndex nameIndex) const
+const LibVersion& MutationHistory::MaximumVersion(uint8_t nameIndex) const
 {
     const auto last = std::find_if(m_records.rbegin(), m_records.rend(), [=](const auto& record) { return record.oldNameIndex == nameIndex; });
     return last == m_records.rend() ? kZeroVersion : last->version;
 }
 
-const LibVersion& MutationHistory::MinimumVersion(ClassNameIndex nameIndex) const
+const LibVersion& MutationHistory::MinimumVersion(uint8_t nameIndex) const
 {
     const auto first = std::find_if(m_records.begin(), m_records.end(), [=](const auto& record) { return record.oldNameIndex == nameIndex; });
     return first == m_records.end() ? kZeroVersion : first->version;
 }
 
-const std::string& MutationHistory::GetOldName(ClassNameIndex nameIndex) const
+const std::string& MutationHistory::GetOldName(uint8_t nameIndex) const
 {
     static const std::string kEmptyString;
     return nameIndex && nameIndex <= m_oldNames.size() ? m_oldNames[nameIndex - 1] : kEmptyString;

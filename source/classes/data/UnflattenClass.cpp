@@ -212,7 +212,7 @@ private:
 
 }  // namespace
 
-MgErr OMUDClass::Unflatten(OrNull<OMUDClass*> foundOrNone, UDClassInstFlags flags, OrNull<UDClassInstPtr*> values, int32_t count,
+MgErr OMUDClass::Unflatten(OrNull<OMUDClass*> foundOrNone, uint16_t flags, OrNull<UDClassInstPtr*> values, int32_t count,
                            UDClassReader* reader)
 {
     constexpr uint16_t kDropValues = 1;

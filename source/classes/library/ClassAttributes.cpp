@@ -78,7 +78,7 @@ QuadChar UDClassLibrary::PersistentGUIDToLibItemType(const _GUID& guid) const
     return guid == KQItemID ? MemberKQItem::kType : JQLibrary::PersistentGUIDToLibItemType(guid);
 }
 
-std::unique_ptr<LibraryDocItem> UDClassLibrary::NewSpecialDocItem(DocItemKind type, const _GUID& guid, MgErr* err)
+std::unique_ptr<LibraryDocItem> UDClassLibrary::NewSpecialDocItem(QuadChar type, const _GUID& guid, MgErr* err)
 {
     if (type == MemberKQItem::kType)
         return std::make_unique<MemberKQItem>(this, guid);
@@ -114,7 +114,7 @@ LinkIdentity MakePrivDataCtlIdentity(const LinkIdentity& library)
 }
 
 // If a class file was copied, its list still names the control of the original class. Corrects the name.
-LinkIdentity UDClassLibrary::AdaptItemIdentity(const LinkIdentity& identity, DocItemKind type)
+LinkIdentity UDClassLibrary::AdaptItemIdentity(const LinkIdentity& identity, QuadChar type)
 {
     if (type != PrivateDataCtlItem::kType)
         return identity;
@@ -124,7 +124,7 @@ LinkIdentity UDClassLibrary::AdaptItemIdentity(const LinkIdentity& identity, Doc
     return expected;
 }
 
-bool UDClassLibrary::ValidateItemIdent(const LinkIdentity& identity, DocItemKind type, MgErr* err) const
+bool UDClassLibrary::ValidateItemIdent(const LinkIdentity& identity, QuadChar type, MgErr* err) const
 {
     if (type != PrivateDataCtlItem::kType) {
         bool isControl = false;

@@ -111,9 +111,9 @@ public:
     MgErr Load(IjqProjectDataItem* root, bool reload, LoadState* load, OrNull<ReadLibLinkInfoRec*> rec) override;
     MgErr LoadAttribute(const std::string& name, const JqVariant& value, OrNull<ReadLibLinkInfoRec*> rec) override;
     QuadChar PersistentGUIDToLibItemType(const _GUID& guid) const override;
-    LinkIdentity AdaptItemIdentity(const LinkIdentity& identity, DocItemKind type) override;
-    bool ValidateItemIdent(const LinkIdentity& identity, DocItemKind type, MgErr* err) const override;
-    std::unique_ptr<LibraryDocItem> NewSpecialDocItem(DocItemKind type, const _GUID& guid, MgErr* err) override;
+    LinkIdentity AdaptItemIdentity(const LinkIdentity& identity, QuadChar type) override;
+    bool ValidateItemIdent(const LinkIdentity& identity, QuadChar type, MgErr* err) const override;
+    std::unique_ptr<LibraryDocItem> NewSpecialDocItem(QuadChar type, const _GUID& guid, MgErr* err) override;
     std::unique_ptr<LibraryFolder> NewPropertyDefFolder(const std::string& name, const _GUID& guid, MgErr* err) override;
     AccessResult CheckAccessScope(LibraryItem::Scope scope, OrNull<const LinkObj*> caller) const override;  // `scope`: any but kNoScope
     JQLibrary::ItemPosition GetScopeOfAccessControlledItem(const LinkObj& item) override;

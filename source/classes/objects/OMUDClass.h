@@ -164,7 +164,7 @@ public:
     // The bytes that precede the data of a value in its present stored form. Empty if a search by the class's name
     // might find another class.
     std::string_view FlatHead() const { return IsFoundById() ? m_flatHead : std::string_view(); }
-    [[nodiscard]] static MgErr Unflatten(OrNull<OMUDClass*> foundOrNone, UDClassInstFlags flags, OrNull<UDClassInstPtr*> values, int32_t count,
+    [[nodiscard]] static MgErr Unflatten(OrNull<OMUDClass*> foundOrNone, uint16_t flags, OrNull<UDClassInstPtr*> values, int32_t count,
                                          UDClassReader* reader);
 
 private:

@@ -5,8 +5,6 @@
 #include "core/Types.h"
 #include "platform/OutsideApi.h"
 
-using HObjList = void*;  // a handle with the count, followed by the pointers
-
 struct GnrcListRec {
     int32_t capacity;
     int32_t count;
@@ -50,11 +48,11 @@ OUTSIDE_API int32_t FixedGenericListSearchDelete(FixedGenericList list, const vo
 // A list of object pointers: a handle with the count, followed by the pointers. Null pointers are allowed. Create the
 // list as a cleared handle of at least 4 bytes, and dispose of it as a handle. A null list stops the engine.
 
-OUTSIDE_API [[nodiscard]] MgErr HObjListInsert(HObjList list, OrNull<void*> object, ListPosition positionOrEnd);
-void* HObjListDelete(HObjList list, ListPosition indexOrEnd);  // returns the removed pointer, or null if the list is empty
-int32_t HObjListSearch(HObjList list, OrNull<const void*> object);  // returns the last index, or -1 if not found
-OUTSIDE_API int32_t HObjListSearchDelete(HObjList list, OrNull<const void*> object);  // returns 1 if removed
-OUTSIDE_API int32_t HObjListBringToFront(HObjList list, OrNull<void*> object);  // returns 1 if moved
+OUTSIDE_API [[nodiscard]] MgErr HObjListInsert(void* list, OrNull<void*> object, ListPosition positionOrEnd);
+void* HObjListDelete(void* list, ListPosition indexOrEnd);                         // returns the removed pointer, or null if the list is empty
+int32_t HObjListSearch(void* list, OrNull<const void*> object);                    // returns the last index, or -1 if not found
+OUTSIDE_API int32_t HObjListSearchDelete(void* list, OrNull<const void*> object);  // returns 1 if removed
+OUTSIDE_API int32_t HObjListBringToFront(void* list, OrNull<void*> object);        // returns 1 if moved
 // Returns the address of the first entry, or null for an index outside the list.
-OUTSIDE_API void* HObjListSwap(HObjList list, int32_t indexA, int32_t indexB);
-OUTSIDE_API void HCompactObjList(HObjList list);                        // removes the null entries
+OUTSIDE_API void* HObjListSwap(void* list, int32_t indexA, int32_t indexB);
+OUTSIDE_API void HCompactObjList(void* list);  // removes the null entries

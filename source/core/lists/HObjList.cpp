@@ -22,7 +22,7 @@ static HObjListRec** ListOf(OrNull<void*> handle, const char* caller)
 // Shrinks the list. If that fails, the list only keeps some unused slots.
 static void ShrinkTo(HObjListRec** list, uint32_t size) { (void)DSSetHandleSize(list, size); }
 
-MgErr HObjListInsert(HObjList handle, OrNull<void*> object, ListPosition positionOrEnd)
+MgErr HObjListInsert(void* handle, OrNull<void*> object, ListPosition positionOrEnd)
 {
     HObjListRec** list = ListOf(handle, "HObjListInsert");
     if (!list)
@@ -39,7 +39,7 @@ MgErr HObjListInsert(HObjList handle, OrNull<void*> object, ListPosition positio
     return kNoErr;
 }
 
-void* HObjListDelete(HObjList handle, ListPosition indexOrEnd)
+void* HObjListDelete(void* handle, ListPosition indexOrEnd)
 {
     HObjListRec** list = ListOf(handle, "HObjListDelete");
     if (!list || (*list)->count <= 0)
@@ -56,7 +56,7 @@ void* HObjListDelete(HObjList handle, ListPosition indexOrEnd)
     return object;
 }
 
-int32_t HObjListSearch(HObjList handle, OrNull<const void*> object)
+int32_t HObjListSearch(void* handle, OrNull<const void*> object)
 {
     HObjListRec** list = ListOf(handle, "HObjListSearch");
     int32_t i = list ? (*list)->count - 1 : -1;
@@ -65,7 +65,7 @@ int32_t HObjListSearch(HObjList handle, OrNull<const void*> object)
     return i;
 }
 
-int32_t HObjListSearchDelete(HObjList list, OrNull<const void*> object)
+int32_t HObjListSearchDelete(void* list, OrNull<const void*> object)
 {
     int32_t index = HObjListSearch(list, object);
     if (index >= 0)
@@ -73,7 +73,7 @@ int32_t HObjListSearchDelete(HObjList list, OrNull<const void*> object)
     return index >= 0;
 }
 
-int32_t HObjListBringToFront(HObjList handle, OrNull<void*> object)
+int32_t HObjListBringToFront(void* handle, OrNull<void*> object)
 {
     HObjListRec** list = ListOf(handle, "HObjListBringToFront");
     if (!list)
@@ -88,7 +88,7 @@ int32_t HObjListBringToFront(HObjList handle, OrNull<void*> object)
     return 1;
 }
 
-void* HObjListSwap(HObjList handle, int32_t indexA, int32_t indexB)
+void* HObjListSwap(void* handle, int32_t indexA, int32_t indexB)
 {
     HObjListRec** list = ListOf(handle, "HObjListSwap");
     if (!list)
@@ -102,7 +102,7 @@ void* HObjListSwap(HObjList handle, int32_t indexA, int32_t indexB)
     return &record->objects[indexA];
 }
 
-void HCompactObjList(HObjList handle)
+void HCompactObjList(void* handle)
 {
     HObjListRec** list = ListOf(handle, "HCompactObjList");
     if (!list)

@@ -10,7 +10,7 @@ template <class Unit> static void Exchange(void* a, void* b, int32_t size)
 }
 
 void ExchgL(void* a, void* b, int32_t size) { Exchange<uint32_t>(a, b, size); }
-void ExchgW(void* a, void* b, int32_t sizeMultipleOf2) { Exchange<uint16_t>(a, b, sizeMultipleOf2); }
+void ExchgW(void* a, void* b, int32_t size) { Exchange<uint16_t>(a, b, size); }
 void ExchgB(void* a, void* b, int32_t size) { Exchange<uint8_t>(a, b, size); }
 
 namespace {

@@ -27,6 +27,6 @@ OUTSIDE_API int32_t CompareInt32sEx(const void* a, const void* b, OrNull<void*> 
 
 // Exchange size bytes in steps of 4, 2 or 1 bytes. A remainder shorter than a step isn't exchanged.
 void ExchgL(void* a, void* b, int32_t size);
-void ExchgW(void* a, void* b, int32_t sizeMultipleOf2);
+void ExchgW(void* a, void* b, int32_t size);
 void ExchgB(void* a, void* b, int32_t size);
 }

@@ -88,7 +88,7 @@ static UPtr ReallocateIfThereIsRoom(UPtr data, uint32_t size, uint32_t rawSize)
     return Reallocate(data, size, rawSize);
 }
 
-UPtr ResizeAllocation(HandleBlock data, uint32_t size)
+UPtr ResizeAllocation(UPtr data, uint32_t size)
 {
     DataHeader* header = HeaderOf(data);
     if (AlignmentFor(size) != AlignmentFor(header->size))

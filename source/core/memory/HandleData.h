@@ -7,9 +7,6 @@
 #include "core/memory/AllocTracker.h"
 #include "core/memory/MemoryManager.h"
 
-// The data of a handle, made by NewData, with a header directly before it.
-using HandleBlock = UPtr;
-
 constexpr uint32_t kSmallData = 1024;
 
 struct LargeAllocation {
@@ -22,8 +19,9 @@ struct DataHeader {
 };
 static_assert(sizeof(DataHeader) == 8);
 
-inline DataHeader* HeaderOf(HandleBlock data) { return reinterpret_cast<DataHeader*>(data) - 1; }
-inline UPtr AllocationOf(HandleBlock data)
+// In all functions of this file, `data` comes from NewData.
+inline DataHeader* HeaderOf(UPtr data) { return reinterpret_cast<DataHeader*>(data) - 1; }
+inline UPtr AllocationOf(UPtr data)
 {
     LargeAllocation* raw = HeaderOf(data)->raw;
     return raw ? reinterpret_cast<UPtr>(raw) : data - sizeof(DataHeader);
@@ -44,7 +42,7 @@ inline UPtr NewData(uint32_t size)
     return reinterpret_cast<UPtr>(header + 1);
 }
 
-inline void DisposeData(HandleBlock data) { TrackedFree(AllocationOf(data)); }
+inline void DisposeData(UPtr data) { TrackedFree(AllocationOf(data)); }
 
 constexpr uint32_t kMiddlingData = 1'048'576;
 constexpr uint32_t AlignmentFor(uint32_t size) { return size <= kSmallData ? 8 : size <= kMiddlingData ? 16 : 4096; }
@@ -53,12 +51,12 @@ constexpr uint32_t AlignmentFor(uint32_t size) { return size <= kSmallData ? 8 :
 #ifdef __SANITIZE_ADDRESS__
 UPtr MarkEnd(UPtr data);
 #else
-inline UPtr MarkEnd(HandleBlock data) { return data; }
+inline UPtr MarkEnd(UPtr data) { return data; }
 #endif
 
 // Tries to enlarge the data without moving it. Returns whether the data has its new size. This mostly works for large
 // data that grows step by step.
-inline bool GrowsInPlace(HandleBlock data, uint32_t size)
+inline bool GrowsInPlace(UPtr data, uint32_t size)
 {
     DataHeader* const header = HeaderOf(data);
     if (!header->raw || size - header->size - 1 >= header->raw->limit - header->size)  // true only if old size < size <= limit
@@ -69,8 +67,8 @@ inline bool GrowsInPlace(HandleBlock data, uint32_t size)
 }
 
 // Resizes the data and returns its new address. Returns null if memory is exhausted; nothing has changed then.
-UPtr ResizeAllocation(HandleBlock data, uint32_t size);
-inline UPtr ResizeData(HandleBlock data, uint32_t size) { return GrowsInPlace(data, size) ? data : ResizeAllocation(data, size); }
+UPtr ResizeAllocation(UPtr data, uint32_t size);
+inline UPtr ResizeData(UPtr data, uint32_t size) { return GrowsInPlace(data, size) ? data : ResizeAllocation(data, size); }
 
 // Each thread has its own counters and adds them to the totals now and then, because threads that write to the same
 // address slow each other down. So the totals may lack the latest changes of other threads.

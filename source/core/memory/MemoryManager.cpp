@@ -154,7 +154,7 @@ MgErr DSDisposeHandle(OrNull<void*> handle)
     return kNoErr;
 }
 
-MgErr DSDisposeHandleAndClear(HandleVariable handleVariable)
+MgErr DSDisposeHandleAndClear(void* handleVariable)
 {
     return DSDisposeHandle(std::exchange(Variable(handleVariable), nullptr));
 }
@@ -167,24 +167,24 @@ uint32_t DSGetHandleSize(const void* handle)
 MgErr DSSetHandleSize(void* handle, uint32_t size) { return Resize(static_cast<UHandle>(handle), size, false, "DSSetHandleSize"); }
 MgErr DSSetHSzClr(void* handle, uint32_t size) { return Resize(static_cast<UHandle>(handle), size, true, "DSSetHSzClr"); }
 
-MgErr DSSetHandleSizeOrNewHandle(HandleVariable handleVariable, uint32_t size)
+MgErr DSSetHandleSizeOrNewHandle(void* handleVariable, uint32_t size)
 {
     UHandle& handle = Variable(handleVariable);
     return handle ? DSSetHandleSize(handle, size) : StoreNew(handle, DSNewHandle(size));
 }
 
-MgErr DSResizeHandleClr(HandleVariable handleVariable, uint32_t size)
+MgErr DSResizeHandleClr(void* handleVariable, uint32_t size)
 {
     UHandle& handle = Variable(handleVariable);
     return handle ? DSSetHSzClr(handle, size) : StoreNew(handle, DSNewHClr(size));
 }
 
-MgErr DSSetHandleSizeOrDispose(HandleVariable handleVariable, uint32_t size)
+MgErr DSSetHandleSizeOrDispose(void* handleVariable, uint32_t size)
 {
     return size ? DSSetHandleSizeOrNewHandle(handleVariable, size) : DSDisposeHandleAndClear(handleVariable);
 }
 
-MgErr DSCopyBlockToHandle(HandleVariable handleVariable, OrNull<const void*> source, uint32_t size)
+MgErr DSCopyBlockToHandle(void* handleVariable, OrNull<const void*> source, uint32_t size)
 {
     if (MgErr err = DSSetHandleSizeOrNewHandle(handleVariable, size))
         return err;
@@ -192,7 +192,7 @@ MgErr DSCopyBlockToHandle(HandleVariable handleVariable, OrNull<const void*> sou
     return kNoErr;
 }
 
-MgErr DSCopyHandle(HandleVariable destinationVariable, OrNull<const void*> sourceHandle)
+MgErr DSCopyHandle(void* destinationVariable, OrNull<const void*> sourceHandle)
 {
     if (!sourceHandle)
         return DSDisposeHandleAndClear(destinationVariable);
@@ -206,7 +206,7 @@ MgErr DSCopyHandle(HandleVariable destinationVariable, OrNull<const void*> sourc
     return DSCopyBlockToHandle(destinationVariable, *source, HeaderOf(*source)->size);
 }
 
-MgErr DSHandToHand(HandleVariable handleVariable)
+MgErr DSHandToHand(void* handleVariable)
 {
     return DSCopyHandle(handleVariable, std::exchange(Variable(handleVariable), nullptr));
 }
@@ -307,7 +307,7 @@ MgErr AZDisposeHandle(OrNull<void*> handle) { return DSDisposeHandle(handle); }
 uint32_t AZGetHandleSize(const void* handle) { return DSGetHandleSize(handle); }
 MgErr AZSetHandleSize(void* handle, uint32_t size) { return DSSetHandleSize(handle, size); }
 MgErr AZSetHSzClr(void* handle, uint32_t size) { return DSSetHSzClr(handle, size); }
-MgErr AZHandToHand(HandleVariable handleVariable) { return DSHandToHand(handleVariable); }
+MgErr AZHandToHand(void* handleVariable) { return DSHandToHand(handleVariable); }
 UHandle AZRecoverHandle(const void* dataOfHandle) { return DSRecoverHandle(dataOfHandle); }
 MgErr AZCheckHandle(const void* handle) { return DSCheckHandle(handle); }
 MgErr AZCheckPtr(const void* pointer) { return DSCheckPtr(pointer); }

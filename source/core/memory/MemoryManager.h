@@ -5,9 +5,6 @@
 #include "core/Types.h"
 #include "platform/OutsideApi.h"
 
-// Address of a handle variable of any type. The variable may hold null.
-using HandleVariable = void*;
-
 class IServiceObject;
 
 struct MemStatsRec {
@@ -34,7 +31,7 @@ void* DSNewPClr(uint32_t size);
 MgErr DSDisposePtr(void* pointer);
 // Does nothing for null. Returns kHandleErr if the argument isn't a handle.
 MgErr DSDisposeHandle(OrNull<void*> handle);
-MgErr DSDisposeHandleAndClear(HandleVariable handleVariable);
+MgErr DSDisposeHandleAndClear(void* handleVariable);  // takes the address of a handle variable, which may hold null
 
 // Returns 0 and reports the error if the argument isn't a handle.
 uint32_t DSGetHandleSize(const void* handle);
@@ -44,15 +41,15 @@ uint32_t DSGetHandleSize(const void* handle);
 [[nodiscard]] MgErr DSSetHSzClr(void* handle, uint32_t size);
 
 // These functions take the address of a handle variable of any type. The variable may hold null.
-[[nodiscard]] MgErr DSSetHandleSizeOrNewHandle(HandleVariable handleVariable, uint32_t size);
-[[nodiscard]] MgErr DSResizeHandleClr(HandleVariable handleVariable, uint32_t size);
-[[nodiscard]] MgErr DSSetHandleSizeOrDispose(HandleVariable handleVariable, uint32_t size);  // size 0 disposes
+[[nodiscard]] MgErr DSSetHandleSizeOrNewHandle(void* handleVariable, uint32_t size);
+[[nodiscard]] MgErr DSResizeHandleClr(void* handleVariable, uint32_t size);
+[[nodiscard]] MgErr DSSetHandleSizeOrDispose(void* handleVariable, uint32_t size);  // size 0 disposes
 // Source may be null only if size is 0.
-[[nodiscard]] MgErr DSCopyBlockToHandle(HandleVariable handleVariable, OrNull<const void*> source, uint32_t size);
+[[nodiscard]] MgErr DSCopyBlockToHandle(void* handleVariable, OrNull<const void*> source, uint32_t size);
 // A null source disposes of the old handle.
-[[nodiscard]] MgErr DSCopyHandle(HandleVariable destinationVariable, OrNull<const void*> sourceHandle);
+[[nodiscard]] MgErr DSCopyHandle(void* destinationVariable, OrNull<const void*> sourceHandle);
 // Replaces the handle by a copy, or by null on failure. The original handle isn't disposed of.
-[[nodiscard]] MgErr DSHandToHand(HandleVariable handleVariable);
+[[nodiscard]] MgErr DSHandToHand(void* handleVariable);
 MgErr DSSwapHandles(void* handleA, void* handleB);  // exchanges the data of the handles
 
 // Searches all handles for the one with this data. Returns null and reports the error if there is none.
@@ -79,7 +76,7 @@ OUTSIDE_API MgErr AZDisposeHandle(OrNull<void*> handle);
 OUTSIDE_API uint32_t AZGetHandleSize(const void* handle);
 OUTSIDE_API [[nodiscard]] MgErr AZSetHandleSize(void* handle, uint32_t size);
 OUTSIDE_API [[nodiscard]] MgErr AZSetHSzClr(void* handle, uint32_t size);
-OUTSIDE_API [[nodiscard]] MgErr AZHandToHand(HandleVariable handleVariable);
+OUTSIDE_API [[nodiscard]] MgErr AZHandToHand(void* handleVariable);
 OUTSIDE_API UHandle AZRecoverHandle(const void* dataOfHandle);
 OUTSIDE_API MgErr AZCheckHandle(const void* handle);
 OUTSIDE_API MgErr AZCheckPtr(const void* pointer);
@@ -103,7 +100,7 @@ int32_t BlockCmp(const void* a, const void* b, uint32_t size);         // differ
 
 // Settings. They may be changed at any time.
 void MemSetMemoryChecking(bool on);           // checks the zone's own lists at every allocation
-void MemSetCheckHighWaterMarks(bool on);      // handles never shrink
+void MemSetCheckHighWaterMarks(bool on);      // while this is on, handles never shrink
 void ToggleMemoryChecking();
 void DoHeapCheck();                           // a verbose check, during which memory checking is toggled
 OUTSIDE_API int32_t MemIsInited();

@@ -22,7 +22,7 @@ struct NewSizes {
         any = std::any_of(sizes, sizes + dimensions, std::identity());
         count = NArrayElts(dimensions, sizes, &tooMany);
     }
-    bool any;  // an empty array may have some
+    bool any;  // whether any size isn't 0; an empty array may have such sizes, too
     int32_t count, tooMany;
 };
 }
@@ -42,8 +42,8 @@ static void FillPlain(uint8_t* first, const void* value, uint32_t size, uint32_t
     if (size == 4 && addresses % 4 == 0)
         return FillWith<uint32_t>(first, value, count);
     if (size == 8 && addresses % 8 == 0)
-        return FillWith<double>(first, value, count);  // whatever it is: the processor stores it whole
-    const uint32_t end = size * count, piece = std::max(8192 / size * size, size);  // what is copied stays in the cache
+        return FillWith<double>(first, value, count);  // for all values of 8 bytes: the processor stores a double at once
+    const uint32_t end = size * count, piece = std::max(8192 / size * size, size);  // copies pieces that remain in the cache
     MoveBlock(value, first, size);
     for (uint32_t done = size, next; done < end; done += next) {
         next = std::min({done, end - done, piece});
@@ -84,7 +84,7 @@ MgErr InitArray(const DSTM* map, int32_t valueTmi, OrNull<const void*> value, UH
     if (wanted.tooMany)
         return kMemErr;
     const TDR& valueTD = map->GetTME(valueTmi).GetTD();
-    const TDR element = valueTD.IsSubStringOnly() ? GetStringTD() : valueTD;  // arrays hold no views
+    const TDR element = valueTD.IsSubStringOnly() ? GetStringTD() : valueTD;  // arrays can't hold views
     const ArrayBlock block = BlockOf(element, dimensions);
     const MgErr err = onlyRoom ? MakeRoom(block, array, wanted.count, wanted.any)
                                : SetArraySizeFromTDR(element, dimensions, array, wanted.count, wanted.any);
@@ -106,14 +106,14 @@ static MgErr InflateElts(const ArrayBlock& block, UHandle array, uint32_t from, 
 {
     if (!block.holdHandles && !EltNeedsInflate(TDR(block.td)))
         return kNoErr;
-    const MgErr err = InflateElements(*block.td, block.At(array, from), to - from, false);
+    const MgErr err = InflateElements(*block.td, block.At(array, from), to - from, kForNewDatum);
     if (err)
         ReleaseElts(block, array, from, to);
     return err;
 }
 
-// Makes an array of which take(first element) fills the first `taken` elements, which are zeros before. All
-// others get their default value.
+// Makes an array. take(first element) fills the first `taken` elements, whose memory is zeroed. All other
+// elements get their default value.
 template <class Take>
 static MgErr NewArray(const ArrayBlock& block, const int32_t* sizes, int32_t dimensions, uint32_t taken, uint32_t count, UHandle* array, Take take)
 {
@@ -288,7 +288,7 @@ MgErr InsertSlices(UHandle* array, int32_t dimensions, int32_t eltSize, int32_t 
     if (const MgErr err = *array ? DSSetHandleSize(*array, size) : DSResizeHandleClr(array, size))
         return err;
 
-    // From the end, because the elements move towards it.
+    // Begins with the last block, because the elements move towards the end.
     const uint32_t gap = count * old.size, head = position * old.size, tail = (old.count - position) * old.size;
     uint8_t* const first = **array + headerSize;
     for (uint32_t i = old.blocks; newCount && i-- > 0;) {
@@ -338,7 +338,7 @@ static MgErr MakeDeletedArray(const int32_t* sizes, int32_t dimensions, int32_t 
         return DSDisposeHandle(std::exchange(*array, nullptr));
     if (capacity && *array && DSGetHandleSize(*array) < headerSize + bytes)
         return kArgErr;
-    if (!capacity || !*array)  // cleared, since a bounded array releases all elements up to its capacity
+    if (!capacity || !*array)  // filled with zeros, because a bounded array releases all elements up to its capacity
         if (const MgErr err = DSResizeHandleClr(array, headerSize + std::max(bytes, capacity)))
             return err;
     int32_t* to = SizesIn(*array);
@@ -376,7 +376,7 @@ static MgErr FinishOutput(const int32_t* sizes, int32_t dimensions, int32_t eltS
             SizesIn(*array)[i] = sizes[i];
     sizes = SizesIn(*array);
     const uint32_t bytes = NArrayElts(dimensions, sizes, nullptr) * eltSize, room = DSGetHandleSize(*array) - headerSize;
-    if (isFixed) {  // the elements behind the end have moved, and must not be released twice
+    if (isFixed) {  // the elements behind the end were moved, so clear their old places: they must not be released twice
         if (bytes < room)
             ClearMem(**array + headerSize + bytes, room - bytes);
         return kNoErr;

@@ -4,7 +4,7 @@
 #include "data/arrays/ArrayResize.h"
 #include <algorithm>
 
-// Calls work(first) with the largest units that elements and their addresses consist of.
+// Calls work(first) with a pointer to the largest integers that fit the size and the address of the elements.
 template <class Work> static void InUnits(void* first, int32_t eltSize, Work work)
 {
     const uintptr_t grain = reinterpret_cast<uintptr_t>(first) | eltSize;
@@ -139,7 +139,7 @@ static MgErr TransposeMatrix(OrNull<UHandle*> matrix, TDTypeCode typeCode, int32
         return kNoErr;
     const MgErr err = TransposeArray(*matrix, eltSize);
     if (err) {
-        (void)NumericArrayResize(typeCode, 2, matrix, 0);  // the first error counts
+        (void)NumericArrayResize(typeCode, 2, matrix, 0);  // the caller needs only the first error
         ClearMem(**matrix, kMatrixHeader);
     }
     return err;

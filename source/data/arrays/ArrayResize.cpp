@@ -63,12 +63,12 @@ static uint32_t CountIn(OrNull<UHandle> array, int32_t dimensions) { return arra
     return kNoErr;
 }
 
-// Returns whether the block for `oldCount` elements is also the right one for `count`.
+// Returns whether the array can keep its block when its size changes from `oldCount` to `count` elements.
 [[gnu::always_inline]] static inline bool StaysInBlock(uint32_t eltSize, uint32_t headerSize, UHandle array, uint32_t oldCount, uint32_t count)
 {
     const uint32_t room = RoundedArrayCount(count, eltSize);
     return room == RoundedArrayCount(oldCount, eltSize) && HeaderOf(*array)->size == headerSize + room * eltSize &&
-           count <= room;  // impossible sizes are rounded to 0
+           count <= room;  // false for sizes that are too large, because they are rounded to 0
 }
 
 MgErr ResizeVector(uint32_t eltSize, uint32_t headerSize, UHandle* array, uint32_t count)
@@ -77,7 +77,7 @@ MgErr ResizeVector(uint32_t eltSize, uint32_t headerSize, UHandle* array, uint32
     if (*array && StaysInBlock(eltSize, headerSize, *array, oldCount, count)) {
         *SizesIn(*array) = count;
         const uint32_t first = std::min(oldCount, count), end = std::max(oldCount, count);
-        ClearMem(**array + headerSize + first * eltSize, (end - first) * eltSize);  // behind them it is zero already
+        ClearMem(**array + headerSize + first * eltSize, (end - first) * eltSize);  // the rest of the block is zero already
         return kNoErr;
     }
     const MgErr err = ChangeBlock(eltSize, headerSize, array, oldCount, count, false);
@@ -184,10 +184,10 @@ MgErr SetArraySzAndInflateNewEltTDR(const TDR& element, int32_t dimensions, UHan
     if (count <= oldCount || !*array || EltNeedsInflate(element))
         return kNoErr;
     uint8_t* const first = **array + element.AlignDatum(4 * dimensions) + oldCount * element.DataSize();
-    const MgErr err = InflateElements(*element.GetTDImpPtr(), first, count - oldCount, false);
+    const MgErr err = InflateElements(*element.GetTDImpPtr(), first, count - oldCount, kForNewDatum);
     if (err) {
         (void)ReleaseData(element, first, count - oldCount);
-        (void)DSSetHandleSizeOrDispose(array, oldSize);  // the first error counts
+        (void)DSSetHandleSizeOrDispose(array, oldSize);  // the caller needs only the first error
     }
     return err;
 }
@@ -250,7 +250,7 @@ MgErr ArrayInterfaceResizeTDR(const TDR& element, int32_t dimensions, IUnknown**
         return err;
     UHandle* const slot = target.GetSlot();
     const UHandle sizes = *source.GetSlot();
-    // the removed strings also belong to other owners
+    // Elements without a known type aren't released: strings among them also belong to other owners.
     if (HasUndescribedElements(*filledSlot) && CountIn(*slot, dimensions) > CountIn(sizes, dimensions))
         return FlatArrayResize(element.DataSize(), element.AlignDatum(4 * dimensions), dimensions, slot, sizes);
     return ArrayResizeTDR(element, dimensions, slot, sizes);

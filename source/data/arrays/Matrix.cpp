@@ -283,7 +283,7 @@ template <class T> static MgErr SetSelectedFrom(OrNull<UHandle*> matrix, OrNull<
     Range range(cells, row, nullptr, column, nullptr);
     range.bottom = range.top + cells.rows - 1;
     range.right = range.left + cells.columns - 1;
-    if (const MgErr err = GrowTo<T>(matrix, range.bottom + 1, range.right + 1))  // also for a source without cells
+    if (const MgErr err = GrowTo<T>(matrix, range.bottom + 1, range.right + 1))  // the matrix grows even if the source has no cells
         return err;
     return SetPart<T>(matrix, range, cell);
 }

@@ -37,7 +37,7 @@ static void ConvertSubKindsOfParts(FlatFields fields, uint32_t count)
         ConvertSubKinds(fields.Part());
 }
 
-// The record is in an array that was just written.
+// Changes the record in place. It must lie in an array that was just written.
 static void ConvertSubKinds(const FlatTD& record)
 {
     uint8_t* const typeCode = const_cast<uint8_t*>(record.Start()) + 3;

@@ -31,7 +31,8 @@ template <class Word> Word WordAt(const void* record, uint32_t at)
 
 class KnownType {
 public:
-    // Returns null if the type isn't cached. *free is then the place for it, or null if there is no room.
+    // Returns null if the type isn't cached. *free then receives the place where it can be kept, or null if
+    // there is no room.
     static const TDR* Find(const int16_t* type, uint32_t size, KnownType** free);
     void Keep(const int16_t* type, uint32_t length, const TDR& td);
 
@@ -46,7 +47,7 @@ private:
     StaticTDHolder m_holder;
 };
 
-// Records are short: comparing them here takes less than the call of a function for blocks of any size.
+// Compares the records without a call of memcmp, which would take longer: they are short.
 bool KnownType::Is(const int16_t* type, uint32_t length) const
 {
     if (m_size != length)
@@ -59,8 +60,9 @@ bool KnownType::Is(const int16_t* type, uint32_t length) const
     return WordAt<uint32_t>(m_record, at) == WordAt<uint32_t>(type, at) && WordAt<uint32_t>(m_record, length - 4) == WordAt<uint32_t>(type, length - 4);
 }
 
-// Callers that ask for a type's size mostly copy its data next. Three words tell most other types apart, and
-// a pair of places has room for two types that they don't.
+// Looks first at the type that was found last: callers that ask for a type's size mostly copy its data next.
+// Three words of the record select one of 32 pairs of places, so two types with the same three words can both
+// be kept.
 const TDR* KnownType::Find(const int16_t* type, uint32_t size, KnownType** free)
 {
     static constinit std::array<KnownType, 64> types{};
@@ -99,7 +101,7 @@ static const TDR* FindKnown(OrNull<const int16_t*> type, KnownType** free)
     return size >= 4 && size <= KnownType::kLongest ? KnownType::Find(type, size, free) : nullptr;
 }
 
-// A function of its own, so that the code for known types remains short.
+// This is a separate function, so that the code for known types remains short.
 [[gnu::noinline]] static const TDR& ReadAndKeep(const int16_t* type, OrNull<KnownType*> free, TDR& read)
 {
     read = Read(type);
@@ -122,7 +124,7 @@ template <class Ask> [[gnu::noinline]] static auto AskNew(const int16_t* type, O
     return ask(ReadAndKeep(type, free, read));
 }
 
-// For frequent questions: inlined, so that a known type answers the caller directly.
+// For frequent questions. It is inlined, so that questions about known types need no further call.
 template <class Ask> [[gnu::flatten]] static inline auto AskType(const int16_t* type, Ask ask)
 {
     KnownType* free = nullptr;

@@ -23,10 +23,10 @@ static TDR TypeOf(IJQData* object)
     return found;
 }
 
-// Strings and arrays.
+// Returns true for strings and arrays, but not for views.
 static bool IsHandle(const TDR& type) { return type.DataShapeZero() && !type.IsSubArrayOnly(); }
-// Returns the type of the handle behind the object. Its arrays are ordinary ones, whatever kind the object's
-// type names.
+// Returns the type of the handle behind the object. For arrays, this is an ordinary array, even if the
+// object's type is another kind of array.
 static TDR HandleTD(const TDR& type, IJQData* object)
 {
     const TDR* const storage = FindArrayStorage(object);
@@ -40,7 +40,7 @@ static MgErr CheckOneDimension(IJQArray* array)
     return err || dimensions == 1 ? err : kArgErr;
 }
 
-// Stores an empty array of elements that nobody has described yet.
+// Stores an empty array whose element type isn't known yet.
 static MgErr NewArrayIn(IJQArray** slot)
 {
     UHandle none = nullptr;
@@ -66,8 +66,8 @@ template <class Use> static MgErr UseOrMakeArray(IJQArray** slot, Use use)
 
 // Elements
 
-// Returns the number of bytes from the element to the end of its block. Only this engine's arrays know where
-// that is.
+// Returns the number of bytes from the element to the end of its block. For objects of outside libraries,
+// returns the size of the element, because their blocks aren't accessible.
 static uint32_t BytesFrom(const uint8_t* element, IJQArray* array)
 {
     OwnedArray owned(array);
@@ -75,7 +75,8 @@ static uint32_t BytesFrom(const uint8_t* element, IJQArray* array)
     return block ? uint32_t(*block + DSGetHandleSize(block) - element) : GetArrayElementSize(array);
 }
 
-// Compiled code passes a place for an element of that size, but may ask for elements of any size.
+// Compiled code passes memory for kResultSize bytes, although elements may have any size. Larger ones are
+// cut off.
 MgErr IndexArrayInterface(OrNull<IJQArray**> vectorSlot, uint32_t index, OrNull<void*> result)
 {
     if (!result)
@@ -91,7 +92,7 @@ MgErr IndexArrayInterface(OrNull<IJQArray**> vectorSlot, uint32_t index, OrNull<
     if (err)
         return err == kNoSuchElementErr ? kNoErr : err;
     if (index && HasUndescribedElements(*vectorSlot))
-        return kFailureErr;  // only the first one's place is known
+        return kFailureErr;  // the size of the elements isn't known, so only the first one can be found
     MoveBlock(element, result, std::min(BytesFrom(element, *vectorSlot), kResultSize));
     return kNoErr;
 }
@@ -153,7 +154,7 @@ static MgErr StoreArrayCopy(const TDR& storage, IJQData* source, UHandle* array)
     if (const MgErr err = source->Copy(&copy))
         return err;
     OwnedArray owned(copy);
-    copy->Release();  // it lives as long as its array is in use
+    copy->Release();  // `owned` keeps the object alive
     if (!owned.GetError()) {
         storage.DeflateDatum(array, true);
         *array = std::exchange(*owned.GetSlot(), nullptr);
@@ -198,7 +199,7 @@ MgErr GetArrayInterfaceDataPtr(OrNull<IJQArray*> array, OrNull<uint8_t**> first)
     return array && !array->IsEmpty() ? GetArrayElementAddress(array, nullptr, first) : kNoErr;
 }
 
-// Sizes has room for kMaxDimensions.
+// `sizes` must have room for kMaxDimensions.
 static MgErr GetArrayInterfaceDims(IJQArray* array, uint32_t dimensions, uint32_t* sizes)
 {
     uint32_t count;

@@ -9,7 +9,8 @@
 #include "types/kinds/containers/TDBlock.h"
 #include <algorithm>
 
-// Only whole arrays answer this interface, with the address of their storage type.
+// The id of an interface that only whole arrays have. QueryInterface then returns the address of their
+// storage type.
 static constexpr _GUID kStorageInside = GuidOf("B7D0C4E9-52A8-4F36-8D1B-0A6E93F5C217");
 
 static int32_t SizeOf(const StridedDimension& dimension) { return dimension.size; }
@@ -21,7 +22,8 @@ static bool SelectsAll(const uint32_t* indices, int32_t dimensions)
     return std::all_of(indices, indices + dimensions, [](uint32_t index) { return index == kWholeDimension; });
 }
 
-// Past the last dimension of a view, an index finds no element.
+// Returns kNoSuchElementErr if an index is too large. Returns kFailureErr if the indices select the whole
+// array, although `allowWholeDimensions` is set.
 static MgErr CheckIndicesValidity(const StridedData& elements, const uint32_t* indices, bool allowWholeDimensions)
 {
     if (!elements.data)
@@ -63,7 +65,7 @@ MgErr MoveElementsForIndexArrayCore(const uint32_t* indicesOrAll, const StridedD
 
 // Making arrays
 
-// Returns whether the element type is known. Otherwise at most the size of the elements is.
+// Returns whether the element type is known. If not, the size of the elements may still be known.
 static bool IsTyped(const TDR& array)
 {
     const TDR element = TDRArrayBase(array).GetEltTD();
@@ -106,12 +108,12 @@ static MgErr OwnArray(IJQTypeDescriptor* typeDesc, const TDR& storage, UHandle a
     return err;
 }
 
-// A type like the other, for a new array of so many dimensions.
+// Returns the type of a new array with the same elements, but another number of dimensions.
 static TDR MakeArrayTypeWithDims(const TDR& type, int32_t dimensions)
 {
     const TDW copy = (type.IsSubArrayOnly() ? ArrayStorageTD(type) : type).CloneOrCheckOut();
     TDWArrayBase array(copy.GetTDImpPtr());
-    OrThrow(array ? array.Imp()->ClearDims() : kMemErr);  // a declared size may have been that of another dimension
+    OrThrow(array ? array.Imp()->ClearDims() : kMemErr);  // removes declared sizes, because they may belong to other dimensions
     OrThrow(array.SetNumDims(dimensions));
     return array.CheckIn();
 }
@@ -120,7 +122,7 @@ static MgErr BuildIndexedArray(const TDR& type, const StridedData& source, const
 {
     const StridedData part = Select(source, indices);
     const TDR partType = MakeArrayTypeWithDims(type, part.numDims);
-    // Of the elements as they are stored, whatever the type says of them.
+    // Uses the type of the stored elements, which may differ from the one that the array's type names.
     const TDR storage = TDRArray(part.numDims, TDR(source.element));
     int32_t sizes[kMaxDimensions];
     std::transform(part.dims, part.dims + part.numDims, sizes, SizeOf);
@@ -260,7 +262,7 @@ protected:
     }
     StridedData Elements() { return StridedData(*TDRArrayBase(m_storage).Imp(), this->GetInternalDataPtr(false)); }
 
-    TDR m_storage;  // of the block, or of the view
+    TDR m_storage;  // type of the block or the view that contains the elements
 };
 
 // `Stored` is the handle, or the address of the engine's slot for it.
@@ -300,7 +302,7 @@ public:
     MgErr Resize(uint32_t* sizes) override
     {
         return ChangeSizes(sizes, [this](const int32_t* newSizes) {
-            // Elements that keep their order keep their block.
+            // If only the first size changes, the elements can remain in their block.
             const StridedData old = Elements();
             bool keepsOrder = IsVariable();
             for (int32_t i = 1; i < old.numDims; i++)

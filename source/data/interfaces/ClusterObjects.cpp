@@ -7,7 +7,7 @@
 #include "types/kinds/containers/TDCluster.h"
 #include <vector>
 
-// What callers may have as plain bytes.
+// Returns whether callers may read and write fields of this type as plain bytes.
 static bool IsScalar(TDTypeCode typeCode)
 {
     return (kTCInt8 <= typeCode && typeCode <= kTCFloatExt) || (kTCEnumUInt8 <= typeCode && typeCode <= kTCEnumUInt32) ||
@@ -70,7 +70,7 @@ public:
         for (uint32_t i = 0; i < m_interfaces.size(); i++) {
             JQDataInterfaceBase* field;
             if (m_interfaces[i] && !QueryInterfaceAsMgErr(m_interfaces[i].Get(), IID_JQDataInterfaceBase, &field))
-                (void)field->SetInternalDataPtr(GetElementDataPtr(i));  // none has its datum inside
+                (void)field->SetInternalDataPtr(GetElementDataPtr(i));  // can't fail, because no field contains its own datum
         }
         return kNoErr;
     }
@@ -122,7 +122,7 @@ private:
         return kNotImplementedErr;
     }
 
-    std::vector<CountedPtr<IJQData>> m_interfaces;  // of the fields that were asked for
+    std::vector<CountedPtr<IJQData>> m_interfaces;  // objects of the fields; null until a caller asks for the field
     const TDRCluster m_type;
     void* m_data;  // never null
 };

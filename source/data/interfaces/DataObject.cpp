@@ -30,9 +30,9 @@ static bool IsSameDatum(const TDR& type, void* a, void* b)
 {
     if (type.IsClust())  // the objects keep the cluster's address
         return IsEqualData(type, *static_cast<void**>(a), *static_cast<void**>(b));
-    if (type.IsBool())  // as stored: 1 is not 255
+    if (type.IsBool())  // compares the stored bytes: 1 and 255 are different
         return *static_cast<uint8_t*>(a) == *static_cast<uint8_t*>(b);
-    if (type.IsArrayInterface()) {  // the objects have the arrays themselves
+    if (type.IsArrayInterface()) {  // the data are handles of arrays, not objects
         const TDRArray array{TDRArrayBase(type)};
         return IsEqualData(array, a, b) && (!array.GetEltTD().IsVoid() || IsSameBlock(*static_cast<UHandle*>(a), *static_cast<UHandle*>(b)));
     }
@@ -48,7 +48,7 @@ static MgErr CompareObjects(IJQData* object, IJQData* other, Bool32* equal)
     otherType->Release();
     if (const MgErr err = object->GetType(&type))
         return err;
-    type->Release();  // the object has it as well
+    type->Release();  // the object has its own reference
     int32_t difference;
     if (const MgErr err = type->Compare(otherType, &difference); err || difference)
         return err;

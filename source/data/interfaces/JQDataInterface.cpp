@@ -8,7 +8,8 @@
 #include "data/interfaces/TypeObjects.h"
 #include "types/core/descriptors/TDTypeCode.h"
 
-// The code of a type object that has the operations of its kind, because data objects call them.
+// Stores the type code. Returns an error if the type object lacks the functions of its kind,
+// because data objects call them.
 static MgErr FindKind(IJQTypeDescriptor* type, int16_t* typeCode)
 {
     if (const TDR* const own = FindTDR(type))

@@ -5,7 +5,7 @@
 #include <iterator>
 
 namespace {
-// The number is in the object, or Stored is its address. Before it has one, a number reads as 0.
+// `Stored` is the number itself or its address. Without an address, the number reads as 0.
 template <class I, const _GUID& kInterfaceId, const _GUID& kClassId, class Stored>
 class CJQNumeric final : public CJQDataImpl<I, kInterfaceId, kClassId> {
 public:
@@ -57,7 +57,7 @@ static MgErr Make(MakeProc make, IJQTypeDescriptor* typeDesc, void* data, Bool32
     return CodeOf([=] { *object = make(typeDesc, data, makeCopy); });
 }
 
-// The makers by type code. Enums are numbers like others.
+// Returns the function that makes objects of a type. Enums are treated as plain numbers.
 static MakeProc MakerOf(int16_t typeCode)
 {
 #define MAKER(Kind, ...) Make<IJQ##Kind, IID_IJQ##Kind, IID_CJQ##Kind>,

@@ -11,7 +11,7 @@
 #include <string>
 #include <string_view>
 
-// A handle has no more than 2 GB, with its length.
+// A handle can have at most 2 GB, including the length of the text.
 constexpr uint32_t kMaxLength = INT32_MAX - kLStrHeader;
 
 static uint32_t CapacityOf(OrNull<LStrHandle> string) { return string ? std::max(DSGetHandleSize(string), kLStrHeader) - kLStrHeader : 0; }
@@ -80,14 +80,14 @@ public:
             return Clear();
         if (length > kMaxLength || !Slot())
             return kArgErr;
-        // A part of the string itself fits without a new block.
+        // `text` may be a part of this string. It then fits into the block, which doesn't move.
         if (const MgErr err = ReserveLStrCapacity(Slot(), length))
             return err;
         MoveBlock(text, Bytes(), length);
         (**Slot())->cnt = length;
         return kNoErr;
     }
-    // Many texts grow byte by byte.
+    // Single bytes are appended by a shorter path, because many texts grow byte by byte.
     MgErr Append(OrNull<const uint8_t*> text, uint32_t length) override
     {
         const bool isByte = !((length ^ 1) | !text | !Slot());
@@ -220,7 +220,7 @@ private:
             return false;
         LStr* const text = *string;
         const int32_t end = text->cnt, over = end + kLStrHeader - HeaderOf(reinterpret_cast<UPtr>(text))->size;
-        if ((over & ~end) >= 0)  // no room, or a broken length
+        if ((over & ~end) >= 0)  // there is no room for another byte, or the length is damaged
             return false;
         text->str[end] = byte;
         text->cnt = end + 1;
@@ -245,7 +245,7 @@ private:
     uint32_t Length() { return Slot() ? LHStrLen(*Slot()) : 0; }
     uint8_t* Bytes() { return (**Slot())->str; }
     bool IsPart(uint32_t position, uint32_t length) { return position < Length() && length && length <= INT32_MAX; }
-    // By half, because texts are often appended in small pieces.
+    // Enlarges the block by half, because texts are often appended in small pieces.
     MgErr Grow(uint32_t length)
     {
         const uint32_t capacity = CapacityOf(*Slot());

@@ -8,7 +8,8 @@
 #include "types/kinds/texts/TDString.h"
 #include <cstring>
 
-// Answered by the objects of this file only, with the address of their TDR.
+// The id of an interface that only the objects of this file have. QueryInterface then returns the
+// address of their TDR.
 static constexpr _GUID kTypeInside = GuidOf("6E0B1C52-3F1D-4C0E-9A57-D21C4B7F80A6");
 
 namespace {

@@ -23,7 +23,7 @@
 
 namespace {
 
-// Errors of the parts are thrown.
+// Appends data as text. Throws the errors of its parts.
 class DataText {
 public:
     explicit DataText(std::string* text) : m_text(*text) {}
@@ -64,7 +64,7 @@ void DataText::Number(const TDR& type, OrNull<const void*> data, int16_t format)
         m_text += " " + UnitsToString(type);
 }
 
-// A value beyond the items has only its number.
+// A value without an item is written as a number.
 void DataText::Enum(const TDR& type, const void* data)
 {
     uint32_t value = 0;
@@ -111,7 +111,7 @@ void DataText::Element(const StridedData& array, int32_t index, int32_t left)
         m_text += left > 1 ? "\n" : ", ";
 }
 
-// Of very long arrays the first thousand elements and the last one.
+// Of longer arrays, only the first thousand elements and the last one are written.
 void DataText::Array(const TDR& type, OrNull<const void*> data, int32_t left)
 {
     constexpr int32_t kMostElements = 1000;
@@ -166,7 +166,7 @@ void DataText::Cluster(const TDRCluster& type, const void* data, int32_t left)
     m_text += '}';
 }
 
-// The value inside takes no level of its own.
+// The value inside doesn't count as another level of nesting.
 void DataText::Variant(OrNull<const JqVariant*> variant, int32_t depth)
 {
     m_text += '<';
@@ -246,7 +246,7 @@ void DataText::Append(const TDR& type, const void* data, int32_t depth)
         break;
     case kTCFixedPoint: return FixedPoint(TDRFixedPoint(type), data);
     case kTCRefnum: return Refnum(type, data);
-    case kTCExtData: return;  // automation objects, of which there are none
+    case kTCExtData: return;  // automation objects, which don't exist on this system
     case kTCArrayInterface: DBG_REPORT(kDWarn, "AppendDataAsText : array interfaces not handled"); return;
     }
     m_text += "<??" "?>";

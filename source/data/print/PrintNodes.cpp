@@ -68,7 +68,7 @@ private:
     const TDPrint* m_printer;
 };
 
-// As the floating-point number nearest to it.
+// A fixed-point number, written as the nearest floating-point number.
 class FixedPointNode final : public BaseScalarNode {
 public:
     FixedPointNode(const TDR& type, const void* data, const TDPrint* printer) : BaseScalarNode(type), m_data(data), m_printer(printer) {}
@@ -139,7 +139,7 @@ Node* ListNode::GetChild(uint32_t position)
     return position < m_children.size() ? m_children[position].get() : nullptr;
 }
 
-// A list in full has at least its first child to show.
+// A list that is shown in full shows at least its first child.
 OutputStyle ListNode::SetOutputStyle(OutputStyle style)
 {
     if (style != m_style)

@@ -123,7 +123,7 @@ MgErr TDPrint::ConvertToString(const TDR& type, const void* data, std::string* t
 {
     if (!text)
         return kArgErr;
-    if (IsBasicNumericCode(type.GetTypeCode())) {  // most of what probes show: one piece without nodes
+    if (IsBasicNumericCode(type.GetTypeCode())) {  // numbers need no nodes; they are most of what probes show
         text->clear();
         AppendUnknown(type, data, text);
         if (text->size() > maxLength)

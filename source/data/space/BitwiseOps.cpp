@@ -22,7 +22,7 @@ static constexpr int32_t kWordBits = 32;
 
 namespace {
 
-// Words that are zero when they are written.
+// Reads and writes bits in an array of words, which must be zeroed before the first write.
 class Bits {
 public:
     Bits(uint32_t* words, uint32_t count) : m_words(words), m_end(uint64_t(count) * kWordBits) {}
@@ -58,7 +58,7 @@ private:
     uint64_t m_end, m_position = 0;
 };
 
-// Returns whether the refnum has bits. Its number means nothing to the hardware, but takes up room.
+// Returns whether the flattened form contains bits for the refnum. The hardware doesn't use them.
 bool HasRefnumBits(const TDR& type)
 {
     constexpr std::string_view kResources[] = {"FPGA Clock", "FPGA FIFO", "FPGA I/O", "FPGA Memory", "Async Wire"};
@@ -66,7 +66,7 @@ bool HasRefnumBits(const TDR& type)
     return type.IsOccurrenceRef() || (name && std::ranges::find(kResources, name) != std::end(kResources));
 }
 
-int32_t PartBits(TDTypeCode code) { return NumSize(code) * 4; }  // of one of the two numbers of a complex one
+int32_t PartBits(TDTypeCode code) { return NumSize(code) * 4; }  // size in bits of a complex number's real or imaginary part
 
 template <class Unsigned> uint64_t LoadAs(const void* datum)
 {
@@ -203,7 +203,7 @@ bool HasDeclaredSizes(const TDArrayBaseImp& td, UHandle array)
     return true;
 }
 
-// Only arrays of a fixed size have bits. The array has to have its elements already.
+// Does nothing for arrays without a fixed size. The array must already have its elements.
 void UnflattenArray(const TDR& type, Bits* bits, void* datum)
 {
     const int32_t declared = GetFixedArrayEltCount(type), count = DeclaredCapacity(declared);
@@ -258,7 +258,7 @@ void Unflatten(const TDR& type, Bits* bits, void* datum)
 
 uint32_t* WordsOf(UHandle bits) { return reinterpret_cast<uint32_t*>(*bits); }
 
-// Into a handle with zeros behind its first word.
+// Stores the number of words, followed by the flattened data. The words behind the first must be zeroed.
 MgErr FlattenInto(UHandle bits, uint32_t capacity, const TDR& type, const void* datum)
 {
     uint32_t* const words = WordsOf(bits);

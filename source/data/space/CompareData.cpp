@@ -37,7 +37,8 @@ struct Comparison {
 };
 }
 
-// Filler bytes and booleans, of which every value but 0 is true, are no block to compare.
+// Returns whether data of the type can be compared as one block of bytes. Types with filler bytes can't, nor
+// can booleans, for which all values but 0 are equal.
 static bool IsOneBlock(const TDR& type) { return IsFlatNumericTD(type.GetTDImpPtr().Get()); }
 
 // No two automation variants are equal, not even empty ones.

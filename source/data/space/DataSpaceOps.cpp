@@ -56,11 +56,11 @@ MgErr ResetToDefaultDataDSTM(const DSTM* map, int32_t tmi, void* datum) { return
 // target holds.
 static bool HasSoundHandles(const TDR& type, OrNull<const void*> datum, OrNull<const JQContext*> context)
 {
-    constexpr int32_t kUsable = kArrayNotBounded | kArrayWrongCount;  // which a copy brings in order
+    constexpr int32_t kUsable = kArrayNotBounded | kArrayWrongCount;  // faults that a copy repairs
     return !datum || !type.DataShapeOne() || type.IsSubStringOnly() || !(type.VerifyData(datum, context) & ~kUsable);
 }
 
-// Apart, so that copies within the data space need no more than before.
+// This is a separate function, so that copies within the data space remain fast.
 [[gnu::noinline]] static MgErr CopyAFunctionsData(const TDR& type, const void* source, void* destination,
                                                   OrNull<const JQContext*> context, CopyFlags options)
 {
@@ -98,7 +98,7 @@ MgErr FlattenInLStrDSTM(OrNull<LStrHandle*> string, const DSTM* map, int32_t tmi
 }
 
 MgErr UnFlattenFromLStrDSTM(OrNull<LStrHandle> string, const DSTM* map, int32_t tmi, OrNull<void*> datum, int32_t options,
-                            OrNull<Gexon*> caller, Bool32 sizesIncluded, ByteOrderSelector order, OrNull<void*> remaining, Bool32 asView)
+                            OrNull<Gexon*> caller, Bool32 sizesIncluded, int32_t order, OrNull<void*> remaining, Bool32 asView)
 {
     return UnFlattenFromLStr(string, TypeFor(map, tmi, datum), datum, caller ? Component<IGexon>::Get().GetContext(caller) : nullptr,
                              options & kUseOldFlatData ? kOldFlatDataVersion : kFlatDataVersion, sizesIncluded, EndianizerFromSelector(order),

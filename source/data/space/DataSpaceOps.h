@@ -18,14 +18,14 @@ int32_t DeflateSubDataDSTM(const DSTM* map, int32_t tmi, OrNull<void*> start, vo
 MgErr ResetToDefaultDataDSTM(const DSTM* map, int32_t tmi, void* datum);
 MgErr CopyDataDSTM(const DSTM* map, int32_t tmi, const void* source, void* destination, CopyFlags options);
 
-// Flattens a datum (see FlatString.h). order is a ByteOrderSelector in 16 bits. *type, unless type is null, receives
+// Flattens a datum (see FlatString.h). EndianizerFromSelector explains order. *type, unless type is null, receives
 // the type in the form that diagrams contain. Returns kXMLUnreadableErr if the type has no such form; the string is
 // complete nevertheless.
 MgErr FlattenInLStrDSTM(OrNull<LStrHandle*> string, const DSTM* map, int32_t tmi, OrNull<const void*> datum, uint32_t version,
                         Bool32 removeTypedefs, OrNull<UHandle*> type, Bool32 includeSizes, int16_t order);
 // options are the option flags of compiled code. Only kUseOldFlatData has an effect here.
 MgErr UnFlattenFromLStrDSTM(OrNull<LStrHandle> string, const DSTM* map, int32_t tmi, OrNull<void*> datum, int32_t options,
-                            OrNull<Gexon*> caller, Bool32 sizesIncluded, ByteOrderSelector order, OrNull<void*> remaining, Bool32 asView);
+                            OrNull<Gexon*> caller, Bool32 sizesIncluded, int32_t order, OrNull<void*> remaining, Bool32 asView);
 MgErr FlattenJQXMLDSTM(OrNull<LStrHandle*> text, const DSTM* map, int32_t tmi, const void* datum);
 // variantTemplate is a variant's datum; variants in the text are read as the type that it contains. If it is null,
 // variants can't be read.

@@ -34,7 +34,8 @@ struct Walk {
     int32_t VisitArray(const TDR& type, UHandle* slot) const;
     int32_t VisitInstance(const TDR& type, uint8_t* datum) const;
 
-    // One block of memory, and inside() for what it holds.
+    // Visits one block of memory. inside() visits the data that it contains, and returns the number
+    // of their handles.
     template <class Inside> int32_t VisitBlock(const TDR& type, void* datum, Inside inside) const
     {
         if (!postOrder)
@@ -94,7 +95,7 @@ int32_t Walk::VisitInstance(const TDR& type, uint8_t* datum) const
             return 0;
         const UDClassInstance instance = Component<IUDClassData>::Get().GetInstance(datum);
         auto* const data = static_cast<uint8_t*>(instance.data);
-        int32_t handles = 0;  // without memory for another stack what lies deeper isn't visited
+        int32_t handles = 0;  // if there is no memory for another stack, the data inside aren't visited
         (void)CodeOf([&] { handles = WithStackLeft([&] { return Visit(instance.dataType, data, data + instance.dataType.DataSize()); }); });
         return handles;
     });
@@ -153,7 +154,7 @@ static DSStats StatsOf(const TDR& type, void* datum)
     if (type.IsUDClassInst())
         return IsDefaultInstance(type, datum) ? DSStats{0, type.DataSize()} : DSStats{1, type.DataSize() + kInstanceHead};
     if (type.IsPath())
-        return {1, sizeof(PathRef)};  // the names belong to all paths
+        return {1, sizeof(PathRef)};  // the names of the folders aren't counted, because all paths share them
     if (type.DataShapeOne())
         return {1, int32_t(DSGetHandleSize(As<void*>(datum)))};
     return {0, type.DataSize()};
@@ -196,7 +197,7 @@ static bool IsDefaultRefnum(const TDR& type, const void* datum)
         return IsDefaultInstance(type, datum);
     if (type.IsRefnumTag())
         return !gReferenceManagerForTDCore || !gReferenceManagerForTDCore->ResourceObjNameLength(datum);
-    return !type.IsDataLogRef() || !As<uint32_t>(datum);  // what others refer to ends with the run
+    return !type.IsDataLogRef() || !As<uint32_t>(datum);  // other refnums are only valid during the run
 }
 
 static bool AreDefaultFields(const TDRCluster& type, const void* datum)

@@ -35,7 +35,7 @@ uint32_t UnflattenByStream(OrNull<const void*> bytes, uint32_t length, const TDR
     reader.GetDataOptions()->refnums = refnums;
     const uint32_t read = reader.ReadData(type, datum, 1);
     MgErr failure;
-    (void)input.GetDataPointer(0, failure);  // only asks for the buffer's own error
+    (void)input.GetDataPointer(0, failure);  // called only to get the buffer's own error
     failure = failure ? kFlattenedDataErr : reader.GetError();
     if (err)
         *err = failure;

@@ -30,7 +30,7 @@ static uint32_t FlatSize(const TDR& type, OrNull<const void*> datum, uint32_t ve
 
 int32_t FlatSizeOfDefault(const TDR& type, uint32_t version, const Endianizer* order)
 {
-    alignas(8) static constexpr uint8_t kZeros[256] = {};  // the default of most types
+    alignas(8) static constexpr uint8_t kZeros[256] = {};  // default value of most types
     if (HasFixedSize(type))
         return int32_t(FlatSize(type, nullptr, version, order));
     if (!TDContainsBoundedOrFixedData(type) && uint32_t(type.DataSize()) <= sizeof kZeros)
@@ -40,7 +40,7 @@ int32_t FlatSizeOfDefault(const TDR& type, uint32_t version, const Endianizer* o
     return value.GetData() ? FlatSize(type, value.GetData(), version, order) : 0;
 }
 
-// The writer has measured the datum.
+// Call after the writer has measured the datum.
 static MgErr WriteTo(void* block, uint32_t size, const TDR& type, OrNull<const void*> datum, JQDataWriter* writer)
 {
     StaticOutputBuf output(block, size);
@@ -53,7 +53,7 @@ static MgErr WriteTo(void* block, uint32_t size, const TDR& type, OrNull<const v
 
 // Flattening
 
-// What most programs flatten.
+// A faster way for strings, the type that programs flatten most.
 static MgErr FlattenText(LStrHandle* string, OrNull<LStrHandle> text, const Endianizer* order)
 {
     const int32_t length = LHStrLen(text);
@@ -62,13 +62,13 @@ static MgErr FlattenText(LStrHandle* string, OrNull<LStrHandle> text, const Endi
     if (const MgErr err = DSSetHandleSizeOrNewHandle(string, 2 * kLStrHeader + length))
         return err;
     LStr* const flat = **string;
-    MoveBlock(LHStrBuf(text), flat->str + kLStrHeader, length);  // first: the text may be the one that is written
+    MoveBlock(LHStrBuf(text), flat->str + kLStrHeader, length);  // before the lengths are written, because `text` may be the string itself
     order->Write(length, flat->str);
     flat->cnt = kLStrHeader + length;
     return kNoErr;
 }
 
-// Nor do numbers need a stream.
+// A faster way for numbers.
 static MgErr FlattenNumbers(LStrHandle* string, const TDR& type, const void* datum, uint32_t size, const Endianizer* order)
 {
     if (const MgErr err = DSSetHandleSizeOrNewHandle(string, kLStrHeader + size))
@@ -97,7 +97,7 @@ MgErr FlattenInLStrCore(OrNull<LStrHandle*> string, const TDR& type, OrNull<cons
     LStr* const text = **string;
     text->cnt = size;
     if (const MgErr err = WriteTo(text->str, size, type, datum, &writer)) {
-        text->cnt = 0;  // nobody is to take the rest of the block for data
+        text->cnt = 0;  // the block contains no valid data
         return err;
     }
     if (!size || !dropSize)
@@ -116,7 +116,7 @@ UHandle FlattenInHandle(OrNull<UHandle> handle, const TDR& type, OrNull<const vo
     else if (DSSetHandleSize(handle, size))
         return handle;
     if (handle)
-        (void)WriteTo(*handle, size, type, datum, &writer);  // the writer reports it
+        (void)WriteTo(*handle, size, type, datum, &writer);  // the writer keeps the error
     return handle;
 }
 

@@ -81,12 +81,12 @@ private:
 };
 }
 
-void LockFlat(void* datum, OrNull<void*> copy, const DSTM* map, int32_t tmi, LockedHandles list)
+void LockFlat(void* datum, OrNull<void*> copy, const DSTM* map, int32_t tmi, UHandle list)
 {
     HandleList(list, true).Convert(map->GetTME(tmi).GetTD(), static_cast<uint8_t*>(datum), static_cast<uint8_t*>(copy));
 }
 
-void UnlockUnflat(void* datum, OrNull<void*> copy, const DSTM* map, int32_t tmi, LockedHandles list)
+void UnlockUnflat(void* datum, OrNull<void*> copy, const DSTM* map, int32_t tmi, UHandle list)
 {
     HandleList(list, false).Convert(map->GetTME(tmi).GetTD(), static_cast<uint8_t*>(datum), static_cast<uint8_t*>(copy));
 }

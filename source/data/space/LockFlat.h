@@ -3,15 +3,12 @@
 #pragma once
 #include "types/core/DSTM.h"
 
-// A handle with a count, which must be 0 at first, followed by the replaced handles. It needs room for as many
-// handles as CountDSHandlesDSTM counts.
-using LockedHandles = UHandle;
-
-// Replaces the handles in datum by addresses, and appends the handles to list. copy, unless null, receives the same
-// data. Paths, pictures, variants and objects are reported and remain unchanged.
-void LockFlat(void* datum, OrNull<void*> copy, const DSTM* map, int32_t tmi, LockedHandles list);
+// Replaces the handles in datum by addresses, and appends the handles to list. That is a count, which must be 0 at
+// first, followed by handles; it needs room for as many as CountDSHandlesDSTM counts. copy, unless null, receives
+// the same data. Paths, pictures, variants and objects are reported and remain unchanged.
+void LockFlat(void* datum, OrNull<void*> copy, const DSTM* map, int32_t tmi, UHandle list);
 // Restores the handles in the same order. The caller must first set the count in list to 0 again.
-void UnlockUnflat(void* datum, OrNull<void*> copy, const DSTM* map, int32_t tmi, LockedHandles list);
+void UnlockUnflat(void* datum, OrNull<void*> copy, const DSTM* map, int32_t tmi, UHandle list);
 // Counts the handles in datum, or those that every datum of the type has if datum is null. Returns 1 if there may be
 // more, inside the elements of an array.
 int32_t CountDSHandlesDSTM(const DSTM* map, int32_t tmi, OrNull<const void*> datum, int32_t* count);

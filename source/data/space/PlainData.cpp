@@ -17,7 +17,7 @@ uint32_t PlainFlatSize(const TDR& typeOrNone, uint32_t version, const Endianizer
     return typeOrNone ? SizeIn(*typeOrNone.GetTDImpPtr(), AsCluster(*typeOrNone.GetTDImpPtr()), version, order) : 0;
 }
 
-// The same in both directions.
+// Works in both directions: to and from the flattened form.
 static void MoveNumber(const TDImp& type, const uint8_t* from, uint8_t* to, const Endianizer* order)
 {
     const int32_t size = type.PlainSize(), wordSize = WordSizeOf(type);

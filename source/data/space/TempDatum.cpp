@@ -30,7 +30,7 @@ MgErr TempDatum::Read(const TDR& type, OrNull<LStrHandle> flat, OrNull<const JQC
     (void)Release(true);
     MgErr err = RoomForData(size).Take(room) ? kNoErr : kMemErr;
     if (!err && RoomForData::IsMuch(room, size))
-        err = read(nullptr);  // before it is made, whether they are there
+        err = read(nullptr);  // for a large datum: first checks that the text contains the data
     if (err)
         return err;
     Init(type);

@@ -31,7 +31,7 @@ static bool IsText(const TDR& type) { return type.IsStringOnly() || (type.IsStri
 static bool PacksBoolean(const TDR& type, uint32_t version) { return version <= kLastBooleanU16Version && type.IsBool(); }
 
 namespace {
-// The flattened bytes. They lie in the source where they can.
+// The flattened bytes. They are only copied if they differ from those of the source.
 struct Image {
     const uint8_t* bytes = nullptr;
     uint32_t length = 0;
@@ -93,7 +93,8 @@ static MgErr PackBooleans(const Elements& from, Image* image)
     return ConvertBoolArrayElts(reinterpret_cast<uint16_t*>(*image->own), const_cast<uint8_t*>(from.first), from.count, from.rowLength, kTCBooleanU16);
 }
 
-// Moves fixed-point numbers of any word length to their first bit.
+// Shifts fixed-point numbers so that each begins with the first bit of its memory, whatever its word length
+// is.
 static MgErr AlignFixedPoint(const Elements& from, Image* image)
 {
     const int32_t shift = 64 - TDRNumeric(from.type).WordLength(), size = from.type.DataSize();
@@ -200,7 +201,7 @@ static void KeepToType(const TDR& type, uint8_t* data, int32_t count)
 
 static MgErr StorePackedBooleans(const Image& image, uint8_t* first, int32_t count)
 {
-    Image words;  // with a whole number of them
+    Image words;  // the image, filled up to a whole number of words
     if (const MgErr err = words.Own((image.length + 1) & ~1u))
         return err;
     MoveBlock(image.bytes, *words.own, image.length);
@@ -226,7 +227,7 @@ public:
     uint32_t GetBytesRead() override { return uint32_t(m_next - m_first); }
     uint32_t GetSize() override
     {
-        (void)Pad();  // who then asks for the bytes hears of it
+        (void)Pad();  // reading the missing bytes will return the error
         return MemInputBuf::GetSize();
     }
 
@@ -352,7 +353,8 @@ MgErr TypeCast(const DSTM* map, int32_t sourceTmi, int32_t destinationTmi, OrNul
     Image image;
     if (const MgErr err = MakeImage(from, handleOrDatum, version, &image))
         return err;
-    // The destination may be the source: its block goes when the new value comes.
+    // If the destination is also the source, its block is released when the new value is stored, so copy the
+    // bytes first.
     const bool isHandle = to.DataShapeZero();
     if (!image.own && isHandle && *static_cast<void**>(destination) == handleOrDatum)
         if (const MgErr err = image.OwnCopy())

@@ -10,7 +10,8 @@ static MgErr MakeRoom(const TDImp& td, const void* source, void* destination);
 
 static UHandle HandleAt(const void* datum) { return *static_cast<const UHandle*>(datum); }
 
-// Lengthens the data. Empty arrays and unused room don't change the value.
+// Enlarges the handle if it is smaller. This doesn't change the value, because the additional room
+// is unused.
 static MgErr Lengthen(void* destination, uint32_t size)
 {
     const UHandle handle = HandleAt(destination);
@@ -29,7 +30,7 @@ static MgErr MakeRoomForText(const TDStringBaseImp& td, const void* source, void
     return length && !hasFixedRoom ? Lengthen(destination, kLStrHeader + length) : kNoErr;
 }
 
-// -1: no array has so many
+// Returns -1 if the sizes are larger than an array can be.
 static int32_t CountElements(const TDArrayBaseImp& td, UHandle array)
 {
     int32_t overflow;
@@ -45,7 +46,7 @@ static MgErr MakeRoomForArray(const TDArrayBaseImp& td, const void* source, void
     const int32_t count = CountElements(td, from);
     if (count < 0 || td.GetCapacity().kind != ArrayCapacity::kVariable)
         return kNotSupportedErr;
-    const bool isAsLarge = to && DSGetHandleSize(to) >= DSGetHandleSize(from);  // which is quicker than to ask the elements for their size
+    const bool isAsLarge = to && DSGetHandleSize(to) >= DSGetHandleSize(from);  // asked first, because computing the size of the elements takes longer
     if (isAsLarge && !td.GetEltTDImpPtr()->DataShape(kShapeHoldsHandles))
         return kNoErr;
     const ArrayBlock elements(td);
@@ -76,7 +77,7 @@ static MgErr MakeRoomInside(const TDImp& td, const void* source, void* destinati
         const auto* const variant = *static_cast<const JqVariant* const*>(source);
         return !variant || variant->IsEmpty() ? kNoErr : kNotSupportedErr;
     }
-    case kTCArrayInterface: return kNoErr;  // the code may hold that object: it takes new elements itself, and as a whole
+    case kTCArrayInterface: return kNoErr;  // compiled code may use the object, so it isn't replaced; it takes all new elements at once
     default: return kNotSupportedErr;
     }
 }

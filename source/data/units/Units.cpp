@@ -19,7 +19,8 @@ constexpr int32_t kMaxExponent = 1000;
 
 int32_t& ExponentOf(UnitConversion& conversion, int32_t index) { return conversion.exponents[size_t(index - kFirstBase)]; }
 
-// The conversions of all units but the base units. Each definition is parsed with those before it.
+// The conversions of all units except the base units. A unit's definition uses only units before it
+// in the table.
 class Conversions {
 public:
     static const Conversions& Get()
@@ -27,7 +28,7 @@ public:
         static const Conversions S_inst;
         return S_inst;
     }
-    static const UnitConversion* Find(size_t unit);  // null: a base unit
+    static const UnitConversion* Find(size_t unit);  // null for a base unit
 
 private:
     Conversions()
@@ -44,7 +45,7 @@ private:
         S_known = nullptr;
     }
 
-    static thread_local const std::vector<UnitConversion>* S_known;  // while they are being made
+    static thread_local const std::vector<UnitConversion>* S_known;  // set only while the list is being made
     std::vector<UnitConversion> m_list;
 };
 thread_local const std::vector<UnitConversion>* Conversions::S_known;
@@ -70,11 +71,11 @@ void SkipBlanks(const char** cursor)
         ++*cursor;
 }
 
-// What stands at the cursor: a unit of the table or one of the user's own.
+// A unit that was read from a text: from the table, or defined by the user.
 struct NamedUnit {
-    size_t index = 0;    // in the table
-    int32_t user = 0;    // -9 to -1; 0: from the table
-    int32_t prefix = 0;  // the power of ten
+    size_t index = 0;    // index in the table
+    int32_t user = 0;    // number of a unit that the user defined, -9 to -1; 0 for a unit from the table
+    int32_t prefix = 0;  // power of ten
 
     bool IsKilogram() const { return !user && !std::strcmp(kUnits[index].symbol, "kg"); }
 };
@@ -108,7 +109,7 @@ UnitError LexUnitName(const char** cursor, NamedUnit* unit)
     return longest ? kUnitOk : kUnitUnknownErr;
 }
 
-// "da" before "d". A dash may keep prefix and unit apart.
+// Reads the longest prefix that fits, such as "da" and not "d". A dash may follow it.
 int32_t LexPrefix(const char** cursor)
 {
     size_t longest = 0;
@@ -126,7 +127,7 @@ int32_t LexPrefix(const char** cursor)
     return power;
 }
 
-// A name as it stands, else a prefix and a name.
+// Reads a unit's name or, if there is none, a prefix and a name.
 UnitError LexUnit(const char** cursor, NamedUnit* unit)
 {
     SkipBlanks(cursor);
@@ -190,7 +191,7 @@ private:
     const char** m_cursor;
     UnitConversion& m_to;
     bool m_allowNumbers;
-    bool m_isDenominator = false;  // of the next unit
+    bool m_isDenominator = false;  // whether the next unit is in the denominator
     bool m_isFirst = true;
 };
 
@@ -276,7 +277,8 @@ UnitError UnitParser::Parse(OrNull<int32_t*> prefixPower)
     return err;
 }
 
-// "-" stands for numbers that have units, but none of them.
+// Returns whether the text is "-", which stands for a number with units of which none has an
+// exponent.
 bool IsNoUnit(const char* text)
 {
     SkipBlanks(&text);
@@ -372,7 +374,7 @@ int32_t SetUnitPrefix(std::string* unitInOut, int32_t power)
     std::string made = SIPrefixText(power) + symbol;
     const char* name = made.c_str();
     NamedUnit read;
-    const bool isMass = symbol == "g";  // grams and kilograms are what they read as
+    const bool isMass = symbol == "g";  // grams need no dash: "kg" is the right unit even if it is read as a single name
     if (power && !isMass && !LexUnitName(&name, &read))
         made.insert(std::strlen(SIPrefixText(power)), "-");
     unitInOut->replace(start, size_t(behind - unitInOut->c_str()) - start, made);

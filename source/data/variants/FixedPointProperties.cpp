@@ -15,7 +15,7 @@ MgErr RefuseType(const char* function = "SetFixedPointProperties")
 
 bool IsLike(const TDR& td, const TDR& expected) { return td.CmpTD(expected, kCmpAnyTypedef) == 0; }
 
-// A field of a cluster, or a datum by itself.
+// A value with its type: a field of a cluster, or a single datum.
 struct Property {
     TDR td;
     void* data;

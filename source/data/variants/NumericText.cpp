@@ -10,7 +10,7 @@
 
 static void ReportFormat(int32_t kind) { DBG_REPORT(kDWarnInternal, "Unsupported format" << kind); }
 
-// Without its fraction. One more bit takes what rounding up may give.
+// Rounds to a whole number. The result has one more bit, because rounding up may need it.
 static FXP WholeNumber(const FXP& value, bool isSigned)
 {
     if (value.LsbExponent() >= 0)
@@ -66,7 +66,7 @@ int32_t TDToText(const TDRNumeric& td, const void* value, KCode kCode, char* tex
     return length;
 }
 
-// The number at the start of the text. Used counts its characters.
+// Reads the number at the start of the text. *used receives the number of its characters.
 static FXP ScanFixedPoint(std::string text, const FXP& format, KCode kCode, char decimalPoint, size_t* used)
 {
     *used = 0;
@@ -78,11 +78,11 @@ static FXP ScanFixedPoint(std::string text, const FXP& format, KCode kCode, char
     case kBinaryKCode:
         return FXPFromRadixText(text, 1, format.IsSigned(), used);
     case kFixedClass: case kScientificClass: case kSIPrefixClass: case kEngineeringClass: case kDecimalKCode: case kUnsignedKCode:
-        if (decimalPoint != '.') {  // only that one ends up as the point
+        if (decimalPoint != '.') {  // makes the given character the only decimal point
             std::replace(text.begin(), text.end(), '.', '\n');
             std::replace(text.begin(), text.end(), decimalPoint, '.');
         }
-        return FXPFromDecimalText(text, kMaxWordLength, used);  // so that only the type rounds
+        return FXPFromDecimalText(text, kMaxWordLength, used);  // with all bits, so that the value is rounded only once
     default:
         ReportFormat(kind);
         return FXPZero;

@@ -28,11 +28,11 @@ MgErr ConvertJqVariantToGDataExec(OrNull<JqVariant*> variant, OrNull<void*> datu
     TDR type = TypeAt(map, tmi);
     const MgErr err = JqVariantGetContents(variant, datum, &type);
     if (err && !variant && datum)
-        (void)type.ResetToDefaultData(datum);  // as after any other error
+        (void)type.ResetToDefaultData(datum);  // other errors have done so already
     return err;
 }
 
-// The variant's old value is deleted with the variant, since no caller reads it any more.
+// The variant keeps its value until it is deleted, because no caller reads it afterwards.
 MgErr SwapJqVariantWithGData(OrNull<JqVariant*> variant, OrNull<void*> datum, const DSTM* map, uint32_t tmi)
 {
     return JqVariantGetContentsAs(variant, datum, TypeAt(map, tmi));

@@ -54,13 +54,14 @@ const TDR& MDTClass::GetTDRArray() const
     return StaticTD(holders[m_flavor], [this] { return TDRArray(1, GetTDR()); });
 }
 
-// A value to be kept is either valid or all zero, as waveforms are in an array that has grown.
-MgErr MDTClass::InflateDefMeasureData(void* datum, InflateKeepCode keep)
+// With kKeepsContent, the value may also be all zeros, as in an array that has grown. It then gets
+// its default value.
+MgErr MDTClass::InflateDefMeasureData(void* datum, InflateKeep keep)
 {
     const TDRCluster cluster = GetMDTCluster();
     const auto* const bytes = static_cast<const uint8_t*>(datum);
     const bool isNew = !keep || std::all_of(bytes, bytes + cluster.DataSize(), [](uint8_t byte) { return byte == 0; });
-    const MgErr err = cluster.InflateDefData(datum, keep, true);
+    const MgErr err = cluster.InflateDefData(datum, keep, kClearsFirst);
     if (!err && isNew && IsAnalogWaveformFlavor(m_flavor))
         *static_cast<double*>(cluster.GetEltDataPtr(kInterval, datum)) = 1.0;
     return err;
@@ -85,7 +86,8 @@ static JQDataPtr Field(const TDRCluster& cluster, uint32_t index, const void* da
     return JQDataPtr(cluster.GetEltTD(index), cluster.GetEltDataPtr(index, const_cast<void*>(datum)));
 }
 
-// Waveforms from before there were timestamps begin with a plain number of seconds.
+// Converts a waveform of an old version, which begins with a plain number of seconds in place of a
+// time stamp.
 static MgErr ConvertOldWaveform(const TDRCluster& from, const void* source, const TDRCluster& to, void* destination)
 {
     Field(to, kStartTime, destination).SetDatumFromDouble(Field(from, kStartTime, source).GetDatumAsDouble());
@@ -176,7 +178,7 @@ static MgErr NumberToDynamic(const void* source, MeasureDataFlavor flavor, void*
     if (const MgErr err = MakeOneSignal(destination))
         return err;
     uint8_t* const signal = FirstSignal(destination);
-    if (const MgErr err = Signal().GetTDR().ResetToDefaultData(signal))  // the attributes of another one mustn't stay
+    if (const MgErr err = Signal().GetTDR().ResetToDefaultData(signal))  // removes the attributes of the signal that was here before
         return err;
     const TDRCluster cluster = Signal().GetMDTCluster();
     ATime128 now;

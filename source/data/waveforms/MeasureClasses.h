@@ -19,7 +19,7 @@ public:
     const TDR& GetTDRArray() const;               // an array with one dimension
     TDRCluster GetMDTCluster() const { return TDRMeasureData(GetTDR()).GetMDTElement(); }
 
-    MgErr InflateDefMeasureData(void* datum, InflateKeepCode keep) override;  // keep is a value of InflateKeep
+    MgErr InflateDefMeasureData(void* datum, InflateKeep keep) override;  // keep is a value of InflateKeep
     bool IsDefaultMeasureData(const void* datum) const;
 
 private:

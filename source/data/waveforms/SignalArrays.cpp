@@ -21,7 +21,7 @@ MgErr MergeSignalsRT(UHandle* from, UHandle* to, Bool32 replace)
     if (added > INT32_MAX - kept)
         return kMemErr;
     MgErr err = Set1DArraySizeFromTDR(GetSignalTD(), to, kept + added);
-    for (uint32_t i = 0; !err && i < added; i++)  // from may be to: its signals stay in front
+    for (uint32_t i = 0; !err && i < added; i++)  // `from` and `to` may be the same array, whose signals remain at the front
         err = GetSignalTD().CopyData(SignalAt(*from, i), SignalAt(*to, kept + i), nullptr, 0);
     return err;
 }

@@ -26,7 +26,7 @@ private:
     IWaveform* m_item = nullptr;
 };
 
-// A waveform of doubles with the data of another one.
+// A copy of a waveform with doubles as samples.
 class AsDoubles {
 public:
     explicit AsDoubles() : m_type(GetMDTClass(kFloat64Waveform)->GetTDR())
@@ -69,7 +69,7 @@ void ToForeign(const TDR& type, OrNull<const void*> datum, IWaveform* object)
         to.startTime = double(from.startTime);
         to.interval = from.interval;
         to.errorCode = from.errorCode;
-        (void)object->SetError(from.errorCode, nullptr);  // some take none from the buffer
+        (void)object->SetError(from.errorCode, nullptr);  // some objects don't take the code from the buffer
         CopySamples(from.samples, from.type, to.samples, to.type, std::min(from.count, to.count));
         OrThrow(object->UnaccessSamples(&to));
     });
@@ -77,7 +77,7 @@ void ToForeign(const TDR& type, OrNull<const void*> datum, IWaveform* object)
     OrThrow(err);
 }
 
-// The object is only read: it gets nothing back.
+// Copies the data of an outside library's object, which remains unchanged.
 void FromForeign(IWaveform* object, const TDR& type, void* datum)
 {
     AsDoubles destination;

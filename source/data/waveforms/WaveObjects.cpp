@@ -33,7 +33,7 @@ static bool IsDigital(WDType type) { return type == kWDDigitalWaveform || type =
 static bool HasAnalogSamples(WDType type) { return type > kWDFloat32 && !IsDigital(type); }
 static bool HasHeader(WDType type) { return HasAnalogSamples(type) || type == kWDDigitalWaveform; }
 
-// Null: there is no such field.
+// Returns null if there is no such field.
 static JQDataPtr FieldOf(const TDR& type, OrNull<void*> datum, uint32_t field)
 {
     const TDRCluster cluster(type.IsMDT() ? TDR(TDRMeasureData(type).GetMDTElement()) : type);
@@ -340,7 +340,7 @@ int32_t Waveform::SetArrayAttribute(const char* name, NumberTypeCode typeCode, c
 int32_t Waveform::GetArrayAttribute(const char* name, NumberTypeCode typeCode, OrNull<void*> data, int32_t capacity, int32_t* count)
 {
     if (JqVariant** const attributes = Attributes(); attributes && !*attributes)
-        return 0;  // unlike other values, an array may lack
+        return 0;  // success: unlike other attributes, an array may be missing
     return MgErrToHResult(CodeOf([=, this] {
         OwnedArrayDataPtr array(TDTypeCode(typeCode & 0xFF));
         const MgErr err = capacity < 0 ? kArgErr : GetAttribute(name, array.GetData(), array.GetTD());
@@ -397,7 +397,8 @@ private:
     TDR ElementTD() const { return TDRArrayBase(m_type).GetEltTD(); }
     void* ElementAt(int32_t index) const { return GetEltPtr(m_type, *Array(), &index); }
 
-    // The buffers have no owner between two calls, since the objects that fill them are deleted.
+    // Calls use(waveform, buffer) for the first `count` waveforms. The waveform objects exist only
+    // during this call, so the buffers don't refer to them afterwards.
     template <class Buffer, class Use> int32_t ForEach(int32_t count, Buffer* buffers, Use use)
     {
         if (count > NumWaveforms())

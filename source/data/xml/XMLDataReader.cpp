@@ -9,7 +9,8 @@
 
 void XMLDataReader::Fail(MgErr err) { throw JQExcept(err, "XML data", __FILE__, __LINE__); }
 
-// A comment may stand anywhere, also inside a value or a tag, and what is left around it may be the start of another one.
+// Removes all comments, also those inside of values and tags. After one was removed, the text around it may begin another
+// comment. Returns false if a comment has no end.
 static bool RemoveComments(std::string* text)
 {
     constexpr std::string_view kBegin = "<!--", kEnd = "-->";
@@ -23,7 +24,7 @@ static bool RemoveComments(std::string* text)
         if (!rest.ends_with(kBegin))
             continue;
         rest.resize(rest.size() - kBegin.size());
-        // The end may share its hyphens with the beginning.
+        // "<!-->" and "<!--->" are complete comments: the beginning and the end may share hyphens.
         const std::string_view behind = all.substr(i);
         const size_t end = behind.starts_with(">") ? 1 : behind.starts_with("->") ? 2 : behind.find(kEnd);
         if (end == behind.npos)
@@ -147,7 +148,7 @@ std::string_view XMLDataReader::ReadVal(std::string_view tagName)
     return text;
 }
 
-// The whole text as a decimal number without a sign; an empty one is 0.
+// Converts the whole text, a decimal number without a sign. An empty text is 0.
 template <class Number> static bool ToNumber(std::string_view text, Number* number)
 {
     *number = 0;

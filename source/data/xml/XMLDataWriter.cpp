@@ -35,7 +35,8 @@ static std::string NumberText(int32_t code, OrNull<const void*> value, int16_t f
     return {text, size_t(NumToTextEx(value, NumType(code), &format, text, sizeof text, '.'))};
 }
 
-// How many digits stand behind the decimal point. The usual ones say nearly every number that somebody wrote down.
+// Numbers of digits behind the decimal point, by type. The usual ones are exact for nearly all numbers that people
+// enter.
 constexpr int16_t kUsualDigits[] = {5, 14, 19}, kAllDigits[] = {9, 17, 19};
 
 // Small numbers have an exponent, so that their digits are not all zeros.
@@ -120,12 +121,12 @@ void XMLDataWriter::Array(const StridedData& array)
     const int32_t count = array.CountFrom(0);
     for (int32_t i = 0; i < array.numDims; i++)
         RawChild("Dimsize", std::to_string(count ? array.dims[i].size : 0));
-    constexpr int32_t kMostWithoutData = 0x20000;  // a few bytes can stand for a billion of them
+    constexpr int32_t kMostWithoutData = 0x20000;  // without this limit, an array of a few bytes could give a text with a billion elements
     if (count > kMostWithoutData && !array.HasElementData())
         OrThrow(kArgErr);
     const TDR element(array.element);
     if (!count)
-        return WriteData(element, nullptr);  // which shows what the elements would be
+        return WriteData(element, nullptr);  // a sample element, which shows the type
     const int32_t size = element.DataSize();
     for (int32_t i = 0; i < count; i++)
         WriteData(element, array.data + i * size);
@@ -164,8 +165,8 @@ void XMLDataWriter::FixedPoint(const TDRFixedPoint& type, const void* data)
     Close("Delta");
 }
 
-// A refnum of a tag is found again by its name. Other numbers mean nothing outside this engine, and counted
-// references mean nothing at all.
+// A refnum of a tag is written by its name, with which it can be found again. Other refnums are written as
+// numbers, which are only valid in this engine. References that are counted are written as 0.
 static std::string RefnumText(const TDR& type, const void* data)
 {
     if (IsRefnumNamedInXML(type)) {
@@ -266,16 +267,16 @@ MgErr FlattenJQXML(OrNull<LStrHandle*> string, const TDR& type, const void* datu
     });
 }
 
-MgErr JqVariantOutputXMLString(JqVariant** variant, UnsetLStr string)
+MgErr JqVariantOutputXMLString(JqVariant** variant, LStrHandle* newText)
 {
-    if (!variant || !string)
+    if (!variant || !newText)
         return kArgErr;
-    *string = nullptr;
+    *newText = nullptr;
     return CodeOf([&] {
         std::string text;
         const JqVariant empty;
         const JqVariant& value = *variant ? **variant : empty;
         XMLDataWriter(&text).WriteData(value.GetType(), value.GetData());
-        OrThrow(ConvertStdStringToLStr(text, string));
+        OrThrow(ConvertStdStringToLStr(text, newText));
     });
 }

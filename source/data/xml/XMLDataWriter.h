@@ -42,4 +42,4 @@ private:
 // returns kArgErr and an empty string.
 [[nodiscard]] MgErr FlattenJQXML(OrNull<LStrHandle*> string, const TDR& type, const void* datum);
 // Writes the value of a variant to a new string. Returns kArgErr if either argument is null.
-[[nodiscard]] MgErr JqVariantOutputXMLString(JqVariant** variant, UnsetLStr string);
+[[nodiscard]] MgErr JqVariantOutputXMLString(JqVariant** variant, LStrHandle* newText);

@@ -1,4 +1,4 @@
-// Values that have others inside, and refnums.
+// Reads arrays, clusters, variants and other values that contain values, and refnums.
 #include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
 #include "core/times/Clock.h"
@@ -42,7 +42,8 @@ void XMLDataReader::ReadValue(std::string_view tagName, const TDR& type, void* d
 
 // Arrays
 
-// Every element takes some characters: a text that promises more elements than it can hold gets no memory for them.
+// Checks the sizes before it takes memory: each element needs some characters, so the text can't have more elements
+// than that.
 void XMLDataReader::ReadArray(std::string_view tagName, const TDR& type, void* data)
 {
     constexpr uint32_t kShortestElement = 5;
@@ -79,7 +80,8 @@ static uint8_t* PlaceOf(int32_t index, const int32_t* sizes, const StridedData& 
     return at;
 }
 
-// Bounded and fixed arrays take what they have room for; what the text lacks gets its default value.
+// Bounded and fixed arrays take as many elements as they have room for. Elements that are missing in the text get their
+// default value.
 void XMLDataReader::ReadElements(const TDR& type, void* data, const int32_t* sizes)
 {
     const auto& td = static_cast<const TDArrayImp&>(*type.GetTDImpPtr());
@@ -122,7 +124,7 @@ void XMLDataReader::ReadCluster(std::string_view tagName, const TDRCluster& type
     ReadEndTag(tagName);
 }
 
-// Older names, which no field takes any more.
+// Names that old versions wrote, and that no type has today.
 static bool IsFormerElementName(std::string_view name) { return name == "E8" || name == "E16" || name == "ExpressDynamic"; }
 
 std::vector<XMLDataReader::Field> XMLDataReader::ReadFields(uint32_t count)
@@ -144,7 +146,8 @@ std::vector<XMLDataReader::Field> XMLDataReader::ReadFields(uint32_t count)
     return fields;
 }
 
-// A field whose type has changed gets its default value: read as it was, a number could become another one.
+// Returns false if the field's type has changed. The field then gets its default value, because its old number could
+// have another meaning.
 static bool IsXMLFieldOfType(std::string_view element, const TDR& type)
 {
     const TDTypeCode code = PlainTypeCode(type.GetTypeCode());
@@ -262,12 +265,12 @@ void XMLDataReader::ReadRefnum(std::string_view tagName, const TDR& type, void* 
         if (PlainFromXML(ReadChild("RefType", Empty::kHasBothTags), kXMLSpecialsOfNames) != (kind ? kind : ""))
             Fail(kXMLMismatchErr);
     }
-    if (type.IsAutoRef() || type.IsDotNetRef())  // more about their type
+    if (type.IsAutoRef() || type.IsDotNetRef())  // skips further details of the type
         m_position = std::min(m_text.find("<Val>", m_position), m_text.size());
     const std::string text = PlainFromXML(ReadVal(tagName), kXMLSpecialsOfNames);
     uint32_t refnum = 0;
     if (IsRefnumNamedInXML(type)) {
-        if (!text.empty()) {  // or there was no object
+        if (!text.empty()) {  // empty if there was no object
             const AutoDSHandle<LStrHandle> name(NewLStrFromStdString(text));
             OrThrow(gFindRefObjTDRProc ? gFindRefObjTDRProc(*OrThrow(name.Get()), &refnum, type) : kNotSupportedErr);
         }
@@ -281,7 +284,7 @@ void XMLDataReader::ReadRefnum(std::string_view tagName, const TDR& type, void* 
     *static_cast<uint32_t*>(data) = refnum;
 }
 
-// Instances with their class's default value need no help of the class.
+// Reads objects with their class's default value itself. The class reads all others.
 void XMLDataReader::ReadObject(std::string_view tagName, const TDR& type, void* data)
 {
     const uint32_t start = m_position;

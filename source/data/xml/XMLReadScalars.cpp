@@ -1,4 +1,4 @@
-// Values that have no others inside.
+// Reads numbers, texts and other values that contain no values.
 #include "core/JQExcept.h"
 #include "data/xml/XMLDataReader.h"
 #include "files/paths/PathFunctions.h"
@@ -23,8 +23,8 @@ void XMLDataReader::ReadNumber(std::string_view tagName, NumberTypeCode numberCo
         Fail(kXMLBadValueErr);
 }
 
-// Finds the item that begins with the text. The first number without an item is kept, and larger ones are
-// reduced to it.
+// Fails unless each item of the type begins with the item in the text. Numbers above the number of items
+// are reduced to that.
 void XMLDataReader::ReadEnum(std::string_view tagName, const TDR& type, void* data)
 {
     const TDREnum items = TDRBasicNumeric(type).GetEnum();
@@ -40,7 +40,7 @@ void XMLDataReader::ReadEnum(std::string_view tagName, const TDR& type, void* da
         Fail(kXMLBadValueErr);
 }
 
-// Whatever is missing or damaged inside, the value is bad.
+// Returns kXMLBadValueErr for all errors inside except kMemErr.
 void XMLDataReader::ReadFixedPoint(const TDR& type, void* data)
 {
     if (const MgErr err = CodeOf([&] { ReadFixedPointChildren(type, data); }))

@@ -183,20 +183,20 @@ static void CopyText(const std::string& from, PStr to)
     StdStringToPStr(from.substr(0, 255), to);
 }
 
-bool GetErrorText(MgErr code, OrNull<PStr> text, OrNull<UnsetLStr> handle)
+bool GetErrorText(MgErr code, OrNull<PStr> text, OrNull<LStrHandle*> newHandle)
 {
     if (text)
         text[0] = 0;
-    if (handle)
-        *handle = nullptr;
-    if (!text && !handle)
+    if (newHandle)
+        *newHandle = nullptr;
+    if (!text && !newHandle)
         return false;
     return CodeOf([&]() -> MgErr {
         const std::string found = OwnText(code);
         if (found.empty())
             return kNotFoundErr;
-        if (handle)
-            SetText(handle, found);
+        if (newHandle)
+            SetText(newHandle, found);
         if (text)
             CopyText(found, text);
         return kNoErr;

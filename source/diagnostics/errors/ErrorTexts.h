@@ -11,7 +11,7 @@
 
 // Returns false if the code has no text. One of text and handle may be null. *handle is overwritten without
 // being disposed; the caller owns the new handle.
-bool GetErrorText(MgErr code, OrNull<PStr> text, OrNull<UnsetLStr> handle);
+bool GetErrorText(MgErr code, OrNull<PStr> text, OrNull<LStrHandle*> newHandle);
 
 // Returns the folders with error-code files, in groups of three: a folder, its subfolder for English, and its
 // subfolder for the engine's language. The second is an invalid path while the engine speaks English. Within

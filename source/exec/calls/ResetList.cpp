@@ -46,6 +46,7 @@ public:
         const std::lock_guard guard(m_lock);
         const bool removed = std::erase_if(m_entries, [=](const Entry& entry) { return entry.dataSpace == dataSpace; });
         m_count = m_entries.size();
+        m_ended = m_ended + removed;
         return removed;
     }
     bool Contains(const DataSpace* dataSpace)
@@ -62,6 +63,7 @@ public:
         return dataSpaces;
     }
     int32_t Count() const { return m_count; }
+    uint32_t Ended() const { return m_ended; }
 
     // Returns whether a data space has been in the list for a second, or for another second since the last call.
     bool TakeLong()
@@ -120,6 +122,7 @@ private:
     std::vector<Entry> m_entries;
     uint32_t m_lastNumber = 0;
     Shared<int32_t> m_count = 0;
+    Shared<uint32_t> m_ended = 0;
 };
 constinit ResetList gHResetDataSpaces;
 
@@ -276,6 +279,18 @@ void ResetDSRemove(DataSpace* dataSpace)
     DBG_REPORT(kDPrintf, "ResetDSRemove: removing dsh " << static_cast<const void*>(dataSpace->Header()) << " from " << DbgFmtPStr(name));
 }
 
+static uint8_t StateOf(const QElement& clump) { return __atomic_load_n(&clump.state, __ATOMIC_ACQUIRE); }
+
+// Returns whether the clump, which was found in a suspended state, has left its thread. Compiled code sets the state
+// shortly before the wait begins, and some waits reset it, since they wake the clump themselves.
+static bool HasLeftItsThread(const QElement& clump, uint8_t state)
+{
+    const EContext* const runner = clump.runner;
+    const bool isInCode = runner && runner->running == &clump;
+    std::atomic_thread_fence(std::memory_order_acquire);
+    return !isInCode && StateOf(clump) == state;
+}
+
 // Puts suspended clumps back on their queues, where they see that they have to end. Returns false while a clump still
 // has to end.
 static bool LetElementsEnd(DSHeader* header)
@@ -284,10 +299,15 @@ static bool LetElementsEnd(DSHeader* header)
     bool done = true;
     const auto letEnd = [&](QElement& clump) {
         done = done && !clump.isBeingStopped;
-        if (clump.state < kQESuspended || clump.state > kQESuspendedForNotice)
+        const uint8_t state = StateOf(clump);
+        if (state < kQESuspended || state > kQESuspendedForNotice)
             return;
-        if (clump.state != kQESuspended && !clump.isBeingStopped)
+        if (state != kQESuspended && !clump.isBeingStopped)
             return;  // the next call has begun and waits for its panel: queued from here, its clump would run twice
+        if (!HasLeftItsThread(clump, state)) {
+            done = false;  // queued from here, it would run twice, too
+            return;
+        }
         clump.state = kQEIdle;
         if (clump.runner)
             EnqESystemRunQ(clump.runner->system, &clump);
@@ -331,15 +351,12 @@ public:
     // does.
     template <class IsWanted> explicit ResetWait(IsWanted isWanted)
     {
-        if (!s_outermost)
-            s_outermost = ++s_waits;
         gHResetDataSpaces.BeginWait(m_bit, [=](const DataSpace* marked, uint32_t number) { return isWanted(marked, number) && !SetAside::IsAnyOf(marked); });
     }
     ~ResetWait()
     {
         gHResetDataSpaces.EndWait(m_bit);
-        if (!--s_depth)
-            s_outermost = 0;
+        s_depth--;
     }
     ResetWait(const ResetWait&) = delete;
     ResetWait& operator=(const ResetWait&) = delete;
@@ -357,11 +374,7 @@ public:
         return true;
     }
 
-    static uint32_t Outermost() { return s_outermost; }
-
 private:
-    static inline uint32_t s_waits = 0;
-    static inline std::atomic<uint32_t> s_outermost = 0;
     static constexpr int32_t kMostBits = 32;  // deeper waits share the last bit
     const UnitWait m_loopsGoOn;
     static inline int32_t s_depth = 0;
@@ -370,7 +383,7 @@ private:
 
 }  // namespace
 
-uint32_t ResetWaitOfMainThread() { return ResetWait::Outermost(); }
+uint32_t EndedResets() { return gHResetDataSpaces.Ended(); }
 uint32_t LastReset() { return gHResetDataSpaces.LastNumber(); }
 
 void WaitForResets(DataSpace* dataSpace, uint32_t since)
@@ -426,7 +439,7 @@ void EndCallIn(DataSpace* dataSpace)
     ThSleep(1);  // the caller's thread has to report that the call is over
 }
 
-int32_t ResetExecOpenCloseFPEvents(QueuedEvent event, void* unused)
+int32_t ResetExecOpenCloseFPEvents(const int32_t* event, void* unused)
 {
     QElement* const clump = static_cast<QElement*>(QueuedCodeEvent(event).Named(kNamesClump));
     if (!clump || clump->isBeingStopped != 1)

@@ -28,9 +28,7 @@ uint32_t LastReset();  // call before a reset; the resets after it have higher n
 // returned `since`.
 void WaitForResets(DataSpace* dataSpace, uint32_t since);
 void WaitForAllResets();
-// Number of the reset that the main thread is waiting for; 0 if it isn't waiting. Any thread may
-// call this.
-uint32_t ResetWaitOfMainThread();
+uint32_t EndedResets();  // counts the resets that have ended; any thread may call this
 // Wait for at most timeoutMs, and return whether the resets have ended: those of all units of an
 // application, or those of the given data spaces and of those marked after `since`.
 bool HaveResetsEnded(const JQContext* context, uint32_t timeoutMs);
@@ -55,4 +53,4 @@ void SetLongResetHook(OrNull<LongResetHook> hook);
 int32_t ClearFPEventWaits(DSHeader* header);
 // Call for each event in the application's queue. Removes the event if a reset clump waits for it,
 // and lets the clump continue.
-int32_t ResetExecOpenCloseFPEvents(QueuedEvent event, void* unused);
+int32_t ResetExecOpenCloseFPEvents(const int32_t* event, void* unused);

@@ -18,6 +18,10 @@ static bool IsStopped(const EContext* runner, const QElement* caller)
     return (runner->subroutineCaller ? runner->subroutineCaller : caller)->isBeingStopped == 1;
 }
 
+// Programs' code does the same itself when no observer follows the clumps, and calls SubrKQEntrance and SubrKQExit for
+// the other cases. It relies on these offsets.
+static_assert(offsetof(EContext, slice) == 24 && offsetof(EContext, system) == 24 - 20 && offsetof(EContext, subroutineCaller) == 24 - 4);
+
 static DSHeader* EnterSubroutine(DSHeader* header, QElement* caller)
 {
     header->running = 1;
@@ -163,7 +167,6 @@ bool HasToSuspend(const DSHeader* header)
 
 int32_t ApplyCallerOptions(DSHeader* header)
 {
-    constexpr int32_t kClearUpdate = 4;
     const QElement* const caller = header->entry.caller;
     KQParamTable* const call = caller ? CallOf(caller) : nullptr;
     if (!call || !(call->flags & kCallOptionsHold)) {
@@ -178,7 +181,7 @@ int32_t ApplyCallerOptions(DSHeader* header)
     header->gaveMemoryBack = 0;
     if (!(header->panelFlags & kPanelIsCleared) || !header->updateQueue)
         return 0;
-    return !Component<IFrontPanelExec>::Get().QueueUpdate(header, 0, 0, kClearUpdate);
+    return !Component<IFrontPanelExec>::Get().QueueUpdate(header, 0, 0, kUQClearIndicators);
 }
 
 // Runs on the main thread.

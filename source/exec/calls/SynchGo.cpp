@@ -17,7 +17,7 @@
 #include <cfenv>
 #include <optional>
 
-QElement* GoDS(DataSpace* dataSpace, UnitPriority priority, bool enqueue)
+QElement* GoDS(DataSpace* dataSpace, int32_t priority, bool enqueue)
 {
     DSHeader* const header = dataSpace->Header();
     QElement* const go = &header->goElement;

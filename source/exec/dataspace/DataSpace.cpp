@@ -226,7 +226,7 @@ void* DSEntryData(DataSpace* dataSpace, uint32_t tmi)
     return map && tmi < map->GetSize() ? DSData(dataSpace->Header(), map->GetDSOffset(tmi)) : nullptr;
 }
 
-bool PurgeDSHeaderEvents(QueuedEvent event, DataSpace* dataSpace)
+bool PurgeDSHeaderEvents(const int32_t* event, DataSpace* dataSpace)
 {
     const QueuedCodeEvent queued(event);
     if (queued.Named(kNamesDataSpace) != dataSpace && queued.Named(kNamesHeader) != dataSpace->Header())

@@ -74,4 +74,4 @@ void* DSEntryData(DataSpace* dataSpace, uint32_t tmi);  // null if the map has n
 
 // Call for each event in the application's queue when a data space is disposed of. Returns whether
 // the event refers to the data space and so has to be removed.
-bool PurgeDSHeaderEvents(QueuedEvent event, DataSpace* dataSpace);
+bool PurgeDSHeaderEvents(const int32_t* event, DataSpace* dataSpace);

@@ -19,7 +19,7 @@ public:
     virtual MgErr GoPrivate() = 0;
     virtual void SetDSFPHeapStatusPrivate(bool panelPresent, bool record) = 0;
     virtual void SetDSWindowStatusPrivate(bool open) = 0;
-    virtual void FPDCOOpFlagsSetPrivate(int32_t element, ElementNotices noticeFlagsToSet, ElementNotices noticeFlagsToClear) = 0;
+    virtual void FPDCOOpFlagsSetPrivate(int32_t element, uint32_t noticeFlagsToSet, uint32_t noticeFlagsToClear) = 0;
     virtual void OpValueUpdatePrivate(int32_t elementOrAll, Bool32 force) = 0;
     virtual void UpdateRunningStatePrivate() = 0;
     virtual void SetDefaultValPrivate(int32_t elementOrAll, Bool32 toDefault) = 0;

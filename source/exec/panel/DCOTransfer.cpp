@@ -120,9 +120,8 @@ MgErr TransferWrite::Write(const void* source, bool convert)
         TellPanelActivity();
     if (!m_owesNotice || !IsWatched())
         return kNoErr;
-    constexpr int32_t kNewValue = 2;
     m_transfer.status->updatePending = 0;
-    const MgErr err = Component<IFrontPanelExec>::Get().QueueUpdate(m_transfer.header, m_transfer.element->dcoIdx, 0, kNewValue);
+    const MgErr err = Component<IFrontPanelExec>::Get().QueueUpdate(m_transfer.header, m_transfer.element->dcoIdx, 0, kUQNewValue);
     if (err)
         m_transfer.status->updatePending = 1;  // without memory for the event the next value notifies the panel
     return err;

@@ -151,7 +151,6 @@ MgErr UpdateDCOFromOperateBuffer(DSHeader* header, int32_t element, OrNull<const
 
 bool IsShownLater(DSHeader* header, int32_t element, MgErr err)
 {
-    constexpr int32_t kNewValue = 2;
     if (err != kMemErr)
         return false;
     FPDCOStatus* const status = DSFPStatus(header, DSFPElement(header, element));
@@ -159,7 +158,7 @@ bool IsShownLater(DSHeader* header, int32_t element, MgErr err)
         const StatusLock holder(status);
         status->hasTransferData = 1;
     }
-    if (Component<IFrontPanelExec>::Get().QueueUpdate(header, element, 0, kNewValue))
+    if (Component<IFrontPanelExec>::Get().QueueUpdate(header, element, 0, kUQNewValue))
         status->updatePending = 1;  // without memory for the event the next value notifies the panel
     return true;
 }

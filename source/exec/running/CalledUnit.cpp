@@ -33,10 +33,9 @@ bool UnitRun::PanelHasToCatchUp() const
 
 void* UnitRun::CheckPanel()
 {
-    constexpr int32_t kGoOnAfterwards = 3;
     const bool waits = ApplyCallerOptions(m_header) || PanelHasToCatchUp();
     Callee().stage = kStageTakeInputs;
-    if (waits && !Component<IFrontPanelExec>::Get().QueueUpdate(m_header, 0, kQECallee, kGoOnAfterwards))
+    if (waits && !Component<IFrontPanelExec>::Get().QueueUpdate(m_header, 0, kQECallee, kUQSynchronize))
         return Status(kRunWaits);
     return TakeInputs();
 }
@@ -104,7 +103,7 @@ static uint32_t Word(const void* object) { return uint32_t(reinterpret_cast<uint
 
 // Suspends the clump and tells the panel. A reset must find the clump either waiting, with its event posted, or
 // running: otherwise the clump would be resumed twice.
-RunStatus UnitRun::SuspendAndTell(QElementState state, CodeEvent code, CalledPanelFlags panelWord)
+RunStatus UnitRun::SuspendAndTell(QElementState state, CodeEvent code, uint32_t panelWord)
 {
     TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, &Callee());
     const ThMutexHolder holder(m_header->entry.rights);

@@ -2,7 +2,9 @@
 #include "components/IFrontPanelExec.h"
 #include "context/ContextApi.h"
 #include "core/DebugStream.h"
+#include "core/Temporarily.h"
 #include "core/threads/ThMutex.h"
+#include "diagnostics/AlwaysLogged.h"
 #include "exec/calls/SynchGo.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/CodeMsg.h"
@@ -14,6 +16,9 @@
 #include "exec/panel/PanelData.h"
 #include "exec/running/ExternalCallers.h"
 #include "exec/systems/ESysImports.h"
+
+static bool gIsEndTold;  // main thread only
+void EndOfRunIsTold() { gIsEndTold = true; }
 
 namespace {
 
@@ -58,6 +63,7 @@ private:
     void SetOutputsToDefaults();
     bool RunAgain();
     void BecomeIdle();
+    void CleanUpAndLog();
     void Release();
 
     DataSpace* const m_dataSpace;
@@ -143,8 +149,20 @@ void EndOfRun::BecomeIdle()
         server.KqroKQBecomeIdle(m_dataSpace);
     else
         Release();
-    CallCleanupProcs(m_dataSpace);
+    CleanUpAndLog();
     CheckSetSystemIdle();
+}
+
+void EndOfRun::CleanUpAndLog()
+{
+    uint8_t name[256];
+    ExecUnits().FileName(m_unit, name);  // before a clean-up procedure closes the unit
+    const Temporarily toldByNow(&gIsEndTold, false);  // the clean-up can wait for the ends of other runs
+    CallCleanupProcs(m_dataSpace);
+    if (gIsEndTold)
+        return;
+    const AlwaysLogged event;
+    DBG_REPORT(kDPrintf, DbgFmtPStr(name) << (m_wasReset ? " was stopped" : " has ended"));
 }
 
 void EndOfRun::Release()

@@ -6,6 +6,8 @@
 // Call when a unit that was started by itself has finished. Starts it again if it runs freely;
 // otherwise makes it idle.
 void KQDoneProc(DataSpace* dataSpace);
+// The log has the end of each run. A clean-up procedure calls this if it has already told the user, and the log, that the run has ended.
+void EndOfRunIsTold();
 
 class IKQErrorNotifyModifyString;
 

@@ -5,8 +5,8 @@
 #pragma once
 #include "components/Forward.h"
 
-void PanelOpenEventProc(const uint32_t args[8]);   // args: unit, clump, header, call counter, CalledPanelFlags
-void PanelCloseEventProc(const uint32_t args[8]);  // args: unit, clump, header, call counter, CalledPanelFlags
+void PanelOpenEventProc(const uint32_t args[8]);   // args: unit, clump, header, call counter, panelWord
+void PanelCloseEventProc(const uint32_t args[8]);  // args: unit, clump, header, call counter, panelWord
 // For calls from outside code, where no clump waits for the panel. args: unit, unused, header, call
 // counter.
 void PanelLateCloseEventProc(const uint32_t args[8]);

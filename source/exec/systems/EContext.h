@@ -8,10 +8,6 @@
 #include "exec/systems/Shared.h"
 #include <cstddef>
 
-// Priority of a unit: from 0 (background) to 4 (time-critical), or 5 for a subroutine, which runs
-// where its caller does.
-using UnitPriority = int32_t;
-
 // Index of an execution system: kUISystem, 1 to 25 for the standard ones, or kExtraESystem | 26 to
 // 153 (see ESystem.h).
 using ESystemIndex = int32_t;

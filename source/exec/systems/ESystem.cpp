@@ -207,9 +207,9 @@ int32_t ESystemClass(ESystemIndex index)
 
 // The priority is limited because units of subroutine priority, which is above all of these, can run by themselves,
 // too.
-const int32_t* ESystemIndexEntry(UnitPriority priority) { return gESysByPriority[std::clamp(priority, 0, kESystemPriorities - 1)]; }
+const int32_t* ESystemIndexEntry(int32_t priority) { return gESysByPriority[std::clamp(priority, 0, kESystemPriorities - 1)]; }
 
-int32_t ESystemIndexFor(UnitPriority priority, int32_t systemClass)
+int32_t ESystemIndexFor(int32_t priority, int32_t systemClass)
 {
     return ESystemIndexEntry(priority)[systemClass >= 0 && systemClass < kESystemClasses ? systemClass : 1];
 }
@@ -220,7 +220,7 @@ static void Mark(bool& used)
     used = true;
 }
 
-void MarkESystemUsed(UnitPriority priority, int32_t systemClass)
+void MarkESystemUsed(int32_t priority, int32_t systemClass)
 {
     if (priority >= 0 && priority < kESystemPriorities)
         Mark(gUsedPriorities[priority]);
@@ -228,7 +228,7 @@ void MarkESystemUsed(UnitPriority priority, int32_t systemClass)
         Mark(gUsedExecClasses[systemClass < 0 ? 1 : systemClass]);
 }
 
-MgErr StartThreadsForUsedPriorities(UnitPriority priority)
+MgErr StartThreadsForUsedPriorities(int32_t priority)
 {
     if (priority >= 0 && priority < kESystemPriorities)
         Mark(gUsedPriorities[priority]);

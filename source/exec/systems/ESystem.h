@@ -72,16 +72,17 @@ void UninitExec();
 PrEQ* GetESystem(ESystemIndex index);
 int32_t ESystemClass(ESystemIndex index);
 // systemClass is 0 for the main thread's, 1 to 5 for those that units can choose, or -1 for "same
-// as caller", which is treated as 1.
-int32_t ESystemIndexFor(UnitPriority priority, int32_t systemClass);
-const int32_t* ESystemIndexEntry(UnitPriority priority);  // the systems of this priority, indexed by class
-PrEQ* ESystemOf(const QElement* clump);                   // the system that the clump's data space is to run on
+// as caller", which is treated as 1. A unit's priority is 0 (background) to 4 (time-critical), or 5
+// for a subroutine, which runs where its caller does.
+int32_t ESystemIndexFor(int32_t priority, int32_t systemClass);
+const int32_t* ESystemIndexEntry(int32_t priority);  // the systems of this priority, indexed by class
+PrEQ* ESystemOf(const QElement* clump);              // the system that the clump's data space is to run on
 
 // An execution system's threads are started when the first unit needs them. Call on the start-up
 // thread.
 void MarkExecSystem(Gexon* unit);  // notes which system the unit will run on
-void MarkESystemUsed(UnitPriority priority, int32_t systemClass);
-MgErr StartThreadsForUsedPriorities(UnitPriority priority);   // priorities from 5 on mark no system
+void MarkESystemUsed(int32_t priority, int32_t systemClass);
+MgErr StartThreadsForUsedPriorities(int32_t priority);        // priorities from 5 on mark no system
 [[nodiscard]] MgErr StartESystemThreads(ESystemIndex index);  // returns kArgErr if there is no such system
 // Raises the number of threads of the context's system, but never lowers it. A count of 0 or below
 // stands for the default.

@@ -122,12 +122,12 @@ static auto AcceptedBy(uint32_t filter, OrNull<const QElement*> run)
 void EnQUnprotected(ExecQ* queue, QElement* clump) { Append(queue, clump, LevelOf(queue, clump)); }
 QElement* DeqUnprotected(ExecQ* queue) { return TakeHighest(queue, 0, kAny); }
 
-QElement* DeqExecQFiltered(ExecQ* queue, ClumpFilter filter, OrNull<const QElement*> run)
+QElement* DeqExecQFiltered(ExecQ* queue, uint32_t filter, OrNull<const QElement*> run)
 {
     return filter || run ? TakeHighest(queue, 0, AcceptedBy(filter, run)) : DeqUnprotected(queue);
 }
 
-QElement* DeqInPlaceOfSubroutine(ExecQ* queue, ClumpFilter filter)
+QElement* DeqInPlaceOfSubroutine(ExecQ* queue, uint32_t filter)
 {
     const auto isAccepted = AcceptedBy(filter, nullptr);
     QElement* const other = TakeHighest(queue, 0, [=](const QElement* clump) { return !clump->dataSpace->isSubroutine && isAccepted(clump); });
@@ -150,7 +150,7 @@ int32_t RemQUnprotected(ExecQ* queue, QElement* clump)
 
 // Queues the clump and returns the one that runs instead. A clump gives way to those of its own level and above, and
 // is queued behind the ones that wait there already.
-QElement* RequeueAndDeq(ExecQ* queue, QElement* clump, ClumpFilter filter, OrNull<const QElement*> run)
+QElement* RequeueAndDeq(ExecQ* queue, QElement* clump, uint32_t filter, OrNull<const QElement*> run)
 {
     const bool lowest = std::exchange(clump->lowestOnce, 0);
     // This level isn't capped as it is for queuing, so a clump above all levels never gives way.

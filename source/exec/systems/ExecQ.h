@@ -43,17 +43,18 @@ void DisposeExecQ(OrNull<ExecQ*> queue);
 void EnQUnprotected(ExecQ* queue, QElement* clump);
 QElement* DeqUnprotected(ExecQ* queue);  // null if the queue is empty
 // Takes the first clump that the filter accepts and that the synchronous run `run` needs. Filter 0
-// and a null run accept any clump. Returns null if there is none.
-QElement* DeqExecQFiltered(ExecQ* queue, ClumpFilter filter, OrNull<const QElement*> run = nullptr);
-QElement* DeqInPlaceOfSubroutine(ExecQ* queue, ClumpFilter filter);  // takes a subroutine's clump only if there is no other
-int32_t RemQUnprotected(ExecQ* queue, QElement* clump);              // returns 1 if the clump was in the queue
-const QElement* FirstUnprotected(const ExecQ* queue);                // doesn't remove the clump; null if the queue is empty
+// and a null run accept any clump; IEditor::IsAcceptableFilterVal compares other filters with that
+// of the clump's data space. Returns null if there is none.
+QElement* DeqExecQFiltered(ExecQ* queue, uint32_t filter, OrNull<const QElement*> run = nullptr);
+QElement* DeqInPlaceOfSubroutine(ExecQ* queue, uint32_t filter);  // takes a subroutine's clump only if there is no other
+int32_t RemQUnprotected(ExecQ* queue, QElement* clump);           // returns 1 if the clump was in the queue
+const QElement* FirstUnprotected(const ExecQ* queue);             // doesn't remove the clump; null if the queue is empty
 // Whether the clump belongs to the run or, through any number of calls, to a unit that the run has
 // called.
 bool WorksFor(OrNull<const QElement*> clump, const QElement* run);
 // Call when a clump yields. Returns the clump that should run instead, and puts the yielding one
 // into the queue. If it returns null or the clump itself, the clump continues.
-QElement* RequeueAndDeq(ExecQ* queue, QElement* clump, ClumpFilter filter, OrNull<const QElement*> run = nullptr);
+QElement* RequeueAndDeq(ExecQ* queue, QElement* clump, uint32_t filter, OrNull<const QElement*> run = nullptr);
 
 // Run queues. These functions take the queue's lock, and may be called on any thread.
 void EnqESystemRunQ(PrEQ* system, QElement* clump);              // also wakes a thread

@@ -56,6 +56,7 @@ void RunClumps(ThreadLoop* loop, QElement* first);
 QElement* NextElement(ThreadLoop* loop, OrNull<void*> resumePoint);
 }
 static_assert(offsetof(QElement, dataSpace) == 8 && offsetof(QElement, resumePoint) == 12);
+static_assert(offsetof(EContext, running) == 16 && offsetof(EContext, ready) == 96);  // CompiledCode.h relies on these
 
 // Returns the clump to run next. Most clumps make one other clump ready and end, or call a unit, so only these cases
 // are handled here. Each path ends by calling one other function, so this one needs no stack frame.

@@ -390,12 +390,12 @@ void KQExecutionInterface::SetDSFPHeapStatusPrivate(bool panelPresent, bool reco
     DSRecalcNeedsDebugCheck(header);
 }
 
-void KQExecutionInterface::FPDCOOpFlagsSet(int32_t element, ElementNotices noticeFlagsToSet, ElementNotices noticeFlagsToClear)
+void KQExecutionInterface::FPDCOOpFlagsSet(int32_t element, uint32_t noticeFlagsToSet, uint32_t noticeFlagsToClear)
 {
     Change(kFPDCOOpFlagsSetPrivate, &ISetKQRunState::FPDCOOpFlagsSetPrivate, element, noticeFlagsToSet, noticeFlagsToClear);
 }
 
-void KQExecutionInterface::FPDCOOpFlagsSetPrivate(int32_t index, ElementNotices noticeFlagsToSet, ElementNotices noticeFlagsToClear)
+void KQExecutionInterface::FPDCOOpFlagsSetPrivate(int32_t index, uint32_t noticeFlagsToSet, uint32_t noticeFlagsToClear)
 {
     FPDCOInfoTableEntry* const element = dataBlock ? DSFPElement(Header(), index) : nullptr;
     if (!element)

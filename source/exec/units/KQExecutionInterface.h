@@ -76,7 +76,7 @@ public:
     // -- Panel
     void SetDSFPHeapStatus(bool panelPresent, Recording recording) override;
     // Clears the flags in noticeFlagsToClear first.
-    void FPDCOOpFlagsSet(int32_t element, ElementNotices noticeFlagsToSet, ElementNotices noticeFlagsToClear) override;
+    void FPDCOOpFlagsSet(int32_t element, uint32_t noticeFlagsToSet, uint32_t noticeFlagsToClear) override;
     void SetDSWindowStatus(bool open) override;
     void OpValueUpdate(int32_t elementOrAll, Bool32 force) override;
     void SetDefaultVal(int32_t elementOrAll, Bool32 toDefault) override;
@@ -92,7 +92,7 @@ private:
     MgErr GoPrivate() override;
     void SetDSFPHeapStatusPrivate(bool panelPresent, bool record) override;
     void SetDSWindowStatusPrivate(bool open) override;
-    void FPDCOOpFlagsSetPrivate(int32_t element, ElementNotices noticeFlagsToSet, ElementNotices noticeFlagsToClear) override;
+    void FPDCOOpFlagsSetPrivate(int32_t element, uint32_t noticeFlagsToSet, uint32_t noticeFlagsToClear) override;
     void OpValueUpdatePrivate(int32_t elementOrAll, Bool32 value) override;
     void UpdateRunningStatePrivate() override;
     void SetDefaultValPrivate(int32_t elementOrAll, Bool32 toDefault) override;
@@ -125,7 +125,7 @@ private:
     void Requeue(OrNull<QElement*> clump, const char* reportWithout);
     int32_t PriorityOfCallers(DSHeader* header, bool* refreshInOut) const;
     void AdjustPriorityOf(DSHeader* header);
-    void AdjustPriorityOf(DSHeader* header, UnitPriority callersPriority, bool refresh);
+    void AdjustPriorityOf(DSHeader* header, int32_t callersPriority, bool refresh);
     void AdjustCalleesOf(Gexon* caller);
 
     const Settings m_settings;

@@ -76,7 +76,7 @@ void KQExecutionInterface::AdjustPriorityOf(DSHeader* header)
     AdjustPriorityOf(header, callers, refresh);
 }
 
-void KQExecutionInterface::AdjustPriorityOf(DSHeader* header, UnitPriority callersPriority, bool refresh)
+void KQExecutionInterface::AdjustPriorityOf(DSHeader* header, int32_t callersPriority, bool refresh)
 {
     const int32_t old = header->lookupPriority;
     header->priority = uint8_t(old);

@@ -174,7 +174,7 @@ MgErr StoreTypes(const std::vector<Entry>& entries, ListedType** types)
 
 MgErr FListDir(DiskPath folder, UHandle names, OrNull<ListedType**> types) { return FListDirPat(folder, names, types, 0, nullptr); }
 
-MgErr FListDirOpt(DiskPath folder, UHandle names, OrNull<ListedType**> types, ListOptions options)
+MgErr FListDirOpt(DiskPath folder, UHandle names, OrNull<ListedType**> types, int32_t options)
 {
     return FListDirPat(folder, names, types, options, nullptr);
 }
@@ -196,7 +196,7 @@ static MgErr ReadFolder(ConstPath folder, OrNull<ConstPStr> pattern, bool withTy
     return kNoErr;
 }
 
-MgErr FListDirPat(DiskPath folder, UHandle names, OrNull<ListedType**> types, ListOptions options, OrNull<ConstPStr> pattern)
+MgErr FListDirPat(DiskPath folder, UHandle names, OrNull<ListedType**> types, int32_t options, OrNull<ConstPStr> pattern)
 {
     return CodeOf([&]() -> MgErr {
         Names found;
@@ -210,7 +210,7 @@ MgErr FListDirPat(DiskPath folder, UHandle names, OrNull<ListedType**> types, Li
     });
 }
 
-MgErr ListFolder(DiskPath folder, ListOptions options, std::vector<FolderEntry>* out)
+MgErr ListFolder(DiskPath folder, int32_t options, std::vector<FolderEntry>* out)
 {
     return CodeOf([&]() -> MgErr {
         Names found;

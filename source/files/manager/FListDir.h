@@ -6,9 +6,6 @@
 #include "platform/OutsideApi.h"
 #include <vector>
 
-// Either kListTypesOfResourceFiles or 0.
-using ListOptions = int32_t;
-
 enum ListedFlags : int32_t {
     kListedNothing = 0,
     kListedFile = 0x01,
@@ -27,9 +24,10 @@ extern "C" {
 
 // Stores the entries in `names` as a count and packed Pascal strings, and in `types` as one ListedType each. Both
 // handles must exist, and are unchanged after an error. Returns kNotFoundErr if there is no such folder.
+// `options` is kListTypesOfResourceFiles or 0.
 OUTSIDE_API [[nodiscard]] MgErr FListDir(DiskPath folder, UHandle names, OrNull<ListedType**> types);
-OUTSIDE_API [[nodiscard]] MgErr FListDirOpt(DiskPath folder, UHandle names, OrNull<ListedType**> types, ListOptions options);
-[[nodiscard]] MgErr FListDirPat(DiskPath folder, UHandle names, OrNull<ListedType**> types, ListOptions options, OrNull<ConstPStr> pattern);
+OUTSIDE_API [[nodiscard]] MgErr FListDirOpt(DiskPath folder, UHandle names, OrNull<ListedType**> types, int32_t options);
+[[nodiscard]] MgErr FListDirPat(DiskPath folder, UHandle names, OrNull<ListedType**> types, int32_t options, OrNull<ConstPStr> pattern);
 
 }
 
@@ -39,4 +37,4 @@ struct FolderEntry {
     QuadChar type;
 };
 // Appends the folder's entries to the list, with their types.
-[[nodiscard]] MgErr ListFolder(DiskPath folder, ListOptions options, std::vector<FolderEntry>* entries);
+[[nodiscard]] MgErr ListFolder(DiskPath folder, int32_t options, std::vector<FolderEntry>* entries);

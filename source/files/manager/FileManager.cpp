@@ -109,7 +109,7 @@ int32_t FIsSpecialFile(OrNull<ConstPath> path)
     return !UnixPath(path).Stat(&status) && !status.IsFile();
 }
 
-MgErr FNewDir(DiskPath path, FilePermissions)
+MgErr FNewDir(DiskPath path, int32_t)
 {
     UnixPath text = UnixPath::Fresh(path);
     return text.Error() ? text.Error() : CheckedFileCall(target::mkdir(text));
@@ -303,7 +303,7 @@ MgErr FGetAccessRights(DiskPath path, PStr owner, PStr group, int32_t* permissio
     return kNoErr;
 }
 
-MgErr FSetAccessRights(DiskPath path, ConstPStr, ConstPStr, FilePermissions) { return FIsAbsPath(path) ? kNoErr : kArgErr; }
+MgErr FSetAccessRights(DiskPath path, ConstPStr, ConstPStr, int32_t) { return FIsAbsPath(path) ? kNoErr : kArgErr; }
 int32_t FGetDefPerm(int32_t permissions) { return permissions; }
 
 LStrHandle FGetDefGroup(OrNull<LStrHandle> group)

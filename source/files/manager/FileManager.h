@@ -8,10 +8,6 @@
 #include "files/paths/PathRef.h"
 #include "platform/OutsideApi.h"
 
-// Unix permission bits, such as 0666. They are ignored: new files and folders get the system's default
-// permissions.
-using FilePermissions = int32_t;
-
 // Absolute path of a file or folder. Functions return an error for any other path.
 using DiskPath = ConstPath;
 
@@ -52,10 +48,11 @@ extern "C" {  // external code calls these by name
 
 // -- Streams. *file is null after a failure.
 [[nodiscard]] MgErr FMOpen(File* file, DiskPath path, FileOpenMode openMode, FileDenyMode denyMode);
-// If the file exists, FCreate fails and FCreateAlways empties it.
-[[nodiscard]] MgErr FCreate(File* file, DiskPath path, FilePermissions permissions, FileOpenMode openMode, FileDenyMode denyMode,
+// If the file exists, FCreate fails and FCreateAlways empties it. Permissions are ignored, also by FNewDir: new
+// files and folders get the system's default permissions.
+[[nodiscard]] MgErr FCreate(File* file, DiskPath path, int32_t permissions, FileOpenMode openMode, FileDenyMode denyMode,
                             OrNull<ConstPStr> group);
-[[nodiscard]] MgErr FCreateAlways(File* file, DiskPath path, FilePermissions permissions, FileOpenMode openMode, FileDenyMode denyMode,
+[[nodiscard]] MgErr FCreateAlways(File* file, DiskPath path, int32_t permissions, FileOpenMode openMode, FileDenyMode denyMode,
                                   OrNull<ConstPStr> group);
 MgErr FMClose(File file);  // returns kIOErr if some of the written data didn't reach the file
 // Read or write count bytes. *actual, which may be null, always receives the number of bytes moved. Return
@@ -85,7 +82,7 @@ OUTSIDE_API MgErr FLockOrUnlockRange(File file, ...);  // does nothing, since fi
 // -- Files and folders
 FileExistence FExists(OrNull<ConstPath> path);  // returns kNothingThere for an invalid path
 int32_t FIsSpecialFile(OrNull<ConstPath> path);  // returns 1 if the path exists and isn't a regular file
-[[nodiscard]] MgErr FNewDir(DiskPath path, FilePermissions permissions);
+[[nodiscard]] MgErr FNewDir(DiskPath path, int32_t permissions);
 [[nodiscard]] MgErr FNewDirAndParents(DiskPath path);  // returns kFailureErr if a file is in the way
 [[nodiscard]] MgErr FRemove(DiskPath path);             // a folder must be empty, and a file must not be read-only
 // Return kExistsErr if the destination exists. A copy that fails leaves no file behind.
@@ -97,7 +94,7 @@ int32_t FIsSpecialFile(OrNull<ConstPath> path);  // returns 1 if the path exists
 OUTSIDE_API [[nodiscard]] MgErr FSetInfo(DiskPath path, FileInfoRec* info);  // sets only the modification date
 [[nodiscard]] MgErr FSetInfo64(DiskPath path, CFInfoRec* info);
 [[nodiscard]] MgErr FGetAccessRights(DiskPath path, PStr owner, PStr group, int32_t* permissions);
-MgErr FSetAccessRights(DiskPath path, ConstPStr ownerOrNone, ConstPStr groupOrNone, FilePermissions permissions);
+MgErr FSetAccessRights(DiskPath path, ConstPStr ownerOrNone, ConstPStr groupOrNone, int32_t permissions);
 int32_t FGetDefPerm(int32_t permissions);
 OUTSIDE_API LStrHandle FGetDefGroup(OrNull<LStrHandle> group);  // returns an empty text: in the given handle, or in a new one if it is null
 MgErr FIsShortcut(DiskPath path, Bool32* isShortcut);

@@ -42,12 +42,12 @@ MgErr FMOpen(File* file, DiskPath path, FileOpenMode openMode, FileDenyMode deny
 MgErr FMOpenRegularFile(File* file, DiskPath path, FileOpenMode openMode) { return Open(file, path, openMode, kFMDenyNone,
     target::kOnlyRegular); }
 
-MgErr FCreate(File* file, DiskPath path, FilePermissions, FileOpenMode openMode, FileDenyMode denyMode, OrNull<ConstPStr>)
+MgErr FCreate(File* file, DiskPath path, int32_t, FileOpenMode openMode, FileDenyMode denyMode, OrNull<ConstPStr>)
 {
     return Open(file, path, openMode, denyMode, target::kCreate | target::kTruncate | target::kExclusive);
 }
 
-MgErr FCreateAlways(File* file, DiskPath path, FilePermissions, FileOpenMode openMode, FileDenyMode denyMode, OrNull<ConstPStr>)
+MgErr FCreateAlways(File* file, DiskPath path, int32_t, FileOpenMode openMode, FileDenyMode denyMode, OrNull<ConstPStr>)
 {
     return Open(file, path, openMode, denyMode, target::kCreate | target::kTruncate);
 }

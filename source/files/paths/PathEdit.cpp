@@ -52,7 +52,7 @@ void PathRef::Append(const PathRef& relativePath)
         Append(element->Name());
 }
 
-void PathRef::replace(PathIndex index, std::string_view nameOrUpDir)
+void PathRef::replace(int32_t index, std::string_view nameOrUpDir)
 {
     if (!m_pathElement)
         Fail(kArgErr, "PathRef replace, NULL parameter");

@@ -146,7 +146,7 @@ MgErr FName(ConstPath p, UHandle name)
     return DSCopyBlockToHandle(&name, text, 1 + *text);
 }
 
-MgErr FGetPathComponent(ConstPath p, PathIndex index, PStr name)
+MgErr FGetPathComponent(ConstPath p, int32_t index, PStr name)
 {
     if (name)
         *name = 0;
@@ -157,12 +157,12 @@ MgErr FGetPathComponent(ConstPath p, PathIndex index, PStr name)
     return kNoErr;
 }
 
-PStr FPathComponentToPStr(ConstPath p, PathIndex index, PStr name)
+PStr FPathComponentToPStr(ConstPath p, int32_t index, PStr name)
 {
     return FGetPathComponent(p, index, name) ? nullptr : name;
 }
 
-MgErr FSetPathComponent(Path p, ConstPStr nameOrUpDir, PathIndex index)
+MgErr FSetPathComponent(Path p, ConstPStr nameOrUpDir, int32_t index)
 {
     if (!p || !nameOrUpDir)
         return kArgErr;

@@ -56,10 +56,11 @@ PathCode PathTypeCode(OrNull<ConstPath> p);
 MgErr FNamePtr(ConstPath p, PStr name);
 OUTSIDE_API PStr FNameToPStr(ConstPath p, PStr name);  // returns null on failure
 OUTSIDE_API [[nodiscard]] MgErr FName(ConstPath p, UHandle name);
-MgErr FGetPathComponent(ConstPath p, PathIndex index, PStr name);  // index 0 is the first element, -1 the last
-OUTSIDE_API PStr FPathComponentToPStr(ConstPath p, PathIndex index, PStr name);
+// Names by index: 0 is the first element, -1 the last.
+MgErr FGetPathComponent(ConstPath p, int32_t index, PStr name);
+OUTSIDE_API PStr FPathComponentToPStr(ConstPath p, int32_t index, PStr name);
 // An empty name means "one folder up"; ".." is an ordinary name here.
-OUTSIDE_API [[nodiscard]] MgErr FSetPathComponent(Path p, ConstPStr nameOrUpDir, PathIndex index);
+OUTSIDE_API [[nodiscard]] MgErr FSetPathComponent(Path p, ConstPStr nameOrUpDir, int32_t index);
 OUTSIDE_API [[nodiscard]] MgErr FVolName(ConstPath p, Path out);  // p must be absolute and exist
 [[nodiscard]] MgErr FDirName(ConstPath p, Path out);  // p must have at least one name; out may be p itself
 // Copies the extension with its dot. extension needs as much room as name.

@@ -9,8 +9,6 @@
 #include <map>
 #include <vector>
 
-using PathFourCC = QuadChar;  // 'abs ', 'rel ', 'unc ' or '!pth'; others are refused
-
 using PathItemCache = std::map<std::string, std::unique_ptr<PathRef::CachedItem>>;
 
 class PathItemElement {
@@ -155,7 +153,7 @@ inline void RetainPathItem(OrNull<PathItemElement*> item)
 OUTSIDE_API MgErr ClearPathItemSlot(PathItemElement** slotInOut);  // releases the item, and clears the slot
 inline int32_t PathItemDepth(OrNull<const PathItemElement*> item) { return item ? item->Depth() : 0; }
 // Index 0 is the first element below the root, -1 the item itself. Never returns a root.
-PathItemElement* PathItemAncestor(OrNull<PathItemElement*> item, PathIndex index);
+PathItemElement* PathItemAncestor(OrNull<PathItemElement*> item, int32_t index);
 PathRef::PathType PathKindOfItem(OrNull<const PathItemElement*> item);
 // Stores the root of that kind in the slot, with a reference; null for kNotAPath.
 MgErr GetStandardPathItem(PathItemElement** slotInOut, PathRef::PathType kind);
@@ -164,7 +162,7 @@ inline bool IsExactCaseMode(PathCaseMode caseMode) { return caseMode == kExactCa
 // Convert the path functions' numbers, and the characters in flattened paths, to kinds of paths. Return kArgErr
 // for unknown codes.
 MgErr PathKindFromCode(PathCode code, PathRef::PathType* kind);
-MgErr PathKindFromFourCC(PathFourCC code, PathRef::PathType* kind);
+MgErr PathKindFromFourCC(QuadChar code, PathRef::PathType* kind);  // 'abs ', 'rel ', 'unc ' or '!pth'
 
 // The elements of a path, from the first below the root to the last. Valid while the caller holds the path.
 class PathItemChain {

@@ -149,7 +149,7 @@ MgErr ClearPathItemSlot(PathItemElement** slotInOut)
     return kNoErr;
 }
 
-PathItemElement* PathItemAncestor(OrNull<PathItemElement*> item, PathIndex index)
+PathItemElement* PathItemAncestor(OrNull<PathItemElement*> item, int32_t index)
 {
     const int32_t depth = PathItemDepth(item);
     if (index >= depth || index < -depth)
@@ -169,7 +169,7 @@ MgErr PathKindFromCode(PathCode code, PathRef::PathType* kind)
     return kNoErr;
 }
 
-MgErr PathKindFromFourCC(PathFourCC code, PathRef::PathType* kind)
+MgErr PathKindFromFourCC(QuadChar code, PathRef::PathType* kind)
 {
     switch (code) {
     case MakeQuadChar("abs "): *kind = PathRef::kAbsolute; return kNoErr;

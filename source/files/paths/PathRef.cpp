@@ -136,7 +136,7 @@ MgErr PathRef::RegisterNamedPath(const char* name) const
 
 int32_t PathRef::Depth() const { return PathItemDepth(m_pathElement); }
 
-const std::string& PathRef::ItemAt(PathIndex index) const
+const std::string& PathRef::ItemAt(int32_t index) const
 {
     const PathItemElement* item = PathItemAncestor(m_pathElement, index);
     if (!item)
@@ -149,7 +149,7 @@ const std::string& PathRef::Name() const
     return Depth() == 0 ? StringUtils::kEmptyNarrowString : m_pathElement->Name();
 }
 
-MgErr PathRef::GetElementName(PathIndex index, std::string* out) const
+MgErr PathRef::GetElementName(int32_t index, std::string* out) const
 {
     const PathItemElement* item = PathItemAncestor(m_pathElement, index);
     if (!out || !item)

@@ -9,9 +9,6 @@
 #include <string_view>
 #include <utility>
 
-// Number of an element of a path: from 0, or from the end, with -1 for the last.
-using PathIndex = int32_t;
-
 enum PathCacheScope : int32_t;
 
 class DebugStream;
@@ -90,9 +87,9 @@ public:
 
     int32_t Depth() const;  // number of elements
     // Names by index: 0 is the first element below the root, -1 the last. An empty name stands for "..".
-    const std::string& ItemAt(PathIndex index) const;  // throws 74 if there is no such element
+    const std::string& ItemAt(int32_t index) const;  // throws 74 if there is no such element
     const std::string& Name() const;                 // name of the last element, or empty
-    MgErr GetElementName(PathIndex index, std::string* out) const;
+    MgErr GetElementName(int32_t index, std::string* out) const;
 
     bool IsOfType(PathType kind) const;
     bool IsValid() const;               // true if absolute or relative
@@ -111,7 +108,8 @@ public:
     void Append(std::string_view nameOrUpDir);  // "." changes nothing; ".." or "" removes the last name
     void AppendCStr(const char* nameOrUpDir);
     void Append(const PathRef& relativePath);
-    void replace(PathIndex index, std::string_view nameOrUpDir);  // an empty name means "one folder up"; ".." is an ordinary name here
+    // The index counts as in ItemAt.
+    void replace(int32_t index, std::string_view nameOrUpDir);  // an empty name means "one folder up"; ".." is an ordinary name here
 
     // Like Append, but returns the error and leaves the path unchanged on failure. The lock is ElementMutex.
     [[nodiscard]] MgErr TryAppend(std::string_view nameOrUpDir, LockUse lock = kTakesLock);

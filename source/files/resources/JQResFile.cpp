@@ -221,7 +221,7 @@ MgErr JQResFile::GetResourceForHandle(UHandle handle, Resource** out)
     return *out ? kNoErr : kResourceNotFoundErr;
 }
 
-MgErr JQResFile::RAdd(GivenHandle handle, _ResourceType type, int32_t id, OrNull<ConstPStr> nameOrNone)
+MgErr JQResFile::RAdd(UHandle handle, _ResourceType type, int32_t id, OrNull<ConstPStr> nameOrNone)
 try {
     if (!handle)
         return kDuplicateResourceErr;

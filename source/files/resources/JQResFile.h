@@ -23,7 +23,7 @@ public:
     MgErr GetResourceForHandle(UHandle handle, Resource** out) override;
     MgErr RUpdateFile() override;
     MgErr RAddPtr(const void* data, int32_t size, _ResourceType type, int32_t id, OrNull<ConstPStr> nameOrNone) override;
-    MgErr RAdd(GivenHandle handle, _ResourceType type, int32_t id, OrNull<ConstPStr> nameOrNone) override;
+    MgErr RAdd(UHandle handle, _ResourceType type, int32_t id, OrNull<ConstPStr> nameOrNone) override;
     MgErr RReplacePtr(const void* data, int32_t size, _ResourceType type, int32_t id) override;
     MgErr RReplaceDSHandle(UHandle handle, _ResourceType type, int32_t id) override;
     MgErr RRemove(Resource* resource) override;

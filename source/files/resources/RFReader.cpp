@@ -156,7 +156,7 @@ MgErr RFReadWrite::AddFromPtr(const void* data, int32_t size, _ResourceType type
     return m_file ? m_file->RAddPtr(data, size, type, id, nameOrNone) : kNotResourceFileErr;
 }
 
-MgErr RFReadWrite::Create(DiskPath path, bool replace, QuadChar creator, QuadChar type, FilePermissions permissions)
+MgErr RFReadWrite::Create(DiskPath path, bool replace, QuadChar creator, QuadChar type, int32_t permissions)
 {
     return ResFileFactory::RCreateFile(path, replace, creator, type, permissions);
 }

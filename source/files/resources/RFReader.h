@@ -42,7 +42,7 @@ public:
     explicit RFReadWrite(int32_t resFile) : RFReader(RGetResFile(resFile)), m_file(RGetResFile(resFile)) {}
     ResFile* GetResFile() const;
     [[nodiscard]] MgErr AddFromPtr(const void* data, int32_t size, _ResourceType type, int32_t id, OrNull<ConstPStr> nameOrNone);
-    [[nodiscard]] static MgErr Create(DiskPath path, bool replace, QuadChar creator, QuadChar type, FilePermissions permissions);
+    [[nodiscard]] static MgErr Create(DiskPath path, bool replace, QuadChar creator, QuadChar type, int32_t permissions);
     int32_t MapToObsoleteRsrcFile() override;
 
 private:

@@ -22,7 +22,7 @@ public:
     MgErr GetResourceForHandle(UHandle, Resource**) override { return kResourceNotFoundErr; }
     MgErr RUpdateFile() override { return kNotResourceFileErr; }
     MgErr RAddPtr(const void*, int32_t, _ResourceType, int32_t, OrNull<ConstPStr>) override { return kNotResourceFileErr; }
-    MgErr RAdd(GivenHandle, _ResourceType, int32_t, OrNull<ConstPStr>) override { return kNotResourceFileErr; }
+    MgErr RAdd(UHandle, _ResourceType, int32_t, OrNull<ConstPStr>) override { return kNotResourceFileErr; }
     MgErr RReplacePtr(const void*, int32_t, _ResourceType, int32_t) override { return kNotResourceFileErr; }
     MgErr RReplaceDSHandle(UHandle, _ResourceType, int32_t) override { return kNotResourceFileErr; }
     MgErr RRemove(Resource*) override { return kNotResourceFileErr; }
@@ -197,7 +197,7 @@ MgErr ResFileFactory::ROpenFileOrApp(ConstPath pathOrOwn, ResOpenMode mode, ResF
     return err;
 }
 
-MgErr ResFileFactory::ROpenFMFile(GivenFile open, ResOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
+MgErr ResFileFactory::ROpenFMFile(File open, ResOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
 try {
     if (!open || !file || mode < kFMReadWrite || mode > kFMReadOnly)
         return kArgErr;
@@ -207,7 +207,7 @@ try {
     return GetExceptionInCatch(_fileName_, __LINE__).err();
 }
 
-MgErr ResFileFactory::ROpenMemFile(GivenHandle data, ResOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
+MgErr ResFileFactory::ROpenMemFile(UHandle data, ResOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
 try {
     if (!data || !file || mode < kFMReadWrite || mode > kFMReadOnly)
         return kArgErr;
@@ -229,7 +229,7 @@ try {
     return kMemErr;
 }
 
-MgErr ResFileFactory::RCreateFile(DiskPath path, Bool32 replace, QuadChar creator, QuadChar type, FilePermissions permissions)
+MgErr ResFileFactory::RCreateFile(DiskPath path, Bool32 replace, QuadChar creator, QuadChar type, int32_t permissions)
 {
     File file = nullptr;
     auto create = replace ? FCreateAlways : FCreate;

@@ -10,13 +10,6 @@
 #include "files/manager/FileManager.h"
 #include <vector>
 
-// An open file that a new resource file takes over, and closes with itself. After an error it still belongs to the
-// caller.
-using GivenFile = File;
-
-// A handle that the resource file takes over.
-using GivenHandle = UHandle;
-
 using ResOpenMode = FileOpenMode;  // kFMReadOnly or kFMReadWrite; functions refuse other modes
 
 using _ResourceType = QuadChar;
@@ -68,7 +61,7 @@ public:
     virtual MgErr RUpdateFile() = 0;  // if it is interrupted, the file is either the old or the new one
     // nameOrNone may be null. If RAdd succeeds, it takes over the handle; the other functions copy their data.
     virtual MgErr RAddPtr(const void* data, int32_t size, _ResourceType type, int32_t id, OrNull<ConstPStr> nameOrNone) = 0;
-    virtual MgErr RAdd(GivenHandle handle, _ResourceType type, int32_t id, OrNull<ConstPStr> nameOrNone) = 0;
+    virtual MgErr RAdd(UHandle handle, _ResourceType type, int32_t id, OrNull<ConstPStr> nameOrNone) = 0;
     virtual MgErr RReplacePtr(const void* data, int32_t size, _ResourceType type, int32_t id) = 0;
     virtual MgErr RReplaceDSHandle(UHandle handle, _ResourceType type, int32_t id) = 0;
     virtual MgErr RRemove(Resource* resource) = 0;
@@ -100,12 +93,12 @@ namespace ResFileFactory {
 [[nodiscard]] MgErr ROpenFile(DiskPath path, ResOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
 // An empty path opens the application's own file.
 [[nodiscard]] MgErr ROpenFileOrApp(ConstPath pathOrOwn, ResOpenMode mode, ResFile** file);
-// Takes over the open file.
-[[nodiscard]] MgErr ROpenFMFile(GivenFile open, ResOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
+// Takes over the open file, and closes it with the resource file. After an error it still belongs to the caller.
+[[nodiscard]] MgErr ROpenFMFile(File open, ResOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
 // Takes over the handle.
-[[nodiscard]] MgErr ROpenMemFile(GivenHandle data, ResOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
+[[nodiscard]] MgErr ROpenMemFile(UHandle data, ResOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
 [[nodiscard]] MgErr RCreateMemFile(ResFile** file, QuadChar creator, QuadChar type);
-[[nodiscard]] MgErr RCreateFile(DiskPath path, Bool32 replace, QuadChar creator, QuadChar type, FilePermissions permissions);
+[[nodiscard]] MgErr RCreateFile(DiskPath path, Bool32 replace, QuadChar creator, QuadChar type, int32_t permissions);
 [[nodiscard]] MgErr RGetModDate(DiskPath path, uint32_t* date, OrNull<Bool32*> readOnly);
 }
 

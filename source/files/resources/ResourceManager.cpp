@@ -108,7 +108,7 @@ ResFile* RGetResFile(int32_t refnum)
 
 int32_t RMapResFile(ResFile* fileGivenAway) { return PublishChain(fileGivenAway, fileGivenAway); }
 
-MgErr RCreateFile(ConstPath path, Bool32 replace, QuadChar creator, QuadChar type, FilePermissions permissions)
+MgErr RCreateFile(ConstPath path, Bool32 replace, QuadChar creator, QuadChar type, int32_t permissions)
 {
     return ResFileFactory::RCreateFile(path, replace, creator, type, permissions);
 }
@@ -125,7 +125,7 @@ MgErr ROpenFileOrApp(ConstPath pathOrOwn, ResOpenMode mode, int32_t* refnum)
     return !refnum ? kArgErr : Publish(ResFileFactory::ROpenFileOrApp(pathOrOwn, mode, &file), file, refnum);
 }
 
-MgErr ROpenFMFile(GivenFile open, ResOpenMode mode, int32_t* refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
+MgErr ROpenFMFile(File open, ResOpenMode mode, int32_t* refnum, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
 {
     ResFile* file = nullptr;
     return !refnum ? kArgErr : Publish(ResFileFactory::ROpenFMFile(open, mode, &file, type, creator), file, refnum, Source::kGiven);

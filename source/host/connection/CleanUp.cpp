@@ -13,6 +13,7 @@
 #include "host/commands/StopInTime.h"
 #include "host/connection/Channels.h"
 #include "host/connection/RTEmbConnection.h"
+#include "host/downloads/DownloadSession.h"
 #include "host/notices/StatechartDebug.h"
 #include "instruments/TagExchange.h"
 #include "linker/close/AutoCloseOperation.h"
@@ -104,8 +105,9 @@ MgErr RTProtocol::CleanUpConnection(bool reportLost)
     (void)SetJQRTHostIP(0);
     if (reportLost)
         DBG_REPORT(kDPrintf, "The connection to the development host is lost");
-    download = nullptr;  // ends the download even if the next host is connected by then
     const auto connection = m_connection;
+    if (const auto session = std::exchange(download, nullptr))  // ends the download even if the next host is connected by then
+        Surely([&] { LogCutDownload(static_cast<RTEmbConnection&>(*connection), *session); });
     const bool hasContext = JQContext::IsValidContext(m_context);
     Surely([&] { ForgetTagListsOf(connection->Peer()); });
     Surely([&] { DisconnectStatechartDebugSessions(m_context); });

@@ -95,7 +95,7 @@ static MgErr CopyText(int32_t kind, OrNull<const void*> text, UHandle* copy)
     return *copy ? kNoErr : kMemErr;
 }
 
-MgErr MsgInfoSetStringData(MsgInfo* message, TextPointerKind kind, OrNull<const void*> text, OrNull<ConstPStr> name, uint32_t word1, uint32_t word2)
+MgErr MsgInfoSetStringData(MsgInfo* message, int32_t kind, OrNull<const void*> text, OrNull<ConstPStr> name, uint32_t word1, uint32_t word2)
 {
     UHandle copy;
     if (MgErr err = CopyText(kind, text, &copy))

@@ -56,5 +56,5 @@ void RTMsgInfoInitForDS(OrNull<JQContext*> context, MsgInfo* message, RTOpCode o
                         OrNull<RTProtocol*> protocol = nullptr, OrNull<RTConnection*> connection = nullptr);
 // Stores a text. Its kind is 52 for a C string, 53 for a Pascal string, or 48 for an LStrHandle, which is the only kind that may be
 // null. Returns kArgErr or kMemErr.
-[[nodiscard]] MgErr MsgInfoSetStringData(MsgInfo* message, TextPointerKind kind, OrNull<const void*> text, OrNull<ConstPStr> name, uint32_t word1,
+[[nodiscard]] MgErr MsgInfoSetStringData(MsgInfo* message, int32_t kind, OrNull<const void*> text, OrNull<ConstPStr> name, uint32_t word1,
                                          uint32_t word2);

@@ -234,13 +234,13 @@ static bool HasProtocol(OrNull<const DataSpace*> dataSpace)
     return context && context->GetRTProtocol();
 }
 
-MgErr SendExecOpenFP(DataSpace* dataSpace, CalledPanelFlags panelWord, OrNull<QElement*> clump, bool wait)
+MgErr SendExecOpenFP(DataSpace* dataSpace, uint32_t panelWord, OrNull<QElement*> clump, bool wait)
 {
     const MgErr err = SendPanelRequest(kOpExecOpenFP, dataSpace, panelWord, clump, wait);
     return err || HasProtocol(dataSpace) ? err : kNotConnectedErr;
 }
 
-MgErr SendExecCloseFP(DataSpace* dataSpace, CalledPanelFlags panelWord, OrNull<QElement*> clump, bool wait)
+MgErr SendExecCloseFP(DataSpace* dataSpace, uint32_t panelWord, OrNull<QElement*> clump, bool wait)
 {
     return SendPanelRequest(kOpExecCloseFP, dataSpace, panelWord, clump, wait);
 }
@@ -294,7 +294,7 @@ template <class SendMessage> static MgErr Send(const Alert& alert, SendMessage s
 }
 
 // Sends the alert without waiting: the main thread doesn't need to know when the user has closed it.
-MgErr SendOneButtonAlert(TextPointerKind kind, OrNull<const void*> text, OrNull<ConstPStr> label, uint32_t x, uint32_t y)
+MgErr SendOneButtonAlert(int32_t kind, OrNull<const void*> text, OrNull<ConstPStr> label, uint32_t x, uint32_t y)
 {
     return Send({kOpOneButtonAlert, kind, text, {label, nullptr, 0}, x, y}, [](RTProtocol* protocol, const MsgInfo& message) {
         return ThIsStartUpThread() ? RTProtocolQueueMessage(protocol, message)
@@ -302,7 +302,7 @@ MgErr SendOneButtonAlert(TextPointerKind kind, OrNull<const void*> text, OrNull<
     });
 }
 
-int32_t SendTwoButtonAlert(TextPointerKind kind, OrNull<const void*> text, const TwoButtons& buttons, uint32_t x, uint32_t y)
+int32_t SendTwoButtonAlert(int32_t kind, OrNull<const void*> text, const TwoButtons& buttons, uint32_t x, uint32_t y)
 {
     int32_t answer = 0;
     const MgErr err = Send({kOpTwoButtonAlert, kind, text, buttons, x, y}, [&](RTProtocol*, const MsgInfo& message) {

@@ -29,19 +29,21 @@ MgErr SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart
 
 // Ask the host to open or close the panel of the clump's unit. With `wait`, the clump stays out of its run queue until the host has
 // done so; if no host does, it continues at once. SendExecOpenFP returns kNotConnectedErr (64) if the context has no protocol.
-MgErr SendExecOpenFP(DataSpace* dataSpace, CalledPanelFlags panelWord, OrNull<QElement*> clump, bool wait);
-MgErr SendExecCloseFP(DataSpace* dataSpace, CalledPanelFlags panelWord, OrNull<QElement*> clump, bool wait);
+MgErr SendExecOpenFP(DataSpace* dataSpace, uint32_t panelWord, OrNull<QElement*> clump, bool wait);
+MgErr SendExecCloseFP(DataSpace* dataSpace, uint32_t panelWord, OrNull<QElement*> clump, bool wait);
 
-// -- Questions to the host's user. MsgInfoSetStringData explains the kinds of text; x and y are AlertPlace values.
+// -- Questions to the host's user. MsgInfoSetStringData explains the kinds of text; x and y are the message's distances in pixels from the
+// left and from the top; 32767 means anywhere.
+
 // Shows a message. On any thread but the main thread, it waits until the user has closed the message. Returns 0 without a protocol, and
 // kNotConnectedErr (64) without a host.
-MgErr SendOneButtonAlert(TextPointerKind kind, OrNull<const void*> text, OrNull<ConstPStr> label, uint32_t x, uint32_t y);
+MgErr SendOneButtonAlert(int32_t kind, OrNull<const void*> text, OrNull<ConstPStr> label, uint32_t x, uint32_t y);
 struct TwoButtons {
     ConstPStr first, second;  // null: no label
     uint32_t standard;        // the button that a key chooses: 1 or 2
 };
 // Returns the number of the chosen button, or 0 if there was no answer. On the main thread it waits in a nested event loop.
-int32_t SendTwoButtonAlert(TextPointerKind kind, OrNull<const void*> text, const TwoButtons& buttons, uint32_t x, uint32_t y);
+int32_t SendTwoButtonAlert(int32_t kind, OrNull<const void*> text, const TwoButtons& buttons, uint32_t x, uint32_t y);
 // Shows a dialog for a program, which continues when it gets the answer. Returns kNoRemotePanel if there is no host. Main thread only.
 RemoteDialogState ShowDialogOnHost(const RemoteDialog& dialog);
 

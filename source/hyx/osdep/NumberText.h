@@ -4,28 +4,26 @@
 #include "hyx/StringBase.h"
 #include "platform/OutsideApi.h"
 
-// 2 to 36. Functions throw exception::UnableToConvert for any other.
-using TextRadix = uint32_t;
-
 namespace fq::hyx::osdep {
 
-// Digits above 9 are written as capital letters. Small letters are also read.
-char16_t ConvertDigitToCharacter(uint32_t digit, TextRadix radix);
+// These functions throw for a radix below 2 or above 36. Digits above 9 are written as capital letters.
+// Small letters are also read.
+char16_t ConvertDigitToCharacter(uint32_t digit, uint32_t radix);
 
 // The text has no prefix. Only radix 10 writes a minus sign; any other radix shows the bits of a negative
 // value.
-OUTSIDE_API void Int32ToString(WString& text, int32_t value, TextRadix radix);
-void UInt32ToString(WString& text, uint32_t value, TextRadix radix);
+OUTSIDE_API void Int32ToString(WString& text, int32_t value, uint32_t radix);
+void UInt32ToString(WString& text, uint32_t value, uint32_t radix);
 
 // Skip blanks, a sign, and "0x" in radix 16. Then read up to the first character that isn't a digit. A text
 // without digits gives 0. A minus sign only has an effect in radix 10.
-int32_t StringToInt32(const WString& text, TextRadix radix);
-uint32_t StringToUInt32(const WString& text, TextRadix radix);
+int32_t StringToInt32(const WString& text, uint32_t radix);
+uint32_t StringToUInt32(const WString& text, uint32_t radix);
 
 // The other conversions of integers use these. IntegerToString exists for 8, 16, 32 and 64 bits,
 // StringToInteger for 32 and 64.
-template <class Unsigned> WString IntegerToString(Unsigned value, TextRadix radix);
-template <class Unsigned> Unsigned StringToInteger(const WString& text, TextRadix radix, bool& negative);
+template <class Unsigned> WString IntegerToString(Unsigned value, uint32_t radix);
+template <class Unsigned> Unsigned StringToInteger(const WString& text, uint32_t radix, bool& negative);
 
 // A null locale means the C library's current one.
 void Float64ToString(String& text, double value, OrNull<const char*> locale, bool scientific, int32_t precision);

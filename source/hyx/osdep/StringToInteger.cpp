@@ -20,7 +20,7 @@ static std::u16string_view SkipToDigits(std::u16string_view text, uint32_t radix
     return text;
 }
 
-template <class Unsigned> Unsigned StringToInteger(const WString& text, TextRadix radix, bool& negative)
+template <class Unsigned> Unsigned StringToInteger(const WString& text, uint32_t radix, bool& negative)
 {
     if (radix < 2 || radix > 36)
         throw exception::UnableToConvert(kStringToIntegerFile, 25);
@@ -37,14 +37,14 @@ template <class Unsigned> Unsigned StringToInteger(const WString& text, TextRadi
 template uint32_t StringToInteger(const WString&, uint32_t, bool&);
 template uint64_t StringToInteger(const WString&, uint32_t, bool&);
 
-uint32_t StringToUInt32(const WString& text, TextRadix radix)
+uint32_t StringToUInt32(const WString& text, uint32_t radix)
 {
     bool negative = false;
     uint32_t value = StringToInteger<uint32_t>(text, radix, negative);
     return negative && radix == 10 ? -value : value;
 }
 
-int32_t StringToInt32(const WString& text, TextRadix radix)
+int32_t StringToInt32(const WString& text, uint32_t radix)
 {
     bool negative = false;
     int32_t value = int32_t(StringToInteger<uint32_t>(text, radix, negative));

@@ -14,4 +14,4 @@ inline uint32_t CountOf(OrNull<UHandle> array) { return array ? uint32_t(reinter
 
 // Resizes an array with elements of type typeCode, and stores its new count. Returns kArgErr if typeCode isn't one of a number, or
 // kMemErr.
-[[nodiscard]] MgErr SetVisaArraySize(RegisterTypeCode typeCode, UHandle* array, uint32_t count);
+[[nodiscard]] MgErr SetVisaArraySize(int32_t typeCode, UHandle* array, uint32_t count);

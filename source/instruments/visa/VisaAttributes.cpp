@@ -6,7 +6,7 @@
 #include "types/core/descriptors/TDTypeCode.h"
 #include <cstring>
 
-int32_t VisaSetAttribute(RefObject* refnum, VisaValue32 attribute, VisaValue32 value, OrNull<const DSTM*> map, int32_t typeIndex)
+int32_t VisaSetAttribute(RefObject* refnum, uint32_t attribute, uint32_t value, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     return CallOnSession(refnum, map, typeIndex, &VisaCalls::viSetAttribute, attribute, value);
 }
@@ -31,7 +31,7 @@ static int32_t GetNumber(uint32_t session, uint32_t attribute, void* value, TDTy
     return status;
 }
 
-int32_t VisaGetAttribute(RefObject* refnum, VisaValue32 attribute, void* value, TDTypeCode typeCode, OrNull<const DSTM*> map,
+int32_t VisaGetAttribute(RefObject* refnum, uint32_t attribute, void* value, TDTypeCode typeCode, OrNull<const DSTM*> map,
                          int32_t typeIndex)
 {
     VisaHold hold;
@@ -81,7 +81,7 @@ static int32_t LockShared(const VisaHold& hold, uint32_t timeout, OrNull<LStrHan
     return err ? err : status;
 }
 
-int32_t VisaLock(RefObject* refnum, uint32_t timeoutMs, VisaValue32 lockType, OrNull<LStrHandle> requestedKey, OrNull<LStrHandle*> accessKey,
+int32_t VisaLock(RefObject* refnum, uint32_t timeoutMs, uint32_t lockType, OrNull<LStrHandle> requestedKey, OrNull<LStrHandle*> accessKey,
                  OrNull<const DSTM*> map, int32_t typeIndex)
 {
     VisaHold hold;

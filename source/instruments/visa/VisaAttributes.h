@@ -6,16 +6,16 @@
 
 extern "C" {
 
-int32_t VisaSetAttribute(RefObject* refnum, VisaValue32 attribute, VisaValue32 value, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaSetAttribute(RefObject* refnum, uint32_t attribute, uint32_t value, OrNull<const DSTM*> map, int32_t typeIndex);
 // typeCode tells what `value` points to: a string handle, a byte for a Boolean, or a number of that width.
-int32_t VisaGetAttribute(RefObject* refnum, VisaValue32 attribute, void* value, TDTypeCode typeCode, OrNull<const DSTM*> map,
+int32_t VisaGetAttribute(RefObject* refnum, uint32_t attribute, void* value, TDTypeCode typeCode, OrNull<const DSTM*> map,
                          int32_t typeIndex);
 int32_t VisaStatusDesc(OrNull<RefObject*> refnum, OrNull<const ErrorIOClust*> error, OrNull<LStrHandle*> text, OrNull<const DSTM*> map,
                        int32_t typeIndex);
 
 // Programs that pass the same key share a shared lock; without a key the library makes one. *accessKey, which may be null, gets the
 // key; it becomes null after an error.
-int32_t VisaLock(RefObject* refnum, uint32_t timeoutMs, VisaValue32 lockType, OrNull<LStrHandle> requestedKey, OrNull<LStrHandle*> accessKey,
+int32_t VisaLock(RefObject* refnum, uint32_t timeoutMs, uint32_t lockType, OrNull<LStrHandle> requestedKey, OrNull<LStrHandle*> accessKey,
                  OrNull<const DSTM*> map, int32_t typeIndex);
 int32_t VisaUnlock(RefObject* refnum, OrNull<const DSTM*> map, int32_t typeIndex);
 

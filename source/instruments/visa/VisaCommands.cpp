@@ -4,7 +4,7 @@
 #include "instruments/visa/VisaSession.h"
 #include "text/strings/StringUtils.h"
 
-int32_t VisaAssertTrigger(RefObject* refnum, VisaValue16 protocol, OrNull<const DSTM*> map, int32_t typeIndex)
+int32_t VisaAssertTrigger(RefObject* refnum, uint16_t protocol, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     return CallOnSession(refnum, map, typeIndex, &VisaCalls::viAssertTrigger, protocol);
 }
@@ -45,37 +45,37 @@ int32_t VisaFlush(RefObject* refnum, uint16_t mask, OrNull<const DSTM*> map, int
     return CallOnBuffers(refnum, map, typeIndex, &VisaCalls::viFlush, mask);
 }
 
-int32_t VisaGPIBREN(RefObject* refnum, VisaValue16 mode, OrNull<const DSTM*> map, int32_t typeIndex)
+int32_t VisaGPIBREN(RefObject* refnum, uint16_t mode, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     return CallOnSession(refnum, map, typeIndex, &VisaCalls::viGpibControlREN, mode);
 }
-int32_t VisaCommandQuery(RefObject* refnum, VisaValue16 mode, VisaValue32 command, uint32_t* response, OrNull<const DSTM*> map,
+int32_t VisaCommandQuery(RefObject* refnum, uint16_t mode, uint32_t command, uint32_t* response, OrNull<const DSTM*> map,
                          int32_t typeIndex)
 {
     return CallOnSession(refnum, map, typeIndex, &VisaCalls::viVxiCommandQuery, mode, command, response);
 }
-int32_t VisaAssertIntSig(RefObject* refnum, VisaSigned16 mode, VisaValue32 statusId, OrNull<const DSTM*> map, int32_t typeIndex)
+int32_t VisaAssertIntSig(RefObject* refnum, int16_t mode, uint32_t statusId, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     return CallOnSession(refnum, map, typeIndex, &VisaCalls::viAssertIntrSignal, mode, statusId);
 }
-int32_t VisaAssertUtilSig(RefObject* refnum, VisaValue16 line, OrNull<const DSTM*> map, int32_t typeIndex)
+int32_t VisaAssertUtilSig(RefObject* refnum, uint16_t line, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     return CallOnSession(refnum, map, typeIndex, &VisaCalls::viAssertUtilSignal, line);
 }
-int32_t VisaMapTrigger(RefObject* refnum, VisaSigned16 source, VisaSigned16 target, VisaValue16 mode, OrNull<const DSTM*> map,
+int32_t VisaMapTrigger(RefObject* refnum, int16_t source, int16_t target, uint16_t mode, OrNull<const DSTM*> map,
                        int32_t typeIndex)
 {
     return CallOnSession(refnum, map, typeIndex, &VisaCalls::viMapTrigger, source, target, mode);
 }
-int32_t VisaUnMapTrigger(RefObject* refnum, VisaSigned16 source, VisaSigned16 target, OrNull<const DSTM*> map, int32_t typeIndex)
+int32_t VisaUnMapTrigger(RefObject* refnum, int16_t source, int16_t target, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     return CallOnSession(refnum, map, typeIndex, &VisaCalls::viUnmapTrigger, source, target);
 }
-int32_t VisaGpibControlAtn(RefObject* refnum, VisaValue16 mode, OrNull<const DSTM*> map, int32_t typeIndex)
+int32_t VisaGpibControlAtn(RefObject* refnum, uint16_t mode, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     return CallOnSession(refnum, map, typeIndex, &VisaCalls::viGpibControlATN, mode);
 }
-int32_t VisaGpibPassControl(RefObject* refnum, VisaValue16 primary, VisaValue16 secondary, OrNull<const DSTM*> map, int32_t typeIndex)
+int32_t VisaGpibPassControl(RefObject* refnum, uint16_t primary, uint16_t secondary, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     return CallOnSession(refnum, map, typeIndex, &VisaCalls::viGpibPassControl, primary, secondary);
 }

@@ -3,6 +3,9 @@
 //
 // Results are below 0 for errors, and above 0 for warnings of the library or for one of the engine's small MgErr codes. Any thread may
 // call these functions. Never hold gRefObjMutex while the library runs.
+//
+// The VISA standard or the instrument defines the values of modes, attributes, lines and commands. They are passed to the library
+// unchanged.
 #pragma once
 #include "core/MgErr.h"
 #include "core/threads/ThMutex.h"
@@ -12,15 +15,6 @@
 #include <atomic>
 #include <functional>
 #include <type_traits>
-
-using RegisterTypeCode = int32_t;  // kTCUInt8, kTCUInt16, kTCUInt32 or kTCUInt64
-
-// Arguments with values that the VISA standard or the instrument defines. They are passed to the library unchanged.
-using VisaValue16 = uint16_t;
-using VisaValue32 = uint32_t;
-using VisaSigned16 = int16_t;
-using VisaObject = uint32_t;  // the library's number for a session, a list or an event
-using VisaResult = int32_t;   // below 0: error; above 0: warning, or one of the engine's small codes
 
 extern VisaCalls gVisaLib;                    // filled when the library is loaded
 extern std::atomic<uint32_t> gDefaultRMSesn;  // resource manager that opens sessions; 0: not open yet
@@ -81,14 +75,14 @@ int32_t CallVisaUntil(VisaCallers last, Result (*VisaCalls::*function)(Params...
 
 // Returns true also for kResourceNotFoundErr, which means that the library lacks the function. Functions without a result return kNoErr
 // even then.
-inline bool HasVisaFailed(VisaResult status) { return status < 0 || status == kResourceNotFoundErr; }
+inline bool HasVisaFailed(int32_t status) { return status < 0 || status == kResourceNotFoundErr; }
 template <class Result, class... Params, class... Args> int32_t CallVisa(Result (*VisaCalls::*function)(Params...), Args... args)
 {
     return CallVisaUntil(kVisaServesAll, function, args...);
 }
 
 // Closes a session, a list or an event.
-inline int32_t CloseVisaObject(VisaObject object) { return CallVisaUntil(kVisaOnlyCloses, &VisaCalls::viClose, object); }
+inline int32_t CloseVisaObject(uint32_t object) { return CallVisaUntil(kVisaOnlyCloses, &VisaCalls::viClose, object); }
 
 // Runs `work`, which calls the library, on another thread. Use it for calls that no clump makes: an instrument that has been unplugged can
 // block the library for seconds, which must not hold up the main loop. Only if there is no memory for that, it runs on the calling thread.

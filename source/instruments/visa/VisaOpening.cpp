@@ -17,7 +17,7 @@
 
 // -- What a session is
 
-int32_t VisaGetStringAttr(VisaObject object, VisaValue32 attribute, LStrHandle* value)
+int32_t VisaGetStringAttr(uint32_t object, uint32_t attribute, LStrHandle* value)
 {
     char text[kVisaTextRoom] = {};
     const int32_t status = CallVisa(&VisaCalls::viGetAttribute, object, attribute, static_cast<void*>(text));
@@ -48,7 +48,7 @@ static int32_t GetBoard(uint32_t session, int32_t* board)
 }
 
 // Describes a session. A session without a name gets an empty one, which is no error.
-int32_t VisaDescribe(uint32_t session, VisaSessionFacts* facts, VisaResult openStatus)
+int32_t VisaDescribe(uint32_t session, VisaSessionFacts* facts, int32_t openStatus)
 {
     AutoDSHandle<LStrHandle> name;
     if (const int32_t status = VisaGetStringAttr(session, kVisaResourceName, name.Slot()))
@@ -184,7 +184,7 @@ MgErr VisaOpener::Register(RefObject* object, RefObject** out)
 
 }  // namespace
 
-int32_t VisaOpenCore(RefObject* refnum, VisaValue32 accessMode, uint32_t timeoutMs, const TDR& typeOrNone, RefObject** out, bool duplicate)
+int32_t VisaOpenCore(RefObject* refnum, uint32_t accessMode, uint32_t timeoutMs, const TDR& typeOrNone, RefObject** out, bool duplicate)
 {
     if (const int32_t status = VisaNeedRM())
         return status;
@@ -199,7 +199,7 @@ int32_t VisaOpenCore(RefObject* refnum, VisaValue32 accessMode, uint32_t timeout
     return status;
 }
 
-int32_t VisaOpen(RefObject* refnum, VisaValue32 accessMode, uint32_t timeoutMs, OrNull<const DSTM*> map, int32_t typeIndex,
+int32_t VisaOpen(RefObject* refnum, uint32_t accessMode, uint32_t timeoutMs, OrNull<const DSTM*> map, int32_t typeIndex,
                  RefObject** out, Bool32 duplicate)
 {
     return VisaOpenCore(refnum, accessMode, timeoutMs, TypeAt(map, typeIndex), out, duplicate);

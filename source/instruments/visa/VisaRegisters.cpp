@@ -23,13 +23,13 @@ static int32_t In(RefObject* refnum, uint16_t space, Offset offset, OrNull<void*
         return status;
     });
 }
-int32_t VisaInXX(RefObject* refnum, VisaValue16 space, uint32_t offset, OrNull<void*> value, OrNull<const DSTM*> map, int32_t typeIndex,
-                 RegisterTypeCode typeCode)
+int32_t VisaInXX(RefObject* refnum, uint16_t space, uint32_t offset, OrNull<void*> value, OrNull<const DSTM*> map, int32_t typeIndex,
+                 int32_t typeCode)
 {
     return In(refnum, space, offset, value, map, typeIndex, typeCode);
 }
-int32_t VisaInXXEx(RefObject* refnum, VisaValue16 space, OrNull<const uint64_t*> offset, OrNull<void*> value, OrNull<const DSTM*> map,
-                   int32_t typeIndex, RegisterTypeCode typeCode)
+int32_t VisaInXXEx(RefObject* refnum, uint16_t space, OrNull<const uint64_t*> offset, OrNull<void*> value, OrNull<const DSTM*> map,
+                   int32_t typeIndex, int32_t typeCode)
 {
     return In(refnum, space, ValueOf(offset), value, map, typeIndex, typeCode);
 }
@@ -47,20 +47,20 @@ static int32_t Out(RefObject* refnum, uint16_t space, Offset offset, OrNull<cons
         return ActByVisa(hold, VisaAccessOf<Value>::Out(offset), space, offset, written);
     });
 }
-int32_t VisaOutXX(RefObject* refnum, VisaValue16 space, uint32_t offset, OrNull<const void*> value, OrNull<const DSTM*> map,
-                  int32_t typeIndex, RegisterTypeCode typeCode)
+int32_t VisaOutXX(RefObject* refnum, uint16_t space, uint32_t offset, OrNull<const void*> value, OrNull<const DSTM*> map,
+                  int32_t typeIndex, int32_t typeCode)
 {
     return Out(refnum, space, offset, value, map, typeIndex, typeCode);
 }
-int32_t VisaOutXXEx(RefObject* refnum, VisaValue16 space, OrNull<const uint64_t*> offset, OrNull<const void*> value, OrNull<const DSTM*> map,
-                    int32_t typeIndex, RegisterTypeCode typeCode)
+int32_t VisaOutXXEx(RefObject* refnum, uint16_t space, OrNull<const uint64_t*> offset, OrNull<const void*> value, OrNull<const DSTM*> map,
+                    int32_t typeIndex, int32_t typeCode)
 {
     return Out(refnum, space, ValueOf(offset), value, map, typeIndex, typeCode);
 }
 
 // -- Many
 
-MgErr SetVisaArraySize(RegisterTypeCode typeCode, UHandle* array, uint32_t count)
+MgErr SetVisaArraySize(int32_t typeCode, UHandle* array, uint32_t count)
 {
     if (const MgErr err = NumericArrayResize(TDTypeCode(typeCode), 1, array, count))
         return err;
@@ -91,13 +91,13 @@ static int32_t MoveIn(RefObject* refnum, uint16_t space, Offset offset, uint32_t
         (void)SetVisaArraySize(width, array, 0);  // can't fail, because the array only shrinks
     return status;
 }
-int32_t VisaMInXX(RefObject* refnum, VisaValue16 space, uint32_t offset, uint32_t count, OrNull<UHandle*> values, RegisterTypeCode typeCode,
+int32_t VisaMInXX(RefObject* refnum, uint16_t space, uint32_t offset, uint32_t count, OrNull<UHandle*> values, int32_t typeCode,
                   OrNull<const DSTM*> map, int32_t typeIndex)
 {
     return MoveIn(refnum, space, offset, count, values, typeCode, map, typeIndex);
 }
-int32_t VisaMInXXEx(RefObject* refnum, VisaValue16 space, OrNull<const uint64_t*> offset, uint32_t count, OrNull<UHandle*> values,
-                    RegisterTypeCode typeCode, OrNull<const DSTM*> map, int32_t typeIndex)
+int32_t VisaMInXXEx(RefObject* refnum, uint16_t space, OrNull<const uint64_t*> offset, uint32_t count, OrNull<UHandle*> values,
+                    int32_t typeCode, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     return MoveIn(refnum, space, ValueOf(offset), count, values, typeCode, map, typeIndex);
 }
@@ -117,24 +117,24 @@ static int32_t MoveOut(RefObject* refnum, uint16_t space, Offset offset, OrNull<
         return ActByVisa(hold, VisaAccessOf<Value>::MoveOut(offset), space, offset, count, static_cast<const Value*>(FirstOf<Value>(array)));
     });
 }
-int32_t VisaMOutXX(RefObject* refnum, VisaValue16 space, uint32_t offset, OrNull<void*> arrayOrPlace, RegisterTypeCode typeCode,
+int32_t VisaMOutXX(RefObject* refnum, uint16_t space, uint32_t offset, OrNull<void*> arrayOrPlace, int32_t typeCode,
                    OrNull<const DSTM*> map, int32_t typeIndex)
 {
     return MoveOut(refnum, space, offset, arrayOrPlace, typeCode, map, typeIndex);
 }
-int32_t VisaMOutXXEx(RefObject* refnum, VisaValue16 space, OrNull<const uint64_t*> offset, OrNull<void*> arrayOrPlace, RegisterTypeCode typeCode,
+int32_t VisaMOutXXEx(RefObject* refnum, uint16_t space, OrNull<const uint64_t*> offset, OrNull<void*> arrayOrPlace, int32_t typeCode,
                      OrNull<const DSTM*> map, int32_t typeIndex)
 {
     return MoveOut(refnum, space, ValueOf(offset), arrayOrPlace, typeCode, map, typeIndex);
 }
 
-int32_t VisaMove(RefObject* refnum, VisaValue16 fromSpace, uint32_t fromOffset, uint16_t fromElementSize, VisaValue16 toSpace,
+int32_t VisaMove(RefObject* refnum, uint16_t fromSpace, uint32_t fromOffset, uint16_t fromElementSize, uint16_t toSpace,
                  uint32_t toOffset, uint16_t toElementSize, uint32_t count, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     return CallOnSession(refnum, map, typeIndex, &VisaCalls::viMove, fromSpace, fromOffset, fromElementSize, toSpace, toOffset, toElementSize, count);
 }
-int32_t VisaMoveEx(RefObject* refnum, VisaValue16 fromSpace, OrNull<const uint64_t*> fromOffset, uint16_t fromElementSize,
-                   VisaValue16 toSpace, OrNull<const uint64_t*> toOffset, uint16_t toElementSize, uint32_t count, OrNull<const DSTM*> map,
+int32_t VisaMoveEx(RefObject* refnum, uint16_t fromSpace, OrNull<const uint64_t*> fromOffset, uint16_t fromElementSize,
+                   uint16_t toSpace, OrNull<const uint64_t*> toOffset, uint16_t toElementSize, uint32_t count, OrNull<const DSTM*> map,
                    int32_t typeIndex)
 {
     return CallOnSession(refnum, map, typeIndex, &VisaCalls::viMoveEx, fromSpace, ValueOf(fromOffset), fromElementSize, toSpace, ValueOf(toOffset), toElementSize, count);

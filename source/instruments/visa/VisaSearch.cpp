@@ -52,7 +52,7 @@ static MgErr Fill(LStrArrayHandle* list, const Names& names)
     return err;
 }
 
-int32_t VisaFindRsrc(OrNull<LStrHandle> expression, OrNull<LStrArrayHandle*> list, OrNull<uint32_t*> count, VisaValue32 findMode)
+int32_t VisaFindRsrc(OrNull<LStrHandle> expression, OrNull<LStrArrayHandle*> list, OrNull<uint32_t*> count, uint32_t findMode)
 {
     if (!list && !count)
         return kNoErr;

@@ -7,7 +7,7 @@
 extern "C" {
 
 // An empty expression finds all instruments. Both outputs may be null.
-int32_t VisaFindRsrc(OrNull<LStrHandle> expression, OrNull<LStrArrayHandle*> list, OrNull<uint32_t*> count, VisaValue32 findMode);
+int32_t VisaFindRsrc(OrNull<LStrHandle> expression, OrNull<LStrArrayHandle*> list, OrNull<uint32_t*> count, uint32_t findMode);
 
 }
 

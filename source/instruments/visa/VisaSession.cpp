@@ -256,7 +256,7 @@ bool VisaWait::WasEndedForOthers()
     return std::exchange(m_endsSeen, m_record->endsDone) != m_record->endsBegun;
 }
 
-bool VisaWait::GoesOnAfter(VisaResult status, const VisaHold& hold)
+bool VisaWait::GoesOnAfter(int32_t status, const VisaHold& hold)
 {
     return status == kVisaAborted && WasEndedForOthers() && !VIsClosed(hold);
 }

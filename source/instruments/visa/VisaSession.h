@@ -144,7 +144,7 @@ public:
     bool IsStopped() const { return m_clump && VIsBeingReset(m_clump); }
     // The library can only end all calls of a session at once. Returns true if this call was ended, as `status` tells, because another
     // program was stopped: the caller then has to repeat it.
-    bool GoesOnAfter(VisaResult status, const VisaHold& hold);
+    bool GoesOnAfter(int32_t status, const VisaHold& hold);
 
 private:
     bool WasEndedForOthers();

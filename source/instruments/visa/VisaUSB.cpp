@@ -3,12 +3,13 @@
 #include "instruments/visa/VisaSession.h"
 #include "types/core/descriptors/TDTypeCode.h"
 
-int32_t VisaUSBCtrlOut(RefObject* refnum, USBField value, USBField index, USBField requestType, USBField request, OrNull<LStrHandle> data,
+int32_t VisaUSBCtrlOut(RefObject* refnum, uint16_t value, uint16_t index, uint16_t requestType, uint16_t request, OrNull<LStrHandle> data,
                        OrNull<const DSTM*> map, int32_t typeIndex)
 {
     VisaHold hold;
-    if (const int32_t status = VGetSesnRecord(refnum, TypeAt(map, typeIndex), &hold))
-        return status;
+    const int32_t found = VGetSesnRecord(refnum, TypeAt(map, typeIndex), &hold);
+    if (found < 0 || !hold.session)  // a session that was opened with a warning can be used
+        return found;
     const int32_t length = LHStrLen(data);
     if (uint32_t(length) > UINT16_MAX)
         return kVisaInvalidLength;
@@ -16,7 +17,7 @@ int32_t VisaUSBCtrlOut(RefObject* refnum, USBField value, USBField index, USBFie
                            static_cast<const uint8_t*>(length ? LHStrBuf(data) : nullptr));
 }
 
-int32_t VisaUSBCtrlIn(RefObject* refnum, USBField value, USBField index, USBField requestType, USBField request, uint16_t size,
+int32_t VisaUSBCtrlIn(RefObject* refnum, uint16_t value, uint16_t index, uint16_t requestType, uint16_t request, uint16_t size,
                       OrNull<UHandle*> data, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     AutoDSHandle<UHandle> unwanted;
@@ -35,7 +36,7 @@ int32_t VisaUSBCtrlIn(RefObject* refnum, USBField value, USBField index, USBFiel
     return status;
 }
 
-int32_t VisaGetUSBIntData(VisaObject event, OrNull<UHandle*> data)
+int32_t VisaGetUSBIntData(uint32_t event, OrNull<UHandle*> data)
 {
     (void)VisaNeedRM();  // if this fails, the calls report it as well
     AutoDSHandle<UHandle> unwanted;

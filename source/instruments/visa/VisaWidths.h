@@ -25,7 +25,7 @@ VISA_ACCESS(64)
 #undef VISA_ACCESS
 
 // Calls `work` with a 0 of the unsigned type that typeCode stands for. Returns answerToOthers if it stands for none.
-template <class Work> int32_t WithWidth(RegisterTypeCode typeCode, int32_t answerToOthers, Work work)
+template <class Work> int32_t WithWidth(int32_t typeCode, int32_t answerToOthers, Work work)
 {
     switch (typeCode) {
     case kTCUInt8: return work(uint8_t());

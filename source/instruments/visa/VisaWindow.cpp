@@ -51,12 +51,12 @@ static int32_t Map(RefObject* refnum, uint16_t space, Offset offset, uint32_t si
     AskForAccess(hold.session, &window);
     return KeepWindow(refnum, hold, window) ? int32_t(kNoErr) : int32_t(kVisaInvalidObject);
 }
-int32_t VisaMapAddress(RefObject* refnum, VisaValue16 space, uint32_t offset, uint32_t size, Bool32 owns, uint32_t suggestedAddressOrNone,
+int32_t VisaMapAddress(RefObject* refnum, uint16_t space, uint32_t offset, uint32_t size, Bool32 owns, uint32_t suggestedAddressOrNone,
                        OrNull<const DSTM*> map, int32_t typeIndex)
 {
     return Map(refnum, space, offset, size, owns, suggestedAddressOrNone, map, typeIndex, &VisaCalls::viMapAddress);
 }
-int32_t VisaMapAddressEx(RefObject* refnum, VisaValue16 space, OrNull<const uint64_t*> offset, uint32_t size, Bool32 owns,
+int32_t VisaMapAddressEx(RefObject* refnum, uint16_t space, OrNull<const uint64_t*> offset, uint32_t size, Bool32 owns,
                          uint32_t suggestedAddressOrNone, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     return Map(refnum, space, offset ? *offset : 0, size, owns, suggestedAddressOrNone, map, typeIndex, &VisaCalls::viMapAddressEx);
@@ -195,7 +195,7 @@ template <class Access> static int32_t AccessWindow(RefObject* refnum, uint32_t 
     return AccessByCall(refnum, offset, width, access);
 }
 
-int32_t VisaPeekXX(RefObject* refnum, uint32_t offset, OrNull<void*> value, RegisterTypeCode typeCode)
+int32_t VisaPeekXX(RefObject* refnum, uint32_t offset, OrNull<void*> value, int32_t typeCode)
 {
     return WithWidth(typeCode, kNoErr, [&]<class Value>(Value) {
         Peek<Value> peek;
@@ -206,7 +206,7 @@ int32_t VisaPeekXX(RefObject* refnum, uint32_t offset, OrNull<void*> value, Regi
     });
 }
 
-int32_t VisaPokeXX(RefObject* refnum, uint32_t offset, OrNull<const void*> value, RegisterTypeCode typeCode)
+int32_t VisaPokeXX(RefObject* refnum, uint32_t offset, OrNull<const void*> value, int32_t typeCode)
 {
     return WithWidth(typeCode, kNoErr, [&]<class Value>(Value written) {
         if (value)

@@ -44,7 +44,7 @@ template <class Step> void CProjectDataBuilder::Guarded(const Step& step)
     }
 }
 
-void CProjectDataBuilder::OnStartElementHandler(void* builder, const char* name, XmlAttributes attributes)
+void CProjectDataBuilder::OnStartElementHandler(void* builder, const char* name, const char** attributes)
 {
     auto self = static_cast<CProjectDataBuilder*>(builder);
     self->Guarded([&] { self->OnStartElement(name, attributes); });
@@ -68,7 +68,7 @@ void CProjectDataBuilder::OnStartDoctypeHandler(void* builder, const char* unuse
     static_cast<CProjectDataBuilder*>(builder)->Fail(kFailedResult);
 }
 
-void CProjectDataBuilder::OnStartElement(const char* name, XmlAttributes attributes)
+void CProjectDataBuilder::OnStartElement(const char* name, const char** attributes)
 {
     if (m_stack.size() + m_captureDepth >= kMaxLevels)
         return Fail(kFailedResult);
@@ -83,7 +83,7 @@ void CProjectDataBuilder::OnStartElement(const char* name, XmlAttributes attribu
         StartItem(kind, attributes);
 }
 
-void CProjectDataBuilder::CaptureStartTag(const char* name, XmlAttributes attributes)
+void CProjectDataBuilder::CaptureStartTag(const char* name, const char** attributes)
 {
     ++m_captureDepth;
     m_text.append("<").append(name);
@@ -95,7 +95,7 @@ void CProjectDataBuilder::CaptureStartTag(const char* name, XmlAttributes attrib
     m_text += '>';
 }
 
-void CProjectDataBuilder::StartItem(_jqProjectDataType kind, XmlAttributes attributes)
+void CProjectDataBuilder::StartItem(_jqProjectDataType kind, const char** attributes)
 {
     Entry entry;
     InterfacePtr<CProjectDataItem> item;
@@ -110,7 +110,7 @@ void CProjectDataBuilder::StartItem(_jqProjectDataType kind, XmlAttributes attri
     m_stack.push_back(std::move(entry));
 }
 
-int32_t CProjectDataBuilder::SetAttributes(CProjectDataItem* item, XmlAttributes attributes)
+int32_t CProjectDataBuilder::SetAttributes(CProjectDataItem* item, const char** attributes)
 {
     bool hasLabel = false, hasType = false;
     for (; *attributes; attributes += 2) {
@@ -126,7 +126,7 @@ int32_t CProjectDataBuilder::SetAttributes(CProjectDataItem* item, XmlAttributes
     return item->Kind() != kItemElement || (hasLabel && hasType) ? kYesResult : kFailedResult;
 }
 
-void CProjectDataBuilder::StartProperty(XmlAttributes attributes)
+void CProjectDataBuilder::StartProperty(const char** attributes)
 {
     const char *name = nullptr, *type = nullptr;
     for (; *attributes; attributes += 2) {

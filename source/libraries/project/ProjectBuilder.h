@@ -3,9 +3,6 @@
 #include "libraries/project/ProjectDocument.h"
 #include "libraries/project/ProjectItem.h"
 
-// Names and values alternate; a null pointer ends the list.
-using XmlAttributes = const char**;
-
 struct XML_ParserStruct;
 
 // Reads one text into a document. Items that were read before an error remain in the document. Its observers aren't
@@ -26,21 +23,22 @@ private:
         CProjectDataProperty* property = nullptr;  // a property of that item; null: the entry is the item itself
     };
 
-    static void OnStartElementHandler(void* builder, const char* name, XmlAttributes attributes);
+    // `attributes` are names and values in turn; a null pointer ends the list.
+    static void OnStartElementHandler(void* builder, const char* name, const char** attributes);
     static void OnEndElementHandler(void* builder, const char* name);
     static void OnCharacterDataHandler(void* builder, const char* text, int length);
     static void OnStartCdataSectionHandler(void* builder);
     static void OnEndCdataSectionHandler(void* builder);
     static void OnStartDoctypeHandler(void* builder, const char* unused, const char* unused2, const char* unused3, int unused4);
 
-    void OnStartElement(const char* name, XmlAttributes attributes);
+    void OnStartElement(const char* name, const char** attributes);
     void OnEndElement(const char* name);
     void OnCharacterData(std::string_view text);
-    void StartItem(_jqProjectDataType kind, XmlAttributes attributes);
-    int32_t SetAttributes(CProjectDataItem* item, XmlAttributes attributes);
-    void StartProperty(XmlAttributes attributes);
+    void StartItem(_jqProjectDataType kind, const char** attributes);
+    int32_t SetAttributes(CProjectDataItem* item, const char** attributes);
+    void StartProperty(const char** attributes);
     void EndProperty(CProjectDataProperty* property);
-    void CaptureStartTag(const char* name, XmlAttributes attributes);
+    void CaptureStartTag(const char* name, const char** attributes);
 
     template <class Step> void Guarded(const Step& step);  // catches all exceptions, because the parser is written in C
     void Fail(int32_t failure);

@@ -37,17 +37,17 @@ void StopArchives()
     CloseArchiveFiles();
 }
 
-MgErr ReadFileIntoHandle(const PathRef& path, UnsetHandle contents, bool asCountedString)
+MgErr ReadFileIntoHandle(const PathRef& path, UHandle* newContents, bool asCountedString)
 {
-    *contents = nullptr;
+    *newContents = nullptr;
     File file = nullptr;
     const MgErr err = FMOpen(&file, &path, kFMReadOnly, kFMDenyNone);
-    return err ? err : ReadFileIntoHandle(file, contents, asCountedString);
+    return err ? err : ReadFileIntoHandle(file, newContents, asCountedString);
 }
 
-MgErr ReadFileIntoHandle(File fileToClose, UnsetHandle contents, bool asCountedString)
+MgErr ReadFileIntoHandle(File fileToClose, UHandle* newContents, bool asCountedString)
 {
-    *contents = nullptr;
+    *newContents = nullptr;
     int32_t size = 0;
     const uint32_t header = asCountedString ? kLStrHeader : 0;
     MgErr err = FGetEOF(fileToClose, &size);
@@ -61,6 +61,6 @@ MgErr ReadFileIntoHandle(File fileToClose, UnsetHandle contents, bool asCountedS
     }
     FMClose(fileToClose);
     if (!err)
-        *contents = data.Detach();
+        *newContents = data.Detach();
     return err;
 }

@@ -6,5 +6,5 @@ MgErr StartArchives();
 void StopArchives();
 
 // Reads the whole file into a new handle, which the caller owns. With asCountedString, the size precedes the bytes.
-[[nodiscard]] MgErr ReadFileIntoHandle(const PathRef& path, UnsetHandle contents, bool asCountedString);
-[[nodiscard]] MgErr ReadFileIntoHandle(File fileToClose, UnsetHandle contents, bool asCountedString);  // also closes the file
+[[nodiscard]] MgErr ReadFileIntoHandle(const PathRef& path, UHandle* newContents, bool asCountedString);
+[[nodiscard]] MgErr ReadFileIntoHandle(File fileToClose, UHandle* newContents, bool asCountedString);  // also closes the file

@@ -39,9 +39,9 @@ MgErr ArchiveContainer::GetInfo(const PathRef& inside, CFInfoRec* info)
     return AskByName(inside, [&](ConstPStr name) { return ArcGetInfoRefNum(m_refnum, name, info); });
 }
 
-MgErr ArchiveContainer::Read(const PathRef& inside, UnsetHandle contents)
+MgErr ArchiveContainer::Read(const PathRef& inside, UHandle* newContents)
 {
-    return AskByName(inside, [&](ConstPStr name) { return ArchiveExtractResourceHandle(m_refnum, name, contents); });
+    return AskByName(inside, [&](ConstPStr name) { return ArchiveExtractResourceHandle(m_refnum, name, newContents); });
 }
 
 MgErr ArchiveContainer::Open(const PathRef& inside, int32_t* refnum)

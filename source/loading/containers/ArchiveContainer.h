@@ -11,7 +11,7 @@ public:
     ~ArchiveContainer() override;
 
     MgErr GetInfo(const PathRef& inside, CFInfoRec* info) override;
-    MgErr Read(const PathRef& inside, UnsetHandle contents) override;
+    MgErr Read(const PathRef& inside, UHandle* newContents) override;
     MgErr Open(const PathRef& inside, int32_t* refnum) override;  // large files are unpacked to the disk while they are open
 
 private:

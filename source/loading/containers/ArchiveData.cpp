@@ -123,9 +123,9 @@ MgErr GetArchiveData(int32_t refnum, int32_t id, std::unique_ptr<ArchiveData>* d
     return FindArchiveData(data, [&](QuadChar type, UHandle* handle) { return RGet(refnum, type, id, handle); });
 }
 
-MgErr ReadArchiveData(ArchiveData* data, UnsetHandle contents)
+MgErr ReadArchiveData(ArchiveData* data, UHandle* newContents)
 {
-    *contents = nullptr;
+    *newContents = nullptr;
     const uint32_t size = data->GetSize();
     AutoDSHandle<UHandle> handle(DSNewHandle(size));
     if (!handle)
@@ -133,16 +133,16 @@ MgErr ReadArchiveData(ArchiveData* data, UnsetHandle contents)
     StaticOutputBuf buffer(*handle.Get(), size);
     const MgErr err = data->WriteToOutput(&buffer);
     if (!err)
-        *contents = handle.Detach();
+        *newContents = handle.Detach();
     return err;
 }
 
-MgErr ArchiveExtractResourceHandle(int32_t refnum, ConstPStr name, UnsetHandle contents)
+MgErr ArchiveExtractResourceHandle(int32_t refnum, ConstPStr name, UHandle* newContents)
 {
-    *contents = nullptr;
+    *newContents = nullptr;
     std::unique_ptr<ArchiveData> data;
     const MgErr err = FindArchiveData(&data, [&](QuadChar type, UHandle* handle) { return RGetNamed(refnum, type, name, handle); });
-    return err ? err : ReadArchiveData(data.get(), contents);
+    return err ? err : ReadArchiveData(data.get(), newContents);
 }
 
 MgErr OpenInMemory(AutoDSHandle<UHandle>* contents, int32_t* refnum)

@@ -27,8 +27,8 @@ constexpr QuadChar kPlainData = MakeQuadChar("UCRF"), kZeroPackedData = MakeQuad
 // Returns kResourceNotFoundErr if there is no such file.
 [[nodiscard]] MgErr GetArchiveData(int32_t refnum, int32_t id, std::unique_ptr<ArchiveData>* data);
 // Store the file's bytes in a new handle, which the caller owns. The handle is null after an error.
-[[nodiscard]] MgErr ReadArchiveData(ArchiveData* data, UnsetHandle contents);
-[[nodiscard]] MgErr ArchiveExtractResourceHandle(int32_t refnum, ConstPStr name, UnsetHandle contents);
+[[nodiscard]] MgErr ReadArchiveData(ArchiveData* data, UHandle* newContents);
+[[nodiscard]] MgErr ArchiveExtractResourceHandle(int32_t refnum, ConstPStr name, UHandle* newContents);
 
 // Opens the bytes as a resource file, which owns them from then on. After an error they remain in *contents.
 [[nodiscard]] MgErr OpenInMemory(AutoDSHandle<UHandle>* contents, int32_t* refnum);

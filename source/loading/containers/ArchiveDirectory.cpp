@@ -124,7 +124,7 @@ static QuadChar ListedTypeOf(const ADEntry& entry, int32_t options)
 static bool Fits(ConstPStr name, OrNull<ConstPStr> pattern) { return !pattern || FStrFitsPat(pattern + 1, name + 1, pattern[0], name[0]); }
 
 MgErr ArchiveDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedTypesHandle> records, OrNull<ListedTypesHandle> details, ListingOrder order,
-                     ListOptions options, OrNull<ConstPStr> pattern)
+                     int32_t options, OrNull<ConstPStr> pattern)
 {
     ArchiveDirectory directory;
     if (const MgErr err = directory.Read(refnum))
@@ -141,7 +141,7 @@ MgErr ArchiveDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedTypesHan
 }
 
 MgErr ArcRefNumDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedTypesHandle> records, OrNull<ListedTypesHandle> details, ListingOrder order,
-                       ListOptions options)
+                       int32_t options)
 {
     return ArchiveDirList(refnum, names, records, details, order, options, nullptr);
 }

@@ -64,6 +64,6 @@ OUTSIDE_API [[nodiscard]] MgErr ArcGetEntryFlags(int32_t refnum, ConstPStr name,
 
 // List the files of an archive. The options are those of FListDirOpt.
 [[nodiscard]] MgErr ArchiveDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedTypesHandle> records, OrNull<ListedTypesHandle> details,
-                                   ListingOrder order, ListOptions options, OrNull<ConstPStr> pattern);
+                                   ListingOrder order, int32_t options, OrNull<ConstPStr> pattern);
 [[nodiscard]] MgErr ArcRefNumDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedTypesHandle> records, OrNull<ListedTypesHandle> details,
-                                     ListingOrder order, ListOptions options);
+                                     ListingOrder order, int32_t options);

@@ -321,7 +321,7 @@ static MgErr FindMenuName(int32_t refnum, QuadChar type, ConstPStr name, const c
     return kNoErr;
 }
 
-MgErr RenamePALMEntry(int32_t refnum, MenuFileType type, ConstPStr oldName, ConstPStr newName)
+MgErr RenamePALMEntry(int32_t refnum, QuadChar type, ConstPStr oldName, ConstPStr newName)
 {
     CPStrHandle list = nullptr;
     int32_t index = 0;
@@ -331,7 +331,7 @@ MgErr RenamePALMEntry(int32_t refnum, MenuFileType type, ConstPStr oldName, Cons
     return err ? err : RChanged(UHandle(list));
 }
 
-MgErr ExistsPALMEntry(int32_t refnum, ConstPStr name, MenuFileType type, bool* exists)
+MgErr ExistsPALMEntry(int32_t refnum, ConstPStr name, QuadChar type, bool* exists)
 {
     if (!exists) {
         DBG_REPORT(kDWarn, "null return pointer rexists passed into ExistsPALMEntry!");

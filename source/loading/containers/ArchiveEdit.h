@@ -5,8 +5,6 @@
 #include "loading/containers/ArchiveDirectory.h"
 #include "platform/OutsideApi.h"
 
-using MenuFileType = QuadChar;  // 'JQIN' or 'JQCC'
-
 class TMTypeList;
 
 OUTSIDE_API [[nodiscard]] MgErr ArchiveCreateInMemory(int32_t* refnum);
@@ -31,8 +29,8 @@ OUTSIDE_API [[nodiscard]] MgErr ArcSetEntryFlags(int32_t refnum, ConstPStr name,
 
 // Rename or find an entry in the archive's menu of units ('JQIN') or controls ('JQCC'). Return kArgErr for any other
 // type, and if there is no entry of that name.
-OUTSIDE_API [[nodiscard]] MgErr RenamePALMEntry(int32_t refnum, MenuFileType type, ConstPStr oldName, ConstPStr newName);
-OUTSIDE_API [[nodiscard]] MgErr ExistsPALMEntry(int32_t refnum, ConstPStr name, MenuFileType type, bool* exists);
+OUTSIDE_API [[nodiscard]] MgErr RenamePALMEntry(int32_t refnum, QuadChar type, ConstPStr oldName, ConstPStr newName);
+OUTSIDE_API [[nodiscard]] MgErr ExistsPALMEntry(int32_t refnum, ConstPStr name, QuadChar type, bool* exists);
 
 // Removes a file from an archive, or moves or copies it out of there. errorText says which step failed.
 enum ArchiveMoveMode : int32_t { kArchiveRemove = 0, kArchiveMove = 1, kArchiveCopy = 2 };

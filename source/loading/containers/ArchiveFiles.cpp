@@ -187,7 +187,7 @@ MgErr FileInArchive(const PathRef& archive, ConstPStr name, OrNull<QuadChar*> ty
     return AskArchive(archive, [&](int32_t refnum) { return FileInArcRefNum(refnum, name, type, nullptr, nullptr); });
 }
 
-MgErr ArchiveDirListPat(const PathRef& archive, CPStrHandle names, OrNull<ListedTypesHandle> details, ListingOrder order, ListOptions options,
+MgErr ArchiveDirListPat(const PathRef& archive, CPStrHandle names, OrNull<ListedTypesHandle> details, ListingOrder order, int32_t options,
                         OrNull<ConstPStr> pattern)
 {
     return AskArchive(archive, [&](int32_t refnum) { return ArchiveDirList(refnum, names, nullptr, details, order, options, pattern); });

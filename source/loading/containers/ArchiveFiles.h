@@ -24,7 +24,7 @@ uint32_t ArcEntryCreateDate(const ADEntry* entry, int32_t refnum);
 
 [[nodiscard]] MgErr FileInArchive(const PathRef& archive, ConstPStr name, OrNull<QuadChar*> type);
 [[nodiscard]] MgErr ArchiveDirListPat(const PathRef& archive, CPStrHandle names, OrNull<ListedTypesHandle> details, ListingOrder order,
-                                      ListOptions options, OrNull<ConstPStr> pattern);
+                                      int32_t options, OrNull<ConstPStr> pattern);
 
 // Extract a file to the destination or, if that is null or not a path, into memory or a temporary file. *refnum
 // receives the extracted resource file, which is open. `refnum` may only be null if there is a destination.

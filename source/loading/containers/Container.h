@@ -21,9 +21,9 @@ public:
     const PathRef path;   // path of the container's file
 
     // These take a path relative to the container, and return kNotFoundErr if there is no such file.
-    [[nodiscard]] virtual MgErr GetInfo(const PathRef& inside, CFInfoRec* info) = 0;         // type, creator and dates
-    [[nodiscard]] virtual MgErr Read(const PathRef& inside, UnsetHandle contents) = 0;          // the caller owns the new handle
-    [[nodiscard]] virtual MgErr Open(const PathRef& inside, int32_t* refnum);                // as a resource file
+    [[nodiscard]] virtual MgErr GetInfo(const PathRef& inside, CFInfoRec* info) = 0;    // type, creator and dates
+    [[nodiscard]] virtual MgErr Read(const PathRef& inside, UHandle* newContents) = 0;  // the caller owns the new handle
+    [[nodiscard]] virtual MgErr Open(const PathRef& inside, int32_t* refnum);           // as a resource file
     // Returns an invalid path if there is no such item.
     virtual PathRef PathOfItem(const std::string& qualifiedName) const { return PathRef(); }
 };

@@ -64,7 +64,7 @@ MgErr ZipDirList(const Zip& zip, CPStrHandle names, OrNull<ContainedTypesHandle>
 }
 
 MgErr ContainerRefNumDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedTypesHandle> records, OrNull<ListedTypesHandle> details,
-                             ListingOrder order, ListOptions options)
+                             ListingOrder order, int32_t options)
 {
     if (!names) {
         DBG_REPORT(kDWarnInternal, "NULL contentsList");

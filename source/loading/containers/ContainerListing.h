@@ -35,7 +35,7 @@ void SortListing(std::vector<ContainedFile>* files, ListingOrder order, bool (*i
 
 // Lists the zip of an open resource file or, if there is none, its archive. The options are those of FListDirOpt.
 [[nodiscard]] MgErr ContainerRefNumDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedTypesHandle> records,
-                                           OrNull<ListedTypesHandle> details, ListingOrder order, ListOptions options);
+                                           OrNull<ListedTypesHandle> details, ListingOrder order, int32_t options);
 class Zip;
 [[nodiscard]] MgErr ZipDirList(const Zip& zip, CPStrHandle names, OrNull<ContainedTypesHandle> records, OrNull<ListedTypesHandle> details,
                                ListingOrder order);

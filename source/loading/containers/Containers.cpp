@@ -18,9 +18,9 @@
 #include <algorithm>
 #include <deque>
 
-MgErr FilePlace::Read(UnsetHandle contents) const
+MgErr FilePlace::Read(UHandle* newContents) const
 {
-    return error ? error : container ? container->Read(path, contents) : ReadFileIntoHandle(path, contents, false);
+    return error ? error : container ? container->Read(path, newContents) : ReadFileIntoHandle(path, newContents, false);
 }
 
 MgErr FilePlace::Open(int32_t* refnum) const

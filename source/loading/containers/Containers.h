@@ -18,8 +18,8 @@ struct FilePlace {
     std::shared_ptr<int32_t> opened{};
 
     // These return kNotFoundErr, or the error from opening or reading the file.
-    [[nodiscard]] MgErr Read(UnsetHandle contents) const;  // the caller owns the new handle
-    [[nodiscard]] MgErr Open(int32_t* refnum) const;    // as a resource file
+    [[nodiscard]] MgErr Read(UHandle* newContents) const;  // the caller owns the new handle
+    [[nodiscard]] MgErr Open(int32_t* refnum) const;       // as a resource file
 };
 
 // Looks on the disk first, then in containers. The context knows the application's own file and the loaded packed

@@ -210,9 +210,9 @@ MgErr Zip::ReadCurrentEntry(uint8_t* out, uint32_t size)
 // Tells whether the packed bytes can hold as much as the entry claims, so that a damaged entry gets no memory.
 static bool CanHold(const ZipEntry& entry) { return entry.size <= UINT32_MAX && entry.size / 1032 <= entry.packedSize; }
 
-MgErr Zip::Read(const ZipEntry& entry, UnsetHandle contents)
+MgErr Zip::Read(const ZipEntry& entry, UHandle* newContents)
 {
-    *contents = nullptr;
+    *newContents = nullptr;
     if (entry.method != 0 && entry.method != Z_DEFLATED)
         return kNotSupportedErr;
     if (!CanHold(entry))
@@ -228,6 +228,6 @@ MgErr Zip::Read(const ZipEntry& entry, UnsetHandle contents)
     if (unzCloseCurrentFile(m_zip) == UNZ_CRCERROR && !err)
         err = kCorruptErr;
     if (!err)
-        *contents = data.Detach();
+        *newContents = data.Detach();
     return err;
 }

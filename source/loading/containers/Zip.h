@@ -44,7 +44,7 @@ public:
 
     // Stores the entry's bytes in a new handle, which the caller owns. Returns kNotSupportedErr if the compression
     // method is unknown, kIOErr, kMemErr and kCorruptErr.
-    [[nodiscard]] MgErr Read(const ZipEntry& entry, UnsetHandle contents);
+    [[nodiscard]] MgErr Read(const ZipEntry& entry, UHandle* newContents);
 
 private:
     struct Memory {

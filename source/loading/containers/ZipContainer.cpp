@@ -30,10 +30,10 @@ MgErr ZipContainer::GetInfo(const PathRef& inside, CFInfoRec* info)
     });
 }
 
-MgErr ZipContainer::Read(const PathRef& inside, UnsetHandle contents)
+MgErr ZipContainer::Read(const PathRef& inside, UHandle* newContents)
 {
     return CodeOf([&] {
         const ZipEntry* const entry = m_zip.Find(EntryName(inside));
-        return entry ? m_zip.Read(*entry, contents) : kNotFoundErr;
+        return entry ? m_zip.Read(*entry, newContents) : kNotFoundErr;
     });
 }

@@ -10,7 +10,7 @@ public:
     explicit ZipContainer(const BoundApp& app);  // the application's file, which isn't closed
 
     MgErr GetInfo(const PathRef& inside, CFInfoRec* info) override;
-    MgErr Read(const PathRef& inside, UnsetHandle contents) override;
+    MgErr Read(const PathRef& inside, UHandle* newContents) override;
 
 protected:
     using Container::Container;  // for derived classes that open the zip themselves

@@ -12,9 +12,9 @@ struct GMRCClassDefinition {
     uint32_t parent, nextSibling, firstChild;
     int16_t unused;
     RefnumKind kind;
-    int32_t cleanupMode;  // a SessionCleanupMode
+    int32_t cleanupMode;  // see RegisterSessionCleanup
     uint32_t library;
-    int32_t callingConvention;  // a CallingConvention
+    int32_t callingConvention;
     uint32_t open, close, closeProxy, registerEvent, unregisterEvent, openWithContext, openProxy, leafClass;
 
     const char* Text(uint32_t offsetOrNone) const { return offsetOrNone ? reinterpret_cast<const char*>(this) + offsetOrNone : ""; }

@@ -12,13 +12,6 @@
 #include "platform/OutsideApi.h"
 #include "types/core/variants/JQDataWriter.h"
 
-// Points to a variable that holds a refnum or null. A refnum whose object was deleted counts as null.
-using RefnumVariable = RefObject**;
-
-// Points to a variable that receives a session's refnum. If it holds a refnum with the session's name, that one is
-// used again.
-using SessionRefnumPlace = RefObject**;
-
 class DSTM;
 class JQDataReader;
 class JQDataWriter;
@@ -37,8 +30,8 @@ extern "C" {
 
 // -- Classes of sessions, with the library's procedures. Registering a class again doesn't change it.
 OUTSIDE_API MgErr GMRegisterRCGenSessionInfo(OrNull<const char*> kindName, OrNull<const char*> className, OrNull<const char*> library, OrNull<const char*> open,
-                                             OrNull<const char*> close, SessionCleanupMode cleanupMode, LibraryRefnumKind kind,
-                                             CallingConvention callingConvention, OrNull<const char*> registerEvent, OrNull<const char*> unregisterEvent,
+                                             OrNull<const char*> close, int32_t cleanupMode, LibraryRefnumKind kind,
+                                             int32_t callingConvention, OrNull<const char*> registerEvent, OrNull<const char*> unregisterEvent,
                                              OrNull<const char*> openWithContext);
 MgErr GMRegisterRCGenSessionInfoViaClassDef(const GMRCClassDefinition* definition);
 // Also registers the classes that descend from it, and its ancestors.
@@ -61,53 +54,54 @@ MgErr GMCookieAndClassToSesnExt2(OrNull<const RefObject*> refnum, OrNull<const G
                                  OrNull<GMSesnInfo*> info, uint32_t* pair, OrNull<Bool32*> hasId);
 
 // -- Opening. With byName, the refnum's name says what to open. Types with strict inheritance need a definition
-// that contains the object's class or one of its ancestors; otherwise kNoOMClassErr is returned.
-MgErr GMOpenSesn(OrNull<const char*> kindName, OrNull<const char*> className, LibraryRefnumKind kind, RefnumVariable refnumInOut, const DSTM* map,
+// that contains the object's class or one of its ancestors; otherwise kNoOMClassErr is returned. A refnum whose
+// object was deleted counts as null.
+MgErr GMOpenSesn(OrNull<const char*> kindName, OrNull<const char*> className, LibraryRefnumKind kind, RefObject** refnumInOut, const DSTM* map,
                  int32_t tmi, Bool32 byName);
-MgErr GMOpenSesnWithClassDef(const GMRCClassDefinition* definition, LibraryRefnumKind kind, RefnumVariable refnumInOut, const DSTM* map,
+MgErr GMOpenSesnWithClassDef(const GMRCClassDefinition* definition, LibraryRefnumKind kind, RefObject** refnumInOut, const DSTM* map,
                              int32_t tmi, Bool32 byName);
 
-// -- Registration of an open session. cleanupMode 0 uses the mode of the class.
-MgErr GMRegisterSesn(OrNull<const LStrHandle*> name, uint32_t session, RefnumVariable refnumInOut, OrNull<RefObject**> out, const DSTM* map,
-                     int32_t tmi, SessionCleanupMode cleanupMode);
+// -- Registration of an open session. RegisterSessionCleanup explains cleanupMode; 0 uses the mode of the class.
+MgErr GMRegisterSesn(OrNull<const LStrHandle*> name, uint32_t session, RefObject** refnumInOut, OrNull<RefObject**> out, const DSTM* map,
+                     int32_t tmi, int32_t cleanupMode);
 // Called by libraries to register sessions that they opened themselves; the first one also registers the class. If
-// the refnum has another name, it gets another object. With `unique` names that differ only in case are different
-// names; functions without that parameter use the rule of the class.
-OUTSIDE_API MgErr UDRegisterSesn(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, SessionRefnumPlace refnum,
-                                 SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention, OrNull<LStrHandle> open,
+// the refnum has another name or is null, it gets another object. With `unique` names that differ only in case are
+// different names; functions without that parameter use the rule of the class.
+OUTSIDE_API MgErr UDRegisterSesn(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, RefObject** refnum,
+                                 int32_t cleanupMode, OrNull<LStrHandle> library, int32_t callingConvention, OrNull<LStrHandle> open,
                                  OrNull<LStrHandle> close);
 OUTSIDE_API MgErr UDRegisterSesnKind(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
-                                     SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
+                                     RefObject** refnum, int32_t cleanupMode, OrNull<LStrHandle> library, int32_t callingConvention,
                                      OrNull<LStrHandle> open, OrNull<LStrHandle> close);
 OUTSIDE_API MgErr UDRegisterSesnKind2(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
-                                      SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
+                                      RefObject** refnum, int32_t cleanupMode, OrNull<LStrHandle> library, int32_t callingConvention,
                                       OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> registerEvent, OrNull<LStrHandle> unregisterEvent);
 OUTSIDE_API MgErr UDRegisterSesnKind3(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
-                                      SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
+                                      RefObject** refnum, int32_t cleanupMode, OrNull<LStrHandle> library, int32_t callingConvention,
                                       OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> registerEvent, OrNull<LStrHandle> unregisterEvent,
                                       Bool32 unique);
 OUTSIDE_API MgErr UDRegisterSesnKind4(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
-                                      SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
+                                      RefObject** refnum, int32_t cleanupMode, OrNull<LStrHandle> library, int32_t callingConvention,
                                       OrNull<LStrHandle> open, OrNull<LStrHandle> openWithContext, OrNull<LStrHandle> close, OrNull<LStrHandle> registerEvent,
                                       OrNull<LStrHandle> unregisterEvent, Bool32 unique);
 OUTSIDE_API MgErr UDRegisterSesnFlatten(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
-                                        SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library,
-                                        CallingConvention callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten,
+                                        RefObject** refnum, int32_t cleanupMode, OrNull<LStrHandle> library,
+                                        int32_t callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten,
                                         OrNull<LStrHandle> unflatten);
 OUTSIDE_API MgErr UDRegisterSesnFlatten2(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
-                                         SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library,
-                                         CallingConvention callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten2,
+                                         RefObject** refnum, int32_t cleanupMode, OrNull<LStrHandle> library,
+                                         int32_t callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten2,
                                          OrNull<LStrHandle> unflatten);
 OUTSIDE_API MgErr UDRegisterSesnFlattenEvents(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className,
-                                              LibraryRefnumKind kind, SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library,
-                                              CallingConvention callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten2,
+                                              LibraryRefnumKind kind, RefObject** refnum, int32_t cleanupMode, OrNull<LStrHandle> library,
+                                              int32_t callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten2,
                                               OrNull<LStrHandle> unflatten, OrNull<LStrHandle> registerEvent, OrNull<LStrHandle> unregisterEvent);
 
 // -- Closing. Objects with a name remain, for others that know the name.
-MgErr GMCloseSesn(OrNull<RefObject*> refnum);             // calls the library's close procedure
-MgErr GMDisposeSesnInternal(RefnumVariable refnumInOut);  // like GMCloseSesn, and removes the refnum from the program's cleanup list
-MgErr GMDisposeSesnPrivate(RefnumVariable refnumInOut);  // doesn't call the library
-OUTSIDE_API MgErr UDUnregisterSesn(RefnumVariable refnumInOut);
+MgErr GMCloseSesn(OrNull<RefObject*> refnum);          // calls the library's close procedure
+MgErr GMDisposeSesnInternal(RefObject** refnumInOut);  // like GMCloseSesn, and removes the refnum from the program's cleanup list
+MgErr GMDisposeSesnPrivate(RefObject** refnumInOut);   // doesn't call the library
+OUTSIDE_API MgErr UDUnregisterSesn(RefObject** refnumInOut);
 // Deletes the object that has the session, whether it has a name or not. Returns kFailureErr if there is no such
 // kind of refnums.
 MgErr UDRemoveSesnKind(uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, LibraryRefnumKind kind, int32_t unused);
@@ -133,8 +127,8 @@ MgErr CpyCvtSessionArrayToUDRefnumArrayDSTM(const DSTM* map, int32_t typeIndex, 
 // Stores the session at place `index` of the refnum's object, which is made if necessary. Call with gRefObjMutex
 // held. Returns kArgErr if refnumType is no refnum type, or if the object has no such place: objects with several
 // sessions need AllocRefObjSessions first.
-[[nodiscard]] MgErr GMRegisterSesnTDR(OrNull<const LStr*> name, uint32_t sessionOrNone, int32_t index, RefnumVariable refnumInOut, const TDR& refnumType,
-                                      SessionCleanupMode cleanupMode, OrNull<const JQContext*> context);
+[[nodiscard]] MgErr GMRegisterSesnTDR(OrNull<const LStr*> name, uint32_t sessionOrNone, int32_t index, RefObject** refnumInOut, const TDR& refnumType,
+                                      int32_t cleanupMode, OrNull<const JQContext*> context);
 OUTSIDE_API void GMCloseRefObjSesn(RefObject* refnum);  // doesn't call the library
 RefObject* GMFindObjectOfSession(uint32_t session, const std::string& kindNameOrNone);  // newest object with that session, or null
 // Tells the library that the engine no longer waits for this event of the session.
@@ -149,7 +143,7 @@ MgErr GMUnregisterSesnEvents(uint32_t session, const TDROMId& idOrNone, int32_t 
 int32_t GMFlatRefnumDataSizeFlatten(const TDR& refnumType, OrNull<const RefObject*> refnum, bool write, OrNull<DSHeader*> dataSpace,
                                     OrNull<const void*> datum, OrNull<JQDataWriter*> writer, int32_t writerMode);
 // A null refnumInOut skips the data.
-[[nodiscard]] MgErr GMFlatRefnumDataUnflatten(const TDR& refnumType, OrNull<RefnumVariable> refnumInOut, JQDataReader* reader);
+[[nodiscard]] MgErr GMFlatRefnumDataUnflatten(const TDR& refnumType, OrNull<RefObject**> refnumInOut, JQDataReader* reader);
 // Gives the destination its own session, copied from the source's. If the source has no session, the destination
 // is closed.
-[[nodiscard]] MgErr GMCopyRefnumByValCore(const TDR& refnumType, RefObject* const* source, RefnumVariable destinationInOut);
+[[nodiscard]] MgErr GMCopyRefnumByValCore(const TDR& refnumType, RefObject* const* source, RefObject** destinationInOut);

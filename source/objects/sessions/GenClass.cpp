@@ -187,7 +187,7 @@ MgErr GMRegisterClass(const GMClassInfo& info)
 }
 
 MgErr GMRegisterRCGenSessionInfo(OrNull<const char*> kindName, OrNull<const char*> className, OrNull<const char*> library, OrNull<const char*> open,
-                                 OrNull<const char*> close, int32_t cleanupMode, LibraryRefnumKind kind, CallingConvention callingConvention,
+                                 OrNull<const char*> close, int32_t cleanupMode, LibraryRefnumKind kind, int32_t callingConvention,
                                  OrNull<const char*> registerEvent, OrNull<const char*> unregisterEvent, OrNull<const char*> openWithContext)
 {
     return CodeOf([&] {

@@ -53,8 +53,8 @@ struct GMClassInfo {
     TDRUserDefinedDAZu id;
     std::string library;  // with or without its folder; may be empty
     OMRCProcNames procs = {};
-    int32_t cleanupMode = 0;  // a SessionCleanupMode
-    int32_t callingConvention = 1;  // a CallingConvention
+    int32_t cleanupMode = 0;  // see RegisterSessionCleanup
+    int32_t callingConvention = 1;
     bool isStrict = false;
     TDROMId parent = {};  // null if there is none
     std::string registerEvent = {};

@@ -123,7 +123,7 @@ struct EventSender : RefObject {
 };
 }  // namespace
 
-MgErr OMRCGenEvent::Fire(uint32_t session, const TDROMId& id, OrNull<LibraryEventData> eventData)
+MgErr OMRCGenEvent::Fire(uint32_t session, const TDROMId& id, OrNull<void*> eventData)
 {
     if (!m_dataType)
         return kMemErr;

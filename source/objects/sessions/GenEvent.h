@@ -14,7 +14,7 @@ public:
     // of the event. Returns kArgErr if there are no others, and kMemErr if memory runs out.
     [[nodiscard]] MgErr SetParamType(const TDRCluster& params);
     // Returns kArgErr if no program waits for the event, and kMemErr if memory runs out.
-    MgErr Fire(uint32_t session, const TDROMId& id, OrNull<LibraryEventData> eventData) override;
+    MgErr Fire(uint32_t session, const TDROMId& id, OrNull<void*> eventData) override;
 
 private:
     TDRCluster m_dataType;      // the event's data, as programs receive them

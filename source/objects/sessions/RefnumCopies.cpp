@@ -67,7 +67,7 @@ static MgErr KeepCopy(const TDR& type, std::unique_ptr<KeptRefnumData> data, con
     return KeepRefnumData(std::move(data), destination, type);
 }
 
-MgErr GMCopyRefnumByValCore(const TDR& refnumType, RefObject* const* source, RefnumVariable destinationInOut)
+MgErr GMCopyRefnumByValCore(const TDR& refnumType, RefObject* const* source, RefObject** destinationInOut)
 {
     if (!source || !destinationInOut)
         return kArgErr;

@@ -215,7 +215,7 @@ static const OMRCGenTypeProps* FindClassOfData(const TDROMId& id, int32_t conven
     return GMGetClassProps(id);
 }
 
-MgErr GMFlatRefnumDataUnflatten(const TDR& refnumType, OrNull<RefnumVariable> refnumInOut, JQDataReader* reader)
+MgErr GMFlatRefnumDataUnflatten(const TDR& refnumType, OrNull<RefObject**> refnumInOut, JQDataReader* reader)
 {
     return CodeOf([&]() -> MgErr {
         auto data = std::make_unique<KeptRefnumData>();

@@ -7,7 +7,7 @@
 
 // Registers the class, if the library exists and names its procedures itself; otherwise returns kNotFoundErr. Data
 // alone may not register classes, since they could bring any number of them.
-[[nodiscard]] MgErr GMRegisterClassFromFlatInfo(const TDROMId& id, CallingConvention callingConvention, const std::string& libraryFileName,
+[[nodiscard]] MgErr GMRegisterClassFromFlatInfo(const TDROMId& id, int32_t callingConvention, const std::string& libraryFileName,
                                                 const std::string& provider);
 
 // Returns the data that no library has read yet; null if there are none. An object has such data only while it has

@@ -46,7 +46,7 @@ static MgErr AskForProcs(ProviderProc provider, GMClassInfo* info)
     return kNoErr;
 }
 
-MgErr GMRegisterClassFromFlatInfo(const TDROMId& id, CallingConvention callingConvention, const std::string& libraryFileName,
+MgErr GMRegisterClassFromFlatInfo(const TDROMId& id, int32_t callingConvention, const std::string& libraryFileName,
                                   const std::string& provider)
 {
     GMClassInfo info{TDRUserDefinedDAZu(id), libraryFileName, {}, -1, callingConvention, false, {}, {}, libraryFileName};

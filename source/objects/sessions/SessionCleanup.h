@@ -7,8 +7,8 @@ enum SessionCleanup : int32_t {
     kModeOfClass = 0,
     kCleanupWithUnit = 8,  // when the last top-level unit that uses the sessions has ended
 };
-using SessionCleanupMode = int32_t;  // a SessionCleanup, or a CleanupMode of the program's cleanup: kCleanupAtExit to kCleanupOfElement
 
-void RegisterSessionCleanup(RefObject* object, SessionCleanupMode mode);
+// `mode` is a SessionCleanup, or a CleanupMode of the program's cleanup: kCleanupAtExit to kCleanupOfElement.
+void RegisterSessionCleanup(RefObject* object, int32_t mode);
 // Removes the sessions from the object without closing them.
 void ForgetSessions(RefObject* object);

@@ -193,7 +193,7 @@ static void DisposeAndClear(RefObject** refnum)
         *refnum = nullptr;
 }
 
-MgErr GMDisposeSesnInternal(RefnumVariable refnumInOut)
+MgErr GMDisposeSesnInternal(RefObject** refnumInOut)
 {
     if (!refnumInOut)
         return kArgErr;
@@ -208,7 +208,7 @@ MgErr GMDisposeSesnInternal(RefnumVariable refnumInOut)
     });
 }
 
-MgErr GMDisposeSesnPrivate(RefnumVariable refnumInOut)
+MgErr GMDisposeSesnPrivate(RefObject** refnumInOut)
 {
     if (!refnumInOut)
         return kArgErr;
@@ -217,7 +217,7 @@ MgErr GMDisposeSesnPrivate(RefnumVariable refnumInOut)
     return kNoErr;
 }
 
-MgErr UDUnregisterSesn(RefnumVariable refnumInOut) { return GMDisposeSesnPrivate(refnumInOut); }
+MgErr UDUnregisterSesn(RefObject** refnumInOut) { return GMDisposeSesnPrivate(refnumInOut); }
 void GMCloseRefObjSesn(RefObject* refnum) { Dispose(refnum, false); }
 
 MgErr GMRegisterCleanupForCleanOnIdleWithKQ(RefObject* refnum)

@@ -58,13 +58,13 @@ static MgErr GMOpenSesnCore(OrNull<const GMRCClassDefinition*> definition, OrNul
     });
 }
 
-MgErr GMOpenSesn(OrNull<const char*> kindName, OrNull<const char*> className, LibraryRefnumKind kind, RefnumVariable refnumInOut, const DSTM* map,
+MgErr GMOpenSesn(OrNull<const char*> kindName, OrNull<const char*> className, LibraryRefnumKind kind, RefObject** refnumInOut, const DSTM* map,
                  int32_t tmi, Bool32 byName)
 {
     return GMOpenSesnCore(nullptr, kindName, className, kind, refnumInOut, map, tmi, byName);
 }
 
-MgErr GMOpenSesnWithClassDef(const GMRCClassDefinition* definition, LibraryRefnumKind kind, RefnumVariable refnumInOut, const DSTM* map,
+MgErr GMOpenSesnWithClassDef(const GMRCClassDefinition* definition, LibraryRefnumKind kind, RefObject** refnumInOut, const DSTM* map,
                              int32_t tmi, Bool32 byName)
 {
     if (!definition)

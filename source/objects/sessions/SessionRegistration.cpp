@@ -9,8 +9,8 @@
 #include "types/core/DSTM.h"
 #include "types/kinds/refnums/TDRefnum.h"
 
-MgErr GMRegisterSesnTDR(OrNull<const LStr*> name, uint32_t sessionOrNone, int32_t index, RefnumVariable refnumInOut, const TDR& refnumType,
-                        SessionCleanupMode cleanupMode, OrNull<const JQContext*> context)
+MgErr GMRegisterSesnTDR(OrNull<const LStr*> name, uint32_t sessionOrNone, int32_t index, RefObject** refnumInOut, const TDR& refnumType,
+                        int32_t cleanupMode, OrNull<const JQContext*> context)
 {
     if (!refnumType.IsRefnum())
         return kArgErr;
@@ -44,8 +44,8 @@ MgErr GMRegisterSesnTDR(OrNull<const LStr*> name, uint32_t sessionOrNone, int32_
     return kNoErr;
 }
 
-MgErr GMRegisterSesn(OrNull<const LStrHandle*> name, uint32_t session, RefnumVariable refnumInOut, OrNull<RefObject**> out, const DSTM* map,
-                     int32_t tmi, SessionCleanupMode cleanupMode)
+MgErr GMRegisterSesn(OrNull<const LStrHandle*> name, uint32_t session, RefObject** refnumInOut, OrNull<RefObject**> out, const DSTM* map,
+                     int32_t tmi, int32_t cleanupMode)
 {
     if (!refnumInOut)
         return kArgErr;
@@ -165,29 +165,29 @@ template <class Register> MgErr RegisterSpecial(const OwnSession& own, const cha
 
 #define OWN_SESSION(kind) {name, session, kindName, className, kind, refnum, cleanupMode, library, callingConvention, open, close}
 
-MgErr UDRegisterSesn(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, SessionRefnumPlace refnum,
-                     SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention, OrNull<LStrHandle> open,
+MgErr UDRegisterSesn(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, RefObject** refnum,
+                     int32_t cleanupMode, OrNull<LStrHandle> library, int32_t callingConvention, OrNull<LStrHandle> open,
                      OrNull<LStrHandle> close)
 {
     return RegisterSpecial(OWN_SESSION(kRefUserDefined), "OCULImage", RegisterImage);
 }
 
 MgErr UDRegisterSesnKind(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
-                         SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
+                         RefObject** refnum, int32_t cleanupMode, OrNull<LStrHandle> library, int32_t callingConvention,
                          OrNull<LStrHandle> open, OrNull<LStrHandle> close)
 {
     return RegisterSpecial(OWN_SESSION(kind), "FQDAQ", RegisterTask);
 }
 
 MgErr UDRegisterSesnKind2(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
-                          SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
+                          RefObject** refnum, int32_t cleanupMode, OrNull<LStrHandle> library, int32_t callingConvention,
                           OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> registerEvent, OrNull<LStrHandle> unregisterEvent)
 {
     return RegisterOwn(OWN_SESSION(kind), {.registerEvent = registerEvent, .unregisterEvent = unregisterEvent});
 }
 
 MgErr UDRegisterSesnKind3(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
-                          SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
+                          RefObject** refnum, int32_t cleanupMode, OrNull<LStrHandle> library, int32_t callingConvention,
                           OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> registerEvent, OrNull<LStrHandle> unregisterEvent,
                           Bool32 unique)
 {
@@ -195,7 +195,7 @@ MgErr UDRegisterSesnKind3(OrNull<LStrHandle> name, uint32_t session, LStrHandle 
 }
 
 MgErr UDRegisterSesnKind4(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
-                          SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
+                          RefObject** refnum, int32_t cleanupMode, OrNull<LStrHandle> library, int32_t callingConvention,
                           OrNull<LStrHandle> open, OrNull<LStrHandle> openWithContext, OrNull<LStrHandle> close, OrNull<LStrHandle> registerEvent,
                           OrNull<LStrHandle> unregisterEvent, Bool32 unique)
 {
@@ -204,24 +204,24 @@ MgErr UDRegisterSesnKind4(OrNull<LStrHandle> name, uint32_t session, LStrHandle 
 }
 
 MgErr UDRegisterSesnFlatten(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
-                            SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library,
-                            CallingConvention callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten,
+                            RefObject** refnum, int32_t cleanupMode, OrNull<LStrHandle> library,
+                            int32_t callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten,
                             OrNull<LStrHandle> unflatten)
 {
     return RegisterOwn(OWN_SESSION(kind), {.flatten = flatten, .unflatten = unflatten});
 }
 
 MgErr UDRegisterSesnFlatten2(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className, LibraryRefnumKind kind,
-                             SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library,
-                             CallingConvention callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten2,
+                             RefObject** refnum, int32_t cleanupMode, OrNull<LStrHandle> library,
+                             int32_t callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten2,
                              OrNull<LStrHandle> unflatten)
 {
     return RegisterOwn(OWN_SESSION(kind), {.flatten2 = flatten2, .unflatten = unflatten});
 }
 
 MgErr UDRegisterSesnFlattenEvents(OrNull<LStrHandle> name, uint32_t session, LStrHandle kindName, LStrHandle className,
-                                  LibraryRefnumKind kind, SessionRefnumPlace refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library,
-                                  CallingConvention callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten2,
+                                  LibraryRefnumKind kind, RefObject** refnum, int32_t cleanupMode, OrNull<LStrHandle> library,
+                                  int32_t callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten2,
                                   OrNull<LStrHandle> unflatten, OrNull<LStrHandle> registerEvent, OrNull<LStrHandle> unregisterEvent)
 {
     return RegisterOwn(OWN_SESSION(kind), {.flatten2 = flatten2, .unflatten = unflatten, .registerEvent = registerEvent, .unregisterEvent = unregisterEvent});

@@ -174,7 +174,7 @@ static void TakeOver()
             DBG_REPORT(kDPrintf, "FPPAdoptConnection: a panel client is lost, err=" << err);
 }
 
-int32_t FPPAdoptConnection(GivenAwayConn connection)
+int32_t FPPAdoptConnection(FPPAdoptedConn* connection)
 {
     if (!connection)
         return kArgErr;

@@ -5,8 +5,6 @@
 #include <cstdint>
 
 class FPPAdoptedConn;
-// The engine takes over the object, and releases it in every case.
-using GivenAwayConn = FPPAdoptedConn*;
 
 // An object of the module. The module is compiled separately, so the order of these functions must never change.
 class FPPAdoptedConn {
@@ -24,7 +22,7 @@ public:
 };
 
 // Any thread may call it. The engine releases the object in every case.
-extern "C" int32_t FPPAdoptConnection(GivenAwayConn adopted);
+extern "C" int32_t FPPAdoptConnection(FPPAdoptedConn* adopted);
 // Call when the module ends: afterwards none of its objects is used any more. Returns kTimeoutErr if the main loop didn't respond.
 MgErr ReleaseAdoptedConns();
 // Call when the list of clients that may watch and control panels has changed. Connected clients stay connected, and keep the control

@@ -2,6 +2,7 @@
 #include "components/PostWork.h"
 #include "context/ContextApi.h"
 #include "core/Surely.h"
+#include "exec/calls/ResetList.h"
 #include "exec/dataspace/DataSpace.h"
 #include "server/refs/Opening.h"
 #include "units/Gexon.h"
@@ -40,8 +41,16 @@ static void GiveBack(uint32_t number)
         (void)KQRefRelease(number);
 }
 
+static bool IsStopping(uint32_t number)
+{
+    const DataSpace* const space = CloneSpaceOf(ResolveKQRef(number));
+    return space && IsBeingReset(space);
+}
+
 void GiveBackPanelClone(uint32_t number, bool now)
 {
-    if (now || PostWork<GiveBack>({.disturbs = Disturbs::kEvents}, number))
+    if (DataSpace* const space = now ? nullptr : CloneSpaceOf(ResolveKQRef(number)))
+        ContextResetDataSpace(space, 0);
+    if (now || PostWork<GiveBack, IsStopping>({.disturbs = Disturbs::kEvents}, number))
         GiveBack(number);
 }

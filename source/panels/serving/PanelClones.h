@@ -6,6 +6,6 @@
 
 // Makes a clone of the unit that the reference leads to. Returns kMemErr.
 [[nodiscard]] MgErr TakePanelClone(uint32_t ref);
-// Deletes the clone, and releases the reference. A clone that is still running is stopped first, while the main loop continues: before
-// this function returns if `now` is set, else as soon as the caller is done.
+// Deletes the clone, and releases the reference. A clone that is still running is stopped first. With `now` this function waits for its
+// end, while the main loop continues; else the rest is done when the clone has ended.
 void GiveBackPanelClone(uint32_t ref, bool now);

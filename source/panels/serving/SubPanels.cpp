@@ -67,7 +67,7 @@ static bool ShowToDebugger(FPServerConnection& connection, Gexon* unit, const Re
            !Ask(connection, FPMsgInfo(kFPSubKQShown, observer.GetKQRefS(), observer.GetKQRefC()), flags, unit, waiting) && waiting;
 }
 
-bool OpenSubPanel(Gexon* unit, OrNull<QElement*> waiting, CalledPanelFlags panelWord)
+bool OpenSubPanel(Gexon* unit, OrNull<QElement*> waiting, uint32_t panelWord)
 {
     DataSpace* const space = unit->m_execution.dataBlock;
     FPServerConnection* const connection = space ? CheckCallersForRemoteController(space->Header()).connection : nullptr;

@@ -3,5 +3,5 @@
 #include "components/Forward.h"
 
 // Parameters and results are those of IRemotePanel.
-bool OpenSubPanel(Gexon* unit, OrNull<QElement*> waiting, CalledPanelFlags panelWord);
+bool OpenSubPanel(Gexon* unit, OrNull<QElement*> waiting, uint32_t panelWord);
 bool CloseSubPanel(Gexon* unit, OrNull<QElement*> waiting);

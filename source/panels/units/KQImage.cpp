@@ -65,7 +65,7 @@ static MgErr ReadUnitFile(const Gexon* unit, UHandle* image)
     return err;
 }
 
-MgErr GetKQImage(Gexon* unit, PlatformCode platform, bool allowNone, UHandle* image)
+MgErr GetKQImage(Gexon* unit, QuadChar platform, bool allowNone, UHandle* image)
 {
     *image = nullptr;
     if (unit->m_persistFlags1 & kKQNoDiagram) {

@@ -8,7 +8,7 @@
 // Makes a new handle with the unit's whole file; for a clone, the file of its original. Returns kNoCodeForPlatformErr if the unit has neither
 // a diagram nor code for that platform. If it has a diagram, the result is kArgErr for platforms other than kThisPlatform; but with allowNone
 // it is always a null image without an error.
-[[nodiscard]] MgErr GetKQImage(Gexon* unit, PlatformCode platform, bool allowNone, UHandle* image);
+[[nodiscard]] MgErr GetKQImage(Gexon* unit, QuadChar platform, bool allowNone, UHandle* image);
 
 // Writes the unit's blocks into the packet. The caller fills the space before them: a header and a record of the given sizes. *size
 // becomes the size of the whole packet. *record gets the unit's data. After an error the packet may have grown.

@@ -8,7 +8,7 @@
 #include "text/strings/LString.h"
 #include "units/Gexon.h"
 
-MgErr FlattenKQForReload(Gexon* unit, PlatformCode platform, LStrHandle* out)
+MgErr FlattenKQForReload(Gexon* unit, QuadChar platform, LStrHandle* out)
 {
     if (!unit || !out || !platform)
         return kArgErr;

@@ -13,7 +13,7 @@ public:
     // the element has no charts. If the other side also follows the unit's changes through `channel`, the points that it got that way
     // are included. Throws std::bad_alloc.
     std::span<uint32_t> GetPreviousXValues(DataSpace* dataSpace, int32_t element, OrNull<fq::jq::remoteobject::RChannel*> channel = nullptr);
-    MgErr ResetPreviousXValue(const DataSpace* dataSpace, int32_t element, int32_t chart);  // kArgErr if there is none
+    MgErr ResetPreviousXValue(const DataSpace* dataSpace, int32_t element, int32_t chart);  // returns kArgErr if there is no such chart
     // Call when the other side is told to empty a chart: points that it got after the chart was emptied here are sent again. Throws
     // std::bad_alloc.
     void SendAllOf(DataSpace* dataSpace, int32_t element, int32_t chartOrAll, OrNull<fq::jq::remoteobject::RChannel*> channel);

@@ -14,9 +14,9 @@ class FrontPanelExec final : public IFrontPanelExec {
 
     UpdateQueue* NewUpdateQueue(int32_t capacity) override { return ::NewUpdateQueue(capacity); }
     void DisposeUpdateQueue(OrNull<UpdateQueue*> queue) override { ::DisposeUpdateQueue(queue); }
-    MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t clumpIndexOrNone, int32_t updateKind) override
+    MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t clumpIndexOrNone, UpdateKind kind) override
     {
-        return ::QueueUpdate(header, element, clumpIndexOrNone, UpdateKind(updateKind));
+        return ::QueueUpdate(header, element, clumpIndexOrNone, kind);
     }
     void ProcessUpdateQueue(OrNull<DataSpace*> dataSpace, OrNull<Gexon*> unit, Bool32 fromEvent) override { ::ProcessUpdateQueue(dataSpace,
         unit, fromEvent); }

@@ -1,19 +1,7 @@
 // What a running unit wants to show on its panel. Execution threads add requests, and the main loop processes them: it copies values to
 // the panel's copy of the data, and notifies the viewers. A data space gets a queue when its panel is first shown.
 #pragma once
-#include "components/Forward.h"
-
-struct UpdateQueue;
-
-enum UpdateKind : int32_t {
-    kUQNoop,
-    kUQNewValue = 2,
-    kUQSynchronize,      // a clump waits until the panel shows all values
-    kUQClearIndicators,
-    kUQFeedlinkGoOn,     // this and the next two: for elements that are bound to data feeds
-    kUQFeedlinkUpdate,
-    kUQWSQGoOn,
-};
+#include "components/IFrontPanelExec.h"
 
 UpdateQueue* NewUpdateQueue(int32_t capacity);  // null if there is no memory
 void DisposeUpdateQueue(OrNull<UpdateQueue*> queue);

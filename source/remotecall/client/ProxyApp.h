@@ -58,8 +58,8 @@ public:
     MgErr AppAttrVector(uint32_t appRef, const PropertyCall& call, VectorOutcome* outcome) override;
     MgErr KQDoMethod(KQRef* ref, const JQMethCallRec& call, MethodOutcome* outcome) override;
     MgErr AppDoMethod(uint32_t appRef, const JQMethCallRec& call, MethodOutcome* outcome) override;
-    MgErr GetObjRef(uint32_t kqRefOrNone, uint32_t objRefOrNone, const TDR& type, PeersWord word, OrNull<LStrHandle> lastText,
-                    OrNull<_LStrArray**> names, PeersWord nextWord, OrNull<LStrHandle> text, uint32_t unused, JQObjRef** ref, std::string* errorText,
+    MgErr GetObjRef(uint32_t kqRefOrNone, uint32_t objRefOrNone, const TDR& type, int32_t word, OrNull<LStrHandle> lastText,
+                    OrNull<_LStrArray**> names, int32_t nextWord, OrNull<LStrHandle> text, uint32_t unused, JQObjRef** ref, std::string* errorText,
                     GetObjAsyncRef** async) override;  // one of the first two arguments is needed
 
     MgErr ReleaseAppRef(uint32_t appRef) override;
@@ -75,16 +75,16 @@ public:
     MgErr DestroyJQTargetRef(JQTargetRef* ref) override;
     MgErr ObjAttrVector(JQObjRef* ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome) override;
     MgErr ObjDoMethod(JQObjRef* ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome) override;
-    MgErr TypeCastObjRef(JQObjRef* ref, const TDR& from, const TDR& to, PeersWord flags, OrNull<PStr**> out, OrNull<PStr> errorText,
+    MgErr TypeCastObjRef(JQObjRef* ref, const TDR& from, const TDR& to, int32_t flags, OrNull<PStr**> out, OrNull<PStr> errorText,
                          TypeCastAsyncRef** async) override;
     MgErr ProjAttrVector(ProjRef* ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome) override;
     MgErr ProjDoMethod(ProjRef* ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome) override;
-    MgErr TypeCastProjRef(ProjRef* ref, const TDR& from, const TDR& to, PeersWord flags, OrNull<PStr**> out, OrNull<PStr> errorText,
+    MgErr TypeCastProjRef(ProjRef* ref, const TDR& from, const TDR& to, int32_t flags, OrNull<PStr**> out, OrNull<PStr> errorText,
                           TypeCastAsyncRef** async) override;
-    MgErr TypeCastKQRef(KQRef* ref, const TDR& from, const TDR& to, PeersWord flags, OrNull<PStr**> out, OrNull<PStr> errorText, TypeCastAsyncRef** async) override;
+    MgErr TypeCastKQRef(KQRef* ref, const TDR& from, const TDR& to, int32_t flags, OrNull<PStr**> out, OrNull<PStr> errorText, TypeCastAsyncRef** async) override;
     MgErr JQTargetAttrVector(JQTargetRef* ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome) override;
     MgErr JQTargetDoMethod(JQTargetRef* ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome) override;
-    MgErr TypeCastJQTargetRef(JQTargetRef* ref, const TDR& from, const TDR& to, PeersWord flags, OrNull<PStr**> out, OrNull<PStr> errorText,
+    MgErr TypeCastJQTargetRef(JQTargetRef* ref, const TDR& from, const TDR& to, int32_t flags, OrNull<PStr**> out, OrNull<PStr> errorText,
                               TypeCastAsyncRef** async) override;
 
     bool Equal(const AppRefCore* other) const override;  // true for the same machine and port, if both are connected. Any thread
@@ -110,7 +110,7 @@ private:
     template <class Request, class Out> MgErr Ask(const Asked& whom, MemberRequest message, std::unique_ptr<Request> request, Out** async);
     MgErr AskProperties(const Asked& whom, const PropertyCall& call, VectorOutcome* outcome);
     MgErr CallMethod(const Asked& whom, const JQMethCallRec& call, MethodOutcome* outcome);
-    MgErr Cast(CRefPair ClientConnection::*pairs, TSMessage message, uint32_t clientRef, const TDR& from, const TDR& to, PeersWord flags,
+    MgErr Cast(CRefPair ClientConnection::*pairs, TSMessage message, uint32_t clientRef, const TDR& from, const TDR& to, int32_t flags,
                TypeCastAsyncRef** async);
 
     const std::string m_machine;

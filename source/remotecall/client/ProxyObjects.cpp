@@ -74,8 +74,8 @@ static void PutNames(TCPServerPacket& packet, OrNull<_LStrArray**> names)
     }
 }
 
-MgErr ProxyApp::GetObjRef(uint32_t kqRefOrNone, uint32_t objRefOrNone, const TDR& type, PeersWord word, OrNull<LStrHandle> lastText,
-                          OrNull<_LStrArray**> names, PeersWord nextWord, OrNull<LStrHandle> text, uint32_t, JQObjRef**, std::string*,
+MgErr ProxyApp::GetObjRef(uint32_t kqRefOrNone, uint32_t objRefOrNone, const TDR& type, int32_t word, OrNull<LStrHandle> lastText,
+                          OrNull<_LStrArray**> names, int32_t nextWord, OrNull<LStrHandle> text, uint32_t, JQObjRef**, std::string*,
                           GetObjAsyncRef** async)
 {
     ClientConnectionPtr connection;
@@ -137,7 +137,7 @@ void TypeCastAsyncRef::DBPrint(const char* prefix) const
     DBG_REPORT(kDPrintf, "... (TypeCastAsyncRef continued)\n\t\tcbak=" << reinterpret_cast<const void*>(cbak) << "; lRef=" << lRef << ", cRef=" << cRef);
 }
 
-MgErr ProxyApp::Cast(CRefPair ClientConnection::*pairs, TSMessage message, uint32_t clientRef, const TDR& from, const TDR& to, PeersWord flags,
+MgErr ProxyApp::Cast(CRefPair ClientConnection::*pairs, TSMessage message, uint32_t clientRef, const TDR& from, const TDR& to, int32_t flags,
                      TypeCastAsyncRef** async)
 {
     const auto connection = Connection();
@@ -158,19 +158,19 @@ MgErr ProxyApp::Cast(CRefPair ClientConnection::*pairs, TSMessage message, uint3
     });
 }
 
-MgErr ProxyApp::TypeCastObjRef(JQObjRef* ref, const TDR& from, const TDR& to, PeersWord flags, OrNull<PStr**>, OrNull<PStr>, TypeCastAsyncRef** async)
+MgErr ProxyApp::TypeCastObjRef(JQObjRef* ref, const TDR& from, const TDR& to, int32_t flags, OrNull<PStr**>, OrNull<PStr>, TypeCastAsyncRef** async)
 {
     return Cast(&ClientConnection::jqObjRefs, kTSTypeCastObjSend, ref->SelfRef(), from, to, flags, async);
 }
-MgErr ProxyApp::TypeCastProjRef(ProjRef* ref, const TDR& from, const TDR& to, PeersWord flags, OrNull<PStr**>, OrNull<PStr>, TypeCastAsyncRef** async)
+MgErr ProxyApp::TypeCastProjRef(ProjRef* ref, const TDR& from, const TDR& to, int32_t flags, OrNull<PStr**>, OrNull<PStr>, TypeCastAsyncRef** async)
 {
     return Cast(&ClientConnection::projRefs, kTSTypeCastProjRefSend, ref->SelfRef(), from, to, flags, async);
 }
-MgErr ProxyApp::TypeCastKQRef(KQRef* ref, const TDR& from, const TDR& to, PeersWord flags, OrNull<PStr**>, OrNull<PStr>, TypeCastAsyncRef** async)
+MgErr ProxyApp::TypeCastKQRef(KQRef* ref, const TDR& from, const TDR& to, int32_t flags, OrNull<PStr**>, OrNull<PStr>, TypeCastAsyncRef** async)
 {
     return Cast(&ClientConnection::kqRefs, kTSKQTypeCastObjSend, ref->selfRef, from, to, flags, async);
 }
-MgErr ProxyApp::TypeCastJQTargetRef(JQTargetRef* ref, const TDR& from, const TDR& to, PeersWord flags, OrNull<PStr**>, OrNull<PStr>, TypeCastAsyncRef** async)
+MgErr ProxyApp::TypeCastJQTargetRef(JQTargetRef* ref, const TDR& from, const TDR& to, int32_t flags, OrNull<PStr**>, OrNull<PStr>, TypeCastAsyncRef** async)
 {
     return Cast(&ClientConnection::jqTargetRefs, kTSTypeCastJQTargetRefSend, ref->SelfRef(), from, to, flags, async);
 }

@@ -4,8 +4,8 @@
 #include "core/MgErr.h"
 #include "core/Types.h"
 
-// After an error errorText, which has 256 bytes or is null, holds an explanation. kArgErr: there is
-// no such unit, or there are more parameters than a call takes.
+// After an error errorText, which has 256 bytes or is null, holds an explanation. The error is
+// kArgErr if there is no such unit, or if there are more parameters than a call takes.
 extern "C" {
 
 MgErr JQGetAppProperty(uint32_t appRefOrOwn, uint32_t property, void* value, OrNull<ErrorTextBuffer> errorText);

@@ -4,9 +4,11 @@
 #include "core/MgErr.h"
 #include <cstdint>
 
-[[nodiscard]] MgErr NoteOpenRef(uint32_t kqRef);  // kFailureErr if the engine is ending
-MgErr CloseOpenRef(uint32_t kqRef);               // main thread
-MgErr MayRunKQ(uint32_t kqRef);                   // main thread. kBadKQRefErr, or the error with which the unit's library refuses
+[[nodiscard]] MgErr NoteOpenRef(uint32_t kqRef);  // returns kFailureErr if the engine is ending
+MgErr CloseOpenRef(uint32_t kqRef);               // call on the main thread
+// Returns kBadKQRefErr if there is no such unit. If the unit's library doesn't allow the call,
+// returns the library's error. Call on the main thread.
+MgErr MayRunKQ(uint32_t kqRef);
 
 // Registers a call, so that the engine stops it if it ends.
 class CallInProgress {

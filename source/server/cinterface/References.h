@@ -1,8 +1,8 @@
 // Functions with which outside code opens applications and units, and reserves units to call them.
 // Any thread may call them. An application reference of 0 means this application.
 //
-// After an error errorText, which has 256 bytes or is null, holds an explanation. kFailureErr: the
-// engine isn't ready yet, or is ending.
+// After an error errorText, which has 256 bytes or is null, holds an explanation. The error is
+// kFailureErr if the engine isn't ready yet, or is ending.
 #pragma once
 #include "exec/dataspace/DSHeader.h"
 #include "server/cinterface/TypeForms.h"
@@ -31,7 +31,7 @@ extern "C" {
 // Opens an application on another machine. A null machine gives this engine's application, without
 // an error.
 MgErr OpenAppRef(OrNull<const char*> machineOrOwn, uint32_t port, int32_t timeoutMs, uint32_t* appRef, OrNull<ErrorTextBuffer> errorText);
-MgErr CloseAppRef(uint32_t* appRefInOut);  // sets the refnum to 0. kArgErr if it is 0 already
+MgErr CloseAppRef(uint32_t* appRefInOut);  // sets the refnum to 0; returns kArgErr if it is 0 already
 
 // These open a unit with the options that programs have. Pass both params and pane, or neither;
 // with both, the unit is reserved, too.

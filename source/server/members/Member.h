@@ -72,7 +72,7 @@ struct PropertyFacts {
     const TDR& TypeFor(bool reads) const { return type && (reads ? notRead : notWritten) == kIsDone ? type() : GNullTD(); }
 
     uint32_t number;
-    MemberType type;  // GNullTD accepts any type. Null if there is no row
+    MemberType type;  // GNullTD accepts any type; null if there is no such property
     MemberFlags flags;
     Reason notRead, notWritten;
     const char* name = "";

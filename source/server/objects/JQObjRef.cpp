@@ -268,9 +268,9 @@ void DestroyObjRefsIn(Gexon* unit, OrNull<const AppRefCore*> app)
 
 // -- What only a system with panels of its own can do
 
-MgErr ThisApp::GetObjRef(uint32_t, uint32_t, const TDR&, PeersWord, OrNull<LStrHandle> lastText, OrNull<_LStrArray**>, PeersWord,
+MgErr ThisApp::GetObjRef(uint32_t, uint32_t, const TDR&, int32_t, OrNull<LStrHandle> lastText, OrNull<_LStrArray**>, int32_t,
                          OrNull<LStrHandle> text, uint32_t, JQObjRef**, std::string*, GetObjAsyncRef**)
 {
     return kNotSupportedErr;
 }
-MgErr ThisApp::TypeCastObjRef(JQObjRef*, const TDR&, const TDR&, PeersWord, OrNull<PStr**>, OrNull<PStr>, TypeCastAsyncRef**) { return kNotInThisSystemErr; }
+MgErr ThisApp::TypeCastObjRef(JQObjRef*, const TDR&, const TDR&, int32_t, OrNull<PStr**>, OrNull<PStr>, TypeCastAsyncRef**) { return kNotInThisSystemErr; }

@@ -240,7 +240,7 @@ template <class Ref, class Block> static int32_t AskFor(Block* pb, MgErr (*ask)(
     return 0;
 }
 
-int32_t JQObjAttrEventProc(PostedBlock block)
+int32_t JQObjAttrEventProc(void* block)
 {
     auto* const pb = static_cast<KQRefAttrPB*>(block);
     pb->entryError = kNoErr;
@@ -248,7 +248,7 @@ int32_t JQObjAttrEventProc(PostedBlock block)
     return AskFor(pb, ReadOrWrite, pb->entryError);
 }
 
-int32_t JQObjMethEventProc(PostedBlock block)
+int32_t JQObjMethEventProc(void* block)
 {
     auto* const pb = static_cast<KQRefMethPB*>(block);
     return AskFor(pb, Call, pb->error);

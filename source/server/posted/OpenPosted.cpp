@@ -108,7 +108,7 @@ static void TakeAnswer(GetKQRefPB* pb, const GetKQAsyncRef& ref)
     StoreErrorText(pb, text);
 }
 
-int32_t GetKQRefEventProc(PostedBlock block)
+int32_t GetKQRefEventProc(void* block)
 {
     constexpr auto kFromPrograms = KQRefOptions(0x4007F);
     auto* const pb = static_cast<GetKQRefPB*>(block);
@@ -215,7 +215,7 @@ static MgErr OpenOwnApplication(GetAppRefPB* pb)
     return pb->ref ? kNoErr : kNoFurtherLoadsErr;
 }
 
-int32_t GetJQAppRefEventProc(PostedBlock block)
+int32_t GetJQAppRefEventProc(void* block)
 {
     auto* const pb = static_cast<GetAppRefPB*>(block);
     pb->ref = 0;

@@ -6,8 +6,6 @@
 #include "server/ServerCalls.h"
 #include "server/refs/KQRef.h"
 
-using PostedBlock = void*;  // the block of the procedure, which begins with a PostedRefPB
-
 class DSTM;
 
 class GetAppAsyncRef;
@@ -76,13 +74,14 @@ struct TypeCastRefPB : PostedRefPB {    // procedure 12
 static_assert(sizeof(GetKQRefPB) == 17 * 4 && sizeof(ReleaseRefPB) == 11 * 4 && sizeof(GetAppRefPB) == 17 * 4 && sizeof(GetObjRefPB) == 17 * 4 &&
               sizeof(TypeCastRefPB) == 14 * 4);
 
-int32_t GetKQRefEventProc(PostedBlock block);
-int32_t JQObjAttrEventProc(PostedBlock block);  // procedure 4, with a KQRefAttrPB
-int32_t JQObjMethEventProc(PostedBlock block);  // procedure 6, with a KQRefMethPB
-int32_t ReleaseKQRefEventProc(PostedBlock block);
-int32_t GetJQAppRefEventProc(PostedBlock block);
-int32_t GetJQObjRefEventProc(PostedBlock block);
-int32_t TypeCastObjRefEventProc(PostedBlock block);
+// `block` is the procedure's block, which begins with a PostedRefPB.
+int32_t GetKQRefEventProc(void* block);
+int32_t JQObjAttrEventProc(void* block);  // procedure 4, with a KQRefAttrPB
+int32_t JQObjMethEventProc(void* block);  // procedure 6, with a KQRefMethPB
+int32_t ReleaseKQRefEventProc(void* block);
+int32_t GetJQAppRefEventProc(void* block);
+int32_t GetJQObjRefEventProc(void* block);
+int32_t TypeCastObjRefEventProc(void* block);
 
 [[nodiscard]] MgErr RegisterPostedRefProcs();
 

@@ -32,7 +32,7 @@ static MgErr ReleaseRefs(const ReleaseRefPB& pb)
 }
 
 // Releasing the reference may end the unit that posted the request, so the result is only stored if the request still exists.
-int32_t ReleaseKQRefEventProc(PostedBlock block)
+int32_t ReleaseKQRefEventProc(void* block)
 {
     auto* const pb = static_cast<ReleaseRefPB*>(block);
     const ExecPostedProcRec* const record = pb->record;
@@ -44,7 +44,7 @@ int32_t ReleaseKQRefEventProc(PostedBlock block)
 
 // -- What this engine doesn't offer
 
-int32_t GetJQObjRefEventProc(PostedBlock block)
+int32_t GetJQObjRefEventProc(void* block)
 {
     auto* const pb = static_cast<GetObjRefPB*>(block);
     pb->ref = 0;
@@ -52,7 +52,7 @@ int32_t GetJQObjRefEventProc(PostedBlock block)
     return 0;
 }
 
-int32_t TypeCastObjRefEventProc(PostedBlock block)
+int32_t TypeCastObjRefEventProc(void* block)
 {
     auto* const pb = static_cast<TypeCastRefPB*>(block);
     const TDR from = pb->typeMap ? pb->typeMap->GetTME(pb->from).GetTD() : TDR();

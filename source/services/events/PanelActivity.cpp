@@ -3,6 +3,7 @@
 #include "components/IFrontPanelExec.h"
 #include "components/IRemotePanel.h"
 #include "context/IKQExecutionState.h"
+#include "exec/panel/StatusLock.h"
 
 void SignalFPActivity(OrNull<DSHeader*> header)
 {
@@ -15,36 +16,39 @@ void SignalFPActivity(OrNull<DSHeader*> header)
         state->SignalFPActivity();
 }
 
-// Returns true if the panel has to show the value again.
-static bool GoBack(BoolLatch* latch, uint8_t* value, bool rest)
+// Returns true if the panel has to be told of the value.
+static bool GoBack(FPDCOStatus* switched, uint8_t* value, bool rest)
 {
-    const bool needsUpdate = !latch->isPending || latch->needsUpdate;
+    const bool isNews = !switched->hasTransferData || switched->updatePending;
     *value = rest;
-    latch->isRead = latch->isPending = 1;
-    return needsUpdate;
+    switched->changedOnPanel = switched->hasTransferData = 1;
+    switched->updatePending = 0;
+    return isNews;
 }
 
-MgErr LatchedBoolTxDataHasBeenRead(DSHeader* header, int32_t element, BoolLatch* latch, int32_t offset, int32_t innerOffset, int32_t uid,
-                                   uint8_t* data, uint32_t modes, Bool32 mayBeTracked)
+MgErr LatchedBoolTxDataHasBeenRead(DSHeader* header, int32_t element, OrNull<FPDCOStatus*> switched, int32_t offset, int32_t innerOffset, int32_t uid,
+                                   OrNull<uint8_t*> data, uint32_t modes, Bool32 mayBeTracked)
 {
-    constexpr int32_t kNewValue = 2;
     const bool value = modes & 1, rest = modes & 2;
     if (value == rest)
         return kNoErr;
-    if (!latch || !data)
+    if (!switched || !data)
         return kArgErr;
     // While a person holds the button down, its value returns only when the button is released.
     const bool isTracked = mayBeTracked && Component<IEditor>::Get().IsBoolTracking(header, uid);
-    bool needsUpdate = false;
+    bool isNews = false;
     {
-        const ThMutexHolder lock(latch->lock);
+        const StatusLock lock(switched);
         if (isTracked)
-            latch->isRead = 1;
+            switched->changedOnPanel = 1;
         else
-            needsUpdate = GoBack(latch, data + offset + innerOffset, rest);
-        SignalFPActivity(header);
-        if (needsUpdate)
-            latch->needsUpdate = 0;
+            isNews = GoBack(switched, data + offset + innerOffset, rest);
     }
-    return needsUpdate ? Component<IFrontPanelExec>::Get().QueueUpdate(header, element, 0, kNewValue) : kNoErr;
+    SignalFPActivity(header);
+    if (!isNews)
+        return kNoErr;
+    const MgErr err = Component<IFrontPanelExec>::Get().QueueUpdate(header, element, 0, kUQNewValue);
+    if (err)
+        switched->updatePending = 1;  // without memory for the event the next value notifies the panel
+    return err;
 }

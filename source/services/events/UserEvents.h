@@ -11,8 +11,8 @@ extern "C" {
 
 // Returns the event's refnum, or 0 if there is no memory. The event is destroyed when the run that created it ends.
 uint32_t UserEventCreate(OrNull<const DSTM*> map, int32_t tmi);
-// Sends a value, which may be null if the event's type has no data. Returns kArgErr if the event or the value doesn't exist;
-// kOthersEventErr; kMemErr; kMismatchedTypeErr.
+// Sends a value, which may be null if the event's type has no data. Returns kArgErr if the event or the value doesn't exist,
+// or else kOthersEventErr, kMemErr or kMismatchedTypeErr.
 MgErr UserEventPost(void* unused, uint32_t refnum, OrNull<const DSTM*> map, int32_t tmi, OrNull<const void*> value, void* unused2);
 // Values that were already sent are still delivered. Returns kArgErr or kOthersEventErr.
 MgErr UserEventDestroy(OrNull<void*> unused, uint32_t refnum);

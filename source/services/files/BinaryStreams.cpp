@@ -97,8 +97,8 @@ static MgErr WriteDatum(FileArgument* file, const TDR& type, const void* data, c
     return format.IsAsInMemory() && IsFlatArrayTD(type, data) ? WriteStraight(file, type, data, withSizes) : WriteFlattened(file, type, data, format, withSizes);
 }
 
-MgErr FPWriteBinary(PathOrRefnum file, Bool32 isPath, const void* data, const DSTM* map, int32_t typeIndex,
-                    OrNull<uint32_t*> refnumOut, WriteBinaryFlags flags, ByteOrderSelector byteOrder)
+MgErr FPWriteBinary(uintptr_t file, Bool32 isPath, const void* data, const DSTM* map, int32_t typeIndex,
+                    OrNull<uint32_t*> refnumOut, WriteBinaryFlags flags, int32_t byteOrder)
 {
     const TDR& type = TypeAt(map, typeIndex);
     if (!isPath && WriteHeldNumber(uint32_t(file), type, data, byteOrder)) {
@@ -139,8 +139,8 @@ static MgErr ReadText(File file, OrNull<const int32_t*> count, const TDR& type, 
     return err == kEndOfFileErr && wanted == -1 ? kNoErr : err;
 }
 
-MgErr FPReadBinary(PathOrRefnum file, Bool32 isPath, OrNull<uint32_t*> refnumOut, OrNull<int32_t*> countsInOut, OrNull<void*> data,
-                   OrNull<const DSTM*> map, int32_t countTypeIndex, int32_t dataTypeIndex, int32_t outTypeIndex, ByteOrderSelector byteOrder,
+MgErr FPReadBinary(uintptr_t file, Bool32 isPath, OrNull<uint32_t*> refnumOut, OrNull<int32_t*> countsInOut, OrNull<void*> data,
+                   OrNull<const DSTM*> map, int32_t countTypeIndex, int32_t dataTypeIndex, int32_t outTypeIndex, int32_t byteOrder,
                    int32_t flags, OrNull<const DSHeader*> dataSpace)
 {
     const bool isText = dataTypeIndex < 0;

@@ -1,6 +1,6 @@
 #include "services/files/FileArgument.h"
 
-FileArgument::FileArgument(PathOrRefnum file, bool isPath, FileOperation operation, FileOpenMode access, OrNull<uint32_t*> refnumOut)
+FileArgument::FileArgument(uintptr_t file, bool isPath, FileOperation operation, FileOpenMode access, OrNull<uint32_t*> refnumOut)
     : m_refnum(isPath ? 0 : uint32_t(file)), m_isOwn(isPath && !refnumOut)
 {
     if (isPath)

@@ -19,8 +19,9 @@ template <class Use> bool UseBuffer(uint32_t refnum, Use useFile)
 // each line stays whole.
 class FileArgument {
 public:
-    // If `file` is a path, opens it. The destructor closes it again unless refnumOut receives its refnum.
-    FileArgument(PathOrRefnum file, bool isPath, FileOperation operation, FileOpenMode access, OrNull<uint32_t*> refnumOut);
+    // `file` is a ConstPath if isPath is set, else a refnum. If it is a path, opens it. The destructor closes it again
+    // unless refnumOut receives its refnum.
+    FileArgument(uintptr_t file, bool isPath, FileOperation operation, FileOpenMode access, OrNull<uint32_t*> refnumOut);
     ~FileArgument() { (void)Close(kNoErr); }
     FileArgument(const FileArgument&) = delete;
     FileArgument& operator=(const FileArgument&) = delete;

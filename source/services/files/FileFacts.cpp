@@ -117,7 +117,7 @@ static MgErr ReadType(ConstPath path, CFInfoRec* info)
     return kNoErr;
 }
 
-MgErr FPTypeAndCreator(ConstPath path, OrNull<UnsetFileType> newType, OrNull<UnsetFileType> newCreator, OrNull<LStrHandle*> type,
+MgErr FPTypeAndCreator(ConstPath path, OrNull<LStrHandle> newType, OrNull<LStrHandle> newCreator, OrNull<LStrHandle*> type,
                        OrNull<LStrHandle*> creator)
 {
     const auto isType = [](LStrHandle text) { return !text || LHStrLen(text) == 4; };

@@ -5,9 +5,6 @@
 #include "text/strings/LString.h"
 #include "text/times/TimeManager.h"
 
-// Must be null: files on this platform have no type or creator that could be changed. Any text gives an error.
-using UnsetFileType = LStrHandle;
-
 // `size` is the size of a file in bytes, or the number of entries in a folder. `resolved` receives the canonical path.
 MgErr FPInfo(ConstPath path, OrNull<uint8_t*> isFolder, OrNull<int64_t*> size, OrNull<ATime128*> modified, OrNull<Path> resolved,
              OrNull<uint8_t*> isShortcut);
@@ -17,7 +14,7 @@ MgErr FPGetVolumeInfo(ConstPath absolutePath, OrNull<Path> volumePath, OrNull<ui
 // Pass null to leave a right or type unchanged. This platform doesn't change rights, and returns kFileTypeErr for new types.
 MgErr FPAccessRights(ConstPath path, OrNull<LStrHandle> newOwner, OrNull<LStrHandle> newGroup, OrNull<const int16_t*> newPermissions,
                      OrNull<LStrHandle*> owner, OrNull<LStrHandle*> group, OrNull<int16_t*> permissions);
-MgErr FPTypeAndCreator(ConstPath path, OrNull<UnsetFileType> newType, OrNull<UnsetFileType> newCreator, OrNull<LStrHandle*> type,
+MgErr FPTypeAndCreator(ConstPath path, OrNull<LStrHandle> newType, OrNull<LStrHandle> newCreator, OrNull<LStrHandle*> type,
                        OrNull<LStrHandle*> creator);
 
 // These convert a time to text in the local time zone. *text may be null. Styles after the third count as the third.

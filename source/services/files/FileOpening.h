@@ -8,10 +8,7 @@
 #include "types/core/TypeAt.h"
 #include "types/kinds/refnums/RefnumKinds.h"
 
-// A ConstPath if the accompanying isPath is set, else a refnum.
-using PathOrRefnum = uintptr_t;
-
-MgErr CheckPath(ConstPath path);  // kNotAbsolutePathErr or kNoErr
+MgErr CheckPath(ConstPath path);  // returns kNotAbsolutePathErr or kNoErr
 
 enum FileOperation : int32_t {
     kOpenFile = 0,

@@ -111,7 +111,7 @@ static FileOpenMode AccessTo(uintptr_t file, bool isPath)
     return kFMReadWrite;
 }
 
-MgErr FPGetOrSetFileSize(PathOrRefnum file, Bool32 isPath, OrNull<const DSTM*> map, int32_t refnumTypeIndex, FilePositionMode mode, Bool32 set,
+MgErr FPGetOrSetFileSize(uintptr_t file, Bool32 isPath, OrNull<const DSTM*> map, int32_t refnumTypeIndex, FilePositionMode mode, Bool32 set,
                          OrNull<int64_t*> size64InOut, OrNull<uint32_t*> refnumOut)
 {
     FileArgument to(file, isPath, kOpenFile, AccessTo(file, isPath), refnumOut);

@@ -67,7 +67,7 @@ static bool WriteHeldText(uint32_t refnum, OrNull<LStrHandle> text)
     return text && UseBuffer(refnum, [=](FileStream& stream) { return stream.WriteHeld((*text)->str, uint32_t((*text)->cnt)); });
 }
 
-MgErr FPWriteText(PathOrRefnum file, Bool32 isPath, const void* textOrTexts, const DSTM* map, int32_t typeIndex, OrNull<uint32_t*> refnumOut,
+MgErr FPWriteText(uintptr_t file, Bool32 isPath, const void* textOrTexts, const DSTM* map, int32_t typeIndex, OrNull<uint32_t*> refnumOut,
                   int32_t flags)
 {
     const TDR& type = TypeAt(map, typeIndex);
@@ -201,7 +201,7 @@ static MgErr ReadLine(File file, OrNull<LStrHandle*> text)
     return err ? err : line.end ? kNoErr : kEndOfFileErr;
 }
 
-MgErr FPReadText(PathOrRefnum file, Bool32 isPath, OrNull<const int32_t*> countOrAll, Bool32 lines, Bool32 convertEOL, OrNull<void*> textOrTexts,
+MgErr FPReadText(uintptr_t file, Bool32 isPath, OrNull<const int32_t*> countOrAll, Bool32 lines, Bool32 convertEOL, OrNull<void*> textOrTexts,
                  const DSTM* map, int32_t typeIndex, int32_t, OrNull<uint32_t*> refnumOut, OrNull<const DSHeader*>)
 {
     FileArgument from(file, isPath, kOpenFile, kFMReadOnly, refnumOut);

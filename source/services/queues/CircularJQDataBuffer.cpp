@@ -9,7 +9,7 @@
 
 TDR ArrayElementOf(const TDR& element) { return element.IsArray() ? TDR(TDWCluster("") << element) : element; }
 
-CircularJQDataBuffer::CircularJQDataBuffer(int32_t capacity, QueueBound limitOrNone, const ElementType& type, bool lossy)
+CircularJQDataBuffer::CircularJQDataBuffer(int32_t capacity, int32_t limitOrNone, const ElementType& type, bool lossy)
     : m_type(type), m_arrayElement(ArrayElementOf(type.Td())), m_maximum(limitOrNone), m_lossy(lossy)
 {
     if (!m_maximum) {
@@ -67,7 +67,7 @@ MgErr CircularJQDataBuffer::Fill(uint8_t* slots, int32_t first, int32_t endIndex
     ClearMem(from, uint32_t(to - from));
     if (!EltNeedsInflate(m_type.Td()))
         return kNoErr;
-    const MgErr err = InflateElements(*m_type.Td().GetTDImpPtr(), from, uint32_t(endIndex - first), false);
+    const MgErr err = InflateElements(*m_type.Td().GetTDImpPtr(), from, uint32_t(endIndex - first), kForNewDatum);
     if (err)
         (void)ReleaseData(m_type.Td(), from, uint32_t(endIndex - first));  // only the first error is reported
     return err;

@@ -9,7 +9,7 @@ TDR ArrayElementOf(const TDR& element);
 class CircularJQDataBuffer {
 public:
     // A limit below 1 means no limit. If the buffer is lossy and full, a new element replaces an old one.
-    CircularJQDataBuffer(int32_t capacity, QueueBound limitOrNone, const ElementType& type, bool lossy);
+    CircularJQDataBuffer(int32_t capacity, int32_t limitOrNone, const ElementType& type, bool lossy);
     ~CircularJQDataBuffer();
     CircularJQDataBuffer(const CircularJQDataBuffer&) = delete;
     CircularJQDataBuffer& operator=(const CircularJQDataBuffer&) = delete;

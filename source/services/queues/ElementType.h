@@ -4,8 +4,6 @@
 #include "types/core/descriptors/StaticTD.h"
 #include <utility>
 
-using QueueBound = int32_t;  // the most elements that a queue may hold, from 1; -1 for no limit
-
 class ElementType {
 public:
     ElementType(const TDR& td, OrNull<const JQContext*> context) : m_td(td), m_context(context), m_size(uint32_t(td.DataSize())) {}

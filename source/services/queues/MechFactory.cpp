@@ -34,7 +34,7 @@ MechFactory::~MechFactory()
         ThMutexDestroy(mutex);
 }
 
-std::unique_ptr<MechUnit> QueueMechFactory::BuildMechType(OrNull<JQContext*> context, std::string_view nameOrNone, int32_t capacity, QueueBound limitOrNone,
+std::unique_ptr<MechUnit> QueueMechFactory::BuildMechType(OrNull<JQContext*> context, std::string_view nameOrNone, int32_t capacity, int32_t limitOrNone,
                                                           const TDR& elementType, bool lossy)
 {
     if (!limitOrNone)
@@ -49,7 +49,7 @@ NotifierMechFactory::NotifierMechFactory(CleanupProc release, OrNull<uint32_t*> 
 }
 
 std::unique_ptr<MechUnit> NotifierMechFactory::BuildMechType(OrNull<JQContext*> context, std::string_view nameOrNone, int32_t capacity,
-                                                             QueueBound limitOrNone, const TDR& elementType, bool lossy)
+                                                             int32_t limitOrNone, const TDR& elementType, bool lossy)
 {
     return std::make_unique<NotifierUnit>(context, nameOrNone, capacity, limitOrNone, elementType, lossy);
 }
@@ -119,7 +119,7 @@ MgErr MechFactory::Find(const Name& nameOrNone, const TDR& type, uint32_t* refnu
     return kNoErr;
 }
 
-void MechFactory::Make(const Name& nameOrNone, const TDR& type, uint32_t* refnum, QueueBound limitOrNone, bool lossy)
+void MechFactory::Make(const Name& nameOrNone, const TDR& type, uint32_t* refnum, int32_t limitOrNone, bool lossy)
 {
     constexpr int32_t kUsualSpace = 16;
     MechPlace* const place = FreePlace();
@@ -137,7 +137,7 @@ void MechFactory::Make(const Name& nameOrNone, const TDR& type, uint32_t* refnum
 }
 
 MgErr MechFactory::ObtainMech(OrNull<QElement*> clump, OrNull<LStrHandle> name, const TDR& type, bool create, OrNull<uint8_t*> isNew,
-                              uint32_t* refnum, QueueBound limitOrNone, bool lossy)
+                              uint32_t* refnum, int32_t limitOrNone, bool lossy)
 {
     if (isNew)
         *isNew = 0;

@@ -57,14 +57,14 @@ public:
     MechFactory& operator=(const MechFactory&) = delete;
 
     // Creates a queue or notifier. Throws JQExcept or std::bad_alloc.
-    virtual std::unique_ptr<MechUnit> BuildMechType(OrNull<JQContext*> context, std::string_view nameOrNone, int32_t capacity, QueueBound limitOrNone,
+    virtual std::unique_ptr<MechUnit> BuildMechType(OrNull<JQContext*> context, std::string_view nameOrNone, int32_t capacity, int32_t limitOrNone,
                                                     const TDR& elementType, bool lossy) = 0;
     virtual MgErr GetCtxtError() const = 0;
 
     // Opens or creates a unit, and returns a refnum for it. The refnum is closed when the program that obtained it ends.
     // After an error *refnum is 0. isNew may be null.
     [[nodiscard]] MgErr ObtainMech(OrNull<QElement*> clump, OrNull<LStrHandle> name, const TDR& type, bool create, OrNull<uint8_t*> isNew,
-                                   uint32_t* refnum, QueueBound limitOrNone, bool lossy);
+                                   uint32_t* refnum, int32_t limitOrNone, bool lossy);
     // Closes the refnum, or with `force` all refnums of the unit. Without refnums the unit is deleted. Outputs may be null.
     // arrayOrValue receives the remaining elements of a queue as an array, or the value of a notifier; they are copies if
     // the unit still exists.
@@ -98,7 +98,7 @@ private:
     MechPlace* LockPlaceOf(uint32_t refnum);    // also locks the place, which keeps the refnum alive; null if it doesn't exist
     MechPlace* FreePlace();
     MgErr Find(const Name& nameOrNone, const TDR& type, uint32_t* refnum);
-    void Make(const Name& nameOrNone, const TDR& type, uint32_t* refnum, QueueBound limitOrNone, bool lossy);
+    void Make(const Name& nameOrNone, const TDR& type, uint32_t* refnum, int32_t limitOrNone, bool lossy);
     uint32_t AddRefnum(MechPlace* place);
     std::vector<uint32_t> TakeRefnums(MechPlace* place, uint32_t refnum, bool force);
     void WakeWaiters(MechUnit* unit, uint32_t refnum, bool onlyMatching);
@@ -126,7 +126,7 @@ protected:
 class QueueMechFactory final : public MechFactory {
 public:
     explicit QueueMechFactory(CleanupProc release) : MechFactory(release, nullptr) {}
-    std::unique_ptr<MechUnit> BuildMechType(OrNull<JQContext*> context, std::string_view nameOrNone, int32_t capacity, QueueBound limitOrNone,
+    std::unique_ptr<MechUnit> BuildMechType(OrNull<JQContext*> context, std::string_view nameOrNone, int32_t capacity, int32_t limitOrNone,
                                             const TDR& elementType, bool lossy) override;
     MgErr GetCtxtError() const override { return kQueueContextErr; }
 };
@@ -134,7 +134,7 @@ public:
 class NotifierMechFactory final : public MechFactory {
 public:
     NotifierMechFactory(CleanupProc release, OrNull<uint32_t*> sequenceCounterToKeep);
-    std::unique_ptr<MechUnit> BuildMechType(OrNull<JQContext*> context, std::string_view nameOrNone, int32_t capacity, QueueBound limitOrNone,
+    std::unique_ptr<MechUnit> BuildMechType(OrNull<JQContext*> context, std::string_view nameOrNone, int32_t capacity, int32_t limitOrNone,
                                             const TDR& elementType, bool lossy) override;
     MgErr GetCtxtError() const override { return kNotifierContextErr; }
 };

@@ -1,6 +1,6 @@
 #include "services/queues/MechUnit.h"
 
-MechUnit::MechUnit(OrNull<JQContext*> owner, std::string_view text, int32_t capacity, QueueBound limitOrNone, const TDR& elementType, bool lossy)
+MechUnit::MechUnit(OrNull<JQContext*> owner, std::string_view text, int32_t capacity, int32_t limitOrNone, const TDR& elementType, bool lossy)
     : buffer(capacity, limitOrNone, ElementType(elementType, owner), lossy), context(owner), name(text)
 {
 }

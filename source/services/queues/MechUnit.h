@@ -12,7 +12,7 @@
 class MechUnit {
 public:
     // An empty name means none. Throws JQExcept or std::bad_alloc.
-    MechUnit(OrNull<JQContext*> context, std::string_view name, int32_t capacity, QueueBound limitOrNone, const TDR& elementType, bool lossy);
+    MechUnit(OrNull<JQContext*> context, std::string_view name, int32_t capacity, int32_t limitOrNone, const TDR& elementType, bool lossy);
     virtual ~MechUnit() = default;  // wakes all clumps that still wait
     MechUnit(const MechUnit&) = delete;
     MechUnit& operator=(const MechUnit&) = delete;

@@ -160,7 +160,7 @@ static MgErr WaitForAny(const MechCall& call, int32_t count, const uint32_t* ref
 
 MgErr NotifierWaitMany(OrNull<QElement*> clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, OrNull<const DSTM*> map, int32_t notificationTypeIndex,
                        OrNull<UHandle*> notifications, RelaunchData* record, uint8_t ignorePrevious, OrNull<uint32_t*> lastSeenInOut,
-                       OrNull<HeldKeys> keys, OrNull<Int32ArrayHandle*> refnumsOut)
+                       OrNull<Int32ArrayHandle> keys, OrNull<Int32ArrayHandle*> refnumsOut)
 {
     return WaitForAny({clump, 0, record, timeoutMs}, count, refnums, keys,
                       {{}, TypeAt(map, notificationTypeIndex), notifications, refnumsOut, ignorePrevious != 0, lastSeenInOut, nullptr});
@@ -168,7 +168,7 @@ MgErr NotifierWaitMany(OrNull<QElement*> clump, const uint32_t* refnums, int32_t
 
 MgErr NotifierWaitManyWithHist(OrNull<QElement*> clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, OrNull<const DSTM*> map, int32_t notificationTypeIndex,
                                OrNull<UHandle*> notifications, RelaunchData* record, uint8_t ignorePrevious, SeqCountMap** historyInOut,
-                               OrNull<HeldKeys> keys, OrNull<Int32ArrayHandle*> refnumsOut)
+                               OrNull<Int32ArrayHandle> keys, OrNull<Int32ArrayHandle*> refnumsOut)
 {
     if (!historyInOut)
         return kFailureErr;

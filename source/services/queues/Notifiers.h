@@ -30,10 +30,10 @@ int32_t UninitSeqCountMap(OrNull<SeqCountMap**> history);
 // the clump waits.
 MgErr NotifierWaitMany(OrNull<QElement*> clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, OrNull<const DSTM*> map, int32_t notificationTypeIndex,
                        OrNull<UHandle*> notifications, RelaunchData* record, uint8_t ignorePrevious, OrNull<uint32_t*> lastSeenInOut,
-                       OrNull<HeldKeys> keys, OrNull<Int32ArrayHandle*> refnumsOut);
+                       OrNull<Int32ArrayHandle> keys, OrNull<Int32ArrayHandle*> refnumsOut);
 MgErr NotifierWaitManyWithHist(OrNull<QElement*> clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, OrNull<const DSTM*> map, int32_t notificationTypeIndex,
                                OrNull<UHandle*> notifications, RelaunchData* record, uint8_t ignorePrevious, SeqCountMap** historyInOut,
-                               OrNull<HeldKeys> keys, OrNull<Int32ArrayHandle*> refnumsOut);
+                               OrNull<Int32ArrayHandle> keys, OrNull<Int32ArrayHandle*> refnumsOut);
 // Removes the notification and returns it. If there is none, the output receives the type's default value.
 MgErr NotifierCancel(OrNull<QElement*> clump, uint32_t refnum, OrNull<const DSTM*> map, int32_t typeIndex, OrNull<void*> notification, void* unused);
 

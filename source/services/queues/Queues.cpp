@@ -4,7 +4,7 @@
 #include "services/queues/QueuesAndNotifiersService.h"
 
 MgErr QueueObtain(OrNull<QElement*> clump, OrNull<LStrHandle*> name, const DSTM* map, int32_t elementTypeIndex, TrueIfOne create,
-                  OrNull<uint8_t*> isNew, uint32_t* refnum, QueueBound limitOrNone, void* unused)
+                  OrNull<uint8_t*> isNew, uint32_t* refnum, int32_t limitOrNone, void* unused)
 {
     if (!g_QMF) {
         DBG_REPORT(kDWarn, "queuemechfactory not initialized. Why?");

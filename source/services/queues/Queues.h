@@ -16,7 +16,7 @@ class JQContext;
 // Returns kNoSuchNameErr, kTypeDiffersErr, kZeroLengthErr, kMemErr, or kFailureErr if there is no type or the queue service
 // isn't running.
 MgErr QueueObtain(OrNull<QElement*> clump, OrNull<LStrHandle*> name, const DSTM* map, int32_t elementTypeIndex, TrueIfOne create,
-                  OrNull<uint8_t*> isNew, uint32_t* refnum, QueueBound limitOrNone, void* unused);
+                  OrNull<uint8_t*> isNew, uint32_t* refnum, int32_t limitOrNone, void* unused);
 MgErr QueueRelease1(OrNull<QElement*> clump, uint32_t refnum, Bool32 destroy, OrNull<void*> elementArray, OrNull<const DSTM*> map, int32_t arrayTypeIndex,
                     OrNull<LStrHandle*> name, OrNull<void*> unused);
 MgErr QueueStatus(OrNull<QElement*> clump, uint32_t refnum, OrNull<LStrHandle*> name, OrNull<int32_t*> pendingRemove, OrNull<int32_t*> pendingInsert,

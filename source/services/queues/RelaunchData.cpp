@@ -50,7 +50,7 @@ int32_t UninitRelaunchData(OrNull<RelaunchData*> record)
 }
 
 void ResetRelaunchData(RelaunchData* record, OrNull<QElement*> clump, uint32_t refnumOrNone, bool preview, OrNull<void*> destinationToKeep,
-                       OrNull<HeldKeys> keys)
+                       OrNull<Int32ArrayHandle> keys)
 {
     if (record->mustSuspend) {
         (void)CancelOnOccur(record->handler);

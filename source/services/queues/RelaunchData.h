@@ -11,9 +11,6 @@
 #include "exec/systems/QElement.h"
 #include <cstddef>
 
-// The refnums of several notifiers. Must not change while the clump waits.
-using HeldKeys = Int32ArrayHandle;
-
 enum RelaunchState : int32_t;
 
 struct RelaunchData {
@@ -61,6 +58,6 @@ private:
 };
 
 // Prepares the record for the next wait. Call without holding a lock: this waits until a time-out of the last wait has
-// finished.
+// finished. `keys` are the refnums of several notifiers, and must not change while the clump waits.
 void ResetRelaunchData(RelaunchData* record, OrNull<QElement*> clump, uint32_t refnumOrNone, bool preview, OrNull<void*> destinationToKeep,
-                       OrNull<HeldKeys> keys);
+                       OrNull<Int32ArrayHandle> keysToKeep);

@@ -84,7 +84,7 @@ private:
     CookieJar<StoredObject*> m_jar;
     std::map<std::string, uint32_t> m_names;
     uint32_t m_static = 0, m_created = 0, m_listChanged = 0;
-    friend MgErr RefStoreSupport_Run(RefStore**, RefStoreOperation, uint32_t*, RefStoreText, RefStoreText, RefStoreFlags*, uint32_t,
+    friend MgErr RefStoreSupport_Run(RefStore**, RefStoreOperation, uint32_t*, LStrHandle*, LStrHandle*, RefStoreFlags*, uint32_t,
                                      RefStoreReferences***, OrNull<LStrHandle*>, RefStoreObjectInfo*);
 };
 
@@ -314,7 +314,7 @@ MgErr RefStoreSupport_Dispose(RefStore** instance)
     return kNoErr;
 }
 
-MgErr RefStoreSupport_Run(RefStore** instance, RefStoreOperation operation, uint32_t* reference, RefStoreText name, RefStoreText data,
+MgErr RefStoreSupport_Run(RefStore** instance, RefStoreOperation operation, uint32_t* reference, LStrHandle* name, LStrHandle* data,
                           RefStoreFlags* flagsInOut, uint32_t occurrence, RefStoreReferences*** references, OrNull<LStrHandle*> message,
                           RefStoreObjectInfo* infoInOut)
 {

@@ -7,9 +7,6 @@
 #include "platform/OutsideApi.h"
 #include "text/strings/LString.h"
 
-// a name or flat data; read or written, depending on the operation
-using RefStoreText = LStrHandle*;
-
 enum RefStoreOperation : int16_t {
     kRefStoreFind, kRefStoreRead, kRefStoreLock, kRefStoreWrite, kRefStoreDelete, kRefStoreFindStatic, kRefStoreList, kRefStoreDeleteAll, kRefStoreInfo,
     kRefStoreName,
@@ -53,7 +50,7 @@ constexpr MgErr kNotLockedErr = 5;
 // `occurrence`. Null handles are created if needed. `message` receives a description of the error. Returns kArgErr if the
 // object, name or operation doesn't exist, and kNotLockedErr for a write without the lock. `occurrence` is set when the
 // caller gets the lock; 0 means that the caller doesn't wait.
-MgErr RefStoreSupport_Run(RefStore** instance, RefStoreOperation operation, uint32_t* reference, RefStoreText name, RefStoreText data,
+MgErr RefStoreSupport_Run(RefStore** instance, RefStoreOperation operation, uint32_t* reference, LStrHandle* name, LStrHandle* data,
                           RefStoreFlags* flagsInOut, uint32_t occurrence, RefStoreReferences*** references, OrNull<LStrHandle*> message,
                           RefStoreObjectInfo* infoInOut);
 

@@ -10,7 +10,7 @@
 
 static MgErr Negative(MgErr err) { return err == kMemErr || err < 0 ? err : MgErr(-err); }
 
-MgErr DoFilPrintfNode(OrNull<LStrHandle> format, PathOrRefnum file, Bool32 isPath, OrNull<uint32_t*> refnumOut, int32_t count,
+MgErr DoFilPrintfNode(OrNull<LStrHandle> format, uintptr_t file, Bool32 isPath, OrNull<uint32_t*> refnumOut, int32_t count,
                       OrNull<int32_t*> failIndex, OrNull<const ArgumentRecord*> arguments, OrNull<const DSTM*> typeMap)
 {
     std::string text;
@@ -83,8 +83,8 @@ static MgErr ScanFile(File file, OrNull<LStrHandle> format, const FormatArgument
     return ScanAhead(file, scan, &err) ? err : ScanWindows(file, scan);
 }
 
-MgErr DoFilScanfNode(OrNull<LStrHandle> format, PathOrRefnum file, Bool32 isPath, OrNull<uint32_t*> refnumOut, int32_t count,
-                     OrNull<int32_t*> failIndex, OrNull<DefaultValues> defaults, OrNull<const ArgumentRecord*> outputs,
+MgErr DoFilScanfNode(OrNull<LStrHandle> format, uintptr_t file, Bool32 isPath, OrNull<uint32_t*> refnumOut, int32_t count,
+                     OrNull<int32_t*> failIndex, OrNull<const void* const*> defaults, OrNull<const ArgumentRecord*> outputs,
                      OrNull<const DSTM*> typeMap)
 {
     FileArgument from(file, isPath, kOpenFile, kFMReadOnly, refnumOut);

@@ -7,9 +7,6 @@
 #include <string>
 #include <string_view>
 
-// One pointer for each output: to its default value, or null for a default of zero or empty.
-using DefaultValues = const void* const*;
-
 struct ArgumentRecord {
     int32_t type;  // index in the type map
     void* datum;

@@ -83,7 +83,7 @@ static bool HasOutputIn(OrNull<LStrHandle> text, const FormatArguments& outputs)
     return false;
 }
 
-MgErr ReadValues(OrNull<LStrHandle> given, const FormatArguments& outputs, OrNull<DefaultValues> defaults, std::string_view text, bool fromFile,
+MgErr ReadValues(OrNull<LStrHandle> given, const FormatArguments& outputs, OrNull<const void* const*> defaults, std::string_view text, bool fromFile,
                  OrNull<int32_t*> failIndex, int32_t* used)
 {
     std::optional<FormatParts> format;
@@ -97,7 +97,7 @@ MgErr ReadValues(OrNull<LStrHandle> given, const FormatArguments& outputs, OrNul
 }
 
 MgErr DoStrScanfNode(OrNull<LStrHandle> format, OrNull<LStrHandle> input, OrNull<LStrHandle*> remaining, int32_t offset, OrNull<int32_t*> offsetPast,
-                     int32_t count, OrNull<int32_t*> failIndex, OrNull<DefaultValues> defaults, const ArgumentRecord* outputs,
+                     int32_t count, OrNull<int32_t*> failIndex, OrNull<const void* const*> defaults, const ArgumentRecord* outputs,
                      const DSTM* typeMap)
 {
     if (count <= 0 || !outputs)
@@ -120,7 +120,7 @@ MgErr DoStrScanfNode(OrNull<LStrHandle> format, OrNull<LStrHandle> input, OrNull
 }
 
 MgErr FormatStrip(int32_t length, const uint8_t* text, const DSTM* typeMap, int32_t typeIndex, OrNull<const void*> byDefault,
-                  OrNull<void*> output, int32_t formatLength, const uint8_t* formatOrDefault, PieceOut rest, Bool32 restByReference)
+                  OrNull<void*> output, int32_t formatLength, const uint8_t* formatOrDefault, void* rest, Bool32 restByReference)
 {
     if (!typeMap)
         return kArgErr;

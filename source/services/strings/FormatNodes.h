@@ -24,16 +24,16 @@ std::string_view DefaultFormatOf(const TDR& type);
 // Reads from `offset` on. `remaining` receives the rest of the text, and *offsetPast the offset where the rest begins; both
 // may be null.
 MgErr DoStrScanfNode(OrNull<LStrHandle> format, OrNull<LStrHandle> input, OrNull<LStrHandle*> remaining, int32_t offset, OrNull<int32_t*> offsetPast,
-                     int32_t count, OrNull<int32_t*> failIndex, OrNull<DefaultValues> defaults, const ArgumentRecord* outputs,
+                     int32_t count, OrNull<int32_t*> failIndex, OrNull<const void* const*> defaults, const ArgumentRecord* outputs,
                      const DSTM* typeMap);
 
 // Reads one value. The rest of the text is stored as by StoreRestOfString.
 MgErr FormatStrip(int32_t length, const uint8_t* text, const DSTM* typeMap, int32_t typeIndex, OrNull<const void*> byDefault,
-                  OrNull<void*> output, int32_t formatLength, const uint8_t* formatOrDefault, PieceOut rest, Bool32 restByReference);
+                  OrNull<void*> output, int32_t formatLength, const uint8_t* formatOrDefault, void* rest, Bool32 restByReference);
 
 // PrintValues and ReadValues are shared by the nodes for strings and those for files. Both check the program's format first.
 [[nodiscard]] MgErr PrintValues(OrNull<LStrHandle> format, int32_t count, OrNull<int32_t*> failIndex, OrNull<const ArgumentRecord*> records,
                                 OrNull<const DSTM*> typeMap, bool toFile, std::string* textInOut);
 // *used receives the number of bytes read.
-[[nodiscard]] MgErr ReadValues(OrNull<LStrHandle> format, const FormatArguments& outputs, OrNull<DefaultValues> defaults, std::string_view text,
+[[nodiscard]] MgErr ReadValues(OrNull<LStrHandle> format, const FormatArguments& outputs, OrNull<const void* const*> defaults, std::string_view text,
                                bool fromFile, OrNull<int32_t*> failIndex, int32_t* used);

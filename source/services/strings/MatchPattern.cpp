@@ -329,8 +329,8 @@ static bool IsIn(const uint8_t* text, OrNull<const void*> piece, bool byReferenc
     return piece && !byReference && LiesIn(text, *static_cast<const LStrHandle*>(piece));
 }
 
-MgErr MatchPattern(OrNull<LStrHandle> compiled, int32_t length, const uint8_t* text, int32_t offset, OrNull<PieceOut> before, OrNull<PieceOut> match,
-                   OrNull<PieceOut> after, OrNull<int32_t*> offsetPast, int32_t byReference)
+MgErr MatchPattern(OrNull<LStrHandle> compiled, int32_t length, const uint8_t* text, int32_t offset, OrNull<void*> before, OrNull<void*> match,
+                   OrNull<void*> after, OrNull<int32_t*> offsetPast, int32_t byReference)
 {
     enum { kBefore = 1, kMatch = 2, kAfter = 4 };
     length = std::max(length, 0);

@@ -20,5 +20,5 @@ MgErr MakePattern(int32_t length, const uint8_t* pattern, LStrHandle* compiled);
 // text after it are stored as by StoreRestOfString; byReference is a sum of 1, 2 and 4 that selects which of the three are
 // stored by reference. Without a match, `before` receives the whole text and *offsetPast is -1. The time is proportional at
 // most to the length of the text times that of the pattern.
-MgErr MatchPattern(OrNull<LStrHandle> compiled, int32_t length, const uint8_t* text, int32_t offset, OrNull<PieceOut> before, OrNull<PieceOut> match,
-                   OrNull<PieceOut> after, OrNull<int32_t*> offsetPast, int32_t byReference);
+MgErr MatchPattern(OrNull<LStrHandle> compiled, int32_t length, const uint8_t* text, int32_t offset, OrNull<void*> before, OrNull<void*> match,
+                   OrNull<void*> after, OrNull<int32_t*> offsetPast, int32_t byReference);

@@ -25,7 +25,7 @@ MgErr PadLeftToLStr(int32_t width, LStrHandle* output, int32_t length, const cha
     return kNoErr;
 }
 
-MgErr RTMakeIntStr(int32_t width, IntegerNumType numType, const void* value, LStrHandle* output, Radix base, Bool32 isSigned)
+MgErr RTMakeIntStr(int32_t width, IntegerNumType numType, const void* value, LStrHandle* output, int32_t base, Bool32 isSigned)
 {
     const bool isDecimal = base == 10;
     if (!value || (!isDecimal && base != 2 && base != 8 && base != 16))

@@ -10,7 +10,7 @@
 
 // Writes an integer in base 2, 8, 10 or 16. Base 10 has a sign and is padded with blanks, the others with zeros. `value`
 // points to 8 bytes for iQ and uQ, and to 4 bytes for all smaller types.
-MgErr RTMakeIntStr(int32_t width, IntegerNumType numType, const void* value, LStrHandle* output, Radix base, Bool32 isSigned);
+MgErr RTMakeIntStr(int32_t width, IntegerNumType numType, const void* value, LStrHandle* output, int32_t base, Bool32 isSigned);
 // `precision` is the number of digits after the decimal point. With localDecimal, the decimal point is the system's, else a
 // dot.
 MgErr RTMakeExpStr(int32_t width, int32_t precision, Bool32 localDecimal, LStrHandle* output, NumType numType, OrNull<const void*> value);

@@ -10,7 +10,7 @@
 #include <utility>
 #include <vector>
 
-MgErr StoreRestOfString(int32_t length, const uint8_t* text, PieceOut rest, bool byReference)
+MgErr StoreRestOfString(int32_t length, const uint8_t* text, void* rest, bool byReference)
 {
     if (!rest || length < 0)
         return kArgErr;
@@ -94,7 +94,7 @@ MgErr IndexLineConcat(int32_t prefixLength, const uint8_t* prefix, int32_t lineI
 }
 
 MgErr SelectStrip(int32_t length, const uint8_t* text, int32_t firstLength, const uint8_t* first, int32_t secondLength,
-                  const uint8_t* second, OrNull<uint8_t*> isFirst, PieceOut rest, Bool32 restByReference)
+                  const uint8_t* second, OrNull<uint8_t*> isFirst, void* rest, Bool32 restByReference)
 {
     const bool hasFirst = HasPrefix(length, text, firstLength, first);
     if (isFirst)
@@ -107,7 +107,7 @@ MgErr SelectStrip(int32_t length, const uint8_t* text, int32_t firstLength, cons
     return StoreRestOfString(length - taken, text + taken, rest, restByReference);
 }
 
-MgErr IndexStrip(int32_t length, const uint8_t* text, OrNull<const StringElements*> strings, OrNull<int32_t*> index, PieceOut rest,
+MgErr IndexStrip(int32_t length, const uint8_t* text, OrNull<const StringElements*> strings, OrNull<int32_t*> index, void* rest,
                  Bool32 restByReference)
 {
     int32_t found = -1, taken = 0;
@@ -151,7 +151,7 @@ static void PutXStr(OrNull<LStrHandle> source, uint8_t* to, int32_t length, bool
 {
     if (isPascal)
         *to++ = uint8_t(length);
-    std::memmove(to, LHStrBuf(source), size_t(length));
+    MoveBlock(LHStrBuf(source), to, uint32_t(length));
     if (!isPascal)
         to[length] = 0;
 }

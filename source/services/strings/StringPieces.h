@@ -11,16 +11,13 @@
 #include <algorithm>
 #include <string_view>
 
-// Receives a piece of a text: an LStrHandle* receives a copy. If the caller asks for a reference, it is an SString* that
-// points into the text itself.
-using PieceOut = void*;
-
 inline std::string_view ViewOf(OrNull<LStrHandle> h) { return {reinterpret_cast<const char*>(LHStrBuf(h)), size_t(std::max(LHStrLen(h), 0))}; }
 
 constexpr int32_t kMaxMadeString = (1 << 30) - 64;  // strings can't be larger than arrays; more is kMemErr
 
-// Stores the rest of a text: as a reference into it (an SString) if byReference is set, else as a copy in a handle variable.
-[[nodiscard]] MgErr StoreRestOfString(int32_t length, const uint8_t* text, PieceOut rest, bool byReference);
+// Stores the rest of a text: as a reference into it if byReference is set (`rest` is an SString*), else as a copy (`rest` is
+// an LStrHandle*).
+[[nodiscard]] MgErr StoreRestOfString(int32_t length, const uint8_t* text, void* rest, bool byReference);
 // Whether the text lies inside the handle's block. If so, storing a result in that handle would destroy the text.
 bool LiesIn(const uint8_t* text, OrNull<LStrHandle> h);
 bool HasPrefix(int32_t length, const uint8_t* text, int32_t prefixLength, const uint8_t* prefix);
@@ -43,7 +40,7 @@ MgErr IndexLineConcat(int32_t prefixLength, const uint8_t* prefix, int32_t lineI
 
 // Removes the first string from the beginning of the text if it is there, else the second one, else nothing.
 MgErr SelectStrip(int32_t length, const uint8_t* text, int32_t firstLength, const uint8_t* first, int32_t secondLength,
-                  const uint8_t* second, OrNull<uint8_t*> isFirst, PieceOut rest, Bool32 restByReference);
+                  const uint8_t* second, OrNull<uint8_t*> isFirst, void* rest, Bool32 restByReference);
 
 struct StringElements {  // each begins with a string's handle
     const uint8_t* first;
@@ -52,7 +49,7 @@ struct StringElements {  // each begins with a string's handle
 };
 // Removes the first of many strings that the text begins with. `index` receives its index, or -1. An empty string always
 // matches.
-MgErr IndexStrip(int32_t length, const uint8_t* text, OrNull<const StringElements*> strings, OrNull<int32_t*> index, PieceOut rest,
+MgErr IndexStrip(int32_t length, const uint8_t* text, OrNull<const StringElements*> strings, OrNull<int32_t*> index, void* rest,
                  Bool32 restByReference);
 
 // Sorts elements by the string that each begins with, in the locale's order. Returns the error of the comparison. `stride`

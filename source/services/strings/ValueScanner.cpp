@@ -365,7 +365,7 @@ ScanResult Scanner::Run()
 
 }  // namespace
 
-ScanResult ScanValues(const FormatArguments& outputs, OrNull<DefaultValues> defaults, std::string_view format, std::string_view text,
+ScanResult ScanValues(const FormatArguments& outputs, OrNull<const void* const*> defaults, std::string_view format, std::string_view text,
                       bool fromFile)
 {
     return Scanner(outputs, defaults, format, text, fromFile).Run();

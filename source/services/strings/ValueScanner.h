@@ -12,9 +12,9 @@ struct ScanResult {
 };
 
 // Reads values in the order of the outputs, whatever positions the format gives. CheckFormatString must have accepted the
-// format. `defaults` may be null, and so may each of its pointers; a pointer may also be the output's own. With fromFile,
-// line ends in strings are converted to the engine's.
-ScanResult ScanValues(const FormatArguments& outputs, OrNull<DefaultValues> defaults, std::string_view format, std::string_view text,
+// format. `defaults` has a pointer to the default value of each output. It may be null, and so may each of its pointers; a
+// pointer may also be the output's own. With fromFile, line ends in strings are converted to the engine's.
+ScanResult ScanValues(const FormatArguments& outputs, OrNull<const void* const*> defaults, std::string_view format, std::string_view text,
                       bool fromFile);
 
 // Reads one value, and returns the number of bytes that are left. With %s, a string takes the whole text. If the text

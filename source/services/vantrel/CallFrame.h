@@ -34,9 +34,9 @@ template <class Work> MgErr CallVantrel(const Work& work)
 // nothing after an error.
 enum class FileBuffer {
     kStays,
-    kKeepsResult,
-    kEndsWriting,  // is cleared, and records the result
-    kEndsReading,  // is cleared, and records the result unless it is an error: a failed read doesn't harm what was written
+    kKeepsResult,  // records the result
+    kEndsWriting,  // records the result; then the buffer is cleared
+    kEndsReading,  // the same, but errors aren't recorded: a failed read doesn't harm what was written
 };
 void ResetVantrelFileBuffer(MgErr err, VntFile file);
 // Clears what an earlier call left behind because its buffer could not be cleared. Throws what the module throws.

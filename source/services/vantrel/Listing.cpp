@@ -58,7 +58,7 @@ static void ListGroup(const std::string& group, void* contents, int32_t file)
     StoreList(channels, contents);
 }
 
-MgErr VNTFileListContents(uint32_t refnum, OrNull<ListedGroup> group, OrNull<void*> groups, OrNull<void*> contents)
+MgErr VNTFileListContents(uint32_t refnum, OrNull<LStrHandle> group, OrNull<void*> groups, OrNull<void*> contents)
 {
     return CallVantrelFile(refnum, FileBuffer::kEndsReading, [=](int32_t file) {
         if (group == kVntAllGroups)

@@ -2,8 +2,6 @@
 #pragma once
 #include "core/Types.h"
 
-using ListedGroup = LStrHandle;  // a name, or kVntAllGroups; null lists no channels
-
 // Stands for all groups.
 inline const LStrHandle kVntAllGroups = reinterpret_cast<LStrHandle>(intptr_t(-1));
 
@@ -11,4 +9,4 @@ inline const LStrHandle kVntAllGroups = reinterpret_cast<LStrHandle>(intptr_t(-1
 // `contents` a table, an array of texts with two dimensions and two rows: the group of each object, and its channel, which
 // is empty for the group itself. For one group, `contents` (an LStrArrayHandle*) receives the names of its channels. Both
 // may be null.
-MgErr VNTFileListContents(uint32_t refnum, OrNull<ListedGroup> group, OrNull<void*> groups, OrNull<void*> contents);
+MgErr VNTFileListContents(uint32_t refnum, OrNull<LStrHandle> group, OrNull<void*> groups, OrNull<void*> contents);

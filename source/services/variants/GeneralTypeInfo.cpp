@@ -34,7 +34,7 @@ MgErr GVariantTDR_GetInfo(JqVariant** slot, int16_t* typeCode, LStrHandle* label
     return err;
 }
 
-MgErr GVariantTDR_GetTypedefPath(JqVariant** slot, HeldPath path)
+MgErr GVariantTDR_GetTypedefPath(JqVariant** slot, Path* path)
 {
     if (!slot || !path)
         return kArgErr;

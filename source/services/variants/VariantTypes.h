@@ -15,7 +15,6 @@
 
 // The caller's variable for a variant, which must not be empty: null gives kArgErr.
 using FilledSlot = JqVariant**;
-using HeldPath = Path*;  // the path must exist; it receives the result
 
 class ATime128;
 
@@ -44,7 +43,7 @@ extern "C" {
 
 // -- Any type. If the type has no label or typedef, the outputs for it are unchanged.
 OUTSIDE_API MgErr GVariantTDR_GetInfo(JqVariant** slot, int16_t* typeCode, LStrHandle* label, TypedefInfo* typedefInfoInOut);
-OUTSIDE_API MgErr GVariantTDR_GetTypedefPath(JqVariant** slot, HeldPath path);
+OUTSIDE_API MgErr GVariantTDR_GetTypedefPath(JqVariant** slot, Path* filledPath);
 OUTSIDE_API int32_t GVariantTDR_ContainsTypeDef(OrNull<JqVariant**> slot);   // also checks contained types
 OUTSIDE_API MgErr GVariantTDR_DisconnectFromTypeDef(JqVariant** slot);  // also in contained types; keeps the attributes
 OUTSIDE_API MgErr GVariantTDR_GetGenericity(JqVariant** slot, Bool32* isGeneric, Bool32* isSemiGeneric);
@@ -55,7 +54,7 @@ OUTSIDE_API MgErr GVariantTDR_ModifyString(...);  // not implemented, returns kN
 OUTSIDE_API MgErr GVariantTDR_ModifyTag(...);
 // *size is that of strings, paths, pictures and tags; -1 means any size.
 OUTSIDE_API MgErr GVariantTDR_GetStringInfo(FilledSlot textSlot, int32_t* size);
-OUTSIDE_API MgErr GVariantTDR_GetTagInfo(FilledSlot tagSlot, int16_t* tagKind);  // *tagKind is a TagTypeNumber
+OUTSIDE_API MgErr GVariantTDR_GetTagInfo(FilledSlot tagSlot, int16_t* tagKind);  // *tagKind: as in TDTagBaseImp
 OUTSIDE_API MgErr GVariantTDR_GetPolyKQInfo(FilledSlot polyKQSlot, int32_t* value);
 
 // -- Numbers. A failed change of a fixed-point type leaves the variant unchanged.

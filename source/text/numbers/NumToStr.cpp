@@ -53,23 +53,23 @@ static int32_t MakeStr(uint64_t magnitude, bool negative, char* to, int32_t size
     return sign + kept;
 }
 
-int32_t NumToStrU64(uint64_t value, char* to, int32_t size, Radix base, OrNull<Bool32*> ok)
+int32_t NumToStrU64(uint64_t value, char* to, int32_t size, int32_t base, OrNull<Bool32*> ok)
 {
     return MakeStr(value, false, to, size, base, ok);
 }
 
-int32_t NumToStrU32(uint32_t value, char* to, int32_t size, Radix base, OrNull<Bool32*> ok)
+int32_t NumToStrU32(uint32_t value, char* to, int32_t size, int32_t base, OrNull<Bool32*> ok)
 {
     return MakeStr(value, false, to, size, base, ok);
 }
 
-int32_t NumToStrI64(int64_t value, char* to, int32_t size, Radix base, OrNull<Bool32*> ok)
+int32_t NumToStrI64(int64_t value, char* to, int32_t size, int32_t base, OrNull<Bool32*> ok)
 {
     bool negative = base == 10 && value < 0;
     return MakeStr(negative ? -uint64_t(value) : uint64_t(value), negative, to, size, base, ok);
 }
 
-int32_t NumToStrI32(int32_t value, char* to, int32_t size, Radix base, OrNull<Bool32*> ok)
+int32_t NumToStrI32(int32_t value, char* to, int32_t size, int32_t base, OrNull<Bool32*> ok)
 {
     bool negative = base == 10 && value < 0;
     return MakeStr(negative ? -uint32_t(value) : uint32_t(value), negative, to, size, base, ok);

@@ -362,7 +362,7 @@ int32_t NumToText(OrNull<const void*> value, NumType numType, KCode kCode, char*
     return NumToTextEx(value, numType, &kCode, to, size, gDecimalPoint);
 }
 
-int32_t IntToStr(const void* value, char* to, int32_t size, Radix base, Bool32 isSigned, IntegerNumType numType)
+int32_t IntToStr(const void* value, char* to, int32_t size, int32_t base, Bool32 isSigned, IntegerNumType numType)
 {
     if (NumSize(numType) == 8 && NumClass(numType) <= kUnsignedInt) {
         uint64_t bits;
@@ -374,7 +374,7 @@ int32_t IntToStr(const void* value, char* to, int32_t size, Radix base, Bool32 i
     return isSigned ? NumToStrI32(int32_t(bits), to, size, base) : NumToStrU32(bits, to, size, base);
 }
 
-int32_t MakeIntStr(const void* value, char* to, int32_t size, Radix base, Bool32 isSigned, IntegerNumType numType)
+int32_t MakeIntStr(const void* value, char* to, int32_t size, int32_t base, Bool32 isSigned, IntegerNumType numType)
 {
     return IntToStr(value, to, size, base, isSigned, numType);
 }

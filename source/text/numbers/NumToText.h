@@ -24,8 +24,8 @@ bool FitsFixedNotation(OrNull<const void*> value, NumType numType, int32_t width
 
 // Write an integer in base 2, 8, 10 or 16. The 64-bit types are read as 8 bytes, all others as an
 // int32_t. size includes one byte for a 0 behind the digits.
-int32_t IntToStr(const void* value, char* to, int32_t size, Radix base, Bool32 isSigned, IntegerNumType numType);
-OUTSIDE_API int32_t MakeIntStr(const void* value, char* to, int32_t size, Radix base, Bool32 isSigned, IntegerNumType numType);
+int32_t IntToStr(const void* value, char* to, int32_t size, int32_t base, Bool32 isSigned, IntegerNumType numType);
+OUTSIDE_API int32_t MakeIntStr(const void* value, char* to, int32_t size, int32_t base, Bool32 isSigned, IntegerNumType numType);
 int32_t Int32ToDecStr(int32_t value, char* to, int32_t size);
 OUTSIDE_API int32_t UInt32ToDecStr(uint32_t value, char* to, int32_t size);
 }

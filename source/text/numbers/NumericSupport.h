@@ -3,9 +3,6 @@
 #include "core/Types.h"
 #include <cstdint>
 
-using Radix = int32_t;     // for writing a number: 2, 8, 10 or 16
-using AnyRadix = int32_t;  // for reading a number: 2 to 36
-
 // Callers may keep flags above the low four bits, so every function in this file uses those four
 // bits only. In memory the extended types are doubles; a complex value is its real part followed by
 // its imaginary part.

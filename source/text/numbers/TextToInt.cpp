@@ -77,42 +77,42 @@ template <class Result> Result ReadStream(ByteStreamIterator& at, int32_t length
 
 }  // namespace
 
-int32_t StrToInt32Core(const uint8_t** cursor, int32_t length, NumType numType, AnyRadix base)
+int32_t StrToInt32Core(const uint8_t** cursor, int32_t length, NumType numType, int32_t base)
 {
     return ReadText<int32_t>(cursor, length, numType, base);
 }
 
-uint32_t StrToUInt32Core(const uint8_t** cursor, int32_t length, NumType numType, AnyRadix base)
+uint32_t StrToUInt32Core(const uint8_t** cursor, int32_t length, NumType numType, int32_t base)
 {
     return ReadText<uint32_t>(cursor, length, numType, base);
 }
 
-int64_t StrToInt64Core(const uint8_t** cursor, int32_t length, NumType numType, AnyRadix base)
+int64_t StrToInt64Core(const uint8_t** cursor, int32_t length, NumType numType, int32_t base)
 {
     return ReadText<int64_t>(cursor, length, numType, base);
 }
 
-uint64_t StrToUInt64Core(const uint8_t** cursor, int32_t length, NumType numType, AnyRadix base)
+uint64_t StrToUInt64Core(const uint8_t** cursor, int32_t length, NumType numType, int32_t base)
 {
     return ReadText<uint64_t>(cursor, length, numType, base);
 }
 
-int32_t StreamToInt32Core(ByteStreamIterator& cursor, int32_t length, NumTypeWord numType, AnyRadix base)
+int32_t StreamToInt32Core(ByteStreamIterator& cursor, int32_t length, NumTypeWord numType, int32_t base)
 {
     return ReadStream<int32_t>(cursor, length, numType, base);
 }
 
-uint32_t StreamToUInt32Core(ByteStreamIterator& cursor, int32_t length, NumTypeWord numType, AnyRadix base)
+uint32_t StreamToUInt32Core(ByteStreamIterator& cursor, int32_t length, NumTypeWord numType, int32_t base)
 {
     return ReadStream<uint32_t>(cursor, length, numType, base);
 }
 
-int64_t StreamToInt64Core(ByteStreamIterator& cursor, int32_t length, NumType numType, AnyRadix base)
+int64_t StreamToInt64Core(ByteStreamIterator& cursor, int32_t length, NumType numType, int32_t base)
 {
     return ReadStream<int64_t>(cursor, length, numType, base);
 }
 
-uint64_t StreamToUInt64Core(ByteStreamIterator& cursor, int32_t length, NumType numType, AnyRadix base)
+uint64_t StreamToUInt64Core(ByteStreamIterator& cursor, int32_t length, NumType numType, int32_t base)
 {
     return ReadStream<uint64_t>(cursor, length, numType, base);
 }
@@ -144,7 +144,7 @@ int32_t BinStrToNum(const uint8_t** cursor, int32_t length, NumType numType)
 
 static bool IsLong(NumType numType) { return NumClass(numType) <= kUnsignedInt && NumSize(numType) == 8; }
 
-int64_t StrToNum64(const uint8_t** cursor, int32_t length, NumType numType, AnyRadix base, Bool32 isUnsigned)
+int64_t StrToNum64(const uint8_t** cursor, int32_t length, NumType numType, int32_t base, Bool32 isUnsigned)
 {
     if (IsLong(numType))
         return isUnsigned ? int64_t(StrToUInt64Core(cursor, length, numType, base))
@@ -153,13 +153,13 @@ int64_t StrToNum64(const uint8_t** cursor, int32_t length, NumType numType, AnyR
                       : StrToInt32Core(cursor, length, numType, base);
 }
 
-int64_t RTStrToNum64(const uint8_t** cursor, int32_t length, NumType numType, AnyRadix base, Bool32 isUnsigned,
+int64_t RTStrToNum64(const uint8_t** cursor, int32_t length, NumType numType, int32_t base, Bool32 isUnsigned,
                      int64_t* value)
 {
     return *value = StrToNum64(cursor, length, numType, base, isUnsigned);
 }
 
-int32_t StreamToInt32(ByteStream& stream, int32_t length, NumTypeWord numType, OrNull<MgErr*> err, AnyRadix base,
+int32_t StreamToInt32(ByteStream& stream, int32_t length, NumTypeWord numType, OrNull<MgErr*> err, int32_t base,
                       Bool32 isUnsigned)
 {
     if (err)
@@ -169,7 +169,7 @@ int32_t StreamToInt32(ByteStream& stream, int32_t length, NumTypeWord numType, O
                       : StreamToInt32Core(cursor, length, numType, base);
 }
 
-int64_t StreamToInt64(ByteStream& stream, int32_t length, NumType numType, OrNull<MgErr*> err, AnyRadix base,
+int64_t StreamToInt64(ByteStream& stream, int32_t length, NumType numType, OrNull<MgErr*> err, int32_t base,
                       Bool32 isUnsigned)
 {
     if (err)
@@ -179,13 +179,13 @@ int64_t StreamToInt64(ByteStream& stream, int32_t length, NumType numType, OrNul
                       : StreamToInt64Core(cursor, length, numType, base);
 }
 
-int32_t CStrToNum32(const void* text, int32_t length, NumTypeWord numType, OrNull<MgErr*> err, AnyRadix base, Bool32 isUnsigned)
+int32_t CStrToNum32(const void* text, int32_t length, NumTypeWord numType, OrNull<MgErr*> err, int32_t base, Bool32 isUnsigned)
 {
     StringByteStream stream(text, length);
     return StreamToInt32(stream, length, numType, err, base, isUnsigned);
 }
 
-int64_t CStrToNum64(const void* text, int32_t length, NumType numType, OrNull<MgErr*> err, AnyRadix base, Bool32 isUnsigned)
+int64_t CStrToNum64(const void* text, int32_t length, NumType numType, OrNull<MgErr*> err, int32_t base, Bool32 isUnsigned)
 {
     StringByteStream stream(text, length);
     return StreamToInt64(stream, length, numType, err, base, isUnsigned);

@@ -20,14 +20,14 @@ extern "C" {
 // is 0. In bases other than 10, a signed type is read as the unsigned type of its size.
 // A number that is too large gives the largest value, or the smallest if it is negative. 8- and
 // 16-bit types are limited to their range.
-int32_t StrToInt32Core(const uint8_t** cursor, int32_t length, NumType numType, AnyRadix base);
-uint32_t StrToUInt32Core(const uint8_t** cursor, int32_t length, NumType numType, AnyRadix base);
-int64_t StrToInt64Core(const uint8_t** cursor, int32_t length, NumType numType, AnyRadix base);
-uint64_t StrToUInt64Core(const uint8_t** cursor, int32_t length, NumType numType, AnyRadix base);
-int32_t StreamToInt32Core(ByteStreamIterator& cursor, int32_t length, NumTypeWord numType, AnyRadix base);
-uint32_t StreamToUInt32Core(ByteStreamIterator& cursor, int32_t length, NumTypeWord numType, AnyRadix base);
-int64_t StreamToInt64Core(ByteStreamIterator& cursor, int32_t length, NumType numType, AnyRadix base);
-uint64_t StreamToUInt64Core(ByteStreamIterator& cursor, int32_t length, NumType numType, AnyRadix base);
+int32_t StrToInt32Core(const uint8_t** cursor, int32_t length, NumType numType, int32_t base);
+uint32_t StrToUInt32Core(const uint8_t** cursor, int32_t length, NumType numType, int32_t base);
+int64_t StrToInt64Core(const uint8_t** cursor, int32_t length, NumType numType, int32_t base);
+uint64_t StrToUInt64Core(const uint8_t** cursor, int32_t length, NumType numType, int32_t base);
+int32_t StreamToInt32Core(ByteStreamIterator& cursor, int32_t length, NumTypeWord numType, int32_t base);
+uint32_t StreamToUInt32Core(ByteStreamIterator& cursor, int32_t length, NumTypeWord numType, int32_t base);
+int64_t StreamToInt64Core(ByteStreamIterator& cursor, int32_t length, NumType numType, int32_t base);
+uint64_t StreamToUInt64Core(ByteStreamIterator& cursor, int32_t length, NumType numType, int32_t base);
 
 int32_t DecStrToNum(const uint8_t** cursor, int32_t length, NumType numType);
 uint32_t UDecStrToNum(const uint8_t** cursor, int32_t length, NumType numType);
@@ -35,15 +35,15 @@ int32_t HexStrToNum(const uint8_t** cursor, int32_t length, NumType numType);
 int32_t OctStrToNum(const uint8_t** cursor, int32_t length, NumType numType);
 OUTSIDE_API int32_t BinStrToNum(const uint8_t** cursor, int32_t length, NumType numType);
 // These functions read with 32 bits for all types except the 64-bit ones.
-int64_t StrToNum64(const uint8_t** cursor, int32_t length, NumType numType, AnyRadix base, Bool32 isUnsigned);
-int64_t RTStrToNum64(const uint8_t** cursor, int32_t length, NumType numType, AnyRadix base, Bool32 isUnsigned,
+int64_t StrToNum64(const uint8_t** cursor, int32_t length, NumType numType, int32_t base, Bool32 isUnsigned);
+int64_t RTStrToNum64(const uint8_t** cursor, int32_t length, NumType numType, int32_t base, Bool32 isUnsigned,
                      int64_t* value);
 // Always store 0 in *err, which may be null. The stream is left behind the digits.
-OUTSIDE_API int32_t CStrToNum32(const void* text, int32_t length, NumTypeWord numType, OrNull<MgErr*> err, AnyRadix base, Bool32 isUnsigned);
-OUTSIDE_API int64_t CStrToNum64(const void* text, int32_t length, NumType numType, OrNull<MgErr*> err, AnyRadix base, Bool32 isUnsigned);
-int32_t StreamToInt32(ByteStream& stream, int32_t length, NumTypeWord numType, OrNull<MgErr*> err, AnyRadix base,
+OUTSIDE_API int32_t CStrToNum32(const void* text, int32_t length, NumTypeWord numType, OrNull<MgErr*> err, int32_t base, Bool32 isUnsigned);
+OUTSIDE_API int64_t CStrToNum64(const void* text, int32_t length, NumType numType, OrNull<MgErr*> err, int32_t base, Bool32 isUnsigned);
+int32_t StreamToInt32(ByteStream& stream, int32_t length, NumTypeWord numType, OrNull<MgErr*> err, int32_t base,
                       Bool32 isUnsigned);
-int64_t StreamToInt64(ByteStream& stream, int32_t length, NumType numType, OrNull<MgErr*> err, AnyRadix base,
+int64_t StreamToInt64(ByteStream& stream, int32_t length, NumType numType, OrNull<MgErr*> err, int32_t base,
                       Bool32 isUnsigned);
 
 // -- Real numbers: a sign, digits, a decimal point and an exponent, or "inf" or "nan"; blanks may

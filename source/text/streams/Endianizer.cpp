@@ -54,7 +54,7 @@ constinit const Endianizer* const gNonSwappingEndianizer = &kNonSwapping;
 constinit const Endianizer* const gSwappingEndianizer = &kSwapping;
 constinit const Endianizer* const gNativeEndianizer = &kNative;
 
-const Endianizer* EndianizerFromSelector(ByteOrderSelector selector)
+const Endianizer* EndianizerFromSelector(int32_t selector)
 {
     static const Endianizer* const choices[] = {&kNonSwapping, &kNative, &kSwapping};
     if (uint32_t(selector) < std::size(choices))

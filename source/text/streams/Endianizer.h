@@ -91,7 +91,6 @@ inline const Endianizer* GetSwappingEndianizer() { return gSwappingEndianizer; }
 // The machine's own byte order, with extended values in 8 bytes.
 inline const Endianizer* GetNativeEndianizer() { return gNativeEndianizer; }
 
-// Byte order as compiled code selects it: 0 big-endian, 1 native, 2 little-endian. Any other value
-// is reported and treated as 0.
-using ByteOrderSelector = int32_t;
-const Endianizer* EndianizerFromSelector(ByteOrderSelector selector);
+// Finds the byte order that compiled code selects: 0 big-endian, 1 native, 2 little-endian. Any
+// other value is reported and treated as 0.
+const Endianizer* EndianizerFromSelector(int32_t selector);

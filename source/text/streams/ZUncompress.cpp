@@ -130,7 +130,7 @@ static MgErr UncompressToHandle(const void* bytes, uint32_t size, uint32_t heade
     return err;
 }
 
-MgErr ZUncompressData(PackedBlock block, UHandle* newHandle, bool checkSize)
+MgErr ZUncompressData(UHandle block, UHandle* newHandle, bool checkSize)
 {
     if (!block || !*block || !newHandle)
         return kArgErr;
@@ -138,7 +138,7 @@ MgErr ZUncompressData(PackedBlock block, UHandle* newHandle, bool checkSize)
     return UncompressToHandle(*block, DSGetHandleSize(block), 0, checkSize, newHandle);
 }
 
-MgErr ZUncompressDataChecked(PackedBlock block, UHandle* newHandle) { return ZUncompressData(block, newHandle, true); }
+MgErr ZUncompressDataChecked(UHandle block, UHandle* newHandle) { return ZUncompressData(block, newHandle, true); }
 
 static MgErr UncompressText(const LStrHandle* in, LStrHandle* out, bool checkSize)
 {
@@ -189,7 +189,7 @@ MgErr UnpackedBlock::Unpack(const void* bytes, uint32_t size)
     return err;
 }
 
-MgErr ZDecompressToOutputBuf(PackedBlock handle, OutputBuf* buffer)
+MgErr ZDecompressToOutputBuf(UHandle handle, OutputBuf* buffer)
 {
     return handle ? ZDecompressToOutputBuf(*handle, DSGetHandleSize(handle), buffer) : kArgErr;
 }

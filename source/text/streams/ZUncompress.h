@@ -8,14 +8,12 @@
 #include "core/Types.h"
 #include "platform/OutsideApi.h"
 
-using PackedBlock = UHandle;
-
 class OutputBuf;
 
-[[nodiscard]] MgErr ZUncompressDataChecked(PackedBlock block, UHandle* newHandle);
+[[nodiscard]] MgErr ZUncompressDataChecked(UHandle block, UHandle* newHandle);
 // If checkSize is false, data that are too short are filled up with zeros, and data that are too
 // long give kArgErr.
-[[nodiscard]] MgErr ZUncompressData(PackedBlock block, UHandle* newHandle, bool checkSize);
+[[nodiscard]] MgErr ZUncompressData(UHandle block, UHandle* newHandle, bool checkSize);
 
 // Unpack a block that is stored in a long string. *out is resized, or created if it is null; an
 // error leaves it unchanged.
@@ -23,7 +21,7 @@ OUTSIDE_API [[nodiscard]] MgErr ZUncompressLStr(const LStrHandle* filledPackedTe
 OUTSIDE_API [[nodiscard]] MgErr ZUncompressLStrNoSizeCheck(const LStrHandle* filledPackedText, LStrHandle* out);
 
 // Also returns kArgErr for a block without data.
-[[nodiscard]] MgErr ZDecompressToOutputBuf(PackedBlock block, OutputBuf* buffer);
+[[nodiscard]] MgErr ZDecompressToOutputBuf(UHandle block, OutputBuf* buffer);
 // Unpacks a block that isn't stored in a handle. Also returns kArgErr for a block without data.
 [[nodiscard]] MgErr ZDecompressToOutputBuf(const void* block, uint32_t size, OutputBuf* buffer);
 

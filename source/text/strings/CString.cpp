@@ -8,13 +8,13 @@
 const char gHexChar[17] = "0123456789ABCDEF";
 uint8_t gDecimalPoint = '.';
 
-int32_t IsDigit(ByteOrEnd c) { return isdigit(c); }
-int32_t IsAlpha(ByteOrEnd c) { return isalpha(c); }
-int32_t IsPunct(ByteOrEnd c) { return ispunct(c); }
-int32_t IsLower(ByteOrEnd c) { return islower(c); }
-int32_t IsUpper(ByteOrEnd c) { return isupper(c); }
-int32_t ToLower(ByteOrEnd c) { return tolower(c); }
-int32_t ToUpper(ByteOrEnd c) { return toupper(c); }
+int32_t IsDigit(int32_t c) { return isdigit(c); }
+int32_t IsAlpha(int32_t c) { return isalpha(c); }
+int32_t IsPunct(int32_t c) { return ispunct(c); }
+int32_t IsLower(int32_t c) { return islower(c); }
+int32_t IsUpper(int32_t c) { return isupper(c); }
+int32_t ToLower(int32_t c) { return tolower(c); }
+int32_t ToUpper(int32_t c) { return toupper(c); }
 
 void SetDecimalPoint(uint8_t c) { gDecimalPoint = c; }
 

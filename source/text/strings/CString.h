@@ -4,19 +4,17 @@
 #include "core/Types.h"
 #include "platform/OutsideApi.h"
 
-// A byte's value from 0 to 255, or -1 at the end of a text.
-using ByteOrEnd = int32_t;
-
 extern "C" {
 
-// These functions take an unsigned byte value. The Is functions return a non-zero value for yes.
-int32_t IsDigit(ByteOrEnd c);
-int32_t IsAlpha(ByteOrEnd c);
-int32_t IsPunct(ByteOrEnd c);
-OUTSIDE_API int32_t IsLower(ByteOrEnd c);
-OUTSIDE_API int32_t IsUpper(ByteOrEnd c);
-int32_t ToLower(ByteOrEnd c);
-int32_t ToUpper(ByteOrEnd c);
+// These functions take a byte's value from 0 to 255, or -1 at the end of a text. The Is functions
+// return a non-zero value for yes.
+int32_t IsDigit(int32_t c);
+int32_t IsAlpha(int32_t c);
+int32_t IsPunct(int32_t c);
+OUTSIDE_API int32_t IsLower(int32_t c);
+OUTSIDE_API int32_t IsUpper(int32_t c);
+int32_t ToLower(int32_t c);
+int32_t ToUpper(int32_t c);
 
 extern const char gHexChar[17];
 inline char HexChar(uint32_t digit) { return gHexChar[digit & 15]; }  // digit for the low four bits

@@ -6,8 +6,6 @@
 #include "platform/OutsideApi.h"
 #include "text/strings/PString.h"
 
-using UnsetLStr = LStrHandle*;  // for a new text: must point to a null handle, since an existing one would leak
-
 struct LStrArray {
     int32_t count;
     LStrHandle elements[1];

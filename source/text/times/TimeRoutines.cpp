@@ -7,16 +7,16 @@
 template <class T> static T Read(const void* number) { return *static_cast<const T*>(number); }
 template <class T> static void Write(void* number, T value) { *static_cast<T*>(number) = value; }
 
-static bool IsNumber(TimeOrNumType type) { return (type & 0xFF) >= 1 && (type & 0xFF) <= 30; }
+static bool IsNumber(int16_t type) { return (type & 0xFF) >= 1 && (type & 0xFF) <= 30; }
 
-static ATime128 Seconds(TimeOrNumType type, OrNull<const void*> number)
+static ATime128 Seconds(int16_t type, OrNull<const void*> number)
 {
     double seconds = 0;
     ConvertNum(type, number, fD, &seconds);
     return ATime128(seconds);
 }
 
-static ATime128 TimeOf(TimeOrNumType type, const void* number)
+static ATime128 TimeOf(int16_t type, const void* number)
 {
     if (type == iQ)
         return ATime128::FromParts(Read<int64_t>(number), 0);
@@ -35,7 +35,7 @@ template <class T> static void WriteClamped(void* number, int64_t seconds)
     Write(number, T(std::clamp<int32_t>(int32_t(seconds), Limits::min(), Limits::max())));
 }
 
-static void WriteNumber(const ATime128& time, TimeOrNumType type, void* number)
+static void WriteNumber(const ATime128& time, int16_t type, void* number)
 {
     const int64_t seconds = time.GetSeconds();
     switch (type) {
@@ -62,7 +62,7 @@ void ConvertTime(ATime128* time, int16_t numType, void* number, Bool32 toTime)
         WriteNumber(*time, numType, number);
 }
 
-static ATime128 Operand(TimeOrNumType type, const void* value, const char* report)
+static ATime128 Operand(int16_t type, const void* value, const char* report)
 {
     if (IsNumber(type))
         return TimeOf(type, value);
@@ -72,7 +72,7 @@ static ATime128 Operand(TimeOrNumType type, const void* value, const char* repor
     return ATime128();
 }
 
-int32_t CmpTime(TimeOrNumType xType, const void* x, TimeOrNumType yType, const void* y)
+int32_t CmpTime(int16_t xType, const void* x, int16_t yType, const void* y)
 {
     const ATime128 first = Operand(xType, x, "Bad xtype in CmpTime");
     const ATime128 second = Operand(yType, y, "Bad ytype in CmpTime");
@@ -81,7 +81,7 @@ int32_t CmpTime(TimeOrNumType xType, const void* x, TimeOrNumType yType, const v
 
 void AddAbsTime(const ATime128* time, int16_t numType, OrNull<const void*> seconds, ATime128* sum) { *sum = *time + Seconds(numType, seconds); }
 
-void SubAbsTime(const ATime128* time, TimeOrNumType type, const void* subtrahend, void* difference)
+void SubAbsTime(const ATime128* time, int16_t type, const void* subtrahend, void* difference)
 {
     if (IsNumber(type))
         Write(difference, *time - Seconds(type, subtrahend));

@@ -68,11 +68,11 @@ consteval Recipe<1> Copy(const TDR& (*source)(), OrNull<const char*> label = nul
     return {{{.kind = kCopy, .label = label, .source = source}}};
 }
 
-consteval Recipe<1> ObjRef(JQObjClassCode classId, OrNull<const char*> label = nullptr)
+consteval Recipe<1> ObjRef(int16_t classId, OrNull<const char*> label = nullptr)
 {
     return {{{.kind = kObjRef, .classCode = classId, .label = label}}};
 }
-template <size_t kNodes> consteval auto ObjRefTo(JQObjClassCode classId, const Recipe<kNodes>& contained)
+template <size_t kNodes> consteval auto ObjRefTo(int16_t classId, const Recipe<kNodes>& contained)
 {
     return Join({.kind = kObjRef, .classCode = classId}, contained);
 }

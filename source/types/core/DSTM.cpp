@@ -5,7 +5,7 @@
 static constexpr size_t kFirstRoom = 16, kRoomStep = 100;  // units are mostly small, and thousands may be loaded
 static constinit const TypeMapEntry mInvalTME;
 
-DSTM::DSTM(PlatformCode platform) : m_platform(platform)
+DSTM::DSTM(QuadChar platform) : m_platform(platform)
 {
     try {
         m_entries.reserve(kFirstRoom);

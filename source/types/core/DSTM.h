@@ -8,9 +8,6 @@
 #include "types/core/descriptors/TDR.h"
 #include <vector>
 
-// The code that identifies a target platform in compiled code: kThisPlatform, or another.
-using PlatformCode = QuadChar;
-
 // The platform that the engine runs on.
 constexpr QuadChar kThisPlatform = MakeQuadChar("POWE");
 
@@ -49,7 +46,7 @@ class DSTM {
 public:
     // A map for another platform keeps a second offset for each entry. If memory is short, the map has no entries and
     // IsInitialized returns false.
-    explicit DSTM(PlatformCode platform = kThisPlatform);
+    explicit DSTM(QuadChar platform = kThisPlatform);
     DSTM(const DSTM&) = delete;
     DSTM& operator=(const DSTM&) = delete;
 

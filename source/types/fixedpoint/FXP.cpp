@@ -15,7 +15,7 @@ static void Check(bool holds, uint32_t number, const char* expression, const cha
 
 // Formats
 
-FXP::FXP(FXPWordBits wordLength, FXPIntegerBits integerWordLength, bool isSigned) : FXP(0, wordLength, integerWordLength, isSigned)
+FXP::FXP(int32_t wordLength, int32_t integerWordLength, bool isSigned) : FXP(0, wordLength, integerWordLength, isSigned)
 {
     Check(m_wl >= 1, 609, "m_wl >= 1", "Wordlenth out of range");
 }
@@ -264,7 +264,7 @@ FXP FXP::Sum(const FXP& a, const FXP& b, bool subtract, SumRounding mode)
     return negateHigh ? high.Negate() : high;
 }
 
-FXP FXP::ConvertFormat(const FXP& source, FXPWordBits wordLength, FXPIntegerBits integerWordLength, bool isSigned, OverflowMode overflowMode,
+FXP FXP::ConvertFormat(const FXP& source, int32_t wordLength, int32_t integerWordLength, bool isSigned, OverflowMode overflowMode,
                        QuantizationMode quantizationMode, OrNull<const FXP*> rangeMin, OrNull<const FXP*> rangeMax, OrNull<bool*> overflowed)
 {
     FXP result(wordLength, integerWordLength, isSigned);
@@ -316,7 +316,7 @@ FXPEncoding FXPEncodingForRange(const FXP& min, const FXP& max, const FXP& posit
     return found;
 }
 
-int32_t FXPDecimalDigitsForAutoPrecision(FXPWordBits wordLength, FXPIntegerBits integerWordLength)
+int32_t FXPDecimalDigitsForAutoPrecision(int32_t wordLength, int32_t integerWordLength)
 {
     const int32_t integerBits = std::clamp(integerWordLength, 0, wordLength);
     const int32_t integerDigits = int32_t(std::ceil(integerBits * std::log10(2.0)));

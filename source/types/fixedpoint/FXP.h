@@ -7,12 +7,6 @@
 #include <cstdint>
 #include <type_traits>
 
-// The number of bits above the binary point. The point may lie outside the word, so the number can be negative or
-// larger than the word length.
-using FXPIntegerBits = int32_t;
-
-using FXPWordBits = int32_t;  // 1 to 64
-
 enum QuantizationMode : int32_t;
 using SumRounding = QuantizationMode;  // kRoundHalfEven, kRoundTowardNegInf or kRoundTowardPosInf
 
@@ -44,20 +38,22 @@ enum OverflowMode : int32_t {
 // reported.
 using FXPAssertFunction = void (*)(const char* file, uint32_t line, const char* expression, const char* message);
 
+// The word length is 1 to 64 bits. The integer word length is the number of bits above the binary point. It can be
+// negative or larger than the word length, because the point may lie outside the word.
 class FXP {
 public:
     // The value 0 in this format.
-    FXP(FXPWordBits wordLength, FXPIntegerBits integerWordLength, bool isSigned);
+    FXP(int32_t wordLength, int32_t integerWordLength, bool isSigned);
     explicit FXP(int64_t value);
     // `bits` must be sign- or zero-extended to 64 bits.
-    static constexpr FXP InitFromBits(uint64_t bits, FXPWordBits wordLength, FXPIntegerBits integerWordLength, bool isSigned)
+    static constexpr FXP InitFromBits(uint64_t bits, int32_t wordLength, int32_t integerWordLength, bool isSigned)
     {
         const FXP value(bits, wordLength, integerWordLength, isSigned);
         if (!std::is_constant_evaluated())
             value.CheckRange();
         return value;
     }
-    static FXP InitSignedFromBits(uint64_t bits, FXPWordBits wordLength, FXPIntegerBits integerWordLength)
+    static FXP InitSignedFromBits(uint64_t bits, int32_t wordLength, int32_t integerWordLength)
     {
         return InitFromBits(bits, wordLength, integerWordLength, true);
     }
@@ -66,7 +62,7 @@ public:
     static FXP PowerOfTwo(int32_t exponent) { return FXP(1, 1, exponent + 1, false); }
     // Converts a number to another format and rounds it once. With kSaturate, the result is limited to the range from
     // `rangeMin` to `rangeMax`, or to the range of the format if they are null.
-    static FXP ConvertFormat(const FXP& source, FXPWordBits wordLength, FXPIntegerBits integerWordLength, bool isSigned, OverflowMode overflowMode,
+    static FXP ConvertFormat(const FXP& source, int32_t wordLength, int32_t integerWordLength, bool isSigned, OverflowMode overflowMode,
                              QuantizationMode quantizationMode, OrNull<const FXP*> rangeMin = nullptr, OrNull<const FXP*> rangeMax = nullptr,
                              OrNull<bool*> overflowed = nullptr);
 
@@ -114,7 +110,7 @@ public:
 
 private:
     friend FXP FXPQuantize(const FXP& source, int32_t lsbExponent, QuantizationMode mode);
-    constexpr FXP(uint64_t bits, FXPWordBits wordLength, FXPIntegerBits integerWordLength, bool isSigned)
+    constexpr FXP(uint64_t bits, int32_t wordLength, int32_t integerWordLength, bool isSigned)
         : m_wl(wordLength), m_iwl(integerWordLength), m_signed(isSigned), m_bits(bits)
     {
     }
@@ -160,4 +156,4 @@ struct FXPEncoding {
 FXPEncoding FXPEncodingForRange(const FXP& min, const FXP& max, const FXP& positiveDelta);
 
 // Returns the number of decimal digits that show every value of a format exactly.
-int32_t FXPDecimalDigitsForAutoPrecision(FXPWordBits wordLength, FXPIntegerBits integerWordLength);
+int32_t FXPDecimalDigitsForAutoPrecision(int32_t wordLength, int32_t integerWordLength);

@@ -149,7 +149,7 @@ static Gexon* MakeClone(Gexon* original, const KQNameMap* place, OrNull<DSLinkOb
     return dataSpace ? dataSpace->Header()->unit : nullptr;
 }
 
-Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, CallPlace node, OrNull<DSLinkObj*> object,
+Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, int32_t node, OrNull<DSLinkObj*> object,
                   bool preallocated)
 {
     if (node == 0)
@@ -179,7 +179,7 @@ static int32_t FindPlaceOfClone(const KQNameMapList& map, KQNameMap place, int32
     return index >= 0 ? index : FindPlace(map, place);
 }
 
-void UnpatchCloneName(Gexon* original, int32_t cloneNumber, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, CallPlace node,
+void UnpatchCloneName(Gexon* original, int32_t cloneNumber, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, int32_t node,
                       OrNull<Gexon*> cloneGivenAway, bool forget)
 {
     if (node == 0)

@@ -4,8 +4,6 @@
 #pragma once
 #include "units/Gexon.h"
 
-using CallPlace = int32_t;  // a caller's number for one of its places; never 0; negative: a temporary place
-
 class DSLinkObj;
 class IJQClone;
 class JQDataReader;
@@ -13,7 +11,7 @@ class JQDataReader;
 // A place that calls a reentrant unit, and the clone that belongs to it.
 struct KQNameMap {
     KQNameMap() = default;
-    KQNameMap(const LinkIdentity& whoCalls, int32_t itsCallerCloneNumberOrNone, CallPlace itsNode)
+    KQNameMap(const LinkIdentity& whoCalls, int32_t itsCallerCloneNumberOrNone, int32_t itsNode)
         : callerCloneNumber(itsCallerCloneNumberOrNone), node(itsNode), caller(whoCalls)
     {
     }
@@ -31,12 +29,12 @@ using KQNameMapList = GenericList<KQNameMap*>;
 
 // Returns the clone for a place: the one that was kept for it, or a new one. `object` belongs to the original's data
 // space; if null, it is looked up. Returns null if there is no memory or the unit can't be cloned.
-Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, CallPlace node, OrNull<DSLinkObj*> object,
+Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, int32_t node, OrNull<DSLinkObj*> object,
                   bool preallocated);
 // Call when a place stops using its clone. A clone passed in cloneGivenAway is kept for the place and belongs to the
 // name map from then on; if that is null, the caller disposes of the clone. A place for which no clone is kept is
 // forgotten if it is temporary, or if `forget` is set.
-void UnpatchCloneName(Gexon* original, int32_t cloneNumber, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, CallPlace node,
+void UnpatchCloneName(Gexon* original, int32_t cloneNumber, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, int32_t node,
                       OrNull<Gexon*> cloneGivenAway, bool forget);
 // Forgets all places that use no clone; with onlyClones, only disposes of the clones that are kept for places.
 void PurgeNameMap(Gexon* original, bool onlyClones);

@@ -14,11 +14,11 @@
 // Results are the module's result codes, as MgErrToFeedlinkHResult makes them.
 class IFQAsyncSocketCallback : public IUnknown {
 public:
-    virtual int32_t OnConnected(FeedResult result) = 0;
+    virtual int32_t OnConnected(int32_t result) = 0;
     virtual int32_t Reserved4() = 0;
-    virtual int32_t OnDataAvailable(FeedResult result) = 0;  // call Read inside of this function, or the data are lost
-    virtual int32_t OnWriteFinished(FeedResult result) = 0;  // called inside of Write
-    virtual int32_t OnClosed(FeedResult result) = 0;
+    virtual int32_t OnDataAvailable(int32_t result) = 0;  // call Read inside of this function, or the data are lost
+    virtual int32_t OnWriteFinished(int32_t result) = 0;  // called inside of Write
+    virtual int32_t OnClosed(int32_t result) = 0;
 
 protected:
     ~IFQAsyncSocketCallback() = default;
@@ -69,7 +69,7 @@ public:
     void HasRead(uint32_t conn, int32_t count);  // any thread may call
 
 private:
-    CFqJqAsyncSocketImp() : m_calls(ModuleCalls::New(ModuleCalls::kOften)) {}
+    CFqJqAsyncSocketImp() : m_calls(ModuleCalls::New(gFeedTurns)) {}
     ~CFqJqAsyncSocketImp() override = default;
     void HearInTurn(uint32_t connOrNone, News news, MgErr err);
     friend class SocketUse;

@@ -64,7 +64,7 @@ bool UninitDiagramFL()
 
 int32_t IsFeedlinkRefNum(OrNull<JQContext*>, int32_t refnum, int32_t) { return gFLCookieJar.IsValid() && gFLCookieJar.IsACookie(uint32_t(refnum)); }
 
-DiagramFL::DiagramFL() : m_calls(ModuleCalls::New(ModuleCalls::kSeldom)), m_buffer(CreateFeedlinkBuffer()) {}
+DiagramFL::DiagramFL() : m_calls(ModuleCalls::New(gFeedTurns)), m_buffer(CreateFeedlinkBuffer()) {}
 
 DiagramFL::~DiagramFL()
 {
@@ -80,10 +80,10 @@ uint32_t DiagramFL::Release()
     if (left)
         return left;
     const std::shared_ptr<ModuleCalls> calls = m_calls;
-    if (ThIsStartUpThread() && !ConstructionError())
-        calls->Add([this] { BecomeDeaf(); });
-    else
+    if (ConstructionError())
         BecomeDeaf();
+    else
+        calls->Add([this] { BecomeDeaf(); });
     return 0;
 }
 
@@ -144,7 +144,7 @@ FeedRef DiagramFL::Find(uint32_t refnum)
     return FeedRef(gFLCookieJar.IsValid() && !gFLCookieJar.GetCookieInfo(refnum, &feed) ? feed : nullptr);
 }
 
-FeedRef DiagramFL::FindOperation(uint32_t refnum, FeedOperation operation)
+FeedRef DiagramFL::FindOperation(uint32_t refnum, uint32_t operation)
 {
     FeedRef feed = Find(refnum);
     return feed && feed->m_operation == operation ? std::move(feed) : FeedRef();
@@ -283,7 +283,7 @@ MgErr DiagramFL::StartConnect(int32_t timeoutMsOrNoLimit)
     return postErr ? postErr : err;
 }
 
-void DiagramFL::LeaveToOthers(ModuleCall call, uint32_t refnum, FeedOperation operation)
+void DiagramFL::LeaveToOthers(ModuleCall call, uint32_t refnum, uint32_t operation)
 {
     FeedRef feed;
     {
@@ -302,9 +302,9 @@ void DiagramFL::LeaveToOthers(ModuleCall call, uint32_t refnum, FeedOperation op
 
 static constinit BeingClosed<std::string> gURLsBeingLeft;
 
-void DiagramFL::HandleStartConnect(uint32_t refnum, FeedOperation operation) { LeaveToOthers(&DiagramFL::Connect, refnum, operation); }
+void DiagramFL::HandleStartConnect(uint32_t refnum, uint32_t operation) { LeaveToOthers(&DiagramFL::Connect, refnum, operation); }
 
-void DiagramFL::Connect(FeedLock& lock, FeedOperation operation)
+void DiagramFL::Connect(FeedLock& lock, uint32_t operation)
 {
     const std::shared_ptr<const std::string> url = m_strippedURL;
     lock.Give();
@@ -453,10 +453,10 @@ MgErr DiagramFL::SendValue(FeedLock& lock)
     return WaitFor(m_waitingFor, TimeLimit());
 }
 
-void DiagramFL::HandleWriteAndWakeup(uint32_t refnum, FeedOperation operation) { LeaveToOthers(&DiagramFL::WriteAtLast, refnum, operation); }
+void DiagramFL::HandleWriteAndWakeup(uint32_t refnum, uint32_t operation) { LeaveToOthers(&DiagramFL::WriteAtLast, refnum, operation); }
 
 // Sends the value that waited for a connection. Call when there is one.
-void DiagramFL::WriteAtLast(FeedLock& lock, FeedOperation operation)
+void DiagramFL::WriteAtLast(FeedLock& lock, uint32_t operation)
 {
     if (m_waitingFor != kConnection || std::exchange(m_isSending, true))
         return;
@@ -496,9 +496,9 @@ MgErr DiagramFL::StartClose()
     return err == kInProgressErr ? err : PostWork<HandleReleaseRefNum>({}, m_refnum);
 }
 
-void DiagramFL::HandleStartDisconnect(uint32_t refnum, FeedOperation operation) { LeaveToOthers(&DiagramFL::AskToLeave, refnum, operation); }
+void DiagramFL::HandleStartDisconnect(uint32_t refnum, uint32_t operation) { LeaveToOthers(&DiagramFL::AskToLeave, refnum, operation); }
 
-void DiagramFL::AskToLeave(FeedLock& lock, FeedOperation operation)
+void DiagramFL::AskToLeave(FeedLock& lock, uint32_t operation)
 {
     m_wasAskedToLeave = true;
     lock.Give();
@@ -593,7 +593,7 @@ void DiagramFL::DiagramFLCleanup(void* argument)
 // -- Reports from the module. The module's client makes these calls, and waits for them before it ends. So they need no reference to the
 // feed.
 
-int32_t DiagramFL::OnDataUpdated(FeedContext, OrNull<const IFlexData*> value)
+int32_t DiagramFL::OnDataUpdated(int32_t, OrNull<const IFlexData*> value)
 {
     if (!IsLive())  // the module may still run while the engine ends
         return 0;
@@ -611,7 +611,7 @@ int32_t DiagramFL::OnDataUpdated(FeedContext, OrNull<const IFlexData*> value)
     return 0;
 }
 
-int32_t DiagramFL::OnStatusUpdated(FeedContext context, FeedStatus status, FeedResult code, OrNull<const IFQStr*> message)
+int32_t DiagramFL::OnStatusUpdated(int32_t context, int32_t status, int32_t code, OrNull<const IFQStr*> message)
 {
     std::string text;
     if (message && message->GetSize() > 0)
@@ -620,7 +620,7 @@ int32_t DiagramFL::OnStatusUpdated(FeedContext context, FeedStatus status, FeedR
     return OnStatusUpdated2(context, status, code, text.c_str());
 }
 
-int32_t DiagramFL::OnStatusUpdated2(FeedContext, FeedStatus status, FeedResult code, OrNull<const char*> messageOrNone)
+int32_t DiagramFL::OnStatusUpdated2(int32_t, int32_t status, int32_t code, OrNull<const char*> messageOrNone)
 {
     if (!IsLive())
         return 0;
@@ -645,7 +645,7 @@ int32_t DiagramFL::OnStatusUpdated2(FeedContext, FeedStatus status, FeedResult c
     return 0;
 }
 
-void DiagramFL::HearWhileConnecting(FeedLock& lock, FeedStatus status, FeedResult code)
+void DiagramFL::HearWhileConnecting(FeedLock& lock, int32_t status, int32_t code)
 {
     if (m_urlOfClient != m_strippedURL)
         return;  // the report is about the previous URL
@@ -669,7 +669,7 @@ void DiagramFL::HearWhileConnecting(FeedLock& lock, FeedStatus status, FeedResul
     m_wait.SetTime(m_block->timeoutMs);
 }
 
-void DiagramFL::HearWhileReading(FeedLock& lock, FeedStatus status)
+void DiagramFL::HearWhileReading(FeedLock& lock, int32_t status)
 {
     if (status == kFLReconnecting) {
         ForgetValues();
@@ -687,7 +687,7 @@ static bool FindNumber(const char* message, const char* before, uint32_t* number
     return digits && std::from_chars(digits, digits + std::strlen(digits), *number).ec == std::errc();
 }
 
-void DiagramFL::HearWhileWriting(FeedLock& lock, FeedStatus status, FeedResult code, const char* messageOrNone)
+void DiagramFL::HearWhileWriting(FeedLock& lock, int32_t status, int32_t code, const char* messageOrNone)
 {
     static constexpr const char* kSteps[] = {"Write ack: ", "Write begin: ", "Write end: "};  // in the order of the states
     if (status == kFLError || (status == kFLUnconnected && m_waitingFor != kWriteAck))

@@ -12,8 +12,6 @@
 #include "variables/feeds/FeedWaits.h"
 #include "variables/feeds/ModuleCalls.h"
 
-using FeedOperation = uint32_t;  // number of an operation of one feed. If the feed has another number by now, the operation has ended
-
 class DiagramFL;
 
 // Keeps a feed alive. Destroy it without holding the lock, because the last reference releases the
@@ -55,17 +53,18 @@ public:
 
     // -- The module calls these
     uint32_t Release() override;
-    int32_t OnDataUpdated(FeedContext context, OrNull<const IFlexData*> value) override;
-    int32_t OnStatusUpdated(FeedContext context, FeedStatus status, FeedResult code, OrNull<const IFQStr*> message) override;
-    virtual int32_t OnStatusUpdated2(FeedContext context, FeedStatus status, FeedResult code, OrNull<const char*> messageOrNone);
+    int32_t OnDataUpdated(int32_t context, OrNull<const IFlexData*> value) override;
+    int32_t OnStatusUpdated(int32_t context, int32_t status, int32_t code, OrNull<const IFQStr*> message) override;
+    virtual int32_t OnStatusUpdated2(int32_t context, int32_t status, int32_t code, OrNull<const char*> messageOrNone);
 
-    // -- The main loop calls these, without the lock
-    static void HandleStartConnect(uint32_t refnum, FeedOperation operation);
-    static void HandleStartDisconnect(uint32_t refnum, FeedOperation operation);
+    // -- The main loop calls these, without the lock. `operation` is the number of an operation of the feed; if the feed
+    // has another number by now, the operation has ended.
+    static void HandleStartConnect(uint32_t refnum, uint32_t operation);
+    static void HandleStartDisconnect(uint32_t refnum, uint32_t operation);
     static void HandleReleaseRefNum(uint32_t refnum);
     static void HandleReleaseAndWakeup(uint32_t refnum, MgErr result);
     static void HandleReleaseAfterTimeOut(uint32_t refnum);
-    static void HandleWriteAndWakeup(uint32_t refnum, FeedOperation operation);
+    static void HandleWriteAndWakeup(uint32_t refnum, uint32_t operation);
     static void DiagramFLCleanup(void* refnum);  // called when the program that opened the feed has ended
     static void DeleteDeafOnes();                // call when the module has ended
 
@@ -92,17 +91,17 @@ private:
     DiagramFL();
     ~DiagramFL() override;
     void BecomeDeaf();
-    static FeedRef FindOperation(uint32_t refnum, FeedOperation operation);
+    static FeedRef FindOperation(uint32_t refnum, uint32_t operation);
     static FeedRef TakeOut(uint32_t refnum);
     static void ReleaseAndWakeup(uint32_t refnum, MgErr result, bool timedOut);
     static void LeaveClient(FeedRef feed);
 
     // Calls of the module, which another thread makes unless the operation has ended by then.
     using ModuleCall = void (DiagramFL::*)(FeedLock& lock, uint32_t operation);
-    static void LeaveToOthers(ModuleCall call, uint32_t refnum, FeedOperation operation);
-    void Connect(FeedLock& lock, FeedOperation operation);
-    void AskToLeave(FeedLock& lock, FeedOperation operation);
-    void WriteAtLast(FeedLock& lock, FeedOperation operation);
+    static void LeaveToOthers(ModuleCall call, uint32_t refnum, uint32_t operation);
+    void Connect(FeedLock& lock, uint32_t operation);
+    void AskToLeave(FeedLock& lock, uint32_t operation);
+    void WriteAtLast(FeedLock& lock, uint32_t operation);
 
     bool IsLive() const;
     // An operation may end whenever the lock is released. Compare its number afterwards.
@@ -126,9 +125,9 @@ private:
     void FinishRead(FeedLock& lock, bool timedOut);
     void EndDisconnect(FeedLock& lock, MgErr result, bool timedOut);
 
-    void HearWhileConnecting(FeedLock& lock, FeedStatus status, FeedResult code);
-    void HearWhileReading(FeedLock& lock, FeedStatus status);
-    void HearWhileWriting(FeedLock& lock, FeedStatus status, FeedResult code, const char* messageOrNone);
+    void HearWhileConnecting(FeedLock& lock, int32_t status, int32_t code);
+    void HearWhileReading(FeedLock& lock, int32_t status);
+    void HearWhileWriting(FeedLock& lock, int32_t status, int32_t code, const char* messageOrNone);
     void WriteIsOver(FeedLock& lock, MgErr result);
     void WriteTimeOut(FeedLock& lock);
 

@@ -6,7 +6,7 @@ constexpr uint32_t kOfEngine = 0x800A0000;
 
 int32_t MgErrToFeedlinkHResult(MgErr err) { return err ? int32_t(uint32_t(err + kFirstErr) | kOfEngine) : 0; }
 
-MgErr FeedlinkHResultToMgErr(FeedResult result)
+MgErr FeedlinkHResultToMgErr(int32_t result)
 {
     const int32_t code = result & 0xFFFF;
     const bool isOfEngine = (uint32_t(result) & 0xFFFF0000) == kOfEngine && code > kFirstErr && code <= kLastErr;

@@ -44,7 +44,7 @@ void FeedlinkBaseClass::ReleaseClient()
     m_client = nullptr;
 }
 
-int32_t FeedlinkBaseClass::OnDataUpdated(FeedContext context, OrNull<const IFlexData*> value)
+int32_t FeedlinkBaseClass::OnDataUpdated(int32_t context, OrNull<const IFlexData*> value)
 {
     DBG_REPORT(kDPrintf, "OnDataUpdated[" << context << "] TopType[" << DbgFmtHex(value ? value->GetTopType() : 0, "0x%08x") << "]\n");
     return 0;
@@ -56,7 +56,7 @@ int32_t FeedlinkBaseClass::GetUserSession(const IFQStr*, const IFQStr*, IUnknown
     return 0;
 }
 
-int32_t FeedlinkBaseClass::ConnectTo(const IFQStr* url, FeedAccess access, int32_t reserved)
+int32_t FeedlinkBaseClass::ConnectTo(const IFQStr* url, uint32_t access, int32_t reserved)
 {
     const int32_t result = SetCallback(0, this);
     return result < 0 ? result : Ask(&IFeedlinkClient::ConnectTo, url, access, reserved);
@@ -69,7 +69,7 @@ int32_t FeedlinkBaseClass::Disconnect()
     return result;
 }
 
-int32_t FeedlinkBaseClass::SetBuffering(FeedBufferLimit maxBytes, FeedBufferLimit maxPackets)
+int32_t FeedlinkBaseClass::SetBuffering(int32_t maxBytes, int32_t maxPackets)
 {
     return m_isNewModule ? Ask(&IFeedlinkClient::SetBuffering, maxBytes, maxPackets) : kNoClientResult;
 }

@@ -16,13 +16,13 @@ public:
     uint32_t AddRef() override { return ++m_references; }
     uint32_t Release() override;
 
-    int32_t OnDataUpdated(FeedContext context, OrNull<const IFlexData*> value) override;
-    int32_t OnStatusUpdated(FeedContext context, FeedStatus status, FeedResult code, OrNull<const IFQStr*> message) override { return 0; }
+    int32_t OnDataUpdated(int32_t context, OrNull<const IFlexData*> value) override;
+    int32_t OnStatusUpdated(int32_t context, int32_t status, int32_t code, OrNull<const IFQStr*> message) override { return 0; }
     int32_t GetUserSession(const IFQStr* name, const IFQStr* user, IUnknown** session) override;
 
-    virtual int32_t SetCallback(FeedContext context, OrNull<IFeedlinkCallback*> callback) { return Ask(&IFeedlinkClient::SetCallback, context,
+    virtual int32_t SetCallback(int32_t context, OrNull<IFeedlinkCallback*> callback) { return Ask(&IFeedlinkClient::SetCallback, context,
         callback); }
-    virtual int32_t ConnectTo(const IFQStr* url, FeedAccess access, int32_t reserved);
+    virtual int32_t ConnectTo(const IFQStr* url, uint32_t access, int32_t reserved);
     virtual int32_t Disconnect();  // afterwards the module doesn't call back any more
     virtual int32_t GetFDTarget(IFlexData** target) { return Ask(&IFeedlinkClient::GetFDTarget, target); }
     virtual int32_t SetFDTarget(IFlexData* target) { return Ask(&IFeedlinkClient::SetFDTarget, target); }
@@ -36,12 +36,12 @@ public:
     {
         return Ask(&IFeedlinkClient::GetLastStatus, context, status, code, message);
     }
-    virtual int32_t Update(FeedAccess access) { return Ask(&IFeedlinkClient::Update, access); }
+    virtual int32_t Update(uint32_t access) { return Ask(&IFeedlinkClient::Update, access); }
 
     MgErr ConstructionError() const { return m_constructionError; }
     // The module continues to call back, and reports the end of the connection.
     int32_t AskToDisconnect() { return Ask(&IFeedlinkClient::Disconnect); }
-    int32_t SetBuffering(FeedBufferLimit maxBytes, FeedBufferLimit maxPackets);
+    int32_t SetBuffering(int32_t maxBytes, int32_t maxPackets);
 
 protected:
     ~FeedlinkBaseClass() override { ReleaseClient(); }  // still needed if the constructor of a feed has failed

@@ -25,7 +25,7 @@ public:
         while (m_values.size() > 1)
             RemoveFirst();
     }
-    void ResetConstraints(FeedBufferLimit maxBytes, FeedBufferLimit maxSamples, bool diagnostics) override
+    void ResetConstraints(int32_t maxBytes, int32_t maxSamples, bool diagnostics) override
     {
         m_maxBytes = maxBytes;
         m_maxSamples = maxSamples;
@@ -154,7 +154,7 @@ public:
         (void)m_value.SetContents(nullptr, GetiL());  // if this fails, the value is empty
         m_isFresh = false;
     }
-    void ResetConstraints(FeedBufferLimit, FeedBufferLimit, bool) override {}
+    void ResetConstraints(int32_t, int32_t, bool) override {}
     void Enqueue(const IFlexData& value) override
     {
         JqVariant copy;

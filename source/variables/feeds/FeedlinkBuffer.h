@@ -11,7 +11,7 @@ class FeedlinkBuffer {
 public:
     virtual ~FeedlinkBuffer() = default;
     virtual void Reset(bool clearAll) = 0;  // if clearAll is false, the newest value remains
-    virtual void ResetConstraints(FeedBufferLimit maxBytes, FeedBufferLimit maxSamples, bool diagnostics) = 0;
+    virtual void ResetConstraints(int32_t maxBytes, int32_t maxSamples, bool diagnostics) = 0;
     virtual void Enqueue(const IFlexData& value) = 0;         // appends a copy; if there is no memory for it, nothing changes
     [[nodiscard]] virtual MgErr Peek(JqVariant* to) = 0;      // reads the oldest value
     virtual void Dequeue() = 0;                               // removes the oldest value; call when its reader has received it

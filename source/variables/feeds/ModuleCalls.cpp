@@ -1,76 +1,117 @@
 #include "variables/feeds/ModuleCalls.h"
-#include "core/times/Clock.h"
+#include "core/threads/ThEvent.h"
 #include "external/DeviceCalls.h"
 #include "net/Errands.h"
 #include <algorithm>
 
-ModuleCalls::ModuleCalls(Rhythm rhythm)
-{
-    if (rhythm == kOften)
-        OrThrow(ThEventCreate(&m_news, 0, 0));
-}
-ModuleCalls::~ModuleCalls()
-{
-    if (m_news)
-        ThEventDestroy(m_news);
-}
-std::shared_ptr<ModuleCalls> ModuleCalls::New(Rhythm rhythm) { return std::shared_ptr<ModuleCalls>(new ModuleCalls(rhythm)); }
+constinit CallTurns gFeedTurns(50);
 
 void ModuleCalls::Keep(std::function<void()> call)
 {
-    bool wasServed = true;
-    if (CodeOf([&] {
-            const std::lock_guard hold(m_lock);
-            m_waiting.push_back(std::move(call));
-            wasServed = std::exchange(m_isServed, true);
-        }))
+    CallTurns::Hold hold(m_turns.m_lock);
+    const bool isInList = !m_waiting.empty();
+    if (CodeOf([&] { m_waiting.push_back(std::move(call)); })) {
+        hold.unlock();
         return call();
-    if (wasServed) {
-        if (m_news)
-            (void)ThEventSignal(m_news);
-    } else if (!GoOnBehindOthers()) {
-        Serve();
     }
+    if (!isInList && !m_isCalling)
+        m_turns.Append(shared_from_this());
+    if (m_turns.m_service)
+        m_turns.LetWatch(hold);
+    else
+        m_turns.BeginService(hold);
 }
 
 bool ModuleCalls::AreUnderWay()
 {
-    const std::lock_guard hold(m_lock);
+    const std::lock_guard hold(m_turns.m_lock);
     return m_isCalling || !m_waiting.empty();
 }
 
-void ModuleCalls::Serve()
+void CallTurns::Append(std::shared_ptr<ModuleCalls> calls)
 {
-    while (const std::function<void()> call = Next()) {
+    ModuleCalls* const last = std::exchange(m_last, calls.get());
+    (m_first ? last->m_next : m_first) = std::move(calls);
+}
+
+std::shared_ptr<ModuleCalls> CallTurns::TakeFirst()
+{
+    std::shared_ptr<ModuleCalls> first = std::move(m_first);
+    m_first = std::move(first->m_next);
+    return first;
+}
+
+// Has a thread make the calls. Releases the lock.
+void CallTurns::BeginService(Hold& hold)
+{
+    const Service service = m_service = ++m_latestService;
+    m_callBegan = MilliSecs();
+    hold.unlock();
+    if (CodeOf([=, this] { SendOnErrand([=, this] { Serve(service); }, nullptr, ErrandFor::kFeeds); }))
+        Serve(service);
+}
+
+// Ends when no calls are left, or when another thread has taken over during a long call.
+void CallTurns::Serve(Service service)
+{
+    Hold hold(m_lock);
+    while (m_first && (m_service == service || !m_service)) {
+        m_service = service;
+        MakeNextCall(hold);
+    }
+    if (m_service == service)
+        m_service = 0;
+    else
+        LetWatch(hold);
+}
+
+void CallTurns::MakeNextCall(Hold& hold)
+{
+    const std::shared_ptr<ModuleCalls> calls = TakeFirst();
+    std::function<void()> call = std::move(calls->m_waiting.front());
+    calls->m_waiting.pop_front();
+    calls->m_isCalling = true;
+    m_callBegan = MilliSecs();
+    LetWatch(hold);
+    {
         const DeviceCall scope;
         (void)CodeOf([&] { call(); });
-        if (m_news && DoErrandsWait(ErrandFor::kFeeds) && GoOnBehindOthers())
-            return;
+        call = nullptr;  // this may end a feed, which calls the module, too
     }
+    hold.lock();
+    calls->m_isCalling = false;
+    if (!calls->m_waiting.empty())
+        Append(calls);
 }
 
-// Queues the remaining calls behind other work. Otherwise a busy socket would keep its thread forever. Returns false if that fails.
-bool ModuleCalls::GoOnBehindOthers()
+// If calls wait for the end of the present one, has another thread watch it. Releases the lock.
+void CallTurns::LetWatch(Hold& hold)
 {
-    return !CodeOf([this] { SendOnErrand([self = shared_from_this()] { self->Serve(); }, nullptr, ErrandFor::kFeeds); });
+    const bool isNeeded = m_first && !std::exchange(m_isWatched, true);
+    hold.unlock();
+    if (!isNeeded || !CodeOf([this] { SendOnErrand([this] { Watch(); }, nullptr, ErrandFor::kFeeds); }))
+        return;
+    hold.lock();
+    m_isWatched = false;
+    hold.unlock();
 }
 
-std::function<void()> ModuleCalls::Next()
+void CallTurns::Watch()
 {
-    constexpr int32_t kStaysMs = 20;
-    for (bool stays = m_news;; stays = !ThEventWaitWithTimeout(m_news, kStaysMs)) {
-        const std::lock_guard hold(m_lock);
-        m_isCalling = !m_waiting.empty();
-        if (m_isCalling) {
-            std::function<void()> next = std::move(m_waiting.front());
-            m_waiting.pop_front();
-            return next;
+    Hold hold(m_lock);
+    while (m_first && m_service) {
+        const int32_t left = m_patienceMs - MillisecCmp(MilliSecs(), m_callBegan);
+        if (left <= 0) {
+            const Service service = m_service = ++m_latestService;
+            m_isWatched = false;
+            hold.unlock();
+            return Serve(service);
         }
-        if (!stays) {
-            m_isServed = false;
-            return nullptr;
-        }
+        hold.unlock();
+        ThSleep(uint32_t(left));
+        hold.lock();
     }
+    m_isWatched = false;
 }
 
 // Returns how many milliseconds the engine's end may still wait for feeds. It waits in several places, but for one second in all.

@@ -71,7 +71,7 @@ template <class Access> static int32_t AccessChannel(const TDR& type, NodeData* 
 }
 
 int32_t IndustrialRunTimeLocalInterface::Read(const TDR& type, DSHeader* dataSpace, NodeData* node, void* data, OrNull<ATime128*> time,
-                                              Bool32* errorStatus, OrNull<WaitFlag>)
+                                              Bool32* errorStatus, OrNull<uint8_t*>)
 {
     return AccessChannel(type, node, errorStatus,
                          [&](IOVRuntimeImplementation& channel) { return channel.readVariable(data, time, fq::variable::IOVRuntimeImplementation::Mode(channel.isImmediate()), errorStatus); });

@@ -78,7 +78,7 @@ void Connection::RenewOccurrence(AccessMode direction, std::atomic<uint32_t>* oc
     (void)DeallocOccur(former);
 }
 
-int32_t Connection::open(const std::string& kavloAddress, dynamic::AccessRights accessMode, NodeOption option1, int32_t parameterA,
+int32_t Connection::open(const std::string& kavloAddress, dynamic::AccessRights accessMode, uint32_t option1, int32_t parameterA,
                          int32_t parameterB, uint32_t* deferredStatus)
 {
     (void)close();
@@ -103,7 +103,7 @@ int32_t Connection::open(const std::string& kavloAddress, dynamic::AccessRights 
     return code;
 }
 
-int32_t Connection::connectForNode(const std::string& kavloAddress, uint32_t direction, NodeOption option1, int32_t parameterA,
+int32_t Connection::connectForNode(const std::string& kavloAddress, uint32_t direction, uint32_t option1, int32_t parameterA,
                                    int32_t parameterB)
 {
     m_deferredCode = open(kavloAddress, direction ? kWrites : kReads, option1, parameterA, parameterB, &m_deferredStatus);
@@ -143,7 +143,7 @@ static bool IsConvertible(const JqVariant& value, const TDR& type)
     return !(differences & ~kDiffUnits) || differences & (kDiffSlight | kDiffSmaller | kDiffSizes | kDiffConvert);
 }
 
-int32_t Connection::TakeValue(const TDR& type, Bool32* errorStatus, WaitFlag waitFlag)
+int32_t Connection::TakeValue(const TDR& type, Bool32* errorStatus, uint8_t* waitFlag)
 {
     if (const MgErr err = m_readVariant->SetContents(nullptr, type))
         return err;
@@ -157,7 +157,7 @@ int32_t Connection::TakeValue(const TDR& type, Bool32* errorStatus, WaitFlag wai
     return taken.code;
 }
 
-int32_t Connection::ReadValue(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, Bool32* errorStatus, OrNull<WaitFlag> waitFlag)
+int32_t Connection::ReadValue(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, Bool32* errorStatus, OrNull<uint8_t*> waitFlag)
 {
     uint8_t hasNoNews = !m_taken && waitFlag && *waitFlag;  // tells the module whether the caller waits for a value
     *errorStatus = !m_taken;  // counts as an error until the module says otherwise
@@ -188,7 +188,7 @@ int32_t Connection::WriteValue(const TDR& type, OrNull<const void*> data, Bool32
     });
 }
 
-int32_t Connection::read(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, Bool32* errorStatus, OrNull<WaitFlag> waitFlag)
+int32_t Connection::read(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, Bool32* errorStatus, OrNull<uint8_t*> waitFlag)
 {
     *errorStatus = 0;
     if (m_deferredStatus)
@@ -218,7 +218,7 @@ void Connection::open(const std::string& kavloAddress, dynamic::AccessRights acc
     status.merge(code, isError);
 }
 
-void Connection::read(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, OrNull<WaitFlag> waitFlag, JQStatus& status)
+void Connection::read(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, OrNull<uint8_t*> waitFlag, JQStatus& status)
 {
     status.ask([&](int32_t* isError) { return read(type, data, time, isError, waitFlag); });
 }

@@ -32,24 +32,24 @@ public:
     // may still be connecting when open returns; finishSyncOpen tells whether it succeeded.
     // parameterA and parameterB come from the variable's configuration; without one they are -1 and
     // 1. If parameterB is above 1, that many values are buffered.
-    int32_t open(const std::string& kavloAddress, dynamic::AccessRights accessMode, NodeOption option1, int32_t parameterA,
+    int32_t open(const std::string& kavloAddress, dynamic::AccessRights accessMode, uint32_t option1, int32_t parameterA,
                  int32_t parameterB, uint32_t* deferredStatus);  // *deferredStatus: 1 for an error
     // Opens the connection of a node, which writes if direction isn't 0. An error is kept, and
     // returned by each read and write.
-    int32_t connectForNode(const std::string& kavloAddress, uint32_t direction, NodeOption option1, int32_t parameterA,
+    int32_t connectForNode(const std::string& kavloAddress, uint32_t direction, uint32_t option1, int32_t parameterA,
                            int32_t parameterB);
     void warnIfSound(int32_t code);  // each later access returns the code as a warning, unless it has one of its own
     int32_t close();                 // allowed without a connection
 
     // These two convert values to or from the type, which is that of the datum. One lock guards the
     // values of all connections.
-    int32_t read(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, Bool32* errorStatus, OrNull<WaitFlag> waitFlag);
+    int32_t read(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, Bool32* errorStatus, OrNull<uint8_t*> waitFlag);
     int32_t write(const TDR& type, OrNull<const void*> data, Bool32* errorStatus);
 
     // These three serve objects that were opened by address. bufferCount is how many values may
     // wait to be read, at least 1. *waitFlag says that there is no new value.
     void open(const std::string& kavloAddress, dynamic::AccessRights accessMode, bool readTimestamps, uint32_t bufferCount, JQStatus& status);
-    void read(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, OrNull<WaitFlag> waitFlag, JQStatus& status);
+    void read(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, OrNull<uint8_t*> waitFlag, JQStatus& status);
     void write(const TDR& type, OrNull<const void*> data, JQStatus& status);
 
     int32_t reopen(dynamic::AccessRights accessMode);
@@ -67,8 +67,8 @@ public:
 private:
     template <class Ask> int32_t AskModule(Ask askModule);
     void RenewOccurrence(AccessMode direction, std::atomic<uint32_t>* occurrenceInOut);
-    int32_t TakeValue(const TDR& type, Bool32* errorStatus, WaitFlag waitFlag);
-    int32_t ReadValue(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, Bool32* errorStatus, OrNull<WaitFlag> waitFlag);
+    int32_t TakeValue(const TDR& type, Bool32* errorStatus, uint8_t* waitFlag);
+    int32_t ReadValue(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, Bool32* errorStatus, OrNull<uint8_t*> waitFlag);
     int32_t WriteValue(const TDR& type, OrNull<const void*> data, Bool32* errorStatus);
     int32_t WithDeferred(int32_t code, Bool32* errorStatusInOut) const;
 

@@ -48,7 +48,7 @@ MgErr SharedRunTimeInterface::Unreserve(const TDR&, DSHeader*, NodeData* node)
 }
 
 int32_t SharedRunTimeInterface::Read(const TDR& type, DSHeader* dataSpace, NodeData* node, void* data, OrNull<ATime128*> time,
-                                     Bool32* errorStatus, OrNull<WaitFlag> waitFlag)
+                                     Bool32* errorStatus, OrNull<uint8_t*> waitFlag)
 {
     return ConnectionOf(node) ? ConnectionOf(node)->read(type, data, time, errorStatus, waitFlag) : int32_t(kFailureErr);
 }

@@ -18,7 +18,7 @@ public:
     MgErr Unreserve(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node) override { return Refuse(); }
     bool ShouldPreventReadDataModification() override { return Refuse(), false; }
     int32_t Read(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node, void* data, OrNull<ATime128*> time, Bool32* errorStatus,
-                 OrNull<WaitFlag> waitFlag) override
+                 OrNull<uint8_t*> waitFlag) override
     {
         *errorStatus = 1;
         return Refuse();

@@ -122,7 +122,7 @@ MgErr Global8ByteFlatRunTimeInterface::DisposeConfigVolatileData(const TDR& type
 }
 
 int32_t Global8ByteFlatRunTimeInterface::Read(const TDR& type, DSHeader* dataSpace, NodeData* node, void* data, OrNull<ATime128*> time,
-                                              Bool32* errorStatus, OrNull<WaitFlag>)
+                                              Bool32* errorStatus, OrNull<uint8_t*>)
 {
     const ThMutexHolder hold(VariableOf(node).Mutex());
     std::copy_n(static_cast<const uint8_t*>(VariableOf(node).Data()), kLeastBytes, static_cast<uint8_t*>(data));

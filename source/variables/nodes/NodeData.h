@@ -5,13 +5,10 @@
 #include "variables/Counted.h"
 #include <string>
 
-using WaitFlag = uint8_t*;  // set to 1 before reading, to ask whether the value is new; 1 afterwards if it isn't
-
 // A variable's configuration from the unit's file, and the data that InitConfigVolatileData makes
 // from it. The interface that serves the variable defines their layout.
 using VariableConfig = const void*;
 using VolatileData = void*;
-using NodeOption = uint32_t;     // 0 is off, any other value on; the interface defines the meaning. I/O variables refuse option2
 
 struct DSHeader;
 

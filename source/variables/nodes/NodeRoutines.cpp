@@ -11,7 +11,7 @@ using namespace fq::variable;
 
 // -- Nodes
 
-NodeData* fq::variable::NewNodeData(uint32_t direction, NodeOption option1, NodeOption option2, OrNull<LStrHandle> optionsToKeep,
+NodeData* fq::variable::NewNodeData(uint32_t direction, uint32_t option1, uint32_t option2, OrNull<LStrHandle> optionsToKeep,
                                     VariableRunTimeRecord* record)
 {
     auto* const node = static_cast<NodeData*>(DSNewPClr(sizeof(NodeData)));
@@ -30,7 +30,7 @@ void fq::variable::DisposeNodeData(OrNull<NodeData*> node)
     DSDisposePtr(node);
 }
 
-MgErr SharedVariableInit(uint32_t direction, NodeOption option1, NodeOption option2, OrNull<LStrHandle*> optionsToKeep,
+MgErr SharedVariableInit(uint32_t direction, uint32_t option1, uint32_t option2, OrNull<LStrHandle*> optionsToKeep,
                          OrNull<VariableRunTimeRecord*> record, NodeData** node)
 {
     *node = record ? NewNodeData(direction, option1, option2, optionsToKeep ? *optionsToKeep : nullptr, record) : nullptr;
@@ -100,7 +100,7 @@ MgErr SharedVariableDataPointerRelease(NodeData* node)
 // -- Data through calls
 
 int32_t SharedVariableProcsRead(DSHeader* dataSpace, uint32_t typeIndex, NodeData* node, void* data, OrNull<ATime128*> time,
-                                Bool32* errorStatus, OrNull<WaitFlag> waitFlag)
+                                Bool32* errorStatus, OrNull<uint8_t*> waitFlag)
 {
     *errorStatus = 1;  // remains 1 if the interface throws
     IVariableRunTimeProcs* const interface = ProcsOf(node);

@@ -8,8 +8,9 @@
 
 struct QElement;
 
-// *node becomes null if record is null. Returns kMemErr.
-MgErr SharedVariableInit(uint32_t direction, NodeOption option1, NodeOption option2, OrNull<LStrHandle*> optionsToKeep,
+// *node becomes null if record is null. Returns kMemErr. The variable's interface defines the options:
+// 0 is off, any other value on. I/O variables refuse option2.
+MgErr SharedVariableInit(uint32_t direction, uint32_t option1, uint32_t option2, OrNull<LStrHandle*> optionsToKeep,
                          OrNull<fq::variable::VariableRunTimeRecord*> record, fq::variable::NodeData** node);
 // *data is null if compiled code can't work on the datum.
 MgErr SharedVariableDataPointerInit(OrNull<fq::variable::NodeData*> node, void** data);
@@ -25,7 +26,7 @@ MgErr SharedVariableProcsUnreserve(uint32_t handlerOrNone);  // afterwards the c
 MgErr SharedVariableDataPointerAcquire(fq::variable::NodeData* node);
 MgErr SharedVariableDataPointerRelease(fq::variable::NodeData* node);
 int32_t SharedVariableProcsRead(DSHeader* dataSpace, uint32_t typeIndex, fq::variable::NodeData* node, void* data,
-                                OrNull<ATime128*> time, Bool32* errorStatus, OrNull<WaitFlag> waitFlag);
+                                OrNull<ATime128*> time, Bool32* errorStatus, OrNull<uint8_t*> waitFlag);
 int32_t SharedVariableProcsWrite(DSHeader* dataSpace, uint32_t typeIndex, fq::variable::NodeData* node, const void* data,
                                  Bool32* errorStatus, uint8_t* unused);
 // Returns 1 if *source says where the error comes from.
@@ -39,7 +40,7 @@ namespace fq::variable {
 
 // NewNodeData makes a node for a record, as SharedVariableInit does. It returns null if there is no
 // memory.
-NodeData* NewNodeData(uint32_t direction, NodeOption option1, NodeOption option2, OrNull<LStrHandle> optionsToKeep,
+NodeData* NewNodeData(uint32_t direction, uint32_t option1, uint32_t option2, OrNull<LStrHandle> optionsToKeep,
                       VariableRunTimeRecord* record);
 void DisposeNodeData(OrNull<NodeData*> node);
 

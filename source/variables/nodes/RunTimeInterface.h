@@ -62,9 +62,10 @@ public:
 class IVariableRunTimeProcs : public IVariableRunTimeBase {
 public:
     VariableRunTimeKind GetKind() const final { return kRunTimeProcs; }
-    // These return a code, which is a warning if *errorStatus is 0. time may be null.
+    // These return a code, which is a warning if *errorStatus is 0. time may be null. Set *waitFlag
+    // to 1 before reading, to ask whether the value is new; it is 1 afterwards if it isn't.
     virtual int32_t Read(const TDR& type, DSHeader* dataSpace, NodeData* node, void* data, OrNull<ATime128*> time, Bool32* errorStatus,
-                         OrNull<WaitFlag> waitFlag) = 0;
+                         OrNull<uint8_t*> waitFlag) = 0;
     virtual int32_t Write(const TDR& type, DSHeader* dataSpace, NodeData* node, const void* data, Bool32* errorStatus, uint8_t* unused) = 0;
     // Returns false if there is nothing to add.
     virtual bool AddErrorStringToErrorCluster(NodeData* node, int32_t code, std::string* source) = 0;

@@ -10,8 +10,6 @@
 #include <bit>
 #include <memory>
 
-using RefnumSlotState = uint32_t;  // the flags of OpenRefnums, and in the upper bits the numbers of users of the object and of its value
-
 namespace fq::variable::dynamic {
 
 // T needs addRef, release and close(JQStatus&). Any thread may call.
@@ -60,7 +58,7 @@ public:
 
     private:
         friend OpenRefnums;
-        Use(OpenRefnums* refnums, OrNull<Slot*> slot, uint32_t refnum, RefnumSlotState share)
+        Use(OpenRefnums* refnums, OrNull<Slot*> slot, uint32_t refnum, uint32_t share)
             : m_refnums(refnums), m_slot(slot), m_object(slot ? slot->object : nullptr), m_refnum(refnum), m_share(share)
         {
         }
@@ -153,7 +151,7 @@ public:
     }
 
 private:
-    Use Find(uint32_t refnum, RefnumSlotState share, RefnumSlotState waitsFor)
+    Use Find(uint32_t refnum, uint32_t share, uint32_t waitsFor)
     {
         Slot* const slot = At(refnum);
         uint32_t state = slot ? slot->state.load(std::memory_order_relaxed) : 0;
@@ -195,14 +193,14 @@ private:
         return true;
     }
 
-    void Leave(uint32_t refnum, Slot* slot, RefnumSlotState share)
+    void Leave(uint32_t refnum, Slot* slot, uint32_t share)
     {
         const uint32_t before = slot->state.fetch_sub(share, std::memory_order_release);
         if (before == share || before & kHeld) [[unlikely]]
             EndOrWake(refnum, slot, before);
     }
 
-    [[gnu::noinline]] void EndOrWake(uint32_t refnum, Slot* slot, RefnumSlotState before)
+    [[gnu::noinline]] void EndOrWake(uint32_t refnum, Slot* slot, uint32_t before)
     {
         if (before & kHeld)
             return slot->state.notify_all();

@@ -99,7 +99,7 @@ MgErr RTGlobalNonBufferedRunTimeInterface::Unreserve(const TDR&, DSHeader*, Node
 }
 
 int32_t RTGlobalNonBufferedRunTimeInterface::Read(const TDR& type, DSHeader* dataSpace, NodeData* node, void* data, OrNull<ATime128*> time,
-                                                  Bool32* errorStatus, OrNull<WaitFlag>)
+                                                  Bool32* errorStatus, OrNull<uint8_t*>)
 {
     const int32_t failed = FailedReservation(node, errorStatus);
     return failed ? failed : NonBuffered(node).helper->Read(data, time, &StateOf(node)->kept, &StateOf(node)->swapped, errorStatus);

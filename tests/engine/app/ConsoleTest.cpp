@@ -32,10 +32,18 @@ TEST_P(CrashOfAUnit, NamesItAndItsClump)
 }
 
 static std::string NameOfWay(const testing::TestParamInfo<const char*>& info) { return info.param; }
-INSTANTIATE_TEST_SUITE_P(Ways, CrashOfAUnit, testing::Values("writes", "nests", "illegal", "trap", "unaligned"), NameOfWay);
+INSTANTIATE_TEST_SUITE_P(Ways, CrashOfAUnit, testing::Values("writes", "nests", "illegal", "trap", "unaligned", "stackLost"), NameOfWay);
 #ifndef __SANITIZE_ADDRESS__  // which ends the process itself, with its own report
 INSTANTIATE_TEST_SUITE_P(Memory, CrashOfAUnit, testing::Values("givesBackTwice"), NameOfWay);
 #endif
+
+TEST_F(ConsoleTest, ACrashIsToldAlsoWhenNothingIsKnownOfIt)
+{
+    std::ofstream(m_root.HostPath() / "c/crash.txt") << "overwrites";
+    Program engine(ENGINE_PROGRAM, Installed("crashes").c_str());
+    EXPECT_TRUE(engine.WaitFor("The engine crashed, and can't tell where")) << engine.Seen();
+    EXPECT_EQ(engine.End(), -1);
+}
 
 TEST_F(ConsoleTest, ADivisionByZeroIsNamedWithItsPlace)
 {

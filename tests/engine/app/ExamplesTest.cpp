@@ -141,6 +141,8 @@ TEST(UnitDescriptions, AreRefusedWithTheReason)
         {"clump Main\ncluster Pair x DBL y\n", "line 2: of which type is the field y?"},
         {"output total I32\nclump Main\ncall Other yours\n", "there is no unit \"yours\" beside it"},
         {"ouput total I32\n", "\"ouput\" is not known"},
+        {"enum Mode U16 Off Very-fast\nclump Main\n", "line 1: \"Very-fast\" is no name"},
+        {"clump Main\nkeep colour String #ff0000\n", "line 2: a text that begins with # needs quotes"},
         {"clump Main\nkeep least U8 300\n", "line 2: 300 is too large for U8"},
         {"input step I32 99999999999\n", "line 1: 99999999999 is too large for I32"},
         {"input step I16 -32769\n", "line 1: -32769 is too large for I16"},
@@ -182,8 +184,21 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    StopWith(5, 0);\n    return 0;\n}\n", ":4: \"return\" is missing before StopWith"},
         {"#include \"mine.h\"\nvoid f(struct LStr** name)\n{\n    SetText(&text, (*name)->str);\n}\n", ":4: SetText takes the String itself"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int level) { AddValue(&text, \"%d\", level); }\n", ":3: AddValue takes only the names of kept values"},
+        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    Print(\"hello\");\n}\n", ":5:1: error: control reaches end of non-void function"},
+        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    return 0;\n}\n", ":4: warning: this ends the only clump, but not the run", true},
+        {"#include \"mine.h\"\nstatic ResumePoint Next(struct QElement* element) { return RunIsDone(); }\nResumePoint Main(struct QElement* element)\n{\n    Next(element);\n    return RunIsDone();\n}\n",
+         ":5: \"return\" is missing before Next"},
+        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(0, 0.5, EndRun); }\n", ":2: a time is a whole number of milliseconds"},
+        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    struct LStr** word = 0;\n    return Call_Tell(&word, EndRun);\n}\n",
+         ":5: a variable of the function is gone when this value is used"},
+        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return Call_Tell(text, EndRun); }\n", ":2: Call_Tell takes a text or array by the address"},
         {"#include \"mine.h\"\nvoid f(void) { text = other; }\n", ":2: warning: text and other share their texts", true},
+        {"#include \"mine.h\"\nvoid f(void) { best.name = text; }\n", ":2: warning: best.name and text share their texts", true},
+        {"#include \"mine.h\"\nvoid f(void)\n{\n    (*lines)->items[2] = best.name;\n}\n", ":4: warning: lines[] and best.name share their texts", true},
+        {"#include \"mine.h\"\nvoid f(void)\n{\n    Set_answer((*lines)->items[0]);\n}\n", ":4: error: answer and lines[] share their texts"},
+        {"#include \"mine.h\"\nint f(void)\n{\n    if (text == other)\n        return 1;\n    return 0;\n}\n", ":4: warning: this tells whether text and other are one value", true},
         {"#include \"mine.h\"\nvoid f(void)\n{\n    text = other;\n    other = 0;\n}\n", nullptr, true},
+        {"#include \"mine.h\"\nvoid f(void)\n{\n    Print(\"%d %s\", 5, (*text)->str);\n}\n", ":4: Print takes the String itself"},
         {"#include \"mine.h\"\nvoid f(void) { Print(\"%3c\", 'a'); }\n", ":2: Print has no %3c"},
         {"#include \"mine.h\"\nvoid f(void) { Print(\"%.3d\", 5); }\n", ":2: Print has no %.3d"},
         {"#include \"mine.h\"\nvoid f(void) { Print(\"%d %H %s\", 5, text, text); }\n", ":2:22: warning: format '%s' expects", true},
@@ -195,10 +210,12 @@ TEST(UnitCode, IsExplained)
     const std::string folder = root.HostPath(), made = folder + "/made", unit = folder + "/mine.unit", header = made + "/mine.h", source = folder + "/mine.c";
     fs::create_directory(made);
     std::ofstream(folder + "/beside.h");
-    std::ofstream(unit) << "keep number I32\nkeep text String\nkeep other String\nclump Main\n";
+    std::ofstream(unit) << "input name String\noutput answer String\nkeep number I32\nkeep text String\nkeep other String\ncluster Reading name String\nkeep best Reading\n"
+                           "keep lines String[]\ncall Tell teller\nclump Main\n";
+    std::ofstream(folder + "/teller.unit") << "input word String\nclump Main\n";
     ASSERT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", made.c_str(), unit.c_str()).End(), 0);
     const std::string compile = std::string("'") + gSourceFolder + "/tools/unitfile/compile-code' " + header + " " + source +
-                                " powerpc-linux-gnu-gcc -ffreestanding -c -o " + made + "/mine.o -Werror=unused-result -I'" + gSourceFolder + "/source' -I'" + gSourceFolder + "/tools' -I'" +
+                                " powerpc-linux-gnu-gcc -O2 -ffreestanding -c -o " + made + "/mine.o -I'" + gSourceFolder + "/source' -I'" + gSourceFolder + "/tools' -I'" +
                                 gBuildFolder + "/unitcode' -I" + made + " " + source;
     for (const auto& c : cases) {
         std::ofstream(source) << c.code;

@@ -106,44 +106,102 @@ TEST(HostCommand, IsEndedWithAllThatItStartedWhenItHangs)
 
 #ifndef __SANITIZE_ADDRESS__  // whose library isn't installed
 // As docs/service.md says, on one machine.
-TEST_F(FrontDoor, AnInstallationIsUpgradedAndGoesBack)
-{
-    for (const char* const script : {"tools/install", "tools/service/start", "tools/service/fq-rt.ini"})
-        Take(script);
-    fs::create_directory_symlink(fs::path(gSourceFolder) / "resources", m_checkout / "resources");
-    PutScript("tools/build", "mkdir -p build/test\nln -sfn '" + std::string(gBuildFolder) + "/engine' '" + gBuildFolder + "/resources' build/test\n");
-    const fs::path installed = m_root.HostPath() / "installed", disk = m_root.HostPath() / "disk", texts = disk / "c/fq-rt/system";
-    const auto install = [&] {
-        HostCommand command("'" + m_checkout.string() + "/tools/install' '" + installed.string() + "'");
+class Installation : public FrontDoor {
+protected:
+    void SetUp() override
+    {
+        for (const char* const script : {"tools/install", "tools/service/start", "tools/service/fq-rt.ini"})
+            Take(script);
+        fs::create_directory_symlink(fs::path(gSourceFolder) / "resources", m_checkout / "resources");
+        BuildsTheNewest();
+    }
+    void BuildsTheNewest() { BuildsWith("ln -sfn '" + std::string(gBuildFolder) + "/resources' build/test/resources\n"); }
+    void BuildsWith(const std::string& texts)
+    {
+        PutScript("tools/build", "rm -rf build/test\nmkdir -p build/test\nln -sfn '" + std::string(gBuildFolder) + "/engine' build/test\n" + texts);
+    }
+    void BuildsAnOlderVersion() { BuildsWith("mkdir build/test/resources\necho of an older version > build/test/resources/rtapp.rsc\n"); }
+    void Install(const std::string& mask = "022") const
+    {
+        if (fs::exists(m_installed))
+            sleep(1);  // versions are named by the second
+        HostCommand command("umask " + mask + "; '" + m_checkout.string() + "/tools/install' '" + m_installed.string() + "'");
         ASSERT_EQ(command.EndByItself(), 0) << command.Seen();
-    };
-    const auto start = [&](const char* said) {
-        HostCommand engine("exec '" + installed.string() + "/start' '" + disk.string() + "'");
+    }
+    fs::path Current() const { return m_installed / fs::read_symlink(m_installed / "current"); }
+    std::string Start(const char* said) const
+    {
+        HostCommand engine("exec '" + m_installed.string() + "/start' '" + m_disk.string() + "'");
         EXPECT_TRUE(engine.WaitFor(said)) << engine.Seen();
         EXPECT_EQ(engine.End(SIGTERM), 0);
-    };
-    install();
-    start("Welcome to Quormex Real-Time");
-    std::ifstream first(disk / "c/fq-rt.ini");
+        return engine.Seen();
+    }
+    void StartsHello() const
+    {
+        fs::create_directories(m_disk / "c");
+        fs::copy(fs::path(UNIT_FILES) / "hello.kq", m_disk / "c");
+        std::ofstream(m_disk / "c/fq-rt.ini") << "[jqrt]\nRT_FPProtocol.Port=0\ndebugging=True\nRTTarget.StartupKQs=/c/hello.kq\n";
+    }
+
+    const fs::path m_installed = m_root.HostPath() / "installed Ä", m_disk = m_root.HostPath() / "disk ö", m_texts = m_disk / "c/fq-rt/system";
+};
+
+TEST_F(Installation, IsUpgradedAndGoesBack)
+{
+    BuildsAnOlderVersion();
+    Install();
+    Start("Welcome to Quormex Real-Time");
+    std::ifstream first(m_disk / "c/fq-rt.ini");
     EXPECT_NE(std::string(std::istreambuf_iterator<char>(first), {}).find("\nRTTarget.TcpAccess=\"+127.0.0.1\""), std::string::npos);
 
-    fs::copy(fs::path(UNIT_FILES) / "hello.kq", disk / "c");
-    std::ofstream(disk / "c/fq-rt.ini") << "[jqrt]\nRT_FPProtocol.Port=0\ndebugging=True\nRTTarget.StartupKQs=/c/hello.kq\n";
-    std::ofstream(texts / "errors/English/site-errors.txt") << "own";
-    const fs::path former = fs::read_symlink(installed / "current");
-    std::ofstream(installed / former / "texts/rtapp.rsc") << "of an older version";
-    fs::copy_file(installed / former / "texts/rtapp.rsc", texts / "rtapp.rsc", fs::copy_options::overwrite_existing);
-    sleep(1);  // versions are named by the second
-    install();
-    EXPECT_NE(fs::read_symlink(installed / "current"), former);
-    start("hello from unit 42");
-    EXPECT_GT(fs::file_size(texts / "rtapp.rsc"), 1000u) << "the older text stays";
-    EXPECT_EQ(fs::file_size(texts / "errors/English/site-errors.txt"), 3u);
+    StartsHello();
+    std::ofstream(m_texts / "errors/English/site-errors.txt") << "own";
+    std::ofstream(m_texts / "errors/English/quormex.err", std::ios::app) << "\n";
+    const auto changed = fs::file_size(m_texts / "errors/English/quormex.err");
+    const fs::path former = Current(), aside = m_root.HostPath() / "aside";
+    BuildsTheNewest();
+    Install();
+    EXPECT_NE(Current(), former);
+    fs::rename(former, aside);  // an operator may delete it before the next start
+    Start("hello from unit 42");
+    EXPECT_GT(fs::file_size(m_texts / "rtapp.rsc"), 1000u) << "the older text stays";
+    EXPECT_EQ(fs::file_size(m_texts / "errors/English/site-errors.txt"), 3u);
+    EXPECT_EQ(fs::file_size(m_texts / "errors/English/quormex.err"), changed);
 
-    HostCommand back("ln -sfn '" + former.string() + "' '" + installed.string() + "/current'");
+    fs::rename(aside, former);
+    HostCommand back("ln -sfn 'versions/" + former.filename().string() + "' '" + m_installed.string() + "/current'");
     EXPECT_EQ(back.EndByItself(), 0);
-    start("hello from unit 42");
-    EXPECT_LT(fs::file_size(texts / "rtapp.rsc"), 100u) << "the newer text stays";
+    Start("hello from unit 42");
+    EXPECT_LT(fs::file_size(m_texts / "rtapp.rsc"), 100u) << "the newer text stays";
+}
+
+// A full disk while it was unpacked.
+TEST_F(Installation, RunsTheFormerVersionIfTheNewOneIsNotWhole)
+{
+    StartsHello();
+    Install();
+    const fs::path former = Current();
+    Install();
+    fs::resize_file(Current() / "engine", 5'000'000);
+    EXPECT_NE(Start("hello from unit 42").find(former.string() + " runs in its place"), std::string::npos);
+}
+
+// Whoever installs may keep new files from others, but the engine has a user of its own.
+TEST_F(Installation, CanBeReadByAllUsers)
+{
+    Install("077");
+    HostCommand closed("find '" + m_installed.string() + "' ! -type l ! -perm -go=r -o -type d ! -perm -go=x");
+    EXPECT_EQ(closed.EndByItself(), 0);
+    EXPECT_EQ(closed.Seen(), "");
+}
+
+// With half of its settings, or none, the engine would admit every machine at its next start.
+TEST_F(Installation, KeepsNoHalfOfItsSettingsOnAFullDisk)
+{
+    Install();
+    HostCommand start("trap '' XFSZ; ulimit -f 0; exec '" + m_installed.string() + "/start' '" + m_disk.string() + "'");
+    EXPECT_EQ(start.EndByItself(), 1) << start.Seen();
+    EXPECT_FALSE(fs::exists(m_disk / "c/fq-rt.ini"));
 }
 #endif
 

@@ -82,6 +82,9 @@ INSTANTIATE_TEST_SUITE_P(Cases, ServiceSettings, testing::Values(
     SettingsCase{"SomeMayConnect", "RTTarget.TcpAccess=+10.0.0.1\n", kNoProgram, kOpen},
     SettingsCase{"NoProgram", "", "doesn't set RTTarget.LaunchAppAtBoot. It can be True", "doesn't know"},
     SettingsCase{"NumberForTrue", "RTTarget.LaunchAppAtBoot=1\n", "RTTarget.LaunchAppAtBoot in /c/fq-rt.ini is \"1\". It can be True", "doesn't know"},
+    SettingsCase{"BadSwitch", "server.tcp.enabled=1\n", "The setting server.tcp.enabled is \"1\", and has no effect: it has to be True or False", "doesn't know"},
+    SettingsCase{"BadBeforeTheLogIsOpen", "debugging=1\n", "The setting debugging is \"1\", and has no effect", "doesn't know"},
+    SettingsCase{"ProgramWithoutItsSlash", "RTTarget.StartupKQs=c/programs/pump.kq\n", "Startup KQ c/programs/pump.kq has a bad path type: it has to begin with /", "doesn't know"},
     SettingsCase{"PortTooHigh", "server.tcp.enabled=True\nserver.tcp.port=70000\n", "the setting server.tcp.port names port 70000, and ports end at 65535", "leaves to"},
     SettingsCase{"HostPortTooHigh", "RT_FPProtocol.Port=70000\n", "the setting RT_FPProtocol.Port names port 70000, and ports end at 65535", "leaves to"}),
     [](const auto& info) { return info.param.name; });
@@ -98,7 +101,7 @@ TEST_F(Service, SaysNothingOfSoundSettings)
 TEST_F(Service, NamesABadValueOnce)
 {
     (void)Start("RTTarget.TcpAccess=\"+127.0.0.1\"\nRTTarget.LaunchAppAtBoot=1\n", "Log: ");
-    const std::string log = Log(), remark = "Config token RTTarget.LaunchAppAtBoot has no good value";
+    const std::string log = Log(), remark = "The setting RTTarget.LaunchAppAtBoot is \"1\", and has no effect";
     EXPECT_NE(log.find(remark), std::string::npos) << log;
     EXPECT_EQ(log.find(remark), log.rfind(remark)) << log;
 }

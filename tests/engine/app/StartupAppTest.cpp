@@ -88,7 +88,7 @@ TEST_F(StartupApp, BringsSettingsOfItsOwn)
         if (std::ifstream in(file.path()); file.path().string().ends_with("_cur.txt"))
             log.assign(std::istreambuf_iterator<char>(in), {});
     for (const char* const name : {"memoryChecking", "HardWaitVeryHigh"})
-        EXPECT_NE(log.find("Config token " + std::string(name) + " has no good value"), std::string::npos) << log;
+        EXPECT_NE(log.find("The setting " + std::string(name) + " is "), std::string::npos) << log;
 }
 
 TEST_F(StartupApp, IsStoppedWithTheEngine)

@@ -25,10 +25,25 @@ TEST_F(CarelessPrograms, WaitAsTheyMean)
 
 TEST_F(CarelessPrograms, KeepTheirValuesAndColumns)
 {
-    Gexon* const unit = Load("tabulates.kq");
-    for (int32_t run = 0; run < 2; run++) {
+    Load("parrots.kq");
+    for (const char* const name : {"tabulates.kq", "copiers.kq"}) {
+        Gexon* const unit = Load(name);
+        for (int32_t run = 0; run < 2; run++) {
+            RunToEnd(unit);
+            EXPECT_EQ(TextAt(unit, 0), "") << name << run;
+        }
+    }
+}
+
+// The first clump ends the run while the other one computes, and starts that once more before.
+TEST_F(CarelessPrograms, EndWithTheirLastClump)
+{
+    enum { kSteps, kBegun, kDone };
+    Gexon* const unit = Load("jostles.kq");
+    for (int32_t run = 0; run < 5; run++) {
         RunToEnd(unit);
-        EXPECT_EQ(TextAt(unit, 0), "") << run;
+        EXPECT_EQ(Get(unit, kBegun), 1) << run;
+        EXPECT_EQ(Get(unit, kDone), Get(unit, kSteps)) << run;
     }
 }
 

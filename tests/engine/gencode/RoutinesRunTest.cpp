@@ -15,8 +15,10 @@ protected:
         RunningEngine::SetUp();
         InstallTexts();
         InstallFifos();
-        InstallModule("vantrel.out");
-        Place("tally.kq");
+        for (const char* const module : {"vantrel.out", "fq_nwstreams.out", "sessions.out"})
+            InstallModule(module);
+        for (const char* const unit : {"tally.kq", "returns.kq", "returnspool.kq", "returnsclones.kq"})
+            Place(unit);
     }
     void RunWithoutProblems(Gexon* unit)
     {
@@ -49,7 +51,9 @@ TEST_P(RoutinesRun, DoAsTheyShouldAndGiveAllBack)
 }
 
 static constexpr const char* kPrograms[] = {"arrays.kq",     "matrices.kq", "alters.kq",    "texts.kq",    "folders.kq", "fifos.kq", "reckons.kq",
-                                            "asksaround.kq", "signals.kq",  "referrals.kq", "sessions.kq", "blanks.kq",  "lays.kq",  "tarries.kq"};
+                                            "asksaround.kq", "signals.kq",  "referrals.kq", "sessions.kq", "blanks.kq",  "lays.kq",  "tarries.kq",
+                                            "wraps.kq",      "tends.kq",    "enrols.kq",    "ferries.kq",  "fetches.kq",
+                                            "reenters.kq"};
 INSTANTIATE_TEST_SUITE_P(Subjects, RoutinesRun, testing::ValuesIn(kPrograms), [](const auto& info) {
     const std::string file = info.param;
     return file.substr(0, file.find('.'));

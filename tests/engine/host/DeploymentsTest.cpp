@@ -94,6 +94,26 @@ protected:
 
 }  // namespace
 
+// Also if the host runs the program, and nobody is told of it on the console, or if the connection ends first.
+TEST_F(Deployments, HaveTheirEndInTheLog)
+{
+    Play([&] {
+        {
+            Host host(PortForHosts());
+            EXPECT_TRUE(Download(host, kWhole));
+            ExpectItRuns(host);
+        }
+        {
+            Host vanishing(PortForHosts());
+            EXPECT_FALSE(Download(vanishing, {"hello.kq"}, 0));
+        }
+        const Host next(PortForHosts());  // connects once the engine has noticed
+    });
+    const std::string lines = Lines();
+    for (const std::string& end : {"has deployed " + kProgram, kProgram + " has ended", std::string("could not deploy hello.kq")})
+        EXPECT_NE(lines.find(end), std::string::npos) << end << lines;
+}
+
 TEST_F(Deployments, AreTakenOnceTheyAreMended)
 {
     Play([&] {

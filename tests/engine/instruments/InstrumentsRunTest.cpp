@@ -74,6 +74,19 @@ TEST_F(InstrumentsRunTest, AClumpAsksWhileAnotherGoesOn)
     RemoveUnit(unit);
 }
 
+// As inputs and as outputs.
+TEST_F(InstrumentsRunTest, UnitsHandSessionsOn)
+{
+    enum { kHireRounds = 1, kHireAnswered, kHireError };
+    Place("queries.kq");
+    Gexon* const program = Load("hires.kq");
+    Set(program, kHireRounds, 20);
+    RunToEnd(program);
+    EXPECT_EQ(Get(program, kHireError), 0) << Lines();
+    EXPECT_EQ(Get(program, kHireAnswered), 20);
+    RemoveUnit(program);
+}
+
 // Whichever allocation of its threads fails.
 TEST_F(InstrumentsRunTest, AProgramEndsWithoutMemoryAndRunsAgain)
 {

@@ -143,19 +143,22 @@ TEST_F(ProgramsOnTheNetwork, MayDisconnectWhileOthersBeginToRead)
     EXPECT_EQ(Get(parts, kLate), kArgErr) << "from a connection that has ended";
 }
 
-// Their code says that they are suspended, as it may. The reset woke them, and the end of their wait once more.
+// Their code says that they are suspended, as it may. The reset woke them, and the end of their wait once more; or the reset
+// queued them while they were still on their way to the wait.
 TEST_F(ProgramsOnTheNetwork, AreWokenOnceByAStop)
 {
-    enum { kWaits, kEnds };
+    enum { kWaits, kEnds, kWorks };
     for (int32_t i = 1; i <= 20; i++) {
+        const bool comesBeforeTheWait = i % 2;
         Gexon* const serves = Load("serves.kq");
+        Set(serves, kWorks, comesBeforeTheWait ? 20 : 0);
         ASSERT_EQ(ContextRunKQ(serves, 0, false, 0), kNoErr);
         const QElement* const clump = QEFromIdx(serves->m_execution.dataBlock->Header(), kQEFirstClump);
-        RunUntil([=] { return Get(serves, kWaits) && clump->state != kQESuspended; });  // it says so just before its wait
+        RunUntil([=] { return Get(serves, kWaits) && (comesBeforeTheWait || clump->state != kQESuspended); });
         Stop(serves);
-        for (int32_t turn = 0; turn < 20; turn++, ThSleep(1))
+        for (int32_t turn = 0; turn < 40; turn++, ThSleep(1))
             ThMsgPump(0);
-        EXPECT_EQ(Get(serves, kEnds), 1);
+        EXPECT_EQ(Get(serves, kEnds), 1) << i;
         RemoveUnit(serves);
     }
 }

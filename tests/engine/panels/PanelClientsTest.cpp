@@ -8,6 +8,7 @@
 #include "core/threads/ThEvent.h"
 #include "data/space/FlatString.h"
 #include "engine/support/PanelHost.h"
+#include "exec/calls/ResetList.h"
 #include "host/TalkingHost.h"
 #include "host/connection/RTProtocol.h"
 #include "net/PacketBlocks.h"
@@ -128,6 +129,24 @@ TEST_F(PanelClientsOfTheEngine, HaveAReentrantUnitEachForHimself)
     RunUntil([=] { return unit->m_clones->Count() == 0; });
     EXPECT_EQ(unit->m_remoteViewers, 0);
     EXPECT_FALSE(KQHasReferences(unit, nullptr));
+    unit->SetPurgeability(true);
+}
+
+// As in a long call of a library.
+TEST_F(PanelClientsOfTheEngine, KeepNobodyWaitingWhenTheyLeaveAProgramThatDoesntEnd)
+{
+    Load("sum.kq");
+    Gexon* const unit = Load("deafclones.kq");
+    unit->SetPurgeability(false);
+    PanelClient& first = Connect();
+    TakeControlAndRun(first, Show(first, "deafclones.kq"));
+    (void)HearUntil(first, kFPControlValue);
+    m_clients.pop_back();
+    RunUntil([] { return IsResetInProgress() != 0; });
+    (void)Show(Connect(), "sum.kq");
+    ASSERT_EQ(unit->m_clones->Count(), 1) << "it runs on";
+    (*unit->m_clones->begin())->m_execution.dataBlock->Header()->clumps[0].codeWord = 1;
+    RunUntil([=] { return unit->m_clones->Count() == 0; });
     unit->SetPurgeability(true);
 }
 

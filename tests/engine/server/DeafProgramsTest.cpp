@@ -2,7 +2,9 @@
 // others go on.
 #include "engine/support/Peers.h"
 #include "engine/support/ScriptedEngine.h"
+#include "app/start/SilentDevices.h"
 #include "exec/calls/ResetList.h"
+#include "external/DeviceCalls.h"
 #include "host/TalkingHost.h"
 #include "host/downloads/DownloadSession.h"
 #include "platform/Clock.h"
@@ -122,6 +124,29 @@ TEST_F(DeafPrograms, KeepNobodyWaitingWhenTheirApplicationCloses)
         });
     });
     RunUntil([&] { return !JQContext::IsValidContext(closed) && !gKQRefJar.Size(); });
+}
+
+TEST_F(DeafPrograms, KeepTheEngineFromEndingForAWhileOnly)
+{
+    static const Gexon* deaf;
+    static int32_t ends;
+    Gexon* const unit = Load("deaf.kq");
+    deaf = unit;
+    ends = 0;
+    ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
+    RunUntil([] { return HasBegun(deaf); });
+    SetProcessEnd([] {  // in place of the process only the program ends
+        ends++;
+        LetEnd(deaf);
+    });
+    BeginGuardOfMainThread(200);
+    MainLoop_Default::Inst()->Stop(0);
+    (void)ContextResetKQ(deaf->m_execution.dataBlock, true);
+    EndGuardOfMainThread();
+    SetProcessEnd(nullptr);
+    MainLoop_Default::Inst()->CancelStop();
+    EXPECT_GE(ends, 1);
+    EXPECT_FALSE(IsActive(deaf));
 }
 
 // He would take the program apart, and hear nothing; nor would the next one be let in. Who sends another in its place finds an old one there.

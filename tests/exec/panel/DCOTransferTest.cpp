@@ -15,7 +15,7 @@ namespace {
 struct Panel : IFrontPanelExec {
     Panel() { Component<IFrontPanelExec>::Provide(this); }
     ~Panel() { Component<IFrontPanelExec>::Provide(nullptr); }
-    MgErr QueueUpdate(DSHeader*, int32_t, int32_t, int32_t) override { return updates++, kNoErr; }
+    MgErr QueueUpdate(DSHeader*, int32_t, int32_t, UpdateKind) override { return updates++, kNoErr; }
     int32_t updates = 0;
 };
 

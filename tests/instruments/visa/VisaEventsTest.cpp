@@ -160,6 +160,20 @@ TEST_F(EventsTest, RefusesWhatItCannotQueue)
     EXPECT_THAT(m_standIn.TakeLog(), Not(HasSubstr("viEnableEvent")));
 }
 
+// The caller was told of the warning, as of a success, and nothing was sent.
+TEST_F(EventsTest, USBInstrumentsGetBytesAlsoWhenTheyAreOpenedWithAWarning)
+{
+    const OtherCalls calls;
+    gVisaLib.viOpen = [](uint32_t manager, const char* name, uint32_t accessMode, uint32_t timeout, uint32_t* session) {
+        constexpr int32_t kDoesntAnswerYet = 0x3FFF007D;
+        const int32_t status = OtherCalls::standIn.viOpen(manager, name, accessMode, timeout, session);
+        return status ? status : kDoesntAnswerYet;
+    };
+    (void)m_standIn.TakeLog();
+    EXPECT_EQ(VisaUSBCtrlOut(Refnum("USB0::1::INSTR"), 1, 2, 3, 4, LText("hot").h, &m_types, 0), 0);
+    EXPECT_THAT(m_standIn.TakeLog(), HasSubstr("viUsbControlOut"));
+}
+
 TEST_F(EventsTest, USBInstrumentsGetAndSendBytes)
 {
     RefObject* const refnum = Opened("USB0::1::INSTR");

@@ -16,7 +16,7 @@ class TestDatum {
 public:
     explicit TestDatum(const TDR& type) : m_type(type), m_words(type.DataSize() / 8 + 1)
     {
-        EXPECT_EQ(type.InflateDefData(Data(), false, true), kNoErr);
+        EXPECT_EQ(type.InflateDefData(Data(), kForNewDatum, kClearsFirst), kNoErr);
     }
     TestDatum(const TDR& type, const char* digits) : TestDatum(type) { EXPECT_EQ(ReadFlatData(type, digits, Data(), 1), kNoErr) << digits; }
     ~TestDatum() { m_type.DeflateDatum(Data(), true); }

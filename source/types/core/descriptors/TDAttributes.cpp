@@ -55,7 +55,7 @@ int32_t TDNameImp::CompareForSorting(const TDNameImp* other) const
 }
 
 // A label without text still takes up its place in a record, because readers expect one there.
-MgErr TDNameImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter*, OrNull<int32_t*>) const
+MgErr TDNameImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter*, OrNull<int32_t*>) const
 {
     *size += int32_t(std::max<size_t>(m_label.size(), 1) + 1) & ~1;
     return kNoErr;
@@ -147,7 +147,7 @@ int32_t TDTypedefImp::CompareForSorting(const TDTypedefImp* other) const
     return m_flags != other->m_flags ? m_flags < other->m_flags ? -1 : 1 : m_qualifiedName.CompareExact(other->m_qualifiedName);
 }
 
-MgErr TDTypedefImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter*, OrNull<int32_t*>) const
+MgErr TDTypedefImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter*, OrNull<int32_t*>) const
 {
     *size += 8 + m_qualifiedName.FlatSize();  // includes the type code word, the inner size field and the flags
     return kNoErr;

@@ -3,8 +3,6 @@
 #pragma once
 #include <cstdint>
 
-using CmpResultSoFar = uint32_t;  // a CmpResult to which further differences are added
-
 class TDImp;
 
 // Which differences count, added up. Without flags every difference counts but those between labels. A note such as

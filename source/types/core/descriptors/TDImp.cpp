@@ -80,7 +80,7 @@ void TDImp::MemberCheckIn(TDImpPtr& instance) const
 
 // Flags and attributes
 
-void TDImp::SetFlags(TDFlags flags)
+void TDImp::SetFlags(uint32_t flags)
 {
     ClearHash();
     m_flags = flags;
@@ -178,13 +178,13 @@ int32_t TDImp::AlignDatumCore(int32_t offset, OrNull<ITargetPlatformAlignment*> 
     return end - end % alignment;
 }
 
-void ClearDatumIfRequested(void* datum, const TDImp* td, InflateClearCode clear)
+void ClearDatumIfRequested(void* datum, const TDImp* td, InflateClear clear)
 {
     if (clear)
         memset(datum, 0, td->DataSizeCore(nullptr));
 }
 
-MgErr TDImp::InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const
+MgErr TDImp::InflateDefData(void* datum, InflateKeep keep, InflateClear clear) const
 {
     if (!keep)
         ClearDatumIfRequested(datum, this, clear);
@@ -193,7 +193,7 @@ MgErr TDImp::InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode 
 
 MgErr TDImp::ResetToDefaultData(void* datum) const
 {
-    ClearDatumIfRequested(datum, this, true);
+    ClearDatumIfRequested(datum, this, kClearsFirst);
     return kNoErr;
 }
 
@@ -263,18 +263,18 @@ MgErr TDImp::CopyDataConvert(const TDImp* destinationTD, const void* source, voi
 
 int32_t TDImp::CopyDataConvertDestOverride(const TDImp*, const void*, void*, int32_t, MgErr&) const { return 0; }
 MgErr TDImp::CopyDataConvertCore(const TDImp*, const void*, void*, int32_t) const { return kNoErr; }
-int32_t TDImp::CompareClassData(int32_t differences, OrNull<const void*>, OrNull<const AnyTDImp*>, TDImp**) const { return differences; }
+int32_t TDImp::CompareClassData(int32_t differences, OrNull<const void*>, OrNull<const TDImp*>, TDImp**) const { return differences; }
 int32_t TDImp::MutateBooleanTD(TDImpPtr*, int32_t) { return 0; }
 
 // Comparison and traversal: a descriptor without elements.
 
-uint32_t TDImp::CmpTD(const AnyTDImp* other, int32_t, uint32_t) const
+uint32_t TDImp::CmpTD(const TDImp* other, int32_t, uint32_t) const
 {
     return GetTypeCode() == other->GetTypeCode() ? 0u : kDiffType;
 }
-int32_t TDImp::CmpTDOverride(const AnyTDImp*, int32_t, CmpResultSoFar&) const { return 0; }
+int32_t TDImp::CmpTDOverride(const TDImp*, int32_t, CmpResult&) const { return 0; }
 int32_t TDImp::CompareForSorting(const TDImp*) const { return 0; }
-bool TDImp::ConversionIsLossless(const AnyTDImp* other) const { return GetTypeCode() == other->GetTypeCode(); }
+bool TDImp::ConversionIsLossless(const TDImp* other) const { return GetTypeCode() == other->GetTypeCode(); }
 
 void TDImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDR, TDW>(this, visitor); }
 

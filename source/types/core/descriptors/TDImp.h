@@ -15,15 +15,6 @@
 #include "types/core/descriptors/TDTypeCode.h"
 #include <string>
 
-using InflateClearCode = Bool32;  // an InflateClear
-
-using InflateKeepCode = Bool32;  // an InflateKeep
-
-using AnyTDImp = class TDImp;  // of any kind, not only the kind of `this`
-
-// The flag word of a descriptor: kTDCheckedIn and the other kTD flags, with the bits that its kind uses.
-using TDFlags = uint32_t;
-
 class FlatDataCacheHelper;
 class ITDVisitor;
 class ITargetPlatformAlignment;
@@ -87,7 +78,8 @@ public:
 
     // Saving. A kind writes its own parts in FlattenTDPartsForSaving and reads them in ConstructTD. Kinds with
     // elements also override the functions for the size and for saving, so that the elements are handled first.
-    [[nodiscard]] virtual MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const;
+    // GetFlatSizeForSaving adds the size that the type has in a file to *size.
+    [[nodiscard]] virtual MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const;
 
     // Returns whether both have the same kind and content, checked in or not. Overrides must call the base class
     // first; if it returns true, `other` is of their own class.
@@ -120,8 +112,8 @@ public:
     virtual int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const;
     virtual int32_t AlignDatumCore(int32_t offset, OrNull<ITargetPlatformAlignment*> target) const;  // rounds the offset up
     virtual int32_t DefinedType(Bool32 fallback) const;
-    // Stores the default value. `keep` is an InflateKeep, `clear` an InflateClear.
-    [[nodiscard]] virtual MgErr InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const;
+    // Stores the default value.
+    [[nodiscard]] virtual MgErr InflateDefData(void* datum, InflateKeep keep, InflateClear clear) const;
     // Releases everything that the data between `datum` and `datumEnd` hold.
     virtual MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const;
     virtual int32_t DataShape(ShapeType shape) const;
@@ -152,21 +144,21 @@ public:
                                                     ConvertFlags flags) const;
     [[nodiscard]] virtual MgErr ResetToDefaultData(void* datum) const;
     // `differences` is a CmpResult, which is returned unchanged if the datum is not a class instance.
-    virtual int32_t CompareClassData(int32_t differences, OrNull<const void*> datum, OrNull<const AnyTDImp*> other, TDImp** resultInOut) const;
+    virtual int32_t CompareClassData(int32_t differences, OrNull<const void*> datum, OrNull<const TDImp*> other, TDImp** resultInOut) const;
 
     // Replaces *tdInOut, a writable copy of this descriptor, by a descriptor with the other kind of booleans.
     virtual int32_t MutateBooleanTD(TDImpPtr* tdInOut, Bool32 toU16);
 
     virtual void Accept(ITDVisitor* visitor);  // overridden by every kind
 
-    // Comparison; see TDCompare.h for flags and results.
-    virtual uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const;
-    // Lets a kind decide a comparison itself: returns a value other than 0 and sets `result`. `other` is the first
-    // descriptor of the comparison.
-    virtual int32_t CmpTDOverride(const AnyTDImp* other, CmpFlags flags, CmpResultSoFar& result) const;
+    // Comparison; see TDCompare.h for flags and results. `other` may be of any kind.
+    virtual uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const;
+    // Lets a kind decide a comparison itself: returns a value other than 0 and adds the differences to `result`.
+    // `other` is the first descriptor of the comparison.
+    virtual int32_t CmpTDOverride(const TDImp* other, CmpFlags flags, CmpResult& result) const;
     // `other` has the same type code. Returns a negative number if this descriptor comes first.
     virtual int32_t CompareForSorting(const TDImp* other) const;
-    virtual bool ConversionIsLossless(const AnyTDImp* other) const;
+    virtual bool ConversionIsLossless(const TDImp* other) const;
 
 #define TD_PLAIN(name) virtual bool name() const { return false; }
 #define TD_MODE(name) virtual bool name(Bool32 anyInteger) const { return false; }
@@ -191,9 +183,9 @@ public:
     TDImpPtr CloneOrCheckOut() const;
 
     uint32_t Flags() const { return m_flags; }
-    bool HasFlag(TDFlags flag) const { return m_flags & flag; }
-    void SetFlag(TDFlags flag, bool on) { SetFlags(on ? m_flags | flag : m_flags & ~flag); }
-    void SetFlags(TDFlags flags);  // sets the whole flag word
+    bool HasFlag(uint32_t flag) const { return m_flags & flag; }
+    void SetFlag(uint32_t flag, bool on) { SetFlags(on ? m_flags | flag : m_flags & ~flag); }
+    void SetFlags(uint32_t flags);  // sets the whole flag word
 
     const TDNameImpPtr& GetNameAttr() const { return m_name; }
     const TDTypedefImpPtr& GetTypedefAttr() const { return m_typedef; }
@@ -231,7 +223,7 @@ private:
 };
 
 // Zeroes the datum if `clear` is set. Kinds that write their own default value call this first.
-void ClearDatumIfRequested(void* datum, const TDImp* td, InflateClearCode clear);
+void ClearDatumIfRequested(void* datum, const TDImp* td, InflateClear clear);
 
 // For builders: gives a new descriptor its label, which may be null. Throws std::bad_alloc.
 //   TDWInt32(const char* label) : TDWOfKind(TDLabelled(new TDInt32Imp, label)) {}

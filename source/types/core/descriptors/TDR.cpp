@@ -52,7 +52,7 @@ int32_t TDR::VerifyData(const void* datum, OrNull<const JQContext*> context) con
     return m_td ? m_td->VerifyData(datum, context) : 0x100000;
 }
 
-MgErr TDR::InflateDefData(void* datum, InflateKeepCode keep, bool clear) const
+MgErr TDR::InflateDefData(void* datum, InflateKeep keep, InflateClear clear) const
 {
     return m_td ? m_td->InflateDefData(datum, keep, clear) : kArgErr;
 }
@@ -67,7 +67,7 @@ MgErr TDR::ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const
     return m_td && datum < datumEnd ? m_td->ShrinkData(datum, datumEnd, keepElements) : kNoErr;
 }
 
-int32_t TDR::ReadData(JQDataReader* reader, OrNull<void*> datum, int32_t count, ErrSoFar* err) const
+int32_t TDR::ReadData(JQDataReader* reader, OrNull<void*> datum, int32_t count, MgErr* err) const
 {
     if (!m_td || *err)
         return 0;
@@ -76,7 +76,7 @@ int32_t TDR::ReadData(JQDataReader* reader, OrNull<void*> datum, int32_t count, 
     return size;
 }
 
-int32_t TDR::WriteData(JQDataWriter* writer, OrNull<const void*> datum, int32_t count, ErrSoFar* err) const
+int32_t TDR::WriteData(JQDataWriter* writer, OrNull<const void*> datum, int32_t count, MgErr* err) const
 {
     if (!m_td || *err)
         return 0;
@@ -156,7 +156,7 @@ MgErr TDR::FlattenTDForSaving(TDDataWriter* writer, OrNull<int32_t*> index) cons
     return err;
 }
 
-MgErr TDR::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer) const
+MgErr TDR::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer) const
 {
     if (!m_td)
         return kFailureErr;

@@ -6,8 +6,6 @@
 #include <concepts>
 #include <functional>
 
-using ErrSoFar = MgErr;  // a function that finds an error here does nothing
-
 class TDR;
 class TDRAttribute;
 class TDRName;
@@ -28,8 +26,6 @@ public:
     explicit TDR(OrNull<const TDImp*> td) : m_td(const_cast<TDImp*>(td)) {}
     // Keeps the descriptor as it is, without checking it in. The reference is null if `keep` is false.
     explicit TDR(const TDImpPtr& tdOrNone, bool keep = true) : m_td(keep ? tdOrNone : gNullImpPtr) {}
-    TDR(const TDImpPtr& tdOrNone, bool keep, int unused) : TDR(tdOrNone, keep) {}  // used by TDROfKind
-    static TDR Make(const TDImpPtr& tdOrNone, bool keep) { return TDR(tdOrNone, keep); }
     explicit TDR(const TDW& tdOrNone);  // checks the descriptor in, as TDW::CheckIn does
 
     bool IsValid() const { return m_td.IsValid(); }
@@ -76,8 +72,8 @@ public:
 
     // Data. Functions that need a datum return kArgErr if it is missing.
     int32_t VerifyData(const void* datum, OrNull<const JQContext*> context) const;  // a null reference returns 0x100000
-    // Stores the default value. Returns kArgErr if the reference is null. `clear` is an InflateClear.
-    [[nodiscard]] MgErr InflateDefData(void* datum, InflateKeepCode keep, bool clear) const;
+    // Stores the default value. Returns kArgErr if the reference is null.
+    [[nodiscard]] MgErr InflateDefData(void* datum, InflateKeep keep, InflateClear clear) const;
     MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const
     {
         return m_td ? m_td->DeflateData(datum, datumEnd, dispose) : kNoErr;
@@ -87,8 +83,8 @@ public:
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const { return m_td ? m_td->FlatDataSize(writer, datum) : 0; }
     bool IsFlatDataFixedSize() const { return m_td && m_td->IsFlatDataFixedSize(); }
     // Return the number of bytes read or written. They do nothing if *err is already set.
-    int32_t ReadData(JQDataReader* reader, OrNull<void*> datum, int32_t count, ErrSoFar* err) const;
-    int32_t WriteData(JQDataWriter* writer, OrNull<const void*> datum, int32_t count, ErrSoFar* err) const;
+    int32_t ReadData(JQDataReader* reader, OrNull<void*> datum, int32_t count, MgErr* err) const;
+    int32_t WriteData(JQDataWriter* writer, OrNull<const void*> datum, int32_t count, MgErr* err) const;
     [[nodiscard]] MgErr CopyData(const void* source, void* destination, OrNull<const JQContext*> context, CopyFlags flags) const;
     // Copies into a datum of another type, as far as the two kinds can be converted.
     [[nodiscard]] MgErr CopyDataConvert(const TDR& destinationTD, const void* source, void* destination, ConvertFlags flags) const;
@@ -112,9 +108,11 @@ public:
 
     // Adds the descriptor to a writer's table of types, after the descriptors that it refers to.
     [[nodiscard]] MgErr FlattenTDForSaving(TDDataWriter* writer, OrNull<int32_t*> index) const;
-    [[nodiscard]] MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer) const;
+    [[nodiscard]] MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer) const;
 
 protected:
+    void Hold(const TDImpPtr& td) { m_td = td; }  // for the constructors of TDROfKind
+
     TDImpPtr m_td;
 };
 
@@ -125,8 +123,6 @@ public:
     TDW() = default;
     // The reference is null if `keep` is false or the descriptor is checked in.
     explicit TDW(const TDImpPtr& tdOrNone, bool keep = true) : TDR(tdOrNone, keep && tdOrNone && !tdOrNone->IsCheckedIn()) {}
-    TDW(const TDImpPtr& tdOrNone, bool keep, int unused) : TDW(tdOrNone, keep) {}  // used by TDWOfKind
-    static TDW Make(const TDImpPtr& tdOrNone, bool keep) { return TDW(tdOrNone, keep); }
 
     // Returns the shared descriptor that equals this one, or GNullTD() for null.
     TDR CheckIn() const;
@@ -192,24 +188,25 @@ public:
     TDROfKind() = default;
     // Keep the descriptor as it is, without checking it in. The reference is null if `keep` is false or the
     // descriptor is of another kind.
-    explicit TDROfKind(const TDImpPtr& tdOrNone, bool keep = true) : Parent(tdOrNone, keep && tdOrNone && std::invoke(kIsKind, *tdOrNone), 0) {}
+    explicit TDROfKind(const TDImpPtr& tdOrNone, bool keep = true)
+    {
+        if (keep && tdOrNone && std::invoke(kIsKind, *tdOrNone))
+            this->Hold(tdOrNone);
+    }
     explicit TDROfKind(const TDR& tdOrNone, bool keep = true) : TDROfKind(tdOrNone.GetTDImpPtr(), keep) {}
     explicit TDROfKind(const TDW& tdOrNone) : TDROfKind(tdOrNone.CheckIn()) {}  // checks the descriptor in
-
-protected:
-    // For derived kinds, which have already tested the descriptor.
-    TDROfKind(const TDImpPtr& tdOrNone, bool keep, int unused) : Parent(tdOrNone, keep, 0) {}
 };
 
 template <class Parent, auto kIsKind> class TDWOfKind : public Parent {
 public:
     TDWOfKind() = default;
     // The reference is null if `keep` is false, or if the descriptor is checked in or of another kind.
-    explicit TDWOfKind(const TDImpPtr& tdOrNone, bool keep = true) : Parent(tdOrNone, keep && tdOrNone && std::invoke(kIsKind, *tdOrNone), 0) {}
+    explicit TDWOfKind(const TDImpPtr& tdOrNone, bool keep = true)
+    {
+        if (keep && tdOrNone && !tdOrNone->IsCheckedIn() && std::invoke(kIsKind, *tdOrNone))
+            this->Hold(tdOrNone);
+    }
     explicit TDWOfKind(const TDW& tdOrNone, bool keep = true) : TDWOfKind(tdOrNone.GetTDImpPtr(), keep) {}  // refers to the same object
-
-protected:
-    TDWOfKind(const TDImpPtr& tdOrNone, bool keep, int unused) : Parent(tdOrNone, keep, 0) {}
 };
 
 // Writes the index of a descriptor that is in the writer's table of types. Returns false and writes nothing if it

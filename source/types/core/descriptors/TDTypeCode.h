@@ -3,19 +3,10 @@
 #pragma once
 #include <cstdint>
 
-// A JQObjClass, or another class from the table in objects/JQObjClasses.cpp.
-using JQObjClassCode = int16_t;
-
-// A size in bytes to which a function adds what a type takes in a file. Set it before the call.
-using SavedSizeSum = int32_t;
-
 enum TDTypeCode : int32_t;
 using NumberTypeCode = TDTypeCode;   // kTCInt8 to kTCComplexExt
 using FloatTypeCode = TDTypeCode;    // kTCFloat32, kTCFloat64 or kTCFloatExt
 using BooleanTypeCode = TDTypeCode;  // kTCBoolean or kTCBooleanU16
-
-// A TDTypeCode, or any other number that a file or a caller passes instead of one.
-using FileTypeCode = int16_t;
 
 enum TDTypeCode : int32_t {
     kTCVoid = 0x00,

@@ -84,7 +84,7 @@ static constexpr std::initializer_list<KindLine> kKinds = {
     {kTCFunction, &gFunctionFactory, GetFctnTD},
 };
 
-TDImpPtr TDTypeFactory::CreateUnflattenHandler(FileTypeCode) { return nullptr; }
+TDImpPtr TDTypeFactory::CreateUnflattenHandler(int16_t) { return nullptr; }
 
 void RegisterTypeFactory(uint16_t typeCode, TDTypeFactory* factoryToKeep)
 {

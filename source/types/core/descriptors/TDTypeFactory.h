@@ -7,10 +7,11 @@ class TDTypeFactory {
 public:
     // Returns a new writable descriptor without label and typedef; its ConstructTD then reads the rest. Returns null
     // and sets `err` if the descriptor can't be made. The reader must be positioned behind the type code.
-    virtual TDImpPtr CreateNewInstance(TDDataReader* reader, FileTypeCode typeCode, MgErr& err) = 0;  // leaves `err` unchanged on success
+    // That may be any number that a file contains.
+    virtual TDImpPtr CreateNewInstance(TDDataReader* reader, int16_t typeCode, MgErr& err) = 0;  // leaves `err` unchanged on success
     // Returns a descriptor that can interpret records of this kind without reading them first. Returns null if
     // records of the kind are not cached.
-    virtual TDImpPtr CreateUnflattenHandler(FileTypeCode typeCode);
+    virtual TDImpPtr CreateUnflattenHandler(int16_t typeCode);
 
 protected:
     ~TDTypeFactory() = default;
@@ -22,14 +23,14 @@ protected:
 //   using TDBooleanFactory = TDFactoryOf<TDBooleanImp, GetBoolTD>;
 template <class Imp, const TDR& (*... GetTD)()> class TDFactoryOf final : public TDTypeFactory {
 public:
-    TDImpPtr CreateNewInstance(TDDataReader* reader, FileTypeCode typeCode, MgErr& err) override
+    TDImpPtr CreateNewInstance(TDDataReader* reader, int16_t typeCode, MgErr& err) override
     {
         if constexpr (std::constructible_from<Imp, TDDataReader*, int16_t>)
             return new Imp(reader, typeCode);
         else
             return new Imp;
     }
-    TDImpPtr CreateUnflattenHandler(FileTypeCode typeCode) override
+    TDImpPtr CreateUnflattenHandler(int16_t typeCode) override
     {
         if constexpr (sizeof...(GetTD) == 1)
             return (GetTD(), ...).GetTDImpPtr();

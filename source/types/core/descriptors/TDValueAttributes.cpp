@@ -82,7 +82,7 @@ int32_t TDEnumImp::FlatItemsSize() const
     return size;
 }
 
-MgErr TDEnumImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter*, OrNull<int32_t*>) const
+MgErr TDEnumImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter*, OrNull<int32_t*>) const
 {
     *size += 2 + ((FlatItemsSize() + 1) & ~1);
     return kNoErr;
@@ -135,7 +135,7 @@ TDWEnum& TDWEnum::operator<<(const char* item)
 
 static constexpr int32_t kLastBaseUnit = 9;
 
-MgErr TDUnitsImp::SetUnit(BaseUnit baseUnit, int32_t exponent)
+MgErr TDUnitsImp::SetUnit(int32_t baseUnit, int32_t exponent)
 {
     if (baseUnit > kLastBaseUnit)
         return kArgErr;
@@ -149,12 +149,12 @@ MgErr TDUnitsImp::SetUnit(BaseUnit baseUnit, int32_t exponent)
     });
 }
 
-MgErr TDUnitsImp::AddToUnit(BaseUnit baseUnit, int32_t delta)
+MgErr TDUnitsImp::AddToUnit(int32_t baseUnit, int32_t delta)
 {
     return SetUnit(baseUnit, int32_t(uint32_t(GetExponent(baseUnit % (kLastBaseUnit + 1))) + uint32_t(delta)));
 }
 
-int32_t TDUnitsImp::GetExponent(BaseUnit baseUnit) const
+int32_t TDUnitsImp::GetExponent(int32_t baseUnit) const
 {
     auto found = m_exponents.find(baseUnit);
     return found == m_exponents.end() ? 0 : found->second;
@@ -190,7 +190,7 @@ bool TDUnitsImp::IsSameAs(const TDAttributeImp& other) const
     return &other == this || (other.IsUnitsAttribute() && m_exponents == static_cast<const TDUnitsImp&>(other).m_exponents);
 }
 
-MgErr TDUnitsImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter*, OrNull<int32_t*>) const
+MgErr TDUnitsImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter*, OrNull<int32_t*>) const
 {
     *size += 2 + 4 * GetUnitsCount();
     return kNoErr;

@@ -4,14 +4,12 @@
 #include <map>
 #include <vector>
 
-using BaseUnit = int32_t;  // number of a base unit, from -9 to 9
-
 // The items of an enumerated unsigned integer. A datum contains the index of its item.
 class TDEnumImp : public TDAttributeImp {
 public:
     uint32_t ComputeHashValue() const override;
     bool IsSameAs(const TDAttributeImp& other) const override;
-    [[nodiscard]] MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    [[nodiscard]] MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     [[nodiscard]] MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     [[nodiscard]] MgErr ConstructAttr(TDDataReader* reader) override;
     bool IsEnumAttribute() const override { return true; }
@@ -41,7 +39,7 @@ private:
 };
 
 struct TDUnitEntry {
-    int32_t index;  // a BaseUnit
+    int32_t index;  // number of the base unit, from -9 to 9
     int16_t exponent;
 };
 
@@ -50,16 +48,16 @@ class TDUnitsImp : public TDAttributeImp {
 public:
     uint32_t ComputeHashValue() const override;
     bool IsSameAs(const TDAttributeImp& other) const override;
-    [[nodiscard]] MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    [[nodiscard]] MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     [[nodiscard]] MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     [[nodiscard]] MgErr ConstructAttr(TDDataReader* reader) override;
     bool IsUnitsAttribute() const override { return true; }
 
     // A negative number is taken modulo 10. Returns kArgErr if the number is above 9.
-    [[nodiscard]] MgErr SetUnit(BaseUnit baseUnit, int32_t exponent);
-    [[nodiscard]] MgErr AddToUnit(BaseUnit baseUnit, int32_t delta);
+    [[nodiscard]] MgErr SetUnit(int32_t baseUnit, int32_t exponent);
+    [[nodiscard]] MgErr AddToUnit(int32_t baseUnit, int32_t delta);
 
-    int32_t GetExponent(BaseUnit baseUnit) const;
+    int32_t GetExponent(int32_t baseUnit) const;
     int32_t GetUnitsCount() const { return int32_t(m_exponents.size()); }
     int32_t GetUnits(int32_t capacity, TDUnitEntry* entries) const;
     bool HasNegativeUnits() const { return !m_exponents.empty() && m_exponents.begin()->first < 0; }
@@ -113,9 +111,9 @@ public:
     TDWUnits() : m_units(new TDUnitsImp) {}
     const TDUnitsImpPtr& GetImpPtr() const { return m_units; }
 
-    [[nodiscard]] MgErr SetUnit(BaseUnit baseUnit, int32_t exponent) { return m_units ? m_units->SetUnit(baseUnit, exponent) : kFailureErr; }
-    [[nodiscard]] MgErr AddToUnit(BaseUnit baseUnit, int32_t delta) { return m_units ? m_units->AddToUnit(baseUnit, delta) : kFailureErr; }
-    int32_t GetExponent(BaseUnit baseUnit) const { return m_units ? m_units->GetExponent(baseUnit) : 0; }
+    [[nodiscard]] MgErr SetUnit(int32_t baseUnit, int32_t exponent) { return m_units ? m_units->SetUnit(baseUnit, exponent) : kFailureErr; }
+    [[nodiscard]] MgErr AddToUnit(int32_t baseUnit, int32_t delta) { return m_units ? m_units->AddToUnit(baseUnit, delta) : kFailureErr; }
+    int32_t GetExponent(int32_t baseUnit) const { return m_units ? m_units->GetExponent(baseUnit) : 0; }
     TDWUnits& operator<<(const std::pair<int32_t, int32_t>& unit);  // base unit and exponent
 
 private:
@@ -130,7 +128,7 @@ public:
     const TDUnitsImpPtr& GetImpPtr() const { return m_units; }
 
     int32_t GetUnitsCount() const { return m_units ? m_units->GetUnitsCount() : 0; }
-    int32_t GetExponent(BaseUnit baseUnit) const { return m_units ? m_units->GetExponent(baseUnit) : 0; }
+    int32_t GetExponent(int32_t baseUnit) const { return m_units ? m_units->GetExponent(baseUnit) : 0; }
     int32_t GetUnits(int32_t capacity, TDUnitEntry* entries) const { return m_units ? m_units->GetUnits(capacity, entries) : 0; }
     bool IsSameAs(const TDRUnits& other) const { return m_units && other.m_units && m_units->IsSameAs(*other.m_units); }
 

@@ -83,7 +83,7 @@ static int32_t WithWideSizeFields(int32_t size, int32_t innerOffset)
     return TDDataWriter::GetVariableSizeFieldSize(size - innerOffset) == 4 ? size + 2 : size;
 }
 
-MgErr TDImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const
+MgErr TDImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     const int32_t found = writer->GetTypeIndex(this);
     if (index)

@@ -17,7 +17,7 @@ public:
     int32_t GetNumTypes() const;
     const TDImpPtr& GetTD(int32_t index) const;  // returns null if there is no such entry
     std::span<const TDImpPtr> GetTypes() const;  // valid until the list changes
-    [[nodiscard]] MgErr SetTD(int32_t number, const TDImpPtr& tdOrNone);  // kArgErr: no such entry
+    [[nodiscard]] MgErr SetTD(int32_t number, const TDImpPtr& tdOrNone);  // returns kArgErr if there is no such entry
     [[nodiscard]] MgErr Reserve(int32_t count);
     // Both add the descriptor at the end and store its number in *number. `number` may be null.
     [[nodiscard]] MgErr AddTD(const TDImpPtr& tdOrNone, OrNull<int32_t*> number = nullptr);

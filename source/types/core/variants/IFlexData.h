@@ -12,10 +12,6 @@ class IFlexDataItr;
 class ISequentialStream;
 class PathRef;
 
-using FLEXTYPE = uint16_t;  // a FlexTag (FlexFormat.h)
-// The number of an attribute. No value here has numbered attributes, so every request for one fails.
-using FLEXATTR = int32_t;
-
 class IFlexData : public IUnknown {
 public:
     virtual int32_t BeginTransaction(int32_t unused) = 0;
@@ -50,12 +46,13 @@ public:
     virtual int32_t Read(ISequentialStream* stream) = 0;  // not supported by JqVariant
     virtual int32_t Write(ISequentialStream* stream) const = 0;  // not supported by JqVariant
 
-    virtual int32_t SetTopType(FLEXTYPE type) = 0;  // not supported by JqVariant
-    virtual FLEXTYPE GetTopType() const = 0;  // 0 if there is no value
-    virtual int32_t SetType(IFlexData* type) = 0;  // not supported by JqVariant
-    virtual int32_t SetScalarArray(FLEXTYPE type, int32_t dimensions, const int32_t* sizes, int32_t count, const void* elements, int32_t unused, int32_t unused2) = 0;
+    // Types are FlexTag values (FlexFormat.h).
+    virtual int32_t SetTopType(uint16_t type) = 0;  // not supported by JqVariant
+    virtual uint16_t GetTopType() const = 0;        // 0 if there is no value
+    virtual int32_t SetType(IFlexData* type) = 0;   // not supported by JqVariant
+    virtual int32_t SetScalarArray(uint16_t type, int32_t dimensions, const int32_t* sizes, int32_t count, const void* elements, int32_t unused, int32_t unused2) = 0;
     // Not supported by JqVariant.
-    virtual int32_t GetScalarArray(FLEXTYPE type, int32_t count, void* elements, int32_t unused, int32_t unused2) = 0;
+    virtual int32_t GetScalarArray(uint16_t type, int32_t count, void* elements, int32_t unused, int32_t unused2) = 0;
     virtual int32_t SetArrayShape(IFlexData* element, int32_t dimensions, int32_t* sizes) = 0;  // not supported by JqVariant
     virtual int32_t GetNumDims() const = 0;  // 0 if the value isn't an array
     virtual int32_t GetTotalEltCount() const = 0;
@@ -67,7 +64,7 @@ public:
     virtual int32_t HasAttribute(const IFQStr* name) const = 0;  // always 1 for a JqVariant
     virtual int32_t DeleteAttribute(const IFQStr* name) = 0;  // has no effect on a JqVariant
     virtual int32_t DeleteAttributes() = 0;
-    virtual int32_t GetAttribute(FLEXATTR attribute, IFlexData** value) = 0;
+    virtual int32_t GetAttribute(int32_t number, IFlexData** value) = 0;  // always fails: no value has numbered attributes
     virtual int32_t GetAttribute(const IFQStr* name, IFlexData** value) = 0;  // not supported by JqVariant
     virtual int32_t GetAttributeItr(IFlexDataItr** iterator) = 0;  // not supported by JqVariant
 

@@ -90,7 +90,7 @@ public:
     // string is not enough. GetFQStr also returns errors of `text`.
     [[nodiscard]] MgErr SetFQStr(const IFQStr* text) override;
     [[nodiscard]] MgErr GetFQStr(IFQStr* text) const override;
-    FLEXTYPE GetTopType() const override;
+    uint16_t GetTopType() const override;
     int32_t GetNumDims() const override;
     int32_t GetTotalEltCount() const override;
     int32_t GetDimSize(int32_t dimension) const override;
@@ -118,11 +118,11 @@ public:
     int32_t GetFQBlob(IFQBlob* bytes) const override { return TextsOnly(); }
     int32_t Read(ISequentialStream* stream) override { return kArgErr; }
     int32_t Write(ISequentialStream* stream) const override { return kArgErr; }
-    int32_t SetTopType(FLEXTYPE type) override { return kArgErr; }
+    int32_t SetTopType(uint16_t type) override { return kArgErr; }
     int32_t SetType(IFlexData* type) override { return kArgErr; }
-    int32_t SetScalarArray(FLEXTYPE type, int32_t dimensions, const int32_t* sizes, int32_t count, const void* elements, int32_t unused,
+    int32_t SetScalarArray(uint16_t type, int32_t dimensions, const int32_t* sizes, int32_t count, const void* elements, int32_t unused,
                            int32_t unused2) override { return kArgErr; }
-    int32_t GetScalarArray(FLEXTYPE type, int32_t count, void* elements, int32_t unused, int32_t unused2) override { return kArgErr; }
+    int32_t GetScalarArray(uint16_t type, int32_t count, void* elements, int32_t unused, int32_t unused2) override { return kArgErr; }
     int32_t SetArrayShape(IFlexData* element, int32_t dimensions, int32_t* sizes) override { return kArgErr; }
     int32_t SetCluster(int32_t fields, IFlexData* type) override { return kArgErr; }
     int32_t GetFlexDataItr(IFlexDataItr** iterator) override { return kArgErr; }
@@ -130,7 +130,7 @@ public:
     int32_t HasAttribute(const IFQStr* name) const override { return 1; }
     int32_t DeleteAttribute(const IFQStr* name) override { return 0; }
     int32_t DeleteAttributes() override { return 0; }
-    int32_t GetAttribute(FLEXATTR attribute, IFlexData** value) override { return *value = nullptr, kFailedResult; }
+    int32_t GetAttribute(int32_t attribute, IFlexData** value) override { return *value = nullptr, kFailedResult; }
     int32_t GetAttribute(const IFQStr* name, IFlexData** value) override { return *value = nullptr, kFailedResult; }
     int32_t GetAttributeItr(IFlexDataItr** iterator) override { return *iterator = nullptr, kFailedResult; }
     int32_t Reserved1(void* unused2, int32_t unused) override { return kNotImplementedResult; }

@@ -126,7 +126,7 @@ MgErr JqVariant::GetFQStr(IFQStr* text) const
 
 // The kind of value
 
-FLEXTYPE JqVariant::GetTopType() const
+uint16_t JqVariant::GetTopType() const
 {
     static constexpr struct {
         uint8_t typeCode;

@@ -59,7 +59,7 @@ MgErr JqVariantGetDataAndType(OrNull<const JqVariant*> variant, OrNull<void**> d
     return kNoErr;
 }
 
-MgErr JqVariantGetDataPtrAsJqVariant(const JqVariant* variant, BorrowedVariant* nested)
+MgErr JqVariantGetDataPtrAsJqVariant(const JqVariant* variant, JqVariant** nested)
 {
     const bool holdsOne = nested && variant && variant->GetType().IsJqVariant();
     if (nested)

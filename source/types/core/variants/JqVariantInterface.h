@@ -6,8 +6,6 @@
 #include "text/strings/LString.h"
 #include "types/core/variants/JqVariant.h"
 
-using BorrowedVariant = JqVariant*;  // still owned by the variant that contains it
-
 class IFQStr;
 
 struct JqVariantArray {
@@ -32,8 +30,9 @@ void JqVariantGetCompleteDataSize(OrNull<JqVariant*> variant, int32_t* countInOu
 const TDR* JqVariantGetType(OrNull<const JqVariant*> variant);
 void* JqVariantGetDataPtr(OrNull<const JqVariant*> variant);
 OUTSIDE_API MgErr JqVariantGetDataAndType(OrNull<const JqVariant*> variant, OrNull<void**> data, OrNull<TDR*> type);
-// Gives the contained variant itself, not a copy. Returns kArgErr unless the variant contains another one.
-[[nodiscard]] MgErr JqVariantGetDataPtrAsJqVariant(const JqVariant* variant, BorrowedVariant* nested);
+// Gives the contained variant itself, which still belongs to the outer one. Returns kArgErr unless the variant
+// contains another one.
+[[nodiscard]] MgErr JqVariantGetDataPtrAsJqVariant(const JqVariant* variant, JqVariant** nested);
 // After a failure `data` has a default value.
 [[nodiscard]] MgErr JqVariantGetContents(OrNull<JqVariant*> variant, OrNull<void*> data, OrNull<TDR*> type);
 [[nodiscard]] MgErr JqVariantSetContents(JqVariant** slot, OrNull<const void*> data, OrNull<const TDR*> type);

@@ -30,9 +30,9 @@ static uint32_t DifferenceFrom(const TDImp* other, CmpFlags flags)
     return other->IsJqVariant() ? 0 : flags & kCmpConvertible ? kDiffConvert : kDiffType;
 }
 
-uint32_t TDJQVariantImp::CmpTD(const AnyTDImp* other, CmpFlags flags, uint32_t) const { return DifferenceFrom(other, flags); }
+uint32_t TDJQVariantImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const { return DifferenceFrom(other, flags); }
 
-int32_t TDJQVariantImp::CmpTDOverride(const AnyTDImp* other, CmpFlags flags, CmpResultSoFar& result) const
+int32_t TDJQVariantImp::CmpTDOverride(const TDImp* other, CmpFlags flags, CmpResult& result) const
 {
     if (!(flags & kCmpStandIns) && !gCoerceFromJqVariant)
         return 0;
@@ -53,7 +53,7 @@ int32_t TDJQVariantImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) c
     return target ? target->GetPtrSize() : int32_t(sizeof(JqVariant*));
 }
 
-MgErr TDJQVariantImp::InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode) const
+MgErr TDJQVariantImp::InflateDefData(void* datum, InflateKeep keep, InflateClear) const
 {
     if (!keep)
         SlotOf(datum) = nullptr;

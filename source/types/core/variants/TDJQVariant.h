@@ -8,14 +8,14 @@ public:
     TDTypeCode GetTypeCode() const override { return kTCJqVariant; }
     TDImpPtr NewInstance() const override { return new TDJQVariantImp; }
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
-    int32_t CmpTDOverride(const AnyTDImp* other, CmpFlags flags, CmpResultSoFar& result) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    int32_t CmpTDOverride(const TDImp* other, CmpFlags flags, CmpResult& result) const override;
     bool IsJqVariant() const override { return true; }
 
     int32_t VerifyData(const void* datum, OrNull<const JQContext*> context) const override;
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DataShape(ShapeType shape) const override { return 1; }
-    MgErr InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const override;
+    MgErr InflateDefData(void* datum, InflateKeep keep, InflateClear clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
     // Returns the number of bytes released, as ShrinkData does.
     MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;

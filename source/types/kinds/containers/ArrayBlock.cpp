@@ -48,7 +48,7 @@ MgErr ArrayBlock::Add(UHandle* array, uint32_t oldCount, uint32_t count, NewElem
     }
     if (made == kToBeRead || !size || IsBasicNumericCode(td->GetTypeCode()) || !EltNeedsInflate(TDR(td)))
         return kNoErr;
-    const MgErr err = InflateElements(*td, At(*array, oldCount), count - oldCount, false);
+    const MgErr err = InflateElements(*td, At(*array, oldCount), count - oldCount, kForNewDatum);
     if (err)
         (void)Cut(*array, count, oldCount, true);  // its result is ignored: the caller needs the first error
     return err;
@@ -56,11 +56,11 @@ MgErr ArrayBlock::Add(UHandle* array, uint32_t oldCount, uint32_t count, NewElem
 
 // Sets elements to their default value. If that of the first one is all zeros, the others are
 // left as they are: there may be millions of them.
-MgErr InflateElements(const TDImp& element, uint8_t* first, uint32_t count, bool keep)
+MgErr InflateElements(const TDImp& element, uint8_t* first, uint32_t count, InflateKeep keep)
 {
     const int32_t size = element.DataSizeCore(nullptr);
     for (uint32_t i = 0; i < count; i++) {
-        if (const MgErr err = element.InflateDefData(first + i * size, keep, true))
+        if (const MgErr err = element.InflateDefData(first + i * size, keep, kClearsFirst))
             return err;
         if (i == 0 && !keep && std::all_of(first, first + size, [](uint8_t byte) { return !byte; }))
             break;

@@ -31,5 +31,5 @@ private:
     MgErr Add(UHandle* array, uint32_t oldCount, uint32_t count, NewElements made) const;
 };
 
-// Gives `count` consecutive elements their default value. If `keep` is false, their memory must be zeroed.
-[[nodiscard]] MgErr InflateElements(const TDImp& element, uint8_t* first, uint32_t count, bool keep);
+// Gives `count` consecutive elements their default value. For kForNewDatum, their memory must be zeroed.
+[[nodiscard]] MgErr InflateElements(const TDImp& element, uint8_t* first, uint32_t count, InflateKeep keep);

@@ -148,7 +148,7 @@ static MgErr ResetElts(const StridedData& to, uint8_t* data, int32_t dimension, 
     if (first < all.size && dimension >= to.DenseFrom() && !to.element->DataShape(kShapeHoldsHandles)) {
         const uint32_t bytes = (all.size - first) * all.stride;
         ClearMem(data + first * all.stride, bytes);
-        return InflateElements(*to.element, data + first * all.stride, bytes / to.element->DataSizeCore(nullptr), false);
+        return InflateElements(*to.element, data + first * all.stride, bytes / to.element->DataSizeCore(nullptr), kForNewDatum);
     }
     MgErr err = kNoErr;
     for (int32_t i = first; i < all.size && !err; i++)

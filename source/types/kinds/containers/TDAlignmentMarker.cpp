@@ -5,7 +5,7 @@
 
 static constexpr uint32_t kFirstMarkerVersion = 0x08602000;
 
-MgErr TDAlignmentMarkerImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const
+MgErr TDAlignmentMarkerImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     if (writer->GetVersion() >= kFirstMarkerVersion)
         return TDSingleContainerImp::GetFlatSizeForSaving(size, writer, index);
@@ -15,7 +15,7 @@ MgErr TDAlignmentMarkerImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWrite
 
 void TDAlignmentMarkerImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRAlignmentMarker, TDWAlignmentMarker>(this, visitor); }
 
-uint32_t TDAlignmentMarkerImp::CmpTD(const AnyTDImp* other, CmpFlags flags, uint32_t) const
+uint32_t TDAlignmentMarkerImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const
 {
     return other->IsAlignmentMarker() ? CmpElementTD(*other, flags) : kDiffType;
 }

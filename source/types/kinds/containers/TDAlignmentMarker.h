@@ -11,7 +11,7 @@ public:
 
     TDTypeCode GetTypeCode() const override { return kTCAlignmentMarker; }
     // Returns kFailureErr for old versions, which have no markers.
-    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     TDImpPtr NewInstance() const override { return new TDAlignmentMarkerImp; }
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 0; }
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override { return 1; }
@@ -20,7 +20,7 @@ public:
         return kNoErr;
     }
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     bool IsAlignmentMarker() const override { return true; }
 };
 

@@ -26,7 +26,7 @@ void TDArrayImp::StoreDefaultSizes(UHandle array) const
     std::ranges::transform(GetDims(), Sizes(array), [](int32_t declared) { return IsFixedSize(declared) ? DeclaredCapacity(declared) : 0; });
 }
 
-MgErr TDArrayImp::InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const
+MgErr TDArrayImp::InflateDefData(void* datum, InflateKeep keep, InflateClear clear) const
 {
     if (!keep)
         ClearDatumIfRequested(datum, this, clear);

@@ -20,7 +20,7 @@ public:
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DataShape(ShapeType shape) const override { return 1; }
     // The default value of a bounded or fixed array has room for all its elements; that of a variable array is null.
-    MgErr InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const override;
+    MgErr InflateDefData(void* datum, InflateKeep keep, InflateClear clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
     // Returns the number of bytes released.
     MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;

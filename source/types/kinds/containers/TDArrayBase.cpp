@@ -115,7 +115,7 @@ int32_t TDArrayBaseImp::UnephemeralizeTD(Bool32 onlyAsk) { return TDImp::Unephem
 
 // Saving: the number of dimensions, their declared sizes, the element.
 
-MgErr TDArrayBaseImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const
+MgErr TDArrayBaseImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     return FlatSizeWithParts(2 + 4 * NumDims(), size, writer, index);
 }
@@ -211,7 +211,7 @@ uint32_t TDArrayBaseImp::CompareWithArray(const TDArrayBaseImp& other, CmpFlags 
     return result | CompareElements(GetEltTDImpPtr().Get(), other.GetEltTDImpPtr().Get(), flags);
 }
 
-uint32_t TDArrayBaseImp::CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const
+uint32_t TDArrayBaseImp::CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const
 {
     uint32_t result;
     if ((flags & kCmpStandIns) && other->IsClust() && m_dims == std::vector{kVariableSize})

@@ -33,7 +33,7 @@ public:
     }
 
     uint32_t ComputeHashValue() const override;
-    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     void MemberCloneOrCheckOut(TDImpPtr& instance) const override;
     void MemberCheckIn(TDImpPtr& instance) const override;
@@ -43,7 +43,7 @@ public:
     void ConvertTDIndicesToTDImpPtrs(FlatDataCacheHelper* cursor) const override;
     int32_t DefinedType(Bool32 fallback) const override;
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsArrayBase() const override { return true; }
     bool IsArrayFloat64Wfms() const override;
@@ -52,7 +52,7 @@ public:
     const std::vector<int32_t>& GetDims() const { return m_dims; }
     uint32_t NumDims() const { return m_dims.size(); }
     int32_t GetDimSize(uint32_t dimension) const { return dimension < m_dims.size() ? m_dims[dimension] : 0; }
-    [[nodiscard]] MgErr SetDimSize(uint32_t dimension, DeclaredSize size);  // kArgErr: no such dimension
+    [[nodiscard]] MgErr SetDimSize(uint32_t dimension, DeclaredSize size);  // returns kArgErr if there is no such dimension
     // InsertDim adds a dimension before `dimensionOrEnd`, or as the last one. Both return kArgErr if there would be
     // more than kMaxDimensions.
     [[nodiscard]] MgErr InsertDim(DeclaredSize size, int32_t dimensionOrEnd);

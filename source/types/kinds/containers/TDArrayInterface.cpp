@@ -48,7 +48,7 @@ template <class Use> MgErr TDArrayInterfaceImp::UseOrMakeArray(void* datum, cons
 
 // Data
 
-MgErr TDArrayInterfaceImp::InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode) const
+MgErr TDArrayInterfaceImp::InflateDefData(void* datum, InflateKeep keep, InflateClear) const
 {
     if (!keep)
         ObjectIn(datum) = nullptr;

@@ -27,7 +27,7 @@ public:
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 4; }
     int32_t DataShape(ShapeType shape) const override { return 1; }
     // The default value is an object with an empty array.
-    MgErr InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const override;
+    MgErr InflateDefData(void* datum, InflateKeep keep, InflateClear clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
     // Returns the number of bytes released.
     MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;

@@ -33,7 +33,7 @@ bool TDSizedBlockImp::IsSameAs(const TDImp& other) const
 
 int32_t TDSizedBlockImp::CompareForSorting(const TDImp* other) const { return Order(m_size, SizeOf(*other)); }
 
-MgErr TDSizedBlockImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const
+MgErr TDSizedBlockImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     *size += sizeof m_size;
     return TDImp::GetFlatSizeForSaving(size, writer, index);
@@ -68,7 +68,7 @@ MgErr TDSizedBlockImp::CopyDataConvertCore(const TDImp* destinationTD, const voi
     return CopyData(source, destination, 0, nullptr);
 }
 
-uint32_t TDBlockImp::CmpTD(const AnyTDImp* other, int32_t, uint32_t) const
+uint32_t TDBlockImp::CmpTD(const TDImp* other, int32_t, uint32_t) const
 {
     return other->IsBlock() && SizeOf(*other) == GetSize() ? 0u : kDiffType;
 }
@@ -86,7 +86,7 @@ bool TDAlignedBlockImp::IsSameAs(const TDImp& other) const
     return TDSizedBlockImp::IsSameAs(other) && m_alignment == AlignmentOf(other);
 }
 
-uint32_t TDAlignedBlockImp::CmpTD(const AnyTDImp* other, int32_t, uint32_t) const
+uint32_t TDAlignedBlockImp::CmpTD(const TDImp* other, int32_t, uint32_t) const
 {
     return other->IsAlignedBlock() && SizeOf(*other) == GetSize() && AlignmentOf(*other) == m_alignment ? 0u : kDiffType;
 }
@@ -97,7 +97,7 @@ int32_t TDAlignedBlockImp::CompareForSorting(const TDImp* other) const
     return order ? order : Order(m_alignment, AlignmentOf(*other));
 }
 
-MgErr TDAlignedBlockImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const
+MgErr TDAlignedBlockImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     *size += sizeof m_alignment;
     return TDSizedBlockImp::GetFlatSizeForSaving(size, writer, index);
@@ -160,12 +160,12 @@ void TDTypeBlockImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum)
         TDBlockContainerImp::WriteDatum(writer, datum);
 }
 
-uint32_t TDTypeBlockImp::CmpTD(const AnyTDImp* other, CmpFlags flags, uint32_t) const
+uint32_t TDTypeBlockImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const
 {
     return other->IsTypeBlock() ? CmpElementTD(*other, flags) : kDiffType;
 }
 
-uint32_t TDVoidBlockImp::CmpTD(const AnyTDImp* other, CmpFlags flags, uint32_t) const
+uint32_t TDVoidBlockImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const
 {
     return other->IsVoidBlock() ? CmpElementTD(*other, flags) : kDiffType;
 }
@@ -185,7 +185,7 @@ bool TDRepeatedBlockImp::IsSameAs(const TDImp& other) const
     return TDBlockContainerImp::IsSameAs(other) && m_count == CountOf(other);
 }
 
-uint32_t TDRepeatedBlockImp::CmpTD(const AnyTDImp* other, CmpFlags flags, uint32_t) const
+uint32_t TDRepeatedBlockImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const
 {
     if (!other->IsRepeatedBlock())
         return kDiffType;
@@ -198,7 +198,7 @@ int32_t TDRepeatedBlockImp::CompareForSorting(const TDImp* other) const
     return order ? order : Order(m_count, CountOf(*other));
 }
 
-MgErr TDRepeatedBlockImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const
+MgErr TDRepeatedBlockImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     return FlatSizeWithParts(sizeof m_count, size, writer, index);
 }
@@ -265,12 +265,12 @@ template <class Measure> int32_t TDRepeatedBlockImp::SumOfElts(Measure measureEl
     return sum;
 }
 
-MgErr TDRepeatedBlockImp::InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode) const
+MgErr TDRepeatedBlockImp::InflateDefData(void* datum, InflateKeep keep, InflateClear) const
 {
     if (!DataSizeCore(nullptr))
         return kNoErr;
     if (!keep)
-        ClearDatumIfRequested(datum, this, true);
+        ClearDatumIfRequested(datum, this, kClearsFirst);
     return InflateElements(*GetEltTDImpPtr(), static_cast<uint8_t*>(datum), m_count, keep);
 }
 

@@ -10,7 +10,7 @@ public:
     void SetSize(int32_t size);
 
     uint32_t ComputeHashValue() const override { return TDImp::ComputeHashValue() + m_size; }
-    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;
@@ -35,7 +35,7 @@ public:
     TDImpPtr NewInstance() const override { return new TDBlockImp(GetSize()); }
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override { return 1; }
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     bool IsBlock() const override { return true; }
 };
 
@@ -47,14 +47,14 @@ public:
 
     uint32_t ComputeHashValue() const override { return TDSizedBlockImp::ComputeHashValue() + m_alignment; }
     TDTypeCode GetTypeCode() const override { return kTCAlignedBlock; }
-    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     TDImpPtr NewInstance() const override { return new TDAlignedBlockImp(GetSize(), m_alignment); }
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override { return m_alignment; }
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsAlignedBlock() const override { return true; }
 
@@ -80,7 +80,7 @@ public:
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
     MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     bool IsTypeBlock() const override { return true; }
 };
 
@@ -96,7 +96,7 @@ public:
         return kNoErr;
     }
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     bool IsVoidBlock() const override { return true; }
 };
 
@@ -110,14 +110,14 @@ public:
 
     uint32_t ComputeHashValue() const override { return TDBlockContainerImp::ComputeHashValue() + m_count; }
     TDTypeCode GetTypeCode() const override { return kTCRepeatedBlock; }
-    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     TDImpPtr NewInstance() const override { return new TDRepeatedBlockImp(m_count); }
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;
     void ConvertTDIndicesToTDImpPtrs(FlatDataCacheHelper* cursor) const override;
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsRepeatedBlock() const override { return true; }
 
@@ -125,7 +125,7 @@ public:
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DefinedType(Bool32 fallback) const override;
-    MgErr InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const override;
+    MgErr InflateDefData(void* datum, InflateKeep keep, InflateClear clear) const override;
     MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;
     int32_t DataShape(ShapeType shape) const override;
     MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override;

@@ -167,7 +167,7 @@ template <class Visit> MgErr TDClusterImp::ForEachDatum(Visit visitField) const
 
 // Default data and clean-up
 
-MgErr TDClusterImp::InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const
+MgErr TDClusterImp::InflateDefData(void* datum, InflateKeep keep, InflateClear clear) const
 {
     if (!keep)
         ClearDatumIfRequested(datum, this, clear);
@@ -440,7 +440,7 @@ MgErr TDClusterImp::ConvertToCluster(const TDClusterImp& cluster, const void* so
 
 // Comparison and predicates
 
-uint32_t TDClusterImp::CmpTD(const AnyTDImp* other, CmpFlags flags, uint32_t) const
+uint32_t TDClusterImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const
 {
     if (!other->IsClust())
         return kDiffType;

@@ -168,7 +168,7 @@ void TDSingleContainerImp::MemberCheckIn(TDImpPtr& instance) const
         instance = nullptr;
 }
 
-MgErr TDSingleContainerImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const
+MgErr TDSingleContainerImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     return FlatSizeWithParts(0, size, writer, index);
 }
@@ -219,7 +219,7 @@ uint32_t TDSingleContainerImp::CmpElementTD(const TDImp& other, CmpFlags flags) 
     return m_element == element ? 0 : CmpTDImp(m_element.Get(), element.Get(), flags);
 }
 
-bool TDSingleContainerImp::ConversionIsLossless(const AnyTDImp* other) const
+bool TDSingleContainerImp::ConversionIsLossless(const TDImp* other) const
 {
     if (!other->IsSingleContainer())
         return false;
@@ -349,7 +349,7 @@ void TDMultiContainerImp::MemberCheckIn(TDImpPtr& instance) const
         CopyElements(m_elements, static_cast<TDMultiContainerImp&>(*instance).m_elements, instance, [](const TDImp& td) { return td.CheckIn(); });
 }
 
-MgErr TDMultiContainerImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const
+MgErr TDMultiContainerImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     return FlatSizeWithElements(m_elements, TDDataWriter::GetVariableSizeFieldSize(GetNumElts()), size, writer, index);
 }
@@ -412,7 +412,7 @@ int32_t TDMultiContainerImp::CompareForSorting(const TDImp* other) const
     return 0;
 }
 
-bool TDMultiContainerImp::ConversionIsLossless(const AnyTDImp* other) const
+bool TDMultiContainerImp::ConversionIsLossless(const TDImp* other) const
 {
     return other->IsMultiContainer() &&
            std::ranges::equal(m_elements, static_cast<const TDMultiContainerImp*>(other)->m_elements,

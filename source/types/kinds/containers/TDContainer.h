@@ -41,7 +41,7 @@ std::string_view TDLabelText(const TDImp& td);  // empty if there is no label
 class TDSingleContainerImp : public TDContainerImp {
 public:
     uint32_t ComputeHashValue() const override;
-    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     void MemberCloneOrCheckOut(TDImpPtr& instance) const override;
     void MemberCheckIn(TDImpPtr& instance) const override;
@@ -52,7 +52,7 @@ public:
     int32_t MutateBooleanTD(TDImpPtr* tdInOut, Bool32 toU16) override;
     void Accept(ITDVisitor* visitor) override;
     int32_t CompareForSorting(const TDImp* other) const override;
-    bool ConversionIsLossless(const AnyTDImp* other) const override;
+    bool ConversionIsLossless(const TDImp* other) const override;
     bool IsSingleContainer() const override { return true; }
     TDTraverseValue TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacementInOut) override;
 
@@ -83,7 +83,7 @@ TDImpPtr TDContaining(TDSingleContainerImp* newTD, const TDR& elementOrNone, OrN
 class TDMultiContainerImp : public TDContainerImp {
 public:
     uint32_t ComputeHashValue() const override;
-    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     void MemberCloneOrCheckOut(TDImpPtr& instance) const override;
     void MemberCheckIn(TDImpPtr& instance) const override;
@@ -94,7 +94,7 @@ public:
     int32_t MutateBooleanTD(TDImpPtr* tdInOut, Bool32 toU16) override;
     void Accept(ITDVisitor* visitor) override;
     int32_t CompareForSorting(const TDImp* other) const override;
-    bool ConversionIsLossless(const AnyTDImp* other) const override;
+    bool ConversionIsLossless(const TDImp* other) const override;
     bool IsMultiContainer() const override { return true; }
     TDTraverseValue TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacementInOut) override;
 

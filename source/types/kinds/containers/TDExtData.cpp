@@ -8,7 +8,7 @@
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
 
-TDImpPtr TDExtDataFactory::CreateNewInstance(TDDataReader* reader, FileTypeCode, MgErr& err)
+TDImpPtr TDExtDataFactory::CreateNewInstance(TDDataReader* reader, int16_t, MgErr& err)
 {
     const auto kind = ExtDataTypeKind(reader->ReadI16());
     switch (kind) {
@@ -25,7 +25,7 @@ TDImpPtr TDExtDataFactory::CreateNewInstance(TDDataReader* reader, FileTypeCode,
 
 static ExtDataTypeKind KindOf(const TDImp& td) { return td.IsExtData() ? static_cast<const TDExtDataImp&>(td).GetExtDataTypeKind() : ExtDataTypeKind(0); }
 
-MgErr TDExtDataImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const
+MgErr TDExtDataImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     *size += sizeof(int16_t);
     return TDImp::GetFlatSizeForSaving(size, writer, index);
@@ -62,9 +62,9 @@ MgErr TDOleVariantImp::CopyData(const void* source, void* destination, int32_t, 
 void TDOleVariantImp::ReadDatum(JQDataReader* reader, OrNull<void*>) const { reader->SetError(kMemErr); }
 void TDOleVariantImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const { writer->WriteZeros(kFlatSize); }
 
-uint32_t TDOleVariantImp::CmpTD(const AnyTDImp* other, int32_t, uint32_t) const { return other->IsOleVariant() ? 0 : kDiffType; }
+uint32_t TDOleVariantImp::CmpTD(const TDImp* other, int32_t, uint32_t) const { return other->IsOleVariant() ? 0 : kDiffType; }
 
-int32_t TDOleVariantImp::CmpTDOverride(const AnyTDImp* other, CmpFlags flags, CmpResultSoFar& result) const
+int32_t TDOleVariantImp::CmpTDOverride(const TDImp* other, CmpFlags flags, CmpResult& result) const
 {
     if (!other->IsOleVariant())
         result |= flags & kCmpConvertible ? kDiffConvert : kDiffType;
@@ -99,7 +99,7 @@ int32_t TDExtInterfaceImp::DefinedType(Bool32) const
 
 int32_t TDExtInterfaceImp::DataShape(ShapeType) const { return Report(kDWarn, "IUnknown and IDispatch don't have a shape.", 0); }
 
-MgErr TDExtInterfaceImp::InflateDefData(void*, InflateKeepCode, InflateClearCode) const
+MgErr TDExtInterfaceImp::InflateDefData(void*, InflateKeep, InflateClear) const
 {
     return Report(kDWarn, "IUnknown and IDispatch don't have data to inflate.", kArgErr);
 }
@@ -134,7 +134,7 @@ void TDExtInterfaceImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> dat
     writer->SetError(kCorruptErr);
 }
 
-uint32_t TDExtInterfaceImp::CmpTD(const AnyTDImp* other, int32_t, uint32_t) const
+uint32_t TDExtInterfaceImp::CmpTD(const TDImp* other, int32_t, uint32_t) const
 {
     if (!other->IsExtData())
         return kDiffType;

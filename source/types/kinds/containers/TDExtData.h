@@ -15,7 +15,7 @@ public:
 
     uint32_t ComputeHashValue() const override { return TDImp::ComputeHashValue() + GetExtDataTypeKind(); }
     TDTypeCode GetTypeCode() const override { return kTCExtData; }
-    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
@@ -41,8 +41,8 @@ public:
     // Sets kMemErr: such data can't be read.
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
-    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
-    int32_t CmpTDOverride(const AnyTDImp* other, CmpFlags flags, CmpResultSoFar& result) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    int32_t CmpTDOverride(const TDImp* other, CmpFlags flags, CmpResult& result) const override;
 
 private:
     static constexpr int32_t kFlatSize = 16;
@@ -53,7 +53,7 @@ class TDExtInterfaceImp : public TDExtDataImp {
 public:
     int32_t DefinedType(Bool32 fallback) const override;
     int32_t DataShape(ShapeType shape) const override;
-    MgErr InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const override;
+    MgErr InflateDefData(void* datum, InflateKeep keep, InflateClear clear) const override;
     MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override { return 0; }
     MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override;
     MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
@@ -62,7 +62,7 @@ public:
     // Reading and writing set kCorruptErr.
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
-    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
 };
 
 class TDIDispatchImp final : public TDExtInterfaceImp {
@@ -111,6 +111,6 @@ TD_EXT_DATA(IUnknown)
 // Reads the kind of external data, which comes first in a record, and creates the class that belongs to it.
 class TDExtDataFactory final : public TDTypeFactory {
 public:
-    TDImpPtr CreateNewInstance(TDDataReader* reader, FileTypeCode typeCode, MgErr& err) override;
+    TDImpPtr CreateNewInstance(TDDataReader* reader, int16_t typeCode, MgErr& err) override;
 };
 inline constinit TDExtDataFactory gExtDataFactory;

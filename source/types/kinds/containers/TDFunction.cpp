@@ -90,7 +90,7 @@ std::vector<uint8_t> TDFunctionImp::SavedThralls(uint32_t version) const
 
 static int32_t ThrallCountSize(uint32_t version) { return version > kLastVersionWithoutThrallCount ? 2 : 0; }
 
-MgErr TDFunctionImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const
+MgErr TDFunctionImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     const uint32_t version = writer->GetVersion();
     const int32_t flagsSize = int32_t(m_pane.terminalFlags.size()) * (HasShortTerminalFlags(version) ? 2 : 4);
@@ -180,7 +180,7 @@ static bool SameTerminals(const std::vector<uint32_t>& a, const std::vector<uint
     return std::ranges::equal(a, b, [mask](uint32_t x, uint32_t y) { return (x & mask) == (y & mask); });
 }
 
-uint32_t TDFunctionImp::CmpTD(const AnyTDImp* other, CmpFlags flags, uint32_t) const
+uint32_t TDFunctionImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const
 {
     constexpr uint32_t kDecided = kDiffFields | kDiffDims | kDiffType | kDiffClass;
     if (!other->IsFunction())
@@ -241,7 +241,7 @@ static MgErr Refuse(const char* message, MgErr answer = kArgErr)
 }
 
 int32_t TDFunctionImp::GetAlignment(OrNull<ITargetPlatformAlignment*> target) const { return Refuse("What's the caller doing?", 0); }
-MgErr TDFunctionImp::InflateDefData(void*, InflateKeepCode, InflateClearCode) const { return Refuse("InflateDefData makes no sense on a function TD!"); }
+MgErr TDFunctionImp::InflateDefData(void*, InflateKeep, InflateClear) const { return Refuse("InflateDefData makes no sense on a function TD!"); }
 
 MgErr TDFunctionImp::DeflateData(OrNull<void*> datum, void* datumEnd, int32_t) const
 {

@@ -38,7 +38,7 @@ public:
 
     uint32_t ComputeHashValue() const override;
     TDTypeCode GetTypeCode() const override { return kTCFunction; }
-    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     TDImpPtr NewInstance() const override { return new TDFunctionImp; }
     void MemberCloneOrCheckOut(TDImpPtr& instance) const override;
@@ -46,7 +46,7 @@ public:
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
     int32_t DefinedType(Bool32 fallback) const override;
     bool IsFunction() const override { return true; }
@@ -57,7 +57,7 @@ public:
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 0; }
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override {}
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
-    MgErr InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const override;
+    MgErr InflateDefData(void* datum, InflateKeep keep, InflateClear clear) const override;
     MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;
     MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override;
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
@@ -101,7 +101,7 @@ public:
     // Sets words that the type only keeps, as its file has them.
     void SetExtraFlagWords(uint32_t first, uint32_t second);
     [[nodiscard]] MgErr AppendTerminalFlags(TerminalFlags flags);
-    [[nodiscard]] MgErr SetTerminalFlags(TerminalFlags flags, uint32_t terminal);  // kArgErr: no such terminal
+    [[nodiscard]] MgErr SetTerminalFlags(TerminalFlags flags, uint32_t terminal);  // returns kArgErr if there is no such terminal
     [[nodiscard]] MgErr ReserveTerminals(uint32_t count);
     [[nodiscard]] MgErr AddThrall(uint16_t terminal, uint16_t thrall);
 };

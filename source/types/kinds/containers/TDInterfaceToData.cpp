@@ -40,7 +40,7 @@ uint32_t TDInterfaceToDataImp::ComputeHashValue() const { return m_resizable ? T
 bool TDInterfaceToDataImp::IsSameAs(const TDImp& other) const { return TDImp::IsSameAs(other) && m_resizable == ::IsResizable(other); }
 int32_t TDInterfaceToDataImp::CompareForSorting(const TDImp* other) const { return m_resizable - ::IsResizable(*other); }
 
-uint32_t TDInterfaceToDataImp::CmpTD(const AnyTDImp* other, int32_t, uint32_t) const
+uint32_t TDInterfaceToDataImp::CmpTD(const TDImp* other, int32_t, uint32_t) const
 {
     return other->IsInterfaceToData() && m_resizable == ::IsResizable(*other) ? 0 : uint32_t(kDiffType);
 }
@@ -53,7 +53,7 @@ MgErr TDInterfaceToDataImp::CopyDataConvertCore(const TDImp* destinationTD, cons
     return kArgErr;
 }
 
-MgErr TDInterfaceToDataImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const
+MgErr TDInterfaceToDataImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     if (HasResizable(writer->GetVersion()))
         *size += 1;

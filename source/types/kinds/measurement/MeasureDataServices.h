@@ -7,7 +7,7 @@
 // The functions for one flavor.
 class IMDTBase {
 public:
-    virtual MgErr InflateDefMeasureData(void* datum, InflateKeepCode keep) = 0;
+    virtual MgErr InflateDefMeasureData(void* datum, InflateKeep keep) = 0;
 
 protected:
     ~IMDTBase() = default;

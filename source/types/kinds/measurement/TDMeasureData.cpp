@@ -66,7 +66,7 @@ void TDMeasureDataImp::MemberCheckIn(TDImpPtr& instance) const
 // Returns true for versions whose type records also contain the type of the data's layout.
 static bool HasElement(uint32_t version) { return version <= kLastVersionWithElement; }
 
-MgErr TDMeasureDataImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const
+MgErr TDMeasureDataImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     *size += sizeof m_flavor;
     if (HasElement(writer->GetVersion()))
@@ -122,7 +122,7 @@ TDImpPtr NewMeasureDataTD(MeasureDataFlavor flavor)
     return nullptr;
 }
 
-TDImpPtr TDMeasureDataFactory::CreateNewInstance(TDDataReader* reader, FileTypeCode, MgErr& err)
+TDImpPtr TDMeasureDataFactory::CreateNewInstance(TDDataReader* reader, int16_t, MgErr& err)
 {
     const TDImpPtr td = NewMeasureDataTD(MeasureDataFlavor(reader->ReadI16()));
     if (!td)
@@ -189,9 +189,9 @@ static uint32_t CompareMeasureData(const TDImp& a, const TDImp& b, CmpFlags flag
     return digital ? kDiffConvert : kDiffType;
 }
 
-uint32_t TDMeasureDataImp::CmpTD(const AnyTDImp* other, CmpFlags flags, uint32_t) const { return CompareMeasureData(*this, *other, flags); }
+uint32_t TDMeasureDataImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const { return CompareMeasureData(*this, *other, flags); }
 
-int32_t TDMeasureDataImp::CmpTDOverride(const AnyTDImp* other, CmpFlags flags, CmpResultSoFar& result) const
+int32_t TDMeasureDataImp::CmpTDOverride(const TDImp* other, CmpFlags flags, CmpResult& result) const
 {
     result |= CompareMeasureData(*other, *this, flags);
     return 1;
@@ -225,7 +225,7 @@ template <class Ask> static MgErr AskManager(Ask ask)
     return kFailureErr;
 }
 
-MgErr TDMeasureDataImp::InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const
+MgErr TDMeasureDataImp::InflateDefData(void* datum, InflateKeep keep, InflateClear clear) const
 {
     if (!keep)
         ClearDatumIfRequested(datum, this, clear);

@@ -45,15 +45,15 @@ public:
 
     uint32_t ComputeHashValue() const override { return TDImp::ComputeHashValue() + m_flavor; }
     TDTypeCode GetTypeCode() const override { return kTCMeasureData; }
-    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     void MemberCloneOrCheckOut(TDImpPtr& instance) const override;
     void MemberCheckIn(TDImpPtr& instance) const override;
     MgErr FlattenTDForSaving(TDDataWriter* writer, OrNull<int32_t*> index) const override;
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;  // call after the flavor was read
-    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
-    int32_t CmpTDOverride(const AnyTDImp* other, CmpFlags flags, CmpResultSoFar& result) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    int32_t CmpTDOverride(const TDImp* other, CmpFlags flags, CmpResult& result) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsMDT() const override { return true; }
 
@@ -62,7 +62,7 @@ public:
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return m_element.DataSize(target); }
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DataShape(ShapeType shape) const override { return 1; }
-    MgErr InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const override;
+    MgErr InflateDefData(void* datum, InflateKeep keep, InflateClear clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
     MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override { return m_element.DeflateData(datum, datumEnd, dispose); }
     MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override;
@@ -195,6 +195,6 @@ TDImpPtr NewMeasureDataTD(MeasureDataFlavor flavor);
 // Reads the flavor, which comes first in a record, and creates the class that belongs to it.
 class TDMeasureDataFactory final : public TDTypeFactory {
 public:
-    TDImpPtr CreateNewInstance(TDDataReader* reader, FileTypeCode typeCode, MgErr& err) override;
+    TDImpPtr CreateNewInstance(TDDataReader* reader, int16_t typeCode, MgErr& err) override;
 };
 inline constinit TDMeasureDataFactory gMeasureDataFactory;

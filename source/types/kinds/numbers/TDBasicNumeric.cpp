@@ -136,7 +136,7 @@ void TDBasicNumericImp::MemberCheckIn(TDImpPtr& instance) const
 
 static bool SavesNumericFlags(uint32_t version) { return !VersionShouldMutate(version, 0x08604012); }
 
-MgErr TDBasicNumericImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const
+MgErr TDBasicNumericImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     MgErr err = kNoErr;
     if (m_enum)
@@ -170,7 +170,7 @@ template <class Attribute> static TDRefPtr<Attribute> ReadAttribute(TDDataReader
     return err ? nullptr : attribute;
 }
 
-TDBasicNumericImp::TDBasicNumericImp(TDDataReader* reader, FileTypeCode typeCode)
+TDBasicNumericImp::TDBasicNumericImp(TDDataReader* reader, int16_t typeCode)
 {
     if (typeCode & kTCWithAttribute && CanHaveEnum(PlainTypeCode(TDTypeCode(typeCode))))
         m_enum = ReadAttribute<TDEnumImp>(reader);
@@ -365,7 +365,7 @@ uint32_t TDBasicNumericImp::TranslateItem(const TDBasicNumericImp& enumTD, uint3
 
 // Comparison
 
-uint32_t TDBasicNumericImp::CmpTD(const AnyTDImp* other, CmpFlags flags, uint32_t) const
+uint32_t TDBasicNumericImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const
 {
     if (other->IsBasicNumeric()) {
         const auto& number = static_cast<const TDBasicNumericImp&>(*other);

@@ -33,7 +33,7 @@ constexpr bool CanHaveUnits(TDTypeCode typeCode) { return kTCFloat32 <= typeCode
 class TDBasicNumericImp : public TDNumericImp {
 public:
     uint32_t ComputeHashValue() const override;
-    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     void MemberCloneOrCheckOut(TDImpPtr& instance) const override;
     void MemberCheckIn(TDImpPtr& instance) const override;
@@ -48,7 +48,7 @@ public:
     // Between enums, values are matched by the texts of their items. Numbers converted to an enum are limited to its
     // items.
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
-    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
 
     bool IsBasicNumeric() const override { return true; }
@@ -86,7 +86,7 @@ public:
 
 protected:
     using TDNumericImp::TDNumericImp;
-    TDBasicNumericImp(TDDataReader* reader, FileTypeCode typeCode);
+    TDBasicNumericImp(TDDataReader* reader, int16_t typeCode);
 
 private:
     bool HasLikeParts(const TDBasicNumericImp& copy) const;
@@ -119,7 +119,7 @@ public:
         : TDBasicNumericImp(nameOrNone, typedefOrNone)
     {
     }
-    TDBasicNumericOf(TDDataReader* reader, FileTypeCode typeCode) : TDBasicNumericImp(reader, typeCode) {}
+    TDBasicNumericOf(TDDataReader* reader, int16_t typeCode) : TDBasicNumericImp(reader, typeCode) {}
 
     TDTypeCode GetTypeCode() const override
     {

@@ -66,7 +66,7 @@ void TDFixedPointImp::SetFormat(const FXP& format)
     SetRange(format.MinValue(), format.MaxValue(), format.Delta());
 }
 
-void TDFixedPointImp::SetEncoding(bool isSigned, FXPGivenLength wordLength, FXPGivenLength integerWordLength, FXPGivenLength fractionBits)
+void TDFixedPointImp::SetEncoding(bool isSigned, int32_t wordLength, int32_t integerWordLength, int32_t fractionBits)
 {
     if (wordLength == kFXPInvalidWordLength)
         wordLength = integerWordLength + fractionBits;
@@ -75,7 +75,7 @@ void TDFixedPointImp::SetEncoding(bool isSigned, FXPGivenLength wordLength, FXPG
     SetFormat(FXP(wordLength, integerWordLength, isSigned));
 }
 
-void TDFixedPointImp::SetEncodingFromDoubles(FXPWordBits wordLength, FXPIntegerBits integerWordLength, double min, double max, double step)
+void TDFixedPointImp::SetEncodingFromDoubles(int32_t wordLength, int32_t integerWordLength, double min, double max, double step)
 {
     m_wl = uint16_t(wordLength);
     m_iwl = integerWordLength;
@@ -214,7 +214,7 @@ void TDFixedPointImp::MemberCheckIn(TDImpPtr& instance) const
 
 // Saving
 
-MgErr TDFixedPointImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const
+MgErr TDFixedPointImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     if (writer->GetVersion() > kLastVersionAsDouble)
         *size += 56;
@@ -396,7 +396,7 @@ int32_t TDFixedPointImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) 
     return IncludesOverflowStatus() ? AlignDatumCore(kStatusOffset + 1, target) : kStatusOffset;
 }
 
-MgErr TDFixedPointImp::InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const
+MgErr TDFixedPointImp::InflateDefData(void* datum, InflateKeep keep, InflateClear clear) const
 {
     const MgErr err = TDNumericImp::InflateDefData(datum, keep, clear);
     if (!err)
@@ -516,7 +516,7 @@ MgErr TDFixedPointImp::CopyDataConvertCore(const TDImp* destinationTD, const voi
 
 // Comparison
 
-uint32_t TDFixedPointImp::CmpTD(const AnyTDImp* other, CmpFlags flags, uint32_t) const
+uint32_t TDFixedPointImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const
 {
     if (!other->IsFixedPoint())
         return other->IsNumeric() && !other->IsComplex() && !other->HasUnits() ? kDiffConvert : kDiffType;

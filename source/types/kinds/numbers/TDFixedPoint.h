@@ -4,10 +4,6 @@
 #include "types/core/descriptors/TDTypeFactory.h"
 #include "types/kinds/numbers/TDNumeric.h"
 
-// A length in bits for SetEncoding. One of the two lengths may be kFXPInvalidWordLength or kFXPInvalidPartLength; it
-// is then computed from the other one and the number of fraction bits.
-using FXPGivenLength = int32_t;
-
 // The values that tell SetEncoding to compute a length.
 constexpr int32_t kFXPInvalidPartLength = -32768;  // for the integer word length
 constexpr int32_t kFXPInvalidWordLength = 65535;   // for the word length
@@ -30,7 +26,7 @@ public:
 
     uint32_t ComputeHashValue() const override;
     TDTypeCode GetTypeCode() const override { return kTCFixedPoint; }
-    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     TDImpPtr NewInstance() const override { return new TDFixedPointImp; }
     void MemberCloneOrCheckOut(TDImpPtr& instance) const override;
@@ -43,12 +39,12 @@ public:
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override { return 8; }
     int32_t DefinedType(Bool32 fallback) const override;
     // The default value is 0, or the value nearest to 0 if that is out of range.
-    MgErr InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const override;
+    MgErr InflateDefData(void* datum, InflateKeep keep, InflateClear clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
     void ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const override;
     MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
-    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
 
     bool IsInteger() const override { return m_iwl >= m_wl; }
@@ -79,13 +75,13 @@ public:
 
     // Sets the format, and the range to all values that it can hold. `fractionBits` is used only if one of the
     // lengths is kFXPInvalidWordLength or kFXPInvalidPartLength.
-    void SetEncoding(bool isSigned, FXPGivenLength wordLength, FXPGivenLength integerWordLength, FXPGivenLength fractionBits);
+    void SetEncoding(bool isSigned, int32_t wordLength, int32_t integerWordLength, int32_t fractionBits);
     // Chooses the smallest format for the range. Returns false and changes nothing unless `positiveDelta` is above 0.
     // `tighten` keeps the format within the lengths that the target supports, even if the range no longer fits.
     // `exact` makes both ends multiples of the delta. `quantize` rounds the ends to values of the format and makes
     // the delta its step.
     bool SetRangeAndDelta(FXP min, FXP max, FXP positiveDelta, OrNull<const ICompilerTargetInfo*> target, bool tighten, bool exact, bool quantize);
-    void SetEncodingFromDoubles(FXPWordBits wordLength, FXPIntegerBits integerWordLength, double min, double max, double step);
+    void SetEncodingFromDoubles(int32_t wordLength, int32_t integerWordLength, double min, double max, double step);
 
     bool IncludesOverflowStatus() const { return m_flags & kOverflowStatus; }
     void SetIncludeOverflowStatus(bool include) { SetField(kOverflowStatus, include ? kOverflowStatus : 0); }
@@ -151,7 +147,7 @@ public:
     explicit TDWFixedPoint(const TDR& source) : TDWOfKind(source.CloneOrCheckOut()) {}  // makes a writable copy
     TDFixedPointImp* Imp() const { return static_cast<TDFixedPointImp*>(m_td.Get()); }
 
-    void SetEncoding(bool isSigned, FXPGivenLength wordLength, FXPGivenLength integerWordLength, FXPGivenLength fractionBits)
+    void SetEncoding(bool isSigned, int32_t wordLength, int32_t integerWordLength, int32_t fractionBits)
     {
         if (m_td)
             Imp()->SetEncoding(isSigned, wordLength, integerWordLength, fractionBits);
@@ -161,7 +157,7 @@ public:
     {
         return m_td && Imp()->SetRangeAndDelta(min, max, positiveDelta, target, tighten, exact, quantize);
     }
-    void SetEncodingFromDoubles(FXPWordBits wordLength, FXPIntegerBits integerWordLength, double min, double max, double step)
+    void SetEncodingFromDoubles(int32_t wordLength, int32_t integerWordLength, double min, double max, double step)
     {
         if (m_td)
             Imp()->SetEncodingFromDoubles(wordLength, integerWordLength, min, max, step);

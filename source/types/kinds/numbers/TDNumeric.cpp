@@ -7,7 +7,7 @@
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include <cmath>
 
-bool TDNumericImp::ConversionIsLossless(const AnyTDImp* destination) const
+bool TDNumericImp::ConversionIsLossless(const TDImp* destination) const
 {
     if (!destination->IsNumeric() || IsComplex() != destination->IsComplex() || IsFloat() != destination->IsFloat())
         return false;
@@ -23,7 +23,7 @@ MgErr TDNumericImp::SetUnits(const TDUnitsImpPtr&)
     return kNoErr;
 }
 
-void TDNumericImp::InitializeData(void* datum) const { ClearDatumIfRequested(datum, this, true); }
+void TDNumericImp::InitializeData(void* datum) const { ClearDatumIfRequested(datum, this, kClearsFirst); }
 
 bool TDNumericImp::CopyAttributes(const TDImp* source, uint32_t what)
 {

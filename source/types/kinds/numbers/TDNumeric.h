@@ -18,7 +18,7 @@ public:
     void WriteRun(JQDataWriter* writer, OrNull<const void*> data, int32_t count) const override;
 
     // Returns whether the destination type can hold every value of this type.
-    bool ConversionIsLossless(const AnyTDImp* destination) const override;
+    bool ConversionIsLossless(const TDImp* destination) const override;
 
     // Types that can't have units report the call.
     virtual MgErr SetUnits(const TDUnitsImpPtr& unitsOrNone);

@@ -59,12 +59,12 @@ protected:
 // The classes of the application's own objects, identified by their codes.
 class IJQObjectManagerForTDCore {
 public:
-    virtual bool IsJQObjClassSupportedInVersion(uint32_t version, JQObjClassCode classId) { return true; }
+    virtual bool IsJQObjClassSupportedInVersion(uint32_t version, int16_t classId) { return true; }
     // Returns whether refnums of the class can have different subtypes.
     virtual bool JQClassHasSubType(int32_t classId) { return false; }
     // Each class also inherits from itself.
     virtual bool JQClassInheritsFrom(int32_t classId, int32_t baseClassId) { return classId == baseClassId; }
-    virtual const void* GetJQObjInfo(JQObjClassCode classId) { return nullptr; }  // null for an unknown class
+    virtual const void* GetJQObjInfo(int16_t classId) { return nullptr; }  // null for an unknown class
     virtual bool IsControlClass(int32_t classId) { return false; }
 
 protected:

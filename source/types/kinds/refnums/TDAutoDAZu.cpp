@@ -29,13 +29,13 @@ TDOMIdImpPtr TDAutoDAZuImp::NewInstance() const
     return instance;
 }
 
-const std::optional<JQGuidType>* TDAutoDAZuImp::FindGUID(AutoDAZuKey key) const
+const std::optional<JQGuidType>* TDAutoDAZuImp::FindGUID(int32_t key) const
 {
     const auto found = std::ranges::find(kKeys, key);
     return found == std::end(kKeys) ? nullptr : &m_content.guids[found - kKeys];
 }
 
-MgErr TDAutoDAZuImp::SetGUID(AutoDAZuKey key, const JQGuidType& guid)
+MgErr TDAutoDAZuImp::SetGUID(int32_t key, const JQGuidType& guid)
 {
     const std::optional<JQGuidType>* const slot = FindGUID(key);
     if (!slot)
@@ -45,8 +45,8 @@ MgErr TDAutoDAZuImp::SetGUID(AutoDAZuKey key, const JQGuidType& guid)
 }
 
 int32_t TDRAutoDAZu::GetNumGUIDs() const { return m_id ? CountOf(Imp()->GetContent().guids) : 0; }
-bool TDRAutoDAZu::HasGUID(AutoDAZuKey key) const { return m_id && Imp()->FindGUID(key) && *Imp()->FindGUID(key); }
-JQGuidType TDRAutoDAZu::GetGUID(AutoDAZuKey key) const { return HasGUID(key) ? **Imp()->FindGUID(key) : gNullJQGuid; }
+bool TDRAutoDAZu::HasGUID(int32_t key) const { return m_id && Imp()->FindGUID(key) && *Imp()->FindGUID(key); }
+JQGuidType TDRAutoDAZu::GetGUID(int32_t key) const { return HasGUID(key) ? **Imp()->FindGUID(key) : gNullJQGuid; }
 
 // Identity. Only the second GUID distinguishes between a null GUID and a missing one.
 

@@ -6,9 +6,6 @@
 #include <array>
 #include <optional>
 
-// The key of a GUID: 1, 2 or 4. Other keys have no GUID.
-using AutoDAZuKey = int32_t;
-
 class TDAutoDAZuImp : public TDOMIdImp {
 public:
     TDAutoDAZuImp() : TDOMIdImp(kRefAuto) {}
@@ -21,8 +18,9 @@ public:
     };
     const Content& GetContent() const { return m_content; }
     Content& ChangeContent();
-    const std::optional<JQGuidType>* FindGUID(AutoDAZuKey key) const;  // null for any other key
-    [[nodiscard]] MgErr SetGUID(AutoDAZuKey key, const JQGuidType& guid);  // kArgErr for any other key
+    // The key is 1, 2 or 4. For any other key, FindGUID returns null and SetGUID kArgErr.
+    const std::optional<JQGuidType>* FindGUID(int32_t key) const;
+    [[nodiscard]] MgErr SetGUID(int32_t key, const JQGuidType& guid);
 
     uint32_t ComputeHashValue() const override;
     bool IsSameAs(const TDOMIdImp& other) const override;
@@ -47,16 +45,16 @@ public:
     int32_t GetNumber1() const { return m_id ? Imp()->GetContent().number1 : -1; }
     int32_t GetNumber2() const { return m_id ? Imp()->GetContent().number2 : -1; }
     int32_t GetNumGUIDs() const;
-    bool HasGUID(AutoDAZuKey key) const;
+    bool HasGUID(int32_t key) const;
     // Returns the null GUID if there is none.
-    JQGuidType GetGUID(AutoDAZuKey key) const;
+    JQGuidType GetGUID(int32_t key) const;
 };
 
 class TDWAutoDAZu : public TDWOMIdOfKind<TDWOMId, &TDOMIdImp::IsAutoDAZu> {
 public:
     using TDWOMIdOfKind::TDWOMIdOfKind;
     TDAutoDAZuImp* Imp() const { return static_cast<TDAutoDAZuImp*>(m_id.Get()); }
-    [[nodiscard]] MgErr SetGUID(AutoDAZuKey key, const JQGuidType& guid) { return m_id ? Imp()->SetGUID(key, guid) : kFailureErr; }
+    [[nodiscard]] MgErr SetGUID(int32_t key, const JQGuidType& guid) { return m_id ? Imp()->SetGUID(key, guid) : kFailureErr; }
 };
 
 using TDAutoDAZuFactory = TDOMIdFactoryOf<TDAutoDAZuImp>;

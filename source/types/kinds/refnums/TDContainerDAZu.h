@@ -20,7 +20,7 @@ public:
     MgErr FlattenDAZuForSaving(TDDataWriter* writer) const override { return m_element.FlattenForSaving(writer); }
     MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer) const override;
     MgErr FlattenDAZuPartsForSaving(TDDataWriter* writer) const override;
-    MgErr ConstructDAZu(TDDataReader* reader) override;  // kFailureErr: the type doesn't exist
+    MgErr ConstructDAZu(TDDataReader* reader) override;  // returns kFailureErr if the type doesn't exist
     int32_t UnephemeralizeTD(Bool32 onlyAsk) override { return m_element.Unephemeralize(onlyAsk); }
     int32_t DefinedType(Bool32 fallback) const override { return m_element ? m_element.Imp()->DefinedType(fallback) : 0; }
     TDTraverseValue TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse) override;

@@ -11,7 +11,7 @@
 
 static const TDJQObjDAZuImp& JQObj(const TDOMIdImp& id) { return static_cast<const TDJQObjDAZuImp&>(id); }
 
-void TDJQObjDAZuImp::SetClassID(JQObjClassCode classId)
+void TDJQObjDAZuImp::SetClassID(int16_t classId)
 {
     ClearHash();
     m_classCode = classId;

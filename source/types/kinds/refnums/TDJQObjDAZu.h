@@ -14,7 +14,7 @@ enum JQObjClass : int16_t {
 
 class TDJQObjDAZuImp : public TDContainerDAZuBaseImp {
 public:
-    explicit TDJQObjDAZuImp(JQObjClassCode classId, const TDImpPtr& elementOrNone = gNullImpPtr, QuadChar externalKindOrNone = 0,
+    explicit TDJQObjDAZuImp(int16_t classId, const TDImpPtr& elementOrNone = gNullImpPtr, QuadChar externalKindOrNone = 0,
                             const QualifiedName& nameOrNone = {})
         : TDContainerDAZuBaseImp(kRefJQObj, elementOrNone), m_classCode(classId), m_externalKind(externalKindOrNone), m_name(nameOrNone)
     {
@@ -24,7 +24,7 @@ public:
     // The kind of an external class, such as 'QMRT'.
     QuadChar GetExternalKind() const { return m_externalKind; }
     const QualifiedName& GetQualifiedName() const { return m_name; }
-    void SetClassID(JQObjClassCode classId);
+    void SetClassID(int16_t classId);
     void SetExternalKind(QuadChar externalKindOrNone);
     [[nodiscard]] MgErr SetQualifiedName(const QualifiedName& nameOrNone);
     bool IsRecursiveType() const;
@@ -65,7 +65,7 @@ private:
 class TDRJQObjDAZu : public TDROMIdOfKind<TDRContainerDAZuBase, &TDOMIdImp::IsJQObjDAZu> {
 public:
     using TDROMIdOfKind::TDROMIdOfKind;
-    TDRJQObjDAZu(JQObjClassCode classId, const TDImpPtr& elementOrNone) : TDROMIdOfKind(TDJQObjDAZuImp(classId, elementOrNone).CheckIn()) {}
+    TDRJQObjDAZu(int16_t classId, const TDImpPtr& elementOrNone) : TDROMIdOfKind(TDJQObjDAZuImp(classId, elementOrNone).CheckIn()) {}
 
     const TDJQObjDAZuImp* Imp() const { return static_cast<const TDJQObjDAZuImp*>(m_id.Get()); }
     int16_t GetClassID() const { return m_id ? Imp()->GetClassID() : int16_t(0); }
@@ -77,7 +77,7 @@ public:
 class TDWJQObjDAZu : public TDWOMIdOfKind<TDWContainerDAZuBase, &TDOMIdImp::IsJQObjDAZu> {
 public:
     using TDWOMIdOfKind::TDWOMIdOfKind;
-    TDWJQObjDAZu(JQObjClassCode classId, const TDImpPtr& elementOrNone) : TDWOMIdOfKind(TDOMIdImpPtr(new TDJQObjDAZuImp(classId, elementOrNone))) {}
+    TDWJQObjDAZu(int16_t classId, const TDImpPtr& elementOrNone) : TDWOMIdOfKind(TDOMIdImpPtr(new TDJQObjDAZuImp(classId, elementOrNone))) {}
     TDJQObjDAZuImp* Imp() const { return static_cast<TDJQObjDAZuImp*>(m_id.Get()); }
 };
 

@@ -5,7 +5,7 @@
 
 class TDJQObjRefnumImp : public TDContainerRefnumImp {
 public:
-    explicit TDJQObjRefnumImp(JQObjClassCode classId = kClassGeneric, const TDImpPtr& elementOrNone = gNullImpPtr)
+    explicit TDJQObjRefnumImp(int16_t classId = kClassGeneric, const TDImpPtr& elementOrNone = gNullImpPtr)
         : TDContainerRefnumImp(TDOMIdImpPtr(new TDJQObjDAZuImp(classId, elementOrNone)))
     {
     }
@@ -31,7 +31,7 @@ class TDWJQObjRefnum : public TDWOfKind<TDWContainerRefnum, &TDImp::IsJQObjRef> 
 public:
     using TDWOfKind::TDWOfKind;
     // A void `typeOrNone` counts as no type.
-    explicit TDWJQObjRefnum(JQObjClassCode classId, const TDR& typeOrNone = TDR(), OrNull<const char*> label = nullptr)
+    explicit TDWJQObjRefnum(int16_t classId, const TDR& typeOrNone = TDR(), OrNull<const char*> label = nullptr)
         : TDWOfKind(TDLabelled(new TDJQObjRefnumImp(classId, typeOrNone.IsVoid() ? gNullImpPtr : typeOrNone.GetTDImpPtr()), label))
     {
     }
@@ -40,7 +40,7 @@ public:
 class TDRJQObjRefnum : public TDROfKind<TDRContainerRefnum, &TDImp::IsJQObjRef> {
 public:
     using TDROfKind::TDROfKind;
-    explicit TDRJQObjRefnum(JQObjClassCode classId, const TDR& typeOrNone = TDR(), OrNull<const char*> label = nullptr)
+    explicit TDRJQObjRefnum(int16_t classId, const TDR& typeOrNone = TDR(), OrNull<const char*> label = nullptr)
         : TDROfKind(TDWJQObjRefnum(classId, typeOrNone, label))
     {
     }

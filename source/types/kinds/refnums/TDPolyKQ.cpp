@@ -28,7 +28,7 @@ bool TDPolyKQImp::IsSameAs(const TDImp& other) const
     return this == &other || (TDImp::IsSameAs(other) && m_timeStamp == TimeStampOf(other));
 }
 
-uint32_t TDPolyKQImp::CmpTD(const AnyTDImp* other, int32_t, uint32_t) const
+uint32_t TDPolyKQImp::CmpTD(const TDImp* other, int32_t, uint32_t) const
 {
     if (!other->IsPolyKQ())
         return kDiffType;
@@ -41,7 +41,7 @@ int32_t TDPolyKQImp::CompareForSorting(const TDImp* other) const
     return (mine > others) - (mine < others);
 }
 
-MgErr TDPolyKQImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const
+MgErr TDPolyKQImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     *size += kTimeStampSize;
     return TDImp::GetFlatSizeForSaving(size, writer, index);
@@ -68,7 +68,7 @@ template <class Result> static Result NoData(const char* message, Result result)
 }
 
 int32_t TDPolyKQImp::GetAlignment(OrNull<ITargetPlatformAlignment*> target) const { return NoData("What's the caller doing?", 0); }
-MgErr TDPolyKQImp::InflateDefData(void*, InflateKeepCode, InflateClearCode) const
+MgErr TDPolyKQImp::InflateDefData(void*, InflateKeep, InflateClear) const
 {
     return NoData("InflateDefData makes no sense on a polyKQ TD.", kArgErr);
 }

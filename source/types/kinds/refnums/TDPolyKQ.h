@@ -12,19 +12,19 @@ public:
 
     uint32_t ComputeHashValue() const override { return TDImp::ComputeHashValue() + m_timeStamp; }
     TDTypeCode GetTypeCode() const override { return kTCPolyKQ; }
-    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     TDImpPtr NewInstance() const override { return new TDPolyKQImp(m_timeStamp); }
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;  // returns 1 if the time stamps differ
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;  // returns 1 if the time stamps differ
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsPolyKQ() const override { return true; }
 
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 0; }
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
-    MgErr InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const override;
+    MgErr InflateDefData(void* datum, InflateKeep keep, InflateClear clear) const override;
     MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;
     MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override;
     int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;

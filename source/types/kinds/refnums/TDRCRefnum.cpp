@@ -184,7 +184,7 @@ bool TDRCRefnumImp::HasOtherUserData(const TDRCRefnumImp& other) const
     return !m_userData.Get() != !other.m_userData.Get() || m_userData.Compare(other.m_userData);
 }
 
-uint32_t TDRCRefnumImp::CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const
+uint32_t TDRCRefnumImp::CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const
 {
     static constexpr uint32_t kDecided = 0x7FCE;
     const uint32_t result = TDRefnumImp::CmpTD(other, flags, resultSoFar);
@@ -210,7 +210,7 @@ uint32_t TDUDRefnumImp::RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) co
 
 // Saving
 
-MgErr TDRCRefnumImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const
+MgErr TDRCRefnumImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     if (HasUserData(writer->GetVersion()))
         *size += m_userData.FlatSize(writer);

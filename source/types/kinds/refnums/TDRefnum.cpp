@@ -97,7 +97,7 @@ TDTraverseValue TDRefnumImp::TraverseTD(TDTraverseProc visit, OrNull<void*> argu
 
 // Saving
 
-MgErr TDRefnumImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const
+MgErr TDRefnumImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     int32_t parts = 0;
     if (const MgErr err = m_daZu ? m_daZu->GetFlatSizeForSaving(&parts, writer) : kNoErr)
@@ -123,7 +123,7 @@ MgErr TDRefnumImp::ConstructTD(TDDataReader* reader)
     return m_daZu ? m_daZu->ConstructDAZu(reader) : kFailureErr;
 }
 
-TDImpPtr TDRefnumsFactory::CreateNewInstance(TDDataReader* reader, FileTypeCode, MgErr& err)
+TDImpPtr TDRefnumsFactory::CreateNewInstance(TDDataReader* reader, int16_t, MgErr& err)
 {
     const auto kind = RefnumKind(reader->ReadI16());
     if (TDRefnumFactory* const factory = RefnumFactoryOf(kind))
@@ -137,7 +137,7 @@ TDImpPtr TDRefnumsFactory::CreateNewInstance(TDDataReader* reader, FileTypeCode,
 
 static bool IsUndefinedDataLog(const TDImp& td) { return td.IsDataLogRef() && !td.DefinedType(0); }
 
-uint32_t TDRefnumImp::CmpTD(const AnyTDImp* other, CmpFlags flags, uint32_t) const
+uint32_t TDRefnumImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const
 {
     if (IsRefnumTag() && other->IsString())
         return kDiffConvert;

@@ -164,7 +164,7 @@ int32_t TDUserDefinedTagImp::CompareForSorting(const TDImp* other) const
 
 static bool IsRelatedTag(int32_t tagType) { return std::ranges::count(kRelatedTags, tagType); }
 
-uint32_t TDTagBaseImp::CmpKind(const AnyTDImp* other) const
+uint32_t TDTagBaseImp::CmpKind(const TDImp* other) const
 {
     if (other->IsTag()) {
         const int32_t others = TagBase(*other).m_tagType;
@@ -188,7 +188,7 @@ uint32_t TDTagBaseImp::CmpUserData(const TDImp* other, CmpFlags flags, CmpResult
     return m_userData.Compare(others) ? kDiffConvert : 0;
 }
 
-uint32_t TDTagBaseImp::CmpTD(const AnyTDImp* other, CmpFlags flags, uint32_t) const
+uint32_t TDTagBaseImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const
 {
     uint32_t result = CmpKind(other);
     if (other->IsStringBase() && GetSize() != static_cast<const TDStringBaseImp*>(other)->GetSize())
@@ -200,20 +200,20 @@ uint32_t TDTagBaseImp::CmpTD(const AnyTDImp* other, CmpFlags flags, uint32_t) co
     return result | CmpUserData(other, flags, result);
 }
 
-uint32_t TDUserDefinedTagImp::CmpTagClass(const AnyTDImp* other) const
+uint32_t TDUserDefinedTagImp::CmpTagClass(const TDImp* other) const
 {
     return other->IsUserDefinedTag() && m_tagClass != UserDefined(*other).m_tagClass ? kDiffType : 0;
 }
 
 // Saving
 
-MgErr TDTagBaseImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const
+MgErr TDTagBaseImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     *size += 2 + (TagHasUserData(writer->GetVersion()) ? m_userData.FlatSize(writer) : 0);
     return TDStringBaseImp::GetFlatSizeForSaving(size, writer, index);
 }
 
-MgErr TDUserDefinedTagImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const
+MgErr TDUserDefinedTagImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     if (HasTagClassName(writer->GetVersion()))
         *size += (std::max<int32_t>(m_tagClass.size(), 1) + 1) & ~1;
@@ -251,7 +251,7 @@ static int16_t ReadTagType(TDDataReader* reader)
     return swapped;
 }
 
-TDImpPtr TDTagFactory::CreateNewInstance(TDDataReader* reader, FileTypeCode, MgErr& err)
+TDImpPtr TDTagFactory::CreateNewInstance(TDDataReader* reader, int16_t, MgErr& err)
 {
     const int32_t size = reader->ReadI32();
     const int16_t tagType = ReadTagType(reader);

@@ -6,16 +6,14 @@
 #include "types/kinds/refnums/TDUserData.h"
 #include <string>
 
-// The kind of thing that a tag names: kAnyTag, kUserDefinedTag, or a TagType from instruments/TagLists.h. Files may
-// contain other numbers.
-using TagTypeNumber = int32_t;
-
 constexpr int32_t kAnyTag = 0;          // the number in GetTagTD
 // Every TDUserDefinedTagImp has this number, and no other tag has it.
 constexpr int32_t kUserDefinedTag = 5;
 
 class TDTagBaseImp : public TDStringBaseImp {
 public:
+    // The kind of thing that the tag names: kAnyTag, kUserDefinedTag, or a TagType from instruments/TagLists.h. Files
+    // may contain other numbers.
     int32_t GetTagType() const { return m_tagType; }
     // Changes the kind. A change from or to kUserDefinedTag is refused and reported.
     void SetTagType(int32_t tagType);
@@ -25,14 +23,14 @@ public:
 
     uint32_t ComputeHashValue() const override;
     TDTypeCode GetTypeCode() const override { return kTCTag; }
-    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     void MemberCloneOrCheckOut(TDImpPtr& instance) const override;
     void MemberCheckIn(TDImpPtr& instance) const override;
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     // Call after the factory has read the kind.
     MgErr ConstructTD(TDDataReader* reader) override;
-    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsTag() const override { return true; }
     const JQContext* GetContext() const override { return m_context; }
@@ -40,14 +38,14 @@ public:
     bool HoldsContext() const override { return true; }
 
 protected:
-    TDTagBaseImp(TagTypeNumber tagType, DeclaredSize size) : TDStringBaseImp(size), m_tagType(tagType) {}
+    TDTagBaseImp(int32_t tagType, DeclaredSize size) : TDStringBaseImp(size), m_tagType(tagType) {}
 
     // `other` is a tag that can be compared with this one.
-    virtual uint32_t CmpTagClass(const AnyTDImp* other) const { return 0; }
+    virtual uint32_t CmpTagClass(const TDImp* other) const { return 0; }
 
 private:
     void CopyMembers(TDImpPtr& copy) const;
-    uint32_t CmpKind(const AnyTDImp* other) const;
+    uint32_t CmpKind(const TDImp* other) const;
     uint32_t CmpUserData(const TDImp* other, CmpFlags flags, CmpResult result) const;
 
     int32_t m_tagType;
@@ -73,7 +71,7 @@ public:
     [[nodiscard]] MgErr SetTagClass(OrNull<ConstPStr> nameOrNone);
 
     uint32_t ComputeHashValue() const override;
-    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     TDImpPtr NewInstance() const override;  // of the same class
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
@@ -83,7 +81,7 @@ public:
     bool IsUserDefinedTag() const override { return true; }
 
 protected:
-    uint32_t CmpTagClass(const AnyTDImp* other) const override;
+    uint32_t CmpTagClass(const TDImp* other) const override;
 
 private:
     std::string m_tagClass;  // a Pascal string, or empty
@@ -139,6 +137,6 @@ const TDR& GetTagTD();
 // Reads the kind of the tag, which determines its class of descriptor.
 class TDTagFactory final : public TDTypeFactory {
 public:
-    TDImpPtr CreateNewInstance(TDDataReader* reader, FileTypeCode typeCode, MgErr& err) override;
+    TDImpPtr CreateNewInstance(TDDataReader* reader, int16_t typeCode, MgErr& err) override;
 };
 inline constinit TDTagFactory gTagFactory;

@@ -48,7 +48,7 @@ static MgErr AppendParts(QualifiedName* name, const uint8_t* part, const uint8_t
     return name->GetNumParts() ? kNoErr : kCorruptErr;
 }
 
-MgErr PStrHackToQualifiedName(QualifiedName* name, PackedClassName pstr)
+MgErr PStrHackToQualifiedName(QualifiedName* name, ConstPStr pstr)
 {
     if (!name)
         return kFailureErr;
@@ -64,7 +64,7 @@ static bool IsPart(const std::string& part, const uint8_t* text, size_t length)
     return part.size() == length && !memcmp(part.data(), text, length);
 }
 
-bool IsPStrHackOf(const QualifiedName& name, PackedClassName pstr)
+bool IsPStrHackOf(const QualifiedName& name, ConstPStr pstr)
 {
     const uint8_t *next = pstr + 1, *const end = next + pstr[0];
     if (next == end || end[-1])
@@ -93,7 +93,7 @@ static const TDUDClassInstDAZuImp& ClassId(const TDOMIdImp& id) { return static_
 
 void TDUDClassInstDAZuImp::Accept(ITDVisitor* visitor) { OMIdAcceptAs<TDRUDClassInstDAZu, TDWUDClassInstDAZu>(this, visitor); }
 
-void TDUDClassInstDAZuImp::SetFlags(UDClassInstFlags flags)
+void TDUDClassInstDAZuImp::SetFlags(uint16_t flags)
 {
     if (flags & ~kALL_USED_FLAGS_MASK)
         DBG_REPORT(kDWarnInternal, "A flag was used that wasn't part of kALL_USED_FLAGS_MASK");
@@ -101,7 +101,7 @@ void TDUDClassInstDAZuImp::SetFlags(UDClassInstFlags flags)
     m_flags = flags & kALL_USED_FLAGS_MASK;
 }
 
-MgErr TDUDClassInstDAZuImp::SetClassName(PackedClassName name)
+MgErr TDUDClassInstDAZuImp::SetClassName(ConstPStr name)
 {
     QualifiedName parsed;
     const MgErr err = CodeOf([&] { return PStrHackToQualifiedName(&parsed, name); });
@@ -210,7 +210,7 @@ MgErr TDUDClassInstDAZuImp::ConstructDAZu(TDDataReader* reader)
 
 // References to ids
 
-TDWUDClassInstDAZu::TDWUDClassInstDAZu(UDClassInstFlags flags, OrNull<const JQContext*> context, PackedClassName className)
+TDWUDClassInstDAZu::TDWUDClassInstDAZu(uint16_t flags, OrNull<const JQContext*> context, ConstPStr className)
     : TDWOMIdOfKind(TDOMIdImpPtr(new TDUDClassInstDAZuImp))
 {
     Imp()->SetFlags(flags);
@@ -241,7 +241,7 @@ uint32_t TDUDClassInstImp::RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags)
     return isOther && flags & kCmpByKind && !(flags & kCmpAnyObject) ? kDiffSmaller : CmpDAZuTD(*other, flags);
 }
 
-int32_t TDUDClassInstImp::CmpTDOverride(const AnyTDImp* other, CmpFlags flags, CmpResultSoFar& result) const
+int32_t TDUDClassInstImp::CmpTDOverride(const TDImp* other, CmpFlags flags, CmpResult& result) const
 {
     if (!(flags & kCmpForRefnum) || !other->IsClust())
         return 0;
@@ -250,7 +250,7 @@ int32_t TDUDClassInstImp::CmpTDOverride(const AnyTDImp* other, CmpFlags flags, C
     return 1;
 }
 
-int32_t TDUDClassInstImp::CompareClassData(int32_t differences, OrNull<const void*> datum, OrNull<const AnyTDImp*> other, TDImp** resultInOut) const
+int32_t TDUDClassInstImp::CompareClassData(int32_t differences, OrNull<const void*> datum, OrNull<const TDImp*> other, TDImp** resultInOut) const
 {
     if (!datum || !other || !other->IsUDClassInst())
         return differences;
@@ -266,7 +266,7 @@ int32_t TDUDClassInstImp::CompareClassData(int32_t differences, OrNull<const voi
 int32_t TDUDClassInstImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const { return target ? target->GetPtrSize() : 4; }
 int32_t TDUDClassInstImp::DefinedType(Bool32 fallback) const { return Classes().DefinedType(TDROMId(GetDAZu()), fallback); }
 
-MgErr TDUDClassInstImp::InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const
+MgErr TDUDClassInstImp::InflateDefData(void* datum, InflateKeep keep, InflateClear clear) const
 {
     if (keep)
         return kNoErr;
@@ -320,7 +320,7 @@ MgErr TDUDClassInstImp::CopyDataConvertCore(const TDImp* destinationTD, const vo
 
 // References
 
-TDWUDClassInst::TDWUDClassInst(UDClassInstFlags flags, OrNull<const JQContext*> context, PackedClassName className, OrNull<const char*> label)
+TDWUDClassInst::TDWUDClassInst(uint16_t flags, OrNull<const JQContext*> context, ConstPStr className, OrNull<const char*> label)
 {
     if (const TDWUDClassInstDAZu id(flags, context, className); id)
         m_td = TDLabelled(new TDUDClassInstImp(id.GetDAZuImpPtr()), label);

@@ -4,26 +4,19 @@
 #include "types/core/descriptors/QualifiedName.h"
 #include "types/kinds/refnums/TDRefnum.h"
 
-// The name of a class as QualifiedNameToPStrHack writes it. It is never empty.
-using PackedClassName = ConstPStr;
-
-// Either 0 or 1; with 1, values of the class are dropped when they are read. Files may have other bits, which are
-// reported and removed.
-using UDClassInstFlags = uint16_t;
-
 struct JQDataOptions;
 
 // The link name of the class that all others descend from. Types and data store the name of a class as a Pascal
-// string that contains Pascal strings, the last of them empty. This class and some old ones have a plain name
-// instead.
+// string that contains Pascal strings, the last of them empty. It is never empty itself. This class and some old
+// ones have a plain name instead.
 inline constexpr char g_kUltBaseClassLinkNameC[] = "Quormex Object";
 // Writes a class's name. Returns kCorruptErr, and reports it, if the name takes more than 255 bytes; `pstr` then
 // stays unchanged. `pstr` must have room for 256 bytes.
 [[nodiscard]] MgErr QualifiedNameToPStrHack(const QualifiedName& name, PStr pstr);
 // Returns kFailureErr if `name` is null, kCorruptErr if the text is empty or damaged or if it has an empty name.
-[[nodiscard]] MgErr PStrHackToQualifiedName(QualifiedName* name, PackedClassName pstr);
+[[nodiscard]] MgErr PStrHackToQualifiedName(QualifiedName* name, ConstPStr pstr);
 // Returns true if PStrHackToQualifiedName would give exactly this name.
-bool IsPStrHackOf(const QualifiedName& name, PackedClassName pstr);
+bool IsPStrHackOf(const QualifiedName& name, ConstPStr pstr);
 // If the class is from a packed library that has been renamed, replaces the library's former name in `nameInOut`.
 // Returns the errors of QualifiedNameToPStrHack and PStrHackToQualifiedName.
 [[nodiscard]] MgErr TakeClassNameOfToday(const JQDataOptions& options, PStr nameInOut);
@@ -47,11 +40,13 @@ public:
     TDUDClassInstDAZuImp() : TDOMIdImp(kRefUDClassInst) {}
 
     uint16_t GetFlags() const { return m_flags; }
-    void SetFlags(UDClassInstFlags flags);  // reports and drops unknown flags
+    // With flag 1, values of the class are dropped when they are read. Unknown flags, which files may have, are
+    // reported and dropped.
+    void SetFlags(uint16_t flags);
     ConstPStr GetClassName() const { return m_className; }
     const QualifiedName& GetQualifiedName() const { return m_qualifiedName; }
     // Returns kCorruptErr if this is not the name of a class. The OM id then keeps its former name.
-    [[nodiscard]] MgErr SetClassName(PackedClassName name);
+    [[nodiscard]] MgErr SetClassName(ConstPStr name);
     void GetCurrentName(PStr name) const;              // the name to write: the new one if the class was renamed
 
     uint32_t ComputeHashValue() const override;
@@ -81,16 +76,16 @@ class TDWUDClassInstDAZu : public TDWOMIdOfKind<TDWOMId, &TDOMIdImp::IsUDClassIn
 public:
     using TDWOMIdOfKind::TDWOMIdOfKind;
     // The reference is null if the name is invalid.
-    TDWUDClassInstDAZu(UDClassInstFlags flags, OrNull<const JQContext*> context, PackedClassName className);
+    TDWUDClassInstDAZu(uint16_t flags, OrNull<const JQContext*> context, ConstPStr className);
     TDUDClassInstDAZuImp* Imp() const { return static_cast<TDUDClassInstDAZuImp*>(m_id.Get()); }
-    [[nodiscard]] MgErr SetClassName(PackedClassName name) { return m_id ? Imp()->SetClassName(name) : kFailureErr; }
+    [[nodiscard]] MgErr SetClassName(ConstPStr name) { return m_id ? Imp()->SetClassName(name) : kFailureErr; }
 };
 
 class TDRUDClassInstDAZu : public TDROMIdOfKind<TDROMId, &TDOMIdImp::IsUDClassInstDAZu> {
 public:
     using TDROMIdOfKind::TDROMIdOfKind;
-    TDRUDClassInstDAZu(UDClassInstFlags flags, OrNull<const JQContext*> context,
-                       PackedClassName className) : TDROMIdOfKind(TDWUDClassInstDAZu(flags, context, className)) {}
+    TDRUDClassInstDAZu(uint16_t flags, OrNull<const JQContext*> context,
+                       ConstPStr className) : TDROMIdOfKind(TDWUDClassInstDAZu(flags, context, className)) {}
     static TDRUDClassInstDAZu ConstructUltBaseClass();
     const TDUDClassInstDAZuImp* Imp() const { return static_cast<const TDUDClassInstDAZuImp*>(m_id.Get()); }
     uint16_t GetFlags() const { return m_id ? Imp()->GetFlags() : uint16_t(0xFFFF); }
@@ -108,7 +103,7 @@ public:
 
     TDImpPtr NewInstance() const override { return new TDUDClassInstImp; }
     void Accept(ITDVisitor* visitor) override;
-    int32_t CmpTDOverride(const AnyTDImp* other, CmpFlags flags, CmpResultSoFar& result) const override;
+    int32_t CmpTDOverride(const TDImp* other, CmpFlags flags, CmpResult& result) const override;
     uint32_t RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const override;
     bool IsUDClassInst() const override { return true; }
 
@@ -116,7 +111,7 @@ public:
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DefinedType(Bool32 fallback) const override;
     int32_t DataShape(ShapeType shape) const override { return 1; }
-    MgErr InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const override;
+    MgErr InflateDefData(void* datum, InflateKeep keep, InflateClear clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
     // If `dispose` is false, the data get their default value.
     MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;
@@ -128,20 +123,20 @@ public:
     MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
     // `differences` is a CmpResult, which is returned unchanged if the datum is not a class instance.
-    int32_t CompareClassData(int32_t differences, OrNull<const void*> datum, OrNull<const AnyTDImp*> other, TDImp** resultInOut) const override;
+    int32_t CompareClassData(int32_t differences, OrNull<const void*> datum, OrNull<const TDImp*> other, TDImp** resultInOut) const override;
 };
 
 class TDWUDClassInst : public TDWOfKind<TDWRefnum, &TDImp::IsUDClassInst> {
 public:
     using TDWOfKind::TDWOfKind;
     // The reference is null if the name is invalid.
-    TDWUDClassInst(UDClassInstFlags flags, OrNull<const JQContext*> context, PackedClassName className, OrNull<const char*> label);
+    TDWUDClassInst(uint16_t flags, OrNull<const JQContext*> context, ConstPStr className, OrNull<const char*> label);
 };
 
 class TDRUDClassInst : public TDROfKind<TDRRefnum, &TDImp::IsUDClassInst> {
 public:
     using TDROfKind::TDROfKind;
-    TDRUDClassInst(UDClassInstFlags flags, OrNull<const JQContext*> context, PackedClassName className, OrNull<const char*> label)
+    TDRUDClassInst(uint16_t flags, OrNull<const JQContext*> context, ConstPStr className, OrNull<const char*> label)
         : TDROfKind(TDWUDClassInst(flags, context, className, label))
     {
     }

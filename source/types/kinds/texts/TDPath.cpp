@@ -18,7 +18,7 @@ const TDR& GetPathTD()
 }
 
 void TDPathImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRPath, TDWPath>(this, visitor); }
-uint32_t TDPathImp::CmpTD(const AnyTDImp* other, int32_t, uint32_t) const { return CmpOwnKind(other); }
+uint32_t TDPathImp::CmpTD(const TDImp* other, int32_t, uint32_t) const { return CmpOwnKind(other); }
 
 // Data in memory
 
@@ -29,7 +29,7 @@ int32_t TDPathImp::VerifyData(const void* datum, OrNull<const JQContext*> contex
     return !path || path->IsSane(true) ? 0 : ReportUnsound(datum);
 }
 
-MgErr TDPathImp::InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const
+MgErr TDPathImp::InflateDefData(void* datum, InflateKeep keep, InflateClear clear) const
 {
     if (!keep)
         ClearDatumIfRequested(datum, this, clear);

@@ -10,13 +10,13 @@ public:
     TDTypeCode GetTypeCode() const override { return kTCPath; }
     TDImpPtr NewInstance() const override { return new TDPathImp; }
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     bool IsPath() const override { return true; }
 
     int32_t VerifyData(const void* datum, OrNull<const JQContext*> context) const override;
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 4; }
     // The default value is the empty path.
-    MgErr InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const override;
+    MgErr InflateDefData(void* datum, InflateKeep keep, InflateClear clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
     MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;
     MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override;

@@ -9,4 +9,4 @@ const TDR& GetPictTD()
 }
 
 void TDPictImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRPict, TDWPict>(this, visitor); }
-uint32_t TDPictImp::CmpTD(const AnyTDImp* other, int32_t, uint32_t) const { return CmpOwnKind(other); }
+uint32_t TDPictImp::CmpTD(const TDImp* other, int32_t, uint32_t) const { return CmpOwnKind(other); }

@@ -10,7 +10,7 @@ public:
     TDTypeCode GetTypeCode() const override { return kTCPict; }
     TDImpPtr NewInstance() const override { return new TDPictImp; }
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     bool IsPict() const override { return true; }
 };
 

@@ -13,7 +13,7 @@ const TDR& GetStringTD()
 }
 
 void TDStringImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRString, TDWString>(this, visitor); }
-uint32_t TDStringImp::CmpTD(const AnyTDImp* other, CmpFlags flags, uint32_t) const { return CmpTextTD(other, flags); }
+uint32_t TDStringImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const { return CmpTextTD(other, flags); }
 
 static SString ViewOf(OrNull<LStrHandle> text) { return text ? SString{(*text)->str, (*text)->cnt, 1} : SString{nullptr, 0, 1}; }
 

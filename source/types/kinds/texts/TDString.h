@@ -14,7 +14,7 @@ public:
     // Also converts to a view of the string, and to the refnum of the object that the string names.
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     bool IsString() const override { return true; }
     bool IsStringOnly() const override { return true; }
 };

@@ -47,7 +47,7 @@ void TDStringBaseImp::MemberCheckIn(TDImpPtr& instance) const
         static_cast<TDStringBaseImp&>(*instance).SetSize(m_size);
 }
 
-MgErr TDStringBaseImp::GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const
+MgErr TDStringBaseImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     *size += kFlatSizeOfSize;
     return TDImp::GetFlatSizeForSaving(size, writer, index);
@@ -71,14 +71,14 @@ int32_t TDStringBaseImp::CompareForSorting(const TDImp* other) const
     return (m_size > others) - (m_size < others);
 }
 
-uint32_t TDStringBaseImp::CmpOwnKind(const AnyTDImp* other) const
+uint32_t TDStringBaseImp::CmpOwnKind(const TDImp* other) const
 {
     if (other->GetTypeCode() != GetTypeCode())
         return kDiffType;
     return m_size == StringBase(*other).m_size ? 0u : kDiffSizes;
 }
 
-uint32_t TDStringBaseImp::CmpTextTD(const AnyTDImp* other, CmpFlags flags) const
+uint32_t TDStringBaseImp::CmpTextTD(const TDImp* other, CmpFlags flags) const
 {
     const bool anySize = flags & kCmpAnySizes;
     uint32_t result = 0;
@@ -120,7 +120,7 @@ int32_t TDStringBaseImp::VerifyData(const void* datum, OrNull<const JQContext*> 
     return isSound ? 0 : ReportUnsound(datum);
 }
 
-MgErr TDStringBaseImp::InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const
+MgErr TDStringBaseImp::InflateDefData(void* datum, InflateKeep keep, InflateClear clear) const
 {
     if (!keep)
         ClearDatumIfRequested(datum, this, clear);

@@ -13,7 +13,7 @@ public:
     void SetSize(DeclaredSize size);
 
     uint32_t ComputeHashValue() const override { return TDImp::ComputeHashValue() + m_size; }
-    MgErr GetFlatSizeForSaving(SavedSizeSum* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     void MemberCloneOrCheckOut(TDImpPtr& instance) const override;
     void MemberCheckIn(TDImpPtr& instance) const override;
@@ -25,7 +25,7 @@ public:
     int32_t VerifyData(const void* datum, OrNull<const JQContext*> context) const override;  // returns 0 or kBadStringData
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DataShape(ShapeType shape) const override { return 2; }
-    MgErr InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const override;
+    MgErr InflateDefData(void* datum, InflateKeep keep, InflateClear clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
     // Returns the number of bytes released.
     MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override;
@@ -47,9 +47,9 @@ protected:
     // The number of bytes that data always have room for.
     int32_t Capacity() const { return m_size == kVariableSize ? 0 : DeclaredCapacity(m_size); }
     // Implements CmpTD for strings and their views.
-    uint32_t CmpTextTD(const AnyTDImp* other, CmpFlags flags) const;
+    uint32_t CmpTextTD(const TDImp* other, CmpFlags flags) const;
     // Implements CmpTD for kinds that can only be compared with their own kind.
-    uint32_t CmpOwnKind(const AnyTDImp* other) const;
+    uint32_t CmpOwnKind(const TDImp* other) const;
     int32_t ReportUnsound(const void* datum) const;               // returns kBadStringData
 
 private:

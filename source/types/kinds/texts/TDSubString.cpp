@@ -32,7 +32,7 @@ const TDR& GetSubStringRecTD()
 }
 
 void TDSubStringImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRSubString, TDWSubString>(this, visitor); }
-uint32_t TDSubStringImp::CmpTD(const AnyTDImp* other, CmpFlags flags, uint32_t) const { return CmpTextTD(other, flags); }
+uint32_t TDSubStringImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const { return CmpTextTD(other, flags); }
 
 // Conversion between strings and views of strings
 
@@ -67,7 +67,7 @@ int32_t TDSubStringImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) c
 
 int32_t TDSubStringImp::GetAlignment(OrNull<ITargetPlatformAlignment*> target) const { return target ? target->GetPtrSize() : 4; }
 
-MgErr TDSubStringImp::InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const
+MgErr TDSubStringImp::InflateDefData(void* datum, InflateKeep keep, InflateClear clear) const
 {
     return TDImp::InflateDefData(datum, keep, clear);
 }

@@ -14,7 +14,7 @@ public:
     TDTypeCode GetTypeCode() const override { return kTCSubString; }
     TDImpPtr NewInstance() const override { return new TDSubStringImp; }
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const AnyTDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     bool IsString() const override { return true; }
     bool IsSubStringOnly() const override { return true; }
     bool IsSubType() const override { return true; }
@@ -22,7 +22,7 @@ public:
     int32_t VerifyData(const void* datum, OrNull<const JQContext*> context) const override;
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
-    MgErr InflateDefData(void* datum, InflateKeepCode keep, InflateClearCode clear) const override;
+    MgErr InflateDefData(void* datum, InflateKeep keep, InflateClear clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
     MgErr DeflateData(OrNull<void*> datum, void* datumEnd, Bool32 dispose) const override { return 0; }
     MgErr ShrinkData(void* datum, void* datumEnd, Bool32 keepElements) const override { return 0; }

@@ -37,12 +37,12 @@ static void DescribeClass(struct Class* cls, const char* marks, const char* kind
     cls->leafClass = FROM(cls, leafClass);
 }
 
-/* Registers the classes and opens the address. *refnum leads to the object, which the routines for it know as *found. The first error. */
-static int OpenAddress(struct Class* classes, struct LStr* address, int type, unsigned* refnum, unsigned* found)
+/* Registers the classes and opens the address. *refnum leads to the object, which the routines for it know as *objectNumber. The first error. */
+static inline int OpenAddress(struct Class* classes, struct LStr* address, int type, unsigned* refnum, unsigned* objectNumber)
 {
     int hasId = 0, error;
     if ((error = GMRegisterRCGenSessionInfoWithParent(classes)) || (error = FindRefObj(address, refnum, gDataSpace->typeMap, type)))
         return error;
     error = GMOpenSesnWithClassDef(classes, kClassKind, refnum, gDataSpace->typeMap, type, 1);
-    return error ? error : GMCookieAndClassToSesn((void*)*refnum, classes, found, &hasId);
+    return error ? error : GMCookieAndClassToSesn((void*)*refnum, classes, objectNumber, &hasId);
 }

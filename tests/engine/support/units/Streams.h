@@ -2,7 +2,6 @@
    "own StreamRef", "end U32", "reference U32", "place String", and for the elements "word String", "numbers DBL[]" and
    "reading Reading"; "at I32" counts them, and the input "kind" says which of these the stream carries. */
 #pragma once
-#include "Records.h"
 #include "Classes.h"
 
 enum { kReads, kWrites };
@@ -10,7 +9,7 @@ enum { kReads, kWrites };
 static struct Class streamClass;
 
 static int ElementType(void) { return Get_kind() == 0 ? TypeOf_word : Get_kind() == 1 ? TypeOf_numbers : TypeOf_reading; }
-static void* Element(void) { return Get_kind() == 0 ? (void*)&word : Get_kind() == 1 ? (void*)&numbers : (void*)&reading; }
+static inline void* Element(void) { return Get_kind() == 0 ? (void*)&word : Get_kind() == 1 ? (void*)&numbers : (void*)&reading; }
 
 /* Not 0: there is no memory for it. */
 static int PutText(struct LStr*** to, const char* text)
@@ -28,16 +27,16 @@ static int OpenEnd(const char* address, unsigned char direction)
     static const char kMarks[2], kKind[] = "DataExchange", kName[] = "NetworkStream", kLibrary[] = "Quormex",
                       kOpen[] = "fq_variable_dynamic_DataExchange_TagOpen", kClose[] = "fq_variable_dynamic_VariableObject_TagClose",
                       kLeafClass[] = "fq_variable_dynamic_DataExchange_TagLeafClassForTag";
-    unsigned refnum = 0, found = 0;
+    unsigned refnum = 0, objectNumber = 0;
     int isError = 0, error;
     reference = end = 0;
     if ((error = PutText(&place, address)) || (error = CreateNetworkEndPointCallback(&place, gDataSpace, ElementType(), TypeOf_own, direction, 4, &isError)))
         return error;
     DescribeClass(&streamClass, kMarks, kKind, kName, kLibrary, kOpen, kClose, kLeafClass);
-    error = OpenAddress(&streamClass, *place, TypeOf_own, &refnum, &found);
+    error = OpenAddress(&streamClass, *place, TypeOf_own, &refnum, &objectNumber);
     own = reference = refnum;
-    end = found;
-    return error ? error : CreateStreamCallback(&found, gDataSpace, ElementType(), TypeOf_own, &direction, 0, &isError);
+    end = objectNumber;
+    return error ? error : CreateStreamCallback(&objectNumber, gDataSpace, ElementType(), TypeOf_own, &direction, 0, &isError);
 }
 
 /* A unit that is stopped leaves its end to the engine. */
@@ -64,7 +63,7 @@ static inline int Fill(int i)
     return 0;
 }
 
-static int IsName(struct LStr** found, int i) { return found && (*found)->cnt == 2 && (*found)->str[0] == 'a' + i % 26 && (*found)->str[1] == '0' + i % 10; }
+static int IsName(struct LStr** name, int i) { return name && (*name)->cnt == 2 && (*name)->str[0] == 'a' + i % 26 && (*name)->str[1] == '0' + i % 10; }
 
 static inline int IsRight(int i)
 {

@@ -2,7 +2,6 @@
 
 static ResumePoint End(struct QElement* element)
 {
-    file = name = 0;  /* they are the inputs' */
     Set_result(Shell_result);
     Set_error(Shell_error);
     return RunIsDone();
@@ -10,7 +9,7 @@ static ResumePoint End(struct QElement* element)
 
 ResumePoint Main(struct QElement* element)
 {
-    file = Get_library();
-    name = Get_function();
+    CopyValue(file, Get_library());
+    CopyValue(name, Get_function());
     return Call_Shell(&file, &name, Get_number(), End);
 }

@@ -23,6 +23,10 @@ static void CrashBy(char letter)
         block /= first;
     else if (letter == 'u')  /* unaligned number that clumps share */
         __atomic_add_fetch((int*)(block + 1), 1, __ATOMIC_RELAXED);
+    else if (letter == 's')  /* loses its stack, and calls the engine */
+        __asm__ volatile("li 1, 64");
+    else if (letter == 'o')  /* overwrites which unit it is */
+        *(volatile int*)(gDataSpace->unit = (Gexon*)nowhere) = 1;
     DSDisposePtr((void*)block);
     DSDisposePtr((void*)block);  /* given back twice */
 }

@@ -15,6 +15,11 @@ static void Write(void)
     CHECK(!InitArray(MAP, TypeOf_real, &real, &sent, 1, (int[]){3}));
     (*sent)->items[2] = -2;
     CHECK(!VNTAdvFileSyncWrite(refnum, &sent, MAP, TypeOf_sent));
+    const unsigned long long one = 1;
+    CHECK(!VNTSetNextWritePos(refnum, &one, kFromStart, channel, group));
+    (*sent)->size[0] = 1;
+    (*sent)->items[0] = 4;
+    CHECK(!VNTAdvFileSyncWrite(refnum, &sent, MAP, TypeOf_sent));
     CHECK(VNTAdvFileAsyncWrite(refnum) == kNotAsync && !VNTConfigAsyncWriteOperations() && !VNTGetAsynchronousWriteStatus());
     const double seconds = 2.5;
     CHECK(!VNTAdvFileClose(refnum, &seconds, 0) && VNTAdvFileClose(refnum, 0, 0) == kGone);
@@ -29,7 +34,7 @@ static void Read(void)
     CHECK(VNTSetNextReadPos(refnum, &first, kFromStart, channel, group) == kNoSuchChannel);
     SetText(&channel, "speed");
     CHECK(!VNTSetNextReadPos(refnum, &first, kFromStart, channel, group));
-    CHECK(!VNTAdvFileSyncRead(refnum, &got, MAP, TypeOf_got, &isEnd, &two) && !isEnd && HAS_REALS(got, (2), 1.5, 1.5));
+    CHECK(!VNTAdvFileSyncRead(refnum, &got, MAP, TypeOf_got, &isEnd, &two) && !isEnd && HAS_REALS(got, (2), 1.5, 4));
     CHECK(!VNTAdvFileSyncRead(refnum, &got, MAP, TypeOf_got, &isEnd, 0) && isEnd == 1 && HAS_REALS(got, (1), -2));
     CHECK(!VNTConfigAsyncReadOperations() && !VNTStartAsyncRead() && !VNTStopAsyncRead() && !VNTGetAsynchronousReadStatus() && !VNTAdvFileAsyncRead());
     /* the end of the run closes it */

@@ -59,6 +59,8 @@ static int Work(void)
     CHECK(!VNTFileSetProperties(refnum, group, channel, 0, 0, &channel, &factor, MAP, TypeOf_factor, TypeOf_channel));
     SetText(&group, "Valves");
     CHECK(!VNTFileWrite(refnum, &lines, MAP, TypeOf_lines, 0, 0, TypeOf_channel, &group, 0));
+    unsigned long long itsFile = 0, itsGroup = 0;
+    CHECK(!VNTFileFlush(refnum) && !VNTFileRefnumToFileID(refnum, group, 0, &itsFile, &itsGroup) && itsGroup != 0xFFFFFFFF);
     return 0;
 }
 

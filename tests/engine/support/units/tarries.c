@@ -54,11 +54,11 @@ static ResumePoint HeardSeveral(struct QElement* element)
     CHECK(Listener()->error == kGoesOn && HAS(heard, 1, 8) && rang && (*rang)->size[0] == 1 && (*rang)->items[0] == (int)other);
     return HearSeveral(Moment(kForBells), HeardNoneOfThem);
 }
-static ResumePoint RangAgain(struct QElement* element)
+static ResumePoint HeardAnew(struct QElement* element)
 {
     if (IsStopped())
         return End;
-    CHECK(Listener()->unsatisfied == 1);  /* it has heard that already */
+    CHECK(Listener()->error == kGoesOn && number == 7);
     number = 8;
     CHECK(!NotifierSend(gElement, other, &number, MAP, TypeOf_number, 0));
     CHECK(!InitArray(MAP, TypeOf_number, &number, &keys, 1, (int[]){2}));
@@ -73,6 +73,15 @@ static ResumePoint Hear(int milliseconds, ResumePoint (*next)(struct QElement*))
     gElement->resumePoint = next;
     const int answer = NotifierWaitWithHist(gElement, bell, &number, milliseconds, Listener(), 1, 0, &history);
     return answer ? Listener()->error = answer, next : 0;
+}
+static ResumePoint RangAgain(struct QElement* element)
+{
+    if (IsStopped())
+        return End;
+    CHECK(Listener()->unsatisfied == 1);  /* it has heard that already, until it forgets it */
+    number = 0;
+    CHECK(!SetSeqNumIntoSeqCountMap(bell, 0, &history));
+    return Hear(-1, HeardAnew);
 }
 static ResumePoint Rang(struct QElement* element)
 {

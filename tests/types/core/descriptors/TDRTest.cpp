@@ -14,7 +14,7 @@ TEST(TDR, NullAnswers)
     EXPECT_EQ(null.DataSize(), 0);
     EXPECT_EQ(null.AlignDatum(13), 13);
     EXPECT_EQ(null.VerifyData(datum, nullptr), 0x100000);
-    EXPECT_EQ(null.InflateDefData(datum, 0, false), 1);
+    EXPECT_EQ(null.InflateDefData(datum, kForNewDatum, kIsClear), 1);
     EXPECT_EQ(null.CopyData(datum, datum, nullptr, 0), 42);
     EXPECT_EQ(null.CopyData(nullptr, datum, nullptr, 0), 1);
     EXPECT_EQ(null.ResetToDefaultData(datum), 42);

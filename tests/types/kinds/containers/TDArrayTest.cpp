@@ -171,8 +171,8 @@ TEST(TDArray, DefaultsHaveRoomForWhatIsBoundedOrFixed)
     DebugLines lines;
     UHandle none = nullptr;
     EXPECT_EQ(ArrayOf({4}, GetiW()).ResetToDefaultData(&none), kArgErr);
-    EXPECT_EQ(ArrayOf({FixedSize(1 << 28)}, GetiL()).InflateDefData(&none, 0, true), kMemErr);
-    EXPECT_EQ(ArrayOf({1 << 20, 1 << 20}, GetiB()).InflateDefData(&none, 0, true), kMemErr);
+    EXPECT_EQ(ArrayOf({FixedSize(1 << 28)}, GetiL()).InflateDefData(&none, kForNewDatum, kClearsFirst), kMemErr);
+    EXPECT_EQ(ArrayOf({1 << 20, 1 << 20}, GetiB()).InflateDefData(&none, kForNewDatum, kClearsFirst), kMemErr);
     EXPECT_EQ(none, nullptr);
 }
 

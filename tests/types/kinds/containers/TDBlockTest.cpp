@@ -170,7 +170,7 @@ TEST(TDRepeatedBlock, WithoutElementsHasNoData)
                           Repeated(0x40000001, GetiL())}) {  // more than there is memory for
         uint8_t datum = 9, copy = 8;
         EXPECT_EQ(td.DataSize(), 0);
-        EXPECT_EQ(td.InflateDefData(&datum, 0, true), kNoErr);
+        EXPECT_EQ(td.InflateDefData(&datum, kForNewDatum, kClearsFirst), kNoErr);
         EXPECT_EQ(td.CopyData(&datum, &copy, nullptr, 0), kNoErr);
         EXPECT_EQ(FlatData(td, &datum, 1), "");
         EXPECT_EQ(ReadFlatData(td, "01", &datum, 1), kNoErr);

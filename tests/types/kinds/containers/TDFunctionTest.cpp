@@ -123,7 +123,7 @@ TEST(TDFunction, HasNoData)
 {
     DebugLines lines;
     int32_t datum = 0;
-    EXPECT_EQ(GetFctnTD().InflateDefData(&datum, 0, false), kArgErr);
+    EXPECT_EQ(GetFctnTD().InflateDefData(&datum, kForNewDatum, kIsClear), kArgErr);
     EXPECT_EQ(GetFctnTD().CopyData(&datum, &datum, nullptr, 0), kArgErr);
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "InflateDefData makes no sense on a function TD!"},
                                                     {kDWarn, "CopyData makes no sense on a function TD!"}}));

@@ -16,7 +16,7 @@ public:
         m_flavor = flavor;
         return this;
     }
-    MgErr InflateDefMeasureData(void* datum, int32_t keep) override { return ElementOf(m_flavor).InflateDefData(datum, keep, true); }
+    MgErr InflateDefMeasureData(void* datum, InflateKeep keep) override { return ElementOf(m_flavor).InflateDefData(datum, keep, kClearsFirst); }
     MgErr CopyConvertMeasureData(const void* source, void* destination, MeasureDataFlavor from, MeasureDataFlavor to, int32_t flags) override
     {
         if (from == to)

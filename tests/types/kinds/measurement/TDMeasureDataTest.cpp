@@ -275,7 +275,7 @@ TEST(TDMeasureData, AsksTheServicesForOtherConversions)
         EXPECT_EQ(TDRMeasureData(dynamic).ToMDT(), services.ToMDT(kExpressDynamic));
     }
     lines.Take();
-    EXPECT_EQ(dynamic.InflateDefData(to, 0, true), kFailureErr);
+    EXPECT_EQ(dynamic.InflateDefData(to, kForNewDatum, kClearsFirst), kFailureErr);
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDAbort, "MDTManager not initialized"}}));
     EXPECT_FALSE(TDRMeasureData(dynamic).ToMDT());
 }

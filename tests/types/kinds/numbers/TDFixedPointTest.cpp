@@ -207,10 +207,10 @@ TEST(TDFixedPoint, DefaultIsNearestToZero)
 {
     for (const auto& [td, raw] : {std::pair(Ranged(1, 10, 1), 1), {Ranged(-10, -3, 1), -3}, {Ranged(-1, 1, 1), 0}}) {
         uint64_t datum = 77;
-        EXPECT_EQ(td.View().InflateDefData(&datum, false, true), kNoErr);
+        EXPECT_EQ(td.View().InflateDefData(&datum, kForNewDatum, kClearsFirst), kNoErr);
         EXPECT_EQ(int64_t(datum), raw);
         datum = 77;
-        EXPECT_EQ(td.View().InflateDefData(&datum, true, false), kNoErr);  // what is kept has to lie in the range, too
+        EXPECT_EQ(td.View().InflateDefData(&datum, kKeepsContent, kIsClear), kNoErr);  // what is kept has to lie in the range, too
         EXPECT_EQ(int64_t(datum), int64_t(td.RangeMax().ToFloat64()));
         datum = 77;
         EXPECT_EQ(td.View().ResetToDefaultData(&datum), kNoErr);

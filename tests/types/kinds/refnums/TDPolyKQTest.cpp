@@ -29,7 +29,7 @@ TEST(TDPolyKQ, RefusesData)
     const TDRPolyKQ td(5);
     uint8_t datum = 9;
     EXPECT_EQ(td.DataSize(), 0);
-    EXPECT_EQ(td.InflateDefData(&datum, 0, true), kArgErr);
+    EXPECT_EQ(td.InflateDefData(&datum, kForNewDatum, kClearsFirst), kArgErr);
     EXPECT_EQ(td.DeflateData(&datum, &datum + 1, 1), 0);
     EXPECT_EQ(td.FlatDataSize(nullptr, &datum), 0);
     int32_t used = 0;

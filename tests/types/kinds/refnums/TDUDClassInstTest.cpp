@@ -151,9 +151,9 @@ TEST_F(TDUDClassInst, LeavesDataToTheirClass)
 {
     const TDR a = Class("A");
     uint32_t data[] = {7, 8};
-    EXPECT_EQ(a.InflateDefData(&data[0], true, true), kNoErr);
+    EXPECT_EQ(a.InflateDefData(&data[0], kKeepsContent, kClearsFirst), kNoErr);
     EXPECT_EQ(data[0], 7u);
-    EXPECT_EQ(a.InflateDefData(&data[0], false, true), kNoErr);
+    EXPECT_EQ(a.InflateDefData(&data[0], kForNewDatum, kClearsFirst), kNoErr);
     EXPECT_EQ(data[0], 1u);
     EXPECT_EQ(FlatData(a, data, 2), "0000000100000008");
     EXPECT_EQ(ReadFlatData(a, "0000000500000006", data, 2), kNoErr);
@@ -177,7 +177,7 @@ TEST(TDUDClassInstAlone, SaysThatClassesAreMissing)
     const StartedTypes types;
     const TDR a = Class("A");
     uint32_t instance = 7;
-    EXPECT_EQ(a.InflateDefData(&instance, false, true), kNotFoundErr);
+    EXPECT_EQ(a.InflateDefData(&instance, kForNewDatum, kClearsFirst), kNotFoundErr);
     EXPECT_EQ(ReadFlatData(a, "00000005", &instance, 1), kNotFoundErr);
     EXPECT_EQ(a.CopyData(&instance, &instance, nullptr, 0), kNotFoundErr);
 }

@@ -32,12 +32,12 @@ TEST_F(TDPath, DefaultIsTheEmptyPath)
     PathDatum datum;
     EXPECT_EQ(GetPathTD().ResetToDefaultData(&datum.p), kNoErr);
     EXPECT_EQ(datum.p, nullptr);
-    EXPECT_EQ(GetPathTD().InflateDefData(&datum.p, 0, true), kNoErr);
+    EXPECT_EQ(GetPathTD().InflateDefData(&datum.p, kForNewDatum, kClearsFirst), kNoErr);
     EXPECT_TRUE(FIsEmptyPath(datum.p));
 
     PathDatum a("a");
     const Path before = a.p;
-    EXPECT_EQ(GetPathTD().InflateDefData(&a.p, 1, false), kNoErr);
+    EXPECT_EQ(GetPathTD().InflateDefData(&a.p, kKeepsContent, kIsClear), kNoErr);
     EXPECT_EQ(a.p, before);
     EXPECT_EQ(FDepth(a.p), 1);
     EXPECT_EQ(GetPathTD().DeflateDatum(&a.p, 0), 0);

@@ -126,13 +126,13 @@ TEST(TDString, HasRoomFromTheStart)
         SCOPED_TRACE(c.size);
         const TDRString td(nullptr, c.size);
         LText fresh;
-        EXPECT_EQ(td.InflateDefData(&fresh.h, 0, true), kNoErr);
+        EXPECT_EQ(td.InflateDefData(&fresh.h, kForNewDatum, kClearsFirst), kNoErr);
         EXPECT_EQ(fresh.Str(), c.byDefault);
         EXPECT_EQ(RoomOf(fresh), c.room);
 
         LText full("abc");
         const LStrHandle before = full.h;
-        EXPECT_EQ(td.InflateDefData(&full.h, 1, false), kNoErr);
+        EXPECT_EQ(td.InflateDefData(&full.h, kKeepsContent, kIsClear), kNoErr);
         EXPECT_EQ(full.h, before);
         EXPECT_EQ(td.ResetToDefaultData(&full.h), kNoErr);
         EXPECT_EQ(full.Str(), c.reset);

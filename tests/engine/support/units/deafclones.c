@@ -1,0 +1,2 @@
+#include "deafclones.h"
+#include "Deafness.h"

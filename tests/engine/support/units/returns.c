@@ -1,0 +1,2 @@
+#include "returns.h"
+#include "Returns.h"

@@ -1,0 +1,2 @@
+#include "returnsclones.h"
+#include "Returns.h"

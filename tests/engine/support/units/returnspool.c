@@ -1,0 +1,2 @@
+#include "returnspool.h"
+#include "Returns.h"
