@@ -6,6 +6,7 @@
 #include "exec/panel/DCOCopy.h"
 #include "server/calls/CallKQ.h"
 #include "server/refs/KQRef.h"
+#include "support/Each.h"
 #include "support/Sequences.h"
 #include "types/kinds/TestDatum.h"
 #include <fstream>
@@ -231,7 +232,7 @@ protected:
 
 TEST_F(RandomPrograms, DoWhatTheirAuthorsBelieve)
 {
-    RunSequences(20, [&](Sequence& random) {
+    RunSequences(20 / kEach, [&](Sequence& random) {
         for (int32_t i = 0; i < 20 && !HasFailure(); i++) {
             const uint32_t what = random.Below(11);
             if (what < 4)
