@@ -31,16 +31,21 @@ public:
     {
         static constexpr const char* kKinds[] = {"", "reentrant\n", "reentrant pool\n", "subroutine\n", "reentrant\nsubroutine\n"};
         static constexpr const char* kPriorities[] = {"background", "normal", "high", "highest"};
-        m_text = DescriptionOfTypes(m_set) + kKinds[size_t(m_unit.kind)];
+        m_text = DescriptionOfTypes(m_set) + kKinds[size_t(m_unit.kind)] + m_unit.lines;
         if (m_unit.priority != 1)
             m_text += std::string("priority ") + kPriorities[m_unit.priority] + "\n";
         if (m_unit.system >= 0)
             m_text += "system " + N(m_unit.system) + "\n";
         for (const Terminal& terminal : m_unit.terminals)
-            m_text += (terminal.isInput ? "input " : "output ") + terminal.name + " " + terminal.type->name + " " + terminal.value + "\n";
+            m_text += (terminal.isInput ? "input " : terminal.isChart ? "chart " : "output ") + terminal.name + " " + terminal.type->name + " " + terminal.value + "\n";
         for (const Terminal& terminal : m_unit.terminals)
             DescribeWays(terminal);
-        m_text += "keep total U32\nkeep busy I32\nkeep running I32\nkeep ran I32\n";
+        m_text += "keep total U32\nkeep busy I32\nkeep running I32\nkeep ran I32\nkeep anEXT EXT\nkeep aPath Path\nkeep aVariant Variant\nkeep aBoolean Boolean\n";
+        if (m_unit.pipe.count)
+            m_text += "keep pipe U32\nkeep sent " + m_unit.pipe.type->name + "\nkeep taken " + m_unit.pipe.type->name +
+                      "\nkeep sender U32\nkeep taker U32\nkeep sentCount I32\nkeep takenCount I32\n";
+        if (m_unit.hasNode)
+            m_text += "node Spot\n";
         for (size_t clump = 0; clump < m_unit.clumps.size(); clump++) {
             for (const char* const kept : {"sum_", "round_"})
                 m_text += "keep " + (kept + N(int64_t(clump))) + " U32\n";
@@ -56,9 +61,13 @@ public:
 
     std::string Code()
     {
-        m_text = "#include \"unitfile/References.h\"\n#include \"randomunits/RandomCode.h\"\n#include \"" + m_unit.name + ".h\"\n\n";
+        m_text = "#include \"randomunits/RandomCode.h\"\n#include \"" + m_unit.name + ".h\"\n\nFLATTENED_TYPES\n";
         for (const Terminal& terminal : m_unit.terminals)
             DefineType(terminal.type);
+        if (m_unit.pipe.count)
+            DefineType(m_unit.pipe.type);
+        for (const Terminal& terminal : m_unit.terminals)
+            WritePanelRoutines(terminal);
         for (const std::vector<Step>& steps : m_unit.clumps)
             for (const Step& step : steps)
                 DefineTypesOf(step);
@@ -93,8 +102,9 @@ private:
             m_text += "local " + terminal.name + "\n";
         if (terminal.isSynchronous)
             m_text += "synchronous " + terminal.name + "\n";
-        if (terminal.isAlwaysShown)
-            m_text += "panel " + terminal.name + " always\n";
+        const std::string ways = terminal.ways + (terminal.isView ? " view" : "") + (terminal.hasHooks ? " hooks" : "") + (terminal.isCopiedByCode ? " own" : "");
+        if (!ways.empty())
+            m_text += "panel " + terminal.name + ways + "\n";
     }
     void DescribeStep(const Step& step, const std::string& place)
     {
@@ -128,7 +138,11 @@ private:
             DefineType(part);
         if (type->kind == ValueType::kArray) {
             const ValueType& item = *type->parts[0];
-            m_text += "ARRAY_TYPE(" + type->code + ", " + type->code + ", " + item.code + ", " + item.cType + ", " + N(type->dimensions) + ")\n";
+            const std::string array = item.code + "Array" + (type->dimensions == 1 ? "" : N(type->dimensions));
+            m_text += (type->sizes.empty() ? "ARRAY_TYPE(" : "FIXED_ARRAY_TYPE(") + type->code + ", " + array + ", " + item.code + ", " + item.cType + ", " + N(type->dimensions);
+            for (const int32_t size : type->sizes)
+                m_text += ", " + N(size);
+            m_text += ")\n";
             return;
         }
         const std::string parameters[] = {"Count_" + type->code + "(unsigned* sum, const " + type->cType + "* value)",
@@ -150,6 +164,18 @@ private:
                 DefineType(terminal.type);
     }
 
+    // They change nothing.
+    void WritePanelRoutines(const Terminal& terminal)
+    {
+        const std::string &name = terminal.name, &type = terminal.type->cType;
+        if (terminal.hasHooks)
+            for (const char* const hook : {"ToPanel_", "FromPanel_"})
+                m_text += std::string("int ") + hook + name + "(struct DSHeader* dataSpace, " + type + "* value) { return 0; }\n";
+        if (terminal.isCopiedByCode)
+            m_text += "int Copy_" + name + "(struct DSHeader* dataSpace, void* element, " + type + " const* from, " + type +
+                      "* to) { return CopyDataDSTM(dataSpace->typeMap, TypeOf_" + name + ", from, to, 0); }\n";
+    }
+
     void WriteFinish()
     {
         m_text += "\nstatic void Finish(void)\n{\n    unsigned seed = total;\n";
@@ -162,16 +188,26 @@ private:
                 m_text += "    Set_" + terminal.name + "(*Place_" + m_unit.terminals[size_t(terminal.sharedInput)].name + "());\n";
             else if (!terminal.isInput)
                 m_text += "    " + (terminal.isConditional ? "if (total >> " + N(int64_t(i)) + " & 1) " : "") + "{\n        " + terminal.type->cType +
-                          " value = {0};\n        Draw_" + terminal.type->code + "(&seed, &value);\n        Set_" + terminal.name + "(value);\n    }\n";
+                          " value = {0};\n        Draw_" + terminal.type->code + "(&seed, &value);\n        " + (terminal.isChart ? "Draw_" : "Set_") + terminal.name + "(value);\n    }\n";
         }
-        m_text += "}\n";
+        m_text += m_unit.pipe.count && m_unit.pipe.isQueue ? "    DisposeQueue(pipe);\n}\n" : "}\n";
     }
 
+    // The clump's own waits.
+    std::string EndOfPipe(size_t clump) const
+    {
+        std::string text;
+        if (m_unit.pipe.count && m_unit.pipe.isQueue)
+            for (const auto& [end, wait] : {std::pair(m_unit.pipe.from, "sender"), std::pair(m_unit.pipe.to, "taker")})
+                if (end == clump)
+                    text += std::string("    DisposeQueueWait((struct QueueWait*)") + wait + ");\n    " + wait + " = 0;\n";
+        return text;
+    }
     void WriteClump(size_t clump)
     {
         const std::vector<Step>& steps = m_unit.clumps[clump];
         const std::string number = N(int64_t(clump)), sum = "sum_" + number;
-        m_text += "\nstatic ResumePoint End_" + number + "(struct QElement* element)\n{\n    __atomic_xor_fetch(&total, " + sum +
+        m_text += "\nstatic ResumePoint End_" + number + "(struct QElement* element)\n{\n" + EndOfPipe(clump) + "    __atomic_xor_fetch(&total, " + sum +
                   ", __ATOMIC_ACQ_REL);\n    if (!__atomic_sub_fetch(&busy, 1, __ATOMIC_ACQ_REL))\n        Finish();\n    return " +
                   (m_unit.clumps.size() > 1 ? "ClumpIsDone(&running)" : "RunIsDone()") + ";\n}\n";
         for (size_t i = steps.size(); i-- > 0;) {
@@ -190,6 +226,15 @@ private:
             m_text += begin + "    return WaitFor(0, 1, " + next + ");\n}\n";
         } else if (step.kind == Step::kGiveWay) {
             m_text += begin + "    return " + next + ";\n}\n";
+        } else if (step.kind == Step::kNode) {
+            m_text += "static ResumePoint In_" + place + "(struct QElement* element)\n{\n    return IsStopped() ? " + end + "(element) : After_Spot(" + next + ");\n}\n" +
+                      begin + "    return At_Spot(In_" + place + ");\n}\n";
+        } else if (step.kind == Step::kSend) {
+            m_text += m_unit.pipe.isQueue ? "SEND(" : "ANNOUNCE(";
+            m_text += place + ", " + sum + ", " + m_unit.pipe.type->code + ", " + N(m_unit.pipe.count) + ", " + next + ", " + end + ")\n";
+        } else if (step.kind == Step::kReceive) {
+            m_text += m_unit.pipe.isQueue ? "RECEIVE(" : "AWAIT(";
+            m_text += place + ", " + sum + ", " + m_unit.pipe.type->code + ", " + N(m_unit.pipe.count) + ", " + next + ", " + end + ")\n";
         } else if (step.kind == Step::kGlobal) {
             const Terminal& value = m_set.globals[size_t(step.value)];
             const std::string kept = "g" + place, &type = value.type->code;
@@ -251,8 +296,12 @@ private:
         if (m_unit.counts)
             m_text += "    COUNT(I32, &sum_0, ran)\n";
         for (const Terminal& terminal : m_unit.terminals)
-            if (terminal.isInput)
+            if (terminal.isView)
+                m_text += "    COUNT_VIEW(" + terminal.type->parts[0]->code + ", " + N(terminal.type->dimensions) + ", &sum_0, Get_" + terminal.name + "())\n";
+            else if (terminal.isInput)
                 m_text += "    COUNT(" + terminal.type->code + ", &sum_0, " + (terminal.isLocal ? "Local_" : "Get_") + terminal.name + "())\n";
+        if (m_unit.pipe.count)
+            m_text += m_unit.pipe.isQueue ? "    pipe = NewQueue(TypeOf_sent, " + N(m_unit.pipe.room) + ");\n    sentCount = takenCount = 0;\n" : "    pipe = NewOccurrence();\n";
         for (size_t clump = 1; clump < m_unit.clumps.size(); clump++)
             m_text += "    sum_" + N(int64_t(clump)) + " = sum_0 + " + N(int64_t(clump)) + ";\n";
         for (size_t clump = 1; clump < m_unit.clumps.size(); clump++)

@@ -2,7 +2,9 @@
    and Draw_X makes a new value from it. tests/engine/support/RandomModel.h does the same with flattened
    values. */
 #pragma once
-#include "unitfile/UnitCode.h"
+#include "unitfile/Files.h"
+#include "unitfile/Queues.h"
+#include "unitfile/References.h"
 
 static inline void CountBytes(unsigned* sum, const void* data, int size)
 {
@@ -65,6 +67,75 @@ static inline void Draw_String(unsigned* seed, struct LStr*** text)
         (**text)->str[i] = 'a' + DrawNumber(seed) % 26;
 }
 
+/* Types whose values the engine flattens. Each unit keeps a value of them, so that they are among its types. */
+static inline void CountFlattened(unsigned* sum, int type, const void* value)
+{
+    struct LStr** flat = 0;
+    if (!FlattenInLStrDSTM(&flat, gDataSpace->typeMap, type, value, 0x10008000, 0, 0, 1, 0))
+        CountBytes(sum, (*flat)->str, (*flat)->cnt);
+    DSDisposeHandle(flat);
+}
+#define FLATTENED_TYPES                                                                                       \
+    static inline void Count_EXT(unsigned* sum, const double* value) { CountFlattened(sum, TypeOf_anEXT, value); } \
+    static inline void Count_Path(unsigned* sum, struct PathRef* const* value) { CountFlattened(sum, TypeOf_aPath, value); } \
+    static inline void Count_Variant(unsigned* sum, struct JqVariant* const* value) { CountFlattened(sum, TypeOf_aVariant, value); } \
+    static inline void Draw_EXT(unsigned* seed, double* value) { *value = DRAWN_REAL; }                           \
+    static inline void Draw_Path(unsigned* seed, struct PathRef** value)                                      \
+    {                                                                                                         \
+        char text[] = "/c/aa";                                                                                \
+        text[3] += DrawNumber(seed) % 26;                                                                     \
+        text[4] += DrawNumber(seed) % 26;                                                                     \
+        FTextToPath(text, 5, value);                                                                          \
+    }                                                                                                         \
+    static inline void Draw_Variant(unsigned* seed, struct JqVariant** value)                                 \
+    {                                                                                                         \
+        unsigned char drawn = DrawNumber(seed) & 1;                                                           \
+        ConvertGDataToJqVariantExec(&drawn, gDataSpace->typeMap, TypeOf_aBoolean, value);                     \
+    }
+
+/* An array of a fixed size always has all its elements, and its block has no spare room. */
+#define FIXED_ARRAY_TYPE(name, Array, item, Item, dimensions, ...)                                            \
+    static inline void Count_##name(unsigned* sum, struct Array** const* array)                               \
+    {                                                                                                         \
+        const int sizes[] = {__VA_ARGS__};                                                                    \
+        int count = 1;                                                                                        \
+        CountBytes(sum, (**array)->size, sizeof sizes);                                                       \
+        for (int i = 0; i < dimensions; i++)                                                                  \
+            count *= sizes[i];                                                                                \
+        for (int i = 0; i < count; i++)                                                                       \
+            Count_##item(sum, &(**array)->items[i]);                                                          \
+    }                                                                                                         \
+    static inline void Draw_##name(unsigned* seed, struct Array*** array)                                     \
+    {                                                                                                         \
+        const int sizes[] = {__VA_ARGS__};                                                                    \
+        int count = 1;                                                                                        \
+        for (int i = 0; i < dimensions; i++)                                                                  \
+            count *= sizes[i];                                                                                \
+        if (FlatHandleResize(1, 0, array, __builtin_offsetof(struct Array, items) + count * sizeof(Item), 1)) \
+            return;                                                                                           \
+        memcpy((**array)->size, sizes, sizeof sizes);                                                         \
+        memset((**array)->items, 0, count * sizeof(Item));                                                    \
+        for (int i = 0; i < count; i++)                                                                       \
+            Draw_##item(seed, &(**array)->items[i]);                                                          \
+    }
+
+/* Counts an array that the code gets as a view. */
+#define COUNT_VIEW(item, dimensions, sum, from)                                                               \
+    {                                                                                                         \
+        __typeof__(from) view = from;                                                                         \
+        int count = 1;                                                                                        \
+        for (int i = 0; i < dimensions; i++) {                                                                \
+            CountBytes(sum, &view->of[i].size, sizeof(int));                                                  \
+            count *= view->of[i].size;                                                                        \
+        }                                                                                                     \
+        for (int i = 0; i < count; i++) {                                                                     \
+            int left = i, place = 0;                                                                          \
+            for (int j = dimensions; j-- > 0; left /= view->of[j].size)                                       \
+                place += left % view->of[j].size * view->of[j].stride;                                        \
+            Count_##item(sum, (void*)((char*)view->items + place));                                           \
+        }                                                                                                     \
+    }
+
 /* One in four random arrays is empty. */
 #define ARRAY_TYPE(name, Array, item, Item, dimensions)                                                       \
     static inline void Count_##name(unsigned* sum, struct Array** const* array)                                \
@@ -106,4 +177,63 @@ static inline void Draw_String(unsigned* seed, struct LStr*** text)
     {                                   \
         __typeof__(from) counted = from; \
         Count_##type(sum, &counted);    \
+    }
+
+/* The steps by which one clump passes values to another one. */
+#define SEND(place, sum, type, count, next, end)                                                              \
+    static ResumePoint Step_##place(struct QElement* element);                                                \
+    static ResumePoint Sent_##place(struct QElement* element)                                                 \
+    {                                                                                                         \
+        return IsStopped() ? end(element) : ++sentCount < count ? Step_##place(element) : next(element);      \
+    }                                                                                                         \
+    static ResumePoint Again_##place(struct QElement* element)                                                \
+    {                                                                                                         \
+        if (IsStopped())                                                                                      \
+            return end(element);                                                                              \
+        return Enqueue(pipe, &sent, kForEver, (struct QueueWait*)sender, Again_##place, Sent_##place);        \
+    }                                                                                                         \
+    static ResumePoint Step_##place(struct QElement* element)                                                 \
+    {                                                                                                         \
+        if (!sender)                                                                                          \
+            sender = (unsigned)NewQueueWait(QueueWasFull);                                                    \
+        RENEW(sent, type, &sum, &sent)                                                                        \
+        return Again_##place(element);                                                                        \
+    }
+#define RECEIVE(place, sum, type, count, next, end)                                                           \
+    static ResumePoint Step_##place(struct QElement* element);                                                \
+    static ResumePoint Taken_##place(struct QElement* element)                                                \
+    {                                                                                                         \
+        if (IsStopped())                                                                                      \
+            return end(element);                                                                              \
+        COUNT(type, &sum, taken)                                                                              \
+        return ++takenCount < count ? Step_##place(element) : next(element);                                  \
+    }                                                                                                         \
+    static ResumePoint Step_##place(struct QElement* element)                                                 \
+    {                                                                                                         \
+        if (IsStopped())                                                                                      \
+            return end(element);                                                                              \
+        if (!taker)                                                                                           \
+            taker = (unsigned)NewQueueWait(QueueWasEmpty);                                                    \
+        return Dequeue(pipe, &taken, kForEver, (struct QueueWait*)taker, Taken_##place);                      \
+    }
+#define ANNOUNCE(place, sum, type, count, next, end)                                                          \
+    static ResumePoint Step_##place(struct QElement* element)                                                 \
+    {                                                                                                         \
+        if (IsStopped())                                                                                      \
+            return end(element);                                                                              \
+        RENEW(sent, type, &sum, &sent)                                                                        \
+        SetOccurrence(pipe);                                                                                  \
+        return next(element);                                                                                 \
+    }
+#define AWAIT(place, sum, type, count, next, end)                                                             \
+    static ResumePoint Heard_##place(struct QElement* element)                                                \
+    {                                                                                                         \
+        if (IsStopped())                                                                                      \
+            return end(element);                                                                              \
+        COUNT(type, &sum, sent)                                                                               \
+        return next(element);                                                                                 \
+    }                                                                                                         \
+    static ResumePoint Step_##place(struct QElement* element)                                                 \
+    {                                                                                                         \
+        return IsStopped() ? end(element) : WaitFor(NewWaiter(pipe), kForEver, Heard_##place);                \
     }

@@ -14,13 +14,14 @@ namespace randomunits {
 struct ValueType;
 using Type = std::shared_ptr<const ValueType>;
 struct ValueType {
-    enum Kind { kInteger, kReal, kBoolean, kMode, kComplex, kMoment, kText, kArray, kCluster } kind;
+    enum Kind { kInteger, kReal, kBoolean, kMode, kComplex, kMoment, kExtended, kText, kPath, kVariant, kArray, kCluster } kind;
     std::string name;   // name in descriptions
     std::string code;   // name in C functions
     std::string cType;
     int32_t size = 0;        // size in bytes of an integer or real number
     int32_t dimensions = 0;  // only for arrays
     std::vector<Type> parts = {};  // the element type of an array, or the field types of a cluster
+    std::vector<int32_t> sizes = {};  // of an array of a fixed size
 
     bool IsFlat() const { return kind < kText || (kind == kCluster && std::ranges::all_of(parts, [](const Type& part) { return part->IsFlat(); })); }
 };
@@ -32,19 +33,31 @@ struct Terminal {
     std::string value = {};      // default value as text; empty for the type's default
     bool isChanged = false;      // the unit changes this input in the caller's memory
     int32_t sharedInput = -1;    // index of the input whose memory the output shares; -1 if none
-    bool isCopied = false, isConditional = false, isLocal = false, isSynchronous = false, isAlwaysShown = false;
+    bool isCopied = false, isConditional = false, isLocal = false, isSynchronous = false;
+    bool isView = false, hasHooks = false, isCopiedByCode = false, isChart = false;
+    std::string ways = {};  // further words for the line "panel"
 };
 
 enum class UnitKind { kPlain, kReentrant, kPool, kSubroutine, kReentrantSubroutine };
 
 struct Step {
-    enum Kind { kCall, kCallByReference, kWait, kGiveWay, kGlobal } kind;
+    enum Kind { kCall, kCallByReference, kWait, kGiveWay, kGlobal, kNode, kSend, kReceive } kind;
     int32_t unit = -1;         // index of the called unit
     std::vector<bool> wired = {};  // for each terminal of the called unit, whether it is wired
     bool isReady = false;
     int32_t rounds = 1;
     bool givesWay = false;     // gives way to other clumps between rounds
     int32_t value = 0;         // index of the value in the global unit
+};
+
+// By which one clump of a unit passes values to another one that was started behind it: a queue, or an occurrence that announces a
+// single kept value.
+struct Pipe {
+    Type type = {};
+    size_t from = 0, to = 0;
+    int32_t count = 0;  // 0: the unit has no pipe
+    int32_t room = 0;
+    bool isQueue = true;
 };
 
 struct Unit {
@@ -57,8 +70,12 @@ struct Unit {
     std::vector<std::vector<Step>> clumps = {};  // the steps of each clump, in order
     int32_t work = 1;     // number of unit runs in one run of this unit, including those that it calls
     bool isBound = false;  // its outputs depend on which of its instances runs
+    Pipe pipe = {};
+    bool hasNode = false;
+    std::string lines = {};  // of the description, about things that change no result
 
     bool IsSubroutine() const { return kind >= UnitKind::kSubroutine; }
+    bool HasInstances() const { return kind != UnitKind::kPlain && kind != UnitKind::kSubroutine; }
 };
 
 // Returns the initial value of the checksum that a clump computes.
@@ -121,6 +138,8 @@ private:
             {ValueType::kReal, "SGL", "SGL", "float", 4},          {ValueType::kReal, "DBL", "DBL", "double", 8},
             {ValueType::kBoolean, "Boolean", "Boolean", "unsigned char"}, {ValueType::kMode, "Mode", "Mode", "unsigned short"},
             {ValueType::kComplex, "ComplexDBL", "ComplexDBL", "struct ComplexDBL"}, {ValueType::kMoment, "TimeStamp", "TimeStamp", "struct TimeStamp"},
+            {ValueType::kExtended, "EXT", "EXT", "double"},        {ValueType::kPath, "Path", "Path", "struct PathRef*"},
+            {ValueType::kVariant, "Variant", "Variant", "struct JqVariant*"},
             {ValueType::kText, "String", "String", "struct LStr**"}, {ValueType::kText, "String", "String", "struct LStr**"},
             {ValueType::kText, "String", "String", "struct LStr**"},
         };
@@ -132,9 +151,20 @@ private:
         return New({ValueType::kArray, item->name + "[" + std::string(size_t(dimensions - 1), ',') + "]", item->code + "Array" + number,
                     "struct " + item->code + "Array" + number + "**", 0, dimensions, {item}});
     }
+    Type FixedArrayOf(const Type& item)
+    {
+        const int32_t rows = 1 + int32_t(Below(3)), columns = 1 + int32_t(Below(3));
+        if (OneIn(2))
+            return New({ValueType::kArray, item->name + "[" + std::to_string(rows) + "]", item->code + "Fixed" + std::to_string(rows),
+                        "struct " + item->code + "Array**", 0, 1, {item}, {rows}});
+        return New({ValueType::kArray, item->name + "[" + std::to_string(rows) + "," + std::to_string(columns) + "]",
+                    item->code + "Fixed" + std::to_string(rows) + "x" + std::to_string(columns), "struct " + item->code + "Array2**", 0, 2, {item}, {rows, columns}});
+    }
     Type AnyType()
     {
         const Type item = m_set.clusters.empty() || !OneIn(4) ? AnyItem() : m_set.clusters[Below(uint32_t(m_set.clusters.size()))];
+        if (OneIn(15))
+            return FixedArrayOf(item);
         return OneIn(3) ? ArrayOf(item, OneIn(3) ? 2 + int32_t(Below(2)) : 1) : item;
     }
     void MakeCluster(const std::string& name)
@@ -151,7 +181,10 @@ private:
         case ValueType::kInteger: return std::to_string(Below(100));
         case ValueType::kReal: return std::to_string(Below(100)) + ".25";
         case ValueType::kBoolean: return "true";
-        case ValueType::kText: return std::string(1 + Below(5), char('A' + Below(26)));
+        case ValueType::kText: {
+            const size_t length = 1 + Below(5);
+            return std::string(length, char('A' + Below(26)));
+        }
         default: return {};
         }
     }
@@ -162,12 +195,21 @@ private:
             terminal.value = AnyDefault(*terminal.type);
         return terminal;
     }
+    void SetWays(Terminal* terminal)
+    {
+        terminal->hasHooks = OneIn(12);
+        terminal->isCopiedByCode = OneIn(12);
+        terminal->ways = OneIn(8) ? " apart" : OneIn(12) ? " saves all" : "";
+    }
     Terminal AnyInput(int32_t i)
     {
         Terminal input = NewTerminal("in" + std::to_string(i), true);
         input.isChanged = OneIn(4);
         input.isLocal = !input.isChanged && input.type->kind <= ValueType::kBoolean && OneIn(6);
         input.isSynchronous = OneIn(12);
+        input.isView = !input.isChanged && input.type->kind == ValueType::kArray && OneIn(4);
+        SetWays(&input);
+        input.ways += OneIn(10) ? " kept" : "";
         return input;
     }
     Terminal AnyOutput(int32_t i)
@@ -176,7 +218,9 @@ private:
         output.isCopied = OneIn(3);
         output.isConditional = output.isCopied && OneIn(2);
         output.isSynchronous = OneIn(12);
-        output.isAlwaysShown = !output.isCopied && OneIn(8);
+        output.isChart = !output.isCopied && (output.type->kind == ValueType::kInteger || output.type->kind == ValueType::kReal) && OneIn(4);
+        SetWays(&output);
+        output.ways += !output.isCopied && OneIn(8) ? " always" : "";
         return output;
     }
     // Adds outputs that share the memory of inputs which the unit changes.
@@ -189,8 +233,6 @@ private:
                 terminals->push_back(output);
             }
     }
-
-    static bool HasInstances(const Unit& unit) { return unit.kind != UnitKind::kPlain && unit.kind != UnitKind::kSubroutine; }
 
     // Returns true if the unit is only called by one caller at a time. Units that count their runs need this,
     // so that tests know the count.
@@ -217,7 +259,9 @@ private:
                 continue;
             if (unit.isBound && caller.kind == UnitKind::kPool)
                 continue;
-            if (!caller.IsSubroutine() && !unit.IsSubroutine() && !unit.isBound && OneIn(4))
+            // The engine takes a reference from one reentrant unit to another for recursion if the first also calls the second.
+            const bool mayRefer = !caller.IsSubroutine() && !unit.IsSubroutine() && !unit.isBound && !(caller.HasInstances() && unit.HasInstances());
+            if (mayRefer && OneIn(3))
                 step.kind = Step::kCallByReference;
             else
                 step.isReady = (unit.kind == UnitKind::kReentrant || unit.kind == UnitKind::kPool) && OneIn(3);
@@ -248,11 +292,32 @@ private:
                 continue;  // other units may write global values at the same time
             if (step.unit >= 0) {
                 unit->work += step.rounds * m_set.units[size_t(step.unit)].work;
-                unit->isBound |= m_set.units[size_t(step.unit)].isBound && HasInstances(*unit);
+                unit->isBound |= m_set.units[size_t(step.unit)].isBound && unit->HasInstances();
             }
             steps.push_back(std::move(step));
         }
         return steps;
+    }
+    void AddPipe(Unit* unit)
+    {
+        const size_t clumps = unit->clumps.size(), from = Below(uint32_t(clumps - 1));
+        const bool isQueue = !OneIn(3);
+        unit->pipe = {AnyType(), from, from + 1 + Below(uint32_t(clumps - 1 - from)), isQueue ? 1 + int32_t(Below(4)) : 1, OneIn(2) ? -1 : 1 + int32_t(Below(2)), isQueue};
+        for (const auto& [clump, kind] : {std::pair(unit->pipe.from, Step::kSend), std::pair(unit->pipe.to, Step::kReceive)}) {
+            std::vector<Step>& steps = unit->clumps[clump];
+            steps.insert(steps.begin() + Below(uint32_t(steps.size() + 1)), {kind});
+        }
+    }
+    // What compilers also write into files. No result depends on it.
+    void AddLines(Unit* unit)
+    {
+        static constexpr const char* kLines[] = {"numbers\n", "paired\n", "signature\n", "numbered\n", "option cleared\n", "spare notes String\n",
+                                                 "kind statechart\n", "kind ladder\n", "kind subsystem\n"};
+        for (const char* const line : kLines)
+            if (OneIn(8) && (!std::string(line).starts_with("kind") || (!unit->IsSubroutine() && unit->lines.find("kind") == std::string::npos)))
+                unit->lines += line;
+        if (unit->kind == UnitKind::kReentrant && unit->lines.find("kind") == std::string::npos && OneIn(4))
+            unit->lines += "kind facade\n";
     }
     Unit MakeUnit(int32_t i)
     {
@@ -262,15 +327,21 @@ private:
         if (OneIn(6) && !unit.IsSubroutine())
             unit.system = 1 + int32_t(Below(5));
         unit.counts = IsInOrder(i) && unit.kind != UnitKind::kPool && OneIn(2);
-        unit.isBound = unit.counts && HasInstances(unit);
+        unit.isBound = unit.counts && unit.HasInstances();
         for (int32_t inputs = int32_t(Below(5)); inputs > 0; inputs--)
             unit.terminals.push_back(AnyInput(inputs));
         for (int32_t outputs = 1 + int32_t(Below(4)); outputs > 0; outputs--)
             unit.terminals.push_back(AnyOutput(outputs));
         ShareOutputs(&unit.terminals);
+        unit.hasNode = !unit.IsSubroutine() && OneIn(5);
         const uint32_t clumps = unit.IsSubroutine() || IsInOrder(i) ? 1 : 1 + Below(3);
         for (uint32_t clump = 0; clump < clumps; clump++)
             unit.clumps.push_back(AnySteps(&unit, i));
+        if (unit.hasNode)
+            unit.clumps[0].push_back({Step::kNode});
+        if (clumps > 1 && OneIn(2))
+            AddPipe(&unit);
+        AddLines(&unit);
         return unit;
     }
 

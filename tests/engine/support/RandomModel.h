@@ -35,6 +35,14 @@ public:
             const std::string seconds = Bytes(DrawNumber(seed), 8);
             return seconds + Bytes(DrawNumber(seed), 8);
         }
+        case ValueType::kExtended: return Extended((int32_t(DrawNumber(seed) & 0xFFFF) - 0x8000) / 4.0);
+        case ValueType::kPath: {
+            std::string name(2, ' ');
+            for (char& letter : name)
+                letter = char('a' + DrawNumber(seed) % 26);
+            return std::string("PTH0\0\0\0\x9\0\0\0\2\1c\2", 15) + name;
+        }
+        case ValueType::kVariant: return Variant(Bytes(DrawNumber(seed) & 1, 1));
         case ValueType::kText: {
             std::string text(DrawNumber(seed) % 6, ' ');
             for (char& letter : text)
@@ -65,6 +73,14 @@ public:
 
     // The outputs, and what the unit has changed its inputs to.
     Values Run(int32_t i, const Given& given) { return Run(i, given, Unit(i).name); }
+    // The same for a caller outside programs. It has an instance of its own, which only exists during the call.
+    Values RunForOutsideCaller(int32_t i, const Given& given)
+    {
+        const std::string instance = Unit(i).HasInstances() ? "outside" : Unit(i).name;
+        const Values values = Run(i, given, instance);
+        std::erase_if(m_runs, [](const auto& runs) { return runs.first.starts_with("outside"); });
+        return values;
+    }
 
     // Also the unit itself.
     bool Uses(int32_t i, int32_t other) const
@@ -102,15 +118,30 @@ private:
         *seed = *seed * 1664525u + 1013904223u;
         return *seed >> 8;
     }
+    // As a number of 16 bytes.
+    static std::string Extended(double value)
+    {
+        uint64_t bits = 0;
+        std::memcpy(&bits, &value, sizeof bits);
+        const uint64_t exponent = bits >> 52 & 0x7FF, fraction = bits & ((1ull << 52) - 1);
+        const uint64_t high = (bits >> 63 << 63) | (exponent ? (exponent + 0x3FFF - 0x3FF) << 48 : 0) | fraction >> 4;
+        return Bytes(int64_t(high), 8) + Bytes(int64_t(fraction << 60), 8);
+    }
+    // With a Boolean, or nothing.
+    static std::string Variant(const std::string& value)
+    {
+        const std::string isBoolean = value.empty() ? std::string(1, '\0') : "\x21";
+        return std::string("\x10\0\x80\0\0\0\0\1\0\4\0", 11) + isBoolean + std::string("\0\1\0\0", 4) + value + std::string(4, '\0');
+    }
     static std::string DrawReal(int32_t size, uint32_t* seed) { return Real((int32_t(DrawNumber(seed) & 0xFFFF) - 0x8000) / 4.0, size); }
     static std::string DrawArray(const randomunits::ValueType& type, uint32_t* seed)
     {
         std::string bytes;
         int32_t count = 1;
-        if (DrawNumber(seed) % 4 == 0)
+        if (type.sizes.empty() && DrawNumber(seed) % 4 == 0)
             return Empty(type);
         for (int32_t i = 0; i < type.dimensions; i++) {
-            const int32_t size = 1 + int32_t(DrawNumber(seed) % 3);
+            const int32_t size = type.sizes.empty() ? 1 + int32_t(DrawNumber(seed) % 3) : type.sizes[size_t(i)];
             bytes += Bytes(size, 4);
             count *= size;
         }
@@ -123,10 +154,13 @@ private:
         using randomunits::ValueType;
         std::string fields;
         switch (type.kind) {
-        case ValueType::kArray: return std::string(4 * size_t(type.dimensions), '\0');
+        case ValueType::kArray: return type.sizes.empty() ? std::string(4 * size_t(type.dimensions), '\0') : EmptyFixed(type);
+        case ValueType::kPath: return std::string("PTH0\0\0\0\4\0\0\0\0", 12);
+        case ValueType::kVariant: return Variant("");
         case ValueType::kText: return std::string(4, '\0');
         case ValueType::kMode: return std::string(2, '\0');
         case ValueType::kBoolean: return std::string(1, '\0');
+        case ValueType::kExtended:
         case ValueType::kComplex:
         case ValueType::kMoment: return std::string(16, '\0');
         case ValueType::kCluster:
@@ -135,6 +169,18 @@ private:
             return fields;
         default: return std::string(size_t(type.size), '\0');
         }
+    }
+    static std::string EmptyFixed(const randomunits::ValueType& array)
+    {
+        std::string bytes;
+        int32_t count = 1;
+        for (const int32_t size : array.sizes) {
+            bytes += Bytes(size, 4);
+            count *= size;
+        }
+        for (; count > 0; count--)
+            bytes += Empty(*array.parts[0]);
+        return bytes;
     }
     static void Count(uint32_t* sum, const std::string& value)
     {
@@ -151,21 +197,26 @@ private:
                     AddUsed(step.unit, names);
     }
 
-    void Do(const randomunits::Step& step, uint32_t* sum, const std::string& instance)
+    // pipe: the values that one clump of the unit passes to another one.
+    void Do(const randomunits::Unit& caller, const randomunits::Step& step, uint32_t* sum, const std::string& instance, Values* pipe)
     {
-        using randomunits::Step, randomunits::UnitKind;
+        using randomunits::Step;
+        for (int32_t i = 0; step.kind == Step::kSend && i < caller.pipe.count; i++)
+            pipe->push_back(Draw(*caller.pipe.type, sum));
+        if (step.kind == Step::kReceive)
+            for (const std::string& value : *pipe)
+                Count(sum, value);
         if (step.kind == Step::kGlobal)
             Count(sum, Draw(*m_set.globals[size_t(step.value)].type, sum));
         if (step.unit < 0)
             return;
         const randomunits::Unit& unit = Unit(step.unit);
-        const bool isShared = unit.kind == UnitKind::kPlain || unit.kind == UnitKind::kSubroutine;
         for (int32_t round = 0; round < step.rounds; round++) {
             Given given(unit.terminals.size());
             for (size_t i = 0; i < given.size(); i++)
                 if (unit.terminals[i].isInput && step.wired[i])
                     given[i] = Draw(*unit.terminals[i].type, sum);
-            const Values values = Run(step.unit, given, isShared ? unit.name : instance);
+            const Values values = Run(step.unit, given, unit.HasInstances() ? instance : unit.name);
             if (step.kind == Step::kCallByReference)
                 Count(sum, Bytes(0, 4));
             for (size_t i = 0; i < given.size(); i++)
@@ -187,10 +238,11 @@ private:
             if (unit.terminals[terminal].isInput)
                 Count(&first, values[terminal]);
         }
+        Values pipe;
         for (size_t clump = 0; clump < unit.clumps.size(); clump++) {
             uint32_t sum = first + uint32_t(clump);
             for (size_t step = 0; step < unit.clumps[clump].size(); step++)
-                Do(unit.clumps[clump][step], &sum, instance + "/" + std::to_string(clump) + "_" + std::to_string(step));
+                Do(unit, unit.clumps[clump][step], &sum, instance + "/" + std::to_string(clump) + "_" + std::to_string(step), &pipe);
             total ^= sum;
         }
         Finish(unit, total, &values);

@@ -1,11 +1,12 @@
 // Units that a seed has decided run as people run them: on their panels, called by outside code, several at once, stopped in the middle
 // and opened again. They combine what compilers write; RandomModel.h knows what comes out. The build makes them: tools/random-programs
 // makes others, for as long as one likes.
-#include "engine/support/ClientEngine.h"
+#include "engine/support/PanelClients.h"
 #include "engine/support/RandomModel.h"
 #include "exec/panel/DCOCopy.h"
 #include "server/calls/CallKQ.h"
 #include "server/refs/KQRef.h"
+#include "support/Each.h"
 #include "support/Sequences.h"
 #include "types/kinds/TestDatum.h"
 #include <fstream>
@@ -13,19 +14,25 @@
 
 namespace {
 
-class RandomPrograms : public ClientEngine {
+class RandomPrograms : public PanelClientsOfTheEngine {
 protected:
-    RandomPrograms() : ClientEngine("RT_FPProtocol.Port=0\n") {}
+    RandomPrograms() : PanelClientsOfTheEngine(kNobodyIsTooSlow) {}
 
     void SetUp() override
     {
-        ClientEngine::SetUp();
+        PanelClientsOfTheEngine::SetUp();
         uint32_t seed = 0;
         std::ifstream(std::string(gBuildFolder) + "/random.seed") >> seed;
         m_model.emplace(seed);
         for (int32_t i = 0; i < randomunits::kUnitCount; i++)
             Place((randomunits::UnitName(i) + ".kq").c_str());
         Place((std::string(randomunits::kGlobalUnit) + ".kq").c_str());
+    }
+
+    void TearDown() override
+    {
+        EXPECT_EQ(gKQRefJar.Size(), 0);
+        PanelClientsOfTheEngine::TearDown();
     }
 
     struct Run {
@@ -95,7 +102,7 @@ protected:
         EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr) << Lines();
         return run;
     }
-    void Compare(const Run& run)
+    RandomModel::Values Compare(const Run& run)
     {
         Gexon* const unit = OpenRandom(run.unit);
         RunUntil([=] { return !IsActive(unit); });
@@ -107,6 +114,7 @@ protected:
             EXPECT_EQ(ReadDCOTransferData(Header(unit), int32_t(terminal), datum.Data(), kTransferAlways, nullptr, nullptr), kNoErr);
             EXPECT_EQ(datum.Digits(), Digits(expected[terminal])) << NameOf(run.unit, terminal) << Lines();
         }
+        return expected;
     }
 
     // Subroutines only run where others call them.
@@ -121,7 +129,7 @@ protected:
     {
         const int32_t i = AnyProgram(random);
         random.Note("runs " + randomunits::UnitName(i));
-        Compare(Start(random, i));
+        (void)Compare(Start(random, i));
     }
     // Only those that don't count their runs have the same outputs whichever goes first. While a unit runs on its own, its callers can't begin.
     void RunSeveral(Sequence& random)
@@ -134,7 +142,7 @@ protected:
                 runs.emplace(i, Start(random, i));
             }
         for (const auto& [unit, run] : runs)
-            Compare(run);
+            (void)Compare(run);
     }
     void StopOne(Sequence& random)
     {
@@ -167,11 +175,53 @@ protected:
         }
         const PathRef path("/c/" + randomunits::UnitName(i) + ".kq", PathRef::kStringUnix);
         EXPECT_EQ(CallInstrumentInApp(GetMyComputerJQContext()->GetImportedHandle(), &path, params), kNoErr) << Lines();
-        const RandomModel::Values expected = m_model->Run(i, given);
+        const RandomModel::Values expected = m_model->RunForOutsideCaller(i, given);
+        Forget();  // the call may have loaded units
         for (size_t terminal = 0; terminal < given.size(); terminal++)
             if (!terminals[terminal].isInput || given[terminal]) {  // an input is the caller's own
                 EXPECT_EQ(data[terminal]->Digits(), Digits(terminals[terminal].isInput ? *given[terminal] : expected[terminal])) << NameOf(i, terminal) << Lines();
             }
+    }
+
+    // Somebody elsewhere opens the panel, sets all values and runs the unit. What he isn't told of hasn't changed.
+    void OperateOne(Sequence& random)
+    {
+        const int32_t i = AnyProgram(random);
+        if (m_model->Unit(i).HasInstances())
+            return;  // he would get an instance of his own
+        random.Note("operates " + randomunits::UnitName(i));
+        Gexon* const unit = OpenRandom(i);
+        if (m_clients.empty())
+            (void)Connect();
+        PanelClient& client = *m_clients.back();
+        const uint32_t ref = Show(client, randomunits::UnitName(i) + ".kq");
+        client.SayOf(ref, kFPRequestControl);
+        (void)HearUntil(client, kFPControlGranted);
+        const Run run{i, AnyInputs(random, i, true)};
+        for (uint32_t terminal = 0; terminal < run.given.size(); terminal++)
+            if (const auto& value = run.given[terminal])
+                client.SayOf(ref, kFPSetControlValues, *value, {terminal, uint32_t(value->size())});
+        client.SayOf(ref, kFPRun);
+        client.Say(kFPPing);
+        (void)HearUntil(client, kFPPingReply);
+        RunUntil([=] { return !IsActive(unit); });
+        const RandomModel::Values expected = Compare(run);
+        const std::map<uint32_t, std::string> shown = HearValues(client);
+        for (const auto& [terminal, value] : shown)
+            EXPECT_EQ(Digits(value), Digits(expected.at(terminal))) << NameOf(i, terminal) << " on the panel" << Lines();
+        client.SayOf(ref, kFPCloseKQ);
+        client.Say(kFPPing);
+        (void)HearUntil(client, kFPPingReply);
+    }
+    static std::map<uint32_t, std::string> HearValues(PanelClient& client)
+    {
+        constexpr size_t kChartTable = 12;
+        std::map<uint32_t, std::string> values;
+        client.Say(kFPPing);
+        for (PanelClient::Message message = client.HearOfUnits(); message.header.opCode != kFPPingReply; message = client.HearOfUnits())
+            if (const auto& args = message.header.args; message.header.opCode == kFPControlValue)
+                values[args[0]] = message.data.substr(args[2] * kChartTable, args[1]);
+        return values;
     }
 
     std::optional<RandomModel> m_model;
@@ -182,9 +232,9 @@ protected:
 
 TEST_F(RandomPrograms, DoWhatTheirAuthorsBelieve)
 {
-    RunSequences(20, [&](Sequence& random) {
+    RunSequences(20 / kEach, [&](Sequence& random) {
         for (int32_t i = 0; i < 20 && !HasFailure(); i++) {
-            const uint32_t what = random.Below(10);
+            const uint32_t what = random.Below(11);
             if (what < 4)
                 RunOne(random);
             else if (what < 7)
@@ -193,6 +243,8 @@ TEST_F(RandomPrograms, DoWhatTheirAuthorsBelieve)
                 RunSeveral(random);
             else if (what < 9)
                 StopOne(random);
+            else if (what < 10)
+                OperateOne(random);
             else if (!m_open.empty())
                 Close(std::next(m_open.begin(), random.Below(uint32_t(m_open.size())))->first);
         }
