@@ -17,9 +17,10 @@ static int Compute(void)
     CHECK(pump != other && *Speed(pump) == 42 + copies);
     CHECK(UDClassInstNotEqualTest(&pump, &other) == (copies > 0));
     *Speed(pump) += 1;
+    copies++;
     CHECK(UDClassInstNotEqualTest(&pump, &other) && UDClassInstCompare(&pump, &other) > 0);
     CHECK(!UDClassInstCopy(&pump, &other) && other != pump);
-    CHECK(!UDClassInstNotEqualTest(&pump, &other) && *Speed(other) == 43 + copies);
+    CHECK(!UDClassInstNotEqualTest(&pump, &other) && *Speed(other) == 42 + copies);
     CHECK(!UDClassInstCompareDowncast(&pump, &other));
     CHECK(!UDClassInstResetForZeroIteration(&pump, &other) && *Speed(other) == 42);
     *Speed(other) = 7;
@@ -27,7 +28,6 @@ static int Compute(void)
     CHECK(!InitArray(gDataSpace->typeMap, TypeOf_other, &other, &twins, 1, (int[]){2}));
     CHECK(!DataContainingUDClassInstSeparateFromDefaultDefault(gDataSpace->typeMap, TypeOf_twins, &twins));
     CHECK((*twins)->items[0] != (*twins)->items[1] && *Speed((*twins)->items[1]) == 42);
-    copies++;
     return 0;
 }
 
