@@ -286,7 +286,8 @@ static uint8_t StateOf(const QElement& clump) { return __atomic_load_n(&clump.st
 static bool HasLeftItsThread(const QElement& clump, uint8_t state)
 {
     const EContext* const runner = clump.runner;
-    const bool isInCode = runner && runner->running == &clump;
+    // A thread without work still names the clump that it ran last.
+    const bool isInCode = runner && runner->inCode != kOutsideCode && runner->running == &clump;
     std::atomic_thread_fence(std::memory_order_acquire);
     return !isInCode && StateOf(clump) == state;
 }
