@@ -50,7 +50,7 @@ public:
     }
 
 private:
-    static constexpr uint32_t kRoom = 12 << 20, kMostSections = 32;
+    static constexpr uint32_t kRoom = 14 << 20, kMostSections = 32;
     struct Module {
         std::unique_ptr<uint8_t[]> data;
         DSHeader header{};

@@ -64,8 +64,8 @@ public:
     ConfigManager(const ConfigManager&) = delete;
     ConfigManager& operator=(const ConfigManager&) = delete;
 
-    int32_t AddRef();
-    int32_t RemoveRef();  // both return the new count
+    int32_t AddRef();     // returns the new count
+    int32_t RemoveRef();  // returns the new count
 
     // These work like CfgGetDefault, CfgWrite, CfgRemove and CfgSave.
     MgErr GetDefault(SettingType type, TokenName name, void* value);

@@ -41,7 +41,7 @@ public:
     };
     JQContext* OpenJQContextObj(ConstPStr name, std::unique_ptr<JQContextBinding> binding, const NewContext& wanted);
     JQContext* FindJQContext(ConstPStr name) const;  // null if there is none; adds no reference
-    // Adds a reference for the caller. Returns false if the context is closing, and its units with it.
+    // Adds a reference for the caller. Returns false if the context and its units are being closed.
     static bool HoldOpen(JQContext* context);
 
     // Called by the system and by contexts.

@@ -4,8 +4,8 @@
 #include "platform/OutsideApi.h"
 #include <map>
 
-// Makes a private context beside the base, with settings of its own. Without a name it gets that of the setting
-// "url", or else an untitled one. settings is the absolute path of the settings file.
+// Makes a private context beside the base, with settings of its own. Without `name`, the setting "url" names it or,
+// if that is missing, it is untitled. `settings` is the absolute path of the settings file.
 //
 // Returns null on failure. *err, which may be null, is then kContextNameTakenErr, kArgErr without a base, or
 // another reason. The context belongs to the engine, which closes it at the end. Code that wants to close it

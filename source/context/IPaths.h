@@ -7,9 +7,6 @@
 #include "files/paths/PathRef.h"
 #include <vector>
 
-// Kind of a file that contains other files: kInArchive, kInZip or kInPackedLibrary; 0 if it is none.
-using ContainerKind = QuadChar;
-
 // A mask for PathToPseudoOrRelPath: which folders a saved path may name by a marker such as "<userlib>".
 constexpr int32_t kFoldersOfLinks = 1;
 
@@ -47,7 +44,7 @@ public:
 
     // Also finds files and folders inside containers.
     virtual FileExistence FExistsUseContainer(OrNull<ConstPath> path, OrNull<JQContext*> context);
-    virtual QuadChar FindContainerKind(ConstPath path);  // kind of the container that the path leads into, or 0
+    virtual QuadChar FindContainerKind(ConstPath path);  // kInArchive, kInZip or kInPackedLibrary if the path leads into a container, else 0
     // Splits a path into the packed library's path and the path inside it. Returns kArgErr if it doesn't lead into
     // a packed library.
     virtual MgErr JQLibpDivideJQLibpPath(ConstPath path, OrNull<Path> library, OrNull<Path> inner) { return kArgErr; }

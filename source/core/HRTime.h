@@ -42,7 +42,7 @@ inline int32_t HRTimeCompare(const _HRTime* a, const _HRTime* b)
     return (a->nanoseconds > b->nanoseconds) - (a->nanoseconds < b->nanoseconds);
 }
 
-// Returns 0 if the system's clock was set back in between.
+// Returns 0 if the system's clock was set back between `start` and `end`.
 inline _HRTime HRTimeElapsed(const _HRTime* start, const _HRTime* end)
 {
     return HRTimeCompare(start, end) < 0 ? HRTimeDifference(end, start) : _HRTime{};

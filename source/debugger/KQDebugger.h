@@ -68,9 +68,9 @@ public:
     // memory.
     void ObserverHasGone(OrNull<fq::jq::remoteobject::RChannel*> channel);
     // Saves the unit's own state. Call before another machine changes the unit's state or marks it as unusable. The state is
-    // restored when the last observer has gone.
+    // restored when the last observer is removed.
     void KeepOwnState();
-    // Adds flags to a call that the unit makes; they are removed when the last observer has gone. Throws std::bad_alloc.
+    // Adds flags to a call that the unit makes; they are removed with the last observer. Throws std::bad_alloc.
     void AddWishes(KQParamTable* call, KQCallFlags wishes);
     uint32_t GetServerRef() const override { return m_state.ServerRef(); }
     void SetServerRef(uint32_t refOrNone) override;

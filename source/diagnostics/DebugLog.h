@@ -10,5 +10,5 @@ void ReadLogLimits(DbgInfoSettings* settings);  // reads only the settings that 
 
 // Writes the application's name and version and the time. description and rcs may be null.
 void WriteDbgLogHeader(StringOutput* output, OrNull<const char*> description, OrNull<const char*> rcs);
-// Prints the call stack. Function names are only included if detail is false.
+// Prints the call stack. Function names are only included if `detail` is false.
 void PrintStackCrawl(const StackChain& chain, StringOutput* output, bool detail);

@@ -6,7 +6,7 @@
 
 enum DbgString : int32_t { kDbgMgErr, kDbgAssert, kDbgAlert, kDbgAbortAlert, kDbgStrings };  // ORDER DBGSTRING
 
-// Writes the text with details, which say what happened and where, in place of its "%s".
+// Writes the text with `details`, which say what happened and where, in place of its "%s".
 void WriteFailureMessage(DebugStream& message, DbgString text, const char* details);
 
 // Writes a text, shortened so that the place of the failure after it remains visible. Null writes nothing.

@@ -59,7 +59,7 @@ extern "C" {  // external code calls these by name
 // Prints one line on the console if gDebugging is on, formatted as by SPrintf. Returns gDPLineCount, or 0 if
 // nothing was printed.
 int32_t DBPrintf(const char* format, ...);
-// Returns all warnings since the first call, which starts collecting them. If stop isn't 0, collecting ends
+// Returns all warnings since the first call, which starts collecting them. If `stop` isn't 0, collecting ends
 // and the warnings are deleted. The text is valid until the next call.
 OUTSIDE_API const char* GetDbgCache(Bool32 stop);
 // Gives the path of the log of the previous run.

@@ -21,5 +21,5 @@ int32_t StopHere(OrNull<const char*> text);
 extern int32_t gCont;   // if not 0, the engine continues after a fatal condition; only a debugger sets it
 extern int32_t gDying;  // the process is about to end
 
-// Shows an alert as one line on the console. Calls StopHere afterwards unless quiet is set.
+// Shows an alert as one line on the console. Calls StopHere afterwards unless `quiet` is set.
 extern "C" void WAlert(ConstPStr text, Bool32 quiet);

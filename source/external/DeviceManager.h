@@ -45,7 +45,7 @@ DevRef DevOpen(ConstPStr name, int32_t deviceUnit, OrNull<MgErr*> err);
 MgErr DevClose(DevRef device);
 
 // DevWrtRd and DevCtrlStat return the driver's result for the request, or one of these:
-// kDevBusy, only with async and the setting "useAsyncDeviceCalls": the completion occurrence is set when the
+// kDevBusy, only with `async` and the setting "useAsyncDeviceCalls": the completion occurrence is set when the
 // request has finished.
 // kStoppedErr: the request was aborted before the driver gave a result.
 // kExternalExceptionErr: the driver threw an exception. If it did so after the start of the request, it has
@@ -65,7 +65,7 @@ OUTSIDE_API MgErr SetSignalHandler(...);  // returns kNotSupportedErr
 
 }  // extern "C"
 
-// Functions by which the manager learns about the calling programs. Null if there are no programs.
+// Functions by which the manager learns about the calling programs.
 struct DevicePrograms {
     bool (*isStopped)();                    // true if the calling program is being stopped; its request is then aborted
     // Called when a program makes a request. The program may continue before the request has finished; if it
@@ -73,7 +73,7 @@ struct DevicePrograms {
     void (*begins)(DevParamBlock* block);
     void (*ends)(DevParamBlock* block);     // called when the request has finished, on any thread
 };
-void SetDevicePrograms(OrNull<const DevicePrograms*> programsToKeep);
+void SetDevicePrograms(OrNull<const DevicePrograms*> programsToKeep);  // null: no programs make requests
 void DevAbortOfStopped(DevParamBlock* block);  // aborts the request if it is still pending; otherwise block may already be freed
 
 std::vector<DevRef> GetOpenDevices();

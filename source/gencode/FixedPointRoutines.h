@@ -31,7 +31,7 @@ void RTFXPDiv64by64(uint32_t dividendHigh, uint32_t dividendLow, int32_t dividen
                     int32_t resultExp, uint32_t* dropped);
 
 // Convert a floating-point number to fixed point, rounded and saturated according to the modes in FXP.h.
-// Infinities saturate. NaN gives 0, or infinity in a signed format. overflowed may be null.
+// Infinities saturate. NaN gives 0, or infinity in a signed format. `overflowed` may be null.
 void RTFXPFloat32ToFXP(uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowed, int32_t wordLength, int32_t integerWordLength, Bool32 isSigned,
                        OverflowMode overflowMode, QuantizationMode quantizationMode, float value);
 void RTFXPFloat64ToFXP(uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowed, int32_t wordLength, int32_t integerWordLength, Bool32 isSigned,

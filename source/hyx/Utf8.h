@@ -20,8 +20,8 @@ size_t Utf8Size(const char16_t* first, const char16_t* last);  // returns the nu
 size_t Utf8Length(const char* text, size_t size);              // returns the number of 16-bit units; throws exception::InvalidSequence
 
 size_t EncodeUtf8(uint32_t codePoint, OrNull<char*> bytes);  // returns the number of bytes, 1 to 6; only counts them if bytes is null
-// Reads one character and returns its size in bytes. At least one byte must lie before end, and none is read
-// beyond it. unit may be null.
+// Reads one character and returns its size in bytes. At least one byte must lie before `end`, and none is read
+// beyond it. `unit` may be null.
 size_t DecodeUtf8(const char* text, const char* end, OrNull<char16_t*> unit);
 
 }  // namespace fq::hyx

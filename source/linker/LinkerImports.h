@@ -53,7 +53,7 @@ public:
         return nullptr;
     }
     // Called when a calling place no longer uses its clone. cloneGivenAway is a clone to keep for the place, or null.
-    // With forget, the place itself is deleted, too. callPlace isn't 0.
+    // With `forget`, the place itself is deleted, too. callPlace isn't 0.
     virtual void UnpatchCloneName(Gexon* original, int32_t cloneNumber, const LinkIdentity& caller, int32_t callerCloneNumberOrNone,
                                   int32_t callPlace, OrNull<Gexon*> cloneGivenAway, bool forget)
     {

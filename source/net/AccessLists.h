@@ -62,10 +62,10 @@ struct HostNames {
 };
 extern HostNames gHostNames;
 
-// Finds the entry that decides about an address in network byte order. Returns null if none matches. If strict, a
+// Finds the entry that decides about an address in network byte order. Returns null if none matches. If `strict`, a
 // refusing pattern that is unusable, or whose name can't be looked up, refuses every address.
 const HostAccessEntry* FindAccessEntry(OrNull<UHandle> list, uint32_t ip, bool strict);
-bool TcpAccessCheck(OrNull<UHandle> list, uint32_t ip, bool strict);  // all addresses of this machine count as one
+bool TcpAccessCheck(OrNull<UHandle> list, uint32_t ip, bool strict);  // if the address is this machine's, any of its addresses may be admitted
 bool TcpAccessHasCRight(OrNull<UHandle> list, uint32_t ip, bool strict);
 // Returns false if TcpAccessCheck and TcpAccessHasCRight need no name server for this address.
 bool NeedsNames(OrNull<UHandle> list, uint32_t ip, bool strict);

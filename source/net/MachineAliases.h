@@ -14,7 +14,7 @@
 
 class JQContext;
 
-// Gives the path of the alias file that belongs to a file: "/c/app/main.aliases" for "/c/app/main.rtexe". out may be
+// Gives the path of the alias file that belongs to a file: "/c/app/main.aliases" for "/c/app/main.rtexe". `out` may be
 // the same path object as appFile.
 [[nodiscard]] MgErr MakeAliasFilePath(ConstPath appFile, Path out);
 // Gives the path in the setting "AliasFilePath"; without it, the alias file beside the context's bound file if there

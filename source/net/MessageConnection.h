@@ -20,8 +20,8 @@ public:
 
     // These functions may handle messages, and end the connection.
     void Listen();       // reads the next message, unless one is being read
-    void ListenLater();  // Listen, after the work that is now posted to the main loop
-    void WriteOn();      // sends what waits: call before closing the connection or waiting for an answer
+    void ListenLater();  // calls Listen when the work already posted to the main loop is done
+    void WriteOn();      // sends the queued messages: call before closing the connection or waiting for an answer
 
     bool IsOpen() const { return IsBefore(kIsClosed); }
     bool IsReading() const { return m_reading; }

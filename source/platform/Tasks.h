@@ -48,9 +48,9 @@ int32_t taskInfoGet(int32_t task, TaskInfo* info);
 // Sleeps for that many ticks. 0 lets other tasks run.
 int32_t taskDelay(int32_t delayMs);
 
-// Between taskLock and taskUnlock no other task can pass its own taskLock. A task that waits gives up the lock and
-// has it again when the wait returns. No semaphore can be given unnoticed in between: so a task can test a flag
-// and take a semaphore in one step, if the code that sets the flag and gives the semaphore also holds the lock.
+// One lock for all tasks: while a task holds it, taskLock blocks the others. A task that waits gives up the lock, and
+// holds it again when the wait returns. So a task can test a flag and then wait for a semaphore without missing it,
+// if the code that sets the flag and gives the semaphore also holds the lock.
 void taskLock();
 void taskUnlock();
 

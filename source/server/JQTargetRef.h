@@ -46,7 +46,7 @@ void JQTargetRefJarUninit();
 
 bool IsJQTargetRefClass(int32_t classId);
 
-// Makes a reference, which the application releases. Does nothing if out is null. Returns kMemErr
+// Makes a reference, which the application releases. Does nothing if `out` is null. Returns kMemErr
 // if there is no memory, or if classId isn't kJQTargetClass.
 [[nodiscard]] MgErr NewJQTargetRefObj(AppRefCore* app, int32_t classId, uint32_t flags, JQTarget* target, JQTargetRef** out);
 OUTSIDE_API [[nodiscard]] MgErr NewJQTargetRefFromAppRef(uint32_t appRef, JQTarget* target, uint32_t* ref, bool neverCloses);

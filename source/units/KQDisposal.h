@@ -16,9 +16,9 @@ void DisposeKQCore(Gexon* unit, bool removeLinkObj);
 void DeleteKQObject(Gexon* unit);
 
 enum PurgeMode : int32_t { kMarksAndPurges, kPurges };
-// If the main thread is inside a call that the unit or one of its clones makes, posts the purge, or with `closes` the
-// closing, for after that call, and returns true. The unit's run ends with that call if the unit has neither holds nor
-// client references.
+// If the main thread is inside a call that the unit or one of its clones makes, returns true, and posts the unit's
+// purge, or its closing if `closes` is set, which then follows after the call. The unit's run ends with that call if the
+// unit has neither holds nor client references.
 bool GoesAfterItsCall(Gexon* unit, bool closes, PurgeMode mode);
 
 OUTSIDE_API int32_t SetPurgeabilityProc(Gexon* unit, bool purgeable);     // releases the hold of posted work that is dropped

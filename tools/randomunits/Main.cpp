@@ -267,7 +267,8 @@ private:
         const Terminal& terminal = unit.terminals[i];
         if (terminal.isInput || IsKept(step, unit, i))
             return "k" + place + terminal.name;
-        return step.kind == Step::kCallByReference ? "k" + place + unit.terminals[size_t(terminal.sharedInput)].name : "C" + place + "_" + terminal.name;
+        const bool isInInput = step.kind == Step::kCallByReference && terminal.sharedInput >= 0;
+        return isInInput ? "k" + place + unit.terminals[size_t(terminal.sharedInput)].name : "C" + place + "_" + terminal.name;
     }
     void WriteCall(const Step& step, const std::string& place, const std::string& sum)
     {

@@ -18,7 +18,7 @@ public:
 
 class EventLoop {
 public:
-    virtual int32_t Run(Bool32 wait, Bool32 handleOS) = 0;  // makes a single pass if wait is 0
+    virtual int32_t Run(Bool32 wait, Bool32 handleOS) = 0;  // makes a single pass if `wait` is 0
     virtual void Stop(int32_t exitCode) = 0;
     virtual ~EventLoop() = default;
 };
@@ -43,5 +43,5 @@ OUTSIDE_API int32_t WMainLoop(Bool32 wait, Bool32 handleOS);
 OUTSIDE_API void WQuitNestedMainLoop();
 OUTSIDE_API int32_t WGetNestingLevel();
 bool WIsAtRootLevel();
-void WProxyRootLoop(bool enter, int32_t* savedLevelInOut);  // call with enter, and later without it and with the same savedLevel
+void WProxyRootLoop(bool enter, int32_t* savedLevelInOut);  // call first with `enter` set, later with it unset and the same savedLevel
 }

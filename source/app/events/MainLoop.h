@@ -39,7 +39,7 @@ private:
     std::atomic<int32_t> m_unitWaits = 0;
 };
 
-// Makes one pass over events, occurrences and pending work, at the next nesting level. If background is set,
+// Makes one pass over events, occurrences and pending work, at the next nesting level. If `background` is set,
 // also runs a slice of background execution.
 void RunIdleStep(bool background);
 

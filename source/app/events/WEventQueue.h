@@ -21,8 +21,8 @@ MgErr WDisposeEventQueue();
 
 using WDuplicateProc = void (*)(void*, void*);  // receives argument1 and argument2 of PostEvent
 
-// Appends a copy of the event. If unique is set and an equal event is queued, the new one is dropped;
-// duplicate is called if given, and the result is 0. Returns kMemErr if there is no queue or it can't grow.
+// Appends a copy of the event. If `unique` is set and an equal event is queued, the new one is dropped;
+// `duplicate` is called if given, and the result is 0. Returns kMemErr if there is no queue or it can't grow.
 MgErr PostEvent(const WEvent& event, bool unique, LoopKind loopKind, OrNull<WDuplicateProc> duplicate = nullptr,
                 OrNull<void*> argument1 = nullptr, OrNull<void*> argument2 = nullptr);
 extern "C" {

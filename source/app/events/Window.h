@@ -28,7 +28,7 @@ int32_t WSendEvent(WEvent event);
 int32_t WDispatchQueuedEvents();  // handles the events that are ready now; events that they post wait for the next call
 int32_t WEventAvail();
 
-// Returns the window that wCURWIND or wAPPWIND stands for, or the given one. If required is set and there is
+// Returns the window that wCURWIND or wAPPWIND stands for, or the given one. If `required` is set and there is
 // no such window, returns the application window.
 Wind WRealWind(OrNull<Wind> window, Bool32 required);
 void WSetEventProc(Wind window, OrNull<WEventProc> proc);

@@ -12,8 +12,8 @@ MgErr InitStandardFolders();  // also provides IPaths
 void DisposeStandardFolders();
 PathRef EngineFolder();  // reads the settings on each call; after start-up use FLibDir
 
-// Each function writes the path of a folder, which may not exist yet. chain holds the library folders of a
-// target; null means the engine's own. Returns kArgErr if out is null, and kNotFoundErr before
+// Each function writes the path of a folder, which may not exist yet. `chain` holds the library folders of a
+// target; null means the engine's own. Returns kArgErr if `out` is null, and kNotFoundErr before
 // InitStandardFolders and after DisposeStandardFolders.
 using FolderFunction = MgErr (*)(Path out, const DirChain* chain);
 extern "C" {

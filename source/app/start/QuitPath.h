@@ -12,7 +12,7 @@ void QuitUserProc();  // quits; while a unit is in a nested call, posts itself a
 void DoQuitExit();
 
 // Installs or removes an occurrence. While any is installed, a quit request only sets these occurrences, and
-// the code that waits for them decides whether the engine quits. aborted may be null; it receives the
+// the code that waits for them decides whether the engine quits. `aborted` may be null; it receives the
 // occurrence that is set when a quit is refused. Returns kFailureErr if the occurrence to remove isn't
 // installed.
 OUTSIDE_API extern "C" MgErr InstallQuitNotification(uint32_t occurrence, bool install, OrNull<uint32_t*> aborted);

@@ -65,7 +65,7 @@ private:
 
 class MutationHistory {
 public:
-    static constexpr uint32_t kLastVersionWithoutNames = 0x08502033;  // of data; later versions have names and changes of ancestors
+    static constexpr uint32_t kLastVersionWithoutNames = 0x08502033;  // data of later versions also have names and changes of ancestors
 
     [[nodiscard]] MgErr FromUDClass(OMUDClass* cls);  // makes a history with only the present version
 

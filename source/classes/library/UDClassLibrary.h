@@ -92,8 +92,8 @@ public:
 
     // -- Class data that still exists when the class is unloaded
     static void ReplaceAllWithPlaceHolder(OMUDClass* loadedClass, bool keep);
-    // Returns whether there are values of this class, of its descendants, or of classes that contain each other's
-    // values in a cycle with one of these.
+    // Returns whether there are values of this class, of its descendants, or of classes in a cycle with one of these
+    // (see ClassDependencies::Circle).
     bool DataInstOfHeritageExists();
     void UpdateClassHoldingInflationCounts();
     // Counts the class values that methods hold. Slow: call only to find out whether the class is still needed

@@ -103,7 +103,7 @@ private:
     // is out of date. Guarded by the lock of the classes. Static, so that it continues if the manager is made anew.
     static inline uint32_t s_changes = 0;
 
-    std::multimap<int32_t, OMUDClass*> m_byName;  // by the buckets of all present and former names
+    std::multimap<int32_t, OMUDClass*> m_byName;  // by LinkIdentityBucketHash of each present and former name
     OMRefList<OMClass*> m_zombies;
     Construction* m_underConstruction = nullptr;
     std::set<const DataSpace*> m_leftOut;

@@ -1,8 +1,8 @@
 // The data of handles. Only the memory manager uses this, and code that makes arrays and texts grow by single
 // elements, for which a function call to ask for the size would be too slow.
 //
-// A header lies directly before the data. Large data is aligned for the elements that follow a count of 4 or 8 bytes.
-// It therefore begins somewhere inside its allocation, which begins with its own size.
+// A header lies directly before the data. Large data is placed so that elements behind a count of 4 or 8 bytes are
+// aligned. So it begins somewhere inside its allocation, whose first word is the allocation's size.
 #pragma once
 #include "core/memory/AllocTracker.h"
 #include "core/memory/MemoryManager.h"

@@ -50,7 +50,7 @@ uint32_t AllocOccurHdlrStrict(uint32_t occurrenceOrNone, OccurProc proc, OrNull<
 // becomes unbound.
 MgErr BindOccurHdlr(uint32_t handler, uint32_t occurrenceOrNone, OccurProc proc, OrNull<void*> argument);
 MgErr DeallocOccurHdlr(uint32_t handler);
-// Arms the handler. If reset isn't 0, earlier settings of the occurrence are ignored. Returns kOccurGoneErr if the
+// Arms the handler. If `reset` isn't 0, earlier settings of the occurrence are ignored. Returns kOccurGoneErr if the
 // occurrence no longer exists; the callback has then been called, marked as timed out.
 MgErr OnOccurrence(uint32_t handler, Bool32 reset);
 OUTSIDE_API MgErr OnOccurrenceWithTimeout(uint32_t handler, bool reset, int32_t timeoutMs);  // a negative timeoutMs means no time-out

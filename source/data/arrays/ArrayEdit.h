@@ -29,10 +29,10 @@ MgErr ReshapeSubArray(const DSTM* map, int32_t elementTmi, const SubArray* sourc
 inline MgErr InsertIntoArray(UHandle* array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t position,
                              int32_t count);
 
-// Deletes length slices (elements of a vector, rows or columns of a matrix) from index on. Only slices inside the
-// array are deleted, so any index and length are allowed.
-// The remaining array is stored in output, which is the source or another block with the same sizes. The deleted part
-// is stored in deleted: as an array, or as one element if deletedHeaderSize is 0. If deleted is null, the part is
+// Deletes `length` slices (elements of a vector, rows or columns of a matrix) from `index` on. Only slices inside the
+// array are deleted, so any `index` and `length` are allowed.
+// The remaining array is stored in `output`, which is the source or another block with the same sizes. The deleted part
+// is stored in `deleted`: as an array, or as one element if deletedHeaderSize is 0. If `deleted` is null, the part is
 // released, using the element type of the map entry arrayIndexOrNone unless that is negative.
 // dimensionCounts has the number of dimensions of the source in its upper half, and that of the deleted part in its
 // lower half. Arrays whose type has no variable size keep their blocks. Also returns kArgErr if a single element was

@@ -20,7 +20,7 @@ OUTSIDE_API MgErr FlatVectorResize2(uint32_t eltSize, uint32_t headerSize, UHand
 inline MgErr LStrHandleResize(LStrHandle* string, int32_t length);
 MgErr FlatArrayResize(uint32_t eltSize, uint32_t headerSize, int32_t dimensions, UHandle* array, OrNull<UHandle> sizesOf);
 OUTSIDE_API MgErr FlatArrayResize2(uint32_t eltSize, uint32_t headerSize, int32_t dimensions, UHandle* array, OrNull<UHandle> sizesOfA, OrNull<UHandle> sizesOfB);
-// The caller writes the sizes of the dimensions. With keep, an array without elements keeps its block. If headerSize
+// The caller writes the sizes of the dimensions. With `keep`, an array without elements keeps its block. If headerSize
 // is 0, the block has no spare room.
 MgErr FlatHandleResize(uint32_t eltSize, uint32_t headerSize, UHandle* array, uint32_t count, Bool32 keep);
 uint32_t RoundUpArrayEltNum(uint32_t count, int32_t eltSize);

@@ -33,9 +33,9 @@ MgErr UnFlattenJQXMLDSTM(LStrHandle text, const DSTM* map, int32_t tmi, OrNull<v
                          OrNull<Gexon*> caller);
 
 // Copies an array whose elements contain no handles to a block that was allocated once and never grows. Returns
-// kArgErr if the array is larger than capacityInBytes. With allocate, a missing destination is created.
+// kArgErr if the array is larger than capacityInBytes. The destination must exist, unless `allocate` is set.
 MgErr CopyFlatPreallocArray(int32_t capacityInBytes, int32_t headerSize, OrNull<UHandle> source, UHandle* destination, int32_t dimensions,
-                            int32_t eltSize, Bool32 allocate);  // without allocate, the destination must exist
+                            int32_t eltSize, Bool32 allocate);
 
 extern "C" {  // external code calls these by name
 OUTSIDE_API MgErr CopyDataTDRPtr(const TDR* type, const void* source, void* destination);

@@ -8,7 +8,7 @@ void CompleteDataSize(const void* datum, int32_t size, const TDR& type, OrNull<i
 
 // Called for each datum inside another datum, before or after the data that it contains.
 using DataVisitProc = void (*)(void* context, void* datum, const TDR& type);
-// Visits all data from start to end; data beyond the end isn't visited. Returns the number of handles found.
+// Visits all data from `start` to `end`; data beyond the end isn't visited. Returns the number of handles found.
 int32_t DSVisitProc(DataVisitProc visit, bool postOrder, OrNull<void*> argument, const TDR& type, void* start, void* end);
 
 // Returns whether the datum has the value that data of its type has if the type declares no default value: zero or

@@ -3,11 +3,11 @@
 #pragma once
 #include "types/core/DSTM.h"
 
-// Replaces the handles in datum by addresses, and appends the handles to list. That is a count, which must be 0 at
-// first, followed by handles; it needs room for as many as CountDSHandlesDSTM counts. copy, unless null, receives
-// the same data. Paths, pictures, variants and objects are reported and remain unchanged.
+// Replaces the handles in datum by addresses, and appends the handles to `list`: a count, which must be 0 at first,
+// followed by room for as many handles as CountDSHandlesDSTM counts. `copy`, unless null, receives the same data as
+// datum. Paths, pictures, variants and objects are reported and remain unchanged.
 void LockFlat(void* datum, OrNull<void*> copy, const DSTM* map, int32_t tmi, UHandle list);
-// Restores the handles in the same order. The caller must first set the count in list to 0 again.
+// Restores the handles in the same order. The caller must first set the count in `list` to 0 again.
 void UnlockUnflat(void* datum, OrNull<void*> copy, const DSTM* map, int32_t tmi, UHandle list);
 // Counts the handles in datum, or those that every datum of the type has if datum is null. Returns 1 if there may be
 // more, inside the elements of an array.

@@ -4,7 +4,7 @@
 #include "exec/dataspace/DSHeader.h"
 #include "exec/systems/EContext.h"
 
-// Prepares the clump that starts the unit, and returns it. Queues it if enqueue is set.
+// Prepares the clump that starts the unit, and returns it. Queues it if `enqueue` is set.
 QElement* GoDS(DataSpace* dataSpace, int32_t priority, bool enqueue);
 
 enum SynchGoElement : int32_t { kSynchGoCall, kSynchGoInvariant };

@@ -28,7 +28,7 @@ static_assert(sizeof(ChartHistory) == 16 && offsetof(StripChart, dataOffset) == 
 struct ChartEntry {
     int32_t reserved;
     int32_t tmi;     // type-map entry of the StripChart record
-    int32_t offset;  // of the StripChart
+    int32_t offset;  // offset of the StripChart in the data space
 };
 
 // The charts of one panel element. The groups of a data space lie one after the other.

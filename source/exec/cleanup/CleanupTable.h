@@ -38,13 +38,13 @@ int32_t RTSetCleanupProcWithKQ(CleanupProcWithKQ proc, OrNull<void*> argument, C
 int32_t RTSetCleanupProcForElement(const QElement* clump, CleanupProc proc, OrNull<void*> argument, ClumpCleanupMode mode);
 // Registers a procedure for the unit `key`.
 int32_t RTSetCleanupProcForKey(OrNull<Gexon*> key, CleanupProc proc, OrNull<void*> argument, KeyCleanupMode mode);
-// Makes the registered procedure run when the unit of key becomes idle, whichever unit it was
+// Makes the registered procedure run when the unit `key` becomes idle, whichever unit it was
 // registered for. Returns 0 and changes nothing when memory is exhausted.
 int32_t HandOverCleanupProc(Gexon* key, CleanupProc proc, void* argument);
 
 // Adds or removes a registration. The held unit remains loaded while it is registered. The
-// procedure runs when the unit of key ends; a data space limits this to one instance of it, null
-// doesn't. proc may be null only with kCleanupForHeldUnit, which needs only heldUnit. May be called
+// procedure runs when the unit `key` ends; if dataSpace isn't null, only when that instance of it
+// ends. `proc` may be null only with kCleanupForHeldUnit, which needs only heldUnit. May be called
 // on any thread.
 int32_t CleanupTableUpdate(OrNull<Gexon*> key, OrNull<DataSpace*> dataSpace, OrNull<CleanupProc> proc, OrNull<void*> argument, CleanupMode mode,
                            OrNull<Gexon*> heldUnit, OrNull<DataSpace*> registering);

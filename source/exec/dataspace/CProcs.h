@@ -52,8 +52,8 @@ inline int32_t OperateOffset(const FPDCOInfoTableEntry* element)  // offset of t
 {
     return element->opDataOffset ? element->opDataOffset : element->dataOffset;
 }
-void FillArrayView(DSHeader* header, const FPDCOInfoTableEntry* element);            // from the operate value
-void PointSlotAtOperateValue(DSHeader* header, const FPDCOInfoTableEntry* element);  // or at the array view of that value
+void FillArrayView(DSHeader* header, const FPDCOInfoTableEntry* element);            // makes it show the array in the operate value
+void PointSlotAtOperateValue(DSHeader* header, const FPDCOInfoTableEntry* element);  // or at its array view, if the element has one
 
 // The first step of initialising an element: finds out from the types where its values lie.
 void InitFPDCOInfoEntry(DSHeader* header, FPDCOInfoTableEntry* element);

@@ -45,10 +45,10 @@ struct ExecPostedProcRec {
 };
 
 // Call before program code runs. Returns kArgErr for a null procedure. Registering a number again
-// replaces its procedure. selector is the procedure's number in compiled code; the component that
+// replaces its procedure. `selector` is the procedure's number in compiled code; the component that
 // implements the procedure registers it.
-// When memory is too short to post a call, refuse is called instead of proc, so that it can report
-// the error to the caller. Without refuse the caller can't be informed; therefore such calls may
+// When memory is too short to post a call, `refuse` is called instead of `proc`, so that it can report
+// the error to the caller. Without `refuse` the caller can't be informed; therefore such calls may
 // use the memory that LettingGo reserves.
 [[nodiscard]] MgErr RegisterExecPostedProc(int32_t selector, ExecPostedProc proc, OrNull<ExecPostedProc> refuse = nullptr);
 void InitEPPCache();             // throws JQExcept

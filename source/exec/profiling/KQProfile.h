@@ -91,7 +91,7 @@ void SwitchKQClock(OrNull<const QElement*> from, OrNull<const QElement*> to);
 void ProfileKQBegin(DSHeader* profiledHeader);
 void ProfileKQExit(DSHeader* header);  // call when a run has ended: adds it to the data space's record
 
-// Averages are weighted by the number of runs. If summing is set, the memory is added, for several
+// Averages are weighted by the number of runs. If `summing` is set, the memory is added, for several
 // instances that exist at the same time.
 void MergeProfileBlock(const ProfRec& source, ProfRec* destinationInOut, bool withMemory, bool summing);
 ProfStats::Site* FindOrClaimCallEntry(ProfStats* stats, int32_t node);  // null if all entries are in use

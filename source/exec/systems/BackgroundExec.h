@@ -43,6 +43,6 @@ private:
 };
 
 // Returns 1 if this function has waited itself, which it does on some kinds of threads and for a
-// null context. Returns 0 if the caller has to let the scheduler wait. If spin is set, the wait is
+// null context. Returns 0 if the caller has to let the scheduler wait. If `spin` is set, the wait is
 // exact to the millisecond.
 int32_t RealWait(OrNull<const EContext*> runner, ClockTime until, ClockTime now, Bool32 spin);

@@ -108,4 +108,4 @@ inline bool QEFinished(OrNull<const QElement*> clump)
 
 inline int32_t GetPauseWord(const EContext* runner) { return runner->pauseWord; }
 inline void SetPauseWord(EContext* runner, Bool32 value) { runner->pauseWord = value; }
-int32_t TakePauseWord(EContext* runner, Bool32 keep);  // returns the pause word, and clears it if keep is 0
+int32_t TakePauseWord(EContext* runner, Bool32 keep);  // returns the pause word, and clears it if `keep` is 0

@@ -64,7 +64,7 @@ extern "C" void EnqPrRunQ(ESystemIndex systemIndex, QElement* clump) noexcept;
 void SignalESystemThreads(PrEQ* system, bool all);  // wakes one waiting thread, or all of them
 
 // Call on a thread of the system. Returns null if the context is no longer alive, or if the queue
-// is empty and wait is 0.
+// is empty and `wait` is 0.
 QElement* DeqExecQ(PrEQ* system, Bool32 wait, EContext* runner);
 QElement* YieldExecQ(PrEQ* system, QElement* clump, EContext* runner);  // returns the clump to run next
 bool HasToRest(const EContext* runner);                                 // whether the thread replaced another one that has returned since

@@ -15,7 +15,7 @@ enum CondSchedResult : int32_t {
 extern "C" CondSchedResult CondSchedClmp(QElement* clump, int32_t systemClass, Bool32 enqueue, Bool32 observe,
                                          OrNull<QElement*> caller) noexcept;
 
-// Runs clumps on the calling thread, to which the context must belong. If wait is set, returns when
+// Runs clumps on the calling thread, to which the context must belong. If `wait` is set, returns when
 // the context is no longer alive or its synchronous clump has finished. Otherwise returns when no
 // clump is ready, or when the start-up thread has events to handle.
 int32_t ExecThreadLoop(EContext* runner, bool wait);

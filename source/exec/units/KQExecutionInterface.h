@@ -56,7 +56,7 @@ public:
     void SetKQFreeRun(bool on) override;
     void SetSubKQNotReservable(bool on);
     void IncDecReservedCount(int16_t delta);  // never below 0
-    void KQIsReserved(bool running);          // call when a caller reserves the unit; running tells whether the caller's run has reached it
+    void KQIsReserved(bool running);          // call when a caller reserves the unit; `running` tells whether the caller's run has reached it
     void KQIsReservedClear();
     void UpdateRunningState() override;  // call when the unit's data space has started or stopped running
     void AdjustPriorityFor(Gexon* caller) override;

@@ -3,4 +3,4 @@
 #include "core/Types.h"
 #include <string>
 
-void GetDefaultDirString(OrNull<std::string*> out);  // does nothing if out is null
+void GetDefaultDirString(OrNull<std::string*> out);  // does nothing if `out` is null

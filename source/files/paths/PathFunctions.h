@@ -62,7 +62,7 @@ OUTSIDE_API PStr FPathComponentToPStr(ConstPath p, int32_t index, PStr name);
 // An empty name means "one folder up"; ".." is an ordinary name here.
 OUTSIDE_API [[nodiscard]] MgErr FSetPathComponent(Path p, ConstPStr nameOrUpDir, int32_t index);
 OUTSIDE_API [[nodiscard]] MgErr FVolName(ConstPath p, Path out);  // p must be absolute and exist
-[[nodiscard]] MgErr FDirName(ConstPath p, Path out);  // p must have at least one name; out may be p itself
+[[nodiscard]] MgErr FDirName(ConstPath p, Path out);  // p must have at least one name; `out` may be p itself
 // Copies the extension with its dot. extension needs as much room as name.
 OUTSIDE_API void FGetFileExtension(const char* name, char* extension);
 
@@ -81,7 +81,7 @@ OUTSIDE_API int32_t FileNameEqual(ConstPStr a, ConstPStr b);
 // "/"; "**" also matches "/".
 int32_t FStrFitsPat(const uint8_t* pattern, const uint8_t* text, int32_t patternLength, int32_t textLength);
 
-// -- Combining. out may be one of the arguments.
+// -- Combining. `out` may be one of the arguments.
 [[nodiscard]] MgErr FAppendName(Path p, OrNull<ConstPStr> nameOrUpDir);
 [[nodiscard]] MgErr FAddPath(ConstPath base, ConstPath relative, Path out);
 [[nodiscard]] MgErr FRelPath(ConstPath from, ConstPath to, Path out);  // both paths must be absolute, or both relative

@@ -76,7 +76,7 @@ public:
     // Makes the longest part that both paths begin with, or "not a path" if their roots differ.
     PathRef(const PathRef& a, const PathRef& b, PathCaseMode caseMode);
 
-    MgErr CopyToPath(Path* out) const;  // makes the Path if *out is null; returns kArgErr if out is null
+    MgErr CopyToPath(Path* out) const;  // makes the Path if *out is null; returns kArgErr if `out` is null
     static MgErr DisposePath(Path* path);
     MgErr RegisterNamedPath(const char* name) const;  // returns 1 and changes nothing if the name is taken
 

@@ -16,7 +16,7 @@ PathRef LongestUnixPart(const PathRef& path);
 class UnixPath {
 public:
     explicit UnixPath(OrNull<ConstPath> path) : m_error(FPathToUnixCStr(path, m_text)) {}
-    // Use for calls that change facts cached with the path's item: deletes those facts first.
+    // Also deletes the facts about the file that are cached with the path. Use for calls that change the file.
     static UnixPath Fresh(OrNull<ConstPath> path)
     {
         if (path)

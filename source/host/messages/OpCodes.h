@@ -3,8 +3,8 @@
 #pragma once
 #include <cstdint>
 
-// CODE: a message whose logged name is that of its constant. CODE_AS: a message that is logged under another name. NAME: a number that
-// is no longer used, but still has a name.
+// CODE: a message that is logged under the name of its constant. CODE_AS: a message that is logged under another name. NAME: a number
+// that is no longer used, but is still logged under a name.
 // Messages from the development host:
 #define HOST_OP_CODES(CODE, CODE_AS, NAME) \
     CODE(0, kNoOp) NAME(1, "kOpKnockKnock (obsolete)") CODE(2, kOpPing) CODE(3, kOpAttach) CODE(4, kOpDoRunCommand) \

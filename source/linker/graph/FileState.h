@@ -3,7 +3,7 @@
 #include "context/IPaths.h"
 #include "linker/graph/LinkIdentity.h"
 
-inline LinkFileState FileStateIn(ContainerKind containerKind)  // containerKind 0: on the disk
+inline LinkFileState FileStateIn(QuadChar containerKind)  // containerKind 0: on the disk
 {
     switch (containerKind) {
     case kInArchive: return kFileInContainer;

@@ -95,7 +95,7 @@ public:
     int32_t CompareFull(const LinkIdentity& other) const;                  // name, context, path
     bool LessIgnoringPath(const LinkIdentity& other) const;                // false if either is null
     bool SharesLeadingParts(const LinkIdentity& other, int32_t count) const;
-    // Returns whether the other name begins with this one, also if both are equal. With direct, only direct members
+    // Returns whether the other name begins with this one, also if both are equal. With `direct`, only direct members
     // count.
     bool IsOwnerOf(const LinkIdentity& other, bool direct) const;
     // Returns the same number for equal identities.

@@ -228,8 +228,8 @@ public:
     MgErr TellRefersIAmBad();
     MgErr TellRefersThroughRefdBy(LinkObj* subObj, LinkObjBadEnum state);
     MgErr HandleSubObjStateChange(LinkObj* subObj, LinkObjBadEnum state);  // called on the refer that is notified
-    // Removes this bad object from the sets of bad objects of its direct and indirect refers, as far as they reach it
-    // through the given refer or reference (either may be null). Refers that also reach it another way keep it.
+    // Removes this bad object from the set of bad objects of each refer that reaches it, directly or indirectly, only
+    // through the given refer or reference. Either may be null.
     MgErr RedoTellRefersThatIAmBad(OrNull<LinkObj*> refer, OrNull<LinkRef*> ref);
     static MgErr RedoTellRefersForEach(const LinkObjSet& objects, OrNull<LinkObj*> refer, OrNull<LinkRef*> ref);
 
@@ -245,7 +245,7 @@ public:
     virtual MgErr AllowAliasesToExtendNeedToRedoSet(WhichBadObjs which, LinkObjSet* needToRedo) { return kNoErr; }
     MgErr AddBadSubObjsAndSelfToSet(LinkObjSet* needToRedo) const;
     MgErr RecomputeSelfErrors(OrNull<LinkObj*> disregarded);
-    // The sets may be null, except for out.
+    // The sets may be null, except for `out`.
     static MgErr ConstructSetOfBadSubObjs(OrNull<LinkObj*> object, bool withSubObjs, OrNull<const LinkObjSet*> extra, LinkObjSet* out);
     static MgErr ConstructAndRedoTell(OrNull<LinkObj*> object, bool withSubObjs, OrNull<const LinkObjSet*> extra,
                                       OrNull<const LinkObjSet*> alreadyHandled, OrNull<LinkObj*> refer, OrNull<LinkRef*> ref,
@@ -254,7 +254,7 @@ public:
                                           OrNull<LinkObjSet*> out);
 
 protected:
-    // If listed is false, the object isn't entered in the link table, so searches don't find it.
+    // If `listed` is false, the object isn't entered in the link table, so searches don't find it.
     LinkObj(const LinkIdentity& identity, bool listed);
     virtual ~LinkObj();
 

@@ -38,8 +38,8 @@ LinkObj* LinkObjFindByName(const QualifiedName& name, OrNull<const JQContext*> c
 OUTSIDE_API LinkObj* LinkObjFindByExactName(const LinkIdentity& identity, KindCode type);  // case-sensitive; searches in all contexts
 LinkObj* LinkObjFindByNameEx(const LinkIdentity& identity, KindCode type);     // compares with LinkObj::IsMyIdentity
 OUTSIDE_API LinkObj* LinkObjFindByIdentityAnyContext(const LinkIdentity& identity, KindCode type);
-// Searches one list, comparing with LinkObj::IsMyIdentity. If out is null, returns the first matching object.
-// Otherwise appends all matching objects to *out and returns null. *err, unless err is null, receives 0 or kMemErr.
+// Searches one list, comparing with LinkObj::IsMyIdentity. If `out` is null, returns the first matching object.
+// Otherwise appends all matching objects to *out and returns null. *err, unless `err` is null, receives 0 or kMemErr.
 LinkObj* FindLinkObjsByIdentity(LinkObjList& list, const LinkIdentity& identity, KindCode type, bool anyContext, OrNull<LinkObjList*> out,
                                 OrNull<MgErr*> err);
 // Returns whether a link object has the name, or a reference waits for an object of that name. With byFileName,

@@ -7,7 +7,7 @@
 #include "linker/saved/LinkRefKinds.h"
 #include "units/graph/KQToKQBaseLinkRef.h"
 
-// A reference to an item that the unit's code knows by a name of its own, the linkage name.
+// A reference to an item for which the unit's code has a name of its own, the linkage name.
 class KQToXLinkRefShim : public KQToXLinkRef {
 public:
     const std::string& GetLinkageName() const { return m_linkageName; }

@@ -12,7 +12,7 @@ constexpr QuadChar kFolderType = MakeQuadChar("hdsk");
 // file.
 class Container {
 public:
-    Container(ContainerKind itsKind, const PathRef& itsPath) : kind(itsKind), path(itsPath) {}
+    Container(QuadChar itsKind, const PathRef& itsPath) : kind(itsKind), path(itsPath) {}
     virtual ~Container() = default;
     Container(const Container&) = delete;
     Container& operator=(const Container&) = delete;

@@ -15,7 +15,7 @@ struct FPHeader {
     FPOpCode opCode;
     uint32_t answers;    // sequence number of the message that this one answers or acknowledges
     MgErr error;
-    FPWords args;
+    FPWords args;        // their meaning depends on opCode: see MessageWords.h
     uint32_t length;     // of the data that follow
 
     template <class Said> Said Words() const { return WordsAs<Said>(args); }
@@ -46,7 +46,7 @@ public:
     uint32_t serverRef, clientRef;  // both sides' numbers for the unit
     uint32_t answers = 0;
     MgErr error = kNoErr;
-    FPWords args{};  // as in the header
+    FPWords args{};  // FPHeader::args
     AutoDSHandle<UHandle> data;      // follows the header
 
     CountedPtr<fq::jq::remoteobject::RTransaction> transaction;

@@ -11,9 +11,9 @@ struct KQImageRecord {
     KQExecState execState;
     uint8_t name[256];         // Pascal string
     uint32_t hostWords[2];     // see Gexon::m_hostWords
-    int32_t kind;              // from a host: 1: load it again even if it is loaded
+    int32_t kind;              // 1, from a host: load the unit again even if it is loaded
     uint16_t reservedA;
-    uint16_t asksForUpdates;   // of its data space
+    uint16_t asksForUpdates;   // DSHeader::wantsNewValues
     uint16_t isLogged;
     uint16_t reservedB;
     uint32_t hasRemotePanel;

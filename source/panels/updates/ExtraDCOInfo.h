@@ -9,7 +9,7 @@
 
 class EJQExtraDCOInfoList {
 public:
-    // Returns for each chart of the element up to where its points have been sent; the sender has to advance these positions. Empty if
+    // Returns, for each chart of the element, the x value of the newest point sent, which the sender has to update. Empty if
     // the element has no charts. If the other side also follows the unit's changes through `channel`, the points that it got that way
     // are included. Throws std::bad_alloc.
     std::span<uint32_t> GetPreviousXValues(DataSpace* dataSpace, int32_t element, OrNull<fq::jq::remoteobject::RChannel*> channel = nullptr);

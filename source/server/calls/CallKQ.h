@@ -51,7 +51,7 @@ MgErr CleanupAfterCallInstrumentAsyncCore(uint32_t ref, KQRefReservation reserva
 OUTSIDE_API void CallKQAsynchronously(uint32_t ref, const KQCallParams& params, bool waits, bool releases, OrNull<MethAsyncRef**> async);
 
 // Returns the call record of a reserved reference's proxy caller. The record is prepared for a new
-// call, unless asIs is set. remote is for units of other engines. Returns kNotReservedErr if the
+// call, unless asIs is set. `remote` is for units of other engines. Returns kNotReservedErr if the
 // reference isn't reserved, and kWrongStateErr while another call is in progress. Both outputs may
 // be null.
 [[nodiscard]] MgErr KQRefGetKQParamTable(uint32_t reservedRef, OrNull<KQParamTable**> table, OrNull<DSHeader**> header, bool asIs, bool remote = false);

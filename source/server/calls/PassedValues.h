@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <span>
 
-// Returns whether the caller has changed no size. given is the record as the caller received it.
+// Returns whether the caller has changed no size. `given` is the record as the caller received it.
 inline bool MarksNone(std::span<const KQParam> params, std::span<const KQParam> given)
 {
     return std::ranges::equal(params, given, {}, &KQParam::size, &KQParam::size);

@@ -39,7 +39,7 @@ protected:
             Expect(async, take);
         return err;
     }
-    template <class Ref, class Take> void Expect(Ref* async, Take take)  // take: as for AnswerOf
+    template <class Ref, class Take> void Expect(Ref* async, Take take)  // AnswerOf explains `take`
     {
         static_assert(std::is_empty_v<Take>);
         AddRef();

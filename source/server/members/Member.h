@@ -21,11 +21,11 @@ enum MemberFlags : uint32_t {
     kLocalOnly = 0x8,               // refused to clients on other machines
     kOnlyFromHosts = 0x10,          // clients on other machines may write or call it only if they may be development hosts
     kNeedsRootLevel = 0x20,         // waits until the main loop isn't nested
-    kForControlKQ = 0x40,           // also available for control units, as are kForGlobalKQ and kForPolyKQ for theirs
-    kForGlobalKQ = 0x80,
+    kForControlKQ = 0x40,           // also available for control units
+    kForGlobalKQ = 0x80,            // also available for global units
     kHandsOutRefs = 0x400,          // the client gets references, which its connection releases when it closes
     kMoreFromHosts = 0x800,         // clients that may be development hosts can do more with it than others
-    kForPolyKQ = 0x1000,
+    kForPolyKQ = 0x1000,            // also available for polymorphic units
     kAlwaysPosted = 0x2000,         // never runs on the connections' thread
     kRunsUnit = 0x400000,
     kIsSerialized = 0x20000000,     // waits while another member with this flag runs

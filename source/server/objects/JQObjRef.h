@@ -77,8 +77,8 @@ void JQObjRefJarUninit();
 [[nodiscard]] MgErr EnterJQObjRef(std::unique_ptr<JQObjRef> ref, JQObjRef** out);
 MgErr ObroReleaseCore(JQObjRef* ref);  // called by the functions that carry out a release
 
-MgErr ResolveJQObjRef(uint32_t ref, JQObjRef** out);                      // kBadObjRefErr
-MgErr ResolveUnmarkedJQObjRef(uint32_t ref, JQObjRef** out);              // kBadObjRefErr also if it was released already
+MgErr ResolveJQObjRef(uint32_t ref, JQObjRef** out);                      // returns kBadObjRefErr if there is none
+MgErr ResolveUnmarkedJQObjRef(uint32_t ref, JQObjRef** out);              // also returns kBadObjRefErr if it was released already
 // Returns the data space of the unit that the reference leads to, or that owns the object. Returns
 // null if there is none, or if it is on another machine. Compiled code calls it.
 DSHeader* GetDSFromRef(uint32_t ref, Bool32 isKQRef);

@@ -10,6 +10,6 @@ Property<ThisApp&> FindAppProperty(uint32_t property);  // if there is none, ret
 
 // data has the property's type.
 MgErr AppGetAttribute(ThisApp& app, const Property<ThisApp&>& property, void* data, const Caller& reader = kLocalCaller);
-// entry and async may be null, but some properties need them. Returns kInProgressErr if the answer
+// `entry` and `async` may be null, but some properties need them. Returns kInProgressErr if the answer
 // will come through *async.
 MgErr AppSetAttribute(ThisApp& app, const Property<ThisApp&>& property, void* data, OrNull<JQObjParamRec*> entry, OrNull<PropAsyncRefBase**> async);

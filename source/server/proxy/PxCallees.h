@@ -16,7 +16,7 @@ public:
     virtual void SendResetDown(DSHeader* callee) {}
 };
 
-// The result that the caller's code reads after the call. Its parameter table says where.
+// The result that the caller's code reads after the call. KQParamTable::keepsHeldUnits has its address.
 struct PxCallResult {
     uint32_t kqRef;
     uint32_t reserved;

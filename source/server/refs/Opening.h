@@ -37,7 +37,7 @@ void FinishRelease(uint32_t ref);
 // progress.
 [[nodiscard]] MgErr KqroUnreserveRef(KQRef* ref);
 
-// Makes a clone of a reentrant unit, in which the reference runs it. Each component that keeps
+// Makes the clone in which the reference runs its unit from then on. Each component that keeps
 // clones for references has its own LinkIdentity. Returns kMemErr if there is no memory.
 [[nodiscard]] MgErr MakeCloneFor(KQRef* ref, const LinkIdentity& caller);  // ref: to a reentrant unit
 // Lets the reference run the unit itself again. If others still hold the clone, it is deleted

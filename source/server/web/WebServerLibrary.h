@@ -39,7 +39,7 @@ public:
     void Unload();  // call when no object of the library or its modules is in use
 
     // Returns question(IWebServer&). Never waits: if there is no server, or it is just starting or
-    // stopping, the result is otherwise.
+    // stopping, the result is `otherwise`.
     template <class Question, class Answer> Answer Ask(Question question, Answer otherwise)
     {
         const std::unique_lock hold(m_lock, std::try_to_lock);

@@ -82,7 +82,7 @@ static std::string FormatOnePart(OrNull<const void*> value, NumType numType, KCo
     return text;
 }
 
-std::string FormatNumberRefined(const void* value, NumType numType, RealKCode kCode, int32_t precision, bool significantDigits,
+std::string FormatNumberRefined(const void* value, NumType numType, KCode kCode, int32_t precision, bool significantDigits,
                                 bool trimZeros, uint8_t decimalPoint, OrNull<int32_t*> exponentInOut)
 {
     if (NumClass(numType) != kComplex)

@@ -5,10 +5,8 @@
 #include <cstdint>
 #include <string>
 
-using RealKCode = KCode;  // for real numbers: -63 to 63, or 100 to 162
-
-// Works like NumToTextEx with a k-code for real numbers. With significantDigits, `precision` (1 to 63) counts all digits of
-// the number, and digits beyond it before the decimal point become 0; otherwise it isn't used. *exponentInOut may be
+// Works like NumToTextEx with a k-code for real numbers. With significantDigits, the number is rounded to `precision`
+// digits (1 to 63) in all: with 2, 1234 becomes 1200. Without it, `precision` isn't used. *exponentInOut may be
 // kNoSIPrefix.
-std::string FormatNumberRefined(const void* value, NumType numType, RealKCode kCode, int32_t precision, bool significantDigits,
+std::string FormatNumberRefined(const void* value, NumType numType, KCode kCode, int32_t precision, bool significantDigits,
                                 bool trimZeros, uint8_t decimalPoint, OrNull<int32_t*> exponentInOut);

@@ -64,6 +64,6 @@ FLAGS(XStrFlag)
 MgErr LStrToXStr(OrNull<LStrHandle> source, void* destination, XStrFlag flags);
 // `source` is a UHandle; with kXStrPointer it is the string itself.
 MgErr XStrToLStr(OrNull<void*> source, LStrHandle* destination, XStrFlag flags);
-// These convert between a string and a string whose content is an X string. `flags` is kXStrPlain or kXStrPascal.
+// Convert a string to one whose content is a C string or a Pascal string, and back. `flags` is kXStrPlain or kXStrPascal.
 MgErr LStrToInnerLStrXStr(OrNull<LStrHandle> source, LStrHandle* destination, XStrFlag flags);
 MgErr InnerLStrXStrToLStr(OrNull<LStrHandle> source, LStrHandle* destination, XStrFlag flags);

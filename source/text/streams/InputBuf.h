@@ -8,9 +8,9 @@
 // After an error there are no bytes ahead. If too few bytes are ahead, GetDataPointer decides.
 class InputBuf : public BytesAhead {
 public:
-    // Returns the next n bytes, or null. Stores the buffer's error in err, even for n = 0.
-    // If fewer than n bytes are left and actual is null, the error is kCorruptErr. If actual isn't
-    // null, the bytes that are left are returned, and their number is stored there. If peek is set,
+    // Returns the next n bytes, or null. Stores the buffer's error in `err`, even for n = 0.
+    // If fewer than n bytes are left and `actual` is null, the error is kCorruptErr. If `actual` isn't
+    // null, the bytes that are left are returned, and their number is stored there. If `peek` is set,
     // the position doesn't change.
     virtual const uint8_t* GetDataPointer(uint32_t n, MgErr& err, OrNull<uint32_t*> actual = nullptr, Bool32 peek = 0) = 0;
     virtual uint32_t GetBytesRead() = 0;

@@ -50,7 +50,7 @@ public:
     uint8_t* GetDataPointer(uint32_t n, MgErr& err) override;
     uint32_t GetBytesWritten() override { return uint32_t(m_next - m_start); }
 
-    // Returns the handle, resized to what was written, or null after an error. If release is set,
+    // Returns the handle, resized to what was written, or null after an error. If `release` is set,
     // the caller owns the handle from then on, and nothing more can be written.
     UHandle GetHandle(bool release);
 

@@ -24,7 +24,7 @@ ConstPStr CPStrIndex(CPStrHandle h, int32_t index);
 
 // Returns kFailureErr for a null argument. These functions leave the list as it was if they fail.
 [[nodiscard]] MgErr CPStrInsert(CPStrHandle h, ConstPStr p, ListPosition index);
-// If exact is 0, the handle only grows when it is too small. So a list can be built in a handle
+// If `exact` is 0, the handle only grows when it is too small. So a list can be built in a handle
 // with spare room.
 [[nodiscard]] MgErr CPStrInsertEfficient(CPStrHandle h, ConstPStr p, ListPosition index, Bool32 exact);
 // Returns kArgErr if the list is empty.

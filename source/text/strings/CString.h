@@ -30,7 +30,7 @@ inline int32_t NextCharIndex(const void* text, int32_t index) { return index + 1
 int32_t StrLen(const char* s);
 char* StrCpy(char* to, const char* from);
 OUTSIDE_API int32_t StrCat(char* to, const char* from);  // returns the new length
-// Copies at most count bytes and fills the rest of them with 0. Writes no terminator if from has
+// Copies at most count bytes and fills the rest of them with 0. Writes no terminator if `from` has
 // count bytes or more.
 OUTSIDE_API void StrNCpy(char* to, const char* from, int32_t count);
 
@@ -49,7 +49,7 @@ int32_t BlockCaseCmp(const void* a, const void* b, uint32_t size);
 void StrToUpper(OrNull<void*> text, int32_t count);
 void StrToLower(OrNull<void*> text, int32_t count);
 
-// Returns the hash that the System V binary interface defines. If upper is set, the text is hashed
+// Returns the hash that the System V binary interface defines. If `upper` is set, the text is hashed
 // in upper case.
 uint32_t TextHash(const void* text, uint32_t length, bool upper);
 }

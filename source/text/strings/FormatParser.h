@@ -44,7 +44,7 @@ struct FormatSpec {
 [[nodiscard]] int32_t ParseFormatSpec(const uint8_t** cursor, const uint8_t* end, FormatSpec* spec);
 // Returns kFailureErr if there is no valid conversion at the offset.
 OUTSIDE_API [[nodiscard]] MgErr ParseFormatSpecInView(const JQSubString& text, int32_t* offsetInOut, FormatSpec* spec);
-// If append is false, the text is replaced. Returns kFailureErr if the conversion letter is
+// If `append` is false, the text is replaced. Returns kFailureErr if the conversion letter is
 // missing.
 [[nodiscard]] MgErr FormatSpecToString(const FormatSpec* spec, LStrHandle* text, bool append);
 int32_t DefaultPrecision(uint8_t conversion);
@@ -86,7 +86,7 @@ public:
 
 protected:
     void SetFormat(const JQSubString& format, FormatText text);
-    int32_t ReadLiteral(bool plain);  // if plain is set, the next byte is text even if it is a percent sign
+    int32_t ReadLiteral(bool plain);  // if `plain` is set, the next byte is text even if it is a percent sign
 
     const uint8_t* m_end = nullptr;     // of the format
     const uint8_t* m_cursor = nullptr;  // behind the current piece
@@ -159,7 +159,7 @@ public:
     bool HasAlternate() const { return m_alternate; }  // flag #
     bool Is24Hour() const { return m_is24Hour; }       // %H has occurred in the format, so AM and PM are ignored
 
-    // If strict is set, returns false only for invalid formats; unknown codes are treated as text.
+    // If `strict` is set, returns false only for invalid formats; unknown codes are treated as text.
     bool IsValid(bool strict);
     // Returns the system's format for the current %c, %x or %X, with the flag and the number of
     // this code. Returns kArgErr or kFormatSystemErr.

@@ -39,7 +39,7 @@ public:
     int32_t CaseCompare(const JQSubString& other) const;
     static bool CompareNCChar(char a, char b);
 
-    // Return -1 if nothing is found. An empty pattern is found at start if start lies in the text.
+    // Return -1 if nothing is found. An empty pattern is found at `start` if `start` lies in the text.
     int32_t Find(OrNull<const void*> pattern, int32_t patternLength, int32_t start) const;
     int32_t Find(const char* pattern, int32_t start) const;
     int32_t Find(const JQSubString& pattern, int32_t start) const;

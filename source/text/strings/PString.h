@@ -29,7 +29,7 @@ int32_t CToPStr(const char* s, PStr to);  // cut at 255 characters; returns the 
 // or -1 if there is none or the pattern is empty.
 int32_t PStrCaseSearch(ConstPStr text, int32_t start, ConstPStr pattern);
 // Returns 1 if something was replaced. If the result would be longer than 255 characters, returns 0
-// and makes out empty. An empty search text is never found. Out and in may be the same string.
+// and makes `out` empty. An empty search text is never found. `out` and `in` may be the same string.
 OUTSIDE_API int32_t PStrReplaceAll(PStr out, ConstPStr in, const char* find, const char* replacement);
 
 // Write text formatted as SPrintf does, cut at 255 characters. Return the length.

@@ -9,7 +9,7 @@
 MgErr ReplaceSubString(LStrHandle* string, const void* text, int32_t textLength, int32_t offset, int32_t length,
                        OrNull<LStrHandle*> replaced);
 
-// Searches for the pattern from start on; if all is set, continues behind each replacement. An
+// Searches for the pattern from `start` on; if `all` is set, continues behind each replacement. An
 // empty pattern matches before and behind every character. Stores the number of replacements in
 // *count, and the offset behind the last one, or -1, in *past. Both outputs may be null.
 MgErr SearchReplaceString(LStrHandle* string, const void* pattern, int32_t patternLength, const void* text, int32_t textLength, int32_t start,

@@ -53,7 +53,7 @@ OUTSIDE_API char** HPrintf(OrNull<char**> h, const char* format, ...);
 OUTSIDE_API MgErr StdAppendPrintf(std::string* s, const char* format, ...);
 
 // Returns the next byte of a format; an escape gives the byte that it stands for. *cursor must be
-// before end.
+// before `end`.
 uint8_t ParseEscapeChar(const uint8_t** cursor, const uint8_t* end);
 // Call with the cursor behind a percent sign. If the format sets the decimal point there, stores
 // it, moves the cursor behind it and returns 1.

@@ -20,7 +20,7 @@ LStrHandle NewLStrFromStdString(const std::string& s);
 PStr StdStringToPStr(const std::string& s, PStr to);  // cut at 255 characters
 [[nodiscard]] MgErr ConvertStdStringToPStr(const std::string& s, PStr to);
 
-// Convert to std::string. If dispose is 1, the handle is disposed of afterwards.
+// Convert to std::string. If `dispose` is 1, the handle is disposed of afterwards.
 std::string* PStrToStdString(ConstPStr p, std::string* out);
 std::string StdStringFromPStr(ConstPStr p);
 [[nodiscard]] MgErr ConvertPStrToStdString(ConstPStr p, std::string* out);

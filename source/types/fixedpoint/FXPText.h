@@ -22,7 +22,7 @@ std::string FXPToHexText(const FXP& value);
 // Reading stops at the first character that is not part of the number; *used is the length read. Of numbers with
 // thousands of digits only a part is read.
 // FXPFromDecimalText rounds to `fractionBitsOrAuto` bits after the point, or to that many significant bits if the
-// value is below 1. If it is negative, the number of bits follows from the number of digits.
+// value is below 1. If `fractionBitsOrAuto` is negative, the number of bits follows from the number of digits.
 FXP FXPFromDecimalText(std::string_view text, int32_t fractionBitsOrAuto, size_t* used);
 // `bitsPerDigit` is 1, 3 or 4.
 FXP FXPFromRadixText(std::string_view text, int32_t bitsPerDigit, bool isSigned, size_t* used);

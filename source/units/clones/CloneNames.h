@@ -3,7 +3,7 @@
 #include "units/clones/KQClones.h"
 
 // Compares two places and returns -1, 0 or 1: first by caller (ignoring its path), then by the caller's clone number,
-// then by node, and withNumber also by clone number.
+// then by node, and if withNumber is set also by clone number.
 int32_t KQNMCallerKQAndNodeCompare(const KQNameMap& a, const KQNameMap& b, bool withNumber);
 // Returns the place's index, or the complement of the index where it belongs. Ignores the clone number unless
 // `byNumber`.

@@ -194,7 +194,7 @@ public:
     virtual void SetEngineMode(int32_t mode, JQStatus& status) = 0;
     virtual bool GetForcingEnabled(JQStatus& status) = 0;
     virtual void SetForcingEnabled(bool enabled, JQStatus& status) = 0;
-    // *list is a handle. If resize is false, the function allocates nothing and fills only as many
+    // *list is a handle. If `resize` is false, the function allocates nothing and fills only as many
     // elements as the handle has room for.
     virtual void GetFaultList(bool resize, uint8_t*** list, OrNull<uint32_t*> count, JQStatus& status) = 0;
     virtual void GetFaultConfig(uint8_t*** list, JQStatus& status) = 0;

@@ -76,8 +76,8 @@ private:
 
 class VariableBase : public virtual IVariable {};
 
-// Prevents other threads from opening the object, and keeps it alive. If use is given, they can't
-// read or write it either, because its type may change. Afterwards use has access to the value.
+// Prevents other threads from opening the object, and keeps it alive. If `use` is given, they can't
+// read or write it either, because its type may change. Afterwards `use` gives access to the value.
 class ObjectOpenLock {
 public:
     explicit ObjectOpenLock(IObject* object, OrNull<ObjectUse*> use) : m_alone(use), m_object(object)

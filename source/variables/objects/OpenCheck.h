@@ -21,7 +21,7 @@ struct AccessRequest {
 };
 
 // Returns true if the object is being opened: wait for *occurrence, at most *timeoutMs, and call
-// again. Otherwise both are 0. Both may be null. use must come from FindValue, so that the result
+// again. Otherwise both are 0. Both may be null. `use` must come from FindValue, so that the result
 // remains valid while it exists; pass null if no data will be read or written.
 bool EnsureOpenForAccess(IObject& object, OrNull<ObjectUse*> use, const AccessRequest& request, OrNull<uint32_t*> occurrence,
                          OrNull<int32_t*> timeoutMs, JQStatus& status);

@@ -70,8 +70,8 @@ public:
     };
 
     // Exclusive access to the value, for a user that changes its type. The constructor waits until
-    // no other user works with the value, and keeps new ones waiting. Afterwards use has access to
-    // the value, as if it came from FindValue.
+    // no other user works with the value, and keeps new ones waiting. Afterwards `use` gives access
+    // to the value, as if it came from FindValue.
     class Alone {
     public:
         explicit Alone(OrNull<Use*> use) : m_use(use && use->m_slot ? use : nullptr)

@@ -51,8 +51,8 @@ OUTSIDE_API MgErr fq_variable_dynamic_FileVariable_TagGet(uint32_t refnum, int32
 OUTSIDE_API MgErr fq_variable_dynamic_FileVariable_TagSet(uint32_t refnum, int32_t property, void* value);  // always returns kArgErr
 
 // Called by the object manager as for any library for tags. kind 2 compares the user data of two
-// types, the attributes "userData1" and "userData2" of in, and writes the attribute "result" of
-// out. Returns kNotFoundErr for other kinds and after a failure, or kIOErr after an exception of
+// types, the attributes "userData1" and "userData2" of `in`, and writes the attribute "result" of
+// `out`. Returns kNotFoundErr for other kinds and after a failure, or kIOErr after an exception of
 // the engine.
 MgErr Variable_GetInfo(uint32_t appRefOrNone, uint32_t unused, OrNull<ConstPStr> tagClass, OrNull<const JqVariant*> tag, int32_t kind,
                        const JqVariant* in, JqVariant* out);

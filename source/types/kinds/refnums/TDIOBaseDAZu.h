@@ -10,7 +10,7 @@
 class TDIOBaseDAZuImp : public TDOMIdImp {
 public:
     const char* GetIOClassName() const { return m_className ? m_className->c_str() : nullptr; }  // null if there is none
-    // Returns kMemErr if memory is short. The former name then stays.
+    // Returns kMemErr, and keeps the former name, if memory is short.
     [[nodiscard]] MgErr SetIOClassName(OrNull<const char*> name);
 
     bool HasTagTD() const { return bool(m_tagTD); }

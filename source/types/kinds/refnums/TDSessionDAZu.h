@@ -24,7 +24,7 @@ public:
     explicit TDUserDefinedDAZuImp(UserDefinedRefnumKind kind, OrNull<const char*> kindName = nullptr, OrNull<const char*> className = nullptr);
 
     const char* GetUDKindName() const { return m_kindName ? m_kindName->c_str() : nullptr; }  // null if there is none
-    // Returns kMemErr if memory is short. The former name then stays.
+    // Returns kMemErr, and keeps the former name, if memory is short.
     [[nodiscard]] MgErr SetUDKindName(OrNull<const char*> name);
 
     uint32_t ComputeHashValue() const override;
