@@ -79,6 +79,15 @@ protected:
         for (const auto& [unit, ref] : m_open)
             open.insert(unit);
         m_model->KeepOnly(open);
+        // What a run has called by reference is closed by the main loop, after the run's end.
+        RunUntil([&] { return OthersAreGone(open); });
+    }
+    bool OthersAreGone(const std::set<int32_t>& open) const
+    {
+        for (int32_t i = 0; i < randomunits::kUnitCount; i++)
+            if (Find(("/c/" + randomunits::UnitName(i) + ".kq").c_str()) && std::ranges::none_of(open, [=, this](int32_t user) { return m_model->Uses(user, i); }))
+                return false;
+        return true;
     }
 
     RandomModel::Given AnyInputs(Sequence& random, int32_t i, bool all)
