@@ -211,10 +211,12 @@ static inline int IsClumpRunning(struct QElement* clump)
 /* Returns whether the clump is about to run, or has called a unit. */
 static inline int IsClumpDue(struct QElement* clump) { return *(volatile uint8_t*)&clump->queuedLevel || gReady == clump || IsClumpCalling(clump); }
 
-/* Starts a clump, from anywhere in the code. It may also start itself as the last thing that it does. */
+/* Starts a clump, from anywhere in the code. It may also start itself as the last thing that it does. A clump
+   that has ended seems to run until its thread goes on, which takes long on a busy machine. So this waits
+   before it takes the clump for one that computes. */
 static __attribute__((noinline, unused)) void StartClump(int number, const char* name, ResumePoint (*run)(struct QElement*))
 {
-    enum { kLongestEnd = 100 };
+    enum { kLongestEnd = 10000 };
     struct QElement* clump = &gDataSpace->clumps[number];
     const unsigned begun = MilliSecs();
     while (clump != gElement && IsClumpRunning(clump) && MilliSecs() - begun < kLongestEnd) {  /* it may have signalled its end */
