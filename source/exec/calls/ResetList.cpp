@@ -286,8 +286,7 @@ static uint8_t StateOf(const QElement& clump) { return __atomic_load_n(&clump.st
 static bool HasLeftItsThread(const QElement& clump, uint8_t state)
 {
     const EContext* const runner = clump.runner;
-    // A thread without work still names the clump that it ran last.
-    const bool isInCode = runner && runner->inCode != kOutsideCode && runner->running == &clump;
+    const bool isInCode = runner && runner->running == &clump;
     std::atomic_thread_fence(std::memory_order_acquire);
     return !isInCode && StateOf(clump) == state;
 }
