@@ -195,6 +195,21 @@ TEST_F(HandedValues, ReachUnitsByReference)
     EXPECT_EQ(JQAppRefRelease(engine), kNoErr);
 }
 
+// Such an array has its elements from the start, in copies, too.
+TEST_F(HandedValues, HaveArraysOfAFixedSize)
+{
+    enum { kErrorOfCall, kFirstPlace, kSum };
+    Place("seats.kq");
+    Gexon* const caller = Load("seatsref.kq");
+    for (int32_t run = 0; run < 3; run++) {
+        RunToEnd(caller);
+        EXPECT_EQ(Get(caller, kErrorOfCall), 0) << Lines();
+        EXPECT_EQ(Get(caller, kFirstPlace), 1);
+        EXPECT_EQ(Get(caller, kSum), 3);
+    }
+    RemoveUnit(caller);
+}
+
 // Nobody has looked while it ran.
 TEST_F(HandedValues, AreOnThePanelAfterwards)
 {
