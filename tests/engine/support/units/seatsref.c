@@ -8,4 +8,4 @@ static ResumePoint Called(struct QElement* element)
     Set_total(sum);
     return RunIsDone();
 }
-ResumePoint Main(struct QElement* element) { return CallUnit(Seats, TERMINALS(0, &taken, &sum), Called); }
+ResumePoint Main(struct QElement* element) { return CallUnit(Get_target(), TERMINALS(0, &taken, &sum), Called); }
