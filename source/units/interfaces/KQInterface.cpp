@@ -97,14 +97,14 @@ static LinkIdentity MemberIdentity(LinkObj* library, const Gexon* unit)
 
 int32_t Gexon::CheckDynamicDispatchInterface(OrNull<void*> errList, OrNull<void*> reply)
 {
-    constexpr int32_t kPrivate = 2;
+    enum Scope : int32_t { kPrivate = 2, kCommunity = 4 };  // in which no member can be overridden
     constexpr InterfaceDifference kWrongScope = kOtherPane;
     if (m_instrState & kKQNeedsTypeProp || Kind() != kStandardKQ || IsClone() || !IsClassMember())
         return 0;
     IUDClass& classes = Component<IUDClass>::Get();
     if (FindLinkRefInList(m_library->GetRefs(), m_identity, kMemberRef, false) && classes.FindDynamicDispatchInputTerminal(this) != -1) {
-        const IJQLibrary::Scope scope = IJQLibrary::Scope(Component<IJQLibrary>::Get().GetScopeOfMember(m_library, m_identity));
-        if (scope == kPrivate || scope == IJQLibrary::kNoAccess)
+        const int32_t scope = Component<IJQLibrary>::Get().GetScopeOfMember(m_library, m_identity);
+        if (scope == kPrivate || scope == kCommunity)
             return kWrongScope;
     }
     LinkRef* farthest = nullptr;

@@ -310,6 +310,29 @@ TEST_F(RefnumDataTest, CopiesHaveTheirOwnSession)
     EXPECT_EQ(copy, nullptr);
 }
 
+// The number of a refnum is copied with other data, for example into the instances of a unit.
+TEST_F(RefnumDataTest, CopiesBelongToTheirPlace)
+{
+    Register("Images");
+    const TDR type = Type("Images");
+    RefObject *source = Opened(type, 28), *other = Opened(type, 30), *copy = nullptr;
+    EXPECT_EQ(GMCopyRefnumByValCore(type, &source, &copy), kNoErr);
+    RefObject* sameNumber = copy;
+    GMCloseRefnumCopyCore(&sameNumber);
+    EXPECT_EQ(SessionOf(copy), 54u);
+    EXPECT_EQ(GMCopyRefnumByValCore(type, &other, &sameNumber), kNoErr);
+    EXPECT_EQ(SessionOf(sameNumber), 56u);
+    EXPECT_EQ(SessionOf(copy), 54u);
+
+    uint32_t closed = 0;
+    GMCloseRefnumCopyCore(&copy);
+    EXPECT_EQ(copy, nullptr);
+    Call("StateGetLastClosed", &closed);
+    EXPECT_EQ(closed, 54u);
+    GMCloseRefnumCopyCore(&source);  // is no copy
+    EXPECT_EQ(SessionOf(source), 28u);
+}
+
 // Programs name what nobody has opened yet.
 TEST_F(RefnumDataTest, NamesAreReadAndWritten)
 {
