@@ -3,6 +3,7 @@
 #include "components/IEditor.h"
 #include "context/ContextApi.h"
 #include "core/DebugStream.h"
+#include "core/memory/LettingGo.h"
 #include "diagnostics/AlwaysLogged.h"
 #include "exec/calls/ResetList.h"
 #include "exec/dataspace/DataSpace.h"
@@ -229,6 +230,7 @@ MgErr KqroUnreserveRef(KQRef* ref)
 static bool EndRunInTime(uint32_t ref)
 {
     constexpr uint32_t kPatienceMs = 1000;
+    const LettingGo reserve;
     KQRef* record = nullptr;
     if (gKQRefJar.GetCookieInfo(ref, &record))
         return true;
