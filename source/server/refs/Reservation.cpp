@@ -3,6 +3,9 @@
 #include "components/IEditor.h"
 #include "context/ContextApi.h"
 #include "core/DebugStream.h"
+#include "core/memory/LettingGo.h"
+#include "diagnostics/AlwaysLogged.h"
+#include "exec/calls/ResetList.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/systems/ESystem.h"
@@ -100,25 +103,6 @@ static MgErr Reserve(KQRef* ref)
     const PausedCalls calls(*ref);
     ref->reservation = kKQRefReserved;
     return kNoErr;
-}
-
-MgErr KQRefSetRefReservation(KQRef* ref, KQRefReservation state)
-{
-    if (ref->reservation == uint32_t(state))
-        return kNoErr;
-    const uint32_t number = ref->selfRef;
-    EndRunOf(number);
-    if (!gKQRefJar.IsACookie(number))
-        return kBadKQRefErr;
-    if (const MgErr err = KqroUnreserveRef(ref))
-        return err;
-    switch (state) {
-    case kKQRefFree: return kNoErr;
-    case kKQRefHeld: return kNotReservedErr;
-    case kKQRefReserved: return ref->targetKQ ? CodeOf([&] { return Reserve(ref); }) : kBadKQRefErr;
-    }
-    DBG_REPORT(kDWarn, "KqroSetRefReservation : bogus res");
-    return kArgErr;
 }
 
 // -- Releasing a reservation
@@ -237,4 +221,53 @@ MgErr KqroUnreserveRef(KQRef* ref)
         ref->reservation = kKQRefFree;
     }
     return CodeOf([&] { GiveUpDataSpace(ref); });
+}
+
+// -- Changing a reservation
+
+// Like EndRunOf, but waits for a second at most: clients and outside code may change the reservation while the unit doesn't look whether it
+// was stopped. Returns false if it still runs.
+static bool EndRunInTime(uint32_t ref)
+{
+    constexpr uint32_t kPatienceMs = 1000;
+    const LettingGo reserve;
+    KQRef* record = nullptr;
+    if (gKQRefJar.GetCookieInfo(ref, &record))
+        return true;
+    if (DataSpace* const running = RunningSpaceOf(record)) {
+        const uint32_t since = LastReset();
+        ContextResetDataSpace(running, 0);
+        if (!HaveResetsEnded({running}, since, kPatienceMs))
+            return false;
+    }
+    FinishRelease(ref);
+    return true;
+}
+
+static MgErr TellOfEndlessRun(const Gexon* unit)
+{
+    const AlwaysLogged event;
+    DBG_REPORT(kDPrintf, unit << " was stopped, but doesn't end: the reference to it stays reserved");
+    return kWrongStateErr;
+}
+
+MgErr KQRefSetRefReservation(KQRef* ref, KQRefReservation state)
+{
+    if (ref->reservation == uint32_t(state))
+        return kNoErr;
+    const uint32_t number = ref->selfRef;
+    const bool hasEnded = EndRunInTime(number);
+    if (!gKQRefJar.IsACookie(number))
+        return kBadKQRefErr;
+    if (!hasEnded)
+        return TellOfEndlessRun(ref->targetKQ);
+    if (const MgErr err = KqroUnreserveRef(ref))
+        return err;
+    switch (state) {
+    case kKQRefFree: return kNoErr;
+    case kKQRefHeld: return kNotReservedErr;
+    case kKQRefReserved: return ref->targetKQ ? CodeOf([&] { return Reserve(ref); }) : kBadKQRefErr;
+    }
+    DBG_REPORT(kDWarn, "KqroSetRefReservation : bogus res");
+    return kArgErr;
 }

@@ -3,6 +3,7 @@
 #include "context/ContextIterators.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/memory/LettingGo.h"
 #include "core/threads/ThMutex.h"
 #include "diagnostics/DebugTools.h"
 #include "exec/calls/ResetList.h"
@@ -141,6 +142,7 @@ void UnhookProbe(Gexon* probe)
         DBG_REPORT(kDWarnInternal, "bad DS handle in UnhookProbe");
         return;
     }
+    const LettingGo reserve;
     const bool isHeld = TakeOffList(header, probe) && isSmart;
     const bool hasEnded = !isSmart || StopSmartProbe(probe);
     probe->m_probe.dataSpace = nullptr;

@@ -10,6 +10,7 @@
 #include "host/downloads/DownloadSession.h"
 #include "platform/Clock.h"
 #include "remotecall/TSServer.h"
+#include "server/cinterface/References.h"
 #include "server/AsyncRef.h"
 #include "server/members/Members.h"
 #include "server/refs/KQRef.h"
@@ -115,6 +116,26 @@ TEST_F(DeafPrograms, KeepNobodyWaitingWhoClosesAnEntryPointOfTheirs)
     EXPECT_FALSE(isOver);
     LetEnd(unit);
     RunUntil([&] { return isOver && !Find("/c/deaf.kq"); });
+}
+
+// He has had an instance of his own run, and hears that he has to wait.
+TEST_F(DeafPrograms, KeepNobodyWaitingWhoGivesUpTheirReservation)
+{
+    Place("deafclones.kq");
+    const PathRef path("/c/deafclones.kq", PathRef::kStringUnix);
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted | kKQRefClonesHere | kKQRefOwnChoiceOfDS}, &ref), kNoErr);
+    const Gexon* const instance = ResolveKQRef(ref)->targetDS->Header()->unit;
+    ASSERT_TRUE(instance->IsClone());
+    ASSERT_EQ(ContextRunKQ(const_cast<Gexon*>(instance), 0, false, 0), kNoErr);
+    RunUntil([=] { return HasBegun(instance); });
+    EXPECT_EQ(UnReserveKQ(ref, nullptr), kWrongStateErr);
+    EXPECT_TRUE(HasBegun(instance));
+    LetEnd(instance);
+    RunUntil([] { return !IsResetInProgress(); });
+    EXPECT_EQ(UnReserveKQ(ref, nullptr), kNoErr);
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    RunUntil([] { return !Find("/c/deafclones.kq"); });
 }
 
 // The run begins when it is prepared, and can be stopped before.
