@@ -444,7 +444,7 @@ static std::string CallersSide(const UnitLayout& layout, const UnitCall& call, u
 static std::string Variables(const UnitDescription& unit, const UnitLayout& layout)
 {
     if (unit.variables.empty())
-        return "\n#undef UNIT_PROCS\n#define UNIT_PROCS(dataSpace)\n";
+        return "\n#undef UNIT_PROCS\n#define UNIT_PROCS(dataSpace)\nstatic inline void DisposeVariables(struct DSHeader* dataSpace) {}\n";
     std::string table, accesses;
     for (uint32_t i = 0; i < unit.variables.size(); i++) {
         const UnitVariable& variable = unit.variables[i];
