@@ -68,6 +68,7 @@ static inline void DisposeOwnQueueWaits(struct ClumpState* state)
 static __attribute__((noinline)) struct QueueWait* OwnQueueWait(int isFull)
 {
     struct ClumpState* state = OwnClumpState();
+    KeepUntilDisposed();
     SignalsOf(gDataSpace)->disposeQueueWaits = DisposeOwnQueueWaits;
     struct QueueWait** own = &state->queueWaits[isFull];
     *own = *own ? *own : NewQueueWait(isFull ? QueueWasFull : QueueWasEmpty);

@@ -112,6 +112,7 @@ static inline struct ReferenceCall* TakeCallRecord(void)
 }
 static inline void LeaveCallRecord(struct ReferenceCall* call)
 {
+    KeepUntilDisposed();
     struct ReferenceCall* other = __atomic_exchange_n(&SignalsOf(gDataSpace)->callRecord, call, __ATOMIC_RELEASE);
     if (other)
         DSDisposePtr(other);

@@ -19,6 +19,9 @@
 /* For functions whose result says where the clump continues. The calling function must return it, otherwise
    the wait or the call is lost. */
 #define MUST_BE_RETURNED __attribute__((warn_unused_result))
+/* For functions that don't run in clumps. They take less memory and lie together, as loading a unit runs little else
+   of its code. */
+#define RARELY_RUNS __attribute__((cold, unused))
 
 /* A text. It is used through a handle: "(*word)->str" has (*word)->cnt characters, without a 0 at the end. A
    null handle is an empty text. */
@@ -700,8 +703,8 @@ static inline MUST_BE_RETURNED ResumePoint RunIsDone(void)
         if (!MayEndRun(isFirstTry))
             return WaitFor(0, 1, EndRun);
     }
-    if (HasSignals(SignalsOf(gDataSpace)))
-        EndSignals(SignalsOf(gDataSpace));
+    if (SignalsOf(gDataSpace)->endOfRun)
+        SignalsOf(gDataSpace)->endOfRun(SignalsOf(gDataSpace));
     if (call)
         GiveOutputs(call);
     if (call && IsWatchedCall())
@@ -790,7 +793,7 @@ static inline void PassReset(struct DSHeader* stopped, struct DSHeader* callee)
 static int ReserveLinks(struct DSHeader* dataSpace);
 static void StopLinks(struct DSHeader* dataSpace);
 
-static struct DSHeader* UnitReset(struct DSHeader* dataSpace, struct QElement* element)
+static RARELY_RUNS struct DSHeader* UnitReset(struct DSHeader* dataSpace, struct QElement* element)
 {
     struct DSHeader* stopped = RemQEKQEntry(element, &dataSpace->entry);  /* may be another instance of the unit */
     if (!stopped || !stopped->initialized)
@@ -917,27 +920,31 @@ static inline int TakeFlag(int place)
         gElement->savedResumePoint = gElement->resumePoint;                       \
         return AskSubroutine(gElement);                                           \
     }                                                                             \
-    static int UnitDispose(struct DSHeader* dataSpace)                            \
+    static RARELY_RUNS int UnitDispose(struct DSHeader* dataSpace)                \
     {                                                                             \
+        DisposeVariables(dataSpace);                                              \
         if (dataSpace->initialized) {                                             \
             EndAllSignals(SignalsOf(dataSpace), dataSpace->clumpCount);           \
             EndCharts(dataSpace, charts, sizeof charts / sizeof(int));            \
         }                                                                         \
         return NormalKQDisposeProc(dataSpace);                                      \
     }                                                                             \
-    static int UnitInit(struct DSHeader* dataSpace)                               \
+    static RARELY_RUNS int UnitInit(struct DSHeader* dataSpace)                   \
     {                                                                             \
-        const int isReady = dataSpace->initialized;                               \
-        int error = NormalKQInitProc(dataSpace);                                  \
-        if (isReady || error)                                                     \
-            return error;                                                         \
-        memset(SignalsOf(dataSpace), 0, sizeof(struct UnitSignals) + (dataSpace->clumpCount + 1) * sizeof(struct ClumpState)); \
+        if (dataSpace->initialized)                                               \
+            return 0;                                                             \
+        ClearSignals(SignalsOf(dataSpace), sizeof clumps / sizeof clumps[0]);     \
         dataSpace->invariantCode = kRunsOnce;                                     \
+        int error = NormalKQInitProc(dataSpace);                                  \
+        if (error || !(kMeasuredCount + sizeof charts))                           \
+            return error;                                                         \
         for (int i = 0; i < kMeasuredCount; i++)                                  \
             GeneratedCodeProfiler_InitCallback((char*)dataSpace + kMeasured, i);  \
         error = PrepareCharts(dataSpace, charts, sizeof charts / sizeof(int));    \
-        if (error)                                                                \
-            UnitDispose(dataSpace);                                               \
+        if (error) {                                                              \
+            EndCharts(dataSpace, charts, sizeof charts / sizeof(int));            \
+            NormalKQDisposeProc(dataSpace);                                       \
+        }                                                                         \
         return error;                                                             \
     }                                                                             \
     static int UnitReserve(struct DSHeader* dataSpace)                            \
@@ -947,7 +954,7 @@ static inline int TakeFlag(int place)
         const int error = ReserveLinks(dataSpace);                                \
         return error ? error : NormalKQReserveUnReserveProc(dataSpace);           \
     }                                                                             \
-    void InitCodePtrs(struct DSHeader* dataSpace)                                 \
+    RARELY_RUNS void InitCodePtrs(struct DSHeader* dataSpace)                     \
     {                                                                             \
         KQNormalInitCProcsHelper(dataSpace);                                             \
         dataSpace->procs[kProcEntry] = (CodeProc)UnitEntry;                       \
@@ -955,6 +962,7 @@ static inline int TakeFlag(int place)
             dataSpace->procs[kProcReset] = (CodeProc)UnitReset;                   \
         dataSpace->procs[kProcInit] = (CodeProc)UnitInit;                         \
         dataSpace->procs[kProcReserveUnreserve] = (CodeProc)UnitReserve;          \
-        dataSpace->procs[kProcDispose] = (CodeProc)UnitDispose;                   \
+        if (sizeof charts)                                                        \
+            dataSpace->procs[kProcDispose] = (CodeProc)UnitDispose;               \
         UNIT_PROCS(dataSpace)                                                     \
     }

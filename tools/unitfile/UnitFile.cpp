@@ -19,14 +19,23 @@
 #include <set>
 #include <zlib.h>
 
+// Small blocks get no code tables of their own: these save a few bytes, but reading them takes longer than unpacking the block.
 static std::string Compressed(const std::string& plain)
 {
-    uLongf size = compressBound(plain.size());
-    std::string block(4 + size, '\0');
-    WriteBE32(&block[0], plain.size());
-    if (compress(reinterpret_cast<Bytef*>(&block[4]), &size, reinterpret_cast<const Bytef*>(plain.data()), plain.size()) != Z_OK)
+    constexpr size_t kSmall = 1024;
+    constexpr int kUsualMemory = 8;
+    z_stream stream{};
+    if (deflateInit2(&stream, Z_DEFAULT_COMPRESSION, Z_DEFLATED, MAX_WBITS, kUsualMemory, plain.size() < kSmall ? Z_FIXED : Z_DEFAULT_STRATEGY) != Z_OK)
         throw std::bad_alloc();
-    block.resize(4 + size);
+    std::string block(4 + deflateBound(&stream, plain.size()), '\0');
+    WriteBE32(&block[0], plain.size());
+    stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(plain.data()));
+    stream.avail_in = plain.size();
+    stream.next_out = reinterpret_cast<Bytef*>(&block[4]);
+    stream.avail_out = block.size() - 4;
+    (void)deflate(&stream, Z_FINISH);  // always ends, as there is room for the longest block
+    block.resize(4 + stream.total_out);
+    (void)deflateEnd(&stream);
     return block;
 }
 
@@ -444,7 +453,7 @@ static std::string CallersSide(const UnitLayout& layout, const UnitCall& call, u
 static std::string Variables(const UnitDescription& unit, const UnitLayout& layout)
 {
     if (unit.variables.empty())
-        return "\n#undef UNIT_PROCS\n#define UNIT_PROCS(dataSpace)\n";
+        return "\n#undef UNIT_PROCS\n#define UNIT_PROCS(dataSpace)\nstatic inline void DisposeVariables(struct DSHeader* dataSpace) {}\n";
     std::string table, accesses;
     for (uint32_t i = 0; i < unit.variables.size(); i++) {
         const UnitVariable& variable = unit.variables[i];

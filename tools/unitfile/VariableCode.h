@@ -121,11 +121,10 @@ static inline MUST_BE_RETURNED ResumePoint WatchVariable(struct UnitVariable* va
         return WatchVariable(VARIABLE_AT(place), milliseconds, next);                 \
     }
 
-/* The unit's procedures for shared variables. Each ends by calling the unit's other procedure for the same
-   purpose, or the engine's. ReserveVariables both reserves and releases: when it releases, reservationCount
+/* The unit's procedures for shared variables. Loading and reserving end by calling the unit's other procedure for the
+   same purpose, or the engine's. ReserveVariables both reserves and releases: when it releases, reservationCount
    is 0. */
 #define UNIT_VARIABLES(places)                                                                                  \
-    static int UnitDispose(struct DSHeader* dataSpace);                                                         \
     static int UnitReserve(struct DSHeader* dataSpace);                                                         \
     enum { kVariableCount = sizeof places / sizeof places[0] };                                                 \
     static int LoadVariables(struct DSHeader* dataSpace)                                                        \
@@ -146,7 +145,7 @@ static inline MUST_BE_RETURNED ResumePoint WatchVariable(struct UnitVariable* va
         }                                                                                                       \
         return UnitReserve(dataSpace);                                                                          \
     }                                                                                                           \
-    static int DisposeVariables(struct DSHeader* dataSpace)                                                     \
+    static void DisposeVariables(struct DSHeader* dataSpace)                                                    \
     {                                                                                                           \
         for (int i = 0; i < kVariableCount; i++)                                                                \
             for (int node = 0; node < 2; node++) {                                                              \
@@ -156,12 +155,11 @@ static inline MUST_BE_RETURNED ResumePoint WatchVariable(struct UnitVariable* va
                 SharedVariableDispose(*place);                                                                  \
                 *place = 0;                                                                                     \
             }                                                                                                   \
-        return UnitDispose(dataSpace);                                                                          \
     }                                                                                                           \
     static void SetVariableProcs(struct DSHeader* dataSpace)                                                    \
     {                                                                                                           \
         dataSpace->procs[kProcLoad] = (CodeProc)LoadVariables;                                                  \
         dataSpace->procs[kProcReserveUnreserve] = (CodeProc)ReserveVariables;                                   \
-        dataSpace->procs[kProcDispose] = (CodeProc)DisposeVariables;                                            \
+        dataSpace->procs[kProcDispose] = (CodeProc)UnitDispose;                                                 \
     }
 #define UNIT_PROCS(dataSpace) SetVariableProcs(dataSpace);

@@ -17,8 +17,9 @@ struct UnitSignal {
 };
 struct ClumpState;
 struct UnitSignals {
-    /* "unused" is the part of the list "all" that this run hasn't requested yet; not used for timers. */
-    struct UnitSignal *all[kSignalKinds], *unused[kSignalKinds];
+    /* "unused" is the part of the list "all" that this run hasn't requested yet; there is none for timers. */
+    struct UnitSignal *all[kSignalKinds], *unused[kTimer];
+    void (*endOfRun)(struct UnitSignals*);  /* null if the unit has never needed a signal */
     /* Record for the next CallUnit (see References.h); 0 if there is none yet. */
     void* callRecord;
     struct QElement* ending;  /* the clump that ends the run; null if none has begun to */
@@ -49,8 +50,17 @@ static inline void LetClumpWait(ResumePoint (*next)(struct QElement*))
     gElement->resumePoint = GoOnBehindWait;
 }
 
+static void EndSignals(struct UnitSignals* signals);
+static int UnitDispose(struct DSHeader* dataSpace);
+
+/* Call before the unit keeps something beyond its run. The engine then disposes of it together with the unit. The
+   code of units that never wait contains none of the functions for that. */
+static inline void KeepUntilDisposed(void) { gDataSpace->procs[kProcDispose] = (CodeProc)UnitDispose; }
+
 static inline struct UnitSignal* NewSignal(struct UnitSignal** all)
 {
+    KeepUntilDisposed();
+    SignalsOf(gDataSpace)->endOfRun = EndSignals;
     struct UnitSignal* signal = DSNewPClr(sizeof *signal);
     if (!signal)
         return 0;
@@ -265,6 +275,16 @@ static __attribute__((noinline)) int MayEndRun(int isFirstTry)
     return idle == needed;
 }
 
+/* Runs once for each data space, mostly right after loading. The loop is written out because an emulator translates
+   new code branch by branch, which takes longer than running it. */
+static inline void ClearSignals(struct UnitSignals* signals, unsigned clumpCount)
+{
+    typedef unsigned __attribute__((may_alias)) Word;
+    const unsigned size = sizeof *signals + (clumpCount + 1) * sizeof signals->clumps[0];
+#pragma GCC unroll 32
+    for (unsigned i = 0; i < size / sizeof(Word); i++)
+        ((Word*)signals)[i] = 0;
+}
 static inline void DisposeSignals(struct UnitSignal* signal, enum SignalKind kind)
 {
     while (signal) {
@@ -290,11 +310,7 @@ static inline void BeginSignals(struct UnitSignals* signals)
         signals->clumps[i].calls = 0;
     }
 }
-static inline int HasSignals(const struct UnitSignals* signals) 
-{
-    return ((unsigned)signals->all[kBeat] | (unsigned)signals->all[kEar] | (unsigned)signals->all[kTimer]) != 0;
-}
-static __attribute__((noinline)) void EndSignals(struct UnitSignals* signals)
+static __attribute__((noinline, unused)) void EndSignals(struct UnitSignals* signals)
 {
     for (struct UnitSignal **link = &signals->all[kTimer], *timer; (timer = *link);) {
         if (timer->clump) {

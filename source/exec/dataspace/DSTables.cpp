@@ -36,6 +36,7 @@ std::vector<DSTableUse> TablesOf(DSHeader* header)
         {"the profiler's results", init.profilerResultsPlace >= 0, kProfilerResults},
     };
     std::vector<DSTableUse> tables;
+    tables.reserve(std::size(kinds) + 3);
     if (init.debugNodeCount)
         tables.push_back({"the nodes", init.debugTablePlace, EntriesOfNodes(header) * kDebugTable.recordSize});
     for (const auto& [name, isUsed, kind] : kinds)

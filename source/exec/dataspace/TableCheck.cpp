@@ -22,6 +22,8 @@ public:
 
     std::string Find()
     {
+        constexpr size_t kMostlyEnough = 32;
+        m_claims.reserve(kMostlyEnough);
         // Each step relies on the steps before it.
         for (const auto step : {&TableCheck::CheckMap, &TableCheck::CheckStart, &TableCheck::CheckTables, &TableCheck::CheckCode, &TableCheck::CheckElements,
                                 &TableCheck::CheckLists, &TableCheck::CheckWires, &TableCheck::CheckCharts, &TableCheck::CheckClaims})

@@ -559,6 +559,9 @@ TEST_F(RunUnitTest, LeavesNoMemoryBehind)
             if (round % 10 == 0)
                 RunToEnd(unit);
             RemoveUnit(unit);  // and what only it called
+            Gexon* const waiting = Load("squares.kq");  // keeps its timer for further runs
+            RunToEnd(waiting);
+            RemoveUnit(waiting);
             m_lines.Take();
         }
         return int64_t(MemoryInUse()) - before;
