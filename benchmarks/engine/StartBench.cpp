@@ -3,6 +3,7 @@
 #include "support/Program.h"
 #include "support/TempRoot.h"
 #include <benchmark/benchmark.h>
+#include <filesystem>
 #include <fstream>
 
 // What the process has for itself, in MB. Above the 32-bit addresses lies the emulator, which keeps more for each thread
@@ -34,7 +35,7 @@ static void Start(benchmark::State& state, const char* path, const char* argumen
         program.End(SIGTERM);
         state.ResumeTiming();
     }
-    std::printf("%s: %.1f MB\n", path, memory);
+    std::printf("memory of %s at \"%s\": %.1f MB\n", std::filesystem::path(path).filename().c_str(), ready, memory);
 }
 
 static void Ours(benchmark::State& state)
