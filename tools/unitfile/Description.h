@@ -29,7 +29,7 @@
 //   first  Table             "First_Table()" returns true only the first time that it is called after the unit was made ready. Use it for
 //                            values that are computed once
 //   reentrant                every place that calls the unit has its own instance
-//   reentrant pool           all calls share a few instances
+//   reentrant pool           all calls share a few instances. Units that call themselves need this, also if they do so by way of others
 //   subroutine               runs at once on the caller's thread, which does nothing else until the unit has ended. A subroutine has one
 //                            clump, never waits, and calls only other subroutines
 //   priority critical        priority of the unit's clumps: background, normal (the default), high, highest or critical. A critical clump

@@ -207,6 +207,31 @@ TEST_F(HandedValues, ReachUnitsByReference)
     EXPECT_EQ(JQAppRefRelease(engine), kNoErr);
 }
 
+// Such an array has its elements from the start, in copies, too.
+TEST_F(HandedValues, HaveArraysOfAFixedSize)
+{
+    enum { kSeats, kErrorOfCall, kFirstPlace, kSum };
+    Place("seats.kq");
+    const uint32_t engine = Open(PortForCallers());
+    const PathRef path("/c/seats.kq", PathRef::kStringUnix);
+    uint32_t here = 0;
+    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefReserve}, &here), kNoErr);
+    const uint32_t there = OpenUnit(engine, "/c/seats.kq", TargetKQ(here)->GetCPTM());
+    Gexon* const caller = Load("seatsref.kq");
+    for (const uint32_t ref : {here, there, here, there}) {
+        SCOPED_TRACE(ref == here ? "here" : "there");
+        Set(caller, kSeats, ref);
+        RunToEnd(caller);
+        EXPECT_EQ(Get(caller, kErrorOfCall), 0) << Lines();
+        EXPECT_EQ(Get(caller, kFirstPlace), 1);
+        EXPECT_EQ(Get(caller, kSum), 3);
+    }
+    RemoveUnit(caller);
+    EXPECT_EQ(KQRefRelease(here), kNoErr);
+    EXPECT_EQ(KQRefRelease(there), kNoErr);
+    EXPECT_EQ(JQAppRefRelease(engine), kNoErr);
+}
+
 // Three programs do so at once, and are stopped at any time.
 TEST_F(HandedValues, ReachOtherEnginesWhileTheirCallersAreStopped)
 {
