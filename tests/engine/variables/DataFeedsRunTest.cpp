@@ -485,6 +485,18 @@ TEST_F(FeedThatMoves, TakesNoValueOfTheAddressBefore)
     ExpectValueOfNext();
 }
 
+// The module's own thread still brings it while another one tells the module of the move.
+TEST_F(FeedThatMoves, TakesNoValueOfTheAddressBeforeWhileTheModuleIsTold)
+{
+    BeginToMove();
+    Choose("told", kHangs);
+    RunUntil([] { return gIsHanging.load(); });
+    Bring("mem:former", kPacket);
+    RunUntil([] { return !OfModule<int()>("FeedIsBusy")(); });
+    gChoice = 0;
+    ExpectValueOfNext();
+}
+
 TEST_F(FeedOfNobody, HearsWhatComesTooLate)
 {
     ASSERT_EQ(Open("mem:late", kNoLimit), kInProgressErr);
