@@ -4,15 +4,31 @@
 #include "app/AppInfo.h"
 #include "app/events/MainEvents.h"
 #include "app/events/MainLoop.h"
+#include "app/events/WEventQueue.h"
 #include "app/events/Window.h"
 #include "app/interfaces/JQMGAppInterface.h"
 #include "app/start/StartUp.h"
+#include "support/PrefFile.h"
 #include "support/TempRoot.h"
 #include <benchmark/benchmark.h>
 
+// Its files.
+inline std::filesystem::path EngineRoot()
+{
+    static const TempRoot root;
+    (void)SetRootFolder(root.HostPath().c_str());  // others may have had a folder of their own meanwhile
+    return root.HostPath();
+}
+
 class StartedServices {
 public:
-    StartedServices() { m_err = m_core.Start() ? kFailureErr : m_support.Start(); }
+    StartedServices()
+    {
+        (void)EngineRoot();
+        // Without them the engine would warn of open doors, and of a port that another engine has.
+        PutPrefs("[jqrt]\nRTTarget.TcpAccess=\"+127.0.0.1\"\nRT_FPProtocol.Port=0\n");
+        m_err = m_core.Start() ? kFailureErr : m_support.Start();
+    }
     ~StartedServices()
     {
         m_support.Stop();
@@ -31,14 +47,6 @@ inline MgErr StartCoreAndSupport()
     return services.Error();
 }
 
-// Its files.
-inline std::filesystem::path EngineRoot()
-{
-    static const TempRoot root;
-    (void)SetRootFolder(root.HostPath().c_str());  // others may have had a folder of their own meanwhile
-    return root.HostPath();
-}
-
 // What loads and runs units, too. False: it did not start.
 inline bool StartEngine()
 {
@@ -50,6 +58,8 @@ inline bool StartEngine()
             gMGApp = JQMGAppInterfaceGet();
             err = StartCoreAndSupport() ? kFailureErr : steps.Start();
             gAppInitialized = 1;  // events wait until then
+            for (WEvent endOfLaunch; WGetNextEvent(&endOfLaunch);) {  // it would only print a welcome between the results
+            }
         }
         ~Application() { steps.Stop(); }
         StartSequence steps{AppSteps()};

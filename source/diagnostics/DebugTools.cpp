@@ -183,6 +183,7 @@ static const char* TimeNow(char (&date)[256])
 {
     SecsAndMillis now;
     GetCurrentSecsAndMillis(&now);
+    RememberTimeZone();  // a crash's line has the same one
     return DateTimeWithMillisCString(&now, date);
 }
 

@@ -7,6 +7,7 @@
 #include "debugger/KQDebugger.h"
 #include "diagnostics/AlwaysLogged.h"
 #include "diagnostics/errors/ErrorTexts.h"
+#include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/DataSpace.h"
 #include "external/ExtCode.h"
 #include "files/resources/ResourceManager.h"
@@ -18,9 +19,8 @@
 #include "units/Gexon.h"
 #include "units/KQDisposal.h"
 #include "units/testset/TreeMarks.h"
-#include <algorithm>
 #include <atomic>
-#include <deque>
+#include <map>
 
 int32_t OneButtonAlert(int32_t kind, OrNull<const void*> text, OrNull<ConstPStr> button, int32_t x, int32_t y, OrNull<ConstPStr>)
 {
@@ -45,30 +45,24 @@ static void ErrorText(Gexon* unit, OrNull<Gexon*> called, PStr text)
     PPrintfp(text, format, unit->m_identity.GetDelimitedNamePStr(), kUnknown, kNothing, called ? called->m_identity.GetDelimitedNamePStr() : kNothing);
 }
 
-struct ErrorOfRun {
-    const Gexon* unit;
-    std::string text;
-};
-static std::deque<ErrorOfRun> gErrorsOfRuns;
+// Main thread only. An error is forgotten at the end of its run, or when the unit is removed: the next unit may get the same address.
+static std::map<const Gexon*, std::string> gErrorsOfRuns;
+static void ForgetErrorOfRun(void* unit) { gErrorsOfRuns.erase(static_cast<Gexon*>(unit)); }
 
-// Keeps the error for TakeErrorOfRun, which is never called for units that hosts and clients run. So only the latest errors are kept.
-static void KeepErrorOfRun(const Gexon* unit, MgErr err, OrNull<ConstPStr> meaning)
+static void KeepErrorOfRun(Gexon* unit, MgErr err, OrNull<ConstPStr> meaning)
 {
-    constexpr size_t kMost = 16;
+    const bool runs = HasOwnRun(unit->m_execution.GetKQExecState());  // its end may have been handled first
+    if (!runs || !RTSetCleanupProcForKey(unit, ForgetErrorOfRun, unit, kCleanupOnIdle))
+        return;
     (void)CodeOf([&] {  // if memory is short, the error is only in the log
-        const std::string text = meaning ? " (" + StdStringFromPStr(meaning) + ")" : "";
-        gErrorsOfRuns.push_front({unit, "error " + std::to_string(err) + text});
+        gErrorsOfRuns[unit] = "error " + std::to_string(err) + (meaning ? " (" + StdStringFromPStr(meaning) + ")" : "");
     });
-    if (gErrorsOfRuns.size() > kMost)
-        gErrorsOfRuns.pop_back();
 }
 
-std::string TakeErrorOfRun(const Gexon* unit)
+std::string ErrorOfRun(const Gexon* unit)
 {
-    const auto found = std::ranges::find(gErrorsOfRuns, unit, &ErrorOfRun::unit);
-    std::string text = found == gErrorsOfRuns.end() ? "" : found->text;
-    std::erase_if(gErrorsOfRuns, [=](const ErrorOfRun& each) { return each.unit == unit; });
-    return text;
+    const auto found = gErrorsOfRuns.find(unit);
+    return found == gErrorsOfRuns.end() ? "" : found->second;
 }
 
 namespace {

@@ -5,9 +5,9 @@
 
 IEditor* GetRTEmbEditorInterface();
 
-// Returns the error that has stopped the unit's run, with its text if there is one, and forgets it. Returns an empty string if there
-// was no error. Main thread only.
-std::string TakeErrorOfRun(const Gexon* unit);
+// For clean-up procedures at the end of a run: returns the error that has stopped it, with its text if there is one. Returns an empty
+// string if there was no error. Main thread only.
+std::string ErrorOfRun(const Gexon* unit);
 
 void HandleBuildKQHier(const uint32_t unused[8]);
 

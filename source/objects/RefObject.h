@@ -87,6 +87,7 @@ struct RefObject : ObjTableObject {
     bool isProxied = false;               // sessions are opened and closed through another library
     uint64_t uniqueNumber = 0;            // distinguishes variables with the same name; 0 if the name is enough
     int32_t flattenedSize = 0;
+    const void* copyPlace = nullptr;      // where the refnum lies for which the session was copied; null if it is no copy
 
     static constexpr uint64_t kExplicitlyOpenedThenClosed = 1;  // a value of uniqueNumber
     bool HasOpenSessions() const

@@ -1,4 +1,5 @@
 #include "platform/Console.h"
+#include "platform/Clock.h"
 #include "platform/FileSystem.h"
 #include "platform/Modules.h"
 #include "platform/Processor.h"
@@ -6,14 +7,17 @@
 #include <algorithm>
 #include <asm/ptrace.h>
 #include <atomic>
+#include <chrono>
 #include <csignal>
 #include <cstdarg>
 #include <cstdio>
+#include <ctime>
 #include <fcntl.h>
 #include <iterator>
 #include <poll.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
+#include <sys/uio.h>
 #include <thread>
 #include <ucontext.h>
 #include <unistd.h>
@@ -99,11 +103,43 @@ void KeepCrashesIn(OrNull<const char*> path)
         (void)target::fclose(file);
     if (former >= 0)
         close(former);
+    RememberTimeZone();
 }
 
-void WriteToCrashFile(std::string_view text)
+static target::TimeSpec TimeNow()
 {
-    if (const int file = gCrashFile; file >= 0 && write(file, text.data(), text.size()) < 0)
+    target::TimeSpec now{};
+    (void)target::clock_gettime(target::kRealTimeClock, &now);  // there is such a clock
+    return now;
+}
+
+static std::atomic<int32_t> gSecondsAheadOfUtc;
+
+void RememberTimeZone()
+{
+    const time_t now = TimeNow().seconds;
+    if (tm local; localtime_r(&now, &local))
+        gSecondsAheadOfUtc = int32_t(local.tm_gmtoff);
+}
+
+// Writes the time as the log's other lines have it. strftime and its like take a lock, which the thread that crashed may hold.
+static size_t WriteTime(char (&text)[64])
+{
+    using namespace std::chrono;
+    const target::TimeSpec now = TimeNow();
+    const sys_seconds local(seconds(int64_t(now.seconds) + gSecondsAheadOfUtc));
+    const year_month_day date(floor<days>(local));
+    const hh_mm_ss time(local - floor<days>(local));
+    return size_t(std::snprintf(text, sizeof text, "%02u/%02u/%02d %02d:%02d:%02d.%03u %s  ", unsigned(date.month()), unsigned(date.day()), int(date.year()) % 100,
+                                int(make12(time.hours()).count()), int(time.minutes().count()), int(time.seconds().count()), unsigned(now.nanoseconds / 1'000'000),
+                                is_am(time.hours()) ? "AM" : "PM"));
+}
+
+void WriteToCrashFile(std::string_view line)
+{
+    char time[64];
+    const iovec parts[] = {{time, WriteTime(time)}, {const_cast<char*>(line.data()), line.size()}};
+    if (const int file = gCrashFile; file >= 0 && writev(file, parts, std::size(parts)) < 0)
         return;  // the console has shown it
 }
 

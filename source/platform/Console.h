@@ -18,7 +18,9 @@ void WriteToConsoleFromHandler(std::string_view text, int32_t mostMs);
 // Also writes descriptions of crashes to the end of this file; null stops that. May be called repeatedly, always
 // on the same thread.
 void KeepCrashesIn(OrNull<const char*> path);
-void WriteToCrashFile(std::string_view text);  // for signal handlers
+void WriteToCrashFile(std::string_view line);  // for signal handlers; begins the line with the local time
+// Call it now and then, since a signal handler can't find out whether summer time has begun.
+void RememberTimeZone();
 
 // Sets a function that describes where the thread was if the process crashes; the process then ends as usual. The
 // function runs in a signal handler on the thread that crashed, and memory may be damaged: it must not allocate

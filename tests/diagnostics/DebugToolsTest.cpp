@@ -3,11 +3,14 @@
 #include "diagnostics/BreadCrumbs.h"
 #include "diagnostics/Console.h"
 #include "diagnostics/RepeatedLines.h"
+#include "platform/Console.h"
 #include "platform/FileSystem.h"
 #include "support/EngineThread.h"
+#include "support/HeldClock.h"
 #include "support/SettingsServices.h"
 #include "support/TestApp.h"
 #include "support/TimeLimit.h"
+#include "text/times/TimeZone.h"
 #include <atomic>
 #include <fstream>
 #include <gmock/gmock.h>
@@ -181,6 +184,25 @@ TEST(CallDbgInfo, CountsEventsThatComeAllTheTime)
     EXPECT_THAT(log, testing::HasSubstr("10.0.0.6:40000 is connected"));
     EXPECT_THAT(log, testing::HasSubstr("pump.kq has ended"));
     EXPECT_EQ(StdStringReplaceAll(&log, "10.0.0.5:", ""), 40);
+}
+
+// Its signal handler can't ask the C library for the local time.
+TEST(CallDbgInfo, ACrashHasTheTimeThatOtherLinesHave)
+{
+    const TimeZone zone("FAR-5:30");
+    DebugTools tools;
+    const HeldClock clock;
+    for (int32_t day = 0; day < 4; day++) {
+        DebugTools::NewInLog();
+        {
+            const AlwaysLogged event;
+            Report(kDPrintf, "pump.kq has ended");
+        }
+        WriteToCrashFile("The engine crashed\n");
+        const std::string log = DebugTools::NewInLog(), time = log.substr(0, log.find("  "));
+        EXPECT_EQ(log, time + "  pump.kq has ended\n" + time + "  The engine crashed\n");
+        AdvanceClock(31 * 3'600'000);
+    }
 }
 
 TEST(RepeatedEvents, AreWrittenAgainTenMinutesLater)

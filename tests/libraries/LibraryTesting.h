@@ -7,6 +7,7 @@
 #include "libraries/LibraryLoader.h"
 #include "libraries/project/ProjectTesting.h"
 #include "links/items/LinkBlock.h"
+#include "support/FileMeanings.h"
 #include "support/TempRoot.h"
 #include <fstream>
 
@@ -14,13 +15,7 @@ class LibraryTest : public LinkBlocks {
 protected:
     LibraryTest()
     {
-        // ".jqlib", ".kq" and ".jqlibp" mean libraries and units; for good, as paths themselves.
-        std::string list("\0\0\0\3", 4);
-        for (const auto& [type, extension] : {std::pair("LIBR", "jqlib"), std::pair("JQIN", "kq"), std::pair("LIBP", "jqlibp")})
-            list += type + std::string(extension).append(8 - std::strlen(extension), '\0');
-        UHandle handle = nullptr;
-        EXPECT_EQ(DSCopyBlockToHandle(&handle, list.data(), list.size()), kNoErr);
-        PathRef::SetExtensionLists(handle, nullptr);
+        SetMeaningsOfFiles({{"LIBR", "jqlib"}, {"JQIN", "kq"}, {"LIBP", "jqlibp"}});
         RegisterLinkRefKinds(LibraryLinkRefKinds());
         Component<IJQLibrary>::Provide(GetJQLibraryInterface());
     }

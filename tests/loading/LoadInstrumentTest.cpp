@@ -23,6 +23,7 @@
 #include "loading/ResFileLocator.h"
 #include "loading/TypeResources.h"
 #include "platform/FileFaults.h"
+#include "support/FileMeanings.h"
 #include "support/MemResFile.h"
 #include "support/Sequences.h"
 #include "support/UnitFiles.h"
@@ -331,10 +332,7 @@ struct OneClassFile : IClassLinker {
 
 TEST_F(LoadInstrumentTest, OpensUnitsThatHaveNoFileOfTheirOwn)
 {
-    const std::string classes("\0\0\0\1CLIBjqclass\0", 16);
-    UHandle extensions = nullptr;
-    ASSERT_EQ(DSCopyBlockToHandle(&extensions, classes.data(), classes.size()), kNoErr);
-    PathRef::SetExtensionLists(extensions, nullptr);  // for good, as paths themselves
+    SetMeaningsOfFiles({{"CLIB", "jqclass"}});
     JQContext* context = Open("Cell");
     const std::string folder = std::string(RootFolder()) + "/c/";
     for (const char* name : {"owner.kq", "part.kq"})

@@ -14,6 +14,7 @@
 #include "hyx/BinaryText.h"
 #include "linker/graph/LinkIdentity.h"
 #include "platform/FileSystem.h"
+#include "support/FileMeanings.h"
 #include "text/streams/Endianizer.h"
 #include "text/streams/OutputBuf.h"
 #include "types/core/saved/TDFlatten.h"
@@ -33,16 +34,9 @@
 
 constexpr uint32_t kClassFileVersion = 0x10008000;
 
-// Which kinds of files the extensions mean; for good, as paths themselves.
 inline void SetMeaningsOfClassFiles()
 {
-    std::string list("\0\0\0\6", 4);
-    for (const auto& [type, extension] : {std::pair("LIBR", "jqlib"), std::pair("JQIN", "kq"), std::pair("LIBP", "jqlibp"),
-                                          std::pair("CLIB", "jqclass"), std::pair("JQCC", "ctl"), std::pair("JQSC", "jqsc")})
-        list += type + std::string(extension).append(8 - std::strlen(extension), '\0');
-    UHandle handle = nullptr;
-    EXPECT_EQ(DSCopyBlockToHandle(&handle, list.data(), list.size()), kNoErr);
-    PathRef::SetExtensionLists(handle, nullptr);
+    SetMeaningsOfFiles({{"LIBR", "jqlib"}, {"JQIN", "kq"}, {"LIBP", "jqlibp"}, {"CLIB", "jqclass"}, {"JQCC", "ctl"}, {"JQSC", "jqsc"}});
 }
 
 // What a writer of flattened data wrote.

@@ -1,4 +1,5 @@
 #include "units/PieceNames.h"
+#include "support/FileMeanings.h"
 #include "units/UnitsFixture.h"
 
 namespace {
@@ -6,13 +7,7 @@ namespace {
 // Where ".set" is the extension of amalgamations.
 class PieceNames : public UnitsTest {
 protected:
-    PieceNames()
-    {
-        const char list[] = "\0\0\0\1JQSCset\0\0\0\0\0";
-        UHandle handle = nullptr;
-        EXPECT_EQ(DSCopyBlockToHandle(&handle, list, 16), kNoErr);
-        PathRef::SetExtensionLists(handle, nullptr);  // for good, as paths themselves
-    }
+    PieceNames() { SetMeaningsOfFiles({{"JQSC", "set"}}); }
 };
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "types/kinds/numbers/TDBoolean.h"
 #include "types/kinds/refnums/TDContainerRefnum.h"
 #include "types/kinds/refnums/TDJQObjRefnum.h"
+#include "types/kinds/refnums/TDSessionRefnums.h"
 #include "types/kinds/refnums/TDSimpleRefnum.h"
 #include "types/kinds/refnums/TDUDClassInst.h"
 #include "types/kinds/texts/TDPath.h"
@@ -70,7 +71,7 @@ static std::string FlatInteger(const DatumType& type, const std::string& text)
 
 std::string FlatValue(const DatumType& type, const std::string& text)
 {
-    if (type.td.IsString() || type.td.IsRefnumTag())  // the name of a session
+    if (type.td.IsString() || (type.td.IsRefnumTag() && !type.IsSession()))  // the name of a session
         return BigEndian(text.size(), 4) + text;
     if (type.td.IsBool() && (text == "true" || text == "false"))
         return std::string(1, text == "true");
@@ -92,7 +93,7 @@ std::string FlatValue(const DatumType& type, const std::string& text)
 // Numbers of the engine's copy routines.
 enum : uint8_t {
     kCopyByType, kCopyByte, kCopyWord, kCopyLong, kCopyDouble, kCopyTwoDoubles, kCopyFlat, kCopyString, kCopyPath,
-    kCopyFlatArray, kCopyFixedArray, kCopyMeasured, kCopyError, kCopyFixedText, kCopyTexts,
+    kCopyFlatArray, kCopyFixedArray, kCopyMeasured, kCopyError, kCopyFixedText, kCopyTexts, kCopyByUnit, kCopySession,
 };
 enum Holds { kPlain, kHandle };
 
@@ -197,6 +198,8 @@ void WriteDefault(JQDataWriter& writer, const DatumType& type)
         return;
     if (type.td.IsUDClassInst())
         WriteClassDefault(writer, type.name);
+    else if (type.IsSession())
+        writer.WriteBytes(type.origin.data(), type.origin.size());
     else if (type.td.IsPath())
         writer.WriteBytes("PTH0\0\0\0\4\0\0\0\0", 12);  // an empty path, so that routines find one that they can change
     else
@@ -280,6 +283,14 @@ DatumType ReferenceType(const std::string& kind, const DatumType& element)
     if (found == kKinds.end())
         throw std::runtime_error("there are no references to a " + kind + " of something");
     return {.name = kind + "<" + element.name + ">", .td = found->second(element.td), .cType = "unsigned", .items = "U32", .copyRoutine = kCopyLong};
+}
+
+// A reference without a name and without a session, followed by the library, its function and how to call it.
+DatumType SessionType(const std::string& name, const std::string& library, const std::string& function)
+{
+    const auto text = [](const std::string& characters) { return BigEndian(characters.size(), 4) + characters; };
+    return {.name = name, .td = TDRUserDefinedTagFlattenRefnum(name.c_str(), name.c_str()), .cType = "unsigned", .items = "U32",
+            .copyRoutine = kCopySession, .origin = text("") + text(library) + text(function) + BigEndian(1, 4) + text("")};
 }
 
 DatumType ClusterType(const std::string& name, const std::vector<std::pair<std::string, DatumType>>& fields)

@@ -14,8 +14,10 @@ struct DatumType {
     uint8_t copyRoutine = 0;  // number of the engine's routine that copies such a value; 0 if it is copied according to its type
     bool flat = true;         // contains no handles
     bool isFixed = false;     // an array or text of a fixed size
+    std::string origin = {};  // only for sessions of an outside library: where the engine finds the library's functions, flattened
 
     int32_t Size() const { return td.DataSize(); }
+    bool IsSession() const { return !origin.empty(); }
 };
 
 constexpr uint32_t kUnitVersion = 0x10008000;
@@ -27,6 +29,7 @@ DatumType FindDatumType(const std::string& name);                       // name 
 DatumType ArrayType(const DatumType& element, const std::string& sizes);  // sizes: "" or "," for any size, "2,3" for a fixed size
 DatumType TextType(const std::string& length);                          // a text of fixed length
 DatumType ReferenceType(const std::string& kind, const DatumType& element);  // for example a reference to a "Queue" of these elements
+DatumType SessionType(const std::string& name, const std::string& library, const std::string& function);  // the function names the others
 DatumType ClusterType(const std::string& name, const std::vector<std::pair<std::string, DatumType>>& fields);
 DatumType DefinedType(const DatumType& type, const std::string& library, const std::string& file);  // a type defined by that file
 DatumType EventNodeType();                                              // the record of an event structure, struct EventNode

@@ -106,6 +106,7 @@ private:
     void ReadCluster(std::istringstream& words);
     void ReadEnum(std::istringstream& words);
     void ReadQuantity(std::istringstream& words);
+    void ReadSession(std::istringstream& words);
     void ReadFixedPoint(std::istringstream& words);
     void ReadDefinition(std::istringstream& words);
     void ReadKind(std::istringstream& words);
@@ -369,6 +370,15 @@ void Reader::ReadFixedPoint(std::istringstream& words)
     if (words >> overflow && overflow != "overflow")
         throw std::runtime_error("behind the lengths stands overflow, or nothing");
     AddType(FixedPointType(name, sign == "signed", wordLength, integerWordLength, !overflow.empty()), {});
+}
+
+void Reader::ReadSession(std::istringstream& words)
+{
+    const std::string name = NewName(words);
+    std::string library, function;
+    if (!(words >> library >> function))
+        throw std::runtime_error("sessions of which library, and which of its functions names the others?");
+    AddType(SessionType(name, library, function), {});
 }
 
 void Reader::ReadDefinition(std::istringstream& words)
@@ -673,6 +683,7 @@ const std::map<std::string_view, Reader::LineReader> Reader::kLines = {
     {"enum", [](Reader& reader, std::istringstream& words) { reader.ReadEnum(words); }},
     {"quantity", [](Reader& reader, std::istringstream& words) { reader.ReadQuantity(words); }},
     {"fixed", [](Reader& reader, std::istringstream& words) { reader.ReadFixedPoint(words); }},
+    {"session", [](Reader& reader, std::istringstream& words) { reader.ReadSession(words); }},
     {"type", [](Reader& reader, std::istringstream& words) { reader.ReadDefinition(words); }},
 
     {"clump", [](Reader& reader, std::istringstream& words) { reader.m_unit.clumps.push_back(reader.NewName(words)); }},

@@ -19,6 +19,8 @@
 //   quantity Speed DBL km/h                  numbers with a unit of measurement. The code gets them in base units, here m/s
 //   fixed  Gain signed 16 4                  fixed-point numbers of 16 bits, 4 of them before the point. If the line ends with "overflow",
 //                                            each number also tells whether it was cut to fit
+//   session Image images.out image_names     references to sessions of that library, of which panels get copies. Its function
+//                                            image_names(index, &text) tells which of its functions copies a session, and the like
 //
 // The code, and how it runs:
 //
@@ -27,7 +29,7 @@
 //   first  Table             "First_Table()" returns true only the first time that it is called after the unit was made ready. Use it for
 //                            values that are computed once
 //   reentrant                every place that calls the unit has its own instance
-//   reentrant pool           all calls share a few instances
+//   reentrant pool           all calls share a few instances. Units that call themselves need this, also if they do so by way of others
 //   subroutine               runs at once on the caller's thread, which does nothing else until the unit has ended. A subroutine has one
 //                            clump, never waits, and calls only other subroutines
 //   priority critical        priority of the unit's clumps: background, normal (the default), high, highest or critical. A critical clump
@@ -154,7 +156,7 @@
 //   Pump.jqclass                       a value of the class with this file name
 //   pace.ctl                           the type defined in pace.unit. The unit needs that unit's file too
 //   sum.unit                           a reference to any unit with the same terminals as sum.unit
-//   Reading Mode Speed Gain            types declared on earlier lines with "cluster", "enum", "quantity" or "fixed"
+//   Reading Mode Speed Gain            types declared on earlier lines with "cluster", "enum", "quantity", "fixed" or "session"
 //   DBL[] Reading[,] DBL[,,]           arrays of one to three dimensions, of any type except arrays
 //   DBL[4] I32[2,3] String:8           arrays and texts of a fixed size
 //

@@ -6,13 +6,14 @@
 #include "objects/JQObjClasses.h"
 #include "objects/RefObject.h"
 #include "targetfile/TargetFile.h"
+#include "text/strings/StringUtils.h"
 #include "types/core/TDHooks.h"
 #include "types/core/TypeManager.h"
 #include "unitfile/UnitFile.h"
-#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <map>
 #include <set>
 
 namespace fs = std::filesystem;
@@ -35,19 +36,83 @@ static std::string ReadText(const char* file)
     return {std::istreambuf_iterator<char>(in), {}};
 }
 
-static UnitDescription Describe(const fs::path& unit)
+static UnitDescription ReadUnit(const fs::path& unit)
 {
-    UnitDescription description = ReadDescription(ReadText(unit.c_str()), [&](const std::string& other) {
+    return ReadDescription(ReadText(unit.c_str()), [&](const std::string& other) {
         const fs::path beside = unit.parent_path() / (other + ".unit");
         if (!fs::exists(beside))
             throw std::runtime_error("there is no unit \"" + other + "\" beside it");
         return ReadText(beside.c_str());
     });
-    const bool callsItself = std::ranges::find(description.calls, unit.stem().string(), &UnitCall::unit) != description.calls.end();
-    if (callsItself && description.instances != Instances::kPool)
-        throw std::runtime_error("a unit that calls itself needs a line \"reentrant pool\"");
+}
+
+// -- Units that call themselves. Such a call waits for the end of the one before, unless there are instances from a pool.
+
+struct Caller {
+    std::vector<std::string> callees;
+    Instances instances = Instances::kOne;
+};
+
+static Caller CallerOf(const UnitDescription& description)
+{
+    const bool isMethod = description.library.ends_with(".jqclass");
+    Caller caller{{}, isMethod ? Instances::kPool : description.instances};
+    for (const UnitCall& call : description.calls)
+        caller.callees.push_back(call.unit);
+    return caller;
+}
+
+// Each unit is read once, however many call it.
+static const Caller& CallerBeside(const fs::path& unit, const std::string& name)
+{
+    static std::map<fs::path, Caller> known;
+    const fs::path beside = unit.parent_path() / (name + ".unit");
+    const auto [found, isNew] = known.try_emplace(beside);
+    if (isNew)
+        try {
+            found->second = CallerOf(ReadUnit(beside));
+        } catch (const std::exception&) {  // reported when that unit is made
+        }
+    return found->second;
+}
+
+// Adds the names of the units by way of which the unit calls itself. Returns false if there are none.
+static bool FindWayBack(const fs::path& unit, const Caller& first, const Caller& last, std::vector<std::string>* way, std::set<std::string>* seen)
+{
+    for (const std::string& name : last.callees) {
+        if (name == unit.stem())
+            return true;
+        const Caller& callee = CallerBeside(unit, name);
+        const bool waits = first.instances == Instances::kOne || callee.instances != Instances::kPool;
+        if (!waits || !seen->insert(name).second)
+            continue;
+        way->push_back(name);
+        if (FindWayBack(unit, first, callee, way, seen))
+            return true;
+        way->pop_back();
+    }
+    return false;
+}
+
+static void CheckCalls(const fs::path& unit, const Caller& caller)
+{
+    std::vector<std::string> way;
+    std::set<std::string> seen;
+    if (caller.instances == Instances::kPool || !FindWayBack(unit, caller, caller, &way, &seen))
+        return;
+    std::string others;
+    JoinStdStrings(way, " and ", &others);
+    throw std::runtime_error("a unit that calls itself" + (way.empty() ? "" : ", here by way of " + others + ",") + " needs a line \"reentrant pool\"");
+}
+
+static UnitDescription Describe(const fs::path& unit)
+{
+    UnitDescription description = ReadUnit(unit);
+    CheckCalls(unit, CallerOf(description));
     return description;
 }
+
+// -- Files
 
 static void WriteHeader(const fs::path& unit, const fs::path& header)
 {

@@ -261,13 +261,13 @@ static std::string InputAccess(const UnitDatum& input, const TerminalPlace& plac
         return "const struct " + input.type.items + "View* Get_" + input.name + "(void) { return ViewOf(" + std::to_string(i) + ", " + std::to_string(place.pointer) + ", " + value + ", " + status + "); }\n";
     if (input.isChanged)
         body += " }\nstatic inline " + type + "* Place_" + input.name + "(void) { return *(" + type + "**)" + At(place.pointer) + ";";
-    else if (input.type.flat && input.panel.hasHooks)
+    else if (input.type.flat && (input.panel.hasHooks || input.type.IsSession()))
         body = isSet + "CopyFromPanel(" + std::to_string(i) + ", " + At(place.operate) + "); " + body;
     else if (input.type.flat)
         body = type + " value = " + given + "; " + isSet + "ReadFlatTransferData(gDataSpace, " + std::to_string(i) + ", &value, 0, 0); return value;";
     else if (place.formers)
         body = "static const struct PanelText text = " + PanelText(input, place, i) + "; return TextFromPanel(&text);";
-    if (input.type.flat && !input.panel.hasHooks)  // only on the panel: a caller's value stays
+    if (input.type.flat && !input.panel.hasHooks && !input.type.IsSession())  // only on the panel: a caller's value stays
         body += " }\nstatic inline void Reset_" + input.name + "(" + type + " value) { WriteFlatTransferData(gDataSpace, " + std::to_string(i) + ", &value, 0, 0);";
     if (input.isLocal)
         body += " }\nstatic inline " + type + " Local_" + input.name + "(void) { " + type + " value; ReadFlatTransferData(gDataSpace, " + std::to_string(i) + ", &value, 0, 0); return value;";
@@ -279,7 +279,7 @@ static std::string ShowCall(const UnitDatum& output, uint32_t i)
     const std::string arguments = "(" + std::to_string(i) + ", &value";
     if (output.panel.GoesByProcedures())
         return "ShowByProcedure" + arguments + (output.panel.isAlwaysShown ? ", kLetsPanelDecide);" : ", kEvenUnwatchedByCode);");
-    return (output.type.flat ? "ShowOutput" : "ShowCopy") + arguments + ");";
+    return (output.type.flat && !output.type.IsSession() ? "ShowOutput" : "ShowCopy") + arguments + ");";
 }
 
 // Declares the functions that the unit's code must define for the terminal.

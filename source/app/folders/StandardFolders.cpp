@@ -49,7 +49,7 @@ PathRef OwnFolder()
 std::vector<PathRef> ReadSearchPaths()
 {
     std::vector<PathRef> configured;
-    if (!CfgGetPaths(CfgToken(3), &configured))
+    if (!CfgGetPaths(CfgToken(kSearchPathSetting), &configured))
         return configured;
     const PathRef root(PathRef::kAbsolute);
     std::vector<PathRef> paths{Below(root, {"<topkq>", "*"}), Below(root, {"<foundkq>"}), Below(root, {"<kqlib>", "*"}),
@@ -63,7 +63,7 @@ std::vector<PathRef> ReadSearchPaths()
 void ReadFolders(Folders* folders)
 {
     folders->application = EngineFolder();
-    folders->data = FolderSetting(CfgToken(357), Below(Disk(), {"fq-rt", "Quormex Data"}));
+    folders->data = FolderSetting(CfgToken(kDataFolderSetting), Below(Disk(), {"fq-rt", "Quormex Data"}));
     const auto inApplication = [&](int32_t token, const char* name) { return FolderSetting(CfgToken(token), Below(folders->application, {name})); };
     folders->pda = inApplication(277, "PDA");
     folders->rvi = inApplication(338, "rvi");
@@ -80,7 +80,7 @@ void ReadTmpDir()
     PathRef folder(PathRef::kAbsolute);
     Path out = &folder;
     OrThrow(FGetTempDir(&out));
-    folder = FolderSetting(CfgToken(1), folder);
+    folder = FolderSetting(CfgToken(kTempFolderSetting), folder);
     if (!folder.Exists())
         throw JQExcept(kNotFoundErr, "There is no temporary folder", _fileName_, __LINE__);
     SetTmpDir(folder.ToString(PathRef::kStringUnix));

@@ -150,13 +150,13 @@ static bool StartsOthers()
 
 void TellOfBadSetting(const std::string& name, const std::string& explanation)
 {
-    const bool isMissed = name == CfgToken(236) && !StartsOthers();
+    const bool isMissed = name == CfgToken(kLaunchAppSetting) && !StartsOthers();
     TellUser(explanation + (isMissed ? ". So no program starts" : ""), kDWarn);
 }
 
 void TellWhyNoProgramStarts()
 {
-    const std::string setting = CfgToken(236), program = CfgToken(kApplicationPathSetting);
+    const std::string setting = CfgToken(kLaunchAppSetting), program = CfgToken(kApplicationPathSetting);
     const std::string file = SettingsFile().ToString(PathRef::kStringDisplay);
     std::string value;
     if (!CfgGetDefault(kCfgStdString, setting, &value) || StartsOthers())

@@ -30,6 +30,7 @@ static constinit struct : IDataObjects {
     {
         return GMCopyRefnumByValCore(refnumType, static_cast<RefObject* const*>(source), static_cast<RefObject**>(destination));
     }
+    void GMCloseRefnumCopy(void* refnum) override { GMCloseRefnumCopyCore(static_cast<RefObject**>(refnum)); }
 } gDataObjects;
 
 static constinit struct : ITypeStrings {

@@ -67,7 +67,7 @@ static void TellOfEnd(void* unit)
 {
     const bool ends = MainLoop_Default::Inst()->WasStopped() || gShutDownSilently;  // the program may have requested the stop itself
     const char* const further = ends ? "" : " The engine goes on until Ctrl-C.";
-    const std::string error = TakeErrorOfRun(static_cast<Gexon*>(unit));
+    const std::string error = ErrorOfRun(static_cast<Gexon*>(unit));
     TellUser(static_cast<Gexon*>(unit)->m_identity.FileName() + (error.empty() ? " has ended." : " has ended: it was stopped by " + error + ".") + further,
              kDPrintf);
     EndOfRunIsTold();

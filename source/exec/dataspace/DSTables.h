@@ -11,6 +11,10 @@ struct DSTableKind {
     int32_t DSInit::* count;
     int32_t recordSize;
 };
+
+// An entry of list H: a place on the panel where another unit's panel can be shown.
+struct DSSubPanel { uint32_t unused, id; };
+
 inline constexpr DSTableKind kDebugTable{&DSInit::debugTablePlace, &DSInit::debugNodeCount, 8};
 inline constexpr DSTableKind kDebugIndex{&DSInit::debugIndexPlace, &DSInit::debugNodeCount, 4};
 inline constexpr DSTableKind kStartNodes{&DSInit::startNodesPlace, &DSInit::startNodeCount, 4};
@@ -20,7 +24,7 @@ inline constexpr DSTableKind kClumps{&DSInit::clumpsPlace, &DSInit::clumpCount, 
 inline constexpr DSTableKind kCharts{&DSInit::chartsPlace, &DSInit::chartCount, 4};  // a chart has more words than the first one
 inline constexpr DSTableKind kCallOffsets{&DSInit::callOffsetsPlace, &DSInit::callOffsetCount, 8};
 inline constexpr DSTableKind kNodeFlags{&DSInit::nodeFlagsPlace, &DSInit::nodeFlagCount, 1};
-inline constexpr DSTableKind kListH{&DSInit::listHPlace, &DSInit::countH, 4};
+inline constexpr DSTableKind kListH{&DSInit::listHPlace, &DSInit::countH, sizeof(DSSubPanel)};
 inline constexpr DSTableKind kProfilerResults{&DSInit::profilerResultsPlace, &DSInit::profilerResultCount, 32};
 
 // Returns the table's offset, or 0 if it has no records.

@@ -5,6 +5,7 @@
 #include "core/JQExcept.h"
 #include "core/memory/StrayHandles.h"
 #include "exec/interfaces/IExecKQ.h"
+#include "exec/panel/DCOCopy.h"
 #include "exec/panel/OwnValues.h"
 #include "exec/panel/StatusLock.h"
 #include "types/core/TDHooks.h"
@@ -78,6 +79,7 @@ void DataSpaceDispose(OrNull<DataSpace*> dataSpace)
     if (!dataSpace)
         return;
     if (DSHeader* const header = dataSpace->Header()) {
+        CloseCopiedSessions(header);
         DataSpaceDeflateAll(dataSpace);
         ForgetNewDefaults(header);
         header->tag = 0;  // code that still has a pointer to it must not take it for a data space

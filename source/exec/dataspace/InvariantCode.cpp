@@ -27,7 +27,7 @@ static void Note(DataSpace* dataSpace)
     gRunning.push_back({dataSpace, ThThreadGetCurrent()});
 }
 
-static void Forget(DataSpace* dataSpace)
+void LeaveInvariantCode(DataSpace* dataSpace)
 {
     const std::lock_guard guard(gLock);
     std::erase_if(gRunning, [=](const InvariantRun& run) { return run.dataSpace == dataSpace; });
@@ -66,7 +66,7 @@ bool KQRunInvariantCode(DataSpace* dataSpace)
     header->invariantElement.resumePoint = reinterpret_cast<void*>(Skidoodle);
     if (runner) {
         SynchGo(runner, header, kSynchGoInvariant);
-        Forget(dataSpace);
+        LeaveInvariantCode(dataSpace);
         return true;
     }
     StartThreadsForUsedPriorities(ExecUnits().KQPriority(header->unit));
@@ -78,6 +78,6 @@ bool KQInvariantCodeDone(DataSpace* dataSpace)
 {
     if (dataSpace->Header()->invariantRunning)
         return false;
-    Forget(dataSpace);
+    LeaveInvariantCode(dataSpace);
     return true;
 }

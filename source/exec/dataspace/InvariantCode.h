@@ -7,5 +7,8 @@ extern int32_t gRunKQInvariantCodeEnabled;
 
 bool KQRunInvariantCode(DataSpace* dataSpace);  // false: the code was queued; call KQInvariantCodeDone to find out when it has finished
 bool KQInvariantCodeDone(DataSpace* dataSpace);
+// Call instead of KQInvariantCodeDone if the caller no longer waits. The code continues: the run of the unit begins, and calls of it are
+// made, when the code has finished.
+void LeaveInvariantCode(DataSpace* dataSpace);
 DataSpace* GetInvariantDataSpace();         // the data space whose invariant code started last and is still running, or null
 DataSpace* GetAwaitedInvariantDataSpace();  // like GetInvariantDataSpace, but only for code that the calling thread waits for

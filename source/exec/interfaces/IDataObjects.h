@@ -12,4 +12,6 @@ public:
     virtual MgErr GetUHandleFromJQArrayHack(IJQArray* array, UHandle** handle) { return kFailureErr; }
     // Copies the object that a user-defined refnum refers to, for another refnum of the same type.
     virtual MgErr GMCopyRufnumByVal(const TDR& refnumType, const void* source, void* destination) { return kNotSupportedErr; }
+    // Call before the refnum's memory is freed: closes what GMCopyRufnumByVal has copied for it.
+    virtual void GMCloseRefnumCopy(void* refnum) {}
 };

@@ -6,6 +6,8 @@
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/times/Clock.h"
+#include "exec/calls/ResetList.h"
 #include "exec/calls/SynchGo.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
@@ -235,28 +237,35 @@ void KQEntryPoint::Drop()
         delete this;
 }
 
-void KQEntryPoint::ResetAll()
+// Stops the calls in progress, and waits for them for at most that long.
+void KQEntryPoint::StopCalls(uint32_t timeoutMs)
 {
-    constexpr int32_t kAndWait = 1, kAsItStands = 1;
+    constexpr int32_t kAsItStands = 1;
+    const uint32_t since = LastReset();
+    std::vector<DataSpace*> called;
     for (const uint32_t ref : m_refs) {
         DSHeader* header = nullptr;
         if (!Server().KQRefGetKQParamTable(ref, nullptr, &header, kAsItStands) && header &&
-            Server().ProxyCallerAsyncRef_InSyncGo(header->proxyCallerRef))
-            ContextResetDataSpace(header->owner, kAndWait);
+            Server().ProxyCallerAsyncRef_InSyncGo(header->proxyCallerRef)) {
+            called.push_back(header->owner);
+            ContextResetDataSpace(header->owner, 0);
+        }
     }
+    (void)HaveResetsEnded(called, since, timeoutMs);
 }
 
 void KQEntryPoint::Close()
 {
-    constexpr int32_t kMostSleeps = 1000;
+    constexpr uint32_t kPatienceMs = 1000;
     m_closing = true;
     WakeWaiters();
     for (int32_t posted = PurgeWork<PostedGrowth>(this); posted > 0; posted--)
         Drop();
     if (m_users > 1) {
-        int32_t sleeps = 0;
-        for (; m_users > 1 && sleeps < kMostSleeps; sleeps++) {
-            ResetAll();  // repeated, because a call may be just about to begin
+        const uint32_t begin = MilliSecs();
+        uint32_t waited = 0;
+        for (; m_users > 1 && waited < kPatienceMs; waited = MilliSecs() - begin) {
+            (void)CodeOf([&] { StopCalls(kPatienceMs - waited); });  // repeated, because a call may be just about to begin
             ThSleep(1);
         }
         uint8_t unit[256];
@@ -264,7 +273,7 @@ void KQEntryPoint::Close()
         if (m_users > 1)
             DBG_REPORT(kDWarn, "EntryPoint for " << DbgFmtPStr(unit) << " still in use when disposed");
         else
-            DBG_REPORT(kDWarn, "EntryPoint for " << DbgFmtPStr(unit) << " slept " << sleeps << " times");
+            DBG_REPORT(kDWarn, "EntryPoint for " << DbgFmtPStr(unit) << " waited " << waited << " ms for its callers");
     }
 }
 

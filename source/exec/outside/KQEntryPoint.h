@@ -52,7 +52,7 @@ private:
     [[nodiscard]] MgErr AddDS();
     void Hold() { m_users++; }
     void Drop();
-    void ResetAll();
+    void StopCalls(uint32_t timeoutMs);
     void ReleaseRefs();
 
     uint32_t m_kqRef;

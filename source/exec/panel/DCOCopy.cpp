@@ -197,7 +197,7 @@ const DCOCopyRoutine gDCOCopyRoutines[kDCOCopyRoutines] = {
     CallCustomCopy,
     CopyRufnumByVal,
 };
-static_assert(kCustomCopyProc == 15);
+static_assert(kCustomCopyProc == 15 && kSessionCopyProc == 16);
 
 static bool IsArrayOf(const TDR& type, bool (*fits)(const TDR& element))
 {
@@ -237,6 +237,15 @@ MgErr CopyDCOValue(DSHeader* header, const Element* element, const void* source,
 {
     const DCOCopyRoutine copy = GetDCOCopyRoutine(element->copyProcIdx, header);
     return copy ? copy(header, element, static_cast<const uint8_t*>(source), static_cast<uint8_t*>(destination)) : kArgErr;
+}
+
+void CloseCopiedSessions(DSHeader* header)
+{
+    for (int32_t i = 0; i < header->fpElementCount; i++)
+        if (const Element* const element = DSFPElement(header, i); element && element->copyProcIdx == kSessionCopyProc)
+            for (const int32_t offset : {element->dataOffset, element->transferOffset, element->opDataOffset})
+                if (offset)
+                    Component<IDataObjects>::Get().GMCloseRefnumCopy(DSData(header, offset));
 }
 
 // -- Calls

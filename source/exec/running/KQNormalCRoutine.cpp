@@ -9,6 +9,7 @@
 #include "exec/calls/SubrCalls.h"
 #include "exec/dataspace/CProcs.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/interfaces/IJQManager.h"
 #include "exec/panel/DCOCopy.h"
 #include "exec/panel/StatusLock.h"
 #include "exec/running/ExecEvents.h"
@@ -74,11 +75,33 @@ void* UnitRun::Do(RunStage stage)
 
 // -- A unit that runs by itself, without a caller
 
+// Such code uses the data of the unit. If the main thread didn't wait for its end, the run does, even if it was stopped meanwhile. Call with
+// the lock held, as the next function.
+bool UnitRun::WaitsForInvariantCode() const
+{
+    const bool waits = IsGo() && m_header->invariantRunning;
+    if (waits)
+        m_clump->state = kQESuspendedForNotice;
+    return waits;
+}
+
+void UnitRun::EndOfInvariantCode()
+{
+    QElement& go = m_header->goElement;
+    m_header->invariantRunning = 0;
+    if (go.state != kQESuspendedForNotice)
+        return;
+    go.state = kQEStartedByGo;
+    EnQRunQ(&go);
+}
+
 void* UnitRun::Start()
 {
     MgErr err = kNoErr;
     {
         const ThMutexHolder holder(m_header->entry.rights);
+        if (WaitsForInvariantCode())
+            return nullptr;
         if (m_clump->isBeingStopped == 1) {
             m_clump->stage = kStageFinish;
         } else if (IsGo()) {
@@ -196,10 +219,15 @@ void* UnitRun::Finish()
     TellObservers(&IExecutionObserver::TraceFinish, m_clump, m_header);
     if (IsGo())
         return TellOfEnd();
-    const ThMutexHolder holder(m_header->entry.rights);
-    m_clump->state = kQEIdle;
-    m_clump->isBeingStopped = 0;
-    m_header->invariantRunning = 0;
+    {
+        const ThMutexHolder holder(m_header->entry.rights);
+        m_clump->state = kQEIdle;
+        m_clump->isBeingStopped = 0;
+        EndOfInvariantCode();
+        if (m_header->reservationCount)
+            return nullptr;
+    }
+    Component<IJQManager>::Get().PostCloseOrPurge(nullptr);  // only this code has kept the unit loaded
     return nullptr;
 }
 

@@ -194,7 +194,7 @@ void SettingsReader::ReadPreferences(uint32_t count, Data entries)
     TakeServiceName(ReadText());
     const int32_t measures = ReadWord() != 0;
     // A setting of the engine, not of the host's application; if it can't be saved, it holds for this run.
-    (void)CfgWrite(kCfgBool, CfgToken(240), &measures);
+    (void)CfgWrite(kCfgBool, CfgToken(kMeasureLoadSetting), &measures);
     SetRTTargetCPULoadMonitoringEnabledState(measures);
     if (const Data text = ReadText(); !text.empty())
         TakeWebConfiguration(text, std::ranges::count(changed, kWebServerOn));
@@ -205,7 +205,7 @@ void SettingsReader::TakeServiceName(Data name)
     if (name.empty())
         return;
     const LStrHandle text = NewLStrFromStdString({name.begin(), name.end()});
-    (void)WriteSetting(*m_context, CfgToken(474), text);
+    (void)WriteSetting(*m_context, CfgToken(kServiceNameSetting), text);
     m_context->SetServiceName(text);
 }
 

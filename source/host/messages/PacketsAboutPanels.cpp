@@ -2,6 +2,7 @@
 #include "core/ByteOrder.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "exec/dataspace/DSTables.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/DisplayPacket.h"
 #include "host/messages/PacketBuilder.h"
@@ -87,12 +88,11 @@ static void BuildServerStatus(PacketBuilder& packet)
 
 static uint32_t PlaceOfSubPanel(DataSpace* dataSpace, uint32_t id)
 {
-    struct SpecialElement { uint32_t word, id; };
     DSHeader* const header = dataSpace->Header();
     const auto count = uint32_t(std::max(header->listHCount, 0));
     uint32_t i = 0;
-    if (header->listH && DSOffsetInBounds(dataSpace, header->listH, int32_t(count * sizeof(SpecialElement))))
-        for (const auto* const elements = DSDatum<SpecialElement>(header, header->listH); i < count && elements[i].id != id;)
+    if (header->listH && DSOffsetInBounds(dataSpace, header->listH, int32_t(count * sizeof(DSSubPanel))))
+        for (const auto* const elements = DSDatum<DSSubPanel>(header, header->listH); i < count && elements[i].id != id;)
             i++;
     else
         i = count;

@@ -147,3 +147,5 @@ int32_t GMFlatRefnumDataSizeFlatten(const TDR& refnumType, OrNull<const RefObjec
 // Gives the destination its own session, copied from the source's. If the source has no session, the destination
 // is closed.
 [[nodiscard]] MgErr GMCopyRefnumByValCore(const TDR& refnumType, RefObject* const* source, RefObject** destinationInOut);
+// Call before the refnum's memory is freed. Closes the session if it was copied for this refnum.
+void GMCloseRefnumCopyCore(RefObject** refnumInOut);

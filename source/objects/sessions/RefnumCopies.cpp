@@ -22,6 +22,12 @@ static void GatherReplaced(RefObject* destination, uint32_t copied, PendingClose
         closes->Gather(*destination);
 }
 
+// Values of refnums are also copied as plain numbers, for example into the instances of a unit.
+static bool IsCopyForAnother(OrNull<const RefObject*> refnum, const void* place)
+{
+    return RefObjLookupRefnum(refnum, kLockIsHeld) && refnum->copyPlace && refnum->copyPlace != place;
+}
+
 static MgErr CopySession(const TDR& type, uint32_t session, const RefObject* source, RefObject** destination)
 {
     const OMRCGenTypeProps* const props = GMGetClassProps(TDRRefnum(type).GetDAZu());
@@ -35,13 +41,14 @@ static MgErr CopySession(const TDR& type, uint32_t session, const RefObject* sou
     uint32_t copied = 0;
     if (const MgErr err = CallLibrary([&] { return copy(session, &copied); }))
         return err;
-    if (*destination == source)
-        *destination = nullptr;  // source and destination share one object; reusing it would lose the source's session
     {
         const ThMutexHolder hold(gRefObjMutex);
+        if (*destination == source || IsCopyForAnother(*destination, destination))
+            *destination = nullptr;  // both share one object; reusing it would take the other's session away
         GatherReplaced(*destination, copied, &replaced);
         if (const MgErr err = GMRegisterSesnTDR(nullptr, copied, 0, destination, type, kNoCleanup, gMyComputerJQContext))
             return err;
+        (*destination)->copyPlace = destination;
     }
     (void)replaced.Call();
     return kNoErr;
@@ -83,6 +90,16 @@ MgErr GMCopyRefnumByValCore(const TDR& refnumType, RefObject* const* source, Ref
     (void)GMCloseSesn(*destinationInOut);  // the source has no session, so the destination gets none
     *destinationInOut = nullptr;
     return kNoErr;
+}
+
+void GMCloseRefnumCopyCore(RefObject** refnumInOut)
+{
+    {
+        const ThMutexHolder hold(gRefObjMutex);
+        if (!RefObjLookupRefnum(*refnumInOut, kLockIsHeld) || (*refnumInOut)->copyPlace != refnumInOut)
+            return;
+    }
+    (void)GMDisposeSesnInternal(refnumInOut);
 }
 
 // Arrays

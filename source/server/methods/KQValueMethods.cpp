@@ -9,6 +9,7 @@
 #include "exec/panel/DCOCopy.h"
 #include "exec/panel/DCOTransfer.h"
 #include "exec/panel/PanelData.h"
+#include "exec/panel/StatusLock.h"
 #include "server/methods/KQMethodTable.h"
 #include "server/properties/KQPropertyTable.h"
 #include "server/running/RunKQMethod.h"
@@ -44,7 +45,7 @@ public:
     void Read(TempDatum* value) const
     {
         value->Init(m_type);
-        if (!value->GetData() || ReadDCOTransferData(m_header, m_element->dcoIdx, value->GetData(), kTransferAlways, nullptr, nullptr))
+        if (!value->GetData() || ReadInto(value->GetData()))
             Fail(kMemErr);
     }
 
@@ -65,6 +66,15 @@ public:
     }
 
 private:
+    // The client sees the panel's own session: nobody would close a copy.
+    MgErr ReadInto(void* value) const
+    {
+        if (m_element->copyProcIdx != kSessionCopyProc)
+            return ReadDCOTransferData(m_header, m_element->dcoIdx, value, kTransferAlways, nullptr, nullptr);
+        const StatusLock holder(DSFPStatus(m_header, m_element));
+        return m_type.CopyData(DSData(m_header, m_element->transferOffset), value, nullptr, 0);
+    }
+
     DSHeader* const m_header;
     const FPDCOInfoTableEntry* const m_element;
     const TDR m_type;

@@ -1,13 +1,19 @@
 #include "services/probes/ProbeSupport.h"
+#include "components/PostWork.h"
 #include "context/ContextIterators.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "core/threads/ThMutex.h"
+#include "diagnostics/DebugTools.h"
+#include "exec/calls/ResetList.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IDebuggee.h"
 #include "exec/panel/StatusLock.h"
 #include "services/probes/SmartProbes.h"
 #include "types/core/DSTM.h"
 #include "units/Gexon.h"
+#include "units/graph/KQLinkObj.h"
+#include "units/KQDisposal.h"
 
 // A simple probe has two terminals: its answer and its value.
 static bool IsSimple(const KQParamTable* table) { return table->count == 2; }
@@ -83,6 +89,41 @@ static bool TakeOffList(DSHeader* header, Gexon* probe)
     return true;
 }
 
+// -- Probes that don't end. The main thread doesn't wait for them: they stay reserved and loaded until they have ended.
+
+static bool StillRuns(const LinkObjWatcher* detached)
+{
+    const Gexon* const probe = GetKQFromLinkObj(detached->Get());
+    return probe && probe->m_execution.dataBlock && IsBeingReset(probe->m_execution.dataBlock);
+}
+
+static void ReleaseProbe(Gexon* probe, bool isHeld)
+{
+    UnreserveProbe(probe);
+    if (isHeld)
+        // Set last: while this thread waits for the probe's end it may run other work, which could unload a purgeable probe.
+        probe->SetPurgeability(true);
+}
+
+static void ReleaseEnded(std::unique_ptr<LinkObjWatcher> detached, bool isHeld)
+{
+    Gexon* const probe = GetKQFromLinkObj(detached->Get());
+    if (!probe)
+        return;
+    ReleaseProbe(probe, isHeld);
+    PostPurgeKQ(probe, kPurges);
+}
+
+static void ReleaseOnceItEnds(Gexon* probe, bool isHeld)
+{
+    TellUser(probe->m_identity.SimpleName() + " was taken off its wire and stopped, but doesn't end: it can't be removed until it has.", kDPrintf);
+    const MgErr err = CodeOf([&] {
+        OrThrow(PostWork<ReleaseEnded, StillRuns>({.disturbs = Disturbs::kCalls}, std::make_unique<LinkObjWatcher>(probe->m_linkObj), isHeld));
+    });
+    if (err)
+        DBG_REPORT(kDWarn, probe << " stays loaded: no memory");
+}
+
 void UnhookProbe(Gexon* probe)
 {
     const bool isSmart = IsSmartProbe(probe);
@@ -100,15 +141,13 @@ void UnhookProbe(Gexon* probe)
         DBG_REPORT(kDWarnInternal, "bad DS handle in UnhookProbe");
         return;
     }
-    const bool wasListed = TakeOffList(header, probe);
-    if (isSmart)
-        StopSmartProbe(probe);
+    const bool isHeld = TakeOffList(header, probe) && isSmart;
+    const bool hasEnded = !isSmart || StopSmartProbe(probe);
     probe->m_probe.dataSpace = nullptr;
-    if (isSmart)
-        UnreserveProbe(probe);
-    if (isSmart && wasListed)
-        // Set last: while this thread waits for the probe's end it may run other work, which could unload a purgeable probe.
-        probe->SetPurgeability(true);
+    if (!hasEnded)
+        ReleaseOnceItEnds(probe, isHeld);
+    else if (isSmart)
+        ReleaseProbe(probe, isHeld);
 }
 
 void MarkProbePanelElements(Gexon* probe)

@@ -4,6 +4,7 @@
 #include "core/DebugStream.h"
 #include "core/threads/Lock.h"
 #include "core/threads/ThMutex.h"
+#include "exec/calls/ResetList.h"
 #include "exec/calls/SynchGo.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/CProcs.h"
@@ -202,13 +203,16 @@ void ResetSmartProbes(DSHeader* probed)
     }
 }
 
-void StopSmartProbe(Gexon* probe)
+bool StopSmartProbe(Gexon* probe)
 {
+    constexpr uint32_t kPatienceMs = 1000;
     Component<IEditor>::Get().RemoveHiliteKQ(probe);
     DSHeader* const header = HeaderOf(probe);
     if (!header)
-        return;
-    ContextResetDataSpace(header->owner, 1);
+        return true;
+    DataSpace* const dataSpace = header->owner;
+    const uint32_t since = LastReset();
+    ContextResetDataSpace(dataSpace, 0);
     QElement* waiting;
     {
         const ThMutexHolder lock(header->entry.rights);
@@ -217,6 +221,8 @@ void StopSmartProbe(Gexon* probe)
     }
     if (waiting)
         (void)ScheduleProbedQE(waiting);
+    (void)HaveResetsEnded({dataSpace}, since, kPatienceMs);
+    return !IsBeingReset(dataSpace);
 }
 
 // -- Reservation

@@ -4,6 +4,7 @@
 #include "core/memory/MemoryManager.h"
 #include "exec/dataspace/CProcs.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/interfaces/IDataObjects.h"
 #include "types/core/descriptors/ReleaseData.h"
 #include "types/kinds/containers/TDCluster.h"
 #include <cstddef>
@@ -12,8 +13,11 @@ FPDCOData::~FPDCOData()
 {
     if (!m_operate)
         return;
-    for (void* datum : {m_operate, m_default, m_old})
+    for (void* datum : {m_operate, m_default, m_old}) {
+        if (m_type.IsAnyUserDefinedRefKind())
+            Component<IDataObjects>::Get().GMCloseRefnumCopy(datum);
         ReleaseDatum(m_type, datum);
+    }
     DSDisposePtr(m_operate);
 }
 

@@ -620,7 +620,7 @@ int32_t DiagramFL::OnDataUpdated(int32_t, OrNull<const IFlexData*> value)
     int32_t status = kFLUnconnected;
     (void)GetLastStatus(nullptr, &status, nullptr, nullptr);
     FeedLock lock;
-    if (!value || !IsLive() || ClientHasPreviousURL() || status == kFLUnconnected || status == kFLError || !(m_access & kFLRead))
+    if (!value || !IsLive() || MayBeOfPreviousURL() || status == kFLUnconnected || status == kFLError || !(m_access & kFLRead))
         return 0;
     m_buffer->Enqueue(*value);
     if (!m_buffer->FreshDataAvailable())

@@ -120,6 +120,8 @@ private:
     void CatchUpWhileConnecting(FeedLock& lock);
     // Returns true until the client has been told the feed's present URL. What the module reports is then about the previous one.
     bool ClientHasPreviousURL() const { return m_urlOfClient != m_strippedURL; }
+    // Whether a value that comes now may be of the previous URL. While the client is told another one, it reports its new connection first.
+    bool MayBeOfPreviousURL() const { return ClientHasPreviousURL() || (m_changesURL && m_heard.status != kFLConnected); }
     MgErr PrepareConnection(FeedLock& lock, OrNull<const std::string*> url, Status* status);
     MgErr DoRead(FeedLock& lock, const Status& status);
     MgErr DoWrite(FeedLock& lock, const Status& status);

@@ -138,6 +138,8 @@ TEST(UnitDescriptions, AreRefusedWithTheReason)
     } cases[] = {
         {"output total I32\nclump Main\ncall Again mine\n", "a unit that calls itself needs a line \"reentrant pool\""},
         {"reentrant\noutput total I32\nclump Main\ncall Again mine\n", "a unit that calls itself needs a line \"reentrant pool\""},
+        {"output total I32\nclump Main\ncall Door door\n", "a unit that calls itself, here by way of door and lift, needs a line \"reentrant pool\""},
+        {"reentrant\noutput total I32\nclump Main\ncall Lift lift\n", "a unit that calls itself, here by way of lift, needs a line \"reentrant pool\""},
         {"clump Main\ncluster Pair x DBL y\n", "line 2: of which type is the field y?"},
         {"output total I32\nclump Main\ncall Other yours\n", "there is no unit \"yours\" beside it"},
         {"ouput total I32\n", "\"ouput\" is not known"},
@@ -151,6 +153,8 @@ TEST(UnitDescriptions, AreRefusedWithTheReason)
         {"input step SGL -1e-60\n", "line 1: -1e-60 is too small for SGL"},
     };
     const fs::path folder = root.HostPath(), unit = folder / "mine.unit", header = folder / "mine.h";
+    std::ofstream(folder / "door.unit") << "clump Main\ncall Lift lift\n";
+    std::ofstream(folder / "lift.unit") << "clump Main\ncall Mine mine\n";
     for (const auto& c : cases) {
         std::ofstream(unit) << c.text;
         Program tool((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", folder.c_str(), unit.c_str());
@@ -192,12 +196,13 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    struct LStr** word = 0;\n    return Call_Tell(&word, EndRun);\n}\n",
          ":5: a variable of the function is gone when this value is used"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return Call_Tell(text, EndRun); }\n", ":2: Call_Tell takes a text or array by the address"},
-        {"#include \"mine.h\"\nvoid f(void) { text = other; }\n", ":2: warning: text and other share their texts", true},
-        {"#include \"mine.h\"\nvoid f(void) { best.name = text; }\n", ":2: warning: best.name and text share their texts", true},
-        {"#include \"mine.h\"\nvoid f(void)\n{\n    (*lines)->items[2] = best.name;\n}\n", ":4: warning: lines[] and best.name share their texts", true},
+        {"#include \"mine.h\"\nvoid f(void) { text = other; }\n", ":2: error: text and other share their texts"},
+        {"#include \"mine.h\"\nvoid f(void) { best.name = text; }\n", ":2: error: best.name and text share their texts"},
+        {"#include \"mine.h\"\nvoid f(void)\n{\n    (*lines)->items[2] = best.name;\n}\n", ":4: error: lines[] and best.name share their texts"},
         {"#include \"mine.h\"\nvoid f(void)\n{\n    Set_answer((*lines)->items[0]);\n}\n", ":4: error: answer and lines[] share their texts"},
         {"#include \"mine.h\"\nint f(void)\n{\n    if (text == other)\n        return 1;\n    return 0;\n}\n", ":4: warning: this tells whether text and other are one value", true},
-        {"#include \"mine.h\"\nvoid f(void)\n{\n    text = other;\n    other = 0;\n}\n", nullptr, true},
+        {"#include \"mine.h\"\nvoid f(void)\n{\n    text = other;\n    best.name = (*lines)->items[0];\n    other = 0;\n    (*lines)->items[0] = 0;\n}\n", nullptr, true},
+        {"#include \"mine.h\"\nint f(void)\n{\n    if (number) {\n        text = other;\n        return 1;\n    }\n    other = 0;\n    return 0;\n}\n", ":5: error: text and other share their texts"},
         {"#include \"mine.h\"\nvoid f(void)\n{\n    Print(\"%d %s\", 5, (*text)->str);\n}\n", ":4: Print takes the String itself"},
         {"#include \"mine.h\"\nvoid f(void) { Print(\"%3c\", 'a'); }\n", ":2: Print has no %3c"},
         {"#include \"mine.h\"\nvoid f(void) { Print(\"%.3d\", 5); }\n", ":2: Print has no %.3d"},

@@ -118,7 +118,7 @@ TEST_F(LogOfADay, HasTheUnitThatCrashedTheEngine)
     Program engine(ENGINE_PROGRAM, m_disk.c_str());
     EXPECT_TRUE(engine.WaitFor("The engine crashed in crashes.kq, clump 2")) << engine.Seen();
     EXPECT_EQ(engine.End(), -1);
-    EXPECT_THAT(Log(), testing::HasSubstr("The engine crashed in crashes.kq, clump 2\n"));
+    EXPECT_THAT(Log(), testing::HasSubstr("M  The engine crashed in crashes.kq, clump 2\n"));
 }
 
 }  // namespace

@@ -6,11 +6,13 @@
 #include "debugger/trace/TracedSpaces.h"
 #include "debugger/trace/TraceTool.h"
 #include "diagnostics/EventLogReader.h"
-#include "engine/support/RunningEngine.h"
+#include "engine/support/ClientEngine.h"
 #include "exec/systems/EContext.h"
 #include "exec/systems/ESystemTable.h"
 #include "exec/systems/ExecObserver.h"
+#include "remotecall/TSServer.h"
 #include "support/FailingMemory.h"
+#include "types/kinds/TestDatum.h"
 #include <algorithm>
 #include <map>
 
@@ -284,4 +286,49 @@ TEST_F(ProfilingRunTest, LeavesOutOfTheTraceWhatThereIsNoMemoryFor)
     EXPECT_FALSE(ExecObserverDispatcher::HasObservers());
     RunToEnd(m_steps);
     RemoveUnit(m_steps);
+}
+
+// -- Nodes that a unit's own code measures
+
+class MeasuredNodes : public ClientEngine {
+protected:
+    MeasuredNodes() : ClientEngine("server.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.1\"\n") {}
+
+    struct Node {
+        uint64_t count, time;
+        uint32_t id, parentId, uid, clumpId;
+        LStrHandle name;
+    };
+    struct Nodes {
+        int32_t count;
+        Node items[];
+    };
+    std::vector<Node> NodesOf(uint32_t unit)
+    {
+        constexpr uint32_t kProfile = 679;
+        TestDatum datum(GetGeneratedCodeProfileKQServerResultTD());
+        EXPECT_EQ(Read(unit, kClassUnit, kProfile, datum.Data()), kNoErr) << Lines();
+        const Nodes* const* const nodes = *static_cast<Nodes***>(datum.Data());
+        return nodes ? std::vector<Node>((*nodes)->items, (*nodes)->items + (*nodes)->count) : std::vector<Node>();
+    }
+};
+
+// Their names aren't in the unit's file.
+TEST_F(MeasuredNodes, AreCountedForClients)
+{
+    Place("prepares.kq");
+    TSAllowIncomingConnections();
+    const uint32_t engine = Open(PortForCallers()), there = OpenUnit(engine, "/c/prepares.kq", TDR());
+    Gexon* const unit = Find("/c/prepares.kq");
+    ASSERT_TRUE(unit) << Lines();
+    for (uint64_t run = 1; run <= 3; run++) {
+        RunToEnd(unit);
+        const std::vector<Node> nodes = NodesOf(there);
+        ASSERT_EQ(nodes.size(), 2u);
+        EXPECT_EQ(nodes[0].count, run);
+        EXPECT_EQ(nodes[1].count, 1u) << "only in the first run";
+        EXPECT_GT(nodes[0].time, nodes[1].time);
+    }
+    EXPECT_EQ(KQRefRelease(there), kNoErr);
+    EXPECT_EQ(JQAppRefRelease(engine), kNoErr);
 }

@@ -9,6 +9,7 @@
 #include "server/cinterface/Calls.h"
 #include "server/cinterface/References.h"
 #include "server/refs/KQRef.h"
+#include "support/Sequences.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDFunction.h"
 #include <algorithm>
@@ -50,6 +51,27 @@ protected:
     static std::vector<int32_t> NumbersOf(OrNull<NumberList**> array)
     {
         return array ? std::vector<int32_t>((*array)->items, (*array)->items + (*array)->count) : std::vector<int32_t>();
+    }
+
+    void ExpectGoodCalls(Gexon* caller, uint32_t target)
+    {
+        Set(caller, kTarget, target);
+        for (const int32_t amount : {7, 150}) {
+            Set(caller, kAmount, amount);
+            for (const bool few : {false, true, true, false}) {  // a call that leaves the list out mustn't change the unit's own
+                const int32_t used = few ? kOwnAmount : amount;
+                Set(caller, kFew, few);
+                RunToEnd(caller);
+                EXPECT_EQ(Get(caller, kError), 0) << Lines();
+                EXPECT_EQ(Get(caller, kTotal), used);
+                const AutoDSHandle<LStrHandle> note(Get<LStrHandle>(caller, kNote));
+                EXPECT_EQ(StdStringFromLStr(note), few ? "unset" : "mine");
+                const NumberArray list(Get<NumberList**>(caller, kList));
+                EXPECT_EQ(NumbersOf(list), few ? std::vector<int32_t>() : std::vector<int32_t>{used});
+                EXPECT_EQ(Get(caller, kPeak), 2 * used);
+                EXPECT_EQ(Get(caller, kAlarm), used > 100 ? used : kOwnAlarm);
+            }
+        }
     }
 };
 
@@ -157,9 +179,15 @@ TEST_F(HandedValues, AreTheNewestDefaultsWhereACallLeavesThemOut)
     EXPECT_EQ(CloseKQRef(&ref), kNoErr);
 }
 
-// Here, and from one engine to another.
+// Here, from one engine to another, and by references that the caller's diagram has.
 TEST_F(HandedValues, ReachUnitsByReference)
 {
+    enum OwnReference : uint32_t { kToPlain, kToClones };
+    Gexon* const withOwn = Load("adjustsown.kq");
+    for (const OwnReference own : {kToPlain, kToClones, kToPlain})
+        ExpectGoodCalls(withOwn, own);
+    RemoveUnit(withOwn);
+
     const uint32_t engine = Open(PortForCallers());
     for (const char* const sister : {"adjust.kq", "adjustclones.kq", "adjustpool.kq"}) {
         const std::string file = std::string("/c/") + sister;
@@ -170,27 +198,92 @@ TEST_F(HandedValues, ReachUnitsByReference)
         for (const uint32_t ref : {here, there}) {
             SCOPED_TRACE(file + (ref == here ? " here" : " there"));
             Gexon* const caller = Load("adjustsref.kq");
-            Set(caller, kTarget, ref);
-            for (const int32_t amount : {7, 150}) {
-                Set(caller, kAmount, amount);
-                for (const bool few : {false, true, true, false}) {  // a call that leaves the list out mustn't change the unit's own
-                    const int32_t used = few ? kOwnAmount : amount;
-                    Set(caller, kFew, few);
-                    RunToEnd(caller);
-                    EXPECT_EQ(Get(caller, kError), 0) << Lines();
-                    EXPECT_EQ(Get(caller, kTotal), used);
-                    const AutoDSHandle<LStrHandle> note(Get<LStrHandle>(caller, kNote));
-                    EXPECT_EQ(StdStringFromLStr(note), few ? "unset" : "mine");
-                    const NumberArray list(Get<NumberList**>(caller, kList));
-                    EXPECT_EQ(NumbersOf(list), few ? std::vector<int32_t>() : std::vector<int32_t>{used});
-                    EXPECT_EQ(Get(caller, kPeak), 2 * used);
-                    EXPECT_EQ(Get(caller, kAlarm), used > 100 ? used : kOwnAlarm);
-                }
-            }
+            ExpectGoodCalls(caller, ref);
             RemoveUnit(caller);
         }
         EXPECT_EQ(KQRefRelease(here), kNoErr);
         EXPECT_EQ(KQRefRelease(there), kNoErr);
+    }
+    EXPECT_EQ(JQAppRefRelease(engine), kNoErr);
+}
+
+// Such an array has its elements from the start, in copies, too.
+TEST_F(HandedValues, HaveArraysOfAFixedSize)
+{
+    enum { kSeats, kErrorOfCall, kFirstPlace, kSum };
+    Place("seats.kq");
+    const uint32_t engine = Open(PortForCallers());
+    const PathRef path("/c/seats.kq", PathRef::kStringUnix);
+    uint32_t here = 0;
+    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefReserve}, &here), kNoErr);
+    const uint32_t there = OpenUnit(engine, "/c/seats.kq", TargetKQ(here)->GetCPTM());
+    Gexon* const caller = Load("seatsref.kq");
+    for (const uint32_t ref : {here, there, here, there}) {
+        SCOPED_TRACE(ref == here ? "here" : "there");
+        Set(caller, kSeats, ref);
+        RunToEnd(caller);
+        EXPECT_EQ(Get(caller, kErrorOfCall), 0) << Lines();
+        EXPECT_EQ(Get(caller, kFirstPlace), 1);
+        EXPECT_EQ(Get(caller, kSum), 3);
+    }
+    RemoveUnit(caller);
+    EXPECT_EQ(KQRefRelease(here), kNoErr);
+    EXPECT_EQ(KQRefRelease(there), kNoErr);
+    EXPECT_EQ(JQAppRefRelease(engine), kNoErr);
+}
+
+// Three programs do so at once, and are stopped at any time.
+TEST_F(HandedValues, ReachOtherEnginesWhileTheirCallersAreStopped)
+{
+    const uint32_t engine = Open(PortForCallers());
+    struct Caller {
+        Gexon* program;
+        uint32_t here = 0, there = 0;
+        int32_t used = 0;  // 0: nobody knows how far it came
+    } callers[3];
+    for (size_t i = 0; i < std::size(callers); i++) {
+        const std::string file = std::string("/c/") + kSisters[i];
+        const PathRef path(file, PathRef::kStringUnix);
+        callers[i] = {Load("adjustsref.kq", "caller" + std::to_string(i) + ".kq")};
+        ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefReserve}, &callers[i].here), kNoErr);
+        callers[i].there = OpenUnit(engine, file.c_str(), TargetKQ(callers[i].here)->GetCPTM());
+        Set(callers[i].program, kTarget, callers[i].there);
+    }
+    const auto check = [this](const Caller& caller) {
+        if (!caller.used)
+            return;
+        EXPECT_EQ(Get(caller.program, kError), 0) << Lines();
+        EXPECT_EQ(Get(caller.program, kTotal), caller.used);
+        EXPECT_EQ(Get(caller.program, kPeak), 2 * caller.used);
+        EXPECT_EQ(Get(caller.program, kAlarm), caller.used > 100 ? caller.used : kOwnAlarm);
+    };
+    RunSequences(5, [&](Sequence& sequence) {
+        for (int32_t step = 0; step < 50; step++) {
+            Caller& caller = sequence.OneOf(callers);
+            if (!IsActive(caller.program)) {
+                check(caller);
+                const bool few = sequence.OneIn(3);
+                caller.used = few ? kOwnAmount : int32_t(1 + sequence.Below(200));
+                Set(caller.program, kFew, few);
+                Set(caller.program, kAmount, caller.used);
+                sequence.Note(caller.program->m_identity.GetDelimitedName() + " calls with " + std::to_string(caller.used));
+                ASSERT_EQ(ContextRunKQ(caller.program, 0, false, 0), kNoErr);
+            } else if (sequence.OneIn(2)) {
+                sequence.Note(caller.program->m_identity.GetDelimitedName() + " is stopped");
+                EXPECT_EQ(ContextDoResetKQ(caller.program), kNoErr);
+                caller.used = 0;
+            }
+            RunIdleStep(true);
+        }
+        for (const Caller& caller : callers) {
+            RunUntil([&] { return !IsActive(caller.program); });
+            check(caller);
+        }
+    });
+    for (const Caller& caller : callers) {
+        RemoveUnit(caller.program);
+        EXPECT_EQ(KQRefRelease(caller.here), kNoErr);
+        EXPECT_EQ(KQRefRelease(caller.there), kNoErr);
     }
     EXPECT_EQ(JQAppRefRelease(engine), kNoErr);
 }

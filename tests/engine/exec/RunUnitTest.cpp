@@ -14,6 +14,7 @@
 #include "exec/systems/ESystem.h"
 #include "files/resources/ResourceManager.h"
 #include "host/downloads/Hierarchy.h"
+#include "host/RTEmbEditor.h"
 #include "loading/KQLoad.h"
 #include "loading/OpenInstrument.h"
 #include "platform/Processor.h"
@@ -585,6 +586,7 @@ TEST_F(RunUnitTest, EndsAUnitThatStopsAtAnError)
     for (int32_t run = 1; run <= 2; run++) {
         RunToEnd(unit);
         EXPECT_EQ(Get<int32_t>(unit, 0), run);
+        EXPECT_EQ(ErrorOfRun(unit), "") << "it would be told of the next run, or of the next unit at that address";
     }
     EXPECT_EQ(aborted, (std::vector<std::string>{"fails.kq", "fails.kq"}));
     EXPECT_EQ(ClearExternalCallerAbortNotification(note), kNoErr);

@@ -271,3 +271,23 @@ TEST_F(HostSession, SeesAndSteersAProgramAndLeavesItRunning)
     });
     RunUntil([this] { return !m_watched->GetDebugger()->isBeingDebugged(); });
 }
+
+// As one that waits for a device. The program goes on without it, and all others are served.
+TEST_F(HostSession, GoesOnBehindAProbeThatDoesntEnd)
+{
+    const auto probe = [] { return FindKQByName("deafprobe.kq"); };
+    Play([&] {
+        Host host(m_port);
+        Picture& watched = host.Attach("watched.kq", kWatchedChannel);
+        host.OpenPanel(watched);
+        Download(host, "deafprobe.kq", kLimitChannel, kWatchedChannel, kBegin, kGiven);
+        Start(host, watched, 7);
+        Until([&] { return __atomic_load_n(&probe()->m_execution.dataBlock->Header()->probedElement, __ATOMIC_ACQUIRE); });
+        host.Tell(kOpCloseInstrument, "", kLimitChannel, host.Attach("deafprobe.kq", kLimitChannel).channel);
+        ExpectEnd(host, watched, 42);
+    });
+    RunUntil([this] { return !m_watched->GetDebugger()->isBeingDebugged(); });
+    ASSERT_TRUE(probe()) << "its thread still uses it";
+    __atomic_store_n(&probe()->m_execution.dataBlock->Header()->clumps[0].codeWord, 1, __ATOMIC_RELAXED);
+    RunUntil([=] { return !probe(); });
+}

@@ -225,6 +225,18 @@ TEST_F(LinkedPrograms, SayWhatIsMissing)
     }
 }
 
+// Compilers know routines that no engine here has.
+TEST_F(LinkedPrograms, SayWhichRoutineTheEngineLacks)
+{
+    Gexon* const program = Load("foreign.kq");
+    EXPECT_TRUE(program->IsBad());
+    EXPECT_NE(ContextRunKQ(program, 0, false, 0), kNoErr);
+    EXPECT_EQ(ReasonsOf(program), (std::vector<std::string>{"foreign.kq doesn't fit what it uses, or has errors of its own: it has to be compiled again"}));
+    const std::vector<DebugLine> lines = m_lines.Take();
+    EXPECT_TRUE(std::ranges::count(lines, DebugLine{kDWarn, "No callbacks found for category 33"})) << testing::PrintToString(lines);
+    RemoveUnit(program);
+}
+
 enum LeansTerminal { kLeansRounds, kLeansTotal, kLeansCalls, kLeansError, kOtherRef };
 
 TEST_F(LinkedPrograms, CallByReferencesThatTheyName)

@@ -4,6 +4,7 @@
 #include "engine/support/ScriptedEngine.h"
 #include "app/start/SilentDevices.h"
 #include "exec/calls/ResetList.h"
+#include "exec/outside/KQEntryPoint.h"
 #include "external/DeviceCalls.h"
 #include "host/TalkingHost.h"
 #include "host/downloads/DownloadSession.h"
@@ -88,6 +89,56 @@ TEST_F(DeafPrograms, KeepWhoAbortsThemWaitingForAWhileOnly)
             LetEnd(unit);
         EXPECT_EQ(KQRefRelease(ref), kNoErr);
         RunUntil([=] { return !Find(file); });
+    }
+}
+
+// As a driver does that calls it on a thread of its own, and is closed meanwhile.
+TEST_F(DeafPrograms, KeepNobodyWaitingWhoClosesAnEntryPointOfTheirs)
+{
+    const PathRef path("/c/deaf.kq", PathRef::kStringUnix);
+    uint32_t ref = 0;
+    KQEntryPoint* entryPoint = nullptr;
+    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted | kKQRefReserve}, &ref), kNoErr);
+    Gexon* const unit = TargetKQ(ref);
+    ASSERT_EQ(CreateKQEntryPoint(&entryPoint, ref), kNoErr);
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    std::atomic<bool> isOver = false;
+    const EngineThread driver([&, entryPoint] {
+        DSHeader* header = nullptr;
+        EXPECT_EQ(ReserveKQEPDS(entryPoint, &header, nullptr), kNoErr);
+        EXPECT_EQ(CallKQEntryOnECTX(header, nullptr, 0), kNoErr);
+        EXPECT_EQ(ReleaseKQEPDS(entryPoint, header), kNoErr);
+        isOver = true;
+    });
+    RunUntil([=] { return Get(unit, 0) > 0; });
+    DisposeKQEntryPoint(&entryPoint);
+    EXPECT_FALSE(isOver);
+    LetEnd(unit);
+    RunUntil([&] { return isOver && !Find("/c/deaf.kq"); });
+}
+
+// The run begins when it is prepared, and can be stopped before.
+TEST_F(DeafPrograms, KeepNobodyWaitingWhileTheyPrepareTheirRun)
+{
+    const auto broods = [] { return Find("/c/broods.kq"); };
+    const auto letPrepare = [=] { __atomic_store_n(&broods()->m_execution.dataBlock->Header()->entry.callee.codeWord, 1, __ATOMIC_RELAXED); };
+    Place("broods.kq");
+    for (const bool isStopped : {false, true}) {
+        Play([&] {
+            RawCaller patient(PortForCallers()), other(PortForCallers());
+            const uint32_t slow = patient.Open("/c/broods.kq");
+            patient.Run(slow);
+            EXPECT_TRUE(other.Open("/c/sum.kq"));
+            OnMainLoop([&] { ASSERT_TRUE(IsActive(broods())); });
+            if (isStopped) {
+                patient.Abort(slow);
+                Until([] { return IsResetInProgress() != 0; });
+            }
+            OnMainLoop(letPrepare);
+            Until([&] { return !IsActive(broods()); });
+            OnMainLoop([&] { EXPECT_EQ(Get(broods(), 0), isStopped ? 0 : 42); });
+        });
+        RunUntil([&] { return !gKQRefJar.Size() && !broods(); });
     }
 }
 

@@ -3,11 +3,13 @@
 #include "objects/IsARefnum.h"
 #include "services/probes/AfterProbes.h"
 #include "services/probes/ToProbeString.h"
+#include "support/Sequences.h"
 #include "text/strings/StringUtils.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/refnums/RefnumKinds.h"
 #include "types/kinds/refnums/TDContainerRefnum.h"
 #include "types/kinds/texts/TDString.h"
+#include <algorithm>
 
 namespace {
 
@@ -78,4 +80,39 @@ TEST_F(QueuesRunTest, AClumpHearsEachNotification)
         EXPECT_EQ(Get(unit, kSeveral), 1);
     }
     RemoveUnit(unit);
+}
+
+// Three programs, each with instances of a unit that follow its notifier. They are stopped at any time, and begin anew.
+TEST_F(QueuesRunTest, NotifiersAreFollowedByManyAndLeftWhenTheyAreStopped)
+{
+    enum { kCount, kLast, kWrong };
+    Place("follows.kq");
+    Gexon* const programs[] = {Load("heralds.kq"), Load("heralds.kq", "heralds2.kq"), Load("heralds.kq", "heralds3.kq")};
+    RunSequences(10, [&](Sequence& sequence) {
+        for (int32_t step = 0; step < 20; step++) {
+            Gexon* const program = sequence.OneOf(programs);
+            if (IsActive(program)) {
+                sequence.Note("stop " + program->m_identity.GetDelimitedName());
+                EXPECT_EQ(ContextDoResetKQ(program), kNoErr);
+            } else {
+                const int32_t count = sequence.OneIn(2) ? INT32_MAX - 1 : int32_t(sequence.Below(2000));
+                sequence.Note("start " + program->m_identity.GetDelimitedName() + " with " + std::to_string(count));
+                Set(program, kCount, count);
+                EXPECT_EQ(ContextRunKQ(program, 0, false, 0), kNoErr);
+            }
+            RunIdleStep(true);
+        }
+        for (Gexon* const program : programs) {
+            if (IsActive(program) && Get(program, kCount) == INT32_MAX - 1) {
+                EXPECT_EQ(ContextDoResetKQ(program), kNoErr);
+            }
+            RunUntil([=] { return !IsActive(program); });
+            EXPECT_EQ(Get(program, kWrong), 0) << Lines();
+            Set(program, kCount, 100);
+            RunToEnd(program);
+            EXPECT_EQ(Get(program, kLast), 101);
+            EXPECT_EQ(Get(program, kWrong), 0) << Lines();
+        }
+    });
+    std::ranges::for_each(programs, RemoveUnit);
 }

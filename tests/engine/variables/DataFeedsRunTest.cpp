@@ -410,42 +410,11 @@ TEST_F(FeedOfNobody, HearsThatAnEarlierConnectHasFailed)
     Close();
 }
 
-// The client may still be busy with the former address when it gets another one.
-TEST_F(FeedOfNobody, TakesNoNewsOfTheAddressBeforeForItsOwn)
-{
-    constexpr int32_t kLimit = 600'000;
-    const LText former("mem:former"), next("mem:next");
-    m_block.timedOut = &m_isLate;
-    m_block.access = kFLRead;
-    Choose("connect", kHangs);
-    ASSERT_EQ(RTFeedlinkRefRead(former.h, kFeedURL, kLimit, 1, &m_block), kInProgressErr);
-    m_refnum = m_block.refnum;
-    RunUntil([] { return gIsHanging.load(); });
-    AdvanceClock(kLimit);
-    RunUntil([this] { return IsIdle(); });
-    ASSERT_EQ(RTFeedlinkRefRead(next.h, kFeedURL, kNoLimit, 1, &m_block), kInProgressErr);
-    {
-        FeedRef feed;
-        {
-            const FeedLock lock;
-            feed = DiagramFL::Find(m_refnum);
-        }
-        EXPECT_EQ(feed->OnStatusUpdated2(0, kFLConnected, 0, ""), 0);
-    }
-    EXPECT_EQ(WaitOf(m_refnum), DiagramFL::kConnection);
-    gChoice = 0;
-    RunUntil([this] { return WaitOf(m_refnum) == DiagramFL::kNewData; });
-    Bring("mem:next", kPacket);
-    RunUntil([this] { return IsIdle(); });
-    EXPECT_EQ(m_block.result, kNoErr);
-    EXPECT_FALSE(m_isLate);
-    Close();
-}
-
-// A feed that is connected to one address, and is then asked for a value of another.
+// A feed that is asked for a value of one address, and then of another.
 class FeedThatMoves : public FeedOfNobody {
 protected:
-    void BeginToMove()
+    // The first request runs out of time once this is so.
+    template <class Condition> void BeginToMoveWhen(Condition isSo)
     {
         constexpr int32_t kLimit = 600'000;
         const LText former("mem:former"), next("mem:next");
@@ -453,10 +422,24 @@ protected:
         m_block.access = kFLRead;
         ASSERT_EQ(RTFeedlinkRefRead(former.h, kFeedURL, kLimit, 1, &m_block), kInProgressErr);
         m_refnum = m_block.refnum;
-        RunUntil([this] { return WaitOf(m_refnum) == DiagramFL::kNewData; });
+        RunUntil(isSo);
         AdvanceClock(kLimit);
         RunUntil([this] { return IsIdle(); });
         ASSERT_EQ(RTFeedlinkRefRead(next.h, kFeedURL, kNoLimit, 1, &m_block), kInProgressErr);
+    }
+    void BeginToMove()
+    {
+        BeginToMoveWhen([this] { return WaitOf(m_refnum) == DiagramFL::kNewData; });
+    }
+    void ExpectNoUseOfNewsOfTheFormer()
+    {
+        FeedRef feed;
+        {
+            const FeedLock lock;
+            feed = DiagramFL::Find(m_refnum);
+        }
+        EXPECT_EQ(feed->OnStatusUpdated2(0, kFLConnected, 0, ""), 0);
+        EXPECT_EQ(WaitOf(m_refnum), DiagramFL::kConnection);
     }
     void ExpectValueOfNext()
     {
@@ -470,20 +453,22 @@ protected:
     }
 };
 
+// The client may still be busy with the former address when it gets another one.
+TEST_F(FeedThatMoves, TakesNoNewsOfTheAddressBeforeForItsOwn)
+{
+    Choose("connect", kHangs);
+    BeginToMoveWhen([] { return gIsHanging.load(); });
+    ExpectNoUseOfNewsOfTheFormer();
+    gChoice = 0;
+    ExpectValueOfNext();
+}
+
 TEST_F(FeedThatMoves, WaitsUntilTheModuleKnowsTheAddress)
 {
     BeginToMove();
     Choose("told", kHangs);
     RunUntil([] { return gIsHanging.load(); });
-    {
-        FeedRef feed;
-        {
-            const FeedLock lock;
-            feed = DiagramFL::Find(m_refnum);
-        }
-        EXPECT_EQ(feed->OnStatusUpdated2(0, kFLConnected, 0, ""), 0);
-    }
-    EXPECT_EQ(WaitOf(m_refnum), DiagramFL::kConnection);
+    ExpectNoUseOfNewsOfTheFormer();
     gChoice = 0;
     ExpectValueOfNext();
 }
@@ -497,6 +482,18 @@ TEST_F(FeedThatMoves, TakesNoValueOfTheAddressBefore)
         ThSleep(1);
     gChoice = 0;
     EXPECT_EQ(FeedClients(), 1);  // the module answers when it has brought the value
+    ExpectValueOfNext();
+}
+
+// The module's own thread still brings it while another one tells the module of the move.
+TEST_F(FeedThatMoves, TakesNoValueOfTheAddressBeforeWhileTheModuleIsTold)
+{
+    BeginToMove();
+    Choose("told", kHangs);
+    RunUntil([] { return gIsHanging.load(); });
+    Bring("mem:former", kPacket);
+    RunUntil([] { return !OfModule<int()>("FeedIsBusy")(); });
+    gChoice = 0;
     ExpectValueOfNext();
 }
 

@@ -109,6 +109,10 @@ TEST(TableCheck, TakesUnusualLayouts)
              unit.Init().afterProbesPlace = signals;
              *DSDatum<DSSignal>(unit.Header(), unit.Place(signals)) = {uint32_t(unit.Place(unit.Add(TDRAlignedBlock(64, 4))) + 8), uint32_t(type)};
          }},
+        {"places for other panels", [](CheckedKQ& unit) {
+             unit.Init().countH = 4;
+             unit.Init().listHPlace = unit.Add(TDRAlignedBlock(4 * 8, 4));
+         }},
         {"no panel", [](CheckedKQ& unit) { unit.Init().fpElementTablePlace = -1, unit.Init().fpElementCount = 0; }},
         {"another connector pane", [](CheckedKQ& unit) { unit.terminalsOfPane = 5; }},
     };
@@ -158,6 +162,10 @@ TEST(TableCheck, SaysWhatDoesNotFit)
              static_cast<int32_t*>(DSEntryData(unit.dataSpace, unit.Init().debugIndexPlace))[1] = 2;
          }},
         {"the calls", "a count without a table", [](CheckedKQ& unit) { unit.Init().callOffsetCount = 1; }},
+        {"list H", "half as long as its entries", [](CheckedKQ& unit) {
+             unit.Init().countH = 4;
+             unit.Init().listHPlace = unit.Add(TDRAlignedBlock(4 * 4, 4));
+         }},
         {"the lists", "too long", [](CheckedKQ& unit) { unit.Init().countC = 100000; }},
         {"the lists", "a negative count", [](CheckedKQ& unit) { unit.Init().countB = -2, unit.Init().countC = 3; }},
         {"the lists", "of elements without a table", [](CheckedKQ& unit) { unit.Init().fpElementTablePlace = -1, unit.Init().countE = 1; }},

@@ -150,6 +150,23 @@ TEST_F(Packets, CarryBlocksThatTheMessageOwns)
     EXPECT_EQ(status.header.args[4], 5u);
 }
 
+// By the place on the outer one, which the unit's code lists with its number.
+TEST_F(Packets, PutAPanelIntoAnother)
+{
+    ConnectAndAttach();
+    struct { int32_t unused, number; } place{0, 77};
+    Header()->listH = DSFPElement(Header(), 0)->dataOffset;
+    Header()->listHCount = 1;
+    std::memcpy(DSData(Header(), Header()->listH), &place, sizeof place);
+    const std::string name = m_unit->m_identity.GetDelimitedName();
+    for (const uint32_t number : {77, 78}) {
+        MsgInfo& message = Make(kOpInsertSubPanelKQ);
+        message.args[0] = uint32_t(m_unit);
+        message.args[1] = number;
+        EXPECT_EQ(Sent().tail, (Bytes() << number - 77 << uint32_t(name.size()) << name).text);
+    }
+}
+
 TEST_F(Packets, AskTheUser)
 {
     ConnectAndAttach();

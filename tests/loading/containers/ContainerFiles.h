@@ -5,6 +5,7 @@
 #include "loading/containers/ArchiveFiles.h"
 #include "loading/containers/Containers.h"
 #include "loading/containers/Zip.h"
+#include "support/FileMeanings.h"
 #include "support/SettingsServices.h"
 #include "support/TempRoot.h"
 #include "support/Texts.h"
@@ -15,10 +16,7 @@
 
 class ContainerTest : public testing::Test {
 protected:
-    ContainerTest()
-    {
-        PathRef::SetExtensionLists(HandleOf(std::string("\0\0\0\3JQARbrx\0\0\0\0\0JQSCjqsc\0\0\0\0JQINkq\0\0\0\0\0\0", 40)), nullptr);  // for good, as paths themselves
-    }
+    ContainerTest() { SetMeaningsOfFiles({{"JQAR", "brx"}, {"JQSC", "jqsc"}, {"JQIN", "kq"}}); }
     ~ContainerTest() override { CloseArchiveFiles(); }
 
     static PathRef PathOf(const std::string& text) { return PathRef(text, PathRef::kStringUnix); }

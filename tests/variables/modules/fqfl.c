@@ -563,6 +563,13 @@ int FeedBring(const char* url, const unsigned char* packet, int size)
 }
 /* To a feed that has let go of its client: from a thread that hasn't seen it. */
 void FeedSayTooLate(void) { CALL(gFormerCallback, kOnStatusText, 0, kError, 0, "gone"); }
+int FeedIsBusy(void)
+{
+    pthread_mutex_lock(&gLock);
+    const int isBusy = gJobs != 0;
+    pthread_mutex_unlock(&gLock);
+    return isBusy;
+}
 int FeedClients(void)
 {
     int count = 0;

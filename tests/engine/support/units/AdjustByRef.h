@@ -1,0 +1,22 @@
+/* Calls adjust.unit or one of its sisters by the reference TARGET, with all terminals or with few. Included behind the unit's own header. */
+static ResumePoint Called(struct QElement* element)
+{
+    Set_error(ReferenceError());
+    Set_total(sum);
+    Set_note(said);
+    Set_list(numbers);
+    said = 0;
+    numbers = 0;
+    Set_peak(highest);
+    Set_alarm(warning);
+    return RunIsDone();
+}
+ResumePoint Main(struct QElement* element)
+{
+    given = Get_amount();
+    sum = highest = warning = -7;
+    SetText(&word, "mine");
+    if (Get_few())
+        return CallUnit(TARGET, TERMINALS(0, 0, 0, &sum, &said, 0, &highest, &warning, 0), Called);
+    return CallUnit(TARGET, TERMINALS(&given, &word, &numbers, &sum, &said, &numbers, &highest, &warning, 0), Called);
+}
