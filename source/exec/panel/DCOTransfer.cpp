@@ -2,7 +2,6 @@
 #include "components/IFeedlink.h"
 #include "components/IFrontPanelExec.h"
 #include "core/DebugStream.h"
-#include "core/Guarded.h"
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "data/space/WholeCopy.h"
@@ -16,6 +15,7 @@
 #include "types/kinds/texts/TDSubString.h"
 #include <algorithm>
 #include <cstring>
+#include <mutex>
 
 namespace {
 
@@ -23,14 +23,14 @@ enum NoticeFlags : uint8_t { kQuietWhileShown = 1, kAlwaysTells = 4 };
 
 // What all operations have in common: the element, its status record and its transfer value.
 struct Transfer {
-    Transfer(DSHeader* dataSpace, int32_t index) : header(dataSpace), element(DSFPElement(dataSpace, index))
+    Transfer(DSHeader* dataSpace, int32_t index) : Transfer(dataSpace, DSFPElement(dataSpace, index)) {}
+    Transfer(DSHeader* dataSpace, OrNull<FPDCOInfoTableEntry*> found) : header(dataSpace), element(found)
     {
-        if (!element)
-            return;
-        status = DSFPStatus(header, element);
-        value = DSData(header, element->transferOffset);
+        if (element)
+            status = DSFPStatus(header, element);
     }
     explicit operator bool() const { return element; }
+    uint8_t* Value() const { return DSData(header, element->transferOffset); }
 
     bool IsPanelOpen() const { return header->fpHeapStatus && header->windowOpen; }
     // Returns whether no panel is to be notified of the value. It is then kept until it is asked for.
@@ -43,7 +43,6 @@ struct Transfer {
     DSHeader* header;
     FPDCOInfoTableEntry* element;
     FPDCOStatus* status = nullptr;
-    uint8_t* value = nullptr;
 };
 
 // Tells execution observers when an access to a global unit begins and ends.
@@ -87,9 +86,9 @@ MgErr CopyConverted(const Transfer& transfer, const void* source)
     const TDR type = DCOValueType(transfer.header, transfer.element), view = TDRToSubType(type);
     const auto copyTo = [&](void* value) { return view.CopyDataConvert(type, source, value, 0); };
     if (view == type)
-        return CopyWhole(type, source, transfer.value, copyTo);
+        return CopyWhole(type, source, transfer.Value(), copyTo);
     const bool holdsHandles = type.IsArrayOnly() && TDRArrayBase(type).GetEltTD().DataShapeOne();
-    return holdsHandles ? CopyAside(type, transfer.value, copyTo) : copyTo(transfer.value);
+    return holdsHandles ? CopyAside(type, transfer.Value(), copyTo) : copyTo(transfer.Value());
 }
 
 class TransferWrite {
@@ -140,7 +139,7 @@ MgErr TransferWrite::WriteLocked(const void* source, bool convert)
         if (m_mode == kTransferAlways)
             status->changedOnPanel = 1;
         return kNoErr;
-    } else if (const MgErr err = CopyDCOValue(m_transfer.header, m_transfer.element, source, m_transfer.value)) {
+    } else if (const MgErr err = CopyDCOValue(m_transfer.header, m_transfer.element, source, m_transfer.Value())) {
         return err;
     }
     Mark();
@@ -150,7 +149,7 @@ MgErr TransferWrite::WriteLocked(const void* source, bool convert)
 bool TransferWrite::IsOldValue(const void* source) const
 {
     return m_owesNotice && m_transfer.element->isFlat && !m_transfer.status->isPanelClient &&
-           std::memcmp(source, m_transfer.value, m_transfer.element->flatSize) == 0;
+           std::memcmp(source, m_transfer.Value(), m_transfer.element->flatSize) == 0;
 }
 
 void TransferWrite::Mark()
@@ -260,44 +259,59 @@ MgErr ReadDCOTransferData(DSHeader* header, int32_t element, void* destination, 
     uint8_t* const waiting = WaitingValue(transfer.status, mode);
     if (waiting ? !*waiting : mode != kTransferAlways)
         return kNoErr;
-    const MgErr err = CodeOf([&] { return CopyDCOValue(header, transfer.element, transfer.value, destination); });
+    const MgErr err = CodeOf([&] { return CopyDCOValue(header, transfer.element, transfer.Value(), destination); });
     if (waiting && !err)  // after an error the value can be fetched again
         *waiting = 0;
     return err;
 }
 
-// Stores numbers without calling memcpy, because most calls of units end with this.
-static inline void StoreFlat(const Transfer& transfer, const void* source)
+template <size_t size> static inline bool TryStore(const Transfer& transfer, const void* source)
 {
-    const StatusLock holder(transfer.status);
-    if (transfer.element->flatSize == sizeof(uint32_t))
-        std::memcpy(transfer.value, source, sizeof(uint32_t));
-    else if (transfer.element->flatSize == sizeof(uint64_t))
-        std::memcpy(transfer.value, source, sizeof(uint64_t));
-    else
-        std::memcpy(transfer.value, source, transfer.element->flatSize);
+    WordLock& lock = PlainStatusLock(transfer.status);
+    if (!lock.try_lock())
+        return false;
+    std::memcpy(transfer.Value(), source, size);
     transfer.MarkAll();
+    lock.unlock();
+    return true;
 }
 
-static MgErr WriteFlatSeen(DSHeader* header, int32_t index, const void* source, QElement* clump, GlobProfRec* record)
+// Most calls of units end with a number that no panel has to be told of. Storing that calls no function, so it needs no
+// stack frame, which would cost as much as all the rest. Returns false if the value can't be stored in this way.
+template <size_t... sizes> static inline bool TryStoreNumber(const Transfer& transfer, const void* source)
 {
-    const Transfer transfer(header, index);
-    const ObservedAccess access(clump, record);
-    if (!transfer.IsUnwatched())
-        return WriteDCOTransferData(header, index, source, kTransferAlways, nullptr, nullptr, 0);
-    StoreFlat(transfer, source);
-    return kNoErr;
+    const int32_t size = transfer.element->flatSize;
+    return ((size == int32_t(sizes) && transfer.IsUnwatched() && TryStore<sizes>(transfer, source)) || ...);
 }
 
-MgErr WriteFlatTransferData(DSHeader* header, int32_t element, const void* source, OrNull<QElement*> clump, OrNull<GlobProfRec*> record) noexcept
+[[gnu::noinline]] static MgErr WriteAnyFlat(DSHeader* header, FPDCOInfoTableEntry* element, const void* source, int32_t index) noexcept
 {
     const Transfer transfer(header, element);
-    if (!transfer)
-        return kNoErr;
-    if (!transfer.IsUnwatched() || ExecObserverDispatcher::HasObservers()) [[unlikely]]
-        return Guarded<&WriteFlatSeen, kErrorCode>(header, element, source, clump, record);
-    StoreFlat(transfer, source);
+    if (!transfer.IsUnwatched())
+        return WriteDCOTransferData(header, index, source, kTransferAlways, nullptr, nullptr, 0);
+    const std::lock_guard holder(PlainStatusLock(transfer.status));
+    std::memcpy(transfer.Value(), source, element->flatSize);
+    transfer.MarkAll();
     return kNoErr;
+}
+
+[[gnu::noinline]] static MgErr WriteFlatSeen(DSHeader* header, int32_t index, const void* source, OrNull<QElement*> clump, OrNull<GlobProfRec*> record) noexcept
+{
+    FPDCOInfoTableEntry* const element = DSFPElement(header, index);
+    if (!element)
+        return kNoErr;
+    const ObservedAccess access(clump, record);
+    return WriteAnyFlat(header, element, source, index);
+}
+
+MgErr WriteFlatTransferData(DSHeader* header, int32_t index, const void* source, OrNull<QElement*> clump, OrNull<GlobProfRec*> record) noexcept
+{
+    if (ExecObserverDispatcher::HasObservers()) [[unlikely]]
+        return WriteFlatSeen(header, index, source, clump, record);
+    if (!header->fpElementTable || uint32_t(index) >= uint32_t(header->fpElementCount))
+        return kNoErr;
+    FPDCOInfoTableEntry* const element = DSFPElements(header) + index;
+    return TryStoreNumber<4, 8, 1, 2, 16>({header, element}, source) ? kNoErr : WriteAnyFlat(header, element, source, index);
 }
 
 MgErr ReadFlatTransferData(DSHeader* header, int32_t element, void* destination, OrNull<QElement*> clump, OrNull<GlobProfRec*> record)
@@ -307,7 +321,7 @@ MgErr ReadFlatTransferData(DSHeader* header, int32_t element, void* destination,
         return kNoErr;
     const ObservedAccess access(clump, record);
     const StatusLock holder(transfer.status);
-    std::memcpy(destination, transfer.value, transfer.element->flatSize);
+    std::memcpy(destination, transfer.Value(), transfer.element->flatSize);
     return kNoErr;
 }
 
@@ -321,7 +335,7 @@ MgErr WriteFlatHandleTransferData(DSHeader* header, int32_t element, UHandle* so
     if (!transfer.IsUnwatched())
         return WriteDCOTransferData(header, element, source, kTransferAlways, nullptr, nullptr, 0);
     const StatusLock holder(transfer.status);
-    UHandle* const value = reinterpret_cast<UHandle*>(transfer.value);
+    UHandle* const value = reinterpret_cast<UHandle*>(transfer.Value());
     uint32_t bytes;
     MgErr err = BytesToCopy(transfer.element, *source, size, &bytes);
     if (!err)
@@ -342,7 +356,7 @@ MgErr ReadFlatHandleTransferData(DSHeader* header, int32_t element, UHandle* des
         return kNoErr;
     const ObservedAccess access(clump, record);
     const StatusLock holder(transfer.status);
-    const UHandle value = *reinterpret_cast<UHandle*>(transfer.value);
+    const UHandle value = *reinterpret_cast<UHandle*>(transfer.Value());
     uint32_t bytes;
     if (const MgErr err = BytesToCopy(transfer.element, value, size, &bytes))
         return err;

@@ -97,11 +97,28 @@ TEST_F(Transfer, LeavesFlatValuesForAPanelThatIsClosed)
     EXPECT_EQ(read, 6);
 }
 
+// Numbers have a faster way than other flat values.
+TEST_F(Transfer, StoresFlatValuesOfAnySize)
+{
+    const std::string letters = "abcdefghijklmnopqrst";
+    FPDCOInfoTableEntry* const element = m_unit.Element(1);  // its neighbours behind it aren't used here
+    for (const int32_t size : {1, 2, 3, 4, 8, 12, 16}) {
+        element->flatSize = size;
+        std::string space(24, '-');
+        element->transferOffset = int32_t(reinterpret_cast<uint8_t*>(space.data()) - reinterpret_cast<uint8_t*>(m_header));
+        DSFPStatus(m_header, element)->hasTransferData = 0;
+        EXPECT_EQ(WriteFlatTransferData(m_header, 1, letters.data(), nullptr, nullptr), kNoErr);
+        EXPECT_EQ(space, letters.substr(0, size_t(size)) + std::string(size_t(24 - size), '-'));
+        EXPECT_EQ(DSFPStatus(m_header, element)->hasTransferData, 1);
+    }
+}
+
 TEST_F(Transfer, IgnoresElementsThatDoNotExist)
 {
     int32_t value = 5;
     for (int32_t index : {-1, 3}) {
         EXPECT_EQ(WriteDCOTransferData(m_header, index, &value, kTransferAlways, nullptr, nullptr, 0), kNoErr);
+        EXPECT_EQ(WriteFlatTransferData(m_header, index, &value, nullptr, nullptr), kNoErr);
         EXPECT_EQ(ReadFlatTransferData(m_header, index, &value, nullptr, nullptr), kNoErr);
     }
     EXPECT_EQ(value, 5);
