@@ -24,6 +24,8 @@ register char* gStack __asm__("r1");                   /* start of the innermost
 #define gRunning OF_THREAD(struct QElement*, -8)
 #define gSubroutineCaller OF_THREAD(struct QElement*, -4)
 #define gReady OF_THREAD(struct QElement*, 72)           /* the clump that it runs next; null if the queue decides */
+#define gKeepsReady OF_THREAD(int, 76)                   /* 0: the loop needs to see each clump */
+#define gWaiting (*(volatile int*)((char*)gSystem + 76)) /* not 0: clumps or occurrences wait for a thread of the system */
 #define RUNNING_OF(runner) (*(struct QElement* volatile*)((char*)(runner) + 16))  /* what another thread runs */
 #define gHasCalled OF_THREAD(unsigned char, 90)  /* the scheduler loop continues with gRunning at once */
 #define gIsObserved OF_THREAD(unsigned char, 91)

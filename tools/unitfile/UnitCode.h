@@ -513,33 +513,45 @@ static inline int TakeFreeSubroutine(struct DSHeader* callee)
     if (gIsObserved || __atomic_exchange_n(callee->entry.busy, 1, __ATOMIC_RELAXED))
         return 0;
     __atomic_thread_fence(__ATOMIC_ACQUIRE);  /* an acquiring exchange is much slower */
-    if (call && !call->unit && !call->observerWord)
+    if (!call->unit && !call->observerWord)
         call->unit = callee->unit;
-    gElement->runner = gElement->waitingRunner = callee->entry.callee.runner = gContext;
+    gElement->runner = callee->entry.callee.runner = gContext;
     callee->entry.system = gSystem;
     callee->entry.caller = gElement;
-    callee->running = 1;
-    callee->callerRecord = call != 0;
+    callee->running = callee->callerRecord = 1;
     if (!gSubroutineCaller)
         gSubroutineCaller = gElement;
     return 1;
 }
-/* Gives the subroutine back, as SubrKQExit does. */
-static inline struct QElement* LeaveSubroutine(void)
+/* Gives the subroutine back to its caller, as SubrKQExit does. Returns 0 if the engine has to do that. */
+static inline int FreeSubroutine(struct QElement* caller)
 {
     struct KQEntryRec* entry = &gDataSpace->entry;
-    struct QElement* caller = entry->caller;
     if (gIsObserved || caller->state == kQEEndsWithCall)
-        return SubrKQExit(entry);
+        return 0;
     gDataSpace->running = 0;
     entry->callee.runner = 0;
     entry->caller = 0;
     if (gSubroutineCaller == caller)
         gSubroutineCaller = 0;
     gRunning = caller;
-    gHasCalled = 1;
     __atomic_store_n(entry->busy, 0, __ATOMIC_RELEASE);
-    return caller;
+    return 1;
+}
+/* Returns whether nothing waits for the thread or its loop. The first two values are 0 or 1. */
+static inline int NobodyWaits(void) { return *gSliceCounter & gKeepsReady && !((unsigned)gReady | gWaiting); }
+/* Continues the caller of a subroutine, without the loop if that isn't needed and if no stack frame is left that belongs
+   to the subroutine: see BeginRun. This function needs no frame of its own for that. */
+static __attribute__((noinline)) ResumePoint GoOnWithCaller(struct QElement* caller)
+{
+    ResumePoint (*next)(struct QElement*) = (ResumePoint (*)(struct QElement*))caller->resumePoint;
+    if (gStack != gLoopFrame || !NobodyWaits()) {
+        gHasCalled = 1;
+        return next;
+    }
+    gDataSpace = caller->dataSpace;
+    gElement = caller;
+    return next(caller);
 }
 
 /* Calls a subroutine. The loop isn't needed to start it if no stack frame is left that belongs to the caller: see
@@ -554,7 +566,7 @@ static __attribute__((noinline)) ResumePoint EnterSubroutineAt(struct DSHeader* 
     ResumePoint (*begin)(struct QElement*) = (ResumePoint (*)(struct QElement*))callee->entryAddress;
     gElement->resumePoint = next;
     gRunning = &callee->entry.callee;
-    if (!*gSliceCounter || gStack != gLoopFrame) {
+    if (gStack != gLoopFrame) {
         gHasCalled = 1;
         return begin;
     }
@@ -673,7 +685,10 @@ static inline void TakeWishes(int record, int first) { ((struct KQParamTable*)UN
 
 static ResumePoint LeaveCall(void)
 {
-    struct QElement* caller = EndCall();
+    struct QElement* caller = gDataSpace->entry.caller;
+    if (IsSubroutine() && FreeSubroutine(caller))
+        return GoOnWithCaller(caller);
+    caller = EndCall();
     return (unsigned)caller > 1 ? caller->resumePoint : 0;
 }
 static ResumePoint LeaveUnit(void)
@@ -881,18 +896,18 @@ static inline int TakeFlag(int place)
     }                                                                             \
     static struct QElement* EndCall(void)                                         \
     {                                                                             \
-        return kIsSubroutine ? LeaveSubroutine() : KQExit(&gDataSpace->entry); \
+        return kIsSubroutine ? SubrKQExit(&gDataSpace->entry) : KQExit(&gDataSpace->entry); \
     }                                                                             \
     static ResumePoint StartRun(void)                                             \
     {                                                                             \
         BeginSignals(SignalsOf(gDataSpace));                                      \
         if (kRunsOnce && gDataSpace->entry.caller == &gDataSpace->invariantElement) \
             return RunOnce(gElement = &gDataSpace->entry.callee);                 \
-        for (unsigned i = 0; i < sizeof clumps / sizeof clumps[0]; i++)           \
-            ((struct QElement*)UNIT_AT(clumps[i].place))->resumePoint = clumps[i].run; \
         gElement = &gDataSpace->entry.callee;                                     \
         if (kIsSubroutine)                                                        \
             return clumps[0].run(gElement);                                       \
+        for (unsigned i = 0; i < sizeof clumps / sizeof clumps[0]; i++)           \
+            ((struct QElement*)UNIT_AT(clumps[i].place))->resumePoint = clumps[i].run; \
         return sizeof clumps ? BecomeClump(UNIT_AT(clumps[0].place), clumps[0].run) : 0; \
     }                                                                             \
     ResumePoint UnitResume(struct QElement* element) { return StartRun(); }       \

@@ -282,10 +282,12 @@ static inline void DisposeSignals(struct UnitSignal* signal, enum SignalKind kin
    needed. A clump left behind by its run is no longer woken. */
 static inline void BeginSignals(struct UnitSignals* signals)
 {
+    if (IsSubroutine())
+        return;  /* its only clump ends the run, and leaves nothing behind */
     for (int kind = 0; kind < kTimer; kind++)
         signals->unused[kind] = signals->all[kind];
     signals->ending = 0;
-    for (unsigned i = 0; !IsSubroutine() && i <= gDataSpace->clumpCount; i++) {  /* a subroutine's only clump leaves nothing behind */
+    for (unsigned i = 0; i <= gDataSpace->clumpCount; i++) {
         signals->clumps[i].next = 0;
         signals->clumps[i].calls = 0;
     }
@@ -315,7 +317,7 @@ static __attribute__((noinline)) void EndSignals(struct UnitSignals* signals)
         }
         *link = 0;
         DisposeSignals(signals->unused[kind], kind);
-        signals->unused[kind] = 0;
+        signals->unused[kind] = signals->all[kind];
     }
 }
 static inline void EndAllSignals(struct UnitSignals* signals, unsigned clumpCount)

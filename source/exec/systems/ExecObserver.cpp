@@ -1,5 +1,6 @@
 #include "exec/systems/ExecObserver.h"
 #include "core/DebugStream.h"
+#include "exec/systems/ESystem.h"
 #include <algorithm>
 #include <utility>
 
@@ -23,7 +24,8 @@ void ExecObserverDispatcher::Uninit()
     ThMutexDestroy(std::exchange(m_lock, nullptr));
 }
 
-// Replaces `old` by `observer` in the first place that holds it. Hooks read the places without the lock.
+// Replaces `old` by `observer` in the first place that holds it. Hooks read the places without the lock. The scheduler's
+// loop notices the change; clumps that call subroutines all the time would otherwise not return to it.
 MgErr ExecObserverDispatcher::Replace(OrNull<IExecutionObserver*> old, OrNull<IExecutionObserver*> observer, MgErr errWithout)
 {
     if (!m_lock)
@@ -35,6 +37,7 @@ MgErr ExecObserverDispatcher::Replace(OrNull<IExecutionObserver*> old, OrNull<IE
         return errWithout;
     *place = observer;
     s_listener = FindListener();
+    RequestResetBreakOut();
     return kNoErr;
 }
 

@@ -56,7 +56,12 @@ void RunClumps(ThreadLoop* loop, QElement* first);
 QElement* NextElement(ThreadLoop* loop, OrNull<void*> resumePoint);
 }
 static_assert(offsetof(QElement, dataSpace) == 8 && offsetof(QElement, resumePoint) == 12);
-static_assert(offsetof(EContext, running) == 16 && offsetof(EContext, ready) == 96);  // CompiledCode.h relies on these
+// CompiledCode.h relies on these.
+static_assert(offsetof(EContext, running) == 16 && offsetof(EContext, ready) == 96 && offsetof(EContext, keepsReady) == 100);
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Winvalid-offsetof"  // without base classes the offset is the same as in C
+static_assert(offsetof(PrEQ, queue) + offsetof(ExecQ, top) == 76);
+#pragma GCC diagnostic pop
 
 // Returns the clump to run next. Most clumps make one other clump ready and end, or call a unit, so only these cases
 // are handled here. Each path ends by calling one other function, so this one needs no stack frame.

@@ -5,7 +5,7 @@
 #include "server/cinterface/Calls.h"
 #include "server/cinterface/References.h"
 #include "server/refs/KQRef.h"
-#include "server/refs/KQRef.h"
+#include "support/SilentObserver.h"
 #include "support/TimeLimit.h"
 #include "units/KQDisposal.h"
 #include "units/testset/TestSetCleanup.h"
@@ -48,6 +48,15 @@ protected:
         EXPECT_EQ(JQCallEx(ref, kCallPlain, nullptr, text), kNoErr) << text;
         EXPECT_EQ(*static_cast<int32_t*>(params[1].value), expected);
         EXPECT_EQ(CloseKQRef(&ref), kNoErr);
+    }
+
+    // Calls a subroutine that returns at once, all the time.
+    Gexon* Pestering(const std::string& name = "", int32_t wanted = -1)
+    {
+        Gexon* const program = Load("pesters.kq", name);
+        program->m_prefExecSystem = kOtherSystems;
+        Set(program, 0, wanted);
+        return program;
     }
 
     const TimeLimit m_limit;
@@ -126,4 +135,45 @@ TEST_F(Subroutines, GoThoughTheyAreBeingCalled)
                         RemoveUnit(left);
                 });
             }
+}
+
+TEST_F(Subroutines, ThatReturnAtOnceLeaveOthersTheirTurn)
+{
+    constexpr int32_t kCalls = 1000;
+    Place("nods.kq");
+    std::vector<Gexon*> pestering;
+    for (int i = 0; i < 20; i++)  // more than the system has threads
+        Start(pestering.emplace_back(Pestering("pesters" + std::to_string(i) + ".kq")));
+    Gexon* const last = Pestering("last.kq", kCalls);
+    RunToEnd(last);
+    EXPECT_GE(Get(last, 1), kCalls);
+    InAnEvent([&] { std::ranges::for_each(pestering, RemoveUnit); });
+    RemoveUnit(last);
+}
+
+// Panels, clients and callers read the outputs there.
+TEST_F(Subroutines, ShowTheirLastOutputsToWhoLooksLater)
+{
+    constexpr int32_t kCalls = 1000;
+    Place("nods.kq");
+    Gexon* const program = Pestering("", kCalls);
+    RunToEnd(program);
+    EXPECT_EQ(Get(RunningEngine::Find("/c/nods.kq"), 0), kCalls);
+    RemoveUnit(program);
+}
+
+TEST_F(Subroutines, AreFollowedByObserversThatComeLater)
+{
+    struct Calls : SilentObserver {
+        std::atomic<bool> isFollowing = false;
+        void SyncronizeState(SyncronizeExtent extent, EContext*, QElement*) override { isFollowing = isFollowing || extent == kAfterExit; }
+    } calls;
+    Place("nods.kq");
+    Gexon* const program = Pestering();
+    Start(program);
+    RunUntil([] { return Get(RunningEngine::Find("/c/nods.kq"), 0) > 1000; });
+    ASSERT_EQ(ExecObserverDispatcher::GetInstance()->AttachObserver(&calls), kNoErr);
+    RunUntil([&] { return calls.isFollowing.load(); });
+    EXPECT_EQ(ExecObserverDispatcher::GetInstance()->DetachObserver(&calls), kNoErr);
+    RemoveUnit(program);
 }
