@@ -33,7 +33,9 @@ struct Transfer {
     uint8_t* Value() const { return DSData(header, element->transferOffset); }
 
     bool IsPanelOpen() const { return header->fpHeapStatus && header->windowOpen; }
-    // Returns whether no panel is to be notified of the value. It is then kept until it is asked for.
+    // Returns whether no panel is to be notified of the value. It is then kept until it is asked for. Check this under the
+    // lock under which the value is stored: a panel that is being opened is marked first, and then fetches each value under
+    // its lock, so it either finds the new value or is notified of it.
     bool IsUnwatched() const
     {
         return !(status->noticeFlags & kAlwaysTells) && (!IsPanelOpen() || status->noticeFlags & kQuietWhileShown);
@@ -265,33 +267,44 @@ MgErr ReadDCOTransferData(DSHeader* header, int32_t element, void* destination, 
     return err;
 }
 
-template <size_t size> static inline bool TryStore(const Transfer& transfer, const void* source)
+// Call with the element's lock held; this gives it back.
+[[gnu::noinline]] static MgErr WriteLockedFlat(DSHeader* header, FPDCOInfoTableEntry* element, const void* source, int32_t index) noexcept
 {
-    WordLock& lock = PlainStatusLock(transfer.status);
-    if (!lock.try_lock())
-        return false;
-    std::memcpy(transfer.Value(), source, size);
-    transfer.MarkAll();
-    lock.unlock();
-    return true;
-}
-
-// Most calls of units end with a number that no panel has to be told of. Storing that calls no function, so it needs no
-// stack frame, which would cost as much as all the rest. Returns false if the value can't be stored in this way.
-template <size_t... sizes> static inline bool TryStoreNumber(const Transfer& transfer, const void* source)
-{
-    const int32_t size = transfer.element->flatSize;
-    return ((size == int32_t(sizes) && transfer.IsUnwatched() && TryStore<sizes>(transfer, source)) || ...);
+    const Transfer transfer(header, element);
+    if (const std::lock_guard holder(PlainStatusLock(transfer.status), std::adopt_lock); transfer.IsUnwatched()) {
+        std::memcpy(transfer.Value(), source, element->flatSize);
+        transfer.MarkAll();
+        return kNoErr;
+    }
+    return WriteDCOTransferData(header, index, source, kTransferAlways, nullptr, nullptr, 0);
 }
 
 [[gnu::noinline]] static MgErr WriteAnyFlat(DSHeader* header, FPDCOInfoTableEntry* element, const void* source, int32_t index) noexcept
 {
+    PlainStatusLock(DSFPStatus(header, element)).lock();
+    return WriteLockedFlat(header, element, source, index);
+}
+
+// Most calls of units end with a number that no panel has to be told of. Storing that calls no function, and each other
+// case ends by calling one, so this needs no stack frame, which would cost as much as all the rest.
+template <size_t size, size_t... others>
+static inline MgErr WriteNumber(DSHeader* header, FPDCOInfoTableEntry* element, const void* source, int32_t index)
+{
+    if (element->flatSize != int32_t(size)) {
+        if constexpr (sizeof...(others) > 0)
+            return WriteNumber<others...>(header, element, source, index);
+        else
+            return WriteAnyFlat(header, element, source, index);
+    }
     const Transfer transfer(header, element);
+    WordLock& lock = PlainStatusLock(transfer.status);
+    if (!lock.try_lock())
+        return WriteAnyFlat(header, element, source, index);
     if (!transfer.IsUnwatched())
-        return WriteDCOTransferData(header, index, source, kTransferAlways, nullptr, nullptr, 0);
-    const std::lock_guard holder(PlainStatusLock(transfer.status));
-    std::memcpy(transfer.Value(), source, element->flatSize);
+        return WriteLockedFlat(header, element, source, index);
+    std::memcpy(transfer.Value(), source, size);
     transfer.MarkAll();
+    lock.unlock();
     return kNoErr;
 }
 
@@ -311,7 +324,7 @@ MgErr WriteFlatTransferData(DSHeader* header, int32_t index, const void* source,
     if (!header->fpElementTable || uint32_t(index) >= uint32_t(header->fpElementCount))
         return kNoErr;
     FPDCOInfoTableEntry* const element = DSFPElements(header) + index;
-    return TryStoreNumber<4, 8, 1, 2, 16>({header, element}, source) ? kNoErr : WriteAnyFlat(header, element, source, index);
+    return WriteNumber<4, 8, 1, 2, 16>(header, element, source, index);
 }
 
 MgErr ReadFlatTransferData(DSHeader* header, int32_t element, void* destination, OrNull<QElement*> clump, OrNull<GlobProfRec*> record)
@@ -325,16 +338,8 @@ MgErr ReadFlatTransferData(DSHeader* header, int32_t element, void* destination,
     return kNoErr;
 }
 
-MgErr WriteFlatHandleTransferData(DSHeader* header, int32_t element, UHandle* source, OrNull<QElement*> clump, OrNull<GlobProfRec*> record,
-                                  int32_t size)
+static MgErr StoreFlatHandle(const Transfer& transfer, UHandle* source, int32_t size)
 {
-    const Transfer transfer(header, element);
-    if (!transfer)
-        return kNoErr;
-    const ObservedAccess access(clump, record);
-    if (!transfer.IsUnwatched())
-        return WriteDCOTransferData(header, element, source, kTransferAlways, nullptr, nullptr, 0);
-    const StatusLock holder(transfer.status);
     UHandle* const value = reinterpret_cast<UHandle*>(transfer.Value());
     uint32_t bytes;
     MgErr err = BytesToCopy(transfer.element, *source, size, &bytes);
@@ -346,6 +351,18 @@ MgErr WriteFlatHandleTransferData(DSHeader* header, int32_t element, UHandle* so
         MoveBlock(**source, **value, bytes);
     transfer.MarkAll();
     return kNoErr;
+}
+
+MgErr WriteFlatHandleTransferData(DSHeader* header, int32_t element, UHandle* source, OrNull<QElement*> clump, OrNull<GlobProfRec*> record,
+                                  int32_t size)
+{
+    const Transfer transfer(header, element);
+    if (!transfer)
+        return kNoErr;
+    const ObservedAccess access(clump, record);
+    if (const StatusLock holder(transfer.status); transfer.IsUnwatched())
+        return StoreFlatHandle(transfer, source, size);
+    return WriteDCOTransferData(header, element, source, kTransferAlways, nullptr, nullptr, 0);
 }
 
 MgErr ReadFlatHandleTransferData(DSHeader* header, int32_t element, UHandle* destination, OrNull<QElement*> clump, OrNull<GlobProfRec*> record,

@@ -56,7 +56,11 @@ void ExecBreakOutRoutine()
     ForEachESystem(TickESystem, gESystemsEverUsed);
 }
 
-void RequestResetBreakOut() { gResetBreakOut = 1; }
+void RequestResetBreakOut()
+{
+    std::atomic_thread_fence(std::memory_order_release);  // the threads are to see what the caller has just changed
+    gResetBreakOut = 1;
+}
 
 void SetAllEContextsResetAware(bool on)
 {

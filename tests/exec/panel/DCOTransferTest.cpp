@@ -1,6 +1,7 @@
 #include "exec/panel/DCOTransfer.h"
 #include "core/memory/MemoryManager.h"
 #include "components/IFrontPanelExec.h"
+#include "exec/panel/StatusLock.h"
 #include "support/DebugLines.h"
 #include "support/TestKQ.h"
 #include "support/Texts.h"
@@ -9,6 +10,8 @@
 #include "types/kinds/texts/TDString.h"
 #include "types/kinds/texts/TDSubString.h"
 #include "types/kinds/containers/DataCopy.h"
+#include <functional>
+#include <thread>
 
 namespace {
 
@@ -95,6 +98,30 @@ TEST_F(Transfer, LeavesFlatValuesForAPanelThatIsClosed)
     int32_t read = 0;
     EXPECT_EQ(ReadFlatTransferData(m_header, 0, &read, nullptr, nullptr), kNoErr);
     EXPECT_EQ(read, 6);
+}
+
+// The panel fetches each value under the element's lock, and here the code writes a new one meanwhile.
+TEST_F(Transfer, TellsAPanelThatIsJustBeingOpened)
+{
+    const int32_t number = 5;
+    UHandle array = DSNewHClr(8);
+    const std::function<MgErr()> writes[] = {[&] { return WriteFlatTransferData(m_header, 0, &number, nullptr, nullptr); },
+                                             [&] { return WriteFlatHandleTransferData(m_header, 2, &array, nullptr, nullptr, 0); }};
+    for (const int32_t element : {0, 2}) {
+        m_header->fpHeapStatus = m_header->windowOpen = m_panel.updates = 0;
+        FPDCOStatus* const status = DSFPStatus(m_header, m_unit.Element(element));
+        std::thread writer;
+        {
+            const StatusLock fetching(status);
+            writer = std::thread([&] { EXPECT_EQ(writes[element / 2](), kNoErr); });
+            while (!(__atomic_load_n(&status->lock, __ATOMIC_RELAXED) & 1))  // until the writer waits for the lock
+                std::this_thread::yield();
+            OpenPanel();
+        }
+        writer.join();
+        EXPECT_EQ(m_panel.updates, 1) << element;
+    }
+    DSDisposeHandle(array);
 }
 
 // Numbers have a faster way than other flat values.
