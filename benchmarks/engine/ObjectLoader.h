@@ -54,6 +54,7 @@ private:
     struct Module {
         std::unique_ptr<uint8_t[]> data;
         DSHeader header{};
+        uint8_t unitData[1024] = {};  // behind the header: the code prepares it
         CodeProc procs[kCodeProcs] = {};
     };
 

@@ -370,7 +370,6 @@ LoadError UnitLoad::PrepareRun()
         (void)CodeLoadMsg(data);
     } else if (KQLoadStateIs(m_unit, kThisPlatform) && !m_otherHeader) {
         if (!CodeAttachCodeMsg(m_unit->m_execution.codeBlock, data)) {
-            CodeInitCodePtrsMsg(data);
             if (!FirstInitKeepsToData(data)) {
                 m_misfit = "its code writes behind them";
                 return LoadFailure(kCorruptErr, kLoadNoDataSpace);

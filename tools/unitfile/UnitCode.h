@@ -948,10 +948,9 @@ static inline int TakeFlag(int place)
     {                                                                             \
         if (dataSpace->initialized)                                               \
             return 0;                                                             \
-        ClearSignals(SignalsOf(dataSpace), sizeof clumps / sizeof clumps[0]);     \
         dataSpace->invariantCode = kRunsOnce;                                     \
         int error = NormalKQInitProc(dataSpace);                                  \
-        if (error || !(kMeasuredCount + sizeof charts))                           \
+        if (error)                                                                \
             return error;                                                         \
         for (int i = 0; i < kMeasuredCount; i++)                                  \
             GeneratedCodeProfiler_InitCallback((char*)dataSpace + kMeasured, i);  \
@@ -975,9 +974,11 @@ static inline int TakeFlag(int place)
         dataSpace->procs[kProcEntry] = (CodeProc)UnitEntry;                       \
         if (!kIsSubroutine)                                                       \
             dataSpace->procs[kProcReset] = (CodeProc)UnitReset;                   \
-        dataSpace->procs[kProcInit] = (CodeProc)UnitInit;                         \
+        if (kRunsOnce || kMeasuredCount || sizeof charts)                         \
+            dataSpace->procs[kProcInit] = (CodeProc)UnitInit;                     \
         dataSpace->procs[kProcReserveUnreserve] = (CodeProc)UnitReserve;          \
         if (sizeof charts)                                                        \
             dataSpace->procs[kProcDispose] = (CodeProc)UnitDispose;               \
         UNIT_PROCS(dataSpace)                                                     \
+        ClearSignals(SignalsOf(dataSpace), sizeof clumps / sizeof clumps[0]);     \
     }

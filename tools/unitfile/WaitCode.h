@@ -275,8 +275,9 @@ static __attribute__((noinline)) int MayEndRun(int isFirstTry)
     return idle == needed;
 }
 
-/* Runs once for each data space, mostly right after loading. The loop is written out because an emulator translates
-   new code branch by branch, which takes longer than running it. */
+/* Runs when the unit has been loaded; clones begin without signals. The engine refuses the unit if its data end before
+   its signals. The loop is written out because an emulator translates new code branch by branch, which takes longer than
+   running it. */
 static inline void ClearSignals(struct UnitSignals* signals, unsigned clumpCount)
 {
     typedef unsigned __attribute__((may_alias)) Word;

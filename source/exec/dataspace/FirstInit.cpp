@@ -15,6 +15,7 @@ bool FirstInitKeepsToData(DataSpace* dataSpace)
     constexpr uint32_t kUntouched = 0xA5A5A5A5;  // a value that the preparing code rarely writes: mostly it clears what it prepares
     const std::span<uint32_t> room = WordsBehind(dataSpace->m_block);
     std::ranges::fill(room, kUntouched);
+    CodeInitCodePtrsMsg(dataSpace);
     (void)CodeSetExecSystemMsg(dataSpace);  // a unit that can't be prepared is marked bad
     const bool isUntouched = std::ranges::count(room, kUntouched) == ssize_t(room.size());
     std::ranges::replace(room, kUntouched, 0u);  // the code reads these words again when the unit is disposed of

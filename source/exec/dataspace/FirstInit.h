@@ -11,6 +11,6 @@ class DataSpace;
 // field or a record.
 constexpr uint32_t kRoomForFirstInit = 1024;
 
-// Calls CodeSetExecSystemMsg for a unit that has just been read. Returns false if the unit's code
-// was compiled for longer data, and so must not run.
+// Calls CodeInitCodePtrsMsg and CodeSetExecSystemMsg for a unit that has just been read. Returns false
+// if the unit's code was compiled for longer data, and so must not run.
 bool FirstInitKeepsToData(DataSpace* dataSpace);

@@ -15,6 +15,7 @@
 #include "types/kinds/texts/TDSubString.h"
 #include <algorithm>
 #include <cstring>
+#include <mutex>
 
 namespace {
 

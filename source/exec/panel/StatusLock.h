@@ -3,6 +3,7 @@
 #pragma once
 #include "core/threads/Lock.h"
 #include "exec/dataspace/DSHeader.h"
+#include "platform/WordLocks.h"
 
 class StatusLock {
 public:

@@ -1,4 +1,5 @@
 // Program units out of a packed library: they come with it, and run like others.
+#include "engine/support/Pumps.h"
 #include "engine/support/RunningEngine.h"
 #include "libraries/LibraryLoader.h"
 #include "linker/graph/LinkTable.h"
@@ -107,6 +108,37 @@ TEST_F(PackedUnits, AreCalledByMembersOfFriends)
         EXPECT_EQ(unit->IsBad(), !may) << Lines();
         if (may)
             ExpectForce(unit, 3, 10000301);
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        RunUntil([] { return WatchLinkObjs(kLinkBaseType).empty(); });
+    }
+}
+
+// The same for a class.
+TEST_F(PackedUnits, AreMembersOfClassesWhoseFriendsCallThem)
+{
+    const std::string number = "73697874-6565-6E20-6C65-74746572732E", another = "00000000-0000-0000-0000-000000000001";
+    const std::string friends = ClassFile::Item("Friends", "Friends List", ClassFile::Item("Drives.jqlibp", "Friended Library", "", "../../Drives.jqlibp"));
+    enum Scope { kPublic = 1, kCommunity = 4 };
+    const struct { const std::string &number, friends; Scope scope; bool may; } cases[] = {
+        {number, friends, kCommunity, true}, {number, "", kCommunity, false}, {another, friends, kCommunity, false}, {another, "", kPublic, true}};
+    for (const auto& each : cases) {
+        SCOPED_TRACE(&each - cases);
+        const int32_t speed = 3;
+        ClassFile pump("Pump.jqclass", ClassData("speed"), &speed);
+        pump.library = "Motors.jqlibp";
+        pump.more = PackedFile::Property("FQ.Lib.FriendGUID", "Str", each.number) + each.friends;
+        pump.members = {{"wells.kq", false, each.scope, FactsOfMember({{TDRInt32("hours"), 0}, {TDRInt32("flow"), kTerminalOutput}})}};
+        PackedFile motors, drives;
+        motors.zip.Add("Pump.jqclass", pump.Text(), ":Pump.jqclass").Add("wells.kq", BytesOf("wells.kq"), ":Pump.jqclass:wells.kq");
+        motors.Write("/c/Motors.jqlibp", PackedFile::Item("Pump.jqclass", "JQClass", "Pump.jqclass"));
+        drives.zip.Add("dredges.kq", BytesOf("dredges.kq"), ":dredges.kq");
+        drives.Write("/c/Drives.jqlibp", PackedFile::Item("dredges.kq", "KQ", "dredges.kq"));
+        const PathRef path("/c/Drives.jqlibp/dredges.kq", PathRef::kStringUnix);
+        uint32_t ref = 0;
+        ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref), kNoErr) << Lines();
+        EXPECT_EQ(TargetKQ(ref)->IsBad(), !each.may) << Lines();
+        if (each.may)
+            ExpectForce(TargetKQ(ref), 7, 21);
         EXPECT_EQ(KQRefRelease(ref), kNoErr);
         RunUntil([] { return WatchLinkObjs(kLinkBaseType).empty(); });
     }

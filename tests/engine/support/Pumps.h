@@ -8,23 +8,29 @@
 
 inline TDR ClassData(const char* name) { return TDRCluster(TDWCluster("data") << TDWInt32(name)); }
 
-// What the class remembers of a unit that the build made: a method of the value at its first terminal, which may give that back at its last one.
-inline std::string FactsOfMethod(const char* cls, bool givesBack = false)
+// What the class remembers of a unit that the build made, by its terminals and their flags.
+inline std::string FactsOfMember(const std::vector<std::pair<TDR, uint32_t>>& terminals)
 {
-    uint8_t name[256];
-    QualifiedName parts;
-    EXPECT_EQ(parts.FromString(cls) | QualifiedNameToPStrHack(parts, name), kNoErr);
     TDWFunction pane(nullptr);
-    const TDRUDClassInst value(0, nullptr, name, nullptr);
-    std::vector<std::pair<TDR, uint32_t>> terminals = {{value, kTerminalDynamicDispatch}, {GetiL(), 0}, {GetiL(), kTerminalOutput}};
-    if (givesBack)
-        terminals.emplace_back(value, kTerminalOutput | kTerminalDynamicDispatch);
     for (const auto& [type, flags] : terminals) {
         pane << type;
         EXPECT_EQ(pane.AppendTerminalFlags(TerminalFlags(flags)), kNoErr);
     }
     return ClassFile::Property("FQ.ClassItem.ConnectorPane", "Bin", ClassFile::Binary(ClassFile::PaneBytes(pane.CheckIn()))) +
            ClassFile::Property("FQ.ClassItem.ExecutionSystem", "Int", "-1") + ClassFile::Property("FQ.ClassItem.Priority", "Int", "1");
+}
+
+// The same of a method of the value at its first terminal, which may give that back at its last one.
+inline std::string FactsOfMethod(const char* cls, bool givesBack = false)
+{
+    uint8_t name[256];
+    QualifiedName parts;
+    EXPECT_EQ(parts.FromString(cls) | QualifiedNameToPStrHack(parts, name), kNoErr);
+    const TDRUDClassInst value(0, nullptr, name, nullptr);
+    std::vector<std::pair<TDR, uint32_t>> terminals = {{value, kTerminalDynamicDispatch}, {GetiL(), 0}, {GetiL(), kTerminalOutput}};
+    if (givesBack)
+        terminals.emplace_back(value, kTerminalOutput | kTerminalDynamicDispatch);
+    return FactsOfMember(terminals);
 }
 
 // A pump, and one that overrides its method.
