@@ -141,20 +141,27 @@ TEST_F(CopiedSessions, LeaveAClientItsOwn)
     ASSERT_EQ(KQRefGetByPtr(unit, &ref, kKQRefTrusted, nullptr, nullptr), kNoErr);
     Set(unit, kColour, 7);
     RunToEnd(unit);
-    RefObject* own = Get<RefObject*>(unit, kMade);
+    DSHeader* const header = unit->m_execution.dataBlock->Header();
+    const TDR type = DCOValueType(header, DSFPElement(header, kMade));
+    uint32_t (*make)(int32_t colour) = nullptr;
+    ASSERT_EQ(LoadExternalFunc("slide_make", &m_library, reinterpret_cast<void**>(&make)), kNoErr);
+    RefObject* own = nullptr;
+    {
+        const ThMutexHolder hold(gRefObjMutex);
+        ASSERT_EQ(GMRegisterSesnTDR(nullptr, make(5), 0, &own, type, kNoCleanup, nullptr), kNoErr);
+    }
     JqVariant variant;
     JqVariant* given = &variant;
-    DSHeader* const header = unit->m_execution.dataBlock->Header();
-    EXPECT_EQ(variant.SetContents(&own, DCOValueType(header, DSFPElement(header, kMade))), kNoErr);
+    EXPECT_EQ(variant.SetContents(&own, type), kNoErr);
     AutoDSHandle<LStrHandle> made(NewLStrFromStdString("made"));
     for (int32_t colour = 8; colour < 10; colour++) {
         Call(ref, kWrite, {nullptr, made.Slot(), &given});
         Set(unit, kColour, colour);
         RunToEnd(unit);
-        EXPECT_EQ(ColourOf(own), 7);
+        EXPECT_EQ(ColourOf(own), 5);
     }
     EXPECT_EQ(KQRefRelease(ref), kNoErr);  // also removes the unit
-    EXPECT_EQ(ColourOf(own), 7);
+    EXPECT_EQ(ColourOf(own), 5);
     EXPECT_EQ(GMDisposeSesnInternal(&own), kNoErr);
     EXPECT_EQ(m_count(kOpen), 0);
 }

@@ -43,7 +43,7 @@ TEST_F(PanelRefs, LeadToWhatIsShown)
     (void)HearUntil(viewer, kFPControlGranted);
     for (const uint32_t sent : {shown, other}) {
         uint32_t set = shown;
-        OperateValueOf(unit->m_execution.DataBlock()->Header(), kEvent).Swap(&set);
+        EXPECT_EQ(SwapOperateValue(unit->m_execution.DataBlock()->Header(), kEvent, &set), kNoErr);
         EXPECT_EQ(DCOOperateValueChanged(unit->m_execution.DataBlock()->Header(), kEvent, true), kNoErr);
         viewer.SayOf(ref, kFPSetControlValues, Word(sent), {kEvent, sizeof sent, 0});
         viewer.Say(kFPPing);
