@@ -48,6 +48,8 @@ static bool IsUsedByOthers(Gexon* unit)
            std::ranges::any_of(unit->m_callers, [](Gexon* caller) { return ProgramOf(caller) && !IsOfHosts(ProgramOf(caller)); });
 }
 
+bool WasProbe(const Gexon* unit) { return unit->m_linkObj && unit->m_linkObj->HasFlags(kSentAsProbe) && !unit->m_probe.dataSpace; }
+
 // Returns whether the host's object may differ from the loaded one. A host that sends no signature means the object that it has sent
 // before.
 bool MayBeOther(const DownloadItem& item, DownLoadableLinkObj* object)
@@ -55,6 +57,8 @@ bool MayBeOther(const DownloadItem& item, DownLoadableLinkObj* object)
     Gexon* const unit = UnitOf(object);
     if (!unit && !object->InheritsFrom(JQLibrary::kType))
         return false;
+    if (unit && WasProbe(unit))
+        return true;  // only the image says which wire it is to watch now
     if (std::memcmp(&item.signature, &gNullJQGuid, sizeof item.signature))
         return !HasSignature(object, item.signature);
     return unit && (IsToBeClosed(object) || (!IsOfHosts(unit) && IsUsedByOthers(unit)));

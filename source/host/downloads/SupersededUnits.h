@@ -4,6 +4,9 @@
 
 bool HasSignature(LinkObj* object, const JQGuidType& signature);
 
+// Returns whether a host has sent the unit to watch a wire, from which it was taken off. It is unloaded once it has ended.
+bool WasProbe(const Gexon* unit);
+
 // Call before the item's image has arrived. If it returns true, the host is asked for the image although there is a unit of that name.
 bool MayBeOther(const DownloadItem& item, DownLoadableLinkObj* object);
 

@@ -322,6 +322,7 @@ void DiagramFL::Connect(FeedLock& lock, uint32_t operation)
     m_hasConnect = true;
     m_changesURL = m_urlOfClient && *m_urlOfClient != *url;
     m_urlOfClient = url;
+    m_tellsURL = ThThreadGetCurrent();
     lock.Give();
     const int32_t result = ConnectTo(&text, access, 0);
     lock.Take();

@@ -6,6 +6,7 @@
 // doesn't make itself are posted to the main loop, in the order in which the programs asked for
 // them. The main loop has other threads make the calls.
 #pragma once
+#include "core/threads/ThThread.h"
 #include "variables/feeds/FeedlinkBaseClass.h"
 #include "variables/feeds/FeedlinkBuffer.h"
 #include "variables/feeds/FeedURL.h"
@@ -120,8 +121,12 @@ private:
     void CatchUpWhileConnecting(FeedLock& lock);
     // Returns true until the client has been told the feed's present URL. What the module reports is then about the previous one.
     bool ClientHasPreviousURL() const { return m_urlOfClient != m_strippedURL; }
-    // Whether a value that comes now may be of the previous URL. While the client is told another one, it reports its new connection first.
-    bool MayBeOfPreviousURL() const { return ClientHasPreviousURL() || (m_changesURL && m_heard.status != kFLConnected); }
+    // Whether a value that comes now may be of the previous URL. While the client is told another one, it reports its new connection first,
+    // or brings the value within that call.
+    bool MayBeOfPreviousURL() const
+    {
+        return ClientHasPreviousURL() || (m_changesURL && m_heard.status != kFLConnected && m_tellsURL != ThThreadGetCurrent());
+    }
     MgErr PrepareConnection(FeedLock& lock, OrNull<const std::string*> url, Status* status);
     MgErr DoRead(FeedLock& lock, const Status& status);
     MgErr DoWrite(FeedLock& lock, const Status& status);
@@ -148,6 +153,7 @@ private:
     std::string m_url;
     std::shared_ptr<const std::string> m_strippedURL, m_urlOfClient;  // m_urlOfClient: the last URL to which the client was told to connect
     bool m_changesURL = false;  // the client is being told another URL, and may still report about the previous one
+    ThThread m_tellsURL = nullptr;  // the thread that last told the client a URL
     bool m_hasConnect = false;  // the client was told to connect, and has accepted that
     bool m_wasAskedToLeave = false;
     uint32_t m_access = 0;

@@ -54,15 +54,31 @@ protected:
 
     // -- The chapters
 
-    static void Download(Host& host, const std::string& name, uint32_t hostChannel, uint32_t probedChannel, int32_t node, int32_t wire)
+    static std::string ImageOfProbe(const std::string& name, uint32_t probedChannel, int32_t node, int32_t wire)
     {
         std::ifstream file(std::string(UNIT_FILES) + "/" + name, std::ios::binary);
         std::string image = UnitImage(name, {std::istreambuf_iterator<char>(file), {}});
         const uint32_t place[] = {uint32_t(node), uint32_t(wire), probedChannel};
         std::memcpy(&image[offsetof(KQImageRecord, callerIndex)], place, sizeof place);
+        return image;
+    }
+    // Returns what the engine answers in the end.
+    static MgErr Deploy(Host& host, const std::string& name, uint32_t hostChannel, const std::string& image)
+    {
+        host.Tell(kOpDownloadManifest, DownloadManifest({name}, GetMyComputerJQContext()));
+        for (;;) {
+            const RTCommandHeader header = host.Hear();
+            if (header.opCode == kOpRequestLinkObjImage)
+                host.Tell(kOpDownLoadImage, image, hostChannel);
+            if (header.opCode == kOpDownloadManifestAck)
+                return header.error;
+        }
+    }
+    static void Download(Host& host, const std::string& name, uint32_t hostChannel, uint32_t probedChannel, int32_t node, int32_t wire)
+    {
         host.Tell(kOpDownloadManifest, DownloadManifest({name}, GetMyComputerJQContext()));
         (void)host.Await(kOpRequestLinkObjImage);
-        host.Tell(kOpDownLoadImage, image, hostChannel);
+        host.Tell(kOpDownLoadImage, ImageOfProbe(name, probedChannel, node, wire), hostChannel);
         EXPECT_EQ(host.Await(kOpDownLoadAck).error, kNoErr) << name;
         (void)host.Await(kOpDownloadManifestAck);
     }
@@ -285,6 +301,8 @@ TEST_F(HostSession, GoesOnBehindAProbeThatDoesntEnd)
         Until([&] { return __atomic_load_n(&probe()->m_execution.dataBlock->Header()->probedElement, __ATOMIC_ACQUIRE); });
         host.Tell(kOpCloseInstrument, "", kLimitChannel, host.Attach("deafprobe.kq", kLimitChannel).channel);
         ExpectEnd(host, watched, 42);
+        EXPECT_NE(Deploy(host, "deafprobe.kq", kLimitChannel, ImageOfProbe("deafprobe.kq", kWatchedChannel, kBegin, kGiven)), kNoErr)
+            << "it can't be on a wire yet";
     });
     RunUntil([this] { return !m_watched->GetDebugger()->isBeingDebugged(); });
     ASSERT_TRUE(probe()) << "its thread still uses it";

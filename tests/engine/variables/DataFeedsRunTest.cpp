@@ -23,7 +23,7 @@
 
 namespace {
 
-enum FeedChoice : int32_t { kSilence = 1, kVanishes, kDisconnects, kReconnects, kComplains, kHangs };
+enum FeedChoice : int32_t { kSilence = 1, kVanishes, kDisconnects, kReconnects, kComplains, kHangs, kHurries };
 constexpr int32_t kNoLimit = -1;  // a crowded machine may take long for each step
 std::string gMoment;  // where the stand-in does something else
 std::atomic<int32_t> gChoice = 0;
@@ -495,6 +495,20 @@ TEST_F(FeedThatMoves, TakesNoValueOfTheAddressBeforeWhileTheModuleIsTold)
     RunUntil([] { return !OfModule<int()>("FeedIsBusy")(); });
     gChoice = 0;
     ExpectValueOfNext();
+}
+
+// Some modules have the value at hand when they are told, and report the connection afterwards.
+TEST_F(FeedThatMoves, TakesTheValueThatComesWhileTheModuleIsTold)
+{
+    BeginToMove();
+    EXPECT_EQ(OfModule<int(const char*, const uint8_t*, int)>("FeedBring")("mem:next", kPacket.data(), int(kPacket.size())), 0);
+    Choose("connect", kHurries);
+    RunForAWhileUntil([this] { return IsIdle(); });
+    ASSERT_TRUE(IsIdle());
+    EXPECT_EQ(m_block.result, kNoErr);
+    EXPECT_FALSE(m_isLate);
+    gChoice = 0;
+    Close();
 }
 
 TEST_F(FeedOfNobody, HearsWhatComesTooLate)

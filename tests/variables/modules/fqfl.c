@@ -8,7 +8,7 @@
 #include <unistd.h>
 
 /* 0: as usual; negative: the call fails so; else what happens in its place. */
-enum { kSilence = 1, kVanishes = 2, kDisconnects = 3, kReconnects = 4, kComplains = 5 };
+enum { kSilence = 1, kVanishes = 2, kDisconnects = 3, kReconnects = 4, kComplains = 5, kHurries = 7 };
 __attribute__((weak)) int FeedCalled(const char* moment, const char* url);
 static int Chosen(const char* moment, const char* url) { return FeedCalled ? FeedCalled(moment, url) : 0; }
 
@@ -441,6 +441,18 @@ static int SetCallback(Client* client, int context, void* callback)
     pthread_mutex_unlock(&gLock);
     return Chosen("callback", client->url);
 }
+/* The value that there is comes before the client reports its connection, and not again. */
+static int BringAtOnce(Client* client)
+{
+    Topic* const topic = FindTopic(client->url);
+    Value* const value = topic ? topic->last : 0;
+    if (value) {
+        topic->last = 0;
+        Bring(client, value);
+        FQFLCYRFlexDelete(value, 0);
+    }
+    return 0;
+}
 static int ConnectTo(Client* client, void* url, unsigned access, int flags)
 {
     Chosen("told", client->url); /* while the client still has its former address */
@@ -450,6 +462,8 @@ static int ConnectTo(Client* client, void* url, unsigned access, int flags)
     client->url[size] = 0;
     client->access = access;
     int result = Misbehaves(client, "connect");
+    if (result == kHurries)
+        result = BringAtOnce(client);
     if (!result)
         result = IsOfNet(client) ? ConnectSocket(client) : Later(client, kSayStatus, kConnected, 0);
     UnlockAndWake();
