@@ -30,7 +30,9 @@ static constinit struct : IDataObjects {
     {
         return GMCopyRefnumByValCore(refnumType, static_cast<RefObject* const*>(source), static_cast<RefObject**>(destination));
     }
-    void GMCloseRefnumCopy(void* refnum) override { GMCloseRefnumCopyCore(static_cast<RefObject**>(refnum)); }
+    void GMKeepReadRefnum(void* refnum) override { GMKeepReadRefnumCore(static_cast<RefObject**>(refnum)); }
+    void GMCloseRefnumCopies(void* memory, size_t size) override { GMCloseRefnumCopiesCore(memory, size); }
+    void GMCloseUnnamedRefnum(void* refnum) override { GMCloseUnnamedRefnumCore(static_cast<RefObject**>(refnum)); }
 } gDataObjects;
 
 static constinit struct : ITypeStrings {

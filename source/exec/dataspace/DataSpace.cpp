@@ -4,8 +4,8 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/StrayHandles.h"
+#include "exec/interfaces/IDataObjects.h"
 #include "exec/interfaces/IExecKQ.h"
-#include "exec/panel/DCOCopy.h"
 #include "exec/panel/OwnValues.h"
 #include "exec/panel/StatusLock.h"
 #include "types/core/TDHooks.h"
@@ -79,7 +79,7 @@ void DataSpaceDispose(OrNull<DataSpace*> dataSpace)
     if (!dataSpace)
         return;
     if (DSHeader* const header = dataSpace->Header()) {
-        CloseCopiedSessions(header);
+        Component<IDataObjects>::Get().GMCloseRefnumCopies(dataSpace->m_block.data, size_t(dataSpace->m_block.size));
         DataSpaceDeflateAll(dataSpace);
         ForgetNewDefaults(header);
         header->tag = 0;  // code that still has a pointer to it must not take it for a data space

@@ -2,6 +2,7 @@
 #pragma once
 #include "components/Component.h"
 #include "core/Types.h"
+#include <cstddef>
 
 class IJQArray;
 class TDR;
@@ -12,6 +13,10 @@ public:
     virtual MgErr GetUHandleFromJQArrayHack(IJQArray* array, UHandle** handle) { return kFailureErr; }
     // Copies the object that a user-defined refnum refers to, for another refnum of the same type.
     virtual MgErr GMCopyRufnumByVal(const TDR& refnumType, const void* source, void* destination) { return kNotSupportedErr; }
-    // Call before the refnum's memory is freed: closes what GMCopyRufnumByVal has copied for it.
-    virtual void GMCloseRefnumCopy(void* refnum) {}
+    // Call after the refnum was read from a file: what was opened for it ends as a copy does.
+    virtual void GMKeepReadRefnum(void* refnum) {}
+    // Call before the memory is freed: closes what GMCopyRufnumByVal has copied for refnums in it.
+    virtual void GMCloseRefnumCopies(void* memory, size_t size) {}
+    // Closes what was opened for this refnum alone.
+    virtual void GMCloseUnnamedRefnum(void* refnum) {}
 };

@@ -239,15 +239,6 @@ MgErr CopyDCOValue(DSHeader* header, const Element* element, const void* source,
     return copy ? copy(header, element, static_cast<const uint8_t*>(source), static_cast<uint8_t*>(destination)) : kArgErr;
 }
 
-void CloseCopiedSessions(DSHeader* header)
-{
-    for (int32_t i = 0; i < header->fpElementCount; i++)
-        if (const Element* const element = DSFPElement(header, i); element && element->copyProcIdx == kSessionCopyProc)
-            for (const int32_t offset : {element->dataOffset, element->transferOffset, element->opDataOffset})
-                if (offset)
-                    Component<IDataObjects>::Get().GMCloseRefnumCopy(DSData(header, offset));
-}
-
 // -- Calls
 
 // Returns the call's slot for the element's value; null if the caller doesn't want the value.

@@ -22,8 +22,6 @@ bool FitsDCOCopyRoutine(int32_t index, const TDR& type);
 DCOCopyRoutine GetDCOCopyRoutine(int32_t index, OrNull<DSHeader*> header);
 // Copies a value by the element's own routine. Returns kArgErr if the element names none.
 [[nodiscard]] MgErr CopyDCOValue(DSHeader* header, const FPDCOInfoTableEntry* element, const void* source, void* destination);
-// Closes the sessions that were copied into the elements' values. Call before the data space is deleted.
-void CloseCopiedSessions(DSHeader* header);
 // Copies the values of a unit's connected elements into the slots of a call. Stops at the first
 // error.
 [[nodiscard]] MgErr CopyConnectorDCOs(DSHeader* header, KQParamTable* call);

@@ -5,6 +5,7 @@
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/PanelData.h"
 #include "exec/panel/RTTransfer.h"
+#include <algorithm>
 #include <cstring>
 
 namespace {

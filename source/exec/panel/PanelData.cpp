@@ -10,7 +10,6 @@
 #include "core/memory/MemoryManager.h"
 #include "data/space/FlatBuffer.h"
 #include "data/space/FlatString.h"
-#include "data/space/TempDatum.h"
 #include "exec/dataspace/DataSpace.h"
 #include "context/KQTypes.h"
 #include "exec/interfaces/IExecKQ.h"
@@ -19,8 +18,10 @@
 #include "exec/panel/DCOCopy.h"
 #include "exec/panel/DCOTransfer.h"
 #include "exec/panel/OwnValues.h"
+#include "exec/panel/PanelValueCopy.h"
 #include "exec/panel/ShownRefs.h"
 #include "exec/panel/StatusLock.h"
+#include <algorithm>
 
 static int32_t ShrinkOperateValue(DSHeader* header, const FPDCOInfoTableEntry* element)
 {
@@ -120,10 +121,22 @@ MgErr GetFPDCOInfo(DSHeader* header, int32_t index, OrNull<int32_t*> offset, OrN
     return kNoErr;
 }
 
-static MgErr ReplaceValue(DSHeader* header, const OperateValue& value, const void* bytes, uint32_t length)
+MgErr SwapOperateValue(DSHeader* header, int32_t index, void* value)
 {
-    TempDatum received;
-    received.Init(value.type);
+    const FPDCOInfoTableEntry* const element = DSFPElement(header, index);
+    const OperateValue shown = OperateValueOf(header, index);
+    if (!element || !shown)
+        return kArgErr;
+    if (element->copyProcIdx == kSessionCopyProc)
+        return CopyDCOValue(header, element, value, shown.datum);  // the panel's session is its own
+    uint8_t* const datum = static_cast<uint8_t*>(shown.datum);
+    std::swap_ranges(datum, datum + shown.type.DataSize(), static_cast<uint8_t*>(value));
+    return kNoErr;
+}
+
+static MgErr ReplaceValue(DSHeader* header, int32_t element, const OperateValue& value, const void* bytes, uint32_t length)
+{
+    const PanelValueCopy received(DSFPElement(header, element), value.type);
     if (!received.GetData())
         return kMemErr;
     MgErr err = kNoErr;
@@ -132,8 +145,7 @@ static MgErr ReplaceValue(DSHeader* header, const OperateValue& value, const voi
                                                   kFlatDataVersion, GetNonSwappingEndianizer(), 0, nullptr, &refs);
     if (err || read != length)
         return err ? err : kFlattenedDataErr;
-    value.Swap(received.GetData());
-    return kNoErr;
+    return SwapOperateValue(header, element, received.GetData());
 }
 
 MgErr UpdateDCOFromOperateBuffer(DSHeader* header, int32_t element, OrNull<const void*> bytes, uint32_t size)
@@ -143,7 +155,7 @@ MgErr UpdateDCOFromOperateBuffer(DSHeader* header, int32_t element, OrNull<const
         return kNoErr;
     return CodeOf([&] {
         if (bytes)
-            OrThrow(ReplaceValue(header, value, bytes, size));
+            OrThrow(ReplaceValue(header, element, value, bytes, size));
         OrThrow(WriteDCOTransferData(header, element, value.datum, kTransferPanel, nullptr, nullptr, 0));
         Component<IFeedlink>::Get().FeedlinkPublishFPDCOOpValueChange(header->unit, element);
     });

@@ -3,7 +3,6 @@
 #include "exec/dataspace/DSHeader.h"
 #include "platform/OutsideApi.h"
 #include "types/core/descriptors/TDR.h"
-#include <algorithm>
 #include <span>
 
 // Call when the unit has become idle. Frees the memory of the panel's values, and any memory that
@@ -24,15 +23,11 @@ struct OperateValue {
     TDR type;
     void* datum = nullptr;
     explicit operator bool() const { return type && datum; }
-    // Exchanges the shown value with *value. Build a new value separately and swap it in when it is
-    // complete, so that the panel never shows half a value when memory is exhausted.
-    void Swap(void* value) const
-    {
-        uint8_t* const shown = static_cast<uint8_t*>(datum);
-        std::swap_ranges(shown, shown + type.DataSize(), static_cast<uint8_t*>(value));
-    }
 };
 OperateValue OperateValueOf(OrNull<DSHeader*> header, int32_t element);  // empty if there is no such element, or if it has no value
+// Lets the panel show *value, which must be complete, so that the panel never shows half a value when memory is
+// exhausted. *value may hold the former value afterwards.
+[[nodiscard]] MgErr SwapOperateValue(DSHeader* header, int32_t element, void* value);
 
 // Tells where an element's data lie in the data space and what type they have. Each output may be
 // null. Returns kArgErr and reports it if there is no such element.

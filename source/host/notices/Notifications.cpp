@@ -22,6 +22,7 @@
 #include "units/Gexon.h"
 #include "units/graph/KQLinkObj.h"
 #include "units/testset/TreeMarks.h"
+#include <algorithm>
 #include <cstring>
 
 // -- Which host is told

@@ -144,8 +144,13 @@ int32_t GMFlatRefnumDataSizeFlatten(const TDR& refnumType, OrNull<const RefObjec
                                     OrNull<const void*> datum, OrNull<JQDataWriter*> writer, int32_t writerMode);
 // A null refnumInOut skips the data.
 [[nodiscard]] MgErr GMFlatRefnumDataUnflatten(const TDR& refnumType, OrNull<RefObject**> refnumInOut, JQDataReader* reader);
-// Gives the destination its own session, copied from the source's. If the source has no session, the destination
-// is closed.
+// Gives the destination its own session, copied from the source's; or none if the source has none. The session
+// that was copied for the destination before is closed. Any other session there belongs to other code.
 [[nodiscard]] MgErr GMCopyRefnumByValCore(const TDR& refnumType, RefObject* const* source, RefObject** destinationInOut);
-// Call before the refnum's memory is freed. Closes the session if it was copied for this refnum.
-void GMCloseRefnumCopyCore(RefObject** refnumInOut);
+// Call when the refnum was read from flattened data, and its memory will be closed as below. Treats the session that
+// was opened for it as its copy.
+void GMKeepReadRefnumCore(RefObject** refnum);
+// Call before the memory is freed. Closes the sessions that were copied for refnums in it.
+void GMCloseRefnumCopiesCore(void* memory, size_t size);
+// Closes a session that was opened for this refnum alone. Named ones remain open: others may use them.
+void GMCloseUnnamedRefnumCore(RefObject** refnumInOut);

@@ -17,3 +17,6 @@ private:
     std::vector<uint32_t> m_events;  // events of the first session for which programs still wait
     bool m_areProxied = false;
 };
+
+// Deletes the object, clears the refnum, and gathers the calls that close its sessions. Call with gRefObjMutex held.
+void TakeSessionsAndDispose(RefObject** refnumInOut, PendingCloses* closes);

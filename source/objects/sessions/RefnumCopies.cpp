@@ -10,25 +10,43 @@
 #include "types/core/DSTM.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/refnums/TDSessionRefnums.h"
+#include <atomic>
+#include <map>
 
-// Notes the session that a copy replaces, because it would never be closed otherwise. Named sessions are left open: other programs may use
-// them. The caller holds the mutex.
-static void GatherReplaced(RefObject* destination, uint32_t copied, PendingCloses* closes)
+// The refnums for which sessions were copied, by their place. An object may have been deleted since. Guarded by gRefObjMutex.
+static std::map<void*, RefObject*> gCopies;
+static constinit std::atomic<bool> gHasCopies = false;  // most engines never have any, and search for none
+
+// Returns the object that was copied for this refnum; null if there is none, or if the refnum has another one now: its number may have been
+// copied with other data, for example into the instances of a unit. The caller holds the mutex.
+static RefObject* CopyAt(RefObject** refnum)
 {
-    if (!RefObjLookupRefnum(destination, kLockIsHeld) || !IsUnnamedObj(destination) || !destination->HasOpenSessions())
-        return;
-    const uint32_t session = destination->sessions[0].session;
-    if (destination->sessions.size() == 1 && session && session != copied)
-        closes->Gather(*destination);
+    const auto found = gCopies.find(refnum);
+    const bool isThere = found != gCopies.end() && found->second == *refnum && RefObjLookupRefnum(*refnum, kLockIsHeld);
+    return isThere && (*refnum)->copyPlace == refnum ? *refnum : nullptr;
 }
 
-// Values of refnums are also copied as plain numbers, for example into the instances of a unit.
-static bool IsCopyForAnother(OrNull<const RefObject*> refnum, const void* place)
+static bool IsCopyAt(OrNull<const RefObject*> object, RefObject** refnum)
 {
-    return RefObjLookupRefnum(refnum, kLockIsHeld) && refnum->copyPlace && refnum->copyPlace != place;
+    const ThMutexHolder hold(gRefObjMutex);
+    return object && CopyAt(refnum) == object;
 }
 
-static MgErr CopySession(const TDR& type, uint32_t session, const RefObject* source, RefObject** destination)
+static void NoteCopy(RefObject** refnum)
+{
+    (*refnum)->copyPlace = refnum;
+    gCopies[refnum] = *refnum;
+}
+
+// Call before the session is copied: if memory is exhausted afterwards, it would never be closed.
+static void MakeRoomForCopy(RefObject** refnum)
+{
+    const ThMutexHolder hold(gRefObjMutex);
+    gCopies.try_emplace(refnum);
+    gHasCopies = true;
+}
+
+static MgErr CopySession(const TDR& type, uint32_t session, RefObject** destination)
 {
     const OMRCGenTypeProps* const props = GMGetClassProps(TDRRefnum(type).GetDAZu());
     if (!props)
@@ -38,17 +56,20 @@ static MgErr CopySession(const TDR& type, uint32_t session, const RefObject* sou
         return err;
     PendingCloses replaced;
     replaced.Reserve(1);
+    MakeRoomForCopy(destination);
     uint32_t copied = 0;
     if (const MgErr err = CallLibrary([&] { return copy(session, &copied); }))
         return err;
     {
         const ThMutexHolder hold(gRefObjMutex);
-        if (*destination == source || IsCopyForAnother(*destination, destination))
-            *destination = nullptr;  // both share one object; reusing it would take the other's session away
-        GatherReplaced(*destination, copied, &replaced);
-        if (const MgErr err = GMRegisterSesnTDR(nullptr, copied, 0, destination, type, kNoCleanup, gMyComputerJQContext))
+        RefObject* object = CopyAt(destination);
+        const uint32_t former = object && object->HasOpenSessions() ? object->sessions[0].session : 0;
+        if (former && former != copied)
+            replaced.Gather(*object);
+        if (const MgErr err = GMRegisterSesnTDR(nullptr, copied, 0, &object, type, kNoCleanup, gMyComputerJQContext))
             return err;
-        (*destination)->copyPlace = destination;
+        *destination = object;
+        NoteCopy(destination);
     }
     (void)replaced.Call();
     return kNoErr;
@@ -66,40 +87,94 @@ static std::unique_ptr<KeptRefnumData> CopyKeptData(const RefObject* source)
     return copy;
 }
 
-static MgErr KeepCopy(const TDR& type, std::unique_ptr<KeptRefnumData> data, const RefObject* source, RefObject** destination)
+// Closes the session that was copied for the refnum, and clears the refnum.
+static void CloseCopy(RefObject** refnum)
 {
-    if (*destination != source)
-        (void)GMCloseSesn(*destination);
-    *destination = nullptr;
-    return KeepRefnumData(std::move(data), destination, type);
+    PendingCloses closes;
+    {
+        const ThMutexHolder hold(gRefObjMutex);
+        if (CopyAt(refnum))
+            TakeSessionsAndDispose(refnum, &closes);
+        *refnum = nullptr;
+    }
+    (void)closes.Call();
+}
+
+static MgErr KeepCopy(const TDR& type, std::unique_ptr<KeptRefnumData> data, RefObject** destination)
+{
+    MakeRoomForCopy(destination);
+    CloseCopy(destination);
+    const MgErr err = KeepRefnumData(std::move(data), destination, type);
+    const ThMutexHolder hold(gRefObjMutex);
+    if (!err && RefObjLookupRefnum(*destination, kLockIsHeld))
+        NoteCopy(destination);
+    return err;
 }
 
 MgErr GMCopyRefnumByValCore(const TDR& refnumType, RefObject* const* source, RefObject** destinationInOut)
 {
     if (!source || !destinationInOut)
         return kArgErr;
-    std::unique_ptr<KeptRefnumData> data;
-    if (const MgErr err = CodeOf([&] { data = CopyKeptData(*source); }))
-        return err;
-    if (data)
-        return CodeOf([&] { return KeepCopy(refnumType, std::move(data), *source, destinationInOut); });
-    uint32_t session = 0;
-    int32_t hasId = 0;
-    if (*source && GMCookieToSesn(*source, &session, &hasId) == kNoErr && hasId)
-        return CodeOf([&] { return CopySession(refnumType, session, *source, destinationInOut); });
-    (void)GMCloseSesn(*destinationInOut);  // the source has no session, so the destination gets none
-    *destinationInOut = nullptr;
-    return kNoErr;
+    if (IsCopyAt(*source, destinationInOut))
+        return kNoErr;
+    return CodeOf([&]() -> MgErr {
+        if (std::unique_ptr<KeptRefnumData> data = CopyKeptData(*source))
+            return KeepCopy(refnumType, std::move(data), destinationInOut);
+        uint32_t session = 0;
+        int32_t hasId = 0;
+        if (*source && GMCookieToSesn(*source, &session, &hasId) == kNoErr && hasId)
+            return CopySession(refnumType, session, destinationInOut);
+        CloseCopy(destinationInOut);
+        return kNoErr;
+    });
 }
 
-void GMCloseRefnumCopyCore(RefObject** refnumInOut)
+void GMKeepReadRefnumCore(RefObject** refnum)
 {
-    {
+    (void)CodeOf([=] {
+        MakeRoomForCopy(refnum);
         const ThMutexHolder hold(gRefObjMutex);
-        if (!RefObjLookupRefnum(*refnumInOut, kLockIsHeld) || (*refnumInOut)->copyPlace != refnumInOut)
-            return;
-    }
-    (void)GMDisposeSesnInternal(refnumInOut);
+        if (RefObjLookupRefnum(*refnum, kLockIsHeld) && IsUnnamedObj(*refnum) && !(*refnum)->copyPlace)
+            NoteCopy(refnum);
+    });
+}
+
+// Gathers the calls for the next copy in this memory. Returns false if there is none.
+static bool TakeNextCopy(void* memory, size_t size, PendingCloses* closes)
+{
+    const ThMutexHolder hold(gRefObjMutex);
+    const auto next = gCopies.lower_bound(memory);
+    if (next == gCopies.end() || next->first >= static_cast<uint8_t*>(memory) + size)
+        return false;
+    auto* const refnum = static_cast<RefObject**>(next->first);
+    const bool isCopy = CopyAt(refnum);
+    gCopies.erase(next);
+    if (isCopy)
+        TakeSessionsAndDispose(refnum, closes);
+    return true;
+}
+
+void GMCloseRefnumCopiesCore(void* memory, size_t size)
+{
+    for (bool isMore = gHasCopies; isMore;)
+        (void)CodeOf([&] {
+            PendingCloses closes;
+            isMore = TakeNextCopy(memory, size, &closes);
+            (void)closes.Call();
+        });
+}
+
+void GMCloseUnnamedRefnumCore(RefObject** refnumInOut)
+{
+    (void)CodeOf([=] {
+        PendingCloses closes;
+        {
+            const ThMutexHolder hold(gRefObjMutex);
+            if (RefObjLookupRefnum(*refnumInOut, kLockIsHeld) && IsUnnamedObj(*refnumInOut))
+                TakeSessionsAndDispose(refnumInOut, &closes);
+        }
+        (void)closes.Call();
+    });
 }
 
 // Arrays

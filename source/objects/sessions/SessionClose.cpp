@@ -193,6 +193,12 @@ static void DisposeAndClear(RefObject** refnum)
         *refnum = nullptr;
 }
 
+void TakeSessionsAndDispose(RefObject** refnumInOut, PendingCloses* closes)
+{
+    TakeSessions(*refnumInOut, nullptr, closes);
+    DisposeAndClear(refnumInOut);  // also deletes an object that never had a session
+}
+
 MgErr GMDisposeSesnInternal(RefObject** refnumInOut)
 {
     if (!refnumInOut)
@@ -201,8 +207,7 @@ MgErr GMDisposeSesnInternal(RefObject** refnumInOut)
         PendingCloses closes;
         {
             const ThMutexHolder hold(gRefObjMutex);
-            TakeSessions(*refnumInOut, nullptr, &closes);
-            DisposeAndClear(refnumInOut);  // also deletes an object that never had a session
+            TakeSessionsAndDispose(refnumInOut, &closes);
         }
         return closes.Call();
     });

@@ -6,10 +6,10 @@
 #include "data/space/CompareData.h"
 #include "data/space/FlatBuffer.h"
 #include "data/space/FlatString.h"
-#include "data/space/TempDatum.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/DCOTransfer.h"
 #include "exec/panel/PanelData.h"
+#include "exec/panel/PanelValueCopy.h"
 #include "exec/panel/RTTransfer.h"
 #include "exec/panel/ShownRefs.h"
 #include "units/Gexon.h"
@@ -125,8 +125,7 @@ MgErr PackageDSData(Gexon* unit, bool onlyIfNotDefault, UHandle* out)
 
 static MgErr ReadValue(DSHeader* header, int32_t index, const OperateValue& value, std::span<const uint8_t> bytes, bool direct)
 {
-    TempDatum received;
-    received.Init(value.type);
+    const PanelValueCopy received(DSFPElement(header, index), value.type);
     if (!received.GetData())
         return kMemErr;
     MgErr err = kNoErr;
@@ -137,8 +136,7 @@ static MgErr ReadValue(DSHeader* header, int32_t index, const OperateValue& valu
         return err;
     if (!direct)
         return WriteDCOTransferData(header, index, received.GetData(), kTransferAlways, nullptr, nullptr, 0);
-    value.Swap(received.GetData());
-    return kNoErr;
+    return SwapOperateValue(header, index, received.GetData());
 }
 
 static MgErr ReadValues(DSHeader* header, std::span<const uint8_t> package, bool direct)

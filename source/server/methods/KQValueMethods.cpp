@@ -9,6 +9,7 @@
 #include "exec/panel/DCOCopy.h"
 #include "exec/panel/DCOTransfer.h"
 #include "exec/panel/PanelData.h"
+#include "exec/panel/PanelValueCopy.h"
 #include "exec/panel/StatusLock.h"
 #include "server/methods/KQMethodTable.h"
 #include "server/properties/KQPropertyTable.h"
@@ -42,11 +43,22 @@ public:
     }
     bool IsInput() const { return !m_element->isIndicator; }
 
-    void Read(TempDatum* value) const
+    PanelValueCopy NewCopy() const { return PanelValueCopy(m_element, m_type); }
+    void Read(void* value) const
+    {
+        if (ReadDCOTransferData(m_header, m_element->dcoIdx, value, kTransferAlways, nullptr, nullptr))
+            Fail(kMemErr);
+    }
+    // Reads the value for a client who keeps it. References stand for the panel's own session then: the client wouldn't close a copy.
+    void Show(TempDatum* value) const
     {
         value->Init(m_type);
-        if (!value->GetData() || ReadInto(value->GetData()))
+        if (!value->GetData())
             Fail(kMemErr);
+        if (m_element->copyProcIdx != kSessionCopyProc)
+            return Read(value->GetData());
+        const StatusLock holder(DSFPStatus(m_header, m_element));
+        OrThrow(m_type.CopyData(DSData(m_header, m_element->transferOffset), value->GetData(), nullptr, 0));
     }
 
     // Writes the value for the unit's code, and updates the panel and its watchers.
@@ -57,7 +69,7 @@ public:
             TempDatum copy;
             copy.Init(m_type);
             OrThrow(m_type.CopyData(value, OrThrow(copy.GetData()), nullptr, 0));
-            shown.Swap(copy.GetData());
+            OrThrow(SwapOperateValue(m_header, index, copy.GetData()));
             OrThrow(DCOOperateValueChanged(m_header, index, false));
             if (!RemoteKQObjReady(m_header->unit))  // otherwise the panel's own user has set the value
                 Component<IRemotePanel>::Get().FPPUpdateFPDCO(m_header->owner, index);
@@ -66,15 +78,6 @@ public:
     }
 
 private:
-    // The client sees the panel's own session: nobody would close a copy.
-    MgErr ReadInto(void* value) const
-    {
-        if (m_element->copyProcIdx != kSessionCopyProc)
-            return ReadDCOTransferData(m_header, m_element->dcoIdx, value, kTransferAlways, nullptr, nullptr);
-        const StatusLock holder(DSFPStatus(m_header, m_element));
-        return m_type.CopyData(DSData(m_header, m_element->transferOffset), value, nullptr, 0);
-    }
-
     DSHeader* const m_header;
     const FPDCOInfoTableEntry* const m_element;
     const TDR m_type;
@@ -125,8 +128,8 @@ static PanelValue Find(const KQMethodCall& call, const TDR& type, bool goesIntoV
 
 static void PutFlat(const KQMethodCall& call, const PanelValue& value, ValueCell out)
 {
-    TempDatum datum;
-    value.Read(&datum);
+    const PanelValueCopy datum = value.NewCopy();
+    value.Read(OrThrow(datum.GetData()));
     std::string flat(size_t(FlatSizeTDR(value.Type(), datum.GetData(), kFlatVersion)), '\0');
     FlattenDataToBuffer(flat.data(), value.Type(), datum.GetData(), kFlatVersion, call.caller.refnums);
     out.PutText(std::string_view(flat));
@@ -147,8 +150,7 @@ static MgErr ReadFlat(const KQMethodCall& call)
 static MgErr WriteFlat(const KQMethodCall& call)
 {
     const PanelValue value = Find(call, TypeOfWords(call.Value<UHandle>(2), call.unit.GetContext()), false);
-    TempDatum datum;
-    datum.Init(value.Type());
+    const PanelValueCopy datum = value.NewCopy();
     if (!datum.GetData())
         return kMemErr;
     MgErr err = kNoErr;
@@ -165,7 +167,7 @@ static MgErr WriteFlat(const KQMethodCall& call)
 static void PutVariant(const PanelValue& value, ValueCell out)
 {
     TempDatum datum;
-    value.Read(&datum);
+    value.Show(&datum);
     out.PutVariant(value.Type(), datum.GetData());
 }
 

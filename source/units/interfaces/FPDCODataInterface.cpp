@@ -5,6 +5,7 @@
 #include "exec/dataspace/CProcs.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IDataObjects.h"
+#include "exec/panel/DCOCopy.h"
 #include "types/core/descriptors/ReleaseData.h"
 #include "types/kinds/containers/TDCluster.h"
 #include <cstddef>
@@ -13,11 +14,10 @@ FPDCOData::~FPDCOData()
 {
     if (!m_operate)
         return;
-    for (void* datum : {m_operate, m_default, m_old}) {
-        if (m_type.IsAnyUserDefinedRefKind())
-            Component<IDataObjects>::Get().GMCloseRefnumCopy(datum);
+    const size_t size = size_t(static_cast<uint8_t*>(m_old) + m_type.DataSize() - static_cast<uint8_t*>(m_operate));
+    Component<IDataObjects>::Get().GMCloseRefnumCopies(m_operate, size);
+    for (void* datum : {m_operate, m_default, m_old})
         ReleaseDatum(m_type, datum);
-    }
     DSDisposePtr(m_operate);
 }
 
@@ -64,6 +64,14 @@ FPDCODataInterface::FPDCODataInterface(const FPDCODataInterface& source, OrNull<
     }
 }
 
+// The unit's file may contain sessions as values. They end with the data space.
+static void KeepSessionsOfFile(DSHeader* header, const FPDCOInfoTableEntry& element)
+{
+    for (const int32_t offset : {element.dataOffset, element.transferOffset, element.opDataOffset})
+        if (offset)
+            Component<IDataObjects>::Get().GMKeepReadRefnum(DSData(header, offset));
+}
+
 MgErr FPDCODataInterface::Init(DataSpace* dataSpace)
 {
     DSHeader* const header = dataSpace->Header();
@@ -79,6 +87,8 @@ MgErr FPDCODataInterface::Init(DataSpace* dataSpace)
             InitFPDCOInfoEntry(header, &element);
             const TDR type = element.valueTmi == -1 ? TDRMultiContainer(header->typeMap->GetTME(element.tmi).GetTD()).GetEltTD(1)
                                                     : header->typeMap->GetTME(element.valueTmi).GetTD();
+            if (element.copyProcIdx == kSessionCopyProc && type.IsAnyUserDefinedRefKind())
+                KeepSessionsOfFile(header, element);
             const void* const value = DSData(header, element.dataOffset);
             m_data[i] = new FPDCOData(header->unit);
             OrThrow(m_data[i]->Init(type, value, value, nullptr));

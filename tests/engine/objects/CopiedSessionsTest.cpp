@@ -1,19 +1,21 @@
 // Sessions of outside libraries behind references that are copied with their session: whoever sees or passes one has his own.
-#include "engine/support/ClientEngine.h"
+#include "engine/support/PanelClients.h"
+#include "exec/panel/DCOCopy.h"
 #include "external/ExtCode.h"
 #include "external/Installed.h"
 #include "objects/sessions/GMSession.h"
 #include "server/refs/KQRef.h"
+#include "text/strings/StringUtils.h"
 #include "types/core/variants/JqVariant.h"
 
-class CopiedSessions : public ClientEngine {
+class CopiedSessions : public PanelClientsOfTheEngine {
 protected:
     enum Terminal : int32_t { kGiven, kColour, kSeen, kMade };
     enum Count { kOpen, kMistakes };
 
     void SetUp() override
     {
-        ClientEngine::SetUp();
+        PanelClientsOfTheEngine::SetUp();
         InstallModule("slides.out");
         ASSERT_EQ(LoadExternalLib("slides.out", &m_library), kNoErr);
         ASSERT_EQ(LoadExternalFunc("slide_count", &m_library, reinterpret_cast<void**>(&m_count)), kNoErr);
@@ -23,13 +25,21 @@ protected:
     {
         EXPECT_EQ(m_count(kMistakes), 0);
         UnloadExternalLib(m_library);
-        ClientEngine::TearDown();
+        PanelClientsOfTheEngine::TearDown();
     }
     int32_t ColourOf(const RefObject* slide)
     {
         uint32_t session = 0;
         EXPECT_EQ(GMCookieToSesn(slide, &session, nullptr), kNoErr);
         return m_look(session);
+    }
+
+    // Passes each argument by its address.
+    static void Call(uint32_t ref, int32_t method, std::initializer_list<void*> data)
+    {
+        std::vector<JQObjParamRec> parameters(data.size());
+        std::ranges::transform(data, parameters.begin(), [](void* datum) { JQObjParamRec parameter; parameter.data = datum; return parameter; });
+        EXPECT_EQ(KQRefDoMethod(ref, {.method = method, .count = int32_t(data.size()), .parameters = parameters.data(), .caller = kLocalCaller}), kNoErr);
     }
 
     ExtLib_t* m_library = nullptr;
@@ -81,4 +91,100 @@ TEST_F(CopiedSessions, AreNotOpenedForClientsWhoLook)
     }
     EXPECT_EQ(m_count(kOpen), before);
     EXPECT_EQ(KQRefRelease(ref), kNoErr);
+}
+
+TEST_F(CopiedSessions, EndWithTheCallerThatGotThem)
+{
+    enum { kColourOfCaller, kSeenByCaller };
+    Place("slides.kq");
+    Gexon* const unit = Load("lectures.kq");
+    ASSERT_FALSE(unit->IsBad()) << Lines();
+    for (int32_t run = 1; run <= 3; run++) {
+        Set(unit, kColourOfCaller, 10 * run);
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, kSeenByCaller), 10 * run) << Lines();
+    }
+    RemoveUnit(unit);
+    EXPECT_EQ(m_count(kOpen), 0);
+}
+
+TEST_F(CopiedSessions, EndWhenClientsSetOthers)
+{
+    constexpr int32_t kWriteFlat = 1009, kReadFlat = 1010;
+    Gexon* const unit = Load("slides.kq");
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPtr(unit, &ref, kKQRefTrusted, nullptr, nullptr), kNoErr);
+    Set(unit, kColour, 7);
+    RunToEnd(unit);
+    AutoDSHandle<LStrHandle> made(NewLStrFromStdString("made")), given(NewLStrFromStdString("given"));
+    AutoDSHandle<LStrHandle> flat;
+    AutoDSHandle<UHandle> type;
+    Call(ref, kReadFlat, {flat.Slot(), made.Slot(), type.Slot()});
+    int32_t before = 0;
+    for (int32_t round = 0; round < 5; round++) {
+        Call(ref, kWriteFlat, {nullptr, given.Slot(), type.Slot(), flat.Slot()});
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, kSeen), 7) << Lines();
+        if (round == 1)
+            before = m_count(kOpen);
+    }
+    EXPECT_EQ(m_count(kOpen), before);
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);  // also removes the unit
+    EXPECT_EQ(m_count(kOpen), 0);
+}
+
+TEST_F(CopiedSessions, LeaveAClientItsOwn)
+{
+    constexpr int32_t kWrite = 1051;
+    Gexon* const unit = Load("slides.kq");
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPtr(unit, &ref, kKQRefTrusted, nullptr, nullptr), kNoErr);
+    Set(unit, kColour, 7);
+    RunToEnd(unit);
+    RefObject* own = Get<RefObject*>(unit, kMade);
+    JqVariant variant;
+    JqVariant* given = &variant;
+    DSHeader* const header = unit->m_execution.dataBlock->Header();
+    EXPECT_EQ(variant.SetContents(&own, DCOValueType(header, DSFPElement(header, kMade))), kNoErr);
+    AutoDSHandle<LStrHandle> made(NewLStrFromStdString("made"));
+    for (int32_t colour = 8; colour < 10; colour++) {
+        Call(ref, kWrite, {nullptr, made.Slot(), &given});
+        Set(unit, kColour, colour);
+        RunToEnd(unit);
+        EXPECT_EQ(ColourOf(own), 7);
+    }
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);  // also removes the unit
+    EXPECT_EQ(ColourOf(own), 7);
+    EXPECT_EQ(GMDisposeSesnInternal(&own), kNoErr);
+    EXPECT_EQ(m_count(kOpen), 0);
+}
+
+TEST_F(CopiedSessions, EndWhenViewersSetOthers)
+{
+    Gexon* const unit = Load("slides.kq");
+    Set(unit, kColour, 7);
+    RunToEnd(unit);
+    PanelClient& viewer = Connect();
+    const uint32_t ref = Open(viewer, "slides.kq");
+    viewer.SayOf(ref, kFPClientDownloadKQAck);
+    std::string slide;
+    for (PanelClient::Message message = viewer.HearOfUnits(); message.header.opCode != kFPKQState; message = viewer.HearOfUnits())
+        if (message.header.opCode == kFPControlValue && message.header.args[0] == kMade)
+            slide = message.data;
+    viewer.SayOf(ref, kFPRequestControl);
+    int32_t before = 0;
+    for (int32_t round = 0; round < 5; round++) {
+        viewer.SayOf(ref, kFPSetControlValues, slide, {kGiven, uint32_t(slide.size()), 0});
+        viewer.SayOf(ref, kFPRun);
+        while (true)
+            if (const PanelClient::Message message = HearUntil(viewer, kFPKQState); message.header.args[1] == kKQIdle)
+                break;
+        EXPECT_EQ(Get(unit, kSeen), 7) << Lines();
+        if (round == 1)
+            before = m_count(kOpen);
+    }
+    EXPECT_EQ(m_count(kOpen), before);
+    m_clients.clear();
+    RunUntil([] { return AllFPConnections().empty(); });  // the unit goes with its last viewer
+    EXPECT_EQ(m_count(kOpen), 0);
 }

@@ -16,6 +16,7 @@
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/texts/TDString.h"
+#include <algorithm>
 #include <random>
 
 namespace {

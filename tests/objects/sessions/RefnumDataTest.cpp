@@ -318,19 +318,49 @@ TEST_F(RefnumDataTest, CopiesBelongToTheirPlace)
     RefObject *source = Opened(type, 28), *other = Opened(type, 30), *copy = nullptr;
     EXPECT_EQ(GMCopyRefnumByValCore(type, &source, &copy), kNoErr);
     RefObject* sameNumber = copy;
-    GMCloseRefnumCopyCore(&sameNumber);
+    GMCloseRefnumCopiesCore(&sameNumber, sizeof sameNumber);
     EXPECT_EQ(SessionOf(copy), 54u);
     EXPECT_EQ(GMCopyRefnumByValCore(type, &other, &sameNumber), kNoErr);
     EXPECT_EQ(SessionOf(sameNumber), 56u);
     EXPECT_EQ(SessionOf(copy), 54u);
+    RefObject *none = nullptr, *instances = copy;
+    EXPECT_EQ(GMCopyRefnumByValCore(type, &none, &instances), kNoErr);
+    EXPECT_EQ(instances, nullptr);
+    EXPECT_EQ(SessionOf(copy), 54u);
 
     uint32_t closed = 0;
-    GMCloseRefnumCopyCore(&copy);
+    GMCloseRefnumCopiesCore(&copy, sizeof copy);
     EXPECT_EQ(copy, nullptr);
     Call("StateGetLastClosed", &closed);
     EXPECT_EQ(closed, 54u);
-    GMCloseRefnumCopyCore(&source);  // is no copy
+    GMCloseRefnumCopiesCore(&source, sizeof source);  // is no copy
     EXPECT_EQ(SessionOf(source), 28u);
+}
+
+// A session that was read from a unit's file ends with the unit; one that belongs to other code doesn't.
+TEST_F(RefnumDataTest, SessionsEndWithTheMemoryForWhichTheyWereOpened)
+{
+    Register("Images");
+    const TDR type = Type("Images");
+    RefObject* panel[4] = {};
+    EXPECT_EQ(ReadFlatData(type, Flat("state.out", "StateProvide", "cccc").c_str(), &panel[1], 1), kNoErr);
+    const uint32_t read = SessionOf(panel[1]);
+    GMKeepReadRefnumCore(&panel[1]);
+    RefObject* const clients = panel[2] = Opened(type, 28);
+    EXPECT_EQ(GMCopyRefnumByValCore(type, &panel[2], &panel[3]), kNoErr);
+
+    uint32_t closed = 0;
+    GMCloseRefnumCopiesCore(panel, 3 * sizeof *panel);
+    Call("StateGetLastClosed", &closed);
+    EXPECT_EQ(closed, read);
+    EXPECT_EQ(panel[1], nullptr);
+    EXPECT_EQ(SessionOf(panel[2]), 28u);
+    EXPECT_EQ(SessionOf(panel[3]), 54u);
+    EXPECT_EQ(GMCopyRefnumByValCore(type, &panel[3], &panel[2]), kNoErr);
+    EXPECT_EQ(SessionOf(panel[2]), 80u);
+    EXPECT_EQ(SessionOf(clients), 28u);
+    GMCloseRefnumCopiesCore(panel, sizeof panel);
+    EXPECT_EQ(panel[3], nullptr);
 }
 
 // Programs name what nobody has opened yet.
