@@ -532,12 +532,12 @@ static inline int FreeSubroutine(struct QElement* caller)
     struct KQEntryRec* entry = &gDataSpace->entry;
     if (gIsObserved || caller->state == kQEEndsWithCall)
         return 0;
-    gDataSpace->running = 0;
+    gRunning = caller;
+    __atomic_store_n(&gDataSpace->running, 0, __ATOMIC_RELEASE);  /* not earlier: see IsClumpBusy */
     entry->callee.runner = 0;
     entry->caller = 0;
     if (gSubroutineCaller == caller)
         gSubroutineCaller = 0;
-    gRunning = caller;
     __atomic_store_n(entry->busy, 0, __ATOMIC_RELEASE);
     return 1;
 }

@@ -204,6 +204,7 @@ static inline int TimeIsUp(unsigned waiter) { return HandlerTimedOut(OwnWaiter(w
 
 static inline int IsClumpCalling(struct QElement* clump)
 {
+    __atomic_thread_fence(__ATOMIC_ACQUIRE);  /* reads everything anew, and before what is read next */
     const struct DSInit* init = (const struct DSInit*)(gDataSpace + 1);
     struct DSHeader** const* call = (struct DSHeader** const*)UNIT_AT(init->callOffsets);
     for (int i = 0; i < init->callOffsetCount; i++, call += 2)
@@ -220,6 +221,9 @@ static inline int IsClumpRunning(struct QElement* clump)
 }
 /* Returns whether the clump is about to run, or has called a unit. */
 static inline int IsClumpDue(struct QElement* clump) { return *(volatile uint8_t*)&clump->queuedLevel || gReady == clump || IsClumpCalling(clump); }
+/* Returns whether the clump has work left. A clump that returns from a call at this moment runs again before the call
+   counts as over, so this looks at calls before and after: otherwise it could miss both. */
+static inline int IsClumpBusy(struct QElement* clump) { return IsClumpCalling(clump) || IsClumpRunning(clump) || IsClumpDue(clump); }
 
 /* Starts a clump, from anywhere in the code. It may also start itself as the last thing that it does. A clump
    that has ended seems to run until its thread goes on, which takes long on a busy machine. So this waits
@@ -231,7 +235,7 @@ static __attribute__((noinline, unused)) void StartClump(int number, const char*
     const unsigned begun = MilliSecs();
     while (clump != gElement && IsClumpRunning(clump) && MilliSecs() - begun < kLongestEnd) {  /* it may have signalled its end */
     }
-    if ((clump != gElement && IsClumpRunning(clump)) || IsClumpDue(clump) || SignalsOf(gDataSpace)->clumps[number].next) {
+    if ((clump != gElement ? IsClumpBusy(clump) : IsClumpDue(clump)) || SignalsOf(gDataSpace)->clumps[number].next) {
         Print("Start_%s() did nothing: %s still runs", name, name);
         return;
     }
@@ -251,7 +255,7 @@ static inline int AreOthersBusy(struct UnitSignals* signals)
     for (unsigned i = 0; i < gDataSpace->clumpCount; i++) {
         struct QElement* clump = &gDataSpace->clumps[i];
         if (clump != gElement)
-            isBusy |= __atomic_exchange_n(&signals->clumps[i].next, 0, __ATOMIC_SEQ_CST) || IsClumpRunning(clump) || IsClumpDue(clump);
+            isBusy |= __atomic_exchange_n(&signals->clumps[i].next, 0, __ATOMIC_SEQ_CST) || IsClumpBusy(clump);
     }
     return isBusy;
 }

@@ -116,12 +116,12 @@ static bool LeaveSubroutine(DSHeader* header, QElement* caller)
     } else {
         caller->state = kQESuspended;
     }
-    header->running = 0;
+    runner->running = caller;
+    __atomic_store_n(&header->running, 0, __ATOMIC_RELEASE);  // not earlier: programs' code may be looking whether the caller has ended
     header->entry.callee.runner = nullptr;
     header->entry.caller = nullptr;
     if (runner->subroutineCaller == caller)
         runner->subroutineCaller = nullptr;
-    runner->running = caller;
     AtomicExchangeClear(header->entry.busy);
     return goesOn;
 }
