@@ -7,7 +7,6 @@
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThThread.h"
 #include "core/times/Clock.h"
-#include "context/ContextApi.h"
 #include "context/ContextNotify.h"
 #include "diagnostics/AlwaysLogged.h"
 #include "exec/dataspace/DataSpace.h"
@@ -281,13 +280,15 @@ bool KQReservation::CountDataSpace(DSHeader* header, bool* runsProcs)
     if (m_reserve) {
         *runsProcs = !header->reservationCount && !header->reservationLapsed;
         header->reservationCount++;
-        header->reservationLapsed = 0;
+        header->reservationLapsed = kNoLapse;
     } else if (header->reservationCount) {
         const bool becameFree = --header->reservationCount == 0;
         const bool isStillUsed = m_kind == kCounted || header->invariantRunning;
         *runsProcs = becameFree && !isStillUsed;
-        if (becameFree && isStillUsed)
-            header->reservationLapsed = 1;
+        if (*runsProcs)
+            header->reservationLapsed = kNoLapse;
+        else if (becameFree && !header->reservationLapsed)
+            header->reservationLapsed = kLapsed;
     } else {
         *runsProcs = false;
         return false;
@@ -373,6 +374,7 @@ void KQReservation::VisitDataSpace(OrNull<DataSpace*> dataSpace)
     Gexon* const unit = header ? header->unit : nullptr;
     if (!unit || !kKQsThatRun.Has(unit->Kind()) || !m_pass->visited.Add(header))
         return;
+    const bool isUnprepared = m_reserve && IsUnprepared(header);
     bool runsProcs;
     if (!CountDataSpace(header, &runsProcs)) {
         if (m_kind == kCounted)
@@ -380,7 +382,7 @@ void KQReservation::VisitDataSpace(OrNull<DataSpace*> dataSpace)
         DBG_REPORT(kDWarnInternal, "unexpected val in ReserveUnreserveDS_Internal, val:" << header->reservationCount << ", in " << unit);
     }
     if (!m_reserve && m_kind == kOrdinary && !header->reservationCount && header->invariantRunning)
-        ContextResetDataSpace(dataSpace, 0);  // nothing needs its results any more
+        StopInvariantCode(dataSpace);  // nothing needs its results any more
     if (runsProcs)
         RunProcs(dataSpace);
     else if (header->nestedReservations)
@@ -395,7 +397,7 @@ void KQReservation::VisitDataSpace(OrNull<DataSpace*> dataSpace)
         VisitPool(header);
     VisitClasses(unit);
     VisitTypedefs(unit);
-    if (runsProcs && m_reserve)
+    if ((runsProcs && m_reserve) || isUnprepared)
         RunInvariantCode(dataSpace);  // this code may call methods of the classes
 }
 

@@ -9,6 +9,7 @@
 #include "exec/calls/SubrCalls.h"
 #include "exec/dataspace/CProcs.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/dataspace/InvariantCode.h"
 #include "exec/interfaces/IJQManager.h"
 #include "exec/panel/DCOCopy.h"
 #include "exec/panel/StatusLock.h"
@@ -88,6 +89,8 @@ bool UnitRun::WaitsForInvariantCode() const
 void UnitRun::EndOfInvariantCode()
 {
     QElement& go = m_header->goElement;
+    if (m_header->invariantRunning & kInvariantRunsAgain)
+        return StartInvariantCode(m_header);
     m_header->invariantRunning = 0;
     if (go.state != kQESuspendedForNotice)
         return;
@@ -102,13 +105,15 @@ void* UnitRun::Start()
         const ThMutexHolder holder(m_header->entry.rights);
         if (WaitsForInvariantCode())
             return nullptr;
-        if (m_clump->isBeingStopped == 1) {
+        const bool isInvariant = m_clump == &m_header->invariantElement;
+        if (isInvariant && !m_header->reservationCount)
+            m_clump->isBeingStopped = 1;
+        if (m_clump->isBeingStopped == 1)
             m_clump->stage = kStageFinish;
-        } else if (IsGo()) {
+        else if (IsGo())
             err = CopyInTopLevelData();
-        } else if (m_clump == &m_header->invariantElement) {
-            m_header->invariantRunning = 1;
-        }
+        else if (isInvariant)
+            m_header->invariantRunning |= kInvariantRuns;
     }
     if (m_clump->stage == kStageFinish)
         return Finish();
@@ -219,10 +224,13 @@ void* UnitRun::Finish()
     TellObservers(&IExecutionObserver::TraceFinish, m_clump, m_header);
     if (IsGo())
         return TellOfEnd();
+    GiveUpTurn(m_header, m_clump);  // it has one if it was stopped before its code began
     {
         const ThMutexHolder holder(m_header->entry.rights);
+        if (m_clump->isBeingStopped == 1)
+            m_header->reservationLapsed = kLapsedUnprepared;
         m_clump->state = kQEIdle;
-        m_clump->isBeingStopped = 0;
+        __atomic_store_n(&m_clump->isBeingStopped, uint8_t(0), __ATOMIC_RELEASE);
         EndOfInvariantCode();
         if (m_header->reservationCount)
             return nullptr;
