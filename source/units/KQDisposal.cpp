@@ -27,12 +27,11 @@
 #include "units/testset/TestSetCleanup.h"
 
 // Returns whether the unit runs by itself, and not for a caller. A host's report of the state can be wrong, so the
-// run's own element is checked, too. The code that prepares a run may outlast it.
+// run's own element is checked, too.
 static bool Runs(const Gexon* unit)
 {
     const DataSpace* const dataSpace = unit->m_execution.dataBlock;
-    return HasOwnRun(unit->m_execution.GetKQExecState()) ||
-           (dataSpace && (dataSpace->Header()->goElement.state || dataSpace->Header()->invariantRunning));
+    return HasOwnRun(unit->m_execution.GetKQExecState()) || (dataSpace && dataSpace->Header()->goElement.state);
 }
 
 static void EndRun(Gexon* unit)

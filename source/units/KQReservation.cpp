@@ -5,10 +5,7 @@
 #include "core/Temporarily.h"
 #include "core/threads/Lock.h"
 #include "core/threads/ThEvent.h"
-#include "core/threads/ThThread.h"
-#include "core/times/Clock.h"
 #include "context/ContextNotify.h"
-#include "diagnostics/AlwaysLogged.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/dataspace/InvariantCode.h"
 #include "exec/interfaces/IJQManager.h"
@@ -280,15 +277,12 @@ bool KQReservation::CountDataSpace(DSHeader* header, bool* runsProcs)
     if (m_reserve) {
         *runsProcs = !header->reservationCount && !header->reservationLapsed;
         header->reservationCount++;
-        header->reservationLapsed = kNoLapse;
+        header->reservationLapsed = 0;
     } else if (header->reservationCount) {
         const bool becameFree = --header->reservationCount == 0;
-        const bool isStillUsed = m_kind == kCounted || header->invariantRunning;
-        *runsProcs = becameFree && !isStillUsed;
-        if (*runsProcs)
-            header->reservationLapsed = kNoLapse;
-        else if (becameFree && !header->reservationLapsed)
-            header->reservationLapsed = kLapsed;
+        *runsProcs = becameFree && m_kind == kOrdinary;
+        if (becameFree && m_kind == kCounted)
+            header->reservationLapsed = 1;
     } else {
         *runsProcs = false;
         return false;
@@ -332,35 +326,16 @@ static void Repeat(const KQReservation::Root& root, bool reserve)
         root.onlyClones ? again.DoNewPooledClone(root.dataSpace) : again.DoDataSpace(root.dataSpace);
 }
 
-static void TellOfLongCode(const Gexon* unit)
-{
-    const AlwaysLogged event;
-    DBG_REPORT(kDPrintf, unit << " takes long to prepare its run, which begins after that");
-}
-
-// Whether the thread can leave the code alone. The main thread is needed by others. Clones of a pool are handed out as soon as they are
-// reserved, so their code has to be done by then.
-static bool MayLeaveInvariantCode(const DataSpace* dataSpace) { return ThIsStartUpThread() && !dataSpace->Header()->clonePool; }
-
 // Runs the code whose results stay the same for all runs of the data space. Meanwhile this thread does its other
 // work, and may start or end other units: their reservations are counted separately.
 void KQReservation::RunInvariantCode(DataSpace* dataSpace)
 {
-    constexpr uint32_t kPatienceMs = 1000;
     const struct PassAside {
         ~PassAside() { s_pass = pass; }
         Pass* const pass = std::exchange(s_pass, nullptr);
     } aside;
     const UnitWait loopsGoOn;
-    const uint32_t begin = MilliSecs();
-    bool takesLong = false;
     for (bool done = KQRunInvariantCode(dataSpace); !done; done = KQInvariantCodeDone(dataSpace)) {
-        if (!takesLong && MilliSecs() - begin >= kPatienceMs) {
-            takesLong = true;
-            TellOfLongCode(dataSpace->Header()->unit);
-        }
-        if (takesLong && MayLeaveInvariantCode(dataSpace))
-            return LeaveInvariantCode(dataSpace);
         const EContext* const runner = GetCurrentECTX();
         loopsGoOn.Pump(runner ? GetPauseWord(runner) : 0);
         RunOwnInsideOfWait();
@@ -374,15 +349,12 @@ void KQReservation::VisitDataSpace(OrNull<DataSpace*> dataSpace)
     Gexon* const unit = header ? header->unit : nullptr;
     if (!unit || !kKQsThatRun.Has(unit->Kind()) || !m_pass->visited.Add(header))
         return;
-    const bool isUnprepared = m_reserve && IsUnprepared(header);
     bool runsProcs;
     if (!CountDataSpace(header, &runsProcs)) {
         if (m_kind == kCounted)
             return;
         DBG_REPORT(kDWarnInternal, "unexpected val in ReserveUnreserveDS_Internal, val:" << header->reservationCount << ", in " << unit);
     }
-    if (!m_reserve && m_kind == kOrdinary && !header->reservationCount && header->invariantRunning)
-        StopInvariantCode(dataSpace);  // nothing needs its results any more
     if (runsProcs)
         RunProcs(dataSpace);
     else if (header->nestedReservations)
@@ -397,7 +369,7 @@ void KQReservation::VisitDataSpace(OrNull<DataSpace*> dataSpace)
         VisitPool(header);
     VisitClasses(unit);
     VisitTypedefs(unit);
-    if ((runsProcs && m_reserve) || isUnprepared)
+    if (runsProcs && m_reserve)
         RunInvariantCode(dataSpace);  // this code may call methods of the classes
 }
 

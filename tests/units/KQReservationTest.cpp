@@ -161,7 +161,6 @@ TEST_F(Reservation, CountsWhatOthersReserveWhileItWaits)
     shared = &needed;
     DSHeader* const header = space.header;
     header->invariantCode = header->invariantMayEnter = 1;
-    ASSERT_EQ(InitKQEntryRec(&header->entry, true, false), kNoErr);
     header->invariantElement.dataSpace = header;
     header->invariantElement.index = kQEInvariant;
     header->procs[kProcRun] = AsCodeProc(+[](DSHeader*, QElement*) -> void* { return nullptr; });
@@ -175,7 +174,6 @@ TEST_F(Reservation, CountsWhatOthersReserveWhileItWaits)
     for (Space* const reserved : {&space, &needed})
         GetKQReservationInterface()->ReserveUnreserveDS(reserved->dataSpace, false);
     EXPECT_EQ(needed.header->reservationCount, 0u);
-    DisposeKQEntryRec(&header->entry);
 }
 
 TEST_F(Reservation, CallersOfARunningUnitAreBadUntilItIsIdle)

@@ -21,9 +21,6 @@ struct SubKQCallProcs {
 };
 extern const SubKQCallProcs gSubKQCallProcs[kCallOther];  // indexed by SubKQCallClass
 
-// Gives the data space to the next caller if this one has it, but hasn't entered.
-void GiveUpTurn(DSHeader* header, QElement* caller);
-
 extern "C" {
 
 // Acquire and release by the class that the calling code was compiled for. They return 0 for an

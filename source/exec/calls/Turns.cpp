@@ -3,7 +3,6 @@
 #include "core/lists/PtrCache.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
-#include "exec/dataspace/InvariantCode.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/notices/KQNotifications.h"
 #include "exec/systems/ESysImports.h"
@@ -16,8 +15,7 @@ static Turn TakeOrQueue(DSHeader* header, QElement* caller, WaitKind kind)
     if (caller->isBeingStopped == 1)  // its reset has already looked for it here
         return kTurnRefused;
     const Turnstile turnstile(header);
-    const bool hasTurn = turnstile.IsInside(caller);  // code that prepares a run gets it before it begins
-    if (!hasTurn && !turnstile.TryEnter(caller)) {
+    if (!turnstile.TryEnter(caller)) {
         caller->waitKind = kind;
         EnQUnprotected(header->entry.waitQueue, caller);
         if (turnstile.HasToWait(caller))
@@ -86,10 +84,8 @@ public:
     }
     bool Run();
     bool MayStay();
-    void GiveUp();
 
 private:
-    bool StartsAgain() const { return m_caller == &m_header->invariantElement && m_header->invariantRunning & kInvariantRunsAgain; }
     void EndReset();
     bool MayTakeOver(const QElement* waiter) const;
     QElement* NextWaiter();
@@ -149,18 +145,6 @@ bool TurnOver::MayStay()
     return false;
 }
 
-void TurnOver::GiveUp()
-{
-    {
-        const ThMutexHolder holder(m_header->entry.rights);
-        if (!Turnstile(m_header).IsInside(m_caller))
-            return;
-        EndReset();
-        PassOn();
-    }
-    QueueOthers();
-}
-
 // Tells the caller that its call was stopped by a reset of the called unit, if the call has a status for that.
 static void TellOfStop(const QElement* caller)
 {
@@ -201,11 +185,6 @@ QElement* TurnOver::NextWaiter()
 // callers take it without the lock, so the entry's caller is changed last.
 void TurnOver::PassOn()
 {
-    if (StartsAgain()) {  // the others need what it computes, so it keeps its turn
-        m_header->entry.callee.state = kQEIdle;
-        m_header->entry.callee.stage = 0;
-        return;
-    }
     QElement* const waiter = NextWaiter();
     m_header->running = waiter != nullptr;
     if (waiter) {
@@ -250,7 +229,6 @@ void TurnOver::QueueOthers()
 
 }  // namespace
 
-void GiveUpTurn(DSHeader* header, QElement* caller) { TurnOver(header, caller, kEndOfTurn, caller->runner).GiveUp(); }
 bool MayStay(DSHeader* header, QElement* caller) { return TurnOver(header, caller, kEndOfTurn, caller->runner).MayStay(); }
 bool EndTurn(DSHeader* header, QElement* caller, TurnEnd end) { return TurnOver(header, caller, end, GetCurrentECTX()).Run(); }
 

@@ -9,8 +9,6 @@
 #include "exec/calls/SubrCalls.h"
 #include "exec/dataspace/CProcs.h"
 #include "exec/dataspace/DataSpace.h"
-#include "exec/dataspace/InvariantCode.h"
-#include "exec/interfaces/IJQManager.h"
 #include "exec/panel/DCOCopy.h"
 #include "exec/panel/StatusLock.h"
 #include "exec/running/ExecEvents.h"
@@ -76,44 +74,18 @@ void* UnitRun::Do(RunStage stage)
 
 // -- A unit that runs by itself, without a caller
 
-// Such code uses the data of the unit. If the main thread didn't wait for its end, the run does, even if it was stopped meanwhile. Call with
-// the lock held, as the next function.
-bool UnitRun::WaitsForInvariantCode() const
-{
-    const bool waits = IsGo() && m_header->invariantRunning;
-    if (waits)
-        m_clump->state = kQESuspendedForNotice;
-    return waits;
-}
-
-void UnitRun::EndOfInvariantCode()
-{
-    QElement& go = m_header->goElement;
-    if (m_header->invariantRunning & kInvariantRunsAgain)
-        return StartInvariantCode(m_header);
-    m_header->invariantRunning = 0;
-    if (go.state != kQESuspendedForNotice)
-        return;
-    go.state = kQEStartedByGo;
-    EnQRunQ(&go);
-}
-
 void* UnitRun::Start()
 {
     MgErr err = kNoErr;
     {
         const ThMutexHolder holder(m_header->entry.rights);
-        if (WaitsForInvariantCode())
-            return nullptr;
-        const bool isInvariant = m_clump == &m_header->invariantElement;
-        if (isInvariant && !m_header->reservationCount)
-            m_clump->isBeingStopped = 1;
-        if (m_clump->isBeingStopped == 1)
+        if (m_clump->isBeingStopped == 1) {
             m_clump->stage = kStageFinish;
-        else if (IsGo())
+        } else if (IsGo()) {
             err = CopyInTopLevelData();
-        else if (isInvariant)
-            m_header->invariantRunning |= kInvariantRuns;
+        } else if (m_clump == &m_header->invariantElement) {
+            m_header->invariantRunning = 1;
+        }
     }
     if (m_clump->stage == kStageFinish)
         return Finish();
@@ -224,18 +196,10 @@ void* UnitRun::Finish()
     TellObservers(&IExecutionObserver::TraceFinish, m_clump, m_header);
     if (IsGo())
         return TellOfEnd();
-    GiveUpTurn(m_header, m_clump);  // it has one if it was stopped before its code began
-    {
-        const ThMutexHolder holder(m_header->entry.rights);
-        if (m_clump->isBeingStopped == 1)
-            m_header->reservationLapsed = kLapsedUnprepared;
-        m_clump->state = kQEIdle;
-        __atomic_store_n(&m_clump->isBeingStopped, uint8_t(0), __ATOMIC_RELEASE);
-        EndOfInvariantCode();
-        if (m_header->reservationCount)
-            return nullptr;
-    }
-    Component<IJQManager>::Get().PostCloseOrPurge(nullptr);  // only this code has kept the unit loaded
+    const ThMutexHolder holder(m_header->entry.rights);
+    m_clump->state = kQEIdle;
+    m_clump->isBeingStopped = 0;
+    m_header->invariantRunning = 0;
     return nullptr;
 }
 

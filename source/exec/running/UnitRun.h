@@ -28,8 +28,6 @@ private:
 
     // For a unit that was started by itself
     void* Start();
-    bool WaitsForInvariantCode() const;
-    void EndOfInvariantCode();
     MgErr CopyInTopLevelData();
     void* EnterCode();
     void* EnterAcquired();

@@ -27,8 +27,6 @@ void CloseUnitWithoutRefs(Gexon* unit, bool noPrompt);
 // then.
 bool StopRunOf(const KQRef* ref);
 void EndRunOf(uint32_t ref);
-// Returns whether code prepares the first run of the reference's own instance, which can't be deleted meanwhile.
-bool IsInstancePrepared(const KQRef* ref);
 // A reference that is released during a run is deleted after the run. Call one of these when the
 // run has ended: GoOnWithRelease has the main loop delete the reference later, FinishRelease
 // deletes it now. Both ignore references that weren't released.

@@ -3,7 +3,6 @@
 #include "core/memory/LettingGo.h"
 #include "core/threads/ThThread.h"
 #include "exec/dataspace/DataSpace.h"
-#include "exec/dataspace/InvariantCode.h"
 #include "linker/close/CloseOperation.h"
 #include "server/refs/KQRefCloseBatch.h"
 #include "server/refs/Opening.h"
@@ -71,18 +70,11 @@ void KqroReleaseCore(KQRef* ref)
 
 // -- Closing the unit after the release
 
-// Returns whether code prepares a run of the unit. The end of that code closes the unit.
-static bool IsPrepared(const Gexon* unit)
-{
-    const DataSpace* const dataSpace = unit->m_execution.dataBlock;
-    return dataSpace && dataSpace->Header()->invariantRunning;
-}
-
 void CloseUnitWithoutRefs(Gexon* unit, bool noPrompt)
 {
     constexpr int16_t kNeverClosed = 3;
     const LettingGo reserve;
-    if (IsPrepared(unit) || !IsFreeToClose(unit) || unit->Kind() == kNeverClosed || KQRefCloseBatchManager::CloseWasHandledByBatchInternal(unit, noPrompt, kOnlyUnconditional, true))
+    if (!IsFreeToClose(unit) || unit->Kind() == kNeverClosed || KQRefCloseBatchManager::CloseWasHandledByBatchInternal(unit, noPrompt, kOnlyUnconditional, true))
         return;
     const bool posts = IsInUse(unit->m_execution.GetKQExecState()) && !LinkObj::CloseOperation::GCloseOp().IsInProgress();
     if (KQRefCloseBatchManager::CloseWasHandledByBatchInternal(unit, noPrompt, kAnyBatch, posts))
@@ -111,23 +103,12 @@ static bool BeginRelease(KQRef* ref)
     return true;
 }
 
-static int32_t IsStillPrepared(uint32_t number)
-{
-    const KQRef* const ref = ResolveKQRef(number);
-    return ref && IsInstancePrepared(ref);
-}
-
 static void ReleaseOnMainThread(uint32_t number)
 {
     const LettingGo reserve;
     KQRef* const ref = ResolveKQRef(number);
     if (!ref || StopRunOf(ref))
         return;
-    if (IsInstancePrepared(ref)) {
-        StopInvariantCode(ref->targetDS);
-        if (!PostWork<ReleaseOnMainThread, IsStillPrepared>({.disturbs = Disturbs::kEvents}, number))
-            return;
-    }
     Gexon* const unit = ref->targetKQ;
     const bool mayClose = unit && !(ref->kqroFlags & (kKqroIsThisMask | kKqroNeverClosesUnit));
     const bool noPrompt = !(ref->refFlags & kKQRefPromptAtClose);

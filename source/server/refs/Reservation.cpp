@@ -181,11 +181,6 @@ bool StopRunOf(const KQRef* ref)
     return running;
 }
 
-bool IsInstancePrepared(const KQRef* ref)
-{
-    return ref->reservation == kKQRefReserved && HasClone(ref) && ref->targetDS->Header()->invariantRunning;
-}
-
 void EndRunOf(uint32_t ref)
 {
     constexpr int32_t kAndWait = 1;

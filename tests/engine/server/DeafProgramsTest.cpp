@@ -33,11 +33,6 @@ protected:
     }
     static bool HasBegun(const Gexon* unit) { return unit && IsActive(unit) && Get(const_cast<Gexon*>(unit), 0) > 0; }
     static void LetEnd(const Gexon* deaf) { __atomic_store_n(&deaf->m_execution.dataBlock->Header()->clumps[0].codeWord, 1, __ATOMIC_RELAXED); }
-    enum PreparesUntil : uint32_t { kMayEnd = 1, kEndsIfStopped };
-    static void LetPrepare(const Gexon* broods, PreparesUntil until = kMayEnd)
-    {
-        __atomic_store_n(&broods->m_execution.dataBlock->Header()->entry.callee.codeWord, until, __ATOMIC_RELAXED);
-    }
 
     const TimeLimit m_limit;
 };
@@ -141,75 +136,6 @@ TEST_F(DeafPrograms, KeepNobodyWaitingWhoGivesUpTheirReservation)
     EXPECT_EQ(UnReserveKQ(ref, nullptr), kNoErr);
     EXPECT_EQ(KQRefRelease(ref), kNoErr);
     RunUntil([] { return !Find("/c/deafclones.kq"); });
-}
-
-// The run begins when it is prepared, and can be stopped before.
-TEST_F(DeafPrograms, KeepNobodyWaitingWhileTheyPrepareTheirRun)
-{
-    const auto broods = [] { return Find("/c/broods.kq"); };
-    Place("broods.kq");
-    for (const bool isStopped : {false, true}) {
-        Play([&] {
-            RawCaller patient(PortForCallers()), other(PortForCallers());
-            const uint32_t slow = patient.Open("/c/broods.kq");
-            patient.Run(slow);
-            EXPECT_TRUE(other.Open("/c/sum.kq"));
-            OnMainLoop([&] { ASSERT_TRUE(IsActive(broods())); });
-            if (isStopped) {
-                patient.Abort(slow);
-                Until([] { return IsResetInProgress() != 0; });
-            }
-            OnMainLoop([&] { LetPrepare(broods()); });
-            Until([&] { return !IsActive(broods()); });
-            OnMainLoop([&] { EXPECT_EQ(Get(broods(), 0), isStopped ? 0 : 42); });
-        });
-        RunUntil([&] { return !gKQRefJar.Size() && !broods(); });
-    }
-}
-
-// His reservation has kept them loaded, and ends before the code does.
-TEST_F(DeafPrograms, KeepNobodyWaitingWhoNoLongerNeedsThemPrepared)
-{
-    for (const char* const file : {"broods.kq", "broodclones.kq"}) {
-        Place(file);
-        const std::string place = std::string("/c/") + file;
-        const PathRef path(place.c_str(), PathRef::kStringUnix);
-        uint32_t ref = 0;
-        ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted | kKQRefReserve | kKQRefClonesHere}, &ref), kNoErr);
-        const Gexon* const unit = ResolveKQRef(ref)->targetDS->Header()->unit;
-        EXPECT_EQ(unit->IsClone(), file[5] == 'c');
-        EXPECT_EQ(KQRefRelease(ref), kNoErr);
-        ASSERT_TRUE(Find(place.c_str()));
-        LetPrepare(unit);
-        RunUntil([&] { return !Find(place.c_str()); });
-    }
-}
-
-TEST_F(DeafPrograms, ArePreparedAnewForWhoeverNeedsThemNext)
-{
-    Place("broods.kq");
-    const PathRef path("/c/broods.kq", PathRef::kStringUnix);
-    for (const bool endsBefore : {true, false}) {
-        uint32_t kept = 0, given = 0;
-        ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &kept), kNoErr);
-        ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted | kKQRefReserve}, &given), kNoErr);
-        Gexon* const unit = TargetKQ(kept);
-        const auto stop = [=] {
-            LetPrepare(unit, kEndsIfStopped);
-            RunUntil([] { return !IsResetInProgress(); });
-        };
-        EXPECT_EQ(KQRefRelease(given), kNoErr);
-        if (endsBefore)
-            stop();
-        ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
-        if (!endsBefore)
-            stop();
-        LetPrepare(unit);
-        RunUntil([=] { return !IsActive(unit); });
-        EXPECT_EQ(Get(unit, 0), 42) << endsBefore;
-        EXPECT_EQ(KQRefRelease(kept), kNoErr);
-        RunUntil([] { return !Find("/c/broods.kq"); });
-    }
 }
 
 // The client had made an application for it, which ends with him.

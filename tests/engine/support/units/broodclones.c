@@ -1,2 +1,0 @@
-#include "broodclones.h"
-#include "Brooding.h"

@@ -1,2 +1,0 @@
-#include "broods.h"
-#include "Brooding.h"
