@@ -127,11 +127,11 @@ static size_t WriteTime(char (&text)[64])
 {
     using namespace std::chrono;
     const target::TimeSpec now = TimeNow();
-    const sys_seconds local(seconds(int64_t(now.seconds) + gSecondsAheadOfUtc));
+    const sys_time<milliseconds> local(seconds(int64_t(now.seconds) + gSecondsAheadOfUtc) + round<milliseconds>(nanoseconds(now.nanoseconds)));
     const year_month_day date(floor<days>(local));
     const hh_mm_ss time(local - floor<days>(local));
     return size_t(std::snprintf(text, sizeof text, "%02u/%02u/%02d %02d:%02d:%02d.%03u %s  ", unsigned(date.month()), unsigned(date.day()), int(date.year()) % 100,
-                                int(make12(time.hours()).count()), int(time.minutes().count()), int(time.seconds().count()), unsigned(now.nanoseconds / 1'000'000),
+                                int(make12(time.hours()).count()), int(time.minutes().count()), int(time.seconds().count()), unsigned(time.subseconds().count()),
                                 is_am(time.hours()) ? "AM" : "PM"));
 }
 

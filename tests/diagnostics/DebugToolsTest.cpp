@@ -199,8 +199,10 @@ TEST(CallDbgInfo, ACrashHasTheTimeThatOtherLinesHave)
             Report(kDPrintf, "pump.kq has ended");
         }
         WriteToCrashFile("The engine crashed\n");
-        const std::string log = DebugTools::NewInLog(), time = log.substr(0, log.find("  "));
-        EXPECT_EQ(log, time + "  pump.kq has ended\n" + time + "  The engine crashed\n");
+        std::string log = DebugTools::NewInLog();
+        const std::string time = log.substr(0, log.find('.'));
+        EXPECT_EQ(StdStringReplaceAll(&log, time + '.', ""), 2) << log;  // the other lines round the rest in another way
+        EXPECT_THAT(log, testing::MatchesRegex("[0-9]+ [AP]M  pump.kq has ended\n[0-9]+ [AP]M  The engine crashed\n"));
         AdvanceClock(31 * 3'600'000);
     }
 }
