@@ -25,6 +25,7 @@
 // Requests that a data space's code made while it was being reserved. The data space's header owns them.
 struct CloneReservations {
     std::vector<KQReservation::Root> requests;
+    bool madeAlone = false;  // by a clone that its pool got when the others were reserved already
 };
 
 static constinit std::atomic<int32_t> gUnits = 0;
@@ -118,6 +119,12 @@ private:
 };
 
 struct KQReservation::Pass {
+    // What this thread reserves or releases until the end of the scope is counted separately.
+    struct Aside {
+        ~Aside() { s_pass = pass; }
+        Pass* const pass = std::exchange(s_pass, nullptr);
+    };
+
     KQReservation* outermost;
     DataSpace* current = nullptr;        // the data space whose code runs
     Visited visited;
@@ -174,16 +181,19 @@ KQReservation::~KQReservation()
         m_reserve ? probes.ReserveProbe(probe) : probes.UnreserveProbe(probe);
 }
 
+static CloneReservations& ReservationsOf(DSHeader* header)
+{
+    if (!header->nestedReservations)
+        header->nestedReservations = new CloneReservations;
+    return *header->nestedReservations;
+}
+
 void KQReservation::Begin(const Root& root)
 {
     m_root = root;
     m_onlyClones = root.onlyClones;
-    if (!m_reserve || !m_pass->current)
-        return;
-    CloneReservations*& nested = m_pass->current->Header()->nestedReservations;
-    if (!nested)
-        nested = new CloneReservations;
-    nested->requests.push_back(root);
+    if (m_reserve && m_pass->current)
+        ReservationsOf(m_pass->current->Header()).requests.push_back(root);
 }
 
 void KQReservation::DoUnit(Gexon* unit)
@@ -216,6 +226,8 @@ void KQReservation::DoDataSpace(OrNull<DataSpace*> dataSpace)
 void KQReservation::DoNewPooledClone(DataSpace* dataSpace)
 {
     Begin({.dataSpace = dataSpace, .onlyClones = true});
+    if (m_reserve && m_pass->outermost == this)
+        ReservationsOf(dataSpace->Header()).madeAlone = true;
     VisitDataSpace(dataSpace);
 }
 
@@ -330,10 +342,7 @@ static void Repeat(const KQReservation::Root& root, bool reserve)
 // work, and may start or end other units: their reservations are counted separately.
 void KQReservation::RunInvariantCode(DataSpace* dataSpace)
 {
-    const struct PassAside {
-        ~PassAside() { s_pass = pass; }
-        Pass* const pass = std::exchange(s_pass, nullptr);
-    } aside;
+    const Pass::Aside aside;
     const UnitWait loopsGoOn;
     for (bool done = KQRunInvariantCode(dataSpace); !done; done = KQInvariantCodeDone(dataSpace)) {
         const EContext* const runner = GetCurrentECTX();
@@ -389,15 +398,28 @@ void KQReservation::VisitCalledDataSpaces(DSHeader* header)
     }
 }
 
+static bool TakeMadeAlone(const DSHeader* header)
+{
+    return header->nestedReservations && std::exchange(header->nestedReservations->madeAlone, false);
+}
+
 void KQReservation::VisitPool(DSHeader* header)
 {
     Gexon* const unit = header->unit;
     if (!header->clonePool || !unit->m_clones || unit->IsClone())
         return;
     const Temporarily onlyClones(&m_onlyClones, true);
-    for (Gexon* clone : std::vector(unit->m_clones->begin(), unit->m_clones->end()))
-        if (DataSpace* const pooled = clone->m_execution.dataBlock; pooled && pooled->Header()->clonePool == header->clonePool)
+    for (Gexon* clone : std::vector(unit->m_clones->begin(), unit->m_clones->end())) {
+        DataSpace* const pooled = clone->m_execution.dataBlock;
+        if (!pooled || pooled->Header()->clonePool != header->clonePool)
+            continue;
+        if (m_reserve || !TakeMadeAlone(pooled->Header())) {
             VisitDataSpace(pooled);
+            continue;
+        }
+        const Pass::Aside aside;  // this pass may have released already what the clone's code has reserved once more
+        Repeat({.dataSpace = pooled, .onlyClones = true}, false);
+    }
 }
 
 // -- Classes and type definitions

@@ -259,6 +259,27 @@ TEST_F(LinkedPrograms, CallByReferencesThatTheyName)
     EXPECT_FALSE(Find("/c/sum.kq") || Find("/c/tally.kq"));
 }
 
+// Also what instances named that the program got while it ran.
+TEST_F(LinkedPrograms, LeaveWhatTheyNameFreeToRun)
+{
+    constexpr int32_t kSteps = 20;
+    Place("sum.kq");
+    Gexon* const program = Load("burrows.kq");
+    Gexon* const sum = Find("/c/sum.kq");
+    ASSERT_TRUE(sum) << Lines();
+    for (int32_t run = 0; run < 3; run++) {
+        Set(program, 0, kSteps + run);
+        RunToEnd(program);
+        EXPECT_EQ(Get(program, 1), kSteps + run) << Lines();
+        EXPECT_EQ(sum->m_execution.reservedCount, 0);
+        EXPECT_EQ(sum->m_execution.dataBlock->Header()->reservationCount, 0u);
+        Set(sum, 0, 40);
+        RunToEnd(sum);
+        EXPECT_EQ(Get(sum, 2), 42) << Lines();
+    }
+    RemoveUnit(program);
+}
+
 TEST_F(LinkedPrograms, MayNotCallThemselvesByReferencesThatTheyName)
 {
     for (const char* const file : {"nears.kq", "nearer.kq"}) {
