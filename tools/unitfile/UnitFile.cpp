@@ -19,10 +19,10 @@
 #include <set>
 #include <zlib.h>
 
-// Small blocks get no code tables of their own: these save a few bytes, but reading them takes longer than unpacking the block.
+// Small blocks get no code tables of their own: these save less than a tenth of the file, but reading them takes as long as unpacking the block.
 static std::string Compressed(const std::string& plain)
 {
-    constexpr size_t kSmall = 1024;
+    constexpr size_t kSmall = 4096;
     constexpr int kUsualMemory = 8;
     z_stream stream{};
     if (deflateInit2(&stream, Z_DEFAULT_COMPRESSION, Z_DEFLATED, MAX_WBITS, kUsualMemory, plain.size() < kSmall ? Z_FIXED : Z_DEFAULT_STRATEGY) != Z_OK)
