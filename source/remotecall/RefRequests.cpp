@@ -101,6 +101,11 @@ private:
         const bool isKnown = !m_appRef || connection->Holds(ServerConnection::kAppRefs, m_appRef);
         MgErr err = isKnown ? Open(m_appRef ? m_appRef : connection->GetAppRefnum(), &ref, text) : kBadAppRefErr;
         err = err ? err : connection->AddKQRef(ref);
+        if (!connection->IsOpen()) {  // the client has disconnected while the unit was being reserved
+            if (ref)
+                connection->GiveBack(ServerConnection::kKQRefs, ref);
+            return false;
+        }
         if (TSShouldLog(kLogServer))
             Surely([&] { Log(err, ref); });
         err = err ? err : Reply(ref);

@@ -2,6 +2,7 @@
 #include "components/PostWork.h"
 #include "core/DebugStream.h"
 #include "core/memory/MemoryWatch.h"
+#include "server/refs/OnMainThread.h"
 
 void TCPServerRequestHandler::Handle(std::unique_ptr<TCPServerRequestHandler> request)
 {
@@ -36,9 +37,15 @@ void TCPServerRequestHandler::ExecutePosted(std::unique_ptr<TCPServerRequestHand
         Execute(std::move(request));
 }
 
+static int32_t MustWait() { return !Component<IJQMain>::Get().WIsAtRootLevel() && !DoesRootLoopWork(); }
+
+// Clients open units in the outermost loop, since a nested one may run in the middle of a load. But in a long wait for units, which may never end,
+// that would keep all clients out.
 void TCPServerRequestHandler::Post(std::unique_ptr<TCPServerRequestHandler> request)
 {
-    if (const MgErr err = PostWork<ExecutePosted>({.loopKind = request->m_loopKind}, std::move(request))) {
+    const MgErr err = request->m_loopKind == kOutermostLoop ? PostWork<ExecutePosted, MustWait>({}, std::move(request))
+                                                            : PostWork<ExecutePosted>({.loopKind = request->m_loopKind}, std::move(request));
+    if (err) {
         request->SetError(err);
         request->RespondWithError(nullptr);
     }

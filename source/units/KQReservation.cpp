@@ -5,6 +5,7 @@
 #include "core/Temporarily.h"
 #include "core/threads/Lock.h"
 #include "core/threads/ThEvent.h"
+#include "core/threads/ThThread.h"
 #include "context/ContextNotify.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/dataspace/InvariantCode.h"
@@ -18,6 +19,7 @@
 #include "units/KQImports.h"
 #include <atomic>
 #include <memory>
+#include <optional>
 #include <set>
 
 // -- What is remembered beside the units
@@ -130,10 +132,27 @@ struct KQReservation::Pass {
     Visited visited;
     std::vector<Gexon*> probes;
     std::vector<void*> classesToFinish;
+    std::optional<UnitWait> codeWait;    // one for the code of all units, so that others wait for a second at most
 };
 thread_local KQReservation::Pass* KQReservation::s_pass;
 
-static Lock<"gReservationRights"> gReservationRights;  // guards the reservation counts of data spaces
+static Lock<"gReservationRights"> gReservationRights;  // guards the reservation counts of data spaces, and gUnprepared
+
+// Reserved data spaces whose invariant code hasn't run to its end yet. While one reservation waits for such code, others may need the same
+// data space.
+static constinit std::vector<const DSHeader*> gUnprepared;
+
+static bool IsUnprepared(const DSHeader* header)
+{
+    const std::lock_guard guard(gReservationRights);
+    return std::ranges::count(gUnprepared, header);
+}
+
+static void SetPrepared(const DSHeader* header)
+{
+    const std::lock_guard guard(gReservationRights);
+    std::erase(gUnprepared, header);
+}
 
 // The units that a unit calls. None of them is deleted while this object exists: code that is being reserved may let
 // the main loop run.
@@ -165,7 +184,7 @@ private:
 // -- Requests
 
 KQReservation::KQReservation(bool reserve, Kind kind)
-    : m_reserve(reserve), m_kind(kind), m_pass(s_pass ? s_pass : s_pass = new Pass{this, nullptr, {}, {}, {}})
+    : m_reserve(reserve), m_kind(kind), m_pass(s_pass ? s_pass : s_pass = new Pass{this, nullptr, {}, {}, {}, {}})
 {
 }
 
@@ -288,6 +307,8 @@ bool KQReservation::CountDataSpace(DSHeader* header, bool* runsProcs)
     const std::lock_guard guard(gReservationRights);
     if (m_reserve) {
         *runsProcs = !header->reservationCount && !header->reservationLapsed;
+        if (*runsProcs && header->invariantCode)
+            gUnprepared.push_back(header);
         header->reservationCount++;
         header->reservationLapsed = 0;
     } else if (header->reservationCount) {
@@ -338,18 +359,33 @@ static void Repeat(const KQReservation::Root& root, bool reserve)
         root.onlyClones ? again.DoNewPooledClone(root.dataSpace) : again.DoDataSpace(root.dataSpace);
 }
 
-// Runs the code whose results stay the same for all runs of the data space. Meanwhile this thread does its other
-// work, and may start or end other units: their reservations are counted separately.
+// Runs the code whose results stay the same for all runs of the data space, or waits for it if another reservation has begun it. Meanwhile this
+// thread does its other work, and may start or end other units: their reservations are counted separately.
 void KQReservation::RunInvariantCode(DataSpace* dataSpace)
 {
     const Pass::Aside aside;
-    const UnitWait loopsGoOn;
-    for (bool done = KQRunInvariantCode(dataSpace); !done; done = KQInvariantCodeDone(dataSpace)) {
+    const bool wasOtherStopped = std::exchange(tWasInvariantCodeStopped, false);
+    bool done = KQRunInvariantCode(dataSpace);
+    std::optional<UnitWait>& wait = aside.pass->codeWait;
+    if (!done && !wait)
+        wait.emplace();
+    std::optional<SetAside> top, own;  // neither is deleted meanwhile, since this thread returns to them
+    if (!done && ThIsStartUpThread()) {
+        const DataSpace* const root = aside.pass->outermost->m_root.dataSpace;
+        top.emplace(root ? &root->Header()->goElement : nullptr);
+        own.emplace(&dataSpace->Header()->invariantElement);
+    }
+    while (!done) {
         const EContext* const runner = GetCurrentECTX();
-        loopsGoOn.Pump(runner ? GetPauseWord(runner) : 0);
+        wait->Pump(runner ? GetPauseWord(runner) : 0);
         RunOwnInsideOfWait();
         ThSleep(1);  // less urgent threads may have to run the code
+        tWasInvariantCodeStopped = false;  // units that were started meanwhile are none of ours
+        done = KQInvariantCodeDone(dataSpace);
     }
+    if (!tWasInvariantCodeStopped)
+        SetPrepared(dataSpace->Header());
+    tWasInvariantCodeStopped |= wasOtherStopped;
 }
 
 void KQReservation::VisitDataSpace(OrNull<DataSpace*> dataSpace)
@@ -378,7 +414,7 @@ void KQReservation::VisitDataSpace(OrNull<DataSpace*> dataSpace)
         VisitPool(header);
     VisitClasses(unit);
     VisitTypedefs(unit);
-    if (runsProcs && m_reserve)
+    if (m_reserve && header->invariantCode && IsUnprepared(header))
         RunInvariantCode(dataSpace);  // this code may call methods of the classes
 }
 
@@ -454,7 +490,12 @@ void KQReservation::VisitTypedefs(Gexon* unit)
     });
 }
 
-void ForgetReservations(DSHeader* header) { delete std::exchange(header->nestedReservations, nullptr); }
+void ForgetReservations(DSHeader* header)
+{
+    if (header->invariantCode)
+        SetPrepared(header);
+    delete std::exchange(header->nestedReservations, nullptr);
+}
 
 // -- For other folders
 

@@ -3,6 +3,7 @@
 #include "app/events/MainLoop.h"
 #include "app/events/WEventQueue.h"
 #include "core/JQExcept.h"
+#include "core/threads/ThThread.h"
 #include "linker/graph/LinkObj.h"
 #include "linker/graph/LinkerInterface.h"
 #include "server/refs/OnMainThread.h"
@@ -52,7 +53,11 @@ void JQManagerInterface::EndUnitWait()
     if (MainLoop_Default::Inst()->EndUnitWait())
         EndRootLoopWork();
 }
-void JQManagerInterface::DoRootLoopWork() { ::DoRootLoopWork(); }
+void JQManagerInterface::DoRootLoopWork()
+{
+    if (ThIsStartUpThread())  // others wait for units, too
+        ::DoRootLoopWork();
+}
 
 JQManagerInterface* GetJQManagerInterface()
 {

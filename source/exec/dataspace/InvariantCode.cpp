@@ -6,6 +6,7 @@
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/running/RunStage.h"
+#include "exec/systems/EContext.h"
 #include "exec/systems/ESystem.h"
 #include "exec/systems/ExecQ.h"
 #include <algorithm>
@@ -48,8 +49,17 @@ DataSpace* GetAwaitedInvariantDataSpace()
 
 static bool HasInvariantCodeToRun(const DSHeader* header)
 {
-    return gRunKQInvariantCodeEnabled && !header->callerWord && !header->invariantRunning && header->invariantCode &&
-           header->reservationCount && header->invariantMayEnter;
+    return gRunKQInvariantCodeEnabled && !header->callerWord && header->invariantCode && header->reservationCount && header->invariantMayEnter;
+}
+
+static bool IsRunning(const DSHeader* header) { return __atomic_load_n(&header->invariantRunning, __ATOMIC_ACQUIRE); }
+
+thread_local bool tWasInvariantCodeStopped;
+
+static void EndWait(DataSpace* dataSpace)
+{
+    tWasInvariantCodeStopped |= dataSpace->Header()->invariantElement.stage == kStageFailed;
+    Forget(dataSpace);
 }
 
 bool KQRunInvariantCode(DataSpace* dataSpace)
@@ -60,13 +70,15 @@ bool KQRunInvariantCode(DataSpace* dataSpace)
     EContext* const runner = header->isSubroutine ? GetCurrentECTX() : nullptr;
     if (header->isSubroutine && !runner)
         return true;  // only a thread of an execution system can run the code
+    if (IsRunning(header))  // for another unit that needs its results
+        return header->isSubroutine || GetCurrentQElement() == &header->invariantElement;  // true: this thread runs it itself
     Note(dataSpace);
     header->invariantRunning = 1;
     header->invariantElement.stage = kStageStart;
     header->invariantElement.resumePoint = reinterpret_cast<void*>(Skidoodle);
     if (runner) {
         SynchGo(runner, header, kSynchGoInvariant);
-        Forget(dataSpace);
+        EndWait(dataSpace);
         return true;
     }
     StartThreadsForUsedPriorities(ExecUnits().KQPriority(header->unit));
@@ -76,8 +88,9 @@ bool KQRunInvariantCode(DataSpace* dataSpace)
 
 bool KQInvariantCodeDone(DataSpace* dataSpace)
 {
-    if (dataSpace->Header()->invariantRunning)
+    const DSHeader* const header = dataSpace->Header();
+    if (IsRunning(header))
         return false;
-    Forget(dataSpace);
+    EndWait(dataSpace);
     return true;
 }

@@ -7,5 +7,8 @@ extern int32_t gRunKQInvariantCodeEnabled;
 
 bool KQRunInvariantCode(DataSpace* dataSpace);  // false: the code was queued; call KQInvariantCodeDone to find out when it has finished
 bool KQInvariantCodeDone(DataSpace* dataSpace);
+// Whether code that the calling thread has waited for was stopped. Then units that need its results mustn't run. Set to false before they are
+// reserved, and look afterwards.
+extern thread_local bool tWasInvariantCodeStopped;
 DataSpace* GetInvariantDataSpace();         // the data space whose invariant code started last and is still running, or null
 DataSpace* GetAwaitedInvariantDataSpace();  // like GetInvariantDataSpace, but only for code that the calling thread waits for

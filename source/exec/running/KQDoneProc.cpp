@@ -9,6 +9,7 @@
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/dataspace/InvariantCode.h"
 #include "context/KQTypes.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/interfaces/IKQReservation.h"
@@ -127,10 +128,11 @@ bool EndOfRun::RunAgain()
     SetOutputsToDefaults();
     CallCleanupProcs(m_dataSpace);
     m_header->goElement.isClone = ExecUnits().IsCloneKQ(m_unit);
+    tWasInvariantCodeStopped = false;
     reservation.ReserveUnreserveDS(m_dataSpace, false);
     reservation.ReserveUnreserveDS(m_dataSpace, true);
     m_header->goElement.isClone = 0;
-    if (!m_state->GetKQFreeRun()) {
+    if (!m_state->GetKQFreeRun() || tWasInvariantCodeStopped) {
         ContextSendKQDoneStarted(m_unit);
         return false;
     }

@@ -7,6 +7,7 @@
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/dataspace/InvariantCode.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/interfaces/IKQReservation.h"
 #include "exec/notices/KQNotifications.h"
@@ -268,9 +269,10 @@ MgErr KQExecutionInterface::LocalGoRights()
     if (!Component<IKQReservation>::Get().HasMemory())
         return kMemErr;
     SetKQActive();
+    tWasInvariantCodeStopped = false;
     if (IsRunnableKQType(kqType))
         PrepareHierarchy();
-    const MgErr err = StartThreadsForUsedPriorities(kSubroutinePriority);
+    const MgErr err = tWasInvariantCodeStopped ? kStoppedErr : StartThreadsForUsedPriorities(kSubroutinePriority);
     if (err)
         GiveUpRun();
     return err;

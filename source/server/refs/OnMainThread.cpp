@@ -18,7 +18,7 @@ namespace {
 struct Waiting {
     Lock<"OnMainThread"> lock;
     MainThreadEnd end = kMainThreadWorks;
-    bool refusesStopped = false;  // true: stopped clumps can't add work for the outermost loop
+    std::atomic<bool> refusesStopped = false;  // true: stopped clumps can't add work for the outermost loop
     std::vector<MainThreadWorkPtr> all;
 
     bool IsOverFor(const MainThreadWork& work) const { return end == kServerEnds || (end == kMainLoopHasEnded && work.EndsWithMainLoop()); }
@@ -96,6 +96,8 @@ void EndRootLoopWork()
     const std::lock_guard hold(waiting.lock);
     waiting.refusesStopped = false;
 }
+
+bool DoesRootLoopWork() { return TheWaiting().refusesStopped; }
 
 // -- The work
 

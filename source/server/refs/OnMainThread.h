@@ -76,6 +76,7 @@ void StartMainThreadWork();
 // kFailureErr, so that the clumps can end. Main thread.
 void DoRootLoopWork();
 void EndRootLoopWork();
+bool DoesRootLoopWork();  // whether the main thread is in such a wait, and has been for long
 using IsMainLoopEndingProc = bool (*)();
 // Tells whether the main loop is about to end while the main thread is still inside it; null means
 // no.

@@ -7,6 +7,7 @@
 #include "diagnostics/AlwaysLogged.h"
 #include "exec/calls/ResetList.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/dataspace/InvariantCode.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/systems/ESystem.h"
 #include "server/proxy/PxCallers.h"
@@ -86,6 +87,8 @@ static MgErr ChooseDataSpace(KQRef* ref)
     return kNoErr;
 }
 
+static void GiveUpDataSpace(KQRef* ref);
+
 static MgErr Reserve(KQRef* ref)
 {
     if (const MgErr err = CheckReservation(ref))
@@ -95,8 +98,13 @@ static MgErr Reserve(KQRef* ref)
     Component<IEditor>::Get().ClearKQEdit(ref->targetKQ, true, kClearedForCalls);
     if (const MgErr err = ChooseDataSpace(ref))
         return err;
+    tWasInvariantCodeStopped = false;
     ReserveDS(ref->targetDS, true);
     ReserveUnreserveKQ(ref->targetKQ, true);
+    if (tWasInvariantCodeStopped) {
+        GiveUpDataSpace(ref);
+        return kStoppedErr;
+    }
     // The proxy caller has a priority of its own. If no unit here has the same one, no thread runs it yet.
     (void)StartThreadsForUsedPriorities(ref->proxyCaller ? ref->proxyCaller->Header()->lookupPriority : kSubroutinePriority);
     const ThMutexHolder holder(gKQRefMutex);

@@ -13,6 +13,7 @@
 #include "server/refs/Opening.h"
 #include "server/running/AutoRelease.h"
 #include "units/Gexon.h"
+#include "units/KQDisposal.h"
 #include <memory>
 
 static void ClearStarted(uint32_t ref)
@@ -155,10 +156,22 @@ static MgErr CheckRun(const KQRef* ref, const Gexon* unit)
     return kNoErr;
 }
 
-static MgErr Start(const KQRef* ref, Gexon* unit, bool retriesSuspended)
+// Call if the reference was released while the unit prepared its run, perhaps because the client has disconnected.
+static MgErr GoOnWithoutRef(Gexon* unit, bool isAwaited)
 {
-    const MgErr err = ContextRunKQ(unit, retriesSuspended, true, 0);
-    return err == kWrongStateErr && ref->kqroFlags & kKqroStaysOnRelease ? kStaticCallUsesItErr : err;
+    CloseAtEndOfRun(unit);
+    if (isAwaited)
+        ContextResetDataSpace(unit->m_execution.dataBlock, 0);
+    return kBadKQRefErr;
+}
+
+static MgErr Start(uint32_t number, Gexon* unit, const RunKQOptions& options)
+{
+    const MgErr err = ContextRunKQ(unit, options.retriesSuspended, true, 0);
+    const KQRef* const ref = ResolveKQRef(number);
+    if (!err)
+        return ref ? kNoErr : GoOnWithoutRef(unit, options.waits);
+    return err == kWrongStateErr && ref && ref->kqroFlags & kKqroStaysOnRelease ? kStaticCallUsesItErr : err;
 }
 
 static MgErr Run(KQRef* ref, Gexon* unit, const RunKQOptions& options, MethAsyncRef** async)
@@ -168,7 +181,7 @@ static MgErr Run(KQRef* ref, Gexon* unit, const RunKQOptions& options, MethAsync
     LogRun(unit);
     MarkKQRefMethodUse(ref);
     auto run = std::make_unique<ThisAppKQMethAsyncRef>(ref, unit);
-    if (const MgErr err = Start(ref, unit, options.retriesSuspended))
+    if (const MgErr err = Start(ref->selfRef, unit, options))
         return err;
     const LettingGo reserve;  // the unit runs: telling the waiting client and releasing the reference must not fail for want of memory
     const bool hasEnded = unit->m_execution.GetKQExecState() == kKQIdle;

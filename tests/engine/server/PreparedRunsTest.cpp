@@ -1,0 +1,159 @@
+// Programs that take long to prepare their runs, or never get ready: only those who need them wait for that.
+#include "engine/support/Peers.h"
+#include "engine/support/ScriptedEngine.h"
+#include "exec/calls/ResetList.h"
+#include "host/TalkingHost.h"
+#include "remotecall/TSServer.h"
+#include "server/refs/KQRef.h"
+#include "server/refs/OnMainThread.h"
+#include "units/KQDisposal.h"
+
+namespace {
+
+class PreparedRuns : public ScriptedEngine {
+protected:
+    PreparedRuns() : ScriptedEngine("RT_FPProtocol.Port=0\nserver.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.1\"\n") {}
+
+    void SetUp() override
+    {
+        ScriptedEngine::SetUp();
+        for (const char* const file : {"broods.kq", "broodclones.kq", "callsbroods.kq", "sum.kq", "endless.kq"})
+            Place(file);
+        TSAllowIncomingConnections();
+    }
+
+    enum PreparesUntil : uint32_t { kMayEnd = 1, kEndsIfStopped };
+    static void LetPrepare(const Gexon* broods, PreparesUntil until = kMayEnd)
+    {
+        __atomic_store_n(&broods->m_execution.dataBlock->Header()->entry.callee.codeWord, until, __ATOMIC_RELAXED);
+    }
+
+    // -- For the script, while the main thread waits for such a program
+    template <class Step> static void InAnyLoop(Step step)
+    {
+        EXPECT_EQ(OpenOnMainThread([&] { return step(), OpenedRef(); }).err, kNoErr);
+    }
+    template <class Condition> static void UntilInAnyLoop(Condition condition)
+    {
+        LongWait wait;
+        for (bool isSo = false; !isSo && wait.GoesOn();) {
+            InAnyLoop([&] { isSo = condition(); });
+            ThSleep(1);
+        }
+        EXPECT_TRUE(wait.GoesOn());
+    }
+    static const Gexon* AwaitPreparation(const char* path = "/c/broods.kq")
+    {
+        const Gexon* unit = nullptr;
+        UntilInAnyLoop([&] { return (unit = Find(path)) && unit->m_execution.dataBlock->Header()->invariantElement.state; });
+        return unit;
+    }
+    static void ExpectOthersGoOn()
+    {
+        RawCaller other(PortForCallers());
+        const uint32_t endless = other.Open("/c/endless.kq");
+        EXPECT_TRUE(endless);
+        other.Run(endless);
+        UntilInAnyLoop([] { return Get(Find("/c/endless.kq"), 0) > 0; });
+        other.Abort(endless);
+        UntilInAnyLoop([] { return !IsActive(Find("/c/endless.kq")); });
+        TalkingHost host(PortForHosts());
+        host.Tell(kOpAttach, Counted(Counted("endless.kq")), 7);
+        EXPECT_EQ(host.HearUntil(kOpAttachAck).error, kNoErr);
+    }
+    void ExpectNothingStays()
+    {
+        RunUntil([] { return !gKQRefJar.Size() && !IsResetInProgress() && !Find("/c/broods.kq") && !Find("/c/callsbroods.kq"); });
+    }
+
+    const TimeLimit m_limit;
+};
+
+}  // namespace
+
+TEST_F(PreparedRuns, KeepNobodyElseWaiting)
+{
+    Play([&] {
+        RawCaller patient(PortForCallers());
+        patient.Run(patient.Open("/c/broods.kq"));
+        const Gexon* const broods = AwaitPreparation();
+        ExpectOthersGoOn();
+        EXPECT_TRUE(IsActive(broods));
+        LetPrepare(broods);
+        Until([&] { return !IsActive(broods); });
+        OnMainLoop([&] { EXPECT_EQ(Get(const_cast<Gexon*>(broods), 0), 42); });
+    });
+    ExpectNothingStays();
+}
+
+// Both call the same unit. The second one finds it reserved.
+TEST_F(PreparedRuns, BeginOnlyWhenAllTheyCallIsPrepared)
+{
+    Gexon* const callers[] = {Load("callsbroods.kq"), Load("callsbroods.kq", "again.kq")};
+    Play([&] {
+        std::thread first([&] { InAnyLoop([&] { EXPECT_EQ(ContextRunKQ(callers[0], 0, false, 0), kNoErr); }); });
+        const Gexon* const broods = AwaitPreparation();
+        std::thread second([&] { InAnyLoop([&] { EXPECT_EQ(ContextRunKQ(callers[1], 0, false, 0), kNoErr); }); });
+        UntilInAnyLoop([&] { return IsActive(callers[1]); });
+        ExpectOthersGoOn();
+        for (Gexon* const caller : callers)
+            EXPECT_EQ(Get(caller, 0), 0);
+        LetPrepare(broods);
+        first.join();
+        second.join();
+    });
+    RunUntil([&] { return !IsActive(callers[0]) && !IsActive(callers[1]); });
+    for (Gexon* const caller : callers) {
+        EXPECT_EQ(Get(caller, 0), 42);
+        RemoveUnit(caller);
+    }
+}
+
+TEST_F(PreparedRuns, DontBeginIfTheyAreStoppedBefore)
+{
+    Play([&] {
+        RawCaller patient(PortForCallers()), other(PortForCallers());
+        const uint32_t ref = patient.Open("/c/broods.kq"), same = other.Open("/c/broods.kq");
+        patient.Run(ref);
+        const Gexon* const broods = AwaitPreparation();
+        LetPrepare(broods, kEndsIfStopped);
+        other.Abort(same);
+        Until([&] { return !IsActive(broods); });
+        OnMainLoop([&] { EXPECT_EQ(Get(const_cast<Gexon*>(broods), 0), 0); });
+        LetPrepare(broods);
+        other.Run(same);
+        Until([&] { return Get(const_cast<Gexon*>(broods), 0) == 42; });
+    });
+    ExpectNothingStays();
+}
+
+TEST_F(PreparedRuns, EndWithTheClientWhoWantedThem)
+{
+    Play([&] {
+        const Gexon* broods = nullptr;
+        {
+            RawCaller impatient(PortForCallers());
+            impatient.Run(impatient.Open("/c/broods.kq"));
+            broods = AwaitPreparation();
+        }
+        ExpectOthersGoOn();
+        LetPrepare(broods);
+    });
+    ExpectNothingStays();
+}
+
+TEST_F(PreparedRuns, DontKeepTheEngineFromEnding)
+{
+    Gexon* const broods = Load("broods.kq");
+    std::thread person([&] {
+        while (!broods->m_execution.dataBlock->Header()->invariantRunning)
+            ThSleep(1);
+        LetPrepare(broods, kEndsIfStopped);
+        MainLoop_Default::Inst()->Stop(0);
+    });
+    EXPECT_EQ(ContextRunKQ(broods, 0, false, 0), kStoppedErr);
+    person.join();
+    MainLoop_Default::Inst()->CancelStop();
+    EXPECT_FALSE(IsActive(broods));
+    RemoveUnit(broods);
+}

@@ -1,0 +1,2 @@
+#include "broodclones.h"
+#include "Brooding.h"

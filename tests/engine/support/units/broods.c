@@ -1,0 +1,2 @@
+#include "broods.h"
+#include "Brooding.h"
