@@ -1,10 +1,11 @@
 #include "objects/ObjTableCookies.h"
+#include "core/Temporarily.h"
 #include <gtest/gtest.h>
 
 TEST(ObjTableCookies, NumbersComeFromTheFirstRowWithRoom)
 {
-    gObjTableWidthLog2 = 2;
-    gObjTableHeightLog2 = 1;
+    const Temporarily<uint32_t**> table(&gObjTable, nullptr);
+    const Temporarily width(&gObjTableWidthLog2, 2), height(&gObjTableHeightLog2, 1);
     ObjTableObject objects[7];
     const uint32_t numbers[] = {1, 2, 3, 5, 6, 7, 0};  // the first slot of a row is no object's
     for (size_t i = 0; i < 7; i++) {

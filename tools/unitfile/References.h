@@ -129,27 +129,19 @@ static inline void FreeLentValues(struct ReferenceCall* call)
 }
 
 /* Passes a copy of the called unit's own value for an input, so that the unit can change it. Most values only
-   have a type-map entry together with the status and the panel's two values. In the copy the status is zeros,
-   and all values are the unit's own: an array of a fixed size can't be copied from zeros. */
+   have a type-map entry together with the status and the panel's two values, which stay empty in the copy. */
 static inline int LendOwnValue(struct ReferenceCall* call, struct DSHeader* callee, const struct FPDCOInfoTableEntry* input)
 {
     const int isAlone = input->valueTmi >= 0, start = isAlone ? input->dataOffset : input->statusOffset;
     const int size = (isAlone ? input->dataOffset : input->opDataOffset) + input->flatSize - start;
-    const int places[] = {input->dataOffset - start, input->transferOffset - start, input->opDataOffset - start};
-    struct LentValue *lent = DSNewPClr(sizeof *lent + size), *own = DSNewPClr(sizeof *own + size);
-    int error = kNoMemory;
-    if (lent && own) {
-        *lent = (struct LentValue){call->lent, callee->typeMap, isAlone ? input->valueTmi : input->tmi, size};
-        for (int i = 0; i < (isAlone ? 1 : 3); i++)
-            memcpy(own->value + places[i], (char*)callee + input->dataOffset, input->flatSize);
-        call->lent = lent;
-        call->terminals[input->connNum] = (struct KQParam){lent->value + places[0], 0};
-        error = CopyDataDSTM(lent->types, lent->type, own->value, lent->value, 0);
-    } else {
-        DSDisposePtr(lent);
-    }
-    DSDisposePtr(own);
-    return error;
+    struct LentValue* lent = DSNewPClr(sizeof *lent + size);
+    if (!lent)
+        return kNoMemory;
+    *lent = (struct LentValue){call->lent, callee->typeMap, isAlone ? input->valueTmi : input->tmi, size};
+    void* value = lent->value + input->dataOffset - start;
+    call->lent = lent;
+    call->terminals[input->connNum] = (struct KQParam){value, 0};
+    return CopyCalleesValue(callee, input, value);
 }
 /* changed has a bit for each terminal that the called unit may change. */
 static __attribute__((noinline)) int LendOwnValues(struct ReferenceCall* call, struct DSHeader* callee, unsigned changed)

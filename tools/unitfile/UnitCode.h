@@ -437,9 +437,24 @@ static inline MUST_BE_RETURNED ResumePoint BeginRun(struct DSHeader* callee)
     return begin(gElement);
 }
 
+/* Copies the value that a called unit has for an unwired input. The unit's procedure does that, because a panel or
+   a host may be setting a new value. */
+static inline int CopyCalleesValue(struct DSHeader* callee, const struct FPDCOInfoTableEntry* input, void* copy)
+{
+    typedef int (*Copy)(struct DSHeader*, const struct FPDCOInfoTableEntry*, const void*, void*);
+    return ((Copy)callee->procs[kProcCopy])(callee, input, (char*)callee + input->dataOffset, copy);
+}
+static inline void CopyCalleesInput(struct DSHeader* callee, int terminal, void* copy)
+{
+    const struct FPDCOInfoTableEntry* element = (struct FPDCOInfoTableEntry*)((char*)callee + callee->fpElementTable);
+    for (int i = 0; i < callee->fpElementCount; i++, element++)
+        if (element->connNum == terminal && !element->isIndicator)
+            CopyCalleesValue(callee, element, copy);
+}
+
 /* For unwired terminals of a call. The called unit uses its own value, or a copy in the caller if the call
    would take the value away. */
-enum { kInCallee = 0x10000000, kCopyOfCallees = 0x20000000, kTypeOfCopy = 0xFFFFFF, kCalleeMayChangeIt = 0x80000000u, kCalleeReadsIt = 0x40000000 };
+enum { kInCallee = 0x10000000, kCopyOfCallees = 0x20000000, kCalleeMayChangeIt = 0x80000000u, kCalleeReadsIt = 0x40000000 };
 static __attribute__((noinline)) void UseCalleesValues(struct DSHeader* callee)
 {
     struct KQParamTable* table = gElement->paramTable;
@@ -447,7 +462,7 @@ static __attribute__((noinline)) void UseCalleesValues(struct DSHeader* callee)
     for (int i = 0; callee->paramTable && i < table->count; i++) {
         const unsigned size = own[i].size & 0x7FFFFFF;
         if (call[i].size & kCopyOfCallees) {
-            CopyDataDSTM(gDataSpace->typeMap, call[i].size & kTypeOfCopy, own[i].value, call[i].value, 0);
+            CopyCalleesInput(callee, i, call[i].value);
             call[i].size = kCalleeMayChangeIt | size;
         } else if (call[i].size & kInCallee) {
             call[i] = (struct KQParam){own[i].value, kInCallee | kCalleeReadsIt | size};

@@ -409,7 +409,7 @@ static std::string ParamValue(const UnitCall& call, const CallPlaces& places, ui
     const UnitDatum& terminal = call.terminals[i];
     const CallPlace& first = places.First();
     if (!call.IsWired(i))
-        return first.values[i] ? places.Own(i) + ", kCopyOfCallees | " + std::to_string(first.entries[i]) : "0, kInCallee";
+        return first.values[i] ? places.Own(i) + ", kCopyOfCallees" : "0, kInCallee";
     return (first.values[i] ? places.Own(i) : terminal.name) + ", 0";
 }
 

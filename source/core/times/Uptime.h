@@ -18,8 +18,12 @@ inline int64_t SecsAheadOfUptime()
 }
 
 inline uint32_t UptimeToSecs(uint32_t uptimeInSecs) { return uint32_t(uptimeInSecs + SecsAheadOfUptime()); }
-// Returns 0 for a time before the machine started.
+// Returns 0 for a time before the machine started. Such times begin again at 0 in 2040, so this takes the latest moment that
+// fits and isn't more than a day ahead.
 inline uint32_t SecsToUptime(uint32_t secondsSince1904)
 {
-    return uint32_t(std::clamp(secondsSince1904 - SecsAheadOfUptime(), int64_t(0), int64_t(UINT32_MAX)));
+    constexpr int64_t kDay = 24 * 60 * 60;
+    const int64_t ahead = SecsAheadOfUptime(), latest = ahead + UptimeInSecs() + kDay;
+    const int64_t moment = latest - uint32_t(latest - secondsSince1904);
+    return uint32_t(std::clamp(moment - ahead, int64_t(0), int64_t(UINT32_MAX)));
 }

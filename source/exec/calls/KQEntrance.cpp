@@ -3,6 +3,7 @@
 #include "core/DebugStream.h"
 #include "core/Guarded.h"
 #include "exec/calls/SubKQCalls.h"
+#include "exec/calls/SubrCalls.h"
 #include "exec/calls/Turns.h"
 
 static bool IsEntry(OrNull<const KQEntryRec*> entry, const char* report)
@@ -52,8 +53,11 @@ int32_t KQEntrance(QElement* caller, KQEntryRec* entry)
 {
     if (!IsEntry(entry, "NULL or bad KQEntry pointer in KQEntrance"))
         return 0;
+    DSHeader* const header = HeaderOf(entry);
+    if (header->isSubroutine)
+        return EnterSubroutineAsUnit(header, caller) != nullptr;
     caller->waitingRunner = BeginTurn(caller);
-    return caller->isBeingStopped == 1 ? AskAgain(caller) : EnterUnit(HeaderOf(entry), caller);
+    return caller->isBeingStopped == 1 ? AskAgain(caller) : EnterUnit(header, caller);
 }
 
 DSHeader* PooledKQEntrance(QElement* caller, KQEntryRec* entry)
@@ -61,6 +65,8 @@ DSHeader* PooledKQEntrance(QElement* caller, KQEntryRec* entry)
     if (!IsEntry(entry, "NULL or bad KQEntry pointer in KQEntrance"))
         return nullptr;
     DSHeader* header = HeaderOf(entry);
+    if (header->isSubroutine)
+        return EnterSubroutineAsUnit(header, caller);
     caller->waitingRunner = BeginTurn(caller);
     if (caller->isBeingStopped == 1 || (caller == &header->invariantElement && !header->invariantMayEnter)) {
         AskAgain(caller);

@@ -100,6 +100,26 @@ SubrEntrance SubrKQEntrance(QElement* caller, KQEntryRec* entry)
     return kSubrEntered;
 }
 
+static void* AskSubroutineAgain(QElement* caller)
+{
+    DSHeader* const header = caller->waitedDataSpace;
+    caller->resumePoint = caller->savedResumePoint;
+    if (SubrKQEntrance(caller, &header->entry) == kSubrEntered)
+        return header->entryAddress;
+    return caller->state == kQESubroutineBusy ? reinterpret_cast<void*>(AskSubroutineAgain) : caller->resumePoint;
+}
+
+DSHeader* EnterSubroutineAsUnit(DSHeader* header, QElement* caller)
+{
+    if (SubrKQEntrance(caller, &header->entry) == kSubrEntered)
+        return header;
+    if (caller->state == kQESubroutineBusy)
+        caller->resumePoint = reinterpret_cast<void*>(AskSubroutineAgain);
+    if (caller->state != kQESuspended)
+        EnqESystemRunQ(caller->runner->system, caller);
+    return nullptr;
+}
+
 void KQEnt() {}
 
 // -- Out

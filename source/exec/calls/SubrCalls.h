@@ -16,6 +16,11 @@ void KQEnt();  // programs refer to this function, but it does nothing
 
 }
 
+// For code that calls a subroutine as it calls other units, with KQEntrance: it may learn only from a
+// value which unit it calls. A subroutine has no queue for callers, so the caller tries again in its
+// own system's queue. Returns null if the caller is there.
+DSHeader* EnterSubroutineAsUnit(DSHeader* header, QElement* caller);
+
 // The same operations for callers that acquire the unit: see SubKQCalls.h.
 DSHeader* ReentrantSubroutineKQAcquireDSStaticProc(DSHeader* header, QElement* caller, Bool32 unused);
 DSHeader* SerialSubroutineKQAcquireDSStaticProc(DSHeader* header, QElement* caller, Bool32 copyInputs);

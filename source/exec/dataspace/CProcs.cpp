@@ -57,7 +57,7 @@ void KQNormalInitCProcsHelper(DSHeader* header)
         {kProcErrorStop, AsCodeProc(NormalKQErrorStopProc)},
         {kProcDefault, AsCodeProc(NormalKQDCODfltProc)},
         {kProcSetAllDefaults, AsCodeProc(NormalKQSetAllDfltsProc)},
-        {kProcCopy, AsCodeProc(NormalKQDCOCopyProcCore)},
+        {kProcCopy, AsCodeProc(NormalKQDCOCopyProc)},
         {kProcCopyToOp, AsCodeProc(NormalKQDCOCopyToOpProc)},
         {kProcCopyFrOp, AsCodeProc(NormalKQDCOCopyFrOpProc)},
         {kProcGo, AsCodeProc(NormalKQGoProc)},

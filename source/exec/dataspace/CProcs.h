@@ -44,6 +44,8 @@ MgErr PostErrorStop(DSHeader* header, int32_t node, MgErr error, Gexon* unit, Or
 // transfer modes see DCOTransfer.h.
 MgErr NormalKQSetAllDfltsProc(DSHeader* header, Bool32 toDefault);
 MgErr NormalKQDCODfltProc(DSHeader* header, int32_t panelElement, Bool32 toDefault);
+// Copies a value of the element's type. Code of other units may copy an input's default at any time.
+MgErr NormalKQDCOCopyProc(DSHeader* header, const FPDCOInfoTableEntry* element, const uint8_t* source, uint8_t* destination);
 MgErr NormalKQDCOCopyToOpProc(DSHeader* header, int32_t panelElement, void* source, TransferMode mode, Bool32 convert);
 MgErr NormalKQDCOCopyFrOpProc(DSHeader* header, int32_t panelElement, void* destination, TransferMode mode);
 MgErr NormalKQCopyOutIndicators(DSHeader* header);                // call after a run

@@ -89,6 +89,14 @@ MgErr NormalKQDCODfltProc(DSHeader* header, int32_t panelElement, Bool32 toDefau
     return err;
 }
 
+MgErr NormalKQDCOCopyProc(DSHeader* header, const FPDCOInfoTableEntry* element, const uint8_t* source, uint8_t* destination)
+{
+    if (element->isIndicator || source != DSData(header, element->dataOffset))
+        return NormalKQDCOCopyProcCore(header, element, source, destination);
+    const OwnValues own(header);
+    return NormalKQDCOCopyProcCore(header, element, static_cast<const uint8_t*>(own.Find(element)), destination);
+}
+
 // -- To the panel and back
 
 MgErr NormalKQDCOCopyToOpProc(DSHeader* header, int32_t panelElement, void* source, TransferMode mode, Bool32 convert)

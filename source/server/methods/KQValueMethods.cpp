@@ -10,8 +10,8 @@
 #include "exec/panel/DCOTransfer.h"
 #include "exec/panel/PanelData.h"
 #include "exec/panel/PanelValueCopy.h"
-#include "exec/panel/StatusLock.h"
 #include "server/methods/KQMethodTable.h"
+#include "server/methods/PanelValues.h"
 #include "server/properties/KQPropertyTable.h"
 #include "server/running/RunKQMethod.h"
 #include "text/strings/PString.h"
@@ -49,16 +49,10 @@ public:
         if (ReadDCOTransferData(m_header, m_element->dcoIdx, value, kTransferAlways, nullptr, nullptr))
             Fail(kMemErr);
     }
-    // Reads the value for a client who keeps it. References stand for the panel's own session then: the client wouldn't close a copy.
     void Show(TempDatum* value) const
     {
-        value->Init(m_type);
-        if (!value->GetData())
+        if (ReadShownValue(m_header, m_element, m_type, value))
             Fail(kMemErr);
-        if (m_element->copyProcIdx != kSessionCopyProc)
-            return Read(value->GetData());
-        const StatusLock holder(DSFPStatus(m_header, m_element));
-        OrThrow(m_type.CopyData(DSData(m_header, m_element->transferOffset), value->GetData(), nullptr, 0));
     }
 
     // Writes the value for the unit's code, and updates the panel and its watchers.

@@ -7,6 +7,7 @@
 #include "exec/panel/DCOCopy.h"
 #include "exec/panel/DCOTransfer.h"
 #include "exec/panel/OwnValues.h"
+#include "exec/panel/StatusLock.h"
 #include "loading/LoadSources.h"
 #include "types/core/variants/JqVariant.h"
 #include "units/Gexon.h"
@@ -20,16 +21,35 @@ void GetCtlTypeName(const DataSpace* dataSpace, const FPDCOInfoTableEntry* eleme
     PStrCpy(name, DCOValueType(dataSpace->Header(), element).GetName());
 }
 
+MgErr ReadShownValue(DSHeader* header, const FPDCOInfoTableEntry* element, const TDR& type, TempDatum* value)
+{
+    value->Init(type);
+    if (!value->GetData())
+        return kMemErr;
+    if (element->copyProcIdx != kSessionCopyProc)
+        return ReadDCOTransferData(header, element->dcoIdx, value->GetData(), kTransferAlways, nullptr, nullptr);
+    const StatusLock holder(DSFPStatus(header, element));
+    return type.CopyData(DSData(header, element->transferOffset), value->GetData(), nullptr, 0);
+}
+
+static MgErr ReadValueOfCode(DSHeader* header, const FPDCOInfoTableEntry* element, const TDR& type, TempDatum* value)
+{
+    {
+        const OwnValues own(header);
+        if (const void* const datum = own.Find(element)) {
+            value->Init(type);
+            return value->GetData() ? type.CopyData(datum, value->GetData(), nullptr, 0) : kMemErr;
+        }
+    }
+    return ReadShownValue(header, element, type, value);
+}
+
 MgErr GetCtlValueVariant(DataSpace* dataSpace, const FPDCOInfoTableEntry* element, bool ofCode, JqVariant** value)
 {
     DSHeader* const header = dataSpace->Header();
     const TDR type = DCOValueType(header, element);
     TempDatum copy;
-    copy.Init(type);
-    if (!copy.GetData())
-        return kMemErr;
-    if (const MgErr err = ofCode ? CopyOwnValue(header, element, copy.GetData())
-                                 : ReadDCOTransferData(header, element->dcoIdx, copy.GetData(), kTransferAlways, nullptr, nullptr))
+    if (const MgErr err = ofCode ? ReadValueOfCode(header, element, type, &copy) : ReadShownValue(header, element, type, &copy))
         return err;
     return CodeOf([&] {
         if (!*value)

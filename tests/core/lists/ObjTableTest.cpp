@@ -1,4 +1,5 @@
 #include "core/lists/ObjTable.h"
+#include "core/Temporarily.h"
 #include <gtest/gtest.h>
 #include <vector>
 
@@ -9,14 +10,10 @@ class ObjTableTest : public testing::Test {
 protected:
     ObjTableTest()
     {
-        gObjTableHeightLog2 = 2;
-        gObjTableWidthLog2 = 3;
         for (uint32_t i = 0; i < 8; i++)
             m_row[i] = AddressOf(&m_row[(i + 1) % 8]);
-        gObjTable = m_rows;
         Register(&m_object, 8 + 3);
     }
-    ~ObjTableTest() { gObjTable = nullptr; }
 
     static uint32_t AddressOf(const void* p) { return uint32_t(reinterpret_cast<uintptr_t>(p)); }
     void Register(ObjTableObject* object, uint32_t number)
@@ -28,6 +25,8 @@ protected:
 
     uint32_t m_row[8];
     uint32_t* m_rows[4] = {nullptr, m_row};
+    const Temporarily<uint32_t**> m_table{&gObjTable, m_rows};
+    const Temporarily<int32_t> m_height{&gObjTableHeightLog2, 2}, m_width{&gObjTableWidthLog2, 3};
     ObjTableObject m_object{};
 };
 

@@ -36,13 +36,20 @@ TEST(Clocks, NeverShowAThousandMilliseconds)
     }
 }
 
+// Returns a time behind the moment at which times of 32 bits begin again. The clock has to be held.
+static ATime128 GoBeyond2040()
+{
+    ATime128 now;
+    for (GetCurrentATime128(&now); now < ATime128(1, 10, 0, 0); GetCurrentATime128(&now))
+        AdvanceClock(UINT32_MAX);
+    return now;
+}
+
 // The seconds count of older interfaces starts anew in February 2040; time stamps go on.
 TEST(Clocks, GoOnBeyond2040)
 {
     const HeldClock held;
-    ATime128 now;
-    for (GetCurrentATime128(&now); now < ATime128(1, 10, 0, 0); GetCurrentATime128(&now))
-        AdvanceClock(UINT32_MAX);
+    const ATime128 now = GoBeyond2040();
     EXPECT_EQ(now.GetSeconds() >> 32, 1);
     EXPECT_NEAR(TimeInSecs(), now.GetSeconds32(), 1);
 }
@@ -67,4 +74,8 @@ TEST(Uptime, HasOneTimeOfDayForAMoment)
         EXPECT_EQ(UptimeToSecs(moment), first);
         EXPECT_EQ(SecsToUptime(first), moment);
     }
+    EXPECT_EQ(SecsToUptime(UptimeToSecs(0) - 100), 0u) << "before the start";
+    GoBeyond2040();
+    const uint32_t late = UptimeInSecs();
+    EXPECT_EQ(SecsToUptime(UptimeToSecs(late)), late);
 }

@@ -207,6 +207,32 @@ TEST_F(HandedValues, ReachUnitsByReference)
     EXPECT_EQ(JQAppRefRelease(engine), kNoErr);
 }
 
+// Viewers and hosts make new defaults at any time.
+TEST_F(HandedValues, AreWholeDefaultsWhileOthersMakeNewOnes)
+{
+    enum { kTargetOfCalls, kWrongOnes, kCalls };
+    Place("honest.kq");
+    Gexon* const caller = Load("omits.kq");
+    uint32_t ref = 0;
+    const PathRef path("/c/honest.kq", PathRef::kStringUnix);
+    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefReserve}, &ref), kNoErr);
+    Set(caller, kTargetOfCalls, ref);
+    ASSERT_EQ(ContextRunKQ(caller, 0, false, 0), kNoErr);
+    int32_t made = 0;
+    RunUntil([&] {
+        const int32_t length = made++ % 2 ? 40 : 4000;
+        const NumberArray numbers(NewArray(std::vector<int32_t>(size_t(length), length)));
+        Set(TargetKQ(ref), 0, numbers.Get());
+        EXPECT_EQ(CodeSetAllDfltsMsg(TargetKQ(ref)->m_execution.dataBlock, true), kNoErr);
+        return made > 1000 && Get(caller, kCalls) > 300;
+    });
+    EXPECT_EQ(Get(caller, kWrongOnes), 0);
+    EXPECT_EQ(ContextDoResetKQ(caller), kNoErr);
+    RunUntil([&] { return !IsActive(caller); });
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    RemoveUnit(caller);
+}
+
 // Such an array has its elements from the start, in copies, too.
 TEST_F(HandedValues, HaveArraysOfAFixedSize)
 {

@@ -1,5 +1,6 @@
 // Subroutines hold the thread of their caller until they have ended. Whoever waits for that caller lets them go on.
 #include "engine/app/clients/HostThreads.h"
+#include "core/memory/AutoDeletor.h"
 #include "exec/systems/ESystem.h"
 #include "server/calls/CallKQ.h"
 #include "server/cinterface/Calls.h"
@@ -7,6 +8,7 @@
 #include "server/refs/KQRef.h"
 #include "support/SilentObserver.h"
 #include "support/TimeLimit.h"
+#include "text/strings/StringUtils.h"
 #include "units/KQDisposal.h"
 #include "units/testset/TestSetCleanup.h"
 
@@ -82,6 +84,27 @@ TEST_F(Subroutines, AreSharedByProgramsOfAllSystems)
 TEST_F(Subroutines, AreCalledFromOutside)
 {
     Call("/c/kneads.kq", kOtherSystems, 5, 6);
+}
+
+// The programs learn only then that it is a subroutine. Each finds it busy again and again.
+TEST_F(Subroutines, AreCalledByReference)
+{
+    enum { kFile, kRounds, kTotal, kError };
+    constexpr int32_t kCalls = 300;
+    Place("sumsub.kq");
+    const AutoDSHandle<LStrHandle> file(NewLStrFromStdString("/c/sumsub.kq"));
+    Gexon* const programs[] = {Load("picks.kq"), Load("picks.kq", "picks2.kq")};
+    for (Gexon* const program : programs) {
+        Set(program, kFile, file.Get());
+        Set(program, kRounds, kCalls);
+        Start(program);
+    }
+    RunUntil([&] { return std::ranges::none_of(programs, IsActive); });
+    for (Gexon* const program : programs) {
+        EXPECT_EQ(Get(program, kError), 0) << Lines();
+        EXPECT_EQ(Get(program, kTotal), 5 * kCalls);
+        RemoveUnit(program);
+    }
 }
 
 // Nothing else has been loaded, whose threads could do it.

@@ -4,6 +4,7 @@
 #include "external/ExtCode.h"
 #include "external/Installed.h"
 #include "objects/sessions/GMSession.h"
+#include "server/methods/PanelValues.h"
 #include "server/refs/KQRef.h"
 #include "text/strings/StringUtils.h"
 #include "types/core/variants/JqVariant.h"
@@ -91,6 +92,24 @@ TEST_F(CopiedSessions, AreNotOpenedForClientsWhoLook)
     }
     EXPECT_EQ(m_count(kOpen), before);
     EXPECT_EQ(KQRefRelease(ref), kNoErr);
+}
+
+TEST_F(CopiedSessions, AreNotOpenedForOutsideCodeThatLooks)
+{
+    Gexon* const unit = Load("slides.kq");
+    Set(unit, kColour, 7);
+    RunToEnd(unit);
+    DataSpace* const dataSpace = unit->m_execution.dataBlock;
+    const int32_t before = m_count(kOpen);
+    for (const bool ofCode : {true, false}) {
+        JqVariant variant;
+        JqVariant* slot = &variant;
+        ASSERT_EQ(GetCtlValueVariant(dataSpace, DSFPElement(dataSpace->Header(), kMade), ofCode, &slot), kNoErr);
+        RefObject* slide = nullptr;
+        ASSERT_EQ(variant.GetContents(&slide, variant.GetType()), kNoErr);
+        EXPECT_EQ(ColourOf(slide), ofCode ? 0 : 7) << "the program's own slide ended with its run, the panel's remains";
+    }
+    EXPECT_EQ(m_count(kOpen), before);
 }
 
 TEST_F(CopiedSessions, EndWithTheCallerThatGotThem)
