@@ -1,8 +1,12 @@
 #include "instruments/TagExchange.h"
 #include "core/ByteOrder.h"
 #include "core/JQExcept.h"
+#include "net/Errands.h"
 #include <algorithm>
+#include <atomic>
 #include <cstring>
+#include <memory>
+#include <vector>
 
 constexpr uint32_t kInfoSize = 28, kSlotSize = 256;
 
@@ -156,8 +160,43 @@ std::string TagListReply(const NCAddr& peer, const CompatibilityTagInfo& info)
     return std::string(word, word + sizeof word) + FlattenCompatibilityTagInfo(info) + FlattenTagList(list);
 }
 
+// -- On other threads
+
+static constinit std::atomic<bool> gHasAnswered = false;  // otherwise there are neither lists to forget nor threads to wait for
+
+void AnswerTagRequest(const NCAddr& peer, std::span<const uint8_t> request, TagListAnswer answer)
+{
+    struct Work {
+        std::vector<uint8_t> request;
+        MgErr err = kNoErr;
+        std::string reply;
+    };
+    const auto work = std::make_shared<Work>(Work{{request.begin(), request.end()}});
+    const auto find = [=] {
+        work->err = CodeOf([&]() -> MgErr {
+            CompatibilityTagInfo info;
+            if (!UnflattenCompatibilityTagInfo(work->request.data(), uint32_t(work->request.size()), &info))
+                return kCorruptErr;
+            work->reply = TagListReply(peer, info);
+            return kNoErr;
+        });
+    };
+    gHasAnswered = true;
+    SendOnErrand(find, [=] { answer(work->err, work->reply); }, ErrandFor::kDevices);
+}
+
 void ForgetTagListsOf(const NCAddr& peer)
 {
-    const PeerName name(peer);
-    MarkTagListsForUpdate(name.text, name.port);
+    const auto forget = [=] {
+        const PeerName name(peer);
+        MarkTagListsForUpdate(name.text, name.port);
+    };
+    if (gHasAnswered)
+        SendOnErrand(forget, nullptr, ErrandFor::kDevices);
+}
+
+bool AwaitTagRequests()
+{
+    constexpr int32_t kPatienceMs = 1000;
+    return !gHasAnswered || AwaitErrandThreads(ErrandFor::kDevices, kPatienceMs);
 }

@@ -4,6 +4,8 @@
 #pragma once
 #include "instruments/TagLists.h"
 #include "net/NCAddr.h"
+#include <functional>
+#include <span>
 
 // Returns the number of bytes read. Returns 0 if the data are shorter than their texts should be; *info is then unchanged.
 uint32_t UnflattenCompatibilityTagInfo(const void* data, uint32_t size, CompatibilityTagInfo* info);
@@ -15,4 +17,14 @@ std::string FlattenTagList(OrNull<const TagList*> list);                    // e
 TagList* GetRemoteTagList(const CompatibilityTagInfo& info, ConstPStr address, int32_t port, OrNull<int32_t*> changed);
 // Returns the answer to a request: whether the list is new to the peer, the request, and the list. Throws when memory is short.
 std::string TagListReply(const NCAddr& peer, const CompatibilityTagInfo& info);
-void ForgetTagListsOf(const NCAddr& peer);  // call when the peer has disconnected: a later one at that address has no lists yet
+
+// The main loop never waits for these lists: the search for devices may take long, and a device may not answer. Other threads make them.
+
+// Answers a peer's request. The main loop calls `answer` with the reply, which is empty after an error: kCorruptErr for a damaged request,
+// or kMemErr. Throws std::bad_alloc, and then doesn't answer.
+using TagListAnswer = std::function<void(MgErr err, const std::string& reply)>;
+void AnswerTagRequest(const NCAddr& peer, std::span<const uint8_t> request, TagListAnswer answer);
+// Call when the peer has disconnected: a later one at that address has no lists yet. Throws std::bad_alloc.
+void ForgetTagListsOf(const NCAddr& peer);
+// Call when the engine ends, before the lists are deleted. Returns false if a search still lasts after a second.
+[[nodiscard]] bool AwaitTagRequests();

@@ -6,6 +6,7 @@
 #include "core/memory/MemoryManager.h"
 #include "instruments/TagClasses.h"
 #include "instruments/TagDrivers.h"
+#include "instruments/TagExchange.h"
 #include "net/MachineAliases.h"
 #include "text/strings/PString.h"
 #include "text/strings/StringUtils.h"
@@ -106,6 +107,8 @@ std::unique_ptr<ITargetTagService> NewTargetTagService() { return std::make_uniq
 
 void TagUninit()
 {
+    if (!AwaitTagRequests())
+        return;  // a device keeps a search from ending, which uses the lists; they go with the process
     TagListDepot::Shutdown();
     UnloadAllTagDrivers();
 }

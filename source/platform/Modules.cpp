@@ -109,6 +109,15 @@ bool NameLibraryAt(const void* address, char* name, size_t size)
     return false;
 }
 
+std::string NameFunctionAt(const void* address)
+{
+    const std::lock_guard lock(gModulesLock);
+    char library[sizeof MODULE_INFO::name] = "";
+    Dl_info found{};
+    const bool isKnown = NameLibraryAt(address, library, sizeof library) && dladdr(address, &found) && found.dli_sname;
+    return isKnown ? std::string(found.dli_sname) + " in " + library : library;
+}
+
 MODULE_ID moduleFindByName(const char* pathOrName)
 {
     std::lock_guard lock(gModulesLock);
@@ -424,47 +433,49 @@ static std::string UniqueName(int file)
 
 namespace {
 
-// Marks that this thread runs the start-up code of a library. A task that waits for this thread may be the
-// one for which the library waits.
-class Starting {
+// Marks that this thread loads or unloads a library, and may run its code. A task that waits for this thread
+// may be the one for which the library waits.
+class Change {
 public:
-    explicit Starting(const std::string& name) : m_name(name), m_task(taskIdSelf())
+    explicit Change(const std::string& name) : m_name(name), m_task(taskIdSelf())
     {
         const std::lock_guard hold(s_lock);
-        m_number = ++s_starts;
-        m_outer = std::exchange(s_latest, this);
+        m_number = ++s_changes;
+        m_former = std::exchange(s_latest, this);
     }
-    ~Starting()
+    ~Change()
     {
         const std::lock_guard hold(s_lock);
-        s_latest = m_outer;
+        const Change** link = &s_latest;
+        while (*link != this)
+            link = &(*link)->m_former;
+        *link = m_former;
     }
-    Starting(const Starting&) = delete;
+    Change(const Change&) = delete;
 
-    static StartingLibrary In(int32_t task)
+    static LibraryChange In(int32_t task)
     {
         const std::lock_guard hold(s_lock);
-        const Starting* start = s_latest;
-        while (start && start->m_task != task)
-            start = start->m_outer;
-        return start ? StartingLibrary{start->m_number, start->m_name} : StartingLibrary();
+        const Change* change = s_latest;
+        while (change && task != kAnyTask && change->m_task != task)
+            change = change->m_former;
+        return change ? LibraryChange{change->m_number, change->m_name} : LibraryChange();
     }
 
 private:
     static inline constinit WordLock s_lock;
-    static inline uint32_t s_starts = 0;
-    // only one thread at a time holds gModulesLock; libraries that it starts can be nested
-    static inline constinit const Starting* s_latest = nullptr;
+    static inline uint32_t s_changes = 0;
+    static inline constinit const Change* s_latest = nullptr;  // of any thread
 
     const std::string m_name;
     const int32_t m_task;
     uint32_t m_number;
-    const Starting* m_outer;
+    mutable const Change* m_former;
 };
 
 }  // namespace
 
-StartingLibrary LibraryStartingIn(int32_t task) { return Starting::In(task); }
+LibraryChange LibraryChangeIn(int32_t task) { return Change::In(task); }
 
 // Loads the library from a copy in memory, because its file may be rewritten while it is in use.
 static void* LoadCopy(const std::string& library, const std::string& name, std::string* reason)
@@ -477,7 +488,7 @@ static void* LoadCopy(const std::string& library, const std::string& name, std::
     }
     const std::string copyName = UniqueName(copy.number);
     const OutsideCall scope;
-    const Starting start(name);
+    const Change start(name);
     void* const handle = dlopen(copyName.c_str(), RTLD_NOW | RTLD_GLOBAL);
     if (const char* const text = handle ? nullptr : dlerror()) {
         const std::string ownPrefix = copyName + ": ";
@@ -716,7 +727,10 @@ int32_t VxFreeLibrary(MODULE_ID module, int32_t)
     if (gLeaving)
         gLeaving(info);
     const OutsideCall scope;
-    dlclose(module->handle);
+    {
+        const Change end(module->name);
+        dlclose(module->handle);
+    }
     for (Module* const needed : module->needed)
         VxFreeLibrary(needed, 0);
     delete module;

@@ -23,6 +23,9 @@ MODULE_ID moduleFindByName(const char* pathOrName);  // file name, with or witho
 // Names the library that contains the address. Takes no locks, since crash reports use it. Returns false if no
 // library's code is there.
 bool NameLibraryAt(const void* address, char* name, size_t size);
+// Names an exported function and its library, as "measure in meter.out", or only the library. Returns an empty text
+// if no library's code is there. Waits while another thread loads a library.
+std::string NameFunctionAt(const void* address);
 
 // Finds exported symbols. If several modules export a name, the module loaded last counts.
 struct SymbolTable;
@@ -51,11 +54,13 @@ int32_t VxFreeLibrary(MODULE_ID module, int32_t unused);
 using ModuleLeaving = void (*)(const MODULE_INFO& module);
 // Called before a module is unloaded, without a lock held, so that code can forget routines of that module.
 void SetModuleLeaving(OrNull<ModuleLeaving> leaving);
-// The library whose start-up code is running in the given task. Any thread may ask.
-struct StartingLibrary {
-    uint32_t number = 0;  // different for each start; 0 if there is none
+// The library that the given task is loading or unloading, and whose own code may run meanwhile. Other tasks can't
+// load libraries until it is done. Any thread may ask.
+struct LibraryChange {
+    uint32_t number = 0;  // different for each time; 0 if there is none
     std::string name;
 };
-StartingLibrary LibraryStartingIn(int32_t task);
+constexpr int32_t kAnyTask = -1;
+LibraryChange LibraryChangeIn(int32_t task);
 void AddLibraryFolder(const char* absoluteFolder);
 void LoadStartupLibraries();  // loads all ".out" files of the folder "/c/fq-rt/startup", sorted by name

@@ -6,6 +6,7 @@
 
 int32_t gNestingLevel;
 int32_t gProxyRootLoop;
+constinit std::atomic<uint32_t> gLoopPasses = 0;
 
 EventLoop_Default* EventLoop_Default::Inst()
 {

@@ -3,10 +3,12 @@
 #include "core/MgErr.h"
 #include "core/Types.h"
 #include "platform/OutsideApi.h"
+#include <atomic>
 
 // Depth of event dispatching on the start-up thread. It is 1 while an event of the main loop is handled.
 extern int32_t gNestingLevel;
 extern int32_t gProxyRootLoop;  // number of nested loops that currently act as the root loop
+extern std::atomic<uint32_t> gLoopPasses;  // of the main loop and all nested ones; other threads may read it
 
 class NestingLevel {
 public:

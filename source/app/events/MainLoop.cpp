@@ -49,6 +49,7 @@ template <class Work> static void Attempt(Work work)
 
 void RunIdleStep(bool background)
 {
+    gLoopPasses.store(gLoopPasses.load(std::memory_order_relaxed) + 1, std::memory_order_relaxed);
     NestingLevel deeper;
     int32_t group = GetOccurrenceManagerMainThreadGroupIndex();
     GetBGAppTask()->ClearHasPendingTasks();  // cleared first: tasks added from now on may miss this pass

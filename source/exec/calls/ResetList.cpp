@@ -4,6 +4,8 @@
 #include "components/IProbeRuntime.h"
 #include "components/IRTProtocol.h"
 #include "components/IRemotePanel.h"
+#include "context/ContextApi.h"
+#include "context/KQTypes.h"
 #include "core/DebugStream.h"
 #include "core/Temporarily.h"
 #include "core/memory/LettingGo.h"
@@ -16,7 +18,6 @@
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
-#include "context/KQTypes.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/interfaces/IJQManager.h"
 #include "exec/systems/BackgroundExec.h"
@@ -406,6 +407,14 @@ bool HaveResetsEnded(const std::vector<DataSpace*>& dataSpaces, uint32_t since, 
 {
     const auto isOwn = [&](const DataSpace* marked, uint32_t number) { return std::ranges::count(dataSpaces, marked) || int32_t(number - since) > 0; };
     return ResetWait(isOwn).UntilAllHaveEnded(timeoutMs);
+}
+
+bool StopAndWait(const std::vector<DataSpace*>& dataSpaces, uint32_t timeoutMs)
+{
+    const uint32_t since = LastReset();
+    for (DataSpace* const each : dataSpaces)
+        ContextResetDataSpace(each, 0);
+    return HaveResetsEnded(dataSpaces, since, timeoutMs);
 }
 
 // Returns false if no caller is inside the unit: none would clear the marks when it leaves.

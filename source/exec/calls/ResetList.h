@@ -33,6 +33,9 @@ uint32_t EndedResets();  // counts the resets that have ended; any thread may ca
 // application, or those of the given data spaces and of those marked after `since`.
 bool HaveResetsEnded(const JQContext* context, uint32_t timeoutMs);
 bool HaveResetsEnded(const std::vector<DataSpace*>& dataSpaces, uint32_t since, uint32_t timeoutMs);
+// Stops what runs in the data spaces, and waits for its end, but for timeoutMs at most: a program may
+// not check whether it was stopped. Returns false if something still runs.
+bool StopAndWait(const std::vector<DataSpace*>& dataSpaces, uint32_t timeoutMs);
 // Ends the call that runs in the data space, if there is one. Its caller isn't stopped, but
 // continues. A caller by reference finds kStoppedErr in its call record.
 void EndCallIn(DataSpace* dataSpace);

@@ -1,7 +1,6 @@
 #include "exec/outside/KQEntryPoint.h"
 #include "components/IDebugger.h"
 #include "components/PostWork.h"
-#include "context/ContextApi.h"
 #include "context/ContextConfig.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
@@ -241,17 +240,14 @@ void KQEntryPoint::Drop()
 void KQEntryPoint::StopCalls(uint32_t timeoutMs)
 {
     constexpr int32_t kAsItStands = 1;
-    const uint32_t since = LastReset();
     std::vector<DataSpace*> called;
     for (const uint32_t ref : m_refs) {
         DSHeader* header = nullptr;
         if (!Server().KQRefGetKQParamTable(ref, nullptr, &header, kAsItStands) && header &&
-            Server().ProxyCallerAsyncRef_InSyncGo(header->proxyCallerRef)) {
+            Server().ProxyCallerAsyncRef_InSyncGo(header->proxyCallerRef))
             called.push_back(header->owner);
-            ContextResetDataSpace(header->owner, 0);
-        }
     }
-    (void)HaveResetsEnded(called, since, timeoutMs);
+    (void)StopAndWait(called, timeoutMs);
 }
 
 void KQEntryPoint::Close()

@@ -1,4 +1,5 @@
 // Sends the names for I/O controls of this target, which the development host offers to its user.
+#include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "host/commands/HostCommand.h"
 #include "host/messages/PacketBuilder.h"
@@ -7,10 +8,13 @@
 
 void UpdateRemoteTagList(HostCommand& command)
 {
-    CompatibilityTagInfo info;
-    if (!UnflattenCompatibilityTagInfo(command.Data().data(), uint32_t(command.Data().size()), &info))
-        return command.AcknowledgeBare(kCorruptErr);
-    command.AcknowledgeBare(kNoErr, TagListReply(command.Connection().Peer(), info));
+    const auto connection = std::static_pointer_cast<RTConnection>(command.Connection().shared_from_this());
+    const RTAnswer later = command.AnswerLater();
+    const auto send = [connection, opCode = later.opCode, answers = later.answers](MgErr err, const std::string& list) {
+        AnswerHost(*connection, {.opCode = opCode, .answers = answers, .error = err, .data = list});
+    };
+    if (const MgErr err = CodeOf([&] { AnswerTagRequest(connection->Peer(), command.Data(), send); }))
+        command.AcknowledgeBare(err);
 }
 
 void BuildTagList(PacketBuilder& packet)

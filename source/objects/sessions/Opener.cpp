@@ -4,9 +4,11 @@
 #include "core/memory/AutoDeletor.h"
 #include "core/threads/ThEvent.h"
 #include "data/DataImports.h"
+#include "external/DeviceCalls.h"
 #include "objects/ObjManagers.h"
 #include "objects/sessions/GMSession.h"
 #include "objects/sessions/LibraryCalls.h"
+#include <optional>
 
 MgErr GetRunningContextRef(uint32_t* reference)
 {
@@ -19,10 +21,13 @@ MgErr GetRunningContextRef(uint32_t* reference)
 // the object.
 bool WaitWhileBusy(const RefObject* object)
 {
+    std::optional<DeviceCall> waitsForDevice;  // the other thread may be opening a device that never answers
     while (RefObjLookupRefnum(object, kLockIsHeld)) {
         if (!object->isBusy)
             return true;
         const WithoutRefObjMutex unlocked;
+        if (!waitsForDevice)
+            waitsForDevice.emplace();
         ThSleep(1);
     }
     return false;

@@ -67,11 +67,12 @@ void commands::TakeCloseNotice(ClientCommand& command)
 // Sends the names for I/O controls of this target, which the client offers to its user.
 void commands::SendTagList(ClientCommand& command)
 {
-    CompatibilityTagInfo info;
-    if (!UnflattenCompatibilityTagInfo(command.data.data(), uint32_t(command.data.size()), &info))
-        return command.Reply(kFPTagReply, kCorruptErr);
-    FPMsgInfo reply(kFPTagReply);
-    const std::string list = TagListReply(command.connection.Peer(), info);
-    OrThrow(DSCopyBlockToHandle(reply.data.Slot(), list.data(), list.size()));
-    (void)command.connection.SendPacket(std::move(reply.Answering(command.header)));
+    AnswerTagRequest(command.connection.Peer(), command.data, [number = command.connection.Number(), header = command.header](MgErr err, const std::string& list) {
+        const FPServerConnectionPtr connection = HeldFPConnection(number);
+        if (!connection)
+            return;
+        FPMsgInfo reply(kFPTagReply);
+        err = err ? err : DSCopyBlockToHandle(reply.data.Slot(), list.data(), list.size());
+        err ? (void)connection->Reply(kFPTagReply, header, err) : (void)connection->SendPacket(std::move(reply.Answering(header)));
+    });
 }

@@ -171,23 +171,20 @@ void MainThreadWork::WaitHere()
     }
 }
 
-// Waits for the answer. Gives up if the main thread is loading a library whose start-up code waits for this caller: the work would never
-// begin.
+// Waits for the answer. Gives up if the main thread is loading or unloading a library whose own code waits for this caller: the work would
+// never begin.
 void MainThreadWork::AwaitAnswer()
 {
     constexpr int32_t kPatienceMs = 5000;
-    const auto startingLibrary = [] { return LibraryStartingIn(gJQThIds[0] ? gJQThIds[0]->sysThread : 0); };
-    const StartingLibrary library = m_clump ? StartingLibrary() : startingLibrary();
-    if (library.number) {
-        if (!ThEventWaitWithTimeout(m_answered, kPatienceMs))
-            return;
-        if (startingLibrary().number == library.number && Begin()) {
-            DBG_REPORT(kDWarn, library.name.c_str() << " takes long to start. Perhaps it waits for a thread that calls the engine: that call fails");
+    const auto changingLibrary = [this] { return m_clump ? LibraryChange() : LibraryChangeIn(gJQThIds[0] ? gJQThIds[0]->sysThread : 0); };
+    for (uint32_t seen = changingLibrary().number; ThEventWaitWithTimeout(m_answered, kPatienceMs);) {
+        const LibraryChange library = changingLibrary();
+        if (library.number && library.number == std::exchange(seen, library.number) && Begin()) {
+            DBG_REPORT(kDWarn, library.name.c_str() << " takes long to start or to end. Perhaps it waits for a thread that calls the engine: that call fails");
             m_wasGivenUp = true;
             return;
         }
     }
-    (void)ThEventWait(m_answered);
 }
 
 MgErr MainThreadWork::Run(Place place, MgErr ifEngineEnds)

@@ -242,12 +242,8 @@ static bool EndRunInTime(uint32_t ref)
     KQRef* record = nullptr;
     if (gKQRefJar.GetCookieInfo(ref, &record))
         return true;
-    if (DataSpace* const running = RunningSpaceOf(record)) {
-        const uint32_t since = LastReset();
-        ContextResetDataSpace(running, 0);
-        if (!HaveResetsEnded({running}, since, kPatienceMs))
-            return false;
-    }
+    if (DataSpace* const running = RunningSpaceOf(record); running && !StopAndWait({running}, kPatienceMs))
+        return false;
     FinishRelease(ref);
     return true;
 }

@@ -1,8 +1,10 @@
 #include "services/external/ExtFuncCalls.h"
+#include "core/threads/ThThread.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/DSHeader.h"
 #include "exec/running/RunStage.h"
 #include "exec/systems/ESystem.h"
+#include "exec/systems/Shared.h"
 #include "external/ExtFuncName.h"
 #include "external/OutsideCode.h"
 #include "text/strings/StringUtils.h"
@@ -46,8 +48,38 @@ int32_t ExtFuncWrapper(ExtFuncGlue glue, Bool32 setRTEHandle, Bool32 noCatch, DS
     return result;
 }
 
+static constinit Shared<const void*> gCallback = nullptr;  // the one that the main thread is in
+static constinit Shared<uint32_t> gCallbacks = 0;          // how many there have been
+
+namespace {
+
+class CallbackMark {
+public:
+    explicit CallbackMark(const void* callback) : m_isOnMainThread(ThIsStartUpThread())
+    {
+        if (m_isOnMainThread)
+            gCallbacks = gCallbacks + 1, m_outer = gCallback.Exchange(callback);
+    }
+    ~CallbackMark()
+    {
+        if (m_isOnMainThread)
+            gCallback = m_outer;
+    }
+    CallbackMark(const CallbackMark&) = delete;
+    CallbackMark& operator=(const CallbackMark&) = delete;
+
+private:
+    const bool m_isOnMainThread;
+    const void* m_outer = nullptr;
+};
+
+}  // namespace
+
+MainThreadsCallback GetMainThreadsCallback() { return {gCallbacks, gCallback}; }
+
 MgErr ExtFuncCBWrapper(ExtFuncCallback callback, Bool32 setRTEHandle, void** argument)
 {
+    const CallbackMark mark(reinterpret_cast<const void*>(callback));
     return CallFunction(setRTEHandle, true, [=] {
         callback(argument);
         return int32_t(kNoErr);

@@ -1,6 +1,5 @@
 #include "services/probes/SmartProbes.h"
 #include "components/IEditor.h"
-#include "context/ContextApi.h"
 #include "core/DebugStream.h"
 #include "core/threads/Lock.h"
 #include "core/threads/ThMutex.h"
@@ -211,9 +210,7 @@ bool StopSmartProbe(Gexon* probe)
     if (!header)
         return true;
     DataSpace* const dataSpace = header->owner;
-    const uint32_t since = LastReset();
-    ContextResetDataSpace(dataSpace, 0);
-    QElement* waiting;
+    QElement* waiting;  // goes on at once, however long the probe takes
     {
         const ThMutexHolder lock(header->entry.rights);
         waiting = std::exchange(header->probedElement, nullptr);
@@ -221,7 +218,7 @@ bool StopSmartProbe(Gexon* probe)
     }
     if (waiting)
         (void)ScheduleProbedQE(waiting);
-    (void)HaveResetsEnded({dataSpace}, since, kPatienceMs);
+    (void)StopAndWait({dataSpace}, kPatienceMs);
     return !IsBeingReset(dataSpace);
 }
 

@@ -239,6 +239,18 @@ TEST_F(SiteLibraries, TheLogSaysWhyOneCannotBeLoaded)
     }
 }
 
+TEST_F(SiteLibraries, MayWaitForTheirThreadsThatCallUnitsWhileTheyEnd)
+{
+    const TimeLimit limit;
+    Install("awaitsunit.out", "c");
+    setenv("AWAITS_AT_END", "1", 1);
+    ExtLib_t* library = nullptr;
+    ASSERT_EQ(LoadExternalLib("/c/awaitsunit.out", &library), kNoErr);
+    UnloadExternalLib(library);
+    unsetenv("AWAITS_AT_END");
+    EXPECT_NE(Lines().find("awaitsunit.out takes long to start or to end"), std::string::npos);
+}
+
 namespace {
 
 // The engine as it is started, with a library in its startup folder. Its status tells people whether it has ended well.
@@ -284,6 +296,28 @@ TEST_F(StartupLibrary, MayWaitForItsThreadThatCallsUnits)
     EXPECT_TRUE(engine.WaitFor("Welcome")) << engine.Seen();
     EXPECT_EQ(engine.End(SIGINT), 0);
 }
+
+class StuckLibraries : public StartupLibrary, public testing::WithParamInterface<std::pair<const char*, const char*>> {};
+
+// Libraries may rely on the main thread in these places, so nobody can be served meanwhile.
+TEST_P(StuckLibraries, AreNamed)
+{
+    Install("stuck.out");
+    std::filesystem::copy_file(UNIT_FILES "/winches.kq", m_root.HostPath() / "c/winches.kq");
+    PutPrefs("[jqrt]\ndebugging=True\nRT_FPProtocol.Port=0\nRTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/winches.kq\n");
+    const std::string sign = m_root.HostPath() / "goes on";
+    setenv("STUCK_IN", GetParam().first, 1);
+    setenv("STUCK_UNTIL", sign.c_str(), 1);
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(engine.WaitFor(GetParam().second)) << engine.Seen();
+    (void)std::ofstream(sign);
+    EXPECT_TRUE(engine.WaitFor("The winch is at 90")) << engine.Seen();
+    EXPECT_EQ(engine.End(SIGINT), 0) << engine.Seen();
+}
+
+INSTANTIATE_TEST_SUITE_P(In, StuckLibraries, testing::Values(std::pair("start", "The library stuck.out, which is being loaded or unloaded, has kept the engine waiting"),
+                                                             std::pair("take", "stuck_take in stuck.out has kept the engine waiting")),
+                         [](const auto& info) { return info.param.first; });
 
 TEST_F(StartupLibrary, IsNamedWhenItEndsTheEngine)
 {

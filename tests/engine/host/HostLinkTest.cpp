@@ -7,6 +7,7 @@
 #include "support/Program.h"
 #include "support/TempRoot.h"
 #include <arpa/inet.h>
+#include <fstream>
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -74,9 +75,11 @@ TEST_F(HostLink, IsServedUntilTheEngineEnds)
     EXPECT_EQ(Receive<RTCommandHeader>().opCode, kOpDisconnect);
 }
 
-// The open one has a mark.
+// The open one has a mark. The search hangs at first, and doesn't keep the host's other questions waiting.
 TEST_F(HostLink, OffersInstrumentsToHosts)
 {
+    const std::string sign = m_root.HostPath() / "finds";
+    setenv("VISA_FINDS_WITH", sign.c_str(), 1);
     InstallModule("visa32.out");
     std::filesystem::copy_file(UNIT_FILES "/hark.kq", m_root.HostPath() / "c/hark.kq");
     PutPrefs("[jqrt]\ndebugging=True\nRT_FPProtocol.Port=0\nRTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/hark.kq\n");
@@ -90,12 +93,17 @@ TEST_F(HostLink, OffersInstrumentsToHosts)
     EXPECT_EQ(Receive<RTEstablishHeader>().result, 0u);
 
     const std::string question = FlattenCompatibilityTagInfo({.tagType = kVISATag, .displayFilter = 0x2000});
-    RTCommandHeader names{};
+    RTCommandHeader names{}, ping{};
     names.sequence = 7;
     names.opCode = kOpUpdateRemoteTagList;
     names.tailLength = uint32_t(question.size());
+    ping.sequence = 8;
+    ping.opCode = kOpPing;
     Send(names);
     ASSERT_EQ(write(m_socket, question.data(), question.size()), ssize_t(question.size()));
+    Send(ping);
+    EXPECT_EQ(Receive<RTCommandHeader>().opCode, kOpPingAck);
+    (void)std::ofstream(sign);
     const auto shown = Receive<RTCommandHeader>();
     EXPECT_EQ(shown.opCode, kOpUpdateRemoteTagListAck);
     std::string list(shown.tailLength, '\0');
@@ -103,6 +111,7 @@ TEST_F(HostLink, OffersInstrumentsToHosts)
     for (const char* const part : {"GPIB2::5::INSTR", "ASRL1::INSTR", "\x02\x20\x01", "\x03\x20\x01"})
         EXPECT_NE(list.find(part), std::string::npos) << part;
     EXPECT_EQ(engine.End(SIGINT), 0) << engine.Seen();
+    unsetenv("VISA_FINDS_WITH");
 }
 
 TEST_F(HostLink, CallsFromOtherEnginesAreAnswered)

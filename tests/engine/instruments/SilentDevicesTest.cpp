@@ -35,6 +35,9 @@ TEST_P(SilentDevices, DontKeepTheEngineFromEnding)
     if (GetParam() == "left" || GetParam() == "forgotten" || GetParam() == "finishing") {
         ASSERT_TRUE(engine.WaitFor("strands.kq has ended")) << engine.Seen();
     }
+    if (GetParam() == "shared") {
+        ASSERT_TRUE(engine.WaitFor("waits, too")) << engine.Seen();
+    }
     if (GetParam() == "connect") {
         ASSERT_TRUE(engine.WaitFor("connects")) << engine.Seen();
     }
@@ -44,9 +47,9 @@ TEST_P(SilentDevices, DontKeepTheEngineFromEnding)
     EXPECT_EQ(engine.End(), 0) << engine.Seen();
     EXPECT_EQ(Measured(), "7 bar") << "what the program had written";
 }
-// An instrument that it reads, one that an IVI driver asks, and one with a driver of the old kind; those that can't be closed, or only when the engine
+// An instrument that it reads, one that two clumps open, one that an IVI driver asks, and one with a driver of the old kind; those that can't be closed, or only when the engine
 // has given them up; and the server of a data feed
-INSTANTIATE_TEST_SUITE_P(Ways, SilentDevices, testing::Values("read", "ivi", "device", "left", "forgotten", "finishing", "connect"),
+INSTANTIATE_TEST_SUITE_P(Ways, SilentDevices, testing::Values("read", "shared", "ivi", "device", "left", "forgotten", "finishing", "connect"),
                          [](const testing::TestParamInfo<std::string>& info) { return info.param; });
 
 TEST_F(DevicesAtTheEnd, MayBeServersOfFeedsThatLetNobodyGo)

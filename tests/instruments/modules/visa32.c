@@ -12,7 +12,8 @@
        SRQ ms               then they want service: status byte 0x40, and an event
        OPEN ms              the next opening takes so long
        GONE                 unplugged, until the last session is closed
-   As instruments do, they forget an answer when the next message comes. */
+   As instruments do, they forget an answer when the next message comes.
+   A search for instruments hangs until there is the file that the environment names, if it names one. */
 #include "instruments/visa/VisaCalls.h"
 #include <ctype.h>
 #include <pthread.h>
@@ -21,6 +22,7 @@
 #include <stdlib.h>
 #include <string.h>
 #include <time.h>
+#include <unistd.h>
 
 #define DECLARE(name, result, parameters) result name parameters;
 VISA_CALLS(DECLARE)
@@ -542,6 +544,8 @@ static const char* NextName(struct Object* list)
 
 int32_t viFindRsrc(uint32_t manager, const char* expression, uint32_t* list, uint32_t* count, char* name)
 {
+    while (getenv("VISA_FINDS_WITH") && access(getenv("VISA_FINDS_WITH"), F_OK))
+        usleep(1000);
     Note("viFindRsrc(%u, %s)", manager, expression);
     FIND(owner, manager, kManager);
     struct Object* const made = Add(kList, manager);

@@ -1,5 +1,6 @@
-/* An outside library whose start-up code waits for a thread that opens a unit. */
+/* An outside library that waits for a thread which opens a unit: while it is loaded, or, if the environment says so, while it is unloaded. */
 #include <pthread.h>
+#include <stdlib.h>
 
 struct Table {
     int version;
@@ -17,9 +18,20 @@ static void* Call(void* argument)
     return argument;
 }
 
-__attribute__((constructor)) static void Start(void)
+static void WaitForCall(void)
 {
     pthread_t thread;
     pthread_create(&thread, 0, Call, 0);
     pthread_join(thread, 0);
+}
+
+__attribute__((constructor)) static void Start(void)
+{
+    if (!getenv("AWAITS_AT_END"))
+        WaitForCall();
+}
+__attribute__((destructor)) static void End(void)
+{
+    if (getenv("AWAITS_AT_END"))
+        WaitForCall();
 }

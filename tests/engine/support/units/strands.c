@@ -32,6 +32,25 @@ static void ReadInstrument(void)
     VisaRead((void*)device, &text, 100, &count, &state, TYPE);
 }
 
+/* Has the next opening take for ever. */
+static void LeaveSlowInstrument(void)
+{
+    struct VisaIOState state = {0, kIOWaits, 0, 0};
+    unsigned refnum = 0, count;
+    SetText(&text, "ASRL1::INSTR");
+    FindRefObj(*text, &refnum, TYPE);
+    device = refnum;
+    SetText(&text, "OPEN 600000");
+    VisaWrite((void*)device, text, &count, &state, TYPE);
+    VisaClose((void*)device);
+}
+static void Identify(void)
+{
+    struct VisaIOState state = {0, kIOWaits, 0, 0};
+    unsigned count;
+    VisaWrite((void*)device, text, &count, &state, TYPE);
+}
+
 static void AskDriver(void)
 {
     enum { kGet = 0, kWaits = 9, kI32 = 3 };
@@ -65,6 +84,13 @@ static ResumePoint OpenFeed(void)
     return Wait(RTFeedlinkRefOpen(&block->refnum, text, kURL, kReadAndWrite, -1, Prepare(block, End)), End);
 }
 
+ResumePoint Other(struct QElement* element)
+{
+    Print("waits, too");
+    Identify();
+    return 0;
+}
+
 ResumePoint Main(struct QElement* element)
 {
     KeepFile();
@@ -76,6 +102,7 @@ ResumePoint Main(struct QElement* element)
     case 'i': AskDriver(); break;
     case 'd': AskDevice(); break;
     case 'l': OpenInstrument(); break;
+    case 's': LeaveSlowInstrument(), Start_Other(), Identify(); break;
     case 'f': ForgetDevices(); break;
     case 'c': return OpenFeed();
     }
