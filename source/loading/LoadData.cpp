@@ -132,11 +132,13 @@ static LoadError TakeCode(Gexon* unit, const ResourceBytes& packed)
     return LoadError::kSuccess;
 }
 
+static bool IsEmptyBlock(const ResourceBytes& packed) { return packed.Size() >= sizeof(uint32_t) && !ReadBE32(packed.Data()); }
+
 static LoadError ReadCodeResource(Gexon* unit, LoadInstrumentSource* source, int32_t resID, bool* exists)
 {
     constexpr QuadChar kCode = MakeQuadChar("KQCD");
     const ResourceBytes packed(source->GetRFForResource(kCode, resID), kCode, resID);
-    *exists = !packed.Error();
+    *exists = !packed.Error() && !IsEmptyBlock(packed);  // units without code may have an empty record of it
     return *exists ? TakeCode(unit, packed) : LoadError::kSuccess;
 }
 

@@ -162,7 +162,8 @@ void FixUpKQFlags(Gexon* unit, LoadStateFlags flags)
     if (unit->Kind() == kLadderKQ)
         unit->m_instrState &= ~kKQDebugCapable;
 
-    if (flags.Has(LoadStateFlags::kLoadingRemotePanel))
+    const bool neverHasClones = flags.Has(LoadStateFlags::kLoadingRemotePanel) || unit->Kind() == kProbeKQ;
+    if (neverHasClones)
         unit->m_persistFlags1 &= ~(kKQReentrant | kKQReentrancyRequested);
     else if (unit->m_persistFlags1 & kKQReentrant)
         unit->m_persistFlags1 = (unit->m_persistFlags1 & ~kKQReentrant) | kKQReentrancyRequested;

@@ -37,6 +37,7 @@
 #include "units/graph/DataSpaceLinkRef.h"
 #include "units/graph/DSLinkObj.h"
 #include "units/graph/KQLinkObj.h"
+#include "units/graph/KQToKQLinkRef.h"
 #include "units/KQDataSpace.h"
 #include "units/KQDisposal.h"
 #include "units/KQHealth.h"
@@ -215,8 +216,6 @@ LoadError UnitLoad::CheckTables()
     const bool needsNoCode = OnlyShows() || m_unit->Kind() == kStatechartKQ;
     if (data && !m_otherHeader && (m_unit->m_execution.codeBlock || needsNoCode))
         m_misfit = FindMisfit(data);
-    if (IsProbe() && m_unit->m_persistFlags1 & (kKQReentrant | kKQReentrancyRequested))
-        m_misfit = "a probe has no clones";
     return m_misfit.empty() ? LoadError::kSuccess : LoadFailure(kCorruptErr, kLoadNoDataSpace);
 }
 
@@ -312,18 +311,39 @@ static bool IsNamed(const LinkRef& call, LinkObj* unit)
     });
 }
 
-// Tells whether the linker fills the table of calls. The code calls through places that the linker fills, while runs are reserved by this
-// table. If a type before the table has another size than the code was compiled for, the table lies elsewhere and holds whatever the code
-// writes there.
-static bool FillsTableOfCalls(LinkObj* data, DSHeader* header)
+// Tells whether the place lies in a table that only the engine fills.
+static bool LiesInOtherTable(DSHeader* header, const DSRange& place, const DSRange& calls)
+{
+    return std::ranges::any_of(TablesOf(header), [&](const DSTableUse& table) {
+        const int32_t begin = header->typeMap->GetDSOffset(uint32_t(table.place));
+        return begin != calls.begin && place.Overlaps({begin, begin + header->typeMap->GetTME(table.place).GetTD().DataSize()});
+    });
+}
+
+// Tells whether the table of calls lies elsewhere than the code has it, because a type before the table has another size than the code was
+// compiled for. The places that the linker fills then lie in the tables around it. Other places may lie anywhere, as those of globals do, and the
+// table may have entries that the linker doesn't fill, for methods and for calls whose code was copied into the unit.
+static bool IsTableOfCallsMoved(LinkObj* data, DSHeader* header)
 {
     constexpr int32_t kRecord = 8;
     const DSRange calls = RangeOfCalls(header);
-    int32_t filled = 0, elsewhere = 0;
+    int32_t filled = 0;
+    bool isInOtherTable = false;
     for (LinkRefIterator refs(data->GetRefs(), kDSToDSRef); refs.More(); refs.Next())
         for (const int32_t offset : static_cast<DataSpaceLinkRef*>(refs.Current())->GetOffsets())
-            (DSRange{offset, offset + kRecord}.Overlaps(calls) ? filled : elsewhere)++;
-    return !elsewhere || filled * kRecord >= calls.end - calls.begin;
+            if (const DSRange place{offset, offset + kRecord}; place.Overlaps(calls))
+                filled++;
+            else
+                isInOtherTable = isInOtherTable || LiesInOtherTable(header, place, calls);
+    return isInOtherTable && filled * kRecord < calls.end - calls.begin;
+}
+
+// Tells whether the unit contains copies of other units' code. What these call is named by those units alone, which bring it along.
+static bool HasCopiedCode(LinkObj* unit)
+{
+    return std::ranges::any_of(unit->GetRefs(), [](const LinkRef* ref) {
+        return ref->GetType() == kCallRef && static_cast<const KQToKQLinkRef*>(ref)->IsInlined();
+    });
 }
 
 // Checks that the unit's own references name every unit that its code calls. A callee that only the data's references name would never be
@@ -333,13 +353,17 @@ LoadError UnitLoad::CheckCalls()
     LinkObj* const data = m_unit->m_linkObj ? FindDSLinkObjForKQ(m_unit->m_execution.dataBlock) : nullptr;
     if (!data)
         return LoadError::kSuccess;
-    if (!FillsTableOfCalls(data, m_unit->m_execution.dataBlock->Header())) {
+    if (IsTableOfCallsMoved(data, m_unit->m_execution.dataBlock->Header())) {
         m_misfit = "the calls";
         return LoadFailure(kCorruptErr, kLoadBadDataLinks);
     }
     for (LinkRefIterator refs(data->GetRefs(), kDSToDSRef); refs.More(); refs.Next()) {
         const LinkRef* const call = refs.Current();
-        if (!call->GetRefee() && !IsNamed(*call, m_unit->m_linkObj)) {
+        if (call->GetRefee() || IsNamed(*call, m_unit->m_linkObj))
+            continue;
+        if (HasCopiedCode(m_unit->m_linkObj)) {
+            MarkKQLinkChanged(m_unit);
+        } else {
             m_misfit = "its code calls " + call->Identity().GetDelimitedName() + ", which it doesn't name";
             return LoadFailure(kCorruptErr, kLoadBadDataLinks);
         }

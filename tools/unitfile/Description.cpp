@@ -449,11 +449,13 @@ static void ReadWaysToCall(UnitCall* call, std::istringstream& words)
             call->isReady = true;
         else if (how == "skipped")
             call->isSkipped = true;
+        else if (how == "copied")
+            call->isCopied = true;
         else if (how == "without")
             for (std::string terminal; words >> terminal;)
                 call->unwired.insert(terminal);
         else
-            throw std::runtime_error("call it in which way? panel, inside, parent, ready, skipped, and last: without TERMINAL...");
+            throw std::runtime_error("call it in which way? panel, inside, parent, ready, skipped, copied, and last: without TERMINAL...");
 }
 
 static void CheckCall(const UnitCall& call)

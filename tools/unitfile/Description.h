@@ -53,6 +53,7 @@
 //                                All these outputs must be "copied sometimes"
 //          panel                 the called unit opens its panel
 //          parent                for a method that calls the method it overrides: "call Up shape_area parent"
+//          copied                the call is part of the code of an inlined unit, which alone names the called unit
 //          inside                the called unit is stored in this unit's file. It must not call other units
 //          without left count    these terminals aren't wired; inputs have the called unit's defaults. Must come last
 //   global Limits limits     the values of the global unit described by limits.unit
@@ -234,6 +235,7 @@ struct UnitCall {
     bool callsParent = false;
     bool isReady = false;              // its instance is created when the caller is loaded
     bool isSkipped = false;            // the call is skipped if the unit is busy
+    bool isCopied = false;             // the call came with the code of an inlined unit
     std::set<std::string> unwired = {};
 
     std::string FileName() const { return file.substr(file.rfind('/') + 1); }

@@ -165,6 +165,18 @@ static const TDR& FunctionPlaceTD()
     return StaticTD(holder, [] { return TDRCluster(TDWCluster(nullptr) << GetiL() << GetiL() << GetStringTD() << GetStringTD() << GetStringTD()); });
 }
 
+// Returns the type of a call's record. Some compilers describe the path in it, so that the data space owns that.
+static TDR OutsideCallRecord(int32_t size, bool ownsPath)
+{
+    constexpr int32_t kWordsBeforePath = 6, kWords = 8;
+    if (!ownsPath)
+        return TDRAlignedBlock(size, 8);
+    TDWCluster record(nullptr);
+    for (int32_t i = 0; i < kWords; i++)
+        record << (i == kWordsBeforePath ? GetPathTD() : GetuL());
+    return TDRCluster(record << TDRAlignedBlock(size - 4 * kWords, 8));
+}
+
 void UnitLayout::AddLinks()
 {
     if (!m_unit.globals.empty())
@@ -173,7 +185,7 @@ void UnitLayout::AddLinks()
         m_references = Add(Room(kReferenceSize * m_unit.references.size()), kPlain);
     for (const OutsideFunction& function : m_unit.functions) {
         m_functions.push_back(Add(FunctionPlaceTD(), kSavedWhole));
-        Add(TDRAlignedBlock(kOutsideCallSize + 8 * function.takes.size(), 8), kPlain);
+        Add(OutsideCallRecord(kOutsideCallSize + 8 * int32_t(function.takes.size()), m_unit.hasNumbers), kPlain);
     }
 }
 
@@ -403,7 +415,9 @@ std::string UnitLayout::StartBlock(const EntryPoints& code) const
     constexpr int32_t kCounts[kLists] = {18, 21, 23, 25, 28, 32};
     for (int32_t list = 0; list < kLists; list++)
         words[kCounts[list]] = m_lists[list].size();
-    words[34] = std::ranges::count_if(m_unit.calls, [](const UnitCall& call) { return !call.IsDispatched(); }), words[36] = m_callees;
+    // The entries of methods and of copied code stay empty, so none are needed behind the last other call.
+    const auto lastPlain = std::find_if(m_unit.calls.rbegin(), m_unit.calls.rend(), [](const UnitCall& call) { return !call.IsDispatched(); });
+    words[34] = m_unit.calls.rend() - lastPlain, words[36] = m_callees;
     words[37] = m_unit.firsts.size(), words[39] = m_firsts;
     words[44] = -1;
     words[49] = m_unit.measured.size(), words[50] = m_measured ? int32_t(m_measured) : -1;

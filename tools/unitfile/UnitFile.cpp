@@ -160,7 +160,8 @@ static std::string UnitLinks(const UnitDescription& unit, const UnitLayout& layo
     for (const auto& [method, parentCalls] : methods)
         block.BeginClass(method.first, method.second, parentCalls);
     for (const auto& [name, calls] : byUnit)
-        WriteInlining(block.Begin(MakeQuadChar("KQKQ"), unit.calls[calls[0]]), unit.calls[calls[0]].isInlined);
+        if (!std::ranges::all_of(calls, [&](uint32_t call) { return unit.calls[call].isCopied; }))
+            WriteInlining(block.Begin(MakeQuadChar("KQKQ"), unit.calls[calls[0]]), unit.calls[calls[0]].isInlined);
     for (const TypeDefinition& definition : unit.definitions)
         block.BeginUnit(MakeQuadChar("KQCC"), definition.library, definition.file, definition.type.td);
     for (const UnitVariable& variable : unit.variables)
@@ -502,7 +503,7 @@ static std::string Tables(const UnitDescription& unit, const UnitLayout& layout)
     for (uint32_t i = 0; i < unit.calls.size(); i++)
         if (const int32_t method = layout.Call(i).method)
             methods += std::to_string(method) + ", ";
-    for (uint32_t i = 0; i < unit.Terminals().size(); i++)
+    for (size_t i = 0, terminals = unit.Terminals().size(); i < terminals; i++)
         if (const int32_t chart = layout.Chart(i))
             charts += std::to_string(chart) + ", ";
     return "static const struct UnitCallSite kCalls[] = {" + calls + "};\nstatic const int kMethods[] = {" + methods + "};\nstatic const int kCharts[] = {" + charts + "};\n";

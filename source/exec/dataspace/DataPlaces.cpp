@@ -66,6 +66,8 @@ static bool HasDatumIn(const TDR& whole, int32_t offset, const TDR& type)
 
 bool HasDatumAt(const DataSpace* dataSpace, int32_t offset, const TDR& type)
 {
+    if (type && type.DataSize() == 0)
+        return DSOffsetInBounds(dataSpace, offset, 0);  // such data take no room, so other data may begin there as well
     const DSTM& map = *dataSpace->Header()->typeMap;
     for (uint32_t i = EntryBefore(map, offset); i > 0; i--) {  // entries without a datum of their own may begin at the same offset
         const TypeMapEntry& entry = map.GetTME(i);

@@ -230,18 +230,20 @@ void TableCheck::CheckLists()
         ExpectOfElement(Elements()[elements[i] & ~kConditionalElement].valueSlot > 0, int32_t(elements[i] & ~kConditionalElement), "the pointer");
 }
 
-// Checks the tables of wires, which the engine only reads.
+// Checks the tables of wires, which only probes read. A wire whose value has another type than the data at its place isn't shown:
+// compilers may keep a converted value in the memory of the former one.
 void TableCheck::CheckWires()
 {
     const auto isThere = [this](int32_t place, const TDR& type) {
         return type.DataShapeOne() ? HasDatumAt(m_space, place, type) : DSOffsetInBounds(m_space, place, type.DataSize());
     };
-    for (const DSSignal& signal : Table<const DSSignal>(m_init->afterProbesPlace, m_init->afterProbes ? m_init->afterProbeCount : 0)) {
+    for (DSSignal& signal : Table<DSSignal>(m_init->afterProbesPlace, m_init->afterProbes ? m_init->afterProbeCount : 0)) {
         if (!signal.storage)
             continue;
         const int32_t type = int32_t(signal.type & INT32_MAX), place = int32_t(signal.storage & kSignalOffset);
         const bool isPointer = signal.storage & kSignalIsPointer;
-        Expect(IsEntry(type) && (isPointer ? IsPlain(place, sizeof(void*)) : isThere(place, m_map.GetTME(type).GetTD())), "the wires");
+        if (!IsEntry(type) || !(isPointer ? IsPlain(place, sizeof(void*)) : isThere(place, m_map.GetTME(type).GetTD())))
+            signal.storage = 0;
     }
 }
 

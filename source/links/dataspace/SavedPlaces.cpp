@@ -7,9 +7,11 @@
 
 namespace {
 
+enum PartUse { kOnlyRead, kWritten, kCallRecord };
+
 struct Part : DSRange {
     int32_t offset;  // offset of the place
-    bool isWritten;
+    PartUse use;
 };
 
 class PlacesOf {
@@ -24,20 +26,27 @@ public:
     bool IsSound(const Part& part) const
     {
         const int32_t size = part.end - part.begin;
-        return part.begin % 4 == 0 && (part.isWritten ? IsPlainBlockAt(m_dataSpace, part.begin, size) : DSOffsetInBounds(m_dataSpace, part.begin, size));
+        if (part.begin % 4 != 0)
+            return false;
+        switch (part.use) {
+        case kOnlyRead: return DSOffsetInBounds(m_dataSpace, part.begin, size);
+        case kWritten: return IsPlainBlockAt(m_dataSpace, part.begin, size);
+        case kCallRecord: return DSToExtFuncLinkRef::IsRecordAt(m_dataSpace, part.begin);
+        }
+        return false;
     }
 
 private:
     template <class Test> bool AnyPartAt(QuadChar kind, int32_t offset, Test test) const
     {
-        const auto passes = [&](int32_t begin, int64_t size, bool isWritten) {
-            return test(Part{{begin, int32_t(std::min<int64_t>(begin + size, INT32_MAX))}, offset, isWritten});
+        const auto passes = [&](int32_t begin, int64_t size, PartUse use) {
+            return test(Part{{begin, int32_t(std::min<int64_t>(begin + size, INT32_MAX))}, offset, use});
         };
         if (kind != DSToExtFuncLinkRef::kType)
-            return passes(offset, kind == DSToDSLinkRef::kType ? 8 : sizeof(void*), true);
+            return passes(offset, kind == DSToDSLinkRef::kType ? 8 : sizeof(void*), kWritten);
         using Place = DSToExtFuncLinkRef::Place;  // used only to tell where the record lies
         const int32_t record = DSOffsetInBounds(m_dataSpace, offset, sizeof(Place)) ? DSDatum<Place>(m_dataSpace->Header(), offset)->record : 0;
-        return passes(offset, sizeof(Place), false) || (record && passes(record, sizeof(DSToExtFuncLinkRef::Record), true));
+        return passes(offset, sizeof(Place), kOnlyRead) || (record && passes(record, sizeof(DSToExtFuncLinkRef::Record), kCallRecord));
     }
 
     DataSpace* const m_dataSpace;
@@ -69,6 +78,46 @@ private:
     std::vector<Part> m_parts;
 };
 
+// What the engine uses of a data space: ranges in their order, with a gap between any two.
+class EngineParts {
+public:
+    // The references of a data space are read one after the other, and a large panel has a hundred thousand ranges, so they are kept
+    // for the next reference.
+    static const EngineParts& Of(DataSpace* dataSpace, LinkObj* refer)
+    {
+        static constinit EngineParts last;
+        const bool isFirst = refer->GetRefs().Count() == 0;
+        if (isFirst || last.m_dataSpace != dataSpace)
+            last.Collect(dataSpace);
+        return last;
+    }
+    bool Overlap(const DSRange& range) const
+    {
+        const auto found = std::ranges::partition_point(m_ranges, [&](const DSRange& own) { return own.end <= range.begin; });
+        return found != m_ranges.end() && found->Overlaps(range);
+    }
+
+private:
+    void Collect(DataSpace* dataSpace)
+    {
+        m_dataSpace = nullptr;  // until all ranges are there
+        m_ranges = RangesOfEngine(dataSpace->Header());
+        std::erase_if(m_ranges, [](const DSRange& range) { return range.begin >= range.end; });
+        std::ranges::sort(m_ranges, {}, &DSRange::begin);
+        size_t count = 0;
+        for (const DSRange& range : m_ranges)
+            if (count && range.begin <= m_ranges[count - 1].end)
+                m_ranges[count - 1].end = std::max(m_ranges[count - 1].end, range.end);
+            else
+                m_ranges[count++] = range;
+        m_ranges.resize(count);
+        m_dataSpace = dataSpace;
+    }
+
+    const DataSpace* m_dataSpace = nullptr;
+    std::vector<DSRange> m_ranges;
+};
+
 }  // namespace
 
 static bool LieOverOthers(const OwnParts& own, QuadChar kind, const QualifiedName& refee, const PlacesOf& places, LinkObj* refer)
@@ -95,8 +144,9 @@ MgErr CheckPlaces(QuadChar kind, const QualifiedName& refee, const GenericList<i
     DataSpace* const dataSpace = static_cast<DSLinkObj*>(dataSpaceRefer)->GetDS();
     const PlacesOf places(dataSpace);
     const OwnParts own(places, kind, offsets);
+    const EngineParts& engines = EngineParts::Of(dataSpace, dataSpaceRefer);
     const bool areSound = std::ranges::all_of(own.All(), [&](const Part& part) { return places.IsSound(part); }) && !own.OverlapEachOther() &&
                           SuitsCalls(own, kind, RangeOfCalls(dataSpace->Header())) &&
-                          std::ranges::none_of(RangesOfEngine(dataSpace->Header()), [&](const DSRange& range) { return own.At(range); });
+                          std::ranges::none_of(own.All(), [&](const Part& part) { return engines.Overlap(part); });
     return areSound && !LieOverOthers(own, kind, refee, places, dataSpaceRefer) ? kNoErr : kCorruptErr;
 }

@@ -4,9 +4,11 @@
 #include "core/memory/MemoryManager.h"
 #include "exec/dataspace/DataPlaces.h"
 #include "files/paths/PathFunctions.h"
+#include "types/kinds/texts/TDPath.h"
 #include "units/graph/DSLinkObj.h"
 #include "units/graph/KQToKQBaseLinkRef.h"
 #include <algorithm>
+#include <cstddef>
 
 DSToExtFuncLinkRef::DSToExtFuncLinkRef(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets)
     : LinkRefKindTo(refee, refer, offsets)
@@ -22,11 +24,28 @@ int32_t DSToExtFuncLinkRef::InsertOffset(int32_t offset)
     return DataSpaceLinkRef::InsertOffset(offset);
 }
 
-// Clears the record, because saved values are meaningless after a load, above all the address of a path.
+static constexpr int32_t kPlaceOfPath = offsetof(ExtFuncRecord, path);
+
+static bool OwnsPath(const DataSpace* dataSpace, int32_t record) { return HasDatumAt(dataSpace, record + kPlaceOfPath, GetPathTD()); }
+
+bool DSToExtFuncLinkRef::IsRecordAt(const DataSpace* dataSpace, int32_t place)
+{
+    constexpr int32_t kBehindPath = kPlaceOfPath + sizeof(PathRef*);
+    return IsPlainBlockAt(dataSpace, place, sizeof(Record)) ||
+           (DSOffsetInBounds(dataSpace, place, sizeof(Record)) && IsPlainBlockAt(dataSpace, place, kPlaceOfPath) && OwnsPath(dataSpace, place) &&
+            IsPlainBlockAt(dataSpace, place + kBehindPath, sizeof(Record) - kBehindPath));
+}
+
+// Clears the record, because saved values are meaningless after a load, above all the address of a path. Only a path that the data space's types
+// describe was made with the data space.
 void DSToExtFuncLinkRef::ClearRecord(DataSpace* dataSpace, int32_t offset)
 {
-    if (Record* const record = RecordAt(dataSpace, offset, nullptr))
-        *record = {};
+    Record* const record = RecordAt(dataSpace, offset, nullptr);
+    if (!record)
+        return;
+    if (OwnsPath(dataSpace, DSDatum<Place>(dataSpace->Header(), offset)->record))
+        FDestroyPath(&record->path);
+    *record = {};
 }
 
 MgErr DSToExtFuncLinkRef::LoadRefeeInternal(LoadState* load)
@@ -42,7 +61,7 @@ DSToExtFuncLinkRef::Record* DSToExtFuncLinkRef::RecordAt(DataSpace* dataSpace, i
     if (!MayWrite(dataSpace, offset, sizeof(Place), refee))
         return nullptr;
     const int32_t place = DSDatum<Place>(dataSpace->Header(), offset)->record;
-    if (IsPlainBlockAt(dataSpace, place, sizeof(Record)))
+    if (IsRecordAt(dataSpace, place))
         return DSDatum<Record>(dataSpace->Header(), place);
     if (refee)
         DBG_REPORT(kDWarn, "patching2 " << GetType() << " at bad offset(" << DbgFmtPStr(m_refer->Name()) << "," << DbgFmtHex(place)

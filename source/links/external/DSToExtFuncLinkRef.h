@@ -15,6 +15,9 @@ public:
     };
     using Record = ExtFuncRecord;
 
+    // Whether the data space has room for a record there: plain data, in which the types may describe the path.
+    static bool IsRecordAt(const DataSpace* dataSpace, int32_t place);
+
     DSToExtFuncLinkRef(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets);
     bool DoesBadRefeeCauseBadRefer() const override { return true; }
     bool PatchStatusBad() const override;

@@ -100,15 +100,6 @@ static std::string WithVersion(std::string unit, char first)
     return unit;
 }
 
-// Its record begins behind its length.
-static std::string AsProbeWithClones(std::string unit)
-{
-    const size_t record = unit.find(std::string("\0\0\0\x88\x10\0\x80\0", 8)) + 4;
-    unit[record + 7] |= 0x20;  // flags
-    unit[record + 35] = 1;     // kind
-    return unit;
-}
-
 // The engine says what is wrong with the file, serves on, and ends well.
 TEST_P(BadProgram, IsNamedWithTheReason)
 {
@@ -125,7 +116,6 @@ INSTANTIATE_TEST_SUITE_P(Files, BadProgram, testing::Values(
     BadFile{"Half", [](std::string unit) { return unit.substr(0, unit.size() / 2); }, "this is no program unit, or it is damaged"},
     BadFile{"Older", [](std::string unit) { return WithVersion(unit, 9); }, "an older version saved it"},
     BadFile{"Newer", [](std::string unit) { return WithVersion(unit, 17); }, "a newer version saved it"},
-    BadFile{"OtherKind", AsProbeWithClones, "its data are damaged (error 74.15): a probe has no clones"},
     BadFile{"DamagedCode", [](std::string unit) { return unit.replace(unit.rfind("\x78\x9C") + 20, 20, 20, 'x'); }, "the file is damaged"}),
     [](const auto& info) { return info.param.name; });
 

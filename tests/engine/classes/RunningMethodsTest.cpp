@@ -35,7 +35,8 @@ protected:
         SetMeaningsOfClassFiles();
         const std::filesystem::path folder = std::filesystem::path(RootFolder()) / "c";
         std::filesystem::create_directories(folder / "whisk");
-        for (const auto& [source, file] : {std::pair("blends", "blends.kq"), {"beats", "whisk/blends.kq"}, {"mixes", "mixes.kq"}, {"mixes", "mixes2.kq"}, {"mixes", "mixes3.kq"}})
+        for (const auto& [source, file] : {std::pair("blends", "blends.kq"), {"beats", "whisk/blends.kq"}, {"sum", "sum.kq"},
+                                           {"limits", "limits.kq"}, {"mixes", "mixes.kq"}, {"mixes", "mixes2.kq"}, {"mixes", "mixes3.kq"}})
             std::filesystem::copy_file(std::string(UNIT_FILES) + "/" + source + ".kq", folder / file, std::filesystem::copy_options::overwrite_existing);
         ClassFile mixer(kMixer, ClassData("speed"));
         mixer.members = {{"blends.kq", true, 1, FactsOfMethod(kMixer)}};

@@ -12,6 +12,7 @@
 #include "support/Sequences.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDFunction.h"
+#include "units/graph/BrokenReasons.h"
 #include <algorithm>
 #include <random>
 #include <vector>
@@ -458,6 +459,7 @@ TEST_F(HandedValues, AreComputedByTheCallerOfAnInlinedUnit)
 {
     enum { kNumber, kResult };
     Place("folds.kq");
+    Place("limits.kq");
     Gexon* const unit = Load("folded.kq");
     for (const int32_t number : {5, 21}) {
         Set(unit, kNumber, number);
@@ -465,4 +467,27 @@ TEST_F(HandedValues, AreComputedByTheCallerOfAnInlinedUnit)
         EXPECT_EQ(Get(unit, kResult), 2 * number);
     }
     RemoveUnit(unit);
+}
+
+// With the code came a call, whose unit only the inlined unit names.
+TEST_F(HandedValues, AreComputedByUnitsThatAnInlinedUnitCalls)
+{
+    enum { kNumber, kResult };
+    Place("sum.kq");
+    Place("thirds.kq");
+    Gexon* const unit = Load("divides.kq");
+    Set(unit, kNumber, 21);
+    RunToEnd(unit);
+    EXPECT_EQ(Get(unit, kResult), 7) << Lines();
+    RemoveUnit(unit);
+
+    std::filesystem::remove(RootFolder() + "/c/thirds.kq");
+    MgErr err = kNoErr;
+    Gexon* const lacking = LoadUnitAt("/c/divides.kq", GetMyComputerJQContext(), &err);
+    ASSERT_TRUE(lacking) << err << Lines();
+    EXPECT_TRUE(lacking->IsBad());
+    std::vector<std::string> reasons;
+    EXPECT_EQ(GetKQBrokenReasons(lacking, &reasons), kNoErr);
+    EXPECT_EQ(reasons, std::vector<std::string>{"divides.kq needs the unit thirds.kq, which was not found"});
+    RemoveUnit(lacking);
 }

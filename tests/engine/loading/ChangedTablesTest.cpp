@@ -257,7 +257,6 @@ TEST_F(ChangedTables, AreNamedWithWhatDoesNotFit)
         {"sum.kq", MakeQuadChar("DFDS"), {"\0\0\x04\x84", 4}, {"\0\0\0\0", 4}, "the pointer of panel element 0"},
         {"sum.kq", MakeQuadChar("VCTP"), {"\0\0\0\x58", 4}, {"\0\0\0\x04", 4}, "its code writes behind them"},  // the last of its records
         {"words.kq", MakeQuadChar("VCTP"), {"\0\0\0\x40\0\4", 6}, {"\0\0\0\x40\0\x80", 6}, "the type map"},  // clumps on multiples of 128
-        {"levels.kq", MakeQuadChar("JQSR"), {"\x00\x01\x00\x02", 4}, {"\x00\x01\x00\x01", 4}, "a probe has no clones"},
     };
     for (const auto& c : cases) {
         Place(c.unit);
@@ -291,6 +290,20 @@ TEST_F(ChangedTables, OfStatechartsAreLookedAtToo)
             if (unit)
                 RemoveUnit(unit);
         }
+}
+
+TEST_F(ChangedTables, WithoutCodeMayHaveAnEmptyRecordOfIt)
+{
+    constexpr size_t kStateOfUnit = 24;
+    constexpr uint32_t kMayLackCode = 0x2000;
+    const auto tableOf = [](const char (&type)[5]) { return *std::ranges::find(kUnitTables, MakeQuadChar(type), &UnitTable::type); };
+    Place("sum.kq");
+    ChangeTable("/c/sum.kq", tableOf("JQSR"), [](std::string bytes) { return WriteBE32(&bytes[kStateOfUnit], kMayLackCode), std::optional(bytes); });
+    ChangeTable("/c/sum.kq", tableOf("KQCD"), [](const std::string&) { return std::optional(Packed("")); });
+    MgErr err = kNoErr;
+    Gexon* const unit = LoadUnitAt("/c/sum.kq", GetMyComputerJQContext(), &err);
+    ASSERT_TRUE(unit) << err << Lines();
+    RemoveUnit(unit);
 }
 
 // Nor does anything stay of what was loaded: a mended file is used at once.

@@ -67,6 +67,13 @@ TEST(TableCheck, TakesUnusualLayouts)
              unit.Panel(0).valueTmi = unit.Add(GetiL());
              unit.Panel(0).opTmi = unit.Add(GetiL());
          }},
+        {"values without a size", [](CheckedKQ& unit) {
+             unit.Panel(0).connNum = -1;
+             unit.Panel(0).copyProcIdx = 0;
+             unit.Panel(0).valueTmi = unit.Add(TDRCluster(TDWCluster(nullptr)));
+             unit.Panel(0).opTmi = unit.Add(TDRCluster(TDWCluster(nullptr)));
+             unit.Add(GetfD());
+         }},
         {"an element that nobody connects, without a pointer", [](CheckedKQ& unit) { unit.Panel(2).connNum = -1, unit.Panel(2).valueSlot = 0; }},
         {"a run that never begins by itself, for which an element has no pointer", [](CheckedKQ& unit) {
              unit.isSubroutine = true;
@@ -123,6 +130,24 @@ TEST(TableCheck, TakesUnusualLayouts)
         c.change(unit);
         EXPECT_EQ(FindMisfit(unit.dataSpace), "") << c.name;
     }
+}
+
+// A probe would take one for the other.
+TEST(TableCheck, HidesWiresWithOtherDataAtTheirPlace)
+{
+    CheckedKQ unit;
+    unit.MakeDataSpace();
+    const int32_t text = unit.Add(GetStringTD()), numbers = unit.Add(TDRArray(1, GetfD()));
+    const int32_t signals = unit.Add(TDRAlignedBlock(2 * sizeof(DSSignal), 4));
+    unit.Init().afterProbeCount = 2;
+    unit.Init().afterProbes = 1;
+    unit.Init().afterProbesPlace = signals;
+    DSSignal* const wires = DSDatum<DSSignal>(unit.Header(), unit.Place(signals));
+    wires[0] = {uint32_t(unit.Place(text)), uint32_t(text)};
+    wires[1] = {uint32_t(unit.Place(numbers)), uint32_t(text)};
+    EXPECT_EQ(FindMisfit(unit.dataSpace), "");
+    EXPECT_EQ(wires[0].storage, uint32_t(unit.Place(text)));
+    EXPECT_EQ(wires[1].storage, 0u);
 }
 
 TEST(TableCheck, TakesViewsOfArrays)

@@ -3,7 +3,8 @@
 
 static ResumePoint Called(struct QElement* element)
 {
-    Set_result(Behind_total);
+    Write_Limits_top(Behind_total);
+    Set_result(Read_Limits_top());
     return RunIsDone();
 }
 ResumePoint Main(struct QElement* element) { return Call_Behind(Fold(Get_number()), Called); }

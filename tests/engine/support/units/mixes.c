@@ -1,11 +1,12 @@
 #include "mixes.h"
 
-static ResumePoint TakeTurns(struct QElement* element)
+static ResumePoint TakeSum(struct QElement* element)
 {
     if (!IsStopped())
-        Set_turns(Stir_turns);
+        Set_turns(Add_total - Read_Limits_top());
     return RunIsDone();
 }
+static ResumePoint TakeTurns(struct QElement* element) { return IsStopped() ? RunIsDone() : Call_Add(Stir_turns, Read_Limits_top(), TakeSum); }
 
 ResumePoint Main(struct QElement* element)
 {
