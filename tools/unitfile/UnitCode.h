@@ -672,9 +672,9 @@ static inline void TakeView(const struct KQParam* param, void** pointer, void* p
    that did. */
 static inline unsigned OwnCallRecord(unsigned call)
 {
-    const unsigned clump = ClumpNumber();
-    OwnClumpState()->calls |= 1u << call % 32;
-    return clump < gDataSpace->clumpCount ? clump : 0;
+    const unsigned clump = ClumpNumber(), record = clump < gDataSpace->clumpCount ? clump : 0;
+    SignalsOf(gDataSpace)->clumps[record].calls |= 1u << call % 32;
+    return record;
 }
 static inline unsigned CallRecordOf(unsigned call)
 {
