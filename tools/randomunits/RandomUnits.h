@@ -318,6 +318,9 @@ private:
                 unit->lines += line;
         if (unit->kind == UnitKind::kReentrant && unit->lines.find("kind") == std::string::npos && OneIn(4))
             unit->lines += "kind facade\n";
+        for (const char* const way : {"entire", "told", "plain", "entering"})
+            if (OneIn(3))
+                unit->lines += std::string("written ") + way + "\n";
     }
     Unit MakeUnit(int32_t i)
     {

@@ -108,5 +108,5 @@ static inline int IsWatchedCall(void)
     const struct KQParamTable* call = gDataSpace->entry.caller->paramTable;
     /* tools that were told about the begin of a call are also told about its end */
     const int isWatched = gDataSpace->needsDebugCheck | gDataSpace->hookFlags;
-    return !IsSubroutine() && (gDataSpace->debugNodeCount || isWatched || call->flags >> 16);
+    return !IsSubroutine() && (IsWritten(kTellsOfCalls) || gDataSpace->debugNodeCount || isWatched || call->flags >> 16);
 }

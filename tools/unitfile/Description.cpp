@@ -662,6 +662,19 @@ static void ReadOptions(UnitOptions* options, std::istringstream& words)
     }
 }
 
+static uint32_t ReadWaysOfCode(std::istringstream& words)
+{
+    static constexpr std::string_view kWays[] = {"entire", "told", "plain", "entering"};  // in the order of WayOfCode in UnitCode.h
+    uint32_t ways = 0;
+    for (std::string name; words >> name;) {
+        const auto found = std::ranges::find(kWays, name);
+        if (found == std::end(kWays))
+            throw std::runtime_error("code isn't written \"" + name + "\", but entire, told, plain or entering");
+        ways |= 1u << (found - kWays);
+    }
+    return ways;
+}
+
 static int32_t ReadSystem(std::istringstream& words)
 {
     int32_t system = -1;
@@ -730,6 +743,7 @@ const std::map<std::string_view, Reader::LineReader> Reader::kLines = {
     {"paired", [](Reader& reader, std::istringstream&) { reader.m_unit.hasPairedAddresses = true; }},
     {"codeless", [](Reader& reader, std::istringstream&) { reader.m_unit.hasCode = false; }},
     {"numbers", [](Reader& reader, std::istringstream&) { reader.m_unit.hasNumbers = true; }},
+    {"written", [](Reader& reader, std::istringstream& words) { reader.m_unit.waysOfCode |= ReadWaysOfCode(words); }},
 };
 
 void Reader::ReadLine(std::istringstream& words)

@@ -123,6 +123,11 @@
 //   paired                   addresses in the code are written as pairs of halves; see codeblock/PairedHalves.h
 //   codeless                 the file contains no code, as for some units in which statecharts are drawn
 //   numbers                  the tables that the engine and the linker fill are declared as numbers, as some compilers do
+//   written entire           how the code uses the engine, in one or more words. No result depends on it:
+//          entire            the first clump runs in the unit's own queue element, as a subroutine does, and not in one of its clumps
+//          told              the engine hears of each stage of each call, also if no tool watches the unit
+//          plain             the code has no short cuts from clump to clump: it asks the engine each time
+//          entering          calls pass through the called unit's entry record
 //
 // To call a unit, a clump returns "Call_Add(1, 2, Next)". Next runs when the called unit has ended, and reads its outputs, such as
 // Add_total. Pass texts and arrays by address, as in "Call_Tell(&word, Next)". They are read until Next runs, so they must be kept values
@@ -336,6 +341,7 @@ struct UnitDescription {
     bool hasCode = true, hasPairedAddresses = false, hasSignature = false;
     bool hasNumberedCalls = false;
     bool hasNumbers = false;  // tables that the engine and the linker fill are declared as numbers
+    uint32_t waysOfCode = 0;  // WayOfCode values of UnitCode.h, added up
     std::vector<NumberedClone> clones;
     std::vector<UnitDatum> tags;
     std::vector<std::string> friends;  // names of libraries
@@ -360,6 +366,8 @@ struct UnitDescription {
     int32_t NodeNumber(uint32_t node) const { return 2 + int32_t(node); }
     int32_t CallNumber(uint32_t call) const { return NodeNumber(nodes.size() + call); }
     TDR ConnectorPane() const;
+    // Returns whether the unit's own queue element runs all of its code.
+    bool IsWithoutClumps() const { return waysOfCode & 1 && clumps.size() == 1; }
 };
 
 // Returns the text of another description, given its name.

@@ -409,7 +409,8 @@ std::string UnitLayout::StartBlock(const EntryPoints& code) const
 {
     std::vector<int32_t> words(kStartWords);
     words[6] = m_terminals.size(), words[8] = m_elements;
-    words[9] = m_unit.clumps.size(), words[11] = m_clumps;
+    if (!m_unit.IsWithoutClumps())
+        words[9] = m_unit.clumps.size(), words[11] = m_clumps;
     words[12] = m_terminals.size(), words[13] = 1, words[14] = m_parameters;
     words[20] = m_listWords, words[26] = m_conditional;
     constexpr int32_t kCounts[kLists] = {18, 21, 23, 25, 28, 32};

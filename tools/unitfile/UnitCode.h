@@ -113,6 +113,9 @@ void __ubsan_handle_divrem_overflow_abort(struct DivisionPlace* place, unsigned 
 }
 
 static inline int IsSubroutine(void);  /* whether this unit is one */
+/* How the code is written: see "written" in Description.h. */
+enum WayOfCode { kRunsInCallee = 1, kTellsOfCalls = 2, kTakesNoShortCuts = 4, kEntersByRecord = 8 };
+static inline int IsWritten(enum WayOfCode way);
 
 struct UnitClump {
     int place;
@@ -372,7 +375,7 @@ static inline void ShowCopy(int element, const void* value) { WriteDCOTransferDa
 static inline void ShowOutput(int element, const void* value) { WriteFlatTransferData(gDataSpace, element, value, 0, 0); }
 /* Returns whether the thread may continue with another clump at once. Otherwise it must return to the
    engine's loop, which checks whether other clumps are waiting for their turn. */
-static inline int MayGoOnHere(void) { return *gSliceCounter && !gIsObserved; }
+static inline int MayGoOnHere(void) { return *gSliceCounter && !gIsObserved && !IsWritten(kTakesNoShortCuts); }
 /* Starts a clump. Call it last, before an element returns 0: it also tells the profiler that the element has
    stopped. */
 static inline void StartClumpAndEnd(void* clump) { CondSchedClmp(clump, -1, 1, 1, gElement); }
@@ -429,7 +432,7 @@ static inline MUST_BE_RETURNED ResumePoint BeginRun(struct DSHeader* callee)
     ResumePoint (*begin)(struct QElement*) = (ResumePoint (*)(struct QElement*))callee->entryAddress;
     gRunning = &callee->entry.callee;
     if (!MayGoOnHere() || *(char**)gStack != gLoopFrame) {
-        gHasCalled = 1;
+        gHasCalled = !IsWritten(kTakesNoShortCuts);
         return begin;
     }
     gDataSpace = callee;
@@ -491,7 +494,7 @@ static __attribute__((noinline)) ResumePoint TakeUnit(struct QElement* element)
    without code that stand for others, run in their own clump while the caller waits. */
 static inline int RunsWhereCalled(const struct DSHeader* callee)
 {
-    const int takesTurns = callee->subKQCallClass >= kCallReentrant && callee->subKQCallClass <= kCallPooled;
+    const int takesTurns = callee->subKQCallClass >= kCallReentrant && callee->subKQCallClass <= kCallPooled && !IsWritten(kEntersByRecord);
     return takesTurns && callee->prefEClass == -1 && callee->lookupPriority <= gDataSpace->lookupPriority;
 }
 
@@ -528,7 +531,7 @@ static ResumePoint AskSubroutine(struct QElement* element)
 static inline int TakeFreeSubroutine(struct DSHeader* callee)
 {
     struct KQParamTable* call = gElement->paramTable;
-    if (gIsObserved || __atomic_exchange_n(callee->entry.busy, 1, __ATOMIC_RELAXED))
+    if (gIsObserved || IsWritten(kTakesNoShortCuts) || __atomic_exchange_n(callee->entry.busy, 1, __ATOMIC_RELAXED))
         return 0;
     __atomic_thread_fence(__ATOMIC_ACQUIRE);  /* an acquiring exchange is much slower */
     if (!call->unit && !call->observerWord)
@@ -545,7 +548,7 @@ static inline int TakeFreeSubroutine(struct DSHeader* callee)
 static inline int FreeSubroutine(struct QElement* caller)
 {
     struct KQEntryRec* entry = &gDataSpace->entry;
-    if (gIsObserved || caller->state == kQEEndsWithCall)
+    if (gIsObserved || IsWritten(kTakesNoShortCuts) || caller->state == kQEEndsWithCall)
         return 0;
     gRunning = caller;
     __atomic_store_n(&gDataSpace->running, 0, __ATOMIC_RELEASE);  /* not earlier: see IsClumpBusy */
@@ -684,9 +687,9 @@ static inline void TakeView(const struct KQParam* param, void** pointer, void* p
    that did. */
 static inline unsigned OwnCallRecord(unsigned call)
 {
-    const unsigned clump = ClumpNumber();
-    OwnClumpState()->calls |= 1u << call % 32;
-    return clump < gDataSpace->clumpCount ? clump : 0;
+    const unsigned clump = ClumpNumber(), record = clump < gDataSpace->clumpCount ? clump : 0;
+    SignalsOf(gDataSpace)->clumps[record].calls |= 1u << call % 32;
+    return record;
 }
 static inline unsigned CallRecordOf(unsigned call)
 {
@@ -817,6 +820,8 @@ static inline MUST_BE_RETURNED ResumePoint EnterMethod(struct ClassValue** value
 static inline void PassReset(struct DSHeader* stopped, struct DSHeader* callee)
 {
     CodeProc reset = callee && callee->procs ? callee->procs[kProcReset] : 0;  /* null if its code is damaged */
+    if (reset && IsWritten(kRunsInCallee))
+        reset(callee, &stopped->entry.callee);
     for (unsigned clump = 0; reset && clump < stopped->clumpCount; clump++)
         reset(callee, &stopped->clumps[clump]);
 }
@@ -836,6 +841,8 @@ static RARELY_RUNS struct DSHeader* UnitReset(struct DSHeader* dataSpace, struct
         PassReset(stopped, *call ? **call : 0);
     for (unsigned clump = 0; clump < stopped->clumpCount; clump++)
         PassReset(stopped, (struct DSHeader*)METHOD_OF(&stopped->clumps[clump]));
+    if (IsWritten(kRunsInCallee))
+        PassReset(stopped, (struct DSHeader*)METHOD_OF(&stopped->entry.callee));
     return stopped;
 }
 
@@ -927,6 +934,10 @@ static inline int TakeFlag(int place)
             return clumps[0].run(gElement);                                       \
         for (unsigned i = 0; i < sizeof clumps / sizeof clumps[0]; i++)           \
             ((struct QElement*)UNIT_AT(clumps[i].place))->resumePoint = clumps[i].run; \
+        if (sizeof clumps && IsWritten(kRunsInCallee)) {                          \
+            gElement->resumePoint = clumps[0].run;  /* see IsInFunction */        \
+            return clumps[0].run(gElement);                                       \
+        }                                                                         \
         return sizeof clumps ? BecomeClump(UNIT_AT(clumps[0].place), clumps[0].run) : 0; \
     }                                                                             \
     ResumePoint UnitResume(struct QElement* element) { return StartRun(); }       \

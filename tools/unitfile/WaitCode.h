@@ -259,14 +259,15 @@ static inline void DisposeQueueWaits(struct UnitSignals* signals, unsigned clump
         signals->disposeQueueWaits(&signals->clumps[i]);
 }
 
+static inline int IsOtherBusy(struct UnitSignals* signals, unsigned number, struct QElement* clump)
+{
+    return clump != gElement && (__atomic_exchange_n(&signals->clumps[number].next, 0, __ATOMIC_SEQ_CST) || IsClumpBusy(clump));
+}
 static inline int AreOthersBusy(struct UnitSignals* signals)
 {
-    int isBusy = 0;
-    for (unsigned i = 0; i < gDataSpace->clumpCount; i++) {
-        struct QElement* clump = &gDataSpace->clumps[i];
-        if (clump != gElement)
-            isBusy |= __atomic_exchange_n(&signals->clumps[i].next, 0, __ATOMIC_SEQ_CST) || IsClumpBusy(clump);
-    }
+    int isBusy = IsWritten(kRunsInCallee) && IsOtherBusy(signals, gDataSpace->clumpCount, &gDataSpace->entry.callee);
+    for (unsigned i = 0; i < gDataSpace->clumpCount; i++)
+        isBusy |= IsOtherBusy(signals, i, &gDataSpace->clumps[i]);
     return isBusy;
 }
 /* Returns whether the clump may end the run now. Others that wait are left behind, and never continue. Others that

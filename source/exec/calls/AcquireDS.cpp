@@ -131,7 +131,7 @@ static DSHeader* EnterOrLeave(DSHeader* header, QElement* caller)
 static inline bool IsPlainCall(const DSHeader* header, const QElement* caller, SubKQCallClass callClass)
 {
     const EContext* const runner = caller->runner;
-    return callClass >= kCallReentrant && callClass <= kCallPooled && IsOfThisThread(runner) && caller->index >= kQEFirstClump &&
+    return callClass >= kCallReentrant && callClass <= kCallPooled && IsOfThisThread(runner) && caller->index >= kQECallee &&
            caller->state == kQEIdle && caller->isBeingStopped != 1 && RunsOnSystemOf(header, runner) && !header->fpHeapStatus && !runner->profiling;
 }
 

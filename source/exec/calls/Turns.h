@@ -128,7 +128,7 @@ inline bool IsPlainEnd(DSHeader* header, const QElement* caller)
 {
     const EContext* const runner = caller->waitingRunner;
     return IsOfThisThread(runner) && runner->slice && !runner->profiling && !header->fpHeapStatus && !Turnstile(header).HasOthers() &&
-           caller->index >= kQEFirstClump;
+           caller->index >= kQECallee;
 }
 
 // Gives the data space back without taking the lock. Returns false if another caller has arrived

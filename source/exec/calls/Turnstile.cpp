@@ -12,12 +12,12 @@ bool Turnstile::HasToWait(QElement* caller) const
     return !IsInside(nullptr) || !TryEnter(caller) || !RemQUnprotected(m_header->entry.waitQueue, caller);
 }
 
-// Returns whether the caller belongs to the next run. Clumps that start a unit are marked only after they have
-// entered; subroutines don't mark them.
+// Returns whether the caller belongs to the next run. Elements that start a unit are marked only after they have
+// entered; subroutines don't mark theirs. A unit's callee element can call others, too, if it runs the unit's code itself.
 bool Turnstile::WorksForNext(const QElement* caller)
 {
     std::atomic_thread_fence(std::memory_order_acquire);  // a caller's old mark was cleared before it entered
-    return caller->index >= kQEFirstClump && caller->isBeingStopped != 1 && !caller->dataSpace->isSubroutine;
+    return caller->index >= kQECallee && caller->isBeingStopped != 1 && !caller->dataSpace->isSubroutine;
 }
 
 bool Turnstile::Stop(OrNull<QElement*> caller) const

@@ -97,7 +97,7 @@ public:
 private:
     bool IsStopping() const { return __atomic_load_n(&m_header->stoppedCaller, __ATOMIC_RELAXED); }
     bool IsMeant(const QElement* caller) const { return m_header->stoppedCaller == caller || m_header->stoppedCaller == Anybody(); }
-    QElement* Anybody() const { return &m_header->entry.callee; }  // stands for any caller, since this element never calls units
+    QElement* Anybody() const { return &m_header->entry.callee; }  // stands for any caller, since no data space calls itself
 
     DSHeader* const m_header;
 };

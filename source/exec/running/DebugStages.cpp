@@ -87,11 +87,12 @@ void* UnitRun::AfterProbe()
     return Resume();
 }
 
-// Stops at an error. The clump's record holds the error and its node.
+// Stops at an error. The clump's record holds the node and the error. If the code learns the error only as it runs, it
+// leaves it in its context instead.
 void* UnitRun::ErrorStop()
 {
     const SStepArgs* const record = StopRecord();
-    const MgErr error = record->abortCode;
+    const MgErr error = record->abortCode ? record->abortCode : m_clump->runner->stopError;
     const int32_t node = int32_t(record->stage);
     void* const goOn = m_header->codeBase + record->goOnCode;
     if (m_header->isSubroutine) {

@@ -36,9 +36,7 @@ struct alignas(64) EContext {
     int32_t occurrenceGroup = 0;
     void** information = nullptr;     // the words that GetSetJQInfo reads and writes
     QElement* synchronous = nullptr;  // the loop ends when this clump has finished
-    // If not 0, this thread replaces one that is occupied by a call inside a clump. It runs only
-    // while PrEQ::calling is at least this number.
-    int32_t standIn = 0;
+    int32_t stopError = 0;            // written by compiled code: the error of a stop whose record names none
     Shared<int32_t> breakOutAll = 0;  // only in a system's first context: every tick ends the time slices of all the system's threads
     QElement* nested = nullptr;       // the clump that the start-up thread was running when it entered a nested run
     int32_t task = 0;                 // task number of the thread
@@ -63,6 +61,9 @@ struct alignas(64) EContext {
     bool hasCalled = false;
     bool isObserved = false;    // observers were notified of the clump that the loop entered last
     void* loopFrame = nullptr;  // stack frame of the innermost loop that enters clumps
+    // If not 0, this thread replaces one that is occupied by a call inside a clump. It runs only
+    // while PrEQ::calling is at least this number.
+    int32_t standIn = 0;
 
     ~EContext()
     {
@@ -81,6 +82,7 @@ struct alignas(64) EContext {
 static_assert(sizeof(EContext) == 128);
 // The machine code of the scheduler loop and CompiledCode.h rely on these offsets.
 static_assert(offsetof(EContext, running) == 16 && offsetof(EContext, slice) == 24 && offsetof(EContext, hasCalled) == 24 + 90);
+static_assert(offsetof(EContext, stopError) == 24 + 36);
 static_assert(offsetof(EContext, isObserved) == 24 + 91 && offsetof(EContext, loopFrame) == 24 + 92);
 
 inline EContext* GetCurrentECTX()  // null if the thread belongs to no execution system

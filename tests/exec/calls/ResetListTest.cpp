@@ -62,6 +62,19 @@ TEST_F(Reset, TakesAWaitingCallerOffTheQueue)
     EXPECT_FALSE(IsResetInProgress());
 }
 
+// A stop that comes late: the calling unit works for its next caller by now. Its own element may be the one that calls.
+TEST_F(Reset, LeavesTheCallsOfTheNextRunAlone)
+{
+    TestKQ callerUnit;
+    DSHeader* const calling = callerUnit.MakeReady();
+    for (QElement* const caller : {&calling->clumps[0], &calling->entry.callee}) {
+        m_header->entry.caller = caller;
+        EXPECT_EQ(RemQEKQEntry(caller, &m_header->entry), nullptr) << caller->index;
+        EXPECT_FALSE(IsResetInProgress());
+    }
+    m_header->entry.caller = nullptr;
+}
+
 TEST_F(Reset, ForgetsADataSpaceThatGoesAway)
 {
     EXPECT_EQ(RemQEKQEntry(nullptr, &m_header->entry), m_header);

@@ -5,7 +5,9 @@
 #include "components/IJQMain.h"
 #include "exec/calls/ResetList.h"
 #include "components/IFrontPanelExec.h"
+#include "exec/interfaces/IDebuggee.h"
 #include "exec/interfaces/IKQReservation.h"
+#include "exec/systems/EContext.h"
 #include "support/DebugLines.h"
 #include "support/RunningExec.h"
 #include "support/SilentObserver.h"
@@ -17,13 +19,17 @@ namespace {
 struct Events : IJQMain {
     Events() { Component<IJQMain>::Provide(this); }
     ~Events() { Component<IJQMain>::Provide(nullptr); }
-    MgErr PostUserEvent(CodeEvent code, const uint32_t (&)[8], int32_t) override
+    MgErr PostUserEvent(CodeEvent code, const uint32_t (&args)[8], int32_t) override
     {
+        constexpr int32_t kError = 3;
         if (!err)
             codes.push_back(code);
+        if (code == kErrorStopEvent)
+            errors.push_back(MgErr(args[kError]));
         return err;
     }
     std::vector<int32_t> codes;
+    std::vector<MgErr> errors;
     MgErr err = kNoErr;
 };
 
@@ -97,6 +103,24 @@ TEST(KQNormalCRoutine, ClosesThePanelThatTheCallOpened)
         EXPECT_EQ(events.codes, wasOpen ? std::vector<int32_t>{1} : (std::vector<int32_t>{1, 2}));
         EXPECT_EQ(RunStageOf(header, header->entry.callee, kStageStopNotice), uintptr_t(kRunAfterStop));
     }
+}
+
+// Code that learns its error only as it runs leaves it in its context, and its record names none.
+TEST(KQNormalCRoutine, StopsWithTheErrorThatTheCodeNames)
+{
+    const Events events;
+    TestKQ unit;
+    QElement& clump = unit.MakeReady()->clumps[0];
+    EContext runner;
+    runner.stopError = 1004;
+    clump.runner = &runner;
+    for (const int32_t inRecord : {0, 1005}) {
+        SStepArgs record = {};
+        record.abortCode = inRecord;
+        clump.savedResumePoint = &record;
+        EXPECT_EQ(RunStageOf(clump.dataSpace, clump, kStageErrorStop), 0u);
+    }
+    EXPECT_EQ(events.errors, (std::vector<MgErr>{1004, 1005}));
 }
 
 // Else the reset would let it go on, and so would the panel.
