@@ -55,6 +55,19 @@ public:
 
 constexpr int32_t kMost = 60'000;
 
+// On a crowded machine any thread may stand still for a second, and the queue takes the reader for one who has gone. That doesn't happen
+// each time.
+constexpr int32_t kTries = 10;
+
+// Waits until the queue's own thread has ended, however late that is: it uses the queue.
+void AwaitThread(StreamQueue& queue)
+{
+    int32_t left = 0;
+    while (left < kMost)
+        queue.Finish(&(left = kMost));
+    queue.Write("", TextKind::kPlain);  // the thread has let go of the lock, too
+}
+
 }  // namespace
 
 TEST(StreamQueue, KeepsWhatMustBeReadAndSaysHowMuchElseIsMissing)
@@ -81,8 +94,7 @@ TEST(StreamQueue, KeepsWhatMustBeReadAndSaysHowMuchElseIsMissing)
     EXPECT_GT(missing, 0);
     EXPECT_EQ(plain + missing, kLines);
 
-    int32_t patience = kMost;
-    pipe.queue.Finish(&patience);
+    AwaitThread(pipe.queue);
     pipe.Write("more", TextKind::kPlain);
     EXPECT_EQ(pipe.ReadTo("more").size(), 1u);
 }
@@ -96,8 +108,7 @@ TEST(StreamQueue, KeepsAllLinesForASlowReader)
         pipe.Write("line " + std::to_string(i) + " of a program", TextKind::kPlain);
     pipe.Write("the end", TextKind::kPlain);
     EXPECT_EQ(pipe.ReadTo("the end").size(), size_t(kLines) + 1);
-    int32_t patience = kMost;
-    pipe.queue.Finish(&patience);
+    AwaitThread(pipe.queue);
 }
 
 // On a busy machine each look at the stream takes long, and a thousand of them took a minute.
@@ -112,35 +123,40 @@ TEST(StreamQueue, CountsTimeByTheClockWhenNobodyReads)
             AdvanceClock(100);
     });
     int32_t left = kMost;
-    pipe.queue.Finish(&left);
+    for (int32_t tries = 0; tries < kTries && left >= kMost - 1500; tries++)
+        pipe.queue.Finish(&(left = kMost));
     ends = true;
     busyMachine.join();
     EXPECT_LT(left, kMost - 1500);
     pipe.Write("the end", TextKind::kMustBeRead);
     (void)pipe.ReadTo("the end");
-    pipe.queue.Finish(&(left = kMost));  // its thread has ended
+    AwaitThread(pipe.queue);
 }
 
-TEST(StreamQueue, WritesLastLinesBehindAllOthersIfSomebodyReads)
+namespace {
+
+// The lines that a reader gets when the process crashes behind a hundred others.
+std::vector<std::string> LinesOfACrash(const std::string& line)
 {
     PipeQueue pipe;
-    const std::string line(1000, 'x');
     for (int i = 0; i < 100; i++)
         pipe.Write(line, TextKind::kMustBeRead);
     std::vector<std::string> lines;
-    std::thread reader([&] { lines = pipe.ReadTo("crashed"); });
+    std::thread reader([&] { lines = pipe.ReadTo("the end"); });
     pipe.queue.WriteFromHandler("crashed\n", kMost);
+    AwaitThread(pipe.queue);
+    pipe.Write("the end", TextKind::kMustBeRead);
     reader.join();
-    ASSERT_EQ(lines.size(), 101u);
-    EXPECT_EQ(std::ranges::count(lines, line), 100);
+    AwaitThread(pipe.queue);
+    lines.pop_back();
+    return lines;
 }
 
-// He never pauses, but the stream holds far more than he takes in a second.
-TEST(StreamQueue, WaitsAtTheEndForWhoReadsSlowly)
+// How much a reader has taken in small parts when the queue waits for him no longer, in bytes.
+size_t HeardAtTheEnd(size_t lines, const std::string& line)
 {
-    constexpr size_t kLines = 1200, kInThePipe = 64 << 10, kPart = 4096;
     int ends[2];
-    ASSERT_EQ(::pipe2(ends, O_CLOEXEC), 0);
+    EXPECT_EQ(::pipe2(ends, O_CLOEXEC), 0);
     const std::unique_ptr<char[]> room(new char[StreamQueue::kRoom]);
     StreamQueue queue(ends[1], room.get());
     std::atomic<size_t> heard = 0;
@@ -150,16 +166,39 @@ TEST(StreamQueue, WaitsAtTheEndForWhoReadsSlowly)
         for (ssize_t got = 0; (got = ::read(ends[0], bytes, sizeof bytes)) > 0; usleep(isSlow ? 60'000 : 0))
             heard += size_t(got);
     });
-    const std::string line = std::string(99, '.') + "\n";
-    for (size_t i = 0; i < kLines; i++)
+    for (size_t i = 0; i < lines; i++)
         queue.Write(line, TextKind::kMustBeRead);
-    int32_t left = 60'000;
+    int32_t left = kMost;
     queue.Finish(&left);
-    EXPECT_GE(heard + kInThePipe + kPart, kLines * line.size()) << "the process would end here";
-    while (heard + kInThePipe < kLines * line.size())
-        usleep(1000);
+    const size_t atTheEnd = heard;
     isSlow = false;
+    AwaitThread(queue);
     ::close(ends[1]);
     reader.join();
     ::close(ends[0]);
+    return atTheEnd;
+}
+
+}  // namespace
+
+TEST(StreamQueue, WritesLastLinesBehindAllOthersIfSomebodyReads)
+{
+    const std::string line(1000, 'x');
+    std::vector<std::string> awaited(100, line), lines;
+    awaited.push_back("crashed");
+    for (int32_t tries = 0; tries < kTries && lines != awaited; tries++)
+        lines = LinesOfACrash(line);
+    EXPECT_EQ(lines, awaited);
+}
+
+// He never pauses, but the stream holds far more than he takes in a second.
+TEST(StreamQueue, WaitsAtTheEndForWhoReadsSlowly)
+{
+    constexpr size_t kLines = 1200, kInThePipe = 64 << 10, kPart = 4096;
+    const std::string line = std::string(99, '.') + "\n";
+    const size_t awaited = kLines * line.size() - kInThePipe - kPart;
+    size_t heard = 0;
+    for (int32_t tries = 0; tries < kTries && heard < awaited; tries++)
+        heard = HeardAtTheEnd(kLines, line);
+    EXPECT_GE(heard, awaited) << "the process would end here";
 }

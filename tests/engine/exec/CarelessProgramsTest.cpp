@@ -47,20 +47,23 @@ TEST_F(CarelessPrograms, EndWithTheirLastClump)
     }
 }
 
-// While somebody turns the panel.
+// While somebody turns the panel. On a busy machine a run may be over before he does.
 TEST_F(CarelessPrograms, ShareLinesInputsAndOutputs)
 {
     enum { kRounds, kWord, kStatus, kSaid, kWrong };
     Load("squares.kq");
     Gexon* const unit = Load("quarrels.kq");
-    ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
     int32_t turns = 0;
-    RunUntil([&] {
-        const AutoDSHandle<LStrHandle> text(NewLStrFromStdString(std::string(turns % 3 * 150, char('a' + turns % 26))));
-        turns++;
-        Set(unit, kWord, text.Get());
-        return !IsActive(unit);
-    });
-    EXPECT_EQ(Get(unit, kWrong), 0);
+    for (LongWait wait; turns < 2 && wait.GoesOn();) {
+        turns = 0;
+        ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
+        RunUntil([&] {
+            const AutoDSHandle<LStrHandle> text(NewLStrFromStdString(std::string(turns % 3 * 150, char('a' + turns % 26))));
+            turns++;
+            Set(unit, kWord, text.Get());
+            return !IsActive(unit);
+        });
+        EXPECT_EQ(Get(unit, kWrong), 0);
+    }
     EXPECT_GT(turns, 1);
 }

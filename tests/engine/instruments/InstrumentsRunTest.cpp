@@ -63,12 +63,12 @@ TEST_F(InstrumentsRunTest, AClumpAsksWhileAnotherGoesOn)
     RunToEnd(unit);
     EXPECT_EQ(Get(unit, kFault), 0);
     EXPECT_EQ(Get(unit, kAnswers), 1);
-    EXPECT_GT(Get(unit, kCounted), 1);
     const uint32_t handles = HandlesInUse();
     Set(unit, kRounds, 1000);
     RunToEnd(unit);
     EXPECT_EQ(Get(unit, kFault), 0);
     EXPECT_EQ(Get(unit, kAnswers), 1000);
+    EXPECT_GT(Get(unit, kCounted), 1);  // after many rounds: in a short run the other clump may come too late
     EXPECT_LE(HandlesInUse(), handles + 5);
     EXPECT_EQ(m_standIn->OpenObjects(), 0);
     RemoveUnit(unit);

@@ -5,6 +5,7 @@
 #include "gencode/GeneratedCodeProfiler.h"
 #include "support/ClumpSpace.h"
 #include "support/DebugLines.h"
+#include "support/HeldClock.h"
 #include "support/LoadedCode.h"
 #include "support/RunningExec.h"
 #include "support/SilentObserver.h"
@@ -69,6 +70,7 @@ TEST(MergeProfileBlock, AveragesMemoryBeyond32Bits)
 
 TEST(StopKQClock, ChargesOnlyWhatAClockRan)
 {
+    const HeldClock held;
     ElementClock clock{};
     StopKQClock(&clock, nullptr);  // the profiler came while the element ran
     EXPECT_EQ(clock.own.seconds, 0u);
@@ -76,16 +78,17 @@ TEST(StopKQClock, ChargesOnlyWhatAClockRan)
     clock.start.seconds -= 5;
     StopKQClock(&clock, nullptr);
     StopKQClock(&clock, nullptr);  // the end of a run stops what may stand still
-    EXPECT_TRUE(clock.own.seconds == 5 || clock.own.seconds == 6) << clock.own.seconds;
+    EXPECT_EQ(clock.own.seconds, 5u);
     StopKQClock(nullptr, &clock.start);
     clock.start.seconds += 1000;   // the system's clock was set back
     StopKQClock(&clock, nullptr);
-    EXPECT_LE(clock.own.seconds, 6u);
+    EXPECT_EQ(clock.own.seconds, 5u);
 }
 
 // A run of 5 ms that called a unit, twice by reference, and used a global variable.
 TEST(ProfileKQExit, SharesOutWhatARunCost)
 {
+    const HeldClock held;
     TestKQ unit, callee;
     DSHeader* const header = unit.MakeReady();
     ProfStats stats;
@@ -108,7 +111,7 @@ TEST(ProfileKQExit, SharesOutWhatARunCost)
 
     ProfileKQExit(header);
     const auto ms = [&](ProfRec::Time which) { return stats.runs.times[which].nanoseconds / kMs; };
-    EXPECT_GE(ms(ProfRec::kOwn), 5u);
+    EXPECT_EQ(ms(ProfRec::kOwn), 5u);
     EXPECT_EQ(ms(ProfRec::kCallees), 62u);  // the last site was not active
     EXPECT_EQ(access.total.nanoseconds, 2 * kMs);
     EXPECT_EQ(stats.callees[0].calls.runs, 1u);

@@ -3,6 +3,7 @@
 #include "platform/Modules.h"
 #include "services/errors/ErrorClusters.h"
 #include "support/FailingMemory.h"
+#include "support/HeldClock.h"
 #include "types/core/variants/JqVariant.h"
 #include "variables/pubsub/WithServer.h"
 
@@ -124,6 +125,7 @@ TEST_F(WSQObjects, AreListedOnlySoLong)
 
 TEST_F(WSQObjects, OpenWhenTheirConnectionStands)
 {
+    const HeldClock clock;
     Tell("TaggerPut", kKavloFlow, 1.5);
     const uint32_t flow = Open(kFlow);
     double value = 0;
