@@ -150,7 +150,8 @@ struct PeerName {
 
 }  // namespace
 
-std::string TagListReply(const NCAddr& peer, const CompatibilityTagInfo& info)
+// Returns whether the list is new to the peer, the request, and the list. Throws when memory is short.
+static std::string TagListReply(const NCAddr& peer, const CompatibilityTagInfo& info)
 {
     int32_t isNew = 0;
     uint8_t word[sizeof(uint32_t)];
@@ -191,8 +192,8 @@ void ForgetTagListsOf(const NCAddr& peer)
         const PeerName name(peer);
         MarkTagListsForUpdate(name.text, name.port);
     };
-    if (gHasAnswered)
-        SendOnErrand(forget, nullptr, ErrandFor::kDevices);
+    if (gHasAnswered)  // if this fails, the later one has to ask for a fresh list
+        (void)CodeOf([&] { SendOnErrand(forget, nullptr, ErrandFor::kDevices); });
 }
 
 bool AwaitTagRequests()

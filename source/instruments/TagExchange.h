@@ -15,8 +15,6 @@ std::string FlattenTagList(OrNull<const TagList*> list);                    // e
 // Returns the list for a peer, or null if the type has no list or there is no memory. *changed, which may be null, tells whether the
 // peer needs it.
 TagList* GetRemoteTagList(const CompatibilityTagInfo& info, ConstPStr address, int32_t port, OrNull<int32_t*> changed);
-// Returns the answer to a request: whether the list is new to the peer, the request, and the list. Throws when memory is short.
-std::string TagListReply(const NCAddr& peer, const CompatibilityTagInfo& info);
 
 // The main loop never waits for these lists: the search for devices may take long, and a device may not answer. Other threads make them.
 
@@ -24,7 +22,7 @@ std::string TagListReply(const NCAddr& peer, const CompatibilityTagInfo& info);
 // or kMemErr. Throws std::bad_alloc, and then doesn't answer.
 using TagListAnswer = std::function<void(MgErr err, const std::string& reply)>;
 void AnswerTagRequest(const NCAddr& peer, std::span<const uint8_t> request, TagListAnswer answer);
-// Call when the peer has disconnected: a later one at that address has no lists yet. Throws std::bad_alloc.
+// Call when the peer has disconnected: a later one at that address has no lists yet.
 void ForgetTagListsOf(const NCAddr& peer);
 // Call when the engine ends, before the lists are deleted. Returns false if a search still lasts after a second.
 [[nodiscard]] bool AwaitTagRequests();
