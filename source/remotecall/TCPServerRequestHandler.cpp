@@ -37,7 +37,11 @@ void TCPServerRequestHandler::ExecutePosted(std::unique_ptr<TCPServerRequestHand
         Execute(std::move(request));
 }
 
-static int32_t MustWait() { return !Component<IJQMain>::Get().WIsAtRootLevel() && !DoesRootLoopWork(); }
+static int32_t MustWait()
+{
+    IJQMain& main = Component<IJQMain>::Get();
+    return !main.WIsAtRootLevel() && (!DoesRootLoopWork() || main.IgnoreDueToNestingFlags(main.WLoopMask(kOutermostUnlessLoading)));
+}
 
 // Clients open units in the outermost loop, since a nested one may run in the middle of a load. But in a long wait for units, which may never end,
 // that would keep all clients out.

@@ -1,10 +1,15 @@
 #include "host/connection/RTRChannel.h"
+#include "components/PostWork.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "exec/mirror/RemoteKQObj.h"
+#include "exec/mirror/RemoteKQObjMethods.h"
 #include "host/connection/RTProtocol.h"
 #include "panels/updates/MirrorNotices.h"
 #include "panels/updates/RemoteChanges.h"
+#include "text/streams/BinDataReader.h"
+#include <memory>
+#include <vector>
 
 using namespace fq::jq::remoteobject;
 
@@ -54,10 +59,10 @@ static void TellAgain(const RTConnection& connection, const ValueOfElement& valu
         TellHostOfOperateValue(unit->OwnerKQ(), value.element, connection.Protocol()->RemoteChannel());
 }
 
-template <class Take> static void Receive(const RTConnection& connection, Take take)
+template <class Take> static void Receive(const RTConnection& connection, std::span<const uint8_t> data, Take take)
 {
     if (const MgErr err = CodeOf([&] {
-            ReceivedChanges received(connection.Tail(), connection.Context(), *connection.Protocol()->RemoteChannel());
+            ReceivedChanges received(data, connection.Context(), *connection.Protocol()->RemoteChannel());
             const MgErr err = take(received);
             for (const ValueOfElement& value : received.Values())
                 TellAgain(connection, value);
@@ -70,12 +75,12 @@ template <class Take> static void Receive(const RTConnection& connection, Take t
 
 void ReceiveTransaction(RTConnection& connection)
 {
-    Receive(connection, [](ReceivedChanges& received) { return received.TakeTransaction(); });
+    Receive(connection, connection.Tail(), [](ReceivedChanges& received) { return received.TakeTransaction(); });
 }
 
 void ReceiveTxList(RTConnection& connection)
 {
-    Receive(connection, [](ReceivedChanges& received) {
+    Receive(connection, connection.Tail(), [](ReceivedChanges& received) {
         MgErr err = kNoErr;
         for (uint32_t left = received.Reader().ReadU32(); left && !err; left--)
             err = received.TakeTransaction();
@@ -83,7 +88,42 @@ void ReceiveTxList(RTConnection& connection)
     });
 }
 
+namespace {
+
+struct PostedRun {
+    std::shared_ptr<RTConnection> connection;
+    std::vector<uint8_t> method;
+};
+
+}  // namespace
+
+static void TakeMethod(const RTConnection& connection, std::span<const uint8_t> data)
+{
+    Receive(connection, data, [](ReceivedChanges& received) { return received.TakeMethod(); });
+}
+
+static void RunPosted(std::unique_ptr<PostedRun> run)
+{
+    if (!run->connection->Protocol())
+        return;
+    if (const MgErr err = CodeOf([&] { TakeMethod(*run->connection, run->method); }))
+        run->connection->EndSoon(err);
+}
+
+static bool IsRun(std::span<const uint8_t> method)
+{
+    MemInputBuf input(method.data(), uint32_t(method.size()));
+    BinDataReader reader(&input, GetNonSwappingEndianizer());
+    (void)reader.ReadU32();  // the unit
+    return reader.ReadU32() == kGoPrivate && !reader.GetError();
+}
+
+// A unit can take long to prepare its run. So runs begin after the command: the host's next command is read meanwhile, and may stop the unit.
 void ReceiveAsyncMethod(RTConnection& connection)
 {
-    Receive(connection, [](ReceivedChanges& received) { return received.TakeMethod(); });
+    const std::span<const uint8_t> method = connection.Tail();
+    if (!IsRun(method))
+        return TakeMethod(connection, method);
+    OrThrow(PostWork<RunPosted>({}, std::make_unique<PostedRun>(std::static_pointer_cast<RTConnection>(connection.shared_from_this()),
+                                                                std::vector<uint8_t>(method.begin(), method.end()))));
 }

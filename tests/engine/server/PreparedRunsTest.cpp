@@ -1,4 +1,5 @@
 // Programs that take long to prepare their runs, or never get ready: only those who need them wait for that.
+#include "engine/support/DebuggingHost.h"
 #include "engine/support/Peers.h"
 #include "engine/support/ScriptedEngine.h"
 #include "exec/calls/ResetList.h"
@@ -48,7 +49,7 @@ protected:
         UntilInAnyLoop([&] { return (unit = Find(path)) && unit->m_execution.dataBlock->Header()->invariantElement.state; });
         return unit;
     }
-    static void ExpectOthersGoOn()
+    static void ExpectClientsGoOn()
     {
         RawCaller other(PortForCallers());
         const uint32_t endless = other.Open("/c/endless.kq");
@@ -57,6 +58,12 @@ protected:
         UntilInAnyLoop([] { return Get(Find("/c/endless.kq"), 0) > 0; });
         other.Abort(endless);
         UntilInAnyLoop([] { return !IsActive(Find("/c/endless.kq")); });
+    }
+    static void ExpectOthersGoOn()
+    {
+        RawCaller other(PortForCallers());
+        EXPECT_TRUE(other.Open("/c/endless.kq"));
+        ExpectClientsGoOn();
         TalkingHost host(PortForHosts());
         host.Tell(kOpAttach, Counted(Counted("endless.kq")), 7);
         EXPECT_EQ(host.HearUntil(kOpAttachAck).error, kNoErr);
@@ -156,4 +163,44 @@ TEST_F(PreparedRuns, DontKeepTheEngineFromEnding)
     MainLoop_Default::Inst()->CancelStop();
     EXPECT_FALSE(IsActive(broods));
     RemoveUnit(broods);
+}
+
+// The main thread returns to them, so they are deleted only then.
+TEST_F(PreparedRuns, AreClosedOnlyWhenTheyAreReady)
+{
+    Play([&] {
+        for (const int32_t command : {kOpCloseInstrument, kOpCloseApp, kOpCleanUpTestSet}) {
+            constexpr uint32_t kHostChannel = 7;
+            OnMainLoop([&] { (void)Load("broods.kq"); });
+            std::thread runs([&] { InAnyLoop([] { (void)ContextRunKQ(Find("/c/broods.kq"), 0, false, 0); }); });
+            const Gexon* const broods = AwaitPreparation();
+            TalkingHost host(PortForHosts());
+            host.Tell(kOpAttach, Counted(Counted("broods.kq")), kHostChannel);
+            const uint32_t channel = host.HearUntil(kOpAttachAck).targetChannel;
+            host.Tell(command, "", kHostChannel, channel);
+            host.Tell(kOpPing, "");
+            (void)host.HearUntil(kOpPingAck);
+            ExpectClientsGoOn();
+            LetPrepare(broods);
+            runs.join();
+            Until([] { return !Find("/c/broods.kq"); });
+        }
+    });
+    ExpectNothingStays();
+}
+
+// Also their own host, who may want to stop them.
+TEST_F(PreparedRuns, KeepNoHostWaiting)
+{
+    (void)Load("broods.kq");
+    Play([&] {
+        DebuggingHost<TalkingHost> host(PortForHosts());
+        Picture& picture = host.Attach("broods.kq");
+        host.Run(picture);
+        const Gexon* const broods = AwaitPreparation();
+        host.Update();  // he is answered
+        EXPECT_TRUE(IsActive(broods));
+        LetPrepare(broods);
+        host.AwaitEnd(picture);
+    });
 }
