@@ -170,7 +170,7 @@ void AnswerTagRequest(const NCAddr& peer, std::span<const uint8_t> request, TagL
     struct Work {
         std::vector<uint8_t> request;
         MgErr err = kNoErr;
-        std::string reply;
+        std::string reply = {};
     };
     const auto work = std::make_shared<Work>(Work{{request.begin(), request.end()}});
     const auto find = [=] {
