@@ -716,7 +716,8 @@ static inline MUST_BE_RETURNED ResumePoint RunIsDone(void)
         if (!isFirstTry && ending != gElement)
             return 0;  /* that clump ends the run */
         if (!MayEndRun(isFirstTry))
-            return WaitFor(0, 1, EndRun);
+            return WaitForBusyClumps(EndRun);
+        LeaveTimerOfEnd(SignalsOf(gDataSpace));
     }
     if (SignalsOf(gDataSpace)->endOfRun)
         SignalsOf(gDataSpace)->endOfRun(SignalsOf(gDataSpace));

@@ -23,6 +23,7 @@ struct UnitSignals {
     /* Record for the next CallUnit (see References.h); 0 if there is none yet. */
     void* callRecord;
     struct QElement* ending;  /* the clump that ends the run; null if none has begun to */
+    int needsTimerOnlyToEnd;  /* for the clump that ends the run */
     void (*disposeQueueWaits)(struct ClumpState*);  /* null if no clump has a wait of its own for queues */
     struct ClumpState {
         ResumePoint (*next)(struct QElement*);  /* function with which the clump continues after its wait; null if it isn't waiting */
@@ -219,11 +220,20 @@ static inline int IsClumpRunning(struct QElement* clump)
     const struct EContext* runner = *(struct EContext* volatile*)&clump->runner;
     return runner && RUNNING_OF(runner) == clump;
 }
-/* Returns whether the clump is about to run, or has called a unit. */
-static inline int IsClumpDue(struct QElement* clump) { return *(volatile uint8_t*)&clump->queuedLevel || gReady == clump || IsClumpCalling(clump); }
+/* Returns whether the clump is about to run, waits for its turn to call a unit, or has called one. */
+static inline int IsClumpDue(struct QElement* clump)
+{
+    return *(volatile uint8_t*)&clump->isDue || *(volatile uint8_t*)&clump->queuedLevel || IsClumpCalling(clump);
+}
 /* Returns whether the clump has work left. A clump that returns from a call at this moment runs again before the call
-   counts as over, so this looks at calls before and after: otherwise it could miss both. */
-static inline int IsClumpBusy(struct QElement* clump) { return IsClumpCalling(clump) || IsClumpRunning(clump) || IsClumpDue(clump); }
+   counts as over, so this looks at calls before and after: otherwise it could miss both. One that was queued meanwhile
+   has work, too. */
+static inline int IsClumpBusy(struct QElement* clump)
+{
+    const volatile uint8_t* const timesDue = &clump->timesDue;
+    const uint8_t before = *timesDue;
+    return IsClumpCalling(clump) || IsClumpDue(clump) || IsClumpRunning(clump) || IsClumpCalling(clump) || *timesDue != before;
+}
 
 /* Starts a clump, from anywhere in the code. It may also start itself as the last thing that it does. A clump
    that has ended seems to run until its thread goes on, which takes long on a busy machine. So this waits
@@ -260,8 +270,8 @@ static inline int AreOthersBusy(struct UnitSignals* signals)
     return isBusy;
 }
 /* Returns whether the clump may end the run now. Others that wait are left behind, and never continue. Others that
-   are busy would use the unit after its end. For a moment, while a thread takes a clump off its queue, the clump
-   doesn't look busy, so this looks again and again once one was. */
+   are busy would use the unit after its end. One that begins or ends a call at this moment could be missed, so this
+   looks again and again once one was busy. */
 static __attribute__((noinline)) int MayEndRun(int isFirstTry)
 {
     enum { kFew = 1, kMany = 200 };
@@ -277,6 +287,22 @@ static __attribute__((noinline)) int MayEndRun(int isFirstTry)
     if (idle == needed)
         DisposeQueueWaits(signals, gDataSpace->clumpCount);  /* a clump left behind may be in the list of a queue */
     return idle == needed;
+}
+
+/* The clump that ends the run looks again in a millisecond. If it needs a timer only for that, the timer goes with
+   the run: otherwise what a unit keeps would depend on how busy the machine was. */
+static __attribute__((noinline)) ResumePoint WaitForBusyClumps(ResumePoint (*endRun)(struct QElement*))
+{
+    const struct UnitSignal* timer = OwnClumpState()->timer;
+    if (!timer || !timer->clump)
+        SignalsOf(gDataSpace)->needsTimerOnlyToEnd = 1;
+    return WaitFor(0, 1, endRun);
+}
+static inline void LeaveTimerOfEnd(struct UnitSignals* signals)
+{
+    struct UnitSignal* timer = signals->needsTimerOnlyToEnd ? OwnClumpState()->timer : 0;
+    if (timer)
+        timer->clump = 0;
 }
 
 /* Runs when the unit has been loaded; clones begin without signals. The engine refuses the unit if its data end before
@@ -312,6 +338,7 @@ static inline void BeginSignals(struct UnitSignals* signals)
     for (int kind = 0; kind < kTimer; kind++)
         signals->unused[kind] = signals->all[kind];
     signals->ending = 0;
+    signals->needsTimerOnlyToEnd = 0;
     for (unsigned i = 0; i <= gDataSpace->clumpCount; i++) {
         signals->clumps[i].next = 0;
         signals->clumps[i].calls = 0;

@@ -50,6 +50,7 @@ static bool KeepReady(EContext* runner, const PrEQ* system, QElement* clump, OrN
         return false;
     if (system->queue.top > clump->dataSpace->lookupPriority + 1)
         return false;
+    SetDue(clump);
     std::atomic_thread_fence(std::memory_order_release);  // the ticker may move it to another thread
     runner->ready = clump;
     return true;

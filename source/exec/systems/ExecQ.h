@@ -56,6 +56,14 @@ bool WorksFor(OrNull<const QElement*> clump, const QElement* run);
 // into the queue. If it returns null or the clump itself, the clump continues.
 QElement* RequeueAndDeq(ExecQ* queue, QElement* clump, uint32_t filter, OrNull<const QElement*> run = nullptr);
 
+// The clump is to run. Call before it stops looking busy in another way. It is due until a thread runs it.
+inline void SetDue(QElement* clump)
+{
+    clump->timesDue++;
+    __atomic_store_n(&clump->isDue, uint8_t(1), __ATOMIC_RELEASE);
+}
+inline void EndDue(QElement* clump) { __atomic_store_n(&clump->isDue, uint8_t(0), __ATOMIC_RELEASE); }
+
 // Run queues. These functions take the queue's lock, and may be called on any thread.
 void EnqESystemRunQ(PrEQ* system, QElement* clump);              // also wakes a thread
 TEST_API int32_t RemESystemRunQ(PrEQ* system, QElement* clump);  // returns 1 if the clump was in the queue

@@ -110,6 +110,7 @@ QElement* ThreadLoop::TakeReady()
     }
     ready->runner = m_runner;
     m_runner->running = ready;
+    EndDue(ready);
     m_runner->subroutineCaller = nullptr;  // the previous clump may be in a subroutine that waits
     if (ExecObserverDispatcher::HasObservers()) [[unlikely]]
         SwitchObserved(ready);
@@ -165,6 +166,7 @@ QElement* ThreadLoop::Start(OrNull<QElement*> clump)
             m_runner->subroutineCaller = CallerOfSubroutine(clump, m_runner);
         if (clump->resumePoint)
             break;
+        EndDue(clump);
         DBG_REPORT(kDWarn, "no pc for current element qe:" << static_cast<const void*>(clump));
     }
     Enter(clump);
@@ -174,6 +176,7 @@ QElement* ThreadLoop::Start(OrNull<QElement*> clump)
 void ThreadLoop::Enter(QElement* clump)
 {
     clump->runner = m_runner;
+    EndDue(clump);
     m_token = -1;
     TellObservers(&IExecutionObserver::PrepareToSuspendElement, clump, &m_token);
     IExecutionObserver* const observer = ExecObserverDispatcher::Listener();
@@ -211,6 +214,7 @@ void ThreadLoop::PutBack(QElement*& clump)
 void ThreadLoop::Requeue(QElement* clump)
 {
     m_runner->othersFirst = IsShared() && clump->dataSpace->isSubroutine;
+    SetDue(clump);
     m_runner->running = m_runner->subroutineCaller = nullptr;
     EnqESystemRunQ(m_runner->system, clump);
 }

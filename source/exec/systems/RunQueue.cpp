@@ -116,6 +116,7 @@ void EnqESystemRunQ(PrEQ* system, QElement* clump)
 {
     TellObservers(&IExecutionObserver::EnqueuedElement, clump);
     system->lock.lock();
+    SetDue(clump);
     EnQUnprotected(&system->queue, clump);
     EContext* idle = TakeIdle(system, clump);
     // The start-up thread looks into the queue before it waits.
@@ -134,7 +135,10 @@ static bool TakeBackReadyElement(PrEQ* system, QElement* clump)
 int32_t RemESystemRunQ(PrEQ* system, QElement* clump)
 {
     std::lock_guard lock(system->lock);
-    return RemQUnprotected(&system->queue, clump) || TakeBackReadyElement(system, clump);
+    const bool wasDue = RemQUnprotected(&system->queue, clump) || TakeBackReadyElement(system, clump);
+    if (wasDue)
+        EndDue(clump);
+    return wasDue;
 }
 
 void ReleaseReadyElement(EContext* runner)
@@ -200,6 +204,7 @@ QElement* YieldExecQ(PrEQ* system, QElement* clump, EContext* runner)
     if (!system->queue.Top())
         return clump;
     std::lock_guard lock(system->lock);
+    SetDue(clump);
     QElement* next = LeavesToOthers(system, runner) ? nullptr : RequeueAndDeq(&system->queue, clump, runner->filter, OwnRun(runner));
     return next ? next : clump;
 }
