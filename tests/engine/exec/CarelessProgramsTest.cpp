@@ -1,6 +1,7 @@
 // Programs that look right to who has written them, and have to be: their waits, calls and values as somebody writes them who has read little.
 #include "core/memory/AutoDeletor.h"
 #include "engine/support/RunningEngine.h"
+#include "support/TimeLimit.h"
 #include "text/strings/StringUtils.h"
 
 class CarelessPrograms : public RunningEngine {
