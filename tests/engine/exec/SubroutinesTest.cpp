@@ -107,6 +107,26 @@ TEST_F(Subroutines, AreCalledByReference)
     }
 }
 
+// Another program is in the subroutine, which never ends.
+TEST_F(Subroutines, AreNotAwaitedByStoppedPrograms)
+{
+    Place("dawdles.kq");
+    const AutoDSHandle<LStrHandle> file(NewLStrFromStdString("/c/dawdles.kq"));
+    std::vector<Gexon*> programs{Load("picks.kq"), Load("picks.kq", "picks2.kq")};
+    for (Gexon* const program : programs) {
+        Set(program, 0, file.Get());
+        Start(program);
+    }
+    const auto isWaiting = [](Gexon* program) { return program->m_execution.dataBlock->Header()->clumps[0].state == kQESubroutineBusy; };
+    RunUntil([&] { return std::ranges::any_of(programs, isWaiting); });
+    std::ranges::partition(programs, isWaiting);
+    for (Gexon* const program : programs) {
+        EXPECT_EQ(ContextDoResetKQ(program), kNoErr);
+        RunUntil([=] { return !IsActive(program); });
+        RemoveUnit(program);
+    }
+}
+
 // Nothing else has been loaded, whose threads could do it.
 TEST_F(Subroutines, AreCalledInTheBackgroundFirstOfAll)
 {
