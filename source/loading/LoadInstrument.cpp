@@ -46,6 +46,7 @@
 #include <algorithm>
 #include <optional>
 #include <utility>
+#include <vector>
 
 namespace {
 
@@ -326,12 +327,13 @@ static bool IsNamed(const LinkRef& call, LinkObj* unit)
     });
 }
 
-// Tells whether the place lies in a table that only the engine fills.
-static bool LiesInOtherTable(DSHeader* header, const DSRange& place, const DSRange& calls)
+// Tells whether one of the places lies in a table that only the engine fills.
+static bool LieInOtherTables(DSHeader* header, const std::vector<DSRange>& places, const DSRange& calls)
 {
     return std::ranges::any_of(TablesOf(header), [&](const DSTableUse& table) {
         const int32_t begin = header->typeMap->GetDSOffset(uint32_t(table.place));
-        return begin != calls.begin && place.Overlaps({begin, begin + header->typeMap->GetTME(table.place).GetTD().DataSize()});
+        const DSRange range{begin, begin + header->typeMap->GetTME(table.place).GetTD().DataSize()};
+        return begin != calls.begin && std::ranges::any_of(places, [&](const DSRange& place) { return place.Overlaps(range); });
     });
 }
 
@@ -343,26 +345,31 @@ static bool IsCallOfUnit(const LinkRef* ref)
 }
 
 // Tells whether the table of calls lies elsewhere than the code has it, because a type before the table has another size than the code was
-// compiled for. The places that the linker fills then lie in the tables around it, or those of calls lie together elsewhere, as close as in the table.
-// Other places may lie anywhere, as those of globals do, and the table may have entries that the linker doesn't fill, for methods and for calls whose
-// code was copied into the unit.
+// compiled for. The places that the linker fills then lie in the tables around it, or those of calls lie together elsewhere, as close as in
+// the table. Other places may lie anywhere, as those of globals do, and the table may have entries that the linker doesn't fill, for methods
+// and for calls whose code was copied into the unit.
 static bool IsTableOfCallsMoved(LinkObj* data, DSHeader* header)
 {
     const DSRange calls = RangeOfCalls(header);
     const int32_t size = calls.end - calls.begin;
+    std::vector<DSRange> elsewhere;
     int32_t filled = 0, first = INT32_MAX, last = INT32_MIN;
-    bool isInOtherTable = false, isCallElsewhere = false;
+    bool isCallElsewhere = false;
     for (LinkRefIterator refs(data->GetRefs(), kDSToDSRef); refs.More(); refs.Next())
         for (const int32_t offset : static_cast<DataSpaceLinkRef*>(refs.Current())->GetOffsets()) {
             const DSRange place{offset, offset + kRecordOfCall};
             const bool isInside = place.Overlaps(calls), isCall = isInside || IsCallOfUnit(refs.Current());
-            filled += isInside;
-            isInOtherTable = isInOtherTable || (!isInside && LiesInOtherTable(header, place, calls));
-            isCallElsewhere = isCallElsewhere || (!isInside && isCall);
+            if (isInside)
+                filled++;
+            else
+                elsewhere.push_back(place);
+            isCallElsewhere = isCallElsewhere || (isCall && !isInside);
             if (isCall)
                 first = std::min(first, place.begin), last = std::max(last, place.end);
         }
-    return filled * kRecordOfCall < size && (isInOtherTable || (isCallElsewhere && last - first <= size));
+    if (elsewhere.empty() || filled * kRecordOfCall >= size)
+        return false;
+    return (isCallElsewhere && last - first <= size) || LieInOtherTables(header, elsewhere, calls);
 }
 
 // Tells whether the unit contains copies of other units' code. What these call is named by those units alone, which bring it along.

@@ -93,7 +93,8 @@ TEST_F(Subroutines, AreCalledByReference)
     constexpr int32_t kCalls = 300;
     Place("sumsub.kq");
     const AutoDSHandle<LStrHandle> file(NewLStrFromStdString("/c/sumsub.kq"));
-    Gexon* const programs[] = {Load("picks.kq"), Load("picks.kq", "picks2.kq")};
+    Gexon* const programs[] = {Load("picks.kq"), Load("picks.kq", "picks2.kq"), Load("picks.kq", "picks3.kq")};
+    programs[2]->m_prefExecSystem = kUISystem;
     for (Gexon* const program : programs) {
         Set(program, kFile, file.Get());
         Set(program, kRounds, kCalls);
