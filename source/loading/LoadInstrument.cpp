@@ -46,6 +46,7 @@
 #include <algorithm>
 #include <optional>
 #include <utility>
+#include <vector>
 
 namespace {
 
@@ -209,14 +210,29 @@ LoadError UnitLoad::ReadConnectorPane()
     return FailIf(m_unit->RenameControlTypedef(), kLoadNoConnectorPane);
 }
 
+constexpr int32_t kRecordOfCall = 8;
+
+// Clears the addresses in the table of calls. The file has those that the callees had when it was saved, and the linker writes only the
+// places that the file lists.
+static void ForgetFormerCallees(DSHeader* header)
+{
+    const DSRange calls = RangeOfCalls(header);
+    for (int32_t place = calls.begin; place < calls.end; place += kRecordOfCall)
+        *DSDatum<DataSpace*>(header, place) = nullptr;
+}
+
 // Checks only units that can run: the tables of others may belong to other code, and do no harm.
 LoadError UnitLoad::CheckTables()
 {
     DataSpace* const data = m_unit->m_execution.dataBlock;
     const bool needsNoCode = OnlyShows() || m_unit->Kind() == kStatechartKQ;
-    if (data && !m_otherHeader && (m_unit->m_execution.codeBlock || needsNoCode))
-        m_misfit = FindMisfit(data);
-    return m_misfit.empty() ? LoadError::kSuccess : LoadFailure(kCorruptErr, kLoadNoDataSpace);
+    if (!data || m_otherHeader || !(m_unit->m_execution.codeBlock || needsNoCode))
+        return LoadError::kSuccess;
+    m_misfit = FindMisfit(data);
+    if (!m_misfit.empty())
+        return LoadFailure(kCorruptErr, kLoadNoDataSpace);
+    ForgetFormerCallees(data->Header());
+    return LoadError::kSuccess;
 }
 
 LoadError UnitLoad::ReadPanelData()
@@ -311,31 +327,49 @@ static bool IsNamed(const LinkRef& call, LinkObj* unit)
     });
 }
 
-// Tells whether the place lies in a table that only the engine fills.
-static bool LiesInOtherTable(DSHeader* header, const DSRange& place, const DSRange& calls)
+// Tells whether one of the places lies in a table that only the engine fills.
+static bool LieInOtherTables(DSHeader* header, const std::vector<DSRange>& places, const DSRange& calls)
 {
     return std::ranges::any_of(TablesOf(header), [&](const DSTableUse& table) {
         const int32_t begin = header->typeMap->GetDSOffset(uint32_t(table.place));
-        return begin != calls.begin && place.Overlaps({begin, begin + header->typeMap->GetTME(table.place).GetTD().DataSize()});
+        const DSRange range{begin, begin + header->typeMap->GetTME(table.place).GetTD().DataSize()};
+        return begin != calls.begin && std::ranges::any_of(places, [&](const DSRange& place) { return place.Overlaps(range); });
     });
 }
 
+// Tells whether the reference leads to a unit that is called. Data of globals are only read and written.
+static bool IsCallOfUnit(const LinkRef* ref)
+{
+    const auto* const callee = static_cast<const DSLinkObj*>(ref->GetRefee());
+    return callee && callee->GetDS()->Header()->unit->Kind() != kGlobalKQ;
+}
+
 // Tells whether the table of calls lies elsewhere than the code has it, because a type before the table has another size than the code was
-// compiled for. The places that the linker fills then lie in the tables around it. Other places may lie anywhere, as those of globals do, and the
-// table may have entries that the linker doesn't fill, for methods and for calls whose code was copied into the unit.
+// compiled for. The places that the linker fills then lie in the tables around it, or those of calls lie together elsewhere, as close as in
+// the table. Other places may lie anywhere, as those of globals do, and the table may have entries that the linker doesn't fill, for methods
+// and for calls whose code was copied into the unit.
 static bool IsTableOfCallsMoved(LinkObj* data, DSHeader* header)
 {
-    constexpr int32_t kRecord = 8;
     const DSRange calls = RangeOfCalls(header);
-    int32_t filled = 0;
-    bool isInOtherTable = false;
+    const int32_t size = calls.end - calls.begin;
+    std::vector<DSRange> elsewhere;
+    int32_t filled = 0, first = INT32_MAX, last = INT32_MIN;
+    bool isCallElsewhere = false;
     for (LinkRefIterator refs(data->GetRefs(), kDSToDSRef); refs.More(); refs.Next())
-        for (const int32_t offset : static_cast<DataSpaceLinkRef*>(refs.Current())->GetOffsets())
-            if (const DSRange place{offset, offset + kRecord}; place.Overlaps(calls))
+        for (const int32_t offset : static_cast<DataSpaceLinkRef*>(refs.Current())->GetOffsets()) {
+            const DSRange place{offset, offset + kRecordOfCall};
+            const bool isInside = place.Overlaps(calls), isCall = isInside || IsCallOfUnit(refs.Current());
+            if (isInside)
                 filled++;
             else
-                isInOtherTable = isInOtherTable || LiesInOtherTable(header, place, calls);
-    return isInOtherTable && filled * kRecord < calls.end - calls.begin;
+                elsewhere.push_back(place);
+            isCallElsewhere = isCallElsewhere || (isCall && !isInside);
+            if (isCall)
+                first = std::min(first, place.begin), last = std::max(last, place.end);
+        }
+    if (elsewhere.empty() || filled * kRecordOfCall >= size)
+        return false;
+    return (isCallElsewhere && last - first <= size) || LieInOtherTables(header, elsewhere, calls);
 }
 
 // Tells whether the unit contains copies of other units' code. What these call is named by those units alone, which bring it along.

@@ -525,8 +525,9 @@ void UnitLayout::WriteDefaults(JQDataWriter& writer, const EntryPoints& code) co
     for (const UnitDatum& kept : m_unit.Kept())
         if (kept.use != DatumUse::kSpare)
             WriteDatum(writer, kept);
+    constexpr int32_t kFormerCallee = 0x10EDCAFC;  // compilers save the address that the called unit had in their own memory
     for (uint32_t i = 0; i < m_unit.calls.size(); i++)
-        Write(writer, BytesOf({0, m_unit.hasNumberedCalls ? m_unit.CallNumber(i) : 0}));
+        Write(writer, BytesOf({kFormerCallee, m_unit.hasNumberedCalls ? m_unit.CallNumber(i) : 0}));
     if (m_nodeCount)
         WriteNodes(writer);
     WriteCharts(writer);

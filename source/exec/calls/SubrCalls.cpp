@@ -104,6 +104,10 @@ static void* AskSubroutineAgain(QElement* caller)
 {
     DSHeader* const header = caller->waitedDataSpace;
     caller->resumePoint = caller->savedResumePoint;
+    if (caller->isBeingStopped == 1) {  // the subroutine may be busy for as long as its present caller runs
+        (void)Refuse(caller);
+        return caller->resumePoint;
+    }
     if (SubrKQEntrance(caller, &header->entry) == kSubrEntered)
         return header->entryAddress;
     return caller->state == kQESubroutineBusy ? reinterpret_cast<void*>(AskSubroutineAgain) : caller->resumePoint;

@@ -111,6 +111,7 @@ private:
             else
                 m_ranges[count++] = range;
         m_ranges.resize(count);
+        m_ranges.shrink_to_fit();  // they stay after the load, and those of a large panel have mostly become one
         m_dataSpace = dataSpace;
     }
 

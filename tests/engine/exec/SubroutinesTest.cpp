@@ -93,7 +93,8 @@ TEST_F(Subroutines, AreCalledByReference)
     constexpr int32_t kCalls = 300;
     Place("sumsub.kq");
     const AutoDSHandle<LStrHandle> file(NewLStrFromStdString("/c/sumsub.kq"));
-    Gexon* const programs[] = {Load("picks.kq"), Load("picks.kq", "picks2.kq")};
+    Gexon* const programs[] = {Load("picks.kq"), Load("picks.kq", "picks2.kq"), Load("picks.kq", "picks3.kq")};
+    programs[2]->m_prefExecSystem = kUISystem;
     for (Gexon* const program : programs) {
         Set(program, kFile, file.Get());
         Set(program, kRounds, kCalls);
@@ -103,6 +104,26 @@ TEST_F(Subroutines, AreCalledByReference)
     for (Gexon* const program : programs) {
         EXPECT_EQ(Get(program, kError), 0) << Lines();
         EXPECT_EQ(Get(program, kTotal), 5 * kCalls);
+        RemoveUnit(program);
+    }
+}
+
+// Another program is in the subroutine, which never ends.
+TEST_F(Subroutines, AreNotAwaitedByStoppedPrograms)
+{
+    Place("dawdles.kq");
+    const AutoDSHandle<LStrHandle> file(NewLStrFromStdString("/c/dawdles.kq"));
+    std::vector<Gexon*> programs{Load("picks.kq"), Load("picks.kq", "picks2.kq")};
+    for (Gexon* const program : programs) {
+        Set(program, 0, file.Get());
+        Start(program);
+    }
+    const auto isWaiting = [](Gexon* program) { return program->m_execution.dataBlock->Header()->clumps[0].state == kQESubroutineBusy; };
+    RunUntil([&] { return std::ranges::any_of(programs, isWaiting); });
+    std::ranges::partition(programs, isWaiting);
+    for (Gexon* const program : programs) {
+        EXPECT_EQ(ContextDoResetKQ(program), kNoErr);
+        RunUntil([=] { return !IsActive(program); });
         RemoveUnit(program);
     }
 }

@@ -251,6 +251,7 @@ TEST_F(ChangedTables, AreNamedWithWhatDoesNotFit)
 {
     const struct { const char* unit; QuadChar type; std::string from, to; const char* misfit; } cases[] = {
         {"watched.kq", MakeQuadChar("VCTP"), {"\0\0\0\x40\0\4", 6}, {"\0\0\0\x80\0\4", 6}, "the calls"},  // a clump before them
+        {"repeats.kq", MakeQuadChar("VCTP"), {"\0\0\0\x3C\0\4", 6}, {"\0\0\0\x48\0\4", 6}, "the calls"},  // kept numbers lie where its code has them
         {"sum.kq", MakeQuadChar("VCTP"), {"\0\0\0\xD8", 4}, {"\x50\0\0\0", 4}, "they take more memory than any program has"},
         {"sumtwice.kq", MakeQuadChar("LIds"), "sum.kq", "sun.kq", "its code calls sun.kq, which it doesn't name"},
         {"echoes.kq", MakeQuadChar("DFDS"), {"\0\0\0\x04\0\x02\0\x08", 8}, {"\0\x01\0\x04\0\x02\0\x08", 8}, "the charts"},  // points of 64 KB
@@ -258,6 +259,7 @@ TEST_F(ChangedTables, AreNamedWithWhatDoesNotFit)
         {"sum.kq", MakeQuadChar("VCTP"), {"\0\0\0\x58", 4}, {"\0\0\0\x04", 4}, "its code writes behind them"},  // the last of its records
         {"words.kq", MakeQuadChar("VCTP"), {"\0\0\0\x40\0\4", 6}, {"\0\0\0\x40\0\x80", 6}, "the type map"},  // clumps on multiples of 128
     };
+    Place("rests.kq");
     for (const auto& c : cases) {
         Place(c.unit);
         Replace(std::string("/c/") + c.unit, c.type, c.from, c.to);

@@ -1,0 +1,8 @@
+#include "dawdles.h"
+
+ResumePoint Main(struct QElement* element)
+{
+    if (IsStopped())
+        return RunIsDone();
+    return Main;
+}
