@@ -341,7 +341,7 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
     if (!unit.firsts.empty())
         m_firsts = Add(Room(unit.firsts.size()), kPlain);
     if (!unit.measured.empty())
-        m_measured = Add(Room(kMeasuredSize * unit.measured.size()), kPlain);
+        m_measured = Add(TDRAlignedBlock(kMeasuredSize * int32_t(unit.measured.size()), 8), kPlain);  // they hold 64-bit numbers
     m_pathType = Add(GetPathTD(), kTMENoStorage);
     for (const bool isFixed : {false, true})
         for (const UnitDatum& datum : unit.data)
