@@ -151,16 +151,14 @@ TEST_F(PreparedRuns, ArePreparedOnceForAllWhoNeedThem)
     }
 }
 
+// A host sends another version of a unit while a client reserves it.
 TEST_F(PreparedRuns, MayLoseTheirReferenceMeanwhile)
 {
     Play([&] {
-        RawCaller hasty(PortForCallers());
-        const uint32_t ref = hasty.Open("/c/broods.kq");
-        Reserve(hasty, ref);
+        RawCaller patient(PortForCallers());
+        Reserve(patient, patient.Open("/c/broods.kq"));
         const Gexon* const broods = AwaitPreparation();
-        Reserve(hasty, ref);
-        hasty.GiveBack(ref);
-        EXPECT_TRUE(hasty.Open("/c/sum.kq"));  // by now the engine knows that the reference isn't needed
+        InAnyLoop([] { EXPECT_EQ(CloseInTime({Find("/c/broods.kq")}, GetMyComputerJQContext()), kNoErr); });
         LetPrepare(broods);
     });
     ExpectNothingStays();
