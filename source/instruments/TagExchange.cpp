@@ -183,7 +183,7 @@ void AnswerTagRequest(const NCAddr& peer, std::span<const uint8_t> request, TagL
         });
     };
     gHasAnswered = true;
-    SendOnErrand(find, [=] { answer(work->err, work->reply); }, ErrandFor::kDevices);
+    SendOnErrand(find, [=] { answer(work->err, work->reply); }, ErrandFor::kSearches);
 }
 
 void ForgetTagListsOf(const NCAddr& peer)
@@ -193,11 +193,11 @@ void ForgetTagListsOf(const NCAddr& peer)
         MarkTagListsForUpdate(name.text, name.port);
     };
     if (gHasAnswered)  // if this fails, the later one has to ask for a fresh list
-        (void)CodeOf([&] { SendOnErrand(forget, nullptr, ErrandFor::kDevices); });
+        (void)CodeOf([&] { SendOnErrand(forget, nullptr, ErrandFor::kSearches); });
 }
 
 bool AwaitTagRequests()
 {
     constexpr int32_t kPatienceMs = 1000;
-    return !gHasAnswered || AwaitErrandThreads(ErrandFor::kDevices, kPatienceMs);
+    return !gHasAnswered || AwaitErrandThreads(ErrandFor::kSearches, kPatienceMs);
 }

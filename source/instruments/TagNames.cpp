@@ -112,10 +112,9 @@ public:
                             int32_t flags, OrNull<void*> argument) override
     {
         DBG_REPORT(kDPrintf, "GetIOControlNames tagType=" << DbgFmtPStr(tagClass) << " -- in");
-        return GiveNames(appRef, tagClass, tag, flags, false, [&](TagList& list) {
-            if (items)
-                GiveItems(ItemsOf(list, GetTagType(tagClass)), items);
-        });
+        if (!items)  // as clients ask: a search for instruments, which may hang, would find nothing to give them
+            return Component<IAppServerExec>::Get().GetContextFromAppRef(appRef) ? kNoErr : kNotFoundErr;
+        return GiveNames(appRef, tagClass, tag, flags, false, [&](TagList& list) { GiveItems(ItemsOf(list, GetTagType(tagClass)), items); });
     }
     MgErr GetIOControlAttributes(uint32_t, ConstPStr, OrNull<LStr**>, _LStrArray***, OrNull<const JqVariant*>, OrNull<void*> argument) override
     {

@@ -44,7 +44,7 @@ static int32_t MustWait()
 }
 
 // Clients open units in the outermost loop, since a nested one may run in the middle of a load. But in a long wait for units, which may never end,
-// that would keep all clients out.
+// that would keep all clients out. So then they only wait while something is being loaded.
 void TCPServerRequestHandler::Post(std::unique_ptr<TCPServerRequestHandler> request)
 {
     const MgErr err = request->m_loopKind == kOutermostLoop ? PostWork<ExecutePosted, MustWait>({}, std::move(request))

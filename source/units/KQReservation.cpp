@@ -307,8 +307,10 @@ bool KQReservation::CountDataSpace(DSHeader* header, bool* runsProcs)
     const std::lock_guard guard(gReservationRights);
     if (m_reserve) {
         *runsProcs = !header->reservationCount && !header->reservationLapsed;
-        if (*runsProcs && header->invariantCode)
+        if (*runsProcs && header->invariantCode) {
             gUnprepared.push_back(header);
+            ForgetInvariantResults(header);
+        }
         header->reservationCount++;
         header->reservationLapsed = 0;
     } else if (header->reservationCount) {
@@ -367,7 +369,7 @@ void KQReservation::RunInvariantCode(DataSpace* dataSpace)
     const bool wasOtherStopped = std::exchange(tWasInvariantCodeStopped, false);
     bool done = KQRunInvariantCode(dataSpace);
     std::optional<UnitWait>& wait = aside.pass->codeWait;
-    if (!done && !wait)
+    if (!done && !wait && ThIsStartUpThread())
         wait.emplace();
     std::optional<SetAside> top, own;  // neither is deleted meanwhile, since this thread returns to them
     if (!done && ThIsStartUpThread()) {
@@ -377,13 +379,14 @@ void KQReservation::RunInvariantCode(DataSpace* dataSpace)
     }
     while (!done) {
         const EContext* const runner = GetCurrentECTX();
-        wait->Pump(runner ? GetPauseWord(runner) : 0);
+        if (wait)
+            wait->Pump(runner ? GetPauseWord(runner) : 0);
         RunOwnInsideOfWait();
         ThSleep(1);  // less urgent threads may have to run the code
         tWasInvariantCodeStopped = false;  // units that were started meanwhile are none of ours
         done = KQInvariantCodeDone(dataSpace);
     }
-    if (!tWasInvariantCodeStopped)
+    if (!tWasInvariantCodeStopped && !dataSpace->Header()->invariantRunning)  // it still runs if it has reserved its own unit
         SetPrepared(dataSpace->Header());
     tWasInvariantCodeStopped |= wasOtherStopped;
 }

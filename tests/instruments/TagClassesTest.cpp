@@ -118,6 +118,19 @@ TEST_F(TagClasses, OfferNamesAndFixedItems)
     JqVariantDestroy(tag);
 }
 
+// The main thread asks so for clients.
+TEST_F(TagClasses, SearchForNothingThatNobodyTakes)
+{
+    LStrArrayHandle names = nullptr;
+    const auto ask = [&](uint32_t appRef) {
+        return GetTagCompatibilityNameProvider()->GetIOControlNames(appRef, PText("VISA"), &names, nullptr, nullptr, 0, nullptr);
+    };
+    EXPECT_EQ(ask(7), kNoErr);
+    EXPECT_EQ(ask(7), kNoErr) << "nothing has changed";
+    EXPECT_EQ(ask(8), kNotFoundErr);
+    EXPECT_EQ(m_visa.m_searches.size(), 0u);
+}
+
 TEST_F(TagClasses, ListOpenSessions)
 {
     OpenSession("scope", kRefObjIVI);

@@ -1,6 +1,11 @@
 #include "instruments/TagExchange.h"
 #include "core/ByteOrder.h"
+#include "core/threads/ThEvent.h"
+#include "instruments/TagRequests.h"
+#include "net/Errands.h"
 #include "support/Texts.h"
+#include "support/TimeLimit.h"
+#include <atomic>
 #include <gtest/gtest.h>
 
 namespace {
@@ -90,6 +95,23 @@ TEST_F(TagExchange, TellsAPeerWhetherItsListIsOld)
     EXPECT_EQ(GetRemoteTagList({.tagType = 9}, PText("10.0.0.1"), 1, &changed), list);
     EXPECT_EQ(changed, 1);
     EXPECT_EQ(GetRemoteTagList({.tagType = 5}, PText("10.0.0.1"), 1, nullptr), nullptr);
+}
+
+// A search may hang, and whoever else asks for names waits for it. Programs need the threads for devices meanwhile.
+TEST_F(TagExchange, LeavesItsThreadsToDevices)
+{
+    std::atomic<bool> isServed = false;
+    {
+        const ThMutexHolder search(TagRights());
+        AnswerTagRequest({}, {}, [](MgErr, const std::string&) {});
+        for (int32_t i = 0; i < 8; i++)
+            ForgetTagListsOf({});
+        SendOnErrand([&] { isServed = true; }, nullptr, ErrandFor::kDevices);
+        for (LongWait wait; !isServed && wait.GoesOn();)
+            ThSleep(1);
+        EXPECT_TRUE(isServed);
+    }
+    while (!AwaitTagRequests()) {}
 }
 
 }  // namespace

@@ -19,32 +19,29 @@ static constinit Lock<"invariant code"> gLock;
 struct InvariantRun {
     DataSpace* dataSpace;
     ThThread waits;
+    bool hasBegunIt;  // the thread that waits; a subroutine's code then runs on it
 };
 static constinit std::vector<InvariantRun> gRunning;
 
-static void Note(DataSpace* dataSpace)
-{
-    const std::lock_guard guard(gLock);
-    gRunning.push_back({dataSpace, ThThreadGetCurrent()});
-}
+static bool IsRunning(const DSHeader* header) { return __atomic_load_n(&header->invariantRunning, __ATOMIC_ACQUIRE); }
 
-static void Forget(DataSpace* dataSpace)
+// A thread may find out late that the code has ended: its message loop may have begun another wait.
+template <class Test> static DataSpace* FindLatest(Test test)
 {
     const std::lock_guard guard(gLock);
-    std::erase_if(gRunning, [=](const InvariantRun& run) { return run.dataSpace == dataSpace; });
+    const auto latest =
+        std::find_if(gRunning.rbegin(), gRunning.rend(), [=](const InvariantRun& run) { return IsRunning(run.dataSpace->Header()) && test(run); });
+    return latest == gRunning.rend() ? nullptr : latest->dataSpace;
 }
 
 DataSpace* GetInvariantDataSpace()
 {
-    const std::lock_guard guard(gLock);
-    return gRunning.empty() ? nullptr : gRunning.back().dataSpace;
+    return FindLatest([](const InvariantRun&) { return true; });
 }
 
 DataSpace* GetAwaitedInvariantDataSpace()
 {
-    const std::lock_guard guard(gLock);
-    const auto latest = std::find_if(gRunning.rbegin(), gRunning.rend(), [](const InvariantRun& run) { return run.waits == ThThreadGetCurrent(); });
-    return latest == gRunning.rend() ? nullptr : latest->dataSpace;
+    return FindLatest([](const InvariantRun& run) { return run.waits == ThThreadGetCurrent(); });
 }
 
 static bool HasInvariantCodeToRun(const DSHeader* header)
@@ -52,14 +49,49 @@ static bool HasInvariantCodeToRun(const DSHeader* header)
     return gRunKQInvariantCodeEnabled && !header->callerWord && header->invariantCode && header->reservationCount && header->invariantMayEnter;
 }
 
-static bool IsRunning(const DSHeader* header) { return __atomic_load_n(&header->invariantRunning, __ATOMIC_ACQUIRE); }
-
 thread_local bool tWasInvariantCodeStopped;
 
 static void EndWait(DataSpace* dataSpace)
 {
     tWasInvariantCodeStopped |= dataSpace->Header()->invariantElement.stage == kStageFailed;
-    Forget(dataSpace);
+    const std::lock_guard guard(gLock);
+    const auto own = std::find_if(gRunning.rbegin(), gRunning.rend(),
+                                  [=](const InvariantRun& run) { return run.dataSpace == dataSpace && run.waits == ThThreadGetCurrent(); });
+    if (own != gRunning.rend())
+        gRunning.erase(std::next(own).base());
+}
+
+// Whether this thread is inside the code, which can't end while it waits.
+static bool IsInsideOf(const DataSpace* dataSpace)
+{
+    const DSHeader* const header = dataSpace->Header();
+    const auto runsHere = [=](const InvariantRun& run) { return run.dataSpace == dataSpace && run.waits == ThThreadGetCurrent() && run.hasBegunIt; };
+    return header->isSubroutine ? std::ranges::any_of(gRunning, runsHere) : GetCurrentQElement() == &header->invariantElement;
+}
+
+enum class Turn { kNothingToDo, kWaits, kBegins };
+
+// Several threads may need the code at the same time, and each may find out late that it has ended. Only one of them runs it.
+static Turn TakeTurn(DataSpace* dataSpace)
+{
+    DSHeader* const header = dataSpace->Header();
+    const std::lock_guard guard(gLock);
+    const bool isRunning = IsRunning(header);
+    if (isRunning ? IsInsideOf(dataSpace) : header->invariantElement.stage == kStageFinish)
+        return Turn::kNothingToDo;
+    gRunning.push_back({dataSpace, ThThreadGetCurrent(), !isRunning});
+    if (isRunning)
+        return Turn::kWaits;
+    header->invariantRunning = 1;
+    header->invariantElement.stage = kStageStart;
+    header->invariantElement.resumePoint = reinterpret_cast<void*>(Skidoodle);
+    return Turn::kBegins;
+}
+
+void ForgetInvariantResults(DSHeader* header)
+{
+    if (!IsRunning(header))
+        header->invariantElement.stage = kStageStart;
 }
 
 bool KQRunInvariantCode(DataSpace* dataSpace)
@@ -70,12 +102,9 @@ bool KQRunInvariantCode(DataSpace* dataSpace)
     EContext* const runner = header->isSubroutine ? GetCurrentECTX() : nullptr;
     if (header->isSubroutine && !runner)
         return true;  // only a thread of an execution system can run the code
-    if (IsRunning(header))  // for another unit that needs its results
-        return header->isSubroutine || GetCurrentQElement() == &header->invariantElement;  // true: this thread runs it itself
-    Note(dataSpace);
-    header->invariantRunning = 1;
-    header->invariantElement.stage = kStageStart;
-    header->invariantElement.resumePoint = reinterpret_cast<void*>(Skidoodle);
+    const Turn turn = TakeTurn(dataSpace);
+    if (turn != Turn::kBegins)
+        return turn == Turn::kNothingToDo;
     if (runner) {
         SynchGo(runner, header, kSynchGoInvariant);
         EndWait(dataSpace);
@@ -88,8 +117,7 @@ bool KQRunInvariantCode(DataSpace* dataSpace)
 
 bool KQInvariantCodeDone(DataSpace* dataSpace)
 {
-    const DSHeader* const header = dataSpace->Header();
-    if (IsRunning(header))
+    if (IsRunning(dataSpace->Header()))
         return false;
     EndWait(dataSpace);
     return true;

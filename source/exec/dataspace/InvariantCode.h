@@ -5,8 +5,11 @@
 
 extern int32_t gRunKQInvariantCodeEnabled;
 
-bool KQRunInvariantCode(DataSpace* dataSpace);  // false: the code was queued; call KQInvariantCodeDone to find out when it has finished
+// Returns true if there is nothing to wait for. Otherwise the code is running, perhaps for another reservation: call KQInvariantCodeDone until it
+// has ended.
+bool KQRunInvariantCode(DataSpace* dataSpace);
 bool KQInvariantCodeDone(DataSpace* dataSpace);
+void ForgetInvariantResults(DSHeader* header);  // call when the data space gets its first reservation: its code has to run again
 // Whether code that the calling thread has waited for was stopped. Then units that need its results mustn't run. Set to false before they are
 // reserved, and look afterwards.
 extern thread_local bool tWasInvariantCodeStopped;

@@ -198,8 +198,8 @@ void* UnitRun::Finish()
         return TellOfEnd();
     const ThMutexHolder holder(m_header->entry.rights);
     m_clump->state = kQEIdle;
-    if (m_clump->isBeingStopped == 1 && m_clump == &m_header->invariantElement)
-        m_clump->stage = kStageFailed;  // tells those who need its results
+    if (m_clump == &m_header->invariantElement)  // tells those who need its results
+        m_clump->stage = m_clump->isBeingStopped == 1 ? kStageFailed : kStageFinish;
     m_clump->isBeingStopped = 0;
     __atomic_store_n(&m_header->invariantRunning, uint8_t(0), __ATOMIC_RELEASE);
     return nullptr;

@@ -41,7 +41,8 @@ void CallVisaElsewhere(const std::function<void()>& work) noexcept
 bool AwaitVisaElsewhere()
 {
     constexpr int32_t kLongest = 10'000;
-    return AwaitErrandThreads(ErrandFor::kDevices, std::min(DeviceWaitLeft(), kLongest));
+    const auto haveEnded = [=](ErrandFor whom) { return AwaitErrandThreads(whom, std::min(DeviceWaitLeft(), kLongest)); };
+    return haveEnded(ErrandFor::kSearches) && haveEnded(ErrandFor::kDevices);
 }
 
 static MgErr LoadVisa()

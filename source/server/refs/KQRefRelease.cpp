@@ -14,6 +14,7 @@
 #include "server/refs/KQRefCloseBatch.h"
 #include "server/refs/Opening.h"
 #include "units/Gexon.h"
+#include <algorithm>
 
 constinit std::atomic<uint32_t> gMustPostThisKQRefRelease = 0;
 
@@ -126,7 +127,8 @@ static DataSpace* FindCalled(const Gexon* unit)
     return nullptr;
 }
 
-bool KQIsCalledByRef(const Gexon* unit) { return FindCalled(unit); }
+// A reference that is being reserved is about to be called, and the main thread returns to it.
+bool KQIsCalledByRef(const Gexon* unit) { return FindCalled(unit) || std::ranges::any_of(RefsOfKQ(unit), IsBeingReserved); }
 
 static void EndCall(DataSpace* called)
 {

@@ -107,7 +107,7 @@ static void ReleaseOnMainThread(uint32_t number)
 {
     const LettingGo reserve;
     KQRef* const ref = ResolveKQRef(number);
-    if (!ref || StopRunOf(ref))
+    if (!ref || IsBeingReserved(number) || StopRunOf(ref))
         return;
     Gexon* const unit = ref->targetKQ;
     const bool mayClose = unit && !(ref->kqroFlags & (kKqroIsThisMask | kKqroNeverClosesUnit));
@@ -125,12 +125,20 @@ static void PostRelease(uint32_t number)
         DBG_REPORT(kDWarn, "a reference to a unit stays: no memory");
 }
 
-// True if the release has begun but still waits for the end of a run.
-static bool IsToBeReleased(uint32_t ref)
+static bool HasReleaseBegun(uint32_t ref, bool onlyReserved)
 {
     const ThMutexHolder holder(gKQRefMutex);
     KQRef* record = nullptr;
-    return !gKQRefJar.GetCookieInfo(ref, &record) && record->kqroFlags & kKqroReleasing && record->reservation == kKQRefReserved;
+    return !gKQRefJar.GetCookieInfo(ref, &record) && record->kqroFlags & kKqroReleasing && (!onlyReserved || record->reservation == kKQRefReserved);
+}
+
+// True if the release has begun but still waits for the end of a run.
+static bool IsToBeReleased(uint32_t ref) { return HasReleaseBegun(ref, true); }
+
+void ReleaseAfterReservation(uint32_t ref)
+{
+    if (HasReleaseBegun(ref, false))
+        PostRelease(ref);
 }
 
 void GoOnWithRelease(uint32_t ref)

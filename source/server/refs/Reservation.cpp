@@ -89,8 +89,44 @@ static MgErr ChooseDataSpace(KQRef* ref)
 
 static void GiveUpDataSpace(KQRef* ref);
 
+namespace {
+
+// A reference that the main thread is reserving. The units may take long to get ready, and meanwhile the client may release the reference.
+class Reserving {
+public:
+    explicit Reserving(uint32_t ref) : m_ref(ref) { s_latest = this; }
+    ~Reserving()
+    {
+        s_latest = m_outer;
+        if (!Is(m_ref))
+            ReleaseAfterReservation(m_ref);
+    }
+    Reserving(const Reserving&) = delete;
+    Reserving& operator=(const Reserving&) = delete;
+
+    static bool Is(uint32_t ref)
+    {
+        const Reserving* each = s_latest;
+        while (each && each->m_ref != ref)
+            each = each->m_outer;
+        return each;
+    }
+
+private:
+    static inline const Reserving* s_latest = nullptr;
+    const Reserving* const m_outer = s_latest;
+    const uint32_t m_ref;
+};
+
+}  // namespace
+
+bool IsBeingReserved(uint32_t ref) { return Reserving::Is(ref); }
+
 static MgErr Reserve(KQRef* ref)
 {
+    if (IsBeingReserved(ref->selfRef))
+        return kWrongStateErr;  // by a request that this thread returns to
+    const Reserving keepsReference(ref->selfRef);
     if (const MgErr err = CheckReservation(ref))
         return err;
     if (!GetKQReservationInterface()->HasMemory())

@@ -3,10 +3,14 @@
 #include "engine/support/Peers.h"
 #include "engine/support/ScriptedEngine.h"
 #include "exec/calls/ResetList.h"
+#include "host/commands/ClosedUnits.h"
 #include "host/TalkingHost.h"
+#include "linker/graph/LoadState.h"
+#include "remotecall/TCPServerPacket.h"
 #include "remotecall/TSServer.h"
 #include "server/refs/KQRef.h"
 #include "server/refs/OnMainThread.h"
+#include "types/catalogue/BuiltInTDs.h"
 #include "units/KQDisposal.h"
 
 namespace {
@@ -48,6 +52,18 @@ protected:
         const Gexon* unit = nullptr;
         UntilInAnyLoop([&] { return (unit = Find(path)) && unit->m_execution.dataBlock->Header()->invariantElement.state; });
         return unit;
+    }
+    static void Reserve(RawCaller& client, uint32_t ref)  // the answer comes when the unit is ready
+    {
+        constexpr uint32_t kUnits = 2, kCount = 1, kWrites = 0, kReservation = 504;
+        const std::string body = BodyOf([=](TCPServerPacket& packet) {
+            for (const uint32_t word : {ref, kUnits, kCount, kWrites, kReservation, uint32_t(FlatTypeFor(GetuL(), gJQEditorVersion).size() + sizeof ref)})
+                packet.PutLong(word);
+            packet.PutTypeDescriptor(GetuL(), gJQEditorVersion);
+            packet.PutLong(kKQRefReserved);
+            packet.PutLong(0);
+        });
+        client.Say(BytesOf(TSMessageHeader{kNoErr, kTSKQAttrVectorSend, 6, uint32_t(body.size())}) + body);
     }
     static void ExpectClientsGoOn()
     {
@@ -114,6 +130,84 @@ TEST_F(PreparedRuns, BeginOnlyWhenAllTheyCallIsPrepared)
         EXPECT_EQ(Get(caller, 0), 42);
         RemoveUnit(caller);
     }
+}
+
+// The main thread finds out late that the first one is ready: meanwhile it waits for the second one.
+TEST_F(PreparedRuns, ArePreparedOnceForAllWhoNeedThem)
+{
+    Gexon* const callers[] = {Load("callsbroods.kq"), Load("callsbroods.kq", "again.kq")};
+    Gexon* const other = Load("broodclones.kq");
+    const auto isPreparing = [](const Gexon* unit) { return unit->m_execution.dataBlock->Header()->invariantElement.state != kQEIdle; };
+    Play([&] {
+        const auto run = [](Gexon* unit) { return std::thread([=] { InAnyLoop([=] { EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr); }); }); };
+        std::thread first = run(callers[0]);
+        const Gexon* const broods = AwaitPreparation();
+        std::thread second = run(other);
+        UntilInAnyLoop([&] { return isPreparing(other); });
+        LetPrepare(broods);
+        UntilInAnyLoop([&] { return !isPreparing(broods); });
+        run(callers[1]).join();
+        LetPrepare(other);
+        first.join();
+        second.join();
+    });
+    RunUntil([&] { return !IsActive(callers[0]) && !IsActive(callers[1]) && !IsActive(other); });
+    for (Gexon* const unit : {callers[0], callers[1], other}) {
+        EXPECT_EQ(Get(unit, 0), 42);
+        RemoveUnit(unit);
+    }
+}
+
+// A host sends another version of a unit while a client reserves it.
+TEST_F(PreparedRuns, MayLoseTheirReferenceMeanwhile)
+{
+    Play([&] {
+        RawCaller patient(PortForCallers());
+        Reserve(patient, patient.Open("/c/broods.kq"));
+        const Gexon* const broods = AwaitPreparation();
+        InAnyLoop([] { EXPECT_EQ(CloseInTime({Find("/c/broods.kq")}, GetMyComputerJQContext()), kNoErr); });
+        LetPrepare(broods);
+    });
+    ExpectNothingStays();
+}
+
+TEST_F(PreparedRuns, LetNobodySeeWhatIsHalfLoaded)
+{
+    Play([&] {
+        RawCaller patient(PortForCallers());
+        patient.Run(patient.Open("/c/broods.kq"));
+        const Gexon* const broods = AwaitPreparation();
+        ExpectOthersGoOn();
+        std::atomic<bool> hasOpened = false;
+        std::thread client;
+        InAnyLoop([&] {
+            const ScopedLoadState load(LinkIdentity(), LoadStateFlags::kNone, true, 1, nullptr);
+            client = std::thread([&] { hasOpened = RawCaller(PortForCallers()).Open("/c/sum.kq"); });
+            for (int32_t i = 0; i < 200; i++, ThSleep(1))  // a library that is loaded waits for an event
+                ThMsgPump(0);
+            EXPECT_FALSE(hasOpened);
+        });
+        client.join();
+        EXPECT_TRUE(hasOpened);
+        LetPrepare(broods);
+    });
+    ExpectNothingStays();
+}
+
+// A host sends another version of the whole program.
+TEST_F(PreparedRuns, AreUnloadedOnlyWhenTheMainThreadHasLeftThem)
+{
+    Play([&] {
+        RawCaller patient(PortForCallers());
+        patient.Run(patient.Open("/c/callsbroods.kq"));
+        const Gexon* const broods = AwaitPreparation();
+        InAnyLoop([] {
+            EXPECT_EQ(CloseInTime({Find("/c/callsbroods.kq"), Find("/c/broods.kq")}, GetMyComputerJQContext()), kNoErr);
+        });
+        EXPECT_EQ(Find("/c/broods.kq"), broods);
+        LetPrepare(broods);
+    });
+    ExpectNothingStays();
 }
 
 TEST_F(PreparedRuns, DontBeginIfTheyAreStoppedBefore)
