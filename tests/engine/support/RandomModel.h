@@ -191,6 +191,8 @@ private:
     void AddUsed(int32_t i, std::set<std::string>* names) const
     {
         names->insert(Unit(i).name);
+        if (Unit(i).inlined >= 0)
+            AddUsed(Unit(i).inlined, names);
         for (const std::vector<randomunits::Step>& steps : Unit(i).clumps)
             for (const randomunits::Step& step : steps)
                 if (step.unit >= 0)
@@ -232,6 +234,8 @@ private:
         uint32_t first = FirstSum(unit, 0), total = 0;
         if (unit.counts)
             Count(&first, Bytes(runs, 4));
+        if (unit.preparation >= 0)
+            Count(&first, Bytes(1, 4));
         Values values(unit.terminals.size());
         for (size_t terminal = 0; terminal < values.size(); terminal++) {
             values[terminal] = given[terminal] ? *given[terminal] : DefaultOf(unit.terminals[terminal]);
