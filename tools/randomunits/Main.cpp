@@ -30,7 +30,7 @@ public:
     std::string Description()
     {
         static constexpr const char* kKinds[] = {"", "reentrant\n", "reentrant pool\n", "subroutine\n", "reentrant\nsubroutine\n"};
-        static constexpr const char* kPriorities[] = {"background", "normal", "high", "highest"};
+        static constexpr const char* kPriorities[] = {"background", "normal", "high", "highest", "critical"};
         m_text = DescriptionOfTypes(m_set) + kKinds[size_t(m_unit.kind)] + m_unit.lines;
         if (m_unit.priority != 1)
             m_text += std::string("priority ") + kPriorities[m_unit.priority] + "\n";
@@ -46,6 +46,10 @@ public:
                       "\nkeep sender U32\nkeep taker U32\nkeep sentCount I32\nkeep takenCount I32\n";
         if (m_unit.hasNode)
             m_text += "node Spot\n";
+        if (m_unit.isInlined)
+            m_text += "option inlined\n";
+        if (m_unit.inlined >= 0)
+            m_text += "call Inlined " + m_set.units[size_t(m_unit.inlined)].name + "\n";
         for (size_t clump = 0; clump < m_unit.clumps.size(); clump++) {
             for (const char* const kept : {"sum_", "round_"})
                 m_text += "keep " + (kept + N(int64_t(clump))) + " U32\n";
@@ -125,7 +129,7 @@ private:
         if (step.kind == Step::kCallByReference)
             m_text += "refer R" + place + " " + unit.name + " call\n";
         else
-            m_text += "call C" + place + " " + unit.name + (step.isReady ? " ready" : "") + (unwired.empty() ? "" : " without" + unwired) + "\n";
+            m_text += "call C" + place + " " + unit.name + (step.isReady ? " ready" : "") + (step.isCopied ? " copied" : "") + (unwired.empty() ? "" : " without" + unwired) + "\n";
     }
 
     // -- Code

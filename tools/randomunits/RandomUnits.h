@@ -45,6 +45,7 @@ struct Step {
     int32_t unit = -1;         // index of the called unit
     std::vector<bool> wired = {};  // for each terminal of the called unit, whether it is wired
     bool isReady = false;
+    bool isCopied = false;     // came with the code of an inlined unit
     int32_t rounds = 1;
     bool givesWay = false;     // gives way to other clumps between rounds
     int32_t value = 0;         // index of the value in the global unit
@@ -72,6 +73,8 @@ struct Unit {
     bool isBound = false;  // its outputs depend on which of its instances runs
     Pipe pipe = {};
     bool hasNode = false;
+    bool isInlined = false;  // callers contain a copy of its code
+    int32_t inlined = -1;    // index of the unit whose code this one contains; -1 if none
     std::string lines = {};  // of the description, about things that change no result
 
     bool IsSubroutine() const { return kind >= UnitKind::kSubroutine; }
@@ -251,7 +254,7 @@ private:
         for (int32_t tries = 0; self > 1 && tries < 20; tries++) {
             const int32_t i = int32_t(Below(uint32_t(self)));
             const Unit& unit = m_set.units[size_t(i)];
-            if (IsInOrder(i) != IsInOrder(self) || (caller.IsSubroutine() && !unit.IsSubroutine()))
+            if (IsInOrder(i) != IsInOrder(self) || (caller.IsSubroutine() && !unit.IsSubroutine()) || unit.isInlined)
                 continue;
             Step step{Step::kCall, i, AnyWires(unit)};
             step.rounds = OneIn(2) ? 1 + int32_t(Below(4)) : 1;
@@ -260,7 +263,7 @@ private:
             if (unit.isBound && caller.kind == UnitKind::kPool)
                 continue;
             // The engine takes a reference from one reentrant unit to another for recursion if the first also calls the second.
-            const bool mayRefer = !caller.IsSubroutine() && !unit.IsSubroutine() && !unit.isBound && !(caller.HasInstances() && unit.HasInstances());
+            const bool mayRefer = !caller.IsSubroutine() && !unit.isBound && !(caller.HasInstances() && unit.HasInstances());
             if (mayRefer && OneIn(3))
                 step.kind = Step::kCallByReference;
             else
@@ -284,7 +287,6 @@ private:
     }
     std::vector<Step> AnySteps(Unit* unit, int32_t self)
     {
-        constexpr int32_t kMostWork = 40;
         std::vector<Step> steps;
         for (uint32_t i = Below(4); i > 0; i--) {
             Step step = AnyStep(*unit, self, kMostWork - unit->work);
@@ -297,6 +299,36 @@ private:
             steps.push_back(std::move(step));
         }
         return steps;
+    }
+    static constexpr int32_t kMostWork = 40;  // unit runs in one run of a unit
+    bool IsPlainCall(const Step& step) const { return step.kind == Step::kCall && !m_set.units[size_t(step.unit)].HasInstances(); }
+    void AddCall(Unit* unit, Step step)
+    {
+        unit->work += step.rounds * m_set.units[size_t(step.unit)].work;
+        unit->clumps[0].push_back(std::move(step));
+    }
+    void AddPlainCall(Unit* unit)
+    {
+        for (int32_t tries = 0; tries < 20; tries++)
+            if (Step step = AnyCall(*unit, unit->number, kMostWork - unit->work); IsPlainCall(step))
+                return AddCall(unit, std::move(step));
+    }
+    // The unit contains the code of an inlined one, and with it the calls that this makes.
+    void AddInlined(Unit* unit)
+    {
+        std::vector<int32_t> fitting;
+        for (const Unit& other : m_set.units)
+            if (other.isInlined && IsInOrder(other.number) == IsInOrder(unit->number))
+                fitting.push_back(other.number);
+        if (fitting.empty())
+            return;
+        unit->inlined = fitting[Below(uint32_t(fitting.size()))];
+        for (Step step : m_set.units[size_t(unit->inlined)].clumps[0]) {
+            if (!IsPlainCall(step) || unit->work + step.rounds * m_set.units[size_t(step.unit)].work > kMostWork)
+                continue;
+            step.isCopied = true;
+            AddCall(unit, std::move(step));
+        }
     }
     void AddPipe(Unit* unit)
     {
@@ -326,7 +358,7 @@ private:
     {
         Unit unit{i, UnitName(i), UnitKind(Below(5))};
         if (OneIn(4) && !unit.IsSubroutine())
-            unit.priority = int32_t(Below(4));
+            unit.priority = int32_t(Below(5));
         if (OneIn(6) && !unit.IsSubroutine())
             unit.system = 1 + int32_t(Below(5));
         unit.counts = IsInOrder(i) && unit.kind != UnitKind::kPool && OneIn(2);
@@ -340,6 +372,11 @@ private:
         const uint32_t clumps = unit.IsSubroutine() || IsInOrder(i) ? 1 : 1 + Below(3);
         for (uint32_t clump = 0; clump < clumps; clump++)
             unit.clumps.push_back(AnySteps(&unit, i));
+        unit.isInlined = unit.kind == UnitKind::kPlain && OneIn(2);
+        if (unit.isInlined)
+            AddPlainCall(&unit);
+        if (!unit.IsSubroutine() && OneIn(2))
+            AddInlined(&unit);
         if (unit.hasNode)
             unit.clumps[0].push_back({Step::kNode});
         if (clumps > 1 && OneIn(2))

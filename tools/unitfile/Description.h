@@ -25,7 +25,8 @@
 // The code, and how it runs:
 //
 //   clump  Main              a part of the code that the engine schedules by itself. The first clump starts the run
-//   once   Prepare           code that runs when the unit is made ready for its first run. It ends in the same way as a run
+//   once   Prepare           code that runs each time that the unit is made ready to run, before all its clumps. It ends in the same way
+//                            as a run
 //   first  Table             "First_Table()" returns true only the first time that it is called after the unit was made ready. Use it for
 //                            values that are computed once
 //   reentrant                every place that calls the unit has its own instance

@@ -191,6 +191,8 @@ private:
     void AddUsed(int32_t i, std::set<std::string>* names) const
     {
         names->insert(Unit(i).name);
+        if (Unit(i).inlined >= 0)
+            AddUsed(Unit(i).inlined, names);
         for (const std::vector<randomunits::Step>& steps : Unit(i).clumps)
             for (const randomunits::Step& step : steps)
                 if (step.unit >= 0)

@@ -3,6 +3,7 @@
 // makes others, for as long as one likes.
 #include "engine/support/PanelClients.h"
 #include "engine/support/RandomModel.h"
+#include "exec/dataspace/CodeMsg.h"
 #include "exec/panel/DCOCopy.h"
 #include "server/calls/CallKQ.h"
 #include "server/refs/KQRef.h"
@@ -153,6 +154,32 @@ protected:
         for (const auto& [unit, run] : runs)
             (void)Compare(run);
     }
+    // Somebody makes new defaults, which are as the former ones, of what the unit's callees lack.
+    void RunWithNewDefaults(Sequence& random)
+    {
+        const int32_t i = AnyProgram(random);
+        random.Note("makes defaults for " + randomunits::UnitName(i));
+        (void)OpenRandom(i);
+        const Run run = Start(random, i);
+        RunUntil([&] {
+            for (int32_t callee = 0; callee < i; callee++)
+                if (m_model->Uses(i, callee) && !m_model->Unit(callee).HasInstances())
+                    MakeDefaults(callee);
+            return !IsActive(OpenRandom(i));
+        });
+        (void)Compare(run);
+    }
+    void MakeDefaults(int32_t i)
+    {
+        Gexon* const unit = Find(("/c/" + randomunits::UnitName(i) + ".kq").c_str());
+        const std::vector<randomunits::Terminal>& terminals = m_model->Unit(i).terminals;
+        for (size_t terminal = 0; unit && terminal < terminals.size(); terminal++)
+            if (terminals[terminal].isInput && !terminals[terminal].isLocal) {
+                TestDatum datum(TypeOf(unit, terminal), Digits(RandomModel::DefaultOf(terminals[terminal])).c_str());
+                EXPECT_EQ(WriteDCOTransferData(Header(unit), int32_t(terminal), datum.Data(), kTransferPanel, nullptr, nullptr, 0), kNoErr);
+                EXPECT_EQ(CodeDCODfltMsg(unit->m_execution.dataBlock, int32_t(terminal), true), kNoErr);
+            }
+    }
     void StopOne(Sequence& random)
     {
         const int32_t i = AnyProgram(random);
@@ -164,6 +191,8 @@ protected:
         if (IsActive(unit))
             (void)ContextDoResetKQ(unit);
         RunUntil([=] { return !IsActive(unit); });
+        if (i % 2 == 0 && random.OneIn(2))
+            (void)Compare(Start(random, i));
         CloseAll();  // nobody knows how often they have run
     }
     void CallOne(Sequence& random)
@@ -243,7 +272,7 @@ TEST_F(RandomPrograms, DoWhatTheirAuthorsBelieve)
 {
     RunSequences(20 / kEach, [&](Sequence& random) {
         for (int32_t i = 0; i < 20 && !HasFailure(); i++) {
-            const uint32_t what = random.Below(11);
+            const uint32_t what = random.Below(12);
             if (what < 4)
                 RunOne(random);
             else if (what < 7)
@@ -254,6 +283,8 @@ TEST_F(RandomPrograms, DoWhatTheirAuthorsBelieve)
                 StopOne(random);
             else if (what < 10)
                 OperateOne(random);
+            else if (what < 11)
+                RunWithNewDefaults(random);
             else if (!m_open.empty())
                 Close(std::next(m_open.begin(), random.Below(uint32_t(m_open.size())))->first);
         }
