@@ -20,6 +20,7 @@ struct InvariantRun {
     DataSpace* dataSpace;
     ThThread waits;
     bool hasBegunIt;  // the thread that waits; a subroutine's code then runs on it
+    bool wasBeingStopped = false;  // when this wait began: that stop was for others
 };
 static constinit std::vector<InvariantRun> gRunning;
 
@@ -51,14 +52,18 @@ static bool HasInvariantCodeToRun(const DSHeader* header)
 
 thread_local bool tWasInvariantCodeStopped;
 
-static void EndWait(DataSpace* dataSpace)
+// Returns false if the code has to run again, as a stop for others has ended it.
+static bool EndWait(DataSpace* dataSpace)
 {
-    tWasInvariantCodeStopped |= dataSpace->Header()->invariantElement.stage == kStageFailed;
     const std::lock_guard guard(gLock);
+    const bool wasStopped = dataSpace->Header()->invariantElement.stage == kStageFailed;
     const auto own = std::find_if(gRunning.rbegin(), gRunning.rend(),
                                   [=](const InvariantRun& run) { return run.dataSpace == dataSpace && run.waits == ThThreadGetCurrent(); });
+    const bool runsAgain = wasStopped && own != gRunning.rend() && own->wasBeingStopped;
+    tWasInvariantCodeStopped |= wasStopped && !runsAgain;
     if (own != gRunning.rend())
         gRunning.erase(std::next(own).base());
+    return !runsAgain;
 }
 
 // Whether this thread is inside the code, which can't end while it waits.
@@ -79,7 +84,7 @@ static Turn TakeTurn(DataSpace* dataSpace)
     const bool isRunning = IsRunning(header);
     if (isRunning ? IsInsideOf(dataSpace) : header->invariantElement.stage == kStageFinish)
         return Turn::kNothingToDo;
-    gRunning.push_back({dataSpace, ThThreadGetCurrent(), !isRunning});
+    gRunning.push_back({dataSpace, ThThreadGetCurrent(), !isRunning, isRunning && IsStopped(header->invariantElement)});
     if (isRunning)
         return Turn::kWaits;
     header->invariantRunning = 1;
@@ -107,7 +112,7 @@ bool KQRunInvariantCode(DataSpace* dataSpace)
         return turn == Turn::kNothingToDo;
     if (runner) {
         SynchGo(runner, header, kSynchGoInvariant);
-        EndWait(dataSpace);
+        (void)EndWait(dataSpace);
         return true;
     }
     StartThreadsForUsedPriorities(ExecUnits().KQPriority(header->unit));
@@ -119,6 +124,5 @@ bool KQInvariantCodeDone(DataSpace* dataSpace)
 {
     if (IsRunning(dataSpace->Header()))
         return false;
-    EndWait(dataSpace);
-    return true;
+    return EndWait(dataSpace) || KQRunInvariantCode(dataSpace);
 }

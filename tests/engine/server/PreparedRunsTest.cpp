@@ -132,6 +132,28 @@ TEST_F(PreparedRuns, BeginOnlyWhenAllTheyCallIsPrepared)
     }
 }
 
+// Somebody stopped the code before the second one needed it.
+TEST_F(PreparedRuns, BeginAlsoIfTheCodeWasStoppedForOthers)
+{
+    Gexon* const callers[] = {Load("callsbroods.kq"), Load("callsbroods.kq", "again.kq")};
+    Play([&] {
+        std::thread first([&] { InAnyLoop([&] { (void)ContextRunKQ(callers[0], 0, false, 0); }); });  // may hear of the stop
+        const Gexon* const broods = AwaitPreparation();
+        InAnyLoop([&] { ContextResetDataSpace(broods->m_execution.dataBlock, 0); });
+        std::thread second([&] { InAnyLoop([&] { EXPECT_EQ(ContextRunKQ(callers[1], 0, false, 0), kNoErr); }); });
+        UntilInAnyLoop([&] { return IsActive(callers[1]); });
+        LetPrepare(broods, kEndsIfStopped);
+        UntilInAnyLoop([&] { return !broods->m_execution.dataBlock->Header()->invariantElement.isBeingStopped; });
+        LetPrepare(broods);
+        first.join();
+        second.join();
+    });
+    RunUntil([&] { return !IsActive(callers[0]) && !IsActive(callers[1]); });
+    EXPECT_EQ(Get(callers[1], 0), 42);
+    for (Gexon* const caller : callers)
+        RemoveUnit(caller);
+}
+
 // The main thread finds out late that the first one is ready: meanwhile it waits for the second one.
 TEST_F(PreparedRuns, ArePreparedOnceForAllWhoNeedThem)
 {
