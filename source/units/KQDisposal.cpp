@@ -185,7 +185,8 @@ bool GoesAfterItsCall(Gexon* unit, bool closes, PurgeMode mode)
         return false;
     if (mode == kMarksAndPurges)
         ForgetClosings(unit);  // this purge does all that the posted ones would do
-    if (KQHoldCountIsZero(unit) && !Component<IAppServerExec>::Get().KQHasReferences(unit, nullptr))
+    const bool staysForCallers = unit->m_callers.Count() > 0 || unit->IsClone();  // one may just be getting ready
+    if (!staysForCallers && KQHoldCountIsZero(unit) && !Component<IAppServerExec>::Get().KQHasReferences(unit, nullptr))
         ContextResetDataSpace(each, 0);
     closes ? unit->Close(mode) : PostPurgeKQ(unit, mode);
     return true;
