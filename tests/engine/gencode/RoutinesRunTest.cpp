@@ -17,7 +17,7 @@ protected:
         InstallFifos();
         for (const char* const module : {"vantrel.out", "fq_nwstreams.out", "sessions.out"})
             InstallModule(module);
-        for (const char* const unit : {"tally.kq", "returns.kq", "returnspool.kq", "returnsclones.kq"})
+        for (const char* const unit : {"tally.kq", "returns.kq", "returnspool.kq", "returnsclones.kq", "returnssub.kq"})
             Place(unit);
     }
     // A program that gives back the last reference to itself would be closed at the end of its run.

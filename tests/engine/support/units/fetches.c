@@ -17,13 +17,18 @@ static ResumePoint End(void)
 
 static ResumePoint Count(struct QElement* element)
 {
-    Expect(Own_next == *At() + 3 && !Own_both);
+    Expect(Brief_next == *At() + 4 && !Brief_both);
     return ++*At() == kRounds || IsStopped() ? End() : CallAll;
+}
+static ResumePoint CallBrief(struct QElement* element)
+{
+    Expect(Own_next == *At() + 3 && !Own_both);
+    return Call_Brief(*At() + 3, Count);
 }
 static ResumePoint CallOwn(struct QElement* element)
 {
     Expect(Pooled_next == *At() + 2 && !Pooled_both);
-    return Call_Own(*At() + 2, Count);
+    return Call_Own(*At() + 2, CallBrief);
 }
 static ResumePoint CallPooled(struct QElement* element)
 {

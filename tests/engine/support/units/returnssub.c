@@ -1,0 +1,2 @@
+#include "returnssub.h"
+#include "Returns.h"
