@@ -1,7 +1,9 @@
 #include "instruments/TagDrivers.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/threads/Lock.h"
 #include "external/ExtCode.h"
+#include "net/Errands.h"
 #include "objects/OMIds.h"
 #include "objects/OMRCProps.h"
 #include "objects/sessions/GenClass.h"
@@ -9,6 +11,8 @@
 #include "text/strings/StringUtils.h"
 #include "types/kinds/refnums/TDSessionDAZu.h"
 #include <array>
+#include <atomic>
+#include <mutex>
 #include <vector>
 
 namespace {
@@ -28,8 +32,9 @@ struct TagDriver {
     ExtLib_t* library = nullptr;
     std::array<void*, kEntryPoints> procs{};
 };
-// Needs no lock: one thread at a time asks about controls and unloads drivers.
+// Only the main thread changes the list. Another thread may find a driver's routines in it.
 constinit std::vector<TagDriver> gTagDrivers;
+constinit Lock<"tag drivers"> gLock;
 
 TagDriver* FindDriver(OrNull<ConstPStr> tagClass)
 {
@@ -52,7 +57,9 @@ TagDriver* FindOrAddDriver(OrNull<ConstPStr> tagClass, bool* isNew)
         return known;
     }
     *isNew = true;
+    std::unique_lock guard(gLock);
     TagDriver& added = gTagDrivers.emplace_back(TagDriver{StdStringFromPStr(tagClass)});
+    guard.unlock();
     DBG_REPORT(kDPrintf, "GetTagClassFunctionPtrsTableIndex: new element added at index " << (&added - gTagDrivers.data()) << " for tagClass "
                                                                                           << DbgFmtPStr(tagClass));
     return &added;
@@ -81,18 +88,27 @@ MgErr LoadDriverOf(ConstPStr tagClass, ConstPStr registeredAs, bool again)
     return isKnown ? LoadTagDriver(tagClass, *props, again) : kNotFoundErr;
 }
 
+void* FindRoutine(OrNull<ConstPStr> tagClass, EntryPoint entryPoint)
+{
+    const std::lock_guard guard(gLock);
+    const TagDriver* const driver = FindDriver(tagClass);
+    return driver ? driver->procs[entryPoint] : nullptr;
+}
+
 // Calls the class's driver, or returns `otherwise` if it lacks the routine. Exceptions must not pass through the driver.
 template <class... Args> MgErr Ask(OrNull<ConstPStr> tagClass, EntryPoint entryPoint, MgErr otherwise, Args... args)
 {
-    const TagDriver* const driver = FindDriver(tagClass);
-    if (!driver || !driver->procs[entryPoint])
+    void* const routine = FindRoutine(tagClass, entryPoint);
+    if (!routine)
         return otherwise;
     const OutsideCall scope;
     const int32_t token = TlsSetRTEHandle();
-    const MgErr err = reinterpret_cast<MgErr (*)(Args...)>(driver->procs[entryPoint])(args...);
+    const MgErr err = reinterpret_cast<MgErr (*)(Args...)>(routine)(args...);
     TlsResetRTEHandle(token);
     return err;
 }
+
+constinit std::atomic<bool> gHasThread = false;  // whether drivers were ever asked on a thread of their own
 
 class TagDriverNameProvider : public NameProvider {
 public:
@@ -132,7 +148,16 @@ public:
     }
     void ReleasingAppRef(uint32_t appRefOrNone, ConstPStr tagClass, OrNull<void*> context) override
     {
-        (void)Ask(tagClass, kReleasingAppRef, kNoErr, appRefOrNone, tagClass, context);
+        const auto release = [=](ConstPStr name) { (void)Ask(name, kReleasingAppRef, kNoErr, appRefOrNone, name, context); };
+        if (!gHasThread)
+            return release(tagClass);
+        // The driver may still be looking for names for the application.
+        const auto releaseLater = [=, name = StdStringFromPStr(tagClass)] {
+            uint8_t text[256];
+            StdStringToPStr(name, text);
+            release(text);
+        };
+        (void)CodeOf([&] { AskTagDriversLater(releaseLater, nullptr); });
     }
     void AddRef() override {}
     void ReleaseRef() override {}
@@ -168,24 +193,44 @@ MgErr LoadTagDriver(ConstPStr tagClass, const OMRCPropsLibraryResolver& library,
     });
 }
 
-bool IsTagDriverTagClass(uint32_t appRef, OrNull<ConstPStr> tagClass)
+bool HasTagDriver(ConstPStr tagClass)
 {
     static constinit bool triedSampraTerminalOnce = false;
     static constexpr uint8_t kTerminal[] = "\012zbTerminal", kSampraTerminal[] = "\016SampraTerminal";
-    if (!tagClass)
-        return false;
     MgErr err = LoadDriverOf(tagClass, tagClass, false);
     if (err && !PStrCmp(tagClass, kTerminal) && !std::exchange(triedSampraTerminalOnce, true))
         err = LoadDriverOf(tagClass, kSampraTerminal, true);
-    if (const TagDriver* const driver = FindDriver(tagClass); !driver || !driver->library)  // another driver may serve the class by now
-        return false;
+    const TagDriver* const driver = FindDriver(tagClass);
+    return driver && driver->library;  // another driver may serve the class by now
+}
+
+bool AcceptsTagClass(uint32_t appRef, ConstPStr tagClass)
+{
     const MgErr answer = GetTagDriverNameProvider()->GetInfo(appRef, nullptr, 0, tagClass, nullptr, 1, nullptr, nullptr);
     return !answer || answer == kNotFoundErr;
+}
+
+bool IsTagDriverTagClass(uint32_t appRef, OrNull<ConstPStr> tagClass)
+{
+    return tagClass && HasTagDriver(tagClass) && AcceptsTagClass(appRef, tagClass);
 }
 
 void UnloadAllTagDrivers()
 {
     for (const TagDriver& driver : gTagDrivers)
         UnloadExternalLib(driver.library);
+    const std::lock_guard guard(gLock);
     gTagDrivers.clear();
+}
+
+void AskTagDriversLater(std::function<void()> ask, std::function<void()> afterwards)
+{
+    gHasThread = true;
+    SendOnErrand(std::move(ask), std::move(afterwards), ErrandFor::kTagDrivers);
+}
+
+bool AwaitTagDrivers()
+{
+    constexpr int32_t kPatienceMs = 1000;
+    return !gHasThread || AwaitErrandThreads(ErrandFor::kTagDrivers, kPatienceMs);
 }

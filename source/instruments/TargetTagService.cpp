@@ -3,6 +3,7 @@
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/memory/AutoDeletor.h"
 #include "core/memory/MemoryManager.h"
 #include "instruments/TagClasses.h"
 #include "instruments/TagDrivers.h"
@@ -12,6 +13,7 @@
 #include "text/strings/StringUtils.h"
 #include "types/core/variants/JqVariantInterface.h"
 #include <algorithm>
+#include <memory>
 
 static std::string TagClassText(OrNull<ConstPStr> tagClass) { return tagClass ? StdStringFromPStr(tagClass) : std::string(); }
 
@@ -107,10 +109,11 @@ std::unique_ptr<ITargetTagService> NewTargetTagService() { return std::make_uniq
 
 void TagUninit()
 {
-    if (!AwaitTagRequests())
-        return;  // a device keeps a search from ending, which uses the lists; they go with the process
-    TagListDepot::Shutdown();
-    UnloadAllTagDrivers();
+    // A device may keep a search or a driver from ending. What these use then goes with the process.
+    if (AwaitTagRequests())
+        TagListDepot::Shutdown();
+    if (AwaitTagDrivers())
+        UnloadAllTagDrivers();
 }
 
 TargetTagService* TagServiceOfContext(OrNull<const JQContext*> context)
@@ -216,4 +219,80 @@ MgErr AppGetIOControlAttributes(JQContext* context, LStrHandle tagClass, OrNull<
     return AskForServer(tagClass, server, [&](ConstPStr cls, const JqVariant* filter) {
         return GetIOControlAttributesOfContext(context, cls, name, attributes, filter, nullptr);
     });
+}
+
+// -- Applications that can wait
+
+namespace {
+
+struct DriverQuestion {
+    DriverQuestion(OrNull<LStrHandle> theClass, OrNull<LStrHandle> theName, OrNull<LStrHandle> theServer)
+    {
+        OrThrow(DSCopyHandle(tagClass.Slot(), theClass));
+        OrThrow(DSCopyHandle(name.Slot(), theName));
+        OrThrow(DSCopyHandle(server.Slot(), theServer));
+    }
+    ~DriverQuestion()
+    {
+        (void)LStrArrayResize(&texts, 0);  // can't fail, because the array only shrinks
+        DSDisposeHandle(texts);
+    }
+    DriverQuestion(const DriverQuestion&) = delete;
+
+    AutoDSHandle<LStrHandle> tagClass, name, server;
+    LStrArrayHandle texts = nullptr;
+    MgErr err = kMemErr;
+};
+
+}  // namespace
+
+// Returns whether the class has a driver. The context then notifies the driver when it closes.
+static bool FindTagDriver(const JQContext* context, OrNull<LStrHandle> tagClass)
+{
+    uint8_t name[256];
+    LToPStr(tagClass ? *tagClass : nullptr, name);
+    TargetTagService* const service = TagServiceOfContext(context);
+    if (!service)
+        return false;
+    const uint32_t appRef = context->GetImportedHandle();
+    if (const NameProvider* const known = service->FindNameProvider(appRef, name, false))
+        return known == GetTagDriverNameProvider();
+    if (!HasTagDriver(name))
+        return false;
+    service->RegisterNameProvider(appRef, name, GetTagDriverNameProvider(), true);
+    return true;
+}
+
+// Calls ask(driver, application, class, filter) on the drivers' thread.
+template <class Ask> static void AskDriver(const JQContext* context, std::shared_ptr<DriverQuestion> question, IOTextsAnswer answer, Ask ask)
+{
+    const auto find = [=, appRef = context->GetImportedHandle()] {
+        question->err = AskForServer(question->tagClass.Get(), question->server.Get(), [&](ConstPStr name, const JqVariant* filter) {
+            return AcceptsTagClass(appRef, name) ? ask(*GetTagDriverNameProvider(), appRef, name, filter) : kArgErr;
+        });
+    };
+    AskTagDriversLater(find, [=] { answer(question->err, &question->texts); });
+}
+
+bool AskDriverForNames(JQContext* context, OrNull<LStrHandle> tagClass, OrNull<LStrHandle> server, IOTextsAnswer answer)
+{
+    if (!FindTagDriver(context, tagClass))
+        return false;
+    const auto question = std::make_shared<DriverQuestion>(tagClass, nullptr, server);
+    AskDriver(context, question, std::move(answer), [=](NameProvider& driver, uint32_t appRef, ConstPStr name, const JqVariant* filter) {
+        return driver.GetIOControlNames(appRef, name, &question->texts, nullptr, filter, 0, nullptr) ? kArgErr : kNoErr;
+    });
+    return true;
+}
+
+bool AskDriverForAttributes(JQContext* context, OrNull<LStrHandle> tagClass, OrNull<LStrHandle> name, OrNull<LStrHandle> server,
+                            IOTextsAnswer answer)
+{
+    if (!FindTagDriver(context, tagClass))
+        return false;
+    const auto question = std::make_shared<DriverQuestion>(tagClass, name, server);
+    AskDriver(context, question, std::move(answer), [=](NameProvider& driver, uint32_t appRef, ConstPStr cls, const JqVariant* filter) {
+        return driver.GetIOControlAttributes(appRef, cls, question->name.Get(), &question->texts, filter, nullptr);
+    });
+    return true;
 }

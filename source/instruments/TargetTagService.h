@@ -4,6 +4,7 @@
 #include "components/NameProvider.h"
 #include "context/JQTarget.h"
 #include "platform/OutsideApi.h"
+#include <functional>
 #include <map>
 #include <string>
 
@@ -48,6 +49,12 @@ NameProvider* SearchNameProvider(uint32_t appRef, OrNull<ConstPStr> tagClass);
 [[nodiscard]] MgErr AppGetIOControlNames(JQContext* context, LStrHandle tagClass, OrNull<LStrHandle> server, LStrArrayHandle* names);
 [[nodiscard]] MgErr AppGetIOControlAttributes(JQContext* context, LStrHandle tagClass, OrNull<LStrHandle> name, OrNull<LStrHandle> server,
                                               LStrArrayHandle* attributes);
+// Like these two, for a caller that can wait. If the class has a driver, another thread asks it, since its device may take long, and the main
+// loop then calls `answer`, which may take the texts over. Otherwise they return false, and do nothing. They throw std::bad_alloc.
+using IOTextsAnswer = std::function<void(MgErr err, LStrArrayHandle* textsToTake)>;
+bool AskDriverForNames(JQContext* context, OrNull<LStrHandle> tagClass, OrNull<LStrHandle> server, IOTextsAnswer answer);
+bool AskDriverForAttributes(JQContext* context, OrNull<LStrHandle> tagClass, OrNull<LStrHandle> name, OrNull<LStrHandle> server,
+                            IOTextsAnswer answer);
 
 // Gives the name or address of the machine that an alias stands for. An unknown alias is returned unchanged, together with the error of
 // the look-up.

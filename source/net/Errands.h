@@ -1,13 +1,13 @@
 // Work that waits for other machines, such as a name server. Threads of their own do it, and the main loop is
 // notified of the end. There are several threads, so that one silent server doesn't hold up the rest. Programs may
 // ask for any number of names that no server answers. So newly connected clients, devices that have to be closed, and
-// data feeds each have their own threads. Searches for instruments have one, as they can only be made one by one.
+// data feeds each have their own threads. Searches for instruments have one, as they can only be made one by one; so have questions to tag drivers.
 #pragma once
 #include "core/Types.h"
 #include "platform/OutsideApi.h"
 #include <functional>
 
-enum class ErrandFor { kPrograms, kNewcomers, kDevices, kFeeds, kSearches };
+enum class ErrandFor { kPrograms, kNewcomers, kDevices, kFeeds, kSearches, kTagDrivers };
 
 // Runs `work` on such a thread, and then `afterwards`, which may be null, on the main loop, even if `work` fails.
 // Throws std::bad_alloc, and then runs neither.

@@ -104,10 +104,60 @@ static MgErr LetContextGo(const AppMethodCall& call)
 
 // -- Names for I/O controls
 
+namespace {
+
+// Gives a client the texts that a tag driver has found. Its device may take long.
+class AnswerOfTagDriver final : public MethAsyncRef {
+public:
+    AnswerOfTagDriver(const AppMethodCall& call, int32_t method)
+        : MethAsyncRef(&call.app, kClassApplication, method, 0, nullptr), m_texts(&call.Cell(0).As<LStrArrayHandle>())
+    {
+    }
+    const char* GetClassString() const override { return "AnswerOfTagDriver"; }
+
+    static void Give(uint32_t cookie, MgErr err, LStrArrayHandle* found)
+    {
+        auto* const answer = static_cast<AnswerOfTagDriver*>(FindByCookie(cookie));
+        if (!answer || RemoveAsyncRef(answer->apro, answer))
+            return;  // the client no longer waits
+        const std::unique_ptr<AnswerOfTagDriver> owned(answer);
+        if (!err && answer->IsAwaited())
+            std::swap(*found, *answer->m_texts);
+        answer->Finish(err, "", nullptr);
+    }
+
+private:
+    LStrArrayHandle* const m_texts;  // the client's, valid as long as it waits
+};
+
+}  // namespace
+
+// ask(IOTextsAnswer) asks the driver, or returns false if there is none. Returns kInProgressErr if the driver was asked, and kNoErr if the
+// caller has to answer.
+template <class Ask> static MgErr AskDriverFor(const AppMethodCall& call, int32_t method, Ask ask)
+{
+    if (!call.mayWait)
+        return kNoErr;
+    auto answer = std::make_unique<AnswerOfTagDriver>(call, method);
+    const uint32_t cookie = answer->GetCookie();
+    if (!cookie)
+        return kMemErr;
+    if (!ask([=](MgErr err, LStrArrayHandle* found) { AnswerOfTagDriver::Give(cookie, err, found); }))
+        return kNoErr;
+    *call.async = answer.get();
+    AddAsyncRef(answer.release());
+    return kInProgressErr;
+}
+
 static MgErr ListIONames(const AppMethodCall& call)
 {
     if (!call.Has(0))
         return kArgErr;
+    const auto ask = [&](IOTextsAnswer answer) {
+        return AskDriverForNames(&call.context, call.Value<LStrHandle>(1), call.Value<LStrHandle>(3), std::move(answer));
+    };
+    if (const MgErr err = AskDriverFor(call, 2091, ask))
+        return err;
     return AppGetIOControlNames(&call.context, call.Value<LStrHandle>(1), call.Value<LStrHandle>(3), &call.Cell(0).As<LStrArrayHandle>());
 }
 
@@ -115,6 +165,12 @@ static MgErr DescribeIOName(const AppMethodCall& call)
 {
     if (!call.Has(0))
         return kArgErr;
+    const auto ask = [&](IOTextsAnswer answer) {
+        return AskDriverForAttributes(&call.context, call.Value<LStrHandle>(1), call.Value<LStrHandle>(2), call.Value<LStrHandle>(4),
+                                      std::move(answer));
+    };
+    if (const MgErr err = AskDriverFor(call, 2092, ask))
+        return err;
     return AppGetIOControlAttributes(&call.context, call.Value<LStrHandle>(1), call.Value<LStrHandle>(2), call.Value<LStrHandle>(4),
                                      &call.Cell(0).As<LStrArrayHandle>());
 }

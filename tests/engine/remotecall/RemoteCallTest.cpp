@@ -4,9 +4,12 @@
 #include "config/Settings.h"
 #include "context/ContextConfig.h"
 #include "core/threads/ThEvent.h"
+#include "external/ExtCode.h"
+#include "external/Installed.h"
 #include "loading/OpenInstrument.h"
 #include "net/AccessQuestions.h"
 #include "net/KnownNames.h"
+#include "objects/sessions/GenClass.h"
 #include "remotecall/ConnInfo.h"
 #include "remotecall/Messages.h"
 #include "remotecall/ParamVector.h"
@@ -24,6 +27,7 @@
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/refnums/TDSessionDAZu.h"
 #include "units/KQDisposal.h"
 #include <arpa/inet.h>
 #include <atomic>
@@ -241,6 +245,47 @@ TEST_F(RemoteCall, UnitsAreCalledWithTheValuesThatAreGiven)
         EXPECT_EQ(reply.header.err, kArgErr) << "it has been released";
         EXPECT_EQ(Open("/c/missing.kq", TDR(), kNotFoundErr), 0u);
     });
+}
+
+// A client asks for names that only the driver's device knows.
+TEST_F(RemoteCall, SlowTagDriversKeepNobodyElseWaiting)
+{
+    constexpr uint32_t kListNames = 2091, kDescribeName = 2092, kAppName = 122;
+    InstallModule("slowtags.out");
+    ASSERT_EQ(GMRegisterClass({TDRUserDefinedDAZu(kUserDefinedTagKind, "Pumps", "Thing"), "slowtags.out", {}, -1}), kNoErr);
+    ExtLib_t* driver = nullptr;
+    void *isAsked = nullptr, *letAnswer = nullptr;
+    ASSERT_EQ(LoadExternalLib("slowtags.out", &driver), kNoErr);
+    ASSERT_EQ(LoadExternalFunc("SlowTagsAreAsked", &driver, &isAsked), kNoErr);
+    ASSERT_EQ(LoadExternalFunc("LetSlowTagsAnswer", &driver, &letAnswer), kNoErr);
+    const AutoDSHandle<LStrHandle> tagClass(NewLStrFromStdString("Pumps"));
+    const auto ask = [&](uint32_t method) {
+        Say<TCPServerParamPacket>(kTSAppDoMethodSend, [&](TCPServerParamPacket& packet) {
+            for (const uint32_t word : {0u, method, 2u, uint32_t(kParamIsRead)})
+                packet.PutLong(word);
+            PutTyped(packet, 0, GetStr1DTD(), nullptr);
+            packet.PutLong(0);
+            const LStrHandle text = tagClass.Get();
+            PutTyped(packet, 1, GetStringTD(), &text);
+        });
+    };
+    AsClient([&] {
+        ask(kListNames);
+        while (!reinterpret_cast<int (*)()>(isAsked)())
+            ThSleep(1);
+        EXPECT_EQ(Property(kTSAppAttrVectorSend, 0, 1, kAppName, GetStringTD(), nullptr), kNoErr);
+        reinterpret_cast<void (*)()>(letAnswer)();
+        for (const uint32_t method : {kListNames, kDescribeName}) {
+            Reply reply;
+            if (method != kListNames)
+                ask(method);
+            TakeReply(&reply);
+            EXPECT_EQ(reply.header.msg, uint32_t(kTSAppDoMethodReturn));
+            EXPECT_EQ(reply.header.err, kNoErr);
+            EXPECT_NE(std::string_view(reinterpret_cast<const char*>(*reply.body.Get()), reply.header.length).find("pump"), std::string_view::npos);
+        }
+    });
+    UnloadExternalLib(driver);
 }
 
 TEST_F(RemoteCall, ACallCanBeStopped)
