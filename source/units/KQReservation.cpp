@@ -365,7 +365,10 @@ static void Repeat(const KQReservation::Root& root, bool reserve)
 // thread does its other work, and may start or end other units: their reservations are counted separately.
 void KQReservation::RunInvariantCode(DataSpace* dataSpace)
 {
+    if (StartingRun::IsCurrentStopped())
+        return;  // the code runs for the next reservation
     const Pass::Aside aside;
+    const StartingRun::Wait run(dataSpace);
     const bool wasOtherStopped = std::exchange(tWasInvariantCodeStopped, false);
     bool done = KQRunInvariantCode(dataSpace);
     std::optional<UnitWait>& wait = aside.pass->codeWait;

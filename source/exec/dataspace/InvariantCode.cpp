@@ -26,23 +26,29 @@ static constinit std::vector<InvariantRun> gRunning;
 
 static bool IsRunning(const DSHeader* header) { return __atomic_load_n(&header->invariantRunning, __ATOMIC_ACQUIRE); }
 
-// A thread may find out late that the code has ended: its message loop may have begun another wait.
-template <class Test> static DataSpace* FindLatest(Test test)
+// The thread may find out late that the code has ended: its message loop may have begun another wait.
+DataSpace* GetAwaitedInvariantDataSpace()
 {
     const std::lock_guard guard(gLock);
-    const auto latest =
-        std::find_if(gRunning.rbegin(), gRunning.rend(), [=](const InvariantRun& run) { return IsRunning(run.dataSpace->Header()) && test(run); });
+    const auto latest = std::find_if(gRunning.rbegin(), gRunning.rend(), [](const InvariantRun& run) {
+        return IsRunning(run.dataSpace->Header()) && run.waits == ThThreadGetCurrent();
+    });
     return latest == gRunning.rend() ? nullptr : latest->dataSpace;
 }
 
-DataSpace* GetInvariantDataSpace()
+StartingRun* StartingRun::Find(const DataSpace* dataSpace)
 {
-    return FindLatest([](const InvariantRun&) { return true; });
+    StartingRun* run = s_latest;
+    while (run && run->m_dataSpace != dataSpace)
+        run = run->m_outer;
+    return run;
 }
 
-DataSpace* GetAwaitedInvariantDataSpace()
+DataSpace* StartingRun::Stop()
 {
-    return FindLatest([](const InvariantRun& run) { return run.waits == ThThreadGetCurrent(); });
+    m_wasStopped = true;
+    const std::lock_guard guard(gLock);
+    return m_awaited && std::ranges::count(gRunning, m_awaited, &InvariantRun::dataSpace) == 1 ? m_awaited : nullptr;
 }
 
 static bool HasInvariantCodeToRun(const DSHeader* header)

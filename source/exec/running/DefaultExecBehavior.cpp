@@ -175,10 +175,9 @@ MgErr DefaultExecBehavior::DoResetCommand(IKQExecutionState* state, uint8_t) { r
 MgErr DefaultExecBehavior::ResetTopLevelExecKQDS(IKQExecutionState* state, OrNull<DataSpace*> dataSpace)
 {
     DataSpace* target = dataSpace ? FindTopLevelDataSpace(dataSpace, true, nullptr) : nullptr;
-    if (!target && dataSpace && dataSpace == state->DataBlock() && (state->GetKQFreeRun() || dataSpace->Header()->goElement.state))
+    if (!target && dataSpace && dataSpace == state->DataBlock() && (state->GetKQFreeRun() || dataSpace->Header()->goElement.state ||
+                                                                    dataSpace->Header()->invariantRunning || StartingRun::Find(dataSpace)))
         target = dataSpace;
-    if (!target)
-        target = GetInvariantDataSpace();
     return target ? ResetKQ(target, 0) : kNoErr;
 }
 
@@ -285,6 +284,9 @@ static bool HasDataSpace(OrNull<const Gexon*> unit, OrNull<const IKQExecutionSta
 
 void DefaultExecBehavior::Reset(DataSpace* dataSpace, Bool32 wait)
 {
+    if (StartingRun* const run = StartingRun::Find(dataSpace))
+        if (DataSpace* const code = run->Stop(); code && code != dataSpace)
+            Reset(code, false);
     Gexon* const unit = dataSpace->Header()->unit;
     const IKQExecutionState* const state = DSExecutionState(dataSpace->Header());
     const uint32_t since = LastReset();

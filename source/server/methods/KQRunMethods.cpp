@@ -6,6 +6,7 @@
 #include "exec/calls/ResetList.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/dataspace/InvariantCode.h"
 #include "net/Errands.h"
 #include "server/AsyncRef.h"
 #include "server/members/ServedKQ.h"
@@ -25,6 +26,9 @@ template <bool kRetriesSuspended> static MgErr Run(const KQMethodCall& call)
     return RunKQ(&call.ref, options, call.errorText, call.async);
 }
 
+// Whether a stopped run still has to end, or to give up its preparation. The data space may have been deleted.
+static bool IsEnding(const DataSpace* stopped) { return IsBeingReset(stopped) || StartingRun::Find(stopped); }
+
 namespace {
 
 // Answers a client that stops a unit once the unit has ended, so that the client can run it again. Gives up after a second: the unit may
@@ -34,11 +38,11 @@ public:
     explicit StopOfKQ(const KQRef& ref) : MethAsyncRef(ref.app, ref.classId, 1004, 0, nullptr) {}
     const char* GetClassString() const override { return "StopOfKQ"; }
 
-    // True while the answer has to wait for the data space to stop. `stopped` may have been deleted.
+    // True while the answer has to wait for the data space to stop.
     static bool GoesOn(uint32_t, DataSpace* stopped, uint32_t start)
     {
         constexpr uint32_t kPatience = 1000;
-        return IsBeingReset(stopped) && MilliSecs() - start < kPatience;
+        return IsEnding(stopped) && MilliSecs() - start < kPatience;
     }
     static void Answer(uint32_t cookie, DataSpace*, uint32_t)
     {
@@ -58,7 +62,7 @@ static MgErr Stop(const KQMethodCall& call, DataSpace* dataSpace)
     if (!dataSpace)
         return kWrongStateErr;
     const MgErr err = ContextResetKQ(dataSpace, kWithoutWaiting);
-    if (err || !call.mayWait || !IsBeingReset(dataSpace))
+    if (err || !call.mayWait || !IsEnding(dataSpace))
         return err;
     std::unique_ptr<StopOfKQ> stop(new (std::nothrow) StopOfKQ(call.ref));
     const uint32_t cookie = stop ? stop->GetCookie() : 0;

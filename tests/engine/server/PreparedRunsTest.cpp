@@ -250,6 +250,49 @@ TEST_F(PreparedRuns, DontBeginIfTheyAreStoppedBefore)
     ExpectNothingStays();
 }
 
+// Somebody stops a program while a unit that it calls gets ready.
+TEST_F(PreparedRuns, DontBeginIfTheirCallersAreStoppedBefore)
+{
+    Play([&] {
+        RawCaller patient(PortForCallers()), other(PortForCallers());
+        const uint32_t ref = patient.Open("/c/callsbroods.kq"), same = other.Open("/c/callsbroods.kq");
+        patient.Run(ref);
+        const Gexon* const broods = AwaitPreparation();
+        Gexon* const caller = Find("/c/callsbroods.kq");
+        LetPrepare(broods, kEndsIfStopped);
+        other.Abort(same);
+        Until([&] { return !IsActive(caller); });
+        OnMainLoop([&] { EXPECT_EQ(Get(caller, 0), 0); });
+        LetPrepare(broods);
+        other.Run(same);
+        Until([&] { return Get(caller, 0) == 42; });
+    });
+    ExpectNothingStays();
+}
+
+TEST_F(PreparedRuns, EndOnlyForThoseWhoAreStopped)
+{
+    Gexon* const callers[] = {Load("callsbroods.kq"), Load("callsbroods.kq", "again.kq")};
+    Gexon* const idle = Load("sum.kq");
+    Play([&] {
+        std::thread first([&] { InAnyLoop([&] { EXPECT_EQ(ContextRunKQ(callers[0], 0, false, 0), kNoErr); }); });
+        const Gexon* const broods = AwaitPreparation();
+        std::thread second([&] { InAnyLoop([&] { EXPECT_EQ(ContextRunKQ(callers[1], 0, false, 0), kStoppedErr); }); });
+        UntilInAnyLoop([&] { return IsActive(callers[1]); });
+        for (Gexon* const unit : {callers[1], idle})
+            InAnyLoop([=] { EXPECT_EQ(ContextDoResetKQ(unit), kNoErr); });
+        EXPECT_FALSE(broods->m_execution.dataBlock->Header()->invariantElement.isBeingStopped);
+        LetPrepare(broods);
+        first.join();
+        second.join();
+    });
+    RunUntil([&] { return !IsActive(callers[0]) && !IsActive(callers[1]); });
+    EXPECT_EQ(Get(callers[0], 0), 42);
+    EXPECT_EQ(Get(callers[1], 0), 0);
+    for (Gexon* const unit : {callers[0], callers[1], idle})
+        RemoveUnit(unit);
+}
+
 TEST_F(PreparedRuns, EndWithTheClientWhoWantedThem)
 {
     Play([&] {
