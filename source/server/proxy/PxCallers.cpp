@@ -160,6 +160,7 @@ void DetachAllFrom(Gexon* proxyCaller)
     for (DataSpace* each = proxyCaller->m_execution.dataBlock; each; each = each->Header()->nextClone)
         if (const ProxyCallerAsyncRef* const async = AsyncRefOf(each))
             refs.push_back(async->Ref());
+    StopRunsOf(refs);
     for (const uint32_t ref : refs) {
         EndRunOf(ref);  // its data space is about to be deleted, so this waits however long it takes
         (void)KQRefSetRefReservation(ref, kKQRefFree);

@@ -167,6 +167,7 @@ int32_t DisposeKQRefList(Gexon* unit)
     const LettingGo reserve;
     unit->SetPurgeability(false);
     for (std::vector<uint32_t> refs; !(refs = RefsThatKnow(unit)).empty();) {  // other references may be opened while the calls end
+        StopRunsOf(refs);
         EndCalls(unit);
         for (auto ref = refs.rbegin(); ref != refs.rend(); ++ref) {
             KQRef* record = nullptr;

@@ -24,8 +24,9 @@ void CloseUnitWithoutRefs(Gexon* unit, bool noPrompt);
 // A reference can run its unit in a data space of its own: a clone's, or that of a call through its
 // proxy caller. StopRunOf tells such a run to end, and returns false if there is none. EndRunOf
 // also waits for its end, for callers that take the unit apart; the reference may be deleted by
-// then.
+// then. Call StopRunsOf before waiting for several runs, so that they end at the same time.
 bool StopRunOf(const KQRef* ref);
+void StopRunsOf(const std::vector<uint32_t>& refs);
 void EndRunOf(uint32_t ref);
 // A reference that is released during a run is deleted after the run. Call one of these when the
 // run has ended: GoOnWithRelease has the main loop delete the reference later, FinishRelease

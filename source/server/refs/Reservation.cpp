@@ -225,6 +225,13 @@ bool StopRunOf(const KQRef* ref)
     return running;
 }
 
+void StopRunsOf(const std::vector<uint32_t>& refs)
+{
+    for (const uint32_t ref : refs)
+        if (KQRef* record = nullptr; !gKQRefJar.GetCookieInfo(ref, &record))
+            (void)StopRunOf(record);
+}
+
 void EndRunOf(uint32_t ref)
 {
     constexpr int32_t kAndWait = 1;

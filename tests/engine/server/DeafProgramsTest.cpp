@@ -6,6 +6,7 @@
 #include "exec/calls/ResetList.h"
 #include "exec/outside/KQEntryPoint.h"
 #include "external/DeviceCalls.h"
+#include "host/commands/ClosedUnits.h"
 #include "host/TalkingHost.h"
 #include "host/downloads/DownloadSession.h"
 #include "platform/Clock.h"
@@ -116,6 +117,33 @@ TEST_F(DeafPrograms, KeepNobodyWaitingWhoClosesAnEntryPointOfTheirs)
     EXPECT_FALSE(isOver);
     LetEnd(unit);
     RunUntil([&] { return isOver && !Find("/c/deaf.kq"); });
+}
+
+// References run instances of the unit that is closed.
+TEST_F(DeafPrograms, KeepOnlyWaitingWhoTakesThemApart)
+{
+    Place("deafclones.kq");
+    const PathRef path("/c/deafclones.kq", PathRef::kStringUnix);
+    std::array<Gexon*, 3> instances{};
+    for (Gexon*& instance : instances) {
+        uint32_t ref = 0;
+        ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted | kKQRefClonesHere | kKQRefOwnChoiceOfDS}, &ref), kNoErr);
+        instance = ResolveKQRef(ref)->targetDS->Header()->unit;
+        ASSERT_EQ(ContextRunKQ(instance, 0, false, 0), kNoErr);
+        RunUntil([=] { return HasBegun(instance); });
+    }
+    Play([&] {
+        std::thread closing([&] { OnMainLoop([] { LetGoOfClients(Find("/c/deafclones.kq")); }); });
+        while (!IsResetInProgress())
+            ThSleep(1);
+        RawCaller other(PortForCallers());
+        EXPECT_TRUE(other.Open("/c/sum.kq"));
+        for (const Gexon* const instance : instances)
+            LetEnd(instance);
+        closing.join();
+    });
+    EXPECT_FALSE(IsResetInProgress());
+    RemoveUnit(Find("/c/deafclones.kq"));
 }
 
 // He has had an instance of his own run, and hears that he has to wait.
