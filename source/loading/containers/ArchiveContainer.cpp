@@ -31,12 +31,12 @@ template <class Ask> MgErr ArchiveContainer::AskByName(const PathRef& inside, As
     if (!m_isApplication && inside.Depth() != 1)
         return kNotFoundErr;
     const MgErr err = FNamePtr(&inside, name);
-    return err ? err : ask(name);
+    return err ? err : CodeOf([&] { return ask(name); });
 }
 
 MgErr ArchiveContainer::GetInfo(const PathRef& inside, CFInfoRec* info)
 {
-    return AskByName(inside, [&](ConstPStr name) { return ArcGetInfoRefNum(m_refnum, name, info); });
+    return AskByName(inside, [&](ConstPStr name) { return ArcGetInfoRefNum(m_refnum, m_index.Find(m_refnum, name), info); });
 }
 
 MgErr ArchiveContainer::Read(const PathRef& inside, UHandle* newContents)
@@ -46,5 +46,8 @@ MgErr ArchiveContainer::Read(const PathRef& inside, UHandle* newContents)
 
 MgErr ArchiveContainer::Open(const PathRef& inside, int32_t* refnum)
 {
-    return AskByName(inside, [&](ConstPStr name) { return ArchiveExtractResource(m_refnum, name, nullptr, refnum); });
+    return AskByName(inside, [&](ConstPStr name) {
+        const ADEntry* const entry = m_index.Find(m_refnum, name);
+        return entry ? ArchiveExtractResource(m_refnum, entry->id, nullptr, refnum) : kNotFoundErr;
+    });
 }

@@ -1,4 +1,5 @@
 #pragma once
+#include "loading/containers/ArchiveDirectory.h"
 #include "loading/containers/Container.h"
 
 struct BoundApp;
@@ -18,5 +19,6 @@ private:
     template <class Ask> MgErr AskByName(const PathRef& inside, Ask ask) const;  // ask(ConstPStr name)
 
     int32_t m_refnum = 0;
+    ArchiveIndex m_index;
     const bool m_isApplication;
 };

@@ -5,6 +5,9 @@
 #include "files/resources/ResourceNames.h"
 #include "loading/containers/ArchiveFiles.h"
 #include "text/strings/StringUtils.h"
+#include <algorithm>
+#include <string_view>
+#include <utility>
 
 uint32_t ADEntrySize(ConstPStr name) { return (sizeof(ADEntry) + 1 + name[0] + 3) & ~3u; }
 
@@ -88,9 +91,37 @@ MgErr FileInArcRefNum(int32_t refnum, ConstPStr name, OrNull<QuadChar*> type, Or
     return kNoErr;
 }
 
-MgErr ArcGetInfoRefNum(int32_t refnum, ConstPStr name, CFInfoRec* info)
+static std::string_view NameAt(UHandle directory, uint32_t place)
 {
-    const ADEntry* const entry = GetADEntryForName(refnum, name);
+    const ConstPStr name = reinterpret_cast<const ADEntry*>(*directory + place)->Name();
+    return {reinterpret_cast<const char*>(name + 1), name[0]};
+}
+
+const ADEntry* ArchiveIndex::Find(int32_t refnum, ConstPStr name)
+{
+    if (!std::exchange(m_wasSearched, true))
+        return GetADEntryForName(refnum, name);
+    UHandle current = nullptr;
+    if (RGet(refnum, kArchiveDirectory, 0, &current))
+        return nullptr;
+    const auto nameAt = [=](uint32_t place) { return NameAt(current, place); };
+    if (current != m_directory) {
+        ArchiveDirectory directory;
+        if (directory.Read(refnum))
+            return nullptr;
+        m_entries.clear();
+        for (ADEntry& entry : directory)
+            m_entries.push_back(uint32_t(reinterpret_cast<uint8_t*>(&entry) - *current));
+        std::ranges::stable_sort(m_entries, {}, nameAt);  // the first of several equal names counts
+        m_directory = current;
+    }
+    const std::string_view wanted(reinterpret_cast<const char*>(name + 1), name[0]);
+    const auto found = std::ranges::lower_bound(m_entries, wanted, {}, nameAt);
+    return found != m_entries.end() && nameAt(*found) == wanted ? reinterpret_cast<const ADEntry*>(*current + *found) : nullptr;
+}
+
+MgErr ArcGetInfoRefNum(int32_t refnum, OrNull<const ADEntry*> entry, CFInfoRec* info)
+{
     if (!entry)
         return kNotFoundErr;
     *info = {};

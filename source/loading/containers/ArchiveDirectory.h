@@ -4,6 +4,7 @@
 #include "components/IJQArchive.h"
 #include "loading/containers/ContainerListing.h"
 #include "platform/OutsideApi.h"
+#include <vector>
 
 constexpr QuadChar kArchiveFileType = MakeQuadChar("JQAR");
 constexpr QuadChar kArchiveCreator = MakeQuadChar("QRMX");
@@ -56,9 +57,21 @@ QuadChar ADEntryType(const ADEntry& entry);  // the entry's type; an old library
 ADEntry* GetADEntryForName(int32_t refnum, ConstPStr name);
 ADEntry* GetADEntryForID(int32_t refnum, int32_t id);
 
+// Finds many entries of an archive that doesn't change meanwhile: from the second search on, without reading the whole directory. Throws
+// std::bad_alloc.
+class ArchiveIndex {
+public:
+    const ADEntry* Find(int32_t refnum, ConstPStr name);  // like GetADEntryForName; refnum: always the same
+
+private:
+    bool m_wasSearched = false;
+    UHandle m_directory = nullptr;    // the one that was sorted
+    std::vector<uint32_t> m_entries;  // places of the entries in the directory, by name
+};
+
 // These return kNotFoundErr if the archive has no such file.
 [[nodiscard]] MgErr FileInArcRefNum(int32_t refnum, ConstPStr name, OrNull<QuadChar*> type, OrNull<int32_t*> id, OrNull<int32_t*> version);
-[[nodiscard]] MgErr ArcGetInfoRefNum(int32_t refnum, ConstPStr name, CFInfoRec* info);
+[[nodiscard]] MgErr ArcGetInfoRefNum(int32_t refnum, OrNull<const ADEntry*> entry, CFInfoRec* info);
 // *flags receives a sum of ADEntry::Flags.
 OUTSIDE_API [[nodiscard]] MgErr ArcGetEntryFlags(int32_t refnum, ConstPStr name, int32_t* flags);
 

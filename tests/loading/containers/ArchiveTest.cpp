@@ -51,7 +51,7 @@ TEST_F(Archive, KeepsFilesUnderNamesAndNumbers)
     EXPECT_EQ(Extract("Three"), "error 15") << "names must match in every letter";
 
     CFInfoRec info;
-    ASSERT_EQ(ArcGetInfoRefNum(m_archive, PText("three"), &info), kNoErr);
+    ASSERT_EQ(ArcGetInfoRefNum(m_archive, GetADEntryForName(m_archive, PText("three")), &info), kNoErr);
     EXPECT_EQ(info.type, MakeQuadChar("TEXT"));
     EXPECT_EQ(info.created, 10u);
     EXPECT_EQ(info.modified, 20u);
@@ -59,7 +59,16 @@ TEST_F(Archive, KeepsFilesUnderNamesAndNumbers)
     EXPECT_EQ(ArcSetEntryFlags(m_archive, PText("three"), 0x30, 0x20), kNoErr);
     ASSERT_EQ(ArcGetEntryFlags(m_archive, PText("three"), &flags), kNoErr);
     EXPECT_EQ(flags, 0x10);
-    EXPECT_EQ(ArcGetInfoRefNum(m_archive, PText("two"), &info), kNotFoundErr);
+    EXPECT_EQ(ArcGetInfoRefNum(m_archive, GetADEntryForName(m_archive, PText("two")), &info), kNotFoundErr);
+}
+
+TEST_F(Archive, IsSearchedByItsIndexAsByItsDirectory)
+{
+    for (const char* const name : {"three", "one", "Three", "two"})
+        (void)AddText(m_archive, name, name);
+    ArchiveIndex index;
+    for (const char* const name : {"one", "two", "Three", "three", "four", "", "zero"})
+        EXPECT_EQ(index.Find(m_archive, PText(name)), GetADEntryForName(m_archive, PText(name))) << name;
 }
 
 TEST_F(Archive, ListsInOrder)
