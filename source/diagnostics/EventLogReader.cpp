@@ -42,8 +42,10 @@ static MgErr Load()
     std::vector<uint8_t> bytes(EventLogCapacity() + 4096);
     if (memDevCreate(kDevice, reinterpret_cast<char*>(bytes.data()), int32_t(bytes.size())))
         DBG_REPORT(kDWarn, "Tracetool Parser: Error creating RAM disk");
-    UploadTo(kDevice);
-    memDevDelete(kDevice);
+    const MgErr err = CodeOf([&] { return UploadTo(kDevice), kNoErr; });
+    memDevDelete(kDevice);  // in any case: it writes to these bytes
+    if (err)
+        return err;
     gLog.emplace(std::move(bytes), EventLogFirstHighWord());
     return kNoErr;
 }

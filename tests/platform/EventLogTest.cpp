@@ -16,6 +16,12 @@ static uint32_t Word(const std::vector<uint8_t>& bytes, uint32_t at)
 
 class EventLogRecording : public testing::Test {
 protected:
+    ~EventLogRecording() override
+    {
+        wvEvtLogStop();
+        (void)wvLogListDelete(wvCurrentLogListGet());  // there is none if the test has deleted it
+        HoldClock(false);
+    }
     void Start(int32_t buffers, int32_t options, uint32_t classes)
     {
         const RingBufferParams params = {memSysPartId, 4, buffers, 16384, 16384, wvRBuffErrorHandler, options};

@@ -158,6 +158,7 @@ TEST(ResetAwareness, EndsEverySlice)
 {
     RunningExec exec;
     EContext* runner = GetESystem(kStandardNormalSystem)->Contexts()[0];
+    ExecBreakOutRoutine();  // a reset in an earlier test may have asked for it
     runner->slice = 1;
     ExecBreakOutRoutine();
     EXPECT_EQ(runner->slice, 1);  // nothing waits for its thread

@@ -8,6 +8,7 @@
 #include "support/SettingsServices.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/TestDatum.h"
+#include <utility>
 
 namespace {
 
@@ -16,9 +17,12 @@ protected:
     RTFifos()
     {
         EXPECT_EQ(InitExtCode(), kNoErr);
-        EXPECT_EQ(RTFIFOCreateFromTD(GetiL(), kNumbers, nullptr, {.mayCreate = true}, &m_created, &m_refnum), kNoFifoLibraryErr);
-        EXPECT_EQ(RTFIFOSysInit(), kNotFoundErr) << "there is no library yet";
-        EXPECT_EQ(RTFIFOCreateFromTD(GetiL(), kNumbers, nullptr, {.mayCreate = true}, &m_created, &m_refnum), kNoFifoLibraryErr);
+        static bool isLoaded = false;  // the library stays for the next tests in this process
+        if (!std::exchange(isLoaded, true)) {
+            EXPECT_EQ(RTFIFOCreateFromTD(GetiL(), kNumbers, nullptr, {.mayCreate = true}, &m_created, &m_refnum), kNoFifoLibraryErr);
+            EXPECT_EQ(RTFIFOSysInit(), kNotFoundErr) << "there is no library yet";
+            EXPECT_EQ(RTFIFOCreateFromTD(GetiL(), kNumbers, nullptr, {.mayCreate = true}, &m_created, &m_refnum), kNoFifoLibraryErr);
+        }
         InstallFifos();
         EXPECT_EQ(RTFIFOSysInit(), kNoErr);
         EXPECT_EQ(RTFIFOSysInit(), kNoErr);
