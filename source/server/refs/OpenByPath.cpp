@@ -59,7 +59,7 @@ static MgErr WhyNotLocated(const LinkIdentity& identity, MgErr err)
     const FilePlace place = path ? FindPlace(*path, identity.GetContext()) : FilePlace{.error = kNotFoundErr};
     const MgErr reason = place.exists == kFileThere ? kWrongFileKindErr : identity.IsInPackedLibrary() ? place.error : kNotFoundErr;
     if (reason && reason != kNotFoundErr) {
-        DBG_REPORT(kDPrintf, "can't load " << path << ": " << WhyNoUnit(reason).c_str());
+        DBG_REPORT(kDPrintf, "can't load " << *identity.GetRawPath() << ": " << WhyNoUnit(reason).c_str());
         return reason;
     }
     return FindKQByIdentity(identity) ? kNameTakenErr : err;
