@@ -199,7 +199,7 @@ TEST_F(PackedUnits, AreNamedWhenTheirFileIsDamaged)
         uint32_t ref = 0;
         const MgErr err = KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref);
         EXPECT_TRUE(err && err != kNotFoundErr) << err;
-        EXPECT_NE(Lines().find("can't load \"" + std::string(unit) + "\": this is no program unit, or it is damaged"), std::string::npos);
+        EXPECT_NE(Lines().find("can't load " + std::string(unit) + ": this is no program unit, or it is damaged"), std::string::npos);
     }
 }
 
