@@ -19,8 +19,15 @@ bool Gexon::IsBad(KQErrorsAsked mode)
         errors &= ~kKQBadBelow;
     if (mode == kNotOfRefsNorLibrary && SetOrClearBadKQLibrary(this, false, nullptr, nullptr) == 7)
         errors &= ~kKQBadLibrary;
-    return m_persistFlags1 & errors || m_flags4 & kKQError4 || m_flags6 & kKQError6 ||
+    const bool isEmptyMethod = LacksCode(this) && IsClassMember();  // which unit a call of a method runs is known only then
+    return m_persistFlags1 & errors || m_flags4 & kKQError4 || m_flags6 & kKQError6 || isEmptyMethod ||
            (m_flags4 & kKQInTwoContexts && GetSetting("editInMultipleContexts"));
+}
+
+bool LacksCode(const Gexon* unit)
+{
+    const bool mayLackIt = unit->Kind() == kStatechartKQ || unit->m_instrState & kKQNeedsCompile;
+    return IsStandardFamily(unit->Kind()) && mayLackIt && !unit->m_execution.codeBlock;
 }
 
 static bool HasDynamicDispatchInput(OrNull<Gexon*> unit) { return Component<IUDClass>::Get().FindDynamicDispatchInputTerminal(unit) != -1; }

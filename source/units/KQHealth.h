@@ -1,7 +1,11 @@
-// Whether a unit agrees with the library that holds it. The other checks of a unit's health are methods of Gexon. Main
-// thread.
+// Whether a unit has the code that its callers need, and agrees with the library that holds it. The other checks of a
+// unit's health are methods of Gexon. Main thread.
 #pragma once
 #include "units/Gexon.h"
+
+// Returns true for a program that was saved without compiled code, as statecharts may be. It can be loaded and shown, but
+// a call of it would never end.
+bool LacksCode(const Gexon* unit);
 
 // Returns 0 if the unit agrees with its library. 6: the library is missing; 7: the library doesn't know the unit; 16:
 // the unit doesn't fit the member that it overrides; 21: the unit needs a class; others: errors of the library itself.

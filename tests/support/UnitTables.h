@@ -4,6 +4,8 @@
 #include "files/paths/PathRef.h"
 #include "files/resources/ResourceManager.h"
 #include <gtest/gtest.h>
+#include <optional>
+#include <string>
 #include <zlib.h>
 
 struct UnitTable {
@@ -50,4 +52,20 @@ template <class Change> void ChangeTable(const std::string& path, const UnitTabl
         ASSERT_EQ(RAdd(handle, refnum, table.type, table.id, nullptr), kNoErr);
     }
     ASSERT_EQ(RCloseFile(refnum), kNoErr);
+}
+
+// Makes the unit one that was saved without compiled code: statecharts may lack it, and others that say so.
+enum class WithoutCode { kStatechart, kToBeCompiled };
+inline void TakeCodeOut(const std::string& path, WithoutCode how)
+{
+    constexpr size_t kStateOfUnit = 24, kKindOfUnit = 34;
+    constexpr uint32_t kMayLackCode = 0x2000, kStatechart = 14;
+    ChangeTable(path, {MakeQuadChar("JQSR")}, [=](std::string bytes) {
+        if (how == WithoutCode::kStatechart)
+            WriteBE16(&bytes[kKindOfUnit], kStatechart);
+        else
+            WriteBE32(&bytes[kStateOfUnit], kMayLackCode);
+        return std::optional(bytes);
+    });
+    ChangeTable(path, {MakeQuadChar("KQCD")}, [](const std::string&) { return std::optional<std::string>(); });
 }

@@ -14,6 +14,7 @@
 #include "units/graph/DSLinkObj.h"
 #include "units/graph/KQToKQLinkRef.h"
 #include "units/KQDataSpace.h"
+#include "units/KQHealth.h"
 #include "units/KQReservation.h"
 #include "units/NewUnits.h"
 #include <memory>
@@ -78,9 +79,9 @@ static MgErr FindOrMakeProxy(Gexon* callee, Gexon** unit)
 
 static MgErr MakeClient(Gexon* callee, Gexon** unit, DataSpace** dataSpace)
 {
-    if (callee->m_instrState & kKQNotReady) {
+    if (callee->m_instrState & kKQNotReady || LacksCode(callee)) {
         DBG_REPORT(kDPrintf, "PxCallerNew: subKQ (" << callee << ") needs to be recompiled!!");
-        return kArgErr;
+        return kKQBadErr;
     }
     if (const MgErr err = FindOrMakeProxy(callee, unit))
         return err;

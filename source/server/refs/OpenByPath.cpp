@@ -1,11 +1,13 @@
 #include "context/ContextConfig.h"
 #include "context/ContextImports.h"
 #include "context/JQContext.h"
+#include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/Temporarily.h"
 #include "headless/Unattended.h"
 #include "loading/containers/Containers.h"
 #include "loading/KQFileFacts.h"
+#include "loading/KQFiles.h"
 #include "loading/KQLoad.h"
 #include "loading/LoadProgress.h"
 #include "loading/ResFileLocator.h"
@@ -48,13 +50,18 @@ static bool MakesUnitOfTemplate(const LinkIdentity& identity, KQRefOptions optio
     return !(options & kKQRefAnyTemplate) && (options & kKQRefInstantiates || isTemplate);
 }
 
+// Also writes into the log what is wrong with the unit's file, or with the packed library that holds it.
 static MgErr WhyNotLocated(const LinkIdentity& identity, MgErr err)
 {
     const ConstPath path = identity.GetPath();
     if (err == kMemErr)
         return err;
-    if (path && FindPlace(*path, identity.GetContext()).exists == kFileThere)
-        return kWrongFileKindErr;
+    const FilePlace place = path ? FindPlace(*path, identity.GetContext()) : FilePlace{.error = kNotFoundErr};
+    const MgErr reason = place.exists == kFileThere ? kWrongFileKindErr : identity.IsInPackedLibrary() ? place.error : kNotFoundErr;
+    if (reason && reason != kNotFoundErr) {
+        DBG_REPORT(kDPrintf, "can't load " << *identity.GetRawPath() << ": " << WhyNoUnit(reason).c_str());
+        return reason;
+    }
     return FindKQByIdentity(identity) ? kNameTakenErr : err;
 }
 

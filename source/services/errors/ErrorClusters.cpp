@@ -6,6 +6,7 @@
 #include "exec/calls/Callers.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/systems/ExecObserver.h"
+#include "exec/systems/ExecThreadLoop.h"
 #include "files/resources/ResourceManager.h"
 #include "headless/AppSwitches.h"
 #include "text/strings/StringUtils.h"
@@ -155,6 +156,7 @@ int32_t ErrorOutOccurred(OrNull<DSHeader*> header, OrNull<QElement*> clump, OrNu
         TellObservers(&IExecutionObserver::ErrorIO, header, itsCode, node);
     if (!clump || !HasErrorsHandled(header))
         return 1;
+    LeaveWakingToWait(clump);
     const auto word = [](const void* pointer) { return uint32_t(reinterpret_cast<uintptr_t>(pointer)); };
     return Component<IJQMain>::Get().PostUserEvent(kUnhandledErrorEvent, {uint32_t(itsCode), word(clump), word(cluster), uint32_t(nameListIdOrNone)}, 0) != kNoErr;
 }

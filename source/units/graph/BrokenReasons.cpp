@@ -7,6 +7,7 @@
 #include "text/strings/StringUtils.h"
 #include "units/graph/DSLinkObj.h"
 #include "units/graph/KQToKQLinkRef.h"
+#include "units/KQHealth.h"
 #include <algorithm>
 #include <set>
 
@@ -111,7 +112,7 @@ std::string ReasonOfFlags(const Gexon* unit)
 {
     if (unit->m_persistFlags1 & kKQSubKQNotReservable)
         return TextOf(kCallsRunningUnit, unit->m_identity);
-    if (unit->m_persistFlags1 & (kKQEditorErrors | kKQBadSubKQLink | kKQCompileBad))
+    if (unit->m_persistFlags1 & (kKQEditorErrors | kKQBadSubKQLink | kKQCompileBad) || LacksCode(unit))
         return TextOf(kHasToBeCompiled, unit->m_identity);
     return TextOf(kHasOtherFlags, unit->m_identity, unit->m_persistFlags1.GetBits());
 }
@@ -121,8 +122,11 @@ const Reason* ReasonOfCall(const LinkRef* ref)
 {
     static constexpr Reason kOtherTerminals{12, "%2$p was compiled for other terminals of %1$p"};
     static constexpr Reason kOtherRules{13, "%2$p was compiled when the library of %1$p had other rules for who may use it"};
+    static constexpr Reason kNoCode{15, "%2$p calls %1$p, which was saved without compiled code"};
     if (!ref->InheritsFrom(KQToKQBaseLinkRef::kType) || !ref->PatchStatusBad())
         return nullptr;
+    if (const auto* const call = dynamic_cast<const KQToKQLinkRef*>(ref); call && call->NeedsMissingCode())
+        return &kNoCode;
     return static_cast<const KQToKQBaseLinkRef*>(ref)->IsForOtherTerminals() ? &kOtherTerminals : &kOtherRules;
 }
 

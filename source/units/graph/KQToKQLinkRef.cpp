@@ -7,6 +7,7 @@
 #include "linker/graph/LoadState.h"
 #include "types/core/descriptors/TDCompare.h"
 #include "types/kinds/containers/TDCluster.h"
+#include "units/KQHealth.h"
 
 // -- Inlining
 
@@ -31,6 +32,8 @@ bool KQToKQLinkRef::CheckForCompileNeededByInlining(KQLinkObj* refee) const
 }
 
 // -- Calls
+
+bool KQToKQLinkRef::NeedsMissingCode() const { return !m_inlined && m_refee && Caller()->m_execution.codeBlock && LacksCode(Callee()); }
 
 KQToKQLinkRef* KQToKQLinkRef::Create(MgErr* err, const LinkIdentity& refee, KQLinkObj* refer, const TDR& typeOrNone, QuadChar callKind, bool inlined,
                                      const JQGuidType& signatureOrNone)

@@ -19,6 +19,7 @@ public:
                                  const JQGuidType& signatureOrNone);
 
     bool IsInlined() const { return m_inlined; }
+    bool NeedsMissingCode() const;  // the caller has code, which calls a unit that has none
     bool CheckForCompileNeededByInlining(KQLinkObj* refee) const;
 
     bool Is(KindCode type) const override { return type == kAnyKQLinkObjType || type == m_kind; }
@@ -33,6 +34,7 @@ public:
 protected:
     MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
     MgErr LoadRefeeInternal(LoadState* load) override;
+    bool FitsCallee() const override { return !NeedsMissingCode() && KQToKQBaseLinkRef::FitsCallee(); }
 
 private:
     void NoteOtherCallee(KQLinkObj* refee);

@@ -5,6 +5,7 @@
 #include "server/refs/KQRef.h"
 #include "support/ClassFiles.h"
 #include "support/Sequences.h"
+#include "support/UnitTables.h"
 #include "units/graph/BrokenReasons.h"
 #include <gmock/gmock.h>
 
@@ -192,6 +193,21 @@ TEST_F(ClassFamilies, WhoMissesAUnitIsNamedByThoseWhoCallItsMethod)
         Add("shapes.kq", {{{"Shape", "Circle", "area"}, {"Shape", "Circle", "area"}}});
         Open("shapes.kq");
         EXPECT_THAT(Reasons("shapes.kq"), testing::Contains(owner + std::string(".jqclass:area.kq needs the unit scale.kq, which was not found")));
+        CloseAll();
+        ExpectAllGone();
+    }
+}
+
+// Nobody waits for what such a method would never do, be it the class's own or its parent's.
+TEST_F(ClassFamilies, MethodsWithoutCodeAreNotCalled)
+{
+    for (const char* const owner : {"Shape", "Circle"}) {
+        Write(kShapes);
+        TakeCodeOut("/c/" + std::string(owner) + "/area.kq", WithoutCode::kToBeCompiled);
+        Add("shapes.kq", {{{"Shape", "Circle", "area"}, {"Shape", "Circle", "area"}}});
+        Open("shapes.kq");
+        EXPECT_TRUE(Find("shapes.kq")->IsBad()) << owner;
+        EXPECT_FALSE(Reasons("shapes.kq").empty());
         CloseAll();
         ExpectAllGone();
     }

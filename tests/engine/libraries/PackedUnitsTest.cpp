@@ -5,6 +5,7 @@
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LoadState.h"
 #include "loading/OpenInstrument.h"
+#include "server/AppRefCore.h"
 #include "server/cinterface/Calls.h"
 #include "server/refs/KQRef.h"
 #include "support/ClassFiles.h"
@@ -183,6 +184,23 @@ TEST_F(PackedUnits, AreReadAgainAfterAFailure)
     unit = Open("/c/Motors.jqlibp/torque.kq");
     ASSERT_TRUE(unit);
     ExpectForce(unit, 7, 701);
+}
+
+// Clients hear only a number, and look into the log.
+TEST_F(PackedUnits, AreNamedWhenTheirFileIsDamaged)
+{
+    PlaceCaller();
+    for (const auto& [file, unit] : {std::pair("/c/Motors.jqlibp", "/c/Motors.jqlibp/torque.kq"), std::pair("/c/drives.kq", "/c/drives.kq")}) {
+        std::string bytes = PackedFile::BytesOf(std::string(RootFolder()) + file);
+        bytes[0] ^= 1;
+        PackedFile::Put(file, bytes);
+        m_lines.Take();
+        const PathRef path(unit, PathRef::kStringUnix);
+        uint32_t ref = 0;
+        const MgErr err = KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref);
+        EXPECT_TRUE(err && err != kNotFoundErr) << err;
+        EXPECT_NE(Lines().find("can't load " + std::string(unit) + ": this is no program unit, or it is damaged"), std::string::npos);
+    }
 }
 
 // One that turns out to be damaged when it knows its library already gives that back, but nobody else has it yet.

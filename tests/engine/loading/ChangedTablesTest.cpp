@@ -10,6 +10,7 @@
 #include "support/Program.h"
 #include "support/Sequences.h"
 #include "support/UnitTables.h"
+#include "units/graph/BrokenReasons.h"
 #include <algorithm>
 #include <cstddef>
 #include <cstdlib>
@@ -273,13 +274,12 @@ TEST_F(ChangedTables, AreNamedWithWhatDoesNotFit)
 // Without code of their own, they are shown and debugged all the same.
 TEST_F(ChangedTables, OfStatechartsAreLookedAtToo)
 {
-    constexpr size_t kKindOfUnit = 0x22, kStatechart = 14, kWords[] = {24, 224};
+    constexpr size_t kWords[] = {24, 224};
     const auto tableOf = [](const char (&type)[5]) { return *std::ranges::find(kUnitTables, MakeQuadChar(type), &UnitTable::type); };
     for (const int32_t damage : {0, 0x7FFFFF, 0x7FFFFFF0})
         for (const size_t word : kWords) {
             Place("sum.kq");
-            ChangeTable("/c/sum.kq", tableOf("JQSR"), [&](std::string bytes) { return WriteBE16(&bytes[kKindOfUnit], kStatechart), std::optional(bytes); });
-            ChangeTable("/c/sum.kq", tableOf("KQCD"), [](const std::string&) { return std::optional<std::string>(); });
+            TakeCodeOut("/c/sum.kq", WithoutCode::kStatechart);
             ChangeTable("/c/sum.kq", tableOf("DFDS"), [&](const std::string& bytes) {
                 std::string plain = Unpacked(bytes);
                 if (damage)
@@ -306,6 +306,27 @@ TEST_F(ChangedTables, WithoutCodeMayHaveAnEmptyRecordOfIt)
     Gexon* const unit = LoadUnitAt("/c/sum.kq", GetMyComputerJQContext(), &err);
     ASSERT_TRUE(unit) << err << Lines();
     RemoveUnit(unit);
+}
+
+// Nobody waits for what they would never do.
+TEST_F(ChangedTables, WithoutCodeAreNotCalled)
+{
+    const PathRef path("/c/triples.kq", PathRef::kStringUnix);
+    for (const WithoutCode how : {WithoutCode::kStatechart, WithoutCode::kToBeCompiled}) {
+        for (const char* const unit : {"watched.kq", "triples.kq"})
+            Place(unit);
+        TakeCodeOut("/c/triples.kq", how);
+        MgErr err = kNoErr;
+        Gexon* const caller = LoadUnitAt("/c/watched.kq", GetMyComputerJQContext(), &err);
+        ASSERT_TRUE(caller) << err << Lines();
+        std::vector<std::string> reasons;
+        EXPECT_EQ(GetKQBrokenReasons(caller, &reasons), kNoErr);
+        ASSERT_FALSE(reasons.empty());
+        EXPECT_EQ(reasons.front(), "watched.kq calls triples.kq, which was saved without compiled code");
+        RemoveUnit(caller);
+        EXPECT_EQ(CallInstrumentInApp(GetMyComputerJQContext()->GetImportedHandle(), &path, {}), kKQBadErr);
+        RunUntil([] { return !Find("/c/triples.kq"); });
+    }
 }
 
 // Nor does anything stay of what was loaded: a mended file is used at once.

@@ -12,8 +12,12 @@ ResumePoint Fail(struct QElement* element)
     fault.code = Get_code();
     const int before = last;
     Set_handled(last = round);  /* once it is handed over, the clump may go on elsewhere at any time */
+    const unsigned char state = gElement->state;
+    if (round % 2)
+        gElement->state = kQESuspended;  /* compilers differ in this */
     if (!ErrorOutOccurred(gDataSpace, gElement, &fault, 0, 0, 0, 1))
         return 0;
+    gElement->state = state;
     Set_handled(last = before);
     return Fail;
 }
