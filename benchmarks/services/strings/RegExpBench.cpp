@@ -33,7 +33,7 @@ static void SearchPeer(benchmark::State& state, const char* pattern, int lines)
     for (auto _ : state) {
         int error;
         size_t place;
-        pcre2_code* const code = pcre2_compile(reinterpret_cast<PCRE2_SPTR>(pattern), PCRE2_ZERO_TERMINATED, PCRE2_NO_START_OPTIMIZE, &error, &place, nullptr);
+        pcre2_code* const code = pcre2_compile(reinterpret_cast<PCRE2_SPTR>(pattern), PCRE2_ZERO_TERMINATED, 0, &error, &place, nullptr);
         pcre2_match_data* const match = pcre2_match_data_create_from_pattern(code, nullptr);
         benchmark::DoNotOptimize(pcre2_match(code, reinterpret_cast<PCRE2_SPTR>(text.data()), text.size(), 0, 0, match, nullptr));
         pcre2_match_data_free(match);
@@ -49,3 +49,6 @@ SEARCH(a value in a line, "state=(\\w+)", 1);
 SEARCH(three numbers, "(\\d+)-(\\d+)-(\\d+)", 1);
 SEARCH(a name that a line lacks, "\\bcheck\\b.*Miller", 1);
 SEARCH(a name that 500 lines lack, "\\w+ Miller", 500);
+SEARCH(an address that 500 lines lack, "(\\w+)@(\\w+)", 500);
+SEARCH(any case in 500 lines, "(?i)miller", 500);
+SEARCH(what stands around a name, "(.*)Miller(.*)", 500);

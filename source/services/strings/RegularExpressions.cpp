@@ -84,48 +84,94 @@ private:
     uint64_t m_begin = 0, m_allowed = 0;
 };
 
-// The characters with which a match can begin. The library looks for them as well, but searches all the remaining text again in each run.
-class FirstCharacters {
+// A character that the library names, in lower or upper case: it doesn't say whether the case matters.
+class KnownCharacter {
 public:
-    void Learn(const pcre2_code* code, std::string_view pattern, bool caseInsensitive);
-    // Returns the next place with such a character, or npos.
-    size_t Find(std::string_view text, size_t start) const
+    KnownCharacter() = default;
+    explicit KnownCharacter(uint32_t character) : m_lower(char(std::tolower(int(character)))), m_upper(char(std::toupper(int(character)))) {}
+
+    // Returns the character's next place, or npos. Takes no longer if only one case is in the text.
+    size_t FindIn(std::string_view text, size_t place) const
     {
-        if (m_only)
-            return text.find(*m_only, start);
-        while (m_areKnown && start < text.size() && !m_all[uint8_t(text[start])])
-            start++;
-        return m_areKnown && start >= text.size() ? text.npos : start;
+        if (m_lower == m_upper)
+            return text.find(m_lower, place);
+        for (size_t size = 256; place < text.size(); place += size, size *= 2) {
+            const std::string_view part = text.substr(place, size);
+            if (const size_t found = std::min(part.find(m_lower), part.find(m_upper)); found != part.npos)
+                return place + found;
+        }
+        return text.npos;
     }
 
 private:
-    std::bitset<256> m_all;
-    std::optional<char> m_only;
-    bool m_areKnown = false;
+    char m_lower = 0, m_upper = 0;
+};
+
+// Where a match can begin, and what it needs. The library looks for that as well, but searches all the remaining text again in each run.
+class Starts {
+public:
+    void Learn(const pcre2_code* code, std::string_view pattern, bool caseInsensitive);
+    // Returns the next possible start, or npos. At `begin`, where the search began, the rest of a line counts as a line.
+    size_t Find(std::string_view text, size_t place, size_t begin) const
+    {
+        if (m_plain)
+            return text.find(*m_plain, place);
+        if (m_first)
+            return m_first->FindIn(text, place);
+        if (m_areLines)
+            return place == begin ? place : EndOfLine(text, place - 1);
+        if (!m_hasSet)
+            return place;
+        while (place < text.size() && !m_set[uint8_t(text[place])])
+            place++;
+        return place < text.size() ? place : text.npos;
+    }
+    // Returns the next place of a character that every match has, or npos. Returns `place` if no such character is known.
+    size_t FindNeeded(std::string_view text, size_t place) const { return m_needed ? m_needed->FindIn(text, place) : place; }
+
+private:
+    static size_t EndOfLine(std::string_view text, size_t place)
+    {
+        const size_t end = text.find('\n', place);
+        return end == text.npos ? end : end + 1;
+    }
+
+    std::optional<char> m_plain;
+    std::optional<KnownCharacter> m_first, m_needed;
+    std::bitset<256> m_set;  // the characters with which a match can begin
+    bool m_hasSet = false, m_areLines = false;
 };
 
 // Returns true if every match begins with the first character of the pattern.
 bool BeginsPlainly(std::string_view pattern)
 {
-    const bool mayBeLeftOut = pattern.size() > 1 && std::strchr("?*{", pattern[1]);
-    return !pattern.empty() && std::isalnum(uint8_t(pattern[0])) && !mayBeLeftOut && pattern.find('|') == pattern.npos;
+    if (pattern.empty() || std::string_view("\\^$.[|()?*+{").find(pattern[0]) != pattern.npos || pattern.find('|') != pattern.npos)
+        return false;
+    // With these, the character may be left out. The last three stand for nothing: what follows them may still belong to the character.
+    constexpr const char* kMayLeaveOut[] = {"?", "*", "{", "\\E", "\\Q", "(?#"};
+    return std::ranges::none_of(kMayLeaveOut, [=](const char* next) { return pattern.substr(1).starts_with(next); });
 }
 
-void FirstCharacters::Learn(const pcre2_code* code, std::string_view pattern, bool caseInsensitive)
+void Starts::Learn(const pcre2_code* code, std::string_view pattern, bool caseInsensitive)
 {
-    uint32_t kind = 0, first = 0;
-    const uint8_t* bits = nullptr;
-    pcre2_pattern_info(code, PCRE2_INFO_FIRSTCODETYPE, &kind);
-    pcre2_pattern_info(code, PCRE2_INFO_FIRSTCODEUNIT, &first);
-    pcre2_pattern_info(code, PCRE2_INFO_FIRSTBITMAP, &bits);
+    const auto ask = [=](uint32_t what) {
+        uint32_t answer = 0;
+        pcre2_pattern_info(code, what, &answer);
+        return answer;
+    };
     if (BeginsPlainly(pattern) && !caseInsensitive)
-        m_only = pattern[0];
-    else if (kind == 1)  // for "ab|A" the library says "a" as well, so both cases count
-        m_all.set(uint8_t(std::tolower(int(first)))).set(uint8_t(std::toupper(int(first))));
-    else if (bits)
-        for (size_t i = 0; i < m_all.size(); i++)
-            m_all[i] = bits[i / 8] >> i % 8 & 1;
-    m_areKnown = kind == 1 || (kind == 0 && bits);
+        m_plain = pattern[0];
+    const uint32_t kind = ask(PCRE2_INFO_FIRSTCODETYPE);
+    m_areLines = kind == 2;
+    if (kind == 1)
+        m_first = KnownCharacter(ask(PCRE2_INFO_FIRSTCODEUNIT));
+    if (ask(PCRE2_INFO_LASTCODETYPE))
+        m_needed = KnownCharacter(ask(PCRE2_INFO_LASTCODEUNIT));
+    const uint8_t* bits = nullptr;
+    pcre2_pattern_info(code, PCRE2_INFO_FIRSTBITMAP, &bits);
+    m_hasSet = bits;
+    for (size_t i = 0; bits && i < m_set.size(); i++)
+        m_set[i] = bits[i / 8] >> i % 8 & 1;
 }
 
 }  // namespace
@@ -169,6 +215,11 @@ private:
     }
     // Number of places to try in one run. Even if each of them looks at all the text that follows, the run is over soon.
     static size_t PlacesFor(size_t textSize) { return (1 << 26) / (textSize + 1) + 1; }
+    struct Place {
+        size_t begin, start;  // where the search began, and where it continues
+        size_t needed = 0;    // next place of a character that every match has
+    };
+    bool FindStart(std::string_view subject, Place* at) const;
     int32_t Run(std::string_view subject, size_t start, uint32_t options);
     int32_t RunCounting(std::string_view subject, size_t start, uint32_t options);
     int32_t RunCode(const Code& code, std::string_view subject, size_t start, uint32_t options) const
@@ -182,7 +233,7 @@ private:
     bool m_isAnchored = false;
     bool m_canGoOn = false;  // a search may be continued from any place, with the same result
     bool m_looksFar = true;  // a match at one place may have to look at all the text that follows
-    FirstCharacters m_firsts;
+    Starts m_starts;
     bool m_isCounting = false;
     size_t m_placesAtOnce = 1;
     Pace m_pace;
@@ -202,26 +253,42 @@ static MgErr CompileError(int32_t code)
     return MgErr(number >= 1 && number <= kLastNumber ? kBadPatternErr - number : int32_t(kBadPatternErr));
 }
 
-// Returns true if the pattern has back-references, looks ahead or behind, or has other special groups that begin with "(?" or "(*". Plain
-// groups, "(?:", don't count.
-static bool LooksElsewhere(std::string_view pattern)
+// Returns true if the library's search for the start of a match would miss some. It does so for references to groups, and for a look-ahead
+// at the beginning, such as "(ab|\1?)c" in "c" or "(?=b)a*b" in "a1ba".
+static bool HidesStarts(std::string_view pattern)
 {
+    const auto isHarmless = [=](std::string_view group) {  // what follows "("
+        if (!group.starts_with('?'))
+            return !group.starts_with('*');
+        const std::string_view kind = group.substr(std::min(group.find_first_not_of("^imnsxJU-", 1), group.size()));
+        const bool setsOptions = kind.starts_with(':') || kind.starts_with(')');
+        return setsOptions || group.find_first_of("!<>'|#") == 1 || (group.starts_with("?=") && BeginsPlainly(pattern));
+    };
     for (size_t at = pattern.find_first_of("(\\"); at != pattern.npos; at = pattern.find_first_of("(\\", at + 1)) {
         const std::string_view next = pattern.substr(at + 1);
-        if (pattern[at] == '(' ? next.find_first_of("?*") == 0 && !next.starts_with("?:") : next.find_first_of("0123456789gk") == 0)
+        if (pattern[at] == '(' ? !isHarmless(next) : next.find_first_of("0123456789gk") == 0)
             return true;
     }
     return false;
 }
 
-// Returns the options that switch off optimizations with wrong results. The library's search for the start of a match misses some, such as
-// "(?=b)a*b" in "a1ba" or "(ab|\1?)c" in "c". If groups contain ".*", it sometimes assumes wrongly that a match begins a line, as for
-// "(.*?a?)++b" in "cb". It also rejects some texts at once for which a full search would end at a limit.
-static uint32_t StartOptions(std::string_view pattern)
+// Returns true if a group may be possessive, as in "(a)++".
+static bool HasPossessiveGroup(std::string_view pattern)
 {
-    if (LooksElsewhere(pattern))
-        return PCRE2_NO_START_OPTIMIZE;
-    return pattern.find('(') == pattern.npos ? 0 : PCRE2_NO_DOTSTAR_ANCHOR;
+    for (size_t at = pattern.find('+'); at != pattern.npos; at = pattern.find('+', at + 1)) {
+        const size_t before = at ? pattern.find_last_not_of(" \t\n", at - 1) : pattern.npos;
+        if (before != pattern.npos && std::strchr("*+?}", pattern[before]))
+            return pattern.find(')') != pattern.npos;
+    }
+    return false;
+}
+
+// Returns the options that switch off optimizations where they have wrong results. With possessive groups the library assumes wrongly that
+// ".*" is only worth trying where a line begins, as for "(.*?a?)++b" in "cb", or what follows an item, as for "[ab]?(A)?+a" in "a".
+static uint32_t OptionsForSafety(std::string_view pattern)
+{
+    const uint32_t ofGroups = HasPossessiveGroup(pattern) ? PCRE2_NO_DOTSTAR_ANCHOR | PCRE2_NO_AUTO_POSSESS : 0;
+    return ofGroups | (HidesStarts(pattern) ? PCRE2_NO_START_OPTIMIZE : 0);
 }
 
 MgErr RegExpression::Compile(std::string_view pattern, bool caseInsensitive, bool multiline)
@@ -229,15 +296,14 @@ MgErr RegExpression::Compile(std::string_view pattern, bool caseInsensitive, boo
     int32_t code = 0;
     const std::string_view used = pattern.substr(0, pattern.find('\0'));
     m_pattern = used;
-    m_options = PCRE2_USE_OFFSET_LIMIT | StartOptions(used) | (caseInsensitive ? PCRE2_CASELESS : 0) | (multiline ? PCRE2_MULTILINE : 0);
+    m_options = PCRE2_USE_OFFSET_LIMIT | OptionsForSafety(used) | (caseInsensitive ? PCRE2_CASELESS : 0) | (multiline ? PCRE2_MULTILINE : 0);
     m_code = CompileWith(0, &code);
     if (!m_code)
         return CompileError(code);
     m_isAnchored = AllOptions() & PCRE2_ANCHORED;
     m_canGoOn = used.find("(*") == used.npos && used.find("\\G") == used.npos;
-    m_looksFar = used.find_first_of("*+{") != used.npos || LooksElsewhere(used);
-    if (!(m_options & PCRE2_NO_START_OPTIMIZE))
-        m_firsts.Learn(m_code.get(), used, caseInsensitive);
+    m_looksFar = used.find_first_of("*+{") != used.npos || HidesStarts(used);  // references to groups may be recursive
+    m_starts.Learn(m_code.get(), used, caseInsensitive);
     for (const std::string_view begin : {"(?<=", "(?<!", "(?<*", "(*"})
         for (size_t at = used.find(begin); at != used.npos; at = used.find(begin, at + 1))
             m_lookBehinds++;
@@ -268,7 +334,6 @@ bool RegExpression::HasLongCharacters() const { return AllOptions() & PCRE2_UTF;
 int32_t RegExpression::RunCounting(std::string_view subject, size_t start, uint32_t options)
 {
     int32_t error = 0;
-    m_isCounting = true;
     if (!m_countingCode && !(m_countingCode = CompileWith(PCRE2_AUTO_CALLOUT, &error)))
         return error == PCRE2_ERROR_HEAP_FAILED ? PCRE2_ERROR_NOMEMORY : PCRE2_ERROR_MATCHLIMIT;
     pcre2_set_offset_limit(m_limits.get(), PCRE2_UNSET);
@@ -276,33 +341,44 @@ int32_t RegExpression::RunCounting(std::string_view subject, size_t start, uint3
     return RunCode(m_countingCode, subject, start, options);
 }
 
+// Moves the search to the next place where a match can begin. Returns false if there is none.
+bool RegExpression::FindStart(std::string_view subject, Place* at) const
+{
+    if (!m_canGoOn || at->start >= subject.size())
+        return true;
+    const bool isFirst = at->start == at->begin;
+    at->start = m_starts.Find(subject, at->start, at->begin);
+    if (at->start != subject.npos && (isFirst || at->needed < at->start))
+        at->needed = m_starts.FindNeeded(subject, at->start);
+    return at->start != subject.npos && at->needed != subject.npos;
+}
+
 int32_t RegExpression::Run(std::string_view subject, size_t start, uint32_t options)
 {
-    constexpr size_t kStepsAtOnce = 1 << 22, kFewer = 32;
+    constexpr size_t kStepsAtOnce = 1 << 22, kFewer = 32, kFar = 1 << 16;
     const bool isOneRun = m_isAnchored || (!m_canGoOn && subject.size() < PlacesFor(subject.size()));
     if (!isOneRun && !m_canGoOn)
         return RunCounting(subject, start, options);
-    while (!m_isCounting && m_pace.IsLeft()) {
-        if (m_canGoOn && start < subject.size())
-            start = m_firsts.Find(subject, start);
-        if (start == subject.npos)
-            return PCRE2_ERROR_NOMATCH;
-        const size_t last = isOneRun ? std::max(subject.size(), start) : start + m_placesAtOnce - 1;
+    for (Place at{start, start}; FindStart(subject, &at);) {
+        m_isCounting = m_isCounting || !m_pace.IsLeft();
+        // The library looks for the needed character in each run. If that is far away, one run is better, though counting makes it slower.
+        if (m_isCounting || (!isOneRun && at.needed > at.start + kFar))
+            return RunCounting(subject, at.start, options);
+        const size_t last = isOneRun ? std::max(subject.size(), at.start) : at.start + m_placesAtOnce - 1;
         pcre2_set_offset_limit(m_limits.get(), last);
-        pcre2_set_match_limit(m_limits.get(), uint32_t(kStepsAtOnce / (m_isAnchored ? 1 : last - start + 1)));
-        const int32_t result = RunCode(m_code, subject, start, options);
-        // One place has used up the limit. With fewer places in a run, each one gets a larger share.
+        pcre2_set_match_limit(m_limits.get(), uint32_t(kStepsAtOnce / (m_isAnchored ? 1 : last - at.start + 1)));
+        const int32_t result = RunCode(m_code, subject, at.start, options);
         if (result == PCRE2_ERROR_MATCHLIMIT) {
-            if (isOneRun || m_placesAtOnce == 1)
-                break;
+            // One place has used up the limit. With fewer places in a run, each one gets a larger share.
+            m_isCounting = isOneRun || m_placesAtOnce == 1;
             m_placesAtOnce = std::max<size_t>(m_placesAtOnce / kFewer, 1);
-            continue;
-        }
-        if (result != PCRE2_ERROR_NOMATCH || last >= subject.size())
+        } else if (result != PCRE2_ERROR_NOMATCH || last >= subject.size()) {
             return result;
-        start = last + 1;
+        } else {
+            at.start = last + 1;
+        }
     }
-    return RunCounting(subject, start, options);
+    return PCRE2_ERROR_NOMATCH;
 }
 
 MgErr RegExpression::Match(std::string_view subject, int32_t start, bool isSoundUtf8)

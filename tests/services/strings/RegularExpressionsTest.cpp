@@ -33,6 +33,10 @@ TEST(RegExp, FindsMatchesAndGroups)
         {"(?=b)a*b", "a1ba", 0, 0, 0, 0, kNoErr, {2, 3}},
         {"ab|A", "xAb", 0, 0, 0, 0, kNoErr, {1, 2}},
         {"A?ab", "xab", 0, 0, 0, 0, kNoErr, {1, 3}},
+        {"a(?#or none)*b", "xb", 0, 0, 0, 0, kNoErr, {1, 2}},
+        {"[ab]?(A)?+a", "xa", 0, 0, 0, 0, kNoErr, {1, 2, -1, -1}},
+        {"(?s)(.*?a?)++b", "cb", 0, 0, 0, 0, kNoErr, {1, 2, 1, 1}},
+        {"(.*)b", "ab\nab", 0, 0, 0, 1, kNoErr, {1, 2, 1, 1}},
         {"", "aa", 0, 0, 0, 1, kNoErr, {0, 0}},
         {"a", "aa", 0, 0, 0, 3, kBadPatternErr, {}},
         {"a", "aa", 0, 0, 0, -1, kBadPatternErr, {}},
@@ -96,6 +100,7 @@ TEST(RegExp, FindsInLongLinesWhatTakesLong)
         {".*\"status\":\"ok\".*", line, -1},
         {"(.*)error(.*)", line + "\nan error here", int32_t(line.size()) + 1},
         {"(a+)*b", std::string(70, 'a'), -1},
+        {"(.*)error(.*)", std::string(1'000'000, 'r'), -1},
     };
     for (const auto& c : cases) {
         Offsets offsets;
