@@ -35,6 +35,7 @@ ConnWriteQueElm* ConnWriteQueue::Unlink(ConnWriteQueElm* element)
     (element->m_previous ? element->m_previous->m_next : list.head) = element->m_next;
     (element->m_next ? element->m_next->m_previous : list.tail) = element->m_previous;
     m_count.store(Count() - 1, std::memory_order_relaxed);
+    m_bytes.store(Bytes() - element->PacketSize(), std::memory_order_relaxed);
     m_alike.Remove(element);
     m_ofChannels.Remove(element);
     return element;
@@ -52,6 +53,7 @@ void ConnWriteQueue::Link(ConnWriteQueElm* element, uint32_t keyOrNone, bool atH
     m_alike.Add(element, keyOrNone);
     m_ofChannels.Add(element, element->Channel());
     m_count.store(Count() + 1, std::memory_order_relaxed);
+    m_bytes.store(Bytes() + element->PacketSize(), std::memory_order_relaxed);
 }
 
 // Returns null if there is no duplicate.

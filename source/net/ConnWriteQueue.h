@@ -23,6 +23,8 @@ public:
     virtual uint32_t DuplicateKey() const { return 0; }
     // Returns true if it is sent even while other messages to the peer are held back. The answer must never change.
     virtual bool PassesOthers() const { return false; }
+    // Returns how much memory its packet takes while it is queued; 0 if the packet is only made when it is sent. The answer must never change.
+    virtual uint32_t PacketSize() const { return 0; }
     // Called for a queued element, with the queue's lock held. Returns true if only one of the two is needed: the queued one, unless
     // *replaceOld is set to true.
     virtual bool IsDuplicate(const ConnWriteQueElm& newer, bool* replaceOld) const { return false; }
@@ -65,6 +67,7 @@ public:
     std::unique_ptr<ConnWriteQueElm> Dequeue(bool onlyPassing = false);
     void RemoveForChannel(uint32_t channel);
     int32_t Count() const;
+    uint32_t Bytes() const { return m_bytes.load(std::memory_order_relaxed); }  // of the queued packets
     bool IsEmpty() const { return !m_count.load(std::memory_order_relaxed); }
 
     template <class Matches> void RemoveIf(Matches matches)  // matches(ConnWriteQueElm&)
@@ -127,7 +130,8 @@ private:
     ConnWriteQueElm* TakeTurn(ConnWriteQueElm* element, Removed& removed);
 
     ThMutex m_mutex = nullptr;
-    std::atomic<int32_t> m_count = 0;  // changed under the mutex
+    std::atomic<int32_t> m_count = 0;   // changed under the mutex
+    std::atomic<uint32_t> m_bytes = 0;  // likewise
     // Elements with PassesOthers are in the second list, so that they needn't be searched for among thousands.
     std::array<List, 2> m_lists;
     int64_t m_firstTurn = 0, m_lastTurn = 0;

@@ -274,12 +274,13 @@ void MessageConnection::ExpectHeader()
         Expect(HeaderPlace(), &MessageConnection::TakeHeader);
 }
 
-// Returns whether reading has to pause because many answers wait for a client that doesn't read them. Only servers pause: if both sides
-// did, two engines could wait for each other.
+// Returns whether reading has to pause because many or large answers wait for a client that doesn't read them. Only servers pause: if both
+// sides did, two engines could wait for each other. The limits leave room for clients that read nothing until they have asked for all.
 bool MessageConnection::IsHeldBack()
 {
     constexpr int32_t kManyMessages = 256;
-    return IsServer() && (IsWriting() || !m_unsent.empty()) && Queue().Count() > kManyMessages;
+    constexpr uint32_t kManyBytes = 64 << 20;
+    return IsServer() && (IsWriting() || !m_unsent.empty()) && (Queue().Count() > kManyMessages || Queue().Bytes() > kManyBytes);
 }
 
 void MessageConnection::ReadOn()

@@ -73,6 +73,7 @@ namespace {
 struct TSConnWriteQueElm final : ConnWriteQueElm {
     TSConnWriteQueElm(TCPServerPacket& packet, ConnInfo::WriteAction action) : data(packet.ReleasePacket()), size(packet.GetSize()), afterwards(action) {}
     int32_t CurrentOpCode() const override { return int32_t(reinterpret_cast<const TSMessageHeader*>(data.Get())->msg); }
+    uint32_t PacketSize() const override { return size; }
 
     const AutoDSPtr<uint8_t*> data;
     const uint32_t size;

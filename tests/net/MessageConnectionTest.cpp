@@ -25,6 +25,7 @@ struct Letter final : ConnWriteQueElm {
     }
 
     bool PassesOthers() const override { return letter != 'n'; }
+    uint32_t PacketSize() const override { return uint32_t(packet.size()); }
 
     const char letter;
     const std::string packet;
@@ -49,7 +50,7 @@ public:
 
     Place endsAt = kNowhere;
     bool lacksMemory = false;  // there
-    std::string heard;
+    std::string heard, answer;
     std::function<void()> untilAnswered;
     std::vector<MgErr> ends;
     uint32_t takesMs = 0;         // for each message
@@ -78,7 +79,7 @@ private:
         if (header.letter == 'l')
             ListenLater();
         else if (header.letter != 'a')
-            (void)Say('a');
+            (void)Say('a', answer);
         return header.letter != 'l';
     }
     std::span<const uint8_t> PacketOf(ConnWriteQueElm& message) override
@@ -270,6 +271,23 @@ TEST_F(MessageConnections, DontListenToWhoReadsNothing)
     EXPECT_EQ(Read(), 'm');
     for (int32_t i = 0; i < kMessages; i++)
         ASSERT_EQ(Read(), 'a');
+}
+
+// A few large answers fill the memory as well as many small ones.
+TEST_F(MessageConnections, TakeNoFurtherQuestionsWhileLargeAnswersWait)
+{
+    constexpr size_t kAnswer = 20 << 20, kMessages = 10;
+    Connect().answer.assign(kAnswer, 'x');
+    std::string sent;
+    for (size_t i = 0; i < kMessages; i++)
+        sent += Letter::Bytes('m', ".");
+    Write(sent);
+    for (int32_t turn = 0; turn < 50; turn++)
+        RunLoop();
+    EXPECT_LT(m_connection->heard.size(), kMessages);
+    for (size_t i = 0; i < kMessages; i++)
+        ASSERT_EQ(Read(), 'a');
+    EXPECT_EQ(m_connection->heard.size(), kMessages);
 }
 
 // Who asks for much that takes long doesn't keep the main loop from the others.
