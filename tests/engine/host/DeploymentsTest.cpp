@@ -454,6 +454,27 @@ TEST_F(Deployments, SayWhichUnitDoesntFit)
     });
 }
 
+// The program can't run at present, because somebody runs a unit that it calls. The host sends the same program again.
+TEST_F(Deployments, KeepAProgramOfWhichAUnitRunsByItself)
+{
+    Play([&] {
+        const std::string program = "caller.kq", called = "endless.kq";
+        Host host(PortForHosts());
+        EXPECT_TRUE(Download(host, {program, called}));
+        ASSERT_EQ(m_error, kNoErr);
+        OnMainLoop([&] { EXPECT_EQ(ContextRunKQ(FindKQByName(called), 0, false, 0), kNoErr); });
+        EXPECT_TRUE(Download(host, {program, called}));
+        EXPECT_EQ(m_error, kNoErr);
+        OnMainLoop([&] {
+            EXPECT_TRUE(FindKQByName(program));
+            (void)ContextResetKQ(FindKQByName(called)->m_execution.dataBlock, 0);
+        });
+        Until([&] { return !IsActive(FindKQByName(called)); });
+        OnMainLoop([&] { EXPECT_EQ(ContextRunKQ(FindKQByName(program), 0, false, 0), kNoErr); });
+        CleanUp(host);
+    });
+}
+
 // The program calls the unit still, which its host has closed.
 TEST_F(ShownDeployments, StayAsLongAsSomebodyCallsThem)
 {
