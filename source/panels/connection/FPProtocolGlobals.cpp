@@ -51,7 +51,7 @@ namespace {
 
 struct ConnTable {
     Lock<"panel connections"> lock;
-    std::map<uint32_t, FPServerConnectionPtr> connections;
+    std::map<uint32_t, FPServerConnectionPtr> connections, hidden;
 };
 
 ConnTable& Table()
@@ -69,14 +69,17 @@ FPServerConnectionPtr HeldFPConnection(uint32_t conn)
     return found == Table().connections.end() ? nullptr : found->second;
 }
 
-std::vector<FPServerConnectionPtr> AllFPConnections()
+static std::vector<FPServerConnectionPtr> ListOf(const std::map<uint32_t, FPServerConnectionPtr>& connections)
 {
     std::vector<FPServerConnectionPtr> all;
     const std::lock_guard lock(Table().lock);
-    for (const auto& [number, connection] : Table().connections)
+    for (const auto& [number, connection] : connections)
         all.push_back(connection);
     return all;
 }
+
+std::vector<FPServerConnectionPtr> AllFPConnections() { return ListOf(Table().connections); }
+std::vector<FPServerConnectionPtr> HiddenFPConnections() { return ListOf(Table().hidden); }
 
 FPServerConnectionPtr NewFPServerConnection(ProtocolGlobals& globals, const NCAddr& peer, uint32_t socket, bool debugs)
 {
@@ -96,11 +99,17 @@ FPServerConnectionPtr NewFPServerConnection(ProtocolGlobals& globals, const NCAd
     return made;
 }
 
+void HideFPConnection(uint32_t conn)
+{
+    const std::lock_guard lock(Table().lock);
+    Table().hidden.insert(Table().connections.extract(conn));
+}
+
 void ForgetFPConnection(uint32_t conn)
 {
     FPServerConnectionPtr ended;  // destroyed after the lock is released
     const std::lock_guard lock(Table().lock);
-    if (auto node = Table().connections.extract(conn))
+    if (auto node = Table().hidden.extract(conn))
         ended = std::move(node.mapped());
 }
 

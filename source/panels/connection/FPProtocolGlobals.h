@@ -40,7 +40,11 @@ FPServerConnectionPtr HeldFPConnection(uint32_t conn);  // any thread. Null if i
 std::vector<FPServerConnectionPtr> AllFPConnections();
 // Makes a connection for a socket of the connection layer. Returns null if there is no memory; the socket is then closed.
 FPServerConnectionPtr NewFPServerConnection(ProtocolGlobals& globals, const NCAddr& peer, uint32_t socket, bool debugs);
-void ForgetFPConnection(uint32_t conn);
+// Call when a connection begins to end: the functions above no longer find it. It must still close its panels of units that are deleted before
+// it has released them.
+void HideFPConnection(uint32_t conn);
+std::vector<FPServerConnectionPtr> HiddenFPConnections();
+void ForgetFPConnection(uint32_t conn);  // call when a hidden connection has ended
 
 // Says goodbye to all clients. Clients that don't respond remain connected.
 void CleanUpFPPConnections();

@@ -27,8 +27,9 @@ static bool CloseAllFor(FPServerConnection& connection, const Gexon* unit)
 void CloseRemotePanelsOfKQ(Gexon* unit)
 {
     unit->SetPurgeability(false);
-    for (const FPServerConnectionPtr& connection : AllFPConnections())
-        CloseAllFor(*connection, unit);
+    for (const auto connections : {AllFPConnections, HiddenFPConnections})
+        for (const FPServerConnectionPtr& connection : connections())
+            CloseAllFor(*connection, unit);
     unit->SetPurgeability(true);
 }
 

@@ -298,9 +298,10 @@ void FPServerConnection::End(MgErr why)
     const auto held = shared_from_this();
     OccurWaitCancel(&m_inactivityTimer);
     OccurWaitCancel(&m_restTimer);
-    ForgetFPConnection(Number());
-    Surely([&] { return CloseSocket(); });
+    HideFPConnection(Number());
+    Surely([&] { return CloseSocket(); });  // also handles what others have sent meanwhile, such as a host's order to remove all units
     units.TakeAll([&](const ServedUnit& unit) { Release(unit, false); });
+    ForgetFPConnection(Number());
     questions.FinishAll();
     Surely([&] { attributeCalls.SignalAll(kConnClosedErr); });
     objects.Clear();

@@ -6,10 +6,13 @@
 #include "engine/support/WebServerFiles.h"
 #include "exec/calls/ResetList.h"
 #include "host/downloads/DownloadSession.h"
+#include "panels/connection/FPProtocolGlobals.h"
 #include "platform/Clock.h"
 #include "server/NetworkServers.h"
 #include "server/refs/KQRef.h"
+#include <memory>
 #include <thread>
+#include <unistd.h>
 
 namespace {
 
@@ -470,6 +473,27 @@ TEST_F(Deployments, SayWhichUnitDoesntFit)
     });
 }
 
+// The program can't run at present, because somebody runs a unit that it calls. The host sends the same program again.
+TEST_F(Deployments, KeepAProgramOfWhichAUnitRunsByItself)
+{
+    Play([&] {
+        const std::string program = "caller.kq", called = "endless.kq";
+        Host host(PortForHosts());
+        EXPECT_TRUE(Download(host, {program, called}));
+        ASSERT_EQ(m_error, kNoErr);
+        OnMainLoop([&] { EXPECT_EQ(ContextRunKQ(FindKQByName(called), 0, false, 0), kNoErr); });
+        EXPECT_TRUE(Download(host, {program, called}));
+        EXPECT_EQ(m_error, kNoErr);
+        OnMainLoop([&] {
+            EXPECT_TRUE(FindKQByName(program));
+            (void)ContextResetKQ(FindKQByName(called)->m_execution.dataBlock, 0);
+        });
+        Until([&] { return !IsActive(FindKQByName(called)); });
+        OnMainLoop([&] { EXPECT_EQ(ContextRunKQ(FindKQByName(program), 0, false, 0), kNoErr); });
+        CleanUp(host);
+    });
+}
+
 // The program calls the unit still, which its host has closed.
 TEST_F(ShownDeployments, StayAsLongAsSomebodyCallsThem)
 {
@@ -509,6 +533,33 @@ TEST_F(Deployments, StayOnceTheirHostHasOpenedThemAgain)
         (void)next.HearUntil(kOpPingAck);
         OnMainLoop([] { EXPECT_TRUE(FindKQByName(kChanging)); });
         CleanUp(next);
+    });
+}
+
+// The main loop notices both at once, in either order.
+TEST_F(ShownDeployments, AreRemovedWhileAViewerDisconnects)
+{
+    Play([&] {
+        Host host(PortForHosts());
+        for (const bool leavesFirst : {false, true, false, true}) {
+            EXPECT_TRUE(Download(host, kWhole));
+            ASSERT_EQ(m_error, kNoErr);
+            auto viewer = std::make_unique<RawViewer>(PortForViewers());
+            for (const std::string& unit : kWhole)
+                (void)viewer->Show(unit);
+            OnMainLoop([&] {
+                constexpr useconds_t kArrives = 20'000;
+                if (leavesFirst)
+                    viewer.reset();
+                usleep(kArrives);
+                host.Tell(kOpCleanUpTestSet, "");
+                viewer.reset();
+                usleep(kArrives);
+            });
+            (void)host.HearUntil(kOpCleanedUpTestSet);
+            host.channels.clear();
+            Until([] { return AllFPConnections().empty() && HiddenFPConnections().empty(); });
+        }
     });
 }
 
