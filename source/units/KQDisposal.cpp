@@ -41,6 +41,12 @@ static void EndRun(Gexon* unit)
     ContextResetDataSpace(unit->m_execution.dataBlock, 1);
 }
 
+// Returns whether the unit has no run of its own, but runs or gets ready for a caller, which keeps it loaded.
+static bool WorksForCaller(const Gexon* unit)
+{
+    return !HasOwnRun(unit->m_execution.GetKQExecState()) && (unit->m_callers.Count() > 0 || unit->IsClone());
+}
+
 bool KQIsProbe(const Gexon* unit)
 {
     return unit->Kind() == kProbeKQ || (unit->Kind() == kStandardKQ && unit->m_probe.dataSpace);
@@ -185,8 +191,7 @@ bool GoesAfterItsCall(Gexon* unit, bool closes, PurgeMode mode)
         return false;
     if (mode == kMarksAndPurges)
         ForgetClosings(unit);  // this purge does all that the posted ones would do
-    const bool staysForCallers = unit->m_callers.Count() > 0 || unit->IsClone();  // one may just be getting ready
-    if (!staysForCallers && KQHoldCountIsZero(unit) && !Component<IAppServerExec>::Get().KQHasReferences(unit, nullptr))
+    if (!WorksForCaller(unit) && KQHoldCountIsZero(unit) && !Component<IAppServerExec>::Get().KQHasReferences(unit, nullptr))
         ContextResetDataSpace(each, 0);
     closes ? unit->Close(mode) : PostPurgeKQ(unit, mode);
     return true;

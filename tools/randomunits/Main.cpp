@@ -46,6 +46,8 @@ public:
                       "\nkeep sender U32\nkeep taker U32\nkeep sentCount I32\nkeep takenCount I32\n";
         if (m_unit.hasNode)
             m_text += "node Spot\n";
+        if (m_unit.preparation >= 0)
+            m_text += "keep prepared I32\nkeep preparing I32\nonce Prepare\n";
         if (m_unit.isInlined)
             m_text += "option inlined\n";
         if (m_unit.inlined >= 0)
@@ -75,6 +77,8 @@ public:
         for (const std::vector<Step>& steps : m_unit.clumps)
             for (const Step& step : steps)
                 DefineTypesOf(step);
+        if (m_unit.preparation >= 0)
+            WritePreparation();
         WriteFinish();
         for (size_t clump = 0; clump < m_unit.clumps.size(); clump++)
             WriteClump(clump);
@@ -180,6 +184,12 @@ private:
                       "* to) { return CopyDataDSTM(dataSpace->typeMap, TypeOf_" + name + ", from, to, 0); }\n";
     }
 
+    // Code that no clump overtakes, also if the run before was stopped in the middle of it.
+    void WritePreparation()
+    {
+        m_text += "\nResumePoint Prepare(struct QElement* element)\n{\n    prepared = 0;\n    if (IsStopped()) {\n        preparing = 0;\n        return RunIsDone();\n    }\n    if (preparing++ < " +
+                  N(m_unit.preparation) + ")\n        return Prepare;\n    preparing = 0;\n    prepared = 1;\n    return RunIsDone();\n}\n";
+    }
     void WriteFinish()
     {
         m_text += "\nstatic void Finish(void)\n{\n    unsigned seed = total;\n";
@@ -300,6 +310,8 @@ private:
         m_text += "ResumePoint Main(struct QElement* element)\n{\n    total = 0;\n    busy = running = " + clumps + ";\n    ran++;\n    sum_0 = " + N(FirstSum(m_unit, 0)) + "u;\n";
         if (m_unit.counts)
             m_text += "    COUNT(I32, &sum_0, ran)\n";
+        if (m_unit.preparation >= 0)
+            m_text += "    COUNT(I32, &sum_0, prepared)\n";
         for (const Terminal& terminal : m_unit.terminals)
             if (terminal.isView)
                 m_text += "    COUNT_VIEW(" + terminal.type->parts[0]->code + ", " + N(terminal.type->dimensions) + ", &sum_0, Get_" + terminal.name + "())\n";

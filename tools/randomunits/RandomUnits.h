@@ -75,6 +75,7 @@ struct Unit {
     bool hasNode = false;
     bool isInlined = false;  // callers contain a copy of its code
     int32_t inlined = -1;    // index of the unit whose code this one contains; -1 if none
+    int32_t preparation = -1;  // how often the code that prepares a run gives way; -1 if there is none
     std::string lines = {};  // of the description, about things that change no result
 
     bool IsSubroutine() const { return kind >= UnitKind::kSubroutine; }
@@ -377,6 +378,8 @@ private:
             AddPlainCall(&unit);
         if (!unit.IsSubroutine() && OneIn(2))
             AddInlined(&unit);
+        if (!unit.IsSubroutine() && OneIn(4))
+            unit.preparation = OneIn(3) ? 0 : int32_t(Below(40));
         if (unit.hasNode)
             unit.clumps[0].push_back({Step::kNode});
         if (clumps > 1 && OneIn(2))

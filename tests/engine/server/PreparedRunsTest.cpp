@@ -1,4 +1,5 @@
 // Programs that take long to prepare their runs, or never get ready: only those who need them wait for that.
+#include "components/PostWork.h"
 #include "engine/support/DebuggingHost.h"
 #include "engine/support/Peers.h"
 #include "engine/support/ScriptedEngine.h"
@@ -52,6 +53,15 @@ protected:
         const Gexon* unit = nullptr;
         UntilInAnyLoop([&] { return (unit = Find(path)) && unit->m_execution.dataBlock->Header()->invariantElement.state; });
         return unit;
+    }
+    // Waits until the main thread has closed what was to be closed before.
+    static inline std::atomic<bool> s_areClosed;
+    static void SetClosed() { s_areClosed = true; }
+    static void AwaitClosings()
+    {
+        s_areClosed = false;
+        EXPECT_EQ(PostWork<SetClosed>({.disturbs = Disturbs::kCalls}), kNoErr);
+        UntilInAnyLoop([] { return s_areClosed.load(); });
     }
     static void Reserve(RawCaller& client, uint32_t ref)  // the answer comes when the unit is ready
     {
@@ -152,6 +162,41 @@ TEST_F(PreparedRuns, BeginAlsoIfTheCodeWasStoppedForOthers)
     EXPECT_EQ(Get(callers[1], 0), 42);
     for (Gexon* const caller : callers)
         RemoveUnit(caller);
+}
+
+// Programs that the engine starts with get ready outside of the main loop, so that others can close units meanwhile.
+TEST_F(PreparedRuns, BeginAlsoIfAClientClosesAUnitThatTheyCall)
+{
+    Gexon* const caller = Load("callsbroods.kq");
+    std::thread client([&] {
+        const Gexon* const broods = AwaitPreparation();
+        {
+            RawCaller other(PortForCallers());
+            EXPECT_TRUE(other.Open("/c/broods.kq"));
+        }
+        UntilInAnyLoop([&] { return !KQHasReferences(broods, nullptr); });
+        AwaitClosings();
+        LetPrepare(broods);
+    });
+    EXPECT_EQ(ContextRunKQ(caller, 0, false, 0), kNoErr);
+    client.join();
+    RunUntil([&] { return !IsActive(caller); });
+    EXPECT_EQ(Get(caller, 0), 42);
+    RemoveUnit(caller);
+}
+
+// Another program has loaded the unit, too, but doesn't run.
+TEST_F(PreparedRuns, AreStoppedWhenAClientClosesThem)
+{
+    Gexon* const caller = Load("callsbroods.kq");
+    std::thread client([&] {
+        LetPrepare(AwaitPreparation(), kEndsIfStopped);
+        EXPECT_TRUE(RawCaller(PortForCallers()).Open("/c/broods.kq"));
+    });
+    EXPECT_EQ(ContextRunKQ(Find("/c/broods.kq"), 0, false, 0), kStoppedErr);
+    client.join();
+    RemoveUnit(caller);
+    ExpectNothingStays();
 }
 
 // The main thread finds out late that the first one is ready: meanwhile it waits for the second one.

@@ -234,6 +234,8 @@ private:
         uint32_t first = FirstSum(unit, 0), total = 0;
         if (unit.counts)
             Count(&first, Bytes(runs, 4));
+        if (unit.preparation >= 0)
+            Count(&first, Bytes(1, 4));
         Values values(unit.terminals.size());
         for (size_t terminal = 0; terminal < values.size(); terminal++) {
             values[terminal] = given[terminal] ? *given[terminal] : DefaultOf(unit.terminals[terminal]);
