@@ -19,10 +19,15 @@ QualifiedName NameOf(const std::string& library)
     return name;
 }
 
+// Compilers name the engine's own folders by a word such as "<kqlib>".
+static bool IsInNamedFolder(const std::string& file) { return file.starts_with('<'); }
+
 // Returns the path of a file. For members of a packed library or a statechart, the path leads
 // through the file that contains them.
 static PathRef PathIn(const QualifiedName& library, const std::string& file)
 {
+    if (IsInNamedFolder(file))
+        return PathRef("/" + file, PathRef::kStringUnix);
     const std::string outer = library.GetNumParts() > 0 ? library.GetPart(0) : "";
     const bool isAround = outer.ends_with(".jqlibp") || outer.ends_with(".jqsc");
     return PathRef("/c/" + (isAround ? outer + "/" : "") + file, PathRef::kStringUnix);
@@ -45,7 +50,7 @@ enum : int16_t { kBlockVersion = 1, kRecordFollows = 2, kEnd = 3 };
 constexpr uint32_t kPlaceOfCount = 2 + 4 + 4;
 
 LinkBlock::LinkBlock(TMTypeList& types, QuadChar refer, const UnitDescription& unit)
-    : m_from(PathIn(NameOf(unit.library), unit.file.empty() ? "unit" : unit.file)), m_options(ByPlaceIn(types)), m_writer(&m_options, &m_buffer, GetNonSwappingEndianizer())
+    : m_library(unit.library), m_from(PathIn(NameOf(unit.library), unit.file.empty() ? "unit" : unit.file)), m_options(ByPlaceIn(types)), m_writer(&m_options, &m_buffer, GetNonSwappingEndianizer())
 {
     m_writer.WriteI16(kBlockVersion);
     m_writer.Write4Char(refer);
@@ -66,23 +71,29 @@ JQDataWriter& LinkBlock::BeginRecord(QuadChar kind)
     return m_writer;
 }
 
-JQDataWriter& LinkBlock::Begin(QuadChar kind, const QualifiedName& name, const PathRef& to, uint32_t levelsUp)
+JQDataWriter& LinkBlock::Begin(QuadChar kind, const QualifiedName& name, const PathRef& to, NameBegins begins)
 {
     BeginRecord(kind);
     m_writer.Align(4);
     m_writer.SetError(name.Flatten(&m_writer));
     m_writer.Align(2);
-    PathRef path;
-    m_writer.SetError(FRelPath(&m_from, &to, &path));
+    PathRef path = to;
+    std::string folder;
+    if (to.GetElementName(0, &folder) || !IsInNamedFolder(folder))
+        m_writer.SetError(FRelPath(&m_from, &to, &path));
     m_writer.WritePath(&path);
-    m_writer.WriteU32(levelsUp);
+    m_writer.WriteU32(begins);
     return m_writer;
 }
 
 JQDataWriter& LinkBlock::BeginUnit(QuadChar kind, const std::string& itsLibrary, const std::string& file, const TDR& type)
 {
     const QualifiedName library = NameOf(itsLibrary);
-    Begin(kind, With(library, file.substr(file.rfind('/') + 1)), PathIn(library, file));
+    const std::string name = file.substr(file.rfind('/') + 1);
+    if (!itsLibrary.empty() && itsLibrary == m_library)
+        Begin(kind, QualifiedName(name), PathIn(library, file), kBesideUnit);
+    else
+        Begin(kind, With(library, name), PathIn(library, file));
     return WriteCallee(type);
 }
 
@@ -93,7 +104,7 @@ JQDataWriter& LinkBlock::Begin(QuadChar kind, const UnitCall& call)
     const std::string file = call.FileName();
     PathRef inThisOne = m_from;
     inThisOne.Append(file);
-    Begin(kind, With(QualifiedName("Instance"), file), inThisOne, 1);
+    Begin(kind, With(QualifiedName("Instance"), file), inThisOne, kInsideUnit);
     return WriteCallee(call.pane);
 }
 
@@ -118,9 +129,9 @@ void LinkBlock::BeginClass(const std::string& cls, const std::string& method, Pa
 
 JQDataWriter& LinkBlock::WriteCallee(const TDR& type)
 {
-    constexpr uint32_t kNotChecked = 2;
+    constexpr uint32_t kMayUse = 1;
     m_writer.WriteTD(type);
-    m_writer.WriteU32(kNotChecked);
+    m_writer.WriteU32(kMayUse);
     m_writer.WriteU16(1);  // version 1.0.0.0: the record needs one even without a library
     m_writer.WriteZeros(6 + 12);
     return m_writer;
