@@ -13,17 +13,27 @@ static void KeepFile(void)
     FPWriteText((unsigned)file, 1, &text, gDataSpace->typeMap, TypeOf_text, &refnum, 0);
 }
 
-static void OpenInstrument(void)
+/* Writes the text to the instrument, which opens it if nobody has. */
+static void WriteToInstrument(void)
 {
     struct VisaIOState state = {0, kIOWaits, 0, 0};
-    unsigned refnum = 0, count;
+    unsigned count;
+    VisaWrite((void*)device, text, &count, &state, TYPE);
+}
+static void OpenInstrument(const char* command)
+{
+    unsigned refnum = 0;
     SetText(&text, "ASRL1::INSTR");
     FindRefObj(*text, &refnum, TYPE);
     device = refnum;
-    SetText(&text, "TIME -1");
-    VisaWrite((void*)device, text, &count, &state, TYPE);
+    SetText(&text, command);
+    WriteToInstrument();
+}
+static void OpenSilentInstrument(void)
+{
+    OpenInstrument("TIME -1");
     SetText(&text, "STILL");
-    VisaWrite((void*)device, text, &count, &state, TYPE);
+    WriteToInstrument();
 }
 static void ReadInstrument(void)
 {
@@ -35,20 +45,8 @@ static void ReadInstrument(void)
 /* Has the next opening take for ever. */
 static void LeaveSlowInstrument(void)
 {
-    struct VisaIOState state = {0, kIOWaits, 0, 0};
-    unsigned refnum = 0, count;
-    SetText(&text, "ASRL1::INSTR");
-    FindRefObj(*text, &refnum, TYPE);
-    device = refnum;
-    SetText(&text, "OPEN 600000");
-    VisaWrite((void*)device, text, &count, &state, TYPE);
+    OpenInstrument("OPEN 600000");
     VisaClose((void*)device);
-}
-static void Identify(void)
-{
-    struct VisaIOState state = {0, kIOWaits, 0, 0};
-    unsigned count;
-    VisaWrite((void*)device, text, &count, &state, TYPE);
 }
 
 static void AskDriver(void)
@@ -87,7 +85,7 @@ static ResumePoint OpenFeed(void)
 ResumePoint Other(struct QElement* element)
 {
     Print("waits, too");
-    Identify();
+    WriteToInstrument();
     return 0;
 }
 
@@ -98,11 +96,11 @@ ResumePoint Main(struct QElement* element)
     ReadText(file, way);
     Print("goes by %H", way);
     switch ((*way)->str[0]) {
-    case 'r': OpenInstrument(), ReadInstrument(); break;
+    case 'r': OpenSilentInstrument(), ReadInstrument(); break;
     case 'i': AskDriver(); break;
     case 'd': AskDevice(); break;
-    case 'l': OpenInstrument(); break;
-    case 's': LeaveSlowInstrument(), Start_Other(), Identify(); break;
+    case 'l': OpenSilentInstrument(); break;
+    case 's': LeaveSlowInstrument(), Start_Other(), WriteToInstrument(); break;
     case 'f': ForgetDevices(); break;
     case 'c': return OpenFeed();
     }
