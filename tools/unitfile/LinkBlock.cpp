@@ -114,17 +114,29 @@ void LinkBlock::BeginLibrary(const std::string& library)
     Begin(MakeQuadChar("KQLB"), name, FileOf(name));
 }
 
-void LinkBlock::BeginClass(const std::string& cls, const std::string& method, ParentCalls parentCalls)
+// Returns the type in full, as no other part of a unit's file has it.
+static std::string WholeType(const TDR& typeOrNone)
+{
+    if (!typeOrNone)
+        return "";
+    HandleOutputBuf buffer{256};
+    JQDataWriter writer(&buffer, kUnitVersion, GetNonSwappingEndianizer());
+    writer.WriteTD(typeOrNone);
+    return TakeBytes(writer.GetError(), buffer.GetHandle(true));
+}
+
+void LinkBlock::BeginClass(const std::string& cls, const std::string& method, const TDR& pane, ParentCalls parentCalls)
 {
     const QualifiedName name = NameOf(cls);
     Begin(MakeQuadChar("KQPI"), With(name, (method.empty() ? '\7' : '\1') + (char(method.size()) + method)), FileOf(name));
     m_writer.Align(4);
-    m_writer.WriteU32(0xFFFFFFFF);  // no version
-    m_writer.WriteU32(0xFFFFFFFF);
-    m_writer.WriteBool(0);  // the unit is no member
-    m_writer.WriteBool(1);
+    WriteFirstVersion();
+    m_writer.WriteBool(cls == m_library);
+    m_writer.WriteBool(1);  // the unit may use it
     m_writer.WriteU8(parentCalls);
-    m_writer.WriteU32(0);
+    const std::string type = WholeType(pane);
+    m_writer.WriteU32(uint32_t(type.size()));
+    m_writer.WriteBytes(type.data(), type.size());
 }
 
 JQDataWriter& LinkBlock::WriteCallee(const TDR& type)
@@ -132,9 +144,16 @@ JQDataWriter& LinkBlock::WriteCallee(const TDR& type)
     constexpr uint32_t kMayUse = 1;
     m_writer.WriteTD(type);
     m_writer.WriteU32(kMayUse);
-    m_writer.WriteU16(1);  // version 1.0.0.0: the record needs one even without a library
-    m_writer.WriteZeros(6 + 12);
+    WriteFirstVersion();  // the record needs one even without a library
+    m_writer.WriteZeros(12);
     return m_writer;
+}
+
+// Writes 1.0.0.0, which libraries have whose files name no version.
+void LinkBlock::WriteFirstVersion()
+{
+    m_writer.WriteU16(1);
+    m_writer.WriteZeros(6);
 }
 
 std::string LinkBlock::End()
