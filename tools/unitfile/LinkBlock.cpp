@@ -1,6 +1,8 @@
 #include "unitfile/LinkBlock.h"
 #include "core/ByteOrder.h"
 #include "files/paths/PathFunctions.h"
+#include "types/core/descriptors/TDAttributes.h"
+#include "unitfile/VariableRecords.h"
 
 std::string TakeBytes(MgErr err, UHandle handle)
 {
@@ -73,7 +75,14 @@ JQDataWriter& LinkBlock::BeginRecord(QuadChar kind)
 
 JQDataWriter& LinkBlock::Begin(QuadChar kind, const QualifiedName& name, const PathRef& to, NameBegins begins)
 {
-    BeginRecord(kind);
+    BeginRecord().WriteI16(kRecordFollows);
+    WriteName(kind, name, to, begins);
+    return m_writer;
+}
+
+void LinkBlock::WriteName(QuadChar kind, const QualifiedName& name, const PathRef& to, NameBegins begins)
+{
+    m_writer.Write4Char(kind);
     m_writer.Align(4);
     m_writer.SetError(name.Flatten(&m_writer));
     m_writer.Align(2);
@@ -83,7 +92,18 @@ JQDataWriter& LinkBlock::Begin(QuadChar kind, const QualifiedName& name, const P
         m_writer.SetError(FRelPath(&m_from, &to, &path));
     m_writer.WritePath(&path);
     m_writer.WriteU32(begins);
-    return m_writer;
+}
+
+void LinkBlock::WriteVariable(const UnitVariable& variable)
+{
+    WriteVariableOfUnit(BeginRecord(), variable);
+    const TDR& type = variable.type.td;
+    m_writer.WriteU32(type.IsTypedef());
+    if (!type.IsTypedef())
+        return;
+    const QualifiedName name = type.GetTypedef().GetQualifiedName();
+    WriteName(MakeQuadChar("VRTC"), name, FileOf(name), kWhole);
+    m_writer.WriteTD(type);
 }
 
 JQDataWriter& LinkBlock::BeginUnit(QuadChar kind, const std::string& itsLibrary, const std::string& file, const TDR& type)

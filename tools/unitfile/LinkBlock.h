@@ -35,12 +35,14 @@ public:
     enum ParentCalls : uint8_t { kNoParentCalls, kSomeParentCalls, kOnlyParentCalls };
     void BeginClass(const std::string& cls) { BeginClass(cls, "", TDR(), kNoParentCalls); }
     void BeginClass(const std::string& cls, const std::string& method, const TDR& pane, ParentCalls parentCalls);
+    void WriteVariable(const UnitVariable& variable);  // with the type definition that its type is, if it is one
     JQDataWriter& BeginRecord(QuadChar kind);  // for a record that doesn't begin with a name
     JQDataWriter& BeginRecord();               // for a record that is written completely by another function
 
     std::string End();
 
 private:
+    void WriteName(QuadChar kind, const QualifiedName& name, const PathRef& to, NameBegins begins);
     JQDataWriter& WriteCallee(const TDR& type);
     void WriteFirstVersion();
 

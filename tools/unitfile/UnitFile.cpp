@@ -198,7 +198,7 @@ static std::string UnitLinks(const UnitDescription& unit, const UnitLayout& layo
     for (const TypeDefinition& definition : unit.definitions)
         block.BeginUnit(MakeQuadChar("KQCC"), definition.library, definition.file, definition.type.td);
     for (const UnitVariable& variable : unit.variables)
-        WriteVariableOfUnit(block.BeginRecord(), variable);
+        block.WriteVariable(variable);
     return block.End();
 }
 
