@@ -134,18 +134,7 @@ void LinkBlock::BeginLibrary(const std::string& library)
     Begin(MakeQuadChar("KQLB"), name, FileOf(name));
 }
 
-// Returns the type in full, as no other part of a unit's file has it.
-static std::string WholeType(const TDR& typeOrNone)
-{
-    if (!typeOrNone)
-        return "";
-    HandleOutputBuf buffer{256};
-    JQDataWriter writer(&buffer, kUnitVersion, GetNonSwappingEndianizer());
-    writer.WriteTD(typeOrNone);
-    return TakeBytes(writer.GetError(), buffer.GetHandle(true));
-}
-
-void LinkBlock::BeginClass(const std::string& cls, const std::string& method, const TDR& pane, ParentCalls parentCalls)
+void LinkBlock::BeginClass(const std::string& cls, const std::string& method, ParentCalls parentCalls)
 {
     const QualifiedName name = NameOf(cls);
     Begin(MakeQuadChar("KQPI"), With(name, (method.empty() ? '\7' : '\1') + (char(method.size()) + method)), FileOf(name));
@@ -154,9 +143,7 @@ void LinkBlock::BeginClass(const std::string& cls, const std::string& method, co
     m_writer.WriteBool(cls == m_library);
     m_writer.WriteBool(1);  // the unit may use it
     m_writer.WriteU8(parentCalls);
-    const std::string type = WholeType(pane);
-    m_writer.WriteU32(uint32_t(type.size()));
-    m_writer.WriteBytes(type.data(), type.size());
+    m_writer.WriteU32(0);  // no connector pane
 }
 
 JQDataWriter& LinkBlock::WriteCallee(const TDR& type)

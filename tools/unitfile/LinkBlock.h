@@ -31,10 +31,9 @@ public:
     enum NameBegins : uint32_t { kWhole = 0, kInsideUnit = 1, kBesideUnit = 2 };
     JQDataWriter& Begin(QuadChar kind, const QualifiedName& name, const PathRef& to, NameBegins begins = kWhole);
     void BeginLibrary(const std::string& library);
-    // Writes a reference to a class's private data, or to one of its methods with its connector pane.
+    // Writes a reference to a method of a class, or to the class's private data if method is empty.
     enum ParentCalls : uint8_t { kNoParentCalls, kSomeParentCalls, kOnlyParentCalls };
-    void BeginClass(const std::string& cls) { BeginClass(cls, "", TDR(), kNoParentCalls); }
-    void BeginClass(const std::string& cls, const std::string& method, const TDR& pane, ParentCalls parentCalls);
+    void BeginClass(const std::string& cls, const std::string& method = "", ParentCalls parentCalls = kNoParentCalls);
     void WriteVariable(const UnitVariable& variable);  // with the type definition that its type is, if it is one
     JQDataWriter& BeginRecord(QuadChar kind);  // for a record that doesn't begin with a name
     JQDataWriter& BeginRecord();               // for a record that is written completely by another function

@@ -145,21 +145,16 @@ static std::map<std::string, std::vector<uint32_t>> CallsByUnit(const UnitDescri
     return calls;
 }
 
-struct CalledMethod {
-    LinkBlock::ParentCalls parentCalls;
-    TDR pane;
-};
-
 // Returns the called methods, by their class and file.
-static std::map<std::pair<std::string, std::string>, CalledMethod> CalledMethods(const UnitDescription& unit)
+static std::map<std::pair<std::string, std::string>, LinkBlock::ParentCalls> CalledMethods(const UnitDescription& unit)
 {
-    std::map<std::pair<std::string, std::string>, CalledMethod> methods;
+    std::map<std::pair<std::string, std::string>, LinkBlock::ParentCalls> methods;
     for (const UnitCall& call : unit.calls)
         if (call.IsMethod()) {
             const auto how = call.callsParent ? LinkBlock::kOnlyParentCalls : LinkBlock::kNoParentCalls;
-            const auto [method, isNew] = methods.emplace(std::pair(call.library, call.FileName()), CalledMethod{how, call.pane});
-            if (!isNew && method->second.parentCalls != how)
-                method->second.parentCalls = LinkBlock::kSomeParentCalls;
+            const auto [method, isNew] = methods.emplace(std::pair(call.library, call.FileName()), how);
+            if (!isNew && method->second != how)
+                method->second = LinkBlock::kSomeParentCalls;
         }
     return methods;
 }
@@ -190,8 +185,8 @@ static std::string UnitLinks(const UnitDescription& unit, const UnitLayout& layo
         block.BeginLibrary(unit.library);
     for (const std::string& name : unit.classes)
         block.BeginClass(name);
-    for (const auto& [method, called] : methods)
-        block.BeginClass(method.first, method.second, called.pane, called.parentCalls);
+    for (const auto& [method, parentCalls] : methods)
+        block.BeginClass(method.first, method.second, parentCalls);
     for (const auto& [name, calls] : byUnit)
         if (!std::ranges::all_of(calls, [&](uint32_t call) { return unit.calls[call].isCopied; }))
             WriteInlining(block.Begin(MakeQuadChar("KQKQ"), unit.calls[calls[0]]), unit.calls[calls[0]]);
