@@ -60,7 +60,8 @@
 //   global Limits limits     the values of the global unit described by limits.unit
 //   function Turn rig.out rig_turn I32 DBL     the function rig_turn in the library rig.out beside the unit, with the types of its
 //                            parameters. Helper functions may follow, which are called when the unit is made ready to run, when it no longer
-//                            is, and when it is stopped during a call: "reserve rig_take release rig_give stop rig_halt"
+//                            is, and when it is stopped during a call: "reserve rig_take release rig_give stop rig_halt". The library may also
+//                            be named rig.*, without the ending that libraries have on this machine
 //   refer  Gauge gauge       a reference to the unit described by gauge.unit, which is loaded with this one. To call the unit by this
 //                            reference, write "refer Gauge gauge call"
 //   variable Level I32 Tank.jqlib          a shared variable in that library. All units that name it use the same one
@@ -113,7 +114,8 @@
 //                            contains the unit; Drives.jqlibp:Gears.jqlib, a library in a packed one; or Lift.jqsc, a statechart's file that
 //                            contains the unit
 //   file   circle/area.kq    the path of the unit's file, relative to its library. Methods of related classes have the same name, so they
-//                            must be in different folders. The default is the name of the description
+//                            must be in different folders. The default is the name of the description. A path such as <kqlib>/sums/add.kq
+//                            leads to one of the engine's own folders
 //   class  Pump.jqclass      a class whose data the unit uses, in the same folder; or Drives.jqlibp:Pump.jqclass, a class in a packed library
 //   friend Tank.jqlib        a library whose members may use the private members of the unit's own library
 //   type   I32 speed.ctl     the unit is a type definition with this file name. Its code never runs

@@ -27,22 +27,26 @@ public:
     // Each Begin function starts a record. The caller then writes the data that this kind of record needs.
     JQDataWriter& Begin(QuadChar kind, const UnitCall& call);
     JQDataWriter& BeginUnit(QuadChar kind, const std::string& itsLibrary, const std::string& file, const TDR& type);
-    // levelsUp is 0 if the name is complete, and 1 if it is relative to the unit.
-    JQDataWriter& Begin(QuadChar kind, const QualifiedName& name, const PathRef& to, uint32_t levelsUp = 0);
+    // Names can be relative to the unit's own name.
+    enum NameBegins : uint32_t { kWhole = 0, kInsideUnit = 1, kBesideUnit = 2 };
+    JQDataWriter& Begin(QuadChar kind, const QualifiedName& name, const PathRef& to, NameBegins begins = kWhole);
     void BeginLibrary(const std::string& library);
-    // Writes a reference to a method of a class, or to the class's private data if method is empty. The
-    // record contains no details about either.
+    // Writes a reference to a method of a class, or to the class's private data if method is empty.
     enum ParentCalls : uint8_t { kNoParentCalls, kSomeParentCalls, kOnlyParentCalls };
     void BeginClass(const std::string& cls, const std::string& method = "", ParentCalls parentCalls = kNoParentCalls);
+    void WriteVariable(const UnitVariable& variable);  // with the type definition that its type is, if it is one
     JQDataWriter& BeginRecord(QuadChar kind);  // for a record that doesn't begin with a name
     JQDataWriter& BeginRecord();               // for a record that is written completely by another function
 
     std::string End();
 
 private:
+    void WriteName(QuadChar kind, const QualifiedName& name, const PathRef& to, NameBegins begins);
     JQDataWriter& WriteCallee(const TDR& type);
+    void WriteFirstVersion();
 
-    PathRef m_from;
+    const std::string m_library;
+    const PathRef m_from;
     HandleOutputBuf m_buffer{256};
     JQDataOptions m_options;
     JQDataWriter m_writer;

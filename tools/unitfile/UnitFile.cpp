@@ -2,6 +2,7 @@
 #include "codeblock/CodeRecord.h"
 #include "config/KQFlags.h"
 #include "core/ByteOrder.h"
+#include "core/JQGuid.h"
 #include "core/digests/Digest.h"
 #include "core/memory/MemoryManager.h"
 #include "files/paths/PathFunctions.h"
@@ -15,6 +16,7 @@
 #include "unitfile/LinkAccess.h"
 #include "unitfile/LinkRecords.h"
 #include "unitfile/VariableRecords.h"
+#include <cstring>
 #include <map>
 #include <set>
 #include <zlib.h>
@@ -78,9 +80,27 @@ static uint32_t OptionFlags(const UnitOptions& options)
     return (options.isShown ? kKQShowsPanelWhenCalled.m_bits : 0) | (options.isClosed ? kKQClosesPanelAfterCall.m_bits : 0) |
            (options.isSuspended ? kKQSuspendOnCall.m_bits : 0);
 }
-static uint32_t OtherOptionFlags(const UnitOptions& options)
+static uint32_t OtherOptionFlags(const UnitDescription& unit)
 {
-    return (options.isCleared ? kKQClearsIndicators.m_bits : 0) | (options.isInlined ? kKQInlined.m_bits : 0);
+    // Compilers also inline units that nobody has told them to, if these have instances of their own and can't be debugged.
+    const bool isInlinedUnasked = unit.instances != Instances::kOne && unit.nodes.empty();
+    const uint32_t inlined = isInlinedUnasked ? kKQInlinedIfPossible.m_bits : kKQInlined.m_bits;
+    return (unit.options.isCleared ? kKQClearsIndicators.m_bits : 0) | (unit.options.isInlined ? inlined : 0);
+}
+
+// Returns the signature of a unit's code, by which callers that contain a copy of it know whether it has changed. Here it stands only for
+// the connector pane.
+static JQGuidType SignatureOfCode(const TDR& pane)
+{
+    TMTypeList types;
+    if (const MgErr err = types.AddTD(pane.GetTDImpPtr()))
+        throw err;
+    const std::string flat = FlatTypes(JQDataOptions(kUnitVersion), types, nullptr);
+    MD5Digest digest;
+    JQGuidType signature;
+    ComputeScrambledMD5(&digest, flat.data(), flat.size());
+    UnscrambleDigestTo(&digest, reinterpret_cast<uint8_t*>(&signature));
+    return signature;
 }
 
 // Returns the unit's main record. It contains a digest of the unit's types, with which callers can check that they were made for
@@ -96,7 +116,7 @@ static std::string Header(const std::string& pane, const UnitDescription& unit)
     const std::pair<int, uint32_t> words[] = {
         {0, kUnitVersion},
         {4, flags | OptionFlags(unit.options)},
-        {8, OtherOptionFlags(unit.options) | (unit.isInside ? kInside : 0)},
+        {8, OtherOptionFlags(unit) | (unit.isInside ? kInside : 0)},
         {24, unit.nodes.empty() ? 0 : kCanBeDebugged},
         {28, 1},
         {32, uint32_t(unit.priority) << 16 | uint32_t(isDefinition ? UnitKind::kControl : unit.kind)},
@@ -107,8 +127,9 @@ static std::string Header(const std::string& pane, const UnitDescription& unit)
         WriteBE32(&header[place], value);
     MD5Digest digest;
     ComputeScrambledMD5(&digest, pane.data(), pane.size());
-    for (int place : {52, 120})
-        UnscrambleDigestTo(&digest, reinterpret_cast<uint8_t*>(&header[place]));
+    UnscrambleDigestTo(&digest, reinterpret_cast<uint8_t*>(&header[52]));
+    const JQGuidType ofCode = SignatureOfCode(unit.ConnectorPane());
+    std::memcpy(&header[120], &ofCode, sizeof ofCode);
     return header;
 }
 
@@ -138,13 +159,20 @@ static std::map<std::pair<std::string, std::string>, LinkBlock::ParentCalls> Cal
     return methods;
 }
 
-// Writes whether the caller contains the callee's code. If so, a signature of that code follows, which may be unknown.
-static void WriteInlining(JQDataWriter& writer, bool isInlined)
+// Writes whether the caller contains the callee's code. If so, the code's signature follows as a text, which compilers write on machines that
+// store the lowest byte of a number first.
+static void WriteInlining(JQDataWriter& writer, const UnitCall& call)
 {
-    static constexpr std::string_view kNoSignature = "00000000-0000-0000-0000-000000000000";
-    writer.WriteBool(isInlined);
-    if (isInlined)
-        writer.WriteBytes(kNoSignature.data(), kNoSignature.size());
+    writer.WriteBool(call.isInlined);
+    if (!call.isInlined)
+        return;
+    char text[37];
+    JQGuidType signature = SignatureOfCode(call.pane);
+    signature.data1 = __builtin_bswap32(signature.data1);
+    signature.data2 = __builtin_bswap16(signature.data2);
+    signature.data3 = __builtin_bswap16(signature.data3);
+    (void)GUIDToText(&signature, text);  // it can't fail
+    writer.WriteBytes(text, sizeof text - 1);
 }
 
 static std::string UnitLinks(const UnitDescription& unit, const UnitLayout& layout, TMTypeList& types)
@@ -161,11 +189,11 @@ static std::string UnitLinks(const UnitDescription& unit, const UnitLayout& layo
         block.BeginClass(method.first, method.second, parentCalls);
     for (const auto& [name, calls] : byUnit)
         if (!std::ranges::all_of(calls, [&](uint32_t call) { return unit.calls[call].isCopied; }))
-            WriteInlining(block.Begin(MakeQuadChar("KQKQ"), unit.calls[calls[0]]), unit.calls[calls[0]].isInlined);
+            WriteInlining(block.Begin(MakeQuadChar("KQKQ"), unit.calls[calls[0]]), unit.calls[calls[0]]);
     for (const TypeDefinition& definition : unit.definitions)
         block.BeginUnit(MakeQuadChar("KQCC"), definition.library, definition.file, definition.type.td);
     for (const UnitVariable& variable : unit.variables)
-        WriteVariableOfUnit(block.BeginRecord(), variable);
+        block.WriteVariable(variable);
     return block.End();
 }
 

@@ -92,7 +92,6 @@ void WriteVariableOfUnit(JQDataWriter& writer, const UnitVariable& variable)
         writer.WriteI32(1);
     }
     writer.WriteU32(0);  // no texts
-    writer.WriteU32(0);  // no definitions
 }
 
 void WriteVariableOfDataSpace(JQDataWriter& writer, const UnitVariable& variable, int32_t place)

@@ -142,7 +142,9 @@ void LoadState::NoteProblem(const LinkIdentity& unit, const std::string& what)
 {
     (void)CodeOf([&] {
         const std::string name = unit.GetPath() ? unit.GetPath()->ToString(PathRef::kStringDisplay) : unit.GetDelimitedName();
-        problems.push_back(name + ": " + what);
+        const std::string line = name + ": " + what;
+        if (std::ranges::find(problems, line) == problems.end())  // several units may miss the same one
+            problems.push_back(line);
     });
 }
 
@@ -153,11 +155,10 @@ void LoadState::NoteOtherFile(const LinkIdentity& wanted, const LinkIdentity& fo
         return;
     (void)CodeOf([&] {
         const std::string what = "not loaded, because " + other->ToString(PathRef::kStringDisplay) + " has its name, and is in memory";
-        const std::string line = path->ToString(PathRef::kStringDisplay) + ": " + what;
-        if (std::ranges::find(problems, line) != problems.end())
-            return;
+        const size_t known = problems.size();
         NoteProblem(wanted, what);
-        DBG_REPORT(kDWarn, line.c_str());
+        if (problems.size() > known)
+            DBG_REPORT(kDWarn, problems.back().c_str());
     });
 }
 

@@ -142,6 +142,18 @@ TEST_F(RunUnitTest, LoadsWhatItCallsFromBesideIt)
     EXPECT_EQ(FindKQByName("sum.kq"), nullptr);  // nobody else needed it
 }
 
+TEST_F(RunUnitTest, LoadsWhatItCallsFromTheEnginesFolders)
+{
+    enum { kSide, kVolume };
+    const std::filesystem::path folder = RootFolder() + "/c/fq-rt/kq.lib/powers";
+    std::filesystem::create_directories(folder);
+    std::filesystem::copy_file(std::string(UNIT_FILES) + "/cubes.kq", folder / "cubes.kq");
+    Gexon* const unit = Load("volumes.kq");
+    RunToEnd(unit);
+    EXPECT_EQ(Get(unit, kVolume), 27) << Lines();
+    RemoveUnit(unit);
+}
+
 TEST_F(RunUnitTest, IsBadWithoutWhatItCalls)
 {
     Gexon* unit = Load("sumtwice.kq");

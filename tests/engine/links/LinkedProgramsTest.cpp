@@ -210,7 +210,7 @@ TEST_F(LinkedPrograms, SayWhatIsMissing)
 {
     const std::pair<const char*, std::vector<std::string>> cases[] = {
         {"turns.kq",
-         {"turns.kq needs the library function rig.out:rig_turn:C, which was not found", "turns.kq needs the library function rig.out:rig_show:C, which was not found",
+         {"turns.kq needs the library function rig.out:rig_turn:C, which was not found", "turns.kq needs the library function rig.*:rig_show:C, which was not found",
           "turns.kq needs the library function rig.out:rig_wait:C, which was not found"}},
         {"leans.kq", {"leans.kq needs the unit sum.kq, which was not found", "leans.kq needs the unit tally.kq, which was not found"}},
         {"raises.kq", {"raises.kq needs the unit limits.kq, which was not found", "raises.kq needs the unit sum.kq, which was not found"}},

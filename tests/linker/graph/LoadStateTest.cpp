@@ -81,6 +81,14 @@ TEST_F(LoadStateTest, ShowsProgressUnlessToldNotTo)
     EXPECT_EQ(progress.ended, (std::vector<int32_t>{0, 5, 5}));
 }
 
+TEST_F(LoadStateTest, NotesOnceWhatSeveralUnitsMiss)
+{
+    LoadState load(Ident("Top"), LoadStateFlags::kNoDialog);
+    for (const char* const missing : {"a", "b", "a"})
+        load.NoteProblem(Ident(missing, std::string("/c/") + missing), "there is no such file");
+    EXPECT_EQ(load.problems, (std::vector<std::string>{"/c/a: there is no such file", "/c/b: there is no such file"}));
+}
+
 TEST(LoadStateFlags, KeepsTwentyThreeFlagsForNestedLoads)
 {
     EXPECT_EQ(uint64_t(LoadStateFlags::kTopLevelOnly), 0x28F4C9013Bu);

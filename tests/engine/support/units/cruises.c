@@ -3,6 +3,7 @@
 ResumePoint Main(struct QElement* element)
 {
     runs++;
-    Set_force(own * Get_current() + runs);
+    Write_Force(own * Get_current() + runs);
+    Set_force(Read_Force());
     return RunIsDone();
 }

@@ -13,26 +13,27 @@ static void KeepFile(void)
     FPWriteText((unsigned)file, 1, &text, gDataSpace->typeMap, TypeOf_text, &refnum, 0);
 }
 
-static void SendText(void)
+/* Writes the text to the instrument, which opens it if nobody has. */
+static void WriteToInstrument(void)
 {
     struct VisaIOState state = {0, kIOWaits, 0, 0};
     unsigned count;
     VisaWrite((void*)device, text, &count, &state, TYPE);
 }
-static void OpenInstrument(const char* order)
+static void OpenInstrument(const char* command)
 {
     unsigned refnum = 0;
     SetText(&text, "ASRL1::INSTR");
     FindRefObj(*text, &refnum, TYPE);
     device = refnum;
-    SetText(&text, order);
-    SendText();
+    SetText(&text, command);
+    WriteToInstrument();
 }
-static void OpenStillInstrument(void)
+static void OpenSilentInstrument(void)
 {
     OpenInstrument("TIME -1");
     SetText(&text, "STILL");
-    SendText();
+    WriteToInstrument();
 }
 static void ReadInstrument(void)
 {
@@ -84,7 +85,7 @@ static ResumePoint OpenFeed(void)
 ResumePoint Other(struct QElement* element)
 {
     Print("waits, too");
-    SendText();
+    WriteToInstrument();
     return 0;
 }
 
@@ -95,11 +96,11 @@ ResumePoint Main(struct QElement* element)
     ReadText(file, way);
     Print("goes by %H", way);
     switch ((*way)->str[0]) {
-    case 'r': OpenStillInstrument(), ReadInstrument(); break;
+    case 'r': OpenSilentInstrument(), ReadInstrument(); break;
     case 'i': AskDriver(); break;
     case 'd': AskDevice(); break;
-    case 'l': OpenStillInstrument(); break;
-    case 's': LeaveSlowInstrument(), Start_Other(), SendText(); break;
+    case 'l': OpenSilentInstrument(); break;
+    case 's': LeaveSlowInstrument(), Start_Other(), WriteToInstrument(); break;
     case 'f': ForgetDevices(); break;
     case 'c': return OpenFeed();
     }
