@@ -1,4 +1,4 @@
-# The engine is built for one processor: 32-bit big-endian PowerPC. Elsewhere it runs under the emulator.
+# Builds for the engine's only processor, a 32-bit big-endian PowerPC. On other machines the engine runs in the emulator.
 set(CMAKE_SYSTEM_NAME Linux)
 set(CMAKE_SYSTEM_PROCESSOR ppc)
 
@@ -11,6 +11,6 @@ set(CMAKE_FIND_ROOT_PATH_MODE_PROGRAM NEVER)
 set(CMAKE_FIND_ROOT_PATH_MODE_LIBRARY ONLY)
 set(CMAKE_FIND_ROOT_PATH_MODE_INCLUDE ONLY)
 
-# Without the first, folder listings come back empty under the emulator.
+# Under the emulator, folders appear empty to programs without 64-bit file offsets.
 set(CMAKE_C_FLAGS_INIT "-D_FILE_OFFSET_BITS=64 -D_TIME_BITS=64")
 set(CMAKE_CXX_FLAGS_INIT "-D_FILE_OFFSET_BITS=64 -D_TIME_BITS=64")

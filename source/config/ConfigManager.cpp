@@ -272,7 +272,7 @@ void CfgGetAccessRules(OrNull<ConfigManager*> settings, TokenName name, CPStrHan
     }
     (void)CPStrClear(rulesInOut);
     if (CPStrInsert(rulesInOut, closedRule, 0))
-        DBG_REPORT(kDPrintf, "Nobody may come in: " << name.Text().c_str() << " can't be read, and memory is short");
+        DBG_REPORT(kDPrintf, "The setting " << name.Text().c_str() << " can't be read, because memory is short. It admits nobody");
 }
 
 MgErr CreateConfigManagerForPath(ConstPath file, ConfigManager** manager)

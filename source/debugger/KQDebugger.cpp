@@ -31,7 +31,7 @@ template <class Change> void KQDebugger::Commit(DebugMethodID id, std::initializ
         const MgErr err = CodeOf([&] { m_state.CommitMethod(DebugMethod(id, DebugMethod::Words(words))); });
         if (!err)
             return;
-        DBG_REPORT(kDWarn, "observers of a debugger miss a change: " << err);
+        DBG_REPORT(kDWarn, "The observers of a debugger weren't notified of a change, error " << err);
         m_state.MirrorsMissChange(err);
     }
     Surely([&] { change(); });

@@ -357,7 +357,7 @@ static bool AnyNameMayFit(const std::string& pattern, const target::FileStatus& 
         for (const char* name; open && !target::readdir(open, &name) && name;) {
             const std::string path = folder + name;
             if (!left--) {
-                DBG_REPORT(kDPrintf, "A unit's file has several names, and too many files to compare lie at " << pattern.c_str() << ": it is refused");
+                DBG_REPORT(kDPrintf, "A unit is refused, because its file has several names, and there are too many files to compare it with at " << pattern.c_str());
                 return true;
             }
             if (target::isLink(path.c_str()) || target::stat(path.c_str(), &found))

@@ -41,7 +41,7 @@ static void GoOn(uint32_t listener, AdmitProc admit)
         return;
     const LettingGo reserve;
     if (PostWork<GoOn>({}, listener, admit))
-        DBG_REPORT(kDWarn, "Nobody can connect any more: err=" << err);
+        DBG_REPORT(kDWarn, "A port accepts no more connections: err=" << err);
 }
 
 std::string WhyNotOpen(const std::string& setting, int32_t port, MgErr err)

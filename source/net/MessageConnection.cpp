@@ -118,7 +118,7 @@ void MessageConnection::WatchPeer() const
 {
     constexpr int32_t kPatienceMs = 120000;
     if (const MgErr err = NCSetOption(m_socket, kNCPeerTimeout, &kPatienceMs))
-        DBG_REPORT(kDPrintf, "Nobody will notice when a peer vanishes, err=" << err);
+        DBG_REPORT(kDPrintf, "The engine won't notice if this connection breaks, err=" << err);
 }
 
 // -- Writing. A long message is sent in parts, each of which shows that the peer still reads

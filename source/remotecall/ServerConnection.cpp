@@ -58,7 +58,7 @@ ServerConnection::ServerConnection(JQContext* context, const std::string& peerNa
     if (const MgErr err = NCSetOption(socket, kNCNoDelay, &kOn))
         DBG_REPORT(kDPrintf, "ServerConnection ctor: couldn't set nodelay option; err=" << err);
     if (const MgErr err = NCStandIn(socket, kPings))
-        DBG_REPORT(kDPrintf, "A client may take this engine for dead while it does something long, err=" << err);
+        DBG_REPORT(kDPrintf, "A client may disconnect while the engine is busy, because its pings aren't answered then, err=" << err);
 }
 
 ServerConnection::~ServerConnection() = default;

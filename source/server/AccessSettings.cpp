@@ -53,7 +53,8 @@ void TellOfUnusablePatterns(SettingNumber setting, OrNull<CPStrHandle> patterns)
         if (Build(areUnits ? AccessListKind::kUnits : AccessListKind::kHosts, list.Slot(), patterns))
             return;
         for (const std::string& pattern : areUnits ? UnusableUnitPatterns(list) : UnusableHostPatterns(list))
-            TellUser("The setting " + CfgToken(setting) + " has a pattern that can't be used, and lets nobody in: " + pattern, kDWarn);
+            TellUser("The setting " + CfgToken(setting) + " has a pattern that can't be used, and admits nobody: \"" + pattern + "\". Write " +
+                         (areUnits ? "+count.kq" : "+10.0.0.5 or +10.0.0.*") + ", and a semicolon between several", kDWarn);
     });
 }
 
@@ -103,7 +104,7 @@ static MgErr Replace(const std::vector<std::string>& texts, AccessListKind kind,
         return kNoErr;
     const bool isDefault = defaults && CPStrEqual(**stored, *defaults);
     if (const MgErr err = saved.settings->Save(kCfgCPStr, name, *stored, isDefault))
-        DBG_REPORT(kDWarn, "The access list " << name.c_str() << " holds for this run only: err=" << err);
+        DBG_REPORT(kDWarn, "The access list " << name.c_str() << " can't be saved, and is lost when the engine ends: err=" << err);
     return kNoErr;
 }
 

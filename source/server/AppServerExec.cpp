@@ -30,7 +30,7 @@ static void MarkKQRefAndPostEnd(uint32_t ref)
         record->kqroFlags |= kKqroMarked;
     }
     if (Component<IJQMain>::Get().PostUserEvent(kDestroyKQRefEvent, {ref}, false))
-        DBG_REPORT(kDWarn, "a reference to a unit stays: no memory");
+        DBG_REPORT(kDWarn, "A reference to a unit can't be released, because memory is short");
 }
 
 void HandleDestroyKQRef(const uint32_t args[8]) { (void)KQRefDestroyMessage(args[0]); }

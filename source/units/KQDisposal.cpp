@@ -157,7 +157,7 @@ void CloseAtEndOfRun(Gexon* unit)
 {
     (void)RTSetCleanupProcForKey(unit, CloseEnded, unit, kCleanupRemove);  // there may be no entry from an earlier call in the same run
     if (!RTSetCleanupProcForKey(unit, CloseEnded, unit, kCleanupOnIdle))
-        DBG_REPORT(kDWarn, unit << " stays when its run has ended: no memory");
+        DBG_REPORT(kDWarn, unit << " will remain loaded after its run, because memory is short");
 }
 
 void CloseOrPurgeKQProc(Gexon* unit, PurgeMode mode)

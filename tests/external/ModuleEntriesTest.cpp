@@ -32,8 +32,10 @@ TEST(ModuleEntries, TakesAModuleWhole)
     EXPECT_EQ(first.Get()->extra(), 11);
 
     // Another module has the name that this one lacks.
+    (void)lines.Take();
     EXPECT_EQ(second.Get(&err), nullptr);
     EXPECT_EQ(err, kResourceNotFoundErr);
+    EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "Load Error: the module second has no function OnlyInFirst"}}));
     EXPECT_FALSE(IsLoaded("second.out"));
     ASSERT_NE(part.Get(), nullptr);
     EXPECT_EQ(part.Get()->number(), 2);

@@ -128,7 +128,7 @@ RTIdx RoutineCalled(const std::string& name)
         return MakeRTIdx(category, number);
     const CFunction* const function = std::ranges::find(kCFunctions, name, &CFunction::name);
     if (function == std::end(kCFunctions))
-        Fail("there is no " + name + ": neither in the code, nor among what the engine has for it (docs/units.md)");
+        Fail("the code uses " + name + ", but doesn't define it, and the engine has no such routine (see docs/units.md)");
     return MakeRTIdx(kCategoryOfC, function->number);
 }
 
@@ -137,7 +137,7 @@ void Converter::RelocateToRoutine(const Elf32_Rela& relocation, uint32_t offset,
     const RTIdx routine = RoutineCalled(name);
     uint32_t type = ELF32_R_TYPE(relocation.r_info);
     if (type != R_PPC_REL24 && type != R_PPC_PLTREL24 && type != R_PPC_ADDR16_HA && type != R_PPC_ADDR16_LO)
-        Fail("an address of " + name + " in data: only code can refer to the engine's routines");
+        Fail("the address of " + name + " is stored in a static variable. Only functions can use the engine's routines");
     m_block.refs.insert(m_block.refs.end(), {int32_t(offset & ~3u), routine});
 }
 

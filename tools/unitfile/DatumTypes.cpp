@@ -46,7 +46,7 @@ template <class Number> static Number ReadNumber(const DatumType& type, const st
     if (error == std::errc::result_out_of_range)
         throw std::runtime_error(text + (std::abs(std::strtod(text.c_str(), nullptr)) < 1 ? " is too small for " : " is too large for ") + type.name);
     if (error != std::errc() || end != text.data() + text.size())
-        throw std::runtime_error("\"" + text + "\" is no value of that type");
+        throw std::runtime_error("\"" + text + "\" isn't a value of type " + type.name);
     return value;
 }
 
@@ -76,11 +76,11 @@ std::string FlatValue(const DatumType& type, const std::string& text)
     if (type.td.IsBool() && (text == "true" || text == "false"))
         return std::string(1, text == "true");
     if (type.td.IsBool())
-        throw std::runtime_error("a Boolean is true or false");
+        throw std::runtime_error("\"" + text + "\" isn't a Boolean: write true or false");
     if (HasOwnForm(type))
         return FlatNumber(type, text);
     if (!type.td.IsBasicNumeric())
-        throw std::runtime_error("a " + type.name + " begins empty");
+        throw std::runtime_error("a value of type " + type.name + " can't have a default");
     if (type.cType == "float")
         return BytesOf<uint32_t, float>(type, text);
     if (type.cType == "double")
@@ -224,7 +224,7 @@ DatumType FindDatumType(const std::string& name)
                     .copyRoutine = row.copyRoutine, .flat = row.holds != kHandle};
     if (name.ends_with(".jqclass"))
         return ClassType(name);
-    throw std::runtime_error("\"" + name + "\" is no type");
+    throw std::runtime_error("there is no type \"" + name + "\"");
 }
 
 // Reads the size of a dimension or the length of a text.
@@ -233,7 +233,7 @@ static int32_t ReadSize(const std::string& text)
     int32_t size = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), size);
     if (error != std::errc() || end != text.data() + text.size() || size <= 0)
-        throw std::runtime_error("\"" + text + "\" is no size");
+        throw std::runtime_error("\"" + text + "\" isn't a size");
     return size;
 }
 
@@ -281,7 +281,7 @@ DatumType ReferenceType(const std::string& kind, const DatumType& element)
     };
     const auto found = kKinds.find(kind);
     if (found == kKinds.end())
-        throw std::runtime_error("there are no references to a " + kind + " of something");
+        throw std::runtime_error("there is no type \"" + kind + "<...>\"");
     return {.name = kind + "<" + element.name + ">", .td = found->second(element.td), .cType = "unsigned", .items = "U32", .copyRoutine = kCopyLong};
 }
 

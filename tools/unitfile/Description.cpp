@@ -135,7 +135,7 @@ static void CheckName(const std::string& name, bool mayBeginWithDigit = false)
     for (uint8_t letter : name)
         good = good && (std::isalnum(letter) || letter == '_');
     if (!good)
-        throw std::runtime_error("\"" + name + "\" is no name: letters, digits and _, as in C");
+        throw std::runtime_error("\"" + name + "\" can't be a name. Names consist of letters, digits and _, and begin with a letter");
 }
 
 std::string Reader::NewName(std::istringstream& words)
@@ -144,7 +144,7 @@ std::string Reader::NewName(std::istringstream& words)
     words >> name;
     CheckName(name);
     if (!m_names.insert(name).second)
-        throw std::runtime_error("there are two things called " + name);
+        throw std::runtime_error("the name " + name + " is already used in this file");
     return name;
 }
 
@@ -171,7 +171,7 @@ DatumType Reader::UseDefinition(const std::string& unit)
 {
     const TypeDefinition definition = ReadOther(unit).definition;
     if (definition.file.empty())
-        throw std::runtime_error("\"" + unit + "\" is no type definition");
+        throw std::runtime_error(unit + ".unit defines no type: it has no line \"type\"");
     const auto isIt = [&](const TypeDefinition& other) { return other.file == definition.file && other.library == definition.library; };
     if (std::ranges::none_of(m_unit.definitions, isIt))
         m_unit.definitions.push_back(definition);
@@ -224,7 +224,7 @@ static void RefuseHiddenText(const std::string& line, const std::string& code)
     const bool isHidden = line.size() > code.size() + 1 && std::isalnum(uint8_t(line[code.size() + 1]));
     const size_t end = code.find_last_not_of(" \t") + 1;
     if (isHidden && code.substr(0, end).ends_with(" String"))
-        throw std::runtime_error("a text that begins with # needs quotes, and a comment a blank after its #");
+        throw std::runtime_error("put quotes around a text that begins with #. If this is a comment, write a blank after the #");
 }
 
 // Texts may have quotes around them, and some need them.
@@ -241,7 +241,9 @@ void Reader::ReadDatum(DatumUse use, std::istringstream& words, bool isChart)
     if (!isTerminal && !m_users.empty())
         return;
     std::string type;
-    words >> type >> std::ws;
+    if (!(words >> type))
+        throw std::runtime_error("the type of " + name + " is missing");
+    words >> std::ws;
     UnitDatum datum{use, name, TypeNamed(type), {}, isChart};
     std::getline(words, datum.value);
     while (!datum.value.empty() && std::isspace(uint8_t(datum.value.back())))
@@ -251,7 +253,7 @@ void Reader::ReadDatum(DatumUse use, std::istringstream& words, bool isChart)
     if (!datum.value.empty())
         (void)FlatValue(datum.type, datum.value);  // throws if the value doesn't fit the type
     if (isChart && !CanBeDrawn(datum.type.td))
-        throw std::runtime_error("only numbers, tables of them, waveforms and arrays of these can be drawn");
+        throw std::runtime_error("a chart can't draw this type: only numbers, waveforms, arrays of waveforms, and arrays of numbers in two dimensions");
     m_unit.data.push_back(std::move(datum));
 }
 
@@ -262,7 +264,7 @@ static PanelWays::Saved ReadSaved(std::istringstream& words)
     words >> name;
     const auto found = std::ranges::find(kNames, name);
     if (found == std::end(kNames))
-        throw std::runtime_error("the file saves what? transfer, panel, all or nothing");
+        throw std::runtime_error("\"saves\" needs one of the words transfer, panel, all, nothing");
     return PanelWays::Saved(found - kNames);
 }
 
@@ -273,9 +275,9 @@ void Reader::CheckPanelWays() const
         const UnitDatum& terminal = terminals[i];
         const bool isChanged = terminal.isChanged || std::ranges::find(terminals, i, &UnitDatum::sharedInput) != terminals.end();
         if (terminal.panel.isView && (terminal.use != DatumUse::kInput || !terminal.type.td.IsArrayOnly() || isChanged))
-            throw std::runtime_error(terminal.name + " has no view: it isn't an array that is only read");
+            throw std::runtime_error(terminal.name + " can't have the word \"view\": only input arrays that the unit doesn't change can");
         if (terminal.panel.isApart && terminal.panel.saved != PanelWays::kValue)
-            throw std::runtime_error("of " + terminal.name + ", whose values lie apart, the file saves the first");
+            throw std::runtime_error(terminal.name + " can't have both \"apart\" and \"saves\"");
     }
 }
 
@@ -290,7 +292,7 @@ void Reader::ReadPanel(std::istringstream& words)
         else if (const auto found = ways.find(way); found != ways.end())
             *found->second = true;
         else
-            throw std::runtime_error("handed over in which way? always, view, hooks, own, kept, apart, saves WHICH");
+            throw std::runtime_error("\"panel\" needs a terminal and some of the words always, view, hooks, own, kept, apart, saves WHICH");
 }
 
 void Reader::ReadEvents(std::istringstream& words)
@@ -308,7 +310,7 @@ void Reader::ReadNode(std::istringstream& words)
         const std::vector<UnitDatum> wires = m_unit.Wires();
         const auto found = std::ranges::find(wires, wire, &UnitDatum::name);
         if (found == wires.end())
-            throw std::runtime_error("there is no wire \"" + wire + "\" above");
+            throw std::runtime_error("no earlier line declares a wire \"" + wire + "\"");
         node.wire = found - wires.begin() + 1;
     }
     m_unit.nodes.push_back(node);
@@ -327,14 +329,14 @@ void Reader::ReadCluster(std::istringstream& words)
     std::string field, type, declaration = "struct " + name + " { ";
     while (words >> field) {
         if (!(words >> type))
-            throw std::runtime_error("of which type is the field " + field + "?");
+            throw std::runtime_error("the type of the field " + field + " is missing");
         CheckName(field);
         fields.emplace_back(field, TypeNamed(type));
         declaration += fields.back().second.cType + " " + field + "; ";
         m_fields.insert(field);
     }
     if (fields.empty())
-        throw std::runtime_error("a cluster needs fields, each with its name and type");
+        throw std::runtime_error("a cluster needs fields, each with its name and type: cluster Reading level DBL name String");
     AddType(ClusterType(name, fields), declaration + "};\n");
 }
 
@@ -366,9 +368,9 @@ void Reader::ReadFixedPoint(std::istringstream& words)
     std::string sign, overflow;
     int32_t wordLength = 0, integerWordLength = 0;
     if (!(words >> sign >> wordLength >> integerWordLength) || (sign != "signed" && sign != "unsigned"))
-        throw std::runtime_error("signed or unsigned, of how many bits, and how many of them before the point?");
+        throw std::runtime_error("write \"signed\" or \"unsigned\", the number of bits, and how many of them are before the point: fixed Gain signed 16 4");
     if (words >> overflow && overflow != "overflow")
-        throw std::runtime_error("behind the lengths stands overflow, or nothing");
+        throw std::runtime_error("only the word \"overflow\" may follow the numbers of bits");
     AddType(FixedPointType(name, sign == "signed", wordLength, integerWordLength, !overflow.empty()), {});
 }
 
@@ -377,7 +379,7 @@ void Reader::ReadSession(std::istringstream& words)
     const std::string name = NewName(words);
     std::string library, function;
     if (!(words >> library >> function))
-        throw std::runtime_error("sessions of which library, and which of its functions names the others?");
+        throw std::runtime_error("the library, or its function that names the others, is missing: session Image images.out image_names");
     AddType(SessionType(name, library, function), {});
 }
 
@@ -385,7 +387,7 @@ void Reader::ReadDefinition(std::istringstream& words)
 {
     std::string type, file;
     if (!(words >> type >> file))
-        throw std::runtime_error("a type definition of which type, in which file?");
+        throw std::runtime_error("the type or its file is missing: type I32 speed.ctl");
     m_unit.definition = {file, m_unit.library, DefinedType(TypeNamed(type), m_unit.library, file)};
 }
 
@@ -398,7 +400,7 @@ UnitDatum& Reader::TerminalNamed(std::istringstream& words, std::optional<DatumU
     const auto isIt = [&](const UnitDatum& datum) { return datum.name == name && datum.IsTerminal() && (!use || datum.use == *use); };
     const auto found = std::ranges::find_if(m_unit.data, isIt);
     if (found == m_unit.data.end())
-        throw std::runtime_error("there is no " + std::string(!use ? "terminal" : *use == DatumUse::kInput ? "input" : "output") + " \"" + name + "\" above");
+        throw std::runtime_error("no earlier line declares an " + std::string(!use ? "input or output" : *use == DatumUse::kInput ? "input" : "output") + " \"" + name + "\"");
     return *found;
 }
 
@@ -409,9 +411,9 @@ void Reader::ReadShares(std::istringstream& words)
     const UnitDatum& input = TerminalNamed(words, DatumUse::kInput);
     const int32_t number = std::count_if(static_cast<const UnitDatum*>(m_unit.data.data()), &input, [](const UnitDatum& datum) { return datum.IsTerminal(); });
     if (output.type.name != input.type.name || output.isCopiedOut)
-        throw std::runtime_error(output.name + " can't lie in the place of " + input.name);
+        throw std::runtime_error(output.name + " can't use the memory of " + input.name + ": they need the same type, and the output no line \"copied\"");
     if (number >= kMostShared || std::ranges::find(m_unit.data, number, &UnitDatum::sharedInput) != m_unit.data.end())
-        throw std::runtime_error(input.name + " can't be shared: it has been already, or is no more one of the first 32 terminals");
+        throw std::runtime_error(input.name + " can't be shared: another output uses its memory, or it isn't among the first 32 terminals");
     output.sharedInput = number;
 }
 
@@ -419,12 +421,12 @@ void Reader::ReadCopied(std::istringstream& words)
 {
     UnitDatum& output = TerminalNamed(words, DatumUse::kOutput);
     if (output.sharedInput >= 0)
-        throw std::runtime_error(output.name + " lies where its caller has an input: nobody copies it");
+        throw std::runtime_error(output.name + " can't be copied, because it uses the memory of an input");
     output.isCopiedOut = true;
     std::string how;
     words >> how;
     if (!how.empty() && how != "sometimes")
-        throw std::runtime_error("copied when? sometimes, or nothing");
+        throw std::runtime_error("only the word \"sometimes\" may follow here");
     output.isConditional = !how.empty();
 }
 
@@ -432,7 +434,7 @@ void Reader::ReadLocal(std::istringstream& words)
 {
     UnitDatum& input = TerminalNamed(words, DatumUse::kInput);
     if (!input.type.flat)
-        throw std::runtime_error("the code can only read numbers and Booleans from the panel");
+        throw std::runtime_error("\"local\" is only for numbers and Booleans");
     input.isLocal = true;
 }
 
@@ -455,7 +457,7 @@ static void ReadWaysToCall(UnitCall* call, std::istringstream& words)
             for (std::string terminal; words >> terminal;)
                 call->unwired.insert(terminal);
         else
-            throw std::runtime_error("call it in which way? panel, inside, parent, ready, skipped, copied, and last: without TERMINAL...");
+            throw std::runtime_error("\"" + how + "\" is unknown here. After the unit's name may come the words panel, inside, parent, ready, skipped, copied, and in the end without TERMINAL...");
 }
 
 static void CheckCall(const UnitCall& call)
@@ -464,23 +466,23 @@ static void CheckCall(const UnitCall& call)
         if (std::ranges::find(call.terminals, name, &UnitDatum::name) == call.terminals.end())
             throw std::runtime_error("\"" + call.unit + "\" has no terminal \"" + name + "\"");
     if (call.IsDispatched() && !call.IsWired(DispatchTerminal(call.terminals, call.library)))
-        throw std::runtime_error("which unit runs? The value of the class has to be wired");
+        throw std::runtime_error("the input of the class can't be left out, because its value decides which method runs");
     const auto keepsDefault = [](const UnitDatum& terminal) { return terminal.use == DatumUse::kInput || terminal.isConditional; };
     if (call.isSkipped && !(call.isSubroutine && std::ranges::all_of(call.terminals, keepsDefault)))
-        throw std::runtime_error("only calls of subroutines can be skipped, and of those whose outputs are all copied sometimes: others lose their defaults");
+        throw std::runtime_error("\"skipped\" is only for subroutines whose outputs are all \"copied sometimes\"");
 }
 
 void Reader::ReadCall(std::istringstream& words)
 {
     UnitCall call{.name = NewName(words)};
     if (!(words >> call.unit))
-        throw std::runtime_error("which unit does it call?");
+        throw std::runtime_error("the called unit is missing: call Add adder");
     ReadWaysToCall(&call, words);
     if (!m_users.empty())
         return;
     const UnitDescription callee = ReadOther(call.unit);
     if (callee.kind == UnitKind::kGlobal)
-        throw std::runtime_error("a global unit has no code to call: its values need a line \"global\"");
+        throw std::runtime_error("a global unit can't be called. Use its values by a line \"global\"");
     call.file = callee.file.empty() ? call.unit + ".kq" : callee.file;
     call.terminals = callee.Terminals();
     call.library = callee.library;
@@ -496,11 +498,11 @@ void Reader::ReadVariable(std::istringstream& words, UnitVariable::Kind kind)
     const std::string name = NewName(words);
     std::string type, library, address;
     if (!(words >> type >> library))
-        throw std::runtime_error("of which type, and in which library?");
+        throw std::runtime_error("the type or the library is missing: variable Level I32 Tank.jqlib");
     words >> address;
     const DatumType itsType = TypeNamed(type);
     if (!itsType.flat || itsType.td.IsRefnumTag() || itsType.Size() > 8)
-        throw std::runtime_error("a shared variable is a number or a Boolean");
+        throw std::runtime_error("a shared variable must be a number or a Boolean");
     const bool isRelative = address == "relative";
     m_unit.variables.push_back({name, itsType, library, isRelative ? "" : address, kind, isRelative});
 }
@@ -515,7 +517,7 @@ void Reader::ReadKind(std::istringstream& words)
     words >> name;
     const auto found = kKinds.find(name);
     if (found == kKinds.end())
-        throw std::runtime_error("which kind? global, subsystem, facade, statechart, ladder");
+        throw std::runtime_error("\"kind\" needs one of the words global, subsystem, facade, statechart, ladder");
     m_unit.kind = found->second;
     if (m_unit.kind != UnitKind::kSubsystem || !(words >> type))
         return;
@@ -534,7 +536,7 @@ void Reader::ReadTag(std::istringstream& words)
 {
     std::string name, type;
     if (!(words >> name >> type))
-        throw std::runtime_error("a tag has a name, a type and a value");
+        throw std::runtime_error("a tag needs a name, a type and a value: tag Author String Ada");
     m_unit.tags.push_back(ReadConstant(name, type, words));
 }
 
@@ -542,12 +544,12 @@ void Reader::ReadGlobal(std::istringstream& words)
 {
     UsedGlobal global{NewName(words), {}, {}, {}, {}};
     if (!(words >> global.unit))
-        throw std::runtime_error("which unit holds the values?");
+        throw std::runtime_error("the unit with the values is missing: global Limits limits");
     if (!m_users.empty())
         return;
     const UnitDescription unit = ReadOther(global.unit);
     if (unit.kind != UnitKind::kGlobal)
-        throw std::runtime_error("\"" + global.unit + "\" is no global unit");
+        throw std::runtime_error(global.unit + ".unit is no global unit: it has no line \"kind global\"");
     global.library = unit.library;
     global.values = unit.Terminals();
     global.pane = unit.ConnectorPane();
@@ -557,7 +559,7 @@ void Reader::ReadGlobal(std::istringstream& words)
 static DatumType TakenType(const DatumType& type)
 {
     if (type.Size() > 8)
-        throw std::runtime_error("functions take at most 8 bytes at once, no " + type.name);
+        throw std::runtime_error("functions can't take a parameter of type " + type.name + ": it has more than 8 bytes");
     return type;
 }
 
@@ -566,14 +568,14 @@ void Reader::ReadFunction(std::istringstream& words)
     static constexpr std::string_view kHelpers[] = {"reserve", "release", "stop"};
     OutsideFunction function{NewName(words), {}, {}, {}, {}};
     if (!(words >> function.library >> function.function))
-        throw std::runtime_error("which function, of which library?");
+        throw std::runtime_error("the library or its function is missing: function Turn rig.out rig_turn I32 DBL");
     std::string word;
     while (words >> word) {
         const auto helper = std::ranges::find(kHelpers, word);
         if (helper == std::end(kHelpers))
             function.takes.push_back(TakenType(TypeNamed(word)));
         else if (!(words >> function.helpers[helper - kHelpers]))
-            throw std::runtime_error("which function does it call to " + word + "?");
+            throw std::runtime_error("the name of a function is missing after \"" + word + "\"");
     }
     m_unit.functions.push_back(std::move(function));
 }
@@ -582,10 +584,10 @@ void Reader::ReadReference(std::istringstream& words)
 {
     StaticReference reference{NewName(words), {}, {}, {}, false};
     if (!(words >> reference.unit))
-        throw std::runtime_error("to which unit?");
+        throw std::runtime_error("the unit is missing: refer Gauge gauge");
     if (std::string how; words >> how) {
         if (how != "call")
-            throw std::runtime_error("refer to it for what? call, or nothing");
+            throw std::runtime_error("only the word \"call\" may follow the unit's name");
         reference.calls = true;
     }
     if (!m_users.empty())
@@ -600,7 +602,7 @@ void Reader::ReadOtherLink(std::istringstream& words)
 {
     OtherLink link;
     if (!(words >> link.kind >> link.target) || link.kind.size() != 4)
-        throw std::runtime_error("of which kind, with four letters, and to what?");
+        throw std::runtime_error("\"link\" needs a kind with four letters, and what it refers to: link KQFl table.txt");
     link.kept = -1;
     if (IsOfDataSpace(link.kind)) {
         std::string name;
@@ -608,7 +610,7 @@ void Reader::ReadOtherLink(std::istringstream& words)
         const std::vector<UnitDatum> kept = m_unit.Kept();
         const auto found = std::ranges::find(kept, name, &UnitDatum::name);
         if (found == kept.end())
-            throw std::runtime_error("into which kept value? It stands above");
+            throw std::runtime_error("the third word must be a kept value of an earlier line");
         link.kept = int32_t(found - kept.begin());
     } else if (LeadsToUnit(link.kind) && m_users.empty()) {
         const UnitDescription unit = ReadOther(link.target);
@@ -624,7 +626,7 @@ void Reader::ReadClone(std::istringstream& words)
 {
     NumberedClone clone;
     if (!(words >> clone.number >> clone.caller >> clone.place))
-        throw std::runtime_error("which number, for which unit, and for which of its places?");
+        throw std::runtime_error("\"clone\" needs a number, the calling unit, and the number of the place there: clone 7 tallies 2");
     m_unit.clones.push_back(clone);
 }
 
@@ -635,7 +637,7 @@ static Instances ReadInstances(std::istringstream& words)
     std::string how;
     words >> how;
     if (!how.empty() && how != "pool")
-        throw std::runtime_error("reentrant in which way? pool, or nothing");
+        throw std::runtime_error("only the word \"pool\" may follow \"reentrant\"");
     return how.empty() ? Instances::kOneForEachCall : Instances::kPool;
 }
 
@@ -646,7 +648,7 @@ static int32_t ReadPriority(std::istringstream& words)
     words >> name;
     const auto found = std::ranges::find(kNames, name);
     if (found == std::end(kNames))
-        throw std::runtime_error("which priority? background, normal, high, highest, critical");
+        throw std::runtime_error("\"priority\" needs one of the words background, normal, high, highest, critical");
     return int32_t(found - kNames);
 }
 
@@ -657,7 +659,7 @@ static void ReadOptions(UnitOptions* options, std::istringstream& words)
     for (std::string name; words >> name;) {
         const auto found = std::ranges::find(all, name, &std::pair<std::string_view, bool*>::first);
         if (found == std::end(all))
-            throw std::runtime_error("\"" + name + "\" is no option: shown, closed, suspended, cleared, inlined");
+            throw std::runtime_error("there is no option \"" + name + "\", only shown, closed, suspended, cleared, inlined");
         *found->second = true;
     }
 }
@@ -669,7 +671,7 @@ static uint32_t ReadWaysOfCode(std::istringstream& words)
     for (std::string name; words >> name;) {
         const auto found = std::ranges::find(kWays, name);
         if (found == std::end(kWays))
-            throw std::runtime_error("code isn't written \"" + name + "\", but entire, told, plain or entering");
+            throw std::runtime_error("\"written\" needs some of the words entire, told, plain, entering");
         ways |= 1u << (found - kWays);
     }
     return ways;
@@ -679,7 +681,7 @@ static int32_t ReadSystem(std::istringstream& words)
 {
     int32_t system = -1;
     if (!(words >> system) || system < 0 || system > 5)
-        throw std::runtime_error("an execution system has a number from 0 to 5");
+        throw std::runtime_error("\"system\" needs a number from 0 to 5");
     return system;
 }
 
@@ -755,7 +757,7 @@ void Reader::ReadLine(std::istringstream& words)
         return line->second(*this, words);
     for (const auto& [name, read] : kLines)
         all += (all.empty() ? "" : ", ") + std::string(name);
-    throw std::runtime_error("\"" + what + "\" is not known: " + all);
+    throw std::runtime_error("a line can't begin with \"" + what + "\". It begins with one of these words: " + all);
 }
 
 // Kept values are macros in the unit's code, so no field of a cluster may have the name of one.
@@ -763,14 +765,14 @@ void Reader::CheckFields() const
 {
     for (const UnitDatum& kept : m_unit.Kept())
         if (m_fields.contains(kept.name))
-            throw std::runtime_error("a field and a kept value are both called " + kept.name);
+            throw std::runtime_error("a field of a cluster and a kept value have the same name " + kept.name + ". Rename one");
 }
 
 void Reader::CheckSubroutine() const
 {
     const bool isPlain = m_unit.clumps.size() == 1 && m_unit.nodes.empty() && m_unit.instances != Instances::kPool;
     if (!isPlain || !std::ranges::all_of(m_unit.calls, [](const UnitCall& call) { return call.isSubroutine && !call.opensPanel; }))
-        throw std::runtime_error("a subroutine has one clump, no nodes and no pool, and calls only other subroutines");
+        throw std::runtime_error("a subroutine must have one clump, no nodes and no pool, and may call only other subroutines");
 }
 
 UnitDescription Reader::Read(const std::string& text)
@@ -790,7 +792,7 @@ UnitDescription Reader::Read(const std::string& text)
     }
     const bool neverRuns = m_unit.kind == UnitKind::kProbe || m_unit.kind == UnitKind::kGlobal || !m_unit.hasCode;
     if (m_unit.clumps.empty() && !neverRuns)
-        throw std::runtime_error("a unit needs a clump: the code that runs");
+        throw std::runtime_error("the line \"clump Main\" is missing, which names the function that begins the run");
     CheckFields();
     CheckPanelWays();
     if (m_unit.isSubroutine)

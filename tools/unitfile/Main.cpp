@@ -32,7 +32,7 @@ static std::string ReadText(const char* file)
 {
     std::ifstream in(file, std::ios::binary);
     if (!in)
-        throw std::runtime_error("it cannot be read");
+        throw std::runtime_error("the file can't be read");
     return {std::istreambuf_iterator<char>(in), {}};
 }
 
@@ -41,7 +41,7 @@ static UnitDescription ReadUnit(const fs::path& unit)
     return ReadDescription(ReadText(unit.c_str()), [&](const std::string& other) {
         const fs::path beside = unit.parent_path() / (other + ".unit");
         if (!fs::exists(beside))
-            throw std::runtime_error("there is no unit \"" + other + "\" beside it");
+            throw std::runtime_error("there is no " + other + ".unit in the same folder");
         return ReadText(beside.c_str());
     });
 }
@@ -102,7 +102,7 @@ static void CheckCalls(const fs::path& unit, const Caller& caller)
         return;
     std::string others;
     JoinStdStrings(way, " and ", &others);
-    throw std::runtime_error("a unit that calls itself" + (way.empty() ? "" : ", here by way of " + others + ",") + " needs a line \"reentrant pool\"");
+    throw std::runtime_error("the unit calls itself" + (way.empty() ? "" : " through " + others) + ", so it needs a line \"reentrant pool\"");
 }
 
 static UnitDescription Describe(const fs::path& unit)

@@ -12,9 +12,9 @@
 DatumType EnumType(const std::string& name, const DatumType& number, const std::vector<std::string>& items)
 {
     if (number.name != "U8" && number.name != "U16" && number.name != "U32")
-        throw std::runtime_error("the items of " + name + " are kept in an U8, U16 or U32");
+        throw std::runtime_error("the type of " + name + " must be U8, U16 or U32");
     if (items.empty())
-        throw std::runtime_error("which items does " + name + " have?");
+        throw std::runtime_error("the names of the numbers are missing: enum Mode U16 Off Very_fast");
     TDWEnum texts;
     for (std::string item : items) {
         std::ranges::replace(item, '_', ' ');
@@ -35,7 +35,7 @@ DatumType QuantityType(const std::string& name, const DatumType& number, const s
     UnitConversion conversion;
     const char* rest = unit.c_str();
     if (ParseUnitString(&rest, &conversion, false, nullptr) != kUnitOk || unit.empty())
-        throw std::runtime_error("\"" + unit + "\" is no unit");
+        throw std::runtime_error("there is no unit of measurement \"" + unit + "\"");
     TDWUnits units;
     for (int32_t base = -9; base < 10; base++)
         if (const int32_t exponent = conversion.exponents[base + 9])
@@ -51,7 +51,7 @@ DatumType QuantityType(const std::string& name, const DatumType& number, const s
 DatumType FixedPointType(const std::string& name, bool isSigned, int32_t wordLength, int32_t integerWordLength, bool tellsOverflow)
 {
     if (wordLength < 1 || wordLength > 64 || integerWordLength < kMinIntegerWordLength || integerWordLength > kMaxIntegerWordLength)
-        throw std::runtime_error("no fixed-point number has such lengths");
+        throw std::runtime_error("a fixed-point number can't have these numbers of bits");
     TDWFixedPoint td;
     td.SetEncoding(isSigned, wordLength, integerWordLength, 0);
     td.SetIncludeOverflowStatus(tellsOverflow);
@@ -85,7 +85,7 @@ static uint32_t ItemNamed(const DatumType& type, std::string text)
     std::ranges::replace(text, '_', ' ');
     const int32_t item = items.GetImpPtr()->FindString(reinterpret_cast<ConstPStr>((char(text.size()) + text).c_str()));
     if (item < 0)
-        throw std::runtime_error("\"" + text + "\" is no item of " + type.name);
+        throw std::runtime_error("\"" + text + "\" isn't one of the names of " + type.name);
     return uint32_t(item);
 }
 
@@ -103,7 +103,7 @@ std::string FlatNumber(const DatumType& type, const std::string& text)
     if (type.td.IsComplex() && !numbers.eof())
         numbers >> parts[1];
     if (numbers.fail() || !(numbers >> std::ws).eof())
-        throw std::runtime_error("\"" + text + "\" is no value of that type");
+        throw std::runtime_error("\"" + text + "\" isn't a value of type " + type.name);
     const TDR& from = type.td.IsComplex() ? GetcD() : GetfD();
     Check(from.CopyDataConvert(type.td, parts, datum, 0));
     return Flattened(type.td, datum);

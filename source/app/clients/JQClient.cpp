@@ -145,7 +145,7 @@ static void DeleteOnMainThread(CJQClient* client)
         client->m_nextEnded = std::exchange(clients.firstEnded, client);
     }
     if (PostWork<DeleteEnded>({.disturbs = Disturbs::kCalls}))
-        DBG_REPORT(kDWarn, "A client stays: the main loop has ended, or there is no memory");
+        DBG_REPORT(kDWarn, "A client can't be deleted: the main loop has ended, or memory is short");
 }
 
 static JQClientPtr MakeClient(int32_t kind, const void* argument)

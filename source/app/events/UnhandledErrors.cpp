@@ -157,7 +157,7 @@ void HandleNextError()
         const MgErr err = CodeOf([] { return CallErrorHandler(gErrors.front().get()); });
         if (!err)
             return;
-        DBG_REPORT(kDPrintf, "Error " << gErrors.front()->code << " is not handled: error " << err << " of the unit for that");
+        DBG_REPORT(kDPrintf, "Error " << gErrors.front()->code << " wasn't passed to the unit that handles errors: error " << err);
         gErrors.pop_front();
     }
 }

@@ -103,7 +103,7 @@ static void TellOfNames(const std::string& file, const char* what, const Names& 
     others.resize(std::min(others.size(), kMost));
     std::string list;
     JoinStdStrings(others, ", ", &list);
-    TellUser(file + " has " + what + "s that the engine doesn't know, and leaves to programs: " + list, kDPrintf);
+    TellUser(file + " has " + what + "s that the engine ignores. Perhaps programs read them: " + list, kDPrintf);
 }
 
 static std::string SettingsSection()
@@ -159,7 +159,8 @@ void TellWhyNoProgramStarts()
     const std::string setting = CfgToken(kLaunchAppSetting), program = CfgToken(kApplicationPathSetting);
     const std::string file = SettingsFile().ToString(PathRef::kStringDisplay);
     std::string value;
-    if (!CfgGetDefault(kCfgStdString, setting, &value) || StartsOthers())
-        return;  // if its value is bad, the user has been told of it
-    TellUser("No program starts: " + file + " doesn't set " + setting + ". It can be True, which starts the program that " + program + " names, or False", kDPrintf);
+    if (CfgGetDefault(kCfgStdString, setting, &value) != kConfigNotSetErr || StartsOthers())
+        return;  // if its value is bad or can't be read, the user has been told of it
+    TellUser("No program starts, because " + file + " doesn't contain " + setting + ". Set it to True to start the program that " + program +
+                 " names, or to False if none should start", kDPrintf);
 }

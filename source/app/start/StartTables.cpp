@@ -307,12 +307,13 @@ static MgErr StartSettings()
     std::string rules;
     const MgErr readErr = CfgGetDefault(kCfgStdString, CfgToken(hosts->number), &rules);
     if (readErr && readErr != kConfigNotSetErr)
-        TellUser("The settings in /c/fq-rt.ini can't be read, error " + std::to_string(readErr) + ": no other machine may connect", kDWarn);
+        TellUser("The settings in /c/fq-rt.ini can't be read (" + (readErr == kPermissionErr ? "no permission" : "error " + std::to_string(readErr)) +
+                     "). Until they can, no program starts, and only this machine may connect", kDWarn);
     else if (!(*hosts->rules)->count)
         TellUser("The setting " + CfgToken(hosts->number) + " is empty: nobody may connect to deploy programs", kDPrintf);
     else if (readErr && CPStrEqual(*hosts->rules, *hosts->defaultRules))
-        TellUser("Every machine on the network may deploy programs here and run them, as no setting " + CfgToken(hosts->number) +
-                     " says who may. \"+127.0.0.1\" admits this machine alone", kDWarn);
+        TellUser("Every machine on the network may deploy programs here and run them, because the setting " + CfgToken(hosts->number) +
+                     " is missing. Its value \"+127.0.0.1\" admits only this machine", kDWarn);
     LeaveToMainLoop<TellOfUnknownSettings>();
     return kNoErr;
 }

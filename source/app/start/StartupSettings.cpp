@@ -82,8 +82,8 @@ template <class IsLost> static std::vector<Rules> LostRules(const PathRef& file,
             names += ' ' + name;
         }
     if (!names.empty())
-        TellUser("The settings in " + file.ToString(PathRef::kStringDisplay) + " are damaged. Nobody from elsewhere may connect by those that may "
-                 "be missing, until they are there again:" + names, kDWarn);
+        TellUser("The settings in " + file.ToString(PathRef::kStringDisplay) + " are damaged, and some may be lost. Until you write these again, they "
+                 "admit no other machine:" + names, kDWarn);
     return lost;
 }
 

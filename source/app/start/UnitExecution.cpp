@@ -53,7 +53,7 @@ static struct : IRunningCode {
         const uint32_t now = MilliSecs();
         if (unit && (told.exchange(unit) != unit || now - moment >= kOften)) {
             moment = now;
-            TellUser("The code of " + unit->m_identity.FileName() + " was made for other types than its file names: such data aren't used", kDWarn);
+            TellUser("The code of " + unit->m_identity.FileName() + " was made for other types than its file contains. Data of these types are ignored", kDWarn);
         }
     }
 } gRunningCode;

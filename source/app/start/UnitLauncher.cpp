@@ -66,7 +66,7 @@ void ReportStartupApplication()
 static void TellOfEnd(void* unit)
 {
     const bool ends = MainLoop_Default::Inst()->WasStopped() || gShutDownSilently;  // the program may have requested the stop itself
-    const char* const further = ends ? "" : " The engine goes on until Ctrl-C.";
+    const char* const further = ends ? "" : " The engine keeps running until you stop it.";
     const std::string error = ErrorOfRun(static_cast<Gexon*>(unit));
     TellUser(static_cast<Gexon*>(unit)->m_identity.FileName() + (error.empty() ? " has ended." : " has ended: it was stopped by " + error + ".") + further,
              kDPrintf);
@@ -79,7 +79,7 @@ static void TellWhenNoneRuns(const JQContext* context, const PathRef& archive)
     for (const Gexon* unit = context->FirstKQ(); unit; unit = unit->m_testSet.next)
         if (const ConstPath path = unit->m_identity.GetPath(); unit->m_persistFlags1 & kKQRunsWhenOpened && path && path->IsWithin(archive, kExactCase))
             return;
-    TellUser(archive.ToString(PathRef::kStringDisplay) + ": nothing runs, as none of its units is marked to run when opened", kDWarn);
+    TellUser(archive.ToString(PathRef::kStringDisplay) + ": no program runs, because none of its units is marked to run when opened", kDWarn);
 }
 
 // Opens a program: the file of one unit, or an archive whose units say which of them run.
@@ -115,7 +115,7 @@ static MgErr OpenAndReport(JQContext* context, const PathRef& path, LoadStateFla
         for (const std::string& problem : load.problems)
             TellUser("  " + problem, kDWarn);
         if (err && !GetAppState()->m_resourceFile)
-            TellUser("  " + ResourceFilePath().ToString(PathRef::kStringDisplay) + " is missing, by which the engine tells kinds of files apart", kDWarn);
+            TellUser("  " + ResourceFilePath().ToString(PathRef::kStringDisplay) + " is missing. Without it, the engine can't recognise the types of files", kDWarn);
         return err;
     });
 }
@@ -172,7 +172,7 @@ static void WaitForDebugger(const PathRef& application)
     for (Gexon* unit = GetMyComputerJQContext()->FirstKQ(); unit; unit = unit->m_testSet.next)
         if (RunsFirst(unit, application) && RTSetCleanupProcForKey(unit, WaitsNoLonger, unit, kCleanupOnIdle))
             Waiting().push_back(unit);
-    TellUser(application.ToString(PathRef::kStringDisplay) + " waits for a debugger, who runs it", kDPrintf);
+    TellUser(application.ToString(PathRef::kStringDisplay) + " waits for a debugger, which has to start it", kDPrintf);
     (void)PostWork<RunWithoutDebugger, StillWaits>({.disturbs = Disturbs::kEvents});
 }
 

@@ -125,7 +125,7 @@ public:
             AppState* const state = GetAppState();
             const PathRef path = ResourceFilePath();
             if (const MgErr err = ROpenResFileIntoList(&path, 0)) {
-                DBG_REPORT(kDPrintf, "There are no texts in " << path << ", error " << err);
+                DBG_REPORT(kDPrintf, "The texts in " << path << " can't be read, error " << err);
                 return;
             }
             state->m_resourceFile = gRsrcFiles[0];

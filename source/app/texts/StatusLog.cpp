@@ -34,7 +34,7 @@ static void KeepFormerLog(const PathRef& log)
     if (backup.Exists())
         (void)FRemove(&backup);
     if (const MgErr err = FMove(&log, &backup))
-        DBG_REPORT(kDPrintf, "The status log of the last run stays in its file, error " << err);
+        DBG_REPORT(kDPrintf, "The status log of the previous run can't be renamed, so this run's lines are appended to it, error " << err);
 }
 
 // Set when the first line of a run is written.

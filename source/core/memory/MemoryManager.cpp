@@ -381,7 +381,7 @@ MgErr MemoryManager_Service::Init()
 MgErr MemoryManager_Service::Uninit()
 {
     if (MustLeaveAllToOthers()) {  // the memory is only released with the process
-        DBG_REPORT(kDPrintf, "threads of others still run: their handles stay.");
+        DBG_REPORT(kDPrintf, "Threads of outside libraries still run, so their handles aren't freed.");
         MemSetFullProc(nullptr);
         return kNoErr;
     }

@@ -223,7 +223,7 @@ MgErr CopyConvertDynamicData(const void* source, void* destination, FlavorOrCode
     }
     if (sourceFlavorOrCode < 0 && destinationFlavorOrCode == kExpressDynamic)
         return NumberToDynamic(source, sourceFlavorOrCode, destination);
-    DBG_REPORT(kDWarnInternal, "No way from measurement data " << sourceFlavorOrCode << " to " << destinationFlavorOrCode);
+    DBG_REPORT(kDWarnInternal, "Measurement data can't be converted from kind " << sourceFlavorOrCode << " to " << destinationFlavorOrCode);
     return kFailureErr;
 }
 

@@ -16,9 +16,9 @@ void KQEnt();  // programs refer to this function, but it does nothing
 
 }
 
-// For code that calls a subroutine as it calls other units, with KQEntrance: it may learn only from a
-// value which unit it calls. A subroutine has no queue for callers, so the caller tries again in its
-// own system's queue. Returns null if the caller is there.
+// Enters a subroutine that is called with KQEntrance, like other units, because the caller's code doesn't
+// know which kind of unit a reference leads to. Returns null if the subroutine is busy: the caller is then
+// in its own system's queue, and tries again.
 DSHeader* EnterSubroutineAsUnit(DSHeader* header, QElement* caller);
 
 // The same operations for callers that acquire the unit: see SubKQCalls.h.

@@ -107,7 +107,7 @@ static void TellOfStrays(OrNull<const Gexon*> unit)
 {
     uint8_t name[256];
     ExecUnits().GetKQDebugString(unit, name);
-    DBG_REPORT(kDPrintf, "The code of " << DbgFmtPStr(name) << " has written over some of its data: what they held stays in memory");
+    DBG_REPORT(kDPrintf, "The code of " << DbgFmtPStr(name) << " has overwritten some of its data. Their memory can't be freed");
 }
 
 // Releases the data of the data space, and reports stray handles: a unit's code may have been compiled for other

@@ -77,7 +77,7 @@ void PostSubKQCall(DSHeader* header, const CallSite& site, bool starts)
     const uint32_t callerID = site.caller ? ExecUnits().GetServerKQID(site.caller->unit) : 0;
     const uint32_t args[8] = {Word(header->unit), Word(header), callerID, uint32_t(site.Node()), starts};
     if (Component<IJQMain>::Get().PostUserEvent(kSubKQCallEvent, args, 1))
-        DBG_REPORT(kDWarnInternal, "the debugger doesn't hear of a call");
+        DBG_REPORT(kDWarnInternal, "The debugger wasn't notified of a call, because memory is short");
 }
 
 // -- Before and after a node

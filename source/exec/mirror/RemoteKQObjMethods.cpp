@@ -184,7 +184,7 @@ static void SetPanelStatus(const RemoteKQMethod& method, ISetKQRunState& unit)
         return;
     if (isPresent) {
         if (const MgErr err = EnsureUpdateQueue(header))
-            DBG_REPORT(kDWarn, "a host doesn't see the values of a panel: " << err);
+            DBG_REPORT(kDWarn, "A panel's values can't be sent to the host, error " << err);
         Component<IRTProtocol>::Get().RJQKQStateInfo(unit.DataBlock());
     }
     unit.SetDSFPHeapStatusPrivate(isPresent || ExecUnits().KQHasRemoteClients(unit.OwnerKQ()), records);
@@ -204,7 +204,7 @@ static void TakeOperateValue(const RemoteKQMethod& method, ISetKQRunState& unit)
     if (!header)
         return;
     if (const MgErr err = UpdateDCOFromOperateBuffer(header, method.Arguments()[0], data.empty() ? nullptr : data.data(), data.size())) {
-        DBG_REPORT(kDWarnInternal, "a panel's value was refused: " << err);
+        DBG_REPORT(kDWarnInternal, "A value that a host has set was refused, error " << err);
         return ShowWhatTheCodeHas(header, method.Arguments()[0]);
     }
     if (!RemoteKQObjReady(header->unit))  // otherwise all panels are mirrors, and this method itself tells them
@@ -364,7 +364,7 @@ void MirroredChange::Begin(ISetKQRunState* unit, RemoteKQMethodID id, std::initi
     TxBuilder* const builder = unit->GetTxBuilder();
     const RTxID kind = id == kGoPrivate ? kGenericTxID : kExecDebugEventRTxID;
     if (const MgErr err = CodeOf([&] { return builder->BeginTransaction(RemoteKQMethod(id, arguments), kind); })) {
-        DBG_REPORT(kDWarn, "mirrors of a unit miss change " << id << ": " << err);
+        DBG_REPORT(kDWarn, "Hosts weren't notified of the change " << id << " of a unit, error " << err);
         unit->MirrorsMissChange(err);
     } else
         m_builder = builder;

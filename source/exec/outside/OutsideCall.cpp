@@ -55,7 +55,7 @@ void UnitRun::DeliverOutputs()
         if (!isChanged && !(m_header->paramTable->flags & kCallCopiesOutputs))
             slot.value = value;
         else if (const MgErr err = CopyOwnValue(caller, element, slot.value))  // another thread may be setting a default
-            DBG_REPORT(kDWarn, "a value that a call leaves out is not copied: " << err);
+            DBG_REPORT(kDWarn, "The default of an input that a call leaves out can't be copied, error " << err);
     }
 }
 

@@ -198,7 +198,7 @@ void ShowWhatBecameOf(DSHeader* header, int32_t element, std::span<const uint8_t
 MgErr DCOOperateValueChanged(DSHeader* header, int32_t element, bool updateRemotePanel)
 {
     if (const MgErr err = UpdateDCOFromOperateBuffer(header, element, nullptr, 0)) {
-        DBG_REPORT(kDWarnInternal, "a panel's value didn't reach the code: " << err);
+        DBG_REPORT(kDWarnInternal, "A value from a panel can't be copied to the unit's code, error " << err);
         ShowWhatTheCodeHas(header, element);
         return err;
     }

@@ -242,7 +242,7 @@ static void Remove(std::unique_ptr<PostedRemoval> removal)
     if (!JQContext::IsValidContext(connection->Context()) || !IsInsideOfAny(connection->Context()))
         RemoveAll(*connection, answer);
     else if (PostWork<Remove>({.disturbs = Disturbs::kCalls}, std::move(removal)))
-        DBG_REPORT(kDWarn, "units stay that a host cleans up: no memory");
+        DBG_REPORT(kDWarn, "Units that the host removes remain loaded, because memory is short");
 }
 
 static void CleanUp(HostCommand& command)

@@ -97,7 +97,7 @@ static MgErr UseWebConfiguration(std::span<const uint8_t> text, bool wasSwitched
 static void TakeWebConfiguration(std::span<const uint8_t> text, bool wasSwitched)
 {
     if (const MgErr err = UseWebConfiguration(text, wasSwitched)) {
-        DBG_REPORT(kDWarn, "The web server doesn't get its configuration: err=" << err);
+        DBG_REPORT(kDWarn, "The web server's configuration can't be changed: err=" << err);
         SetSetting(kWebServerToken, false);
     }
     (void)SaveSetting(kWebServerToken);
@@ -120,7 +120,7 @@ public:
             const uint32_t kind = ReadWord(), count = ReadWord();
             const Data section = ReadBlock();
             if (kind < 1 || kind > 3) {
-                DBG_REPORT(kDWarn, "There is no kind of settings " << kind);
+                DBG_REPORT(kDWarn, "The host has sent settings of an unknown kind: " << kind);
                 return;
             }
             kind == 1 ? ReadPreferences(count, section) : ReadPairs(count, section);

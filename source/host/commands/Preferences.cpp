@@ -137,7 +137,7 @@ static void Save(const Preference& preference, const JQContext* context, QuadCha
     const std::string name = CfgToken(preference.token);
     ConfigManager* const settings = SettingsOf(preference, context);
     if (const MgErr err = settings ? settings->Save(type, name, value, isDefault) : kConfigNotSetErr)
-        DBG_REPORT(kDWarn, "The setting " << name.c_str() << " holds for this run only: err=" << err);
+        DBG_REPORT(kDWarn, "The setting " << name.c_str() << " can't be saved, and is lost when the engine ends: err=" << err);
 }
 
 static void ChangeContextNumber(const Preference& preference, JQContext* context, int32_t value)
@@ -166,7 +166,7 @@ static void ChangeAccess(const Preference& preference, JQContext* context, const
         err = StoreAppAccessList(texts, preference.listKind, preference.token, &setting->rules, nullptr, setting->defaultRules);
     }
     if (err)
-        DBG_REPORT(kDWarn, "The access list " << CfgToken(preference.token).c_str() << " stays as it was: err=" << err);
+        DBG_REPORT(kDWarn, "The access list " << CfgToken(preference.token).c_str() << " can't be changed: err=" << err);
 }
 
 bool ChangePreference(const Preference& preference, JQContext* context, const PreferenceValue& value)

@@ -337,7 +337,7 @@ RemoteDialogState ShowDialogOnHost(const RemoteDialog& dialog)
     const MgErr err = CodeOf([&] { return Ask(static_cast<RTEmbConnection&>(*connection), dialog); });
     if (!err)
         return kDialogSent;
-    DBG_REPORT(kDWarn, "the host doesn't see a dialog, err=" << err);
+    DBG_REPORT(kDWarn, "A dialog can't be shown on the host, err=" << err);
     return kDialogNotSent;
 }
 

@@ -94,5 +94,5 @@ static void Kill(uint32_t number)
 void KillFPAsyncRef(uint32_t asyncRef)
 {
     if (PostWork<Kill>({}, asyncRef))
-        DBG_REPORT(kDWarn, "an answer comes that nobody wants any more");
+        DBG_REPORT(kDWarn, "An expired question to a panel client can't be deleted, because memory is short");
 }

@@ -94,7 +94,7 @@ RemoteDialogState ShowRemoteDialog(const RemoteDialog& dialog)
     const MgErr err = CodeOf([&] { return Ask(*connection, controlled, dialog); });
     if (!err)
         return kDialogSent;
-    DBG_REPORT(kDWarn, "a panel client doesn't see a dialog, err=" << err);
+    DBG_REPORT(kDWarn, "A dialog can't be shown to a panel client, err=" << err);
     *dialog.pending = nullptr;
     return kDialogNotSent;
 }

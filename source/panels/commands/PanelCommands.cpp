@@ -37,7 +37,7 @@ static void RunIfIdle(Gexon* unit)
     if (unit->m_execution.GetKQExecState() != kKQIdle || unit->m_instrState & kKQNoPatching)
         return;
     if (const MgErr err = ContextRunKQ(unit, 0, false, 0))
-        DBG_REPORT(kDPrintf, unit << " doesn't run for a panel client, err=" << err);
+        DBG_REPORT(kDPrintf, unit << " can't be run for a panel client, err=" << err);
 }
 
 void commands::Run(ClientCommand& command) { RunIfIdle(command.Unit()); }
@@ -60,7 +60,7 @@ static void AbortNow(ClientCommand& command)
 void commands::Abort(ClientCommand& command)
 {
     if (const MgErr err = command.RunLater(AbortNow, Disturbs::kNothing))
-        DBG_REPORT(kDWarn, "a unit isn't stopped for a panel client, err=" << err);
+        DBG_REPORT(kDWarn, "A unit can't be stopped for a panel client, err=" << err);
 }
 
 // -- Operating its panel

@@ -36,7 +36,7 @@ void FPConnection::Accept(uint32_t socket)
     OpenWith(socket);
     const int32_t patience = PatienceWith(m_globals);
     if (const MgErr err = NCSetOption(socket, kNCPeerTimeout, &patience))
-        DBG_REPORT(kDPrintf, "Nobody will notice when a panel client vanishes, err=" << err);
+        DBG_REPORT(kDPrintf, "The engine won't notice if the connection to a panel client breaks, err=" << err);
 }
 
 constexpr int32_t kMessageMs = 600'000;  // time to wait for the next part of a message that has begun
@@ -182,7 +182,7 @@ uint32_t FPConnection::BodySize()
 {
     const FPCommandInfo* const command = FindFPCommand(m_header.opCode);
     if (!m_established && (!command || command->rights)) {
-        DBG_REPORT(kDPrintf, "A panel client who has not been accepted sends " << m_header.opCode);
+        DBG_REPORT(kDPrintf, "A panel client that hasn't been accepted has sent the message " << m_header.opCode);
         End(kArgErr);
     }
     return m_header.length;

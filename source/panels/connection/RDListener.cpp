@@ -76,8 +76,8 @@ void RDProtocolGlobals::HasPublished(MgErr err, void* listenerNumber)
         return;
     found->TurnOff();
     found->m_context->Config().debugServerEnabled = 0;
-    TellUser("Remote debugging is off: the service locator doesn't take the name \"" + found->m_serviceName + "\", error " + std::to_string(err) +
-                 ". With the setting serviceLocatorEnabled=False it does without, and says at its start by which port debuggers come", kDWarn);
+    TellUser("Remote debugging is off, because the service locator refuses the name \"" + found->m_serviceName + "\", error " + std::to_string(err) +
+                 ". With the setting serviceLocatorEnabled=False it works without the locator, and the engine prints the port for debuggers", kDWarn);
 }
 
 MgErr RDProtocolGlobals::TurnOn()

@@ -80,7 +80,7 @@ private:
     template <class Work> static void Prepare(Work work)
     {
         if (const MgErr err = CodeOf(work)) {
-            DBG_REPORT(kDPrintf, "The unit that a remote debugger has sent is no good, err=" << err);
+            DBG_REPORT(kDPrintf, "The unit that a remote debugger has sent can't be used, err=" << err);
             OrThrow(kArgErr);
         }
     }
@@ -187,5 +187,5 @@ void LoadKQFromMemImage(ClientCommand& command)
     if (!err && !sent)
         sent = load.TellOfPanel();
     if (sent)
-        DBG_REPORT(kDPrintf, "A remote debugger doesn't see the unit that he has sent, err=" << sent);
+        DBG_REPORT(kDPrintf, "The unit that a remote debugger has sent can't be shown to it, err=" << sent);
 }

@@ -158,7 +158,7 @@ void OpenPanel(ClientCommand& command)
     const MgErr err = CodeOf([&] { command.header.serverRef ? SendAgain(command) : OpenByName(command, name); });
     if (!err)
         return;
-    DBG_REPORT(kDPrintf, "A panel client doesn't get \"" << name.c_str() << "\", err=" << err);
+    DBG_REPORT(kDPrintf, "The panel of \"" << name.c_str() << "\" can't be sent to a panel client, err=" << err);
     SendRefusal(command.connection, command.header.sequence, err, name);
 }
 

@@ -238,7 +238,7 @@ void ProcessUpdateQueue(OrNull<DataSpace*> dataSpace, OrNull<Gexon*> unit, bool 
     }
     const auto orReport = [](auto work) {
         if (const MgErr err = CodeOf(work))
-            DBG_REPORT(kDWarn, "who shows a panel misses a change: " << err);
+            DBG_REPORT(kDWarn, "A viewer wasn't notified of a change on its panel, error " << err);
     };
     bool hasMore;
     do {

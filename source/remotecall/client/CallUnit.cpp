@@ -27,7 +27,7 @@ static void PutTerminals(TCPServerParamPacket& packet, const TDRFunction& pane, 
     const std::vector<FlatTerminal>& terminals = connection.TerminalsOf(pane);
     const std::span<const KQParam> params(table->Params(), size_t(std::max(table->count, 0)));
     if (!terminals.empty() && std::ranges::none_of(params, Travels))  // this may be a mistake in the caller's code, so it is logged
-        DBG_REPORT(kDPrintf, "A unit of another engine is called, and no value goes there or comes back");
+        DBG_REPORT(kDPrintf, "A call to a unit of another engine passes no values in either direction");
     for (uint32_t i = 0; i < terminals.size(); i++) {
         const KQParam* const param = i < params.size() && Travels(params[i]) ? &params[i] : nullptr;
         packet.PutLong(packet.GetParamSize(i));

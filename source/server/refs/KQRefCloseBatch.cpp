@@ -125,7 +125,7 @@ void KQRefCloseBatchManager::Finish()
     }
     // If this can't be posted, the units are purged with the next batch.
     if (posts && PostWork<HandlePostedBatch>({.disturbs = Disturbs::kCalls}))
-        DBG_REPORT(kDWarn, "units stay until other references are released: no memory");
+        DBG_REPORT(kDWarn, "Units remain loaded until other references are released, because memory is short");
     if (purges)
         PurgeFirst(gmCloseTheseBatchesNoPost);
 }

@@ -122,7 +122,7 @@ static void PostRelease(uint32_t number)
 {
     const LettingGo reserve;
     if (PostWork<ReleaseOnMainThread>({.disturbs = Disturbs::kEvents}, number))
-        DBG_REPORT(kDWarn, "a reference to a unit stays: no memory");
+        DBG_REPORT(kDWarn, "A reference to a unit can't be released, because memory is short");
 }
 
 static bool HasReleaseBegun(uint32_t ref, bool onlyReserved)

@@ -88,7 +88,7 @@ EventCallback::~EventCallback()
     if (ThIsStartUpThread())
         CloseUnit(m_entryPoint);
     else if (PostWork<CloseUnit>({.disturbs = Disturbs::kEvents}, m_entryPoint))
-        DBG_REPORT(kDWarn, "The unit of an event callback stays open");
+        DBG_REPORT(kDWarn, "The unit of an event callback can't be closed, because memory is short");
 }
 
 // -- A call

@@ -122,7 +122,7 @@ static void ReleaseOnceItEnds(Gexon* probe, bool isHeld)
         OrThrow(PostWork<ReleaseEnded, StillRuns>({.disturbs = Disturbs::kCalls}, std::make_unique<LinkObjWatcher>(probe->m_linkObj), isHeld));
     });
     if (err)
-        DBG_REPORT(kDWarn, probe << " stays loaded: no memory");
+        DBG_REPORT(kDWarn, probe << " remains loaded, because memory is short");
 }
 
 void UnhookProbe(Gexon* probe)

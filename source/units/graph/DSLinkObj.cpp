@@ -44,7 +44,7 @@ void DSLinkObj::KeepDataForClones()
     if (!m_dataForClones)
         m_dataForClones = DataSpaceClone(&err, UnitOf(m_dataSpace), m_dataSpace);
     if (err)
-        DBG_REPORT(kDWarn, "Clones of \"" << UnitOf(m_dataSpace) << "\" will begin with what it leaves: err=" << err);
+        DBG_REPORT(kDWarn, "Clones of \"" << UnitOf(m_dataSpace) << "\" will begin with its last values and not with its defaults: err=" << err);
 }
 
 LinkObj* DSLinkObj::GetRealLinkObj()

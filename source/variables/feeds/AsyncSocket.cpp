@@ -56,7 +56,7 @@ static void HearPosted(uint32_t cookie, uint32_t connection, CFqJqAsyncSocketImp
 static void PostNews(uint32_t cookie, uint32_t connection, CFqJqAsyncSocketImp::News news, MgErr err)
 {
     if (PostWork<HearPosted>({}, cookie, connection, news, err))
-        DBG_REPORT(kDWarn, "A socket of data feeds has news that nobody will hear");
+        DBG_REPORT(kDWarn, "An event of a data feed's socket is lost, because memory is short");
 }
 
 CFqJqAsyncSocketImp* CFqJqAsyncSocketImp::New()

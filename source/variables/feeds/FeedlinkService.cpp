@@ -12,9 +12,9 @@ struct FeedlinkService final : BasicService {
     {
         gFeedTimes = {GetSetting("NetworkStream.WriteTimeout"), GetSetting("NetworkStream.AcknowledgeInterval")};
         if (const MgErr err = InitAsyncSockets())
-            DBG_REPORT(kDWarn, "Data feeds have no sockets, error " << err);
+            DBG_REPORT(kDWarn, "Data feeds can't use sockets, error " << err);
         if (const MgErr err = InitDiagramFL())
-            DBG_REPORT(kDWarn, "There are no data feeds, error " << err);
+            DBG_REPORT(kDWarn, "Data feeds can't be used, error " << err);
         FeedlinkTransportInit();
         return kNoErr;
     }

@@ -101,7 +101,7 @@ void KQToVariableLinkRefBase::ServeThoseWhoAreLeft(LinkObj* variable)
     const VariableLinkerInfo info(first->m_info);
     const TypedefSaveInfos typedefs(first->m_typedefs);
     if (const MgErr err = static_cast<VariableRunTimeInfoLinkObj*>(variable)->MakeAnew(info, typedefs))
-        DBG_REPORT(kDWarn, variable->Identity() << " stays as a unit has it that is gone: err=" << err);
+        DBG_REPORT(kDWarn, variable->Identity() << " still has the configuration from a unit that was closed: err=" << err);
 }
 
 MgErr KQToVariableLinkRefBase::RemoveRecurse()

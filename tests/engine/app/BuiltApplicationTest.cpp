@@ -97,7 +97,7 @@ TEST_F(BuiltApplicationTest, RunsWithoutADebuggerWhenNoneCanCome)
 
 TEST_F(BuiltApplicationTest, SaysWhenNoneOfItsUnitsRuns)
 {
-    constexpr char kWhy[] = "/c/built.brx: nothing runs, as none of its units is marked to run when opened";
+    constexpr char kWhy[] = "/c/built.brx: no program runs, because none of its units is marked to run when opened";
     const PathRef path("/c/built.brx", PathRef::kStringUnix);
     ASSERT_EQ(CfgWrite(kCfgPath, "RTTarget.ApplicationPath", &path), kNoErr);
     Place("sum.kq");

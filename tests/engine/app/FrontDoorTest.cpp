@@ -203,6 +203,16 @@ TEST_F(Installation, KeepsNoHalfOfItsSettingsOnAFullDisk)
     EXPECT_EQ(start.EndByItself(), 1) << start.Seen();
     EXPECT_FALSE(fs::exists(m_disk / "c/fq-rt.ini"));
 }
+
+// After a power failure, a file that wasn't written to the disk can be empty.
+TEST_F(Installation, TakesNoSettingsThatDidNotReachTheDisk)
+{
+    Install();
+    PutScript("bin/sync", "exit 1\n");
+    HostCommand start("PATH='" + m_checkout.string() + "/bin':$PATH; exec '" + m_installed.string() + "/start' '" + m_disk.string() + "'");
+    EXPECT_EQ(start.EndByItself(), 1) << start.Seen();
+    EXPECT_FALSE(fs::exists(m_disk / "c/fq-rt.ini"));
+}
 #endif
 
 // Else the engine goes on, and the shell waits for it.
@@ -243,7 +253,7 @@ TEST_F(FrontDoor, BuildsWaitForEachOther)
     for (LongWait wait; !fs::exists(m_checkout / "begun") && wait.GoesOn();)
         usleep(1000);
     HostCommand second(build + "short");
-    EXPECT_TRUE(second.WaitFor("another build in this checkout goes on: waiting for its end")) << second.Seen();
+    EXPECT_TRUE(second.WaitFor("Another build runs in this checkout. Waiting until it ends")) << second.Seen();
     Put("end", "");
     EXPECT_EQ(first.EndByItself(), 0) << first.Seen();
     EXPECT_EQ(second.EndByItself(), 0) << second.Seen();
@@ -277,7 +287,7 @@ TEST_F(FrontDoor, WhoMayNotWriteInACheckoutIsToldSo)
     HostCommand build("chmod 755 " + checkout + "/..; chmod -w " + checkout + "; " + asNobody + checkout + "/tools/build test short; status=$?; chmod +w " + checkout +
                       "; exit $status");
     EXPECT_EQ(build.EndByItself(), 1);
-    EXPECT_NE(build.Seen().find("Make a checkout of your own"), std::string::npos) << build.Seen();
+    EXPECT_NE(build.Seen().find("Build in a checkout of your own"), std::string::npos) << build.Seen();
 }
 
 }  // namespace

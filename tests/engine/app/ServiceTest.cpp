@@ -74,25 +74,25 @@ TEST_P(ServiceSettings, AreExplained)
 
 INSTANTIATE_TEST_SUITE_P(Cases, ServiceSettings, testing::Values(
     SettingsCase{"NoAccessRules", "", kOpen, "is empty"},
-    SettingsCase{"Misspelt", "RTTarget.TcpAcces=+127.0.0.1\n", "setting RTTarget.TcpAcces, which the engine doesn't know. Is RTTarget.TcpAccess meant?", "leaves to programs"},
-    SettingsCase{"WithoutItsBeginning", "LaunchAppAtBoot=True\n", "Is RTTarget.LaunchAppAtBoot meant?", "leaves to programs"},
-    SettingsCase{"OfAProgram", "speed=7\nmixer.level=3\n", "settings that the engine doesn't know, and leaves to programs: speed, mixer.level", "meant?"},
+    SettingsCase{"Misspelt", "RTTarget.TcpAcces=+127.0.0.1\n", "setting RTTarget.TcpAcces, which the engine doesn't know. Is RTTarget.TcpAccess meant?", "Perhaps programs read them"},
+    SettingsCase{"WithoutItsBeginning", "LaunchAppAtBoot=True\n", "Is RTTarget.LaunchAppAtBoot meant?", "Perhaps programs read them"},
+    SettingsCase{"OfAProgram", "speed=7\nmixer.level=3\n", "settings that the engine ignores. Perhaps programs read them: speed, mixer.level", "meant?"},
     SettingsCase{"Section", "speed=7\n[jqtr]\nx=1\n", "section jqtr, which the engine doesn't know. Is jqrt meant?", "sections"},
     SettingsCase{"NobodyMayConnect", "RTTarget.TcpAccess=\n", "RTTarget.TcpAccess is empty: nobody may connect", kOpen},
     SettingsCase{"SomeMayConnect", "RTTarget.TcpAccess=+10.0.0.1\n", kNoProgram, kOpen},
-    SettingsCase{"NoProgram", "", "doesn't set RTTarget.LaunchAppAtBoot. It can be True", "doesn't know"},
+    SettingsCase{"NoProgram", "", "doesn't contain RTTarget.LaunchAppAtBoot. Set it to True", "doesn't know"},
     SettingsCase{"NumberForTrue", "RTTarget.LaunchAppAtBoot=1\n", "The setting RTTarget.LaunchAppAtBoot is \"1\", and has no effect: it has to be True or False. So no program starts", "No program starts"},
     SettingsCase{"BadSwitch", "server.tcp.enabled=1\n", "The setting server.tcp.enabled is \"1\", and has no effect: it has to be True or False", "doesn't know"},
     SettingsCase{"BadBeforeTheLogIsOpen", "debugging=1\n", "The setting debugging is \"1\", and has no effect", "doesn't know"},
     SettingsCase{"ProgramWithoutItsSlash", "RTTarget.StartupKQs=c/programs/pump.kq\n", "Startup KQ c/programs/pump.kq has a bad path type: it has to begin with /", "doesn't know"},
-    SettingsCase{"PortTooHigh", "server.tcp.enabled=True\nserver.tcp.port=70000\n", "the setting server.tcp.port names port 70000, and ports end at 65535", "leaves to"},
-    SettingsCase{"HostPortTooHigh", "RT_FPProtocol.Port=70000\n", "the setting RT_FPProtocol.Port names port 70000, and ports end at 65535", "leaves to"}),
+    SettingsCase{"PortTooHigh", "server.tcp.enabled=True\nserver.tcp.port=70000\n", "the setting server.tcp.port names port 70000, and ports end at 65535", "Perhaps programs"},
+    SettingsCase{"HostPortTooHigh", "RT_FPProtocol.Port=70000\n", "the setting RT_FPProtocol.Port names port 70000, and ports end at 65535", "Perhaps programs"}),
     [](const auto& info) { return info.param.name; });
 
 TEST_F(Service, SaysNothingOfSoundSettings)
 {
     const std::string said = Start("RTTarget.TcpAccess=\"+127.0.0.1\"\nRTTarget.LaunchAppAtBoot=False\ntoken424=32\nspeed=7\n",
-                                   "leaves to programs: speed\n");
+                                   "Perhaps programs read them: speed\n");
     for (const char* const remark : {"No program", "may deploy", "can't", "meant"})
         EXPECT_THAT(said, Not(HasSubstr(remark)));
 }
@@ -128,6 +128,18 @@ TEST_F(Service, NamesThePermissionThatAProgramLacks)
     HostCommand engine("exec " + AsUser(EngineHere()));
     EXPECT_TRUE(engine.WaitFor("/c/hello.kq: the user who runs the engine has no permission to read the file")) << engine.Seen();
     EXPECT_EQ(engine.End(SIGTERM), 0);
+}
+
+TEST_F(Service, ClaimsNothingOfSettingsThatItCannotRead)
+{
+    PutPrefs("[jqrt]\nRTTarget.LaunchAppAtBoot=True\n");
+    GiveAway();
+    fs::permissions(m_root.HostPath() / "c/fq-rt.ini", fs::perms::none);
+    HostCommand engine("exec " + AsUser(EngineHere()));
+    EXPECT_TRUE(engine.WaitFor("The settings in /c/fq-rt.ini can't be read (no permission)")) << engine.Seen();
+    EXPECT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
+    EXPECT_EQ(engine.End(SIGTERM), 0);
+    EXPECT_THAT(engine.Seen(), Not(HasSubstr("doesn't contain")));
 }
 
 TEST_F(Service, SaysThatAPortNeedsARight)

@@ -32,9 +32,9 @@ TEST_F(SetValue, TurnsAValueAndPressesAButton)
     Say("target 99.5");
     RunUntil([=] { return Get<double>(unit, kWarmth) > 50; });
     for (const char* const odd : {"target 22,5", "target off", "target 1e999"})
-        Say(odd, "target is a number such as 22.5");
+        Say(odd, "it must be a number such as 22.5");
     for (const char* const odd : {"stop 1", "stop yes", "stop TRUE"})
-        Say(odd, "stop is true or false");
+        Say(odd, "it must be true or false");
     EXPECT_TRUE(IsActive(unit));
     Say("stop true");
     RunUntil([=] { return !IsActive(unit); });

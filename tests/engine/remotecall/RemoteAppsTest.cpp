@@ -484,7 +484,7 @@ TEST_F(RemoteApps, AreCalledWithoutValuesOnlyWhenTheLogSaysSo)
         RunUntil([&] { return called.hasCome; });
         EXPECT_EQ(called.err, kNoErr);
         EXPECT_EQ(values[2], second ? 0 : 42);
-        EXPECT_EQ(Lines().find("no value goes there or comes back") != std::string::npos, second != 0);
+        EXPECT_EQ(Lines().find("passes no values in either direction") != std::string::npos, second != 0);
     }
     EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
 }

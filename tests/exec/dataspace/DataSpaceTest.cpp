@@ -79,7 +79,7 @@ TEST_F(Space, GoesWithHandlesThatItsCodeHasWrittenOver)
     DataSpaceDispose(std::exchange(m_space, nullptr));
     const std::vector<DebugLine> told = lines.Take();
     ASSERT_EQ(told.size(), 1u);
-    EXPECT_NE(told[0].text.find("has written over some of its data"), std::string::npos);
+    EXPECT_NE(told[0].text.find("has overwritten some of its data"), std::string::npos);
     EXPECT_FALSE(DSIsValidHandle(elements) || DSIsValidHandle(kept));
 }
 
