@@ -1,4 +1,5 @@
 #include "host/downloads/SupersededUnits.h"
+#include "components/IAppServerExec.h"
 #include "context/ContextIterators.h"
 #include "core/DebugStream.h"
 #include "core/digests/Digest.h"
@@ -41,6 +42,12 @@ static Gexon* ProgramOf(Gexon* caller)
     return caller->Kind() == kPxCallerKQ || KQIsProbe(caller) || !caller->GetOriginal()->m_linkObj ? nullptr : caller->GetOriginal();
 }
 
+static bool IsUsedByOthers(Gexon* unit)
+{
+    return unit->m_remoteViewers || Component<IAppServerExec>::Get().KQHasReferences(unit, nullptr) ||
+           std::ranges::any_of(unit->m_callers, [](Gexon* caller) { return ProgramOf(caller) && !IsOfHosts(ProgramOf(caller)); });
+}
+
 bool WasProbe(const Gexon* unit) { return unit->m_linkObj && unit->m_linkObj->HasFlags(kSentAsProbe) && !unit->m_probe.dataSpace; }
 
 // Returns whether the host's object may differ from the loaded one. A host that sends no signature means the object that it has sent
@@ -54,7 +61,7 @@ bool MayBeOther(const DownloadItem& item, DownLoadableLinkObj* object)
         return true;  // only the image says which wire it is to watch now
     if (std::memcmp(&item.signature, &gNullJQGuid, sizeof item.signature))
         return !HasSignature(object, item.signature);
-    return unit && (IsToBeClosed(object) || !IsOfHosts(unit));
+    return unit && (IsToBeClosed(object) || (!IsOfHosts(unit) && IsUsedByOthers(unit)));
 }
 
 // -- After the image has arrived

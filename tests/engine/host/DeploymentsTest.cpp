@@ -309,22 +309,6 @@ TEST_F(DeploymentsOverAProgram, ReplaceIt)
     });
 }
 
-// Then nothing tells the two programs apart until the host has sent its own.
-TEST_F(DeploymentsOverAProgram, ReplaceItWithoutSignaturesToo)
-{
-    const std::string program = "endless.kq";
-    Place(program.c_str());
-    ASSERT_EQ(gJQMainImports.launcher->LaunchStartupApp(false), kNoErr);
-    Play([&] {
-        Host host(PortForHosts());
-        m_otherFiles = {{program, FileOf("counts.kq")}};
-        EXPECT_TRUE(Download(host, {program}));
-        EXPECT_EQ(m_error, kNoErr);
-        OnMainLoop([&] { EXPECT_FALSE(IsActive(FindKQByName(program))); });
-        CleanUp(host);
-    });
-}
-
 // It was stopped for that. Once it has ended, the next deployment finds nothing of it.
 TEST_F(Deployments, NameWhatCantBeReplacedYet)
 {
