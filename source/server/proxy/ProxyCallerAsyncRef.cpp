@@ -13,8 +13,9 @@ static std::vector<KQParam> ParamsOf(OrNull<KQParamTable*> table)
     return table ? std::vector<KQParam>(table->Params(), table->Params() + table->count) : std::vector<KQParam>();
 }
 
-ProxyCallerAsyncRef::ProxyCallerAsyncRef(AppRefCore* app, uint32_t kqRef, DataSpace* dataSpace)
-    : AsyncRef(app), m_kqRef(kqRef), m_dataSpace(dataSpace), m_params(ParamsOf(Table()))
+ProxyCallerAsyncRef::ProxyCallerAsyncRef(AppRefCore* app, uint32_t kqRef, DataSpace* dataSpace, OrNull<const ProxyCallerAsyncRef*> sibling)
+    : AsyncRef(app), m_kqRef(kqRef), m_dataSpace(dataSpace), m_params(ParamsOf(Table())),
+      m_running(sibling ? sibling->m_running : std::make_shared<std::atomic<int32_t>>(0))
 {
 }
 
@@ -44,7 +45,7 @@ MgErr ProxyCallerAsyncRef::Start()
     Gexon* const unit = m_dataSpace->Header()->unit;
     unit->SetExecState((unit->m_execution.GetKQExecState() & ~kKQIdle) | kKQActive, false);
     m_turn++;
-    m_stage = kNNRunning;
+    SetStage(kNNRunning);
     Surely([&] {
         TSrvrLog(kLogServer, "Starting KQ call", "kqRef=0x%08lx; ds=0x%lx: \"%s\"", static_cast<unsigned long>(m_kqRef),
                  reinterpret_cast<unsigned long>(m_dataSpace), unit->m_identity.GetDelimitedName().c_str());
@@ -60,7 +61,7 @@ void ProxyCallerAsyncRef::End(CallStage doneStage)
 {
     (void)RemoveAsyncRef(apro, this);
     pTab = Table();
-    m_stage = doneStage;
+    SetStage(doneStage);
     EndCall();  // before the callback, which may start the next call
     if (cbak) {
         if (gMustPostThisKQRefRelease)
@@ -79,7 +80,7 @@ void ProxyCallerAsyncRef::BecomeIdle()
     if (m_stage == kIdle)
         return;
     std::ranges::copy(m_params, Table()->Params());
-    m_stage = kIdle;
+    SetStage(kIdle);
 }
 
 // -- The other operations

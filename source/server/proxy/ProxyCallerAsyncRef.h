@@ -5,6 +5,7 @@
 #include "exec/dataspace/DSHeader.h"
 #include "server/AsyncRef.h"
 #include <atomic>
+#include <memory>
 #include <span>
 #include <vector>
 
@@ -13,7 +14,9 @@ public:
     enum CallStage : int32_t { kIdle, kNNRunning, kKQRefDoneSuccessful, kKQRefDoneErrorStop, kKQRefDoneReset };
     using Callback = void (*)(ProxyCallerAsyncRef*, void* uDat);
 
-    ProxyCallerAsyncRef(AppRefCore* app, uint32_t kqRef, DataSpace* dataSpace);
+    // sibling: of another data space of the same proxy unit; null if this is the first.
+    ProxyCallerAsyncRef(AppRefCore* app, uint32_t kqRef, DataSpace* dataSpace, OrNull<const ProxyCallerAsyncRef*> sibling);
+    ~ProxyCallerAsyncRef() override { SetStage(kIdle); }
 
     // Changes the stage. To kNNRunning: returns kWrongStateErr while a call is in progress. To one
     // of the kKQRefDone stages: calls the caller back, and then becomes idle.
@@ -30,12 +33,15 @@ public:
     bool IsCalled() const { return m_isCalled; }
 
     CallStage Stage() const { return m_stage; }
+    // Returns whether any data space of the proxy unit is in the stage kNNRunning. Clients may have
+    // thousands, so they count their calls together.
+    bool IsUnitRunning() const { return *m_running; }
     uint32_t Turn() const { return m_turn; }  // number of calls started so far, which identifies the present call
     uint32_t Ref() const { return m_kqRef; }
     bool InSyncGo() const { return m_inSyncGo; }
     void SetInSyncGo(bool on) { m_inSyncGo = on; }
     std::span<KQParam> GivenParams() { return m_params; }  // as the code that fills the call record received them
-    void RawSetStage(bool succeeded) { m_stage = succeeded ? kKQRefDoneSuccessful : kKQRefDoneReset; }
+    void RawSetStage(bool succeeded) { SetStage(succeeded ? kKQRefDoneSuccessful : kKQRefDoneReset); }
 
     Callback cbak = nullptr;
     KQParamTable* pTab = nullptr;  // the outputs, for the callback
@@ -45,11 +51,13 @@ private:
     MgErr Start();
     void End(CallStage doneStage);
     void BecomeIdle();
+    void SetStage(CallStage stage) { *m_running += (stage == kNNRunning) - (m_stage.exchange(stage) == kNNRunning); }
 
     const uint32_t m_kqRef;
     DataSpace* const m_dataSpace;
     std::vector<KQParam> m_params;  // their state before each call
     std::atomic<CallStage> m_stage = kIdle;
+    const std::shared_ptr<std::atomic<int32_t>> m_running;
     std::atomic<uint32_t> m_turn = 0;
     std::atomic<bool> m_inSyncGo = false;
     std::atomic<bool> m_isCalled = false;

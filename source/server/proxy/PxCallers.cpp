@@ -108,6 +108,15 @@ static ProxyCallerAsyncRef* AsyncRefOf(const DataSpace* dataSpace)
     return static_cast<ProxyCallerAsyncRef*>(dataSpace->Header()->proxyCallerRef);
 }
 
+// Returns null if no reference uses the proxy.
+static const ProxyCallerAsyncRef* AnyAsyncRefOf(const Gexon* unit)
+{
+    const DataSpace* each = unit->m_execution.dataBlock;
+    while (each && !AsyncRefOf(each))
+        each = each->Header()->nextClone;
+    return each ? AsyncRefOf(each) : nullptr;
+}
+
 // -- References
 
 MgErr AttachPxCaller(KQRef* ref)
@@ -116,7 +125,9 @@ MgErr AttachPxCaller(KQRef* ref)
     DataSpace* dataSpace = nullptr;
     if (const MgErr err = CodeOf([&] { return MakeClient(ref->targetKQ, &unit, &dataSpace); }))
         return err;
-    const MgErr err = CodeOf([&] { dataSpace->Header()->proxyCallerRef = new ProxyCallerAsyncRef(ref->app, ref->selfRef, dataSpace); });
+    const MgErr err = CodeOf([&] {
+        dataSpace->Header()->proxyCallerRef = new ProxyCallerAsyncRef(ref->app, ref->selfRef, dataSpace, AnyAsyncRefOf(unit));
+    });
     if (err) {
         DisposeClient(unit, dataSpace);
         return err;
@@ -170,14 +181,6 @@ void DetachAllFrom(Gexon* proxyCaller)
 
 // -- Notifications from execution
 
-static bool AnyCallRuns(const Gexon* unit)
-{
-    for (const DataSpace* each = unit->m_execution.dataBlock; each; each = each->Header()->nextClone)
-        if (IsCalling(each))
-            return true;
-    return false;
-}
-
 void PxCallerDone(DataSpace* proxyCaller, bool wasReset)
 {
     Gexon* const unit = proxyCaller->Header()->unit;
@@ -185,7 +188,7 @@ void PxCallerDone(DataSpace* proxyCaller, bool wasReset)
     const uint32_t ref = async ? async->Ref() : 0;
     if (async)
         (void)async->TransitionTo(wasReset ? ProxyCallerAsyncRef::kKQRefDoneReset : ProxyCallerAsyncRef::kKQRefDoneSuccessful, kNoErr, "");
-    if (!AnyCallRuns(unit))
+    if (const ProxyCallerAsyncRef* const any = AnyAsyncRefOf(unit); !any || !any->IsUnitRunning())
         unit->SetExecState(kKQIdle, false);
     GoOnWithRelease(ref);
 }

@@ -142,8 +142,8 @@ static void EndCall(DataSpace* called)
 // Ends all calls of the unit through references. Releasing the references prevents new calls; calls that began just before are ended, too.
 static void EndCalls(const Gexon* unit)
 {
-    for (const uint32_t ref : RefsOfKQ(unit))
-        if (KQIsCalledByRef(unit))
+    if (KQIsCalledByRef(unit))
+        for (const uint32_t ref : RefsOfKQ(unit))
             (void)KQRefRelease(ref);
     while (DataSpace* const called = FindCalled(unit))
         EndCall(called);

@@ -10,17 +10,17 @@
 #include "server/ThisApp.h"
 #include "units/Gexon.h"
 #include "units/KQDisposal.h"
+#include <algorithm>
 
 // -- Marks of the unit that are only there because of its references
 
 static bool AnyRefHas(const Gexon* unit, uint32_t flag)
 {
-    for (const uint32_t ref : RefsOfKQ(unit)) {
+    const ThMutexHolder holder(gKQRefMutex);
+    return unit->m_clientRefs.list && std::ranges::any_of(*unit->m_clientRefs.list, [=](uint32_t ref) {
         KQRef* record = nullptr;
-        if (!gKQRefJar.GetCookieInfo(ref, &record) && record->kqroFlags & flag)
-            return true;
-    }
-    return false;
+        return !gKQRefJar.GetCookieInfo(ref, &record) && record->kqroFlags & flag;
+    });
 }
 
 static void ClearMarksOf(Gexon* unit, KqroFlags goneFlags)

@@ -9,6 +9,7 @@
 #include "units/graph/DSLinkObj.h"
 #include "units/KQDataSpace.h"
 #include "units/KQDisposal.h"
+#include <utility>
 
 // -- Making a parallel data space
 
@@ -19,11 +20,11 @@ static DataSpace* CloneProxyDS(Gexon* unit)
     DataSpace* const copy = DataSpaceClone(&err, unit, first);
     if (!copy)
         return nullptr;
-    DataSpace* last = first;
-    while (last->Header()->nextClone)
-        last = last->Header()->nextClone;
-    last->Header()->nextClone = copy;
-    copy->m_previousClone = last;
+    DataSpace* const next = std::exchange(first->Header()->nextClone, copy);  // behind the first: clients may have thousands
+    copy->Header()->nextClone = next;
+    copy->m_previousClone = first;
+    if (next)
+        next->m_previousClone = copy;
     copy->Header()->cloneSource = first;
     copy->Header()->procs = first->Header()->procs;
     return copy;
