@@ -1,6 +1,7 @@
 // Units that a seed has decided run as people run them: on their panels, called by outside code, several at once, stopped in the middle
 // and opened again. They combine what compilers write; RandomModel.h knows what comes out. The build makes them: tools/random-programs
 // makes others, for as long as one likes.
+#include "components/PostWork.h"
 #include "engine/support/PanelClients.h"
 #include "engine/support/RandomModel.h"
 #include "exec/dataspace/CodeMsg.h"
@@ -9,6 +10,7 @@
 #include "server/refs/KQRef.h"
 #include "support/Each.h"
 #include "support/Sequences.h"
+#include "support/TimeLimit.h"
 #include "types/kinds/TestDatum.h"
 #include <fstream>
 #include <map>
@@ -64,6 +66,7 @@ protected:
     }
     void Close(int32_t i)
     {
+        StopWatching(i);
         const auto open = m_open.find(i);
         EXPECT_EQ(KQRefRelease(open->second), kNoErr);
         m_open.erase(open);
@@ -100,7 +103,7 @@ protected:
                 given[terminal] = RandomModel::Draw(*unit.terminals[terminal].type, &seed);
         return given;
     }
-    Run Start(Sequence& random, int32_t i)
+    Run Start(Sequence& random, int32_t i, bool mayBeStopped = false)
     {
         Gexon* const unit = OpenRandom(i);
         const Run run{i, AnyInputs(random, i, true)};
@@ -109,7 +112,8 @@ protected:
                 TestDatum datum(TypeOf(unit, terminal), Digits(*run.given[terminal]).c_str());
                 EXPECT_EQ(WriteDCOTransferData(Header(unit), int32_t(terminal), datum.Data(), kTransferPanel, nullptr, nullptr, 0), kNoErr);
             }
-        EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr) << Lines();
+        const MgErr err = ContextRunKQ(unit, 0, false, 0);
+        EXPECT_TRUE(!err || (mayBeStopped && err == kStoppedErr)) << err << Lines();
         return run;
     }
     RandomModel::Values Compare(const Run& run)
@@ -124,6 +128,7 @@ protected:
             EXPECT_EQ(ReadDCOTransferData(Header(unit), int32_t(terminal), datum.Data(), kTransferAlways, nullptr, nullptr), kNoErr);
             EXPECT_EQ(datum.Digits(), Digits(expected[terminal])) << NameOf(run.unit, terminal) << Lines();
         }
+        ExpectShown(run.unit, expected);
         return expected;
     }
 
@@ -180,20 +185,42 @@ protected:
                 EXPECT_EQ(CodeDCODfltMsg(unit->m_execution.dataBlock, int32_t(terminal), true), kNoErr);
             }
     }
+    static void StopNow(Gexon* unit)
+    {
+        if (IsActive(unit))
+            (void)ContextDoResetKQ(unit);
+    }
     void StopOne(Sequence& random)
     {
         const int32_t i = AnyProgram(random);
         random.Note("stops " + randomunits::UnitName(i));
-        (void)Start(random, i);
+        Gexon* const unit = OpenRandom(i);
+        const bool isEarly = random.OneIn(2);  // while the run gets ready, if that takes a moment
+        if (isEarly) {
+            EXPECT_EQ(PostWork<StopNow>({}, unit), kNoErr);
+        }
+        (void)Start(random, i, isEarly);
         for (uint32_t steps = random.Below(6); steps > 0; steps--)
             RunIdleStep(true);
-        Gexon* const unit = OpenRandom(i);
-        if (IsActive(unit))
-            (void)ContextDoResetKQ(unit);
+        (void)PurgeWork<StopNow>(unit);
+        StopNow(unit);
         RunUntil([=] { return !IsActive(unit); });
         if (i % 2 == 0 && random.OneIn(2))
             (void)Compare(Start(random, i));
         CloseAll();  // nobody knows how often they have run
+    }
+    // Whoever has started it doesn't wait for its end.
+    void LeaveOne(Sequence& random)
+    {
+        const int32_t i = AnyProgram(random);
+        random.Note("leaves " + randomunits::UnitName(i));
+        (void)Start(random, i);
+        Close(i);
+        RunUntil([=] {
+            const Gexon* const unit = Find(("/c/" + randomunits::UnitName(i) + ".kq").c_str());
+            return !unit || !IsActive(unit);
+        });
+        CloseAll();  // it may have been stopped
     }
     void CallOne(Sequence& random)
     {
@@ -221,6 +248,48 @@ protected:
             }
     }
 
+    // Somebody elsewhere keeps the panel open while others run the unit.
+    void WatchOne(Sequence& random)
+    {
+        const int32_t i = AnyProgram(random);
+        if (m_model->Unit(i).HasInstances() || m_watched.contains(i))
+            return;
+        random.Note("watches " + randomunits::UnitName(i));
+        (void)OpenRandom(i);
+        const std::string name = randomunits::UnitName(i) + ".kq";
+        PanelClient& watcher = Client(kWatcher);
+        watcher.Say(kFPClientKQRequest, char(name.size()) + name);
+        m_watched[i] = HearValues(watcher, kFPKQDownload, &m_shown);
+        watcher.SayOf(m_watched[i], kFPClientDownloadKQAck);
+    }
+    void StopWatching(int32_t i)
+    {
+        const auto panel = m_watched.find(i);
+        if (panel == m_watched.end())
+            return;
+        ClosePanel(Client(kWatcher), panel->second, &m_shown);
+        std::erase_if(m_shown, [=](const auto& value) { return value.first.first == panel->second; });
+        m_watched.erase(panel);
+    }
+    // The panel may hear of the run's values later than of its end. An output that a run leaves out keeps its value on the panel.
+    void ExpectShown(int32_t i, const RandomModel::Values& expected)
+    {
+        if (!m_watched.contains(i))
+            return;
+        const auto isWrong = [&](const auto& value) {
+            const auto& [ref, terminal] = value.first;
+            const randomunits::Terminal& shown = m_model->Unit(i).terminals[ref == m_watched[i] ? terminal : 0];
+            return ref == m_watched[i] && !shown.isInput && !shown.isConditional && value.second != expected[terminal];
+        };
+        LongWait wait;
+        do {
+            Client(kWatcher).Say(kFPPing);
+            (void)HearValues(Client(kWatcher), kFPPingReply, &m_shown);
+        } while (std::ranges::any_of(m_shown, isWrong) && wait.GoesOn());
+        for (const auto& value : m_shown)
+            EXPECT_FALSE(isWrong(value)) << NameOf(i, value.first.second) << " is " << Digits(value.second) << " on the panel, not " << Digits(expected[value.first.second]) << Lines();
+    }
+
     // Somebody elsewhere opens the panel, sets all values and runs the unit. What he isn't told of hasn't changed.
     void OperateOne(Sequence& random)
     {
@@ -229,9 +298,7 @@ protected:
             return;  // he would get an instance of his own
         random.Note("operates " + randomunits::UnitName(i));
         Gexon* const unit = OpenRandom(i);
-        if (m_clients.empty())
-            (void)Connect();
-        PanelClient& client = *m_clients.back();
+        PanelClient& client = Client(kOperator);
         const uint32_t ref = Show(client, randomunits::UnitName(i) + ".kq");
         client.SayOf(ref, kFPRequestControl);
         (void)HearUntil(client, kFPControlGranted);
@@ -244,26 +311,48 @@ protected:
         (void)HearUntil(client, kFPPingReply);
         RunUntil([=] { return !IsActive(unit); });
         const RandomModel::Values expected = Compare(run);
-        const std::map<uint32_t, std::string> shown = HearValues(client);
-        for (const auto& [terminal, value] : shown)
-            EXPECT_EQ(Digits(value), Digits(expected.at(terminal))) << NameOf(i, terminal) << " on the panel" << Lines();
-        client.SayOf(ref, kFPCloseKQ);
-        client.Say(kFPPing);
-        (void)HearUntil(client, kFPPingReply);
+        Shown shown;
+        ClosePanel(client, ref, &shown);
+        for (const auto& [place, value] : shown)
+            EXPECT_EQ(Digits(value), Digits(expected.at(place.second))) << NameOf(i, place.second) << " on the panel" << Lines();
     }
-    static std::map<uint32_t, std::string> HearValues(PanelClient& client)
+
+    using Shown = std::map<std::pair<uint32_t, uint32_t>, std::string>;  // values on panels, by the units' references and their terminals
+    // Returns the reference of the message's unit.
+    static uint32_t HearValues(PanelClient& client, int32_t opCodeOfLast, Shown* shown)
     {
         constexpr size_t kChartTable = 12;
-        std::map<uint32_t, std::string> values;
+        while (true) {
+            const PanelClient::Message message = client.HearOfUnits();
+            const FPHeader& header = message.header;
+            if (header.opCode == kFPControlValue)
+                (*shown)[{header.serverRef, header.args[0]}] = message.data.substr(header.args[2] * kChartTable, header.args[1]);
+            if (header.opCode == opCodeOfLast)
+                return header.serverRef;
+            EXPECT_NE(header.opCode, kFPKQRefused) << header.error;
+        }
+    }
+    static void ClosePanel(PanelClient& client, uint32_t ref, Shown* shown)
+    {
         client.Say(kFPPing);
-        for (PanelClient::Message message = client.HearOfUnits(); message.header.opCode != kFPPingReply; message = client.HearOfUnits())
-            if (const auto& args = message.header.args; message.header.opCode == kFPControlValue)
-                values[args[0]] = message.data.substr(args[2] * kChartTable, args[1]);
-        return values;
+        (void)HearValues(client, kFPPingReply, shown);
+        client.SayOf(ref, kFPCloseKQ);
+        client.Say(kFPPing);
+        (void)HearValues(client, kFPPingReply, shown);
+    }
+
+    enum ClientNumber : size_t { kOperator, kWatcher };
+    PanelClient& Client(ClientNumber number)
+    {
+        while (m_clients.size() <= number)
+            (void)Connect();
+        return *m_clients[number];
     }
 
     std::optional<RandomModel> m_model;
     std::map<int32_t, uint32_t> m_open;  // references to units
+    std::map<int32_t, uint32_t> m_watched;  // the watcher's references to units
+    Shown m_shown;                          // what the watcher has heard of since their panels opened
 };
 
 }  // namespace
@@ -272,7 +361,7 @@ TEST_F(RandomPrograms, DoWhatTheirAuthorsBelieve)
 {
     RunSequences(20 / kEach, [&](Sequence& random) {
         for (int32_t i = 0; i < 20 && !HasFailure(); i++) {
-            const uint32_t what = random.Below(12);
+            const uint32_t what = random.Below(14);
             if (what < 4)
                 RunOne(random);
             else if (what < 7)
@@ -285,6 +374,10 @@ TEST_F(RandomPrograms, DoWhatTheirAuthorsBelieve)
                 OperateOne(random);
             else if (what < 11)
                 RunWithNewDefaults(random);
+            else if (what < 12)
+                WatchOne(random);
+            else if (what < 13)
+                LeaveOne(random);
             else if (!m_open.empty())
                 Close(std::next(m_open.begin(), random.Below(uint32_t(m_open.size())))->first);
         }
