@@ -1,3 +1,4 @@
+#include "ValueNode.h"
 #include "pumps.h"
 
 /* The number behind the parent's data. */
@@ -31,8 +32,26 @@ static int Compute(void)
     return 0;
 }
 
+static int ComputeBehindReference(void)
+{
+    struct ValueNode node;
+    CHECK(!UDClassInstCopy(&pump, &machine) && !NewDataValueReference(gDataSpace, &held, &machine, TypeOf_machine));
+    CHECK(!DataValueReferenceCheckValidityOfDowncast(gDataSpace, &held, TypeOf_pump));
+    PrepareValueNode(&node, held, TypeOf_machine, &ownMachine);
+    CHECK(DataValueReferenceLock(&node, gElement, &node.failure, 0) && !node.failure);
+    *Speed(*(struct ClassValue**)node.value) += 100;
+    DataValueReferenceUnlock(&node, gElement);
+    CHECK(!DeleteDataValueReference(gDataSpace, &held, &machine, TypeOf_machine) && *Speed(machine) == *Speed(pump) + 100);
+    /* Not every machine is a pump. */
+    enum { kOtherTypeOfValue = 1558 };
+    CHECK(!NewDataValueReference(gDataSpace, &held, &ownMachine, TypeOf_machine));
+    CHECK(DeleteDataValueReference(gDataSpace, &held, &pump, TypeOf_pump) == kOtherTypeOfValue && *Speed(pump) == 42 + copies);
+    return 0;
+}
+
 ResumePoint Main(struct QElement* element)
 {
-    Set_failed(Compute());
+    const int failed = Compute();
+    Set_failed(failed ? failed : ComputeBehindReference());
     return RunIsDone();
 }

@@ -1,18 +1,9 @@
+#include "ValueNode.h"
 #include "shared.h"
 
-/* What a node that works on a shared value keeps. */
 struct Node {
-    int count, next;
-    unsigned char isPrepared, hasDuplicates, reserved[2];
-    int errorSource;
-    unsigned ref;
-    int state;
-    int** data;
-    void* fallback;
-    void* error;
-    int type, nextDuplicate;
-    unsigned char isBound, hasDuplicate, isDuplicate, reservedB;
-    int *value, own, left, failure;
+    struct ValueNode it;
+    int own, left;
     unsigned waiter;
 };
 
@@ -23,11 +14,11 @@ ResumePoint Other(struct QElement* element) { return Count(element, 1); }
 static ResumePoint Unlock(struct QElement* element, int which)
 {
     struct Node* node = (struct Node*)block + which;
-    DataValueReferenceUnlock(node, element);
+    DataValueReferenceUnlock(&node->it, element);
     if (--node->left > 0 && !IsStopped())
         return Count(element, which);
-    if (node->failure)
-        Set_error(node->failure);
+    if (node->it.failure)
+        Set_error(node->it.failure);
     if (__atomic_sub_fetch(&busy, 1, __ATOMIC_ACQ_REL))
         return 0;
     int total = 0;
@@ -45,9 +36,9 @@ static ResumePoint Count(struct QElement* element, int which)
 {
     struct Node* node = (struct Node*)block + which;
     element->resumePoint = which ? Other : One;
-    if (!DataValueReferenceLock(node, element, &node->failure, 0))
+    if (!DataValueReferenceLock(&node->it, element, &node->it.failure, 0))
         return 0;
-    ++*node->value;
+    ++*(int*)node->it.value;
     if (!node->waiter)
         node->waiter = NewWaiter(0);
     return WaitFor(node->waiter, 1, which ? UnlockOther : UnlockOne);
@@ -63,12 +54,7 @@ ResumePoint Main(struct QElement* element)
     busy = 2;
     for (int i = 0; i < 2; i++) {
         struct Node* node = (struct Node*)block + i;
-        node->count = 1;
-        node->ref = refnum;
-        node->state = 3;
-        node->data = &node->value;
-        node->fallback = &node->own;
-        node->type = TypeOf_shared;
+        PrepareValueNode(&node->it, refnum, TypeOf_shared, &node->own);
         node->left = Get_rounds();
     }
     Start_One();

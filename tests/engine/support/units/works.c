@@ -3,27 +3,13 @@
 #include "Orders.h"
 #include "unitfile/Queues.h"
 #include "Requests.h"
+#include "ValueNode.h"
 #include "works.h"
 
-enum { kFlatVersion = 0x10008000, kWaitsForValue = 1, kHasNoValue = 3, kOpenOrCreate = 3, kReplaceOrCreate = 4, kWithSizes = 4, kFromEnd = 1,
+enum { kFlatVersion = 0x10008000, kWaitsForValue = 1, kOpenOrCreate = 3, kReplaceOrCreate = 4, kWithSizes = 4, kFromEnd = 1,
        kGiven = 1, kWhateverThereIs = 2 };
 
 #define MAP gDataSpace->typeMap
-
-/* What a node that works on a shared value has. */
-struct ValueNode {
-    int count, next;
-    unsigned char isPrepared, hasDuplicates, reserved[2];
-    int errorSource;
-    unsigned ref;
-    int state;
-    void** data;
-    void *fallback, *error;
-    int type, nextDuplicate;
-    unsigned char isBound, hasDuplicate, isDuplicate, reservedToo;
-    void* value;
-    int failure;
-};
 
 static struct Orders* Order(void) { return (struct Orders*)Get_orders(); }
 static struct QueueWait* Wait(void) { return (struct QueueWait*)queueWait; }
@@ -173,19 +159,10 @@ static ResumePoint Change(struct QElement* element)
 
 static ResumePoint BeginChange(void)
 {
-    struct ValueNode* it = Node();
     void* own = CopyOfValue();
     if (!own)
         return Done(kNoMemory);
-    it->count = 1;
-    it->next = it->isPrepared = it->hasDuplicates = 0;
-    it->ref = Order()->ref;
-    it->state = kHasNoValue;
-    it->data = &it->value;
-    it->fallback = own;
-    it->error = 0;
-    it->type = Type();
-    it->failure = 0;
+    PrepareValueNode(Node(), Order()->ref, Type(), own);
     return Change;
 }
 
