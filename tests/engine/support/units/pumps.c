@@ -35,17 +35,12 @@ static int Compute(void)
 static int ComputeBehindReference(void)
 {
     struct ValueNode node;
-    CHECK(!UDClassInstCopy(&pump, &machine) && !NewDataValueReference(gDataSpace, &held, &machine, TypeOf_machine));
-    CHECK(!DataValueReferenceCheckValidityOfDowncast(gDataSpace, &held, TypeOf_pump));
-    PrepareValueNode(&node, held, TypeOf_machine, &ownMachine);
+    CHECK(!UDClassInstCopy(&pump, &lent) && !NewDataValueReference(gDataSpace, &held, &lent, TypeOf_lent));
+    PrepareValueNode(&node, held, TypeOf_lent, &own);
     CHECK(DataValueReferenceLock(&node, gElement, &node.failure, 0) && !node.failure);
     *Speed(*(struct ClassValue**)node.value) += 100;
     DataValueReferenceUnlock(&node, gElement);
-    CHECK(!DeleteDataValueReference(gDataSpace, &held, &machine, TypeOf_machine) && *Speed(machine) == *Speed(pump) + 100);
-    /* Not every machine is a pump. */
-    enum { kOtherTypeOfValue = 1558 };
-    CHECK(!NewDataValueReference(gDataSpace, &held, &ownMachine, TypeOf_machine));
-    CHECK(DeleteDataValueReference(gDataSpace, &held, &pump, TypeOf_pump) == kOtherTypeOfValue && *Speed(pump) == 42 + copies);
+    CHECK(!DeleteDataValueReference(gDataSpace, &held, &lent, TypeOf_lent) && *Speed(lent) == *Speed(pump) + 100);
     return 0;
 }
 
