@@ -138,11 +138,17 @@ void KQInitializer::FindAfterProbes()
 }
 
 // Stops a program that calls a global. It was compiled for a unit without terminals that had the global's name, and
-// would wait for ever.
+// would wait for ever. The call ends when the stop has reached it.
 static void* StopCallerOfGlobal(DSHeader* header, QElement*)
 {
-    DBG_REPORT(kDWarn, header->unit << " was called, but a global has no code to run");
-    NormalKQErrorStopProc(header, 0, kWrongKQKindErr, header->unit);
+    QElement& own = header->entry.callee;
+    if (own.isBeingStopped != 1) {
+        DBG_REPORT(kDWarn, header->unit << " was called, but a global has no code to run");
+        own.resumePoint = reinterpret_cast<void*>(Skidoodle);
+        own.state = kQESuspended;
+        NormalKQErrorStopProc(header, 0, kWrongKQKindErr, header->unit);
+        return nullptr;
+    }
     const QElement* const caller = KQExit(&header->entry);
     const bool goesOnHere = reinterpret_cast<uintptr_t>(caller) > 1;
     return goesOnHere ? caller->resumePoint : nullptr;
