@@ -4,6 +4,8 @@
 #include "context/IKQExecutionState.h"
 #include "components/IProbeRuntime.h"
 #include "core/DebugStream.h"
+#include "exec/ClumpCode.h"
+#include "exec/calls/SubKQCalls.h"
 #include "exec/dataspace/CProcs.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DSTables.h"
@@ -135,7 +137,31 @@ void KQInitializer::FindAfterProbes()
         probes.AfterProbesOff(m_unit);
 }
 
-void KQInitializer::FindCode() { m_header->entryAddress = m_header->codeBase ? m_header->codeBase + m_init->entryCode : nullptr; }
+// Stops a program that calls a global. It was compiled for a unit without terminals that had the global's name, and
+// would wait for ever. The call ends when the stop has reached it.
+static void* StopCallerOfGlobal(DSHeader* header, QElement*)
+{
+    QElement& own = header->entry.callee;
+    if (own.isBeingStopped != 1) {
+        DBG_REPORT(kDWarn, header->unit << " was called, but a global has no code to run");
+        own.resumePoint = reinterpret_cast<void*>(Skidoodle);
+        own.state = kQESuspended;
+        NormalKQErrorStopProc(header, 0, kWrongKQKindErr, header->unit);
+        return nullptr;
+    }
+    const QElement* const caller = KQExit(&header->entry);
+    const bool goesOnHere = reinterpret_cast<uintptr_t>(caller) > 1;
+    return goesOnHere ? caller->resumePoint : nullptr;
+}
+
+void KQInitializer::FindCode()
+{
+    m_header->entryAddress = m_header->codeBase ? m_header->codeBase + m_init->entryCode : nullptr;
+    if (DSUnitKind(m_header) != kGlobalKQ || !m_header->procs)
+        return;
+    m_header->procs[kProcRun] = AsCodeProc(StopCallerOfGlobal);
+    m_header->entryAddress = reinterpret_cast<void*>(Skidoodle);
+}
 
 void KQInitializer::FindElements()
 {

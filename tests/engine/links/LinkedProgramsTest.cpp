@@ -14,6 +14,7 @@
 #include "units/graph/KQLinkObj.h"
 #include "units/KQKinds.h"
 #include <algorithm>
+#include <filesystem>
 
 namespace {
 
@@ -69,6 +70,16 @@ TEST_F(LinkedPrograms, ShareTheValuesOfAGlobalUnit)
     EXPECT_LE(Get(limits, kSharedTop), 10001);
     std::ranges::for_each(programs, RemoveUnit);
     EXPECT_FALSE(Find("/c/limits.kq"));
+}
+
+// Nothing in its file tells a call from the use of values if the unit had no terminals.
+TEST_F(LinkedPrograms, EndIfAGlobalUnitHasTheNameOfOneThatTheyCall)
+{
+    std::filesystem::copy_file(std::string(UNIT_FILES) + "/limits.kq", RootFolder() + std::string("/c/chatters.kq"));
+    Gexon* const unit = Load("knocks.kq");
+    RunToEnd(unit);
+    EXPECT_NE(Lines().find("a global has no code to run"), std::string::npos);
+    RemoveUnit(unit);
 }
 
 // By the name of the value, and whether or not a program has the unit.
