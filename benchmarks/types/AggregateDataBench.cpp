@@ -2,6 +2,7 @@
 #include "core/memory/MemoryManager.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
+#include "types/core/variants/JqVariant.h"
 #include "types/core/TDHooks.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
@@ -95,17 +96,29 @@ static void ReadRecords_peer(benchmark::State& state)
     }
 }
 
+struct BenchTexts : BenchArray {
+    BenchTexts() : BenchArray(GetStringTD())
+    {
+        auto* const strings = static_cast<LStrHandle*>(td.GetFirstEltPtr(array));
+        for (int32_t i = 0; i < kCount; i++)
+            strings[i] = reinterpret_cast<LStrHandle>(DSNewHClr(kLStrHeader + 20)), (*strings[i])->cnt = 20;
+    }
+};
+
+// `datum` has a pointer or a handle.
+static void CopyAndRelease(benchmark::State& state, const TDR& type, const void* datum)
+{
+    for (auto _ : state) {
+        void* copy = nullptr;
+        benchmark::DoNotOptimize(type.CopyData(datum, &copy, nullptr, 0));
+        type.DeflateDatum(&copy, true);
+    }
+}
+
 static void CopyTexts_ours(benchmark::State& state)
 {
-    BenchArray texts(GetStringTD());
-    auto* const strings = static_cast<LStrHandle*>(texts.td.GetFirstEltPtr(texts.array));
-    for (int32_t i = 0; i < kCount; i++)
-        strings[i] = reinterpret_cast<LStrHandle>(DSNewHClr(kLStrHeader + 20)), (*strings[i])->cnt = 20;
-    for (auto _ : state) {
-        UHandle copy = nullptr;
-        benchmark::DoNotOptimize(texts.td.CopyData(&texts.array, &copy, nullptr, 0));
-        texts.td.DeflateDatum(&copy, true);
-    }
+    const BenchTexts texts;
+    CopyAndRelease(state, texts.td, &texts.array);
 }
 static void CopyTexts_peer(benchmark::State& state)
 {
@@ -114,6 +127,23 @@ static void CopyTexts_peer(benchmark::State& state)
         const std::vector<std::string> copy = texts;
         benchmark::DoNotOptimize(copy.data());
     }
+}
+
+// Each variant holds the next one, and the innermost the texts.
+static void CopyVariants_ours(benchmark::State& state)
+{
+    constexpr int32_t kLevels = 5;
+    const BenchTexts texts;
+    JqVariant variants[kLevels];
+    if (variants[0].SetContents(&texts.array, texts.td))
+        return state.SkipWithError("there is no memory");
+    for (int32_t i = 1; i < kLevels; i++) {
+        const JqVariant* const inner = &variants[i - 1];
+        if (variants[i].SetContents(&inner, GetJqVariantTD()))
+            return state.SkipWithError("there is no memory");
+    }
+    const JqVariant* const outermost = &variants[kLevels - 1];
+    CopyAndRelease(state, GetJqVariantTD(), &outermost);
 }
 
 static void ConvertNumbers_ours(benchmark::State& state)
@@ -138,5 +168,7 @@ BENCHMARK(ReadRecords_ours)->Name("read 1000 records/ours");
 BENCHMARK(ReadRecords_peer)->Name("read 1000 records/peer");
 BENCHMARK(CopyTexts_ours)->Name("copy 1000 texts/ours");
 BENCHMARK(CopyTexts_peer)->Name("copy 1000 texts/peer");
+BENCHMARK(CopyVariants_ours)->Name("copy 1000 texts in nested variants/ours");
+BENCHMARK(CopyTexts_ours)->Name("copy 1000 texts in nested variants/peer");
 BENCHMARK(ConvertNumbers_ours)->Name("convert 1000 integers to doubles/ours");
 BENCHMARK(ConvertNumbers_peer)->Name("convert 1000 integers to doubles/peer");

@@ -5,12 +5,15 @@
 #include "engine/support/Peers.h"
 #include "engine/support/WebServerFiles.h"
 #include "exec/calls/ResetList.h"
+#include "host/commands/ClosedUnits.h"
 #include "host/downloads/DownloadSession.h"
 #include "panels/connection/FPProtocolGlobals.h"
 #include "platform/Clock.h"
+#include "platform/Host.h"
 #include "server/NetworkServers.h"
 #include "server/refs/KQRef.h"
 #include <memory>
+#include "units/graph/DownLoadableLinkObj.h"
 #include <thread>
 #include <unistd.h>
 
@@ -496,6 +499,29 @@ TEST_F(ShownDeployments, StayAsLongAsSomebodyCallsThem)
         EXPECT_TRUE(Download(host, kWhole));
         EXPECT_EQ(m_error, kNoErr);
         ExpectItRuns(host);
+        CleanUp(host);
+    });
+}
+
+// The engine notes which closed units stay for their callers, and looks through all notes at each closing.
+TEST_F(Deployments, AreNotedOnceHoweverOftenTheyAreClosed)
+{
+    constexpr int32_t kTimes = 1000, kSmallestNote = 8;
+    Play([&] {
+        Host host(PortForHosts());
+        EXPECT_TRUE(Download(host, kWhole));
+        OnMainLoop([] {
+            auto* const closed = static_cast<DownLoadableLinkObj*>(FindKQByName(kChanging)->m_linkObj);
+            const auto memoryAfter = [=](int32_t times) {
+                while (times-- > 0)
+                    CloseOnceItEnds(closed);
+                RTMemStats memory{};
+                EXPECT_EQ(GetRTMemStats(&memory), 0);
+                return memory.allocated;
+            };
+            const uint32_t before = memoryAfter(1);
+            EXPECT_LT(int32_t(memoryAfter(kTimes) - before), kTimes * kSmallestNote);
+        });
         CleanUp(host);
     });
 }
