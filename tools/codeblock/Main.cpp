@@ -6,6 +6,7 @@
 #include "gencode/PatchJQRTRefs.h"
 #include <elf.h>
 #include <algorithm>
+#include <cctype>
 #include <cstdio>
 
 namespace {
