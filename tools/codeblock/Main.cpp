@@ -1,16 +1,21 @@
-// codeblock OBJECT BLOCK: turns the relocatable object of a C source into a code block. Calls and addresses
-// of the engine's routines (RT_ROUTINE in exec/CompiledCode.h) become references to routines. Addresses
-// inside the block are listed, so that the engine can adjust them. The tool itself resolves all other
-// references.
+// codeblock OBJECT BLOCK [SOURCE]: turns the relocatable object of a C source into a code block. Calls and
+// addresses of the engine's routines (RT_ROUTINE in exec/CompiledCode.h) become references to routines.
+// Addresses inside the block are listed, so that the engine can adjust them. The tool itself resolves all
+// other references. With SOURCE, it names the line of a function that doesn't exist.
 #include "codeblock/CodeBlock.h"
 #include "gencode/PatchJQRTRefs.h"
 #include <elf.h>
 #include <algorithm>
+#include <cctype>
 #include <cstdio>
 
 namespace {
 
 [[noreturn]] void Fail(const std::string& what) { throw std::runtime_error(what); }
+
+struct MissingFunction {
+    std::string name;
+};
 
 class Converter {
 public:
@@ -128,7 +133,7 @@ RTIdx RoutineCalled(const std::string& name)
         return MakeRTIdx(category, number);
     const CFunction* const function = std::ranges::find(kCFunctions, name, &CFunction::name);
     if (function == std::end(kCFunctions))
-        Fail("the code uses " + name + ", but doesn't define it, and the engine has no such routine (see docs/units.md)");
+        throw MissingFunction{name};
     return MakeRTIdx(kCategoryOfC, function->number);
 }
 
@@ -170,14 +175,43 @@ void Converter::AddItem(CodeRelocation type, uint32_t offset, uint32_t target)
     m_items.push_back(int32_t(target));
 }
 
+// Returns the number of the first line that calls the function, or 0 if there is none.
+int LineWithCall(const char* source, const std::string& function)
+{
+    const auto isInName = [](char letter) { return std::isalnum(uint8_t(letter)) || letter == '_'; };
+    std::ifstream in(source);
+    std::string line;
+    for (int number = 1; std::getline(in, line); number++)
+        for (size_t at = 0; (at = line.find(function, at)) != line.npos; at += function.size()) {
+            const size_t behind = line.find_first_not_of(' ', at + function.size());
+            if ((at == 0 || !isInName(line[at - 1])) && behind != line.npos && line[behind] == '(')
+                return number;
+        }
+    return 0;
+}
+
+std::string Explain(const MissingFunction& missing, const char* source)
+{
+    const int line = LineWithCall(source, missing.name);
+    return line ? std::string(source) + ":" + std::to_string(line) + ": there is no function " + missing.name + ". docs/units.md lists what there is instead of the C library" :
+                  std::string(source) + ": the function " + missing.name + " is missing, which the unit's description names";
+}
+
 }  // namespace
 
 int main(int argc, char** argv)
 try {
-    if (argc != 3)
-        Fail("usage: codeblock OBJECT BLOCK");
+    if (argc != 3 && argc != 4)
+        Fail("usage: codeblock OBJECT BLOCK [SOURCE]");
     std::ifstream in(argv[1], std::ios::binary);
-    Converter({std::istreambuf_iterator<char>(in), {}}).Convert().Save(argv[2]);
+    try {
+        Converter({std::istreambuf_iterator<char>(in), {}}).Convert().Save(argv[2]);
+    } catch (const MissingFunction& missing) {
+        if (argc < 4)
+            Fail("neither the code nor the engine has a function " + missing.name);
+        std::fprintf(stderr, "%s\n", Explain(missing, argv[3]).c_str());
+        return 1;
+    }
 } catch (const std::exception& error) {
     std::fprintf(stderr, "codeblock: %s: %s\n", argc > 1 ? argv[1] : "", error.what());
     return 1;

@@ -174,6 +174,10 @@ bool Reasons::AddForRefs(const LinkIdentity& who, LinkObj* object, MgErr* err)
             }
             continue;
         }
+        if (ref->GetType() == kExtFuncRef && ref->PatchStatusBad()) {  // its library exists, but lacks the function
+            Add(TextOf(kMissingFunction, who, ref->GetRealLinkObjIdentity().GetDelimitedNamePStr()));
+            found = true;
+        }
         if (const Reason* const reason = ReasonOfCall(ref))  // reported in addition to what the unit's flags say
             Add(TextOf(*reason, who, ref->GetRefee()->Identity().GetDelimitedNamePStr()));
         if (Gexon* const other = ref->GetRefee()->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(ref->GetRefee()) : nullptr)

@@ -171,6 +171,11 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nstruct Last { int word; };\nint f(struct Last* last)\n{\n    return last->number; }\n", ":5: the unit's description already has the name number"},
         {"#include \"mine.h\"\n#include \"unitfile/Files.h\"\n", ": #include \"mine.h\" must come last: the unit and Files.h both have something called text"},
         {"#include \"mine.h\"\nint f(void) { number = 1; return xyz; }\n", ":2:34: error: 'xyz' undeclared"},
+        {"#include \"mine.h\"\nvoid f(void) { name = 0; }\n", ":2: name is an input. Get_name() returns its value"},
+        {"#include \"mine.h\"\nvoid f(void) { answer = text; }\n", ":2: answer is an output. Set_answer(...) gives it a value"},
+        {"#include \"mine.h\"\nint f(void) { return strlen(\"a\"); }\n", ":2: no earlier line declares a function strlen"},
+        {"#include \"mine.h\"\nvoid f(void) { Print(number); }\n", ":2: Print needs a text first"},
+        {"#include \"mine.h\"\nvoid f(void) { number = NewQueue(TypeOf_text, 5); }\n", ":2: NewQueue needs the line #include \"unitfile/Queues.h\""},
         {"#include \"mine.h\"\nint f(int step)\n{\n    step = 5\n    number = step;\n    return 0;\n}\n", ":4:13: error: expected ';'\n"},
         {"#include \"mine.h\"\nint f(int step)\n{\n    step = number\n    number = 5;\n    return 0;\n}\n", ":5: expected ';' before number"},
         {"#include \"mine.h\"\nvoid f(void)\n{\n    Print(\"%d of %+d\", 1, 2);\n}\n", ":4: Print doesn't know %+d"},
@@ -211,7 +216,7 @@ TEST(UnitCode, IsExplained)
     std::ofstream(folder + "/teller.unit") << "input word String\nclump Main\n";
     ASSERT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", made.c_str(), unit.c_str()).End(), 0);
     const std::string compile = std::string("'") + gSourceFolder + "/tools/unitfile/compile-code' " + header + " " + source +
-                                " powerpc-linux-gnu-gcc -O2 -ffreestanding -c -o " + made + "/mine.o -I'" + gSourceFolder + "/source' -I'" + gSourceFolder + "/tools' -I'" +
+                                " powerpc-linux-gnu-gcc -O2 -ffreestanding -fno-pic -c -o " + made + "/mine.o -I'" + gSourceFolder + "/source' -I'" + gSourceFolder + "/tools' -I'" +
                                 gBuildFolder + "/unitcode' -I" + made + " " + source;
     for (const auto& c : cases) {
         std::ofstream(source) << c.code;
@@ -221,4 +226,12 @@ TEST(UnitCode, IsExplained)
         EXPECT_NE(said.find(c.reason ? source + c.reason : ""), std::string::npos) << c.code << said;
         EXPECT_LE(std::count(said.begin(), said.end(), '\n'), c.reason ? 5 : 0) << c.code << said;
     }
+
+    // Headers of the C library declare functions that the engine lacks.
+    std::ofstream(source) << "#include <string.h>\n#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    number = strlen(\"a\");\n"
+                             "    return RunIsDone();\n}\n";
+    ASSERT_EQ(HostCommand(compile).EndByItself(), 0);
+    Program codeblock((std::string(gBuildFolder) + "/codeblock").c_str(), (made + "/mine.o").c_str(), (made + "/mine.code").c_str(), source.c_str());
+    EXPECT_TRUE(codeblock.WaitFor(source + ":5: there is no function strlen")) << codeblock.Seen();
+    EXPECT_EQ(codeblock.End(), 1);
 }

@@ -13,6 +13,7 @@
 #include "units/graph/BrokenReasons.h"
 #include "units/graph/KQLinkObj.h"
 #include "units/KQKinds.h"
+#include <gmock/gmock.h>
 #include <algorithm>
 #include <filesystem>
 
@@ -234,6 +235,18 @@ TEST_F(LinkedPrograms, SayWhatIsMissing)
         EXPECT_EQ(ReasonsOf(program), reasons);
         RemoveUnit(program);
     }
+}
+
+// For example because they were compiled as C++ functions.
+TEST_F(LinkedPrograms, SayWhichFunctionsALibraryLacks)
+{
+    std::filesystem::copy_file(TEST_MODULES "/numbers.out", RootFolder() + "/c/rig.out");
+    Gexon* const program = Load("turns.kq");
+    EXPECT_NE(ContextRunKQ(program, 0, false, 0), kNoErr);
+    EXPECT_THAT(ReasonsOf(program), testing::UnorderedElementsAre("turns.kq needs the library function rig.out:rig_turn:C, which was not found",
+                                                                  "turns.kq needs the library function rig.out:rig_show:C, which was not found",
+                                                                  "turns.kq needs the library function rig.out:rig_wait:C, which was not found"));
+    RemoveUnit(program);
 }
 
 // Compilers know routines that no engine here has.
