@@ -12,8 +12,8 @@
 #include "platform/Host.h"
 #include "server/NetworkServers.h"
 #include "server/refs/KQRef.h"
-#include <memory>
 #include "units/graph/DownLoadableLinkObj.h"
+#include <memory>
 #include <thread>
 #include <unistd.h>
 
