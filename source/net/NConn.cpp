@@ -45,9 +45,11 @@ MgErr NCInit()
 {
     if (gIsSetUp.load(std::memory_order_relaxed))
         return kNoErr;
+    if (!gNCRights)
+        return kMemErr;  // the service isn't running. This isn't remembered: it may start later
     ThMutexHolder lock(gNCRights);
     if (!gNCInited)
-        gNCInited = gNCRights ? SetUp() : kMemErr;
+        gNCInited = SetUp();
     gIsSetUp = !*gNCInited;
     return *gNCInited;
 }

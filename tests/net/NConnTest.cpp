@@ -249,6 +249,22 @@ TEST_F(ConnectionTest, ListenersGiveOneClientToOneWaiter)
     EXPECT_EQ(Next().err, kConnClosedErr);
 }
 
+// As a thread may that goes on after an earlier run of the engine.
+TEST(Connections, CanBeOpenedAlsoIfSomebodyAskedTooEarly)
+{
+    NCAddr any{};
+    any.kind = kIPAddr;
+    uint32_t listener = 0;
+    uint16_t port = 0;
+    EXPECT_EQ(NCCreateListenerLow(&any, &listener, false, &port), kMemErr);
+    EXPECT_EQ(OccurrenceManagerService()->Init(), kNoErr);
+    EXPECT_EQ(ConnectionManagerService()->Init(), kNoErr);
+    EXPECT_EQ(NCCreateListenerLow(&any, &listener, false, &port), kNoErr);
+    EXPECT_TRUE(port);
+    EXPECT_EQ(ConnectionManagerService()->Uninit(), kNoErr);
+    EXPECT_EQ(OccurrenceManagerService()->Uninit(), kNoErr);
+}
+
 // A descriptor for each would leave none for files.
 // As after the start of an engine that ended while a client was connected.
 TEST_F(ConnectionTest, AListenerTakesOverWhatOthersLeft)
