@@ -111,7 +111,7 @@ static bool ResetCallingUnit()
 {
     const EContext* const runner = GetCurrentECTX();
     const QElement* const call = runner ? runner->synchronous : nullptr;
-    DataSpace* const awaited[] = {call ? call->dataSpace->owner : nullptr, GetAwaitedInvariantDataSpace()};
+    DataSpace* const awaited[] = {call ? call->dataSpace->owner : nullptr, GetInvariantDataSpace()};
     for (DataSpace* const dataSpace : awaited)
         if (dataSpace)
             ContextResetDataSpace(dataSpace, 0);

@@ -27,7 +27,7 @@ static constinit std::vector<InvariantRun> gRunning;
 static bool IsRunning(const DSHeader* header) { return __atomic_load_n(&header->invariantRunning, __ATOMIC_ACQUIRE); }
 
 // The thread may find out late that the code has ended: its message loop may have begun another wait.
-DataSpace* GetAwaitedInvariantDataSpace()
+DataSpace* GetInvariantDataSpace()
 {
     const std::lock_guard guard(gLock);
     const auto latest = std::find_if(gRunning.rbegin(), gRunning.rend(), [](const InvariantRun& run) {

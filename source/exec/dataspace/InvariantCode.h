@@ -13,7 +13,7 @@ void ForgetInvariantResults(DSHeader* header);  // call when the data space gets
 // Whether code that the calling thread has waited for was stopped. Then units that need its results mustn't run. Set to false before they are
 // reserved, and look afterwards.
 extern thread_local bool tWasInvariantCodeStopped;
-DataSpace* GetAwaitedInvariantDataSpace();  // the data space whose code the calling thread has waited for last, if it still runs; or null
+DataSpace* GetInvariantDataSpace();  // the data space whose code the calling thread has waited for last, if it still runs; or null
 
 // A run that gets ready: the data spaces that it needs are reserved, and their invariant code runs. A thread that waits for such code may begin
 // further runs meanwhile, so there may be several.
