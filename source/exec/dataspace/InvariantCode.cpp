@@ -10,6 +10,7 @@
 #include "exec/systems/ESystem.h"
 #include "exec/systems/ExecQ.h"
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 int32_t gRunKQInvariantCodeEnabled = 1;
@@ -125,4 +126,36 @@ bool KQInvariantCodeDone(DataSpace* dataSpace)
     if (IsRunning(dataSpace->Header()))
         return false;
     return EndWait(dataSpace) || KQRunInvariantCode(dataSpace);
+}
+
+// -- Runs that get ready
+
+static constinit StartingRun* gStarting = nullptr;  // guarded by gLock, like the runs' members
+
+StartingRun::StartingRun(const DataSpace* dataSpace) : m_dataSpace(dataSpace)
+{
+    const std::lock_guard guard(gLock);
+    m_next = std::exchange(gStarting, this);
+}
+
+StartingRun::~StartingRun()
+{
+    const std::lock_guard guard(gLock);
+    StartingRun** at = &gStarting;
+    while (*at != this)
+        at = &(*at)->m_next;
+    *at = m_next;
+}
+
+bool StartingRun::WasStopped() const
+{
+    const std::lock_guard guard(gLock);
+    return m_wasStopped;
+}
+
+void StartingRun::Stop(const DataSpace* dataSpace)
+{
+    const std::lock_guard guard(gLock);
+    for (StartingRun* each = gStarting; each; each = each->m_next)
+        each->m_wasStopped |= each->m_dataSpace == dataSpace;
 }

@@ -242,6 +242,7 @@ static bool HasToStop(DataSpace* dataSpace, int32_t wait)
             return true;
         if (IKQExecutionState* const execution = DSExecutionState(header))  // a run is just about to start
             execution->SetKQFreeRun(false);
+        StartingRun::Stop(dataSpace);
         return OwnElementsRun(header, true);
     }
     if (!IsAtRest(state))

@@ -270,9 +270,10 @@ MgErr KQExecutionInterface::LocalGoRights()
         return kMemErr;
     SetKQActive();
     tWasInvariantCodeStopped = false;
+    const StartingRun run(dataBlock);
     if (IsRunnableKQType(kqType))
         PrepareHierarchy();
-    const MgErr err = tWasInvariantCodeStopped ? kStoppedErr : StartThreadsForUsedPriorities(kSubroutinePriority);
+    const MgErr err = tWasInvariantCodeStopped || run.WasStopped() ? kStoppedErr : StartThreadsForUsedPriorities(kSubroutinePriority);
     if (err)
         GiveUpRun();
     return err;

@@ -295,6 +295,26 @@ TEST_F(PreparedRuns, DontBeginIfTheyAreStoppedBefore)
     ExpectNothingStays();
 }
 
+// Only a unit that they call takes long. It gets ready nevertheless, as others may need it, too.
+TEST_F(PreparedRuns, DontBeginIfTheyAreStoppedBeforeTheirCalleesAreReady)
+{
+    Play([&] {
+        RawCaller patient(PortForCallers()), other(PortForCallers());
+        const uint32_t ref = patient.Open("/c/callsbroods.kq"), same = other.Open("/c/callsbroods.kq");
+        patient.Run(ref);
+        const Gexon* const broods = AwaitPreparation();
+        other.Abort(same);
+        EXPECT_TRUE(other.Open("/c/sum.kq"));  // the engine has done what he asked for before
+        LetPrepare(broods);
+        Gexon* caller = nullptr;
+        Until([&] { return !IsActive(caller = Find("/c/callsbroods.kq")); });
+        OnMainLoop([&] { EXPECT_EQ(Get(caller, 0), 0); });
+        other.Run(same);
+        Until([&] { return Get(caller, 0) == 43; });  // the callee got ready twice
+    });
+    ExpectNothingStays();
+}
+
 TEST_F(PreparedRuns, EndWithTheClientWhoWantedThem)
 {
     Play([&] {
