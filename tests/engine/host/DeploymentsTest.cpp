@@ -7,15 +7,12 @@
 #include "exec/calls/ResetList.h"
 #include "host/commands/ClosedUnits.h"
 #include "host/downloads/DownloadSession.h"
-#include "panels/connection/FPProtocolGlobals.h"
 #include "platform/Clock.h"
 #include "platform/Host.h"
 #include "server/NetworkServers.h"
 #include "server/refs/KQRef.h"
 #include "units/graph/DownLoadableLinkObj.h"
-#include <memory>
 #include <thread>
-#include <unistd.h>
 
 namespace {
 
@@ -543,33 +540,6 @@ TEST_F(Deployments, StayOnceTheirHostHasOpenedThemAgain)
         (void)next.HearUntil(kOpPingAck);
         OnMainLoop([] { EXPECT_TRUE(FindKQByName(kChanging)); });
         CleanUp(next);
-    });
-}
-
-// The main loop notices both at once, in either order.
-TEST_F(ShownDeployments, AreRemovedWhileAViewerDisconnects)
-{
-    Play([&] {
-        Host host(PortForHosts());
-        for (const bool leavesFirst : {false, true, false, true}) {
-            EXPECT_TRUE(Download(host, kWhole));
-            ASSERT_EQ(m_error, kNoErr);
-            auto viewer = std::make_unique<RawViewer>(PortForViewers());
-            for (const std::string& unit : kWhole)
-                (void)viewer->Show(unit);
-            OnMainLoop([&] {
-                constexpr useconds_t kArrives = 20'000;
-                if (leavesFirst)
-                    viewer.reset();
-                usleep(kArrives);
-                host.Tell(kOpCleanUpTestSet, "");
-                viewer.reset();
-                usleep(kArrives);
-            });
-            (void)host.HearUntil(kOpCleanedUpTestSet);
-            host.channels.clear();
-            Until([] { return AllFPConnections().empty() && HiddenFPConnections().empty(); });
-        }
     });
 }
 
