@@ -26,10 +26,10 @@ MgErr ClonePool::Expand(int32_t count)
             OrThrow(clone ? kNoErr : kMemErr);
             DataSpace* const dataSpace = clone->m_execution.dataBlock;
             dataSpace->Header()->clonePool = this;
+            m_clones.push_back(dataSpace);  // first, because the pool may grow again while the clone is being reserved
             m_unit->m_execution.ShareSystemWith(dataSpace->Header());
             if (m_unit->m_execution.dataBlock->Header()->reservationCount)
                 Component<IKQReservation>::Get().ReserveUnreserveDSNewPooledClone(dataSpace, true);
-            m_clones.push_back(dataSpace);
             OrThrow(AddElt(dataSpace) ? kNoErr : kMemErr);
         }
     });
