@@ -7,6 +7,7 @@
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThThread.h"
 #include "context/ContextNotify.h"
+#include "exec/dataspace/CalledDataSpaces.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/dataspace/InvariantCode.h"
 #include "exec/interfaces/IJQManager.h"
@@ -426,13 +427,8 @@ void KQReservation::VisitDataSpace(OrNull<DataSpace*> dataSpace)
 
 void KQReservation::VisitCalledDataSpaces(DSHeader* header)
 {
-    struct Call { DataSpace* dataSpace; uint32_t word; };
-    if (!header->initialized)
-        return;
-    const DSInit* const init = DSInitBlock(header);
-    const Call* const calls = DSDatum<Call>(header, init->callOffsets);
-    for (int32_t i = 0; i < init->callOffsetCount; i++) {
-        DataSpace* const called = calls[i].dataSpace;
+    for (const DSCall& call : CallsOf(header)) {
+        DataSpace* const called = call.dataSpace;
         if (m_onlyClones && !called)
             DBG_REPORT(kDWarnInternal, "subKQDSPatchPtr->ds is NULL");
         else if (!m_onlyClones || called->Header()->unit->IsClone())

@@ -1,12 +1,14 @@
 #include "exec/calls/Turns.h"
 #include "core/DebugStream.h"
 #include "core/lists/PtrCache.h"
+#include "exec/dataspace/CalledDataSpaces.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/notices/KQNotifications.h"
 #include "exec/systems/ESysImports.h"
 #include "exec/systems/ESystem.h"
+#include <algorithm>
 
 // -- Taking
 
@@ -256,15 +258,23 @@ static void MoveParams(OrNull<KQParamTable*> call, intptr_t distance)
             param.value = static_cast<uint8_t*>(param.value) + distance;
 }
 
-// Waits until the main thread has made a clone or another call has given one back. Meanwhile another thread does the work of this
-// one: if all threads waited, none could run the code that prepares the new clone.
-static DataSpace* AwaitClone(DataSpacePool* pool, EContext* runner)
+// Returns whether code prepares the runs of each new clone, or of the clones that it calls.
+static bool PreparesClones(DSHeader* header)
 {
-    const bool isReplaced = runner->synchronous;
-    if (!isReplaced)
+    return header->invariantCode || std::ranges::any_of(CallsOf(header), [](const DSCall& call) {
+        return call.dataSpace && call.dataSpace->Header()->isReentrantInstance && PreparesClones(call.dataSpace->Header());
+    });
+}
+
+// Waits until the main thread has made a clone or another call has given one back. If all threads waited, none could run the code that
+// prepares the new clone. So another thread does this one's other work meanwhile.
+static DataSpace* AwaitClone(DSHeader* pooled, EContext* runner)
+{
+    const bool needsOther = !runner->synchronous && PreparesClones(pooled);  // a synchronous run's thread is replaced already
+    if (needsOther)
         BeginRunInsideOfClump(runner);
-    DataSpace* const clone = pool->GetElt();
-    if (!isReplaced)
+    DataSpace* const clone = pooled->clonePool->GetElt();
+    if (needsOther)
         EndRunInsideOfClump(runner);
     return clone;
 }
@@ -272,7 +282,7 @@ static DataSpace* AwaitClone(DataSpacePool* pool, EContext* runner)
 DSHeader* TakeClone(DSHeader* pooled, QElement* caller)
 {
     DataSpace* const free = pooled->clonePool->TakeAny();
-    DataSpace* const clone = free ? free : AwaitClone(pooled->clonePool, caller->runner);
+    DataSpace* const clone = free ? free : AwaitClone(pooled, caller->runner);
     DSHeader* const calling = caller->dataSpace;
     if (!clone) {
         caller->state = kQESuspended;

@@ -9,6 +9,7 @@
 #include "units/clones/KQClones.h"
 #include "units/graph/DSLinkObj.h"
 #include "units/KQReservation.h"
+#include <algorithm>
 
 // Returns the name that stands for all callers of a pooled clone.
 static LinkIdentity PoolIdentity(const Gexon* unit)
@@ -37,14 +38,16 @@ MgErr ClonePool::Expand(int32_t count)
 
 // -- Growing when a call finds no free clone
 
-// Adds clones for waiting callers. Returns whether each of them gets one.
+// Adds clones for waiting callers. Returns whether each of them gets one. While a clone is being reserved, this may be called again
+// and serve them all.
 bool ClonePool::ExpandForWaiters()
 {
-    const int32_t waiters = NumWaiters(), before = int32_t(m_clones.size());
-    if (Expand(waiters) == kNoErr)
-        return true;
-    m_refusals += waiters - (int32_t(m_clones.size()) - before);
-    return false;
+    for (int32_t missing = NumWaiters(); missing > 0 && NumWaiters(); missing--)
+        if (Expand(1)) {
+            m_refusals += std::min(missing, NumWaiters());
+            return false;
+        }
+    return true;
 }
 
 void ClonePool::PostedExpand(Gexon* unit)
