@@ -111,7 +111,7 @@ TEST_F(ServiceLocatorTest, WhatIsRegisteredIsRemovedAtTheEnd)
     int warnings = 0;
     for (const DebugLine& line : lines.Take())
         warnings += line.severity >= kDWarnInternal;
-    EXPECT_EQ(warnings, 1);  // no warning for the last name: outside code may leave its removal to the engine
+    EXPECT_EQ(warnings, 1);  // outside code registered the other name, and may leave its removal to the engine
     EXPECT_EQ(GetServLocInterfaceService()->Init(), kNoErr);
 }
 

@@ -59,7 +59,7 @@ TEST(FileSystem, AVolumeKeepsItsPlace)
     EXPECT_EQ(Read("here"), "here");
 }
 
-// Whatever a path tries, it stays below the root.
+// No path may lead out of the root folder.
 TEST(FileSystem, NoPathLeadsOutOfTheRoot)
 {
     const fs::path root = RootFolder(), outside = root.string() + "-outside";
@@ -82,7 +82,7 @@ TEST(FileSystem, NoPathLeadsOutOfTheRoot)
         EXPECT_EQ(target::open(path.c_str(), kWriteOnly, 0), -1) << path;
         FileStatus status;
         EXPECT_EQ(target::stat(path.c_str(), &status), -1) << path;
-        target::unlink(path.c_str());  // at most the link itself goes
+        target::unlink(path.c_str());  // may delete a link in the root, but not the link's target
     }
     EXPECT_EQ(target::fopen("/c/loop", "r"), nullptr);
     EXPECT_EQ(errnoGet(), kNoPermission);
@@ -309,7 +309,7 @@ TEST(FileSystem, KnowsTheNamesThatSeveralTasksMakeInOneFolder)
     EXPECT_EQ(missing, 0);
 }
 
-// Names that the engine has made, removed and renamed itself, and one from outside.
+// The engine remembers the names in a folder. They change by the engine's own calls, and once from outside.
 TEST(FileSystem, KnowsWhatNamesAFolderHolds)
 {
     ASSERT_EQ(target::mkdir("/c/many"), 0);
@@ -323,7 +323,7 @@ TEST(FileSystem, KnowsWhatNamesAFolderHolds)
     ASSERT_EQ(target::unlink("/c/many/first"), 0);
     Write("/c/many/first", "again");
     fs::rename(RootFolder() + "/c/many/Third", RootFolder() + "/c/many/Outside");
-    fs::last_write_time(RootFolder() + "/c/many", fs::file_time_type::clock::now() + std::chrono::hours(1));  // dates are coarse
+    fs::last_write_time(RootFolder() + "/c/many", fs::file_time_type::clock::now() + std::chrono::hours(1));  // the dates of folders are coarse, so this makes the change visible
     Write("/c/many/outside", "4");
     std::set<std::string> names;
     for (const auto& entry : fs::directory_iterator(RootFolder() + "/c/many"))
