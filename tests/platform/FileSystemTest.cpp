@@ -323,7 +323,7 @@ TEST(FileSystem, KnowsWhatNamesAFolderHolds)
     ASSERT_EQ(target::unlink("/c/many/first"), 0);
     Write("/c/many/first", "again");
     fs::rename(RootFolder() + "/c/many/Third", RootFolder() + "/c/many/Outside");
-    fs::last_write_time(RootFolder() + "/c/many", fs::file_time_type::clock::now() + std::chrono::hours(1));  // the dates of folders are coarse, so this makes the change visible
+    fs::last_write_time(RootFolder() + "/c/many", fs::file_time_type::clock::now() + std::chrono::hours(1));  // dates are coarse
     Write("/c/many/outside", "4");
     std::set<std::string> names;
     for (const auto& entry : fs::directory_iterator(RootFolder() + "/c/many"))
