@@ -25,7 +25,7 @@ TYPED_TEST(StringBaseOf, AlwaysHasATerminatedBufferOfItsOwn)
 TYPED_TEST(StringBaseOf, KeepsABufferThatFitsAndGivesUpWasteAndGrowsByDoubling)
 {
     TypeParam text(size_t(10), 'x');
-    text = "abcdef";  // converted for the wide string, so this one is a buffer of its own
+    text = "abcdef";  // was converted for the wide string, so this text has its own buffer
     text = TypeParam(size_t(10), 'x');
     const TypeParam six("abcdef"), three("abc");
     text = six;

@@ -83,7 +83,7 @@ public:
             return !got || errno != EAGAIN;
         });
     }
-    MgErr Receive(void* data, int32_t size)  // all of it
+    MgErr Receive(void* data, int32_t size)  // returns when all bytes have arrived
     {
         return Await(NCReadTimed(m_socket, data, &size, -1, Done, reinterpret_cast<uint32_t>(this), kReadAll));
     }

@@ -1,4 +1,4 @@
-// The keep-alive of a connection, and messages from other threads, over two ends that the test holds itself.
+// The keep-alive of a connection, and messages from other threads. The test controls both ends of the connection.
 #include "ServerFixture.h"
 #include "remotecall/Messages.h"
 #include "support/EngineThread.h"

@@ -139,7 +139,7 @@ TEST_F(KQProperties, WhatChangesTheUnitAsksOnceForAReservation)
     EXPECT_EQ(m_self->KQDoMethod(m_ref, {.method = 1003, .count = 1, .parameters = &run}, &called), 1035) << "a control has nothing to run";
 }
 
-// Who asks again would hear that they are kept.
+// If one of the instances lacks memory, none may keep its values. Otherwise the next request would find that they are kept already.
 TEST_F(KQProperties, KeepTheLastValuesOfAllInstancesOrNone)
 {
     constexpr uint32_t kProbesAfterNodes = 621;

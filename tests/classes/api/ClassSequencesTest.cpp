@@ -143,7 +143,7 @@ protected:
 
     // -- Which units may run
 
-    // The class whose unit a call of the method runs.
+    // Returns the class whose unit runs when the method is called.
     std::optional<std::string> HasMethod(const std::string& name) const
     {
         const auto cls = m_classes.find(name);

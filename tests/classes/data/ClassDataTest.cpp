@@ -44,7 +44,7 @@ protected:
         m_a = m_b->GetParentClass();
     }
 
-    // A value with its own data, one number for each level from the top.
+    // Makes a value with its own data: one number for each level, beginning at the top.
     UDClassInstPtr Value(OMUDClass* cls, std::initializer_list<int32_t> speeds)
     {
         UDClassInstPtr value;
@@ -82,7 +82,7 @@ protected:
     OMUDClass *m_a, *m_b, *m_c;
 };
 
-// A record as it is stored: the versions from the class up, the data from the top down.
+// Returns a record in its stored form: the versions beginning with the class, and the data beginning at the top.
 std::string Record(const std::string& cls, std::initializer_list<LibVersion> versions, std::initializer_list<std::string> levels)
 {
     return FlatBytes([&](JQDataWriter& writer) {

@@ -47,7 +47,7 @@ protected:
         }
         return targets;
     }
-    // A unit that calls the method of A.
+    // Makes a unit that calls the method of A.
     Gexon* Caller(const std::string& name, const char* method = "draw.kq") { return LetCall(Unit(name), method); }
     Gexon* LetCall(Gexon* caller, const char* method)
     {

@@ -1,19 +1,19 @@
-/* Stands in for the site's VISA library: a few instruments that exist in memory only. It keeps the standard's rules where
-   somebody could lean on them. One thread makes what comes later, and ends with the last resource manager.
+/* Stands in for the site's VISA library, with a few instruments that exist in memory only. It keeps those rules of the standard
+   that callers may rely on. One thread produces all later events. It ends with the last resource manager.
 
-   GPIB2::5::INSTR and ASRL1::INSTR understand messages:
+   GPIB2::5::INSTR and ASRL1::INSTR understand these messages:
        *IDN?                the answer "SIM,5\n"
-       KEEP text, KEEP?     their memory
-       LATE ms              the next answer comes so much later
-       TIME ms              the session's time-out; -1: none
-       DEAF ms              the next read can't be terminated, and gets "DEAF\n" then, never an answer
-       STILL                nothing ends calls of the instrument any more, and closing it waits, too
-       HEAR                 the time of such reads is over, and of that, and nothing else happens
-       SRQ ms               then they want service: status byte 0x40, and an event
-       OPEN ms              the next opening takes so long
-       GONE                 unplugged, until the last session is closed
-   As instruments do, they forget an answer when the next message comes.
-   A search for instruments hangs until there is the file that the environment names, if it names one. */
+       KEEP text, KEEP?     store a text, and return it
+       LATE ms              delays the next answer by that time
+       TIME ms              sets the session's timeout; -1: none
+       DEAF ms              for that time, the next read can't be terminated; then it gets "DEAF\n" instead of an answer
+       STILL                from now on, nothing ends calls of the instrument, and closing it waits, too
+       HEAR                 ends DEAF and STILL, and does nothing else
+       SRQ ms               after that time, requests service: status byte 0x40, and an event
+       OPEN ms              makes the next opening take that time
+       GONE                 unplugs the instrument until its last session is closed
+   Like real instruments, they forget an answer when the next message arrives.
+   If the environment names a file, a search for instruments hangs until that file exists. */
 #include "instruments/visa/VisaCalls.h"
 #include <ctype.h>
 #include <pthread.h>

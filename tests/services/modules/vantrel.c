@@ -1,5 +1,5 @@
-/* Stands in for "vantrel.out", with files of its own format: values as they come, and behind them what they are. What a call writes
-   is buffered, then pending, then committed. The program that loads it may choose which calls fail. */
+/* Stands in for "vantrel.out". Its files have a format of their own: the values in the order of writing, and then their description. Data
+   of a call are first buffered, then pending, then committed. The program that loads the module may choose which calls fail. */
 #include "services/vantrel/Routines.h"
 #include <errno.h>
 #include <stdio.h>

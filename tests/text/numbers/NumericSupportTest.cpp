@@ -136,7 +136,7 @@ TEST(FloatingPointSupport, FlattensExtendedValues)
 TEST(FloatingPointSupport, RoundsExtendedValuesThatADoubleCannotHold)
 {
     const struct { uint64_t ext[2]; double expected; } cases[] = {
-        {{0x3FFF000000000000, 0x0800000000000000}, 1 + 0x1p-52},    // half a unit goes up
+        {{0x3FFF000000000000, 0x0800000000000000}, 1 + 0x1p-52},    // exactly a half is rounded up
         {{0x3FFF000000000000, 0x07FFFFFFFFFFFFFF}, 1},
         {{0x3FFFFFFFFFFFFFFF, 0xF800000000000000}, 2},              // the carry reaches the exponent
         {{0x43FEFFFFFFFFFFFF, 0xFFFFFFFFFFFFFFFF}, std::numeric_limits<double>::max()},

@@ -1,6 +1,6 @@
-/* Stands in for "fqfl.out". Who writes to a feed reaches all others that have the same URL: "mem:NAME" in this module, from a thread of
-   its own ("echo:NAME": also the writer), and "net:HOST:PORT" by way of a peer, through the engine's sockets: each packet has its length before it, and the peer answers
-   an empty one once it has passed it on. The program that loads the module may choose what fails. */
+/* Stands in for "fqfl.out". A value that a client writes to a feed is sent to all others with the same URL. "mem:NAME" is a feed in this
+   module, served by its own thread; with "echo:NAME", the writer gets the value, too. "net:HOST:PORT" goes through a peer and the engine's sockets:
+   each packet follows its length, and the peer answers with an empty one. The program that loads the module may choose which calls fail. */
 #include <pthread.h>
 #include <stdint.h>
 #include <stdlib.h>
@@ -391,7 +391,7 @@ static int ConnectSocket(Client* client)
         return kFailed;
     client->hears.table = &kHearsTable;
     client->hears.client = client;
-    return CALL(client->socket, kSocketConnect, &client->hears, &address, 0, 5000) == (int)0x800A4687 ? 0 : kFailed; /* under way */
+    return CALL(client->socket, kSocketConnect, &client->hears, &address, 0, 5000) == (int)0x800A4687 ? 0 : kFailed; /* still connecting */
 }
 static int WritePacket(Client* client, const Value* value)
 {
