@@ -78,7 +78,7 @@ public:
     void Run(uint32_t seed, uint32_t end)
     {
         std::mt19937 random(seed);
-        while (MillisecCmp(end, MilliSecs()) > 0 || !m_callbacks)  // goes on beyond the time until a thread has begun
+        while (MillisecCmp(end, MilliSecs()) > 0 || !m_callbacks)  // on a slow machine, the time may be over before the first callback
             for (int i = 0; i < 100; i++)
                 Step(random);
         ProcessThreadOccurrences();

@@ -89,7 +89,7 @@ TEST_F(IONodes, OpenChannelsAnewWhenTheScanWasSetUpAnew)
     EXPECT_EQ(isError, 1);
     EXPECT_EQ(Read(node), kNoErr);
     EXPECT_EQ(isError, 0);
-    // The engine checks the channel once for each access.
+    // Each access tries only once to open the channel anew.
     IOScan("IOScanAnswers", "ICVGetVarDatatype", -1);
     IOScan("IOScanSetUpAnew");
     EXPECT_EQ(Read(node), kStaleChannelErr);
