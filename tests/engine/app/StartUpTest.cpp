@@ -27,7 +27,7 @@
 
 namespace {
 
-// A target on which somebody starts the engine as its application.
+// A target that starts the engine as its application.
 struct AppRoot : TempRoot {
     AppRoot()
     {
@@ -89,7 +89,7 @@ MgErr RunWatched(WatchedSteps& watched)
 
 }  // namespace
 
-// Whatever fails to start, the rest stops in reverse, the failure is named, and the engine can start again.
+// When a step fails, the steps before it are undone in reverse, the failure is named, and the engine can start again.
 TEST(StartUp, EveryStepMayFail)
 {
     AppRoot root;
@@ -119,10 +119,10 @@ TEST(StartUp, EveryStepMayFail)
     }
 }
 
-// Who starts it is told which step has failed, and may try again.
+// The caller is told which step has failed, and may start the engine again.
 TEST(StartUp, MemoryMayBeShort)
 {
-    const TimeLimit limit;  // what one start leaves behind, the next one may wait for
+    const TimeLimit limit;  // the next start could wait for something that a failed start left behind
     AppRoot root;
     DebugLines lines;
     for (const int32_t after : {0, 1, 7, 40, 200, 1000, 2045, 2150, 2250, 2500, 5000, 10000, 20000, 40000}) {
@@ -133,7 +133,7 @@ TEST(StartUp, MemoryMayBeShort)
         {
             const FailingAllocation failing(after, 10);
             static const AllocRefuseProc refuses = gAllocRefuseProc;
-            gAllocRefuseProc = [](size_t size) { return !LettingGo::IsHere() && refuses(size); };  // who lets go has the reserve
+            gAllocRefuseProc = [](size_t size) { return !LettingGo::IsHere() && refuses(size); };  // releasing may use the memory reserve
             err = CodeOf([&] { return RunEngine(std::move(core), std::move(support), std::move(app)); });
             wasHit = FailingAllocation::HasFailed();
         }
@@ -204,7 +204,7 @@ TEST(StartUp, AStopHoldsUntilTheNextStart)
     EXPECT_EQ(done, 1);
 }
 
-// What the loading of units relies on.
+// Units can be loaded only when the types are there.
 TEST(StartUp, TypesAreUpBehindTheSteps)
 {
     AppRoot root;
