@@ -259,7 +259,7 @@ TEST_F(FrontDoor, BuildsWaitForEachOther)
     EXPECT_EQ(second.EndByItself(), 0) << second.Seen();
 }
 
-// Some shared folders have no locks.
+// Some shared folders don't support locks.
 TEST_F(FrontDoor, BuildsGoOnWhereNothingCanBeLocked)
 {
     TakeBuild("add_custom_target(short)\n");

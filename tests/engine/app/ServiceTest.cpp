@@ -106,7 +106,7 @@ TEST_F(Service, NamesABadValueOnce)
     EXPECT_EQ(log.find(remark), log.rfind(remark)) << log;
 }
 
-// Two engines would write to one disk, and drive one machine.
+// Without the lock, two engines could write to one disk and drive one machine.
 TEST_F(Service, EndsWithoutTheLockOfItsFolder)
 {
     const fs::path lock = m_root.HostPath() / "c/fq-rt/engine.lock";

@@ -38,7 +38,7 @@ struct AppRoot : TempRoot {
 
 std::vector<std::string> gStarted, gStopped;
 
-// The steps of the real start-up, which note what they did. One of all of them fails.
+// Wraps the steps of the real start-up: each notes what it did, and one of them fails.
 class WatchedSteps {
 public:
     explicit WatchedSteps(size_t failing) : m_failing(failing) {}
@@ -114,7 +114,7 @@ TEST(StartUp, EveryStepMayFail)
     EXPECT_EQ(gStopped, gStarted);
     for (const DebugLine& line : lines.Take()) {
         const bool isKnown = line.text == "SortedBrowserCache::Init() called twice." || line.text.starts_with("Every machine on the network may deploy")
-            || line.text.starts_with("Development hosts can't connect yet");  // another test's engine has the port just then
+            || line.text.starts_with("Development hosts can't connect yet");  // another test's engine has the port at this moment
         EXPECT_TRUE(line.severity < kDWarnInternal || isKnown) << line.text;
     }
 }
@@ -160,7 +160,7 @@ TEST(StartUp, ServicesStartBehindWhatTheyNeed)
     EXPECT_GT(started.size(), 10u);
 }
 
-// The switches as they are shipped: nothing but the settings file has set them.
+// The switches have the values with which they are shipped, except for the one in the settings file.
 TEST(StartUp, FailuresReachTheLog)
 {
     AppRoot root;
@@ -182,7 +182,7 @@ TEST(StartUp, FailuresReachTheLog)
               (std::vector{0, 1, 1, 0}));
 }
 
-// A stop ends one engine: what is queued behind it stays undone, and the next engine runs.
+// A stop ends one engine: calls that are queued behind it aren't made, and the next engine runs.
 TEST(StartUp, AStopHoldsUntilTheNextStart)
 {
     AppRoot root;

@@ -105,7 +105,7 @@ TEST_F(StartupApp, CannotKeepTheEngineFromEnding)
     Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
     EXPECT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
     kill(engine.Id(), SIGTERM);
-    EXPECT_GT(engine.End(SIGINT), 128) << engine.Seen();  // by the signal that came second
+    EXPECT_GT(engine.End(SIGINT), 128) << engine.Seen();  // the second signal ends the process
 }
 
 TEST_F(StartupApp, OtherUnitsStartWithoutOne)

@@ -99,7 +99,7 @@ TEST_F(UnhandledErrors, LetTheirProgramBeStopped)
     const PathRef place("/c/endless.kq", PathRef::kStringUnix);
     Gexon* const endless = FindKQByIdentity(LinkIdentity::LinkIdentityFromPath(&place, gEditorJQContext));
     ASSERT_TRUE(endless);
-    RunUntil([=] { return Get(endless, 0); });  // a stop before it has begun would find nothing to stop
+    RunUntil([=] { return Get(endless, 0); });  // a unit that hasn't begun can't be stopped
     EXPECT_EQ(ContextDoResetKQ(endless), kNoErr);
     RunUntil([] { return !gErrorHandlerCall.load(); });
     FDestroyPath(&gPathDefaultErrorHandlerKQ);
@@ -179,7 +179,7 @@ private:
         sequence.Note("stop program " + std::to_string(which) + " " + std::to_string(steps) + " steps later");
         for (uint32_t i = 0; i < steps; i++)
             RunIdleStep(true);
-        (void)ContextDoResetKQ(m_programs[which].unit);  // it may have ended
+        (void)ContextDoResetKQ(m_programs[which].unit);  // the program may have ended
     }
     void Check(const Program& program) const
     {

@@ -43,7 +43,7 @@ struct UnitInSequence {
     std::optional<int32_t> onWire{};  // empty if the value isn't known
     std::array<std::optional<int32_t>, 2> shown{};  // values that the displays on the wire show
     uint32_t displays = 0;          // one bit for each display on the wire
-    bool isLimited = false;         // a probe with code of its own stops the program where the wire has more
+    bool isLimited = false;         // a probe with code of its own stops the program at values above the limit
 
     int32_t Count() const { return nodes.back().number + 1; }
     bool Is(uint32_t bits) const { return (flags & bits) == bits; }

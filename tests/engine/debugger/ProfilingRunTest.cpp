@@ -84,7 +84,7 @@ TEST_F(ProfilingRunTest, CountsRunsAndCalls)
     RemoveUnit(m_steps);
 }
 
-// The first run makes an array that stays, the second one only changes it.
+// The first run makes an array that remains, and the second run only changes it.
 TEST_F(ProfilingRunTest, CountsTheMemoryThatARunAdds)
 {
     enum ValuesTerminal : int32_t { kNumbers, kWords };
@@ -132,7 +132,7 @@ TEST_F(ProfilingRunTest, DoesntChargeUnitsForTheirWaits)
     RemoveUnit(m_steps);
 }
 
-// Threads that still measure keep the records of the profile before.
+// Threads that still measure use the records of the former profile.
 TEST_F(ProfilingRunTest, BeginsEachProfileAnew)
 {
     m_steps->m_persistFlags2 |= kKQVisible;

@@ -610,7 +610,7 @@ TEST_F(ProbesOfRemoteDebuggers, MayHaveCodeOfTheirOwn)
     RunUntil([] { return !FindKQByName("limit.kq"); });
 }
 
-// -- All together
+// -- Debuggers, hosts and panel clients at one unit
 
 static void AwaitPoints(PanelClient& client)
 {

@@ -159,7 +159,7 @@ TEST_F(SiteLibraries, ProgramsCalculateAsBefore)
     Call("RoundUp", 3);
     EXPECT_EQ(Result(), 0);
     EXPECT_EQ(Get<double>(m_unit, kQuotient), 1. / 3);
-    for (int32_t i = 0; i < 10; i++) {  // programs have divided by zero on each thread before
+    for (int32_t i = 0; i < 10; i++) {  // in later rounds, each thread has already divided by zero
         Call("TrapDivisions", 0);
         EXPECT_EQ(Result(), 0);
         EXPECT_EQ(Get<double>(m_unit, kQuotient), INFINITY);

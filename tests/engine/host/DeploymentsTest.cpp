@@ -500,7 +500,7 @@ TEST_F(ShownDeployments, StayAsLongAsSomebodyCallsThem)
     });
 }
 
-// The engine notes which closed units stay for their callers, and looks through all notes at each closing.
+// The engine notes closed units that remain for their callers, and reads all notes at each closing, so each unit may have only one.
 TEST_F(Deployments, AreNotedOnceHoweverOftenTheyAreClosed)
 {
     constexpr int32_t kTimes = 1000, kSmallestNote = 8;

@@ -407,7 +407,7 @@ protected:
     bool m_isDisturbed = false;  // memory or files fail during the present action
 };
 
-// The same hosts at an engine that is a program of its own, and is killed or interrupted in the middle of what they do.
+// The same hosts use an engine in a process of its own, which is killed or interrupted during their actions.
 class HostsOfAKilledEngine : public HostSequences {
 protected:
     template <class Install> static OtherEngine Start(Install install)
@@ -500,7 +500,7 @@ private:
             break;
         default: break;
         }
-        std::this_thread::sleep_for(std::chrono::milliseconds(sequence.Below(20)));  // it may have done all, or a part
+        std::this_thread::sleep_for(std::chrono::milliseconds(sequence.Below(20)));  // the engine may have done all of it, a part, or nothing
         return begun;
     }
 

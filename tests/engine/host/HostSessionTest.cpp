@@ -193,7 +193,7 @@ protected:
     }
     static void TakeProfile(Host& host, Picture& watched)
     {
-        std::string units = std::string("\0\0\0\0\0\0\0\1\0\0\0\0", 12);  // with memory
+        std::string units = std::string("\0\0\0\0\0\0\0\1\0\0\0\0", 12);  // the 1 asks for the use of memory, too
         for (const uint32_t channel : {kWatchedChannel, kDoublesChannel, kTriplesChannel}) {
             const uint32_t unit[] = {channel, kKQVisible.GetBits(), kStandardKQ};
             units += Bytes(unit, sizeof unit);

@@ -164,7 +164,7 @@ protected:
     struct Viewer {
         char machine;
         std::unique_ptr<PanelClient> client;
-        uint32_t unit;  // the engine's number of it
+        uint32_t unit;  // the engine's number of the unit
     };
     static void Run(const std::function<bool()>& done) { RunUntil(done); }
 

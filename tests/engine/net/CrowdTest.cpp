@@ -105,7 +105,7 @@ public:
         }
         Ask({"sum.kq", "stalls.kq"}, TDRFunction(pane), &RawCaller::Call, &RawCaller::StopCall);  // the second never ends by itself
     }
-    // Programs that wait for each other, for time, or for the main thread.
+    // Runs and stops programs that wait for each other, for time, or for the main thread.
     void RunAndAbort()
     {
         Ask({"exchange.kq", "announce.kq", "shared.kq", "relay.kq", "watched.kq", "second.kq"}, TDR(), &RawCaller::Run, &RawCaller::Abort);

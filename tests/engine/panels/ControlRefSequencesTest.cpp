@@ -12,7 +12,7 @@ namespace {
 
 enum PaintsTerminal : int32_t { kOperation, kRef, kControl, kType, kColour, kPainted, kError, kReason };
 enum Operation : int32_t { kRead, kWrite, kCall };
-enum Value { kColourOf, kControlIn, kUnitOf };  // what is read
+enum Value { kColourOf, kControlIn, kUnitOf };  // the property that is read
 
 class ControlRefSequences : public PanelClientsOfTheEngine {
 protected:

@@ -169,7 +169,7 @@ TEST_F(RemoteApps, MayEndInTheirAnswers)
     DSDisposeHandle(name);
 }
 
-// After a connection has broken, old references still lead to the unit's stand-in, and so do those over the next connection.
+// References still lead to the unit's stand-in after their connection has broken, and references over the next connection lead there, too.
 TEST_F(RemoteApps, ShareStandInsWithTheirSuccessors)
 {
     const TDR pane = PaneOf("sum.kq");

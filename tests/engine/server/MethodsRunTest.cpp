@@ -270,7 +270,7 @@ TEST_F(MethodsRun, ProjectsTellTheirVersion)
     EXPECT_EQ(CallApp(2019, {}), kNoErr) << "no host is there";
 }
 
-// A few bytes declare a text that always has 256 MB.
+// A few bytes can declare a type of text that always takes 256 MB.
 TEST_F(MethodsRun, TypesOfClientsTakeNoMoreMemoryThanTheirDataNeed)
 {
     constexpr int32_t kConvertOldData = 2018;

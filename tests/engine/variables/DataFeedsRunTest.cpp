@@ -113,7 +113,7 @@ protected:
     }
 };
 
-// 1.5 with quality 3
+// The number 1.5 with quality 3, in the form that the module sends.
 const std::vector<uint8_t> kPacket = {0x2E, 0, 0, 0, 0x02, 0x40, 0x1E, 0, 0, 0, 0x03, 0x40, 0x12, 0, 0, 0, 0x00, 0x09, 0x07, 0, 0, 0, 'Q',
                                       'u', 'a', 'l', 'i', 't', 'y', 0, 0x01, 0x03, 3, 0, 0, 0, 0x02, 0x04, 0, 0, 0, 0, 0, 0, 0xF8, 0x3F};
 
@@ -558,7 +558,7 @@ TEST_F(FeedOfNobody, FailsWithoutMemoryAndLeavesNothing)
     RunUntil([] { return FeedClients() == 0; });
 }
 
-// Whatever fails, the feed can be written again. A value that the module had already taken is on its way all the same.
+// Whatever fails, the feed can be written again. A value that the module had already taken is still sent.
 TEST_F(FeedOfNobody, WritesWithoutMemoryAndGoesOn)
 {
     DSTM types;
@@ -860,7 +860,7 @@ protected:
         for (int i = 0; i < 5; i++)
             m_feeds.push_back({.url = "mem:" + std::to_string(i % 2) + "of" + std::to_string(m_runs)});
         Open(m_feeds.front());  // keeps the module loaded
-        if (withFailures) {  // each feed has a value
+        if (withFailures) {  // each feed needs a value
             Open(m_feeds[1]);
             Write(m_feeds[0]);
             Write(m_feeds[1]);

@@ -327,7 +327,7 @@ TEST_F(VariableUnits, ShareWhatTheyNameWhateverHappensToOthers)
     RunSequences(4, [&](Sequence& sequence) { Run(sequence); });
 }
 
-// -- By their addresses, as the object manager opens them for the program
+// -- Variables that programs open by their addresses
 
 struct AddressCase {
     const char* address;
@@ -408,7 +408,7 @@ protected:
         SharedVariables::SetUp();
         InstallModule("fqtagjq.out");
     }
-    // Another unit writes 1.5, for which the first one waits.
+    // Another unit writes 1.5, and the first one waits for that.
     void PassAValue(int32_t warning)
     {
         enum { kLimit, kSeen, kLooks, kError };

@@ -91,7 +91,7 @@ TEST_F(Elsewhere, WhatCantBeReachedHasNoReference)
     EXPECT_EQ(gAppRefJar.Size(), apps);
 }
 
-// A program beside the engine calls units here and elsewhere, while the threads of a built library call theirs.
+// Outside code calls units of this engine and of another one, while the threads of a built library call theirs.
 TEST_F(Elsewhere, ProgramsAndLibrariesWorkSideBySide)
 {
     constexpr int32_t kThreads = 8, kRounds = 5;

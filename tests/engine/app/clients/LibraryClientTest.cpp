@@ -1,4 +1,4 @@
-// A library that was built of units is loaded for real, and calls them from threads of its own.
+// A library that was built of units is really loaded, and calls its units from threads of its own.
 #include "engine/support/UnitArchive.h"
 #include "HostThreads.h"
 #include "app/clients/LibraryClient.h"
