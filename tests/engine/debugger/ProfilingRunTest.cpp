@@ -132,7 +132,7 @@ TEST_F(ProfilingRunTest, DoesntChargeUnitsForTheirWaits)
     RemoveUnit(m_steps);
 }
 
-// Threads that still measure use the records of the former profile.
+// Threads that still measure keep the records of the former profile, but the next profile must begin at 0.
 TEST_F(ProfilingRunTest, BeginsEachProfileAnew)
 {
     m_steps->m_persistFlags2 |= kKQVisible;

@@ -602,7 +602,7 @@ protected:
     std::optional<Debugger> m_debugger;
     bool m_areAtOnce = false;
     std::optional<uint32_t> m_same;  // the element that all clients set
-    bool m_isHeardLater = false, m_isShort = false;  // the second is for memory
+    bool m_isHeardLater = false, m_isShort = false;  // m_isShort: memory is short
     std::optional<int32_t> m_succeeding;  // allocations before the only one that fails; empty if any may fail
 };
 

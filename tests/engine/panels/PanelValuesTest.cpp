@@ -238,7 +238,7 @@ TEST_F(PanelValues, BeginAnewAtAHostWhenAClientEmptiesTheirChart)
     (void)HearUntil(*m_client, kFPChartReset);
 }
 
-// The host may be told late, or never. Points that an update brings before that are sent again afterwards.
+// The host may be told late, or never. Points that an update brings before it is told are sent again afterwards.
 TEST_F(PanelValues, OfAnEmptiedChartGoAtOnceAndNewOnesAreKept)
 {
     Start();
@@ -295,7 +295,7 @@ TEST_F(PanelValues, ReachEverybodyWhoeverSetsThem)
     m_unit->SetPurgeability(true);
 }
 
-// The host gets no messages before its window is open, and all values aren't sent again after the last client has disconnected.
+// The host gets no messages before its window is open, and the engine doesn't compare all values again once the last client is gone.
 TEST_F(PanelValues, ReachAHostThatOpensThePanelWhileAClientSetsThemAndLeaves)
 {
     const TimeLimit limit;
