@@ -107,7 +107,7 @@ protected:
         HasEnded(program);
     }
 
-    // Updates the model after a program's unit was removed, together with the values that it kept.
+    // Updates the model after a program's unit was removed, and loads the program again.
     void HasGone(Program& program)
     {
         program.unit = nullptr;
@@ -193,7 +193,7 @@ protected:
         static inline std::atomic<const DSHeader*> s_clumps = nullptr;
         static inline std::atomic<int32_t> s_left = 0;
     };
-    void MakeAnew(Program& program, int32_t kind)  // for values that a failed operation has changed
+    void MakeAnew(Program& program, int32_t kind)  // also after failed operations, which may have changed the value
     {
         const int32_t number = kind == kVariant ? 0 : int32_t(m_sequence->Below(1000));
         program.kept[kind] = ValueOf(kind, number);
