@@ -1,4 +1,4 @@
-// Runs end whoever stops them, and whatever the one who stops them is doing. Each of these cases once waited for ever.
+// Every run must end when it is stopped, whatever the thread that stops it is doing at that moment. Each of these cases once waited for ever.
 #include "engine/support/OtherEngine.h"
 #include "components/IJQMain.h"
 #include "core/memory/AutoDeletor.h"

@@ -1186,7 +1186,7 @@ TEST_F(RunUnitTest, TimeCriticalUnitsGoOnAtTheMomentTheyWaitFor)
     }
 }
 
-// A callee gets its caller's priority, also if a clone from a pool calls it, and whichever caller came first.
+// A callee gets the highest priority of all its callers, whichever came first, and also if a clone from a pool calls it.
 TEST_F(RunUnitTest, WhatAnUrgentUnitCallsIsAsUrgent)
 {
     constexpr int32_t kHigh = 2;

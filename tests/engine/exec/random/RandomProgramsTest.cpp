@@ -1,4 +1,4 @@
-// Units that were generated from a seed run as people run units: on their panels, called by outside code, several at once, stopped in the middle
+// Units that were generated from a seed run as people run them: on their panels, called by outside code, several at once, stopped in the middle
 // and opened again. They combine what compilers write, and RandomModel.h knows their results. The build makes them; tools/random-programs
 // makes others, for as long as you like.
 #include "components/PostWork.h"

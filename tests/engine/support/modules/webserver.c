@@ -1,4 +1,4 @@
-/* In place of the web server's library: keeps what it is told, and notes its calls in the environment as WEB_SERVER_CALLS. Where
+/* Stands in for the web server's library: keeps what it is told, and notes its calls in the environment as WEB_SERVER_CALLS. Where
    WEB_SERVER_GATE names a descriptor, each start waits until a byte comes from there. With WEB_SERVER_STAYS it can't be stopped. */
 #include <stdint.h>
 #include <stdio.h>
