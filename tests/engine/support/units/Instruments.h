@@ -1,4 +1,4 @@
-/* How clumps use instruments: the engine's routines, and what a transfer that goes on beside them is asked by. */
+/* How clumps use instruments: the engine's routines, and the requests to a transfer that goes on while the clump runs. */
 #pragma once
 
 struct VisaIOState {

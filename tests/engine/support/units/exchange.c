@@ -6,7 +6,7 @@ static struct QueueWait* Receiver(void) { return (struct QueueWait*)receiver; }
 
 static ResumePoint Send(struct QElement* element);
 
-/* What there was no memory for is done again. */
+/* Sends a number again if there was no memory for it. */
 static ResumePoint Sent(struct QElement* element)
 {
     sent += !HadNoMemory(Sender());

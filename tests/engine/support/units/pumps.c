@@ -1,7 +1,7 @@
 #include "ValueNode.h"
 #include "pumps.h"
 
-/* The number behind the parent's data. */
+/* Returns the number behind the parent's data. */
 static int* Speed(struct ClassValue* value)
 {
     int place = 0;
