@@ -31,7 +31,7 @@ protected:
 
     struct Unit {
         std::vector<uint32_t> refs;
-        int32_t runs = 0;  // of one that ends by itself
+        int32_t runs = 0;  // of a unit that ends by itself
         bool isActive = false;
     };
     struct App {

@@ -179,7 +179,7 @@ protected:
     std::vector<uint16_t> m_hostPorts;
 };
 
-// A thread that does one thing after the other, as a driver or a host does.
+// A thread that does one job after the other, as a driver or a host does.
 class Worker {
 public:
     ~Worker() { m_ends = true; }
@@ -249,7 +249,7 @@ private:
 
 // -- What happens
 
-constexpr int32_t kAnySystem = -1;  // system of programs
+constexpr int32_t kAnySystem = -1;  // the program may run on any execution system
 enum Step { kStart, kStartHere, kStop, kMark, kAbort, kCall, kCallElsewhere, kCallLibrary, kClose, kHostCloses, kHostReplaces, kSteps };
 constexpr const char* kStepNames[] = {"start", "start on the main thread", "stop", "stop without a wait", "abort as a client", "call", "call as a client",
                                       "call from a library", "close", "a host closes", "a host replaces"};

@@ -183,7 +183,7 @@ protected:
         if (program.IsThrough())
             return GiveTask(program);
         if (std::ranges::all_of(m_programs, [](const OrderedProgram& each) { return each.isRunning && !each.IsThrough(); }) && m_sequence->OneIn(4))
-            return Stop(program);  // all may be waiting for each other
+            return Stop(program);  // all programs may be waiting for each other
         RunIdleStep(true);
     }
     void Run(Sequence& sequence)

@@ -92,7 +92,7 @@ TEST_F(RunUnitTest, AUnitThatWasCompiledForOtherTerminalsIsBad)
     Gexon* const unit = Load("sumtwice.kq");
     EXPECT_EQ(unit->m_execution.GetKQExecState(), uint32_t(kKQBad));
     EXPECT_NE(ContextRunKQ(unit, 0, false, 0), kNoErr);
-    RecheckKQBaseRefs(unit, false);  // as when a class that it uses is complete
+    RecheckKQBaseRefs(unit, false);  // as after a class that the unit uses has been loaded completely
     EXPECT_EQ(unit->m_execution.GetKQExecState(), uint32_t(kKQBad));
     RemoveUnit(unit);  // this also removes units that only it calls
 }
@@ -424,7 +424,7 @@ static void ExpectUnused(const Gexon* unit)
         EXPECT_EQ(header->clumps[i].isBeingStopped, 0) << unit;
 }
 
-// Callers that share units, on all execution systems.
+// The units share callees, and run on all execution systems.
 TEST_F(RunUnitTest, ManyThreadsStartAndStopUnitsAtRandom)
 {
     const time_t end = time(nullptr) + TimeToRun(std::chrono::seconds(1)).count() / 1000;
@@ -1172,7 +1172,7 @@ TEST_F(RunUnitTest, CallsOutsideLibraries)
 // The thread of a time-critical unit waits by itself, because the engine's timers would be late.
 TEST_F(RunUnitTest, TimeCriticalUnitsGoOnAtTheMomentTheyWaitFor)
 {
-    for (const int32_t systemClass : {-1, 2}) {  // what it calls runs in its system, or in one of its own
+    for (const int32_t systemClass : {-1, 2}) {  // the callee runs in the execution system of its caller, or in one of its own
         for (const char* const callee : {"metronome.kq", "pendulum.kq"}) {
             Gexon* const unit = Load(callee);
             unit->m_prefExecSystem = systemClass;

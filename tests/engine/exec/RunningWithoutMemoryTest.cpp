@@ -28,10 +28,10 @@ struct ProgramCase {
     std::vector<const char*> others = {};                    // files that it needs
     const char* text = nullptr;                              // value of the first terminal, like `number`
     double number = 0;
-    std::vector<std::pair<int32_t, int32_t>> inputs = {};    // others, with their terminals
+    std::vector<std::pair<int32_t, int32_t>> inputs = {};    // values of other terminals
     std::vector<std::pair<int32_t, int32_t>> results = {};
     const char* made = nullptr;                              // what it creates on the disk; deleted before each run
-    bool hasScript = false;                                  // the first terminal is for the server of its language
+    bool hasScript = false;                                  // the first terminal takes the server for the script's language
 
     std::string Name() const { return std::string(file, std::strlen(file) - 3); }
 };

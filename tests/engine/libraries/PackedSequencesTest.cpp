@@ -666,7 +666,7 @@ protected:
     }
 
     App m_apps[2];
-    uint32_t m_client = 0;  // the first application, over the network
+    uint32_t m_client = 0;  // reference to the first application over the network
     size_t m_objects = 0;
     std::map<std::string, Members> m_disk;  // only sound files
 };

@@ -233,8 +233,8 @@ static void Replace(const std::string& path, QuadChar type, const std::string& f
 TEST_F(ChangedTables, AreNoHarmWhereOnlyTheirCodeKnowsTheTypes)
 {
     const struct { const char* path; std::string from, to; } cases[] = {
-        {"/c/header.kq", {"\x1D\0\x05\0\x07", 5}, {"\x1D\0\x05\0\0", 5}},                              // of 516 bytes, for one
-        {"/c/record.kq", {"\x13\0\x17\0\x1B\0\x1D\0\x1F", 9}, {"\x14\0\x17\0\x1B\0\x1D\0\x1F", 9}},  // for an array
+        {"/c/header.kq", {"\x1D\0\x05\0\x07", 5}, {"\x1D\0\x05\0\0", 5}},                              // a type of 516 bytes in place of a small one
+        {"/c/record.kq", {"\x13\0\x17\0\x1B\0\x1D\0\x1F", 9}, {"\x14\0\x17\0\x1B\0\x1D\0\x1F", 9}},  // another type in place of an array
     };
     for (const auto& c : cases) {
         std::filesystem::copy_file(std::string(UNIT_FILES) + "/echoes.kq", RootFolder() + c.path);
@@ -251,14 +251,14 @@ TEST_F(ChangedTables, AreNoHarmWhereOnlyTheirCodeKnowsTheTypes)
 TEST_F(ChangedTables, AreNamedWithWhatDoesNotFit)
 {
     const struct { const char* unit; QuadChar type; std::string from, to; const char* misfit; } cases[] = {
-        {"watched.kq", MakeQuadChar("VCTP"), {"\0\0\0\x40\0\4", 6}, {"\0\0\0\x80\0\4", 6}, "the calls"},  // a clump before them
-        {"repeats.kq", MakeQuadChar("VCTP"), {"\0\0\0\x3C\0\4", 6}, {"\0\0\0\x48\0\4", 6}, "the calls"},  // kept numbers lie where its code has them
+        {"watched.kq", MakeQuadChar("VCTP"), {"\0\0\0\x40\0\4", 6}, {"\0\0\0\x80\0\4", 6}, "the calls"},  // the clump before the calls is larger
+        {"repeats.kq", MakeQuadChar("VCTP"), {"\0\0\0\x3C\0\4", 6}, {"\0\0\0\x48\0\4", 6}, "the calls"},  // kept numbers lie where the code expects them
         {"sum.kq", MakeQuadChar("VCTP"), {"\0\0\0\xD8", 4}, {"\x50\0\0\0", 4}, "they take more memory than any program has"},
         {"sumtwice.kq", MakeQuadChar("LIds"), "sum.kq", "sun.kq", "its code calls sun.kq, which it doesn't name"},
-        {"echoes.kq", MakeQuadChar("DFDS"), {"\0\0\0\x04\0\x02\0\x08", 8}, {"\0\x01\0\x04\0\x02\0\x08", 8}, "the charts"},  // points of 64 KB
+        {"echoes.kq", MakeQuadChar("DFDS"), {"\0\0\0\x04\0\x02\0\x08", 8}, {"\0\x01\0\x04\0\x02\0\x08", 8}, "the charts"},  // each point has 64 KB
         {"sum.kq", MakeQuadChar("DFDS"), {"\0\0\x04\x84", 4}, {"\0\0\0\0", 4}, "the pointer of panel element 0"},
-        {"sum.kq", MakeQuadChar("VCTP"), {"\0\0\0\x58", 4}, {"\0\0\0\x04", 4}, "its code writes behind them"},  // the last of its records
-        {"words.kq", MakeQuadChar("VCTP"), {"\0\0\0\x40\0\4", 6}, {"\0\0\0\x40\0\x80", 6}, "the type map"},  // clumps on multiples of 128
+        {"sum.kq", MakeQuadChar("VCTP"), {"\0\0\0\x58", 4}, {"\0\0\0\x04", 4}, "its code writes behind them"},  // the last record is smaller
+        {"words.kq", MakeQuadChar("VCTP"), {"\0\0\0\x40\0\4", 6}, {"\0\0\0\x40\0\x80", 6}, "the type map"},  // clumps begin at multiples of 128
     };
     Place("rests.kq");
     for (const auto& c : cases) {

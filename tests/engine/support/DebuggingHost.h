@@ -34,7 +34,7 @@ struct Picture {
         return first ? first->codeNode : 0;
     }
 
-    void Take(const RMethod& change)  // of the unit's execution
+    void Take(const RMethod& change)  // a change to the unit's execution
     {
         const auto* const method = dynamic_cast<const RemoteKQMethod*>(&change);
         if (!method)
@@ -52,7 +52,7 @@ struct Picture {
     const uint32_t ref, channel, execution, unit;
     DebuggerState state;
     uint32_t execState = kKQIdle;
-    std::map<int32_t, std::string> values;  // flat, by the elements of its panel
+    std::map<int32_t, std::string> values;  // flattened, by the elements of the unit's panel
 };
 
 // Debugs units from elsewhere, whatever the connection is.
@@ -62,14 +62,14 @@ public:
 
     virtual Picture& Attach(const std::string& unit, uint32_t hostChannel = 0) = 0;
     virtual void Update() = 0;  // takes in all that the engine has said until now
-    virtual void KeepWires(const Picture& picture, bool keeps = true) = 0;  // their last values, from now on
+    virtual void KeepWires(const Picture& picture, bool keeps = true) = 0;  // from now on the engine keeps the wires' last values
     virtual std::string ValueOnWire(const Picture& picture, uint32_t wire) = 0;  // empty: there has been none
 
     // Makes the change here as well, because the engine doesn't tell a debugger of the changes that the debugger has asked for.
     void Change(Picture& picture, const DebugMethod& method)
     {
         BeginChange(picture, method);
-        Update();  // the answer comes once the change has been made
+        Update();  // the engine answers once it has made the change
     }
     void BeginChange(Picture& picture, const DebugMethod& method)
     {

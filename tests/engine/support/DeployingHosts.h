@@ -234,7 +234,7 @@ protected:
     std::map<std::string, std::string> m_otherFiles;  // sent by mistake in place of units, by the units' names
     MgErr m_error = kNoErr;  // of the last deployment
     std::map<std::string, MgErr> m_errors;  // of each unit that was sent in the last deployment
-    bool m_sendsWholeNames = true;  // with the images of units
+    bool m_sendsWholeNames = true;  // sends the units' whole names with their images
     bool m_endsDeployments = true;
     bool m_tellsSignatures = false;  // sends the signatures of the host's files with the list
     bool m_hasVanished = false;     // or was disconnected by the engine

@@ -23,7 +23,7 @@ namespace orders {
 #include "engine/support/units/Orders.h"
 }
 
-// What a value is: a letter for its kind, and a number or the text itself. A variant has that of its value behind its own letter.
+// Describes a value: a letter for its kind, then a number or the text itself. In a variant's description, that of its value follows the letter.
 using Believed = std::string;
 
 inline std::string TextOf(int32_t number) { return number ? std::to_string(number) + std::string(size_t(number % 40), 'x') : ""; }
@@ -43,7 +43,7 @@ public:
     std::string name;
     JQContext* context = nullptr;
     bool isRunning = false;
-    const DSHeader* clumps = nullptr;  // of the run: other threads compare it
+    const DSHeader* clumps = nullptr;  // header of the run's data, by which other threads recognise its clumps
 
     OrderedProgram()
     {

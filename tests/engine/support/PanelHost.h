@@ -38,7 +38,7 @@ struct Shown {
 class PanelHost : public TestHost {
 public:
     PanelHost(const std::string& unit, RunUntil runUntil) : PanelHost(PortForHosts(), unit, std::move(runUntil)) {}
-    PanelHost(uint16_t port, const std::string& unit, RunUntil runUntil) : TestHost(port, std::move(runUntil))  // of any engine
+    PanelHost(uint16_t port, const std::string& unit, RunUntil runUntil) : TestHost(port, std::move(runUntil))  // connects to any engine
     {
         EXPECT_EQ(Establish(), 0u);
         m_ref = Attach(unit).executionRef;
@@ -166,5 +166,5 @@ private:
     }
     uint32_t m_ref = 0, m_channel = 0;  // the engine's numbers of the unit that the host attached to first
     bool m_hasAnswered = false;         // it has answered a ping, and has seen no value since
-    std::deque<Message> m_kept;  // came while something else was awaited
+    std::deque<Message> m_kept;  // messages that came while the host waited for another one
 };

@@ -35,7 +35,7 @@ static void Start(struct Server* server, const char* root, const char* config, i
         puts("serves for ever");
         fflush(stdout);
     }
-    Note("start");  /* last: then tests look at the rest */
+    Note("start");  /* last, because tests then read the rest */
 }
 static void Stop(struct Server* server)
 {

@@ -1,4 +1,4 @@
-/* How a unit gives back values of any type: an output takes over what it gets, so that is a copy. Included before the unit's own header. */
+/* How a unit returns values of any type: an output takes over its value, so it gets a copy. Included before the unit's own header. */
 #pragma once
 #include "unitfile/UnitCode.h"
 

@@ -41,6 +41,6 @@ ResumePoint Main(struct QElement* element)
     CHECK(GMAddRCGenEventInfo(kClassKind, kKind, "None", 1, &param, 0, kOpened) == kNoClass);
     CHECK(GetVariableObjRef(&object, MAP, TypeOf_tag) == kBadArgument && !object);
     CHECK(!InitArray(MAP, TypeOf_last, &last, &opened, 1, (int[]){2}));
-    CHECK(CpyCvtSessionArrayToUDRefnumArrayDSTM(MAP, TypeOf_tags, &opened, &tags) == kBadArgument);  /* these sessions are stored by their names */
+    CHECK(CpyCvtSessionArrayToUDRefnumArrayDSTM(MAP, TypeOf_tags, &opened, &tags) == kBadArgument);  /* these are converted to names only */
     return ChecksAreDone();
 }

@@ -79,7 +79,7 @@ static ResumePoint Received(struct QElement* element)
 
 ResumePoint Receive(struct QElement* element) { return Dequeue(numbers, &received, -1, Receiver(), Received); }
 
-/* Ends the queue as soon as the other clump waits for it. */
+/* Deletes the queue as soon as the other clump waits for it. */
 ResumePoint End(struct QElement* element)
 {
     int readers = 0;
