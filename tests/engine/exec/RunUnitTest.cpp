@@ -962,7 +962,7 @@ protected:
     }
 };
 
-// The full name of such a unit is longer than its path, because it begins with the library's name.
+// The full name of a unit in a library is longer than its path, because it begins with the library's name.
 TEST_F(UnitsOfLibraries, AreFoundByTheirPath)
 {
     const PathRef path("/c/flow.kq", PathRef::kStringUnix);

@@ -46,7 +46,7 @@ private:
         State awaited = kAwaited;
         EContext* const context = GetCurrentECTX();
         if (!context || context->running || !s_state.compare_exchange_strong(awaited, kHeld))
-            return;  // such a thread only signals an occurrence or starts a clump
+            return;  // this thread isn't to be held up: it signals an occurrence or starts a clump
         SignalESystemThreads(context->system, true);
         while (s_state == kHeld)
             ThSleep(1);
