@@ -244,7 +244,7 @@ TEST_F(LinkedPrograms, SayWhichFunctionsALibraryLacks)
     Gexon* const program = Load("turns.kq");
     EXPECT_NE(ContextRunKQ(program, 0, false, 0), kNoErr);
     EXPECT_THAT(ReasonsOf(program), testing::UnorderedElementsAre("turns.kq needs the library function rig.out:rig_turn:C, which was not found",
-                                                                  "turns.kq needs the library function rig.out:rig_show:C, which was not found",
+                                                                  "turns.kq needs the library function rig.*:rig_show:C, which was not found",
                                                                   "turns.kq needs the library function rig.out:rig_wait:C, which was not found"));
     RemoveUnit(program);
 }
