@@ -15,7 +15,7 @@ namespace {
 
 class ConfigManagerTest : public ConfigServices {
 protected:
-    // 20 is "not set".
+    // Returns the error and the value. Error 20 means "not set".
     static std::pair<MgErr, int32_t> ReadI32(const char* name)
     {
         int32_t value = -1;
@@ -58,7 +58,7 @@ TEST_F(ConfigManagerTest, LetsNobodyInWhereTheRulesAreEmpty)
     }
 }
 
-// Tools that keep lines short put quotes around each piece of a long text.
+// Some tools keep lines short: they split a long text, and put quotes around each piece.
 TEST_F(ConfigManagerTest, ReadsTextsThatWereSplit)
 {
     PutPrefs("[jqrt]\nname Line0001=\"rig 3 \"\nname Line0002=\"in hall \"\nname Line0003=\"B\"\nnext=1\n"
@@ -98,7 +98,7 @@ TEST_F(ConfigManagerTest, WhatCannotBeSavedStaysAsItWas)
     EXPECT_FALSE(GetConfigManager()->IsUnsaved("number"));
 }
 
-// Whatever was written reads the same from the manager that wrote it and from one that loads the file.
+// Each text that was written is read unchanged, by the manager that wrote it and by one that loads the file.
 TEST_F(ConfigManagerTest, KeepsEveryTextAcrossAReload)
 {
     Path file = nullptr;

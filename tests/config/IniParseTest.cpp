@@ -58,7 +58,7 @@ TEST(IniParse, JoinsContinuedValues)
     };
     for (const ParseCase& c : cases)
         EXPECT_EQ(Shown(Parsed("[S]\n" + c.text).get()), c.shown) << c.what;
-    std::string_view value;  // found under its new name
+    std::string_view value;  // the joined lines change the section, and B has to be found all the same
     EXPECT_TRUE(IniGetValue(Parsed("[S]\nA Line1=ab\nA Line2=cd\nB=1").get(), "s", "b", &value));
 }
 

@@ -157,7 +157,7 @@ TEST_F(ContextSettings, AreReachedThroughApplicationReferences)
     EXPECT_EQ(TargetURL(6, &text.h), kNoContextErr);
     EXPECT_EQ(TargetClassName(6, &text.h), 1055);
 
-    // References that clients hold keep the context, too.
+    // The context also stays while clients hold references to it.
     server.m_references = 1;
     server.m_context->ReleaseRef();
     EXPECT_TRUE(Exists("Cell"));

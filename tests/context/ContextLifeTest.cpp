@@ -41,7 +41,7 @@ TEST_F(ContextLife, OpensByNameAndFlags)
     CloseJQContextObj(&context);
 }
 
-// While the linker closes something else, a context waits for the end of that operation.
+// A linker that is closing other objects: a context that wants to close waits until that operation has ended.
 class BusyLinker : public ILinker {
 public:
     MgErr DoOperationUnderCloseOperation(MgErr (*operation)(JQContext*), JQContext* context) override
@@ -62,20 +62,20 @@ TEST_F(ContextLife, WaitsInTheQueueAndMayBeHeldAgain)
     EXPECT_TRUE(JQContext::IsValidContext(context));
     EXPECT_EQ(context->StateFlags(), kContextCloseBegun | kContextMarked);
 
-    JQContext* other = Open("Cell");  // one that closes is not handed out
+    JQContext* other = Open("Cell");  // a context that is closing isn't returned
     EXPECT_NE(other, context);
     context->AddRef();
     JQContext::ProcessCtxtUninitQueue();
     EXPECT_TRUE(JQContext::IsValidContext(context));
 
     context->ReleaseRef();
-    context->ReleaseRef();  // queued twice
+    context->ReleaseRef();  // the context is in the queue twice
     other->ReleaseRef();
     m_lines.Take();
     JQContext::ProcessCtxtUninitQueue();
     EXPECT_THAT(m_lines.Take(), Contains(DebugLine{kDWarnInternal, "Someone killed this ctxt early."}));
     EXPECT_FALSE(JQContext::IsValidContext(context));
-    EXPECT_EQ(linker.m_closed, 2);  // once each
+    EXPECT_EQ(linker.m_closed, 2);  // each context was closed once
 }
 
 TEST_F(ContextLife, MethodsOfTheServerKeepItAlive)
@@ -151,7 +151,7 @@ TEST_F(ContextLife, MemoryMayRunOutAnywhere)
         CloseJQContextObj(&context);
         return made;
     });
-    while (Exists("Cell"))  // one whose close failed waits for the next
+    while (Exists("Cell"))  // a context whose close failed stays queued for the next call
         JQContext::ProcessCtxtUninitQueue();
 }
 

@@ -139,7 +139,7 @@ TEST_F(Target, TheFolderOfTargetsCanBeSet)
     UninitTargetDir();
 }
 
-// The engine starts with what it would have without settings.
+// If the settings can't be read, the engine starts with the default ones.
 TEST_F(Target, TheFolderOfTargetsIsKnownWithoutReadableSettings)
 {
     std::filesystem::remove(PrefFile());

@@ -68,7 +68,7 @@ TEST(RectGeometry, MapsBetweenRectangles)
     DMapPt(&p, &small, &large);
     EXPECT_EQ(p, (Point{110, 0}));
     p = {50, 50};
-    DMapPt(&p, &flat, &large);  // no height to map from
+    DMapPt(&p, &flat, &large);  // the source has no height
     EXPECT_EQ(p, (Point{10, 110}));
     p = {32767, 32767};
     DMapPt(&p, &small, &huge);  // 32767 * 65535 needs more than 31 bits

@@ -67,7 +67,7 @@ TEST_F(ImageSessions, AskForTheirDriverUntilItIsThere)
     const uint32_t cookie = Open(7);
     uint32_t value = 1;
     EXPECT_EQ(OculGetAttribute(cookie, "\0nowhere.out\0CameraGet\0CameraSet", 0, &value), kNotFoundErr);
-    // A name that the engine has is not the driver's.
+    // Names must be found in the driver itself: the engine also has a function of this name.
     EXPECT_EQ(OculSetAttribute(cookie, "\0camera.out\0CameraGet\0OculSetAttribute", 0, &value), kResourceNotFoundErr);
     EXPECT_EQ(OculGetAttribute(cookie, "\0camera.out\0CameraTake\0CameraSet", 0, &value), kResourceNotFoundErr);
     EXPECT_EQ(OculSetAttribute(cookie, "\0nowhere.out\0\0", 0, &value), kNoErr) << "what was found stays";

@@ -34,7 +34,7 @@ std::string Slot(std::string text)
 
 uint32_t Read(const std::string& bytes, CompatibilityTagInfo* info)
 {
-    const std::vector<char> exact(bytes.begin(), bytes.end());  // the sanitizer sees whoever reads on
+    const std::vector<char> exact(bytes.begin(), bytes.end());  // has exactly the right size, so that the sanitizer notices a read beyond the end
     return UnflattenCompatibilityTagInfo(exact.data(), uint32_t(exact.size()), info);
 }
 
@@ -97,7 +97,7 @@ TEST_F(TagExchange, TellsAPeerWhetherItsListIsOld)
     EXPECT_EQ(GetRemoteTagList({.tagType = 5}, PText("10.0.0.1"), 1, nullptr), nullptr);
 }
 
-// A search may hang, and whoever else asks for names waits for it. Programs need the threads for devices meanwhile.
+// A search for names may hang, and further requests for names wait for it. Meanwhile, programs need these threads for devices.
 TEST_F(TagExchange, LeavesItsThreadsToDevices)
 {
     std::atomic<bool> isServed = false;

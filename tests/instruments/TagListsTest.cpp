@@ -15,7 +15,7 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-// Lists change their records themselves; a test puts in those that it needs.
+// Only lists change their records. This gives tests access, so that they can add the records that they need.
 std::vector<TagRec>& RecordsOf(TagList& list)
 {
     struct Opened : TagList {
@@ -66,8 +66,8 @@ TEST_F(TagLists, ShareTheirTexts)
 struct FilterCase {
     int32_t tagType;
     TagRec record;
-    uint32_t displayFilter;  // asks for type 1, subtype 2 and device "b"
-    bool fits, fitsAll;      // all: also what is not available
+    uint32_t displayFilter;  // the filter asks for type 1, subtype 2 and device "b"
+    bool fits, fitsAll;      // fitsAll: if unavailable items are included
 };
 
 TEST_F(TagLists, OfferWhatFitsTheRequest)
@@ -275,7 +275,7 @@ TEST_F(InstrumentTagLists, AreSearchedForWhenNeeded)
 
 TEST_F(InstrumentTagLists, KeepOnlyWhatASearchHasFound)
 {
-    m_visa.m_missing = 1000000;  // promised, but not there
+    m_visa.m_missing = 1000000;  // the search promises these instruments, but doesn't return them
     OpenSession("TCPIP::rig", kRefObjVisa);
     EXPECT_EQ(Ask(kInstruments, &m_list), kNoErr);
     EXPECT_THAT(Filtered(*m_list), ElementsAre("ASRL1::INSTR", "GPIB0::2::INSTR", "TCPIP::rig"));
@@ -308,7 +308,7 @@ TEST_F(InstrumentTagLists, ServeManyThreads)
 TEST_F(InstrumentTagLists, AreCompletedAfterAShortageOfMemory)
 {
     OpenSession("TCPIP::rig", kRefObjVisa);
-    m_visa.m_searches.reserve(100);  // each round then needs as much memory
+    m_visa.m_searches.reserve(100);  // so that each round needs the same amount of memory
     const std::vector<std::string> all{"ASRL1::INSTR", "GPIB0::2::INSTR", "TCPIP::rig"};
     ForEachFailingAllocation([&] {
         TagListDepot::Shutdown();

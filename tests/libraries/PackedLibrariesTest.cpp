@@ -1,4 +1,4 @@
-// Libraries that were built into one file, with what lies in them.
+// Packed libraries: files that contain a library with all its members.
 #include "libraries/LibraryTesting.h"
 #include "loading/containers/ArchiveComponent.h"
 #include "loading/containers/ArchiveEdit.h"
@@ -51,7 +51,7 @@ TEST_F(PackedLibraries, Load)
     EXPECT_EQ(FindLoadedPackedLibrary("Motor.jqlibp", nullptr), library);
 }
 
-// Who asks for a library in it gets the packed one first.
+// Loading a library inside a packed one loads the packed library first.
 TEST_F(PackedLibraries, ComeWithWhatLiesInThem)
 {
     PutPacked("/c/Motor.jqlibp", ZipImage()
@@ -84,7 +84,7 @@ TEST_F(PackedLibraries, RefuseWhatIsNotForHere)
     EXPECT_NE(m_err, kNoErr);
 }
 
-// An error, or a library that can be closed again; and what opens the sound file next gets all of it.
+// A damaged file gives an error, or a library that can be closed again. Afterwards, the sound file is still loaded completely.
 TEST_F(PackedLibraries, AreRefusedOrWholeWhenTheirFilesAreDamaged)
 {
     const std::string sound = PackedFile{ZipImage()

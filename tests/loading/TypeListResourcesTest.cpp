@@ -17,7 +17,7 @@ TEST(TypeListResources, GivesAFilesListOrItsFault)
     DebugLines lines;
     const struct {
         const char* name;
-        std::string resource;  // empty: none
+        std::string resource;  // empty if there is none
         uint32_t version;
         MgErr err;
         int32_t count;

@@ -19,7 +19,7 @@ void PutFile(const std::string& path, const std::string& text)
     std::ofstream(host) << text;
 }
 
-// An array of texts as the callers of a provider hold it.
+// An array of texts in the form in which callers of a provider have it.
 struct Texts {
     LStrArrayHandle array = nullptr;
     ~Texts() { (void)LStrArrayResize(&array, 0); }
@@ -157,7 +157,7 @@ TEST_F(MachineAliases, ServeManyThreads)
     EXPECT_THAT(NamesIn(store), IsEmpty());
 }
 
-// -- Which file
+// -- Which file is used
 
 std::string AliasFileOf(JQContext* context)
 {
@@ -196,7 +196,7 @@ TEST_F(ConfiguredAliases, WinOverAllOthers)
     CloseJQContextObj(&context);
 }
 
-// -- The provider
+// -- The provider of names
 
 class MachineAliasProvider : public MachineAliases {
 protected:
@@ -231,7 +231,7 @@ TEST_F(MachineAliasProvider, ListsNamesWhileThereIsAServer)
 TEST_F(MachineAliasProvider, AnswersAddresses)
 {
     Texts address;
-    EXPECT_EQ(Names(Provider(), &address), kNoErr);  // what the array held before goes
+    EXPECT_EQ(Names(Provider(), &address), kNoErr);  // the next call has to replace these contents
     EXPECT_EQ(Address(Provider(), LText("rig"), &address), kNoErr);
     EXPECT_THAT(address.Items(), ElementsAre("10.0.0.7"));
     for (const char* unknown : {"Shelf", "nobody", ""}) {
@@ -240,7 +240,7 @@ TEST_F(MachineAliasProvider, AnswersAddresses)
     }
 }
 
-// An application whose own texts call this machine "Me".
+// An application whose texts contain the name "Me" for this machine.
 class NamedApp : public TestApp {
 public:
     NamedApp()

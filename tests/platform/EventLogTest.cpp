@@ -36,7 +36,7 @@ protected:
         ASSERT_EQ(wvEvtLogStart(), 0);
     }
 
-    // 0 when all of it fitted.
+    // Returns 0 if the whole log fitted.
     int32_t Upload(uint32_t room)
     {
         wvEvtLogStop();
@@ -48,7 +48,7 @@ protected:
         return result;
     }
 
-    // Takes the events apart by their ids; bytes of 0 end the log.
+    // An event from the log. Ids say how long events are; zero bytes end the log.
     struct Event {
         uint32_t id;
         std::vector<uint8_t> payload;

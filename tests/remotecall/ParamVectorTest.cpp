@@ -92,7 +92,7 @@ TEST_F(ParamVectors, GoBackInTheFormOfTheClient)
     }
 }
 
-// The connection remembers simple types by their bytes: none may be taken for another, whatever came before.
+// The connection remembers simple types by their bytes. No type may be taken for another one.
 TEST_F(ParamVectors, HaveTheTypesThatTheClientSent)
 {
     constexpr int32_t kTypes = 24;

@@ -74,7 +74,7 @@ TEST_F(ServerConnections, AnswerPingsAndOnlyAfterTheGreeting)
     EXPECT_TRUE(rude.IsClosed());
 }
 
-// A client on a thread of his own: the test's is the main loop, which isn't there for him.
+// A client on its own thread. The test's thread is the main loop, which is busy meanwhile.
 class ClientOfABusyEngine {
 public:
     explicit ClientOfABusyEngine(uint16_t port) : m_socket(SocketOpen(false)) { EXPECT_EQ(m_socket.Connect({0x7F000001, port}), 0); }
@@ -119,19 +119,19 @@ TEST_F(ServerConnections, AnswerPingsWhileTheMainThreadDoesSomethingLong)
         client.Send(Client::Message(kTSReleaseRef, kUnknownRef).substr(7) + Client::Message(kTSPingSend, 7));
         EXPECT_EQ(client.Hear().uniqueID, 7u);
         reach(3);
-        EXPECT_EQ(client.Hear().uniqueID, 5u);  // late, but whole
+        EXPECT_EQ(client.Hear().uniqueID, 5u);  // the answer is late, but complete
         client.Send(Client::Message(kTSPingSend, 8));
         EXPECT_EQ(client.Hear().uniqueID, 8u);
         reach(4);
     });
     RunLoopUntil([&] { return stage >= 1; });
-    reach(2);  // from now on the main loop isn't there
+    reach(2);  // from now on, the main loop is busy
     stage.wait(2);
     RunLoopUntil([&] { return stage >= 4; });
     EXPECT_TRUE(Reported("couldn't find kqRef"));
 }
 
-// Nothing can go in between.
+// An answer to a ping must not be sent in the middle of another answer.
 TEST_F(ServerConnections, AnswerPingsBehindALongAnswerThatTheMainThreadHasBegun)
 {
     const TimeLimit limit;
@@ -165,7 +165,7 @@ TEST_F(ServerConnections, AnswerPingsBehindALongAnswerThatTheMainThreadHasBegun)
     }), kNoErr);
     EXPECT_EQ(Served()->SendPacket(answer), kNoErr);
     RunLoopUntil([&] { return stage >= 2; });
-    stage.wait(2);  // the main loop isn't there meanwhile
+    stage.wait(2);  // the main loop is busy meanwhile
     RunLoopUntil([&] { return stage >= 4; });
 }
 
@@ -181,7 +181,7 @@ TEST_F(ServerConnections, EndAtWhatIsNoMessageForThem)
     EXPECT_TRUE(boaster.IsClosed()) << "nobody keeps so much for a stranger";
 }
 
-// Empty ones may overtake others: they are answered ahead while the main thread does something long.
+// Makes pings with contents, which are answered in order. Empty ones may be answered earlier, while the main thread is busy.
 static std::string PingsInOrder(uint32_t count)
 {
     std::string pings;
@@ -202,7 +202,7 @@ TEST_F(ServerConnections, KeepTheOrderOfManyMessagesAtOnce)
 struct SilentReaders : ServerConnections {
     static constexpr uint32_t kMany = 6000;
 
-    // Until so many answers wait that the server no longer listens.
+    // Connects a client that sends pings and reads nothing, until the server stops reading because of the waiting answers.
     Client& ConnectAndReadNothing()
     {
         Client& client = ConnectAndGreet();
@@ -254,12 +254,12 @@ TEST_F(ServerConnections, GiveFailedRequestsTheirReply)
         EXPECT_EQ(reply.header.err, kNotSupportedErr);
         EXPECT_EQ(reply.header.msg, uint32_t(gMsgProp[message].reply));
     }
-    client.Send(kTSReleaseRef, 7, "", 42);  // this has no answer
+    client.Send(kTSReleaseRef, 7, "", 42);  // this command gets no answer
     client.Send(kTSPingSend, 9);
     EXPECT_EQ(client.Receive().header.uniqueID, 9u);
 }
 
-// Whatever allocation fails while the engine lets him in or serves him.
+// Whichever allocation fails while the engine accepts or serves a client, the client gets an answer or is disconnected.
 TEST_F(ServerConnections, LeaveNobodyWaitingWithoutMemory)
 {
     const TimeLimit limit;
@@ -401,7 +401,7 @@ TEST_F(ServerConnections, NeedAPort)
     EXPECT_EQ(Port(), 0);
 }
 
-// An error says that nothing has changed.
+// If switching the server on or off returns an error, nothing has changed.
 TEST_F(ServerConnections, TheServerIsOnOrOffAsItSaysWithoutMemory)
 {
     Locator locator;
@@ -421,7 +421,7 @@ TEST_F(ServerConnections, TheServerIsOnOrOffAsItSaysWithoutMemory)
     }
 }
 
-// A port that somebody has.
+// A port on which another socket listens.
 class TakenPort {
 public:
     TakenPort()
@@ -455,7 +455,7 @@ TEST_F(ServerConnections, StayWhenTheServerMoves)
         ConnectAndGreet();
         expectAnswer(3);
     }
-    do  // until it gets one that was free a moment ago
+    do  // repeated until it gets a port that was free a moment ago
         m_context->Config().tcpPort = TakenPort().number;
     while (TSSetServerStatus(m_context, true));
     EXPECT_EQ(Port(), m_context->Config().tcpPort);
@@ -464,7 +464,7 @@ TEST_F(ServerConnections, StayWhenTheServerMoves)
     expectAnswer(4);
 }
 
-// The locator may be slow: a name that is withdrawn and announced again ends announced.
+// The locator may be slow. A name that is removed and published again has to be published in the end.
 TEST_F(ServerConnections, FindTheServerByItsNameAfterItWasOff)
 {
     Locator locator;
@@ -539,7 +539,7 @@ TEST_F(StrictServer, SendsNobodyAwayBecauseMemoryIsShort)
     }
 }
 
-// Names take seconds to look up, and somebody changes the list meanwhile.
+// Looking up a name takes seconds, and the access list may be changed meanwhile.
 class SlowNames : public StrictServer {
 protected:
     void Allow(const std::vector<std::string>& patterns)
@@ -558,7 +558,7 @@ protected:
         const auto areThere = [] { return AwaitErrands(ErrandFor::kNewcomers, 0); };
         do {
             RunLoopUntil(areThere);
-            RunLoop();  // an answer that comes too late is followed by a new question
+            RunLoop();  // if the answer came too late, the engine asks again
         } while (!areThere());
     }
     const KnownNames names;
@@ -600,7 +600,7 @@ TEST_F(ServerConnections, EndWithClientsWhoNeverGreet)
     const auto stranger = Served();
     EXPECT_TRUE(IsWatched(stranger->Socket()));
     AdvanceClock(61'000);
-    ConnectAndGreet();  // whoever watches the sockets looks at the clock again
+    ConnectAndGreet();  // makes the engine look at the clock again, as it watches the sockets
     RunLoopUntil([&] { return !stranger->Socket(); });
     EXPECT_EQ(TSConnectionCount(), 1);
 }

@@ -78,7 +78,7 @@ TEST_F(ServerLogs, MakeTheirFolderAndGoOnAfterABadPath)
     EXPECT_EQ(log.find("Turning off"), std::string::npos);
 }
 
-// As logrotate's "copytruncate" does it.
+// Empties the file in the same way as logrotate's "copytruncate".
 TEST_F(ServerLogs, GoOnWhenSomebodyEmptiesTheFile)
 {
     std::filesystem::resize_file(RootFolder() + "/c/first.txt", 0);
@@ -88,7 +88,7 @@ TEST_F(ServerLogs, GoOnWhenSomebodyEmptiesTheFile)
     EXPECT_EQ(TSSetLogging(true, kCaller), kNoErr);
 }
 
-// Clients may choose the file and turn the log on.
+// Clients may choose the log's file and switch the log on. A file that isn't a log must not be overwritten.
 TEST_F(ServerLogs, SpareWhatIsNoLog)
 {
     EXPECT_EQ(TSSetLogging(false, kCaller), kNoErr);

@@ -4,7 +4,7 @@
 
 namespace {
 
-// Numbers as the jar gives them: the second is the next one at the same place.
+// Numbers in the form that the jar gives them. The second one is used after the first, for the same place.
 constexpr uint32_t kPlace = 0x12345, kOld = 0x00700000 | kPlace, kNew = 0x00800000 | kPlace;
 
 class CallGateTest : public testing::Test {
@@ -36,7 +36,7 @@ TEST_F(CallGateTest, LetsInWhoMayCallAtOnce)
     EXPECT_EQ(m_gate->EndCall(), 0u);
 }
 
-// A program that was stopped in the middle may still have the old number.
+// A program that was stopped during its call may still have the old number.
 TEST_F(CallGateTest, KnowsNothingOfTheReferenceBefore)
 {
     m_gate->Open(&m_called, m_own);

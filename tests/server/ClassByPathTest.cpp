@@ -1,4 +1,4 @@
-// Programs and external code get values of classes that they know by their files.
+// Programs and external code get default values of classes that they name by their files.
 #include "server/refs/ClassByPath.h"
 #include "classes/ClassTesting.h"
 #include "components/IAppServerExec.h"

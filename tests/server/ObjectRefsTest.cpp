@@ -131,7 +131,7 @@ TEST_F(ObjectRefs, AreMadeWholeOrNotAtAll)
     });
 }
 
-// The main thread ends them later.
+// A released reference is useless at once, though the main thread deletes it later.
 TEST_F(ObjectRefs, AreOfNoUseOnceAProgramHasReleasedThem)
 {
     const uint32_t ref = Make(5), same = Make(5);
@@ -150,8 +150,8 @@ TEST_F(ObjectRefs, AreOfNoUseOnceAProgramHasReleasedThem)
     EXPECT_EQ(m_panels.ended, std::vector{ref});
 }
 
-// Programs and clients make, name, compare and release references in any order, also those that are gone. Sometimes memory is short:
-// then there is no new one, but what is given back goes.
+// Programs and clients make, name, compare and release references in random order, including released ones. Sometimes memory is short:
+// then no new reference is made, but releasing one always works.
 TEST_F(ObjectRefs, AreWhatTheirUsersBelieve)
 {
     struct Believed {
@@ -214,7 +214,7 @@ TEST_F(ObjectRefs, AreWhatTheirUsersBelieve)
         for (const auto& [ref, believed] : refs)
             EXPECT_EQ(bool(IsJQObjRefNum(nullptr, int32_t(ref), kControl)), believed.state == Believed::kUsable) << ref;
         EXPECT_EQ(gJQObjRefJar.Size(), std::ranges::count_if(refs, [](const auto& each) { return each.second.state != Believed::kEnded; }));
-        if (refs.size() > 60)  // their numbers may come again
+        if (refs.size() > 60)  // forgets ended references, as their numbers may be used again
             std::erase_if(refs, [](const auto& each) { return each.second.state == Believed::kEnded && each.first; });
     };
     RunSequences(5, [&](Sequence& sequence) {
@@ -270,7 +270,7 @@ TEST_F(ObjectRefs, WhoShowsThePanelAnswers)
     EXPECT_EQ(vector({}), kNoErr);
     EXPECT_EQ(watches.seen, "x-");
     EXPECT_EQ(controls.seen, "xx");
-    controls.result = 66;  // the connection is closed
+    controls.result = 66;  // as if the connection were closed
     EXPECT_EQ(vector({}), 66);
     EXPECT_EQ(value, 0u) << "what could not be read has its default";
     m_context->Config().controlPropertiesEnabled = 0;
@@ -283,7 +283,7 @@ TEST_F(ObjectRefs, WhoShowsThePanelAnswers)
     EXPECT_EQ(controls.seen, "42");
 }
 
-// Controls have what all have, and paths lead through objects.
+// Controls also have the members of all objects, and paths lead from one object to another.
 TEST(Members, AreFoundInAncestorsAndByPath)
 {
     AlignedTypes types;
@@ -299,7 +299,7 @@ TEST(Members, AreFoundInAncestorsAndByPath)
     JQObjParamRec entry;
     entry.flags = kParamHasPath;
     const uint32_t none[] = {0}, toName[] = {2, 623, 122}, throughText[] = {2, 500, 122}, unknown[] = {2, 9999, 122};
-    entry.path = toName;  // of a unit's application
+    entry.path = toName;  // the name of a unit's application
     EXPECT_EQ(FindProperty(2, entry).TypeFor(true), GetStringTD());
     for (const uint32_t* path : {none, throughText, unknown}) {
         entry.path = path;

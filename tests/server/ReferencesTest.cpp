@@ -14,7 +14,7 @@
 
 namespace {
 
-// Another engine's application: it only ends references.
+// Plays an application of another engine, which only has to release references.
 class FakeApp : public AppRefCore {
 public:
     explicit FakeApp(JQContext* context) : AppRefCore(context), ref(NewAppRef()) {}
@@ -93,10 +93,10 @@ TEST_F(References, ApplicationRefnumsEndOnce)
     EXPECT_EQ(JQAppRefRelease(ref), kNoErr);
     EXPECT_EQ(JQAppRefRelease(ref), kArgErr);
     EXPECT_EQ(app.NumAppRefs(), 0);
-    EXPECT_NE(app.CreateJQAppReference(), 0u);  // the end of the application takes it along
+    EXPECT_NE(app.CreateJQAppReference(), 0u);  // isn't released here: the end of the application has to do it
 }
 
-// Another program gives back the last refnum meanwhile, and the main loop wants to end the application.
+// A program releases the last refnum of an application on its thread, while the main loop wants to delete the application.
 TEST_F(References, AnApplicationStaysWhileAThreadReleasesIt)
 {
     struct SlowApp final : FakeApp {
@@ -167,7 +167,7 @@ TEST_F(References, CallsUnderWayDelayTheRelease)
     EXPECT_EQ(KQRefRelease(number), kBadKQRefErr) << "it is marked";
     EXPECT_EQ(KQRefAbort(number), kBadKQRefErr);
     EXPECT_EQ(app.released, 0);
-    EXPECT_EQ(KQRefFinishNativeCall(number), kNoErr);  // without a main loop for its event, at once
+    EXPECT_EQ(KQRefFinishNativeCall(number), kNoErr);  // there is no main loop to post to, so this releases it at once
     EXPECT_EQ(app.released, 1);
     EXPECT_FALSE(KQRefIsARefNum(number));
     EXPECT_EQ(KQRefFinishNativeCall(number), kFailureErr);
@@ -179,7 +179,7 @@ TEST_F(References, CallsUnderWayDelayTheRelease)
     EXPECT_EQ(app.released, 2);
 }
 
-// Another program may call by a static reference when the one that has it ends.
+// A unit with a static reference may end while another program is still calling by that reference.
 TEST_F(References, OfStaticCallsStayUntilTheLastCallEnds)
 {
     FakeApp app(m_context);
@@ -198,7 +198,7 @@ TEST_F(References, OfStaticCallsStayUntilTheLastCallEnds)
     EXPECT_EQ(app.released, 1);
 }
 
-// A program gives its reference back, while the main thread wants to end it together with its application.
+// A program releases its reference on its thread, while the main thread wants to delete it together with the application.
 TEST_F(References, StayWhileAnotherThreadReleasesThem)
 {
     struct SlowApp final : FakeApp {
@@ -243,7 +243,7 @@ TEST_F(References, ForgetTheDataSpaceThatGoes)
     EXPECT_EQ(DisposeKQRefList(unit.get()), 0);
 }
 
-// Its data space went first, and with it whoever could be told.
+// The data space was deleted first, and with it the code that could have been told of the end.
 TEST_F(References, AUnitGoesThoughACallNeverEnds)
 {
     FakeApp app(m_context);
@@ -276,7 +276,7 @@ TEST_F(References, AreNotMarkedAsRunningWhenTheirUnitCannotRun)
     EXPECT_EQ(DisposeKQRefList(unit.get()), 0);
 }
 
-// Programs of other applications still have their numbers.
+// Programs of other applications may still have the references' numbers.
 TEST_F(References, EndWithTheirApplication)
 {
     auto app = std::make_unique<ThisApp>(m_context);

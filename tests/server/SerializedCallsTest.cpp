@@ -9,7 +9,7 @@ struct Asked {
     std::vector<MgErr> answers;
 
     static void Answered(MethAsyncRef* ref, void* asked) { static_cast<Asked*>(asked)->answers.push_back(ref->err); }
-    // As an operation of the server: it runs, or waits for its turn.
+    // Plays an operation of the server: it runs at once, or waits for its turn.
     MgErr Call(int32_t number, MgErr result, bool marked = true, const std::function<void()>& inside = {})
     {
         const SerializeKQServerCall guard(marked);

@@ -1,4 +1,4 @@
-// An application with a unit, and a reference to it.
+// An application with one unit, and a reference to the unit.
 #pragma once
 #include "context/ContextTesting.h"
 #include "server/refs/KQRef.h"

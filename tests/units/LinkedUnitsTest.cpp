@@ -199,7 +199,7 @@ TEST_F(LinkedUnits, ReadsAndMergesTheNumbersOfClones)
     EXPECT_EQ(ReadNames(SavedNames("else", {}), unit->m_identity, &other), kNoErr);
     EXPECT_EQ(other->Count(), 0);
 
-    // The host doesn't know the first place, and has another number for the second.
+    // The host doesn't know the first place, and has another number for the second one.
     const auto merge = [&](std::initializer_list<SavedPlace> places) {
         std::unique_ptr<KQNameMapList> host;
         EXPECT_EQ(ReadNames(SavedNames("CLNM", places), unit->m_identity, &host), kNoErr);
@@ -292,7 +292,7 @@ TEST_F(LinkedUnits, MarksTrees)
 
 TEST_F(LinkedUnits, LetsCallersGiveUpOnAPoolThatCannotGrow)
 {
-    Gexon* const unit = Unit("values.kq", kGlobalKQ);  // nobody can clone it
+    Gexon* const unit = Unit("values.kq", kGlobalKQ);  // the unit can't be cloned
     ClonePool pool(unit);
     EXPECT_EQ(pool.Expand(ClonePool::kFirstClones), kMemErr);
     EXPECT_EQ(pool.GetElt(), nullptr);
@@ -306,7 +306,7 @@ TEST_F(LinkedUnits, ClosesUnitsThatSomebodyHoldsWithTheirClones)
     Gexon* const clone = unit->CreateClone(Named("unit.kq:1"), 1);
     ASSERT_TRUE(clone);
     unit->SetPurgeability(false);
-    RemoveKQFromTestSet(unit);  // in front of its clone, as units are that call less
+    RemoveKQFromTestSet(unit);  // puts the unit before its clone, as for units with fewer calls
     AddKQToTestSet(unit);
     ASSERT_EQ(m_context->LastKQ(), clone);
     EXPECT_EQ(CleanUpTestSet(0, 0, m_context, false), kNoErr);
@@ -361,7 +361,7 @@ TEST_F(LinkedUnits, TellsUnitsInsideDifferentFilesApart)
 
 TEST_F(LinkedUnits, GrowsNoPoolForCallsThatAreTooDeep)
 {
-    Gexon* const unit = Unit("values.kq", kGlobalKQ);  // nobody can clone it: whoever tries says so
+    Gexon* const unit = Unit("values.kq", kGlobalKQ);  // the unit can't be cloned: any attempt is reported
     ClonePool pool(unit);
     std::vector<DSHeader> spaces(15003);
     std::vector<QElement> calls(spaces.size());
@@ -372,8 +372,8 @@ TEST_F(LinkedUnits, GrowsNoPoolForCallsThatAreTooDeep)
     EContext runner;
     ThThreadSetUserData(ThThreadGetCurrent(), &runner, kEContextTag);
     m_lines.Take();
-    CountUnits(15000);  // each of them would have one
-    runner.running = &calls[0];  // 15002 callers
+    CountUnits(15000);  // each of these units would have a clone
+    runner.running = &calls[0];  // 15002 callers in all
     EXPECT_EQ(pool.GetElt(), nullptr);
     EXPECT_EQ(m_lines.Take().size(), 0u);
     runner.running = &calls[1];

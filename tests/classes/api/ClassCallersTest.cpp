@@ -1,4 +1,4 @@
-// Units that call methods of classes, and what they were compiled for.
+// Units that call methods of classes, and the versions and terminals that they were compiled for.
 #include "classes/api/ClassMembersTesting.h"
 #include "classes/objects/ClassesForUnits.h"
 #include "support/FailingMemory.h"
@@ -125,7 +125,7 @@ TEST_F(ClassCallers, OfWhatIsntThereStayWithoutIt)
     EXPECT_FALSE(LoadAPILinkObj(nullptr, Ident("draw.kq"), &load));
 }
 
-// References to data of a class that keeps them to itself.
+// References to a class's private data: only members of the class may have them if it says so.
 TEST_F(ClassCallers, OfDataMayHaveToBeMembers)
 {
     struct {
@@ -151,7 +151,7 @@ TEST_F(ClassCallers, OfDataMayHaveToBeMembers)
     }
 }
 
-// A parent that came with its child stays when the child goes again for want of memory, as the caller needs it.
+// Loading a child loads its parent. If the child is unloaded for lack of memory, the parent must stay loaded: a caller needs it.
 class KeptParents : public ClassMembersTest {
 protected:
     KeptParents()
@@ -174,7 +174,7 @@ protected:
         (void)LoadLibraryForRef(&err, library, &load);
         return err;
     }
-    // One allocation fails after so many, and then each so many: 0 means none. False: it had enough.
+    // The allocation number `after` fails, then each `thenEach`-th (0: no more). Returns false if no allocation failed.
     bool OpenChildWithoutMemory(int32_t after, int32_t thenEach)
     {
         static thread_local int32_t left = -1, each = 0;
@@ -192,7 +192,7 @@ protected:
         left = -1;
         return hasFailed;
     }
-    bool ExpectWholeParent(int32_t after)  // false: it has gone
+    bool ExpectWholeParent(int32_t after)  // returns false if the parent is no longer loaded
     {
         const UDClassLibrary* const parent = FindClassLibraryLinkObj(Ident("A.jqclass"));
         if (!parent)
@@ -223,7 +223,7 @@ TEST_F(KeptParents, AreWholeAfterALoadWithoutMemory)
     EXPECT_GT(kept, 0);
 }
 
-// What was tried again at once lacked memory, too.
+// The engine retries a failed load at once; here the retry lacks memory, too.
 TEST_F(KeptParents, AreWholeOnceThereIsMemoryAndSomethingIsOpened)
 {
     int32_t kept = 0;

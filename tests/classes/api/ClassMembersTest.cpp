@@ -1,9 +1,9 @@
-// Which unit a class has for a method: its own, or that of the nearest class above.
+// Which unit a class uses for a method: its own, or that of the nearest ancestor.
 #include "classes/api/ClassMembersTesting.h"
 
 namespace {
 
-// A has the method, B overrides it, C is B's child and D is A's.
+// A has the method and B overrides it. C is a child of B, and D a child of A.
 class ClassFamily : public ClassMembersTest {
 protected:
     ClassFamily()

@@ -1,4 +1,4 @@
-// What compiled and external code calls for values of classes.
+// The functions that compiled and external code calls for values of classes.
 #include "classes/ClassTesting.h"
 #include "classes/callbacks/ClassCallbacks.h"
 #include "classes/dispatch/DispatchTables.h"

@@ -24,7 +24,7 @@ protected:
     UDClassInstPtr m_value;
 };
 
-// In this engine no level shows its data: what is left is the name.
+// This engine shows the data of no level, so a probe only gets the name of the class.
 TEST_F(ClassProbeTest, IsAClusterWithTheName)
 {
     const TDRCluster name(TDWCluster("probe") << TDWString("class"));
@@ -46,7 +46,7 @@ TEST_F(ClassProbeTest, IsAClusterWithTheName)
     TDW labelled = type.CloneOrCheckOut();
     ASSERT_EQ(labelled.SetName("pump"), kNoErr);
     UDClassInstPtr copy;
-    EXPECT_EQ(type.CopyDataConvert(labelled.CheckIn(), &m_value, &copy, kForProbe), kNoErr);  // a probe may show it as it is
+    EXPECT_EQ(type.CopyDataConvert(labelled.CheckIn(), &m_value, &copy, kForProbe), kNoErr);  // probes may also show the value in its own type
     EXPECT_EQ(copy.GetClass(), m_class);
     copy.Deflate(false);
     (void)m_lines.Take();

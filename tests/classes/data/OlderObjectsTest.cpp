@@ -55,7 +55,7 @@ TEST_F(ObjectsOfOlderClasses, KeepTheDefaultsOfTheirParent)
     UDClassInstPtr value;
     value.PointToDefaultDefault(cls);
     ASSERT_EQ(value.SeparateFromDefaultDefault(), kNoErr);
-    static_cast<int32_t*>(value.GetData())[1] = 5;  // digits
+    static_cast<int32_t*>(value.GetData())[1] = 5;  // the field "digits"
     std::string xml;
     XMLDataWriter(&xml).WriteData(cls->GetInstanceType(), &value);
     const std::string bytes = FlatBytes([&](JQDataWriter& writer) { writer.WriteData(cls->GetInstanceType(), &value, 1); });

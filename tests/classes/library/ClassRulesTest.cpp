@@ -1,4 +1,4 @@
-// What breaks a class, and whom it breaks.
+// The rules that make a class bad if it breaks them, and which other classes become bad with it.
 #include "classes/ClassTesting.h"
 
 namespace {

@@ -7,7 +7,7 @@
 
 namespace {
 using Rows = std::vector<std::vector<double>>;
-constexpr double kNone = -999;  // stands for what is not a number
+constexpr double kNone = -999;  // stands for "not a number"
 
 struct Matrix : AutoDSHandle<UHandle> {
     Matrix() = default;
@@ -40,7 +40,7 @@ private:
     }
 };
 
-// So many indices, or numbers from byte 8 on.
+// A vector of indices, or of doubles, which begin at byte 8.
 struct Indices : AutoDSHandle<UHandle> {
     Indices(std::initializer_list<int32_t> all) : AutoDeletor(DSNewHClr(4 + 4 * all.size()))
     {
@@ -147,7 +147,7 @@ TEST(Matrix, GrowsByElementsVectorsAndMatrices)
     const double five = 5;
     EXPECT_EQ(RTBuildMatrixAppendElem_Real(m.Slot(), &five, 0), kNoErr);
     EXPECT_EQ(m.Cells(), (Rows{{5}}));
-    const Matrix vector(2, 0, {1, 2});  // its length and two numbers
+    const Matrix vector(2, 0, {1, 2});  // a vector: its length, and two numbers
     EXPECT_EQ(RTBuildMatrixAppendVector_Real(m.Slot(), vector, 1), kNoErr);
     EXPECT_EQ(m.Cells(), (Rows{{5, 0}, {1, 2}}));
     EXPECT_EQ(RTBuildMatrixAppendVector_Real(m.Slot(), vector, 0), kNoErr);

@@ -21,7 +21,7 @@ protected:
 };
 constexpr char kTexts[] = "00000002" "00000001" "61" "00000001" "62";
 
-// One long text, so that a leak shows.
+// Holds one long text, so that a leak is large enough to be noticed.
 struct LongText : TestDatum {
     LongText() : TestDatum(TDRArray(1, GetStringTD()), "00000001" "00000000")
     {
@@ -30,7 +30,7 @@ struct LongText : TestDatum {
 };
 }
 
-// Whether the object owned its handle or worked in a slot: afterwards each slot has a handle of its own, and nothing is left over.
+// The object has a copy of the handle, or refers to that of a datum. In both cases each slot gets its own handle, and nothing leaks.
 TEST_F(ArrayCallbacksTest, StoredDataBelongToOneSlot)
 {
     const TDR texts = TDRArray(1, GetStringTD());
@@ -90,7 +90,7 @@ TEST_F(ArrayCallbacksTest, ElementsComeWithWhatFollowsThemInTheBlock)
     EXPECT_EQ(words.Handle(), nullptr);
 }
 
-// Compiled code copies an array in before anything tells what its elements are.
+// Compiled code may copy an array before anything says what its elements are.
 TEST_F(ArrayCallbacksTest, ElementSizesThatTheBlockDoesNotHaveAreRefused)
 {
     TestDatum words(TDRArray(1, GetiL()), "00000002" "00000001" "00000002");
@@ -110,7 +110,7 @@ TEST_F(ArrayCallbacksTest, ElementSizesThatTheBlockDoesNotHaveAreRefused)
     EXPECT_EQ(array, nullptr);
 }
 
-// Else the program would write its elements behind the block.
+// Otherwise the program would write its elements behind the end of the block.
 TEST_F(ArrayCallbacksTest, UndescribedElementsGetNoPlaces)
 {
     TestDatum numbers(TDRArray(1, GetiL()), "00000003" "00000001" "00000002" "00000003"), none(TDRArray(1, GetiL()));
@@ -163,7 +163,7 @@ TEST_F(ArrayCallbacksTest, AResizeByTypeTellsWhatTheElementsAre)
     doubles->Release();
 }
 
-// Where nobody had told what the elements are, the copy has the very same strings.
+// If the array's element type wasn't known, the copy refers to the same strings as the original. A resize must not release them.
 TEST_F(ArrayCallbacksTest, AResizeLeavesTheStringsOfOthersAlone)
 {
     SomeMap map{GetStringTD()};
@@ -238,7 +238,7 @@ TEST_F(ArrayCallbacksTest, ObjectsWithoutAnArrayAreReported)
 }
 
 namespace {
-// An array that compiled code has made: nobody told what its elements are, only their size.
+// An array made by compiled code. Only the size of its elements is known, not their type.
 class Doubles {
 public:
     Doubles(uint32_t count, double last)
@@ -285,7 +285,7 @@ TEST_F(ArrayCallbacksTest, SizesThatCannotBeCostNoElements)
     }
     EXPECT_EQ(array.At(2), 1.5);
 
-    // Without the size of its elements, nobody can resize a copy. Its block may have room for more.
+    // A copy can't be resized while the size of its elements is unknown. Its block may have room for more elements than it has.
     uint32_t two = 2, three = 3, *count = &three;
     UHandle rounded = nullptr, sizes = reinterpret_cast<UHandle>(&count);
     ASSERT_EQ(FlatVectorResize(8, 8, &rounded, sizes), kNoErr);
@@ -311,7 +311,7 @@ TEST_F(ArrayCallbacksTest, SharedObjectsKeepTheirDatum)
     EXPECT_EQ(stored.Digits(), Compact("00000001" "61"));
 }
 
-// Compiled code gets the error, and finds its slots as they were.
+// Compiled code gets the error, and its slots stay as they were.
 TEST_F(ArrayCallbacksTest, ShortMemoryLeavesTheSlots)
 {
     const TDR texts = TDRArray(1, GetStringTD());

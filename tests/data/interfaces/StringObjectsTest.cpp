@@ -130,7 +130,7 @@ TEST_F(StringObjectsTest, GrowByteByByte)
     }
     const uint8_t* own = nullptr;
     uint32_t length = 0;
-    for (int i = 0; i < 1000; i++) {  // with bytes of its own, which may move meanwhile
+    for (int i = 0; i < 1000; i++) {  // appends the string's own bytes, which may move meanwhile
         ASSERT_EQ(Object()->Get(&own, &length), kNoErr);
         ASSERT_EQ(Object()->Append(own + i, 1), kNoErr);
         expected += expected[size_t(i)];

@@ -12,7 +12,7 @@
 
 namespace {
 
-// Each test has the target's fresh root folder, in which "/c" exists.
+// Each test has a fresh root folder of the target, in which "/c" exists.
 
 void Put(const std::string& path, const std::string& text)
 {

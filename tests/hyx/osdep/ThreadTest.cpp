@@ -9,7 +9,7 @@ using namespace fq::hyx::osdep;
 
 namespace {
 
-// Notes what its task looks like from inside.
+// Records the properties of its own task.
 class Observer : public Thread {
 public:
     ~Observer() override { release(); }
@@ -44,7 +44,7 @@ TEST(Thread, RunsOnATaskOfItsOwn)
     EXPECT_EQ(first.info.stackSize, 32768u);
     EXPECT_EQ(second.info.stackSize, 100000u);
 
-    std::thread other([&] { first.waitForExit(); });  // also for whoever asks later
+    std::thread other([&] { first.waitForExit(); });  // later callers return at once
     other.join();
     first.release();
     first.start();
@@ -61,7 +61,7 @@ TEST(Thread, ReturnsAtOnceWhenNothingRuns)
     never.release();
 
     Observer failed;
-    EXPECT_THROW(failed.start(0xF0000000), PosixError);  // no room for such a stack
+    EXPECT_THROW(failed.start(0xF0000000), PosixError);  // the address space has no room for such a stack
     failed.waitForExit();
     failed.release();
     failed.start();

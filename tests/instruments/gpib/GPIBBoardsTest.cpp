@@ -32,7 +32,7 @@ TEST_F(GPIBBoards, HaveNumbers)
     EXPECT_THAT(lines.Take(), testing::ElementsAre(DebugLine{2, "GPIBInit called twice?"}));
 }
 
-// Others wait in its record.
+// The record of a closed device stays, as clumps may wait in it for other devices.
 TEST_F(GPIBBoards, StayWhenTheyAreClosed)
 {
     GPIBBoard* const board = GetGPIBBoard(4);

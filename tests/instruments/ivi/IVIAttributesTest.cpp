@@ -95,7 +95,7 @@ TEST_F(IVITest, KeepsValuesOfEachType)
     EXPECT_EQ(number, -1);
 }
 
-// Through its driver, and through the library behind drivers.
+// Attributes are set and read through the instrument's driver, and through the library that drivers are made with.
 TEST_F(IVITest, EachSessionHasValuesOfItsOwn)
 {
     RefObject* const sessions[] = {m_refnum, Register("meter", 6), Register("source", 7), Register("load", 8)};
@@ -182,7 +182,7 @@ TEST_F(IVITest, TheLibraryBehindDriversTakesValuesOfEachType)
     EXPECT_EQ(cleared, 1) << "the library forgets the error";
 }
 
-// A program that got no error would go on with the number of the call before.
+// Without an error, a program would go on with the number from the call before.
 TEST_F(IVITest, WhatTheEngineRefusesIsAnError)
 {
     const struct { const char* names; int32_t typeCode, code; } cases[] = {
@@ -196,7 +196,7 @@ TEST_F(IVITest, WhatTheEngineRefusesIsAnError)
     }
 }
 
-// The driver's code has to stay until the call is back.
+// The driver's code has to stay loaded until the call has returned.
 TEST_F(IVITest, ASessionMayBeDisposedOfDuringACall)
 {
     volatile int32_t value = 0;
@@ -209,7 +209,7 @@ TEST_F(IVITest, ASessionMayBeDisposedOfDuringACall)
     EXPECT_EQ(VDisposeSesn(m_refnum), kVisaInvalidObject);
 }
 
-// -- From a class to an instrument
+// -- From a class of instruments to a specific one
 
 class IVIDowncast : public IVITest {
 protected:
@@ -258,7 +258,7 @@ TEST_F(IVIDowncast, AWarningLosesNoSession)
     EXPECT_EQ(SpecificSession(), kWarns + 1u);
 }
 
-// Whichever type a program has for it.
+// A name that is already registered keeps its session, whichever type the program uses for it.
 TEST_F(IVIDowncast, ASessionThatIsKnownReplacesNone)
 {
     AddClass("Scope", "sim", "sim.out");

@@ -8,7 +8,7 @@ using testing::HasSubstr;
 namespace {
 
 constexpr uint32_t kEndsAtCharacter = 0x3FFF0038;
-constexpr int32_t kWarning = 0x3FFF0085;  // of a status that it doesn't know
+constexpr int32_t kWarning = 0x3FFF0085;  // reported for a status that the library doesn't know
 
 class AttributesTest : public VisaTest {
 protected:
@@ -56,7 +56,7 @@ TEST_F(AttributesTest, AnEmptyTextIsOneToo)
     }
 }
 
-// The library knows nothing of the program's room: here it writes 16 bytes.
+// The library doesn't know how much room the program has: here it writes 16 bytes for a value of 2.
 TEST_F(AttributesTest, LeaveTheProgramsOtherValuesAlone)
 {
     uint16_t values[] = {1, 2, 3, 4};

@@ -73,7 +73,7 @@ TEST_F(EventsTest, AllEnabledEventsAreThoseOfPrograms)
     EXPECT_EQ(Wait(refnum, kUSBInterrupt, 0), kVisaNotEnabled) << "nor in the library";
 }
 
-// Closing ends a wait of either kind, however long it was to last.
+// Closing a session ends its waits for one event or for any, whatever their timeout is.
 TEST_F(EventsTest, AClosedSessionEndsItsWaits)
 {
     for (const uint32_t type : {uint32_t(kVisaServiceRequest), uint32_t(kVisaAllEnabledEvents)}) {
@@ -88,7 +88,7 @@ TEST_F(EventsTest, AClosedSessionEndsItsWaits)
     }
 }
 
-// A wait is made of several calls of the library, and closing can come between any two.
+// A wait consists of several calls of the library. The session may be closed between any two of them.
 TEST_F(EventsTest, AClosedSessionEndsItsWaitsBetweenTwoCalls)
 {
     static RefObject* closing;
@@ -160,7 +160,7 @@ TEST_F(EventsTest, RefusesWhatItCannotQueue)
     EXPECT_THAT(m_standIn.TakeLog(), Not(HasSubstr("viEnableEvent")));
 }
 
-// The caller was told of the warning, as of a success, and nothing was sent.
+// If opening the instrument gave a warning, the call returned that warning as if it had succeeded, and sent nothing.
 TEST_F(EventsTest, USBInstrumentsGetBytesAlsoWhenTheyAreOpenedWithAWarning)
 {
     const OtherCalls calls;

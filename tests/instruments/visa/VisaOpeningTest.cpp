@@ -77,7 +77,7 @@ TEST_F(VisaTest, OpensOnFirstUseOnlyWhatIsOfVISA)
     EXPECT_EQ(VGetSession(reinterpret_cast<RefObject*>(5), TDRVisaRefnum("Instr"), &session), kVisaInvalidObject);
 }
 
-// An instrument that takes its time delays only those who want it.
+// A slow instrument delays only the programs that use it.
 TEST_F(VisaTest, OpensWithoutHoldingOthersUp)
 {
     RefObject* const slow = Opened("GPIB2::5::INSTR");
@@ -113,7 +113,7 @@ TEST_F(VisaTest, ClosesWhatItCannotDescribe)
     EXPECT_EQ(m_standIn.OpenObjects(), 0);
 }
 
-// A refnum is closed while a duplicate of it is opened, and opened again: both find it closed.
+// A refnum is closed while it is opened again and a duplicate of it is opened. Both openings must notice that.
 TEST_F(VisaTest, LosesNoSessionWhenOpeningsMeetAClose)
 {
     RefObject* const refnum = Opened("GPIB2::5::INSTR");
@@ -143,7 +143,7 @@ TEST_F(VisaTest, LosesNoSessionWhenOpeningsMeetAClose)
     EXPECT_EQ(m_standIn.OpenObjects(), 0);
 }
 
-// Others use the session, too.
+// The calls of a stopped program are ended, but its session stays open, as other programs use it, too.
 TEST_F(VisaTest, EndsTheCallsOfStoppedProgramsBeforeTheirSessions)
 {
     RefObject* const refnum = Opened("GPIB2::5::INSTR");
@@ -172,7 +172,7 @@ TEST_F(VisaTest, EndsTheCallsOfStoppedProgramsBeforeTheirSessions)
     awaitRead();
     for (int32_t i = 0; i < 2; i++) {
         VisaEndCallsForResets();
-        awaitRead();  // again
+        awaitRead();  // waits until the library reads again
         EXPECT_TRUE(IsOpen(refnum));
     }
     setWaiting({{.clump = &stopped, .wasTold = true}});

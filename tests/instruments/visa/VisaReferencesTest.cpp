@@ -10,7 +10,7 @@ namespace {
 
 enum MapType : int32_t { kVisaType, kIVIType, kUserType };
 
-// Sessions that outside code has opened.
+// Refnums for sessions that outside code has opened.
 class ReferencesTest : public VisaTest {
 protected:
     ReferencesTest()
@@ -78,7 +78,7 @@ TEST_F(ReferencesTest, ADisposedSessionStaysOpen)
     EXPECT_EQ(CloseVisaObject(session), 0);
 }
 
-// A new session has nothing of the one before.
+// When a refnum gets a new session, nothing of the former session remains.
 TEST_F(ReferencesTest, ReplacesASession)
 {
     const uint32_t first = OpenOutside("ASRL1::INSTR"), second = OpenOutside("ASRL1::INSTR");

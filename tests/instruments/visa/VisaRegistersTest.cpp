@@ -19,7 +19,7 @@ namespace {
 
 constexpr uint16_t kSpace = 1;
 constexpr const char* kPlain = "VXI0::1::INSTR";
-constexpr const char* kSwapped = "VXI0::2::INSTR";  // the other byte order
+constexpr const char* kSwapped = "VXI0::2::INSTR";  // has the other byte order
 constexpr const char* kFar = "visa://far/VXI0::1::INSTR";
 
 class RegistersTest : public VisaTest {
@@ -81,7 +81,7 @@ TEST_F(RegistersTest, MovesBlocks)
     EXPECT_EQ(VisaMInXX(refnum, kSpace, 0, 4, nullptr, kTCUInt8, &m_types, 0), 0);
 }
 
-// The library ends all calls of a session at once, and part of a block has gone to the FIFO by then.
+// To stop one program, the library ends all calls of the session. By then, part of another program's block has been written to the FIFO.
 TEST_F(RegistersTest, ABlockIsWrittenOnceThoughAnotherProgramIsStopped)
 {
     static std::atomic<int32_t> written, endsAfter;
@@ -193,7 +193,7 @@ TEST_F(RegistersTest, RemoteWindowsMayLieBeyondFourGigabytes)
     EXPECT_THAT(log, HasSubstr(", 1, 0x1000000f8)\n"));
 }
 
-// Compiled code reaches the registers by these words.
+// Compiled code reads the window from these words of the refnum's object.
 TEST_F(RegistersTest, WindowsAreKnownToCompiledCode)
 {
     RefObject* const refnum = Refnum(kSwapped);

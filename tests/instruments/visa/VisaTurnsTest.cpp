@@ -20,7 +20,7 @@ protected:
 
 }  // namespace
 
-// One has a session of its own; the other board is shared by all of its instruments.
+// The first instrument has a session of its own. The second one's board is shared by all instruments on it.
 TEST_F(VisaTurnsTest, AreTakenByClumpsOfOneInstrumentOrBoard)
 {
     for (const char* const name : {"ASRL1::INSTR", "GPIB2::5::INSTR"}) {
@@ -42,7 +42,7 @@ TEST_F(VisaTurnsTest, AreTakenByClumpsOfOneInstrumentOrBoard)
     EXPECT_EQ(NextReady(), &b);
 }
 
-// While the engine stops, a clump that is never woken would hold it for ever.
+// While the engine stops, turns are still passed on. A waiting clump that is never woken would keep the engine from ending.
 TEST_F(VisaTurnsTest, AreGivenOnWhenNewCallsAreRefused)
 {
     for (const char* const name : {"ASRL1::INSTR", "GPIB2::5::INSTR"}) {

@@ -1,7 +1,7 @@
 #include "libraries/project/ProjectTesting.h"
 #include <random>
 
-// Whatever stands in a file: it is refused, or what is saved afterwards says the same when it is read again.
+// A damaged file is refused, or it is read, and then saving it and reading it again gives the same document.
 TEST_F(ProjectTest, DamagedFilesAreRefusedOrUnderstood)
 {
     const std::string sound =

@@ -20,7 +20,7 @@ protected:
         const MgErr err = ArchiveExtractResourceHandle(m_archive, PText(name), &contents);
         return err ? "error " + std::to_string(err) : TextOf(contents);
     }
-    // In place of the file's data.
+    // Replaces the file's data.
     void Store(int32_t id, QuadChar type, const std::string& bytes)
     {
         UHandle old = nullptr;
@@ -132,7 +132,7 @@ TEST_F(Archive, RefusesDirectoriesThatReachTooFar)
     EXPECT_EQ(GetADEntryForName(m_archive, PText("one")), last);
 }
 
-// Menus of archives are never changed here, so nothing else may change either.
+// The archive's menus can't be changed here. So a change that would affect a menu is refused, and changes nothing else.
 TEST_F(Archive, ChangesNothingWhenAMenuWouldHaveTo)
 {
     AddText(m_archive, "one", "first");
@@ -210,13 +210,13 @@ TEST_F(Archive, LeavesWhatWasThereWhenACopyFails)
         Put("/c/out.txt", "mine");
         const MgErr err = ArchiveExtractFile(inside, &out, nullptr, nullptr);
         FileFaults::Stop();
-        const std::string left = Get("/c/out.txt");  // all of the one or of the other
+        const std::string left = Get("/c/out.txt");  // must be all of the old file or all of the new one
         EXPECT_TRUE(left == "second" || (err && left == "mine")) << err << left;
         return err == kNoErr;
     }, ENOSPC);
 }
 
-// What is too large for memory goes through two files; a third such unit has to wait for one of the others to be closed.
+// A unit that is too large for memory is extracted into one of two temporary files. A third such unit can't be opened until one is closed.
 TEST_F(Archive, OpensLargeFilesFromTheDisk)
 {
     int32_t image = 0, opened[3] = {};
@@ -255,7 +255,7 @@ TEST_F(Archive, IsManagedByPrograms)
         return error;
     };
     ASSERT_EQ(call(kLibrarynGetInfo, &file), kNoErr);
-    ASSERT_EQ(DSGetHandleSize(list), sizeof((*list)->count));  // a program reads it as an array without elements
+    ASSERT_EQ(DSGetHandleSize(list), sizeof((*list)->count));  // a program sees an array without elements
     EXPECT_EQ((*list)->count, 0);
     EXPECT_EQ(info.size, 6u);
     EXPECT_EQ(info.modified, 20u);

@@ -1,4 +1,4 @@
-// Panel clients that the test plays over sockets, behind a stand-in for the web server. The test's thread is the main loop.
+// Panel clients that the test controls over sockets, and a stand-in for the web server. The test's thread is the main loop.
 #pragma once
 #include "PanelClient.h"
 #include "core/threads/ThEvent.h"
@@ -7,7 +7,7 @@
 #include "panels/connection/AdoptedSocket.h"
 #include "panels/serving/FPServerConnection.h"
 
-// The web server's object of a connection that it has accepted.
+// Plays the web server's object for a connection that it has accepted.
 class AdoptedConn final : public FPPAdoptedConn {
 public:
     explicit AdoptedConn(int32_t fd) : m_fd(fd) { s_live++; }

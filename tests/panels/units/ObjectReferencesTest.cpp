@@ -55,7 +55,7 @@ TEST(ObjectReferences, AreFoundFromBothSides)
     EXPECT_EQ(mapping.NElts(), 0);
 }
 
-// We had asked for it before the other side told its number, and it has told two.
+// The engine had asked for the object before the other side sent its number, and the other side has sent two numbers for it.
 TEST(ObjectReferences, AreOneWhateverIsKnownOfThem)
 {
     constexpr uint32_t kUnit = 8;

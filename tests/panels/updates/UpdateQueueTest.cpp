@@ -20,7 +20,7 @@
 
 namespace {
 
-// A main loop that does nothing by itself.
+// A main loop that only records what is posted to it.
 struct Loop : TestMain {
     MgErr PostUserEvent(CodeEvent code, const uint32_t (&args)[8], int32_t) override
     {
@@ -53,11 +53,11 @@ struct Loop : TestMain {
     std::vector<std::pair<int32_t, std::vector<uint32_t>>> events;
     int32_t timer = 0;
     uint32_t delay = 0;
-    std::function<void()> beforeKill;  // what another thread does meanwhile
+    std::function<void()> beforeKill;  // plays another thread that acts at this moment
 };
 
 struct Viewers : IRemotePanel, IRTProtocol {
-    void RJQUpdateFPDCO(DataSpace*, int32_t element) override { told.push_back(element); }  // a host hears what panel clients hear
+    void RJQUpdateFPDCO(DataSpace*, int32_t element) override { told.push_back(element); }  // hosts get the same updates as panel clients
     int32_t KQHasRemoteConnections(Gexon*, int32_t* panels, int32_t*, int32_t*, int32_t*) override { return *panels = areThere; }
     bool areThere = true;
     std::vector<int32_t> told;
@@ -133,7 +133,7 @@ TEST_F(Updates, RestForAMomentUnlessAClumpWaits)
 
 TEST_F(Updates, OfAnotherUnitKeepTheirTimer)
 {
-    const HeldClock clock;  // else the next one may come after the rest
+    const HeldClock clock;  // otherwise the next update could come after the rest has ended
     UpdateQueue* const other = NewUpdateQueue(1);
     Write(1);
     m_loop.HandleEvents();
@@ -168,7 +168,7 @@ TEST_F(Updates, GoOnWhenMemoryIsShort)
         const LStrHandle shown = Operate<LStrHandle>(kText);
         return shown && (*shown)->cnt == (*text.h)->cnt;
     };
-    std::deque<LText> texts;  // each needs more room than the one before
+    std::deque<LText> texts;  // each text needs more room than the one before
     for (size_t size = 100; size <= 10000; size += 100)
         texts.emplace_back(std::string(size, '.'));
     auto next = texts.begin();
@@ -313,7 +313,7 @@ TEST_F(BatchedUpdates, WaitForTheirTimer)
     EXPECT_EQ(Operate<int32_t>(kSum), 1);
 }
 
-// -- What somebody sees who comes later
+// -- Panels that are opened later
 
 TEST_F(Updates, TakeOverWhatTheCodeWroteBefore)
 {

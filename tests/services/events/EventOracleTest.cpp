@@ -13,7 +13,7 @@ protected:
         EXPECT_EQ(gEventOracle.CreateQueueObject(&queue, occurrence), kNoErr);
         return queue;
     }
-    // As if an object of that number had fired it.
+    // Fires an event as if it came from the object of that number.
     static bool Fire(uint32_t ref, uint32_t type = kValueEvent, int32_t startAfter = -1)
     {
         GenClassEventD data;

@@ -83,7 +83,7 @@ TEST_F(EventsTest, EntriesChangeTogetherOrStay)
     DynEventEntry* const entries = (*registration.info)->Entries();
     (void)Register(registration, &events[0], kRef, 0);
     ASSERT_EQ(Register(registration, &events[1], kRef, 1), kNoErr);
-    entries[0].refType = 0;  // the program gives no new one
+    entries[0].refType = 0;  // the program leaves this entry unchanged
     entries[0].formerRefs = entries[0].refs;
     ASSERT_EQ(Register(registration, &events[2], kRef, 1), kNoErr);
     for (int32_t i = 0; i < 3; i++)
@@ -146,7 +146,7 @@ TEST_F(EventsTest, PanelsHaveNoEventsHere)
     }
 }
 
-// The sender hears of an error exactly when nobody gets the event.
+// The sender gets an error if and only if the event reaches no queue.
 TEST_F(EventsTest, WithoutMemoryAnEventReachesNobody)
 {
     const uint32_t event = NewEvent();
@@ -167,7 +167,7 @@ TEST_F(EventsTest, WithoutMemoryAnEventReachesNobody)
     }
 }
 
-// Its number is given to the next one, who would get events that he never asked for.
+// If the registration weren't ended, the next one with its number would get events that it never asked for.
 TEST_F(EventsTest, ARegistrationEndsWithoutMemory)
 {
     const uint32_t event = NewEvent();
@@ -184,7 +184,7 @@ TEST_F(EventsTest, ARegistrationEndsWithoutMemory)
     }
 }
 
-// The structure that waits for them would never wake: it is woken, and asks again.
+// An event structure whose queues can't be observed for lack of memory would never be woken. So it is woken at once, and asks again.
 TEST_F(EventsTest, QueuesThatAreNotObservedForWantOfMemoryAreObservedLater)
 {
     const uint32_t event = NewEvent(), occurrence = AllocOccur();
@@ -214,7 +214,7 @@ TEST_F(EventsTest, QueuesThatAreNotObservedForWantOfMemoryAreObservedLater)
     EXPECT_EQ(DeallocOccur(occurrence), kNoErr);
 }
 
-// Some send, others register, unregister and end their registrations.
+// Some threads send events, while others register, unregister and end their registrations.
 TEST_F(EventsTest, NothingIsLeftOfRegistrationsThatComeAndGo)
 {
     constexpr int kThreads = 8;
@@ -235,7 +235,7 @@ TEST_F(EventsTest, NothingIsLeftOfRegistrationsThatComeAndGo)
                 for (Rounds rounds(400); rounds.GoOn();) {
                     const uint32_t event = events[random() % 4];
                     const MgErr err = UserEventPost(nullptr, event, &m_types, kText, &text, nullptr);
-                    wrong += err != kNoErr && err != kArgErr;  // it may have ended
+                    wrong += err != kNoErr && err != kArgErr;  // the event may have been destroyed already
                     uint32_t ref = 0;
                     switch (random() % 8) {
                     case 0: wrong += Register(own, &event) != kNoErr; break;
@@ -247,7 +247,7 @@ TEST_F(EventsTest, NothingIsLeftOfRegistrationsThatComeAndGo)
                     }
                     case 3:
                         if (random() % 16 == 0)
-                            (void)UserEventDestroy(nullptr, events[random() % 4].exchange(NewEvent(kText)));  // perhaps another thread just did
+                            (void)UserEventDestroy(nullptr, events[random() % 4].exchange(NewEvent(kText)));  // another thread may just have destroyed it
                         break;
                     default:
                         while (AbstractEvent* const next = gEventOracle.GetEventData(own.Queue(), &ref)) {

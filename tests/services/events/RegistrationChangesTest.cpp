@@ -1,4 +1,4 @@
-// What becomes of registrations whose programs change, exchange or repeat what they ask for.
+// Registrations whose programs change, exchange or repeat what they ask for.
 #include "EventsTest.h"
 #include "objects/RefObject.h"
 #include <tuple>
@@ -52,7 +52,7 @@ TEST_F(RegistrationChanges, EntriesCanExchangeOrShareTheirEvents)
     ASSERT_EQ(Renew(), kNoErr);
     EXPECT_EQ(Received(), Values{1}) << "both want it";
     Entry(0) = Wanted(&m_events[1]);
-    Entry(1).refType = 0;  // stays
+    Entry(1).refType = 0;  // stays unchanged
     Entry(1).formerRefs = Entry(1).refs;
     ASSERT_EQ(Renew(), kNoErr);
     EXPECT_EQ(Received(), (Values{1, 2}));
@@ -114,7 +114,7 @@ TEST_F(RegistrationChanges, NumbersThatAreNoSessionsHarmNothing)
     }
 }
 
-// An event structure can get its registrations in another order, or one of them twice.
+// An event structure may get its registrations in another order, or one of them twice. It still has to be woken for each of them.
 TEST_F(RegistrationChanges, EventStructuresHearOfAllTheirRegistrations)
 {
     Registration other;

@@ -1,4 +1,4 @@
-// The buffers for calls of outside libraries.
+// The buffers that are passed to functions of outside libraries.
 #include "core/memory/MemoryManager.h"
 #include "services/external/ExtFuncParams.h"
 #include "text/strings/StringUtils.h"

@@ -17,7 +17,7 @@ protected:
     RTFifos()
     {
         EXPECT_EQ(InitExtCode(), kNoErr);
-        static bool isLoaded = false;  // the library stays for the next tests in this process
+        static bool isLoaded = false;  // the library stays loaded for the next tests in this process
         if (!std::exchange(isLoaded, true)) {
             EXPECT_EQ(RTFIFOCreateFromTD(GetiL(), kNumbers, nullptr, {.mayCreate = true}, &m_created, &m_refnum), kNoFifoLibraryErr);
             EXPECT_EQ(RTFIFOSysInit(), kNotFoundErr) << "there is no library yet";
@@ -90,7 +90,7 @@ TEST_F(RTFifos, OfOneNameAreOne)
     EXPECT_EQ(Delete(m_refnum), kNoErr);
 }
 
-// The refnum can be deleted once. What else holds the FIFO is whoever is using it.
+// A FIFO's refnum can be deleted only once. While another thread uses the FIFO, the FIFO itself stays.
 TEST_F(RTFifos, StayUnderTheirReaderWhoeverDeletesThem)
 {
     ASSERT_EQ(New(GetiL(), kNumbers), kNoErr);

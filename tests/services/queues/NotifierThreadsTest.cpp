@@ -1,4 +1,4 @@
-// Threads that wait for two notifiers at once, while others send to them, one after the other or at the same moment.
+// Threads wait for two notifiers at once, while other threads send to these, one after the other or at the same moment.
 #include "services/queues/Waiters.h"
 #include "support/DebugLines.h"
 #include "support/EngineThread.h"

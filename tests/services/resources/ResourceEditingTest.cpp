@@ -45,7 +45,7 @@ TEST(ResourceEditing, AListBecomesAFileAndAListAgain)
     Dispose(read), Dispose(list);
 }
 
-// Else the next attempt would find half a file, and refuse to replace it.
+// Otherwise the next attempt would find half a file, and refuse to replace it.
 TEST(ResourceEditing, ASaveThatFailsLeavesNoFile)
 {
     SettingsServices services;

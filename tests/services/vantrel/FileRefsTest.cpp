@@ -82,7 +82,7 @@ TEST_F(VantrelFiles, KnowTheirPathsAndNumbers)
     EXPECT_EQ(VNTFileDefragment(&opened), kNoErr);
 }
 
-// Each call in its order: modules rely on it.
+// The order of the calls matters: modules rely on it.
 TEST_F(VantrelFiles, AreWrittenCallByCall)
 {
     std::vector<std::string> calls;

@@ -32,7 +32,7 @@ protected:
         EXPECT_EQ(GetProperty(m_refnum, channel, name, &text.h, kString), kNoErr) << name;
         return text.Str();
     }
-    // "name value", for each
+    // Returns "name value" for each property.
     std::vector<std::string> List(const char* channel)
     {
         Names names;

@@ -1,4 +1,4 @@
-// What programs write is what they read, also as another type and from the middle.
+// Programs read what they have written, also as another type and from the middle.
 #include "core/memory/MemoryManager.h"
 #include "services/vantrel/Listing.h"
 #include "services/vantrel/VantrelFixture.h"
@@ -13,7 +13,7 @@ class VantrelData : public VantrelFixture {
 protected:
     VantrelData() : m_refnum(Open("a.vnt")) {}
     ~VantrelData() { EXPECT_EQ(VNTFileClose(m_refnum), kNoErr); }
-    // The end of a call may have loaded the module anew: what follows reads the disk.
+    // After the close, the module may be loaded anew, so all later calls read from the disk.
     void CloseAndOpen(int32_t format = 0)
     {
         EXPECT_EQ(VNTFileClose(m_refnum), kNoErr);
@@ -116,7 +116,7 @@ TEST_F(VantrelData, OfTablesHaveChannels)
     EXPECT_EQ(back.List(), std::vector<double>());
 }
 
-// Programs also hand over a part of an array, and numbers with a unit.
+// Programs may also write a part of an array, and numbers with a unit.
 TEST_F(VantrelData, OfViewsAndUnitsComeBack)
 {
     const Values<double> table({2, 3}, {1, 2, 3, 4, 5, 6});
@@ -283,7 +283,7 @@ TEST_F(VantrelWaveforms, OfDigitalLinesNameThem)
     EXPECT_EQ(read.Digits(), written.Digits());
 }
 
-// An array of tables has no names to tell them apart.
+// The tables in an array have no names that could tell them apart.
 TEST_F(VantrelWaveforms, RefuseArraysOfDigitalTables)
 {
     TestDatum tables(Type(kTables), "00000001 00000000 00000001 00000001 01");

@@ -4,7 +4,7 @@
 
 namespace {
 
-// A value goes through the function of its own type.
+// A number, which is written by the function for its own type.
 struct Number {
     enum { kI32, kU32, kI64, kU64 } type;
     uint64_t bits;

@@ -11,12 +11,12 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-// One value, its bytes in each order, and how it is written and read.
+// A value, its bytes in each byte order, and the functions that write and read it.
 struct ValueCase {
     const char* name;
     Bytes big, little, native;
     std::function<uint32_t(BinDataWriter&)> write;
-    std::function<bool(BinDataReader&)> read;  // true: the value came back
+    std::function<bool(BinDataReader&)> read;  // returns whether the value came back
 };
 
 template <class T>
@@ -188,7 +188,7 @@ TEST(BinDataReader, GivesNothingAfterItsFirstError)
     EXPECT_EQ(reader.GetError(), kCorruptErr);
 }
 
-// Whether there is room for all of them or not, they are read like single ones.
+// Reading several numbers at once must give the same as reading them one by one, also if the data end in the middle.
 TEST(BinDataReader, ReadsSeveralNumbersAtOnce)
 {
     struct { std::string bytes; const Endianizer* order; uint16_t first; uint32_t second; uint8_t third; MgErr err; } cases[] = {
@@ -212,7 +212,7 @@ TEST(BinDataReader, ReadsSeveralNumbersAtOnce)
     }
 }
 
-// The buffer knows nothing of such an error and still has its bytes.
+// The error was set by the caller, so the buffer still has its bytes.
 TEST(BinDataReader, GivesNothingAfterAnErrorOfItsCaller)
 {
     Source source("abcdefgh");

@@ -100,7 +100,7 @@ TEST(OutputBuf, RefusesWhatDoesNotFit)
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDPrintf, "StaticOutputBuf finished with 74 error"}}));
 }
 
-// Who steps over a number there would begin anew at 0.
+// A number that is written across the last address would continue at address 0.
 TEST(OutputBuf, EndsBeforeTheLastAddress)
 {
     const StaticOutputBuf buffer(reinterpret_cast<void*>(0xFFFFFFE0), INT32_MAX);
@@ -108,7 +108,7 @@ TEST(OutputBuf, EndsBeforeTheLastAddress)
     EXPECT_FALSE(buffer.Has(24));
 }
 
-// The size of the handle behind a buffer: only the memory manager knows it.
+// Returns the size of the handle behind a buffer, which only the memory manager knows.
 uint32_t RoomAfter(uint32_t first, uint32_t request)
 {
     HandleOutputBuf buffer(first);
@@ -148,7 +148,7 @@ TEST(OutputBuf, HandsItsHandleOut)
     DSDisposeHandle(h);
 }
 
-// Who reads it takes the handle's size for the length.
+// Callers use the handle's size as the length of the data.
 TEST(OutputBuf, GivesNothingElseWhileHandlesNeverShrink)
 {
     MemSetCheckHighWaterMarks(1);

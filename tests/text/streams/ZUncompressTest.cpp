@@ -27,7 +27,7 @@ struct BlockCase {
     const char* name;
     std::string block;
     MgErr checked, unchecked, toBuffer;
-    std::string plain = {};  // where there is no error
+    std::string plain = {};  // the text if there is no error
 };
 
 TEST(ZUncompress, GivesPlainDataOrTheBlocksFault)
@@ -113,7 +113,7 @@ TEST(ZUncompress, ServesSeveralThreadsAtOnce)
 
 static uLong Checksum(const std::string& text) { return adler32(1, reinterpret_cast<const Bytef*>(text.data()), uInt(text.size())); }
 
-// Blocks of all sizes, sound ones and damaged ones, into texts and buffers that have held others.
+// Sound and damaged blocks of all sizes are decompressed into texts and buffers that already contain other data.
 TEST(ZUncompress, GivesWhatWasCompressedOrNothing)
 {
     RunSequences(5, [](Sequence& sequence) {
@@ -133,8 +133,8 @@ TEST(ZUncompress, GivesWhatWasCompressedOrNothing)
             else if (isDamaged)
                 block[place] ^= char(1 << sequence.Below(8));
 
-            // Some bits of a stream mean nothing, so it may be sound; but then it is whole. Or its checksum is that of another text: with
-            // few letters that isn't rare.
+            // A damaged stream may still be sound, as some of its bits mean nothing: then the whole text is there. Or the checksum of another text
+            // is the same, which isn't rare with few letters.
             const LText in(block);
             const std::string before = text.Str();
             const MgErr err = ZUncompressLStr(&in.h, &text.h);

@@ -16,7 +16,7 @@ struct List {
             EXPECT_EQ(CPStrInsert(h, PText(text), INT32_MAX), kNoErr);
     }
     ~List() { DSDisposeHandle(h); }
-    // The bytes as they lie in the handle.
+    // Returns the contents of the handle.
     std::string Bytes() const { return std::string(reinterpret_cast<char*>(*h), DSGetHandleSize(h)); }
 };
 

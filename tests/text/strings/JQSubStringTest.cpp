@@ -53,7 +53,7 @@ TEST(JQSubString, ConvertsWhatFits)
     EXPECT_EQ(s.size(), 300u);
 }
 
-// Each kind of storage goes through the same edits.
+// The same edits are made for each kind of storage.
 void EditLikeAnyOther(JQSubString& s)
 {
     ASSERT_EQ(s.Set("hello world"), kNoErr);
@@ -198,7 +198,7 @@ TEST(JQSubString, KeepsItsTextWithoutMemory)
     });
 }
 
-// Random edits of a view and of a std::string, a piece of the text itself among the sources.
+// Makes random edits of a view and of a std::string. Pieces of the text itself are also inserted.
 void FollowModel(JQSubString& s, size_t limit, std::mt19937& random)
 {
     auto below = [&](size_t n) { return uint32_t(random() % n); };

@@ -10,7 +10,7 @@ int32_t Sign(int32_t n) { return (n > 0) - (n < 0); }
 
 TEST(LString, Compares)
 {
-    // A null text is marked by "-".
+    // "-" stands for a null text.
     struct { const char *a, *b; int32_t cmp, caseCmp; } cases[] = {
         {"-", "", 0, 0},  {"-", "-", 0, 0},  {"-", "a", -1, -1},       {"ab", "-", 1, 1},
         {"ab", "abc", -1, -1}, {"b", "abc", 1, 1}, {"ABC", "abc", -1, 0}, {"\xE9", "a", 1, 1},
@@ -184,7 +184,7 @@ TEST(LString, KeepsItsTextWithoutMemory)
             MgErr err = kMemErr;
             try {
                 err = change(&copy.h);
-            } catch (const std::bad_alloc&) {  // of the test's own text
+            } catch (const std::bad_alloc&) {  // the test's own text lacked memory
             }
             if (err) {
                 EXPECT_EQ(err, kMemErr);

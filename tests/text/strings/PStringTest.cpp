@@ -57,7 +57,7 @@ TEST(PString, ConvertsToAndFromCStrings)
     EXPECT_EQ(text.Str(), Many(255));
 
     CToPStr("abc", text);
-    EXPECT_EQ(PToCStr(text, reinterpret_cast<char*>(text.bytes)), 3);  // in place
+    EXPECT_EQ(PToCStr(text, reinterpret_cast<char*>(text.bytes)), 3);  // converts the text in its place
     EXPECT_STREQ(reinterpret_cast<char*>(text.bytes), "abc");
 }
 

@@ -60,7 +60,7 @@ TEST(StringOutputFile, SaysWhatAFullDiskDidNotTake)
     FileFaults::LimitDisk(6);
     output.PrintData("two\nthree\n");
     output.PrintData("four\n");
-    FileFaults::LimitDisk(3);  // there is hardly room for the remark
+    FileFaults::LimitDisk(3);  // there is hardly room for the remark that lines are missing
     output.PrintData("five\n");
     FileFaults::Stop();
     output.PrintData("six\n");
@@ -85,7 +85,7 @@ TEST(StringOutputFile, KeepsTheNewerHalfBehindItsLimit)
     EXPECT_GE(log.size(), 1900u);
 }
 
-// Prints once more while it is printing.
+// Prints again while it is printing.
 class Nested : public StringOutputBase {
 public:
     int32_t inner = -1;

@@ -65,7 +65,7 @@ TEST_F(KQToKQLinkRefTest, EachKindTakesItsOwnKindOfUnit)
     EXPECT_EQ(Call(caller, "Control", kControlRef)->GetRefee(), object);
 }
 
-// A caller that was loaded while some of its callees were missing, or that outlived them.
+// A caller that was loaded while some of its callees were missing, or whose callees were unloaded.
 class LateCallees : public LinkedUnits {
 protected:
     static TDR Pane(const TDR& terminal)
@@ -103,7 +103,7 @@ TEST_F(LateCallees, MakeTheirCallerGoodOnceAllAreThere)
     EXPECT_EQ(caller->m_execution.GetKQExecState(), uint32_t(kKQIdle));
 }
 
-// Nobody looks again later.
+// The caller is checked only at this moment, so the check must also work without memory.
 TEST_F(LateCallees, AreJudgedWithoutMemoryToo)
 {
     Gexon *const callee = Unit("Callee"), *const caller = Unit("Caller"), *const top = Unit("Top");
@@ -124,7 +124,7 @@ TEST_F(LateCallees, AreJudgedWithoutMemoryToo)
         EXPECT_EQ(top->IsBad(), !fits) << "after " << after << " allocations";
     }
     for (const DebugLine& line : lines.Take())
-        EXPECT_LT(line.severity, kDAbort) << line.text;  // it ends the engine
+        EXPECT_LT(line.severity, kDAbort) << line.text;  // such a report would end the engine
 }
 
 TEST_F(LateCallees, HaveToBeWhatTheirCallerWasCompiledFor)
@@ -149,7 +149,7 @@ TEST_F(LateCallees, DoNotAllowWhatIsForbidden)
 {
     Gexon* const caller = CallerOf({"Late"});
     Calls("Caller>Other");
-    Call(Unit("Other"), "Caller");  // each would wait for the other
+    Call(Unit("Other"), "Caller");  // the two units would wait for each other
     Unit("Late");
     EXPECT_TRUE(caller->IsBad());
 }

@@ -121,7 +121,7 @@ TEST_F(TDArrayInterfaceTest, RefusesObjectsWithoutAnArray)
     EXPECT_EQ(m_td.DeflateDatum(&other, true), 4);
     EXPECT_EQ(other, nullptr);
 
-    SetNewArrayObjectProc(nullptr);  // an engine without such objects
+    SetNewArrayObjectProc(nullptr);  // as in an engine without array objects
     void* none = nullptr;
     EXPECT_EQ(m_td.CopyData(datum.Data(), &none, nullptr, 0), kNotSupportedErr);
     EXPECT_EQ(none, nullptr);

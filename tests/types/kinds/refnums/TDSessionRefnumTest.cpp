@@ -10,7 +10,7 @@
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/refnums/SessionServices.h"
 
-// The flattened variant without a value: no user data.
+// A flattened variant without a value stands for "no user data".
 static const std::string kNoUserData = "10008000" "00000001" "00040000" "0001" "0000" "00000000";
 
 namespace {
@@ -121,7 +121,7 @@ TEST_F(TDSessionRefnum, ComparesTags)
     EXPECT_EQ(TDWUserDefinedRefnum("k", "a").SetTagTD(one), kFailureErr) << "these are no tags";
 }
 
-// What a shared type holds must never change under its other users.
+// Data inside of a shared type must not change, as other code uses the same type.
 TEST_F(TDSessionRefnum, MovesUserDataToItsTag)
 {
     DebugLines lines;
@@ -252,7 +252,7 @@ TEST_F(TDSessionRefnum, ReadingStopsAtAnUnknownName)
     EXPECT_EQ(read[1], 99u);
 }
 
-// A number from a client would be an address inside a driver.
+// A client must not turn a number into a session: a driver could use it as an address.
 TEST_F(TDSessionRefnum, TakesNumbersForSessionsOnlyFromCompiledCode)
 {
     const uint64_t number = 0x1122334455667788;
