@@ -133,7 +133,7 @@ MgErr TransferWrite::WriteLocked(const void* source, bool convert)
     FPDCOStatus* const status = m_transfer.status;
     const StatusLock holder(status);
     m_owesNotice = m_mode != kTransferPanel && (status->updatePending || !status->hasTransferData);
-    if (convert && m_mode == kTransferCode) {
+    if (convert && m_mode != kTransferPanel) {
         if (const MgErr err = CopyConverted(m_transfer, source))
             return err;
     } else if (IsOldValue(source)) {

@@ -28,7 +28,7 @@ TEST(Launch, ShowsEveryMessageAndEndsWithoutAFault)
     EXPECT_EQ(engine.End(), 0);
 }
 
-// The emulator tells when the engine listens to signals.
+// The emulator's trace of system calls shows when the engine has set its signal handlers.
 TEST(Launch, CanBeEndedFromItsFirstMoment)
 {
     TempRoot root;

@@ -24,8 +24,8 @@ protected:
 
     std::string HostsFolder() const override { return m_folder; }
 
-    std::string m_file;  // of its member
-    const char* m_data = "speed";  // of a class
+    std::string m_file;  // the file of the library's member
+    const char* m_data = "speed";  // the data of a class
     std::string m_folder;
 };
 
@@ -59,7 +59,7 @@ TEST_F(HostLibraries, ComeWithTheirUnits)
     }
 }
 
-// A host that comes again finds its files by them.
+// A host that connects again finds its files by these paths.
 TEST_F(HostLibraries, KeepThePathsThatTheyHaveAtTheirHost)
 {
     m_file = "fills.kq";
@@ -83,7 +83,7 @@ TEST_F(HostLibraries, KeepThePathsThatTheyHaveAtTheirHost)
     RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
 }
 
-// Who closes something gives its channel up, by which he would hear of the end. What goes with it he hears of.
+// A host that closes something gives up its channel, so it isn't told of the end. It is told of anything else that closes with it.
 TEST_F(HostLibraries, TellOfTheirEndUnlessTheHostHasClosedThem)
 {
     using Heard = std::set<int32_t>;
@@ -93,7 +93,7 @@ TEST_F(HostLibraries, TellOfTheirEndUnlessTheHostHasClosedThem)
         Heard heard;
     } cases[] = {
         {"Tank.jqlib", "fills.kq", true, {kOpJQLibClosed}},
-        {"Tank.jqlib", "fills.kq", false, {}},  // the unit has kept it
+        {"Tank.jqlib", "fills.kq", false, {}},  // the unit has kept the library loaded
         {"Motors.jqlibp", "torque.kq", true, {kOpJQLibClosed}},
         {"Motors.jqlibp", "torque.kq", false, {kOpInstrumentClosed}},
     };
@@ -118,7 +118,7 @@ TEST_F(HostLibraries, TellOfTheirEndUnlessTheHostHasClosedThem)
     }
 }
 
-// Its member is the same as before, but was made by the old class.
+// The member is the same as before, but was made by the old class.
 TEST_F(HostLibraries, AreReplacedWithTheirUnitsWhenTheyHaveChanged)
 {
     const std::string library = "Pump.jqclass", member = "Pump.jqclass:flow.kq";

@@ -1,4 +1,4 @@
-// Applications with a development host each: what one of these does, the other doesn't feel.
+// Two applications have a development host each, and neither host affects the other application.
 #include "engine/support/ScriptedEngine.h"
 #include "engine/support/TakenPort.h"
 #include "host/TalkingHost.h"
@@ -68,7 +68,7 @@ protected:
         m_said = testing::internal::GetCapturedStderr();
     }
 
-    std::string m_said;  // to the person who has started it
+    std::string m_said;  // messages to the person who has started the engine
 };
 
 TEST_F(HostPort, IsTakenAsSoonAsItIsFree)

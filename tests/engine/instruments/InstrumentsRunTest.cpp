@@ -1,4 +1,4 @@
-// Compiled units use instruments, which modules/visa32.c of the instruments' tests plays, in the whole engine.
+// Compiled units use instruments in the whole engine. modules/visa32.c of the instruments' tests stands in for the real library.
 #include "engine/support/RunningEngine.h"
 #include "external/Installed.h"
 #include "instruments/visa/StandIn.h"
@@ -32,7 +32,7 @@ protected:
         RunningEngine::TearDown();
         EXPECT_EQ(m_standIn->OpenObjects(), 0);
     }
-    // Reads without end, or waits for that event.
+    // Runs a unit that reads without end, or waits for that event.
     Gexon* Hark(uint32_t event = 0)
     {
         Gexon* const unit = Load("hark.kq");
@@ -42,7 +42,7 @@ protected:
         return unit;
     }
 
-    // Through the session that the program has opened.
+    // Sends a message through the session that the program has opened.
     static void Tell(const char* name, const char* message)
     {
         uint32_t session = 0, count = 0;
@@ -74,7 +74,7 @@ TEST_F(InstrumentsRunTest, AClumpAsksWhileAnotherGoesOn)
     RemoveUnit(unit);
 }
 
-// As inputs and as outputs.
+// Units pass sessions on, as inputs and as outputs.
 TEST_F(InstrumentsRunTest, UnitsHandSessionsOn)
 {
     enum { kHireRounds = 1, kHireAnswered, kHireError };
@@ -87,7 +87,7 @@ TEST_F(InstrumentsRunTest, UnitsHandSessionsOn)
     RemoveUnit(program);
 }
 
-// Whichever allocation of its threads fails.
+// The allocation may fail on any of the program's threads.
 TEST_F(InstrumentsRunTest, AProgramEndsWithoutMemoryAndRunsAgain)
 {
     const TimeLimit limit(600);
@@ -126,14 +126,14 @@ TEST_F(InstrumentsRunTest, AProgramIsStoppedAtAnyTimeAndRunsAgain)
     RemoveUnit(unit);
 }
 
-// The session that was given to the first such call.
+// Returns the session that was passed to the first such call.
 static std::string SessionIn(const std::string& log, const std::string& call)
 {
     const size_t number = log.find("\n" + call + "(") + call.size() + 2;
     return log.substr(number, log.find_first_of(",)", number) - number);
 }
 
-// In this order, among others. S stands for the session.
+// The log must have these calls in this order, among others. S stands for the session.
 static void ExpectCalls(const std::string& log, const std::string& session, std::initializer_list<std::string> calls)
 {
     size_t place = 0;
@@ -145,7 +145,7 @@ static void ExpectCalls(const std::string& log, const std::string& session, std:
     }
 }
 
-// The routines have their places in the table, and the arguments in theirs.
+// Each routine must have its place in the table, and each argument its place in the call.
 TEST_F(InstrumentsRunTest, OrdersReachTheLibrary)
 {
     Gexon* const unit = Load("orders.kq");
@@ -194,7 +194,7 @@ TEST_F(InstrumentsRunTest, ClumpsTakeTurns)
     RemoveUnit(unit);
 }
 
-// An answer that comes when its program has gone.
+// The instrument answers only after its program was removed.
 TEST_F(InstrumentsRunTest, LateAnswersHurtNobody)
 {
     for (int round = 0; round < 3; round++) {
@@ -215,7 +215,7 @@ TEST_F(InstrumentsRunTest, LateAnswersHurtNobody)
     RemoveUnit(unit);
 }
 
-// It keeps everybody who ends something there; the main loop serves others meanwhile.
+// Such an instrument blocks all threads that end a call or a session there, while the main loop goes on.
 TEST_F(InstrumentsRunTest, AProgramIsStoppedWhileItsInstrumentStandsStill)
 {
     const TimeLimit limit;
@@ -238,7 +238,7 @@ TEST_F(InstrumentsRunTest, AProgramIsStoppedWhileItsInstrumentStandsStill)
     RemoveUnit(unit);
 }
 
-// Sites can have sessions closed that programs forget.
+// Sites can have the engine close sessions that programs forget.
 class ClosingInstruments : public InstrumentsRunTest {
 protected:
     ClosingInstruments() : InstrumentsRunTest("visa.autoClose=True\n") {}
@@ -273,7 +273,7 @@ TEST_F(ClosingInstruments, CloseWithTheirProgram)
     RemoveUnit(unit);
 }
 
-// Most serial ports are of that kind, and their closing takes a moment.
+// Like most serial ports, this one allows only one session at a time, and takes a moment to close.
 namespace port {
 
 std::atomic<uint32_t> gSession;
@@ -320,7 +320,7 @@ TEST_F(InstrumentsRunTest, SessionsOutliveTheirProgram)
     EXPECT_EQ(m_standIn->OpenObjects(), 2) << "its event, too";
 }
 
-// Whatever it waits for: its session stays for others.
+// A program can be closed whatever it waits for, and its session remains open for others.
 TEST_F(InstrumentsRunTest, AProgramThatWaitsForEverCanBeClosed)
 {
     for (const uint32_t event : {uint32_t(0), uint32_t(kVisaServiceRequest), uint32_t(kVisaAllEnabledEvents)}) {
@@ -362,7 +362,7 @@ TEST_F(InstrumentsRunTest, AStopEndsNobodyElsesRead)
     RemoveUnit(unit);
 }
 
-// The library can end only all calls of a session at once.
+// The library can end only all calls of a session at once, but other callers must go on waiting.
 TEST_F(InstrumentsRunTest, AStopEndsNobodyElsesWait)
 {
     Gexon* const unit = Hark();

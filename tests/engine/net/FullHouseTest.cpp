@@ -1,4 +1,4 @@
-// More clients than an engine can have open files.
+// More clients connect than the engine can have open files.
 #include "engine/support/ClientEngine.h"
 #include "engine/support/OtherEngine.h"
 #include "platform/Sockets.h"

@@ -1,4 +1,4 @@
-// Sessions of outside libraries behind references that are copied with their session: whoever sees or passes one has his own.
+// References to sessions of outside libraries are copied with their session, so that each program or client has a session of its own.
 #include "engine/support/PanelClients.h"
 #include "exec/panel/DCOCopy.h"
 #include "external/ExtCode.h"
@@ -65,7 +65,7 @@ TEST_F(CopiedSessions, OutliveTheProgramsRun)
     EXPECT_EQ(m_count(kOpen), 0);
 }
 
-// Who looks at a panel again and again opens none.
+// A client that reads a panel again and again opens no further sessions.
 TEST_F(CopiedSessions, AreNotOpenedForClientsWhoLook)
 {
     constexpr int32_t kRead = 1052, kReadFlat = 1010;
@@ -211,6 +211,6 @@ TEST_F(CopiedSessions, EndWhenViewersSetOthers)
     }
     EXPECT_EQ(m_count(kOpen), before);
     m_clients.clear();
-    RunUntil([] { return AllFPConnections().empty(); });  // the unit goes with its last viewer
+    RunUntil([] { return AllFPConnections().empty(); });  // the unit is unloaded with its last viewer
     EXPECT_EQ(m_count(kOpen), 0);
 }

@@ -1,5 +1,5 @@
-// Code and panel can hand the values of terminals to each other in many ways: by views, with routines of the code on the way, and from
-// different places of the unit's data.
+// Code and panel can pass each other the values of terminals in many ways: by views, through routines of the code, and from different
+// places in the unit's data.
 #include "engine/support/RunningEngine.h"
 #include "exec/charts/StripChart.h"
 #include "exec/mirror/ISetKQRunState.h"
@@ -90,7 +90,7 @@ TEST_F(PanelWays, TakeWhatCallersGive)
     }
 }
 
-// Somebody looks at the call before it goes on, and may set other values.
+// A debugger may look at the call before it goes on, and set other values.
 TEST_F(PanelWays, HoldInCallsThatAreSuspended)
 {
     enum { kSumThere, kCellsThere, kGivenThere, kMovedThere, kOthersThere };
@@ -130,7 +130,7 @@ TEST_F(PanelWays, HoldInCallsThatAreSuspended)
     }
 }
 
-// The instances are made from a unit that has run already.
+// The instances are made from a unit that has already run.
 TEST_F(PanelWays, EachInstanceHasItsOwnEventsAndChart)
 {
     enum { kEnds, kFirst, kSecond };
@@ -151,13 +151,13 @@ TEST_F(PanelWays, EachInstanceHasItsOwnEventsAndChart)
     }
 }
 
-// Some runs are stopped anywhere.
+// Some runs are stopped at any moment.
 TEST_F(PanelWays, LeaveNothingBehindWhenTheirUnitsAreLoadedAgain)
 {
     const auto loadAndRun = [this](int32_t round) {
         Gexon* const caller = Load(round % 2 ? "towers.kq" : "strays.kq");
         if (round % 2)
-            Set(caller, 0, uint8_t(1));  // the event structures end
+            Set(caller, 0, uint8_t(1));  // makes the event structures end
         ASSERT_EQ(ContextRunKQ(caller, 0, false, 0), kNoErr);
         if (round % 4 == 0)
             (void)ContextResetKQ(caller->m_execution.DataBlock(), 0);  // unless it has ended

@@ -1,6 +1,6 @@
-// Clients elsewhere open a unit, call it and give it back; they come and go, also in the middle of a call or of a message; and the unit's
-// file is replaced: who has the unit keeps the old one. Sometimes memory is short while the engine serves them: then they hear that, or are
-// cut off, and nobody waits for ever. All that is beside a model of what they have to hear.
+// Clients on the network open a unit, call it and release it. They connect and disconnect at any time, also during a call or a message, while
+// the unit's file is replaced: clients that have the unit keep the old one. When memory is short, clients are told so or disconnected, and no
+// client waits for ever. A model says what each client has to receive.
 #include "engine/support/Peers.h"
 #include "engine/support/RunningEngine.h"
 #include "remotecall/ConnInfo.h"
@@ -43,14 +43,14 @@ protected:
         std::vector<uint32_t> refs;
         bool isCutOff = false;
     };
-    // What all who have opened it call.
+    // The unit that all clients open and call.
     struct Unit {
         std::string file;
-        uint32_t runs = 0;    // that are known
-        uint32_t unsure = 0;  // that may have been besides: nobody has heard their end
+        uint32_t runs = 0;    // runs that clients were told of
+        uint32_t unsure = 0;  // runs that may have happened besides, as no client was told of their end
     };
 
-    // -- What is said
+    // -- Messages
 
     static constexpr uint32_t kRequest = 77;
     static constexpr uint32_t kNotMine = 0x12345;
@@ -74,14 +74,14 @@ protected:
             std::memcpy(&value, &bytes[place], sizeof value);  // this machine is big-endian
         return value;
     }
-    // Behind the two inputs, which nobody asks for, each output has its size, its type and its value.
+    // The two inputs come first, without values. Then each output has its size, its type and its value.
     std::pair<int32_t, uint32_t> Results(const std::string& body) const
     {
         constexpr size_t kLong = sizeof(uint32_t), kTotal = 2 * kLong;
         const size_t count = kTotal + kLong + LongAt(body, kTotal);
         return {int32_t(LongAt(body, kTotal + kLong + m_typeSize)), LongAt(body, count + kLong + m_typeSize)};
     }
-    // Serves those who have said something, until each has his answer or has been cut off.
+    // Serves these clients until each of them has an answer or was disconnected.
     void Serve(const std::vector<Caller*>& asking)
     {
         std::optional<FailingAllocation> failing;
@@ -93,7 +93,7 @@ protected:
         RunUntil([&] { return std::ranges::all_of(asking, [](const Caller* caller) { return caller->line->HasNews(); }); });
         m_wasShort |= failing && FailingAllocation::HasFailed();
     }
-    // Nothing: memory was short, and he was told so or cut off.
+    // Returns the answer's body; nothing if memory was short, and the client was told so or disconnected.
     std::optional<std::string> Hear(Caller& caller, MgErr expected = kNoErr)
     {
         TSReply reply{};
@@ -114,7 +114,7 @@ protected:
         Serve({&caller});
         return Hear(caller, expected);
     }
-    // The engine may have lacked memory only once they had their answers.
+    // The engine may have run out of memory after it had sent its answers. So this asks each client whether it is still connected.
     void ForgetWhoWasCutOff()
     {
         for (Caller& caller : m_callers)
@@ -127,7 +127,7 @@ protected:
         std::erase_if(m_callers, [](const Caller& caller) { return caller.isCutOff; });
     }
 
-    // -- What they do
+    // -- Actions of the clients
 
     uint32_t Below(uint32_t limit) { return m_sequence->Below(limit); }
     size_t Users() const
@@ -179,7 +179,7 @@ protected:
                 ref = other.refs.front();
         (void)Ask(caller, Call(ref, 1, 2), kArgErr);
     }
-    // All that have it, at once: each is told his own result.
+    // All clients that have the unit call it at once, and each must get its own result.
     void CallTogether()
     {
         m_sequence->Note("all call it");
@@ -259,7 +259,7 @@ protected:
         default: CallTogether();
         }
     }
-    // The unit is there as long as somebody has it, and so is each connection.
+    // The unit must be loaded as long as a client has it, and each client must have its connection.
     void Compare()
     {
         RunUntil([this] {
@@ -268,17 +268,17 @@ protected:
     }
 
     Sequence* m_sequence = nullptr;
-    bool m_wasShort = false;  // memory, in this step
+    bool m_wasShort = false;  // memory was short in this step
     TDR m_pane;
-    size_t m_typeSize = 0;  // of its outputs, as they are sent: their names are equally long
-    std::string m_file;  // what lies there now
+    size_t m_typeSize = 0;  // the size of an output's type in messages, the same for both outputs, as their names are equally long
+    std::string m_file;  // the name of the file that was copied there last
     Unit m_unit;
     std::vector<Caller> m_callers;
 };
 
 }  // namespace
 
-// Who lacked memory for it harms nobody else who has the unit, or wants it later.
+// A client that can't open the unit for lack of memory doesn't disturb clients that have it or open it later.
 TEST_F(CallerSequences, OpenItOnceThereIsMemory)
 {
     const TimeLimit limit;
@@ -311,7 +311,7 @@ TEST_F(CallerSequences, OpenItOnceThereIsMemory)
     }
 }
 
-// Nothing else comes in place of a value that there was no memory for, however long the shortage lasts.
+// The engine sends nothing else in place of a value that lacks memory, however long the shortage lasts.
 TEST_F(CallerSequences, HearWholeValuesOrThatMemoryIsShort)
 {
     constexpr uint32_t kUnits = 2, kReads = 1, kName = 500;
@@ -348,7 +348,7 @@ TEST_F(CallerSequences, HearWholeValuesOrThatMemoryIsShort)
                 }
                 TSReply reply{};
                 if (client->Receive(&reply.header, sizeof reply.header)) {
-                    come();  // he was cut off
+                    come();  // the client was disconnected
                     continue;
                 }
                 reply.body.resize(reply.header.length);

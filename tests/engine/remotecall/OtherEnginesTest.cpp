@@ -1,4 +1,4 @@
-// Programs use units of another engine, which may leave at any moment.
+// Programs use units of another engine, which may end at any moment.
 #include "core/times/Clock.h"
 #include "engine/support/ClientEngine.h"
 #include "engine/support/OtherEngine.h"
@@ -14,7 +14,7 @@ class OtherEngines : public ClientEngine {
 protected:
     explicit OtherEngines(const std::string& settings = "") : ClientEngine(settings) {}
 
-    // The unit there runs for a program here.
+    // Runs a program here until the unit at the other engine runs for it.
     void RunUntilCalled(Gexon* unit)
     {
         ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
@@ -58,7 +58,7 @@ TEST_F(OtherEngines, KeepNothingOfTheirClients)
     RemoveUnit(unit);
 }
 
-// A number that could be that of another event in this engine.
+// The event's number could also be that of an event in this engine.
 TEST_F(OtherEngines, GetTheirOwnEventsBack)
 {
     constexpr int32_t kRun = 1003, kAbort = 1004, kWrite = 1051, kRead = 1052;
@@ -135,14 +135,14 @@ TEST_F(OtherEngines, AreToldWhenAProgramIsStopped)
         for (uint32_t ms = 0; ms < 40; ms++) {
             ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
             Pause(ms);
-            (void)ContextResetKQ(unit->m_execution.dataBlock, 0);  // unless it has ended
+            (void)ContextResetKQ(unit->m_execution.dataBlock, 0);  // unless the program has ended
             RunUntil([=] { return !IsActive(unit); });
         }
         RemoveUnit(unit);
     }
 }
 
-// Their connections never notice it.
+// Without pings, connections never notice that an engine is silent.
 struct ClientsWithoutPings : OtherEngines {
     ClientsWithoutPings() : OtherEngines("server.tcp.pingDelay=-1\n") {}
 };

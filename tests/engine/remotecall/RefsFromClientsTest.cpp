@@ -1,4 +1,4 @@
-// A client gives references back to the engine: to units, to events. Whatever number he names, he reaches only what he has got himself.
+// A client sends references back to the engine: to units and events. Whatever number it sends, it reaches only what it was given itself.
 #include "engine/support/Peers.h"
 #include "engine/support/RunningEngine.h"
 #include "remotecall/TCPPacketInflateHelper.h"
@@ -50,7 +50,7 @@ protected:
     }
     uint32_t Open(const std::string& path, const TDR& pane = TDR()) { return FirstWord(Ask(kTSGetKQRefSend, RequestForUnit(path, pane))); }
     uint32_t OpenToCall(const std::string& path) { return Open(path, PaneOf(Open(path))); }
-    // As the engine says it.
+    // Returns the pane as the engine describes it.
     TDR PaneOf(uint32_t unit)
     {
         constexpr uint32_t kTypeOfPane = 637;
@@ -61,7 +61,7 @@ protected:
         return pane;
     }
 
-    // A value as it travels, behind its size; the type alone is for one that is wanted.
+    // A value as it is sent, behind its size. Without a datum it is only the type, as for a value that is requested.
     static std::string Value(const TDR& type, const void* datum)
     {
         std::string value = BodyOf([&](TCPServerPacket& packet) {
@@ -106,7 +106,7 @@ protected:
         });
         return word;
     }
-    // Which stands there, behind its size.
+    // Reads the variant at that place of the answer, behind its size.
     template <class Take> static void ReadVariant(const TSReply& reply, uint32_t place, Take take)
     {
         const AutoDSHandle<UHandle> body = HandleOf(reply.body);
@@ -127,7 +127,7 @@ protected:
         EXPECT_EQ(CToLHStr(text, static_cast<LStrHandle*>(string.Data())), kNoErr);
         return Value(GetStringTD(), string.Data());
     }
-    // The same as a text, which has the value in it as it would travel.
+    // Writes the refnum as a text that has the value in its flattened form.
     void WriteFlat(uint32_t unit, const char* terminal, const TDR& type, uint32_t refnum)
     {
         TestDatum words(GetInt1DTD());
@@ -159,7 +159,7 @@ protected:
     struct Outcome {
         int32_t count, error;
     };
-    // Of "summons.kq": both inputs, and both outputs.
+    // Calls "summons.kq" with values for its two inputs, and returns its two outputs.
     Outcome Summon(uint32_t unit, const std::string& callee, const std::string& several)
     {
         const TSReply reply = Ask(kTSCallSend, TestClient::Longs({unit}) + callee + several + TestClient::Longs({1, 1}));
@@ -216,7 +216,7 @@ TEST_F(RefsFromClients, LeadToUnitsThatTheyHaveOpened)
     EXPECT_EQ(KQRefRelease(ofProgram), kNoErr);
 }
 
-// Nobody opens an event: the client has seen it on a panel.
+// Events aren't opened: the client knows this one from a panel.
 TEST_F(RefsFromClients, LeadToEventsThatTheyHaveSeen)
 {
     const uint32_t offers = Open("/c/offers.kq"), rings = Open("/c/rings.kq");
@@ -236,7 +236,7 @@ TEST_F(RefsFromClients, LeadToEventsThatTheyHaveSeen)
     EXPECT_EQ(Do(offers, 1004, {NoValue()}), kNoErr);
 }
 
-// Its connections come and go, and one program may have several.
+// A client's machine may connect anew at any time, and one program may have several connections.
 TEST_F(RefsFromClients, LeadToEventsThatTheirMachineHasSeen)
 {
     const uint32_t offers = Open("/c/offers.kq");
@@ -275,7 +275,7 @@ TEST_F(RefsFromClients, LeadToEventsThatTheyHaveSeenInTexts)
     EXPECT_EQ(Do(offers, 1004, {NoValue()}), kNoErr);
 }
 
-// Their types say what these hold.
+// The types of the terminals tell which kind of reference these have.
 TEST_F(RefsFromClients, ComeBackToQueuesNotifiersEventsAndValues)
 {
     constexpr const char* kNames[][2] = {{"queue", "itsQueue"}, {"notifier", "itsNotifier"}, {"event", "itsEvent"}, {"value", "itsValue"}};

@@ -1,4 +1,4 @@
-// Clients elsewhere read properties, open units and call them.
+// Clients on the network read properties, open units and call them.
 #include "engine/support/GuestContext.h"
 #include "engine/support/RunningEngine.h"
 #include "config/Settings.h"
@@ -39,7 +39,7 @@
 
 namespace {
 
-// The client has a thread of its own; the test's is the main loop.
+// The client has a thread of its own. The test's thread is the main loop.
 class RemoteCall : public RunningEngine {
 protected:
     struct Reply {
@@ -85,7 +85,7 @@ protected:
         return header;
     }
 
-    // Sends what put writes.
+    // Sends a message with the body that `put` writes.
     template <class Packet = TCPServerPacket, class Put> void Say(TSMessage message, Put put, uint32_t id = 5)
     {
         Packet packet;
@@ -100,7 +100,7 @@ protected:
         EXPECT_EQ(write(m_socket, body, size), ssize_t(size));
         DSDisposePtr(body);
     }
-    // The same, and gives the answer.
+    // Sends such a message, and returns the answer.
     template <class Packet = TCPServerPacket, class Put> void Ask(Reply* reply, TSMessage message, Put put, uint32_t id = 5)
     {
         Say<Packet>(message, put, id);
@@ -156,7 +156,7 @@ protected:
         return reply.header.err ? 0 : TCPPacketInflateHelper(nullptr, reply.body, 4).ReadLong();
     }
 
-    // Writes the datum; without one reads it, as a number into *value. The type isn't the declared one, perhaps.
+    // Writes the datum, or without one reads a number into *value. The type may differ from the declared one.
     MgErr Property(TSMessage message, uint32_t ref, uint32_t classId, uint32_t id, const TDR& type, const void* datum, uint32_t* value = nullptr)
     {
         Reply reply;
@@ -190,7 +190,7 @@ protected:
         EXPECT_EQ(SetAppAccessList(rules, AccessListKind::kUnits, {182, nullptr}, &units.patterns, &units.list, nullptr), kNoErr);
     }
 
-    // For the client's thread.
+    // Does a step on the main loop, for the client's thread.
     static void OnMainLoop(std::function<void()> step)
     {
         std::atomic<bool> isDone = false;
@@ -247,7 +247,7 @@ TEST_F(RemoteCall, UnitsAreCalledWithTheValuesThatAreGiven)
     });
 }
 
-// A client asks for names that only the driver's device knows.
+// A client asks for names that only the driver's device knows, and the device is slow.
 TEST_F(RemoteCall, SlowTagDriversKeepNobodyElseWaiting)
 {
     constexpr uint32_t kListNames = 2091, kDescribeName = 2092, kAppName = 122;
@@ -306,7 +306,7 @@ TEST_F(RemoteCall, ACallCanBeStopped)
     });
 }
 
-// The client has stopped one that had just ended.
+// The client stops a call that has just ended.
 TEST_F(RemoteCall, AStopThatComesLateLeavesTheNextCallAlone)
 {
     Place("metronome.kq");
@@ -374,7 +374,7 @@ TEST_F(RemoteCall, PropertiesAreReadAndMethodsCalled)
     });
 }
 
-// Also in the moment after it was opened.
+// Units are listed also in the moment after they were opened.
 TEST_F(RemoteCall, UnitsAreListedAsLongAsSomebodyHasThem)
 {
     constexpr uint32_t kUnitsForClients = 8, kExportedUnits = 28;
@@ -400,7 +400,7 @@ TEST_F(RemoteCall, UnitsAreListedAsLongAsSomebodyHasThem)
     });
 }
 
-// What a client says about a value decides neither how it is laid out nor what is done with it.
+// What a client says about a value's type decides neither its layout nor what is done with it.
 TEST_F(RemoteCall, ValuesHaveTheTypesOfTheirMembers)
 {
     AsClient([&] {
@@ -435,7 +435,7 @@ TEST_F(RemoteCall, ValuesHaveTheTypesOfTheirMembers)
     });
 }
 
-// The engine's own programs and other clients have references, too.
+// The engine's own programs and other clients have references, too, and a client must not use these.
 TEST_F(RemoteCall, ClientsUseOnlyWhatTheyWereGiven)
 {
     uint32_t others = 0;
@@ -508,7 +508,7 @@ protected:
 
 }  // namespace
 
-// Options that are the engine's own don't open what the lists of units and hosts keep closed.
+// Options that are meant for the engine itself don't open to clients what the lists of units and hosts forbid.
 TEST_F(RemoteOpening, HiddenUnitsStayHidden)
 {
     ServerAccess& units = GetMyComputerJQContext()->Config().kq;
@@ -542,7 +542,7 @@ TEST_F(RemoteOpening, HiddenUnitsStayHidden)
     });
 }
 
-// Rules for folders are for what lies there, by whatever path it is asked for.
+// Rules for folders hold for all files in them, by whatever path a client asks for these.
 TEST_F(RemoteCall, UnitsAreHiddenByTheirFolders)
 {
     namespace fs = std::filesystem;
@@ -577,7 +577,7 @@ TEST_F(RemoteCall, UnitsAreHiddenByTheirFolders)
     });
 }
 
-// Units go by their names: who opens another file gets what is there.
+// Loaded units are found by name, so a client that opens another file of that name would get the hidden unit.
 TEST_F(RemoteCall, AHiddenUnitIsNotOpenedInPlaceOfAnother)
 {
     std::filesystem::create_directory(RootFolder() + "/c/secret");
@@ -590,7 +590,7 @@ TEST_F(RemoteCall, AHiddenUnitIsNotOpenedInPlaceOfAnother)
     EXPECT_EQ(KQRefRelease(own), kNoErr);
 }
 
-// Nothing holds a program that goes when it is done, but its run.
+// The program is unloaded when it ends, and has no references: only its run keeps it loaded.
 TEST_F(RemoteCall, AHiddenProgramGoesOnWhenAnotherOfItsNameIsAskedFor)
 {
     std::filesystem::create_directory(RootFolder() + "/c/secret");
@@ -648,7 +648,7 @@ TEST_F(RemoteOpening, ByNameOpensNothingForWhoHasGoneMeanwhile)
     gHostNames = real;
 }
 
-// By way of one application nobody gets to another one that wouldn't let him in.
+// Clients of one application can't reach through it another application that wouldn't admit them.
 TEST_F(RemoteCall, ApplicationsAdmitTheirOwnClients)
 {
     constexpr uint32_t kMainApp = 144, kAppName = 122, kOpenMainApp = 2078;
@@ -682,7 +682,7 @@ TEST_F(RemoteCall, ApplicationsAdmitTheirOwnClients)
         EXPECT_EQ(readName(given), kBadAppRefErr);
         EXPECT_FALSE(mainApp());
         EXPECT_EQ(openMainApp(), kForbiddenErr);
-        OnMainLoop([&] { admit("+panel.example"); });  // his name is looked up meanwhile
+        OnMainLoop([&] { admit("+panel.example"); });  // the client's name is looked up meanwhile
         EXPECT_EQ(readName(mainApp()), kNoErr);
         EXPECT_EQ(openMainApp(), kNoErr);
         OnMainLoop([] { EXPECT_EQ(TSSetServerStatus(GetMyComputerJQContext(), false), kNoErr); });
@@ -693,7 +693,7 @@ TEST_F(RemoteCall, ApplicationsAdmitTheirOwnClients)
     (void)CloseJQContextObj(&m_served);
 }
 
-// Whoever is refused learns why, whatever he brought along.
+// A refused request is told the reason, whatever type of value it has brought.
 TEST_F(RemoteCall, RefusalsComeBeforeTypes)
 {
     AsClient([&] {
@@ -735,7 +735,7 @@ TEST_F(RemoteCall, UnitsOfLibrariesAreFoundByTheirNames)
     });
 }
 
-// He gets his answer at the old port, and others come in at the new one.
+// The client gets its answer at the old port, and other clients connect at the new one.
 TEST_F(RemoteCall, ClientsMoveTheServer)
 {
     constexpr uint32_t kPort = 93;
@@ -756,7 +756,7 @@ TEST_F(RemoteCall, ClientsMoveTheServer)
         EXPECT_EQ(now, before);
         const uint32_t freePort = listenAnywhere(free);
         close(free);
-        if (const MgErr err = Property(kTSAppAttrVectorSend, 0, 1, kPort, GetuL(), &freePort); !err) {  // else somebody was faster
+        if (const MgErr err = Property(kTSAppAttrVectorSend, 0, 1, kPort, GetuL(), &freePort); !err) {  // otherwise another program has taken the port
             EXPECT_EQ(Property(kTSAppAttrVectorSend, 0, 1, kPort, GetuL(), nullptr, &now), kNoErr);
             EXPECT_EQ(now, freePort);
         }
@@ -796,7 +796,7 @@ TEST_F(RemoteCall, TargetsAreReadAndTakeCommands)
         uint32_t target = 0;
         EXPECT_EQ(Property(kTSAppAttrVectorSend, 0, 1, kTarget, GetJQJQTargetObjRefTD(), nullptr, &target), kNoErr);
         EXPECT_TRUE(target);
-        const uint32_t place = 0x1234;  // where the engine would write
+        const uint32_t place = 0x1234;  // the place to which the engine would write
         EXPECT_EQ(Property(kTSJQTargetAttrVectorSend, target, kTargetClass, kClassName, GetuL(), &place), 1029);
         EXPECT_EQ(Property(kTSJQTargetAttrVectorSend, target, kTargetClass, kClassName, GetuL(), nullptr), kFailureErr) << "it is a text";
         EXPECT_EQ(Property(kTSJQTargetAttrVectorSend, target, kTargetClass, kClassName, GetStringTD(), nullptr), kNoErr);
@@ -915,7 +915,7 @@ TEST_F(RemoteCall, ClientsMayLeaveDuringTheirCalls)
     RunUntil([] { return !TSConnectionCount(); });
 }
 
-// Whatever the bodies say, each request is answered, and the next client is served.
+// Whatever a message's body says, each request is answered, and the next client is served.
 TEST_F(RemoteCall, SurvivesBodiesThatLie)
 {
     AsClient([&] {
@@ -927,7 +927,7 @@ TEST_F(RemoteCall, SurvivesBodiesThatLie)
             for (int32_t round = 0; round < 10; round++) {
                 Reply reply;
                 Ask(&reply, message, [&, start = seed](TCPServerPacket& packet) {
-                    seed = start;  // it is called twice
+                    seed = start;  // this function is called twice
                     packet.PutLong(message == kTSAppAttrVectorSend ? 0 : unit);
                     for (int32_t i = 0; i < 20; i++)
                         packet.PutLong(next() % 3 ? next() % 6 : next() % 2 ? ~0u : next() * 65536 + next());

@@ -1,4 +1,4 @@
-// What clients may do who were let in to call units. They come over sockets, and send only what they have heard.
+// What clients may do that were admitted to call units. They connect over sockets, and send only references that they were given.
 #include "config/ConfigManager.h"
 #include "context/ContextConfig.h"
 #include "engine/support/RunningEngine.h"
@@ -26,7 +26,7 @@ constexpr uint32_t kTargetClass = 91;
 
 // A value of a type, as clients send it.
 struct Value {
-    Value(const TDR& itsType) : type(itsType), datum(itsType ? std::make_shared<TestDatum>(itsType) : nullptr) {}  // the default one
+    Value(const TDR& itsType) : type(itsType), datum(itsType ? std::make_shared<TestDatum>(itsType) : nullptr) {}  // the type's default value
     Value(std::string_view text) : Value(GetStringTD()) { Cell().PutText(text); }
     Value(const char* text) : Value(std::string_view(text)) {}
     Value(const std::vector<std::string>& texts) : Value(GetStr1DTD()) { Cell().PutTexts(texts); }
@@ -103,7 +103,7 @@ public:
             *unit = reply.header.err ? 0 : Words(reply.body, 0)[0];
         return reply.header.err;
     }
-    // The error with which a call is refused, or what a call without values answers.
+    // Returns the error with which a call is refused, or the answer to a call without values.
     MgErr CallWithoutValues(uint32_t unit)
     {
         Send(kTSCallSend, 5, Longs({unit}) + std::string(64, '\0'));
@@ -119,7 +119,7 @@ private:
     }
     static std::vector<uint32_t> Words(const std::string& bytes, size_t at)
     {
-        std::vector<uint32_t> words(bytes.size() / sizeof(uint32_t) + 3);  // zeros behind the end: the connection may have gone
+        std::vector<uint32_t> words(bytes.size() / sizeof(uint32_t) + 3);  // zeros at the end, as the connection may be closed
         std::memcpy(words.data(), bytes.data() + at, bytes.size() - at);
         return words;
     }
@@ -149,7 +149,7 @@ private:
             *result = err ? 0 : FirstNumber(reply.body, isMethod);
         return err;
     }
-    // Of the first value, behind its type.
+    // Returns the first value of the answer, which stands behind its type.
     uint32_t FirstNumber(const std::string& body, bool isMethod)
     {
         const AutoDSHandle<UHandle> copy(DSNewHClr(body.size()));
@@ -165,7 +165,7 @@ private:
     std::vector<uint32_t> m_words;
 };
 
-// Only one unit is for clients, and only one machine may be a development host.
+// Clients may use only one unit, and only one machine may be a development host.
 class ClientRights : public RunningEngine {
 protected:
     explicit ClientRights(const std::string& settings = "")
@@ -193,7 +193,7 @@ protected:
     }
 
     std::vector<std::unique_ptr<RightsClient>> m_clients;
-    uint16_t m_port = 0;  // of the main application
+    uint16_t m_port = 0;  // the port of the main application
 };
 
 }  // namespace
@@ -220,7 +220,7 @@ TEST_F(ClientRights, WriteNoSettingThatDecidesWhoMayWhat)
     EXPECT_NE(GetPrefs().find("127.0.0.*"), std::string::npos);
 }
 
-// By properties and methods of the application.
+// Clients can't do so by properties and methods of the application either.
 TEST_F(ClientRights, OpenNoOtherDoor)
 {
     RightsClient &client = Connect(), &host = Connect(kHostsAddress);
@@ -242,7 +242,7 @@ TEST_F(ClientRights, OpenNoOtherDoor)
     EXPECT_EQ(client.Open(0, "/c/tally.kq"), kNoErr);
 }
 
-// An application stays as long as somebody holds it, and another client can't take it away from him. He himself may have lost his connection.
+// An application remains as long as a client holds it. Other clients can't end that, but the holder can, also over a new connection.
 TEST_F(ClientRights, EndNoApplicationThatOthersHold)
 {
     constexpr uint32_t kHold = 2147, kLetGo = 2148;
@@ -265,7 +265,7 @@ TEST_F(ClientRights, EndNoApplicationThatOthersHold)
     }
 }
 
-// Its terminals, texts and values are as closed as the unit.
+// The terminals, texts and values of a closed unit are closed, too.
 TEST_F(ClientRights, LearnNothingOfUnitsThatAreClosed)
 {
     const Value nothing = Nothing(), text = Wanted(GetStringTD()), number = Wanted(GetuL()), variant = Wanted(GetJqVariantTD());
@@ -281,7 +281,7 @@ TEST_F(ClientRights, LearnNothingOfUnitsThatAreClosed)
     }
 }
 
-// The engine has applications of its own, which have no rules, and makes new ones.
+// The engine has applications of its own, which have no rules, and clients can make new ones.
 TEST_F(ClientRights, AreTheSameInAllApplications)
 {
     RightsClient& client = Connect();
@@ -296,7 +296,7 @@ TEST_F(ClientRights, AreTheSameInAllApplications)
     }
 }
 
-// A program has loaded another unit there.
+// A program has loaded another unit in that application.
 TEST_F(ClientRights, ListTheirUnitsInAllApplications)
 {
     constexpr uint32_t kUnitsForClients = 8;
@@ -338,7 +338,7 @@ TEST_F(ClientsWithoutCalls, CallNowhere)
     }
 }
 
-// Who may use one member of a library doesn't get the next one by it.
+// A client that may use one member of a library doesn't get the next member through it.
 TEST_F(ClientRights, DontReachTheNeighboursOfTheirUnits)
 {
     constexpr uint32_t kBefore = 1150, kBehind = 1151;
@@ -361,7 +361,7 @@ TEST_F(ClientRights, DontReachTheNeighboursOfTheirUnits)
     EXPECT_TRUE(neighbour);
 }
 
-// What clients ask of the target is subject to the application's switch, too.
+// The application's switch also holds for requests about targets.
 TEST_F(ClientRights, EndWithTheSwitchForTargetsToo)
 {
     constexpr uint32_t kTarget = 131, kFolder = 0x5D37C007, kAttribute = 0x5D37BC00;
@@ -390,7 +390,7 @@ protected:
         ASSERT_TRUE(m_second);
         m_port = PortForCallers(1);
     }
-    // How many of them let him in.
+    // Returns the number of applications that admit the client.
     static int64_t CountOpen(RightsClient& client) { return std::ranges::count_if(client.Applications(), [](uint32_t app) { return app != 0; }); }
 
     JQContext* m_second = nullptr;

@@ -1,4 +1,4 @@
-// Programs that open, call and close units by reference, in the whole engine; the test is its main loop.
+// Programs open, call and close units by reference, in the whole engine. The test's thread is the main loop.
 #include "components/IJQMain.h"
 #include "context/ContextApi.h"
 #include "context/ContextConfig.h"
@@ -38,7 +38,7 @@ namespace {
 
 class ReferencesRun : public RunningEngine {
 protected:
-    // A reference to a unit of another application, which nobody else holds but by that one's own refnum.
+    // Opens a unit of another application. Only that application's own refnum holds the application.
     void OpenElsewhere(KQRefOptions options)
     {
         Place("sum.kq");
@@ -53,7 +53,7 @@ protected:
     uint32_t m_app = 0, m_ref = 0;
 };
 
-// The calling thread runs a clump of that unit, as far as those know who ask for its caller.
+// Makes the calling thread look as if it ran a clump of that unit.
 class AsProgram {
 public:
     explicit AsProgram(const Gexon* unit)
@@ -112,7 +112,7 @@ TEST_F(ReferencesRun, ProgramsPickUnitsByTheirTerminals)
     RemoveUnit(unit);
 }
 
-// A unit that asks before it closes may only be purged, which waits until nobody needs it.
+// A unit that asks before it closes may only be purged, which waits until the unit isn't needed any more.
 TEST_F(ReferencesRun, TheLastReferenceToARunningUnitSaysHowItCloses)
 {
     const PathRef path("/c/endless.kq", PathRef::kStringUnix);
@@ -175,7 +175,7 @@ TEST_F(ReferencesRun, TheEngineCallsUnitsByPath)
     EXPECT_EQ(gKQRefJar.Size(), 0);
 }
 
-// External libraries have threads of their own.
+// External libraries call units on threads of their own.
 TEST_F(ReferencesRun, ExternalCodeCallsUnitsFromAnyThread)
 {
     Place("sum.kq");
@@ -200,7 +200,7 @@ TEST_F(ReferencesRun, ExternalCodeCallsUnitsFromAnyThread)
     RunUntil([] { return gKQRefJar.Size() == 0 && !Find("/c/sum.kq"); });
 }
 
-// The main thread waits for the unit, which needs it to open another one.
+// The main thread waits for the unit, while the unit needs the main thread to open another one.
 TEST_F(ReferencesRun, AUnitThatTheMainThreadCallsOpensOthers)
 {
     Place("byref.kq");
@@ -220,7 +220,7 @@ TEST_F(ReferencesRun, AUnitThatTheMainThreadCallsOpensOthers)
     RunUntil([] { return gKQRefJar.Size() == 0; });
 }
 
-// Also when memory is too short to say more than the error's code.
+// There is an error also when memory is too short for its text.
 TEST_F(ReferencesRun, WhoOpensWhatIsNotThereGetsAnError)
 {
     const PathRef path("/c/none.kq", PathRef::kStringUnix);
@@ -233,7 +233,7 @@ TEST_F(ReferencesRun, WhoOpensWhatIsNotThereGetsAnError)
     });
 }
 
-// The caller belongs to another one, and would wait for ever.
+// The caller belongs to another context, and would wait for ever if this one closed.
 TEST_F(ReferencesRun, AContextStaysWhileItsUnitsAreCalled)
 {
     ASSERT_NO_FATAL_FAILURE(OpenElsewhere(kKQRefTrusted));
@@ -248,7 +248,7 @@ TEST_F(ReferencesRun, AContextStaysWhileItsUnitsAreCalled)
     RunUntil([=] { return !JQContext::IsValidContext(closed) && gKQRefJar.Size() == 0; });
 }
 
-// A call that ended with the application has posted the release of its reference, which comes only now.
+// A call that ended with the application has posted the release of its reference, which is handled only after the application has closed.
 TEST_F(ReferencesRun, NoReferenceOutlivesItsApplication)
 {
     ASSERT_NO_FATAL_FAILURE(OpenElsewhere(kKQRefTrusted | kKQRefReserve));
@@ -261,7 +261,7 @@ TEST_F(ReferencesRun, NoReferenceOutlivesItsApplication)
     RunIdleStep(true);
 }
 
-// The call would run in a unit that is being taken apart.
+// Such a call would run in a unit that is being deleted.
 TEST_F(ReferencesRun, NobodyCallsIntoAnApplicationThatCloses)
 {
     static uint32_t ref;
@@ -271,7 +271,7 @@ TEST_F(ReferencesRun, NobodyCallsIntoAnApplicationThatCloses)
     const JQContext* const closed = m_context;
     ref = m_ref;
     EXPECT_EQ(JQAppRefRelease(m_app), kNoErr);
-    // It has just seen that nobody holds the application.
+    // By then the application has just found that nothing holds it any more.
     SetDbgOutputHandler([](const char*, int32_t, const char*, _DebugOutputLevel, const char* text) {
         DataSpace* dataSpace = nullptr;
         if (answer == -1 && std::strstr(text, "*--- Marking"))
@@ -282,7 +282,7 @@ TEST_F(ReferencesRun, NobodyCallsIntoAnApplicationThatCloses)
     EXPECT_FALSE(JQContext::IsValidContext(closed));
 }
 
-// Programs make such references on the threads on which they run.
+// Programs make such references on their own threads.
 TEST_F(ReferencesRun, StaticCallsOpenTheirUnitsFromAnyThread)
 {
     Gexon *const caller = Load("sum.kq"), *const called = Load("tally.kq");
@@ -378,7 +378,7 @@ TEST_F(ReferencesRun, CallsInTheBackgroundCallBack)
     EXPECT_EQ(ended.total, 11);
 }
 
-// What a reserved unit runs for belongs to its callers.
+// A reserved unit belongs to its present call, so a second call is refused.
 TEST_F(ReferencesRun, OneCallAtATimeGoesThroughAReference)
 {
     Place("endless.kq");
@@ -555,7 +555,7 @@ TEST_F(ReferencesRun, FailuresAreExplained)
     EXPECT_EQ(StdStringFromPStr(outcome.errorText), "newer.kq was saved by a newer version. This is version 10.0, and the file has version 12.0.");
 }
 
-// Programs call through references, and release them, on threads of their own; so does outside code.
+// Programs and outside code call through references, and release them, on threads of their own.
 TEST_F(ReferencesRun, ThreadsCallWhatOthersRelease)
 {
     Place("sum.kq");
@@ -633,7 +633,7 @@ TEST_F(ReferencesRun, StayReservedWhileProgramsCall)
     RemoveUnit(program);
 }
 
-// The program that has it ends, and the main thread takes the reference away as soon as it comes to that.
+// The program releases its static reference on its own thread, and the main thread deletes the reference later.
 TEST_F(ReferencesRun, NobodyBeginsACallByAStaticReferenceThatWasGivenBack)
 {
     Place("sum.kq");
@@ -695,7 +695,7 @@ TEST_F(ReferencesRun, ClientsRunUnitsAndAreToldOfTheirEnd)
     EXPECT_EQ(ended.calls + stopped.calls, 2);
 }
 
-// Whichever allocation fails: nobody would try again, and the unit would run on, or stay.
+// Stopping and releasing aren't tried again, so they must work whichever allocation fails.
 TEST_F(ReferencesRun, UnitsAreStoppedAndLetGoWithoutMemory)
 {
     Place("endless.kq");
@@ -736,7 +736,7 @@ TEST_F(ReferencesRun, UnitsComeInBuffers)
     DSDisposeHandle(buffer);
 }
 
-// Whoever opened them is gone with the engine.
+// Programs that have opened these references end with the engine.
 TEST_F(ReferencesRun, WhatIsStillOpenEndsWithTheEngine)
 {
     Place("sum.kq");
@@ -753,7 +753,7 @@ TEST_F(ReferencesRun, WhatIsStillOpenEndsWithTheEngine)
 
 }  // namespace
 
-// Their library comes with the first one.
+// The library for such references is loaded with the first one.
 TEST_F(ReferencesRun, MayBeThoseOfFifosThatNobodyHasMade)
 {
     m_lines.Take();

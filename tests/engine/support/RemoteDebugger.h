@@ -1,4 +1,4 @@
-// Who debugs a built application by the listener's port. He gets all units at once.
+// Debugs a built application through the listener's port. The engine sends it all units at once.
 #pragma once
 #include "engine/support/DebuggedRemotely.h"
 #include "engine/support/DebuggingHost.h"

@@ -23,7 +23,7 @@ TEST_F(LoopVariables, PassValuesOn)
         for (const Terminal error : {kCellError, kBufferError, kRateError, kFarError})
             EXPECT_EQ(Get(unit, error), kNoErr) << error << Lines();
         EXPECT_EQ(Get<double>(unit, kLast), number);
-        EXPECT_EQ(Get<double>(unit, kFirst), number);  // nothing was left there by the run before
+        EXPECT_EQ(Get<double>(unit, kFirst), number);  // the run before has left nothing there
         EXPECT_EQ(Get<double>(unit, kRate), 1.5);  // the network keeps it for the second run
         EXPECT_EQ(Get<double>(unit, kFar), 1.5);
     }

@@ -59,7 +59,7 @@ TEST_F(Elsewhere, UnitsAreCalledByAModule)
     RunUntil([] { return gKQRefJar.Size() == 0; });
 }
 
-// Its caller needn't know how values are marked that he doesn't pass.
+// Callers needn't know how to mark values that they don't pass.
 TEST_F(Elsewhere, UnitsAreCalledWithAllValuesByWhoMarksNone)
 {
     LoadModule("outsider.out");
@@ -91,7 +91,7 @@ TEST_F(Elsewhere, WhatCantBeReachedHasNoReference)
     EXPECT_EQ(gAppRefJar.Size(), apps);
 }
 
-// A program beside the engine calls units here and elsewhere, while the threads of a built library call theirs.
+// Outside code calls units of this engine and of another one, while the threads of a built library call theirs.
 TEST_F(Elsewhere, ProgramsAndLibrariesWorkSideBySide)
 {
     constexpr int32_t kThreads = 8, kRounds = 5;
@@ -143,7 +143,7 @@ TEST_F(Elsewhere, TheWebServerIsSwitchedOnAndOff)
     });
 }
 
-// Methods give more than their own value.
+// Methods may have outputs besides their return value.
 TEST_F(Elsewhere, MethodsGiveAllTheirOutputs)
 {
     constexpr uint32_t kVersion = 2106, kFetchValue = 2112, kOpenByName = 2038, kSetTag = 1037, kGetTag = 1038, kName = 500;
@@ -214,7 +214,7 @@ TEST_F(Elsewhere, MethodsGiveAllTheirOutputs)
     });
 }
 
-// Who reserves the unit again sees the connector pane that it has now.
+// Reserving the unit again gives its present connector pane.
 TEST_F(Elsewhere, ConnectorPanesMayChange)
 {
     Gexon* const served = Load("sum.kq");
@@ -232,7 +232,7 @@ TEST_F(Elsewhere, ConnectorPanesMayChange)
     EXPECT_EQ(CloseAppRef(&app), kNoErr);
 }
 
-// Programs may release it in their own way.
+// Programs may release the reference without ending their reservation first.
 TEST_F(Elsewhere, TheRecordOfCallsEndsWithItsReference)
 {
     uint32_t app = Open();
@@ -255,7 +255,7 @@ TEST_F(Elsewhere, TheRecordOfCallsEndsWithItsReference)
     EXPECT_EQ(CloseAppRef(&app), kNoErr);
 }
 
-// On the main thread the answer comes only if its loop goes on.
+// The main thread gets its answer only if its loop goes on while it waits.
 TEST_F(Elsewhere, TheMainThreadReadsItsOwnAnswers)
 {
     uint32_t app = Open(), version = 0;

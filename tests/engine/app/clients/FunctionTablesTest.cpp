@@ -112,7 +112,7 @@ TEST_F(FunctionTables, CallMethodsOfTheApplication)
     EXPECT_EQ(GetAppMethParamTypeDesc(0, 2106, 9), nullptr);
 }
 
-// What waits for the root loop can't be done from inside another one: both would wait for ever.
+// Work for the root loop is refused inside a nested loop, as both loops would wait for each other for ever.
 TEST_F(FunctionTables, RefuseWhatWouldWaitForItself)
 {
     static int32_t ran;
@@ -125,7 +125,7 @@ TEST_F(FunctionTables, RefuseWhatWouldWaitForItself)
     EXPECT_EQ(ran, 2);
 }
 
-// Its end stops calls from outside, and answers whoever waits for the main loop.
+// The end of the engine stops calls from outside, and answers all threads that wait for the main loop.
 class EndOfTheEngine : public FunctionTables {
 protected:
     void TearDown() override

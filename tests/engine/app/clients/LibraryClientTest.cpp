@@ -1,4 +1,4 @@
-// A library that was built of units is loaded for real, and calls them from threads of its own.
+// A library that was built of units is really loaded, and calls its units from threads of its own.
 #include "engine/support/UnitArchive.h"
 #include "HostThreads.h"
 #include "app/clients/LibraryClient.h"
@@ -98,7 +98,7 @@ TEST_F(BuiltLibrary, IsRemovedBeforeItIsReady)
     EXPECT_EQ(err, kUnspecifiedErr);
 }
 
-// A call that doesn't end by itself goes on when its client is removed, but doesn't keep the engine.
+// A call that doesn't end by itself goes on when its client is removed, but doesn't keep the engine from ending.
 TEST_F(BuiltLibrary, IsStoppedWithTheEngine)
 {
     ASSERT_EQ(m_open(), kNoErr);
@@ -118,7 +118,7 @@ TEST_F(BuiltLibrary, IsStoppedWithTheEngine)
     host.Join();
 }
 
-// A host that has reserved a data space may come too late with its call: nobody would stop it, and the unit is about to go.
+// A host that has reserved a data space may call too late: nothing would stop its call, and the unit is about to be removed.
 TEST_F(BuiltLibrary, IsNotCalledWhenTheEngineEnds)
 {
     const char* const strings[] = {"sum.kq", "/c/toolbox.brx"};
@@ -146,7 +146,7 @@ TEST_F(BuiltLibrary, IsNotCalledWhenTheEngineEnds)
     host.Join();
 }
 
-// It would wait for a loop that can't go on before the wait is over.
+// The wait would block the very loop that it waits for.
 TEST_F(BuiltLibrary, IsntWaitedForInsideOtherLoops)
 {
     ASSERT_EQ(m_open(), kNoErr);
