@@ -77,10 +77,14 @@ TEST_F(LinkedPrograms, ShareTheValuesOfAGlobalUnit)
 TEST_F(LinkedPrograms, EndIfAGlobalUnitHasTheNameOfOneThatTheyCall)
 {
     std::filesystem::copy_file(std::string(UNIT_FILES) + "/limits.kq", RootFolder() + std::string("/c/chatters.kq"));
-    Gexon* const unit = Load("knocks.kq");
-    RunToEnd(unit);
+    Gexon* const programs[] = {Load("knocks.kq"), Load("knocks.kq", "knocks2.kq"), Load("knocks.kq", "knocks3.kq")};
+    for (int32_t round = 0; round < 20; round++) {
+        for (Gexon* const program : programs)
+            ASSERT_EQ(ContextRunKQ(program, 0, false, 0), kNoErr);
+        RunUntil([&] { return std::ranges::none_of(programs, IsActive); });
+    }
     EXPECT_NE(Lines().find("a global has no code to run"), std::string::npos);
-    RemoveUnit(unit);
+    std::ranges::for_each(programs, RemoveUnit);
 }
 
 // Clients name the value that they set. It doesn't matter whether a program uses the unit.

@@ -338,6 +338,29 @@ TEST_F(PreparedRuns, EndOnlyForThoseWhoAreStopped)
         RemoveUnit(unit);
 }
 
+// Whoever is stopped last, nobody needs the code any more.
+TEST_F(PreparedRuns, EndIfAllAreStoppedWhoNeedThem)
+{
+    Gexon* const callers[] = {Load("callsbroods.kq"), Load("callsbroods.kq", "again.kq")};
+    for (const int32_t firstToStop : {0, 1})
+        Play([&] {
+            const auto run = [](Gexon* unit) { return std::thread([=] { InAnyLoop([=] { EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kStoppedErr); }); }); };
+            std::thread first = run(callers[0]);
+            const Gexon* const broods = AwaitPreparation();
+            LetPrepare(broods, kEndsIfStopped);
+            std::thread second = run(callers[1]);
+            UntilInAnyLoop([&] { return IsActive(callers[1]); });
+            for (const int32_t next : {firstToStop, 1 - firstToStop})
+                InAnyLoop([&] { EXPECT_EQ(ContextDoResetKQ(callers[next]), kNoErr); });
+            first.join();
+            second.join();
+        });
+    for (Gexon* const caller : callers) {
+        EXPECT_FALSE(IsActive(caller));
+        RemoveUnit(caller);
+    }
+}
+
 TEST_F(PreparedRuns, EndWithTheClientWhoWantedThem)
 {
     Play([&] {

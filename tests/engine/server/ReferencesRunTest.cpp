@@ -22,6 +22,8 @@
 #include "support/EngineThread.h"
 #include "support/FailingMemory.h"
 #include "support/Texts.h"
+#include "support/TimeLimit.h"
+#include "support/UnitTables.h"
 #include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/refnums/RefnumKinds.h"
@@ -89,6 +91,23 @@ TEST_F(ReferencesRun, ProgramsOpenCallAndCloseUnits)
     }
     EXPECT_EQ(Lines().find("why are we using"), std::string::npos) << "who opens them gives their files as loads want them";
     DSDisposeHandle(file);
+    RemoveUnit(unit);
+}
+
+// They would wait for ever.
+TEST_F(ReferencesRun, ProgramsDontCallUnitsWithoutCode)
+{
+    const TimeLimit limit;
+    Gexon* const unit = Load("byref.kq");
+    const AutoDSHandle<LStrHandle> file(NewLStrFromStdString("/c/tally.kq"));
+    for (const WithoutCode how : {WithoutCode::kStatechart, WithoutCode::kToBeCompiled}) {
+        Place("tally.kq");
+        TakeCodeOut("/c/tally.kq", how);
+        Set(unit, kFile, file.Get());
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, kError), kKQBadErr) << Lines();
+        RunUntil([] { return !Find("/c/tally.kq"); });
+    }
     RemoveUnit(unit);
 }
 
