@@ -9,6 +9,7 @@
 #include "units/clones/KQClones.h"
 #include "units/graph/DSLinkObj.h"
 #include "units/KQReservation.h"
+#include <algorithm>
 
 // Returns the name that stands for all callers of a pooled clone.
 static LinkIdentity PoolIdentity(const Gexon* unit)
@@ -27,9 +28,9 @@ MgErr ClonePool::Expand(int32_t count)
             DataSpace* const dataSpace = clone->m_execution.dataBlock;
             dataSpace->Header()->clonePool = this;
             m_unit->m_execution.ShareSystemWith(dataSpace->Header());
+            m_clones.push_back(dataSpace);  // now: while this clone gets ready, the pool may have to grow again, and would give its place away
             if (m_unit->m_execution.dataBlock->Header()->reservationCount)
                 Component<IKQReservation>::Get().ReserveUnreserveDSNewPooledClone(dataSpace, true);
-            m_clones.push_back(dataSpace);
             OrThrow(AddElt(dataSpace) ? kNoErr : kMemErr);
         }
     });
@@ -43,7 +44,7 @@ bool ClonePool::ExpandForWaiters()
     const int32_t waiters = NumWaiters(), before = int32_t(m_clones.size());
     if (Expand(waiters) == kNoErr)
         return true;
-    m_refusals += waiters - (int32_t(m_clones.size()) - before);
+    m_refusals += std::max(0, waiters - (int32_t(m_clones.size()) - before));  // it may have grown for others meanwhile
     return false;
 }
 

@@ -12,7 +12,11 @@
 #include "server/refs/KQRef.h"
 #include "server/refs/OnMainThread.h"
 #include "types/catalogue/BuiltInTDs.h"
+#include "units/clones/ClonePool.h"
+#include "units/clones/KQClones.h"
 #include "units/KQDisposal.h"
+#include "units/KQReservation.h"
+#include <set>
 
 namespace {
 
@@ -223,6 +227,37 @@ TEST_F(PreparedRuns, ArePreparedOnceForAllWhoNeedThem)
         EXPECT_EQ(Get(unit, 0), 42);
         RemoveUnit(unit);
     }
+}
+
+// More callers than a pool has instances: while a new one gets ready, the next caller needs one, too.
+TEST_F(PreparedRuns, DontKeepTheirPoolFromGrowing)
+{
+    Gexon* const broods = Load("broods.kq");
+    broods->m_persistFlags1 |= kKQReentrancyRequested | kKQSharedClones;
+    ReCloneAfterCompile(broods);
+    ClonePool* const pool = broods->m_clonePool;
+    ASSERT_TRUE(pool);
+    const auto letAllPrepare = [=] {
+        LetPrepare(broods);
+        for (const Gexon* const clone : *broods->m_clones)
+            LetPrepare(clone);
+    };
+    letAllPrepare();
+    ReserveUnreserveDSCounted(broods->m_execution.dataBlock, true);
+    Play([&] {
+        const auto growTo = [&](int32_t count) {
+            std::thread caller([=] { InAnyLoop([=] { EXPECT_EQ(pool->Expand(1), kNoErr); }); });
+            UntilInAnyLoop([=] { return broods->m_clones->Count() == count && broods->m_clones->At(count - 1)->m_execution.dataBlock->Header()->invariantRunning; });
+            return caller;
+        };
+        std::thread first = growTo(ClonePool::kFirstClones + 1), second = growTo(ClonePool::kFirstClones + 2);
+        InAnyLoop(letAllPrepare);
+        first.join();
+        second.join();
+    });
+    EXPECT_EQ(std::set(pool->Clones().begin(), pool->Clones().end()).size(), size_t(ClonePool::kFirstClones + 2));
+    ReserveUnreserveDSCounted(broods->m_execution.dataBlock, false);
+    RemoveUnit(broods);
 }
 
 // A host sends another version of a unit while a client reserves it.
