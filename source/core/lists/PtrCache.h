@@ -14,6 +14,7 @@ public:
     bool AddElt(void* element);      // adds a new element. Returns false if memory is exhausted; the caller then keeps the element
     bool ReleaseElt(void* element);  // returns an element from GetElt to the pool
     void* GetElt();                  // returns null only if CacheExhausted gives up
+    void* TakeAny();                 // never waits: returns null if the pool is empty
     int32_t NumWaiters() const;
     void DisposeAllElts();           // disposes of the elements in the pool; no other thread may use the pool meanwhile
 
@@ -32,7 +33,6 @@ private:
     Slot& SlotAt(int32_t index) const;
     bool Grow();
     bool Store(void* element);  // returns false if other threads changed the slots meanwhile, or no slot is empty
-    void* TakeAny();            // returns null if the pool is empty
     void* WaitForElt();
 
     // There is one slot for each element. The last m_full slots are full and the ones before them empty, except for
@@ -51,4 +51,5 @@ public:
     bool AddElt(T* element) { return PtrCacheImpl::AddElt(element); }
     bool ReleaseElt(T* element) { return PtrCacheImpl::ReleaseElt(element); }
     T* GetElt() { return static_cast<T*>(PtrCacheImpl::GetElt()); }
+    T* TakeAny() { return static_cast<T*>(PtrCacheImpl::TakeAny()); }
 };

@@ -6,6 +6,7 @@
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/notices/KQNotifications.h"
 #include "exec/systems/ESysImports.h"
+#include "exec/systems/ESystem.h"
 
 // -- Taking
 
@@ -255,9 +256,23 @@ static void MoveParams(OrNull<KQParamTable*> call, intptr_t distance)
             param.value = static_cast<uint8_t*>(param.value) + distance;
 }
 
+// Waits until the main thread has made a clone or another call has given one back. Meanwhile another thread does the work of this
+// one: if all threads waited, none could run the code that prepares the new clone.
+static DataSpace* AwaitClone(DataSpacePool* pool, EContext* runner)
+{
+    const bool isReplaced = runner->synchronous;
+    if (!isReplaced)
+        BeginRunInsideOfClump(runner);
+    DataSpace* const clone = pool->GetElt();
+    if (!isReplaced)
+        EndRunInsideOfClump(runner);
+    return clone;
+}
+
 DSHeader* TakeClone(DSHeader* pooled, QElement* caller)
 {
-    DataSpace* const clone = pooled->clonePool->GetElt();
+    DataSpace* const free = pooled->clonePool->TakeAny();
+    DataSpace* const clone = free ? free : AwaitClone(pooled->clonePool, caller->runner);
     DSHeader* const calling = caller->dataSpace;
     if (!clone) {
         caller->state = kQESuspended;

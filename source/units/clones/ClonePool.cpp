@@ -27,6 +27,7 @@ MgErr ClonePool::Expand(int32_t count)
             OrThrow(clone ? kNoErr : kMemErr);
             DataSpace* const dataSpace = clone->m_execution.dataBlock;
             dataSpace->Header()->clonePool = this;
+            m_clones.push_back(dataSpace);  // first, because the pool may grow again while the clone is being reserved
             m_unit->m_execution.ShareSystemWith(dataSpace->Header());
             m_clones.push_back(dataSpace);  // now: while this clone gets ready, the pool may have to grow again, and would give its place away
             if (m_unit->m_execution.dataBlock->Header()->reservationCount)

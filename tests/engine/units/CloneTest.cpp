@@ -265,6 +265,20 @@ TEST_F(CloneTest, LetsAUnitCallItself)
     RemoveUnit(unit);
 }
 
+// More calls than threads wait for clones, and each clone's preparation needs a thread. While one is prepared, calls ask for others.
+TEST_F(CloneTest, PoolsGrowForManyCallsWhilePreparingClones)
+{
+    constexpr int32_t kCalls = 6;
+    Place("sprouts.kq");
+    Gexon* const unit = Load("seedbed.kq");
+    for (int round = 0; round < 3; round++) {
+        RunToEnd(unit);
+        for (int32_t call = 0; call < kCalls; call++)
+            EXPECT_EQ(Get(unit, call), 42) << Lines();
+    }
+    RemoveUnit(unit);
+}
+
 TEST_F(CloneTest, ThreadsShareUnitsAndRefnums)
 {
     constexpr int kThreads = 8, kNames = 5;
