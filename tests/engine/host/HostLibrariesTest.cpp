@@ -3,6 +3,8 @@
 #include "engine/support/Pumps.h"
 #include "libraries/JQLibrary.h"
 #include "linker/graph/LinkTable.h"
+#include "support/UnitFiles.h"
+#include "support/UnitTables.h"
 
 namespace {
 
@@ -81,6 +83,34 @@ TEST_F(HostLibraries, KeepThePathsThatTheyHaveAtTheirHost)
         EXPECT_TRUE(heard.contains(kOpJQLibClosed)) << "the library";
     });
     RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
+}
+
+// The method is there already, and lacks its code: its host isn't told that it has a program there.
+TEST_F(HostLibraries, AreRefusedIfTheEngineKnowsThatTheyCannotRun)
+{
+    const std::string member = "Pump.jqclass:flow.kq";
+    WritePumps(RootFolder() + "/c");
+    TakeCodeOut("/c/flow.kq", WithoutCode::kToBeCompiled);
+    Play([&] {
+        OnMainLoop([&] {
+            const PathRef path("/c/flow.kq", PathRef::kStringUnix);
+            QualifiedName name;
+            ASSERT_EQ(name.FromString(member), kNoErr);
+            const LinkIdentity identity(name, GetMyComputerJQContext(), &path);
+            LoadState load(identity, LoadStateFlags::kNoDialog);
+            LoadInstrumentSource* source = nullptr;
+            MgErr err = OpenKQFileSourceAtPath(&source, identity, true);
+            ASSERT_EQ(err, kNoErr);
+            const Gexon* const unit = LoadInstrument(&err, identity, &source, &load);
+            ASSERT_TRUE(unit) << err;
+            EXPECT_FALSE(unit->m_execution.GetKQExecState());
+        });
+        Host host(PortForHosts());
+        EXPECT_TRUE(Download(host, {member}));
+        EXPECT_TRUE(m_errors.empty()) << "the engine didn't ask for it";
+        EXPECT_EQ(m_error, kTopLevelBadErr);
+        CleanUp(host);
+    });
 }
 
 // A host that closes something gives up its channel, so it isn't told of the end. It is told of anything else that closes with it.
