@@ -176,7 +176,7 @@ TEST_F(TagLists, AnswerARequestOnce)
     int32_t created = 0;
     TagListDepot* depot = TagListDepot::Instance();
     EXPECT_EQ(depot->GetList(a, false, PText("rig"), &created), nullptr);
-    EXPECT_NE(depot->GetList(a, true, PText("rig"), &created), list) << "each owner has his own";
+    EXPECT_NE(depot->GetList(a, true, PText("rig"), &created), list) << "two owners share one list";
     EXPECT_EQ(created, 1);
     EXPECT_NE(depot->GetList({kPlotwellTag, 1}, true, PText(""), &created), depot->GetList({kPlotwellTag, 2}, true, PText(""), &created));
 }

@@ -117,7 +117,7 @@ TEST_F(LibraryTest, KeepsFoldersFirst)
     auto* const a = static_cast<LibraryFolder*>(top.Children()[0].get());
     auto* const c = static_cast<LibraryFolder*>(top.Children()[1].get());
     EXPECT_EQ(a->MoveItem(c, nullptr, true), kNoErr);
-    EXPECT_EQ(c->MoveItem(a, nullptr, true), kArgErr) << "it would lie in itself";
+    EXPECT_EQ(c->MoveItem(a, nullptr, true), kArgErr) << "a folder was moved into its own subfolder";
     EXPECT_EQ(Tree(top), "A(C()) d b P()");
 
     EXPECT_EQ(a->SetScope(LibraryItem::kCommunity), kNoErr);

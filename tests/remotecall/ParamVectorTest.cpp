@@ -117,7 +117,7 @@ TEST_F(ParamVectors, HaveTheTypesThatTheClientSent)
             const auto body = Built([&](TCPServerParamPacket& packet) { vector.Put(packet, version, nullptr, false); });
             TCPPacketInflateHelper reader(nullptr, body);
             reader.Skip(3 * sizeof(uint32_t));
-            EXPECT_EQ(reader.ReadTypeDescriptor(true, version, nullptr), type) << "in his own words";
+            EXPECT_EQ(reader.ReadTypeDescriptor(true, version, nullptr), type) << "the reply has another type than the client's request";
             reader.Skip(uint32_t(reader.Left()));
         }
     }

@@ -178,7 +178,7 @@ TEST_F(ServerConnections, EndAtWhatIsNoMessageForThem)
     }
     Client& boaster = Connect();
     boaster.SendBytes(Longs({0, kTSClientSaysHeaveno, 6, 0x40000000}));
-    EXPECT_TRUE(boaster.IsClosed()) << "nobody keeps so much for a stranger";
+    EXPECT_TRUE(boaster.IsClosed()) << "a client that hasn't logged in may announce a message of 1 GB";
 }
 
 // Makes pings with contents, which are answered in order. Empty ones may be answered earlier, while the main thread is busy.
@@ -495,7 +495,7 @@ TEST_F(StrictServer, LetsInWhoTheAccessListAllows)
     Client& client = ConnectAndGreet();
     TSHandleACLChange(m_context);
     client.Send(kTSPingSend, 3);
-    EXPECT_EQ(client.Receive().header.uniqueID, 3u) << "he is still allowed";
+    EXPECT_EQ(client.Receive().header.uniqueID, 3u) << "a client that is still allowed was disconnected";
     ASSERT_EQ(SetAppAccessList({"-127.0.0.1"}, AccessListKind::kHosts, 181, &access.patterns, &access.list, nullptr), kNoErr);
     TSPostACLChange(m_context);
     EXPECT_EQ(client.Receive().header.err, 1379);

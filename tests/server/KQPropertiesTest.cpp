@@ -33,7 +33,7 @@ TEST_F(KQProperties, AnswerWhatTheUnitIs)
     EXPECT_EQ(ValueCell(name.Data()).Text(), "Pump.kq");
     EXPECT_EQ(Read<uint32_t>(kType), 1u);
     EXPECT_EQ(Read<uint32_t>(kOwner), m_self->GetSelfRef());
-    EXPECT_EQ(KQGetAttribute(m_ref, FindKQProperty(1), nullptr), kNoErr) << "nobody wants it";
+    EXPECT_EQ(KQGetAttribute(m_ref, FindKQProperty(1), nullptr), kNoErr) << "reading a property without a place for its value failed";
     Read<uint32_t>(499, 1028);
     Read<uint32_t>(519, 1028);
     Read<uint32_t>(503, kNotInThisSystemErr);

@@ -251,7 +251,7 @@ TEST_F(ObjectRefs, ClientsMaySayThatAMethodHasNoResult)
     result.type = GetVoidTD();
     EXPECT_FALSE(BringsOtherTypes(FindMethod(kUnitClass, kAbort), 1, &result));
     result.type = GetuL();
-    EXPECT_TRUE(BringsOtherTypes(FindMethod(kUnitClass, kAbort), 1, &result)) << "a value that nobody declares";
+    EXPECT_TRUE(BringsOtherTypes(FindMethod(kUnitClass, kAbort), 1, &result)) << "a result that the method doesn't declare was accepted";
 }
 
 TEST_F(ObjectRefs, WhoShowsThePanelAnswers)
@@ -265,7 +265,7 @@ TEST_F(ObjectRefs, WhoShowsThePanelAnswers)
     entries[1].flags = kParamIsRead, entries[1].type = GetuL();
     const auto vector = [&](const Caller& caller) { return JQObjRefAttrVector(ref, kControl, {entries, caller}, &outcome); };
     EXPECT_EQ(vector({}), kNoErr);
-    EXPECT_EQ(value, 7u) << "nobody shows it";
+    EXPECT_EQ(value, 7u) << "the value changed although no client shows the panel";
     m_panels.observers = {&watches, &controls};
     EXPECT_EQ(vector({}), kNoErr);
     EXPECT_EQ(watches.seen, "x-");

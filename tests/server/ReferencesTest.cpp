@@ -193,7 +193,7 @@ TEST_F(References, OfStaticCallsStayUntilTheLastCallEnds)
     EXPECT_EQ(KQRefDestroyMessage(number), kNoErr);
     EXPECT_EQ(KQRefFinishNativeCall(number), kNoErr);
     EXPECT_EQ(app.released, 0);
-    EXPECT_EQ(KQRefPrepNativeCall(number, &dataSpace), kBadKQRefErr) << "nobody begins another one";
+    EXPECT_EQ(KQRefPrepNativeCall(number, &dataSpace), kBadKQRefErr) << "a new call began although the reference was released";
     EXPECT_EQ(KQRefFinishNativeCall(number), kNoErr);
     EXPECT_EQ(app.released, 1);
 }

@@ -34,7 +34,7 @@ TEST(SerializedCalls, WaitForTheOneInProgress)
         EXPECT_TRUE(asked.answers.empty());
     }), kNoErr);
     EXPECT_EQ(asked.order, (std::vector<int32_t>{1, 4, 2, 3}));
-    EXPECT_EQ(asked.answers, (std::vector<MgErr>{kFailureErr, kArgErr})) << "nobody can wait twice";
+    EXPECT_EQ(asked.answers, (std::vector<MgErr>{kFailureErr, kArgErr})) << "a call that already waited must fail when it would have to wait again";
     EXPECT_FALSE(CKQServerMethPropActive::IsKQServerMethPropActive());
 }
 

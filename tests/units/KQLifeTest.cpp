@@ -165,7 +165,7 @@ TEST_F(KQLife, ClosesOnTheMainLoop)
     unit->Close(kMarksAndPurges);
     EXPECT_EQ(unit->m_holdCount, 2);
     m_main.RunPosted();
-    ASSERT_TRUE(IsValidKQ(unit)) << "somebody holds it";
+    ASSERT_TRUE(IsValidKQ(unit)) << "the unit was deleted although it is still held";
     EXPECT_EQ(unit->SetPurgeability(true), 0);
     unit->Close(kMarksAndPurges);
     m_main.RunPosted();

@@ -287,7 +287,7 @@ TEST_F(LinkedUnits, MarksTrees)
     EXPECT_EQ(bottom->InsertCaller(bottom, kListEnd) | bottom->InsertCallee(bottom, kListEnd), kNoErr);
     UpdateVisibleKQFlag();
     EXPECT_TRUE(middle->m_persistFlags2 & kKQVisible);
-    EXPECT_FALSE(bottom->m_persistFlags2 & kKQVisible) << "nobody else calls it";
+    EXPECT_FALSE(bottom->m_persistFlags2 & kKQVisible) << "a unit that only calls itself still counts as visible";
 }
 
 TEST_F(LinkedUnits, LetsCallersGiveUpOnAPoolThatCannotGrow)

@@ -44,7 +44,7 @@ TEST_F(ClassCallers, LearnHowTheMethodIs)
     EXPECT_NE(cache.linkState, UDClassAPILinkCache::kLinkIsInternal);
     EXPECT_TRUE(cache.mayAccess);
     EXPECT_EQ(cache.functionType, draw->GetCPTM());
-    EXPECT_FALSE(WasMarked(caller)) << "it was compiled for nothing else";
+    EXPECT_FALSE(WasMarked(caller)) << "the caller was marked for recompiling although the method fits";
     EXPECT_EQ(Refer(Caller("A.jqclass:other.kq"), a)->Cache().linkState, UDClassAPILinkCache::kLinkIsInternal);
 }
 

@@ -31,7 +31,7 @@ TEST_F(ClassFamily, EntryPointsFormATree)
     EXPECT_EQ(API(c)->GetParentAPI(), API(b));
     EXPECT_EQ(API(d)->GetParentAPI(), API(a));
     EXPECT_EQ(GetEldestAPI(API(c)), API(a));
-    EXPECT_FALSE(API(a, kAPIMethod, "help.kq")) << "nobody dispatches it";
+    EXPECT_FALSE(API(a, kAPIMethod, "help.kq")) << "a unit that isn't called by dispatch has an entry point";
     ASSERT_TRUE(API(a, kAPIPrivateData, ""));
     EXPECT_EQ(API(b, kAPIPrivateData, "")->GetParentAPI(), nullptr);
 }

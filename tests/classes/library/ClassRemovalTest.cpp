@@ -63,7 +63,7 @@ TEST_F(ClassRemovalTest, SharesDefaultsUntilTheyAreWritten)
     EXPECT_FALSE(library->ShouldDodgeRemoval());
     const LinkObjWatcher watcher(library);
     EXPECT_GT(m_main.RunPosted(), 0);
-    EXPECT_FALSE(watcher.Get()) << "nobody needs it any more";
+    EXPECT_FALSE(watcher.Get()) << "the class is no longer used, but is still loaded";
 }
 
 // A value outside of units, for example in a queue, stays unchanged when its class is unloaded. The class can be loaded again beside it.

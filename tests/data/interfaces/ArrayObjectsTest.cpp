@@ -179,7 +179,7 @@ TEST_F(ArrayObjectsTest, ViewsReachElementsAndKeepTheirShape)
     const TDR type = TDRSubArray(2, GetiW());
     DebugLines lines;
     TestObject<IJQArray> object(type, &view), copy, row, one;
-    EXPECT_EQ(lines.Take().size(), 1u) << "nobody can resize a view";
+    EXPECT_EQ(lines.Take().size(), 1u) << "the attempt to resize a view must be reported";
     uint32_t sizes[] = {1, 1}, second[] = {1, kWholeDimension}, last[] = {1, 1}, outside[] = {kWholeDimension, 2};
     EXPECT_EQ(object->Resize(sizes), kFailureErr);
     EXPECT_EQ(object->Reshape(sizes), kFailureErr);

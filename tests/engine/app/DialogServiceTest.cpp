@@ -165,7 +165,7 @@ TEST_F(DialogsOnHost, OfTheEngineTakeTheirTextsFromItsFile)
     });
     AwaitEndOfHost();
     RunToEnd(unit);
-    EXPECT_EQ(Get(unit, kTaken), 0) << "nobody is there";
+    EXPECT_EQ(Get(unit, kTaken), 0) << "the question was answered although no host is connected";
     PutPrefs("[jqrt]\nsilentDatalogConvert=True\n");
     RunToEnd(unit);
     EXPECT_EQ(Get(unit, kTaken), 1);

@@ -750,7 +750,7 @@ protected:
                     RunWithoutMemory(sequence);
                 DoWhileTheyRun(sequence, kWithInstance);
             } catch (const std::exception&) {
-                sequence.Note("he has been let go");
+                sequence.Note("the engine has disconnected the debugger");
                 Leave();
                 Come();
             }

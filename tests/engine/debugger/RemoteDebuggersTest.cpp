@@ -141,7 +141,7 @@ TEST_F(RemoteDebuggers, GetTheUnitsOfTheirContext)
     Load("doubles.kq");
     PanelClient& debugger = Debug();
     EXPECT_EQ(AskIn(debugger).header.args[3], 0x504F5745u) << "POWE";
-    EXPECT_EQ(AskIn(Debug()).header.error, 1443) << "somebody debugs it already";
+    EXPECT_EQ(AskIn(Debug()).header.error, 1443) << "a second debugger was admitted";
     m_clients.pop_back();
 
     Refs units = AskForUnits(debugger);
@@ -245,7 +245,7 @@ TEST_F(RemoteDebuggers, GetLibrariesWithTheUnits)
     (void)HearUntil(debugger, kFPKQsAnnounced);
 
     debugger.Say(kFPDbgKQsRequest);
-    EXPECT_EQ(debugger.HearOfUnits().header.error, 1444) << "he has got all";
+    EXPECT_EQ(debugger.HearOfUnits().header.error, 1444) << "the debugger has all units already, so a further request must fail";
 
     LoadLibrary("/c/Pump.jqlib");
     debugger.Say(kFPDbgKQsRequest);
@@ -393,7 +393,7 @@ TEST_F(RemoteDebuggers, SendUnits)
     EXPECT_EQ(loaded.header.error, kNoErr) << Lines();
     Gexon* const sent = UnitOfRefnum(loaded.header.serverRef);
     EXPECT_EQ(FindKQByName("sent.kq"), sent);
-    EXPECT_TRUE(sent->m_execution.ObservedByRChannel(&AllFPConnections().front()->GetRChannel())) << "he sees what it does";
+    EXPECT_TRUE(sent->m_execution.ObservedByRChannel(&AllFPConnections().front()->GetRChannel())) << "the debugger doesn't observe the unit that it sent";
     m_clients.clear();
     RunUntil([] { return !FindKQByName("sent.kq"); });
 }

@@ -348,7 +348,7 @@ void BusyMainThread::Play(Sequence& sequence)
         }; break;
         case kHostCloses:
             if (sequence.OneIn(5)) {
-                sequence.Note("no, he closes all");
+                sequence.Note("the host closes all units instead");
                 hostsThread.Do([&] { CleanUpAsHost(&*host); });
             } else {
                 hostsThread.Do([=, &host] { CloseAsHost(&*host, name); });

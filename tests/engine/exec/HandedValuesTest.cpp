@@ -327,7 +327,7 @@ TEST_F(HandedValues, AreOnThePanelAfterwards)
         EXPECT_EQ(Get(unit, kAlarmOfRun), amount > 100 ? amount : kOwnAlarm);
         const NumberArray longer(Get<NumberList**>(unit, kLongerOfRun)), list(Get<NumberList**>(unit, kListOfRun));
         EXPECT_EQ(NumbersOf(longer), std::vector<int32_t>{amount});
-        EXPECT_EQ(NumbersOf(list), std::vector<int32_t>()) << "people set it, and the code has its own";
+        EXPECT_EQ(NumbersOf(list), std::vector<int32_t>()) << "the program changed the panel's list instead of its own copy";
     }
     RemoveUnit(unit);
 }

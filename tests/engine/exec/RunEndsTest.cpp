@@ -127,7 +127,7 @@ TEST_F(RunEnds, ThoughItWaitsForTheLoopThatWaitsForIt)
     Set(unit, kNumber, 100000);
     ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
     RunUntil([=] { return SpaceOf(unit)->Header()->running || !IsActive(unit); });
-    ASSERT_TRUE(IsActive(unit)) << "it ended by itself, refused " << Get(unit, kRefused) << " times, error " << Get(unit, kError);
+    ASSERT_TRUE(IsActive(unit)) << "the unit ended before it was stopped; calls refused: " << Get(unit, kRefused) << ", error " << Get(unit, kError);
     static Gexon* stopped;
     stopped = unit;
     PostedCall stop{.proc = [](void*, void*, void*, void*) { Stop(std::exchange(stopped, nullptr), kAndWait); }};

@@ -1082,7 +1082,7 @@ TEST_F(UnitsOfLibraries, CannotTakeTheDataOfTheirClassAway)
         result.data = &ref;
         EXPECT_EQ(KQRefDoMethod(method, {.method = neighbour, .count = 1, .parameters = &result, .caller = kLocalCaller}), kNoErr);
         EXPECT_EQ(TargetKQ(ref), TargetKQ(method));
-        ASSERT_NE(ref, method) << "who closes his neighbour would close his own";
+        ASSERT_NE(ref, method) << "both units have the same reference, so closing one would close the other";
         EXPECT_EQ(KQRefRelease(ref), kNoErr);
     }
     Gexon* const control = controlOfClass();

@@ -234,7 +234,7 @@ TEST_F(InstrumentsRunTest, AProgramIsStoppedWhileItsInstrumentStandsStill)
     Tell("GPIB2::5::INSTR", "HEAR");
     RunUntil([=] { return !IsActive(unit); });
     EXPECT_EQ(Get(unit, kFault), 0);
-    EXPECT_EQ(Get(unit, kAnswers), 1) << "its own: nobody else was left to take it";
+    EXPECT_EQ(Get(unit, kAnswers), 1) << "the program must receive its own answer, not that of the stopped run";
     RemoveUnit(unit);
 }
 

@@ -72,7 +72,7 @@ protected:
         static const char* const kSources[] = {"holds", "lifts", "hoists"};
         if (sequence.OneIn(3)) {
             PutLibrary(sequence.OneIn(3));
-            return sequence.Note(std::string("the library has its member ") + (m_isPrivateOnDisk ? "for itself" : "for all"));
+            return sequence.Note(std::string("the library's member becomes ") + (m_isPrivateOnDisk ? "private" : "public"));
         }
         const std::string source = sequence.OneOf(kSources);
         sequence.Note(kMember + (" becomes " + source));

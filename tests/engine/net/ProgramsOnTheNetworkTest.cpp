@@ -111,7 +111,7 @@ TEST_F(ProgramsOnTheNetwork, AnswerEachLineHoweverItComes)
         EXPECT_EQ(peer.Hear(longName.size() + 8), "Hello " + longName + "!\n");
     });
     Stop(greeting);
-    EXPECT_EQ(Dial(port, -1), "63: ") << "nobody is there any more";
+    EXPECT_EQ(Dial(port, -1), "63: ") << "connecting must fail after the server has stopped";
 }
 
 TEST_F(ProgramsOnTheNetwork, HearWhyThereIsNoAnswer)

@@ -69,18 +69,18 @@ private:
     {
         switch (m_random->Below(6)) {
         case 0:
-            m_random->Note("who operates it refuses the called panel");
+            m_random->Note("the controlling client refuses the called panel");
             return m_peer.SayOf(called.serverRef, kFPCloseKQ);
         case 1:
-            m_random->Note("who operates it vanishes");
+            m_random->Note("the controlling client vanishes");
             wantsToGo = true;
             return;
         case 2:
-            m_random->Note("who operates it takes the called panel and closes it at once");
+            m_random->Note("the controlling client takes the called panel and closes it at once");
             m_peer.SayOf(called.serverRef, kFPClientDownloadKQAckWithRef, "", {called.args[0]});
             return m_peer.SayOf(called.serverRef, kFPCloseKQ);
         default:
-            m_random->Note("who operates it takes the called panel");
+            m_random->Note("the controlling client takes the called panel");
             m_peer.SayOf(called.serverRef, kFPClientDownloadKQAckWithRef, "", {called.args[0]});
         }
     }
@@ -114,7 +114,7 @@ protected:
         m_unit->SetPurgeability(true);
         if (const auto unit = Find("/c/draws.kq"))
             RemoveUnit(unit);
-        EXPECT_FALSE(Find("/c/doubles.kq")) << "somebody keeps the called unit";
+        EXPECT_FALSE(Find("/c/doubles.kq")) << "the called unit is still loaded";
     }
     void Step()
     {
@@ -239,7 +239,7 @@ TEST_F(CalledPanelSequences, LetEachRunComeToItsEnd)
         End();
         handles = handles ? handles : HandlesInUse();
     });
-    EXPECT_LE(HandlesInUse(), handles + 20) << "somebody keeps what a panel had";
+    EXPECT_LE(HandlesInUse(), handles + 20) << "the closed panels have left handles behind";
 }
 
 TEST_F(CalledPanelSequences, LetRunsEndWhicheverAllocationFails)

@@ -321,7 +321,7 @@ TEST_F(PanelClientsOfTheEngine, KeepThePanelsOfCalledUnitsThatTheyHadOpened)
     PanelClient& client = Connect();
     const uint32_t called = Show(client, "doubles.kq");
     TakeControlAndRun(client, Show(client, "draws.kq"));
-    EXPECT_EQ(HearUntil(client, kFPGiveUpControl).header.serverRef, called) << "he operates that one, too";
+    EXPECT_EQ(HearUntil(client, kFPGiveUpControl).header.serverRef, called) << "the client must be asked to give up control of the called unit, too";
     RunUntil([=] { return !IsActive(unit); });
     EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 2u);
 }
@@ -599,7 +599,7 @@ TEST_F(PanelClientsOfTheEngine, LoseTheirPanelWhenAProgramTakesItAway)
     EXPECT_EQ(*answer, kNoErr);
     EXPECT_EQ(KQRefRelease(kqRef), kNoErr);
     EXPECT_EQ(HearUntil(client, kFPKQClosed).header.serverRef, ref);
-    EXPECT_TRUE(client.IsClosed()) << "it was his last";
+    EXPECT_TRUE(client.IsClosed()) << "the client is still connected after its last panel was closed";
     other.Say(kFPPing);
     EXPECT_EQ(other.Hear().header.opCode, kFPPingReply);
     unit->SetPurgeability(true);
@@ -719,7 +719,7 @@ TEST_F(PanelClientsOfTheEngine, AnswerDialogsOfPrograms)
     (void)HearUntil(client, kFPQuestion);
     m_clients.clear();
     RunUntil([=] { return !IsActive(unit); });
-    EXPECT_EQ(Get(unit, 1), 0) << "he has gone without an answer";
+    EXPECT_EQ(Get(unit, 1), 0) << "the question has an answer although the client disconnected without one";
     unit->SetPurgeability(true);
 }
 
@@ -775,7 +775,7 @@ TEST_F(PanelClientsOfTheEngine, CarryOutWhatProgramsAskOfTheirObjects)
 
     Colour(unit, &red, &ended);
     const PanelClient::Message call = HearUntil(client, kFPAttrVector);
-    EXPECT_EQ(WordAt(call.data.substr(call.header.args[0]), 0), 5u) << "how he finds an object that he hasn't been told of";
+    EXPECT_EQ(WordAt(call.data.substr(call.header.args[0]), 0), 5u) << "the client can't find an object that it has no number for yet";
     client.SayOf(ref, kFPAttrVectorReply, Word(0), {0, 77}, call.header.sequence);
     RunUntil([&] { return ended.isOver; });
     EXPECT_EQ(ended.err, kNoErr);
@@ -783,7 +783,7 @@ TEST_F(PanelClientsOfTheEngine, CarryOutWhatProgramsAskOfTheirObjects)
     ended = {};
     Colour(unit, &red, &ended);
     const PanelClient::Message next = HearUntil(client, kFPAttrVector);
-    EXPECT_EQ(next.header.args[1], 77u) << "he has said his number of it";
+    EXPECT_EQ(next.header.args[1], 77u) << "the engine doesn't use the number that the client gave the object";
     client.SayOf(ref, kFPAttrVectorReply, std::string(300000, '\0'), {0, 0}, next.header.sequence);  // as long as a picture
     RunUntil([&] { return ended.isOver; });
     EXPECT_EQ(ended.err, kNoErr);

@@ -618,7 +618,7 @@ TEST_F(PanelSequences, ShowTheSameToEverybody)
         End();
         handles = handles ? handles : HandlesInUse();
     });
-    EXPECT_LE(HandlesInUse(), handles + 20) << "somebody keeps what a panel had";
+    EXPECT_LE(HandlesInUse(), handles + 20) << "the closed panels have left handles behind";
 }
 
 // Otherwise a debugger would go on showing a value of the host that the engine has refused.

@@ -124,7 +124,7 @@ TEST_F(PanelValues, ComeAgainOneByOneWhenAHostAsks)
     shown.clear();
     m_host->AskForValue(kStep, false);
     m_host->Update(&shown);
-    EXPECT_FALSE(shown.contains(kStep)) << "he has it";
+    EXPECT_FALSE(shown.contains(kStep)) << "the host received a value again that it already has";
     m_host->AskForValue(kStep, true);
     EXPECT_EQ(m_host->AwaitValue(kStep).value, 1u);
 }
@@ -133,7 +133,7 @@ TEST_F(PanelValues, AreAllThereForAHostThatComesLater)
 {
     Start();
     RunUntil([this] { return Get(m_unit, kCount) > 10; });
-    EXPECT_FALSE(m_unit->m_execution.DataBlock()->Header()->updateQueue) << "nobody has looked";
+    EXPECT_FALSE(m_unit->m_execution.DataBlock()->Header()->updateQueue) << "the unit queues updates although no host shows its panel";
     Connect().OpenPanel();
     ExpectCount(0, 30);
 
@@ -394,7 +394,7 @@ TEST_F(PanelValues, AreTheSameForAHostWhoSetsOneWhileAProgramDoes)
     atHost.clear();
     m_host->SetValue(kStep, Word(5));
     m_host->Update(&atHost);
-    EXPECT_FALSE(atHost.contains(kStep)) << "he knows what he sets";
+    EXPECT_FALSE(atHost.contains(kStep)) << "the host received back the value that it had set";
     m_unit->SetPurgeability(true);
 }
 
@@ -420,7 +420,7 @@ TEST_F(PanelValues, CauseFewPingsHoweverManyThereAre)
     atHost.clear();
     m_host->SetValue(kStep, Word(5));
     m_host->Update(&atHost);
-    EXPECT_FALSE(atHost.contains(kStep)) << "he has seen all";
+    EXPECT_FALSE(atHost.contains(kStep)) << "the host received back the value that it had set";
     m_unit->SetPurgeability(true);
 }
 
@@ -437,7 +437,7 @@ TEST_F(PanelValues, AreNotToldForEverToAHostWhoAnswersNoPings)
         atHost.clear();
         m_host->SetValue(kStep, Word(value));
         m_host->Update(&atHost);
-        EXPECT_FALSE(atHost.contains(kStep)) << "he knows what he sets";
+        EXPECT_FALSE(atHost.contains(kStep)) << "the host received back the value that it had set";
     }
     SetStep(7);
     m_host->Update(&atHost);

@@ -53,7 +53,7 @@ TEST_F(PanelWays, BringWhatIsSetBeforeTheRunAndDuringIt)
     Set(unit, kFar, 9);
     RunToEnd(unit);
     EXPECT_EQ(Get<double>(unit, kSum), 7);
-    EXPECT_EQ(Get(unit, kCells), 20) << "people see tens";
+    EXPECT_EQ(Get(unit, kCells), 20) << "the panel must show the value in tens";
     EXPECT_EQ(Get<Point>(unit, kMoved), (Point{8, 7}));
     EXPECT_EQ(Get(unit, kOthers), 90060);
 

@@ -76,7 +76,7 @@ protected:
         const FPHeader called = HearUntil(client, kFPOpenSubKQ).header;
         client.SayOf(called.serverRef, kFPClientDownloadKQAckWithRef, "", {called.args[0]});
         EXPECT_EQ(HearUntil(client, kFPKQClosed).header.serverRef, called.serverRef);
-        EXPECT_EQ(host.Await(kOpExecCloseFP).header.args[3], 0u) << "nobody waits for him";
+        EXPECT_EQ(host.Await(kOpExecCloseFP).header.args[3], 0u) << "the host was asked to answer although no program waits for it";
     }
     // Lets the call go on, which waits until the host has opened or closed the panel.
     static void LetGoOn(PanelHost& host, int32_t request)

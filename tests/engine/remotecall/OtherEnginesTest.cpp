@@ -117,7 +117,7 @@ TEST_F(OtherEngines, MayVanishDuringACall)
     EXPECT_EQ(Get(unit, kError), kConnClosedErr) << Lines();
     EXPECT_EQ(Get(unit, kTotal), 0);
     RunToEnd(unit);
-    EXPECT_NE(Get(unit, kError), 0) << "nobody is there";
+    EXPECT_NE(Get(unit, kError), 0) << "the call succeeded although the other engine has ended";
     EXPECT_EQ(Get(unit, kStage), 1);
     RemoveUnit(unit);
 

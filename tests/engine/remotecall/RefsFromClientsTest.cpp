@@ -230,7 +230,7 @@ TEST_F(RefsFromClients, LeadToEventsThatTheyHaveSeen)
         Run(rings, true);
         return MgErr(Read(rings, "error"));
     };
-    EXPECT_NE(ring(), kNoErr) << "he has guessed its number";
+    EXPECT_NE(ring(), kNoErr) << "the client could use an event's number that it had only guessed";
     EXPECT_EQ(Read(offers, "event"), event);
     EXPECT_EQ(ring(), kNoErr);
     EXPECT_EQ(Do(offers, 1004, {NoValue()}), kNoErr);
@@ -269,7 +269,7 @@ TEST_F(RefsFromClients, LeadToEventsThatTheyHaveSeenInTexts)
         Run(rings, true);
         return MgErr(Read(rings, "error"));
     };
-    EXPECT_NE(ring(), kNoErr) << "he has guessed its number";
+    EXPECT_NE(ring(), kNoErr) << "the client could use an event's number that it had only guessed";
     EXPECT_EQ(ReadFlat(offers, "event"), event);
     EXPECT_EQ(ring(), kNoErr);
     EXPECT_EQ(Do(offers, 1004, {NoValue()}), kNoErr);

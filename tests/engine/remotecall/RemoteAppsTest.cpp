@@ -277,7 +277,7 @@ TEST_F(RemoteApps, AnswerOnlyWhoWaits)
 {
     uint32_t ref = 0;
     EXPECT_EQ(NewAppRefObjByTCP(GetMyComputerJQContext(), PText("127.0.0.1"), PortForCallers(), 30000, &ref, nullptr, nullptr), kArgErr);
-    EXPECT_EQ(TSConnectionCount(), 0) << "nobody could hear the answer";
+    EXPECT_EQ(TSConnectionCount(), 0) << "a connection was opened although the caller can't receive the reference";
     const uint32_t app = Open(PortForCallers());
     const PathRef path("/c/sum.kq", PathRef::kStringUnix);
     EXPECT_EQ(KQRefGetByPath(app, &path, {.options = kKQRefTrusted | kKQRefClonesHere}, &ref), kArgErr);
@@ -374,7 +374,7 @@ TEST_F(RemoteApps, GiveReferencesOfThisEngine)
     EXPECT_EQ(control, again);
     EXPECT_EQ(connection->jqObjRefs.FindServer(control), 0x77u);
     EXPECT_EQ(makeLocal(GetJQProjectObjRefTD(), &project) | makeLocal(GetJQJQTargetObjRefTD(), &target), kNoErr);
-    EXPECT_EQ(project | target, 0u) << "the number would mean something else here";
+    EXPECT_EQ(project | target, 0u) << "a project or target of the other engine kept its number, which means something different here";
     std::thread([=] { EXPECT_EQ(JQObjRefRelease(control), kNoErr) << "no unit does it"; }).join();
     EXPECT_EQ(connection->jqObjRefs.FindServer(control), 0x77u) << "programs leave the connection to the main loop";
     JQObjRef* ref = nullptr;
@@ -620,7 +620,7 @@ TEST_F(RemoteApps, NameNothingThatOnlyThisEngineKnows)
         uint32_t answered = 0x77;
         record.params[0] = {&answered, 0};
         call(unit);
-        EXPECT_EQ(answered == event, isGiven) << "else the number leads nowhere here";
+        EXPECT_EQ(answered == event, isGiven) << "the other engine's answer may name this event only after the event was sent to it";
         int32_t error = 0;  // from now on the other engine has been given the event
         record.table.count = 2;
         record.params[0] = {&event, 0};
@@ -718,7 +718,7 @@ TEST_F(RemoteApps, OfEachVersionGetWhatTheyUnderstand)
         EXPECT_EQ(opening.substr(0, packed(c.opensWith).size()), packed(c.opensWith));
         EXPECT_EQ(call, packed(c.call));
         EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
-        EXPECT_EQ(called.err, kConnClosedErr) << "nobody waits for the answer any more";
+        EXPECT_EQ(called.err, kConnClosedErr) << "a call whose references were released must end with this error";
     }
 }
 

@@ -231,7 +231,7 @@ TEST_F(RemoteCall, UnitsAreCalledWithTheValuesThatAreGiven)
             EXPECT_TRUE(reader.ReadTypeDescriptor(true, gJQEditorVersion, &typeSize).IsNumeric());
             EXPECT_EQ(reader.UnFlattenData(GetiL(), &total, gJQEditorVersion, 0, int32_t(size - typeSize), nullptr), kNoErr);
             EXPECT_EQ(total, left + 2);
-            EXPECT_EQ(reader.ReadLong(), 0u) << "nobody wants the count";
+            EXPECT_EQ(reader.ReadLong(), 0u) << "the client didn't ask for the count, but received it";
         }
         Reply reply;
         Ask<TCPServerParamPacket>(&reply, kTSCallSend, [&](TCPServerParamPacket& packet) {
@@ -460,7 +460,7 @@ TEST_F(RemoteCall, ClientsUseOnlyWhatTheyWereGiven)
                 packet.PutLong(word);
             PutTyped(packet, 1, GetKQObjRefTD(), &others);
         });
-        EXPECT_EQ(reply.header.err, 1055) << "nor may he have it released";
+        EXPECT_EQ(reply.header.err, 1055) << "the client could pass on another client's reference";
 
         uint32_t given = 0;
         EXPECT_EQ(Property(kTSKQAttrVectorSend, unit, 2, kApp, GetJQObjAppRefTD(), nullptr, &given), kNoErr);

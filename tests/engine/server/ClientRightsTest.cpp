@@ -232,12 +232,12 @@ TEST_F(ClientRights, OpenNoOtherDoor)
         {52, all}, {53, all}, {78, path}, {88, Value(GetPath1DTD())}, {93, 1u}, {148, "theirs"}, {152, true}, {153, all}};
     for (const auto& [number, value] : properties)
         EXPECT_EQ(client.Write(number, value), kForbiddenErr) << number;
-    EXPECT_EQ(client.Call(2019, {Nothing()}), kForbiddenErr) << "he isn't the host's master";
+    EXPECT_EQ(client.Call(2019, {Nothing()}), kForbiddenErr) << "a client that isn't the host could disconnect the host";
     EXPECT_EQ(client.Call(2327, {Nothing(), path}), kForbiddenErr);
     EXPECT_EQ(GetPrefs(), before);
     EXPECT_FALSE(std::filesystem::exists(RootFolder() + "/c/tmp/theirs.txt"));
     EXPECT_EQ(client.Read(27, GetStr1DTD()), kNoErr);
-    EXPECT_EQ(client.Write(150, Value(GetiL())), kNoErr) << "this decides about nobody";
+    EXPECT_EQ(client.Write(150, Value(GetiL())), kNoErr) << "the compression level affects no access rights, but the client couldn't set it";
     EXPECT_EQ(host.Write(26, all), kNoErr);
     EXPECT_EQ(client.Open(0, "/c/tally.kq"), kNoErr);
 }
@@ -312,7 +312,7 @@ TEST_F(ClientRights, ListTheirUnitsInAllApplications)
     EXPECT_EQ(JQAppRefAttrVector(application, {{&entry, 1}, kLocalCaller}, &outcome), kNoErr);
     EXPECT_EQ(ValueCell(all.Data()).Texts().size(), 2u);
     EXPECT_EQ(client.Read(kUnitsForClients, GetStr1DTD(), &count, application), kNoErr);
-    EXPECT_EQ(count, 1u) << "he may open no other one";
+    EXPECT_EQ(count, 1u) << "the client must see only the unit that it may open";
     EXPECT_EQ(KQRefRelease(ofProgram), kNoErr);
 }
 
@@ -416,7 +416,7 @@ TEST_F(ClientsOfTwoApplications, GetOnlyWhereTheyAreAdmitted)
     EXPECT_EQ(ofSecond.Open(mainApp, "/c/sum.kq"), kBadAppRefErr);
     EXPECT_EQ(ofSecond.Read(kMainApp, GetJQObjAppRefTD(), &mainApp), kNoErr);
     EXPECT_FALSE(mainApp);
-    EXPECT_EQ(CountOpen(ofSecond), 1) << "his own";
+    EXPECT_EQ(CountOpen(ofSecond), 1) << "the client must see only the application that it is connected to";
     EXPECT_EQ(ofSecond.Call(2069, {Wanted(GetJQObjAppRefTD()), "theirs", Nothing(), Nothing(), Nothing()}, &made), kNoErr);
-    EXPECT_EQ(ofSecond.Open(made, "/c/sum.kq"), kNoErr) << "what he has made belongs to where he came in";
+    EXPECT_EQ(ofSecond.Open(made, "/c/sum.kq"), kNoErr) << "the client can't open units in an application that it made itself";
 }

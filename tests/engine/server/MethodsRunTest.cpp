@@ -327,7 +327,7 @@ TEST_F(MethodsRun, TagsStayWithTheUnit)
     EXPECT_EQ(WithText("tag", [&](LStrHandle& text) { return Call(kSetTag, {&stored, &text, &in, &flag, &out}); }), kNoErr);
     ASSERT_TRUE(out);
     EXPECT_EQ(out->GetI32(&read), kNoErr);
-    EXPECT_EQ(read, 7) << "who sets a tag gets what it was";
+    EXPECT_EQ(read, 7) << "setting a tag must return its former value";
     delete out;
 }
 

@@ -87,7 +87,7 @@ TEST_F(ReferencesRun, ProgramsOpenCallAndCloseUnits)
         RunUntil([] { return !Find("/c/tally.kq"); });
         EXPECT_EQ(gKQRefJar.Size(), 0);
     }
-    EXPECT_EQ(Lines().find("why are we using"), std::string::npos) << "who opens them gives their files as loads want them";
+    EXPECT_EQ(Lines().find("why are we using"), std::string::npos) << "the unit's file wasn't opened in the way that loading expects";
     DSDisposeHandle(file);
     RemoveUnit(unit);
 }
@@ -406,7 +406,7 @@ TEST_F(ReferencesRun, AReferenceOutlivesItsCall)
               kNoErr);
     std::atomic<MgErr> result = -1;
     DataSpace* const call = PxCallerDS(ref);
-    EXPECT_EQ(call->Header()->unit->m_identity.FileName(), "endless.kq.ProxyCaller") << "whom hosts see as its caller";
+    EXPECT_EQ(call->Header()->unit->m_identity.FileName(), "endless.kq.ProxyCaller") << "hosts see a wrong name for the unit's caller";
     std::thread caller([&] { result = CallReservedKQRefv(ref, {}); });
     const auto* const async = static_cast<const ProxyCallerAsyncRef*>(call->Header()->proxyCallerRef);
     RunUntil([&] { return async->InSyncGo(); });
@@ -484,7 +484,7 @@ TEST_F(ReferencesRun, TypedReferencesReserveTheirUnit)
     EXPECT_EQ(KQRefRelease(first) | KQRefRelease(second), kNoErr);
     RunToEnd(unit);
     EXPECT_EQ(KQRefRelease(untyped), kNoErr);
-    EXPECT_EQ(Find("/c/sum.kq"), unit) << "somebody holds it";
+    EXPECT_EQ(Find("/c/sum.kq"), unit) << "the unit was removed although it is still held";
     EXPECT_EQ(gKQRefJar.Size(), 0);
     unit->SetPurgeability(true);
     RemoveUnit(unit);

@@ -98,7 +98,7 @@ protected:
         StripChart* const chart = ChartAt(dataSpace->Header(), FindChartGroup(dataSpace->Header(), element)->Entries()[0].offset);
         RefreshFPDCOs(dataSpace, true, Refreshed::kAll);
         ClearChartHistory(dataSpace, element, 0);
-        EXPECT_EQ(chart->history.filled, 0) << "whoever hears of it late, or never";
+        EXPECT_EQ(chart->history.filled, 0) << "the chart's history must be empty at once, before its viewers are told";
         while (!chart->update.filled)
             ThSleep(1);
         RefreshFPDCOs(dataSpace, true, Refreshed::kAll);

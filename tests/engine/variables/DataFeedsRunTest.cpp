@@ -74,7 +74,7 @@ protected:
         gChoice = 0;
         RunningEngine::TearDown();
         EXPECT_FALSE(moduleFindByName("fqfl.out"));
-        EXPECT_FALSE(gWasOnMainLoop.exchange(false)) << "which serves everybody";
+        EXPECT_FALSE(gWasOnMainLoop.exchange(false)) << "the library was called on the main loop, where it holds up all programs";
     }
     // Keeps the main loop awake, as it isn't woken when other threads get something from the module.
     template <class Condition> static void RunUntil(Condition condition, std::source_location place = std::source_location::current())

@@ -109,7 +109,7 @@ TEST_F(SharedVariables, AreMadeAnewWhenTheOneThatDecidedHasGone)
     EXPECT_EQ(Add(unit, 4), 4);
     EXPECT_EQ(Add(second, 3), 7);
     Gexon* const third = Load("level.kq", "third.kq");
-    EXPECT_EQ(Add(third, 1), 8) << "one for those who waited and who came later";
+    EXPECT_EQ(Add(third, 1), 8) << "units loaded before and after the variable was usable must share one value";
     RemoveUnit(third);
     Gexon* const late = Load("otherlevel.kq");
     EXPECT_TRUE(late->IsBad());

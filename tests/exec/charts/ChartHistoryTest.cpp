@@ -111,7 +111,7 @@ TEST(ChartHistory, TakesWholeLines)
     EXPECT_EQ(ring.Counts(), Numbers({1, 1, 1}));
     EXPECT_EQ(ring.Words()[1], 3);
     EXPECT_EQ(shown.scales, 1);
-    EXPECT_EQ(shown.resets, 1) << "who shows it would miss new lines";
+    EXPECT_EQ(shown.resets, 1) << "the chart's viewers weren't told to start anew, and would miss new lines";
 
     wider.Words()[1] = 0x30000000;  // the size of four such lines would wrap
     EXPECT_EQ(SpectroAccum(4, 8, {&wider.buffer}, &ring, {}), kMemErr);

@@ -444,7 +444,7 @@ TEST(ResourceFile, MayLieInAnotherComponentsCache)
     EXPECT_EQ(Contents(*file), kHandMadeContents);
     EXPECT_EQ(file->RCloseFile(), kNoErr);
     delete file;
-    EXPECT_EQ(open("cached.rsc", 0, &file), kNotFoundErr) << "who writes needs the file itself";
+    EXPECT_EQ(open("cached.rsc", 0, &file), kNotFoundErr) << "a file that exists only in the cache was opened for writing";
     EXPECT_EQ(open("other.rsc", 1, &file), kNotFoundErr);
     g_isFileAlreadyInCachePtr = nullptr;
 }

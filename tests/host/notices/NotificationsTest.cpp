@@ -121,7 +121,7 @@ TEST_F(PanelCatchesUp, OnlyAtHostsThatKnowTheUnit)
 {
     ConnectAndEstablish();
     Synchronize();
-    EXPECT_TRUE(m_protocol->ListedConnection()->pendingSyncs.empty()) << "nobody would answer";
+    EXPECT_TRUE(m_protocol->ListedConnection()->pendingSyncs.empty()) << "the engine waits for an answer that no host would send";
     EXPECT_TRUE(GoesOn());
 }
 

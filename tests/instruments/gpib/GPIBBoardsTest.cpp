@@ -48,6 +48,6 @@ TEST_F(GPIBBoards, StayWhenTheyAreClosed)
     EXPECT_EQ(GPIBCloseDevOrUnit(4, 0xFFFF), kNoErr);
     EXPECT_EQ(board->deviceCount, 0);
     EXPECT_EQ(NextReady(), &b);
-    EXPECT_EQ(GPIBUnitAccess(4, &b, kUnitAccessAcquire), kUnitAccessGranted) << "nobody has a board that was closed";
+    EXPECT_EQ(GPIBUnitAccess(4, &b, kUnitAccessAcquire), kUnitAccessGranted) << "a board that was closed still belongs to its former user";
     EXPECT_EQ(GetGPIBBoard(4), board);
 }

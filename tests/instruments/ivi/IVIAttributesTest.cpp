@@ -235,7 +235,7 @@ protected:
 
 TEST_F(IVIDowncast, AsksTheClassDriverForTheInstrument)
 {
-    EXPECT_EQ(Prepare(1), kNoIVIClassErr) << "nobody knows the class";
+    EXPECT_EQ(Prepare(1), kNoIVIClassErr) << "the class is unknown, but was accepted";
     AddClass("Scope", "sim", "sim.out");
     EXPECT_EQ(Prepare(1), kOtherIVIDriverErr) << "nor the instrument's";
     AddClass("Sim", "Sim", "sim.out");

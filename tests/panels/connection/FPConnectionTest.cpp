@@ -317,7 +317,7 @@ TEST_F(PanelClients, WhoOnlyWatchGetNoMemory)
     gAllocRefuseProc = [](size_t size) { return largest = std::max(largest, size), false; };
     client.SendBytes(message);
     client.Say(kFPPing);
-    EXPECT_EQ(client.HearOfUnits().header.opCode, kFPPingReply) << "he may stay";
+    EXPECT_EQ(client.HearOfUnits().header.opCode, kFPPingReply) << "the client was disconnected";
     gAllocRefuseProc = nullptr;
     EXPECT_LT(largest, 1u << 20);
 }

@@ -193,7 +193,7 @@ TEST_F(Updates, AreShownWithoutMemoryForARequest)
     EXPECT_EQ(m_loop.HandleEvents(), 1u);
     EXPECT_EQ(Operate<int32_t>(kSum), 1);
     Write(2);
-    EXPECT_TRUE(m_loop.events.empty()) << "without a rest the main loop does nothing else";
+    EXPECT_TRUE(m_loop.events.empty()) << "the next update followed without a pause, which would keep the main loop busy";
 }
 
 TEST_F(Updates, AreShownWithoutMemoryForAnEvent)

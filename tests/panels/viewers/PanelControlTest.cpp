@@ -110,7 +110,7 @@ TEST_F(PanelControl, PassesOnToWhoeverHasWaitedLongest)
     AdvanceClock(301000);
     CheckControlTimeouts();
     EXPECT_EQ(Told(2), News(kFPGiveUpControl, 0));
-    EXPECT_EQ(KQIsControlledByRemoteClient(unit)->GetConnection(), &third) << "until he gives it up";
+    EXPECT_EQ(KQIsControlledByRemoteClient(unit)->GetConnection(), &third) << "the client must keep control until it gives it up";
     ReleasePanelControl(third, unit);
     EXPECT_EQ(Told(1), News(kFPControlGranted, 2));
     ReleasePanelControl(second, unit);

@@ -13,7 +13,7 @@
 TEST_F(EventsTest, EveryRegistrationGetsItsOwnCopy)
 {
     const uint32_t event = NewEvent();
-    EXPECT_EQ(Post(event, 1), kNoErr) << "nobody waits";
+    EXPECT_EQ(Post(event, 1), kNoErr) << "sending an event that has no registrations failed";
     Registration first, second;
     ASSERT_EQ(Register(first, &event), kNoErr);
     ASSERT_EQ(Register(second, &event), kNoErr);

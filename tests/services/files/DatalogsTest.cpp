@@ -341,7 +341,7 @@ TEST_F(DatalogsTest, KeepTheirWholeRecordsAfterAPowerCut)
         EXPECT_EQ(readAll(), 2);
         EXPECT_EQ(FPClose(refnum), kNoErr);
         ASSERT_EQ(OpenLog("log", kOpenFile, type, &refnum), kNoErr);
-        EXPECT_EQ(Count(refnum), 2) << "who is going to write first cuts off what isn't whole";
+        EXPECT_EQ(Count(refnum), 2) << "opening a log for writing must remove an incomplete last record";
         EXPECT_EQ(write(), kNoErr);
         ASSERT_EQ(GoTo(refnum, 0), kNoErr);
         EXPECT_EQ(readAll(), 3);

@@ -158,7 +158,7 @@ TEST_F(DataValueRefs, SeveralAreLockedWithoutADeadlock)
     Node first, inner, second;
     ASSERT_TRUE(Lock(&first, {std::min(a, b)}, 0));
     EXPECT_FALSE(Lock(&second, {std::max(a, b), std::min(a, b)}, 1));
-    EXPECT_TRUE(Lock(&inner, {std::max(a, b)}, 0)) << "who waits for the first one hasn't the other";
+    EXPECT_TRUE(Lock(&inner, {std::max(a, b)}, 0)) << "a node that waits for its first value already holds the second";
     Unlock(&inner, 0);
     Unlock(&first, 0);
     EXPECT_TRUE(LockAgain(&second, 1));

@@ -67,10 +67,10 @@ void EditLikeAnyOther(JQSubString& s)
     EXPECT_EQ(Str(s), "Jy world+");
     EXPECT_EQ(s.Append(s), kNoErr);
     EXPECT_EQ(Str(s), "Jy world+Jy world+");
-    EXPECT_EQ(s.Replace(s.dataPtr + 3, 5, 0, 8), kNoErr) << "from itself";
+    EXPECT_EQ(s.Replace(s.dataPtr + 3, 5, 0, 8), kNoErr) << "replacing text by a part of the same string failed";
     EXPECT_EQ(Str(s), "world+Jy world+");
     int32_t count = -1;
-    EXPECT_EQ(s.ReplaceAll(JQSubString(s.dataPtr, 1), "ww", &count), kNoErr) << "of itself";
+    EXPECT_EQ(s.ReplaceAll(JQSubString(s.dataPtr, 1), "ww", &count), kNoErr) << "replacing a text that is a part of the same string failed";
     EXPECT_EQ(Str(s), "wworld+Jy wworld+");
     EXPECT_EQ(count, 2);
     EXPECT_EQ(s.ReplaceAll("", "x", &count), kNoErr);

@@ -75,7 +75,7 @@ TEST(LString, IsSetFromText)
     EXPECT_EQ(LStrFromPtr(&text.h, 5, "hello"), kNoErr);
     EXPECT_EQ(text.Str(), "hello");
     EXPECT_TRUE(text.IsTight());
-    EXPECT_EQ(SetLStrHandleText(&text.h, (*text.h)->str + 1, 3), kNoErr) << "a piece of itself";
+    EXPECT_EQ(SetLStrHandleText(&text.h, (*text.h)->str + 1, 3), kNoErr) << "copying a part of the string to itself failed";
     EXPECT_EQ(text.Str(), "ell");
     EXPECT_EQ(PToLHStr(PText("pascal"), &text.h), kNoErr);
     EXPECT_EQ(text.Str(), "pascal");

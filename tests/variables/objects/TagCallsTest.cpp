@@ -172,7 +172,7 @@ TEST_F(TagCalls, FindDescendants)
     ASSERT_EQ(LStrArrayResize(&none, 2), kNoErr);
     const LStrArrayHandle own = none;
     EXPECT_EQ(fq_variable_dynamic_VariableObject_TagGet(refnum, kAllVariables, &none), kArgErr);
-    EXPECT_EQ(none, own) << "the caller keeps what he had";
+    EXPECT_EQ(none, own) << "a failed call replaced the caller's list";
     EXPECT_EQ(LStrArrayResize(&none, 0), kNoErr);
 }
 
