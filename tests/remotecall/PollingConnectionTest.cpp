@@ -88,7 +88,7 @@ TEST_F(KeepAlive, AsksASilentPeerAndKnowsWhenHeIsGone)
     EXPECT_EQ(Heard(), uint32_t(kTSPingSend));
 
     CheckConnAsyncRef* waiter = nullptr;
-    EXPECT_EQ(m_talker->SendPing(&waiter), kNoErr) << "the one under way does for this, too";
+    EXPECT_EQ(m_talker->SendPing(&waiter), kNoErr) << "a second request must share the ping that was already sent";
     waiter->uDat = m_talker.get();
     waiter->cbak = [](MethAsyncRef* ref, void* talker) {
         results.push_back(ref->err);

@@ -246,7 +246,7 @@ TEST_F(ServerConnections, GiveFailedRequestsTheirReply)
     EXPECT_EQ(reply.body, "\4oops");
 
     client.Send(kTSAppAttrVectorSend, 6, "\377short", 42);
-    EXPECT_EQ(client.Receive().body, "\5short") << "no more than there is";
+    EXPECT_EQ(client.Receive().body, "\5short") << "the text must be cut to the bytes that were received";
 
     for (const TSMessage message : {kTSCreateNewKQSend, kTSCreateNewKQObjSend, kTSTypeCastProjRefSend}) {
         client.Send(message, 8, "abc");
@@ -290,7 +290,7 @@ TEST_F(ServerConnections, LeaveNobodyWaitingWithoutMemory)
             SCOPED_TRACE(std::string(each.name) + ", without memory after " + std::to_string(after));
             const FailingAllocation fails(after);
             while (!client.HasNews())
-                EXPECT_EQ(CodeOf([this] { RunLoop(); }), kNoErr) << "others wait, too";
+                EXPECT_EQ(CodeOf([this] { RunLoop(); }), kNoErr) << "an error of one client stopped the main loop";
             hasFailed = FailingAllocation::HasFailed();
         }
     }
@@ -333,7 +333,7 @@ TEST_F(ServerConnections, ReleaseOnlyWhatTheirClientHolds)
     EXPECT_TRUE(Reported("TSHandleHeaderRead: kTSReleaseJQAppRef: couldn't find appRef " + std::to_string(others) + " in serverJQAppRefList"));
 
     client.Send(kTSClientBye, 0);
-    EXPECT_TRUE(client.IsClosed()) << "without an answer";
+    EXPECT_TRUE(client.IsClosed()) << "the connection must close without an answer";
     EXPECT_FALSE(JQAppRefIsARefNum(left));
     EXPECT_TRUE(JQAppRefIsARefNum(others));
     EXPECT_EQ(TSConnectionCount(), 0);
@@ -363,7 +363,7 @@ TEST_F(ServerConnections, AskWhoTheUserIs)
 
     Client& old = Connect();
     old.Send(kTSClientSaysHeaveno, 6, "");
-    EXPECT_EQ(old.Receive().header.err, 1032) << "as clients of that time know it";
+    EXPECT_EQ(old.Receive().header.err, 1032) << "old clients must receive the error number that they know";
 
     Client& other = Connect();
     other.Send(kTSClientSaysHeaveno, 6, Longs({gJQEditorVersion}) + ann);
@@ -451,7 +451,7 @@ TEST_F(ServerConnections, StayWhenTheServerMoves)
         m_context->Config().tcpPort = taken.number;
         EXPECT_NE(TSSetServerStatus(m_context, true), kNoErr);
         EXPECT_NE(TSRestartServer(m_context), kNoErr);
-        EXPECT_EQ(Port(), before) << "it goes on where it was";
+        EXPECT_EQ(Port(), before) << "the failed restart must leave the server on its former port";
         ConnectAndGreet();
         expectAnswer(3);
     }

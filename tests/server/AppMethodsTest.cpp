@@ -100,7 +100,7 @@ TEST_F(AppMethods, OpenFurtherApplications)
     m_context->SetFlag(kRemoteDebugContext, true);  // as in the context of a library
     EXPECT_EQ(m_context->SetBoundFile(&library, 7, 0), kNoErr);
     ValueCell(name.Data()).PutText("second");
-    EXPECT_EQ(Call(kNewApp, {&ref, name.Data(), nullptr, &options, &stays}), kArgErr) << "contexts of this test have no application";
+    EXPECT_EQ(Call(kNewApp, {&ref, name.Data(), nullptr, &options, &stays}), kArgErr) << "the call must fail, as contexts of this test have no application";
     m_main.RunPosted();
     EXPECT_FALSE(Exists("second")) << "the failed call left its context behind";
     EXPECT_EQ(Call(kNewApp, {nullptr, name.Data(), nullptr, &options}), kNoErr);
@@ -108,7 +108,7 @@ TEST_F(AppMethods, OpenFurtherApplications)
     JQContext* const second = gLocalHost->FindJQContext(PText("second"));
     ASSERT_TRUE(second);
     EXPECT_TRUE(second->IsPrivate());
-    EXPECT_EQ(second->GetBoundFile(), 7) << "its units lie in the file of the library that opened it";
+    EXPECT_EQ(second->GetBoundFile(), 7) << "the new context must use the library's file";
     second->ReleaseAppServerIncDecMethodRefCount();
     m_main.RunPosted();
     gMyComputerJQContext = nullptr;

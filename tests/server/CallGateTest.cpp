@@ -19,7 +19,7 @@ protected:
 
 TEST_F(CallGateTest, LetsInWhoMayCallAtOnce)
 {
-    EXPECT_FALSE(CallGate::Enter(kOld, m_own)) << "not yet";
+    EXPECT_FALSE(CallGate::Enter(kOld, m_own)) << "a call was admitted before the gate was opened";
     m_gate->Open(&m_called, m_own);
     EXPECT_FALSE(CallGate::Leave(kOld)) << "a call was ended although none had begun";
     EXPECT_FALSE(CallGate::Enter(kOld, m_other));

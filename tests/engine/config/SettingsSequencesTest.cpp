@@ -74,7 +74,7 @@ protected:
         FileFaults::LimitDisk(0);
         SetAsHost(key, value);
         FileFaults::Stop();
-        EXPECT_EQ(AskHosts()[key], value) << "it holds for this run";
+        EXPECT_EQ(AskHosts()[key], value) << "a setting that can't be stored must still hold until the engine ends";
     }
     void SetAsHost(const Key& key, const std::string& value) { SendPreferences(key.first, 1, Word(key.second) + Counted(value) + Counted(value)); }
     static MgErr SetAsClient(int32_t property, const TextList& rules)

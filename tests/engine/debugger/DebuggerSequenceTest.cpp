@@ -643,7 +643,7 @@ protected:
                 EXPECT_EQ(shown->callerNode, held->callerNode) << unit.name;
                 EXPECT_EQ(shown->callerID, held->callerUnit == kNobody ? 0 : int32_t(PictureOf(Unit(held->callerUnit)).unit));
             }
-            EXPECT_EQ(state.Flags(), unit.flags) << unit.name << ", as it is shown";
+            EXPECT_EQ(state.Flags(), unit.flags) << unit.name << ": the debugger shows wrong flags";
             for (int32_t node = 1; node < unit.Count(); node++)
                 for (const NodeDebugFlags mark : {kNodeStep, kNodeHilite, kNodeSignalBreak, kNodeBreak})
                     EXPECT_EQ(state.HasMark(node, mark), bool(unit.marks[size_t(node)] & mark)) << unit.name << " " << node << " " << int(mark);

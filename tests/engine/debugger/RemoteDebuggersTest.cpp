@@ -387,7 +387,7 @@ TEST_F(RemoteDebuggers, SendUnits)
     PanelClient& debugger = Debug();
     (void)AskIn(debugger);
     debugger.Say(kFPLoadProbe, Image("sent.kq", "no unit"));
-    EXPECT_EQ(HearUntil(debugger, kFPLoadProbeReply).header.error, kArgErr) << "whatever is wrong with it";
+    EXPECT_EQ(HearUntil(debugger, kFPLoadProbeReply).header.error, kArgErr) << "an invalid unit must be answered with this error";
     debugger.Say(kFPLoadProbe, Image("sent.kq", FileOf("doubles.kq")));
     const PanelClient::Message loaded = HearUntil(debugger, kFPLoadProbeReply);
     EXPECT_EQ(loaded.header.error, kNoErr) << Lines();
@@ -638,13 +638,13 @@ TEST_F(RemoteDebuggers, AndHostsAndClientsWatchOneUnit)
     (void)host.AwaitPacket(1);
 
     second.SayOf(shownSecond, kFPRequestControl);
-    EXPECT_EQ(HearUntil(second, kFPControlGranted).header.args[0], 1u) << "later";
+    EXPECT_EQ(HearUntil(second, kFPControlGranted).header.args[0], 1u) << "control must be granted later, not at once";
     first.SendBytes("half of a header");
     m_clients.erase(m_clients.begin());
     EXPECT_EQ(HearUntil(second, kFPControlGranted).header.args[0], 2u);
     AwaitPoints(second);
     EXPECT_TRUE(IsActive(unit));
-    EXPECT_EQ(unit->m_remoteViewers, 1) << "nothing is left of the dead one";
+    EXPECT_EQ(unit->m_remoteViewers, 1) << "the disconnected viewer still counts";
     EXPECT_EQ(AllFPConnections().size(), 1u);
     (void)host.AwaitPacket(1);
 

@@ -127,7 +127,7 @@ TEST_F(HandedValues, ReachUnitsFromOutsideCode)
         EXPECT_EQ(NumbersOf(longer), isGiven(5) ? expected : std::vector<int32_t>());
         EXPECT_EQ(peak, isGiven(6) ? 2 * used : kNotGiven);
         EXPECT_EQ(alarm, !isGiven(7) ? kNotGiven : used > 100 ? used : kOwnAlarm);
-        EXPECT_EQ(NumbersOf(array), numbers) << "the caller's own";
+        EXPECT_EQ(NumbersOf(array), numbers) << "the call has changed the caller's own array";
     }
     RunUntil([] { return gKQRefJar.Size() == 0; });
 }
@@ -360,7 +360,7 @@ TEST_F(HandedValues, AreDefaultsWhereACallIsSkipped)
     for (int32_t run = 0, skipped = 0; run < 20 && !skipped; run++) {
         RunToEnd(unit);
         skipped = Get(unit, kSkipped);
-        EXPECT_EQ(Get(unit, kWrongOnes), 0) << skipped << " were skipped";
+        EXPECT_EQ(Get(unit, kWrongOnes), 0) << skipped << " calls were skipped, and some outputs aren't the defaults";
     }
     RemoveUnit(unit);
 }

@@ -134,7 +134,7 @@ TEST_F(RunEnds, ThoughItWaitsForTheLoopThatWaitsForIt)
     ASSERT_EQ(Component<IJQMain>::Get().WPostUserProc(stop), kNoErr);
     RunUntil([] { return !stopped; });
     EXPECT_FALSE(IsActive(unit));
-    EXPECT_EQ(RunFuncInUIThread(1, [](void*, void*, void*, void*) {}, nullptr, nullptr, nullptr, nullptr), kNoErr) << "it is free again";
+    EXPECT_EQ(RunFuncInUIThread(1, [](void*, void*, void*, void*) {}, nullptr, nullptr, nullptr, nullptr), kNoErr) << "the main thread refuses calls after the stop";
     RemoveUnit(unit);
 }
 

@@ -247,7 +247,7 @@ TEST_F(ProgramsWithoutMemory, DoNotBeginWithoutWhatIsKeptForThoseWhoLetGo)
         const LettingGo scope;
         hasMemory = false;
         gAllocRefuseProc = [](size_t) { return !hasMemory; };
-        EXPECT_EQ(DSNewPtr(8), nullptr) << "nothing is kept any more";
+        EXPECT_EQ(DSNewPtr(8), nullptr) << "an allocation succeeded although no memory is left";
         EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kMemErr);
         hasMemory = true;
         gAllocRefuseProc = nullptr;

@@ -186,7 +186,7 @@ TEST_F(SiteLibraries, ProgramsWriteNumbersAsBefore)
     EXPECT_EQ(FormatNumberRefined(&number, fD, int16_t(kSIPrefixClass), 3, true, false, '.', nullptr), "1.23k");
     Gexon* const words = Load("words.kq");
     RunToEnd(words);
-    EXPECT_EQ(Get(words, 0), 0) << "the line of the failed check";
+    EXPECT_EQ(Get(words, 0), 0) << "a check failed in the program; this is its line";
     RemoveUnit(words);
     Call("WritePoints", 1);
     setenv("LOCPATH", "", 1);

@@ -206,7 +206,7 @@ protected:
             const auto [total, count] = Results(*answer);
             EXPECT_EQ(total, m_unit.file == "sum.kq" ? asked.left + asked.right : asked.left - asked.right);
             EXPECT_TRUE(count > m_unit.runs && count <= most) << count;
-            EXPECT_TRUE(counts.insert(count).second) << "two have the same run";
+            EXPECT_TRUE(counts.insert(count).second) << "two calls have the same run number";
         }
         m_unit.runs = *counts.rbegin();
         m_unit.unsure = most - m_unit.runs;

@@ -53,7 +53,7 @@ TEST_F(OtherEngines, KeepNothingOfTheirClients)
     EXPECT_EQ(KQRefGetByName(app, QualifiedName("sum.kq"), {.options = kKQRefTrusted | kKQRefClonesHere}, &answer.ref, &async), kInProgressErr);
     answer.Await(async);
     RunUntil([&] { return answer.hasCome; });
-    EXPECT_EQ(answer.err, kUnitNotInMemory) << "its last reference has closed it";
+    EXPECT_EQ(answer.err, kUnitNotInMemory) << "the unit must be closed with its last reference";
     EXPECT_EQ(JQAppRefRelease(app), kNoErr);
     RemoveUnit(unit);
 }
@@ -169,7 +169,7 @@ TEST_F(ImpatientClients, NoticeThatNobodyAnswers)
     Gexon* const unit = LoadElsewhere(other.Port(), "/c/stalls.kq");
     RunUntilCalled(unit);
     Pause(1000);
-    EXPECT_TRUE(IsActive(unit)) << "the engine answers, if not the unit";
+    EXPECT_TRUE(IsActive(unit)) << "the call ended although the other engine still answers";
     other.Signal(SIGSTOP);
     RunUntil([=] { return !IsActive(unit); });
     EXPECT_EQ(Get(unit, kError), kUnresponsiveErr);

@@ -145,7 +145,7 @@ protected:
         TCPPacketInflateHelper reader(GetMyComputerJQContext(), body);
         reader.Skip(3 * sizeof(uint32_t));
         (void)reader.ReadTypeDescriptor(true, gJQEditorVersion, nullptr);
-        EXPECT_EQ(reader.ReadLong(), sizeof(uint32_t)) << "a text with one refnum";
+        EXPECT_EQ(reader.ReadLong(), sizeof(uint32_t)) << "the value must be a text with one refnum";
         const uint32_t refnum = reader.ReadLong();
         reader.Skip(uint32_t(reader.Left()));
         return refnum;
@@ -208,10 +208,10 @@ TEST_F(RefsFromClients, LeadToUnitsThatTheyHaveOpened)
         const TDR one = TerminalOf(summons, 0), array = TerminalOf(summons, 1);
         const uint32_t none = 0;
         EXPECT_EQ(Summon(summons, Value(one, &ref), NoValue()).error, err);
-        EXPECT_EQ(Summon(summons, Value(one, &none), Value(array, &several)).error, err) << "in an array";
+        EXPECT_EQ(Summon(summons, Value(one, &none), Value(array, &several)).error, err) << "wrong error for a reference in an array";
         Write(later, "callee", one, &ref);
         Run(later, true);
-        EXPECT_EQ(MgErr(Read(later, "error")), err) << "in a variant";
+        EXPECT_EQ(MgErr(Read(later, "error")), err) << "wrong error for a reference in a variant";
     }
     EXPECT_EQ(KQRefRelease(ofProgram), kNoErr);
 }
@@ -290,7 +290,7 @@ TEST_F(RefsFromClients, ComeBackToQueuesNotifiersEventsAndValues)
         EXPECT_EQ(Get<uint32_t>(unit, int32_t(i)), ref) << kNames[i][0];
     }
     RunForAWhileUntil([=] { return !IsActive(unit); });
-    EXPECT_FALSE(IsActive(unit)) << "it hasn't got them back";
+    EXPECT_FALSE(IsActive(unit)) << "the unit still waits for references that it has received";
 }
 
 }  // namespace

@@ -248,7 +248,7 @@ TEST_F(ClientRights, EndNoApplicationThatOthersHold)
     constexpr uint32_t kHold = 2147, kLetGo = 2148;
     RightsClient &holder = Connect(), &stranger = Connect(0x7F000003), &host = Connect(kHostsAddress);
     uint32_t holders = 0;
-    EXPECT_EQ(stranger.Call(kLetGo, {Wanted(GetuL())}, &holders), kNoErr) << "there is nothing to let go";
+    EXPECT_EQ(stranger.Call(kLetGo, {Wanted(GetuL())}, &holders), kNoErr) << "a client that holds no unit must get no error";
     for (const uint32_t expected : {1u, 2u, 3u}) {
         EXPECT_EQ(holder.Call(kHold, {Wanted(GetuL())}, &holders), kNoErr);
         EXPECT_EQ(holders, expected);
@@ -354,7 +354,7 @@ TEST_F(ClientRights, DontReachTheNeighboursOfTheirUnits)
     ASSERT_EQ(client.Open(0, "/c/holds.kq", &unit), kNoErr) << Lines();
     for (const uint32_t method : {kBefore, kBehind}) {
         EXPECT_EQ(client.CallUnit(unit, method, {Wanted(GetKQObjRefTD())}), kForbiddenErr);
-        EXPECT_FALSE(Find("/c/gantry.kq")) << "nor is it loaded";
+        EXPECT_FALSE(Find("/c/gantry.kq")) << "the forbidden unit was loaded";
     }
     EXPECT_EQ(host.Write(26, std::vector<std::string>{"+*"}), kNoErr);
     EXPECT_EQ(client.CallUnit(unit, kBehind, {Wanted(GetKQObjRefTD())}, &neighbour), kNoErr);
@@ -405,7 +405,7 @@ TEST_F(ClientsOfTwoApplications, GetOnlyWhereTheyAreAdmitted)
     RightsClient &admitted = Connect(), &other = Connect(kThirdAddress);
     EXPECT_EQ(CountOpen(admitted), CountOpen(other) + 1);
     ASSERT_EQ(TSSetServerStatus(m_second, false), kNoErr);
-    EXPECT_EQ(CountOpen(admitted), CountOpen(other)) << "its server is off";
+    EXPECT_EQ(CountOpen(admitted), CountOpen(other)) << "an application whose server is off must not be listed";
     ASSERT_EQ(TSSetServerStatus(m_second, true), kNoErr);
 
     RightsClient& ofSecond = ConnectTo(PortForCallers(), kOthersAddress);

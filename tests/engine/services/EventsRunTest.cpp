@@ -50,7 +50,7 @@ TEST_F(EventsRun, OneProgramWaitsForWhatAnotherSends)
         EXPECT_EQ(PostJQUserEvent(Get<uint32_t>(listener, kSecond), &last), kNoErr);
         RunUntil([&] { return !IsActive(listener) && !IsActive(sender); });
         EXPECT_EQ(Get(listener, kLast), last);
-        EXPECT_EQ(Get(sender, kFiresError), kArgErr) << "the event ended with the program that made it";
+        EXPECT_EQ(Get(sender, kFiresError), kArgErr) << "the event must end with the program that made it";
         EXPECT_GT(Get(sender, kSent), 10);
         EXPECT_FALSE(AnybodyWaits());
         RemoveUnit(sender);

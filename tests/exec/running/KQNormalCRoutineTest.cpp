@@ -182,7 +182,7 @@ TEST(KQNormalCRoutine, TellsOfTheEndOnceThereIsMemory)
     DSHeader* const header = unit.MakeReady();
     QElement& go = header->goElement;
     EXPECT_EQ(RunStageOf(header, go, kStageFinish), 0u);
-    EXPECT_EQ(RemESystemRunQ(GetESystem(int32_t(header->systemIndex)), &go), 1) << "it tries again";
+    EXPECT_EQ(RemESystemRunQ(GetESystem(int32_t(header->systemIndex)), &go), 1) << "the stage failed, so it must be tried again";
     events.err = kNoErr;
     EXPECT_EQ(RunStageOf(header, go, go.stage), 0u);
     EXPECT_EQ(events.codes, std::vector<int32_t>{6});

@@ -374,7 +374,7 @@ TEST_F(DatalogsTest, LoseNothingByAWrongCountOrIndex)
         Put("bad", bytes);
         ASSERT_EQ(OpenLog("bad", kOpenFile, kString, &refnum), kNoErr);
         const bool isTooMany = bit >= 32 && Count(refnum) > kCount;
-        EXPECT_TRUE(!isTooMany || WriteString(refnum, "new")) << "it would go into a record";
+        EXPECT_TRUE(!isTooMany || WriteString(refnum, "new")) << "a record was written where a damaged count places it, inside another record";
         EXPECT_EQ(FPClose(refnum), kNoErr);
         Put("bad", whole.substr(0, 16) + Contents("bad").substr(16));
         recordsAre(kCount);

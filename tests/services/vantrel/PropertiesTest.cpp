@@ -117,7 +117,7 @@ TEST_F(VantrelProperties, CanBeFactsAndSettings)
     EXPECT_EQ(SetProperty(m_refnum, nullptr, "FQ_DiskGapSize", &size, kNumber), kNoErr);
     EXPECT_EQ(Get<int32_t>("a", "FQ_MinimumBufferSize", kNumber), size);
     EXPECT_EQ(Get<int32_t>(nullptr, "FQ_DiskGapSize", kNumber), size);
-    EXPECT_EQ(List("a").size(), 2u) << "none is stored";
+    EXPECT_EQ(List("a").size(), 2u) << "these properties must not be stored with the channel";
 }
 
 TEST_F(VantrelProperties, DescribeTheAxis)

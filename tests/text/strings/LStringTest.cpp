@@ -41,7 +41,7 @@ TEST(LString, ConvertsToCStrings)
     EXPECT_STREQ(text, "hel");
     EXPECT_EQ(LToCStrNCheckNul(*zero.h, text, 0, &length), kNoErr);
     EXPECT_EQ(length, -1);
-    EXPECT_EQ(LToCStrNCheckNul(*zero.h, text, 2, &length), kNoErr) << "the 0 byte was cut off";
+    EXPECT_EQ(LToCStrNCheckNul(*zero.h, text, 2, &length), kNoErr) << "the 0 byte lies behind the part that was copied, so it is no error";
     EXPECT_EQ(LToCStrNCheckNul(*zero.h, text, 8, &length), kZeroByteErr);
     EXPECT_EQ(length, 3);
     EXPECT_EQ(LToCStr(nullptr, text), 0);

@@ -195,7 +195,7 @@ TEST_F(TDSessionRefnum, LeavesTheComparisonOfUserDataToTheirManager)
     const TDR refnum = writable.CheckIn(), plain = TDRVisaRefnum("a");
     EXPECT_EQ(refnum.CmpTD(plain, kCmpLabels), 0x10u);
     EXPECT_EQ(refnum.CmpTD(plain, 0), 0x100u);
-    EXPECT_EQ(refnum.CmpTD(TDRVisaRefnum("b"), 0), 0x40u) << "decided already";
+    EXPECT_EQ(refnum.CmpTD(TDRVisaRefnum("b"), 0), 0x40u) << "the names differ, so the user data must not be compared";
     TDRRCRefnum::SetComparisonFunc([](const TDROMId&, const JqVariant* a, const JqVariant* b, const JQContext*, const JQContext*, int32_t* status) {
         *status = a && !b ? 2 : 0;
         return kNoErr;
