@@ -77,9 +77,9 @@ TEST_F(LibraryTest, ReadsWhatItsFileLists)
 
     const LibraryItem* const unit = library->FindKQItem(Ident("Lib.jqlib:a.kq"));
     ASSERT_TRUE(unit);
-    EXPECT_EQ(unit->GetScope(), LibraryItem::kPrivate) << "from its folder";
+    EXPECT_EQ(unit->GetScope(), LibraryItem::kPrivate) << "the unit must have the access scope of its folder";
     EXPECT_EQ(static_cast<const LibraryDocItem*>(unit)->GetIdentity().GetPath()->ToString(PathRef::kStringUnix), "/c/a.kq");
-    EXPECT_EQ(Load("Lib.jqlib", "/c/Lib.jqlib"), library) << "it is read once";
+    EXPECT_EQ(Load("Lib.jqlib", "/c/Lib.jqlib"), library) << "the library was read twice";
 }
 
 // The names have equal lengths, and letters that the system's text lacks. If these became question marks, two items would have one name.
@@ -217,7 +217,7 @@ TEST_F(LibraryTest, RefusesWhatCannotBe)
         EXPECT_EQ(LoadFile(c.contents), nullptr);
         EXPECT_EQ(m_err, c.err);
         EXPECT_EQ(LoadFile(File("")), nullptr);
-        EXPECT_EQ(m_err, kCorruptErr) << "not twice in one load";
+        EXPECT_EQ(m_err, kCorruptErr) << "a file that failed was read again in the same load";
         EXPECT_EQ(LinkObjFindByName(Ident("Lib.jqlib"), JQLibrary::kType), nullptr);
     }
     EXPECT_EQ(Load("None.jqlib", "/c/None.jqlib"), nullptr);
@@ -295,7 +295,7 @@ TEST_F(NestedLibraries, ComeWithTheirContainer)
     EXPECT_EQ(m_inner->CheckContainingLibrary(LinkObj::kNearestLibrary, &container, nullptr), LinkObj::kInLibrary);
     EXPECT_EQ(container, outer);
     EXPECT_EQ(Load("Inner.jqlib", "/c/Inner.jqlib"), nullptr);
-    EXPECT_EQ(m_err, kNotFoundErr) << "it belongs to another";
+    EXPECT_EQ(m_err, kNotFoundErr) << "a library that belongs to another one must not load by itself";
     EXPECT_FALSE(m_inner->IsBad());
 
     EXPECT_EQ(outer->UpdateName(Ident("New.jqlib", "/c/New.jqlib"), LinkObj::kRefsFollowFlagged), kNoErr);

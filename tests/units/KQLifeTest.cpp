@@ -174,7 +174,7 @@ TEST_F(KQLife, ClosesOnTheMainLoop)
     unit = Unit("b");
     EXPECT_EQ(PostWork<RTCleanupCloseKQ>({}, unit), kNoErr);
     DisposeInstrument(unit, false);
-    EXPECT_EQ(m_main.RunPosted(), 0) << "another unit may lie there by now";
+    EXPECT_EQ(m_main.RunPosted(), 0) << "the posted work wasn't cancelled, but another unit may have this address by now";
 
     unit = Unit("b");
     unit->m_flags6 |= kKQIgnoresClose;
@@ -199,7 +199,7 @@ TEST_F(KQLife, LeavesNothingToDoAtTheEndOfARun)
     EXPECT_EQ(ends, 1);
     CallCleanupProcs(nullptr);
     EXPECT_EQ(ends, 1);
-    EXPECT_EQ(m_main.RunPosted(), 0) << "another unit may lie there by now";
+    EXPECT_EQ(m_main.RunPosted(), 0) << "the posted work wasn't cancelled, but another unit may have this address by now";
     DisposeCleanupTable();
 }
 

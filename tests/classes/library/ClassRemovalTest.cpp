@@ -139,7 +139,7 @@ TEST_F(ClassRemovalTest, ReadsDataWhenTheClassComes)
     UDClassInstPtr& value = *static_cast<UDClassInstPtr*>(waiting.Data());
     ASSERT_TRUE(value);
     EXPECT_TRUE(value.GetClass()->IsPlaceholder());
-    EXPECT_EQ(waiting.Digits(), digits) << "as it was stored";
+    EXPECT_EQ(waiting.Digits(), digits) << "the value must be kept as it was stored";
     library = LoadClass("Pump.jqclass");
     ASSERT_TRUE(library && library->GetClass()) << m_err << testing::PrintToString(m_lines.Take());
     EXPECT_FALSE(library->GetClass()->IsPlaceholder());

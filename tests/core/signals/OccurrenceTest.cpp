@@ -459,7 +459,7 @@ TEST_F(OccurrenceTest, ACallbackThatThrowsHasEnded)
     EXPECT_THROW(ProcessThreadOccurrences(), std::bad_alloc);
     WaitForOccurCallback(handler);
     EngineThread([=] { WaitForOccurCallback(handler); });
-    EXPECT_EQ(Process(), "a") << "others have their turn";
+    EXPECT_EQ(Process(), "a") << "after an error the other handlers must still be called";
 }
 
 TEST_F(OccurrenceTest, CallbacksMayFreeTheirOwnHandler)

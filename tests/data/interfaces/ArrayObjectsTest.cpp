@@ -259,7 +259,7 @@ TEST_F(ArrayObjectsTest, PartsThatAreObjectsAreHandedOut)
         TestObject<IJQArray> value(part, row.Data(), kCopyDatum);
         EXPECT_EQ(cluster->SetElement(0, value), kNoErr);
         EXPECT_EQ(datum.Digits(), Compact("00000002" "0001" "0002"));
-        EXPECT_EQ(field->Release(), 0u) << "the cluster has another one now";
+        EXPECT_EQ(field->Release(), 0u) << "the cluster still holds the field that was replaced";
     }
     SetNewArrayObjectProc(nullptr);
 }

@@ -312,7 +312,7 @@ TEST_F(RunningMethods, KeepTheValuesThatTheyRunWith)
     RunUntil([=] { return !IsActive(running); });
     IKQReservation* const reservation = GetKQReservationInterface();
     reservation->ReserveUnreserveDS(running->m_execution.dataBlock, true);
-    EXPECT_EQ(values[0]->GetClass(), taken.GetClass()) << "before its next run";
+    EXPECT_EQ(values[0]->GetClass(), taken.GetClass()) << "the value must get the new class before the next run";
     reservation->ReserveUnreserveDS(running->m_execution.dataBlock, false);
 
     ReserveUnreserveKQ(resting, false);
@@ -351,7 +351,7 @@ TEST_F(RunningMethods, BelongToThoseWhoBeganMeanwhile)
     own.isOpen = 1;
     for (int32_t left = 2; left; left--) {
         RunUntil([&] { return gates[0].isReached || gates[1].isReached; });
-        EXPECT_NE(runByItself(), kNoErr) << left << " programs call it";
+        EXPECT_NE(runByItself(), kNoErr) << left << " programs still call the unit, so it must not start";
         const int32_t i = gates[0].isReached ? 0 : 1;
         gates[i].isOpen = 1;
         RunUntil([&] { return !IsActive(programs[i]); });
@@ -393,7 +393,7 @@ TEST_F(RunningMethods, StartOrSayThatMemoryIsShort)
     RunUntil([&] { return gate.isReached; });
     {
         const FailingAllocation memory(0);
-        EXPECT_EQ(ContextRunKQ(target, 0, false, 0), kWrongStateErr) << "it runs already";
+        EXPECT_EQ(ContextRunKQ(target, 0, false, 0), kWrongStateErr) << "the unit was started although it already runs";
     }
     gate.isOpen = 1;
     RunUntil([=] { return !IsActive(target); });

@@ -317,7 +317,7 @@ TEST_F(InstrumentsRunTest, SessionsOutliveTheirProgram)
     Gexon* const unit = Load("leaves.kq");
     RunToEnd(unit);
     RemoveUnit(unit);
-    EXPECT_EQ(m_standIn->OpenObjects(), 2) << "its event, too";
+    EXPECT_EQ(m_standIn->OpenObjects(), 2) << "the session and its event must still be open";
 }
 
 // A program can be closed whatever it waits for, and its session remains open for others.
@@ -354,7 +354,7 @@ TEST_F(InstrumentsRunTest, AStopEndsNobodyElsesRead)
     RunUntil([this] { return m_standIn->Reads() == 2; });
     ASSERT_EQ(ContextResetKQ(unit->m_execution.dataBlock, 0), kNoErr);
     RunUntil([=] { return !IsActive(unit); });
-    EXPECT_EQ(status, 1) << "it reads on";
+    EXPECT_EQ(status, 1) << "the read must continue after the program was stopped";
     Tell("ASRL1::INSTR", "*IDN?");
     RunUntil([&] { return status != 1; });
     EXPECT_EQ(status, 0);
@@ -382,8 +382,8 @@ TEST_F(InstrumentsRunTest, AStopEndsNobodyElsesWait)
     });
     ASSERT_EQ(ContextResetKQ(unit->m_execution.dataBlock, 0), kNoErr);
     RunUntil([=] { return !IsActive(unit); });
-    EXPECT_EQ(event, 1) << "it waits on";
-    EXPECT_EQ(lock, 1) << "it, too";
+    EXPECT_EQ(event, 1) << "the wait for an event must continue after the program was stopped";
+    EXPECT_EQ(lock, 1) << "the wait for a lock must continue after the program was stopped";
     Tell("ASRL1::INSTR", "SRQ 0");
     EXPECT_EQ(CallVisa(&VisaCalls::viUnlock, other), 0);
     RunUntil([&] { return event != 1 && lock != 1; });

@@ -236,7 +236,7 @@ protected:
         for (const uint32_t ref : std::exchange(unit.refs, {}))
             EXPECT_EQ(KQRefRelease(ref), kBadKQRefErr);
         unit.isRunning = unit.isRunning && HasCallers(unit);
-        EXPECT_TRUE(unit.isRunning || !unit.gate || !unit.gate->isReached) << "what it called goes on";
+        EXPECT_TRUE(unit.isRunning || !unit.gate || !unit.gate->isReached) << "the unit has ended, but what it called still runs";
     }
     void Rename(Sequence& sequence, const RunningUnitPtr& unit)
     {

@@ -144,7 +144,7 @@ TEST_F(PanelClientsOfTheEngine, KeepNobodyWaitingWhenTheyLeaveAProgramThatDoesnt
     m_clients.pop_back();
     RunUntil([] { return IsResetInProgress() != 0; });
     (void)Show(Connect(), "sum.kq");
-    ASSERT_EQ(unit->m_clones->Count(), 1) << "it runs on";
+    ASSERT_EQ(unit->m_clones->Count(), 1) << "the instance must still run";
     (*unit->m_clones->begin())->m_execution.dataBlock->Header()->clumps[0].codeWord = 1;
     RunUntil([=] { return unit->m_clones->Count() == 0; });
     unit->SetPurgeability(true);
@@ -454,9 +454,9 @@ TEST_F(PanelClientsOfTheEngine, SeeWhatIsLoadedWhateverLiesOnTheDisk)
     const std::string loaded = ask();
     const std::string file = RootFolder() + "/c/doubles.kq";
     std::filesystem::copy_file(UNIT_FILES "/quadruples.kq", file, std::filesystem::copy_options::overwrite_existing);
-    EXPECT_TRUE(ask() == loaded) << "replaced";
+    EXPECT_TRUE(ask() == loaded) << "the client must get the loaded unit, not the file that replaced it";
     std::filesystem::remove(file);
-    EXPECT_TRUE(ask() == loaded) << "removed";
+    EXPECT_TRUE(ask() == loaded) << "the client must get the loaded unit although its file was removed";
     EXPECT_EQ(KQRefRelease(ref), kNoErr);
 }
 
@@ -591,7 +591,7 @@ TEST_F(PanelClientsOfTheEngine, LoseTheirPanelWhenAProgramTakesItAway)
     };
     MethAsyncRef* ending = nullptr;
     EXPECT_EQ(end("127.0.0.1", 81, &ending), kArgErr);
-    ASSERT_EQ(end("localhost", 80, &ending), kInProgressErr) << "others look the name up";
+    ASSERT_EQ(end("localhost", 80, &ending), kInProgressErr) << "looking up the host's name must not block the caller";
     std::optional<MgErr> answer;
     ending->uDat = &answer;
     ending->cbak = [](MethAsyncRef* ended, void* answer) { *static_cast<std::optional<MgErr>*>(answer) = ended->err; };
@@ -643,7 +643,7 @@ TEST_F(PanelClientsOfTheEngine, SeeUnitsThatAHostHasSent)
             ThSleep(1);
     });
     RunUntil([&] { return isSent.load(); });
-    EXPECT_TRUE(FindKQByName("sent.kq")->m_execution.DataBlock()->Header()->needsDebugCheck) << "calls would show nothing";
+    EXPECT_TRUE(FindKQByName("sent.kq")->m_execution.DataBlock()->Header()->needsDebugCheck) << "the unit doesn't check for debuggers, so calls would show nothing";
     PanelClient& client = Connect();
     client.Say(kFPClientKQRequest, "\7sent.kq");
     const PanelClient::Message panel = client.HearOfUnits();
@@ -849,7 +849,7 @@ TEST_F(PanelClientsOfTheEngine, LeaveItToTheHostToInsertUnits)
     async->uDat = &ended;
     async->cbak = [](MethAsyncRef* answer, void* waits) { *static_cast<Ended*>(waits) = {true, answer->err}; };
     RunUntil([&] { return ended.isOver; });
-    EXPECT_NE(ended.err, kNoErr) << "the host has gone";
+    EXPECT_NE(ended.err, kNoErr) << "the call must fail after the host has disconnected";
     client.Say(kFPPing);
     for (PanelClient::Message message = client.HearOfUnits(); message.header.opCode != kFPPingReply; message = client.HearOfUnits())
         EXPECT_NE(message.header.opCode, kFPAttrVector);

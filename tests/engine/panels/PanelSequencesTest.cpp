@@ -440,12 +440,12 @@ protected:
         RemoveEchoes();
         Gexon* const other = Load("doubles.kq", "echoes.kq");
         DropWhoHasGone();
-        EXPECT_TRUE(m_viewers.empty()) << "they haven't heard that their unit has gone";
+        EXPECT_TRUE(m_viewers.empty()) << "viewers weren't told that their unit was removed";
         HostLeaves();
         m_debugger.reset();
         PanelClient& client = Connect();
         const uint32_t ref = Show(client, "echoes.kq");
-        EXPECT_EQ(Get(other, 0), 0) << "that was for the unit before";
+        EXPECT_EQ(Get(other, 0), 0) << "the new unit received a value that was sent to the former one";
         client.SayOf(ref, kFPRequestControl);
         client.SayOf(ref, kFPSetControlValues, Word(5), {0, 4, 0});
         client.SayOf(ref, kFPRun);

@@ -126,7 +126,7 @@ protected:
             Send(*m_clients.back(), ref, leftOut, image);
             m_clients.pop_back();
             RunUntil([] { return AllFPConnections().size() == 1; });
-            EXPECT_FALSE(unit->m_instrState & ~state & (kKQNoPatching | kKQEditing | kKQNotReady)) << "others couldn't use it";
+            EXPECT_FALSE(unit->m_instrState & ~state & (kKQNoPatching | kKQEditing | kKQNotReady)) << "the unit was left in a state in which other clients can't use it";
             EXPECT_NE(unit->m_execution.GetKQExecState(), kKQBad);
             bystander.Say(kFPPing);
             (void)HearUntil(bystander, kFPPingReply);

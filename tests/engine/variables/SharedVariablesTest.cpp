@@ -115,7 +115,7 @@ TEST_F(SharedVariables, AreMadeAnewWhenTheOneThatDecidedHasGone)
     EXPECT_TRUE(late->IsBad());
     RemoveUnit(unit);
     RemoveUnit(second);
-    EXPECT_FALSE(late->IsBad()) << "now it decides";
+    EXPECT_FALSE(late->IsBad()) << "the only unit left must decide the variable's type";
     RunToEnd(late);
     RemoveUnit(late);
     EXPECT_EQ(Variable(), nullptr);

@@ -80,7 +80,7 @@ TEST_F(Downloads, TakeSignaturesWhoseLengthIsWrong)
             host.Tell(kOpDownloadManifest, manifest);
             (void)host.HearUntil(kOpRequestLinkObjImage);
             host.Tell(kOpDownLoadImage, image, 77);
-            EXPECT_EQ(host.HearUntil(kOpDownLoadAck).error, 1003) << "as above";
+            EXPECT_EQ(host.HearUntil(kOpDownLoadAck).error, 1003) << "the unit must have the same error as in the answer before";
         });
     ExpectCleanHandling();
 }

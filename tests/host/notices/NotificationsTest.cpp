@@ -129,7 +129,7 @@ TEST_F(PanelCatchesUp, UntilTheHostClosesTheUnit)
 {
     ConnectAndAttach();
     Synchronize();
-    EXPECT_FALSE(GoesOn()) << "the host has to answer";
+    EXPECT_FALSE(GoesOn()) << "the program must wait for the host's answer";
     EXPECT_EQ(CloseChannel(m_protocol->ListedConnection(), LinkObjOfDataSpace(Space())->GetEjqChannel()), kNoErr);
     EXPECT_TRUE(GoesOn());
 }

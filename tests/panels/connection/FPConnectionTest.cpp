@@ -246,9 +246,9 @@ TEST_F(PanelClients, WaitingMessagesReplaceEachOther)
     EXPECT_FALSE(add(queue, kFPControlValue, 1, 0));
     EXPECT_TRUE(add(queue, kFPKQState, 1, 0));
     EXPECT_TRUE(add(queue, kFPControlValue, 2, 0));
-    EXPECT_TRUE(add(queue, kFPKQState, 1, 0)) << "behind what led to it";
+    EXPECT_TRUE(add(queue, kFPKQState, 1, 0)) << "a state must be sent after the values that led to it, so it can't replace the earlier one";
     EXPECT_TRUE(add(queue, kFPChartReset, 1, 1));
-    EXPECT_TRUE(add(queue, kFPControlValue, 1, 1)) << "with the points since then";
+    EXPECT_TRUE(add(queue, kFPControlValue, 1, 1)) << "a chart's points since its reset must be sent, too";
     std::string order;
     while (const auto element = queue.Dequeue())
         order += std::to_string(element->CurrentOpCode()) + " ";

@@ -95,7 +95,7 @@ TEST_F(PanelControl, PassesOnToWhoeverHasWaitedLongest)
     PanelControlAccepted(first, unit);
     EXPECT_EQ(RequestPanelControl(third, unit), kNoErr);
     EXPECT_EQ(Told(2), News(kFPControlGranted, 1));
-    EXPECT_EQ(Told(0), News(kFPControlTime, 300)) << "others wait";
+    EXPECT_EQ(Told(0), News(kFPControlTime, 300)) << "the client must be told its time limit, as others wait for control";
     AdvanceClock(2000);
     EXPECT_EQ(RequestPanelControl(second, unit), kNoErr);
     EXPECT_EQ(Told(1), News(kFPControlGranted, 1));
@@ -135,7 +135,7 @@ TEST_F(PanelControl, IsTakenByAHostAndComesBackWhenHeIsGone)
     HostGivesUpControl(unit);
     EXPECT_EQ(Told(0), News(kFPControlGranted, 2));
     Leave(0);
-    EXPECT_TRUE(Header()->fpHeapStatus) << "the host shows it still";
+    EXPECT_TRUE(Header()->fpHeapStatus) << "the panel was closed although the host still shows it";
     SetShownByHost(unit, false);
     EXPECT_EQ(UpdatePanelStatus(unit), kNoErr);
     EXPECT_FALSE(Header()->fpHeapStatus);

@@ -136,7 +136,7 @@ TEST_F(LateCallees, HaveToBeWhatTheirCallerWasCompiledFor)
     EXPECT_FALSE(caller->IsBad());
     for (const auto& [terminal, fits] : {std::pair(GetfD(), false), {GetfD(), false}, {GetiL(), true}}) {
         EXPECT_EQ(callee->m_linkObj->RemoveNoRecurse(), kNoErr);
-        EXPECT_TRUE(caller->IsBad()) << "there is none";
+        EXPECT_TRUE(caller->IsBad()) << "the caller must be bad while its callee is missing";
         callee = CreateKQOfKind(kStandardKQ, Ident("Callee"), nullptr);
         callee->SetCPTM(Pane(terminal));
         MgErr err = kNoErr;
