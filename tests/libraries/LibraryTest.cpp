@@ -315,7 +315,7 @@ TEST_F(NestedLibraries, LetInWhoMay)
     const AccessCase cases[] = {
         {"private from inside", inside, LibraryItem::kPrivate, kMayUse},
         {"private from beside", beside, LibraryItem::kPrivate, kDeniedPrivate},
-        {"private for nobody", nullptr, LibraryItem::kPrivate, kDeniedPrivate},
+        {"private without a caller", nullptr, LibraryItem::kPrivate, kDeniedPrivate},
         {"public from beside", beside, LibraryItem::kPublic, kMayUse},
         {"public from outside: the library is private", outside, LibraryItem::kPublic, kDeniedPrivate},
         {"community from inside", inside, LibraryItem::kCommunity, kMayUse},

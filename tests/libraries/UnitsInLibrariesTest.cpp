@@ -164,13 +164,13 @@ TEST_F(UnitsInLibraries, LetInWhoMay)
         {"public", outside, everybody, kMayUse},
         {"private from outside", outside, member, kDeniedPrivate},
         {"private for a friend", befriended, member, kDeniedPrivate},
-        {"private for nobody", nullptr, member, kDeniedPrivate},
+        {"private without a caller", nullptr, member, kDeniedPrivate},
         {"private from inside", everybody, member, kMayUse},
         {"community for a stranger", outside, forFriends, kDeniedNoFriend},
         {"community for a friend", befriended, forFriends, kMayUse},
         {"community for a friend without the number", liar, forFriends, kDeniedWrongFriendGUID},
         {"in no library", member, outside, kMayUse},
-        {"nothing at all", member, nullptr, kMayUse},
+        {"no callee", member, nullptr, kMayUse},
     };
     for (const AccessCase& c : cases) {
         EXPECT_EQ(GetJQLibraryInterface()->CheckKQAccessScope(c.caller, c.callee), c.result) << c.name;

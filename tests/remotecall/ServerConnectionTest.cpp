@@ -268,12 +268,12 @@ TEST_F(ServerConnections, LeaveNobodyWaitingWithoutMemory)
         const char* name;
         std::string before, request;
     } const cases[] = {
-        {"comes", "", greeting},
-        {"comes too late", "", Client::Message(kTSPingSend, 5)},
-        {"says who he is", greeting, Client::Message(kTSSecCredentialsSend, 5, Longs({4}) + "Anna")},
-        {"asks whether it is there", greeting, Client::Message(kTSPingSend, 5)},
-        {"calls what he hasn't", greeting, Client::Message(kTSCallSend, 5, Longs({9}))},
-        {"asks for what isn't served", greeting, Client::Message(kTSCreateNewKQSend, 5)},
+        {"connects", "", greeting},
+        {"sends a request before its greeting", "", Client::Message(kTSPingSend, 5)},
+        {"sends its user's name", greeting, Client::Message(kTSSecCredentialsSend, 5, Longs({4}) + "Anna")},
+        {"sends a ping", greeting, Client::Message(kTSPingSend, 5)},
+        {"calls by an unknown reference", greeting, Client::Message(kTSCallSend, 5, Longs({9}))},
+        {"sends a request that isn't supported", greeting, Client::Message(kTSCreateNewKQSend, 5)},
         {"asks for a property", greeting, Client::Message(kTSAppAttrVectorSend, 5, Longs({0, 0}))},
         {"calls a method", greeting, Client::Message(kTSAppDoMethodSend, 5, Longs({0, 0, 0}))},
     };

@@ -74,7 +74,7 @@ protected:
             return;  // values keep their class
         CloseClasses();
         PutWhisk(sequence.Below(3));
-        sequence.Note(m_overrides ? "the whisk has a method of its own" : "the whisk stirs as all mixers do");
+        sequence.Note(m_overrides ? "the whisk has a method of its own" : "the whisk inherits the mixer's method");
     }
     void TakeValue(Sequence& sequence)
     {
@@ -134,7 +134,7 @@ protected:
                 program.hasWhisk = isWhisk;
             }
         }
-        sequence.Note("run " + file + (program.isRunning ? ", which may not" : program.hasWhisk ? " with a whisk" : " with a mixer"));
+        sequence.Note("run " + file + (program.isRunning ? ", which must fail" : program.hasWhisk ? " with a whisk" : " with a mixer"));
         const auto [err, wasDisturbed] = CallDisturbed(sequence, [=] { return ContextRunKQ(target, 0, false, 0); });
         EXPECT_TRUE(err ? program.isRunning || wasDisturbed : !program.isRunning) << err << Lines();
         program.isRunning |= !err;

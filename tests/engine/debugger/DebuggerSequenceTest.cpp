@@ -310,7 +310,7 @@ protected:
     // One debugger disconnects. All marks stay, as another debugger may have set them.
     void LeaveOthers(Sequence& sequence)
     {
-        sequence.Note("one of them leaves");
+        sequence.Note("one of the debuggers disconnects");
         Profile(false);
         m_debuggers.erase(m_debuggers.begin() + ptrdiff_t(m_turn));
         m_turn = 0;
@@ -455,7 +455,7 @@ protected:
     // Loads or removes another program that calls the same units. It doesn't run beside the model, which can't say which program would wait.
     void MoveGuest(Sequence& sequence, bool runs)
     {
-        sequence.Note(m_guest ? "the guest goes" : "a guest comes");
+        sequence.Note(m_guest ? "the additional program is removed" : "an additional program is loaded");
         if (m_guest)
             return RemoveGuest();
         m_guest = Load("watched.kq", "guest.kq");
@@ -539,10 +539,10 @@ protected:
             if (m_debuggers.size() > 1 && sequence.OneIn(3))
                 return LeaveOthers(sequence);
             if (m_debuggers.size() == m_all && sequence.OneIn(2)) {
-                sequence.Note("another one comes");
+                sequence.Note("one debugger too many connects");
                 return ExpectRefusal();
             }
-            sequence.Note("leave, come back");
+            sequence.Note("a debugger disconnects, and connects again");
             Leave();
             Come();
         } else if (choice < 5) {
@@ -718,7 +718,7 @@ protected:
             program.walk.reset();
             program.result = Get(Unit(program.unit).gexon, kResult);
         } else if (choice == 12) {
-            sequence.Note("vanish, come back");
+            sequence.Note("a debugger vanishes, and connects again");
             Leave();
             ExpectNoMarks();
             Come();
@@ -795,7 +795,7 @@ protected:
             (void)GetOSEventProcessor()->HandleEvent(false, nullptr);
         }
         if (failing.HasFailed())
-            sequence.Note("one had none");
+            sequence.Note("a program had no memory");
     }
     void ExpectNoMarks()
     {

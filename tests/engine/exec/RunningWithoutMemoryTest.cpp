@@ -188,7 +188,7 @@ TEST_F(ProgramsWithoutMemory, LeaveTheNextRunsAsTheyWere)
                         Start(kPrograms[i], units[i]);
                     }
                 if (Gexon* const stopped = units[sequence.Below(uint32_t(units.size()))]; sequence.OneIn(3) && IsActive(stopped)) {
-                    sequence.Note("stop one");
+                    sequence.Note("stop a program");
                     (void)ContextDoResetKQ(stopped);  // it may have ended
                 }
                 RunUntil(areDone);

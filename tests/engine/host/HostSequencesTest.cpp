@@ -383,7 +383,7 @@ protected:
     {
         constexpr int kHosts = 6;
         for (int i = 0; i < kHosts && !HasFailure(); i++) {
-            sequence.Note("a host comes");
+            sequence.Note("a host connects");
             Play([&] { BeHost(sequence); });
             RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
             if (!m_hasToCleanUp)

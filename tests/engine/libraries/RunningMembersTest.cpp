@@ -190,7 +190,7 @@ protected:
     {
         Gexon* const target = Find(*unit);
         const bool mayRun = MayRun(*unit);
-        sequence.Note("run " + unit->file + (mayRun ? "" : ", which may not"));
+        sequence.Note("run " + unit->file + (mayRun ? "" : ", which must fail"));
         if (!unit->isRunning) {
             unit->gate = &m_gates.emplace_back();
             Set(target, kGate, unit->gate);

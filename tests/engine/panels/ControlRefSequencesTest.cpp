@@ -105,7 +105,7 @@ private:
     }
     void Leave(Panel& panel)
     {
-        m_sequence->Note("the viewer of " + panel.name + " goes");
+        m_sequence->Note("the viewer of " + panel.name + " disconnects");
         std::erase_if(m_clients, [&](const auto& client) { return client.get() == panel.viewer; });
         panel.viewer = nullptr;
         panel.colours.clear();
@@ -114,7 +114,7 @@ private:
     }
     void ComeOrGo(Panel& panel)
     {
-        m_sequence->Note(panel.name + (panel.unit ? " goes" : " comes"));
+        m_sequence->Note(panel.name + (panel.unit ? " is removed" : " is loaded"));
         if (!panel.unit) {
             panel.unit = LoadToStay("doubles.kq", panel.name);
             return;

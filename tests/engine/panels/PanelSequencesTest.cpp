@@ -317,13 +317,13 @@ protected:
             return ClientComes();
         if (m_viewers[which].get() == m_controller)
             m_controller = nullptr;
-        Note("client " + std::to_string(which), "goes");
+        Note("client " + std::to_string(which), "disconnects");
         m_viewers.erase(m_viewers.begin() + ptrdiff_t(which));
         AwaitThatTheyHaveGone();
     }
     void ClientComes()
     {
-        Note("client", "comes");
+        Note("client", "connects");
         m_viewers.push_back(std::make_unique<Client>([this](const std::function<bool()>& done) { RunTheEngine(done); }));
         m_viewers.back()->Open();
     }
@@ -333,7 +333,7 @@ protected:
     }
     void DebuggerComesOrGoes()
     {
-        Note("debugger", m_debugger ? "goes" : "comes");
+        Note("debugger", m_debugger ? "disconnects" : "connects");
         if (!m_debugger)
             return void(m_debugger.emplace([this](const std::function<bool()>& done) { RunTheEngine(done); }));
         m_debugger.reset();
@@ -347,17 +347,17 @@ protected:
     void HostComesOrGoes()
     {
         if (m_host && m_random->OneIn(3)) {
-            Note("host", "goes");
+            Note("host", "disconnects");
             return HostLeaves();
         }
         if (!m_host && m_debugger) {
-            Note("host", "comes, but the program is debugged already");
+            Note("host", "connects, but another debugger has the program");
             TestHost host(PortForHosts(), [this](const std::function<bool()>& done) { RunTheEngine(done); });
             EXPECT_EQ(host.Establish(), kDebuggedRemotely);
             return;
         }
         if (!m_host) {
-            Note("host", "comes");
+            Note("host", "connects");
             m_host.emplace("echoes.kq", [this](const std::function<bool()>& done) { RunTheEngine(done); });
         }
         Note("host", m_host->isOpen ? "closes the panel" : "opens the panel");
@@ -500,16 +500,16 @@ protected:
         };
         for (size_t i = m_viewers.size(); i-- > 0;)
             if (hasGone(*m_viewers[i])) {
-                Note("client " + std::to_string(i), "has been thrown out");
+                Note("client " + std::to_string(i), "was disconnected by the engine");
                 m_controller = m_controller == m_viewers[i].get() ? nullptr : m_controller;
                 m_viewers.erase(m_viewers.begin() + ptrdiff_t(i));
             }
         if (m_host && hasGone(*m_host)) {
-            Note("host", "has been thrown out");
+            Note("host", "was disconnected by the engine");
             HostLeaves();
         }
         if (m_debugger && hasGone(*m_debugger)) {
-            Note("debugger", "has been thrown out");
+            Note("debugger", "was disconnected by the engine");
             m_debugger.reset();
         }
     }

@@ -107,7 +107,7 @@ TEST_F(PanelWays, HoldInCallsThatAreSuspended)
     } cases[] = {{"goes on", &IKQExecutionState::Resume, false, 12, 21, 12345, "called"},
                  {"goes on with its caller's values", &IKQExecutionState::Resume, true, 12, 21, 12345, "called"},
                  {"is tried again", &IKQExecutionState::Retry, false, 12, 21, 12345, "Called"},
-                 {"is tried again with what people have set", &IKQExecutionState::Retry, true, 60, 39, 92345, "Xyz"}};
+                 {"is tried again with the values set on the panel", &IKQExecutionState::Retry, true, 60, 39, 92345, "Xyz"}};
     for (const auto& each : cases) {
         SCOPED_TRACE(each.what);
         ASSERT_EQ(ContextRunKQ(caller, 0, false, 0), kNoErr);

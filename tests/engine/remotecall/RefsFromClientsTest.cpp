@@ -200,7 +200,7 @@ TEST_F(RefsFromClients, LeadToUnitsThatTheyHaveOpened)
         const char* whose;
         uint32_t ref;
         MgErr err;
-    } cases[] = {{"his own", tally, kNoErr}, {"a program's", ofProgram, kBadKQRefErr}, {"one with other terminals", sum, kBadKQRefErr}, {"his own, again", tally, kNoErr}};
+    } cases[] = {{"own", tally, kNoErr}, {"a program's", ofProgram, kBadKQRefErr}, {"one with other terminals", sum, kBadKQRefErr}, {"own, again", tally, kNoErr}};
     for (const auto& [whose, ref, err] : cases) {
         SCOPED_TRACE(whose);
         const uint32_t list[] = {1, ref};

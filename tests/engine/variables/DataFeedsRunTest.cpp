@@ -740,7 +740,7 @@ protected:
         const int32_t waitForNew = int32_t(sequence.Below(2));
         if (!waitForNew && feed.unread.empty() && !feed.last)
             return;  // the read would wait for the first value
-        sequence.Note(waitForNew ? "read a new one" : "read");
+        sequence.Note(waitForNew ? "read a new value" : "read");
         const auto read = [&] { return Finish(feed, Read(feed, 0, waitForNew)); };
         if (!m_isDisturbed)
             EXPECT_EQ(read(), kNoErr);

@@ -58,7 +58,7 @@ TEST(KQNormalCRoutine, AnswersTheCodeOfACalledUnit)
         uintptr_t status;
         std::vector<int32_t> events;
     } cases[] = {
-        {"nobody wants a notice", kStagePanelNotice, nullptr, 0, 0, kRunGoesOn, {}},
+        {"no program wants a notice", kStagePanelNotice, nullptr, 0, 0, kRunGoesOn, {}},
         {"the panel opens", kStagePanelNotice, nullptr, 2, 0, kRunWaits, {1}},
         {"reset before the notice", kStagePanelNotice, nullptr, 2, 1, kRunIsReset, {}},
         {"reset as a whole", kStagePanelNotice, &DSHeader::resetWithoutElement, 0, 1, kRunGoesOn, {}},

@@ -85,7 +85,7 @@ TEST_F(TDSessionRefnum, ComparesUserDefinedClassesAsTheirManagerSays)
     const UserDefinedCase cases[] = {
         {"other kind names", "k", "a", "l", "a", kMatchAny, true, true, 0, 0x100},
         {"any class will do", "k", "a", "K", "b", kMatchAny, false, false, 0, 0},
-        {"but not for the classes alone", "k", "a", "k", "b", kMatchAny, true, true, kCmpClassesOnly, 0x40},
+        {"any class will do, but only classes are compared", "k", "a", "k", "b", kMatchAny, true, true, kCmpClassesOnly, 0x40},
         {"unknown class", "k", "a", "k", "b", kMatchUnknown, true, true, kCmpConvertible, 0x40},
         {"unknown class, same name", "k", "a", "k", "A", kMatchUnknown, false, false, 0, 0},
         {"one family", "k", "a", "k", "b", kMatchFamily, true, false, 0, 0},
