@@ -69,6 +69,8 @@ TEST_F(Archive, IsSearchedByItsIndexAsByItsDirectory)
     ArchiveIndex index;
     for (const char* const name : {"one", "two", "Three", "three", "four", "", "zero"})
         EXPECT_EQ(index.Find(m_archive, PText(name)), GetADEntryForName(m_archive, PText(name))) << name;
+    (void)AddText(m_archive, "four", "added later");
+    EXPECT_TRUE(index.Find(m_archive, PText("four")));
 }
 
 TEST_F(Archive, ListsInOrder)

@@ -37,6 +37,8 @@ TEST(RegExp, FindsMatchesAndGroups)
         {"[ab]?(A)?+a", "xa", 0, 0, 0, 0, kNoErr, {1, 2, -1, -1}},
         {"(?s)(.*?a?)++b", "cb", 0, 0, 0, 0, kNoErr, {1, 2, 1, 1}},
         {"(.*)b", "ab\nab", 0, 0, 0, 1, kNoErr, {1, 2, 1, 1}},
+        {".*\\R", "ab\r", 0, 0, 0, 0, kNoErr, {0, 3}},
+        {"(a|^b){0}c", "xc", 0, 1, 0, 0, kNoErr, {1, 2, -1, -1}},
         {"", "aa", 0, 0, 0, 1, kNoErr, {0, 0}},
         {"a", "aa", 0, 0, 0, 3, kBadPatternErr, {}},
         {"a", "aa", 0, 0, 0, -1, kBadPatternErr, {}},
