@@ -27,7 +27,7 @@ TEST_F(ServerLogs, TellWhoComesAndGoes)
                                  "; SERVER: ## Closing connection\n\t\tSERVER closing ref="};
     for (size_t from = 0; const char* line : lines) {
         from = log.find(line, from);
-        ASSERT_NE(from, std::string::npos) << line << "\nisn't there in its place:\n" << log;
+        ASSERT_NE(from, std::string::npos) << line << "\nis missing or out of order in:\n" << log;
     }
 }
 

@@ -240,7 +240,7 @@ TEST_F(FrontDoor, TheBuildIsWholeAgainAfterAnInterrupt)
         const std::string added = fs::path(lost).filename().string() + ".txt";
         Put(added.c_str(), "");
         HostCommand again(build);
-        EXPECT_TRUE(again.WaitFor(added)) << lost << " is lost:\n" << again.Seen();
+        EXPECT_TRUE(again.WaitFor(added)) << lost << " was removed, and the build didn't find the new file:\n" << again.Seen();
     }
 }
 

@@ -385,7 +385,7 @@ TEST_F(RunningMethods, StartOrSayThatMemoryIsShort)
         EXPECT_TRUE(!err || wasShort) << err;
         RunUntil([=] { return !IsActive(target); });
         for (const DebugLine& line : m_lines.Take())
-            EXPECT_LT(line.severity, kDAbort) << line.text << ", after " << after << " allocations";
+            EXPECT_LT(line.severity, kDAbort) << line.text << ", with no memory after " << after << " allocations";
     }
 
     gate = {};
@@ -424,13 +424,13 @@ protected:
     void ExpectThatAnotherRuns(int32_t after)
     {
         const uint32_t ref = OpenProgram("mixes3.kq");
-        ASSERT_TRUE(ref) << "after " << after << " allocations " << Lines();
+        ASSERT_TRUE(ref) << "no memory after " << after << " allocations " << Lines();
         Gexon* const target = Find("mixes3.kq");
         Gate gate{.isOpen = 1};
         Set(target, kGate, &gate);
         EXPECT_EQ(ContextRunKQ(target, 0, false, 0), kNoErr);
         RunUntil([=] { return !IsActive(target); });
-        EXPECT_EQ(Get(target, kTurns) / 1000, 1) << "after " << after << " allocations " << Lines();
+        EXPECT_EQ(Get(target, kTurns) / 1000, 1) << "no memory after " << after << " allocations " << Lines();
         CloseProgram(ref);
         m_lines.Take();
     }
@@ -491,7 +491,7 @@ TEST_F(ProgramsWithMethods, GoOnWhileAnOverrideComesWithoutMemory)
         value.Deflate(true);
         RunIdleStep(true);
         for (const DebugLine& line : m_lines.Take())
-            EXPECT_LT(line.severity, kDAbort) << line.text << ", after " << after << " allocations";
+            EXPECT_LT(line.severity, kDAbort) << line.text << ", with no memory after " << after << " allocations";
     }
     gate.isOpen = 1;
     RunUntil([=] { return !IsActive(target); });

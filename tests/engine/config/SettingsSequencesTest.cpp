@@ -294,7 +294,7 @@ private:
         StartEngine();
         const auto before = std::exchange(m_now, AskHosts());
         for (const auto& [key, value] : m_now) {
-            EXPECT_TRUE(m_kept[key].contains(value)) << testing::PrintToString(key) << ": " << testing::PrintToString(value) << " in place of "
+            EXPECT_TRUE(m_kept[key].contains(value)) << testing::PrintToString(key) << ": " << testing::PrintToString(value) << " was read, but expected one of "
                                                      << testing::PrintToString(m_kept[key]) << "\n" << GetPrefs();
             m_kept[key] = {value};
         }

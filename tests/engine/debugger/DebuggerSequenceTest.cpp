@@ -629,7 +629,7 @@ protected:
             return;
         for (const ProfSnapshotRow& row : GatherSnapshot(GetMyComputerJQContext()).rows)
             if (const std::optional<uint32_t> runs = RunsOf(row.name)) {
-                EXPECT_EQ(row.figures.runs, *runs) << "runs of " << row.name;
+                EXPECT_EQ(row.figures.runs, *runs) << "wrong number of runs of " << row.name;
             }
     }
     void ComparePictures()

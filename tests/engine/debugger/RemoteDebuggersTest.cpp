@@ -225,7 +225,7 @@ TEST_F(RemoteDebuggers, DontWaitForUnitsWithoutMemory)
     Answer answer{.lackedMemory = true};
     for (int32_t after = 0; answer.lackedMemory && !HasFailure(); after += kEach) {
         answer = AskWithoutMemory(after, kFPDbgKQsRequest, "", {kFPKQRefused, kFPKQsAnnounced, kFPMainKQDone});
-        EXPECT_TRUE(answer.err != kNoAnswer || answer.isCutOff) << "without memory after " << after;
+        EXPECT_TRUE(answer.err != kNoAnswer || answer.isCutOff) << "no answer, with no memory after " << after;
         AllLeave();
     }
 }
@@ -406,12 +406,12 @@ TEST_F(RemoteDebuggers, SendUnitsAlsoWhenMemoryIsShort)
     for (int32_t after = 0; answer.lackedMemory && !HasFailure(); after += kEach) {
         const std::string name = "sent" + std::to_string(after) + ".kq";
         answer = AskWithoutMemory(after, kFPLoadProbe, Image(name, file), {kFPLoadProbeReply});
-        EXPECT_TRUE(answer.err != kNoAnswer || answer.isCutOff) << "after " << after << Lines();
+        EXPECT_TRUE(answer.err != kNoAnswer || answer.isCutOff) << "no answer, with no memory after " << after << Lines();
         const bool isThere = FindKQByName(name);
         if (IsCutOff(*m_clients.back())) {
             AllLeave();
         } else {
-            EXPECT_EQ(isThere, !answer.err) << "after " << after << Lines();
+            EXPECT_EQ(isThere, !answer.err) << "the answer is wrong, with no memory after " << after << Lines();
         }
     }
 }

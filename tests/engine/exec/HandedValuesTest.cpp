@@ -84,7 +84,7 @@ TEST_F(HandedValues, ReachOtherUnitsAndComeBack)
     Set(unit, kRounds, 40);
     for (int32_t run = 0; run < 3; run++) {
         RunToEnd(unit);
-        EXPECT_EQ(Get(unit, kWrong), 0) << "the first one is " << Get(unit, kFirst) << Lines();
+        EXPECT_EQ(Get(unit, kWrong), 0) << "some calls had wrong results, first call " << Get(unit, kFirst) << Lines();
         EXPECT_EQ(Get(unit, kMade), 40) << Lines();
     }
     RemoveUnit(unit);

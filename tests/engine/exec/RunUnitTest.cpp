@@ -1180,8 +1180,8 @@ TEST_F(RunUnitTest, TimeCriticalUnitsGoOnAtTheMomentTheyWaitFor)
         }
         Gexon* const unit = Load("conducts.kq");
         RunToEnd(unit);
-        EXPECT_EQ(Get(unit, 0), 10) << "an instance for each place that calls, system " << systemClass;
-        EXPECT_EQ(Get(unit, 1), 10) << "a pool, system " << systemClass;
+        EXPECT_EQ(Get(unit, 0), 10) << "wrong count with one instance for each call, system " << systemClass;
+        EXPECT_EQ(Get(unit, 1), 10) << "wrong count with a pool of instances, system " << systemClass;
         RemoveUnit(unit);
     }
 }
@@ -1198,7 +1198,7 @@ TEST_F(RunUnitTest, WhatAnUrgentUnitCallsIsAsUrgent)
             units.push_back(Load(name));
         for (Gexon* const unit : units) {
             RunToEnd(unit);
-            EXPECT_EQ(Get(unit, 0), kHigh) << callers.size() << " callers, first " << callers[0];
+            EXPECT_EQ(Get(unit, 0), kHigh) << callers.size() << " callers, the first is " << callers[0];
         }
         for (Gexon* const unit : units)
             RemoveUnit(unit);

@@ -325,7 +325,7 @@ TEST_F(ProgramsWithoutMemory, BeginWholeOrNotAtAllHoweverManyTheyCall)
         RunUntil([=] { return !IsActive(unit); });
         EXPECT_TRUE(!err || err == kMemErr) << err;
         for (const DebugLine& line : m_lines.Take())
-            EXPECT_LT(line.severity, kDAbort) << line.text << " after " << after << " allocations";
+            EXPECT_LT(line.severity, kDAbort) << line.text << " with no memory after " << after << " allocations";
         for (const auto& callee : callees)
             ASSERT_EQ(callee->m_execution.reservedCount, 0) << after;
     }

@@ -101,9 +101,9 @@ TEST_F(InstrumentsRunTest, AProgramEndsWithoutMemoryAndRunsAgain)
             wasHit = FailingPrograms::HaveFailed();
         }
         RunToEnd(unit);
-        EXPECT_EQ(Get(unit, kFault), 0) << "after " << after << " allocations: " << Lines();
+        EXPECT_EQ(Get(unit, kFault), 0) << "no memory after " << after << " allocations: " << Lines();
         EXPECT_EQ(Get(unit, kAnswers), 1);
-        EXPECT_EQ(m_standIn->OpenObjects(), 0) << "after " << after << " allocations";
+        EXPECT_EQ(m_standIn->OpenObjects(), 0) << "sessions are left open, with no memory after " << after << " allocations";
     }
     RemoveUnit(unit);
 }
@@ -141,7 +141,7 @@ static void ExpectCalls(const std::string& log, const std::string& session, std:
         if (const size_t argument = call.find("(S"); argument != std::string::npos)
             call.replace(argument + 1, 1, session);
         place = log.find("\n" + call + "\n", place);
-        ASSERT_NE(place, std::string::npos) << call << " in its place in\n" << log;
+        ASSERT_NE(place, std::string::npos) << call << " is missing or out of order in\n" << log;
     }
 }
 
@@ -188,7 +188,7 @@ TEST_F(InstrumentsRunTest, ClumpsTakeTurns)
         LText name(resource);
         Set(unit, 0, name.h);
         RunToEnd(unit);
-        EXPECT_EQ(Get(unit, 2), 0) << "both at once, at " << resource;
+        EXPECT_EQ(Get(unit, 2), 0) << "two clumps used the device at once: " << resource;
         EXPECT_EQ(Get(unit, 3), 40);
     }
     RemoveUnit(unit);

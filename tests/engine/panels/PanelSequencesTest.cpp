@@ -573,7 +573,7 @@ protected:
             viewer.Listen();
             difference = viewer.shown.DifferenceFrom(m_model, m_keptLines);
         }
-        EXPECT_EQ(difference, "") << "for the " << who << Lines();
+        EXPECT_EQ(difference, "") << "wrong panel at the " << who << Lines();
     }
     void Compare()
     {

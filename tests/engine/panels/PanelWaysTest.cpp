@@ -68,7 +68,7 @@ TEST_F(PanelWays, BringWhatIsSetBeforeTheRunAndDuringIt)
     Set(unit, kWhole, 1);
     Set(unit, kGo, uint8_t(1));
     RunUntil([=] { return !IsActive(unit); });
-    EXPECT_EQ(Get<double>(unit, kSum), 60) << "of a gain of 10 at most" << Lines();
+    EXPECT_EQ(Get<double>(unit, kSum), 60) << "the gain must be limited to 10" << Lines();
     EXPECT_EQ(Get(unit, kCells), 30);
     EXPECT_EQ(GetText(unit, kGiven), "Xyz");
     EXPECT_EQ(Get<Point>(unit, kMoved), (Point{2, 1}));
@@ -143,7 +143,7 @@ TEST_F(PanelWays, EachInstanceHasItsOwnEventsAndChart)
     Gexon* const towers = Load("towers.kq");
     RunToEnd(towers);
     const std::set<int32_t> signals{Get(gong, kSignal), Get(towers, kFirst), Get(towers, kSecond)};
-    EXPECT_EQ(signals.size(), 3u) << "events of one would wake the other" << Lines();
+    EXPECT_EQ(signals.size(), 3u) << "each must have its own signal, or events of one would wake another" << Lines();
     EXPECT_FALSE(signals.contains(0));
     for (Gexon* const unit : {gong, towers}) {
         Set(unit, unit == gong ? int32_t(kGongEnds) : int32_t(kEnds), uint8_t(1));

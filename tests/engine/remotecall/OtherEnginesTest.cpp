@@ -27,7 +27,7 @@ protected:
             return ref && ref->gate->Calls() && AsyncRef::M_refJar.Size() != 0;
         });
         Pause(200);
-        EXPECT_TRUE(IsActive(unit)) << Get(unit, kError) << " at stage " << Get(unit, kStage);
+        EXPECT_TRUE(IsActive(unit)) << Get(unit, kError) << " is the error with which the unit ended, at stage " << Get(unit, kStage);
     }
     static void Pause(uint32_t ms)
     {

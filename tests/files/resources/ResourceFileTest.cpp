@@ -247,7 +247,7 @@ TEST(ResourceFile, AnInterruptedSaveLeavesTheOldOrTheNewFile)
         disk.writesLeft = writes;
         MgErr err = file.RUpdateFile();
         std::string left = ContentsOf(disk);
-        EXPECT_TRUE(left == kHandMadeContents || left == newContents) << writes << " writes: " << left;
+        EXPECT_TRUE(left == kHandMadeContents || left == newContents) << writes << " writes left a damaged file: " << left;
         EXPECT_EQ(Contents(file), newContents) << writes;  // changes that aren't saved stay in memory
         disk.writesLeft = INT32_MAX;
         EXPECT_EQ(file.RUpdateFile(), 0);

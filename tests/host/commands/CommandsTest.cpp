@@ -289,7 +289,7 @@ TEST_F(HostCommands, AreAnsweredWhateverFails)
             } catch (const std::runtime_error&) {
                 isAnswered = hasFailed;
             }
-            EXPECT_TRUE(isAnswered) << GetOpCodeName(RTOpCode(opCode)) << ", after " << after << " allocations";
+            EXPECT_TRUE(isAnswered) << GetOpCodeName(RTOpCode(opCode)) << " wasn't answered, with no memory after " << after << " allocations";
         }
     }
 }

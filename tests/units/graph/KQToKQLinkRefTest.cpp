@@ -120,8 +120,8 @@ TEST_F(LateCallees, AreJudgedWithoutMemoryToo)
             const FailingAllocation failing(after);
             EXPECT_EQ(callee->m_linkObj->TellRefersIChanged(), kNoErr);
         }
-        EXPECT_EQ(caller->IsBad(), !fits) << "after " << after << " allocations";
-        EXPECT_EQ(top->IsBad(), !fits) << "after " << after << " allocations";
+        EXPECT_EQ(caller->IsBad(), !fits) << "wrong state of the caller, with no memory after " << after << " allocations";
+        EXPECT_EQ(top->IsBad(), !fits) << "wrong state of the top unit, with no memory after " << after << " allocations";
     }
     for (const DebugLine& line : lines.Take())
         EXPECT_LT(line.severity, kDAbort) << line.text;  // such a report would end the engine

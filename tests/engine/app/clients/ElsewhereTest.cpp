@@ -155,7 +155,7 @@ TEST_F(Elsewhere, MethodsGiveAllTheirOutputs)
         EXPECT_EQ(number, 0u);
         EXPECT_NE(StdStringFromLStr(version), "");
         number = 1;
-        EXPECT_EQ(AppInvokeMeth(app, kVersion, 1, versions, m_text), kNoErr) << "the last ones may be left out: " << m_text;
+        EXPECT_EQ(AppInvokeMeth(app, kVersion, 1, versions, m_text), kNoErr) << "the last parameters must be optional: " << m_text;
         EXPECT_EQ(number, 0u);
 
         PathRef folder("/c", PathRef::kStringUnix);
@@ -163,7 +163,7 @@ TEST_F(Elsewhere, MethodsGiveAllTheirOutputs)
         ASSERT_EQ(CToLHStr("sum.kq", name.Slot()) | CToLHStr("colour", tag.Slot()), kNoErr);
         void* const opening[] = {nullptr, &unit, name.Slot(), &place, nullptr};
         ASSERT_EQ(AppInvokeMeth(app, kOpenByName, 5, opening, m_text), kNoErr) << m_text;
-        ASSERT_EQ(JQGetKQProperty(unit, kName, unitsName.Slot(), m_text), kNoErr) << "a reference of this side: " << m_text;
+        ASSERT_EQ(JQGetKQProperty(unit, kName, unitsName.Slot(), m_text), kNoErr) << "the new reference can't be used: " << m_text;
         EXPECT_EQ(StdStringFromLStr(unitsName), "sum.kq");
 
         // In place of the name the client may send the unit itself.

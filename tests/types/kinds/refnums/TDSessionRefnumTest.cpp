@@ -118,7 +118,7 @@ TEST_F(TDSessionRefnum, ComparesTags)
     EXPECT_EQ(tagged("k", "a", one).CmpTD(TDRUserDefinedTagRefnum("k", "a"), 0), 0x100u);
     EXPECT_EQ(tagged("k", "a", one).CmpTD(tagged("k", "b", three), 0), kDiffType);
     EXPECT_EQ(tagged("Variable", "a", one).CmpTD(tagged("variable", "b", three), 0), 0x40u);
-    EXPECT_EQ(TDWUserDefinedRefnum("k", "a").SetTagTD(one), kFailureErr) << "these are no tags";
+    EXPECT_EQ(TDWUserDefinedRefnum("k", "a").SetTagTD(one), kFailureErr) << "a refnum without tags accepted a tag's type";
 }
 
 // Data inside of a shared type must not change, as other code uses the same type.
