@@ -295,7 +295,7 @@ private:
         for (const User& other : m_users)
             if (other.value == user.value && other.kind == kAdds && other.IsGood()) {
                 user.value->level = Add(other.unit, 0);
-                EXPECT_TRUE(user.value->level >= before && user.value->level <= before + 1000) << user.value->level << " is the level, and was before " << before;
+                EXPECT_TRUE(user.value->level >= before && user.value->level <= before + 1000) << user.value->level << " is no possible level after " << before;
                 return;
             }
         if (user.kind != kTakesItForAnother) {
