@@ -40,7 +40,7 @@ TEST_F(ConfigManagerTest, ReadsWhatPeopleWrote)
     EXPECT_THAT(m_lines.Take(), IsEmpty());
     EXPECT_EQ(ReadI32("bad"), Result(kConfigBadTextErr, -1));
     EXPECT_EQ(ReadI32("bad"), Result(kConfigBadTextErr, -1));
-    EXPECT_THAT(m_lines.Take(), ElementsAre(DebugLine{kDWarn, "The setting bad is \"abc\", and has no effect: it has to be a whole number"})) << "once";
+    EXPECT_THAT(m_lines.Take(), ElementsAre(DebugLine{kDWarn, "The setting bad is \"abc\", and has no effect: it has to be a whole number"})) << "reported once";
 }
 
 TEST_F(ConfigManagerTest, LetsNobodyInWhereTheRulesAreEmpty)
@@ -67,7 +67,7 @@ TEST_F(ConfigManagerTest, ReadsTextsThatWereSplit)
     EXPECT_EQ(CfgGetDefault(kCfgStdString, "name", &text), kNoErr);
     EXPECT_EQ(text, "rig 3 in hall B");
     EXPECT_EQ(CfgGetDefault(kCfgStdString, "tools", &text), kNoErr);
-    EXPECT_EQ(text, "\"/c/my tools/a\" \"/c/b\"") << "with quotes of its own";
+    EXPECT_EQ(text, "\"/c/my tools/a\" \"/c/b\"") << "quotes inside the value must be kept";
     const int32_t value = 2;
     EXPECT_EQ(CfgWrite(kCfgI32, "next", &value), kNoErr);
     EXPECT_EQ(GetPrefs(), "[jqrt]\r\nname=\"rig 3 in hall B\"\r\nnext=2\r\ntools=\"\"/c/my tools/a\" \"/c/b\"\"\r\n");

@@ -172,7 +172,7 @@ private:
     {
         const Value value = SomeValue(table, name);
         const int step = Below(25);
-        m_sequence->Note("by a process that ends at step " + std::to_string(step));
+        m_sequence->Note("a process writes, and ends at step " + std::to_string(step));
         const pid_t child = fork();
         if (!child) {
             FileFaults::FailAfter(step, FileFaults::kEndProcess);

@@ -85,9 +85,9 @@ TEST_F(ContextLife, MethodsOfTheServerKeepItAlive)
     context->ReleaseRef();
     EXPECT_TRUE(JQContext::IsValidContext(context));
     context->Mark(kMarkNoMoreAppRefs);
-    EXPECT_EQ(context->AddAppServerIncDecMethodRefCount(), 1u) << "a marked context takes no further ones";
+    EXPECT_EQ(context->AddAppServerIncDecMethodRefCount(), 1u) << "a marked context must accept no further references";
     EXPECT_EQ(context->ReleaseAppServerIncDecMethodRefCount(), 0u);
-    EXPECT_TRUE(JQContext::IsValidContext(context)) << "the method's caller may still use it";
+    EXPECT_TRUE(JQContext::IsValidContext(context)) << "the context was deleted while the method's caller may still use it";
     m_main.RunPosted();
     EXPECT_FALSE(JQContext::IsValidContext(context));
 }
@@ -112,7 +112,7 @@ TEST_F(ContextLife, EightThreadsLeaveNoneBehind)
             for (int i = 0; i < kRounds; i++) {
                 JQContext* context = Open(names[(t + i) % 3], kAtomicContext);
                 if (!context || !JQContext::IsValidContext(context))
-                    ADD_FAILURE() << "not there although it is held";
+                    ADD_FAILURE() << "the context was deleted while it is held";
                 else if (i % 7 == 0)
                     context->Mark(kMarkNoMoreAppRefs);
                 Exists(names[i % 3]);

@@ -174,7 +174,7 @@ TEST_F(ContextNotify, UnitsThatEndMayTakeOthersAlong)
         MgErr ResetKQ(DataSpace* space, int32_t wait) override
         {
             const JQContext* const context = reinterpret_cast<TestUnit*>(space)->context;
-            EXPECT_FALSE(context->NoKQsLoaded()) << "that one has gone";
+            EXPECT_FALSE(context->NoKQsLoaded()) << "a unit that was already removed was reset again";
             while (wait && context->FirstKQ())
                 TestUnit::Of(context->FirstKQ())->Leave();
             return kNoErr;

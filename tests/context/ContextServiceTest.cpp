@@ -130,7 +130,7 @@ TEST_F(ContextServiceTest, StopsInSpiteOfWhatIsStillHeld)
     EXPECT_THAT(Warnings(), Contains("2 JQContext(s) leaks"));
     EXPECT_FALSE(JQContext::IsValidContext(busy));
     EXPECT_FALSE(JQContext::IsValidContext(forgotten));
-    EXPECT_EQ(std::string(JQContextGetName(forgotten)), "Forgotten") << "its holder may still look at it";
+    EXPECT_EQ(std::string(JQContextGetName(forgotten)), "Forgotten") << "the context's name must remain readable for code that still holds it";
 }
 
 // Clients may ask any context to close with its last unit. The engine's own contexts must ignore it: they are often empty, but needed.

@@ -118,7 +118,7 @@ protected:
     }
     ~ContextTest() override
     {
-        EXPECT_EQ(ContextListIter().GetContext(), nullptr) << "a context is left";
+        EXPECT_EQ(ContextListIter().GetContext(), nullptr) << "the test has left a context open";
         ReleaseCompNode(&gLocalHost);
         ReleaseJQSystemRef(&gDefaultJQSystem);
         EXPECT_EQ(gLocalHost, nullptr);

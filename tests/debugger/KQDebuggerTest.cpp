@@ -250,12 +250,12 @@ TEST_F(KQDebuggerTest, SurvivesEachHost)
             if (!waits && sequence.OneIn(3)) {
                 const uint32_t node = sequence.Below(DebuggedKQ::kNodes), stage = sequence.Below(3);
                 waits = ComesTo(int32_t(node), stage);
-                sequence.Note("comes to " + std::to_string(node) + ", " + std::to_string(stage));
+                sequence.Note("the unit reaches node " + std::to_string(node) + ", stage " + std::to_string(stage));
             } else {
                 Words record = {kChangeUserBreakPoints + sequence.Below(kSetOpenFPWhenSteppedIn - kChangeUserBreakPoints + 1), 0};
                 for (uint32_t left = sequence.Below(20); left; left--)
                     record.push_back(sequence.OneOf(kWords));
-                sequence.Note("hears " + testing::PrintToString(record));
+                sequence.Note("the unit receives " + testing::PrintToString(record));
                 (void)Receive(record);
             }
             if (sequence.OneIn(2))

@@ -77,8 +77,8 @@ TEST(EventLogDecoder, TellsWhatTasksDo)
         {"an interrupt", Log().Event(52, {1, kOther, 90}).Event(3, {0, 0, 0, 8, 0, 0, 4}, "isr1").Event(110, {2}).Event(10015, {3, 0, 0, 0})
              .Event(101, {4}), "1 1 6() 2 3 6() 3 3 502() 4 1 6()"},
         {"an event of the engine", Log().Event(40007, {1, kMain, 6}, "ABCDEF"), "1 0 7(1094861636,1162215424)"},
-        {"an event of whoever runs", Log().Event(52, {1, kOther, 90}).Event(40007, {2, 0, 0}), "1 1 6() 2 1 7()"},
-        {"events that nobody is shown", Log().Event(48).Event(57, {0}).Event(10067, {0, 0, 0}, "12").Event(10200, {0, 0, 0, 0, 0, 0, 0, 4})
+        {"an event of the running task", Log().Event(52, {1, kOther, 90}).Event(40007, {2, 0, 0}), "1 1 6() 2 1 7()"},
+        {"events that aren't shown", Log().Event(48).Event(57, {0}).Event(10067, {0, 0, 0}, "12").Event(10200, {0, 0, 0, 0, 0, 0, 0, 4})
              .Event(10082, {0, 3}, "abc" + std::string("\0\0\0\0\0\0\0\0\0\0\0\2xy", 14)).Event(52, {1, kMain, 90}), "1 0 6()"},
     };
     for (auto& c : kCases) {

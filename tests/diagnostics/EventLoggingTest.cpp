@@ -50,7 +50,7 @@ TEST_F(EventLogging, RecordsAndReadsBackAsOftenAsAsked)
     EventLoggingLogUserEvent(0x10007, 2, 5, 6);
     EventLoggingLogUserBuffer(9, 4, "\0\0\0\1");
     EventLoggingLogUserBuffer(10, 4, nullptr);
-    EXPECT_EQ(UserEvents(), Events()) << "while it records";
+    EXPECT_EQ(UserEvents(), Events()) << "events must not be readable while they are recorded";
     EventLoggingEnable(false);
     EventLoggingLogUserEvent(11, 0);
     const Events kAll = {{2, 0}, {7, 5}, {9, 1}, {4, 0}};

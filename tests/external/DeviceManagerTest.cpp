@@ -325,7 +325,7 @@ TEST_F(DeviceManager, AbortsWhatAStoppedProgramHasLeftPending)
     DevRef device = Open("Serial", 1);
     DevParamBlock block;
     EXPECT_EQ(DevWrtRd(device, &block, 0, 1, 0), 0);
-    EXPECT_FALSE(pending) << "it is over";
+    EXPECT_FALSE(pending) << "a call that has ended still counts as pending";
     gDriver.finishesLater = true;
     EXPECT_EQ(DevWrtRd(device, &block, 0, 1, 0), kDevBusy);
     ASSERT_EQ(pending, &block);

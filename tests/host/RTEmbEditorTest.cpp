@@ -84,7 +84,7 @@ TEST_F(RTEmbEditorTest, PlugInsAreAskedOnceForTheirRoutine)
     data.isInitialised = 0;
     const int32_t answer = call();
     EXPECT_EQ(answer % 1000, 21);
-    EXPECT_EQ(call(), answer) << "it counts how often it is asked";
+    EXPECT_EQ(call(), answer) << "the plug-in was asked for its routine again";
     DSDisposeHandle(data.library);
     DSDisposeHandle(data.routine);
 }

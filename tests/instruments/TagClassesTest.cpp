@@ -110,7 +110,7 @@ TEST_F(TagClasses, OfferNamesAndFixedItems)
     EXPECT_THAT(items.Texts(), all);
     EXPECT_EQ(Names("VISA", &items, tag), 1);
     EXPECT_THAT(items.Texts(), all);
-    EXPECT_EQ(Names("VISA", &items), kNoErr) << "without a category";
+    EXPECT_EQ(Names("VISA", &items), kNoErr) << "without a category there must be no error";
     EXPECT_THAT(items.Texts(), ElementsAre(" id=3 f=196608"));
     EXPECT_EQ(Names("SampraTask", &items), kNoErr);
     EXPECT_THAT(items.Texts(), ElementsAre(" id=2 f=196608"));
@@ -126,7 +126,7 @@ TEST_F(TagClasses, SearchForNothingThatNobodyTakes)
         return GetTagCompatibilityNameProvider()->GetIOControlNames(appRef, PText("VISA"), &names, nullptr, nullptr, 0, nullptr);
     };
     EXPECT_EQ(ask(7), kNoErr);
-    EXPECT_EQ(ask(7), kNoErr) << "nothing has changed";
+    EXPECT_EQ(ask(7), kNoErr) << "a second call without any change failed";
     EXPECT_EQ(ask(8), kNotFoundErr);
     EXPECT_EQ(m_visa.m_searches.size(), 0u);
 }

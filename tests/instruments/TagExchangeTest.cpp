@@ -58,11 +58,11 @@ TEST_F(TagExchange, BelievesNoRequest)
     const std::string bytes = Words({0, 0, 7, 1, 9, 5, 2}) + std::string(256, 'x') + Slot("AI");
     for (size_t length = 0; length < bytes.size(); length += 9)
         EXPECT_EQ(Read(bytes.substr(0, length), &info), 0u);
-    EXPECT_EQ(Read(Words({0, 0, 7, 1, 9, 5, 0x01000000}), &info), 0u) << "times 256, it is 0";
+    EXPECT_EQ(Read(Words({0, 0, 7, 1, 9, 5, 0x01000000}), &info), 0u) << "a count that becomes 0 when multiplied by 256 was accepted";
     EXPECT_EQ(Read(Words({0, 0, 7, 1, 9, 5, -1}), &info), 0u);
     EXPECT_EQ(info.tagType, 77);
     EXPECT_EQ(Read(bytes, &info), bytes.size());
-    EXPECT_EQ(info.typeClass, kNoTagString) << "there is no such text";
+    EXPECT_EQ(info.typeClass, kNoTagString) << "a missing text must have no number";
     EXPECT_EQ(GetTagString(info.device), std::string(255, 'x'));
     EXPECT_EQ(GetTagString(info.subTypeClass), "AI");
 }

@@ -204,7 +204,7 @@ protected:
         }
         while (!m_libraries.empty())
             CloseLibrary(sequence, m_libraries.begin()->first);
-        EXPECT_EQ(WatchLinkObjs(kLinkBaseType).size(), 1u) << "the stranger";
+        EXPECT_EQ(WatchLinkObjs(kLinkBaseType).size(), 1u) << "only the object that belongs to no library may be left";
     }
 
     std::map<std::string, FileOfLibrary> m_disk;

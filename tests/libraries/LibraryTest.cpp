@@ -77,9 +77,9 @@ TEST_F(LibraryTest, ReadsWhatItsFileLists)
 
     const LibraryItem* const unit = library->FindKQItem(Ident("Lib.jqlib:a.kq"));
     ASSERT_TRUE(unit);
-    EXPECT_EQ(unit->GetScope(), LibraryItem::kPrivate) << "from its folder";
+    EXPECT_EQ(unit->GetScope(), LibraryItem::kPrivate) << "the unit must have the access scope of its folder";
     EXPECT_EQ(static_cast<const LibraryDocItem*>(unit)->GetIdentity().GetPath()->ToString(PathRef::kStringUnix), "/c/a.kq");
-    EXPECT_EQ(Load("Lib.jqlib", "/c/Lib.jqlib"), library) << "it is read once";
+    EXPECT_EQ(Load("Lib.jqlib", "/c/Lib.jqlib"), library) << "the library was read twice";
 }
 
 // The names have equal lengths, and letters that the system's text lacks. If these became question marks, two items would have one name.
@@ -117,7 +117,7 @@ TEST_F(LibraryTest, KeepsFoldersFirst)
     auto* const a = static_cast<LibraryFolder*>(top.Children()[0].get());
     auto* const c = static_cast<LibraryFolder*>(top.Children()[1].get());
     EXPECT_EQ(a->MoveItem(c, nullptr, true), kNoErr);
-    EXPECT_EQ(c->MoveItem(a, nullptr, true), kArgErr) << "it would lie in itself";
+    EXPECT_EQ(c->MoveItem(a, nullptr, true), kArgErr) << "a folder was moved into its own subfolder";
     EXPECT_EQ(Tree(top), "A(C()) d b P()");
 
     EXPECT_EQ(a->SetScope(LibraryItem::kCommunity), kNoErr);
@@ -217,7 +217,7 @@ TEST_F(LibraryTest, RefusesWhatCannotBe)
         EXPECT_EQ(LoadFile(c.contents), nullptr);
         EXPECT_EQ(m_err, c.err);
         EXPECT_EQ(LoadFile(File("")), nullptr);
-        EXPECT_EQ(m_err, kCorruptErr) << "not twice in one load";
+        EXPECT_EQ(m_err, kCorruptErr) << "a file that failed was read again in the same load";
         EXPECT_EQ(LinkObjFindByName(Ident("Lib.jqlib"), JQLibrary::kType), nullptr);
     }
     EXPECT_EQ(Load("None.jqlib", "/c/None.jqlib"), nullptr);
@@ -295,7 +295,7 @@ TEST_F(NestedLibraries, ComeWithTheirContainer)
     EXPECT_EQ(m_inner->CheckContainingLibrary(LinkObj::kNearestLibrary, &container, nullptr), LinkObj::kInLibrary);
     EXPECT_EQ(container, outer);
     EXPECT_EQ(Load("Inner.jqlib", "/c/Inner.jqlib"), nullptr);
-    EXPECT_EQ(m_err, kNotFoundErr) << "it belongs to another";
+    EXPECT_EQ(m_err, kNotFoundErr) << "a library that belongs to another one must not load by itself";
     EXPECT_FALSE(m_inner->IsBad());
 
     EXPECT_EQ(outer->UpdateName(Ident("New.jqlib", "/c/New.jqlib"), LinkObj::kRefsFollowFlagged), kNoErr);
@@ -315,7 +315,7 @@ TEST_F(NestedLibraries, LetInWhoMay)
     const AccessCase cases[] = {
         {"private from inside", inside, LibraryItem::kPrivate, kMayUse},
         {"private from beside", beside, LibraryItem::kPrivate, kDeniedPrivate},
-        {"private for nobody", nullptr, LibraryItem::kPrivate, kDeniedPrivate},
+        {"private without a caller", nullptr, LibraryItem::kPrivate, kDeniedPrivate},
         {"public from beside", beside, LibraryItem::kPublic, kMayUse},
         {"public from outside: the library is private", outside, LibraryItem::kPublic, kDeniedPrivate},
         {"community from inside", inside, LibraryItem::kCommunity, kMayUse},

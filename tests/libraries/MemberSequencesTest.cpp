@@ -78,7 +78,7 @@ protected:
             mayFail = disturbance.HasHappened();
         }
         EXPECT_TRUE(isThere || mayFail) << m_err;
-        EXPECT_EQ(FindLibrary(name) != nullptr, isThere) << "what can't be loaded leaves nothing";
+        EXPECT_EQ(FindLibrary(name) != nullptr, isThere) << "a library that failed to load must not remain in memory";
         if (isThere)
             m_libraries[name] = scopes;
     }

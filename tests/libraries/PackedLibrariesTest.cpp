@@ -44,7 +44,7 @@ TEST_F(PackedLibraries, Load)
     ASSERT_TRUE(unit);
     EXPECT_EQ(unit->GetIdentity().GetPath()->ToString(PathRef::kStringUnix), "/c/Motor.jqlibp/Drivers/Sub.kq");
     EXPECT_FALSE(unit->GetLinkRef()->ConsentsToPurgeRefee());
-    EXPECT_TRUE(unit->GetLinkRef()->HasFlags(kRefLoadTried)) << "members come at once";
+    EXPECT_TRUE(unit->GetLinkRef()->HasFlags(kRefLoadTried)) << "a packed library must load its members at once";
     LinkObj* const inner = LinkObjFindByName(Ident("Motor.jqlibp:In.jqlib"), JQLibrary::kType);
     ASSERT_TRUE(inner);
     EXPECT_FALSE(inner->IsJQLibp());
@@ -68,7 +68,7 @@ TEST_F(PackedLibraries, ComeWithWhatLiesInThem)
 
     EXPECT_EQ(container->RemoveRecurse(), kNoErr);
     EXPECT_EQ(Load("Motor.jqlibp:None.jqlib", "/c/Motor.jqlibp/Deep/None.jqlib"), nullptr);
-    EXPECT_EQ(FindLoadedPackedLibrary("Motor.jqlibp", nullptr), nullptr) << "it was loaded for nothing";
+    EXPECT_EQ(FindLoadedPackedLibrary("Motor.jqlibp", nullptr), nullptr) << "the packed library wasn't unloaded after the failure";
 }
 
 TEST_F(PackedLibraries, RefuseWhatIsNotForHere)

@@ -135,7 +135,7 @@ TEST_F(UnitsInLibraries, LeaveTheListWhenTheyMoveOut)
     Gexon* const unit = Member("Lib.jqlib:a.kq");
     ChangeKQName(unit, Ident("b.kq"), 1, 0);
     const LibraryItem* const item = library->FindKQItem(Ident("Lib.jqlib:a.kq"));
-    ASSERT_TRUE(item) << "the library still lists the file";
+    ASSERT_TRUE(item) << "the library must still list the file after its unit was renamed";
     EXPECT_EQ(static_cast<const LibraryDocItem*>(item)->GetLinkRef()->GetRefee(), nullptr);
 }
 
@@ -164,13 +164,13 @@ TEST_F(UnitsInLibraries, LetInWhoMay)
         {"public", outside, everybody, kMayUse},
         {"private from outside", outside, member, kDeniedPrivate},
         {"private for a friend", befriended, member, kDeniedPrivate},
-        {"private for nobody", nullptr, member, kDeniedPrivate},
+        {"private without a caller", nullptr, member, kDeniedPrivate},
         {"private from inside", everybody, member, kMayUse},
         {"community for a stranger", outside, forFriends, kDeniedNoFriend},
         {"community for a friend", befriended, forFriends, kMayUse},
         {"community for a friend without the number", liar, forFriends, kDeniedWrongFriendGUID},
         {"in no library", member, outside, kMayUse},
-        {"nothing at all", member, nullptr, kMayUse},
+        {"no callee", member, nullptr, kMayUse},
     };
     for (const AccessCase& c : cases) {
         EXPECT_EQ(GetJQLibraryInterface()->CheckKQAccessScope(c.caller, c.callee), c.result) << c.name;
@@ -205,7 +205,7 @@ TEST_F(UnitsInLibraries, AreAsBadAsTheirLibrary)
     Put("/c/Inner.jqlib", inner);
     JQLibrary* const library = Load("Outer.jqlib:Inner.jqlib", "/c/Inner.jqlib");
     ASSERT_TRUE(library) << m_err;
-    EXPECT_TRUE(library->IsBad()) << "its container is missing";
+    EXPECT_TRUE(library->IsBad()) << "the library must be bad, as its container is missing";
     Gexon* const unit = Member("Outer.jqlib:Inner.jqlib:a.kq", "Outer.jqlib:Inner.jqlib");
     EXPECT_TRUE(unit->m_linkObj->IsBad());
 
@@ -217,7 +217,7 @@ TEST_F(UnitsInLibraries, AreAsBadAsTheirLibrary)
     EXPECT_FALSE(unit->m_linkObj->IsBad());
     ASSERT_EQ(ReadAgain(outer, File("")), kNoErr);
     EXPECT_EQ(library->RecalculateGoodBadState(), kNoErr);
-    EXPECT_TRUE(library->IsBad()) << "it is listed no more";
+    EXPECT_TRUE(library->IsBad()) << "the library must be bad, as its container no longer lists it";
     EXPECT_TRUE(unit->m_linkObj->IsBad());
 }
 

@@ -99,7 +99,7 @@ TEST_F(KQRFTest, LeavesWhatItCannotAttach)
     EXPECT_EQ(files.GetRF(), first);
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarnInternal, "Unexpected"}}));
 
-    EXPECT_EQ(files.Open(FilePlace()), kArgErr) << "nobody would close it";
+    EXPECT_EQ(files.Open(FilePlace()), kArgErr) << "a second file was opened, which would never be closed";
 }
 
 TEST_F(KQRFTest, GivesArchivesBack)

@@ -419,7 +419,7 @@ TEST_F(LoadInstrumentTest, TellsFactsOfAFileWithoutLoadingIt)
     ASSERT_EQ(GetConnectorPaneTypeOfFile(&pane, context, file, MakeQuadChar("JQIN")), kNoErr);
     EXPECT_TRUE(pane.IsValid());
     EXPECT_EQ(GetConnectorPaneTypeOfFile(&pane, context, file, MakeQuadChar("JQCC")), kNoErr);
-    EXPECT_FALSE(pane.IsValid()) << "it is no control";
+    EXPECT_FALSE(pane.IsValid()) << "a unit was accepted as a control";
     EXPECT_FALSE(IsKQTemplateFileName(file));
     CloseJQContextObj(&context);
 }

@@ -54,7 +54,7 @@ TEST(TypeListResources, ReadsAUnitsOwnTypesOnce)
         }
         TMTypeList ofMember;
         EXPECT_EQ(ReadConsolidatedSrcTypes(file.Refnum(), 0, JQDataOptions(kThisVersion), &own, &ofMember), kNoErr);
-        EXPECT_EQ(ofMember.GetNumTypes(), 0) << "the library's types count";
+        EXPECT_EQ(ofMember.GetNumTypes(), 0) << "the library's list must be used instead of the member's";
     }
     EXPECT_EQ(ResourceManagerService()->Uninit(), kNoErr);
 }

@@ -147,7 +147,7 @@ TEST_F(AccessListsTest, FilesWithSeveralNamesAreLookedForAmongSoMany)
         std::ofstream(disk / "hidden/deep" / std::to_string(i));
     EXPECT_FALSE(isAllowed("/c/pump.kq"));
     std::filesystem::remove(disk / "valve.kq");
-    EXPECT_TRUE(isAllowed("/c/pump.kq")) << "it has no other name";
+    EXPECT_TRUE(isAllowed("/c/pump.kq")) << "the file has no other name any more, so it must be allowed";
 }
 
 }  // namespace

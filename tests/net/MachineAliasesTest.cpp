@@ -171,10 +171,10 @@ TEST_F(MachineAliases, OfABoundFileWinOverTheApplications)
     JQContext* plain = Open("plain", 0, GetConfigManager());
     JQContext* bound = Open("bound", kRemoteDebugContext, GetConfigManager());
     const PathRef file = PathOf("/c/bound/one.rtexe");
-    EXPECT_EQ(AliasFileOf(bound), "/c/fq-rt/startup.aliases") << "there is no bound file";
+    EXPECT_EQ(AliasFileOf(bound), "/c/fq-rt/startup.aliases") << "a context without a bound file must use the default aliases";
     EXPECT_EQ(plain->SetBoundFile(&file, 7, 0), kNoErr);
     EXPECT_EQ(bound->SetBoundFile(&file, 7, 0), kNoErr);
-    EXPECT_EQ(AliasFileOf(bound), "/c/fq-rt/startup.aliases") << "it has no aliases";
+    EXPECT_EQ(AliasFileOf(bound), "/c/fq-rt/startup.aliases") << "a bound file without aliases must lead to the default aliases";
     PutFile("/c/bound/one.aliases", "");
     EXPECT_EQ(AliasFileOf(bound), "/c/bound/one.aliases");
     EXPECT_EQ(AliasFileOf(plain), "/c/fq-rt/startup.aliases");
@@ -281,7 +281,7 @@ TEST_F(MachineAliasProvider, EndsWithItsLastReference)
     Texts address;
     EXPECT_EQ(Address(GetDefaultMachineAliasNameProvider(nullptr), LText("Cell"), &address), kNoErr);
     std::exchange(m_provider, nullptr)->ReleaseRef();
-    EXPECT_EQ(Address(Provider(), LText("Cell"), &address), kArgErr) << "the file is read again";
+    EXPECT_EQ(Address(Provider(), LText("Cell"), &address), kArgErr) << "a new provider must read the file again";
 }
 
 TEST_F(MachineAliasProvider, IsThereOnceTheFileIsMended)

@@ -119,7 +119,7 @@ protected:
             m_connection->Finish();
         m_connection = nullptr;
         RunLoop();
-        EXPECT_EQ(LetterConnection::s_live, 0) << "something holds a connection that has ended";
+        EXPECT_EQ(LetterConnection::s_live, 0) << "a closed connection is still in memory";
     }
 
     void RunLoop()

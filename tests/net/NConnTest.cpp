@@ -547,7 +547,7 @@ TEST_F(ConnectionTest, MulticastEndpointsDoWhatTheyWereOpenedFor)
     anywhere.ip = 0;
     uint32_t bySystem;
     const uint16_t ttl = 1;
-    EXPECT_EQ(NCMulticastConnect(&anywhere, nullptr, &ttl, &bySystem, false), kNoErr) << "the system chooses the way";
+    EXPECT_EQ(NCMulticastConnect(&anywhere, nullptr, &ttl, &bySystem, false), kNoErr) << "without an interface, the system must choose one";
     NCClose(bySystem);
     char buf[4];
     int32_t count = 4;
@@ -588,7 +588,7 @@ TEST_F(ConnectionTest, GivesWhoSendsMuchAPartEachTurn)
     int32_t count = kMuch;
     Fountain::s_passed = 0;
     ASSERT_EQ(NCReadTimed(conn, bytes.data(), &count, -1, Note, 1, kReadAll), kInProgressErr);
-    EXPECT_LE(Fountain::s_passed, 256 << 10) << "others wait for the lock";
+    EXPECT_LE(Fountain::s_passed, 256 << 10) << "one read took too much at once, while other threads wait for the lock";
     EXPECT_EQ(Next().count, kMuch);
 
     Fountain::s_passed = 0;

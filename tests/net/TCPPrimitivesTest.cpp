@@ -128,7 +128,7 @@ TEST_F(PrimitivesTest, ProgramsTalkOverTCP)
     EXPECT_EQ(text.Get(), "");
     EXPECT_EQ(Read(server, 3, -1, 0, &text), kNoErr);
     EXPECT_EQ(text.Get(), "xyz");
-    EXPECT_EQ(Read(server, 3, 0, 4, &text), kArgErr) << "no such mode";
+    EXPECT_EQ(Read(server, 3, 0, 4, &text), kArgErr) << "an invalid mode was accepted";
     EXPECT_EQ(Read(server, 0, -1, 0, &text), kNoErr);
     EXPECT_EQ(text.handle, nullptr);
     EXPECT_EQ(Read(server, -1, -1, 0, &text), kArgErr);

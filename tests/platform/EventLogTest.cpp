@@ -105,7 +105,7 @@ TEST_F(EventLogRecording, TellsWhatTasksDo)
         last[event.id] = event.payload;
     }
     EXPECT_EQ(ids, (std::vector<uint32_t>{4, 3, 10000, 10015, 10002, 10003, 40014, 40007, 10012, 10001}));
-    EXPECT_EQ(Word(last[3], 4), 80u) << "as it was when it got its name";
+    EXPECT_EQ(Word(last[3], 4), 80u) << "the event must show the task as it was when it got its name";
     EXPECT_EQ(Word(last[3], 12), other);
     EXPECT_EQ(memcmp(&last[3][28], "tNew", 4), 0);
     EXPECT_EQ(Word(last[10000], 20), other);

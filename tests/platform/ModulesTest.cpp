@@ -265,7 +265,7 @@ TEST(Modules, AreRefusedUntilTheyAreWhole)
     const auto size = std::filesystem::file_size(file);
     std::filesystem::resize_file(file, size / 2);
     std::filesystem::resize_file(file, size);  // fills up the file with zeros
-    EXPECT_EQ(VxLoadLibraryFromPath("first.out", 8), nullptr) << "room was made for all of it";
+    EXPECT_EQ(VxLoadLibraryFromPath("first.out", 8), nullptr) << "a file that was cut off was loaded";
 }
 
 TEST(Modules, BringThoseThatTheyAreLinkedWith)
@@ -278,7 +278,7 @@ TEST(Modules, BringThoseThatTheyAreLinkedWith)
     ASSERT_NE(asks, nullptr);
     EXPECT_EQ(FindIn<int()>(asks, "AskCounter")(), 1);
     const MODULE_ID counts = moduleFindByName("counts.out");
-    EXPECT_EQ(FindIn<int()>(counts, "Count")(), 2) << "there is one of it";
+    EXPECT_EQ(FindIn<int()>(counts, "Count")(), 2) << "both modules must share one counter";
     for (const MODULE_ID module : {asks, counts})
         EXPECT_EQ(VxFreeLibrary(module, 0), 0);
 }

@@ -197,5 +197,5 @@ TEST(Sockets, NoticePeersWhoVanishWithoutAWord)
             (void)SocketClose(fd);
     }).join();
     if (!isAllowed)
-        GTEST_SKIP() << "this machine gives nobody a network of his own";
+        GTEST_SKIP() << "this machine doesn't allow tests a network namespace of their own";
 }

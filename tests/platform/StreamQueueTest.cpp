@@ -200,5 +200,5 @@ TEST(StreamQueue, WaitsAtTheEndForWhoReadsSlowly)
     size_t heard = 0;
     for (int32_t tries = 0; tries < kTries && heard < awaited; tries++)
         heard = HeardAtTheEnd(kLines, line);
-    EXPECT_GE(heard, awaited) << "the process would end here";
+    EXPECT_GE(heard, awaited) << "lines were lost when the process ended";
 }

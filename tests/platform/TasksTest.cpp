@@ -94,7 +94,7 @@ TEST(Tasks, LeaveNothingBehindWhenDeletedWhileTheyWait)
         EXPECT_EQ(semTake(semaphore, kNoWait), 0);
     }
     EXPECT_EQ(semGive(mutex), 0);
-    EXPECT_EQ(semGive(mutex), -1) << "nobody has it";
+    EXPECT_EQ(semGive(mutex), -1) << "a mutex that no task holds was given back without an error";
 }
 
 TEST(Tasks, EndAtTheirNextWaitWhenDeletedWhileTheyRun)

@@ -143,7 +143,7 @@ TEST_F(Packets, EndWhereTheirBytesEnd)
         EXPECT_EQ(reader.ReadQuad(), 0u);
         EXPECT_EQ(reader.Left(), 3);
         EXPECT_TRUE(reader.HasFailed());
-        EXPECT_EQ(reader.ReadPStr(), nullptr) << "97 characters are announced";
+        EXPECT_EQ(reader.ReadPStr(), nullptr) << "a string was read that announces more bytes than are left";
         EXPECT_EQ(reader.ReadWord(), 0x6162);
     }
     for (const std::string& count : {Bytes({-1, -1, -1, -1}), Bytes({127, -1, -1, -1}), Bytes({0, 0, 0, 2}), Bytes({-1, -1, -1, -4})}) {
@@ -172,7 +172,7 @@ TEST_F(Packets, GiveUpDataThatDontFitTheirType)
         TestDatum text(GetStringTD());
         EXPECT_EQ(reader.UnFlattenData(GetStringTD(), text.Data(), gJQEditorVersion, c.extra, c.size, nullptr), c.err) << c.extra << " " << c.size;
         EXPECT_EQ(reader.Left(), c.left) << c.extra << " " << c.size;
-        EXPECT_EQ(!text.Handle(), c.err || c.size < 0) << "nothing is left of it";
+        EXPECT_EQ(!text.Handle(), c.err || c.size < 0) << "after an error no text may be left";
         if (c.left)
             (void)reader.ReadPath(c.left);
     }

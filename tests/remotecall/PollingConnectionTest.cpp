@@ -88,7 +88,7 @@ TEST_F(KeepAlive, AsksASilentPeerAndKnowsWhenHeIsGone)
     EXPECT_EQ(Heard(), uint32_t(kTSPingSend));
 
     CheckConnAsyncRef* waiter = nullptr;
-    EXPECT_EQ(m_talker->SendPing(&waiter), kNoErr) << "the one under way does for this, too";
+    EXPECT_EQ(m_talker->SendPing(&waiter), kNoErr) << "a second request must share the ping that was already sent";
     waiter->uDat = m_talker.get();
     waiter->cbak = [](MethAsyncRef* ref, void* talker) {
         results.push_back(ref->err);
@@ -103,7 +103,7 @@ TEST_F(KeepAlive, AsksASilentPeerAndKnowsWhenHeIsGone)
     m_talker->pingDelay = -1;
     Say(6);
     RunLoopUntil([&] { return m_talker->seen.size() == 2; });
-    EXPECT_FALSE(m_talker->IsUnresponsive()) << "he is back";
+    EXPECT_FALSE(m_talker->IsUnresponsive()) << "the peer answered, but still counts as unresponsive";
 }
 
 // If memory is short, the ping has to be repeated later. Otherwise the peer would count as gone, or never be pinged again.

@@ -178,7 +178,7 @@ TEST_F(ServerConnections, EndAtWhatIsNoMessageForThem)
     }
     Client& boaster = Connect();
     boaster.SendBytes(Longs({0, kTSClientSaysHeaveno, 6, 0x40000000}));
-    EXPECT_TRUE(boaster.IsClosed()) << "nobody keeps so much for a stranger";
+    EXPECT_TRUE(boaster.IsClosed()) << "a client that hasn't logged in may announce a message of 1 GB";
 }
 
 // Makes pings with contents, which are answered in order. Empty ones may be answered earlier, while the main thread is busy.
@@ -246,7 +246,7 @@ TEST_F(ServerConnections, GiveFailedRequestsTheirReply)
     EXPECT_EQ(reply.body, "\4oops");
 
     client.Send(kTSAppAttrVectorSend, 6, "\377short", 42);
-    EXPECT_EQ(client.Receive().body, "\5short") << "no more than there is";
+    EXPECT_EQ(client.Receive().body, "\5short") << "the text must be cut to the bytes that were received";
 
     for (const TSMessage message : {kTSCreateNewKQSend, kTSCreateNewKQObjSend, kTSTypeCastProjRefSend}) {
         client.Send(message, 8, "abc");
@@ -268,12 +268,12 @@ TEST_F(ServerConnections, LeaveNobodyWaitingWithoutMemory)
         const char* name;
         std::string before, request;
     } const cases[] = {
-        {"comes", "", greeting},
-        {"comes too late", "", Client::Message(kTSPingSend, 5)},
-        {"says who he is", greeting, Client::Message(kTSSecCredentialsSend, 5, Longs({4}) + "Anna")},
-        {"asks whether it is there", greeting, Client::Message(kTSPingSend, 5)},
-        {"calls what he hasn't", greeting, Client::Message(kTSCallSend, 5, Longs({9}))},
-        {"asks for what isn't served", greeting, Client::Message(kTSCreateNewKQSend, 5)},
+        {"connects", "", greeting},
+        {"sends a request before its greeting", "", Client::Message(kTSPingSend, 5)},
+        {"sends its user's name", greeting, Client::Message(kTSSecCredentialsSend, 5, Longs({4}) + "Anna")},
+        {"sends a ping", greeting, Client::Message(kTSPingSend, 5)},
+        {"calls by an unknown reference", greeting, Client::Message(kTSCallSend, 5, Longs({9}))},
+        {"sends a request that isn't supported", greeting, Client::Message(kTSCreateNewKQSend, 5)},
         {"asks for a property", greeting, Client::Message(kTSAppAttrVectorSend, 5, Longs({0, 0}))},
         {"calls a method", greeting, Client::Message(kTSAppDoMethodSend, 5, Longs({0, 0, 0}))},
     };
@@ -290,7 +290,7 @@ TEST_F(ServerConnections, LeaveNobodyWaitingWithoutMemory)
             SCOPED_TRACE(std::string(each.name) + ", without memory after " + std::to_string(after));
             const FailingAllocation fails(after);
             while (!client.HasNews())
-                EXPECT_EQ(CodeOf([this] { RunLoop(); }), kNoErr) << "others wait, too";
+                EXPECT_EQ(CodeOf([this] { RunLoop(); }), kNoErr) << "an error of one client stopped the main loop";
             hasFailed = FailingAllocation::HasFailed();
         }
     }
@@ -333,7 +333,7 @@ TEST_F(ServerConnections, ReleaseOnlyWhatTheirClientHolds)
     EXPECT_TRUE(Reported("TSHandleHeaderRead: kTSReleaseJQAppRef: couldn't find appRef " + std::to_string(others) + " in serverJQAppRefList"));
 
     client.Send(kTSClientBye, 0);
-    EXPECT_TRUE(client.IsClosed()) << "without an answer";
+    EXPECT_TRUE(client.IsClosed()) << "the connection must close without an answer";
     EXPECT_FALSE(JQAppRefIsARefNum(left));
     EXPECT_TRUE(JQAppRefIsARefNum(others));
     EXPECT_EQ(TSConnectionCount(), 0);
@@ -363,7 +363,7 @@ TEST_F(ServerConnections, AskWhoTheUserIs)
 
     Client& old = Connect();
     old.Send(kTSClientSaysHeaveno, 6, "");
-    EXPECT_EQ(old.Receive().header.err, 1032) << "as clients of that time know it";
+    EXPECT_EQ(old.Receive().header.err, 1032) << "old clients must receive the error number that they know";
 
     Client& other = Connect();
     other.Send(kTSClientSaysHeaveno, 6, Longs({gJQEditorVersion}) + ann);
@@ -451,7 +451,7 @@ TEST_F(ServerConnections, StayWhenTheServerMoves)
         m_context->Config().tcpPort = taken.number;
         EXPECT_NE(TSSetServerStatus(m_context, true), kNoErr);
         EXPECT_NE(TSRestartServer(m_context), kNoErr);
-        EXPECT_EQ(Port(), before) << "it goes on where it was";
+        EXPECT_EQ(Port(), before) << "the failed restart must leave the server on its former port";
         ConnectAndGreet();
         expectAnswer(3);
     }
@@ -495,7 +495,7 @@ TEST_F(StrictServer, LetsInWhoTheAccessListAllows)
     Client& client = ConnectAndGreet();
     TSHandleACLChange(m_context);
     client.Send(kTSPingSend, 3);
-    EXPECT_EQ(client.Receive().header.uniqueID, 3u) << "he is still allowed";
+    EXPECT_EQ(client.Receive().header.uniqueID, 3u) << "a client that is still allowed was disconnected";
     ASSERT_EQ(SetAppAccessList({"-127.0.0.1"}, AccessListKind::kHosts, 181, &access.patterns, &access.list, nullptr), kNoErr);
     TSPostACLChange(m_context);
     EXPECT_EQ(client.Receive().header.err, 1379);

@@ -27,7 +27,7 @@ TEST_F(ServerLogs, TellWhoComesAndGoes)
                                  "; SERVER: ## Closing connection\n\t\tSERVER closing ref="};
     for (size_t from = 0; const char* line : lines) {
         from = log.find(line, from);
-        ASSERT_NE(from, std::string::npos) << line << "\nisn't there in its place:\n" << log;
+        ASSERT_NE(from, std::string::npos) << line << "\nis missing or out of order in:\n" << log;
     }
 }
 
@@ -94,7 +94,7 @@ TEST_F(ServerLogs, SpareWhatIsNoLog)
     EXPECT_EQ(TSSetLogging(false, kCaller), kNoErr);
     const std::string first = Read("first.txt");
     EXPECT_EQ(TSSetLogging(true, kCaller), kNoErr);
-    EXPECT_TRUE(Read("first.txt").starts_with(first)) << "it goes on";
+    EXPECT_TRUE(Read("first.txt").starts_with(first)) << "the log was started anew instead of continued";
     EXPECT_EQ(TSSetLogging(false, kCaller), kNoErr);
 
     for (const std::string text : {"[engine]\nkey=value\n", "2026"}) {

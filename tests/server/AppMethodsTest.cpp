@@ -95,20 +95,20 @@ TEST_F(AppMethods, OpenFurtherApplications)
     uint32_t options = 0x100, ref = 0;
     uint8_t stays = 0;
     TestDatum name(GetStringTD());
-    EXPECT_EQ(Call(kNewApp, {nullptr, nullptr, nullptr, &options, &stays}), kNoErr) << "nobody would have it";
+    EXPECT_EQ(Call(kNewApp, {nullptr, nullptr, nullptr, &options, &stays}), kNoErr) << "a call without a place for the new application's reference failed";
     const PathRef library("/c/library.llb", PathRef::kStringUnix);
     m_context->SetFlag(kRemoteDebugContext, true);  // as in the context of a library
     EXPECT_EQ(m_context->SetBoundFile(&library, 7, 0), kNoErr);
     ValueCell(name.Data()).PutText("second");
-    EXPECT_EQ(Call(kNewApp, {&ref, name.Data(), nullptr, &options, &stays}), kArgErr) << "contexts of this test have no application";
+    EXPECT_EQ(Call(kNewApp, {&ref, name.Data(), nullptr, &options, &stays}), kArgErr) << "the call must fail, as contexts of this test have no application";
     m_main.RunPosted();
-    EXPECT_FALSE(Exists("second")) << "nobody has it";
+    EXPECT_FALSE(Exists("second")) << "the failed call left its context behind";
     EXPECT_EQ(Call(kNewApp, {nullptr, name.Data(), nullptr, &options}), kNoErr);
     m_main.RunPosted();
     JQContext* const second = gLocalHost->FindJQContext(PText("second"));
     ASSERT_TRUE(second);
     EXPECT_TRUE(second->IsPrivate());
-    EXPECT_EQ(second->GetBoundFile(), 7) << "its units lie in the file of the library that opened it";
+    EXPECT_EQ(second->GetBoundFile(), 7) << "the new context must use the library's file";
     second->ReleaseAppServerIncDecMethodRefCount();
     m_main.RunPosted();
     gMyComputerJQContext = nullptr;
@@ -150,7 +150,7 @@ TEST_F(AppMethods, ConvertOldData)
     EXPECT_EQ(Call(kConvertOld, {nullptr, &isNew, type.Data(), data.Data(), newType.Data(), newData.Data()}), kNoErr);
     EXPECT_EQ(ValueCell(newData.Data()).Text(), "\1");
     EXPECT_EQ(Call(kConvertOld, {nullptr, &isNew, nullptr, data.Data(), newType.Data(), nullptr}), kArgErr);
-    EXPECT_EQ(Call(kConvertOld, {nullptr}), kNoErr) << "nobody wants it";
+    EXPECT_EQ(Call(kConvertOld, {nullptr}), kNoErr) << "a call without places for its results failed";
 }
 
 // Provides one name for one class.

@@ -19,9 +19,9 @@ protected:
 
 TEST_F(CallGateTest, LetsInWhoMayCallAtOnce)
 {
-    EXPECT_FALSE(CallGate::Enter(kOld, m_own)) << "not yet";
+    EXPECT_FALSE(CallGate::Enter(kOld, m_own)) << "a call was admitted before the gate was opened";
     m_gate->Open(&m_called, m_own);
-    EXPECT_FALSE(CallGate::Leave(kOld)) << "nobody calls";
+    EXPECT_FALSE(CallGate::Leave(kOld)) << "a call was ended although none had begun";
     EXPECT_FALSE(CallGate::Enter(kOld, m_other));
     EXPECT_FALSE(CallGate::Enter(kOld, nullptr));
     EXPECT_FALSE(CallGate::Enter(kNew, m_own));
@@ -32,7 +32,7 @@ TEST_F(CallGateTest, LetsInWhoMayCallAtOnce)
     EXPECT_EQ(m_gate->Calls(), 1u);
     m_gate->Close();
     EXPECT_FALSE(CallGate::Enter(kOld, m_own));
-    EXPECT_FALSE(CallGate::Leave(kOld)) << "he may be the last, whom somebody waits for";
+    EXPECT_FALSE(CallGate::Leave(kOld)) << "after Close, a call must end by EndCall: it may be the last one, for which another thread waits";
     EXPECT_EQ(m_gate->EndCall(), 0u);
 }
 

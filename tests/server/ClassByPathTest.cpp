@@ -33,7 +33,7 @@ protected:
 
 TEST_F(ClassByPathTest, GivesTheDefaultValueOrSaysWhyNot)
 {
-    EXPECT_EQ(Make("A.jqclass"), 53) << "without a server";
+    EXPECT_EQ(Make("A.jqclass"), 53) << "without a server the call must fail";
     EXPECT_FALSE(m_value);
     Provided<IAppServerExec, AppServer> server;
     server.context = m_context;

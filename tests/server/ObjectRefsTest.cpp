@@ -92,7 +92,7 @@ TEST_F(ObjectRefs, StandForOneObjectAndEndOnce)
     const uint32_t a = Make(5), b = Make(3), again = Make(5), part = Make(5, 1);
     EXPECT_TRUE(CompareJQObjRefs(a, again));
     EXPECT_FALSE(CompareJQObjRefs(a, b) || CompareJQObjRefs(a, part) || CompareJQObjRefs(a, 0));
-    EXPECT_EQ(m_unit->m_clientRefs.toObjects->At(0), b) << "they lie in the order of their objects";
+    EXPECT_EQ(m_unit->m_clientRefs.toObjects->At(0), b) << "the references must be sorted by their objects";
     EXPECT_TRUE(IsJQObjRefNum(nullptr, int32_t(a), kControl));
     EXPECT_FALSE(IsJQObjRefNum(nullptr, int32_t(a), 2));
     EXPECT_EQ(JQObjRefRelease(a), kNoErr);
@@ -111,7 +111,7 @@ TEST_F(ObjectRefs, ImplicitOnesBelongToTheUnit)
     EXPECT_NE(first, other);
     EXPECT_EQ(JQObjRefRelease(first), kNoErr);
     JQObjRef* ref = nullptr;
-    EXPECT_EQ(ResolveJQObjRef(first, &ref), kNoErr) << "it stays";
+    EXPECT_EQ(ResolveJQObjRef(first, &ref), kNoErr) << "a release ended a reference that belongs to the unit";
 }
 
 TEST_F(ObjectRefs, AreMadeWholeOrNotAtAll)
@@ -143,7 +143,7 @@ TEST_F(ObjectRefs, AreOfNoUseOnceAProgramHasReleasedThem)
         EXPECT_FALSE(IsJQObjRefNum(nullptr, int32_t(ref), kControl));
         EXPECT_FALSE(CompareJQObjRefs(ref, same));
         EXPECT_EQ(JQObjRefRelease(implicit), kNoErr);
-        EXPECT_TRUE(IsJQObjRefNum(nullptr, int32_t(implicit), kControl)) << "it stays the unit's";
+        EXPECT_TRUE(IsJQObjRefNum(nullptr, int32_t(implicit), kControl)) << "a release ended a reference that belongs to the unit";
     }).join();
     EXPECT_EQ(JQObjRefRelease(ref), kBadObjRefErr);
     EXPECT_EQ(m_main.RunPosted(), 1);
@@ -232,7 +232,7 @@ TEST_F(ObjectRefs, AreWhatTheirUsersBelieve)
 TEST_F(ObjectRefs, LeadToTheDataOfTheirUnit)
 {
     const uint32_t ref = Make(5);
-    EXPECT_EQ(GetDSFromRef(ref, false), nullptr) << "it has none yet";
+    EXPECT_EQ(GetDSFromRef(ref, false), nullptr) << "the unit has no data space yet";
     DSHeader header{};
     DataSpace data{};
     data.m_header = &header;
@@ -251,7 +251,7 @@ TEST_F(ObjectRefs, ClientsMaySayThatAMethodHasNoResult)
     result.type = GetVoidTD();
     EXPECT_FALSE(BringsOtherTypes(FindMethod(kUnitClass, kAbort), 1, &result));
     result.type = GetuL();
-    EXPECT_TRUE(BringsOtherTypes(FindMethod(kUnitClass, kAbort), 1, &result)) << "a value that nobody declares";
+    EXPECT_TRUE(BringsOtherTypes(FindMethod(kUnitClass, kAbort), 1, &result)) << "a result that the method doesn't declare was accepted";
 }
 
 TEST_F(ObjectRefs, WhoShowsThePanelAnswers)
@@ -265,14 +265,14 @@ TEST_F(ObjectRefs, WhoShowsThePanelAnswers)
     entries[1].flags = kParamIsRead, entries[1].type = GetuL();
     const auto vector = [&](const Caller& caller) { return JQObjRefAttrVector(ref, kControl, {entries, caller}, &outcome); };
     EXPECT_EQ(vector({}), kNoErr);
-    EXPECT_EQ(value, 7u) << "nobody shows it";
+    EXPECT_EQ(value, 7u) << "the value changed although no client shows the panel";
     m_panels.observers = {&watches, &controls};
     EXPECT_EQ(vector({}), kNoErr);
     EXPECT_EQ(watches.seen, "x-");
     EXPECT_EQ(controls.seen, "xx");
     controls.result = 66;  // as if the connection were closed
     EXPECT_EQ(vector({}), 66);
-    EXPECT_EQ(value, 0u) << "what could not be read has its default";
+    EXPECT_EQ(value, 0u) << "after a failed read the value must have its default";
     m_context->Config().controlPropertiesEnabled = 0;
     EXPECT_EQ(vector({}), 1032);
     controls.result = kNoErr;

@@ -30,11 +30,11 @@ TEST(SerializedCalls, WaitForTheOneInProgress)
     EXPECT_EQ(asked.Call(1, kNoErr, true, [&] {
         EXPECT_EQ(asked.Call(2, kInProgressErr), kInProgressErr);
         EXPECT_EQ(asked.Call(3, kArgErr), kInProgressErr);
-        EXPECT_EQ(asked.Call(4, kNoErr, false), kNoErr) << "it isn't marked";
+        EXPECT_EQ(asked.Call(4, kNoErr, false), kNoErr) << "a call that isn't serialized had to wait";
         EXPECT_TRUE(asked.answers.empty());
     }), kNoErr);
     EXPECT_EQ(asked.order, (std::vector<int32_t>{1, 4, 2, 3}));
-    EXPECT_EQ(asked.answers, (std::vector<MgErr>{kFailureErr, kArgErr})) << "nobody can wait twice";
+    EXPECT_EQ(asked.answers, (std::vector<MgErr>{kFailureErr, kArgErr})) << "a call that already waited must fail when it would have to wait again";
     EXPECT_FALSE(CKQServerMethPropActive::IsKQServerMethPropActive());
 }
 

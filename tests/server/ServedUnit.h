@@ -33,7 +33,7 @@ protected:
     void Forget()
     {
         if (m_ref && !DeleteKQRefObj(std::exchange(m_ref, nullptr)))
-            ADD_FAILURE() << "the unit had forgotten the reference";
+            ADD_FAILURE() << "the unit no longer had the reference";
     }
 
     AlignedTypes m_types;

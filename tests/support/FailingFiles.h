@@ -81,7 +81,7 @@ template <class Task> void ForEachFailingFileStep(Task task, int error = EIO)
         FileFaults::FailAfter(failing, error);
         const bool succeeded = task(), wasHit = FileFaults::HasFailed();
         FileFaults::Stop();
-        EXPECT_TRUE(succeeded || wasHit) << "failed by itself";
+        EXPECT_TRUE(succeeded || wasHit) << "the task failed although no file operation did";
         if (!wasHit || testing::Test::HasFailure())
             return;
     }

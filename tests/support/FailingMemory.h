@@ -40,7 +40,7 @@ template <class Task> void ForEachFailingAllocation(Task task, int32_t each = 1,
             succeeded = task();
             wasHit = FailingAllocation::HasFailed();
         }
-        EXPECT_TRUE(succeeded || wasHit) << "failed by itself, after " << failing << " allocations";
+        EXPECT_TRUE(succeeded || wasHit) << "the task failed although no allocation did, after " << failing << " allocations";
         if (!wasHit || testing::Test::HasFailure())
             return;
     }

@@ -31,7 +31,7 @@ template <class Task> void ForEachFailingVantrelCall(Task task)
         const bool isWell = task();
         const bool wasHit = VantrelCalls::left < 0;
         VantrelCalls::left = -1;
-        EXPECT_TRUE(isWell || wasHit) << "failed by itself, after " << failing << " calls";
+        EXPECT_TRUE(isWell || wasHit) << "the task failed although no call of the module did, after " << failing << " calls";
         if (!wasHit || testing::Test::HasFailure())
             return;
     }

@@ -165,7 +165,7 @@ TEST_F(KQLife, ClosesOnTheMainLoop)
     unit->Close(kMarksAndPurges);
     EXPECT_EQ(unit->m_holdCount, 2);
     m_main.RunPosted();
-    ASSERT_TRUE(IsValidKQ(unit)) << "somebody holds it";
+    ASSERT_TRUE(IsValidKQ(unit)) << "the unit was deleted although it is still held";
     EXPECT_EQ(unit->SetPurgeability(true), 0);
     unit->Close(kMarksAndPurges);
     m_main.RunPosted();
@@ -174,7 +174,7 @@ TEST_F(KQLife, ClosesOnTheMainLoop)
     unit = Unit("b");
     EXPECT_EQ(PostWork<RTCleanupCloseKQ>({}, unit), kNoErr);
     DisposeInstrument(unit, false);
-    EXPECT_EQ(m_main.RunPosted(), 0) << "another unit may lie there by now";
+    EXPECT_EQ(m_main.RunPosted(), 0) << "the posted work wasn't cancelled, but another unit may have this address by now";
 
     unit = Unit("b");
     unit->m_flags6 |= kKQIgnoresClose;
@@ -199,7 +199,7 @@ TEST_F(KQLife, LeavesNothingToDoAtTheEndOfARun)
     EXPECT_EQ(ends, 1);
     CallCleanupProcs(nullptr);
     EXPECT_EQ(ends, 1);
-    EXPECT_EQ(m_main.RunPosted(), 0) << "another unit may lie there by now";
+    EXPECT_EQ(m_main.RunPosted(), 0) << "the posted work wasn't cancelled, but another unit may have this address by now";
     DisposeCleanupTable();
 }
 

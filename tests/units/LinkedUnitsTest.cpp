@@ -190,7 +190,7 @@ TEST_F(LinkedUnits, ReadsAndMergesTheNumbersOfClones)
     for (const KQNameMap* place : *unit->m_nameMap)
         numbers.push_back(place->cloneNumber);
     EXPECT_EQ(numbers, (std::vector<int32_t>{4, 1, 2}));
-    EXPECT_EQ(ReadNames(saved, unit->m_identity, &unit->m_nameMap), kArgErr) << "it has some";
+    EXPECT_EQ(ReadNames(saved, unit->m_identity, &unit->m_nameMap), kArgErr) << "the unit already has names, so reading them must fail";
 
     std::unique_ptr<KQNameMapList> other;
     for (size_t length = 0; length < saved.size(); length += 3)
@@ -225,7 +225,7 @@ TEST_F(LinkedUnits, MakesProxies)
     EXPECT_TRUE(ObjectOf(caller) && IsValidKQ(caller));
     EXPECT_TRUE(NewKQCore(kPxCalleeKQ, Named("callee")));
     m_lines.Take();
-    EXPECT_EQ(NewKQCore(kPxCalleeKQ, Named("callee")), nullptr) << "there is one";
+    EXPECT_EQ(NewKQCore(kPxCalleeKQ, Named("callee")), nullptr) << "a second unit of the same name was made";
     EXPECT_EQ(NewKQCore(kStandardKQ, Named("unit")), nullptr);
     EXPECT_EQ(m_lines.Take(), (std::vector<DebugLine>{{kDPrintf, "NewKQCore Failed"}, {kDWarn, "Incompatible kqType"}, {kDPrintf, "NewKQCore Failed"}}));
     EXPECT_TRUE(IsValidKQ(caller));
@@ -287,7 +287,7 @@ TEST_F(LinkedUnits, MarksTrees)
     EXPECT_EQ(bottom->InsertCaller(bottom, kListEnd) | bottom->InsertCallee(bottom, kListEnd), kNoErr);
     UpdateVisibleKQFlag();
     EXPECT_TRUE(middle->m_persistFlags2 & kKQVisible);
-    EXPECT_FALSE(bottom->m_persistFlags2 & kKQVisible) << "nobody else calls it";
+    EXPECT_FALSE(bottom->m_persistFlags2 & kKQVisible) << "a unit that only calls itself still counts as visible";
 }
 
 TEST_F(LinkedUnits, LetsCallersGiveUpOnAPoolThatCannotGrow)
@@ -343,7 +343,7 @@ TEST_F(LinkedUnits, KeepsWhatItsLibraryCheckFoundWhileNobodyCanTell)
         EXPECT_EQ(SetOrClearBadKQLibrary(unit, true, nullptr, nullptr), 0);
         EXPECT_TRUE(unit->m_persistFlags1 & kKQBadLibrary);
     }
-    EXPECT_FALSE(unit->m_persistFlags1 & kKQBadLibrary) << "asked again at the end";
+    EXPECT_FALSE(unit->m_persistFlags1 & kKQBadLibrary) << "the library must be checked again when the deferral ends";
 }
 
 TEST_F(LinkedUnits, TellsUnitsInsideDifferentFilesApart)

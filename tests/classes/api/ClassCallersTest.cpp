@@ -44,7 +44,7 @@ TEST_F(ClassCallers, LearnHowTheMethodIs)
     EXPECT_NE(cache.linkState, UDClassAPILinkCache::kLinkIsInternal);
     EXPECT_TRUE(cache.mayAccess);
     EXPECT_EQ(cache.functionType, draw->GetCPTM());
-    EXPECT_FALSE(WasMarked(caller)) << "it was compiled for nothing else";
+    EXPECT_FALSE(WasMarked(caller)) << "the caller was marked for recompiling although the method fits";
     EXPECT_EQ(Refer(Caller("A.jqclass:other.kq"), a)->Cache().linkState, UDClassAPILinkCache::kLinkIsInternal);
 }
 
@@ -70,7 +70,7 @@ TEST_F(ClassCallers, AreMarkedWhenItIsAnotherOne)
         Refer(caller, a, cache);
         EXPECT_EQ(WasMarked(caller), c.isMarked) << c.name;
         RecheckKQBaseRefs(caller, true);
-        EXPECT_EQ(bool(caller->m_persistFlags1 & kKQBadSubKQLink), c.name == std::string("type.kq")) << c.name << " must not run";
+        EXPECT_EQ(bool(caller->m_persistFlags1 & kKQBadSubKQLink), c.name == std::string("type.kq")) << c.name << ": only type.kq may make its caller bad";
     }
 }
 
@@ -198,7 +198,7 @@ protected:
         if (!parent)
             return false;
         EXPECT_TRUE(parent->GetClass()) << after;
-        EXPECT_TRUE(m_caller->m_persistFlags1 & kKQBadSubKQLink) << "the method has other terminals, after " << after;
+        EXPECT_TRUE(m_caller->m_persistFlags1 & kKQBadSubKQLink) << "the method has other terminals, but the caller isn't bad, with no memory after " << after;
         return true;
     }
     void CloseClasses()

@@ -40,7 +40,7 @@ protected:
     {
         const std::string name = sequence.OneIn(2) ? kParent : kChild;
         const ClassOnDisk cls{1 + sequence.Below(2), sequence.Below(3) > 0, sequence.Below(4) > 0, name == kChild && sequence.Below(3) > 0};
-        sequence.Note(name + " becomes version " + std::to_string(cls.version) + (cls.hasMethod ? cls.isPublic ? ", with the method" : ", with the method for itself" : "") +
+        sequence.Note(name + " becomes version " + std::to_string(cls.version) + (cls.hasMethod ? cls.isPublic ? ", with the method" : ", with the private method" : "") +
                       (cls.inherits ? ", below A" : ""));
         Put(name, cls);
     }

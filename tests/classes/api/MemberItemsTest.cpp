@@ -51,8 +51,8 @@ TEST_F(MemberItems, RememberTheirUnit)
     EXPECT_EQ(facts.persistFlags1.GetBits(), 131104u);
     EXPECT_EQ(facts.state, kKQDebugCapable);
     EXPECT_EQ(facts.prefExecSystem, 3);
-    EXPECT_EQ(facts.priority, 2) << "16 bits";
-    EXPECT_EQ(member->SavedMethodScope(), LibraryItem::kPrivate) << "8 bits";
+    EXPECT_EQ(facts.priority, 2) << "the priority must be read from 16 bits";
+    EXPECT_EQ(member->SavedMethodScope(), LibraryItem::kPrivate) << "the scope must be read from 8 bits";
     EXPECT_TRUE(member->MustOverride());
     EXPECT_FALSE(member->MustCallParent());
 }
@@ -125,7 +125,7 @@ TEST_F(Properties, KnowWhoReadsAndWritesThem)
     EXPECT_FALSE(API(library, kAPIMethod, "set.kq"));
 
     EXPECT_EQ(Member(library, "get.kq")->Delete(false), kNoErr);
-    EXPECT_EQ(speed->GetReadAccessor(), Member(library, "get2.kq")) << "the next one takes its place";
+    EXPECT_EQ(speed->GetReadAccessor(), Member(library, "get2.kq")) << "the next accessor must replace the one that was deleted";
 
     PropertyDefItem* const size = library->PropertyDefs()[1];
     EXPECT_TRUE(size->IsDeprecated());
@@ -134,12 +134,12 @@ TEST_F(Properties, KnowWhoReadsAndWritesThem)
     EXPECT_EQ(size->ShortName(), "Length");
     EXPECT_EQ(size->SetLongName("Speed"), kArgErr);
     speed->Rename("Whole size");
-    EXPECT_EQ(speed->LongName(), "Speed") << "another one has that name";
+    EXPECT_EQ(speed->LongName(), "Speed") << "a name that another property has was accepted";
     EXPECT_EQ(size->Delete(false), kNoErr);
     EXPECT_EQ(library->PropertyDefs().size(), 1u);
     library->HasDodgedRemoval();
     EXPECT_EQ(speed->Delete(false), kNoErr);
-    EXPECT_TRUE(library->PropertyDefs().empty()) << "it has gone then, too";
+    EXPECT_TRUE(library->PropertyDefs().empty()) << "the property must end with its last accessor";
 }
 
 // An accessor has several entry points in its class. All of them lead to its one unit.

@@ -76,5 +76,5 @@ TEST_F(SavedClassRefType, IsThereInFull)
 
     for (const uint32_t size : {uint32_t(flat.size()) + 1, 0x80000000u, 0xFFFFFFFFu})
         EXPECT_EQ(Read(size, flat, &info), kCorruptErr) << size;
-    EXPECT_NE(Read(3, flat.substr(0, 3), &info), kNoErr) << "half a type";
+    EXPECT_NE(Read(3, flat.substr(0, 3), &info), kNoErr) << "half of a type was accepted";
 }

@@ -504,7 +504,7 @@ TEST_F(FormerClassData, IsKnownToTheLibrary)
     EXPECT_EQ(Read(m_first, m_c->GetInstanceType(), &value), kNoErr);
     EXPECT_EQ(Speeds(value), (std::vector<int32_t>{1, 42, 3}));
     value.Deflate(false);
-    EXPECT_EQ(records(m_a, genealogy), 1u) << "it is that of another class";
+    EXPECT_EQ(records(m_a, genealogy), 1u) << "the history of another class was accepted";
     EXPECT_EQ(records(m_b, ""), 1u);
     EXPECT_EQ(records(m_b, "<String>\n<Name></Name>\n<Val>abc</Val>\n</String>\n"), 0u);
 }

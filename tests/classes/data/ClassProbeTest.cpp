@@ -122,7 +122,7 @@ TEST_F(ClassProbeTest, IsPrintedByItsName)
         EXPECT_EQ(printer->ConvertToString(type, &value, &text, 100), kNoErr);
         return text;
     };
-    EXPECT_EQ(print(TDRUDClassInst::ConstructUltBaseClass(), m_value), "(Pump.jqclass)") << "the value says which class it is";
+    EXPECT_EQ(print(TDRUDClassInst::ConstructUltBaseClass(), m_value), "(Pump.jqclass)") << "the text must name the value's own class";
     EXPECT_EQ(print(m_class->GetInstanceType(), UDClassInstPtr()), "(Pump.jqclass)");
     uint8_t name[256];
     ASSERT_EQ(QualifiedNameToPStrHack(QualifiedName("Gone.jqclass"), name), kNoErr);

@@ -72,7 +72,7 @@ TEST_F(ObjectsOfOlderClasses, KeepTheDefaultsOfTheirParent)
     MemInputBuf buffer(bytes.data(), bytes.size());
     JQDataReader reader(&buffer, gJQAPIVersion, m_context, GetNonSwappingEndianizer(), 0);
     (void)reader.ReadData(cls->GetInstanceType(), &value, 1);
-    EXPECT_EQ(data(), (std::vector<int32_t>{42, 100, 5})) << "binary";
+    EXPECT_EQ(data(), (std::vector<int32_t>{42, 100, 5})) << "wrong values from binary data";
     XMLDataReader(xml, m_context).ReadData(cls->GetInstanceType(), &value);
     EXPECT_EQ(data(), (std::vector<int32_t>{42, 100, 5})) << xml;
     value.Deflate(false);

@@ -46,7 +46,7 @@ TEST_F(ClassFamilyTest, SharesWhatIsBad)
         EXPECT_EQ(b->TestIfSelfChangedGoodBadState(), kNoErr);
         EXPECT_EQ(badOnes(), "x!xx");
         EXPECT_EQ(a->RecalculateGoodBadState(), kNoErr);
-        EXPECT_EQ(badOnes(), "x!xx") << "looked at again, it is the same";
+        EXPECT_EQ(badOnes(), "x!xx") << "checking the classes again gave another result";
         b->ClearClassFlags(kClassForcedBad);
         EXPECT_EQ(b->TestIfSelfChangedGoodBadState(), kNoErr);
         EXPECT_EQ(badOnes(), "....");
@@ -101,7 +101,7 @@ TEST_F(ClassFamilyTest, LeavesItsOldName)
     placeholder->AddRef();
     ASSERT_EQ(renamed->UpdateName(Ident("New.jqclass", "/c/New.jqclass"), LinkObj::kRefsFollowFlagged), kNoErr);
     ChangeKQName(renamed->GetPrivDataCtlUnit(), Ident("New.jqclass:A.ctl"), 0, 0);  // units from files follow their renamed library by themselves
-    EXPECT_EQ(placeholder->GetReplacement(), renamed->GetClass()) << "data that waited for that name have their class";
+    EXPECT_EQ(placeholder->GetReplacement(), renamed->GetClass()) << "values that waited for the new name must get the renamed class";
     placeholder->Release();
     EXPECT_EQ(find("New.jqclass"), renamed->GetClass());
     EXPECT_EQ(find("A.jqclass"), renamed->GetClass());

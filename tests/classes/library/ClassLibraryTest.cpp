@@ -47,7 +47,7 @@ TEST_F(ClassLibraryTest, BecomesAClass)
     ASSERT_TRUE(cls) << testing::PrintToString(m_lines.Take());
     EXPECT_FALSE(cls->IsPlaceholder());
     EXPECT_EQ(cls->GetParentClass(), UltimateBaseClass());
-    EXPECT_EQ(LoadClass("Pump.jqclass"), library) << "it is read once";
+    EXPECT_EQ(LoadClass("Pump.jqclass"), library) << "the class was read twice";
 }
 
 // Units that a host has sent get the host's signature: their own may be that of another form of the file.
@@ -89,7 +89,7 @@ TEST_F(ClassLibraryTest, BringsItsAncestors)
     EXPECT_EQ(c->Dependencies().NumDependentClasses(), 2u);
     EXPECT_TRUE(c->InheritsFromLibrary(a) && c->InheritsFromLibrary(c));
     EXPECT_FALSE(a->InheritsFromLibrary(c));
-    EXPECT_TRUE(a->CloseOpCompare(c)) << "children close first";
+    EXPECT_TRUE(a->CloseOpCompare(c)) << "child classes must be closed before their parents";
     EXPECT_FALSE(c->CloseOpCompare(a));
 }
 
@@ -156,7 +156,7 @@ TEST_F(ClassLibraryTest, LeavesNothingBehind)
             const AutoCloseOperation closing(AutoCloseOperation::kDirect);
             (void)child->RemoveRecurse();
         }
-        EXPECT_EQ(OMUDClassMgr::MMgr->ClassAt(1), nullptr) << "only the class that all others descend from stays";
+        EXPECT_EQ(OMUDClassMgr::MMgr->ClassAt(1), nullptr) << "only the base class of all others may remain";
         EXPECT_FALSE(LinkObjFindByName(Ident("A.jqclass"), UDClassLibrary::kType));
     }
 }

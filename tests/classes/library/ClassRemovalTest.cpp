@@ -63,7 +63,7 @@ TEST_F(ClassRemovalTest, SharesDefaultsUntilTheyAreWritten)
     EXPECT_FALSE(library->ShouldDodgeRemoval());
     const LinkObjWatcher watcher(library);
     EXPECT_GT(m_main.RunPosted(), 0);
-    EXPECT_FALSE(watcher.Get()) << "nobody needs it any more";
+    EXPECT_FALSE(watcher.Get()) << "the class is no longer used, but is still loaded";
 }
 
 // A value outside of units, for example in a queue, stays unchanged when its class is unloaded. The class can be loaded again beside it.
@@ -139,7 +139,7 @@ TEST_F(ClassRemovalTest, ReadsDataWhenTheClassComes)
     UDClassInstPtr& value = *static_cast<UDClassInstPtr*>(waiting.Data());
     ASSERT_TRUE(value);
     EXPECT_TRUE(value.GetClass()->IsPlaceholder());
-    EXPECT_EQ(waiting.Digits(), digits) << "as it was stored";
+    EXPECT_EQ(waiting.Digits(), digits) << "the value must be kept as it was stored";
     library = LoadClass("Pump.jqclass");
     ASSERT_TRUE(library && library->GetClass()) << m_err << testing::PrintToString(m_lines.Take());
     EXPECT_FALSE(library->GetClass()->IsPlaceholder());

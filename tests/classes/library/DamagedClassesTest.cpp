@@ -67,7 +67,7 @@ TEST_F(DamagedClassesTest, LoadOrNot)
             Close(library);
         ExpectNothingWorse();
     }
-    EXPECT_GT(made, 0) << "not every byte matters";
+    EXPECT_GT(made, 0) << "every damaged file was refused, but not every byte matters";
     file.image = good;
     file.Write();
     const UDClassLibrary* const child = LoadClass("B.jqclass");

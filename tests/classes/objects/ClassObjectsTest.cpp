@@ -82,13 +82,13 @@ TEST_F(ClassObjectsTest, OrdersRelatives)
     const auto order = [](OMUDClass* first, OMUDClass* second) { return UDClassInstPtr::CompareData(first->DefaultDefault(), second->DefaultDefault()); };
     EXPECT_LT(order(b->GetParentClass(), b), 0);
     EXPECT_GT(order(b, b->GetParentClass()), 0);
-    EXPECT_LT(order(b, c), 0) << "by their names";
+    EXPECT_LT(order(b, c), 0) << "unrelated classes must be sorted by their names";
     EXPECT_EQ(order(c, c), 0);
     UDClassInstPtr less;
     less.PointToDefaultDefault(c);
     ASSERT_EQ(less.SeparateFromDefaultDefault(), kNoErr);
     Numbers(less)[0] = 4;
-    EXPECT_LT(UDClassInstPtr::CompareData(less, b->DefaultDefault()), 0) << "what they have in common comes first";
+    EXPECT_LT(UDClassInstPtr::CompareData(less, b->DefaultDefault()), 0) << "the data of a common parent class must be compared first";
     (void)less.Deflate(false);
 }
 
@@ -222,7 +222,7 @@ TEST_F(ClassObjectsTest, StaysWhenItCannotBeReplaced)
     EXPECT_EQ(manager.DAZuExists(cls->GetId(), m_context), cls);
     EXPECT_EQ(cls->GetReplacement(), nullptr);
     const LinkIdentity missing = Ident("None.jqclass", "/c/None.jqclass");
-    EXPECT_EQ(ReplaceLoadedClass(placeholder, missing, nullptr, nullptr, &made), kNoErr) << "the first failure is forgiven";
+    EXPECT_EQ(ReplaceLoadedClass(placeholder, missing, nullptr, nullptr, &made), kNoErr) << "a first failure to load the class must not be an error";
     EXPECT_NE(ReplaceLoadedClass(placeholder, missing, nullptr, nullptr, &made), kNoErr);
     EXPECT_EQ(manager.DAZuExists(placeholder->GetId(), m_context), placeholder);
 }
@@ -444,7 +444,7 @@ TEST_F(ClassObjectsTest, OpensPrivateDataByItsPlace)
         return source && result == LoadState::kFoundWhereExpected;
     };
     EXPECT_TRUE(opens("/c/A.jqclass/A.ctl")) << testing::PrintToString(m_lines.Take());
-    EXPECT_EQ(OMUDClassMgr::MMgr->ClassAt(1), nullptr) << "a class that was loaded for that goes again";
+    EXPECT_EQ(OMUDClassMgr::MMgr->ClassAt(1), nullptr) << "a class that was only loaded to open its control must be unloaded";
     ASSERT_TRUE(Load("A.jqclass"));
     EXPECT_TRUE(opens("/c/A.jqclass/A.ctl")) << testing::PrintToString(m_lines.Take());
     ClassFile empty("Empty.jqclass");

@@ -213,7 +213,7 @@ TEST_F(OccurrenceTest, CancellingForgetsAFiringWhoseCallbackHasNotBegun)
 TEST_F(OccurrenceTest, AStopWakesWhoeverWaitsNowOrLater)
 {
     const struct { const char* name; uint8_t before, meanwhile; const char* ran; } cases[] = {
-        {"nobody stops it", 0, 0, ""}, {"before", 1, 1, "a"}, {"while it waits", 0, 1, "a"}, {"another mark", 2, 2, ""},
+        {"never stopped", 0, 0, ""}, {"before", 1, 1, "a"}, {"while it waits", 0, 1, "a"}, {"another mark", 2, 2, ""},
     };
     const uint32_t handler = Handler('a');
     for (const auto& c : cases) {
@@ -459,7 +459,7 @@ TEST_F(OccurrenceTest, ACallbackThatThrowsHasEnded)
     EXPECT_THROW(ProcessThreadOccurrences(), std::bad_alloc);
     WaitForOccurCallback(handler);
     EngineThread([=] { WaitForOccurCallback(handler); });
-    EXPECT_EQ(Process(), "a") << "others have their turn";
+    EXPECT_EQ(Process(), "a") << "after an error the other handlers must still be called";
 }
 
 TEST_F(OccurrenceTest, CallbacksMayFreeTheirOwnHandler)

@@ -74,7 +74,7 @@ TEST(Uptime, HasOneTimeOfDayForAMoment)
         EXPECT_EQ(UptimeToSecs(moment), first);
         EXPECT_EQ(SecsToUptime(first), moment);
     }
-    EXPECT_EQ(SecsToUptime(UptimeToSecs(0) - 100), 0u) << "before the start";
+    EXPECT_EQ(SecsToUptime(UptimeToSecs(0) - 100), 0u) << "a time before the start must become 0";
     GoBeyond2040();
     const uint32_t late = UptimeInSecs();
     EXPECT_EQ(SecsToUptime(UptimeToSecs(late)), late);

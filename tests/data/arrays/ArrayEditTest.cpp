@@ -318,7 +318,7 @@ TEST_F(ArrayEditTest, ABoundedArrayOfDeletedElementsHoldsNothingElse)
     UHandle deleted = nullptr;
     ASSERT_EQ(DeleteFromArray(&array.Handle(), -1, &array.Handle(), 0x10001, 1, 4, 0, 0, 1, 4, &deleted, &m_map, kFixedBytes), kNoErr);
     ASSERT_EQ(DSGetHandleSize(deleted), kBlock);
-    EXPECT_EQ(std::count(*deleted + 5, *deleted + kBlock, 0), 3) << "who releases it releases these, too";
+    EXPECT_EQ(std::count(*deleted + 5, *deleted + kBlock, 0), 3) << "the padding of the deleted part isn't zero, and would be released as data";
     DSDisposeHandle(deleted);
 }
 

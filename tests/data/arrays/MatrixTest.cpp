@@ -96,7 +96,7 @@ TEST(Matrix, GrowsWhenPartsAreSet)
     EXPECT_EQ(RTSetSubmatrix_Real(square.Slot(), Index{1}, Index{2}, Index{1}, Index{2}, square), kNoErr);
     EXPECT_EQ(square.Cells(), (Rows{{1, 2, 0}, {3, 1, 2}, {0, 3, 4}}));
     EXPECT_EQ(RTSetSubmatrix_Real(square.Slot(), Index{-1}, Index{0}, Index{-5}, Index{1}, Matrix(Rows{{8, 9}})), kNoErr);
-    EXPECT_EQ(square.Cells(), (Rows{{8, 9, 0}, {3, 1, 2}, {0, 3, 4}})) << "it begins at the first cell";
+    EXPECT_EQ(square.Cells(), (Rows{{8, 9, 0}, {3, 1, 2}, {0, 3, 4}})) << "negative indexes must mean the first cell";
 }
 
 TEST(Matrix, HasDiagonals)
@@ -135,7 +135,7 @@ TEST(Matrix, SelectsRowsAndColumns)
     EXPECT_EQ(one.Cells(), (Rows{{8, 0, 0}, {0, 1, 2}, {0, 3, 4}}));
     Matrix grown;
     EXPECT_EQ(RTSetMatrixElements_Real(grown.Slot(), nullptr, Index{1}, nullptr, Index{2}, Matrix()), kNoErr);
-    EXPECT_EQ(grown.Cells(), (Rows{{0, 0}})) << "also for no elements";
+    EXPECT_EQ(grown.Cells(), (Rows{{0, 0}})) << "the matrix must grow even if no elements are set";
     const double seven = 7;
     EXPECT_EQ(RTSetMatrixElement_Real(one.Slot(), Indices{0, 2}, nullptr, nullptr, all, &seven), kNoErr);
     EXPECT_EQ(one.Cells(), (Rows{{7, 7, 7}, {0, 1, 2}, {7, 7, 7}}));

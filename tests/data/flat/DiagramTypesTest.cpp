@@ -133,7 +133,7 @@ TEST(OldClients, GetAnErrorForDamagedData)
     EXPECT_EQ(convert(type), kArgErr);
     EXPECT_EQ(convert(damaged), kArgErr);
     EXPECT_EQ(convert(FlatHandle()), kArgErr);
-    EXPECT_EQ(convert(FlatHandle("00000004 0008 0030 90000000")), kMemErr) << "a text that always has 256 MB";
+    EXPECT_EQ(convert(FlatHandle("00000004 0008 0030 90000000")), kMemErr) << "a text with a fixed size of 256 MB must fail for lack of memory";
     EXPECT_EQ(newType.Digits(), "none");
     EXPECT_EQ(newData.Digits(), "none");
 }

@@ -48,7 +48,7 @@ TEST_F(ArrayCallbacksTest, StoredDataBelongToOneSlot)
         TestDatum datum(texts, kTexts);
         IJQData* object;
         ASSERT_EQ(JQDataInterfaceFactory(texts, datum.Data(), kReferToDatum, true, &object), kNoErr);
-        EXPECT_EQ(ConvertInterfaceToJQData(object, datum.Data()), kNoErr) << "back to where it came from";
+        EXPECT_EQ(ConvertInterfaceToJQData(object, datum.Data()), kNoErr) << "an object can't be stored in the data that it refers to";
         EXPECT_EQ(datum.Digits(), kTexts);
     }
 }
@@ -66,7 +66,7 @@ TEST_F(ArrayCallbacksTest, AFailureClearsNoMoreThanTheDatum)
     int32_t fields[] = {1, 2}, other[] = {3, 4};
     ASSERT_EQ(JQDataInterfaceFactory(TDRCluster(TDWCluster("c") << TDWInt32("x") << TDWInt32("y")), fields, kReferToDatum, true, &object), kNoErr);
     EXPECT_EQ(ConvertInterfaceToJQData(object, other), kNoErr);
-    EXPECT_EQ(other[0], 3) << "clusters are worked on where they are";
+    EXPECT_EQ(other[0], 3) << "the cluster was copied, but must be changed in place";
 }
 
 TEST_F(ArrayCallbacksTest, ElementsComeWithWhatFollowsThemInTheBlock)
@@ -86,7 +86,7 @@ TEST_F(ArrayCallbacksTest, ElementsComeWithWhatFollowsThemInTheBlock)
     EXPECT_EQ(ResizeArrayInterface(2, 4, &slot, &count), kNoErr);
     EXPECT_EQ(words.Digits(), Compact("00000002" "0001" "0002"));
     count = nullptr;
-    EXPECT_EQ(ResizeArrayInterface(2, 4, &slot, &count), kNoErr) << "without a number: none";
+    EXPECT_EQ(ResizeArrayInterface(2, 4, &slot, &count), kNoErr) << "without a count the array must become empty";
     EXPECT_EQ(words.Handle(), nullptr);
 }
 
@@ -105,7 +105,7 @@ TEST_F(ArrayCallbacksTest, ElementSizesThatTheBlockDoesNotHaveAreRefused)
     DSDisposeHandle(copy);
     IJQArray* same = array;
     array->AddRef();
-    EXPECT_EQ(ReleaseInterfaceToData(reinterpret_cast<IJQData**>(&same)), 1) << "the references left";
+    EXPECT_EQ(ReleaseInterfaceToData(reinterpret_cast<IJQData**>(&same)), 1) << "the result must be the number of references left";
     EXPECT_EQ(ReleaseInterfaceToData(reinterpret_cast<IJQData**>(&array)), 0);
     EXPECT_EQ(array, nullptr);
 }
@@ -124,8 +124,8 @@ TEST_F(ArrayCallbacksTest, UndescribedElementsGetNoPlaces)
     uint64_t element = 5;
     EXPECT_EQ(IndexArrayInterface(&copy, 2, &element), kFailureErr);
     EXPECT_EQ(element, 0u);
-    EXPECT_EQ(IndexArrayInterface(&copy, 3, &element), kNoErr) << "there is none";
-    EXPECT_EQ(FlatArrayInterfaceResize(&copy, noSizes), kNoErr) << "no elements need no room";
+    EXPECT_EQ(IndexArrayInterface(&copy, 3, &element), kNoErr) << "an index behind the last element must cause no error";
+    EXPECT_EQ(FlatArrayInterfaceResize(&copy, noSizes), kNoErr) << "resizing to no elements failed";
     EXPECT_TRUE(copy->IsEmpty());
     empty->Release();
     copy->Release();
@@ -158,7 +158,7 @@ TEST_F(ArrayCallbacksTest, AResizeByTypeTellsWhatTheElementsAre)
     texts->Release();
 
     ASSERT_EQ(CopyArrayHandleToInterface(0, numbers.Handle(), &words), kNoErr);
-    EXPECT_EQ(resize(0, words), kArgErr) << "too small for doubles";
+    EXPECT_EQ(resize(0, words), kArgErr) << "an array of smaller elements was accepted for doubles";
     words->Release();
     doubles->Release();
 }

@@ -179,7 +179,7 @@ TEST_F(ArrayObjectsTest, ViewsReachElementsAndKeepTheirShape)
     const TDR type = TDRSubArray(2, GetiW());
     DebugLines lines;
     TestObject<IJQArray> object(type, &view), copy, row, one;
-    EXPECT_EQ(lines.Take().size(), 1u) << "nobody can resize a view";
+    EXPECT_EQ(lines.Take().size(), 1u) << "the attempt to resize a view must be reported";
     uint32_t sizes[] = {1, 1}, second[] = {1, kWholeDimension}, last[] = {1, 1}, outside[] = {kWholeDimension, 2};
     EXPECT_EQ(object->Resize(sizes), kFailureErr);
     EXPECT_EQ(object->Reshape(sizes), kFailureErr);
@@ -259,7 +259,7 @@ TEST_F(ArrayObjectsTest, PartsThatAreObjectsAreHandedOut)
         TestObject<IJQArray> value(part, row.Data(), kCopyDatum);
         EXPECT_EQ(cluster->SetElement(0, value), kNoErr);
         EXPECT_EQ(datum.Digits(), Compact("00000002" "0001" "0002"));
-        EXPECT_EQ(field->Release(), 0u) << "the cluster has another one now";
+        EXPECT_EQ(field->Release(), 0u) << "the cluster still holds the field that was replaced";
     }
     SetNewArrayObjectProc(nullptr);
 }

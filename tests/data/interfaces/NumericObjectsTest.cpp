@@ -107,7 +107,7 @@ TEST_F(NumericObjectsTest, AreEqualByTypeAndValue)
 
     cmplx128 plain = {0.0, 0.0}, negative = {-0.0, 0.0};
     TestObject<IJQComplex128> p(GetcD(), &plain), n(GetcD(), &negative), q(GetcD(), &plain, kCopyDatum);
-    EXPECT_EQ(AreEqual(p, n), 0) << "complex numbers are compared by their bytes";
+    EXPECT_EQ(AreEqual(p, n), 0) << "complex numbers must be compared byte by byte, so 0 and -0 differ";
     EXPECT_EQ(AreEqual(p, q), 1);
 }
 

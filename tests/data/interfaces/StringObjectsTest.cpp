@@ -99,7 +99,7 @@ TEST_F(StringObjectsTest, HandOutTextsAndParts)
     ASSERT_EQ(Object()->Copy(copy.OutData()), kNoErr);
     ASSERT_EQ(part->GetCStr(&text), kNoErr);
     EXPECT_STREQ(reinterpret_cast<const char*>(text), "bcd");
-    EXPECT_EQ(Object()->SubString(0, 1, part.Out()), kNoErr) << "into the object that is there";
+    EXPECT_EQ(Object()->SubString(0, 1, part.Out()), kNoErr) << "the result can't be stored in an existing object";
     ASSERT_EQ(part->GetCStr(&text), kNoErr);
     EXPECT_STREQ(reinterpret_cast<const char*>(text), "a");
 
@@ -153,6 +153,6 @@ TEST_F(StringObjectsTest, KeepTheStringWhenMemoryIsShort)
     EXPECT_EQ(Text(), "abcabcdefghdefgh");
     LStrHandle none = nullptr;
     EXPECT_EQ(ReserveLStrCapacity(&none, 0), kNoErr);
-    EXPECT_EQ((*none)->cnt, 0) << "even an empty string has a length";
+    EXPECT_EQ((*none)->cnt, 0) << "an empty string must have memory for its length";
     DSDisposeHandle(none);
 }

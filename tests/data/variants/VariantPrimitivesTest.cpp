@@ -186,7 +186,7 @@ TEST_F(VariantPrimitivesTest, ConvertFlatDataWithTheirType)
     EXPECT_NE(ConvertFlatGDataToJqVariant(nullptr, type, &m_variant, nullptr), kNoErr);
     EXPECT_EQ(m_variant, nullptr);
     types.now = TDRString(nullptr, FixedSize(0x10000000));
-    EXPECT_EQ(ConvertFlatGDataToJqVariant(flat.h, type, &m_variant, nullptr), kMemErr) << "four bytes don't take 256 MB";
+    EXPECT_EQ(ConvertFlatGDataToJqVariant(flat.h, type, &m_variant, nullptr), kMemErr) << "four bytes were read as a text of 256 MB";
     types.now = GetVoidTD();
     EXPECT_EQ(ConvertFlatGDataToJqVariant(flat.h, type, &m_variant, nullptr), kNoErr);
     EXPECT_EQ(m_variant, nullptr);

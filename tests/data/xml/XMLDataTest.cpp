@@ -402,7 +402,7 @@ TEST_F(XMLDataTest, TextsKeepTheirDeclaredSize)
         TestDatum datum(type), later(type, "00000002" "7879");
         ASSERT_EQ(Read("<String><Name/><Val>abcdef</Val></String>", type, datum.Data()), kNoErr);
         EXPECT_EQ(datum.Digits(), Compact("00000004" "61626364"));
-        EXPECT_EQ(type.CopyData(later.Data(), datum.Data(), nullptr, 0), kNoErr) << "there is room for all of it";
+        EXPECT_EQ(type.CopyData(later.Data(), datum.Data(), nullptr, 0), kNoErr) << "a text shorter than its fixed size has too little memory";
     }
 }
 

@@ -90,7 +90,7 @@ TEST_F(BuiltApplicationTest, RunsWithoutADebuggerWhenNoneCanCome)
         EXPECT_EQ(Get(unit, 0), 1);
         RunIdleStep(true);
         RunUntil([=] { return !IsActive(unit); });
-        EXPECT_EQ(Get(unit, 0), 1) << "once";
+        EXPECT_EQ(Get(unit, 0), 1) << "the program must run only once";
         RemoveUnit(unit);
     }
 }
@@ -129,7 +129,7 @@ TEST_F(BuiltApplicationTest, RunsThoseOfItsUnitsThatSaySo)
     EXPECT_TRUE(IsActive(runs));
     EXPECT_FALSE(IsActive(waits));
     PurgeTestSet_DEPRECATED(GetMyComputerJQContext());
-    EXPECT_EQ(Find("/c/built.brx/counts.kq"), waits) << "it is still there for them";
+    EXPECT_EQ(Find("/c/built.brx/counts.kq"), waits) << "the unit was removed although programs may still open it";
     (void)ContextResetKQ(runs->m_execution.dataBlock, 0);
     RunUntil([=] { return !IsActive(runs); });
     RemoveUnit(runs);

@@ -151,7 +151,7 @@ TEST_F(DialogsOnHost, OfTheEngineTakeTheirTextsFromItsFile)
         OnMainLoop(run);
         Until(isOver);
         OnMainLoop([=] {
-            EXPECT_EQ(Get(unit, kTaken), 0) << "there is no text";
+            EXPECT_EQ(Get(unit, kTaken), 0) << "a question without a text must not be answered";
             InstallTexts();
         });
         for (const int32_t answer : {1, 0}) {
@@ -165,13 +165,13 @@ TEST_F(DialogsOnHost, OfTheEngineTakeTheirTextsFromItsFile)
     });
     AwaitEndOfHost();
     RunToEnd(unit);
-    EXPECT_EQ(Get(unit, kTaken), 0) << "nobody is there";
+    EXPECT_EQ(Get(unit, kTaken), 0) << "the question was answered although no host is connected";
     PutPrefs("[jqrt]\nsilentDatalogConvert=True\n");
     RunToEnd(unit);
     EXPECT_EQ(Get(unit, kTaken), 1);
     Set(unit, kKnownQuestion, 1);
     RunToEnd(unit);
-    EXPECT_EQ(Get(unit, kTaken), 7) << "there is no such question";
+    EXPECT_EQ(Get(unit, kTaken), 7) << "an unknown question must leave the result unchanged";
     RemoveUnit(unit);
 }
 

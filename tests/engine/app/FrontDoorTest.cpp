@@ -164,7 +164,7 @@ TEST_F(Installation, IsUpgradedAndGoesBack)
     EXPECT_NE(Current(), former);
     fs::rename(former, aside);  // an operator may delete it before the next start
     Start("hello from unit 42");
-    EXPECT_GT(fs::file_size(m_texts / "rtapp.rsc"), 1000u) << "the older text stays";
+    EXPECT_GT(fs::file_size(m_texts / "rtapp.rsc"), 1000u) << "the older version's texts must remain";
     EXPECT_EQ(fs::file_size(m_texts / "errors/English/site-errors.txt"), 3u);
     EXPECT_EQ(fs::file_size(m_texts / "errors/English/quormex.err"), changed);
 
@@ -172,7 +172,7 @@ TEST_F(Installation, IsUpgradedAndGoesBack)
     HostCommand back("ln -sfn 'versions/" + former.filename().string() + "' '" + m_installed.string() + "/current'");
     EXPECT_EQ(back.EndByItself(), 0);
     Start("hello from unit 42");
-    EXPECT_LT(fs::file_size(m_texts / "rtapp.rsc"), 100u) << "the newer text stays";
+    EXPECT_LT(fs::file_size(m_texts / "rtapp.rsc"), 100u) << "the newer version's texts must remain";
 }
 
 // For example, the disk was full while the new version was unpacked.
@@ -240,7 +240,7 @@ TEST_F(FrontDoor, TheBuildIsWholeAgainAfterAnInterrupt)
         const std::string added = fs::path(lost).filename().string() + ".txt";
         Put(added.c_str(), "");
         HostCommand again(build);
-        EXPECT_TRUE(again.WaitFor(added)) << lost << " is lost:\n" << again.Seen();
+        EXPECT_TRUE(again.WaitFor(added)) << lost << " was removed, and the build didn't find the new file:\n" << again.Seen();
     }
 }
 

@@ -146,7 +146,7 @@ TEST_F(Service, SaysThatAPortNeedsARight)
 {
     std::ifstream first("/proc/sys/net/ipv4/ip_unprivileged_port_start");
     if (int number = 1024; !(first >> number) || number <= 1)
-        GTEST_SKIP() << "here everybody may have any port";
+        GTEST_SKIP() << "on this machine every user may open any port";
     PutPrefs("[jqrt]\nRT_FPProtocol.Port=1\nserver.tcp.enabled=True\nserver.tcp.port=1\n");
     GiveAway();
     HostCommand engine("exec " + AsUser(EngineHere()));

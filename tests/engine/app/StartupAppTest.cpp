@@ -125,7 +125,7 @@ TEST_F(StartupApp, GoesOnWhenNobodyReadsTheConsoleAnyMore)
     Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
     EXPECT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
     engine.StopReading();
-    EXPECT_EQ(engine.End(SIGTERM), 0) << "it says how it ends";
+    EXPECT_EQ(engine.End(SIGTERM), 0) << "the engine must end properly although its output isn't read";
 }
 
 // The engine is signalled twice: by the shell and by the system.

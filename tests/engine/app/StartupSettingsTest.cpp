@@ -122,7 +122,7 @@ TEST_F(StartupSettings, OfTheApplicationCountFromTheBeginning)
     EXPECT_EQ(gMyComputerJQContext->Config().tcpPort, 7001);
     AccessSetting& hosts = *GetAccessSetting(233);
     ASSERT_EQ(SetAppAccessList({"+*"}, AccessListKind::kHosts, 233, &hosts.rules, nullptr, hosts.defaultRules), kNoErr);
-    EXPECT_NE(GetPrefs().find("RTTarget.TcpAccess=\"+*\""), std::string::npos) << "or the application's would hold at the next start";
+    EXPECT_NE(GetPrefs().find("RTTarget.TcpAccess=\"+*\""), std::string::npos) << "the host's list wasn't stored, so the application's would apply at the next start";
 }
 
 // After a power cut the file can be full of zeros, and the rules for who may connect may have been in it.

@@ -63,7 +63,7 @@ TEST_F(UnhandledErrors, NeverKeepTheirProgram)
 {
     Gexon* const careless = LoadCareless();
     RunToEnd(careless);
-    EXPECT_EQ(Get(careless, kHandled), 0) << "no unit is named";
+    EXPECT_EQ(Get(careless, kHandled), 0) << "an error must not be handled if no unit is named for it";
     for (const char* const path : {"/c/nowhere.kq", "/c/careless.kq"}) {
         Name(path);
         Set(careless, kRounds, 2);

@@ -361,7 +361,7 @@ protected:
         } else if (what == 8) {
             RunTogether(sequence, depth);
         } else {
-            sequence.Note("a moment");
+            sequence.Note("wait a moment");
             RunIdleStep(true);
         }
     }

@@ -74,7 +74,7 @@ protected:
             return;  // values keep their class
         CloseClasses();
         PutWhisk(sequence.Below(3));
-        sequence.Note(m_overrides ? "the whisk has a method of its own" : "the whisk stirs as all mixers do");
+        sequence.Note(m_overrides ? "the whisk has a method of its own" : "the whisk inherits the mixer's method");
     }
     void TakeValue(Sequence& sequence)
     {
@@ -134,7 +134,7 @@ protected:
                 program.hasWhisk = isWhisk;
             }
         }
-        sequence.Note("run " + file + (program.isRunning ? ", which may not" : program.hasWhisk ? " with a whisk" : " with a mixer"));
+        sequence.Note("run " + file + (program.isRunning ? ", which must fail" : program.hasWhisk ? " with a whisk" : " with a mixer"));
         const auto [err, wasDisturbed] = CallDisturbed(sequence, [=] { return ContextRunKQ(target, 0, false, 0); });
         EXPECT_TRUE(err ? program.isRunning || wasDisturbed : !program.isRunning) << err << Lines();
         program.isRunning |= !err;
@@ -312,7 +312,7 @@ TEST_F(RunningMethods, KeepTheValuesThatTheyRunWith)
     RunUntil([=] { return !IsActive(running); });
     IKQReservation* const reservation = GetKQReservationInterface();
     reservation->ReserveUnreserveDS(running->m_execution.dataBlock, true);
-    EXPECT_EQ(values[0]->GetClass(), taken.GetClass()) << "before its next run";
+    EXPECT_EQ(values[0]->GetClass(), taken.GetClass()) << "the value must get the new class before the next run";
     reservation->ReserveUnreserveDS(running->m_execution.dataBlock, false);
 
     ReserveUnreserveKQ(resting, false);
@@ -351,7 +351,7 @@ TEST_F(RunningMethods, BelongToThoseWhoBeganMeanwhile)
     own.isOpen = 1;
     for (int32_t left = 2; left; left--) {
         RunUntil([&] { return gates[0].isReached || gates[1].isReached; });
-        EXPECT_NE(runByItself(), kNoErr) << left << " programs call it";
+        EXPECT_NE(runByItself(), kNoErr) << left << " programs still call the unit, so it must not start";
         const int32_t i = gates[0].isReached ? 0 : 1;
         gates[i].isOpen = 1;
         RunUntil([&] { return !IsActive(programs[i]); });
@@ -385,7 +385,7 @@ TEST_F(RunningMethods, StartOrSayThatMemoryIsShort)
         EXPECT_TRUE(!err || wasShort) << err;
         RunUntil([=] { return !IsActive(target); });
         for (const DebugLine& line : m_lines.Take())
-            EXPECT_LT(line.severity, kDAbort) << line.text << ", after " << after << " allocations";
+            EXPECT_LT(line.severity, kDAbort) << line.text << ", with no memory after " << after << " allocations";
     }
 
     gate = {};
@@ -393,7 +393,7 @@ TEST_F(RunningMethods, StartOrSayThatMemoryIsShort)
     RunUntil([&] { return gate.isReached; });
     {
         const FailingAllocation memory(0);
-        EXPECT_EQ(ContextRunKQ(target, 0, false, 0), kWrongStateErr) << "it runs already";
+        EXPECT_EQ(ContextRunKQ(target, 0, false, 0), kWrongStateErr) << "the unit was started although it already runs";
     }
     gate.isOpen = 1;
     RunUntil([=] { return !IsActive(target); });
@@ -424,13 +424,13 @@ protected:
     void ExpectThatAnotherRuns(int32_t after)
     {
         const uint32_t ref = OpenProgram("mixes3.kq");
-        ASSERT_TRUE(ref) << "after " << after << " allocations " << Lines();
+        ASSERT_TRUE(ref) << "no memory after " << after << " allocations " << Lines();
         Gexon* const target = Find("mixes3.kq");
         Gate gate{.isOpen = 1};
         Set(target, kGate, &gate);
         EXPECT_EQ(ContextRunKQ(target, 0, false, 0), kNoErr);
         RunUntil([=] { return !IsActive(target); });
-        EXPECT_EQ(Get(target, kTurns) / 1000, 1) << "after " << after << " allocations " << Lines();
+        EXPECT_EQ(Get(target, kTurns) / 1000, 1) << "no memory after " << after << " allocations " << Lines();
         CloseProgram(ref);
         m_lines.Take();
     }
@@ -491,7 +491,7 @@ TEST_F(ProgramsWithMethods, GoOnWhileAnOverrideComesWithoutMemory)
         value.Deflate(true);
         RunIdleStep(true);
         for (const DebugLine& line : m_lines.Take())
-            EXPECT_LT(line.severity, kDAbort) << line.text << ", after " << after << " allocations";
+            EXPECT_LT(line.severity, kDAbort) << line.text << ", with no memory after " << after << " allocations";
     }
     gate.isOpen = 1;
     RunUntil([=] { return !IsActive(target); });

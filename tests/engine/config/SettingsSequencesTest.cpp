@@ -74,7 +74,7 @@ protected:
         FileFaults::LimitDisk(0);
         SetAsHost(key, value);
         FileFaults::Stop();
-        EXPECT_EQ(AskHosts()[key], value) << "it holds for this run";
+        EXPECT_EQ(AskHosts()[key], value) << "a setting that can't be stored must still hold until the engine ends";
     }
     void SetAsHost(const Key& key, const std::string& value) { SendPreferences(key.first, 1, Word(key.second) + Counted(value) + Counted(value)); }
     static MgErr SetAsClient(int32_t property, const TextList& rules)
@@ -294,7 +294,7 @@ private:
         StartEngine();
         const auto before = std::exchange(m_now, AskHosts());
         for (const auto& [key, value] : m_now) {
-            EXPECT_TRUE(m_kept[key].contains(value)) << testing::PrintToString(key) << ": " << testing::PrintToString(value) << " in place of "
+            EXPECT_TRUE(m_kept[key].contains(value)) << testing::PrintToString(key) << ": " << testing::PrintToString(value) << " was read, but expected one of "
                                                      << testing::PrintToString(m_kept[key]) << "\n" << GetPrefs();
             m_kept[key] = {value};
         }

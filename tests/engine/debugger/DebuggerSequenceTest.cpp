@@ -310,7 +310,7 @@ protected:
     // One debugger disconnects. All marks stay, as another debugger may have set them.
     void LeaveOthers(Sequence& sequence)
     {
-        sequence.Note("one of them leaves");
+        sequence.Note("one of the debuggers disconnects");
         Profile(false);
         m_debuggers.erase(m_debuggers.begin() + ptrdiff_t(m_turn));
         m_turn = 0;
@@ -455,7 +455,7 @@ protected:
     // Loads or removes another program that calls the same units. It doesn't run beside the model, which can't say which program would wait.
     void MoveGuest(Sequence& sequence, bool runs)
     {
-        sequence.Note(m_guest ? "the guest goes" : "a guest comes");
+        sequence.Note(m_guest ? "the additional program is removed" : "an additional program is loaded");
         if (m_guest)
             return RemoveGuest();
         m_guest = Load("watched.kq", "guest.kq");
@@ -539,10 +539,10 @@ protected:
             if (m_debuggers.size() > 1 && sequence.OneIn(3))
                 return LeaveOthers(sequence);
             if (m_debuggers.size() == m_all && sequence.OneIn(2)) {
-                sequence.Note("another one comes");
+                sequence.Note("one debugger too many connects");
                 return ExpectRefusal();
             }
-            sequence.Note("leave, come back");
+            sequence.Note("a debugger disconnects, and connects again");
             Leave();
             Come();
         } else if (choice < 5) {
@@ -629,7 +629,7 @@ protected:
             return;
         for (const ProfSnapshotRow& row : GatherSnapshot(GetMyComputerJQContext()).rows)
             if (const std::optional<uint32_t> runs = RunsOf(row.name)) {
-                EXPECT_EQ(row.figures.runs, *runs) << "runs of " << row.name;
+                EXPECT_EQ(row.figures.runs, *runs) << "wrong number of runs of " << row.name;
             }
     }
     void ComparePictures()
@@ -643,7 +643,7 @@ protected:
                 EXPECT_EQ(shown->callerNode, held->callerNode) << unit.name;
                 EXPECT_EQ(shown->callerID, held->callerUnit == kNobody ? 0 : int32_t(PictureOf(Unit(held->callerUnit)).unit));
             }
-            EXPECT_EQ(state.Flags(), unit.flags) << unit.name << ", as it is shown";
+            EXPECT_EQ(state.Flags(), unit.flags) << unit.name << ": the debugger shows wrong flags";
             for (int32_t node = 1; node < unit.Count(); node++)
                 for (const NodeDebugFlags mark : {kNodeStep, kNodeHilite, kNodeSignalBreak, kNodeBreak})
                     EXPECT_EQ(state.HasMark(node, mark), bool(unit.marks[size_t(node)] & mark)) << unit.name << " " << node << " " << int(mark);
@@ -718,7 +718,7 @@ protected:
             program.walk.reset();
             program.result = Get(Unit(program.unit).gexon, kResult);
         } else if (choice == 12) {
-            sequence.Note("vanish, come back");
+            sequence.Note("a debugger vanishes, and connects again");
             Leave();
             ExpectNoMarks();
             Come();
@@ -750,7 +750,7 @@ protected:
                     RunWithoutMemory(sequence);
                 DoWhileTheyRun(sequence, kWithInstance);
             } catch (const std::exception&) {
-                sequence.Note("he has been let go");
+                sequence.Note("the engine has disconnected the debugger");
                 Leave();
                 Come();
             }
@@ -795,7 +795,7 @@ protected:
             (void)GetOSEventProcessor()->HandleEvent(false, nullptr);
         }
         if (failing.HasFailed())
-            sequence.Note("one had none");
+            sequence.Note("a program had no memory");
     }
     void ExpectNoMarks()
     {

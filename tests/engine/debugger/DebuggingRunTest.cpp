@@ -205,7 +205,7 @@ TEST_F(DebuggingRunTest, ClientsMayRunSuspendedCallsAgain)
     };
     EXPECT_EQ(call(kRun), kWrongStateErr);
     EXPECT_TRUE(IsDoublesSuspended());
-    EXPECT_EQ(Get(m_doubles, kShownNumber), 7) << "what its caller gave";
+    EXPECT_EQ(Get(m_doubles, kShownNumber), 7) << "the unit must show the value that its caller passed";
     Set(m_doubles, kShownNumber, 10);
     EXPECT_EQ(call(kRunOrTryAgain), kNoErr);
     ExpectEnd(60);

@@ -326,7 +326,7 @@ TEST_F(MeasuredNodes, AreCountedForClients)
         const std::vector<Node> nodes = NodesOf(there);
         ASSERT_EQ(nodes.size(), 2u);
         EXPECT_EQ(nodes[0].count, run);
-        EXPECT_EQ(nodes[1].count, 1u) << "only in the first run";
+        EXPECT_EQ(nodes[1].count, 1u) << "this node must have run only once";
         EXPECT_GT(nodes[0].time, nodes[1].time);
     }
     EXPECT_EQ(KQRefRelease(there), kNoErr);

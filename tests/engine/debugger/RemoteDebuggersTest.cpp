@@ -141,7 +141,7 @@ TEST_F(RemoteDebuggers, GetTheUnitsOfTheirContext)
     Load("doubles.kq");
     PanelClient& debugger = Debug();
     EXPECT_EQ(AskIn(debugger).header.args[3], 0x504F5745u) << "POWE";
-    EXPECT_EQ(AskIn(Debug()).header.error, 1443) << "somebody debugs it already";
+    EXPECT_EQ(AskIn(Debug()).header.error, 1443) << "a second debugger was admitted";
     m_clients.pop_back();
 
     Refs units = AskForUnits(debugger);
@@ -225,7 +225,7 @@ TEST_F(RemoteDebuggers, DontWaitForUnitsWithoutMemory)
     Answer answer{.lackedMemory = true};
     for (int32_t after = 0; answer.lackedMemory && !HasFailure(); after += kEach) {
         answer = AskWithoutMemory(after, kFPDbgKQsRequest, "", {kFPKQRefused, kFPKQsAnnounced, kFPMainKQDone});
-        EXPECT_TRUE(answer.err != kNoAnswer || answer.isCutOff) << "without memory after " << after;
+        EXPECT_TRUE(answer.err != kNoAnswer || answer.isCutOff) << "no answer, with no memory after " << after;
         AllLeave();
     }
 }
@@ -245,7 +245,7 @@ TEST_F(RemoteDebuggers, GetLibrariesWithTheUnits)
     (void)HearUntil(debugger, kFPKQsAnnounced);
 
     debugger.Say(kFPDbgKQsRequest);
-    EXPECT_EQ(debugger.HearOfUnits().header.error, 1444) << "he has got all";
+    EXPECT_EQ(debugger.HearOfUnits().header.error, 1444) << "the debugger has all units already, so a further request must fail";
 
     LoadLibrary("/c/Pump.jqlib");
     debugger.Say(kFPDbgKQsRequest);
@@ -387,13 +387,13 @@ TEST_F(RemoteDebuggers, SendUnits)
     PanelClient& debugger = Debug();
     (void)AskIn(debugger);
     debugger.Say(kFPLoadProbe, Image("sent.kq", "no unit"));
-    EXPECT_EQ(HearUntil(debugger, kFPLoadProbeReply).header.error, kArgErr) << "whatever is wrong with it";
+    EXPECT_EQ(HearUntil(debugger, kFPLoadProbeReply).header.error, kArgErr) << "an invalid unit must be answered with this error";
     debugger.Say(kFPLoadProbe, Image("sent.kq", FileOf("doubles.kq")));
     const PanelClient::Message loaded = HearUntil(debugger, kFPLoadProbeReply);
     EXPECT_EQ(loaded.header.error, kNoErr) << Lines();
     Gexon* const sent = UnitOfRefnum(loaded.header.serverRef);
     EXPECT_EQ(FindKQByName("sent.kq"), sent);
-    EXPECT_TRUE(sent->m_execution.ObservedByRChannel(&AllFPConnections().front()->GetRChannel())) << "he sees what it does";
+    EXPECT_TRUE(sent->m_execution.ObservedByRChannel(&AllFPConnections().front()->GetRChannel())) << "the debugger doesn't observe the unit that it sent";
     m_clients.clear();
     RunUntil([] { return !FindKQByName("sent.kq"); });
 }
@@ -406,12 +406,12 @@ TEST_F(RemoteDebuggers, SendUnitsAlsoWhenMemoryIsShort)
     for (int32_t after = 0; answer.lackedMemory && !HasFailure(); after += kEach) {
         const std::string name = "sent" + std::to_string(after) + ".kq";
         answer = AskWithoutMemory(after, kFPLoadProbe, Image(name, file), {kFPLoadProbeReply});
-        EXPECT_TRUE(answer.err != kNoAnswer || answer.isCutOff) << "after " << after << Lines();
+        EXPECT_TRUE(answer.err != kNoAnswer || answer.isCutOff) << "no answer, with no memory after " << after << Lines();
         const bool isThere = FindKQByName(name);
         if (IsCutOff(*m_clients.back())) {
             AllLeave();
         } else {
-            EXPECT_EQ(isThere, !answer.err) << "after " << after << Lines();
+            EXPECT_EQ(isThere, !answer.err) << "the answer is wrong, with no memory after " << after << Lines();
         }
     }
 }
@@ -638,13 +638,13 @@ TEST_F(RemoteDebuggers, AndHostsAndClientsWatchOneUnit)
     (void)host.AwaitPacket(1);
 
     second.SayOf(shownSecond, kFPRequestControl);
-    EXPECT_EQ(HearUntil(second, kFPControlGranted).header.args[0], 1u) << "later";
+    EXPECT_EQ(HearUntil(second, kFPControlGranted).header.args[0], 1u) << "control must be granted later, not at once";
     first.SendBytes("half of a header");
     m_clients.erase(m_clients.begin());
     EXPECT_EQ(HearUntil(second, kFPControlGranted).header.args[0], 2u);
     AwaitPoints(second);
     EXPECT_TRUE(IsActive(unit));
-    EXPECT_EQ(unit->m_remoteViewers, 1) << "nothing is left of the dead one";
+    EXPECT_EQ(unit->m_remoteViewers, 1) << "the disconnected viewer still counts";
     EXPECT_EQ(AllFPConnections().size(), 1u);
     (void)host.AwaitPacket(1);
 

@@ -348,7 +348,7 @@ void BusyMainThread::Play(Sequence& sequence)
         }; break;
         case kHostCloses:
             if (sequence.OneIn(5)) {
-                sequence.Note("no, he closes all");
+                sequence.Note("the host closes all units instead");
                 hostsThread.Do([&] { CleanUpAsHost(&*host); });
             } else {
                 hostsThread.Do([=, &host] { CloseAsHost(&*host, name); });
@@ -393,7 +393,7 @@ void BusyMainThread::Play(Sequence& sequence)
 TEST_F(BusyMainThread, ServesAllWhoWaitForIt)
 {
     if (!SoakTime())
-        GTEST_SKIP() << "for long runs (FQ_SOAK)";
+        GTEST_SKIP() << "runs only in long test runs (FQ_SOAK)";
     enum { kFile, kCount, kError };
     Gexon* const consults = Load("consults.kq", GetMyComputerJQContext()->FindSibling(PText("Third")));  // no host connects to this application
     const AutoDSHandle<LStrHandle> file(NewLStrFromStdString("/c/naps.kq"));
@@ -410,7 +410,7 @@ TEST_F(BusyMainThread, ServesAllWhoWaitForIt)
         Play(sequence);
         EXPECT_TRUE(IsActive(consults)) << Get(consults, kError);
         const uint32_t longest = patience->TakeLongest();
-        std::cout << "it waited up to " << longest << " ms\n";
+        std::cout << "the main thread was busy for up to " << longest << " ms\n";
         EXPECT_LT(longest, 500u);
     });
     patience.reset();

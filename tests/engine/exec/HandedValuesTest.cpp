@@ -84,7 +84,7 @@ TEST_F(HandedValues, ReachOtherUnitsAndComeBack)
     Set(unit, kRounds, 40);
     for (int32_t run = 0; run < 3; run++) {
         RunToEnd(unit);
-        EXPECT_EQ(Get(unit, kWrong), 0) << "the first one is " << Get(unit, kFirst) << Lines();
+        EXPECT_EQ(Get(unit, kWrong), 0) << "some calls had wrong results, first call " << Get(unit, kFirst) << Lines();
         EXPECT_EQ(Get(unit, kMade), 40) << Lines();
     }
     RemoveUnit(unit);
@@ -127,7 +127,7 @@ TEST_F(HandedValues, ReachUnitsFromOutsideCode)
         EXPECT_EQ(NumbersOf(longer), isGiven(5) ? expected : std::vector<int32_t>());
         EXPECT_EQ(peak, isGiven(6) ? 2 * used : kNotGiven);
         EXPECT_EQ(alarm, !isGiven(7) ? kNotGiven : used > 100 ? used : kOwnAlarm);
-        EXPECT_EQ(NumbersOf(array), numbers) << "the caller's own";
+        EXPECT_EQ(NumbersOf(array), numbers) << "the call has changed the caller's own array";
     }
     RunUntil([] { return gKQRefJar.Size() == 0; });
 }
@@ -327,7 +327,7 @@ TEST_F(HandedValues, AreOnThePanelAfterwards)
         EXPECT_EQ(Get(unit, kAlarmOfRun), amount > 100 ? amount : kOwnAlarm);
         const NumberArray longer(Get<NumberList**>(unit, kLongerOfRun)), list(Get<NumberList**>(unit, kListOfRun));
         EXPECT_EQ(NumbersOf(longer), std::vector<int32_t>{amount});
-        EXPECT_EQ(NumbersOf(list), std::vector<int32_t>()) << "people set it, and the code has its own";
+        EXPECT_EQ(NumbersOf(list), std::vector<int32_t>()) << "the program changed the panel's list instead of its own copy";
     }
     RemoveUnit(unit);
 }
@@ -360,7 +360,7 @@ TEST_F(HandedValues, AreDefaultsWhereACallIsSkipped)
     for (int32_t run = 0, skipped = 0; run < 20 && !skipped; run++) {
         RunToEnd(unit);
         skipped = Get(unit, kSkipped);
-        EXPECT_EQ(Get(unit, kWrongOnes), 0) << skipped << " were skipped";
+        EXPECT_EQ(Get(unit, kWrongOnes), 0) << skipped << " calls were skipped, and some outputs aren't the defaults";
     }
     RemoveUnit(unit);
 }

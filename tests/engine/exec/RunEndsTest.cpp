@@ -127,14 +127,14 @@ TEST_F(RunEnds, ThoughItWaitsForTheLoopThatWaitsForIt)
     Set(unit, kNumber, 100000);
     ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
     RunUntil([=] { return SpaceOf(unit)->Header()->running || !IsActive(unit); });
-    ASSERT_TRUE(IsActive(unit)) << "it ended by itself, refused " << Get(unit, kRefused) << " times, error " << Get(unit, kError);
+    ASSERT_TRUE(IsActive(unit)) << "the unit ended before it was stopped; calls refused: " << Get(unit, kRefused) << ", error " << Get(unit, kError);
     static Gexon* stopped;
     stopped = unit;
     PostedCall stop{.proc = [](void*, void*, void*, void*) { Stop(std::exchange(stopped, nullptr), kAndWait); }};
     ASSERT_EQ(Component<IJQMain>::Get().WPostUserProc(stop), kNoErr);
     RunUntil([] { return !stopped; });
     EXPECT_FALSE(IsActive(unit));
-    EXPECT_EQ(RunFuncInUIThread(1, [](void*, void*, void*, void*) {}, nullptr, nullptr, nullptr, nullptr), kNoErr) << "it is free again";
+    EXPECT_EQ(RunFuncInUIThread(1, [](void*, void*, void*, void*) {}, nullptr, nullptr, nullptr, nullptr), kNoErr) << "the main thread refuses calls after the stop";
     RemoveUnit(unit);
 }
 

@@ -598,7 +598,7 @@ TEST_F(RunUnitTest, EndsAUnitThatStopsAtAnError)
     for (int32_t run = 1; run <= 2; run++) {
         RunToEnd(unit);
         EXPECT_EQ(Get<int32_t>(unit, 0), run);
-        EXPECT_EQ(ErrorOfRun(unit), "") << "it would be told of the next run, or of the next unit at that address";
+        EXPECT_EQ(ErrorOfRun(unit), "") << "the error must be cleared, or it would be reported for the next run";
     }
     EXPECT_EQ(aborted, (std::vector<std::string>{"fails.kq", "fails.kq"}));
     EXPECT_EQ(ClearExternalCallerAbortNotification(note), kNoErr);
@@ -770,7 +770,7 @@ TEST_F(RunUnitTest, WorksWithText)
     Gexon* const unit = Load("words.kq");
     for (int run = 0; run < 2; run++) {
         RunToEnd(unit);
-        EXPECT_EQ(Get<int32_t>(unit, 0), 0) << "the line of the failed check in run " << run << testing::PrintToString(m_lines.Take());
+        EXPECT_EQ(Get<int32_t>(unit, 0), 0) << "a check failed in the program; this is its line, in run " << run << testing::PrintToString(m_lines.Take());
     }
     RemoveUnit(unit);
 }
@@ -786,7 +786,7 @@ TEST_F(RunUnitTest, ComputesWithValuesOfClasses)
     Gexon* const unit = Load("pumps.kq");
     for (int run = 0; run < 3; run++) {
         RunToEnd(unit);
-        EXPECT_EQ(Get<int32_t>(unit, 0), 0) << "the line of the failed check in run " << run << testing::PrintToString(m_lines.Take());
+        EXPECT_EQ(Get<int32_t>(unit, 0), 0) << "a check failed in the program; this is its line, in run " << run << testing::PrintToString(m_lines.Take());
     }
     RemoveUnit(unit);
     EXPECT_FALSE(LinkObjFindByName(LinkIdentity(QualifiedName("Machine.jqclass"), GetMyComputerJQContext(), nullptr), UDClassLibrary::kType));
@@ -798,7 +798,7 @@ TEST_F(RunUnitTest, KeepsTextAndRecordsInFiles)
 {
     Gexon* const unit = Load("files.kq");
     RunToEnd(unit);
-    EXPECT_EQ(Get<int32_t>(unit, kFailedLine), 0) << "the line of the failed check" << testing::PrintToString(m_lines.Take());
+    EXPECT_EQ(Get<int32_t>(unit, kFailedLine), 0) << "a check failed in the program; this is its line " << testing::PrintToString(m_lines.Take());
     EXPECT_TRUE(Get<uint32_t>(unit, kLeftOpen));
     EXPECT_FALSE(FIsARefNum(Get<uint32_t>(unit, kLeftOpen)));
     EXPECT_GT(std::filesystem::file_size(RootFolder() + "/c/made/deeper/notes"), 200u * 7);
@@ -823,9 +823,9 @@ TEST_F(RunUnitTest, CallsTheMethodsOfItsValues)
     };
     EXPECT_EQ(flowOf(fast->GetParentClass()->DefaultDefault()), 84);
     EXPECT_EQ(flowOf(fast->DefaultDefault()), 2042);
-    EXPECT_EQ(Lines().find("NULL"), std::string::npos) << "no data space is missing for a method";
-    EXPECT_EQ(flowOf(missing->DefaultDefault()), -1) << "it was stopped";
-    EXPECT_NE(Lines().find("Gone.jqclass"), std::string::npos) << "and which class it lacks stands in the log";
+    EXPECT_EQ(Lines().find("NULL"), std::string::npos) << "the log reports a method without a data space";
+    EXPECT_EQ(flowOf(missing->DefaultDefault()), -1) << "a program that lacks a class must be stopped";
+    EXPECT_NE(Lines().find("Gone.jqclass"), std::string::npos) << "the log must name the missing class";
     EXPECT_EQ(flowOf(fast->DefaultDefault()), 2042);
     for (const char* cls : {"Pump.jqclass", "Turbo.jqclass"}) {  // a host shows their methods as callees of the station
         QualifiedName method(cls);
@@ -1082,7 +1082,7 @@ TEST_F(UnitsOfLibraries, CannotTakeTheDataOfTheirClassAway)
         result.data = &ref;
         EXPECT_EQ(KQRefDoMethod(method, {.method = neighbour, .count = 1, .parameters = &result, .caller = kLocalCaller}), kNoErr);
         EXPECT_EQ(TargetKQ(ref), TargetKQ(method));
-        ASSERT_NE(ref, method) << "who closes his neighbour would close his own";
+        ASSERT_NE(ref, method) << "both units have the same reference, so closing one would close the other";
         EXPECT_EQ(KQRefRelease(ref), kNoErr);
     }
     Gexon* const control = controlOfClass();
@@ -1180,8 +1180,8 @@ TEST_F(RunUnitTest, TimeCriticalUnitsGoOnAtTheMomentTheyWaitFor)
         }
         Gexon* const unit = Load("conducts.kq");
         RunToEnd(unit);
-        EXPECT_EQ(Get(unit, 0), 10) << "an instance for each place that calls, system " << systemClass;
-        EXPECT_EQ(Get(unit, 1), 10) << "a pool, system " << systemClass;
+        EXPECT_EQ(Get(unit, 0), 10) << "wrong count with one instance for each call, system " << systemClass;
+        EXPECT_EQ(Get(unit, 1), 10) << "wrong count with a pool of instances, system " << systemClass;
         RemoveUnit(unit);
     }
 }
@@ -1198,7 +1198,7 @@ TEST_F(RunUnitTest, WhatAnUrgentUnitCallsIsAsUrgent)
             units.push_back(Load(name));
         for (Gexon* const unit : units) {
             RunToEnd(unit);
-            EXPECT_EQ(Get(unit, 0), kHigh) << callers.size() << " callers, first " << callers[0];
+            EXPECT_EQ(Get(unit, 0), kHigh) << callers.size() << " callers, the first is " << callers[0];
         }
         for (Gexon* const unit : units)
             RemoveUnit(unit);

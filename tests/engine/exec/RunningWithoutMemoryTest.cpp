@@ -188,7 +188,7 @@ TEST_F(ProgramsWithoutMemory, LeaveTheNextRunsAsTheyWere)
                         Start(kPrograms[i], units[i]);
                     }
                 if (Gexon* const stopped = units[sequence.Below(uint32_t(units.size()))]; sequence.OneIn(3) && IsActive(stopped)) {
-                    sequence.Note("stop one");
+                    sequence.Note("stop a program");
                     (void)ContextDoResetKQ(stopped);  // it may have ended
                 }
                 RunUntil(areDone);
@@ -247,7 +247,7 @@ TEST_F(ProgramsWithoutMemory, DoNotBeginWithoutWhatIsKeptForThoseWhoLetGo)
         const LettingGo scope;
         hasMemory = false;
         gAllocRefuseProc = [](size_t) { return !hasMemory; };
-        EXPECT_EQ(DSNewPtr(8), nullptr) << "nothing is kept any more";
+        EXPECT_EQ(DSNewPtr(8), nullptr) << "an allocation succeeded although no memory is left";
         EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kMemErr);
         hasMemory = true;
         gAllocRefuseProc = nullptr;
@@ -325,7 +325,7 @@ TEST_F(ProgramsWithoutMemory, BeginWholeOrNotAtAllHoweverManyTheyCall)
         RunUntil([=] { return !IsActive(unit); });
         EXPECT_TRUE(!err || err == kMemErr) << err;
         for (const DebugLine& line : m_lines.Take())
-            EXPECT_LT(line.severity, kDAbort) << line.text << " after " << after << " allocations";
+            EXPECT_LT(line.severity, kDAbort) << line.text << " with no memory after " << after << " allocations";
         for (const auto& callee : callees)
             ASSERT_EQ(callee->m_execution.reservedCount, 0) << after;
     }

@@ -354,7 +354,7 @@ TEST_F(WaitsInEvents, ForSuchCodeThatTakesLong)
         Start(asks);
         Start(patient);
     });
-    EXPECT_EQ(Get(asks, kResult), 0) << "so often it was refused";
+    EXPECT_EQ(Get(asks, kResult), 0) << "this many calls were refused";
     RunUntil([=] { return !IsActive(asks) && !IsActive(patient); });
     RemoveUnit(patient);
     RemoveUnit(asks);

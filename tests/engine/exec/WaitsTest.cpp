@@ -162,7 +162,7 @@ TEST_F(Waits, ARunningProgramSeesWhatIsSetOnItsPanel)
     Set(unit, kStop, false);
     Gexon* const caller = Load("commands.kq");
     RunToEnd(caller);
-    EXPECT_EQ(Get<double>(caller, 0), 7) << "that is the caller's value";
+    EXPECT_EQ(Get<double>(caller, 0), 7) << "the call must use the value that its caller passed";
 }
 
 // When the program's connections are closed, the callback of the clump's wait is called, too.

@@ -64,13 +64,13 @@ TEST_F(SiteLibraries, WhatTheyThrowIsAnErrorOfTheCall)
         Call("Throw", number);
         EXPECT_EQ(Error(), number % 2 ? int32_t(kExternalExceptionErr) : kNoErr) << number;
         EXPECT_EQ(Result(), number % 2 ? 0 : 100 + number);
-        EXPECT_EQ(Get<double>(m_unit, kQuotient), 1. / number) << "the program went on";
+        EXPECT_EQ(Get<double>(m_unit, kQuotient), 1. / number) << "the program didn't continue after the exception";
     }
     Set(m_unit, kNoCatch, 1);
     Call("Throw", 1);
     EXPECT_NE(Error(), kNoErr);
     Call("Throw", 2);
-    EXPECT_EQ(Error(), kNoErr) << "the clump has left the outside code";
+    EXPECT_EQ(Error(), kNoErr) << "the clump still counts as being in external code";
     EXPECT_EQ(Result(), 102);
 }
 
@@ -96,7 +96,7 @@ TEST_F(SiteLibraries, WhatCodeOfNodesThrowsAndSetsEndsWithTheCall)
     Set(unit, 1, 19);
     RunToEnd(unit);
     EXPECT_EQ(Get(unit, 2), 10);
-    EXPECT_EQ(Get<double>(unit, 3), 9.5) << "the program went on";
+    EXPECT_EQ(Get<double>(unit, 3), 9.5) << "the program didn't continue after the external code";
     EXPECT_EQ(Get<double>(unit, 4), 1. / 19);
     EXPECT_EQ(Get<double>(unit, 5), INFINITY);
     RemoveUnit(unit);
@@ -186,7 +186,7 @@ TEST_F(SiteLibraries, ProgramsWriteNumbersAsBefore)
     EXPECT_EQ(FormatNumberRefined(&number, fD, int16_t(kSIPrefixClass), 3, true, false, '.', nullptr), "1.23k");
     Gexon* const words = Load("words.kq");
     RunToEnd(words);
-    EXPECT_EQ(Get(words, 0), 0) << "the line of the failed check";
+    EXPECT_EQ(Get(words, 0), 0) << "a check failed in the program; this is its line";
     RemoveUnit(words);
     Call("WritePoints", 1);
     setenv("LOCPATH", "", 1);

@@ -102,7 +102,7 @@ TEST_F(RoutinesRun, AreLeftWhenAProgramIsStoppedThatWaitsInThem)
         }
         handles = round < 3 ? HandlesInUse() : handles;
     }
-    EXPECT_LE(HandlesInUse(), handles + 5) << "each stop leaves something";
+    EXPECT_LE(HandlesInUse(), handles + 5) << "stopping a program leaves handles behind";
     Set(unit, kLongest, 0);
     RunWithoutProblems(unit);
     RemoveUnit(unit);

@@ -279,7 +279,7 @@ TEST_F(ShownDeployments, ReplaceWhatHasChanged)
             m_wanted = wanted;
             EXPECT_TRUE(Download(host, kWhole));
             EXPECT_EQ(m_error, kNoErr);
-            EXPECT_EQ(m_errors.empty(), wanted == there) << "what he has sent before isn't asked for";
+            EXPECT_EQ(m_errors.empty(), wanted == there) << "the engine must ask for units only if they changed since the last download";
             there = wanted;
             ExpectItRuns(host, 3 * wanted);
             OnMainLoop([this] { (void)Open(kChanging); });

@@ -79,8 +79,8 @@ TEST_F(HostLibraries, KeepThePathsThatTheyHaveAtTheirHost)
         host.Tell(kOpCleanUpTestSet, "");
         while (!heard.contains(kOpCleanedUpTestSet))
             heard.insert(host.Hear().opCode);
-        EXPECT_TRUE(heard.contains(kOpInstrumentClosed)) << "the unit";
-        EXPECT_TRUE(heard.contains(kOpJQLibClosed)) << "the library";
+        EXPECT_TRUE(heard.contains(kOpInstrumentClosed)) << "the host wasn't told that the unit was closed";
+        EXPECT_TRUE(heard.contains(kOpJQLibClosed)) << "the host wasn't told that the library was closed";
     });
     RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
 }

@@ -284,7 +284,7 @@ protected:
         case 8: return RunAndStop(host, sequence);
         case 9: return AskAndNotListen(host, sequence);
         case 10:
-            sequence.Note("somebody looks at all units");
+            sequence.Note("a client lists all units");
             return LookAtUnits();
         default:
             if (!sequence.OneIn(4))
@@ -296,7 +296,7 @@ protected:
     // A client that doesn't say what it is keeps the next host out, but only for a minute.
     void BeNobody(Sequence& sequence)
     {
-        sequence.Note("somebody comes and says nothing");
+        sequence.Note("a client connects and sends nothing");
         RTProtocol* const protocol = GetMyComputerJQContext()->GetRTProtocol();
         JQSocket socket(SocketOpen(false));
         EXPECT_EQ(socket.Connect({0x7F000001, PortForHosts()}), 0);
@@ -308,7 +308,7 @@ protected:
     // Without memory a host is served or disconnected, and leaves nothing that the next host can't clean up.
     void ComeWithoutMemory(Sequence& sequence)
     {
-        sequence.Note("one comes, asks for the settings and deploys");
+        sequence.Note("a host connects, asks for the settings and deploys");
         std::optional<Host> host;
         m_thinksAt = 0;
         WithoutMemory(sequence, 16, [&] {
@@ -329,7 +329,7 @@ protected:
         if (sequence.OneIn(6))
             BeNobody(sequence);
         if (sequence.OneIn(6)) {
-            sequence.Note("one of an older version comes");
+            sequence.Note("a host of an older version connects");
             const TalkingHost old(PortForHosts(), kWrongProtocolVersion, kRTProtocolVersion - 1);
             Until([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
         }
@@ -383,7 +383,7 @@ protected:
     {
         constexpr int kHosts = 6;
         for (int i = 0; i < kHosts && !HasFailure(); i++) {
-            sequence.Note("a host comes");
+            sequence.Note("a host connects");
             Play([&] { BeHost(sequence); });
             RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
             if (!m_hasToCleanUp)

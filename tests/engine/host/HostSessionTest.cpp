@@ -176,7 +176,7 @@ protected:
             return name;
         };
         reader.Skip(2 * sizeof(uint32_t));
-        EXPECT_EQ(reader.ReadU8(), 1) << "with memory";
+        EXPECT_EQ(reader.ReadU8(), 1) << "the profile must contain memory figures";
         for (int32_t rows = reader.ReadI32(); rows > 0 && !reader.GetError(); rows--) {
             reader.Skip(sizeof(int16_t));
             Cost& unit = costs[readNames()];
@@ -302,10 +302,10 @@ TEST_F(HostSession, GoesOnBehindAProbeThatDoesntEnd)
         host.Tell(kOpCloseInstrument, "", kLimitChannel, host.Attach("deafprobe.kq", kLimitChannel).channel);
         ExpectEnd(host, watched, 42);
         EXPECT_NE(Deploy(host, "deafprobe.kq", kLimitChannel, ImageOfProbe("deafprobe.kq", kWatchedChannel, kBegin, kGiven)), kNoErr)
-            << "it can't be on a wire yet";
+            << "the probe was deployed again while the former one still runs";
     });
     RunUntil([this] { return !m_watched->GetDebugger()->isBeingDebugged(); });
-    ASSERT_TRUE(probe()) << "its thread still uses it";
+    ASSERT_TRUE(probe()) << "the probe was removed although a thread still uses it";
     __atomic_store_n(&probe()->m_execution.dataBlock->Header()->clumps[0].codeWord, 1, __ATOMIC_RELAXED);
     RunUntil([=] { return !probe(); });
 }

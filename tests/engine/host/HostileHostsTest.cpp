@@ -161,7 +161,7 @@ protected:
                 AwaitAnswers(host);
             }
         } catch (const std::runtime_error&) {
-            sequence.Note("  he is disconnected");
+            sequence.Note("  the engine has disconnected the host");
         }
         m_sequence = nullptr;
     }
@@ -198,7 +198,7 @@ TEST_F(HostileHosts, LeaveAnEngineThatServesTheNextOne)
         Play([&] { BeHostile(sequence); });
         AwaitEndOfHost();
         ReleaseRefs();
-        sequence.Note("an honest one comes");
+        sequence.Note("an honest host connects");
         Play([&] { BeHonest(); });
         AwaitEndOfHost();
         for (const DebugLine& line : m_lines.Take())

@@ -36,13 +36,13 @@ TEST_F(TwoApplications, GoOnWithTheirHostsWhenTheOthersLeaves)
         }
         Until([this] { return !m_second->ListedConnection(); });
         host.Tell(kOpHJQReqProfileData, "");
-        EXPECT_EQ(host.HearUntil(kOpRJQRetProfileData).error, kNoErr) << "it still profiles";
+        EXPECT_EQ(host.HearUntil(kOpRJQRetProfileData).error, kNoErr) << "the host can't profile any more";
     });
 }
 
 TEST_F(TwoApplications, AreTheOnlyOnesThatWaitForHosts)
 {
-    EXPECT_GT(gRTProtocolList.size(), 2u) << "the engine has contexts of its own";
+    EXPECT_GT(gRTProtocolList.size(), 2u) << "the list must also contain the engine's own contexts";
     for (RTProtocol* const each : gRTProtocolList)
         EXPECT_EQ(each->Listener() != 0, each == m_main || each == m_second) << JQContextGetName(each->Context());
 }

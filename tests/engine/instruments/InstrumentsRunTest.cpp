@@ -101,9 +101,9 @@ TEST_F(InstrumentsRunTest, AProgramEndsWithoutMemoryAndRunsAgain)
             wasHit = FailingPrograms::HaveFailed();
         }
         RunToEnd(unit);
-        EXPECT_EQ(Get(unit, kFault), 0) << "after " << after << " allocations: " << Lines();
+        EXPECT_EQ(Get(unit, kFault), 0) << "no memory after " << after << " allocations: " << Lines();
         EXPECT_EQ(Get(unit, kAnswers), 1);
-        EXPECT_EQ(m_standIn->OpenObjects(), 0) << "after " << after << " allocations";
+        EXPECT_EQ(m_standIn->OpenObjects(), 0) << "sessions are left open, with no memory after " << after << " allocations";
     }
     RemoveUnit(unit);
 }
@@ -141,7 +141,7 @@ static void ExpectCalls(const std::string& log, const std::string& session, std:
         if (const size_t argument = call.find("(S"); argument != std::string::npos)
             call.replace(argument + 1, 1, session);
         place = log.find("\n" + call + "\n", place);
-        ASSERT_NE(place, std::string::npos) << call << " in its place in\n" << log;
+        ASSERT_NE(place, std::string::npos) << call << " is missing or out of order in\n" << log;
     }
 }
 
@@ -188,7 +188,7 @@ TEST_F(InstrumentsRunTest, ClumpsTakeTurns)
         LText name(resource);
         Set(unit, 0, name.h);
         RunToEnd(unit);
-        EXPECT_EQ(Get(unit, 2), 0) << "both at once, at " << resource;
+        EXPECT_EQ(Get(unit, 2), 0) << "two clumps used the device at once: " << resource;
         EXPECT_EQ(Get(unit, 3), 40);
     }
     RemoveUnit(unit);
@@ -234,7 +234,7 @@ TEST_F(InstrumentsRunTest, AProgramIsStoppedWhileItsInstrumentStandsStill)
     Tell("GPIB2::5::INSTR", "HEAR");
     RunUntil([=] { return !IsActive(unit); });
     EXPECT_EQ(Get(unit, kFault), 0);
-    EXPECT_EQ(Get(unit, kAnswers), 1) << "its own: nobody else was left to take it";
+    EXPECT_EQ(Get(unit, kAnswers), 1) << "the program must receive its own answer, not that of the stopped run";
     RemoveUnit(unit);
 }
 
@@ -317,7 +317,7 @@ TEST_F(InstrumentsRunTest, SessionsOutliveTheirProgram)
     Gexon* const unit = Load("leaves.kq");
     RunToEnd(unit);
     RemoveUnit(unit);
-    EXPECT_EQ(m_standIn->OpenObjects(), 2) << "its event, too";
+    EXPECT_EQ(m_standIn->OpenObjects(), 2) << "the session and its event must still be open";
 }
 
 // A program can be closed whatever it waits for, and its session remains open for others.
@@ -354,7 +354,7 @@ TEST_F(InstrumentsRunTest, AStopEndsNobodyElsesRead)
     RunUntil([this] { return m_standIn->Reads() == 2; });
     ASSERT_EQ(ContextResetKQ(unit->m_execution.dataBlock, 0), kNoErr);
     RunUntil([=] { return !IsActive(unit); });
-    EXPECT_EQ(status, 1) << "it reads on";
+    EXPECT_EQ(status, 1) << "the read must continue after the program was stopped";
     Tell("ASRL1::INSTR", "*IDN?");
     RunUntil([&] { return status != 1; });
     EXPECT_EQ(status, 0);
@@ -382,8 +382,8 @@ TEST_F(InstrumentsRunTest, AStopEndsNobodyElsesWait)
     });
     ASSERT_EQ(ContextResetKQ(unit->m_execution.dataBlock, 0), kNoErr);
     RunUntil([=] { return !IsActive(unit); });
-    EXPECT_EQ(event, 1) << "it waits on";
-    EXPECT_EQ(lock, 1) << "it, too";
+    EXPECT_EQ(event, 1) << "the wait for an event must continue after the program was stopped";
+    EXPECT_EQ(lock, 1) << "the wait for a lock must continue after the program was stopped";
     Tell("ASRL1::INSTR", "SRQ 0");
     EXPECT_EQ(CallVisa(&VisaCalls::viUnlock, other), 0);
     RunUntil([&] { return event != 1 && lock != 1; });

@@ -45,7 +45,7 @@ TEST_P(SilentDevices, DontKeepTheEngineFromEnding)
     kill(engine.Id(), SIGINT);
     engine.StopReading();  // Ctrl-C also ends the process that reads the engine's output
     EXPECT_EQ(engine.End(), 0) << engine.Seen();
-    EXPECT_EQ(Measured(), "7 bar") << "what the program had written";
+    EXPECT_EQ(Measured(), "7 bar") << "what the program had written is lost";
 }
 // An instrument that the program reads, one that two clumps open, one behind an IVI driver, and one with a driver of the old kind;
 // instruments that can't be closed, or only when the engine has given them up; and the server of a data feed.
@@ -60,7 +60,7 @@ TEST_F(DevicesAtTheEnd, MayBeServersOfFeedsThatLetNobodyGo)
     ASSERT_TRUE(engine.WaitFor("disconnects")) << engine.Seen();
     kill(engine.Id(), SIGTERM);
     EXPECT_EQ(engine.EndByItself(), 0);
-    EXPECT_EQ(engine.Seen().find("ends without it"), std::string::npos) << "the main thread wasn't held up";
+    EXPECT_EQ(engine.Seen().find("ends without it"), std::string::npos) << "the main thread was blocked, so the engine ended without it";
     EXPECT_EQ(Measured(), "7 bar");
 }
 

@@ -835,7 +835,7 @@ TEST_F(PackedSequences, WorkUnderAnotherName)
     EXPECT_TRUE(TargetKQ(drives)->IsBad());
     std::filesystem::copy_file(renamed, file);
     refs.push_back(Opened(m_apps[1], "/c/Motors.jqlibp/torque.kq"));
-    EXPECT_FALSE(TargetKQ(drives)->IsBad()) << "both may be there " << WhyBad(m_apps[1]);
+    EXPECT_FALSE(TargetKQ(drives)->IsBad()) << "the unit is bad while the library has both names: " << WhyBad(m_apps[1]);
     refs.push_back(drives);
     for (const uint32_t ref : refs)
         EXPECT_EQ(KQRefRelease(ref), kNoErr);

@@ -72,7 +72,7 @@ protected:
         static const char* const kSources[] = {"holds", "lifts", "hoists"};
         if (sequence.OneIn(3)) {
             PutLibrary(sequence.OneIn(3));
-            return sequence.Note(std::string("the library has its member ") + (m_isPrivateOnDisk ? "for itself" : "for all"));
+            return sequence.Note(std::string("the library's member becomes ") + (m_isPrivateOnDisk ? "private" : "public"));
         }
         const std::string source = sequence.OneOf(kSources);
         sequence.Note(kMember + (" becomes " + source));
@@ -190,7 +190,7 @@ protected:
     {
         Gexon* const target = Find(*unit);
         const bool mayRun = MayRun(*unit);
-        sequence.Note("run " + unit->file + (mayRun ? "" : ", which may not"));
+        sequence.Note("run " + unit->file + (mayRun ? "" : ", which must fail"));
         if (!unit->isRunning) {
             unit->gate = &m_gates.emplace_back();
             Set(target, kGate, unit->gate);
@@ -236,7 +236,7 @@ protected:
         for (const uint32_t ref : std::exchange(unit.refs, {}))
             EXPECT_EQ(KQRefRelease(ref), kBadKQRefErr);
         unit.isRunning = unit.isRunning && HasCallers(unit);
-        EXPECT_TRUE(unit.isRunning || !unit.gate || !unit.gate->isReached) << "what it called goes on";
+        EXPECT_TRUE(unit.isRunning || !unit.gate || !unit.gate->isReached) << "the unit has ended, but what it called still runs";
     }
     void Rename(Sequence& sequence, const RunningUnitPtr& unit)
     {

@@ -164,7 +164,7 @@ TEST_F(ChangedTables, InAProcessOfTheirOwn)
 {
     const char* const first = std::getenv(kFirstWord);
     if (!first)
-        GTEST_SKIP() << "another test starts it";
+        GTEST_SKIP() << "this test runs only when AllChangedTables starts it";
     const char* const seed = std::getenv("FQ_SEED");  // for other values
     const uint32_t firstSeed = seed ? uint32_t(std::strtoul(seed, nullptr, 10)) : 0;
     for (size_t i = std::strtoul(first, nullptr, 10); i < m_places.size(); i++) {
@@ -182,7 +182,7 @@ TEST_F(ChangedTables, InAProcessOfTheirOwn)
 TEST(AllChangedTables, AreRarelyMoreThanTheirCodeBears)
 {
     if (!SoakTime())
-        GTEST_SKIP() << "for long runs (FQ_SOAK)";
+        GTEST_SKIP() << "runs only in long test runs (FQ_SOAK)";
     const std::string own = std::filesystem::read_symlink("/proc/self/exe");
     int32_t words = 0, bad = 0;
     for (bool isDone = false; !isDone;) {

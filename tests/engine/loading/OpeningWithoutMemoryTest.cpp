@@ -34,15 +34,15 @@ TEST_P(OpeningWithoutMemory, FailsOrGivesAUnitThatRuns)
             err = KQRefGetByPath(kLocalAppRef, &path, {.options = KQRefOptions(kKQRefTrusted | GetParam().options)}, &ref);
             wasHit = FailingAllocation::HasFailed();
         }
-        EXPECT_EQ(err, err && wasHit ? kMemErr : kNoErr) << "after " << after << " allocations: " << Lines();
+        EXPECT_EQ(err, err && wasHit ? kMemErr : kNoErr) << "no memory after " << after << " allocations: " << Lines();
         if (!err) {
             Gexon* const unit = TargetKQ(ref);
-            EXPECT_FALSE(unit->IsBad() || unit->m_linkObj->IsBad()) << "after " << after << " allocations: " << Lines();
+            EXPECT_FALSE(unit->IsBad() || unit->m_linkObj->IsBad()) << "the unit is bad, with no memory after " << after << " allocations: " << Lines();
             EXPECT_EQ(KQRefRelease(ref), kNoErr);
         }
         RunForAWhileUntil([] { return !GetMyComputerJQContext()->FirstKQ(); });
         for (const LinkObjWatcher& left : WatchLinkObjs(kLinkBaseType))
-            ADD_FAILURE() << left.Get()->Identity().GetDelimitedName() << " stays after " << after << " allocations: " << Lines();
+            ADD_FAILURE() << left.Get()->Identity().GetDelimitedName() << " is still loaded, with no memory after " << after << " allocations: " << Lines();
     }
 }
 

@@ -165,7 +165,7 @@ protected:
         viewer.Show("counts.kq");
         while (!m_isOver && viewer.IsThere())
             (void)viewer.HearUntil(kFPControlValue);
-        EXPECT_TRUE(viewer.IsThere()) << "the viewer has lost his session";
+        EXPECT_TRUE(viewer.IsThere()) << "the viewer has lost its session";
     }
     void Call(uint16_t port)
     {
@@ -175,7 +175,7 @@ protected:
             EXPECT_TRUE(unit || !caller.IsThere());
             caller.GiveBack(unit);
         }
-        EXPECT_TRUE(caller.IsThere()) << "the caller has lost his session";
+        EXPECT_TRUE(caller.IsThere()) << "the caller has lost its session";
     }
     void BeHost(TalkingHost& host)
     {
@@ -268,7 +268,7 @@ protected:
     void ComeWithoutMemory(const Language& language, int32_t inARow)
     {
         for (int32_t without = 0; Come(language, without, inARow).lackedMemory && !HasFailure(); without++)
-            EXPECT_TRUE(Come(language).isServed) << "behind one for whom allocation " << without << " failed";
+            EXPECT_TRUE(Come(language).isServed) << "the next peer isn't served after allocation " << without << " failed for the one before";
     }
 
     void ComeWithoutMemory(int32_t inARow = 1)

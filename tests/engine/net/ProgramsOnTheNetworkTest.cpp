@@ -103,7 +103,7 @@ TEST_F(ProgramsOnTheNetwork, AnswerEachLineHoweverItComes)
         ann.Say("rl\n");
         EXPECT_EQ(ann.Hear(12), "Hello Carl!\n");
     });
-    EXPECT_EQ(Dial(port, -1), "0: Hello Ann!") << "the next caller";
+    EXPECT_EQ(Dial(port, -1), "0: Hello Ann!") << "the server must also answer the next caller";
     const std::string longName(300'000, 'x');
     AsHost([&] {
         RawPeer peer(port);
@@ -111,14 +111,14 @@ TEST_F(ProgramsOnTheNetwork, AnswerEachLineHoweverItComes)
         EXPECT_EQ(peer.Hear(longName.size() + 8), "Hello " + longName + "!\n");
     });
     Stop(greeting);
-    EXPECT_EQ(Dial(port, -1), "63: ") << "nobody is there any more";
+    EXPECT_EQ(Dial(port, -1), "63: ") << "connecting must fail after the server has stopped";
 }
 
 TEST_F(ProgramsOnTheNetwork, HearWhyThereIsNoAnswer)
 {
     EXPECT_EQ(Dial(Server("half a li").Port(), 50), "56: ");
     EXPECT_EQ(Dial(Server("a whole line\r\nand more").Port(), -1), "0: a whole line");
-    EXPECT_EQ(Dial(Server("SET speed 10", true).Port(), -1), "66: SET speed 10") << "perhaps there was to be another 0";
+    EXPECT_EQ(Dial(Server("SET speed 10", true).Port(), -1), "66: SET speed 10") << "the line may be incomplete, as it has no end";
     EXPECT_EQ(Dial(Server("", true).Port(), -1), "66: ");
 }
 
@@ -140,7 +140,7 @@ TEST_F(ProgramsOnTheNetwork, MayDisconnectWhileOthersBeginToRead)
     Set(parts, kTurns, 100);
     RunToEnd(parts);
     EXPECT_EQ(Get(parts, kWrong), 0);
-    EXPECT_EQ(Get(parts, kLate), kArgErr) << "from a connection that has ended";
+    EXPECT_EQ(Get(parts, kLate), kArgErr) << "reading from a closed connection must fail";
 }
 
 // These programs mark themselves as suspended, which is allowed. Once, a stop woke them, and the end of their wait did so again; or the

@@ -107,7 +107,7 @@ TEST_F(CopiedSessions, AreNotOpenedForOutsideCodeThatLooks)
         ASSERT_EQ(GetCtlValueVariant(dataSpace, DSFPElement(dataSpace->Header(), kMade), ofCode, &slot), kNoErr);
         RefObject* slide = nullptr;
         ASSERT_EQ(variant.GetContents(&slide, variant.GetType()), kNoErr);
-        EXPECT_EQ(ColourOf(slide), ofCode ? 0 : 7) << "the program's own slide ended with its run, the panel's remains";
+        EXPECT_EQ(ColourOf(slide), ofCode ? 0 : 7) << "the program's own slide must end with its run, and that of the panel remain";
     }
     EXPECT_EQ(m_count(kOpen), before);
 }

@@ -69,18 +69,18 @@ private:
     {
         switch (m_random->Below(6)) {
         case 0:
-            m_random->Note("who operates it refuses the called panel");
+            m_random->Note("the controlling client refuses the called panel");
             return m_peer.SayOf(called.serverRef, kFPCloseKQ);
         case 1:
-            m_random->Note("who operates it vanishes");
+            m_random->Note("the controlling client vanishes");
             wantsToGo = true;
             return;
         case 2:
-            m_random->Note("who operates it takes the called panel and closes it at once");
+            m_random->Note("the controlling client takes the called panel and closes it at once");
             m_peer.SayOf(called.serverRef, kFPClientDownloadKQAckWithRef, "", {called.args[0]});
             return m_peer.SayOf(called.serverRef, kFPCloseKQ);
         default:
-            m_random->Note("who operates it takes the called panel");
+            m_random->Note("the controlling client takes the called panel");
             m_peer.SayOf(called.serverRef, kFPClientDownloadKQAckWithRef, "", {called.args[0]});
         }
     }
@@ -114,7 +114,7 @@ protected:
         m_unit->SetPurgeability(true);
         if (const auto unit = Find("/c/draws.kq"))
             RemoveUnit(unit);
-        EXPECT_FALSE(Find("/c/doubles.kq")) << "somebody keeps the called unit";
+        EXPECT_FALSE(Find("/c/doubles.kq")) << "the called unit is still loaded";
     }
     void Step()
     {
@@ -144,14 +144,14 @@ private:
     {
         if (m_viewers.size() == 3)
             return;
-        m_random->Note("client comes");
+        m_random->Note("a client connects");
         m_viewers.push_back(std::make_unique<Viewer>(m_random, [this](const std::function<bool()>& done) { RunTheEngine(done); }));
     }
     void Go(uint32_t which)
     {
         if (which >= m_viewers.size())
             return;
-        m_random->Note("client goes");
+        m_random->Note("a client disconnects");
         if (m_viewers[which].get() == m_controller)
             m_controller = nullptr;
         m_viewers.erase(m_viewers.begin() + which);
@@ -173,7 +173,7 @@ private:
         const double square = FailingPrograms::HaveFailed() ? Get<double>(m_unit, kSquare) : last * last;  // the run may have ended with an error
         EXPECT_EQ(Get<double>(m_unit, kSquare), square);
         AwaitAll([=, this] { return std::ranges::all_of(m_viewers, [=](const auto& viewer) { return viewer->square == square; }); },
-                 "somebody doesn't see the result");
+                 "a client doesn't show the result");
     }
     void Start(uint32_t last)
     {
@@ -197,7 +197,7 @@ private:
         ListenToAll();
         const auto square = Get<double>(m_unit, kSquare);
         AwaitAll([=, this] { return std::ranges::all_of(m_viewers, [=](const auto& viewer) { return viewer->square == square; }); },
-                 "somebody doesn't see what there is without memory");
+                 "a client doesn't show the result of a run without memory");
         return hasFailed;
     }
     template <class Condition> void AwaitAll(Condition isSo, const char* elseSay)
@@ -239,7 +239,7 @@ TEST_F(CalledPanelSequences, LetEachRunComeToItsEnd)
         End();
         handles = handles ? handles : HandlesInUse();
     });
-    EXPECT_LE(HandlesInUse(), handles + 20) << "somebody keeps what a panel had";
+    EXPECT_LE(HandlesInUse(), handles + 20) << "the closed panels have left handles behind";
 }
 
 TEST_F(CalledPanelSequences, LetRunsEndWhicheverAllocationFails)

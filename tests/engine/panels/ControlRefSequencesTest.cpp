@@ -84,7 +84,7 @@ private:
     {
         if (!panel.unit)
             return;
-        m_sequence->Note("somebody shows " + panel.name);
+        m_sequence->Note("a client shows " + panel.name);
         panel.viewer = &Connect();
         OpenPanel(panel);
     }
@@ -105,7 +105,7 @@ private:
     }
     void Leave(Panel& panel)
     {
-        m_sequence->Note("the viewer of " + panel.name + " goes");
+        m_sequence->Note("the viewer of " + panel.name + " disconnects");
         std::erase_if(m_clients, [&](const auto& client) { return client.get() == panel.viewer; });
         panel.viewer = nullptr;
         panel.colours.clear();
@@ -114,7 +114,7 @@ private:
     }
     void ComeOrGo(Panel& panel)
     {
-        m_sequence->Note(panel.name + (panel.unit ? " goes" : " comes"));
+        m_sequence->Note(panel.name + (panel.unit ? " is removed" : " is loaded"));
         if (!panel.unit) {
             panel.unit = LoadToStay("doubles.kq", panel.name);
             return;
@@ -200,22 +200,22 @@ private:
         EXPECT_EQ(call.header.args[1], named == panel.named.end() ? panel.shownAs : named->second);
         switch (m_sequence->Below(12)) {
         case 0:
-            m_sequence->Note("  whose viewer goes");
+            m_sequence->Note("  its viewer disconnects");
             Leave(panel);
             break;
         case 1:
-            m_sequence->Note("  whose viewer refuses");
+            m_sequence->Note("  its viewer refuses");
             Reply(panel, call, 77);
             break;
         case 2:
-            m_sequence->Note("  and is stopped");
+            m_sequence->Note("  the program is stopped");
             EXPECT_EQ(ContextDoResetKQ(painter), kNoErr);
             RunUntil([=] { return !IsActive(painter); });
             Reply(panel, call, kNoErr);  // the viewer doesn't know yet that the program was stopped
             return;
         case 3:
             if (&panel != m_panels) {
-                m_sequence->Note("  whose unit goes");
+                m_sequence->Note("  its unit is removed");
                 RemoveUnit(std::exchange(panel.unit, nullptr));
                 RunUntil([=] { return !IsActive(painter); });
                 EXPECT_NE(Get(painter, kError), kNoErr);
@@ -225,7 +225,7 @@ private:
         case 4:
             if (question.operation == kRead) {
                 const std::string answer = ValueReply(call, 5);
-                m_sequence->Note("  whose viewer talks nonsense");
+                m_sequence->Note("  its viewer sends an invalid reply");
                 Reply(panel, call, kNoErr, answer.substr(0, 4 * m_sequence->Below(uint32_t(answer.size() / 4 - 1)) + 4));
                 break;
             }

@@ -80,7 +80,7 @@ TEST_F(InnerPanels, GoToOneOfThoseWhoWaitThoughOthersHaveThemTheOtherWayRound)
     second.client.Say(kFPPing);
     for (int32_t heard = 0; heard != kFPPingReply;) {
         heard = second.client.HearOfUnits().header.opCode;
-        EXPECT_NE(heard, kFPControlGranted) << "the third one operates it";
+        EXPECT_NE(heard, kFPControlGranted) << "control was granted although the third client has it";
     }
 }
 
@@ -89,7 +89,7 @@ TEST_F(InnerPanels, AreToldOfWithTheirControlWhenSomebodyOpensThemAgain)
 {
     const Person first = Come(), second = Come();
     EXPECT_EQ(AskForControl(first.client, first.outer), kYes);
-    EXPECT_EQ(AnswerTo(first.client, first.inner), kYes) << "it comes with the outer one";
+    EXPECT_EQ(AnswerTo(first.client, first.inner), kYes) << "the client that controls the outer panel must control the inner one, too";
     EXPECT_EQ(AskForControl(second.client, second.inner), kLater);
     first.client.Say(kFPClientKQRequest, "\012doubles.kq");
     (void)AwaitOf(first.client, first.outer, kFPKQDownload);

@@ -144,7 +144,7 @@ TEST_F(PanelClientsOfTheEngine, KeepNobodyWaitingWhenTheyLeaveAProgramThatDoesnt
     m_clients.pop_back();
     RunUntil([] { return IsResetInProgress() != 0; });
     (void)Show(Connect(), "sum.kq");
-    ASSERT_EQ(unit->m_clones->Count(), 1) << "it runs on";
+    ASSERT_EQ(unit->m_clones->Count(), 1) << "the instance must still run";
     (*unit->m_clones->begin())->m_execution.dataBlock->Header()->clumps[0].codeWord = 1;
     RunUntil([=] { return unit->m_clones->Count() == 0; });
     unit->SetPurgeability(true);
@@ -321,7 +321,7 @@ TEST_F(PanelClientsOfTheEngine, KeepThePanelsOfCalledUnitsThatTheyHadOpened)
     PanelClient& client = Connect();
     const uint32_t called = Show(client, "doubles.kq");
     TakeControlAndRun(client, Show(client, "draws.kq"));
-    EXPECT_EQ(HearUntil(client, kFPGiveUpControl).header.serverRef, called) << "he operates that one, too";
+    EXPECT_EQ(HearUntil(client, kFPGiveUpControl).header.serverRef, called) << "the client must be asked to give up control of the called unit, too";
     RunUntil([=] { return !IsActive(unit); });
     EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 2u);
 }
@@ -454,9 +454,9 @@ TEST_F(PanelClientsOfTheEngine, SeeWhatIsLoadedWhateverLiesOnTheDisk)
     const std::string loaded = ask();
     const std::string file = RootFolder() + "/c/doubles.kq";
     std::filesystem::copy_file(UNIT_FILES "/quadruples.kq", file, std::filesystem::copy_options::overwrite_existing);
-    EXPECT_TRUE(ask() == loaded) << "replaced";
+    EXPECT_TRUE(ask() == loaded) << "the client must get the loaded unit, not the file that replaced it";
     std::filesystem::remove(file);
-    EXPECT_TRUE(ask() == loaded) << "removed";
+    EXPECT_TRUE(ask() == loaded) << "the client must get the loaded unit although its file was removed";
     EXPECT_EQ(KQRefRelease(ref), kNoErr);
 }
 
@@ -591,7 +591,7 @@ TEST_F(PanelClientsOfTheEngine, LoseTheirPanelWhenAProgramTakesItAway)
     };
     MethAsyncRef* ending = nullptr;
     EXPECT_EQ(end("127.0.0.1", 81, &ending), kArgErr);
-    ASSERT_EQ(end("localhost", 80, &ending), kInProgressErr) << "others look the name up";
+    ASSERT_EQ(end("localhost", 80, &ending), kInProgressErr) << "looking up the host's name must not block the caller";
     std::optional<MgErr> answer;
     ending->uDat = &answer;
     ending->cbak = [](MethAsyncRef* ended, void* answer) { *static_cast<std::optional<MgErr>*>(answer) = ended->err; };
@@ -599,7 +599,7 @@ TEST_F(PanelClientsOfTheEngine, LoseTheirPanelWhenAProgramTakesItAway)
     EXPECT_EQ(*answer, kNoErr);
     EXPECT_EQ(KQRefRelease(kqRef), kNoErr);
     EXPECT_EQ(HearUntil(client, kFPKQClosed).header.serverRef, ref);
-    EXPECT_TRUE(client.IsClosed()) << "it was his last";
+    EXPECT_TRUE(client.IsClosed()) << "the client is still connected after its last panel was closed";
     other.Say(kFPPing);
     EXPECT_EQ(other.Hear().header.opCode, kFPPingReply);
     unit->SetPurgeability(true);
@@ -643,7 +643,7 @@ TEST_F(PanelClientsOfTheEngine, SeeUnitsThatAHostHasSent)
             ThSleep(1);
     });
     RunUntil([&] { return isSent.load(); });
-    EXPECT_TRUE(FindKQByName("sent.kq")->m_execution.DataBlock()->Header()->needsDebugCheck) << "calls would show nothing";
+    EXPECT_TRUE(FindKQByName("sent.kq")->m_execution.DataBlock()->Header()->needsDebugCheck) << "the unit doesn't check for debuggers, so calls would show nothing";
     PanelClient& client = Connect();
     client.Say(kFPClientKQRequest, "\7sent.kq");
     const PanelClient::Message panel = client.HearOfUnits();
@@ -719,7 +719,7 @@ TEST_F(PanelClientsOfTheEngine, AnswerDialogsOfPrograms)
     (void)HearUntil(client, kFPQuestion);
     m_clients.clear();
     RunUntil([=] { return !IsActive(unit); });
-    EXPECT_EQ(Get(unit, 1), 0) << "he has gone without an answer";
+    EXPECT_EQ(Get(unit, 1), 0) << "the question has an answer although the client disconnected without one";
     unit->SetPurgeability(true);
 }
 
@@ -775,7 +775,7 @@ TEST_F(PanelClientsOfTheEngine, CarryOutWhatProgramsAskOfTheirObjects)
 
     Colour(unit, &red, &ended);
     const PanelClient::Message call = HearUntil(client, kFPAttrVector);
-    EXPECT_EQ(WordAt(call.data.substr(call.header.args[0]), 0), 5u) << "how he finds an object that he hasn't been told of";
+    EXPECT_EQ(WordAt(call.data.substr(call.header.args[0]), 0), 5u) << "the client can't find an object that it has no number for yet";
     client.SayOf(ref, kFPAttrVectorReply, Word(0), {0, 77}, call.header.sequence);
     RunUntil([&] { return ended.isOver; });
     EXPECT_EQ(ended.err, kNoErr);
@@ -783,7 +783,7 @@ TEST_F(PanelClientsOfTheEngine, CarryOutWhatProgramsAskOfTheirObjects)
     ended = {};
     Colour(unit, &red, &ended);
     const PanelClient::Message next = HearUntil(client, kFPAttrVector);
-    EXPECT_EQ(next.header.args[1], 77u) << "he has said his number of it";
+    EXPECT_EQ(next.header.args[1], 77u) << "the engine doesn't use the number that the client gave the object";
     client.SayOf(ref, kFPAttrVectorReply, std::string(300000, '\0'), {0, 0}, next.header.sequence);  // as long as a picture
     RunUntil([&] { return ended.isOver; });
     EXPECT_EQ(ended.err, kNoErr);
@@ -849,7 +849,7 @@ TEST_F(PanelClientsOfTheEngine, LeaveItToTheHostToInsertUnits)
     async->uDat = &ended;
     async->cbak = [](MethAsyncRef* answer, void* waits) { *static_cast<Ended*>(waits) = {true, answer->err}; };
     RunUntil([&] { return ended.isOver; });
-    EXPECT_NE(ended.err, kNoErr) << "the host has gone";
+    EXPECT_NE(ended.err, kNoErr) << "the call must fail after the host has disconnected";
     client.Say(kFPPing);
     for (PanelClient::Message message = client.HearOfUnits(); message.header.opCode != kFPPingReply; message = client.HearOfUnits())
         EXPECT_NE(message.header.opCode, kFPAttrVector);

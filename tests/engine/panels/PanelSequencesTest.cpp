@@ -317,13 +317,13 @@ protected:
             return ClientComes();
         if (m_viewers[which].get() == m_controller)
             m_controller = nullptr;
-        Note("client " + std::to_string(which), "goes");
+        Note("client " + std::to_string(which), "disconnects");
         m_viewers.erase(m_viewers.begin() + ptrdiff_t(which));
         AwaitThatTheyHaveGone();
     }
     void ClientComes()
     {
-        Note("client", "comes");
+        Note("client", "connects");
         m_viewers.push_back(std::make_unique<Client>([this](const std::function<bool()>& done) { RunTheEngine(done); }));
         m_viewers.back()->Open();
     }
@@ -333,7 +333,7 @@ protected:
     }
     void DebuggerComesOrGoes()
     {
-        Note("debugger", m_debugger ? "goes" : "comes");
+        Note("debugger", m_debugger ? "disconnects" : "connects");
         if (!m_debugger)
             return void(m_debugger.emplace([this](const std::function<bool()>& done) { RunTheEngine(done); }));
         m_debugger.reset();
@@ -347,17 +347,17 @@ protected:
     void HostComesOrGoes()
     {
         if (m_host && m_random->OneIn(3)) {
-            Note("host", "goes");
+            Note("host", "disconnects");
             return HostLeaves();
         }
         if (!m_host && m_debugger) {
-            Note("host", "comes, but the program is debugged already");
+            Note("host", "connects, but another debugger has the program");
             TestHost host(PortForHosts(), [this](const std::function<bool()>& done) { RunTheEngine(done); });
             EXPECT_EQ(host.Establish(), kDebuggedRemotely);
             return;
         }
         if (!m_host) {
-            Note("host", "comes");
+            Note("host", "connects");
             m_host.emplace("echoes.kq", [this](const std::function<bool()>& done) { RunTheEngine(done); });
         }
         Note("host", m_host->isOpen ? "closes the panel" : "opens the panel");
@@ -440,12 +440,12 @@ protected:
         RemoveEchoes();
         Gexon* const other = Load("doubles.kq", "echoes.kq");
         DropWhoHasGone();
-        EXPECT_TRUE(m_viewers.empty()) << "they haven't heard that their unit has gone";
+        EXPECT_TRUE(m_viewers.empty()) << "viewers weren't told that their unit was removed";
         HostLeaves();
         m_debugger.reset();
         PanelClient& client = Connect();
         const uint32_t ref = Show(client, "echoes.kq");
-        EXPECT_EQ(Get(other, 0), 0) << "that was for the unit before";
+        EXPECT_EQ(Get(other, 0), 0) << "the new unit received a value that was sent to the former one";
         client.SayOf(ref, kFPRequestControl);
         client.SayOf(ref, kFPSetControlValues, Word(5), {0, 4, 0});
         client.SayOf(ref, kFPRun);
@@ -500,16 +500,16 @@ protected:
         };
         for (size_t i = m_viewers.size(); i-- > 0;)
             if (hasGone(*m_viewers[i])) {
-                Note("client " + std::to_string(i), "has been thrown out");
+                Note("client " + std::to_string(i), "was disconnected by the engine");
                 m_controller = m_controller == m_viewers[i].get() ? nullptr : m_controller;
                 m_viewers.erase(m_viewers.begin() + ptrdiff_t(i));
             }
         if (m_host && hasGone(*m_host)) {
-            Note("host", "has been thrown out");
+            Note("host", "was disconnected by the engine");
             HostLeaves();
         }
         if (m_debugger && hasGone(*m_debugger)) {
-            Note("debugger", "has been thrown out");
+            Note("debugger", "was disconnected by the engine");
             m_debugger.reset();
         }
     }
@@ -573,7 +573,7 @@ protected:
             viewer.Listen();
             difference = viewer.shown.DifferenceFrom(m_model, m_keptLines);
         }
-        EXPECT_EQ(difference, "") << "for the " << who << Lines();
+        EXPECT_EQ(difference, "") << "wrong panel at the " << who << Lines();
     }
     void Compare()
     {
@@ -618,7 +618,7 @@ TEST_F(PanelSequences, ShowTheSameToEverybody)
         End();
         handles = handles ? handles : HandlesInUse();
     });
-    EXPECT_LE(HandlesInUse(), handles + 20) << "somebody keeps what a panel had";
+    EXPECT_LE(HandlesInUse(), handles + 20) << "the closed panels have left handles behind";
 }
 
 // Otherwise a debugger would go on showing a value of the host that the engine has refused.

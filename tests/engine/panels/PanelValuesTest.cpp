@@ -124,7 +124,7 @@ TEST_F(PanelValues, ComeAgainOneByOneWhenAHostAsks)
     shown.clear();
     m_host->AskForValue(kStep, false);
     m_host->Update(&shown);
-    EXPECT_FALSE(shown.contains(kStep)) << "he has it";
+    EXPECT_FALSE(shown.contains(kStep)) << "the host received a value again that it already has";
     m_host->AskForValue(kStep, true);
     EXPECT_EQ(m_host->AwaitValue(kStep).value, 1u);
 }
@@ -133,7 +133,7 @@ TEST_F(PanelValues, AreAllThereForAHostThatComesLater)
 {
     Start();
     RunUntil([this] { return Get(m_unit, kCount) > 10; });
-    EXPECT_FALSE(m_unit->m_execution.DataBlock()->Header()->updateQueue) << "nobody has looked";
+    EXPECT_FALSE(m_unit->m_execution.DataBlock()->Header()->updateQueue) << "the unit queues updates although no host shows its panel";
     Connect().OpenPanel();
     ExpectCount(0, 30);
 
@@ -147,7 +147,7 @@ TEST_F(PanelValues, AreAllThereForAHostThatComesLater)
     Connect().OpenPanel();
     const Shown shown = m_host->AwaitValue(kCount);
     EXPECT_GT(int32_t(shown.value), before);
-    EXPECT_EQ(shown.points.size(), std::min(shown.points.back(), kKeptPoints)) << "all since the start";
+    EXPECT_EQ(shown.points.size(), std::min(shown.points.back(), kKeptPoints)) << "the host must receive all points since the start";
 }
 
 TEST_F(PanelValues, AreTheSameForHostsAndPanelClients)
@@ -161,7 +161,7 @@ TEST_F(PanelValues, AreTheSameForHostsAndPanelClients)
     atHost = ExpectCount(atHost, 60);
     m_client.reset();
     RunUntil([this] { return !m_unit->m_remoteViewers; });
-    EXPECT_TRUE(m_unit->m_execution.DataBlock()->Header()->fpHeapStatus) << "the host shows it still";
+    EXPECT_TRUE(m_unit->m_execution.DataBlock()->Header()->fpHeapStatus) << "the panel was closed although the host still shows it";
     ExpectCount(atHost, std::max(atHost, seen) + 20);
 
     m_host.reset();
@@ -349,7 +349,7 @@ TEST_F(PanelValues, AreTheSameForAClientWhoSetsOneWhileAProgramDoes)
     for (PanelClient::Message message = m_client->HearOfUnits(); message.header.opCode != kFPPingReply; message = m_client->HearOfUnits())
         if (message.header.opCode == kFPControlValue && message.header.args[0] == kStep)
             shown = WordAt(message.data, 0);
-    EXPECT_EQ(shown, four) << "what the unit has";
+    EXPECT_EQ(shown, four) << "the client doesn't show the unit's value";
     m_unit->SetPurgeability(true);
 }
 
@@ -388,13 +388,13 @@ TEST_F(PanelValues, AreTheSameForAHostWhoSetsOneWhileAProgramDoes)
     RunUntil([this] { return m_host->HasNews(); });  // the host hasn't read the value yet
     m_host->SetValue(kStep, Word(4));
     m_host->Update(&atHost);
-    EXPECT_EQ(atHost[kStep], Word(4)) << "what the unit has";
+    EXPECT_EQ(atHost[kStep], Word(4)) << "the host doesn't show the unit's value";
 
     AwaitThatAllIsSeen(&atHost);
     atHost.clear();
     m_host->SetValue(kStep, Word(5));
     m_host->Update(&atHost);
-    EXPECT_FALSE(atHost.contains(kStep)) << "he knows what he sets";
+    EXPECT_FALSE(atHost.contains(kStep)) << "the host received back the value that it had set";
     m_unit->SetPurgeability(true);
 }
 
@@ -416,11 +416,11 @@ TEST_F(PanelValues, CauseFewPingsHoweverManyThereAre)
 
     AdvanceClock(1000);
     AwaitThatAllIsSeen(&atHost);
-    EXPECT_EQ(m_host->pings, 2) << "the last one follows without a further value";
+    EXPECT_EQ(m_host->pings, 2) << "the last value must be sent even if no other follows";
     atHost.clear();
     m_host->SetValue(kStep, Word(5));
     m_host->Update(&atHost);
-    EXPECT_FALSE(atHost.contains(kStep)) << "he has seen all";
+    EXPECT_FALSE(atHost.contains(kStep)) << "the host received back the value that it had set";
     m_unit->SetPurgeability(true);
 }
 
@@ -437,7 +437,7 @@ TEST_F(PanelValues, AreNotToldForEverToAHostWhoAnswersNoPings)
         atHost.clear();
         m_host->SetValue(kStep, Word(value));
         m_host->Update(&atHost);
-        EXPECT_FALSE(atHost.contains(kStep)) << "he knows what he sets";
+        EXPECT_FALSE(atHost.contains(kStep)) << "the host received back the value that it had set";
     }
     SetStep(7);
     m_host->Update(&atHost);
@@ -516,7 +516,7 @@ TEST_F(PanelValues, AreTakenBeforeOthersHearOfThem)
 
     m_host->SetValue(kStep, torn);
     m_host->Update(&atHost);
-    EXPECT_EQ(other.heard.back(), Word(ref) + value(kStep, Word(7))) << "what the unit has";
+    EXPECT_EQ(other.heard.back(), Word(ref) + value(kStep, Word(7))) << "the client doesn't show the unit's value";
     EXPECT_EQ(m_unit->m_execution.RemoveRChannel(&other), kNoErr);
 }
 
@@ -552,7 +552,7 @@ protected:
 TEST_F(PanelValuesAsMessages, ComeWithTheStateOfTheirUnit)
 {
     if (RemoteKQObjReady(m_unit))
-        GTEST_SKIP() << "a test before this one has had the setting read";
+        GTEST_SKIP() << "an earlier test in this process has already read the setting";
     Connect().OpenPanel();
     AwaitState(false);
     Start();

@@ -53,7 +53,7 @@ TEST_F(PanelWays, BringWhatIsSetBeforeTheRunAndDuringIt)
     Set(unit, kFar, 9);
     RunToEnd(unit);
     EXPECT_EQ(Get<double>(unit, kSum), 7);
-    EXPECT_EQ(Get(unit, kCells), 20) << "people see tens";
+    EXPECT_EQ(Get(unit, kCells), 20) << "the panel must show the value in tens";
     EXPECT_EQ(Get<Point>(unit, kMoved), (Point{8, 7}));
     EXPECT_EQ(Get(unit, kOthers), 90060);
 
@@ -68,7 +68,7 @@ TEST_F(PanelWays, BringWhatIsSetBeforeTheRunAndDuringIt)
     Set(unit, kWhole, 1);
     Set(unit, kGo, uint8_t(1));
     RunUntil([=] { return !IsActive(unit); });
-    EXPECT_EQ(Get<double>(unit, kSum), 60) << "of a gain of 10 at most" << Lines();
+    EXPECT_EQ(Get<double>(unit, kSum), 60) << "the gain must be limited to 10" << Lines();
     EXPECT_EQ(Get(unit, kCells), 30);
     EXPECT_EQ(GetText(unit, kGiven), "Xyz");
     EXPECT_EQ(Get<Point>(unit, kMoved), (Point{2, 1}));
@@ -107,7 +107,7 @@ TEST_F(PanelWays, HoldInCallsThatAreSuspended)
     } cases[] = {{"goes on", &IKQExecutionState::Resume, false, 12, 21, 12345, "called"},
                  {"goes on with its caller's values", &IKQExecutionState::Resume, true, 12, 21, 12345, "called"},
                  {"is tried again", &IKQExecutionState::Retry, false, 12, 21, 12345, "Called"},
-                 {"is tried again with what people have set", &IKQExecutionState::Retry, true, 60, 39, 92345, "Xyz"}};
+                 {"is tried again with the values set on the panel", &IKQExecutionState::Retry, true, 60, 39, 92345, "Xyz"}};
     for (const auto& each : cases) {
         SCOPED_TRACE(each.what);
         ASSERT_EQ(ContextRunKQ(caller, 0, false, 0), kNoErr);
@@ -143,7 +143,7 @@ TEST_F(PanelWays, EachInstanceHasItsOwnEventsAndChart)
     Gexon* const towers = Load("towers.kq");
     RunToEnd(towers);
     const std::set<int32_t> signals{Get(gong, kSignal), Get(towers, kFirst), Get(towers, kSecond)};
-    EXPECT_EQ(signals.size(), 3u) << "events of one would wake the other" << Lines();
+    EXPECT_EQ(signals.size(), 3u) << "each must have its own signal, or events of one would wake another" << Lines();
     EXPECT_FALSE(signals.contains(0));
     for (Gexon* const unit : {gong, towers}) {
         Set(unit, unit == gong ? int32_t(kGongEnds) : int32_t(kEnds), uint8_t(1));

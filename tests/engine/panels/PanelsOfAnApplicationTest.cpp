@@ -76,7 +76,7 @@ protected:
         const FPHeader called = HearUntil(client, kFPOpenSubKQ).header;
         client.SayOf(called.serverRef, kFPClientDownloadKQAckWithRef, "", {called.args[0]});
         EXPECT_EQ(HearUntil(client, kFPKQClosed).header.serverRef, called.serverRef);
-        EXPECT_EQ(host.Await(kOpExecCloseFP).header.args[3], 0u) << "nobody waits for him";
+        EXPECT_EQ(host.Await(kOpExecCloseFP).header.args[3], 0u) << "the host was asked to answer although no program waits for it";
     }
     // Lets the call go on, which waits until the host has opened or closed the panel.
     static void LetGoOn(PanelHost& host, int32_t request)
@@ -125,7 +125,7 @@ TEST_F(PanelsOfAnApplication, AreForClientsHostsAndDebuggers)
     AwaitSteps(second, 3);
     (void)host.AwaitPacket(1);
 
-    EXPECT_EQ(AskForControl(second, shownSecond), 1u) << "later";
+    EXPECT_EQ(AskForControl(second, shownSecond), 1u) << "control must be granted later, not at once";
     first.SendBytes("half of a header");
     m_clients.erase(m_clients.begin());
     EXPECT_EQ(HearUntil(second, kFPControlGranted).header.args[0], 2u);
@@ -163,7 +163,7 @@ TEST_F(PanelsOfAnApplication, StayWithAProgramThatAHostCantClose)
     client.Say(kFPPing);
     for (int32_t heard = 0; heard != kFPPingReply;) {
         heard = client.HearOfUnits().header.opCode;
-        EXPECT_NE(heard, kFPKQClosed) << "it goes on";
+        EXPECT_NE(heard, kFPKQClosed) << "the unit was closed, but must remain open";
     }
     AwaitSteps(client, 1);
     EXPECT_EQ(m_engine->End(SIGTERM), 0);

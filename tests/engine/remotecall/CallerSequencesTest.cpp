@@ -139,7 +139,7 @@ protected:
     }
     void Come()
     {
-        m_sequence->Note("a client comes");
+        m_sequence->Note("a client connects");
         const auto port = PortForCallers();
         constexpr uint32_t kThisMachine = 0x7F000001;
         m_callers.push_back({std::make_unique<TestClient>(port, [](const auto& done) { RunUntil(done); }, kThisMachine), {}});
@@ -147,13 +147,13 @@ protected:
         const bool isIn = Ask(caller, TestClient::Message(kTSClientSaysHeaveno, 6, TestClient::Longs({gJQEditorVersion, 0}))).has_value();
         caller.isCutOff = !isIn;
         if (isIn && m_sequence->OneIn(2)) {
-            m_sequence->Note("says who he is");
+            m_sequence->Note("the client sends its user's name");
             (void)Ask(caller, TestClient::Message(kTSSecCredentialsSend, kRequest, TestClient::Longs({4}) + "Anna"));
         }
     }
     void Open(Caller& caller)
     {
-        m_sequence->Note("opens it");
+        m_sequence->Note("a client opens the unit");
         const bool isFirst = !Users();
         const std::optional<std::string> answer = Ask(caller, TestClient::Message(kTSGetKQRefSend, kRequest, RequestForUnit(kPlace, m_pane)));
         if (!answer)
@@ -165,14 +165,14 @@ protected:
     void GiveBack(Caller& caller)
     {
         std::swap(caller.refs[Below(uint32_t(caller.refs.size()))], caller.refs.back());
-        m_sequence->Note("gives it back");
+        m_sequence->Note("a client releases its reference");
         const std::string release = TestClient::Message(kTSReleaseRef, caller.refs.back());
         caller.refs.pop_back();
         (void)Ask(caller, release + TestClient::Message(kTSPingSend, kRequest));
     }
     void CallWrongly(Caller& caller)
     {
-        m_sequence->Note("calls what he hasn't");
+        m_sequence->Note("a client calls by a reference that isn't its own");
         uint32_t ref = kNotMine;
         for (const Caller& other : m_callers)
             if (&other != &caller && !other.refs.empty())
@@ -182,7 +182,7 @@ protected:
     // All clients that have the unit call it at once, and each must get its own result.
     void CallTogether()
     {
-        m_sequence->Note("all call it");
+        m_sequence->Note("all clients call the unit at once");
         struct Asked {
             Caller* caller;
             int32_t left, right;
@@ -206,7 +206,7 @@ protected:
             const auto [total, count] = Results(*answer);
             EXPECT_EQ(total, m_unit.file == "sum.kq" ? asked.left + asked.right : asked.left - asked.right);
             EXPECT_TRUE(count > m_unit.runs && count <= most) << count;
-            EXPECT_TRUE(counts.insert(count).second) << "two have the same run";
+            EXPECT_TRUE(counts.insert(count).second) << "two calls have the same run number";
         }
         m_unit.runs = *counts.rbegin();
         m_unit.unsure = most - m_unit.runs;
@@ -217,24 +217,24 @@ protected:
         Caller& caller = m_callers[who];
         switch (Below(4)) {
         case 0:
-            m_sequence->Note("says goodbye");
+            m_sequence->Note("a client says goodbye");
             caller.line->Send(kTSClientBye, 0);
             break;
         case 1: {
             const std::string message = TestClient::Message(kTSGetKQRefSend, kRequest, RequestForUnit(kPlace, m_pane));
-            m_sequence->Note("vanishes in the middle of a message");
+            m_sequence->Note("a client vanishes in the middle of a message");
             caller.line->SendBytes(message.substr(0, Below(uint32_t(message.size()))));
             break;
         }
         case 2:
             if (!caller.refs.empty()) {
-                m_sequence->Note("vanishes in the middle of a call");
+                m_sequence->Note("a client vanishes in the middle of a call");
                 caller.line->SendBytes(Call(caller.refs.back(), 1, 2));
                 m_unit.unsure++;
                 break;
             }
             [[fallthrough]];
-        default: m_sequence->Note("vanishes");
+        default: m_sequence->Note("a client vanishes");
         }
         m_callers.erase(m_callers.begin() + int32_t(who));
     }
@@ -242,7 +242,7 @@ protected:
     {
         static const char* const kFiles[] = {"sum.kq", "less.kq"};
         m_file = m_sequence->OneOf(kFiles);
-        m_sequence->Note("the file is now that of " + m_file);
+        m_sequence->Note("the unit's file is replaced by " + m_file);
         std::filesystem::copy_file(std::string(UNIT_FILES) + "/" + m_file, RootFolder() + kPlace, std::filesystem::copy_options::overwrite_existing);
     }
     void Step()

@@ -27,7 +27,7 @@ protected:
             return ref && ref->gate->Calls() && AsyncRef::M_refJar.Size() != 0;
         });
         Pause(200);
-        EXPECT_TRUE(IsActive(unit)) << Get(unit, kError) << " at stage " << Get(unit, kStage);
+        EXPECT_TRUE(IsActive(unit)) << Get(unit, kError) << " is the error with which the unit ended, at stage " << Get(unit, kStage);
     }
     static void Pause(uint32_t ms)
     {
@@ -53,7 +53,7 @@ TEST_F(OtherEngines, KeepNothingOfTheirClients)
     EXPECT_EQ(KQRefGetByName(app, QualifiedName("sum.kq"), {.options = kKQRefTrusted | kKQRefClonesHere}, &answer.ref, &async), kInProgressErr);
     answer.Await(async);
     RunUntil([&] { return answer.hasCome; });
-    EXPECT_EQ(answer.err, kUnitNotInMemory) << "its last reference has closed it";
+    EXPECT_EQ(answer.err, kUnitNotInMemory) << "the unit must be closed with its last reference";
     EXPECT_EQ(JQAppRefRelease(app), kNoErr);
     RemoveUnit(unit);
 }
@@ -117,7 +117,7 @@ TEST_F(OtherEngines, MayVanishDuringACall)
     EXPECT_EQ(Get(unit, kError), kConnClosedErr) << Lines();
     EXPECT_EQ(Get(unit, kTotal), 0);
     RunToEnd(unit);
-    EXPECT_NE(Get(unit, kError), 0) << "nobody is there";
+    EXPECT_NE(Get(unit, kError), 0) << "the call succeeded although the other engine has ended";
     EXPECT_EQ(Get(unit, kStage), 1);
     RemoveUnit(unit);
 
@@ -169,7 +169,7 @@ TEST_F(ImpatientClients, NoticeThatNobodyAnswers)
     Gexon* const unit = LoadElsewhere(other.Port(), "/c/stalls.kq");
     RunUntilCalled(unit);
     Pause(1000);
-    EXPECT_TRUE(IsActive(unit)) << "the engine answers, if not the unit";
+    EXPECT_TRUE(IsActive(unit)) << "the call ended although the other engine still answers";
     other.Signal(SIGSTOP);
     RunUntil([=] { return !IsActive(unit); });
     EXPECT_EQ(Get(unit, kError), kUnresponsiveErr);

@@ -145,7 +145,7 @@ protected:
         TCPPacketInflateHelper reader(GetMyComputerJQContext(), body);
         reader.Skip(3 * sizeof(uint32_t));
         (void)reader.ReadTypeDescriptor(true, gJQEditorVersion, nullptr);
-        EXPECT_EQ(reader.ReadLong(), sizeof(uint32_t)) << "a text with one refnum";
+        EXPECT_EQ(reader.ReadLong(), sizeof(uint32_t)) << "the value must be a text with one refnum";
         const uint32_t refnum = reader.ReadLong();
         reader.Skip(uint32_t(reader.Left()));
         return refnum;
@@ -200,7 +200,7 @@ TEST_F(RefsFromClients, LeadToUnitsThatTheyHaveOpened)
         const char* whose;
         uint32_t ref;
         MgErr err;
-    } cases[] = {{"his own", tally, kNoErr}, {"a program's", ofProgram, kBadKQRefErr}, {"one with other terminals", sum, kBadKQRefErr}, {"his own, again", tally, kNoErr}};
+    } cases[] = {{"own", tally, kNoErr}, {"a program's", ofProgram, kBadKQRefErr}, {"one with other terminals", sum, kBadKQRefErr}, {"own, again", tally, kNoErr}};
     for (const auto& [whose, ref, err] : cases) {
         SCOPED_TRACE(whose);
         const uint32_t list[] = {1, ref};
@@ -208,10 +208,10 @@ TEST_F(RefsFromClients, LeadToUnitsThatTheyHaveOpened)
         const TDR one = TerminalOf(summons, 0), array = TerminalOf(summons, 1);
         const uint32_t none = 0;
         EXPECT_EQ(Summon(summons, Value(one, &ref), NoValue()).error, err);
-        EXPECT_EQ(Summon(summons, Value(one, &none), Value(array, &several)).error, err) << "in an array";
+        EXPECT_EQ(Summon(summons, Value(one, &none), Value(array, &several)).error, err) << "wrong error for a reference in an array";
         Write(later, "callee", one, &ref);
         Run(later, true);
-        EXPECT_EQ(MgErr(Read(later, "error")), err) << "in a variant";
+        EXPECT_EQ(MgErr(Read(later, "error")), err) << "wrong error for a reference in a variant";
     }
     EXPECT_EQ(KQRefRelease(ofProgram), kNoErr);
 }
@@ -230,7 +230,7 @@ TEST_F(RefsFromClients, LeadToEventsThatTheyHaveSeen)
         Run(rings, true);
         return MgErr(Read(rings, "error"));
     };
-    EXPECT_NE(ring(), kNoErr) << "he has guessed its number";
+    EXPECT_NE(ring(), kNoErr) << "the client could use an event's number that it had only guessed";
     EXPECT_EQ(Read(offers, "event"), event);
     EXPECT_EQ(ring(), kNoErr);
     EXPECT_EQ(Do(offers, 1004, {NoValue()}), kNoErr);
@@ -269,7 +269,7 @@ TEST_F(RefsFromClients, LeadToEventsThatTheyHaveSeenInTexts)
         Run(rings, true);
         return MgErr(Read(rings, "error"));
     };
-    EXPECT_NE(ring(), kNoErr) << "he has guessed its number";
+    EXPECT_NE(ring(), kNoErr) << "the client could use an event's number that it had only guessed";
     EXPECT_EQ(ReadFlat(offers, "event"), event);
     EXPECT_EQ(ring(), kNoErr);
     EXPECT_EQ(Do(offers, 1004, {NoValue()}), kNoErr);
@@ -290,7 +290,7 @@ TEST_F(RefsFromClients, ComeBackToQueuesNotifiersEventsAndValues)
         EXPECT_EQ(Get<uint32_t>(unit, int32_t(i)), ref) << kNames[i][0];
     }
     RunForAWhileUntil([=] { return !IsActive(unit); });
-    EXPECT_FALSE(IsActive(unit)) << "it hasn't got them back";
+    EXPECT_FALSE(IsActive(unit)) << "the unit still waits for references that it has received";
 }
 
 }  // namespace

@@ -50,7 +50,7 @@ TEST_F(RemoteApps, ShareAConnection)
     EXPECT_EQ(first.err | second.err, kNoErr);
     EXPECT_NE(first.ref, second.ref);
     const uint32_t third = Open(PortForCallers());
-    EXPECT_EQ(TSConnectionCount(), 2) << "both ends";
+    EXPECT_EQ(TSConnectionCount(), 2) << "there must be one connection, counted at both ends";
     EXPECT_TRUE(CompareJQAppRefs(first.ref, third));
     EXPECT_FALSE(CompareJQAppRefs(first.ref, GetMyComputerJQContext()->GetImportedHandle()));
     for (const uint32_t ref : {first.ref, second.ref, third}) {
@@ -66,13 +66,13 @@ TEST_F(RemoteApps, TellAboutThemselvesAndTheirUnits)
     const uint32_t unit = OpenUnit(app, "/c/sum.kq", TDR());
     EXPECT_EQ(ReadText(unit, kClassUnit, kUnitName), "sum.kq");
     EXPECT_EQ(OpenUnit(app, "/c/missing.kq", TDR(), kNotFoundErr), 0u);
-    EXPECT_EQ(gKQRefJar.Size(), 2) << "one there, and one here";
+    EXPECT_EQ(gKQRefJar.Size(), 2) << "there must be one reference in each engine";
 
     uint32_t again = 0, itsApp = 0, itsAppAgain = 0;
     EXPECT_EQ(Read(unit, kClassUnit, kUnitsRef, &again), kNoErr);
     EXPECT_EQ(ReadText(again, kClassUnit, kUnitName), "sum.kq");
     EXPECT_EQ(KQRefRelease(again), kNoErr);
-    EXPECT_EQ(ReadText(unit, kClassUnit, kUnitName), "sum.kq") << "it was given twice, and is still wanted";
+    EXPECT_EQ(ReadText(unit, kClassUnit, kUnitName), "sum.kq") << "releasing the second reference ended the first one";
 
     EXPECT_EQ(Read(unit, kClassUnit, kUnitsApp, &itsApp) | Read(unit, kClassUnit, kUnitsApp, &itsAppAgain), kNoErr);
     EXPECT_EQ(itsApp, itsAppAgain);
@@ -81,7 +81,7 @@ TEST_F(RemoteApps, TellAboutThemselvesAndTheirUnits)
     EXPECT_EQ(JQAppRefRelease(itsApp), kNoErr);
 
     EXPECT_EQ(JQAppRefRelease(app), kNoErr);
-    EXPECT_EQ(ReadText(unit, kClassUnit, kUnitName), "sum.kq") << "the unit keeps the connection";
+    EXPECT_EQ(ReadText(unit, kClassUnit, kUnitName), "sum.kq") << "the connection was closed although a unit still uses it";
     EXPECT_EQ(KQRefRelease(unit), kNoErr);
 }
 
@@ -217,7 +217,7 @@ TEST_F(RemoteApps, ReleaseOnlyWhatStandsForTheirUnits)
     ASSERT_EQ(NewKQRefObj(own, app, kKqroPlain, kKQRefPlain, &ref), kNoErr);
     EXPECT_EQ(KQRefRelease(ref->selfRef), kArgErr);
     EXPECT_EQ(JQAppRefRelease(app), kNoErr);
-    EXPECT_EQ(ReadText(unit, kClassUnit, kUnitName), "sum.kq") << "its reference still counts";
+    EXPECT_EQ(ReadText(unit, kClassUnit, kUnitName), "sum.kq") << "the connection was closed although a unit still uses it";
     EXPECT_TRUE(DeleteKQRefObj(ref));
     RemoveUnit(own);
     EXPECT_EQ(KQRefRelease(unit), kNoErr);
@@ -277,7 +277,7 @@ TEST_F(RemoteApps, AnswerOnlyWhoWaits)
 {
     uint32_t ref = 0;
     EXPECT_EQ(NewAppRefObjByTCP(GetMyComputerJQContext(), PText("127.0.0.1"), PortForCallers(), 30000, &ref, nullptr, nullptr), kArgErr);
-    EXPECT_EQ(TSConnectionCount(), 0) << "nobody could hear the answer";
+    EXPECT_EQ(TSConnectionCount(), 0) << "a connection was opened although the caller can't receive the reference";
     const uint32_t app = Open(PortForCallers());
     const PathRef path("/c/sum.kq", PathRef::kStringUnix);
     EXPECT_EQ(KQRefGetByPath(app, &path, {.options = kKQRefTrusted | kKQRefClonesHere}, &ref), kArgErr);
@@ -321,7 +321,7 @@ TEST_F(RemoteApps, ForgetProgramsThatWereStopped)
     EXPECT_EQ(KillJQObjAsyncRef(async), kNoErr);
     RunUntil([&] { return record.runSeq; });
     EXPECT_FALSE(text);
-    EXPECT_EQ(KillJQObjAsyncRef(async), kNoErr) << "nothing lies there any more";
+    EXPECT_EQ(KillJQObjAsyncRef(async), kNoErr) << "cancelling a request that has ended must do no harm";
     EXPECT_EQ(JQAppRefRelease(Open(PortForCallers())), kNoErr);
     EXPECT_EQ(record.runSeq, 1u);
     EXPECT_EQ(JQAppRefRelease(app), kNoErr);
@@ -337,7 +337,7 @@ TEST_F(RemoteApps, TellWhetherTheyAnswer)
         parameters[i].data = &values[i];
     MethodOutcome outcome;
     constexpr int32_t kPingTiming = 2040, kCheck = 2039;
-    EXPECT_EQ(JQAppRefDoMethod(app, {.method = kCheck}, &outcome), kNoErr) << "it has just spoken";
+    EXPECT_EQ(JQAppRefDoMethod(app, {.method = kCheck}, &outcome), kNoErr) << "the other engine has just answered, so the check must succeed";
     EXPECT_EQ(JQAppRefDoMethod(app, {.method = kPingTiming, .count = 5, .parameters = parameters}, &outcome), kNoErr);
     EXPECT_EQ(values[2], 10000);
     EXPECT_EQ(values[4], 10000);
@@ -360,7 +360,7 @@ TEST_F(RemoteApps, GreetOnce)
     });
     const uint32_t app = Open(peer.Port()), unit = OpenUnit(app, "/c/sum.kq", TDR());
     AutoDSHandle<LStrHandle> name;
-    EXPECT_NE(Read(unit, kClassUnit, kUnitName, name.Slot()), kNoErr) << "a request doesn't end well without its answer";
+    EXPECT_NE(Read(unit, kClassUnit, kUnitName, name.Slot()), kNoErr) << "the request succeeded without an answer";
     EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
 }
 
@@ -374,14 +374,14 @@ TEST_F(RemoteApps, GiveReferencesOfThisEngine)
     EXPECT_EQ(control, again);
     EXPECT_EQ(connection->jqObjRefs.FindServer(control), 0x77u);
     EXPECT_EQ(makeLocal(GetJQProjectObjRefTD(), &project) | makeLocal(GetJQJQTargetObjRefTD(), &target), kNoErr);
-    EXPECT_EQ(project | target, 0u) << "the number would mean something else here";
-    std::thread([=] { EXPECT_EQ(JQObjRefRelease(control), kNoErr) << "no unit does it"; }).join();
-    EXPECT_EQ(connection->jqObjRefs.FindServer(control), 0x77u) << "programs leave the connection to the main loop";
+    EXPECT_EQ(project | target, 0u) << "a project or target of the other engine kept its number, which means something different here";
+    std::thread([=] { EXPECT_EQ(JQObjRefRelease(control), kNoErr) << "a thread without a unit can't release the reference"; }).join();
+    EXPECT_EQ(connection->jqObjRefs.FindServer(control), 0x77u) << "only the main loop may remove a reference from the connection";
     JQObjRef* ref = nullptr;
     RunUntil([&] { return ResolveJQObjRef(control, &ref) != kNoErr; });
     EXPECT_EQ(connection->jqObjRefs.FindServer(control), 0u);
     EXPECT_EQ(JQAppRefRelease(app), kNoErr);
-    EXPECT_NE(ResolveJQObjRef(left, &ref), kNoErr) << "it went with the connection";
+    EXPECT_NE(ResolveJQObjRef(left, &ref), kNoErr) << "the reference must end with its connection";
 }
 
 // A cast that returns another reference than the original fails, and that reference is released by its own number.
@@ -620,7 +620,7 @@ TEST_F(RemoteApps, NameNothingThatOnlyThisEngineKnows)
         uint32_t answered = 0x77;
         record.params[0] = {&answered, 0};
         call(unit);
-        EXPECT_EQ(answered == event, isGiven) << "else the number leads nowhere here";
+        EXPECT_EQ(answered == event, isGiven) << "the other engine's answer may name this event only after the event was sent to it";
         int32_t error = 0;  // from now on the other engine has been given the event
         record.table.count = 2;
         record.params[0] = {&event, 0};
@@ -647,7 +647,7 @@ TEST_F(RemoteApps, AnswerWhatTheyWereAsked)
     });
     const uint32_t app = Open(peer.Port()), unit = OpenUnit(app, "/c/sum.kq", TDR());
     AutoDSHandle<LStrHandle> name;
-    EXPECT_NE(Read(unit, kClassUnit, kUnitName, name.Slot()), kNoErr) << "a ping's reply has no name in it";
+    EXPECT_NE(Read(unit, kClassUnit, kUnitName, name.Slot()), kNoErr) << "a ping's reply was accepted as the answer";
     EXPECT_FALSE(name);
     for (const auto& [message, err] : {std::pair{kTSCallReturn, kNoErr}, {kTSResetDownReturn, MgErr(1039)}}) {
         ending = message;
@@ -718,7 +718,7 @@ TEST_F(RemoteApps, OfEachVersionGetWhatTheyUnderstand)
         EXPECT_EQ(opening.substr(0, packed(c.opensWith).size()), packed(c.opensWith));
         EXPECT_EQ(call, packed(c.call));
         EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
-        EXPECT_EQ(called.err, kConnClosedErr) << "nobody waits for the answer any more";
+        EXPECT_EQ(called.err, kConnClosedErr) << "a call whose references were released must end with this error";
     }
 }
 

@@ -231,7 +231,7 @@ TEST_F(RemoteCall, UnitsAreCalledWithTheValuesThatAreGiven)
             EXPECT_TRUE(reader.ReadTypeDescriptor(true, gJQEditorVersion, &typeSize).IsNumeric());
             EXPECT_EQ(reader.UnFlattenData(GetiL(), &total, gJQEditorVersion, 0, int32_t(size - typeSize), nullptr), kNoErr);
             EXPECT_EQ(total, left + 2);
-            EXPECT_EQ(reader.ReadLong(), 0u) << "nobody wants the count";
+            EXPECT_EQ(reader.ReadLong(), 0u) << "the client didn't ask for the count, but received it";
         }
         Reply reply;
         Ask<TCPServerParamPacket>(&reply, kTSCallSend, [&](TCPServerParamPacket& packet) {
@@ -242,7 +242,7 @@ TEST_F(RemoteCall, UnitsAreCalledWithTheValuesThatAreGiven)
         EXPECT_EQ(reply.header.err, kFailureErr);
         Send(TSMessageHeader{0, kTSReleaseRef, unit, 0});
         Ask(&reply, kTSCallSend, [&](TCPServerPacket& packet) { packet.PutLong(unit); });
-        EXPECT_EQ(reply.header.err, kArgErr) << "it has been released";
+        EXPECT_EQ(reply.header.err, kArgErr) << "a released reference was called";
         EXPECT_EQ(Open("/c/missing.kq", TDR(), kNotFoundErr), 0u);
     });
 }
@@ -302,7 +302,7 @@ TEST_F(RemoteCall, ACallCanBeStopped)
         Send(TSMessageHeader{0, kTSResetDownSend, unit, 0});
         const auto answer = Receive();
         EXPECT_EQ(answer.msg, uint32_t(kTSResetDownReturn));
-        EXPECT_EQ(answer.uniqueID, 77u) << "it answers the call";
+        EXPECT_EQ(answer.uniqueID, 77u) << "the answer must have the call's number";
     });
 }
 
@@ -418,20 +418,20 @@ TEST_F(RemoteCall, ValuesHaveTheTypesOfTheirMembers)
         TCPPacketInflateHelper reader(nullptr, reply.body);
         const uint32_t count = reader.ReadLong(), failing = reader.ReadLong(), err = reader.ReadLong();
         reader.Skip(uint32_t(reader.Left()));
-        EXPECT_EQ((std::vector<uint32_t>{count, failing, err}), (std::vector<uint32_t>{1, 1, kFailureErr})) << "applications have no such property";
+        EXPECT_EQ((std::vector<uint32_t>{count, failing, err}), (std::vector<uint32_t>{1, 1, kFailureErr})) << "applications don't have this property";
 
         Ask<TCPServerParamPacket>(&reply, kTSKQDoMethodSend, [&](TCPServerParamPacket& packet) {
             for (const uint32_t word : {unit, kUnitClass, kSetControlValue, 3u, 0u, 0u, 0u, 0u, 0u})
                 packet.PutLong(word);
             PutTyped(packet, 0, GetiL(), &number);
         });
-        EXPECT_EQ(reply.header.err, kFailureErr) << "a number is no variant";
+        EXPECT_EQ(reply.header.err, kFailureErr) << "a number was accepted as a variant";
 
         Ask(&reply, kTSKQDoMethodSend, [&](TCPServerPacket& packet) {
             for (const uint32_t word : {unit, kUnitClass, kAbort, 1u, 0u, 0u})
                 packet.PutLong(word);
         });
-        EXPECT_EQ(reply.header.err, kWrongStateErr) << "it takes nothing, but has a place for a result";
+        EXPECT_EQ(reply.header.err, kWrongStateErr) << "the method has no parameter, but a place for a result";
     });
 }
 
@@ -460,7 +460,7 @@ TEST_F(RemoteCall, ClientsUseOnlyWhatTheyWereGiven)
                 packet.PutLong(word);
             PutTyped(packet, 1, GetKQObjRefTD(), &others);
         });
-        EXPECT_EQ(reply.header.err, 1055) << "nor may he have it released";
+        EXPECT_EQ(reply.header.err, 1055) << "the client could pass on another client's reference";
 
         uint32_t given = 0;
         EXPECT_EQ(Property(kTSKQAttrVectorSend, unit, 2, kApp, GetJQObjAppRefTD(), nullptr, &given), kNoErr);
@@ -784,7 +784,7 @@ TEST_F(RemoteCall, TheServerTellsPeopleWhereItListens)
     EXPECT_EQ(TSSetServerStatus(context, true), kNoErr);
     context->Config().tcpPort = 70000;
     EXPECT_EQ(TSSetServerStatus(context, true), 8);
-    EXPECT_TRUE(TSGetServerStatusText(context, nullptr)) << "it stays where it was";
+    EXPECT_TRUE(TSGetServerStatusText(context, nullptr)) << "the server must stay on its former port";
     EXPECT_EQ(TSSetServerStatus(context, false), kNoErr);
     expectStatus(false, "Not listening");
 }
@@ -798,7 +798,7 @@ TEST_F(RemoteCall, TargetsAreReadAndTakeCommands)
         EXPECT_TRUE(target);
         const uint32_t place = 0x1234;  // the place to which the engine would write
         EXPECT_EQ(Property(kTSJQTargetAttrVectorSend, target, kTargetClass, kClassName, GetuL(), &place), 1029);
-        EXPECT_EQ(Property(kTSJQTargetAttrVectorSend, target, kTargetClass, kClassName, GetuL(), nullptr), kFailureErr) << "it is a text";
+        EXPECT_EQ(Property(kTSJQTargetAttrVectorSend, target, kTargetClass, kClassName, GetuL(), nullptr), kFailureErr) << "a text was returned as a number";
         EXPECT_EQ(Property(kTSJQTargetAttrVectorSend, target, kTargetClass, kClassName, GetStringTD(), nullptr), kNoErr);
         Reply reply;
         Ask<TCPServerParamPacket>(&reply, kTSJQTargetMethSend, [&](TCPServerParamPacket& packet) {

@@ -232,12 +232,12 @@ TEST_F(ClientRights, OpenNoOtherDoor)
         {52, all}, {53, all}, {78, path}, {88, Value(GetPath1DTD())}, {93, 1u}, {148, "theirs"}, {152, true}, {153, all}};
     for (const auto& [number, value] : properties)
         EXPECT_EQ(client.Write(number, value), kForbiddenErr) << number;
-    EXPECT_EQ(client.Call(2019, {Nothing()}), kForbiddenErr) << "he isn't the host's master";
+    EXPECT_EQ(client.Call(2019, {Nothing()}), kForbiddenErr) << "a client that isn't the host could disconnect the host";
     EXPECT_EQ(client.Call(2327, {Nothing(), path}), kForbiddenErr);
     EXPECT_EQ(GetPrefs(), before);
     EXPECT_FALSE(std::filesystem::exists(RootFolder() + "/c/tmp/theirs.txt"));
     EXPECT_EQ(client.Read(27, GetStr1DTD()), kNoErr);
-    EXPECT_EQ(client.Write(150, Value(GetiL())), kNoErr) << "this decides about nobody";
+    EXPECT_EQ(client.Write(150, Value(GetiL())), kNoErr) << "the compression level affects no access rights, but the client couldn't set it";
     EXPECT_EQ(host.Write(26, all), kNoErr);
     EXPECT_EQ(client.Open(0, "/c/tally.kq"), kNoErr);
 }
@@ -248,7 +248,7 @@ TEST_F(ClientRights, EndNoApplicationThatOthersHold)
     constexpr uint32_t kHold = 2147, kLetGo = 2148;
     RightsClient &holder = Connect(), &stranger = Connect(0x7F000003), &host = Connect(kHostsAddress);
     uint32_t holders = 0;
-    EXPECT_EQ(stranger.Call(kLetGo, {Wanted(GetuL())}, &holders), kNoErr) << "there is nothing to let go";
+    EXPECT_EQ(stranger.Call(kLetGo, {Wanted(GetuL())}, &holders), kNoErr) << "a client that holds no unit must get no error";
     for (const uint32_t expected : {1u, 2u, 3u}) {
         EXPECT_EQ(holder.Call(kHold, {Wanted(GetuL())}, &holders), kNoErr);
         EXPECT_EQ(holders, expected);
@@ -312,7 +312,7 @@ TEST_F(ClientRights, ListTheirUnitsInAllApplications)
     EXPECT_EQ(JQAppRefAttrVector(application, {{&entry, 1}, kLocalCaller}, &outcome), kNoErr);
     EXPECT_EQ(ValueCell(all.Data()).Texts().size(), 2u);
     EXPECT_EQ(client.Read(kUnitsForClients, GetStr1DTD(), &count, application), kNoErr);
-    EXPECT_EQ(count, 1u) << "he may open no other one";
+    EXPECT_EQ(count, 1u) << "the client must see only the unit that it may open";
     EXPECT_EQ(KQRefRelease(ofProgram), kNoErr);
 }
 
@@ -354,7 +354,7 @@ TEST_F(ClientRights, DontReachTheNeighboursOfTheirUnits)
     ASSERT_EQ(client.Open(0, "/c/holds.kq", &unit), kNoErr) << Lines();
     for (const uint32_t method : {kBefore, kBehind}) {
         EXPECT_EQ(client.CallUnit(unit, method, {Wanted(GetKQObjRefTD())}), kForbiddenErr);
-        EXPECT_FALSE(Find("/c/gantry.kq")) << "nor is it loaded";
+        EXPECT_FALSE(Find("/c/gantry.kq")) << "the forbidden unit was loaded";
     }
     EXPECT_EQ(host.Write(26, std::vector<std::string>{"+*"}), kNoErr);
     EXPECT_EQ(client.CallUnit(unit, kBehind, {Wanted(GetKQObjRefTD())}, &neighbour), kNoErr);
@@ -405,7 +405,7 @@ TEST_F(ClientsOfTwoApplications, GetOnlyWhereTheyAreAdmitted)
     RightsClient &admitted = Connect(), &other = Connect(kThirdAddress);
     EXPECT_EQ(CountOpen(admitted), CountOpen(other) + 1);
     ASSERT_EQ(TSSetServerStatus(m_second, false), kNoErr);
-    EXPECT_EQ(CountOpen(admitted), CountOpen(other)) << "its server is off";
+    EXPECT_EQ(CountOpen(admitted), CountOpen(other)) << "an application whose server is off must not be listed";
     ASSERT_EQ(TSSetServerStatus(m_second, true), kNoErr);
 
     RightsClient& ofSecond = ConnectTo(PortForCallers(), kOthersAddress);
@@ -416,7 +416,7 @@ TEST_F(ClientsOfTwoApplications, GetOnlyWhereTheyAreAdmitted)
     EXPECT_EQ(ofSecond.Open(mainApp, "/c/sum.kq"), kBadAppRefErr);
     EXPECT_EQ(ofSecond.Read(kMainApp, GetJQObjAppRefTD(), &mainApp), kNoErr);
     EXPECT_FALSE(mainApp);
-    EXPECT_EQ(CountOpen(ofSecond), 1) << "his own";
+    EXPECT_EQ(CountOpen(ofSecond), 1) << "the client must see only the application that it is connected to";
     EXPECT_EQ(ofSecond.Call(2069, {Wanted(GetJQObjAppRefTD()), "theirs", Nothing(), Nothing(), Nothing()}, &made), kNoErr);
-    EXPECT_EQ(ofSecond.Open(made, "/c/sum.kq"), kNoErr) << "what he has made belongs to where he came in";
+    EXPECT_EQ(ofSecond.Open(made, "/c/sum.kq"), kNoErr) << "the client can't open units in an application that it made itself";
 }

@@ -134,7 +134,7 @@ protected:
             const auto together = kTogether.find(id);
             const bool mayChange = (!err || kHeldUnsaved.contains(id)) && (other == id || (together != kTogether.end() && together->second.contains(other)));
             if (!mayChange) {
-                EXPECT_EQ(seen, (*model)[other]) << "property " << other << " after that of " << id << ", error " << err;
+                EXPECT_EQ(seen, (*model)[other]) << "property " << other << " after writing property " << id << ", error " << err;
             }
         }
         if (!err && !kAdjusted.contains(id)) {

@@ -110,7 +110,7 @@ TEST_F(MethodsRun, ValuesGoInAndComeOut)
     };
     RunUntil([&] { return ended; });
     EXPECT_EQ(Get("total"), 42);
-    EXPECT_EQ(Call(kAbort, {nullptr}), 1000) << "it has ended";
+    EXPECT_EQ(Call(kAbort, {nullptr}), 1000) << "a unit that has ended was stopped";
 
     LStrHandle data = nullptr;
     UHandle type = nullptr;
@@ -198,7 +198,7 @@ TEST_F(MethodsRun, AUnitThatRunsForAMonthEndsWithWhoWaitsForIt)
     const uint32_t request = run->GetCookie();
     EXPECT_EQ(KillJQObjAsyncRef(run), kNoErr);
     RunUntil([=] { return !IsActive(endless); });
-    EXPECT_FALSE(AsyncRef::FindByCookie(request)) << "nothing is left of it";
+    EXPECT_FALSE(AsyncRef::FindByCookie(request)) << "the cancelled request still exists";
     EXPECT_EQ(KQRefRelease(ref), kNoErr);
 }
 
@@ -230,7 +230,7 @@ TEST_F(MethodsRun, IconsComeFromTheUnitsFile)
     ASSERT_TRUE(colours.image);
     EXPECT_EQ(colours.depth, 8);
     EXPECT_EQ((*colours.image)[4 + 5], 0x77);
-    EXPECT_NE(Call(kIcons, {nullptr, &colours, &sixteen}), kNoErr) << "it has no such icon";
+    EXPECT_NE(Call(kIcons, {nullptr, &colours, &sixteen}), kNoErr) << "a missing icon was returned";
     EXPECT_FALSE(sixteen.image);
     (void)GetImageDataTD().DeflateDatum(&colours, true);
 }
@@ -267,7 +267,7 @@ TEST_F(MethodsRun, ProjectsTellTheirVersion)
     DSDisposeHandle(text);
     file = PathRef("/c/none.jqproj", PathRef::kStringUnix);
     EXPECT_EQ(CallApp(2388, parameters), kNotFoundErr);
-    EXPECT_EQ(CallApp(2019, {}), kNoErr) << "no host is there";
+    EXPECT_EQ(CallApp(2019, {}), kNoErr) << "disconnecting must succeed if no host is connected";
 }
 
 // A few bytes can declare a type of text that always takes 256 MB.
@@ -327,7 +327,7 @@ TEST_F(MethodsRun, TagsStayWithTheUnit)
     EXPECT_EQ(WithText("tag", [&](LStrHandle& text) { return Call(kSetTag, {&stored, &text, &in, &flag, &out}); }), kNoErr);
     ASSERT_TRUE(out);
     EXPECT_EQ(out->GetI32(&read), kNoErr);
-    EXPECT_EQ(read, 7) << "who sets a tag gets what it was";
+    EXPECT_EQ(read, 7) << "setting a tag must return its former value";
     delete out;
 }
 

@@ -85,11 +85,11 @@ TEST_F(ReferencesRun, ProgramsOpenCallAndCloseUnits)
         Set(unit, kRounds, int32_t(4));
         RunToEnd(unit);
         EXPECT_EQ(Get(unit, kError), 0) << testing::PrintToString(m_lines.Take());
-        EXPECT_EQ(Get(unit, kCount), 4) << "each reference has an instance of its own";
+        EXPECT_EQ(Get(unit, kCount), 4) << "each reference must have its own instance";
         RunUntil([] { return !Find("/c/tally.kq"); });
         EXPECT_EQ(gKQRefJar.Size(), 0);
     }
-    EXPECT_EQ(Lines().find("why are we using"), std::string::npos) << "who opens them gives their files as loads want them";
+    EXPECT_EQ(Lines().find("why are we using"), std::string::npos) << "the unit's file wasn't opened in the way that loading expects";
     DSDisposeHandle(file);
     RemoveUnit(unit);
 }
@@ -179,7 +179,7 @@ TEST_F(ReferencesRun, TheEngineCallsUnitsByPath)
     KQCallParams params{{.isOutput = false, .name = "left", .type = GetiL(), .data = &left},
                         {.isOutput = true, .name = "total", .type = GetiL(), .data = &total}};
     ASSERT_EQ(CallInstrumentInApp(app, &path, params), kNoErr) << testing::PrintToString(m_lines.Take());
-    EXPECT_EQ(total, 42) << "what isn't passed is the unit's own";
+    EXPECT_EQ(total, 42) << "an input that isn't passed must have the unit's own value";
     RunUntil([] { return !Find("/c/sum.kq"); });
 
     left = -1000;
@@ -187,7 +187,7 @@ TEST_F(ReferencesRun, TheEngineCallsUnitsByPath)
     EXPECT_EQ(CallInstrumentInApp(app, &path, params), kNoErr);
     EXPECT_EQ(narrow, -998);
     params[0].name = "total";
-    EXPECT_EQ(CallInstrumentInApp(app, &path, params), kArgErr) << "no input has that name";
+    EXPECT_EQ(CallInstrumentInApp(app, &path, params), kArgErr) << "an output was accepted as an input";
     const PathRef nowhere("/c/nowhere.kq", PathRef::kStringUnix);
     EXPECT_EQ(CallInstrumentInApp(app, &nowhere, params), kNotFoundErr);
     EXPECT_EQ(CallInstrumentInApp(0, &path, params), kBadAppRefErr);
@@ -347,7 +347,7 @@ TEST_F(ReferencesRun, ProgramsNameTheirUnitAndItsControlsOnAnyThread)
             start.arrive_and_wait();
             for (int32_t control = 0; control < kControls; control++) {
                 EXPECT_EQ(JQObjUIDGetImplicitControlRef(unit, 1 + control, 0, -1, 0, &controls[i][control]), kNoErr);
-                EXPECT_EQ(JQObjRefRelease(controls[i][control]), kNoErr) << "it stays the unit's";
+                EXPECT_EQ(JQObjRefRelease(controls[i][control]), kNoErr) << "releasing a reference that belongs to the unit must have no effect";
                 EXPECT_TRUE(GetDSFromRef(controls[i][control], false));
             }
             running--;
@@ -376,7 +376,7 @@ struct Ended {
         ended->calls++;
         ended->total = *static_cast<int32_t*>(call->pTab->Params()[2].value);
         EXPECT_EQ(CleanupAfterCallInstrumentAsyncCore(ended->ref, ended->reservation), kNoErr);
-        EXPECT_TRUE(KQRefIsARefNum(ended->ref)) << "the call is still in use";
+        EXPECT_TRUE(KQRefIsARefNum(ended->ref)) << "the reference ended while its call is still in use";
     }
 };
 
@@ -425,14 +425,14 @@ TEST_F(ReferencesRun, AReferenceOutlivesItsCall)
               kNoErr);
     std::atomic<MgErr> result = -1;
     DataSpace* const call = PxCallerDS(ref);
-    EXPECT_EQ(call->Header()->unit->m_identity.FileName(), "endless.kq.ProxyCaller") << "whom hosts see as its caller";
+    EXPECT_EQ(call->Header()->unit->m_identity.FileName(), "endless.kq.ProxyCaller") << "hosts see a wrong name for the unit's caller";
     std::thread caller([&] { result = CallReservedKQRefv(ref, {}); });
     const auto* const async = static_cast<const ProxyCallerAsyncRef*>(call->Header()->proxyCallerRef);
     RunUntil([&] { return async->InSyncGo(); });
     ProxyCallerAsyncRef* second = nullptr;
     EXPECT_EQ(CallReservedKQRefv(ref, {}), kWrongStateErr);
     EXPECT_EQ(KQRefStartProxyCall(ref, &second), kWrongStateErr);
-    EXPECT_EQ(KQRefSetRefReservation(ref, kKQRefFree), kNotReservedErr) << "it is being called";
+    EXPECT_EQ(KQRefSetRefReservation(ref, kKQRefFree), kNotReservedErr) << "the reservation was released during a call";
     EXPECT_EQ(KQRefRelease(ref), kNoErr);
     ContextResetDataSpace(call, 0);
     RunUntil([&] { return result != -1 && gKQRefJar.Size() == 0; });
@@ -486,7 +486,7 @@ TEST_F(ReferencesRun, TypedReferencesReserveTheirUnit)
     EXPECT_GT(text[0], 0);
     UHandle& access = GetMyComputerJQContext()->Config().kq.list;
     const UHandle everyUnit = std::exchange(access, nullptr);
-    EXPECT_EQ(KQRefGetByPath(app, &path, {.options = kKQRefClonesHere}, &first), 1032) << "it is not exported";
+    EXPECT_EQ(KQRefGetByPath(app, &path, {.options = kKQRefClonesHere}, &first), 1032) << "a unit that isn't exported was opened";
     access = everyUnit;
     ASSERT_EQ(KQRefGetByPath(app, &path, {.options = kKQRefClonesHere}, &first), kNoErr);
     EXPECT_EQ(KQRefRelease(first), kNoErr);
@@ -497,13 +497,13 @@ TEST_F(ReferencesRun, TypedReferencesReserveTheirUnit)
     DataSpace* dataSpace = nullptr;
     EXPECT_EQ(KQRefPrepNativeCall(untyped, &dataSpace), 1027);
     EXPECT_EQ(KQRefPrepNativeCall(first, &dataSpace), kNoErr);
-    EXPECT_EQ(KQRefSetRefReservation(first, kKQRefFree), 1027) << "it is being called";
+    EXPECT_EQ(KQRefSetRefReservation(first, kKQRefFree), 1027) << "the reservation was released during a call";
     EXPECT_EQ(KQRefFinishNativeCall(first), kNoErr);
     EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kWrongStateErr);
     EXPECT_EQ(KQRefRelease(first) | KQRefRelease(second), kNoErr);
     RunToEnd(unit);
     EXPECT_EQ(KQRefRelease(untyped), kNoErr);
-    EXPECT_EQ(Find("/c/sum.kq"), unit) << "somebody holds it";
+    EXPECT_EQ(Find("/c/sum.kq"), unit) << "the unit was removed although it is still held";
     EXPECT_EQ(gKQRefJar.Size(), 0);
     unit->SetPurgeability(true);
     RemoveUnit(unit);
@@ -646,7 +646,7 @@ TEST_F(ReferencesRun, StayReservedWhileProgramsCall)
     RunUntil([&] { return !running; });
     threads.clear();
     EXPECT_EQ(wrong, 0);
-    EXPECT_EQ(KQRefSetRefReservation(ref, kKQRefFree), kNoErr) << "no call was left over";
+    EXPECT_EQ(KQRefSetRefReservation(ref, kKQRefFree), kNoErr) << "a call still uses the reference";
     EXPECT_EQ(KQRefRelease(ref), kNoErr);
     RunUntil([] { return !Find("/c/sum.kq"); });
     RemoveUnit(program);
@@ -704,7 +704,7 @@ TEST_F(ReferencesRun, ClientsRunUnitsAndAreToldOfTheirEnd)
 
     KQRef* const endless = open("/c/endless.kq");
     EXPECT_EQ(run(endless, {}, &stopped), kInProgressErr);
-    EXPECT_EQ(run(endless, {}, nullptr), kWrongStateErr) << "it runs";
+    EXPECT_EQ(run(endless, {}, nullptr), kWrongStateErr) << "the unit was started although it already runs";
     EXPECT_EQ(ContextResetKQ(endless->targetDS, 0), kNoErr);
     RunUntil([&] { return stopped.calls > 0; });
     EXPECT_EQ(stopped.err, 1039);

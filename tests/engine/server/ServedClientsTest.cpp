@@ -154,7 +154,7 @@ TEST_F(ServedClients, LeaveNothingOpenThatTheyDoNotWant)
     TextValue bytes(Bytes("tally.kq")), name("sum.kq");
     EXPECT_EQ(AskApp(2305, {nullptr, &given}), kNoErr) << Lines();
     EXPECT_EQ(AskApp(2317, {nullptr, &given}), kNoErr) << Lines();
-    EXPECT_EQ(AskApp(2038, {nullptr, nullptr, name.Place()}), kNotFoundErr) << "it lies elsewhere";
+    EXPECT_EQ(AskApp(2038, {nullptr, nullptr, name.Place()}), kNotFoundErr) << "a unit was found in another folder";
     EXPECT_EQ(AskApp(2038, {nullptr, nullptr, bytes.Place()}), kNoErr) << Lines();
     for (const int32_t opensApplication : {2066, 2078})
         EXPECT_EQ(AskApp(opensApplication, {nullptr}), kNoErr);

@@ -141,7 +141,7 @@ TEST_F(WebServer, AnswersAtOnceWhileItStarts)
     setenv("WEB_SERVER_GATE", std::to_string(gate[0]).c_str(), 1);
     EXPECT_EQ(Write(kStatus, uint8_t(1)), kInProgressErr);
     EXPECT_EQ(Read<uint16_t>(kPort), 0);
-    EXPECT_EQ(Write(kStatus, uint8_t(0)), kInProgressErr) << "it stops when it has started";
+    EXPECT_EQ(Write(kStatus, uint8_t(0)), kInProgressErr) << "the stop must wait until the server has started";
     EXPECT_EQ(Write(kStatus, uint8_t(1)), kInProgressErr);
     EXPECT_EQ(write(gate[1], "12", 2), 2);
     RunUntil([] { return Calls() == "start stop end start "; });
@@ -170,7 +170,7 @@ TEST_F(EnabledWebServer, StartsWithTheEngineAndAgainWithAnotherConfiguration)
     Answer missing, present;
     EXPECT_EQ(UseConfigFile("/c/other.conf", &missing), kNoErr);
     RunUntil([&] { return missing.HasCome(); });
-    EXPECT_EQ(missing.err, kFailureErr) << "there is no such file";
+    EXPECT_EQ(missing.err, kFailureErr) << "a missing configuration file was accepted";
     RunUntil([] { return !IsOn(); });
     std::ofstream(RootFolder() + "/c/other.conf") << "Listen 80\n";
     EXPECT_EQ(UseConfigFile("/c/other.conf", &present), kNoErr);
@@ -212,7 +212,7 @@ protected:
 TEST_F(WebServerOfTheHost, FollowsItsConfiguration)
 {
     Tell(true, "");
-    EXPECT_EQ(Stored(), "none") << "the switch is kept with the configuration only";
+    EXPECT_EQ(Stored(), "none") << "without a configuration the switch must not be stored";
     EXPECT_EQ(Calls(), "");
     Tell({}, "Listen 80\n");
     RunUntil([] { return Calls() == "start "; });

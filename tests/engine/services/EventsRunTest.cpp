@@ -43,14 +43,14 @@ TEST_F(EventsRun, OneProgramWaitsForWhatAnotherSends)
         RunUntil([&] { return Get(listener, kTimeouts) == 1; });
         EXPECT_EQ(Get(listener, kListensError), 0) << Lines();
         EXPECT_EQ(Get(listener, kTotal), 55);
-        EXPECT_TRUE(IsActive(listener) && IsActive(sender)) << "nobody hears the sender any more";
+        EXPECT_TRUE(IsActive(listener) && IsActive(sender)) << "the listener or the sender has ended too early";
 
         const int32_t last = 77;
         RunUntil([&] { return Get<uint32_t>(listener, kSecond) != 0; });
         EXPECT_EQ(PostJQUserEvent(Get<uint32_t>(listener, kSecond), &last), kNoErr);
         RunUntil([&] { return !IsActive(listener) && !IsActive(sender); });
         EXPECT_EQ(Get(listener, kLast), last);
-        EXPECT_EQ(Get(sender, kFiresError), kArgErr) << "the event ended with the program that made it";
+        EXPECT_EQ(Get(sender, kFiresError), kArgErr) << "the event must end with the program that made it";
         EXPECT_GT(Get(sender, kSent), 10);
         EXPECT_FALSE(AnybodyWaits());
         RemoveUnit(sender);
@@ -222,7 +222,7 @@ TEST_F(EventsRun, SessionsOfLibrariesFireEvents)
     const int32_t count = 3;
     const void* data = &count;
     const uint32_t queue = (*wanted)->queue;
-    EXPECT_EQ(OMEventFired2(6, kRefUserDefined, kind, cls, 7, &data), kArgErr) << "nobody waits for that session";
+    EXPECT_EQ(OMEventFired2(6, kRefUserDefined, kind, cls, 7, &data), kArgErr) << "an event was accepted for a session that has no registration";
     EXPECT_EQ(OMEventFired2(5, kRefUserDefined, kind, cls, 7, &data), kNoErr);
     uint32_t ref = 0;
     AbstractEvent* const event = gEventOracle.GetEventData(queue, &ref);

@@ -73,7 +73,7 @@ TEST_F(TextFilesRun, WhatTheDiskRefusesLeavesNothing)
         }
         const SmallDisk disk(3, ENOSPC);
         EXPECT_EQ(Jot(line, false), kDiskIsFull) << length;
-        EXPECT_EQ(Contents(), "before\n") << "the new text takes its place when it is complete";
+        EXPECT_EQ(Contents(), "before\n") << "the file must change only when the new text is complete";
     }
     EXPECT_EQ(Jot("next\n"), kNoErr);
     EXPECT_EQ(Contents(), "before\nnext\n");

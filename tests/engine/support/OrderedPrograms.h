@@ -200,7 +200,7 @@ protected:
     void LetNeighbourComeOrGo(Sequence& sequence, bool mayFail)
     {
         Neighbour& one = sequence.OneOf(m_neighbours);
-        sequence.Note(one.name + std::string(one.unit ? " goes" : " comes"));
+        sequence.Note(one.name + std::string(one.unit ? " is removed" : " starts"));
         if (one.unit) {
             EXPECT_TRUE(mayFail || IsActive(one.unit) || !Get(one.unit, one.fault)) << one.name << " found the fault " << Get(one.unit, one.fault);
             return RemoveUnit(std::exchange(one.unit, nullptr));

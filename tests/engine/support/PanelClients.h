@@ -98,7 +98,7 @@ protected:
         StripChart* const chart = ChartAt(dataSpace->Header(), FindChartGroup(dataSpace->Header(), element)->Entries()[0].offset);
         RefreshFPDCOs(dataSpace, true, Refreshed::kAll);
         ClearChartHistory(dataSpace, element, 0);
-        EXPECT_EQ(chart->history.filled, 0) << "whoever hears of it late, or never";
+        EXPECT_EQ(chart->history.filled, 0) << "the chart's history must be empty at once, before its viewers are told";
         while (!chart->update.filled)
             ThSleep(1);
         RefreshFPDCOs(dataSpace, true, Refreshed::kAll);
@@ -126,7 +126,7 @@ protected:
             Send(*m_clients.back(), ref, leftOut, image);
             m_clients.pop_back();
             RunUntil([] { return AllFPConnections().size() == 1; });
-            EXPECT_FALSE(unit->m_instrState & ~state & (kKQNoPatching | kKQEditing | kKQNotReady)) << "others couldn't use it";
+            EXPECT_FALSE(unit->m_instrState & ~state & (kKQNoPatching | kKQEditing | kKQNotReady)) << "the unit was left in a state in which other clients can't use it";
             EXPECT_NE(unit->m_execution.GetKQExecState(), kKQBad);
             bystander.Say(kFPPing);
             (void)HearUntil(bystander, kFPPingReply);

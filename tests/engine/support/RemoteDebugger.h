@@ -29,7 +29,7 @@ public:
         constexpr size_t kFlagsOfNode = 8;
         const auto known = std::ranges::find(m_units, unit, &DebuggedUnit::name);
         if (known == m_units.end())
-            throw std::runtime_error("he hasn't got " + unit);
+            throw std::runtime_error("the debugger doesn't have the unit " + unit);
         m_client.SayOf(known->ref, kFPNodeFlagsRequest);
         const size_t nodes = Await(kFPNodeFlags).data.size() / kFlagsOfNode;
         Picture& picture = Add(known->debugger, known->ref, known->execution, known->unit);

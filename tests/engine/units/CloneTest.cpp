@@ -196,7 +196,7 @@ TEST_F(CloneTest, KeepsThePlacesOfCallersAndTheirNumbers)
     EXPECT_EQ(CloneFor(8, "Other.kq"), second);
     EXPECT_EQ(m_lines.Take(), std::vector<DebugLine>());
     Unpatch(second, 8, nullptr);
-    EXPECT_EQ(m_lines.Take().size(), 1u) << "nobody of that name calls it";
+    EXPECT_EQ(m_lines.Take().size(), 1u) << "an unknown caller's name must be reported";
 }
 
 TEST_F(CloneTest, NamesClonesAfterTheirOriginal)

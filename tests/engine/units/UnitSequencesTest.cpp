@@ -180,7 +180,7 @@ protected:
         } else if (const UnitPtr unit = Load(file)) {
             unit->refs.push_back(ref);
         } else {
-            ADD_FAILURE() << file << " has no file";
+            ADD_FAILURE() << file << " was opened, but isn't loaded";
         }
     }
     // Units that have waited for a callee keep it if it was loaded before memory ran out.
@@ -242,7 +242,7 @@ protected:
             EXPECT_EQ(Get(target, 0), unit->runs) << unit->name;
         } else if (unit->source == "tallies") {
             unit->often += 2 * (1 + input % 3);
-            EXPECT_EQ(Get(target, 1), unit->often) << "each place has an instance that begins as the file has it";
+            EXPECT_EQ(Get(target, 1), unit->often) << "each place of a call must have its own instance";
             EXPECT_EQ(Get(target, 2), unit->runs);
         } else {
             EXPECT_EQ(Get(target, unit->source == "sumthrice" ? 1 : unit->source == "sumtwice" ? 3 : 2), unit->Result(input)) << unit->name;

@@ -74,7 +74,7 @@ protected:
         gChoice = 0;
         RunningEngine::TearDown();
         EXPECT_FALSE(moduleFindByName("fqfl.out"));
-        EXPECT_FALSE(gWasOnMainLoop.exchange(false)) << "which serves everybody";
+        EXPECT_FALSE(gWasOnMainLoop.exchange(false)) << "the library was called on the main loop, where it holds up all programs";
     }
     // Keeps the main loop awake, as it isn't woken when other threads get something from the module.
     template <class Condition> static void RunUntil(Condition condition, std::source_location place = std::source_location::current())
@@ -740,7 +740,7 @@ protected:
         const int32_t waitForNew = int32_t(sequence.Below(2));
         if (!waitForNew && feed.unread.empty() && !feed.last)
             return;  // the read would wait for the first value
-        sequence.Note(waitForNew ? "read a new one" : "read");
+        sequence.Note(waitForNew ? "read a new value" : "read");
         const auto read = [&] { return Finish(feed, Read(feed, 0, waitForNew)); };
         if (!m_isDisturbed)
             EXPECT_EQ(read(), kNoErr);

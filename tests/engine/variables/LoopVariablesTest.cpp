@@ -36,7 +36,7 @@ TEST_F(LoopVariables, AnswerWithoutTheirModules)
     EXPECT_FALSE(unit->IsBad());
     RunToEnd(unit);
     EXPECT_EQ(Get(unit, kCellError), fq::variable::kNoSinglePointLibraryErr);
-    EXPECT_EQ(Get(unit, kBufferError), LoadFifoLibrary() ? kNoFifoLibraryErr : kNoErr) << "it stays for good once a test before has loaded it";
+    EXPECT_EQ(Get(unit, kBufferError), LoadFifoLibrary() ? kNoFifoLibraryErr : kNoErr) << "the error depends on whether an earlier test has loaded the library";
     EXPECT_EQ(Get(unit, kRateError), fq::variable::kNoPubSubLibraryErr);
     EXPECT_EQ(Get(unit, kFarError), fq::variable::kNoPubSubLibraryErr);
     RemoveUnit(unit);

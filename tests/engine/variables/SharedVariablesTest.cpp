@@ -109,13 +109,13 @@ TEST_F(SharedVariables, AreMadeAnewWhenTheOneThatDecidedHasGone)
     EXPECT_EQ(Add(unit, 4), 4);
     EXPECT_EQ(Add(second, 3), 7);
     Gexon* const third = Load("level.kq", "third.kq");
-    EXPECT_EQ(Add(third, 1), 8) << "one for those who waited and who came later";
+    EXPECT_EQ(Add(third, 1), 8) << "units loaded before and after the variable was usable must share one value";
     RemoveUnit(third);
     Gexon* const late = Load("otherlevel.kq");
     EXPECT_TRUE(late->IsBad());
     RemoveUnit(unit);
     RemoveUnit(second);
-    EXPECT_FALSE(late->IsBad()) << "now it decides";
+    EXPECT_FALSE(late->IsBad()) << "the only unit left must decide the variable's type";
     RunToEnd(late);
     RemoveUnit(late);
     EXPECT_EQ(Variable(), nullptr);
@@ -295,7 +295,7 @@ private:
         for (const User& other : m_users)
             if (other.value == user.value && other.kind == kAdds && other.IsGood()) {
                 user.value->level = Add(other.unit, 0);
-                EXPECT_TRUE(user.value->level >= before && user.value->level <= before + 1000) << user.value->level << " after " << before;
+                EXPECT_TRUE(user.value->level >= before && user.value->level <= before + 1000) << user.value->level << " is no possible level after " << before;
                 return;
             }
         if (user.kind != kTakesItForAnother) {

@@ -111,7 +111,7 @@ TEST(ChartHistory, TakesWholeLines)
     EXPECT_EQ(ring.Counts(), Numbers({1, 1, 1}));
     EXPECT_EQ(ring.Words()[1], 3);
     EXPECT_EQ(shown.scales, 1);
-    EXPECT_EQ(shown.resets, 1) << "who shows it would miss new lines";
+    EXPECT_EQ(shown.resets, 1) << "the chart's viewers weren't told to start anew, and would miss new lines";
 
     wider.Words()[1] = 0x30000000;  // the size of four such lines would wrap
     EXPECT_EQ(SpectroAccum(4, 8, {&wider.buffer}, &ring, {}), kMemErr);
@@ -180,7 +180,7 @@ TEST(ChartHistory, LeavesOutEmptyWaveformsAndFollowsTime)
     EXPECT_EQ(shown.resets, 1);
     const Waveform together[] = {Waveform(5, 3), Waveform(5, 3), Waveform(5, 3)};
     EXPECT_EQ(NonFlatChartHistoryAppend(size, 8, together, 3, &ring, type, {}), kNoErr);
-    EXPECT_EQ(ring.Counts(), Numbers({3, 3, 3})) << "those of one call belong together";
+    EXPECT_EQ(ring.Counts(), Numbers({3, 3, 3})) << "overlapping waveforms of one call must all be kept";
     EXPECT_EQ(shown.resets, 2);
     for (int32_t i = 0; i < 4; i++)
         type.DeflateDatum(*ring.buffer + 8 + i * size, 0);
@@ -223,7 +223,7 @@ TEST(ChartHistory, TakesALineOfWaveforms)
     const ChartLines source = {&line.buffer, true, &type};
     EXPECT_EQ(SpectroAccum(size, 8, {&line.buffer, true}, &ring, {}), kArgErr);
     EXPECT_EQ(SpectroAccum(size, 8, source, &ring, {}), kNoErr);
-    EXPECT_EQ(ring.Counts(), Numbers({0, 0, 0})) << "all were empty";
+    EXPECT_EQ(ring.Counts(), Numbers({0, 0, 0})) << "empty waveforms must not be added";
     const Waveform values(0, 3);
     waveforms[1].values = values.values;
     waveforms[1].step = 1;
@@ -231,7 +231,7 @@ TEST(ChartHistory, TakesALineOfWaveforms)
         waveforms[1].start = ATime128(time);
         EXPECT_EQ(SpectroAccum(size, 8, source, &ring, {}), kNoErr);
     }
-    EXPECT_EQ(ring.Counts(), Numbers({1, 1, 1})) << "the last one began before the one before it ended";
+    EXPECT_EQ(ring.Counts(), Numbers({1, 1, 1})) << "a waveform that overlaps the one before must replace it";
     EXPECT_EQ(shown.resets, 1);
     for (int32_t i = 0; i < 4; i++)
         type.DeflateDatum(*ring.buffer + 8 + i * size, 0);

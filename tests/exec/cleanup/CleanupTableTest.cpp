@@ -66,7 +66,7 @@ TEST_F(CleanupTableTest, AProcedureThatIsHandedOverWaitsForTheOtherUnit)
     other.MakeReady();
     EXPECT_EQ(Register(unit, 1, kCleanupOnIdle), 1);
     EXPECT_EQ(HandOverCleanupProc(other.Unit(), Note, Argument(1)), 1);
-    EXPECT_EQ(HandOverCleanupProc(other.Unit(), Note, Argument(2)), 1) << "nobody had it";
+    EXPECT_EQ(HandOverCleanupProc(other.Unit(), Note, Argument(2)), 1) << "a procedure that no unit had registered wasn't added";
     CallCleanupProcsNow(unit.dataSpace);
     EXPECT_TRUE(s_calls.empty());
     CallCleanupProcsNow(other.dataSpace);

@@ -74,7 +74,7 @@ TEST(TableCheck, TakesUnusualLayouts)
              unit.Panel(0).opTmi = unit.Add(TDRCluster(TDWCluster(nullptr)));
              unit.Add(GetfD());
          }},
-        {"an element that nobody connects, without a pointer", [](CheckedKQ& unit) { unit.Panel(2).connNum = -1, unit.Panel(2).valueSlot = 0; }},
+        {"an element that isn't connected, without a pointer", [](CheckedKQ& unit) { unit.Panel(2).connNum = -1, unit.Panel(2).valueSlot = 0; }},
         {"a run that never begins by itself, for which an element has no pointer", [](CheckedKQ& unit) {
              unit.isSubroutine = true;
              unit.Init().countE = 1;

@@ -135,14 +135,14 @@ TEST(Debuggee, PausesWhereTheMarksSaySo)
         {"nothing", 0, 0, 0, false, 0, 0, 0, 0},
         {"a step reports its own node", 0, kNodeStep, kNodeStep, true, 1, 9, 1, 0},
         {"highlighting", 0, kNodeHilite, kNodeHilite, true, 0, 0, 0, 0},
-        {"a break point stays", 0, kNodeBreak, kNodeBreak, true, 0x10, 9, 1, 0x10},
-        {"a temporary one goes", 0, kNodeTempBreak | kNodeHilite, kNodeHilite, true, 4, 9, 1, 4},
-        {"a wire's at the node's start", 0, kNodeSignalBreak, kNodeSignalBreak, false, 0, 0, 0, 0},
-        {"a wire's", 1, kNodeSignalBreak, kNodeSignalBreak, true, 0, 2, 1, 8},
-        {"put off till later", 1, kNodePauseLater, kNodePauseLater, false, 0, 0, 0, 0},
-        {"afterwards it is put off", 2, kNodeTempBreak, kNodePauseLater, false, 0, 0, 0, 0},
-        {"and then comes once", 0, kNodePauseLater, 0, true, 0x40, 9, 1, 0x40},
-        {"afterwards highlighting shows", 2, kNodeHilite, kNodeHilite, true, 0, 0, 0, 0},
+        {"a break point remains", 0, kNodeBreak, kNodeBreak, true, 0x10, 9, 1, 0x10},
+        {"a temporary break point is removed", 0, kNodeTempBreak | kNodeHilite, kNodeHilite, true, 4, 9, 1, 4},
+        {"a wire's break point, at the node's start", 0, kNodeSignalBreak, kNodeSignalBreak, false, 0, 0, 0, 0},
+        {"a wire's break point, when the wire has its value", 1, kNodeSignalBreak, kNodeSignalBreak, true, 0, 2, 1, 8},
+        {"a delayed pause, too early", 1, kNodePauseLater, kNodePauseLater, false, 0, 0, 0, 0},
+        {"a break point behind the node is delayed", 2, kNodeTempBreak, kNodePauseLater, false, 0, 0, 0, 0},
+        {"a delayed pause comes once", 0, kNodePauseLater, 0, true, 0x40, 9, 1, 0x40},
+        {"highlighting behind the node", 2, kNodeHilite, kNodeHilite, true, 0, 0, 0, 0},
     };
     DebuggedKQ unit;
     Debugger debugger(unit);

@@ -70,7 +70,7 @@ TEST_F(Mirrored, TheClientFollowsTheServer)
     server.SetKQIdle();
     EXPECT_EQ(client.GetKQExecState(), uint32_t(kKQIdle));
     EXPECT_FALSE(client.GetKQFreeRun());
-    EXPECT_EQ(m_toServer.sent, 0) << "what came from the server went back";
+    EXPECT_EQ(m_toServer.sent, 0) << "a change that came from the server was sent back to it";
     server.SetKQIdle();
     const int32_t sent = m_toClient.sent;
     server.UpdateRunningState();  // the client doesn't need this
@@ -98,7 +98,7 @@ TEST_F(Mirrored, TheServerFollowsTheClient)
         for (const uint32_t told : {uint32_t(kKQBad), uint32_t(kKQReserved)}) {
             m_server.execution.execState = KQExecState(own);
             m_client.execution.SetKQExecState(KQExecState(told), false);
-            EXPECT_EQ(m_server.execution.GetKQExecState(), own == kKQIdle && told == kKQBad ? told : own) << "whether it is in use is known there";
+            EXPECT_EQ(m_server.execution.GetKQExecState(), own == kKQIdle && told == kKQBad ? told : own) << "only an idle unit may become bad";
         }
     m_server.execution.execState = kKQIdle;
     DebugLines reports;

@@ -142,7 +142,7 @@ protected:
         int32_t out = 0;
         EXPECT_EQ(ReserveKQEPDS(m_entryPoint, &header, nullptr), kNoErr);
         KQParam* const params = header->paramTable->Params();
-        EXPECT_EQ(params[0].size | params[1].size, 0u) << "the caller passes both, whatever the one before did";
+        EXPECT_EQ(params[0].size | params[1].size, 0u) << "the parameters still have the sizes of the caller before";
         *static_cast<int32_t*>(params[0].value) = in;
         EXPECT_EQ(CallKQEntryOnECTX(header, nullptr, 0), kNoErr);
         out = *static_cast<int32_t*>(params[1].value);

@@ -99,7 +99,7 @@ TEST(DisplayPacket, EmptiesTheUpdateRingWithoutXValues)
 TEST(DisplayPacket, StaysInsideDamagedRecords)
 {
     Charted unit;
-    EXPECT_EQ(PacketOf(unit, 1, {}), Numbers({0, 0})) << "an empty text, and no chart";
+    EXPECT_EQ(PacketOf(unit, 1, {}), Numbers({0, 0})) << "the packet must have an empty text and no chart";
     EXPECT_EQ(PacketOf(unit, 2, {}), Numbers());
     unit.Write({1, 2, 3});
     const StripChart sound = unit.Chart();
@@ -120,7 +120,7 @@ TEST(DisplayPacket, StaysInsideDamagedRecords)
     EXPECT_EQ(PacketOf(unit, 0, {}), Numbers());
     FindChartGroup(unit.Header(), 0)->count = 9999;
     EXPECT_EQ(FindChartGroup(unit.Header(), 0), nullptr);
-    EXPECT_EQ(PacketOf(unit, 0, {}), Numbers()) << "a chart without histories";
+    EXPECT_EQ(PacketOf(unit, 0, {}), Numbers()) << "a chart without histories must not be in the packet";
 }
 
 TEST(ChartTransfer, ForgetsNothingThatWasNotWritten)

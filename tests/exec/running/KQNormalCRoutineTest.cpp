@@ -58,7 +58,7 @@ TEST(KQNormalCRoutine, AnswersTheCodeOfACalledUnit)
         uintptr_t status;
         std::vector<int32_t> events;
     } cases[] = {
-        {"nobody wants a notice", kStagePanelNotice, nullptr, 0, 0, kRunGoesOn, {}},
+        {"no program wants a notice", kStagePanelNotice, nullptr, 0, 0, kRunGoesOn, {}},
         {"the panel opens", kStagePanelNotice, nullptr, 2, 0, kRunWaits, {1}},
         {"reset before the notice", kStagePanelNotice, nullptr, 2, 1, kRunIsReset, {}},
         {"reset as a whole", kStagePanelNotice, &DSHeader::resetWithoutElement, 0, 1, kRunGoesOn, {}},
@@ -182,7 +182,7 @@ TEST(KQNormalCRoutine, TellsOfTheEndOnceThereIsMemory)
     DSHeader* const header = unit.MakeReady();
     QElement& go = header->goElement;
     EXPECT_EQ(RunStageOf(header, go, kStageFinish), 0u);
-    EXPECT_EQ(RemESystemRunQ(GetESystem(int32_t(header->systemIndex)), &go), 1) << "it tries again";
+    EXPECT_EQ(RemESystemRunQ(GetESystem(int32_t(header->systemIndex)), &go), 1) << "the stage failed, so it must be tried again";
     events.err = kNoErr;
     EXPECT_EQ(RunStageOf(header, go, go.stage), 0u);
     EXPECT_EQ(events.codes, std::vector<int32_t>{6});

@@ -76,7 +76,7 @@ TEST(FileInputBuf, LeavesTheFileBehindWhatWasTaken)
     EXPECT_EQ(Position(file), 9'006);
     {
         FileInputBuf buffer(file);
-        EXPECT_EQ(buffer.GetSize(), 994u) << "of what it can give";
+        EXPECT_EQ(buffer.GetSize(), 994u) << "the size must be what is left in the file";
         MgErr err = 0;
         uint32_t actual = 0;
         EXPECT_NE(buffer.GetDataPointer(5'000, err, &actual), nullptr);

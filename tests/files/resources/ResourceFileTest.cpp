@@ -247,7 +247,7 @@ TEST(ResourceFile, AnInterruptedSaveLeavesTheOldOrTheNewFile)
         disk.writesLeft = writes;
         MgErr err = file.RUpdateFile();
         std::string left = ContentsOf(disk);
-        EXPECT_TRUE(left == kHandMadeContents || left == newContents) << writes << " writes: " << left;
+        EXPECT_TRUE(left == kHandMadeContents || left == newContents) << writes << " writes left a damaged file: " << left;
         EXPECT_EQ(Contents(file), newContents) << writes;  // changes that aren't saved stay in memory
         disk.writesLeft = INT32_MAX;
         EXPECT_EQ(file.RUpdateFile(), 0);
@@ -444,7 +444,7 @@ TEST(ResourceFile, MayLieInAnotherComponentsCache)
     EXPECT_EQ(Contents(*file), kHandMadeContents);
     EXPECT_EQ(file->RCloseFile(), kNoErr);
     delete file;
-    EXPECT_EQ(open("cached.rsc", 0, &file), kNotFoundErr) << "who writes needs the file itself";
+    EXPECT_EQ(open("cached.rsc", 0, &file), kNotFoundErr) << "a file that exists only in the cache was opened for writing";
     EXPECT_EQ(open("other.rsc", 1, &file), kNotFoundErr);
     g_isFileAlreadyInCachePtr = nullptr;
 }

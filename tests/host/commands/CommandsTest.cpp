@@ -45,18 +45,18 @@ TEST_F(HostCommands, ChangeTheStateOfUnits)
     EXPECT_EQ(Ask(kOpSetOrClearKQFlags, "", {1, kSuspend}).header.opCode, kOpSetOrClearKQFlagsEJQ);
     EXPECT_TRUE(m_unit->m_execution.IsSuspendOnCall());
     EXPECT_TRUE(Header()->suspendOnCall);
-    EXPECT_TRUE(Header()->needsDebugCheck) << "calls don't look at it otherwise";
+    EXPECT_TRUE(Header()->needsDebugCheck) << "calls must check the data space for debuggers";
     Ask(kOpSetOrClearKQFlags, "", {0, kSuspend});
     EXPECT_FALSE(Header()->suspendOnCall);
     m_unit->m_persistFlags1 |= kKQBadSubKQLink;
     Ask(kOpSetOrClearKQFlags, "", {0, ~0u});
-    EXPECT_TRUE(m_unit->IsBad(kAllKQErrors)) << "it would run without the unit that it calls";
+    EXPECT_TRUE(m_unit->IsBad(kAllKQErrors)) << "a host must not clear the error of a unit that lacks a callee";
     m_unit->m_persistFlags1 &= ~kKQBadSubKQLink;
     EXPECT_EQ(Ask(kOpSetKQState, "", {0x80001, 1}).header.error, kNoErr);
     EXPECT_EQ(m_unit->m_instrState, kKQEditing | kKQAfterProbesOn);
     m_unit->m_execution.execState = kKQActive;
     Ask(kOpSetKQState, "", {0, kKQIdle});
-    EXPECT_EQ(m_unit->m_execution.GetKQExecState(), kKQActive) << "the host hasn't heard yet that it runs";
+    EXPECT_EQ(m_unit->m_execution.GetKQExecState(), kKQActive) << "a host that doesn't know yet that the unit runs has marked it as idle";
     m_unit->m_execution.execState = kKQIdle;
     EXPECT_EQ(Ask(kOpResetKQ, "", {}, 999).header.error, 1026);
 }
@@ -289,7 +289,7 @@ TEST_F(HostCommands, AreAnsweredWhateverFails)
             } catch (const std::runtime_error&) {
                 isAnswered = hasFailed;
             }
-            EXPECT_TRUE(isAnswered) << GetOpCodeName(RTOpCode(opCode)) << ", after " << after << " allocations";
+            EXPECT_TRUE(isAnswered) << GetOpCodeName(RTOpCode(opCode)) << " wasn't answered, with no memory after " << after << " allocations";
         }
     }
 }

@@ -80,7 +80,7 @@ TEST_F(Downloads, TakeSignaturesWhoseLengthIsWrong)
             host.Tell(kOpDownloadManifest, manifest);
             (void)host.HearUntil(kOpRequestLinkObjImage);
             host.Tell(kOpDownLoadImage, image, 77);
-            EXPECT_EQ(host.HearUntil(kOpDownLoadAck).error, 1003) << "as above";
+            EXPECT_EQ(host.HearUntil(kOpDownLoadAck).error, 1003) << "the unit must have the same error as in the answer before";
         });
     ExpectCleanHandling();
 }
@@ -186,7 +186,7 @@ TEST_F(Downloads, EndWhenThereIsNoMemoryForAnImage)
                 host.Tell(kOpDownLoadImage, image, 77);
                 EXPECT_NE(host.HearUntil(kOpDownloadManifestAck).error, kNoErr);
             } catch (const std::runtime_error&) {
-                EXPECT_LT(left, 0) << "it has let him go";
+                EXPECT_LT(left, 0) << "the engine disconnected the host although no allocation had failed";
             }
             gAllocRefuseProc = nullptr;
         });

@@ -199,7 +199,7 @@ TEST_F(Packets, ShowPanelValues)
     const Message update = Sent();
     EXPECT_EQ(update.tail, (Bytes() << 77).text);
     EXPECT_EQ(std::vector(update.header.args, update.header.args + 3), (std::vector<uint32_t>{0, 4, 0}));
-    EXPECT_EQ(m_hosts.back()->ReceiveMessage().header.opCode, kOpPingFromEJQ) << "he may set it himself before he has seen it";
+    EXPECT_EQ(m_hosts.back()->ReceiveMessage().header.opCode, kOpPingFromEJQ) << "the host must be asked whether it has seen the value, because it may set it itself";
     Make(kOpScheduleUpdateDCODisplay).args[0] = 99;
     ExpectNothingSent();
 }

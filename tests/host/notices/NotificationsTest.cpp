@@ -121,7 +121,7 @@ TEST_F(PanelCatchesUp, OnlyAtHostsThatKnowTheUnit)
 {
     ConnectAndEstablish();
     Synchronize();
-    EXPECT_TRUE(m_protocol->ListedConnection()->pendingSyncs.empty()) << "nobody would answer";
+    EXPECT_TRUE(m_protocol->ListedConnection()->pendingSyncs.empty()) << "the engine waits for an answer that no host would send";
     EXPECT_TRUE(GoesOn());
 }
 
@@ -129,7 +129,7 @@ TEST_F(PanelCatchesUp, UntilTheHostClosesTheUnit)
 {
     ConnectAndAttach();
     Synchronize();
-    EXPECT_FALSE(GoesOn()) << "the host has to answer";
+    EXPECT_FALSE(GoesOn()) << "the program must wait for the host's answer";
     EXPECT_EQ(CloseChannel(m_protocol->ListedConnection(), LinkObjOfDataSpace(Space())->GetEjqChannel()), kNoErr);
     EXPECT_TRUE(GoesOn());
 }

@@ -24,7 +24,7 @@ protected:
         taskInfoGet(0, &info);
         setName("tRenamed");
         EXPECT_EQ(taskNameToId("tRenamed"), taskIdSelf());
-        EXPECT_NE(uselocale(nullptr), LC_GLOBAL_LOCALE) << "an outside library may change that";
+        EXPECT_NE(uselocale(nullptr), LC_GLOBAL_LOCALE) << "the thread must have its own locale, as external libraries may change the global one";
         return 0;
     }
 };

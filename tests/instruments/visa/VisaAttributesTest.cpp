@@ -40,7 +40,7 @@ TEST_F(AttributesTest, AreSetAndRead)
     EXPECT_EQ(Get(kVisaResourceName, &name.h, kTCString), 0);
     EXPECT_EQ(name.Str(), "GPIB2::5::INSTR");
     EXPECT_LT(Get(1, &timeout, kTCUInt32), 0);
-    EXPECT_EQ(timeout, 700u) << "an error leaves it";
+    EXPECT_EQ(timeout, 700u) << "a failed read must leave the value unchanged";
 }
 
 TEST_F(AttributesTest, AnEmptyTextIsOneToo)
@@ -92,7 +92,7 @@ TEST_F(AttributesTest, LocksKeepOthersOut)
     EXPECT_EQ(VisaUnlock(second, &m_types, 0), 0);
     EXPECT_EQ(VisaUnlock(m_refnum, &m_types, 0), 0);
     EXPECT_EQ(Lock(m_refnum, kVisaExclusiveLock, LText("unused"), &key), 0);
-    EXPECT_EQ(key.Str(), "mine") << "an exclusive lock has no key";
+    EXPECT_EQ(key.Str(), "mine") << "an exclusive lock must leave the key unchanged";
     EXPECT_THAT(m_standIn.TakeLog(), HasSubstr(", 1, 0, -)\n"));
     EXPECT_EQ(VisaUnlock(m_refnum, &m_types, 0), 0);
     EXPECT_LT(VisaUnlock(m_refnum, &m_types, 0), 0);

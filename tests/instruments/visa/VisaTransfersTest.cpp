@@ -156,7 +156,7 @@ TEST_F(VisaTransfersTest, OfOneSessionKeepApart)
     EXPECT_EQ(reading.deadline, kVisaNoTimeout);
     uint32_t written = 0;
     EXPECT_EQ(VisaWrite(m_refnum, text.h, &written, &writing, &m_types, 0), kNoErr);
-    EXPECT_EQ(Read(&answer, &reading, kVisaIOPolls), kNoErr) << "takes the end of the other one, too";
+    EXPECT_EQ(Read(&answer, &reading, kVisaIOPolls), kNoErr) << "polling the read must also accept the end of the write";
     EXPECT_EQ(reading.pending, 1u);
     writing.mode = kVisaIOPolls;
     EXPECT_EQ(VisaWrite(m_refnum, text.h, &written, &writing, &m_types, 0), kNoErr);
@@ -201,7 +201,7 @@ TEST_F(VisaTransfersTest, ThatCannotBeEndedHurtNobody)
     EXPECT_EQ(Write("*IDN?"), 0);
     EXPECT_EQ(Read(&answer, &state, kVisaIOStarts), kNoErr);
     EXPECT_EQ(PollToEnd(&answer, &state), kNoErr);
-    EXPECT_EQ(answer.Str(), "SIM,5\n") << "its own";
+    EXPECT_EQ(answer.Str(), "SIM,5\n") << "the program must receive its own answer";
     EXPECT_EQ(Write("HEAR"), 0);
     while (!m_refnum->visaRecord->transfers.empty()) {
         EXPECT_EQ(Read(&answer, &state, kVisaIOStarts), kNoErr);
@@ -222,10 +222,10 @@ TEST_F(VisaTransfersTest, WithoutASessionAreOver)
     EXPECT_EQ(Read(&answer, &state, kVisaIOAborts), kVisaInvalidObject);
     EXPECT_EQ(state.status, 0);
     EXPECT_EQ(state.pending, 0u);
-    EXPECT_EQ(m_standIn.OpenObjects(), 0) << "asking opens nothing";
+    EXPECT_EQ(m_standIn.OpenObjects(), 0) << "asking for the state must not open a session";
     state = {.status = 0, .mode = kVisaIOPolls, .pending = 1, .deadline = kVisaNoTimeout};
     EXPECT_EQ(VisaRead(nullptr, &answer.h, 100, &m_count, &state, &m_types, 0), kVisaInvalidObject);
-    EXPECT_EQ(state.pending, 0u) << "a program that was stopped runs with another refnum";
+    EXPECT_EQ(state.pending, 0u) << "a stopped program's transfer must not remain pending for another refnum";
 }
 
 // A clump without a transfer of its own must neither take nor end the transfers of others.
@@ -254,7 +254,7 @@ TEST_F(VisaTransfersTest, KeepTheirMemoryWhenTheRefnumGoes)
         const ThMutexHolder hold(gRefObjMutex);
         VForgetRecord(m_refnum);
     }
-    EXPECT_EQ(DSCheckHandle(data), kNoErr) << "the library still reads";
+    EXPECT_EQ(DSCheckHandle(data), kNoErr) << "the memory was released while the library still reads into it";
     EXPECT_EQ(CloseVisaObject(session), 0);
 }
 
@@ -281,7 +281,7 @@ TEST_F(VisaTransfersTest, DoNotBeginOnASessionThatIsClosedMeanwhile)
     VisaIOState state{};
     EXPECT_EQ(Read(&answer, &state, kVisaIOStarts), kNoErr);
     EXPECT_EQ(state.pending, 0u);
-    EXPECT_EQ(state.status, kVisaInvalidObject) << "it isn't an empty answer";
+    EXPECT_EQ(state.status, kVisaInvalidObject) << "the error was reported as an empty answer";
     EXPECT_EQ(answer.h, nullptr);
 }
 
@@ -313,7 +313,7 @@ TEST_F(VisaTransfersTest, MayEndBeforeTheirNumberIsKnown)
     EXPECT_EQ(writing.pending, 0u);
     EXPECT_EQ(written, 6u);
     EXPECT_EQ(Read(&second, &readingToo, kVisaIOPolls), kNoErr);
-    EXPECT_EQ(readingToo.pending, 1u) << "there is no answer yet";
+    EXPECT_EQ(readingToo.pending, 1u) << "the read must still wait, as there is no answer yet";
 }
 
 // The library may reuse a transfer's number once it has reported the end, even before the clump has polled for it.
@@ -367,11 +367,11 @@ TEST_F(VisaTransfersTest, KeepTheirMemoryWhileNobodyKnowsWhoseEndItWas)
     EXPECT_EQ(VisaWrite(m_refnum, text.h, &written, &writing, &m_types, 0), kNoErr);
     EXPECT_EQ(PollToEnd(&answer, &reading), kNoErr);  // receives the end of the write
     EXPECT_NE(answer.h, memory);
-    EXPECT_EQ(DSCheckHandle(memory), kNoErr) << "the library still reads";
+    EXPECT_EQ(DSCheckHandle(memory), kNoErr) << "the memory was released while the library still reads into it";
     EXPECT_EQ(Write("*IDN?"), 0);
     for (writing.mode = kVisaIOPolls; writing.pending;)
         EXPECT_EQ(VisaWrite(m_refnum, text.h, &written, &writing, &m_types, 0), kNoErr);
-    EXPECT_NE(DSCheckHandle(memory), kNoErr) << "two transfers, two ends";
+    EXPECT_NE(DSCheckHandle(memory), kNoErr) << "the memory must be released once both transfers have ended";
     EXPECT_TRUE(m_refnum->visaRecord->transfers.empty());
 }
 

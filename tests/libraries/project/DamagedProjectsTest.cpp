@@ -17,7 +17,7 @@ TEST_F(ProjectTest, DamagedFilesAreRefusedOrUnderstood)
     ASSERT_EQ(Load(sound), kYesResult);
     ASSERT_EQ(m_document->SetUrl(u"/c/p/a.jqproj"), kYesResult);
     for (size_t length = 0; length < sound.size(); length++)
-        EXPECT_LT(Load(sound.substr(0, length)), 0) << length << " of " << sound.size() << " bytes";
+        EXPECT_LT(Load(sound.substr(0, length)), 0) << length << " of " << sound.size() << " bytes were accepted as a project";
     std::mt19937 random(20);
     auto below = [&](size_t limit) { return size_t(random() % limit); };
     int read = 0;

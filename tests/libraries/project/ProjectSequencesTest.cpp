@@ -133,7 +133,7 @@ protected:
             hasDone = IsDone(call);
             mayFail = disturbance.HasHappened();
         }
-        EXPECT_TRUE(hasDone == canBe || (canBe && mayFail)) << "has " << (hasDone ? "" : "not ") << "been done";
+        EXPECT_TRUE(hasDone == canBe || (canBe && mayFail)) << "the operation has " << (hasDone ? "" : "not ") << "been done, against expectation";
         return hasDone;
     }
 

@@ -84,5 +84,5 @@ TEST_F(SavedPlaces, DontOverlap)
         EXPECT_EQ(Read(caller, kNamed, offset), kCorruptErr) << offset;
     EXPECT_EQ(Read(caller, kNamed, kFirst + 4), kNoErr);
     EXPECT_EQ(Read(caller, kCall, kFirst + 16), kNoErr);
-    EXPECT_EQ(Read(caller, kCall, kFirst + 16), kNoErr) << "the same one twice does no harm";
+    EXPECT_EQ(Read(caller, kCall, kFirst + 16), kNoErr) << "reading the same place twice failed";
 }

@@ -48,7 +48,7 @@ TEST_F(Archive, KeepsFilesUnderNamesAndNumbers)
     EXPECT_EQ(AddText(m_archive, "three", "second", kAddTopLevel), 2);
     EXPECT_EQ(Extract("one"), "first");
     EXPECT_EQ(Extract("three"), "second");
-    EXPECT_EQ(Extract("Three"), "error 15") << "names must match in every letter";
+    EXPECT_EQ(Extract("Three"), "error 15") << "names must be compared with upper and lower case";
 
     CFInfoRec info;
     ASSERT_EQ(ArcGetInfoRefNum(m_archive, GetADEntryForName(m_archive, PText("three")), &info), kNoErr);
@@ -128,7 +128,7 @@ TEST_F(Archive, RefusesDirectoriesThatReachTooFar)
     uint8_t& length = const_cast<uint8_t&>(last->Name()[0]);
     for (const int32_t tooLong : {8, 255}) {
         length = uint8_t(tooLong);
-        EXPECT_EQ(directory.Read(m_archive), kCorruptErr) << "its name goes on behind the end";
+        EXPECT_EQ(directory.Read(m_archive), kCorruptErr) << "a name that continues behind the directory's end was accepted";
     }
     length = 3;
     EXPECT_EQ(GetADEntryForName(m_archive, PText("one")), last);
@@ -168,7 +168,7 @@ TEST_F(Archive, StaysOpenForTheNextUser)
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "Multiple people are referencing an archive being flushed."}}));
     const auto isOpen = [](int32_t refnum) { return GetADEntryForName(refnum, PText("a.txt")) != nullptr; };
     EXPECT_EQ(CloseArchive(first), kNoErr);
-    EXPECT_TRUE(isOpen(first)) << "one user is left";
+    EXPECT_TRUE(isOpen(first)) << "the archive was closed although it has another user";
     EXPECT_EQ(CloseArchive(again), kNoErr);
     EXPECT_FALSE(isOpen(first));
 
@@ -195,7 +195,7 @@ TEST_F(Archive, GivesFilesByPath)
     uint8_t text[256];
     Put("/c/out.txt", "mine");
     EXPECT_EQ(ArchiveMoveFile(inside, &out, text, kArchiveMove, &type), kNotSupportedErr);
-    EXPECT_EQ(Get("/c/out.txt"), "mine") << "nothing has moved";
+    EXPECT_EQ(Get("/c/out.txt"), "mine") << "a failed move overwrote the target";
     EXPECT_EQ(FRemoveUseArc(inside), kNotSupportedErr);
 
     UHandle contents = nullptr;

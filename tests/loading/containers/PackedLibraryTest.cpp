@@ -242,7 +242,7 @@ TEST_F(PackedLibrary, FindsItemsByPathAndByName)
     EXPECT_EQ(FindPlace(PathOf("/c/Motor.jqlibp/Moved/Sub.txt"), nullptr).error, kNotFoundErr);
     EXPECT_EQ(FindPlace(PathOf("/c/Motor.jqlibp/Drivers/Own.txt"), nullptr).exists, kFileThere);
     EXPECT_FALSE(FindPlace(PathOf("/c/plain/Own.txt"), nullptr).exists);
-    EXPECT_GT(FindPlace(PathOf("/c/Motor.jqlibp/FQ_Embedded_Library.xml"), nullptr).info.modified, ZipImage::kDate) << "it is as old as the library";
+    EXPECT_GT(FindPlace(PathOf("/c/Motor.jqlibp/FQ_Embedded_Library.xml"), nullptr).info.modified, ZipImage::kDate) << "the file must have the date of its library";
 
     PathRef found;
     ASSERT_EQ(JQLibpFindQualifiedName(PathOf("/c/Motor.jqlibp"), NameOf("motor.jqlibp:class.jqclass:In.txt"), &found), kNoErr);
@@ -259,7 +259,7 @@ TEST_F(PackedLibrary, TellsItemsApartByTheirCase)
     PutLibrary("/c/Two.jqlibp", 14, 2, true, ZipImage().Add("Upper.txt", "upper", ":Sub.txt").Add("lower.txt", "lower", ":sub.txt"));
     EXPECT_EQ(Read(FindPlace(IdentityOf("Two.jqlibp:sub.txt", "/c/Two.jqlibp/Moved/sub.txt"))), "lower");
     const std::shared_ptr<PackedContainer> library = OpenPackedLibrary(PathOf("/c/Two.jqlibp"));
-    EXPECT_TRUE(library->Exports("two.jqlibp:sub.txt")) << "disks find its file in any case";
+    EXPECT_TRUE(library->Exports("two.jqlibp:sub.txt")) << "an exported file must be found with upper and lower case letters";
     EXPECT_FALSE(library->Exports("Two.jqlibp:SUB.txt"));
 }
 

@@ -150,7 +150,7 @@ TEST_F(ZipFiles, IsNotDamagedWhenMemoryIsShort)
             err = zip.Read(*entry, contents.Slot());
         hasFailed = gMallocsLeft < 0;
         gMallocsLeft = -1;
-        ASSERT_TRUE(!err || (err == kMemErr && hasFailed)) << err << " after " << after;
+        ASSERT_TRUE(!err || (err == kMemErr && hasFailed)) << err << " although only memory ran out, after " << after;
         EXPECT_EQ(!err, contents.Get() != nullptr);
     }
 }

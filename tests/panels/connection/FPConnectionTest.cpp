@@ -246,9 +246,9 @@ TEST_F(PanelClients, WaitingMessagesReplaceEachOther)
     EXPECT_FALSE(add(queue, kFPControlValue, 1, 0));
     EXPECT_TRUE(add(queue, kFPKQState, 1, 0));
     EXPECT_TRUE(add(queue, kFPControlValue, 2, 0));
-    EXPECT_TRUE(add(queue, kFPKQState, 1, 0)) << "behind what led to it";
+    EXPECT_TRUE(add(queue, kFPKQState, 1, 0)) << "a state must be sent after the values that led to it, so it can't replace the earlier one";
     EXPECT_TRUE(add(queue, kFPChartReset, 1, 1));
-    EXPECT_TRUE(add(queue, kFPControlValue, 1, 1)) << "with the points since then";
+    EXPECT_TRUE(add(queue, kFPControlValue, 1, 1)) << "a chart's points since its reset must be sent, too";
     std::string order;
     while (const auto element = queue.Dequeue())
         order += std::to_string(element->CurrentOpCode()) + " ";
@@ -317,7 +317,7 @@ TEST_F(PanelClients, WhoOnlyWatchGetNoMemory)
     gAllocRefuseProc = [](size_t size) { return largest = std::max(largest, size), false; };
     client.SendBytes(message);
     client.Say(kFPPing);
-    EXPECT_EQ(client.HearOfUnits().header.opCode, kFPPingReply) << "he may stay";
+    EXPECT_EQ(client.HearOfUnits().header.opCode, kFPPingReply) << "the client was disconnected";
     gAllocRefuseProc = nullptr;
     EXPECT_LT(largest, 1u << 20);
 }

@@ -13,7 +13,7 @@ public:
     explicit AdoptedConn(int32_t fd) : m_fd(fd) { s_live++; }
     void Release() override
     {
-        EXPECT_EQ(SocketClose(m_fd), 0) << "somebody else has closed it";
+        EXPECT_EQ(SocketClose(m_fd), 0) << "the socket was already closed";
         s_live--;
         delete this;
     }

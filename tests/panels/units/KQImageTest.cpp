@@ -76,7 +76,7 @@ TEST_F(KQImage, IsThatOfTheUnitInMemory)
     KQImageRecord record;
     const auto blocks = Blocks(true, &record);
     ASSERT_EQ(blocks.size(), 9u);
-    EXPECT_EQ(blocks[2].find("panel.kq"), std::string::npos) << "it has no file of its own";
-    EXPECT_NE(blocks[3].find("panel.kq"), std::string::npos) << "but that of its template";
+    EXPECT_EQ(blocks[2].find("panel.kq"), std::string::npos) << "an instance has no file, so its own path must be empty";
+    EXPECT_NE(blocks[3].find("panel.kq"), std::string::npos) << "the template's path is missing";
     m_unit->m_identity = identity;
 }

@@ -69,7 +69,7 @@ TEST(ObjectReferences, AreOneWhateverIsKnownOfThem)
     EXPECT_EQ(mapping.GetRemoteRefOrRecipe(1, &remote, nullptr), kNoErr);
     EXPECT_EQ(remote, 50u);
     EXPECT_EQ(mapping.Delete(1), kNoErr);
-    EXPECT_EQ(mapping.NElts(), 0) << "a number that comes again would lead to a reference that is gone";
+    EXPECT_EQ(mapping.NElts(), 0) << "a deleted number must not remain, or its next user would get an old reference";
 }
 
 class AttributeCalls : public HostUnitTest {

@@ -88,6 +88,6 @@ TEST(RunStatesThatWait, AreToldInShortAlsoWhenTheyUndoEachOther)
     EXPECT_EQ(queue.Count(), kOthers + 1);
     while (const auto element = queue.Dequeue())
         if (const RTransaction* const change = static_cast<FPConnWriteQueElm&>(*element).Message().transaction) {
-            EXPECT_FALSE(change->Methods().empty()) << "hosts never got such a message";
+            EXPECT_FALSE(change->Methods().empty()) << "an empty change was sent to the host";
         }
 }

@@ -126,9 +126,9 @@ TEST_F(Updates, RestForAMomentUnlessAClumpWaits)
     EXPECT_EQ(Synchronize(), kNoErr);
     EXPECT_EQ(ready.NextReady(), nullptr);
     EXPECT_EQ(m_loop.HandleEvents(), 1u);
-    EXPECT_EQ(Operate<int32_t>(kSum), 3) << "before the clump goes on";
+    EXPECT_EQ(Operate<int32_t>(kSum), 3) << "the value must be shown before the clump continues";
     EXPECT_EQ(ready.NextReady(), &Header()->entry.callee);
-    EXPECT_EQ(m_loop.timer, 0) << "nothing waits for it";
+    EXPECT_EQ(m_loop.timer, 0) << "a timer is left although nothing waits for it";
 }
 
 TEST_F(Updates, OfAnotherUnitKeepTheirTimer)
@@ -152,7 +152,7 @@ TEST_F(Updates, AreShownAfterWeeksWithoutAny)
     m_loop.HandleEvents();
     AdvanceClock(0x80000100);
     Write(2);
-    EXPECT_EQ(m_loop.HandleEvents(), 1u) << "in " << m_loop.delay << " ms";
+    EXPECT_EQ(m_loop.HandleEvents(), 1u) << "the update must be due at once, not in " << m_loop.delay << " ms";
 }
 
 TEST_F(Updates, GoOnWhenMemoryIsShort)
@@ -193,7 +193,7 @@ TEST_F(Updates, AreShownWithoutMemoryForARequest)
     EXPECT_EQ(m_loop.HandleEvents(), 1u);
     EXPECT_EQ(Operate<int32_t>(kSum), 1);
     Write(2);
-    EXPECT_TRUE(m_loop.events.empty()) << "without a rest the main loop does nothing else";
+    EXPECT_TRUE(m_loop.events.empty()) << "the next update followed without a pause, which would keep the main loop busy";
 }
 
 TEST_F(Updates, AreShownWithoutMemoryForAnEvent)

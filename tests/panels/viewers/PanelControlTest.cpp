@@ -95,7 +95,7 @@ TEST_F(PanelControl, PassesOnToWhoeverHasWaitedLongest)
     PanelControlAccepted(first, unit);
     EXPECT_EQ(RequestPanelControl(third, unit), kNoErr);
     EXPECT_EQ(Told(2), News(kFPControlGranted, 1));
-    EXPECT_EQ(Told(0), News(kFPControlTime, 300)) << "others wait";
+    EXPECT_EQ(Told(0), News(kFPControlTime, 300)) << "the client must be told its time limit, as others wait for control";
     AdvanceClock(2000);
     EXPECT_EQ(RequestPanelControl(second, unit), kNoErr);
     EXPECT_EQ(Told(1), News(kFPControlGranted, 1));
@@ -110,7 +110,7 @@ TEST_F(PanelControl, PassesOnToWhoeverHasWaitedLongest)
     AdvanceClock(301000);
     CheckControlTimeouts();
     EXPECT_EQ(Told(2), News(kFPGiveUpControl, 0));
-    EXPECT_EQ(KQIsControlledByRemoteClient(unit)->GetConnection(), &third) << "until he gives it up";
+    EXPECT_EQ(KQIsControlledByRemoteClient(unit)->GetConnection(), &third) << "the client must keep control until it gives it up";
     ReleasePanelControl(third, unit);
     EXPECT_EQ(Told(1), News(kFPControlGranted, 2));
     ReleasePanelControl(second, unit);
@@ -135,7 +135,7 @@ TEST_F(PanelControl, IsTakenByAHostAndComesBackWhenHeIsGone)
     HostGivesUpControl(unit);
     EXPECT_EQ(Told(0), News(kFPControlGranted, 2));
     Leave(0);
-    EXPECT_TRUE(Header()->fpHeapStatus) << "the host shows it still";
+    EXPECT_TRUE(Header()->fpHeapStatus) << "the panel was closed although the host still shows it";
     SetShownByHost(unit, false);
     EXPECT_EQ(UpdatePanelStatus(unit), kNoErr);
     EXPECT_FALSE(Header()->fpHeapStatus);

@@ -148,7 +148,7 @@ protected:
                     const MgErr err = Make(call, &cluster);  // memory only runs out during the call, not while its arguments are made
                     EXPECT_TRUE(!err || err == kMemErr) << err;
                     EXPECT_EQ(cluster.status, call.status != 0);
-                    EXPECT_EQ(cluster.code, call.code) << "the program has to see that there is an error";
+                    EXPECT_EQ(cluster.code, call.code) << "without memory the error code was lost";
                     return !err;
                 });
                 EXPECT_EQ(SetLStrHandleText(&cluster.source, own.data(), int32_t(own.size())), kNoErr);

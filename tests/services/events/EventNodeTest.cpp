@@ -41,7 +41,7 @@ TEST_F(EventNodeTest, FindsTheCaseOfAnEvent)
     Registration registration;
     ASSERT_EQ(Register(registration, &event), kNoErr);
     EXPECT_EQ(Take(m_queue, 0, timer), kNoEventYetErr);
-    EXPECT_EQ(Take(m_queue, 0), 1) << "without a timer it has timed out";
+    EXPECT_EQ(Take(m_queue, 0), 1) << "without a timer the node must time out at once";
     ASSERT_EQ(Post(event, 7), kNoErr);
     ASSERT_EQ(UserEventDestroy(nullptr, event), kNoErr);
     EXPECT_EQ(Take(registration.Queue(), 5), 2);

@@ -13,7 +13,7 @@
 TEST_F(EventsTest, EveryRegistrationGetsItsOwnCopy)
 {
     const uint32_t event = NewEvent();
-    EXPECT_EQ(Post(event, 1), kNoErr) << "nobody waits";
+    EXPECT_EQ(Post(event, 1), kNoErr) << "sending an event that has no registrations failed";
     Registration first, second;
     ASSERT_EQ(Register(first, &event), kNoErr);
     ASSERT_EQ(Register(second, &event), kNoErr);
@@ -26,7 +26,7 @@ TEST_F(EventsTest, EveryRegistrationGetsItsOwnCopy)
     EXPECT_EQ(Post(event, 8), kArgErr);
     EXPECT_EQ(UserEventDestroy(nullptr, event), kArgErr);
     EXPECT_EQ(TakeAll(first.Queue()), (Values{5, 6}));
-    EXPECT_EQ(TakeAll(second.Queue()), (Values{5, 6})) << "what was sent outlives the event";
+    EXPECT_EQ(TakeAll(second.Queue()), (Values{5, 6})) << "values that were sent must remain after the event is destroyed";
 }
 
 TEST_F(EventsTest, ValuesAreOfTheEventsType)
@@ -34,7 +34,7 @@ TEST_F(EventsTest, ValuesAreOfTheEventsType)
     const uint32_t event = NewEvent(kText);
     Registration registration;
     ASSERT_EQ(Register(registration, &event), kNoErr);
-    EXPECT_NE(Post(event, 5), kNoErr) << "a number is no text";
+    EXPECT_NE(Post(event, 5), kNoErr) << "a number was accepted for an event with a text";
     EXPECT_TRUE(gEventOracle.Peek(registration.Queue()).IsNone());
     EXPECT_EQ(UserEventPost(nullptr, event, &m_types, kText, nullptr, nullptr), kArgErr);
     const uint32_t number = NewEvent();
@@ -60,18 +60,18 @@ TEST_F(EventsTest, TypesSayWhereTheRefnumsAre)
     EXPECT_EQ(sent(), (Values{1, 2}));
 
     UHandle array = nullptr;
-    EXPECT_EQ(Register(registration, &array, kRefs), kNoErr) << "of no elements";
+    EXPECT_EQ(Register(registration, &array, kRefs), kNoErr) << "an empty array was refused";
     EXPECT_EQ(sent(), Values());
     const uint32_t list[] = {2, events[0], events[1]};
     ASSERT_EQ(DSCopyBlockToHandle(&array, list, sizeof list), kNoErr);
     EXPECT_EQ(Register(registration, &array, kRefs), kNoErr);
     DSDisposeHandle(array);
-    EXPECT_EQ(sent(), (Values{1, 2})) << "the registration has its own";
+    EXPECT_EQ(sent(), (Values{1, 2})) << "the registration must keep a copy of the array";
 
     const DebugLines lines;
     array = nullptr;
     EXPECT_EQ(Register(registration, &array, kTableOfRefs), kArgErr);
-    EXPECT_EQ(sent(), Values()) << "what it wanted before is over";
+    EXPECT_EQ(sent(), Values()) << "the registration still receives events that it no longer includes";
     EXPECT_EQ(Register(registration, &events[0], kNumber), kArgErr);
     EXPECT_EQ(Register(registration, nullptr), kMemErr);
 }
@@ -205,7 +205,7 @@ TEST_F(EventsTest, QueuesThatAreNotObservedForWantOfMemoryAreObservedLater)
         EXPECT_EQ(err ? DynEventCheckRegInfo(3, current, observed, occurrence) : err, kNoErr);
         EXPECT_TRUE(std::ranges::equal(current, observed));
         for (const Registration* const each : {&one, &other}) {
-            EXPECT_EQ(gEventOracle.ObserveQueue(each->Queue(), occurrence), kArgErr) << "it is observed";
+            EXPECT_EQ(gEventOracle.ObserveQueue(each->Queue(), occurrence), kArgErr) << "a queue that is already observed was observed again";
             EXPECT_EQ(gEventOracle.UnobserveQueue(each->Queue(), occurrence), kNoErr);
         }
         return !err;

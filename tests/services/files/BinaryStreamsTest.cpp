@@ -95,7 +95,7 @@ TEST_F(BinaryStreamsTest, ReadsNumbersOneByOne)
         ASSERT_EQ(FPReadBinary(refnum, false, nullptr, nullptr, &number, &m_map, -1, kInt32, -1, 0, 0, nullptr), kNoErr);
         ASSERT_EQ(number, i);
     }
-    EXPECT_EQ(FPReadBinary(refnum, false, nullptr, nullptr, &number, &m_map, -1, kInt32, -1, 0, 0, nullptr), kEndOfFileErr) << "one byte is left";
+    EXPECT_EQ(FPReadBinary(refnum, false, nullptr, nullptr, &number, &m_map, -1, kInt32, -1, 0, 0, nullptr), kEndOfFileErr) << "one byte is no whole number";
     EXPECT_EQ(number, 0);
     EXPECT_EQ(FPClose(refnum), kNoErr);
     EXPECT_EQ(FPReadBinary(refnum, false, nullptr, nullptr, &number, &m_map, -1, kInt32, -1, 0, 0, nullptr), kArgErr);

@@ -341,7 +341,7 @@ TEST_F(DatalogsTest, KeepTheirWholeRecordsAfterAPowerCut)
         EXPECT_EQ(readAll(), 2);
         EXPECT_EQ(FPClose(refnum), kNoErr);
         ASSERT_EQ(OpenLog("log", kOpenFile, type, &refnum), kNoErr);
-        EXPECT_EQ(Count(refnum), 2) << "who is going to write first cuts off what isn't whole";
+        EXPECT_EQ(Count(refnum), 2) << "opening a log for writing must remove an incomplete last record";
         EXPECT_EQ(write(), kNoErr);
         ASSERT_EQ(GoTo(refnum, 0), kNoErr);
         EXPECT_EQ(readAll(), 3);
@@ -374,7 +374,7 @@ TEST_F(DatalogsTest, LoseNothingByAWrongCountOrIndex)
         Put("bad", bytes);
         ASSERT_EQ(OpenLog("bad", kOpenFile, kString, &refnum), kNoErr);
         const bool isTooMany = bit >= 32 && Count(refnum) > kCount;
-        EXPECT_TRUE(!isTooMany || WriteString(refnum, "new")) << "it would go into a record";
+        EXPECT_TRUE(!isTooMany || WriteString(refnum, "new")) << "a record was written where a damaged count places it, inside another record";
         EXPECT_EQ(FPClose(refnum), kNoErr);
         Put("bad", whole.substr(0, 16) + Contents("bad").substr(16));
         recordsAre(kCount);

@@ -249,9 +249,9 @@ TEST_F(FoldersTest, AreEmptiedByTheirLinks)
     const PathRef way = At("way");
     EXPECT_EQ(FPDeleteWithContents(&way, 0), kIOErr);
     FileFaults::FailNext(FileStep::kList, EACCES);
-    EXPECT_EQ(FPDeleteWithContents(&way, 1), kPermissionErr) << "nothing is gone";
+    EXPECT_EQ(FPDeleteWithContents(&way, 1), kPermissionErr) << "the call must report that nothing could be deleted";
     EXPECT_EQ(FPDeleteWithContents(&way, 1), kNoErr);
-    EXPECT_EQ(FPDeleteWithContents(&way, 0), kPermissionErr) << "the folder is still there";
+    EXPECT_EQ(FPDeleteWithContents(&way, 0), kPermissionErr) << "the folder itself couldn't be deleted, which must be reported";
     EXPECT_EQ(List("work"), Listed(kNoErr, "//"));
     EXPECT_TRUE(std::filesystem::is_symlink(HostPath("way")));
 }

@@ -138,7 +138,7 @@ TEST_F(QueueCallsTest, ALookLetsNobodyIn)
     EXPECT_EQ(Dequeue(queue, m_reader), kCompletedErr);
     EXPECT_TRUE(m_writer.TakeOff());
     EXPECT_EQ(Dequeue(queue, m_reader, -1, 1), kCompletedErr);
-    EXPECT_FALSE(m_writer2.IsWoken()) << "the room is the first one's, who is on his way";
+    EXPECT_FALSE(m_writer2.IsWoken()) << "a preview woke the second writer, but the free place belongs to the first";
 }
 
 // A woken writer that is stopped passes its place on to the next one. Otherwise that one could wait for ever, as no reader may follow.
@@ -173,7 +173,7 @@ TEST_F(QueueCallsTest, AWriterWhoIsStoppedOnceHeIsLetInLetsInTheNext)
     EXPECT_EQ(Enqueue(queue, m_writer, 4), kCompletedErr);
     (void)FireOccurHdlr(m_writer.record.handler);
     ProcessThreadOccurrences();
-    EXPECT_FALSE(m_writer2.IsWoken()) << "he came for his room";
+    EXPECT_FALSE(m_writer2.IsWoken()) << "the second writer was woken, but the first has already used its free place";
 }
 
 TEST_F(QueueCallsTest, WaitsEndWithTheirTime)

@@ -90,7 +90,7 @@ TEST_F(DataValueRefs, KeepAValueThatIsChangedInPlace)
     const LStrHandle given = text;
     uint32_t textRef = 0;
     EXPECT_EQ(NewDataValueReference(&m_header, &textRef, &text, int32_t(m_text)), kNoErr);
-    EXPECT_NE(text, given) << "the value has moved";
+    EXPECT_NE(text, given) << "the reference must take the value over instead of copying it";
     EXPECT_EQ(DeleteDataValueReference(&m_header, &textRef, &back, int32_t(m_text)), kNoErr);
     EXPECT_EQ(StdStringFromLStr(back), "pump");
     DSDisposeHandle(text), DSDisposeHandle(back);
@@ -111,10 +111,10 @@ TEST_F(DataValueRefs, OneClumpAtATimeHasTheValue)
     const uint32_t ref = New(1);
     Node first, second, third;
     ASSERT_TRUE(Lock(&first, {ref}, 0));
-    ASSERT_TRUE(Lock(&third, {ref}, 0)) << "a structure within the first one";
+    ASSERT_TRUE(Lock(&third, {ref}, 0)) << "a structure inside the first one can't lock the same value";
     EXPECT_FALSE(Lock(&second, {ref}, 1));
     Unlock(&third, 0);
-    EXPECT_EQ(NextReady(), nullptr) << "the outer structure still works on it";
+    EXPECT_EQ(NextReady(), nullptr) << "the lock was passed on although the outer structure still has it";
     *first.values[0] = 5;
     Unlock(&first, 0);
     EXPECT_EQ(NextReady(), &m_clumps[1]);
@@ -158,7 +158,7 @@ TEST_F(DataValueRefs, SeveralAreLockedWithoutADeadlock)
     Node first, inner, second;
     ASSERT_TRUE(Lock(&first, {std::min(a, b)}, 0));
     EXPECT_FALSE(Lock(&second, {std::max(a, b), std::min(a, b)}, 1));
-    EXPECT_TRUE(Lock(&inner, {std::max(a, b)}, 0)) << "who waits for the first one hasn't the other";
+    EXPECT_TRUE(Lock(&inner, {std::max(a, b)}, 0)) << "a node that waits for its first value already holds the second";
     Unlock(&inner, 0);
     Unlock(&first, 0);
     EXPECT_TRUE(LockAgain(&second, 1));
@@ -178,7 +178,7 @@ TEST_F(DataValueRefs, WhatCannotBeLockedHasADefaultValueAndAnError)
     for (int32_t i = 0; i < 3; i++)
         found.emplace_back(reinterpret_cast<ErrorIOClust*>(node.entries[i].error)->code, **reinterpret_cast<int32_t**>(node.entries[i].data));
     std::ranges::sort(found);
-    EXPECT_EQ(found, (std::vector<std::pair<int32_t, int32_t>>{{0, 9}, {kBadDataValueRefErr, 0}, {kLockedTwiceErr, 9}})) << "the copy is no lock";
+    EXPECT_EQ(found, (std::vector<std::pair<int32_t, int32_t>>{{0, 9}, {kBadDataValueRefErr, 0}, {kLockedTwiceErr, 9}})) << "a copy of the reference counts as locked";
     Unlock(&node);
     ASSERT_TRUE(Lock(&node, {text}));
     EXPECT_EQ(node.result, kOtherValueTypeErr);
@@ -231,7 +231,7 @@ TEST_F(DataValueRefs, OnlyWhoLockedAValueUnlocksIt)
     };
     unlockByAnother();
     int32_t value = 0;
-    EXPECT_EQ(DeleteDataValueReference(&m_header, &ref, &value, int32_t(m_number)), kBadDataValueRefErr) << "the first one still works on it";
+    EXPECT_EQ(DeleteDataValueReference(&m_header, &ref, &value, int32_t(m_number)), kBadDataValueRefErr) << "another clump unlocked the value";
     unlockByAnother();
     EXPECT_EQ(++*first.values[0], 5);
     Unlock(&first, 0);

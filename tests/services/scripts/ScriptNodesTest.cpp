@@ -66,7 +66,7 @@ TEST_F(ScriptNodes, PassTheirVariablesThroughTheServer)
         EXPECT_EQ(Run(c.script), c.err) << c.script;
         EXPECT_EQ(m_error.code, c.err);
         EXPECT_NE(StdStringFromLStr(m_error.source).find(c.text), std::string::npos) << StdStringFromLStr(m_error.source);
-        EXPECT_EQ(m_y, 3) << "no output is taken back";
+        EXPECT_EQ(m_y, 3) << "outputs set before the error must be kept";
     }
     m_space.x[0] = 'z';
     EXPECT_EQ(Run(), kScriptInputErr);

@@ -67,7 +67,7 @@ TEST_F(TimedLoops, NeedTheirLibrary)
     EXPECT_EQ(ScheduleWait(&m_node, 0, 1, 0, 3, 4), 0);
     EXPECT_EQ(ScheduleWait(&m_node, 0, 1, 55, 3, 4), 55);
     EXPECT_EQ(ScheduleWait(&m_node, 0, 1, 66, 3, 4), 66);
-    EXPECT_EQ(m_node.error.code, 55) << "the first error stays";
+    EXPECT_EQ(m_node.error.code, 55) << "a later error replaced the first one";
 }
 
 TEST_F(TimedLoops, ReserveASourceAndAnAlarm)
@@ -87,12 +87,12 @@ TEST_F(TimedLoops, ReserveASourceAndAnAlarm)
     }
     EXPECT_EQ(Reserve("9"), 0);
     EXPECT_EQ(m_error.code, kBadTimingSourceErr);
-    EXPECT_EQ(Reserve("5"), 7) << "there is no controller engine";
+    EXPECT_EQ(Reserve("5"), 7) << "this timing source needs a controller engine, which is missing";
     sources = alarms = 0;
     EXPECT_EQ(Reserve("1", true, ~0u), 0);
     EXPECT_EQ(m_alarm.reference, -2);
     EXPECT_EQ(Reserve("1", false), 0);
-    EXPECT_EQ(sources + alarms, 0) << "nothing was made";
+    EXPECT_EQ(sources + alarms, 0) << "a timing source or alarm was made";
 }
 
 // After a release, the library may give the same reference to another loop. So a second release must do nothing.

@@ -66,7 +66,7 @@ protected:
         tryOut(declare);
         tryOut([&] { return !VNTReserveFileSpace(refnum, 2, 0, &m_map, kWord); });
         tryOut(write);
-        EXPECT_TRUE(declare() && write()) << "a failed write has taken back what was declared before it";
+        EXPECT_TRUE(declare() && write()) << "a failed write must not undo what was declared before it";
         tryOut([&] { return !VNTSetNextReadPos(refnum, nullptr, 0, m_one.h, m_group.h); });
         tryOut([&] { return !VNTAdvFileSyncRead(refnum, &m_raw.h, &m_map, kI16s, nullptr, nullptr); });
         tryOut([&] {

@@ -89,7 +89,7 @@ protected:
     ~VantrelFixture()
     {
         UninitVantrelSupport();
-        EXPECT_FALSE(IsLoaded()) << "a file is still open";
+        EXPECT_FALSE(IsLoaded()) << "the module is still loaded, so a file is still open";
         SetMDTManagerForTDCore(nullptr);
     }
 

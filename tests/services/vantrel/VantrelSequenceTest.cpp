@@ -174,7 +174,7 @@ void VantrelSequence::Step(Sequence& sequence, DataFile& file)
     case 6: return Label(sequence, file);
     case 7: return Close(sequence, file);
     case 8: {
-        sequence.Note("write what no channel can hold, and by a refnum that nobody has");
+        sequence.Note("write a type that no channel can hold, and write with an invalid refnum");
         const Values<double> cube({1, 1, 1}, {5});
         EXPECT_EQ(VantrelFixture::Write(file.refnum, &cube.h, kCube, "d"), kVntDimensionsErr);
         EXPECT_EQ(VantrelFixture::Write(12345, &cube.h, kCube, "d"), kVntBadRefnumErr);

@@ -59,7 +59,7 @@ TEST(NumToStr, WritesWhatFitsAndTellsOfTheRest)
         int32_t ok = -1;
         (void)c.number.ToStr(text, c.size, c.base, &ok);
         EXPECT_EQ(ok, c.reports.empty());
-        EXPECT_TRUE(lines.Take().empty()) << "who asks is told alone";
+        EXPECT_TRUE(lines.Take().empty()) << "an error that the caller receives was also written to the log";
     }
 }
 

@@ -41,7 +41,7 @@ TEST(LString, ConvertsToCStrings)
     EXPECT_STREQ(text, "hel");
     EXPECT_EQ(LToCStrNCheckNul(*zero.h, text, 0, &length), kNoErr);
     EXPECT_EQ(length, -1);
-    EXPECT_EQ(LToCStrNCheckNul(*zero.h, text, 2, &length), kNoErr) << "the 0 byte was cut off";
+    EXPECT_EQ(LToCStrNCheckNul(*zero.h, text, 2, &length), kNoErr) << "the 0 byte lies behind the part that was copied, so it is no error";
     EXPECT_EQ(LToCStrNCheckNul(*zero.h, text, 8, &length), kZeroByteErr);
     EXPECT_EQ(length, 3);
     EXPECT_EQ(LToCStr(nullptr, text), 0);
@@ -75,7 +75,7 @@ TEST(LString, IsSetFromText)
     EXPECT_EQ(LStrFromPtr(&text.h, 5, "hello"), kNoErr);
     EXPECT_EQ(text.Str(), "hello");
     EXPECT_TRUE(text.IsTight());
-    EXPECT_EQ(SetLStrHandleText(&text.h, (*text.h)->str + 1, 3), kNoErr) << "a piece of itself";
+    EXPECT_EQ(SetLStrHandleText(&text.h, (*text.h)->str + 1, 3), kNoErr) << "copying a part of the string to itself failed";
     EXPECT_EQ(text.Str(), "ell");
     EXPECT_EQ(PToLHStr(PText("pascal"), &text.h), kNoErr);
     EXPECT_EQ(text.Str(), "pascal");

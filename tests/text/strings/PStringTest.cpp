@@ -87,7 +87,7 @@ TEST(PString, ReplacesAll)
         EXPECT_EQ(PStrReplaceAll(out, in, c.find.c_str(), c.replacement.c_str()), c.replaced);
         EXPECT_EQ(out.Str(), c.result);
         PStrReplaceAll(in, in, c.find.c_str(), c.replacement.c_str());
-        EXPECT_EQ(in.Str(), c.result) << "in place";
+        EXPECT_EQ(in.Str(), c.result) << "the result is wrong if source and target are the same string";
     }
 }
 

@@ -34,7 +34,7 @@ TEST(StringOutputFile, StartsAnewOrAppends)
     TestLoc location("/tmp/output.txt");
     {
         std::unique_ptr<StringOutput> output(NewStringOutputFile(location));
-        EXPECT_EQ(output->PrintData("dropped"), 1) << "not open yet";
+        EXPECT_EQ(output->PrintData("dropped"), 1) << "writing must fail before the output is opened";
         output->Open(StringOutput::kNewFile);
         EXPECT_EQ(output->PrintData("%d,", 1), 2);
         output->Flush();
@@ -128,7 +128,7 @@ TEST(StringOutputFork, EndsTheOutputsItOwns)
         both.Open(StringOutput::kNewFile);
         both.PrintData("text");
     }
-    EXPECT_EQ(first.Contents() + second.Contents(), "texttext") << "closed, so written";
+    EXPECT_EQ(first.Contents() + second.Contents(), "texttext") << "both files must be written when the output is closed";
 }
 
 TEST(LStrOutput, CollectsPieces)

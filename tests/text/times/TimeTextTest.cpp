@@ -68,7 +68,7 @@ TEST_F(TimeText, PrintsPlaceholdersForTimesThatCannotBeReadBack)
         for (const ATime128& t : {kMinParsedTime - ATime128(1), kMaxParsedTime + ATime128(1), ATime128(1e18)}) {
             EXPECT_EQ(Print("%Y-%m-%d %H:%2u %A %b %p %z", t, utc), "YYYY-MM-DD 00:.00 LWkNm SMnNm PM 00:00:00");
         }
-    EXPECT_EQ(Print("%H:%M %m/%d/%Y", ATime128(), 0), "00:00 MM/DD/YYYY") << "a time stamp that nobody has set";
+    EXPECT_EQ(Print("%H:%M %m/%d/%Y", ATime128(), 0), "00:00 MM/DD/YYYY") << "a time stamp that was never set has the wrong text";
     EXPECT_EQ(Print("%H:%M %m/%d/%Y", ATime128(), 1), "00:00 01/01/1904");
     DebugLines lines;
     EXPECT_EQ(Print("[%x]", Since1970(0), 1), "[]");

@@ -120,8 +120,8 @@ TEST_F(LateCallees, AreJudgedWithoutMemoryToo)
             const FailingAllocation failing(after);
             EXPECT_EQ(callee->m_linkObj->TellRefersIChanged(), kNoErr);
         }
-        EXPECT_EQ(caller->IsBad(), !fits) << "after " << after << " allocations";
-        EXPECT_EQ(top->IsBad(), !fits) << "after " << after << " allocations";
+        EXPECT_EQ(caller->IsBad(), !fits) << "wrong state of the caller, with no memory after " << after << " allocations";
+        EXPECT_EQ(top->IsBad(), !fits) << "wrong state of the top unit, with no memory after " << after << " allocations";
     }
     for (const DebugLine& line : lines.Take())
         EXPECT_LT(line.severity, kDAbort) << line.text;  // such a report would end the engine
@@ -136,7 +136,7 @@ TEST_F(LateCallees, HaveToBeWhatTheirCallerWasCompiledFor)
     EXPECT_FALSE(caller->IsBad());
     for (const auto& [terminal, fits] : {std::pair(GetfD(), false), {GetfD(), false}, {GetiL(), true}}) {
         EXPECT_EQ(callee->m_linkObj->RemoveNoRecurse(), kNoErr);
-        EXPECT_TRUE(caller->IsBad()) << "there is none";
+        EXPECT_TRUE(caller->IsBad()) << "the caller must be bad while its callee is missing";
         callee = CreateKQOfKind(kStandardKQ, Ident("Callee"), nullptr);
         callee->SetCPTM(Pane(terminal));
         MgErr err = kNoErr;

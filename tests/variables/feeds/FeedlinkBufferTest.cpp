@@ -107,7 +107,7 @@ TEST_P(FlexBuffers, KeepAsManyAsTheyMay)
     Bring(5);
     Bring(6);
     EXPECT_EQ(m_buffer->GetNumSamples(), 1);
-    EXPECT_EQ(Take(), 6) << "the only one, though it is too large";
+    EXPECT_EQ(Take(), 6) << "a value larger than the buffer must be kept if it is the only one";
 }
 
 INSTANTIATE_TEST_SUITE_P(Module, FlexBuffers, testing::Values(true), [](const auto&) { return "Loaded"; });

@@ -249,7 +249,7 @@ TEST_F(IOObjects, TellHowOtherControllersAre)
     std::this_thread::sleep_for(std::chrono::milliseconds(20));  // so that it asks before there is an answer
     publish("EngineState", GetuB(), 2);
     early.join();
-    EXPECT_EQ(mode, 2) << "it waits for the first value";
+    EXPECT_EQ(mode, 2) << "the call must wait for the first value";
     mode = 0;
     publish("ForcingEnabled", GetBoolTD(), 1);
     EXPECT_EQ(fq_variable_dynamic_VariableEngine_TagGet(engine, kForcing, &forces), kNoErr);

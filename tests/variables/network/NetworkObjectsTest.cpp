@@ -70,7 +70,7 @@ TEST_F(NetworkObjects, AreFoundWhereTheyLie)
     EXPECT_EQ(err, -5);
     Tell("TaggerAnswer", "list", 5);
     const uint32_t warned = Open(kFlow, "Variable", &err);
-    EXPECT_TRUE(warned) << "the items are there";
+    EXPECT_TRUE(warned) << "a warning must not prevent opening: the items exist";
     EXPECT_EQ(err, kNoErr);
     EXPECT_EQ(fq_variable_dynamic_VariableObject_TagClose(warned), kNoErr);
     Tell("TaggerAnswer", "list", -5);

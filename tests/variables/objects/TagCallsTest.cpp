@@ -172,7 +172,7 @@ TEST_F(TagCalls, FindDescendants)
     ASSERT_EQ(LStrArrayResize(&none, 2), kNoErr);
     const LStrArrayHandle own = none;
     EXPECT_EQ(fq_variable_dynamic_VariableObject_TagGet(refnum, kAllVariables, &none), kArgErr);
-    EXPECT_EQ(none, own) << "the caller keeps what he had";
+    EXPECT_EQ(none, own) << "a failed call replaced the caller's list";
     EXPECT_EQ(LStrArrayResize(&none, 0), kNoErr);
 }
 
@@ -198,7 +198,7 @@ TEST_F(TagCalls, FindDescendantsWithRightsAndTypes)
     EXPECT_EQ(count(0, "", {1, 2}), 1);
     EXPECT_EQ(count(0, "", {2, 2}), 0);
     EXPECT_EQ(count(0, "", {3, 0}), 0);
-    EXPECT_EQ(count(0, "^/x", {0, 0}), 1) << "of the address from the folder on";
+    EXPECT_EQ(count(0, "^/x", {0, 0}), 1) << "the pattern must apply to the address from the folder on";
     EXPECT_EQ(count(kInteger, "", {0, 0}), 2);
     EXPECT_EQ(count(kDouble, "", {0, 0}), 0);
 
@@ -242,7 +242,7 @@ TEST_F(TagCalls, EndASearchInTooManyFolders)
     EXPECT_EQ(fq_variable_dynamic_FindDescendants(refnum, &found, &className), kBrowseFailedErr);
     ASSERT_TRUE(found);
     EXPECT_THAT((*found)->count, SmallMachines::Most());
-    EXPECT_EQ(StdStringFromLStr((*found)->elements[(*found)->count - 1]), "fq.var.file://localhost/p") << "what was found before counts";
+    EXPECT_EQ(StdStringFromLStr((*found)->elements[(*found)->count - 1]), "fq.var.file://localhost/p") << "what was found before the error is missing";
     EXPECT_EQ(LStrArrayResize(&found, 0), kNoErr);
 }
 

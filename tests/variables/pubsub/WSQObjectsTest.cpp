@@ -106,7 +106,7 @@ TEST_F(WSQObjects, AreListedOnlySoLong)
     const size_t listed = CountOf(GetTexts(pumps, 3, kBrowseFailedErr));
     EXPECT_THAT(listed, SmallMachines::Most());
     EXPECT_EQ(CountOf(GetTexts(pumps, 13, kBrowseFailedErr)), listed);
-    EXPECT_EQ(CountOf(GetTexts(plant, 13, kBrowseFailedErr)), listed + 2) << "also what lies beside it";
+    EXPECT_EQ(CountOf(GetTexts(plant, 13, kBrowseFailedErr)), listed + 2) << "variables beside the folder are missing";
     uint32_t flags;
     EXPECT_FALSE(GetAttributes("fq.var.wsq://rig/plant/pumps/speed", &flags));
     EXPECT_EQ(status.code(), kBrowseFailedErr);

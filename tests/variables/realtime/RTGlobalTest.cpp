@@ -314,7 +314,7 @@ private:
         const std::vector<int32_t> written = Of(user.array);
         EXPECT_EQ(Write(user.node, user.array.Data()), user.isReserved ? kNoErr : kMemErr);
         EXPECT_EQ(status, !user.isReserved);
-        EXPECT_EQ(Of(user.array), written) << "the program's own";
+        EXPECT_EQ(Of(user.array), written) << "writing has changed the program's own array";
         if (!user.isReserved)
             return;
         *value = written;

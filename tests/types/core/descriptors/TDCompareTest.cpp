@@ -57,7 +57,7 @@ TEST(CmpTDImp, FlagsSayWhatCounts)
     };
     for (const auto& c : cases) {
         EXPECT_EQ(c.first.CmpTD(c.second, c.flags), c.expected) << c.name;
-        EXPECT_EQ(c.second.CmpTD(c.first, c.flags), c.expected) << c.name << ", turned round";
+        EXPECT_EQ(c.second.CmpTD(c.first, c.flags), c.expected) << c.name << ", compared in reverse order";
     }
 }
 

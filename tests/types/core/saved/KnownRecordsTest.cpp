@@ -25,7 +25,7 @@ TEST_F(KnownRecords, AreOnlyThoseThatCanBeToldApart)
     ExpectBuiltEachTime({});
     Read("00000001 0005 0003 00 0001 0000");
     Read("00000001 0005 0003 00 0001 0000", 0x09008000);
-    EXPECT_EQ(made, 1) << "another version";
+    EXPECT_EQ(made, 1) << "a record of another version must not be taken from the cache";
 }
 
 // Remembering a record doesn't keep its type alive, and a released type isn't found.

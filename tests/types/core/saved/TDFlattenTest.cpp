@@ -283,7 +283,7 @@ TEST_F(TDFlatten, SharedListsLeaveOnlyIndices)
     EXPECT_EQ(UnFlattenTypeListHandle(options, FlatHandle("FFFFFFFF 0001").h, &list, nullptr, false, nullptr), kCorruptErr);
     EXPECT_EQ(UnFlattenTypeListHandle(options, FlatHandle("").h, &list, nullptr, false, nullptr), kCorruptErr);
     (void)UnFlattenTypeListHandle(options, FlatHandle("0002 FFFFFFFF").h, &list, nullptr, false, nullptr);
-    EXPECT_FALSE(list.GetTD(1)) << "no list is that long";
+    EXPECT_FALSE(list.GetTD(1)) << "a list was read that is longer than any file";
 }
 
 TEST_F(TDFlatten, CollectedIndicesAreWrittenBackInOrder)

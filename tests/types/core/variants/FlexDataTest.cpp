@@ -186,7 +186,7 @@ TEST_F(FlexVariant, RefusesWhatCannotTravel)
     EXPECT_EQ(Packet(TDROccurrenceRefnum(nullptr), &refnum), "error 42");
     EXPECT_EQ(Packet(GetVoidTD(), nullptr), "error 42");
     void* block = nullptr;
-    EXPECT_EQ(JqVarToHYXFlex(std::make_unique<JqVariant>().get(), &block, nullptr), int32_t(0x80004005)) << "callers ask whether it is below 0";
+    EXPECT_EQ(JqVarToHYXFlex(std::make_unique<JqVariant>().get(), &block, nullptr), int32_t(0x80004005)) << "callers expect an error below 0";
     EXPECT_FALSE(block);
     JqVariant* slot = nullptr;
     EXPECT_EQ(HYXFlexToJqVar(reinterpret_cast<const uint8_t*>(""), 0, &slot), kArgErr);

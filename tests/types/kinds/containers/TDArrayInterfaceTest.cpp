@@ -86,7 +86,7 @@ TEST_F(TDArrayInterfaceTest, WorksOnTheArrayBehindTheObject)
     EXPECT_EQ(copy.Digits(), kTexts);
     ASSERT_EQ(m_td.ResetToDefaultData(datum.Data()), kNoErr);
     EXPECT_EQ(datum.Digits(), "00000000");
-    EXPECT_EQ(copy.Digits(), kTexts) << "each has strings of its own";
+    EXPECT_EQ(copy.Digits(), kTexts) << "the copy shares its strings with the original";
 
     void* none = nullptr;
     ASSERT_EQ(m_td.CopyData(&none, copy.Data(), nullptr, 0), kNoErr);

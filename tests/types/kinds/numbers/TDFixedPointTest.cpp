@@ -149,7 +149,7 @@ TEST(TDFixedPoint, OldVersionsGetWhatTheyKnow)
         int32_t used = 0;
         EXPECT_EQ(ReadFlatData(td, FlatData(td, data, 2, version).c_str(), read, 2, GetNonSwappingEndianizer(), &used, version), kNoErr);
         EXPECT_EQ(used, 16);
-        EXPECT_EQ(FlatData(td, read, 2), "FFFFFFFFFFFFFE80" "00" "0000000000000040" "00") << "their status is lost";
+        EXPECT_EQ(FlatData(td, read, 2), "FFFFFFFFFFFFFE80" "00" "0000000000000040" "00") << "this version stores no overflow status, so it must be 0";
     }
 }
 

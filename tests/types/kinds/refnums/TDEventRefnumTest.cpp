@@ -91,7 +91,7 @@ TEST_F(TDEventRefnum, AnyTwoAutomationRefnumsAreEqual)
     EXPECT_EQ(TDWAutoDAZu(TDOMIdImpPtr(new TDAutoDAZuImp)).SetGUID(3, kGuid), kArgErr);
     EXPECT_EQ(TDRAutoRefnum(Automation(1, kGuid, 7)).GetAutoField(), 7);
     const TDR null = Automation(1, gNullJQGuid), second = Automation(2, gNullJQGuid);
-    EXPECT_LT(a.CompareForSorting(null), 0) << "GUIDs go downwards";
+    EXPECT_LT(a.CompareForSorting(null), 0) << "GUIDs must be sorted in descending order";
     EXPECT_LT(null.CompareForSorting(second), 0);
     EXPECT_LT(second.CompareForSorting(Automation(1, kGuid, 7)), 0);
 }

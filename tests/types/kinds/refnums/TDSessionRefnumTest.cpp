@@ -85,7 +85,7 @@ TEST_F(TDSessionRefnum, ComparesUserDefinedClassesAsTheirManagerSays)
     const UserDefinedCase cases[] = {
         {"other kind names", "k", "a", "l", "a", kMatchAny, true, true, 0, 0x100},
         {"any class will do", "k", "a", "K", "b", kMatchAny, false, false, 0, 0},
-        {"but not for the classes alone", "k", "a", "k", "b", kMatchAny, true, true, kCmpClassesOnly, 0x40},
+        {"any class will do, but only classes are compared", "k", "a", "k", "b", kMatchAny, true, true, kCmpClassesOnly, 0x40},
         {"unknown class", "k", "a", "k", "b", kMatchUnknown, true, true, kCmpConvertible, 0x40},
         {"unknown class, same name", "k", "a", "k", "A", kMatchUnknown, false, false, 0, 0},
         {"one family", "k", "a", "k", "b", kMatchFamily, true, false, 0, 0},
@@ -118,7 +118,7 @@ TEST_F(TDSessionRefnum, ComparesTags)
     EXPECT_EQ(tagged("k", "a", one).CmpTD(TDRUserDefinedTagRefnum("k", "a"), 0), 0x100u);
     EXPECT_EQ(tagged("k", "a", one).CmpTD(tagged("k", "b", three), 0), kDiffType);
     EXPECT_EQ(tagged("Variable", "a", one).CmpTD(tagged("variable", "b", three), 0), 0x40u);
-    EXPECT_EQ(TDWUserDefinedRefnum("k", "a").SetTagTD(one), kFailureErr) << "these are no tags";
+    EXPECT_EQ(TDWUserDefinedRefnum("k", "a").SetTagTD(one), kFailureErr) << "a refnum without tags accepted a tag's type";
 }
 
 // Data inside of a shared type must not change, as other code uses the same type.
@@ -195,7 +195,7 @@ TEST_F(TDSessionRefnum, LeavesTheComparisonOfUserDataToTheirManager)
     const TDR refnum = writable.CheckIn(), plain = TDRVisaRefnum("a");
     EXPECT_EQ(refnum.CmpTD(plain, kCmpLabels), 0x10u);
     EXPECT_EQ(refnum.CmpTD(plain, 0), 0x100u);
-    EXPECT_EQ(refnum.CmpTD(TDRVisaRefnum("b"), 0), 0x40u) << "decided already";
+    EXPECT_EQ(refnum.CmpTD(TDRVisaRefnum("b"), 0), 0x40u) << "the names differ, so the user data must not be compared";
     TDRRCRefnum::SetComparisonFunc([](const TDROMId&, const JqVariant* a, const JqVariant* b, const JQContext*, const JQContext*, int32_t* status) {
         *status = a && !b ? 2 : 0;
         return kNoErr;

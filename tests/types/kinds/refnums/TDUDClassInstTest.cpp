@@ -89,7 +89,7 @@ TEST_F(TDUDClassInst, IsSavedWithItsClass)
     EXPECT_EQ(FlatRecord(a), "000E0070" "001E" "0001" "05034E657700");
     const std::string tooLong(300, 'x');
     m_classes.newName = tooLong.c_str();
-    EXPECT_EQ(FlatRecord(a), "000C0070" "001E" "0001" "03014100") << "the stored name, whole";
+    EXPECT_EQ(FlatRecord(a), "000C0070" "001E" "0001" "03014100") << "the new name is too long, so the stored name must remain";
 }
 
 TEST_F(TDUDClassInst, RefusesDamagedNames)
