@@ -272,7 +272,7 @@ void CfgGetAccessRules(OrNull<ConfigManager*> settings, TokenName name, CPStrHan
     }
     (void)CPStrClear(rulesInOut);
     if (CPStrInsert(rulesInOut, closedRule, 0))
-        DBG_REPORT(kDPrintf, "The setting " << name.Text().c_str() << " can't be read, because memory is short. It admits nobody");
+        DBG_REPORT(kDPrintf, "The setting " << name.Text().c_str() << " can't be read, and memory is short. So it admits nobody");
 }
 
 MgErr CreateConfigManagerForPath(ConstPath file, ConfigManager** manager)

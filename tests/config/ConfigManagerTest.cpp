@@ -15,7 +15,7 @@ namespace {
 
 class ConfigManagerTest : public ConfigServices {
 protected:
-    // 20 is "not set".
+    // Returns the error and the value. Error 20 means "not set".
     static std::pair<MgErr, int32_t> ReadI32(const char* name)
     {
         int32_t value = -1;
@@ -40,7 +40,7 @@ TEST_F(ConfigManagerTest, ReadsWhatPeopleWrote)
     EXPECT_THAT(m_lines.Take(), IsEmpty());
     EXPECT_EQ(ReadI32("bad"), Result(kConfigBadTextErr, -1));
     EXPECT_EQ(ReadI32("bad"), Result(kConfigBadTextErr, -1));
-    EXPECT_THAT(m_lines.Take(), ElementsAre(DebugLine{kDWarn, "The setting bad is \"abc\", and has no effect: it has to be a whole number"})) << "once";
+    EXPECT_THAT(m_lines.Take(), ElementsAre(DebugLine{kDWarn, "The setting bad is \"abc\", and has no effect: it has to be a whole number"})) << "reported once";
 }
 
 TEST_F(ConfigManagerTest, LetsNobodyInWhereTheRulesAreEmpty)
@@ -58,7 +58,7 @@ TEST_F(ConfigManagerTest, LetsNobodyInWhereTheRulesAreEmpty)
     }
 }
 
-// Tools that keep lines short put quotes around each piece of a long text.
+// Some tools keep lines short: they split a long text, and put quotes around each piece.
 TEST_F(ConfigManagerTest, ReadsTextsThatWereSplit)
 {
     PutPrefs("[jqrt]\nname Line0001=\"rig 3 \"\nname Line0002=\"in hall \"\nname Line0003=\"B\"\nnext=1\n"
@@ -67,7 +67,7 @@ TEST_F(ConfigManagerTest, ReadsTextsThatWereSplit)
     EXPECT_EQ(CfgGetDefault(kCfgStdString, "name", &text), kNoErr);
     EXPECT_EQ(text, "rig 3 in hall B");
     EXPECT_EQ(CfgGetDefault(kCfgStdString, "tools", &text), kNoErr);
-    EXPECT_EQ(text, "\"/c/my tools/a\" \"/c/b\"") << "with quotes of its own";
+    EXPECT_EQ(text, "\"/c/my tools/a\" \"/c/b\"") << "quotes inside the value must be kept";
     const int32_t value = 2;
     EXPECT_EQ(CfgWrite(kCfgI32, "next", &value), kNoErr);
     EXPECT_EQ(GetPrefs(), "[jqrt]\r\nname=\"rig 3 in hall B\"\r\nnext=2\r\ntools=\"\"/c/my tools/a\" \"/c/b\"\"\r\n");
@@ -98,7 +98,7 @@ TEST_F(ConfigManagerTest, WhatCannotBeSavedStaysAsItWas)
     EXPECT_FALSE(GetConfigManager()->IsUnsaved("number"));
 }
 
-// Whatever was written reads the same from the manager that wrote it and from one that loads the file.
+// Each text that was written is read unchanged, by the manager that wrote it and by one that loads the file.
 TEST_F(ConfigManagerTest, KeepsEveryTextAcrossAReload)
 {
     Path file = nullptr;

@@ -15,7 +15,7 @@ protected:
         return std::make_unique<FQINIConfigOperations>(PathRef(path, PathRef::kStringUnix), "jqrt");
     }
 
-    // Nothing when there is no such key, else its text behind the error.
+    // Returns the error and the key's text, or "" if there is no such key.
     static std::string Read(ConfigOperationsInterface& store, const std::string& key)
     {
         std::string text;
@@ -84,10 +84,10 @@ TEST_F(ConfigOperations, FollowsTheFile)
     EXPECT_EQ(store->RemoveKey("a"), kNotFoundErr);
     PutPrefs("[jqrt]\na=1\n");
     EXPECT_EQ(Read(*store, "a"), "01");
-    PutPrefs("[jqrt]\na=2\n");  // in the same second
+    PutPrefs("[jqrt]\na=2\n");  // the file's time may stay the same: it counts whole seconds
     EXPECT_EQ(Read(*store, "a"), "02");
     EXPECT_EQ(store->RemoveKey("b"), kNoErr);
-    EXPECT_EQ(GetPrefs(), "[jqrt]\na=2\n");  // not written again
+    EXPECT_EQ(GetPrefs(), "[jqrt]\na=2\n");  // the file has not been written again
     EXPECT_EQ(store->GetSectionNames(&names), kNoErr);
     EXPECT_THAT(names, ElementsAre("jqrt"));
 
@@ -132,7 +132,7 @@ TEST_F(ConfigOperations, ReportsWhatFailsAndLosesNothing)
 
     std::filesystem::permissions(PrefFile(), std::filesystem::perms::owner_all);
     PutPrefs("\xFF\xFE[");
-    for (int i = 0; i < 2; i++) {  // reported once
+    for (int i = 0; i < 2; i++) {  // the second reading doesn't report the error again
         EXPECT_EQ(Read(*store, "a"), "53");
         EXPECT_EQ(store->WriteKey("a", "2"), kNotSupportedErr);
     }

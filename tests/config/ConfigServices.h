@@ -1,4 +1,4 @@
-// The services of settings run for the length of a test.
+// Runs the services for settings during a test.
 #pragma once
 #include "config/ConfigCoreTypes.h"
 #include "config/ConfigManager.h"

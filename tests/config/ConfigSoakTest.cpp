@@ -12,7 +12,7 @@ constexpr int32_t kKeys = 20;
 
 std::string KeyOf(int32_t process, int32_t key) { return "process" + std::to_string(process) + ".key" + std::to_string(key); }
 
-// Every key gets the number of the round; the last one is written under "rounds".
+// Writes the number of the round under every key. "rounds" has the number of the last one.
 bool WriteForAWhile(int32_t process, std::chrono::milliseconds length)
 {
     const auto end = std::chrono::steady_clock::now() + length;

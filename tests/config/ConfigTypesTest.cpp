@@ -1,4 +1,4 @@
-// Each case reads a text and writes the value again: "21" stands for a text that is refused.
+// Each case reads a text and writes the value again. The result "21" means that the text was refused.
 #include "ConfigServices.h"
 #include "config/ConfigTypeRegistry.h"
 #include "core/memory/MemoryManager.h"
@@ -16,7 +16,7 @@ class ConfigTypes : public ConfigServices {
 protected:
     struct Case { std::string text, again; };
 
-    // The value is passed as the type wants it: in is for reading, out for writing.
+    // Both pointers lead to the value, in the form that its type wants: `in` for reading, `out` for writing.
     static void Check(QuadChar type, void* in, const void* out, std::initializer_list<Case> cases)
     {
         for (const Case& c : cases) {
@@ -73,7 +73,7 @@ TEST_F(ConfigTypes, Texts)
     Check(kCfgPStr255, &variable, &variable, {{"a", "1"}});
 
     LStrHandle h = nullptr;
-    EXPECT_EQ(GetConfigManager()->ValueFromString(kCfgLStr, "", &h), kNoErr);  // makes one
+    EXPECT_EQ(GetConfigManager()->ValueFromString(kCfgLStr, "", &h), kNoErr);  // makes the handle
     Check(kCfgLStr, &h, h, cases);
     DSDisposeHandle(h);
 }
@@ -88,7 +88,7 @@ TEST_F(ConfigTypes, TextLists)
                             {"a;" + std::string(256, 'x'), "21"}});
     CheckHandle(kCfgCPStrEscaped, {{"a\\;b;c\\\\d", "\"a\\;b;c\\\\d\""}, {"a\\", "\"a\""}, {"\\x", "\"x\""}, {"", "\"\""},
                                    {escaped, "\"" + escaped + "\""}, {escaped + "x", "21"}});
-    // The plain vector is replaced, the escaped one grows.
+    // Reading replaces a plain vector, but appends to an escaped one.
     Check<std::vector<std::string>>(kCfgStdStringVector, {{"a;;b", "\"a;;b\""}, {"", "\"\""}, {"a;", "\"a;\""}});
     Check<std::vector<std::string>>(kCfgStdStringVectorEscaped, {{"a\\;b;c", "\"a\\;b;c\""}, {"", "\"a\\;b;c\""}, {"x;", "\"a\\;b;c;x;\""}});
 }
@@ -106,7 +106,7 @@ TEST_F(ConfigTypes, NullIsAnEmptyValue)
     }
 }
 
-// A default that the caller put there outlives a bad text.
+// A bad text leaves the caller's default value unchanged.
 TEST_F(ConfigTypes, BadTextsChangeNothing)
 {
     for (QuadChar type : {kCfgI32List, kCfgCPStr, kCfgCPStrEscaped}) {
@@ -126,7 +126,7 @@ TEST_F(ConfigTypes, Paths)
     PathRef path;
     Check(kCfgPath, &path, &path, cases);
     Path variable = nullptr;
-    Check(kCfgPathPtr, &variable, &variable, cases);  // makes one
+    Check(kCfgPathPtr, &variable, &variable, cases);  // makes the path
     FDestroyPath(&variable);
 
     UHandle h = DSNewHClr(4);
@@ -164,10 +164,10 @@ TEST_F(ConfigTypes, Fonts)
     gFontImports = {[](const FontStyle& style) { gFont = style; return 5u; }, [](uint32_t, FontStyle* style) { *style = gFont; }};
     Check<uint32_t>(kCfgFont, cases);
     gFontImports = {};
-    Check<uint32_t>(kCfgFont, {{"\"Courier\" 12 BI", "\"\" 0"}});  // a platform without fonts
+    Check<uint32_t>(kCfgFont, {{"\"Courier\" 12 BI", "\"\" 0"}});  // this platform has no fonts
 }
 
-// Older callers know the types by a number.
+// Older callers name types by a number.
 TEST_F(ConfigTypes, OldNumbers)
 {
     int32_t value = 0;
@@ -182,7 +182,7 @@ TEST_F(ConfigTypes, OldNumbers)
     EXPECT_EQ(GetConfigManager()->ValueFromString(15, "yes", &value), kConfigNoTypeErr);
 }
 
-// A type function that throws does not keep the others from running.
+// A type function that throws doesn't stop later calls from working.
 TEST_F(ConfigTypes, SurvivesAFailure)
 {
     std::string value;

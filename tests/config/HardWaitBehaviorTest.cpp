@@ -5,7 +5,7 @@ namespace {
 
 struct HardWaitCase { const char *prefs; int32_t veryHigh, timeCritical; };
 
-// Each start keeps what the file doesn't set, so every case has a process of its own.
+// Settings that the file doesn't set keep their values across starts, so each case runs in its own process.
 class HardWaitBehavior : public ConfigServices, public testing::WithParamInterface<HardWaitCase> {};
 
 TEST_P(HardWaitBehavior, ReadsItsSettings)

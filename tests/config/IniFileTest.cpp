@@ -6,7 +6,7 @@ using namespace std::string_literals;
 
 namespace {
 
-// What people write into the file comes back as they wrote it.
+// Comments, the order of lines, and unknown lines stay as people wrote them.
 TEST(IniFile, KeepsCommentsOrderAndUnknownLines)
 {
     const std::string text = "; mine/\t; indented/above=1/[Net] ; the second card//port=80/ /what is this/;end of Net/"
@@ -134,7 +134,7 @@ TEST(IniFile, StaysWholeWithoutMemory)
     EXPECT_EQ(Shown(ini.get()), "[C]k=1");
 }
 
-std::string WithBothEnds(std::string text)  // of lines, as they are written
+std::string WithBothEnds(std::string text)  // gives each line the end that it is written with
 {
     for (size_t at = 0; (at = text.find('\n', at)) != text.npos; at++)
         if (!at || text[at - 1] != '\r')
@@ -142,7 +142,7 @@ std::string WithBothEnds(std::string text)  // of lines, as they are written
     return text;
 }
 
-// A power cut leaves them in a file. They still stand there when the rest has been saved.
+// A power cut can leave zero bytes in a file. Saving keeps them, so that what they may have replaced is still known to be missing.
 TEST(IniFile, KnowsWhatZeroBytesMayHaveTaken)
 {
     const struct {

@@ -25,13 +25,13 @@ TEST(IniParse, Lines)
         {"quotes", "[A]\na=\"x\"\nb='x'\nc=\"\nd=\"\"\ne=\"\"y\"\"", kDefault, "[A]a=x|b='x'|c=\"|d=|e=\"y\""},
         {"single quotes", "[A]\na=\"x\"\nb='x'", kIniReadSingleQuotes, "[A]a=\"x\"|b=x"},
         {"empty values are no keys", "[A]\na=\nb=  ", kDefault, "[A]"},
-        {"unless asked for", "[A]\na=\nb=  ", kIniReadEmptyValues, "[A]a=|b="},
+        {"empty values are keys if asked for", "[A]\na=\nb=  ", kIniReadEmptyValues, "[A]a=|b="},
         {"keys above the first section", "x=1\n[A]\ny=2", kDefault, "[A]y=2"},
-        {"they are kept when loose", "x=1\n[A]\ny=2", kIniReadLoose, "[(null)]x=1[A]y=2"},
+        {"keys above the first section are kept when loose", "x=1\n[A]\ny=2", kIniReadLoose, "[(null)]x=1[A]y=2"},
         {"names that come again", "[A]\nKey=1\n[B]\n[a]\nkEY=2\nz=3", kDefault, "[A]Key=2|z=3[B]"},
         {"every kind of line end", "[A]\r\na=1\r\rb=2\n\rc=3\n\nd=4\0e=5"s, kDefault, "[A]a=1|b=2|c=3|d=4|e=5"},
         {"control characters are blanks", "\x01[A\x7F]\n\x1F""a\t=\x02 1 \x03", kDefault, "[A]a=1"},
-        {"others aren't", "[\xE4]\n\xC4=\xA0", kDefault, "[\xE4]\xC4=\xA0"},
+        {"other characters are no blanks", "[\xE4]\n\xC4=\xA0", kDefault, "[\xE4]\xC4=\xA0"},
         {"the UTF-8 mark is no text", "\xEF\xBB\xBF[A]\na=1", kDefault, "[A]a=1"},
         {"nothing but the mark", "\xEF\xBB\xBF", kAll, ""},
         {"nothing", "", kAll, ""},
@@ -58,7 +58,7 @@ TEST(IniParse, JoinsContinuedValues)
     };
     for (const ParseCase& c : cases)
         EXPECT_EQ(Shown(Parsed("[S]\n" + c.text).get()), c.shown) << c.what;
-    std::string_view value;  // found under its new name
+    std::string_view value;  // the joined lines change the section, and B has to be found all the same
     EXPECT_TRUE(IniGetValue(Parsed("[S]\nA Line1=ab\nA Line2=cd\nB=1").get(), "s", "b", &value));
 }
 

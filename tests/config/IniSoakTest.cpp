@@ -1,4 +1,4 @@
-// Random texts, made of what means something in an INI file.
+// Parses random texts that are made of the characters with a meaning in INI files.
 #include "IniTesting.h"
 #include "support/Sequences.h"
 #include <random>
@@ -24,7 +24,7 @@ protected:
     std::mt19937 m_random{SeedOfRun(54321)};
 };
 
-// What was written is read again as it was, and then stays the same however often it is written.
+// Writes the file and reads it again, twice: the contents must not change any more.
 void MustSettle(IniFile* ini, uint32_t readFlags, bool isSorted)
 {
     std::string first, second;

@@ -38,7 +38,7 @@ TEST(IniStorage, LoadsAndSaves)
     EXPECT_EQ(Get("new.ini"), "\xEF\xBB\xBF[A]\r\nx=1\r\ny=2\r\n\r\n");
 }
 
-// An edit of the same second, and of the same length, is one too.
+// An edit is noticed even if it leaves the file's time (in whole seconds) and its length unchanged.
 TEST(IniStorage, NeverSavesOverAnUnseenEdit)
 {
     const IniFileHolder ours = Parsed(""), other = Parsed("");
@@ -53,7 +53,7 @@ TEST(IniStorage, NeverSavesOverAnUnseenEdit)
         EXPECT_EQ(IniSaveFile(ours.get(), kPath), kIniChangedErr);
         EXPECT_EQ(Get("test.ini"), "[A]\r\nx=" + value + "\r\n");
     }
-    EXPECT_EQ(IniSaveFile(Parsed("").get(), kPath), kIniChangedErr);  // a file that it never read
+    EXPECT_EQ(IniSaveFile(Parsed("").get(), kPath), kIniChangedErr);  // this object has never read the file
 }
 
 TEST(IniStorage, LeavesNothingOfASaveThatTheEndOfTheEngineInterrupts)
@@ -64,7 +64,7 @@ TEST(IniStorage, LeavesNothingOfASaveThatTheEndOfTheEngineInterrupts)
     ASSERT_EQ(IniWriteString(ini.get(), "A", "x", "2"), kIniOk);
     ForEachEndOfProcess([&] { (void)IniSaveFile(ini.get(), kPath); },
                         [&] {
-                            RemoveLeftReplacements();  // as the next start does
+                            RemoveLeftReplacements();  // the next start removes them in the same way
                             EXPECT_TRUE(Get("test.ini") == "[A]\nx=1\n" || Get("test.ini") == "[A]\r\nx=2\r\n") << Get("test.ini");
                             EXPECT_TRUE(std::filesystem::is_empty(OnHost("tmp")));
                         });

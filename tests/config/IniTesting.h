@@ -1,9 +1,9 @@
-// INI files in tests: made from a text, and shown as one.
+// Makes INI files from texts for tests, and shows them as text.
 #pragma once
 #include "config/IniFile.h"
 #include <gtest/gtest.h>
 
-// As the preference file is read and written.
+// The flags with which the preference file is read and written.
 constexpr uint32_t kPrefRead = kIniReadLoose | kIniReadComments;
 constexpr uint32_t kPrefWrite = kIniWriteComments;
 
@@ -16,7 +16,7 @@ inline IniFileHolder Parsed(std::string text, uint32_t readFlags = kPrefRead, bo
     return ini;
 }
 
-// "[Net]port=80|name=x[Other]", whatever the flags are.
+// Shows sections and keys as "[Net]port=80|name=x[Other]", whatever the flags are.
 inline std::string Shown(IniFile* ini)
 {
     std::string shown;
@@ -29,7 +29,7 @@ inline std::string Shown(IniFile* ini)
     return shown;
 }
 
-// With "/" for every line end.
+// Returns the text that would be written, with "/" for each line end.
 inline std::string Written(const IniFile* ini)
 {
     std::string text;

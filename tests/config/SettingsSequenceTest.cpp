@@ -1,5 +1,5 @@
-// Settings are written, read, removed and read after a restart in random order, beside a plain table of them, while the disk fails,
-// the process ends, and people edit the file.
+// Settings are written, read, removed and read after a restart, in random order, and compared with a plain table. Meanwhile the disk
+// fails, the process ends, and people edit the file.
 #include "ConfigServices.h"
 #include "support/Each.h"
 #include "support/FailingFiles.h"
@@ -30,7 +30,7 @@ protected:
     }
 
 private:
-    // The engine's file, what is kept in memory and hides the file's until that one is written, and another file.
+    // The engine's file; values kept in memory, which hide those of the file until the file is written; and another file.
     enum Table { kFile, kMemory, kOtherFile, kTables };
     static constexpr int kNames = 5;
     static constexpr QuadChar kTypes[kNames] = {kCfgI32, kCfgStdString, kCfgStdStringVectorEscaped, kCfgPath, kCfgPathRefList};
@@ -102,7 +102,7 @@ private:
         if (table == kFile)
             m_tables[kMemory].erase(name);
     }
-    // One time in three, until FileFaults::Stop.
+    // Makes the disk fail in one of three cases, until FileFaults::Stop.
     bool SpoilDisk()
     {
         const int step = Below(25), kind = Below(9);
@@ -150,7 +150,7 @@ private:
         const void* const data[kNames] = {&value.number, value.texts.data(), &value.texts, name == 3 ? &value.paths.front() : nullptr, &value.paths};
         return Manager(table)->Write(kTypes[name], kNameTexts[name], data[name], table == kMemory);
     }
-    // What fails changes nothing.
+    // A write that fails changes nothing.
     void Write(int table, int name)
     {
         const Value value = SomeValue(table, name);
@@ -167,12 +167,12 @@ private:
         if (table == kFile && m_tables[kMemory].contains(name))
             m_tables[kMemory][name] = value.texts;
     }
-    // Another process writes, and is killed: there is the old value or the new one.
+    // Another process writes and ends in the middle of it: afterwards the file has the old value or the new one.
     void WriteAndEnd(int table, int name)
     {
         const Value value = SomeValue(table, name);
         const int step = Below(25);
-        m_sequence->Note("by a process that ends at step " + std::to_string(step));
+        m_sequence->Note("a process writes, and ends at step " + std::to_string(step));
         const pid_t child = fork();
         if (!child) {
             FileFaults::FailAfter(step, FileFaults::kEndProcess);
@@ -182,11 +182,11 @@ private:
         ASSERT_EQ(waitpid(child, &status, 0), child);
         EXPECT_EQ(status, 0);
         Texts now;
-        Restart();  // what was in memory would hide it
+        Restart();  // values in memory would hide those of the file
         if (!Read(Manager(table), name, &now) && now == value.texts)
             m_tables[table][name] = now;
     }
-    // Lines that are no settings, other sections, other letters in names: all of it stays, and hides nothing.
+    // Adds lines that aren't settings, other sections, or odd characters. They remain in the file, and hide no setting.
     void EditByHand(int table)
     {
         static constexpr const char* kLines[] = {"\n; a remark\n", "\nno setting\n", "\n[others]\nnumber=5\n", "\n=\n", "\n\n\n", "\r\n\xFF\xFE = \t\r\n"};

@@ -1,4 +1,4 @@
-// What the processor and the operating system are.
+// How the engine describes the processor and the operating system.
 #include "config/CPUInformation.h"
 #include "config/CPURoutines.h"
 #include "config/OpSystemInfo.h"
@@ -46,7 +46,7 @@ TEST(OpSystemInfo, DescribesThisSystem)
     EXPECT_EQ(system->Features(), OpSystemFeatureFlags::kNone);
 }
 
-// Files and clients know processors and systems by number.
+// Files and clients identify processors and systems by number.
 TEST(SystemInfo, NamesOfNumbers)
 {
     EXPECT_STREQ(GetCPUArchName(JQAppCPUTarget(9)), "x64");

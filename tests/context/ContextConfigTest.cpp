@@ -38,14 +38,14 @@ TEST_F(ContextSettings, ComeFromTheFileOrTheDefaults)
     EXPECT_TRUE(config.kqPropertiesEnabled);
     EXPECT_THAT(ItemsOf(config.tcp.patterns), ElementsAre("+10.0.*", "-*"));
     EXPECT_THAT(ItemsOf(config.kq.patterns), ElementsAre("+*"));
-    EXPECT_TRUE(config.debugServerEnabled) << "a context for remote debugging serves it in any case";
+    EXPECT_TRUE(config.debugServerEnabled) << "a context for remote debugging must always have its debug server";
 
     JQContext* plain = Open("b");
     EXPECT_FALSE(plain->Config().tcpEnabled);
     EXPECT_EQ(plain->Config().tcpPort, 0);
     EXPECT_TRUE(plain->Config().kqCallsEnabled);
     EXPECT_FALSE(plain->Config().debugServerEnabled);
-    EXPECT_THAT(ItemsOf(plain->Config().tcp.patterns), testing::Contains("+127.0.0.1")) << "it admits its own machine also if that has no network yet";
+    EXPECT_THAT(ItemsOf(plain->Config().tcp.patterns), testing::Contains("+127.0.0.1")) << "the context must accept its own machine even before the network starts";
     EXPECT_EQ(plain->CfgGetDefault(kCfgBool, "x", nullptr), kConfigNotSetErr);
     CloseJQContextObj(&plain);
     CloseJQContextObj(&configured);
@@ -157,7 +157,7 @@ TEST_F(ContextSettings, AreReachedThroughApplicationReferences)
     EXPECT_EQ(TargetURL(6, &text.h), kNoContextErr);
     EXPECT_EQ(TargetClassName(6, &text.h), 1055);
 
-    // References that clients hold keep the context, too.
+    // The context also stays while clients hold references to it.
     server.m_references = 1;
     server.m_context->ReleaseRef();
     EXPECT_TRUE(Exists("Cell"));

@@ -41,7 +41,7 @@ TEST_F(ContextLife, OpensByNameAndFlags)
     CloseJQContextObj(&context);
 }
 
-// While the linker closes something else, a context waits for the end of that operation.
+// A linker that is closing other objects: a context that wants to close waits until that operation has ended.
 class BusyLinker : public ILinker {
 public:
     MgErr DoOperationUnderCloseOperation(MgErr (*operation)(JQContext*), JQContext* context) override
@@ -62,20 +62,20 @@ TEST_F(ContextLife, WaitsInTheQueueAndMayBeHeldAgain)
     EXPECT_TRUE(JQContext::IsValidContext(context));
     EXPECT_EQ(context->StateFlags(), kContextCloseBegun | kContextMarked);
 
-    JQContext* other = Open("Cell");  // one that closes is not handed out
+    JQContext* other = Open("Cell");  // a context that is closing isn't returned
     EXPECT_NE(other, context);
     context->AddRef();
     JQContext::ProcessCtxtUninitQueue();
     EXPECT_TRUE(JQContext::IsValidContext(context));
 
     context->ReleaseRef();
-    context->ReleaseRef();  // queued twice
+    context->ReleaseRef();  // the context is in the queue twice
     other->ReleaseRef();
     m_lines.Take();
     JQContext::ProcessCtxtUninitQueue();
     EXPECT_THAT(m_lines.Take(), Contains(DebugLine{kDWarnInternal, "Someone killed this ctxt early."}));
     EXPECT_FALSE(JQContext::IsValidContext(context));
-    EXPECT_EQ(linker.m_closed, 2);  // once each
+    EXPECT_EQ(linker.m_closed, 2);  // each context was closed once
 }
 
 TEST_F(ContextLife, MethodsOfTheServerKeepItAlive)
@@ -85,9 +85,9 @@ TEST_F(ContextLife, MethodsOfTheServerKeepItAlive)
     context->ReleaseRef();
     EXPECT_TRUE(JQContext::IsValidContext(context));
     context->Mark(kMarkNoMoreAppRefs);
-    EXPECT_EQ(context->AddAppServerIncDecMethodRefCount(), 1u) << "a marked context takes no further ones";
+    EXPECT_EQ(context->AddAppServerIncDecMethodRefCount(), 1u) << "a marked context must accept no further references";
     EXPECT_EQ(context->ReleaseAppServerIncDecMethodRefCount(), 0u);
-    EXPECT_TRUE(JQContext::IsValidContext(context)) << "the method's caller may still use it";
+    EXPECT_TRUE(JQContext::IsValidContext(context)) << "the context was deleted while the method's caller may still use it";
     m_main.RunPosted();
     EXPECT_FALSE(JQContext::IsValidContext(context));
 }
@@ -112,7 +112,7 @@ TEST_F(ContextLife, EightThreadsLeaveNoneBehind)
             for (int i = 0; i < kRounds; i++) {
                 JQContext* context = Open(names[(t + i) % 3], kAtomicContext);
                 if (!context || !JQContext::IsValidContext(context))
-                    ADD_FAILURE() << "not there although it is held";
+                    ADD_FAILURE() << "the context was deleted while it is held";
                 else if (i % 7 == 0)
                     context->Mark(kMarkNoMoreAppRefs);
                 Exists(names[i % 3]);
@@ -151,7 +151,7 @@ TEST_F(ContextLife, MemoryMayRunOutAnywhere)
         CloseJQContextObj(&context);
         return made;
     });
-    while (Exists("Cell"))  // one whose close failed waits for the next
+    while (Exists("Cell"))  // a context whose close failed stays queued for the next call
         JQContext::ProcessCtxtUninitQueue();
 }
 

@@ -63,7 +63,7 @@ TEST_F(ContextNotify, TellsEveryObserverThatStillListens)
     CloseJQContextObj(&context);
 }
 
-// One that ends may take others with it.
+// An observer may remove others during the notification. These must not be called any more.
 TEST_F(ContextNotify, ItsEndReachesOnlyThoseWhoAreLeft)
 {
     JQContext* context = Open("Cell");
@@ -103,7 +103,7 @@ TEST_F(ContextNotify, SomeContextsCloseByThemselves)
         if (c.unitState)
             unit = std::make_unique<TestUnit>(context, c.unitState);
         CntxtNotifyObservers(context, c.kind);
-        CntxtNotifyObservers(context, c.kind);  // once is enough
+        CntxtNotifyObservers(context, c.kind);  // a second notification changes nothing
         EXPECT_EQ(context->StateFlags(), c.closes && (c.flags & kMarkWhenClosing) ? kContextMarked : 0u);
         EXPECT_EQ(m_main.RunPosted(), c.closes ? 1 : 0) << std::hex << c.flags << " kind " << c.kind;
         EXPECT_EQ(Exists("Cell"), !c.closes);
@@ -160,7 +160,7 @@ TEST_F(ContextNotify, WhatRunsIsResetWhenTheBehaviorChanges)
     EXPECT_EQ(m_cleanUp.m_cleaned, 0);
 
     m_main.m_atRoot = true;
-    context->SetTargetExecBehavior(new TestBehavior(&log), 0);  // resets before the old one goes: there is none
+    context->SetTargetExecBehavior(new TestBehavior(&log), 0);  // a new behaviour resets the units before it replaces the old one, but there was none
     EXPECT_EQ(m_cleanUp.m_cleaned, 1);
     EXPECT_TRUE(context->NoKQsLoaded());
     EXPECT_EQ(m_main.RunPosted(), 1);
@@ -174,7 +174,7 @@ TEST_F(ContextNotify, UnitsThatEndMayTakeOthersAlong)
         MgErr ResetKQ(DataSpace* space, int32_t wait) override
         {
             const JQContext* const context = reinterpret_cast<TestUnit*>(space)->context;
-            EXPECT_FALSE(context->NoKQsLoaded()) << "that one has gone";
+            EXPECT_FALSE(context->NoKQsLoaded()) << "a unit that was already removed was reset again";
             while (wait && context->FirstKQ())
                 TestUnit::Of(context->FirstKQ())->Leave();
             return kNoErr;

@@ -75,7 +75,7 @@ TEST_F(ContextServiceTest, NamesItsContextsAndTheirPort)
     EXPECT_EQ(m_service.Uninit(), kNoErr);
 }
 
-// From the last to the first; what is wrong with one keeps nothing from the others.
+// The apps are opened from the last to the first. A faulty one doesn't stop the others from being opened.
 TEST_F(ContextServiceTest, OpensTheAppsThatStartByThemselves)
 {
     auto put = [](const char* name, const char* settings) { std::ofstream(RootFolder() + "/c/" + name) << "[jqrt]\n" << settings; };
@@ -91,7 +91,7 @@ TEST_F(ContextServiceTest, OpensTheAppsThatStartByThemselves)
     EXPECT_EQ(gLocalHost->FindJQContext(PText(names[4]))->Config().tcpPort, 7);
     EXPECT_THAT(Warnings(), ElementsAre(testing::HasSubstr("cannot be opened: error 1426"), testing::HasSubstr("has a bad path type")));
 
-    // A connection that worked in such a context ends it.
+    // When a connection that used such a context ends, the context is closed.
     {
         Provided<IAppServerExec, IAppServerExec> server;
         ContextRefHolder holder;
@@ -130,10 +130,10 @@ TEST_F(ContextServiceTest, StopsInSpiteOfWhatIsStillHeld)
     EXPECT_THAT(Warnings(), Contains("2 JQContext(s) leaks"));
     EXPECT_FALSE(JQContext::IsValidContext(busy));
     EXPECT_FALSE(JQContext::IsValidContext(forgotten));
-    EXPECT_EQ(std::string(JQContextGetName(forgotten)), "Forgotten") << "its holder may still look at it";
+    EXPECT_EQ(std::string(JQContextGetName(forgotten)), "Forgotten") << "the context's name must remain readable for code that still holds it";
 }
 
-// Clients may wish that of any context. These hold nothing most of the time, and the engine needs them until it stops.
+// Clients may ask any context to close with its last unit. The engine's own contexts must ignore it: they are often empty, but needed.
 TEST_F(ContextServiceTest, ItsOwnContextsNeverCloseByThemselves)
 {
     Provided<IGexon, TestUnits> units;

@@ -1,4 +1,4 @@
-// Contexts on this machine's node, with units, a server and a main loop that the test plays itself.
+// Contexts on this machine's node, with units, a server and a main loop that the test controls.
 #pragma once
 #include "context/CompNode.h"
 #include "context/ContextApi.h"
@@ -20,7 +20,7 @@ template <class Interface, class Fake> struct Provided : Fake {
     ~Provided() { Component<Interface>::Provide(nullptr); }
 };
 
-// A main loop whose posted procedures run when the test says so.
+// A main loop that runs posted procedures only when the test asks it to.
 class TestMain : public IJQMain {
 public:
     MgErr WPostUserProc(const PostedCall& call) override
@@ -45,7 +45,7 @@ public:
         return count;
     }
 
-    // What was posted before; what that posts has to wait.
+    // Runs the procedures that are waiting now. What they post themselves waits for the next call.
     int RunOnce()
     {
         int count = 0;
@@ -77,7 +77,7 @@ private:
     std::deque<PostedCall> m_calls;
 };
 
-// Records what it is asked for.
+// Records the calls that it gets.
 class TestBehavior : public TargetExecBehavior {
 public:
     explicit TestBehavior(std::vector<std::string>* log, MgErr initErr = kNoErr) : m_log(log), m_initErr(initErr) {}
@@ -118,7 +118,7 @@ protected:
     }
     ~ContextTest() override
     {
-        EXPECT_EQ(ContextListIter().GetContext(), nullptr) << "a context is left";
+        EXPECT_EQ(ContextListIter().GetContext(), nullptr) << "the test has left a context open";
         ReleaseCompNode(&gLocalHost);
         ReleaseJQSystemRef(&gDefaultJQSystem);
         EXPECT_EQ(gLocalHost, nullptr);

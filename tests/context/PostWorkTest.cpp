@@ -22,7 +22,7 @@ TEST(PostWork, GivesTheFunctionWhatWasPosted)
     const int32_t more = 1000;
     gSum = 0;
     EXPECT_EQ(PostWork<Add>({}, 10u, MgErr(-300), true, &more), kNoErr);
-    EXPECT_EQ(gSum, 0) << "it waits";
+    EXPECT_EQ(gSum, 0) << "posted work must not run at once";
     main.RunPosted();
     EXPECT_EQ(gSum, 711);
 }

@@ -86,7 +86,7 @@ TEST_F(Target, SystemsHoldEachOther)
     EXPECT_EQ(top->ReleaseRef(), 2);
     JQSystem* const held = top;
     ReleaseJQSystemRef(&top);
-    EXPECT_TRUE(IsListedJQSystem(held)) << "its child holds it";
+    EXPECT_TRUE(IsListedJQSystem(held)) << "the parent was deleted while its child holds it";
     ReleaseJQSystemRef(&second);
     EXPECT_FALSE(IsListedJQSystem(held));
 }
@@ -107,7 +107,7 @@ TEST_F(Target, ChainsLeadToTheFirstFolderThatExists)
     EXPECT_TRUE(high.TargetLibChain()->IsRoot());
     EXPECT_EQ(high.SetParentChain(&low), kFailureErr);
     JQTargetDirChain twin = chain(top);
-    EXPECT_EQ(twin.SetParentChain(&low), kFailureErr) << "two levels up lies the same folder";
+    EXPECT_EQ(twin.SetParentChain(&low), kFailureErr) << "a folder became its own ancestor";
     EXPECT_EQ(low.ResolvePseudoPath(nullptr), kMemErr);
 }
 
@@ -139,7 +139,7 @@ TEST_F(Target, TheFolderOfTargetsCanBeSet)
     UninitTargetDir();
 }
 
-// The engine starts with what it would have without settings.
+// If the settings can't be read, the engine starts with the default ones.
 TEST_F(Target, TheFolderOfTargetsIsKnownWithoutReadableSettings)
 {
     std::filesystem::remove(PrefFile());

@@ -1,4 +1,4 @@
-// Units that are no more than their state, chained into contexts.
+// Units that have only a state, linked into contexts.
 #pragma once
 #include "context/ContextImports.h"
 #include "context/JQContext.h"
@@ -52,7 +52,7 @@ public:
     Gexon* GetPreviousInstrument(const Gexon* unit) override { return TestUnit::KQOf(TestUnit::Of(unit)->previous); }
 };
 
-// Takes all units of a context out of it.
+// Removes all units from a context.
 class TestCleanUp : public IKQStuff {
 public:
     MgErr CleanUpTestSet(int32_t, int32_t, JQContext* context) override

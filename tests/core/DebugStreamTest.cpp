@@ -55,7 +55,7 @@ TEST(DebugStream, HandsEachMessageToTheHandler)
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "Bad index 3"}}));
 }
 
-// The test refuses memory to all threads, but not to its own notes.
+// Memory is refused to all threads, but not to the notes that the test itself takes.
 TEST(DebugStream, ManyThreadsReportWithoutMemory)
 {
     constexpr int32_t kThreads = 4, kReports = 500;

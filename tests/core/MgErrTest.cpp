@@ -13,7 +13,7 @@ static std::string Read(const std::string& file)
     return text.str();
 }
 
-// Users see the text, people who write the engine the name. Neither may be forgotten, or stand for two things.
+// Each error number has one name, for the engine's developers, and one text, for users. None may be missing or stand for two errors.
 TEST(MgErr, HasOneNameAndATextForEachNumber)
 {
     std::ifstream names(std::string(gSourceFolder) + "/source/core/MgErr.h");

@@ -27,7 +27,7 @@ Registry Make(std::initializer_list<IServiceObject*> services)
     return Registry(CreateServiceRegistry(list.data()));
 }
 
-// The order of the core services, and that of a set in which everybody is ready at once.
+// Starts the core services, and then services without dependencies, which are all ready at once: their names decide.
 TEST(ServiceRegistry, StartsInTheOrderOfDependenciesThenNames)
 {
     Service floats("FloatingPointConstants"), event("ThEvent"), mutex("ThMutex", {&event});

@@ -91,7 +91,7 @@ TEST(JQGuid, RandomOnesDiffer)
 
 TEST(RandomGen, RepeatsTheSeriesOfAState)
 {
-    // Worked out by hand: 171/30269 + 344/30307 + 510/30323.
+    // Computed by hand: 171/30269 + 344/30307 + 510/30323.
     RandomGenState state{1, 2, 3};
     double value;
     RandomGenWithState(&value, &state);
@@ -111,7 +111,7 @@ TEST(RandomGen, RepeatsTheSeriesOfAState)
     EXPECT_GT(most, 0.95);
 }
 
-// Else what starts with the machine would draw the same numbers each time.
+// Programs that start with the machine would otherwise draw the same numbers after each start.
 TEST(RandomGen, StartsElsewhereEachTime)
 {
     double numbers[2];
@@ -125,7 +125,7 @@ TEST(RandomGen, StartsElsewhereEachTime)
 
 TEST(RandomGen, NoPartStartsAtZero)
 {
-    constexpr int32_t kManySeeds = 400000;  // of 30,000
+    constexpr int32_t kManySeeds = 400000;  // of 30,000 possible seeds
     for (int32_t i = 0; i < kManySeeds; i++) {
         RandomGenState state;
         RandomGenInitState(&state);

@@ -1,4 +1,4 @@
-// A type map with one entry a type, as compiled code names types by; the first type has index 0.
+// A type map with one entry for each type, as compiled code names types by. The first type has index 0.
 #pragma once
 #include "types/core/DSTM.h"
 #include "types/kinds/TestDatum.h"

@@ -1,4 +1,4 @@
-// One unit with its debugger, as execution and the main loop find them.
+// A unit with its debugger, for tests that play execution and the main loop.
 #pragma once
 #include "debugger/KQDebugger.h"
 #include "debugger/NodeEvents.h"

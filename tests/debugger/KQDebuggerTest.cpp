@@ -23,7 +23,7 @@ std::string BytesOf(const Words& words)
     });
 }
 
-// What a host would get.
+// Keeps the changes that a host would get.
 struct Observer : RChannel {
     MgErr SendCommit(const RTransaction& transaction) override
     {
@@ -42,7 +42,7 @@ protected:
         (void)IsFired();
     }
 
-    // The clump comes to the node. True: it has to wait.
+    // The clump arrives at the node. Returns true if the clump has to wait there.
     bool ComesTo(int32_t node, uint32_t stage = 0)
     {
         m_args = {};
@@ -59,7 +59,7 @@ protected:
         return !isFired;
     }
 
-    // As a method that came from a host.
+    // Executes the record like a method call from a host.
     MgErr Receive(const Words& record)
     {
         const std::string bytes = BytesOf(record);
@@ -111,7 +111,7 @@ TEST_F(KQDebuggerTest, TalksToHostsInTheseBytes)
     EXPECT_TRUE(IsFired());
 }
 
-// Nobody would take them off again, and a marked node takes time.
+// The debugger ignores states and marks that it doesn't know: they would never be removed, and a marked node takes time.
 TEST_F(KQDebuggerTest, TakesNoStatesAndMarksThatItDoesNotKnow)
 {
     ASSERT_EQ(Receive({0x0C, 0, 0xFFFFFFF8, 1}), kNoErr);
@@ -128,12 +128,12 @@ TEST_F(KQDebuggerTest, HoldsAClumpUntilItIsFired)
     ASSERT_TRUE(ComesTo(2));
     ASSERT_TRUE(IsHeld());
     EXPECT_TRUE(m_debugger.IsPaused() && m_debugger.IsSingleStepping());
-    m_debugger.Fire(3);  // nothing stands there
+    m_debugger.Fire(3);  // no clump waits at this node
     EXPECT_FALSE(IsFired());
     m_debugger.Fire(2);
     EXPECT_TRUE(IsFired());
 
-    ASSERT_TRUE(ComesTo(3));  // the next one: it steps
+    ASSERT_TRUE(ComesTo(3));  // stops at the next node, as the unit is being stepped
     ASSERT_TRUE(IsHeld());
     m_debugger.SetKQOn();
     EXPECT_TRUE(IsFired());
@@ -169,13 +169,13 @@ TEST_F(KQDebuggerTest, LetsTheUnitRunOnWithoutItsObservers)
     EXPECT_EQ(GetDebuggee()->SStepFlag(m_header, 3), 0);
     EXPECT_EQ(m_debugger.RemoveObserver(&m_host), kArgErr);
 
-    // What it was marked with afterwards nobody sees.
+    // A mark that is added after the recording isn't reported.
     m_debugger.ChangeBreakPoint(3, true, true);
     ASSERT_TRUE(ComesTo(3));
     EXPECT_FALSE(IsHeld());
 }
 
-// The host has gone between marking the nodes and switching highlighting on, or off and forgetting them.
+// A host may disconnect after marking the nodes but before it switches highlighting on, or between switching it off and removing the marks.
 TEST_F(KQDebuggerTest, ForgetsEachMarkWithItsObservers)
 {
     ASSERT_EQ(m_debugger.AddObserver(&m_host), kNoErr);
@@ -186,7 +186,7 @@ TEST_F(KQDebuggerTest, ForgetsEachMarkWithItsObservers)
         EXPECT_EQ(GetDebuggee()->SStepFlag(m_header, node), 0);
 }
 
-// A clump was on its way to the main loop when a person let the unit go on.
+// A clump was on its way to the main loop when the user let the unit go on.
 TEST_F(KQDebuggerTest, GoesOnAlthoughMoreClumpsHaveStopped)
 {
     ASSERT_EQ(m_debugger.AddObserver(&m_host), kNoErr);
@@ -218,7 +218,7 @@ TEST_F(KQDebuggerTest, LetsResetClumpsEndWhereverTheyAre)
     EXPECT_TRUE(IsFired());
 
     ASSERT_TRUE(ComesTo(2));
-    m_clump->isBeingStopped = 1;  // the reset has been here already
+    m_clump->isBeingStopped = 1;  // the reset has already marked the clump
     DebuggerDoPendingWork();
     EXPECT_TRUE(IsFired());
     ASSERT_TRUE(ComesTo(2));
@@ -239,7 +239,7 @@ TEST_F(KQDebuggerTest, KeepsNoNodesThatAHostMakesUp)
     EXPECT_FALSE(IsFired());
 }
 
-// Whatever he says, damaged or not, the unit runs on once he has gone, and nothing stays marked.
+// Whatever a host sends, damaged or not: once it has disconnected, the unit goes on, and no node remains marked.
 TEST_F(KQDebuggerTest, SurvivesEachHost)
 {
     static constexpr uint32_t kWords[] = {0, 1, 2, 3, 4, 5, 7, 0x10, 0x7F, 0xFF, INT32_MAX, 0x80000000, UINT32_MAX};
@@ -250,12 +250,12 @@ TEST_F(KQDebuggerTest, SurvivesEachHost)
             if (!waits && sequence.OneIn(3)) {
                 const uint32_t node = sequence.Below(DebuggedKQ::kNodes), stage = sequence.Below(3);
                 waits = ComesTo(int32_t(node), stage);
-                sequence.Note("comes to " + std::to_string(node) + ", " + std::to_string(stage));
+                sequence.Note("the unit reaches node " + std::to_string(node) + ", stage " + std::to_string(stage));
             } else {
                 Words record = {kChangeUserBreakPoints + sequence.Below(kSetOpenFPWhenSteppedIn - kChangeUserBreakPoints + 1), 0};
                 for (uint32_t left = sequence.Below(20); left; left--)
                     record.push_back(sequence.OneOf(kWords));
-                sequence.Note("hears " + testing::PrintToString(record));
+                sequence.Note("the unit receives " + testing::PrintToString(record));
                 (void)Receive(record);
             }
             if (sequence.OneIn(2))
@@ -291,7 +291,7 @@ TEST_F(KQDebuggerTest, TakesOverAStateOrNothingOfIt)
     EXPECT_EQ(State(), state);
     EXPECT_EQ(Sync(state, false, &changed), kNoErr);
     EXPECT_FALSE(changed);
-    EXPECT_EQ(Sync(BytesOf({0, 8, 0x08080808, 0x08080808, 0}), false, &changed), kNoErr);  // of another version of the unit
+    EXPECT_EQ(Sync(BytesOf({0, 8, 0x08080808, 0x08080808, 0}), false, &changed), kNoErr);  // the state of another version of the unit
     EXPECT_EQ(State(), BytesOf({0, 4, 0, 0}));
     EXPECT_EQ(GetDebuggee()->SStepFlag(m_header, 1), 0);
 }
@@ -302,7 +302,7 @@ TEST_F(KQDebuggerTest, MergesBreakPointsAndTellsOfEach)
     changes.clear();
     const auto tell = [](Gexon*, int32_t node, bool on, bool isNode) { changes.push_back({node, on, isNode}); };
     KQDebugger other(m_header->unit, nullptr, true);
-    EXPECT_FALSE(m_debugger.MergeBreakPoints(other, true, tell));  // it has no nodes yet
+    EXPECT_FALSE(m_debugger.MergeBreakPoints(other, true, tell));  // the other debugger has no nodes yet
     ASSERT_EQ(other.KQInitProcStage(4), kNoErr);
     m_debugger.ChangeBreakPoint(1, true, true);
     ASSERT_EQ(Sync(BytesOf({0, 4, 0x00100008, 0})), kNoErr);
@@ -315,7 +315,7 @@ TEST_F(KQDebuggerTest, MergesBreakPointsAndTellsOfEach)
     EXPECT_EQ(changes, (std::vector<std::vector<int32_t>>{{1, 0, 1}, {3, 0, 0}}));
 }
 
-// It can be there before the debugger is through with letting it go.
+// A released clump can reach the next breakpoint before the debugger has finished releasing it.
 TEST_F(KQDebuggerTest, MissesNoBreakPointThatComesAtOnce)
 {
     struct : IDebuggee {
@@ -342,7 +342,7 @@ TEST_F(KQDebuggerTest, MissesNoBreakPointThatComesAtOnce)
     Component<IDebuggee>::Provide(GetDebuggee());
 }
 
-// A person steps out of a call just as the unit gets breakpoints from elsewhere.
+// The user steps out of a call while the unit gets breakpoints from elsewhere.
 TEST_F(KQDebuggerTest, LeavesExecutionItsOwnMarks)
 {
     m_debugger.ChangeTempBreakPoint(3, true);
@@ -359,7 +359,7 @@ TEST_F(KQDebuggerTest, MarksNodesInBothPlacesWhoeverElseDoes)
         void ChangeNodeDebugSettings(DSHeader* header, int32_t node, NodeDebugFlags flags, bool on) override
         {
             if (on)
-                ThSleep(5);  // so that the other one gets ahead, if he can
+                ThSleep(5);  // lets the other thread get ahead, if the debugger allows it
             GetDebuggee()->ChangeNodeDebugSettings(header, node, flags, on);
         }
     } slow;
@@ -420,11 +420,11 @@ TEST_F(KQDebuggerTest, PrintsItsChanges)
         ASSERT_EQ(lines.size(), 1u);
         EXPECT_EQ(lines[0].text, c.text);
     }
-    EXPECT_EQ(DebugMethod(kSubKQCall, {1, 5, 77}), DebugMethod(kSubKQCall, {0, 5, 77}));  // who called
+    EXPECT_EQ(DebugMethod(kSubKQCall, {1, 5, 77}), DebugMethod(kSubKQCall, {0, 5, 77}));  // the caller's number doesn't count
     EXPECT_FALSE(DebugMethod(kFire, {1}) == DebugMethod(kFire, {2}));
 }
 
-// One refused allocation at a breakpoint: the clump is held, or runs on.
+// One allocation fails at a breakpoint: the clump either stops there, or goes on.
 TEST_F(KQDebuggerTest, LosesNoClumpForWantOfMemory)
 {
     struct : RChannel {
@@ -487,7 +487,7 @@ TEST_F(KQDebuggerTest, FiresWithoutMemory)
     EXPECT_EQ(m_debugger.RemoveObserver(&m_host), kNoErr);
 }
 
-// They would show marks, and clumps that stand, as they were.
+// An observer that misses a change is removed. It would otherwise go on showing old marks and stopped clumps.
 TEST_F(KQDebuggerTest, LetsGoOfObserversWhoCantHearOfAChange)
 {
     struct : RChannel {

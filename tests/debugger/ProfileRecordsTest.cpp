@@ -22,7 +22,7 @@ protected:
 
 }  // namespace
 
-// Threads still measure it, for the profile before. It has called a unit, whose run is over.
+// The unit runs while profiling starts anew: threads still measure it for the former profile, and a call that it made has ended.
 TEST_F(ProfileRecords, CountARunThatIsUnderWayFromNowOn)
 {
     constexpr uint32_t kLong = 1000;
@@ -44,5 +44,5 @@ TEST_F(ProfileRecords, CountARunThatIsUnderWayFromNowOn)
     EXPECT_EQ(stats.runs.runs, 1u);
     EXPECT_LT(stats.runs.times[ProfRec::kTotal].seconds, kLong);
     EXPECT_EQ(stats.callees[0].calls.runs, 0u);
-    stats.calls.clear();  // their records end here
+    stats.calls.clear();  // their records are closed here
 }

@@ -1,4 +1,4 @@
-// What the work writes on the console.
+// Returns what a function writes to the console.
 #pragma once
 #include <gtest/gtest.h>
 #include <string>

@@ -19,7 +19,7 @@ protected:
         gDbgInfoSettings = {};
     }
 
-    // One run of the engine, from the log's opening to its end.
+    // Plays one run of the engine, from opening the log to its end.
     static void Run(const std::string& settings = "")
     {
         SettingsServices services(settings);
@@ -117,7 +117,7 @@ TEST_F(DebugLog, RemovesTheOldestArchives)
     EXPECT_EQ(Names(), (std::vector<std::string>{"other.txt", kCurrent, kPrevious}));
 }
 
-// The name of the user comes from outside, and others can write into the folder.
+// The name of the user comes from outside, and other programs can write to the log's folder.
 TEST_F(DebugLog, StaysInItsFolder)
 {
     setenv("USER", "../../c/op name", 1);

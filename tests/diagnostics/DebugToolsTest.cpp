@@ -19,7 +19,7 @@
 
 namespace {
 
-// The debug tools run with the settings given, as start-up leaves them.
+// Runs the debug tools with the given settings, in the state after start-up.
 class DebugTools {
 public:
     explicit DebugTools(const std::string& settings = "") : m_services(settings)
@@ -57,10 +57,10 @@ void Report(int32_t severity, const char* text, int32_t line = 12) { DbgOutput("
 
 struct MessageCase {
     const char* settings;
-    int32_t DbgInfoSettings::*on;  // what the application switches on besides
+    int32_t DbgInfoSettings::*on;  // another setting that the application switches on
     int32_t severity;
     const char* text;
-    const char* logged;  // what then stands in the log
+    const char* logged;  // the text that the log contains afterwards
     bool alerted;
 };
 
@@ -128,7 +128,7 @@ TEST(CallDbgInfo, CountsWhatItLogs)
     EXPECT_EQ(gDbgInfoSettings.dwarnsLogged, 2);
 }
 
-// A neighbour that is switched off says the same again and again.
+// Without an answer from another machine, the engine reports the same line again and again.
 TEST(CallDbgInfo, CountsRepeatedLinesAndStillHasWhatMatters)
 {
     DebugTools tools("MaxDPrintfsLogged=100\nMaxDWarnsLogged=1\n");
@@ -150,7 +150,7 @@ TEST(CallDbgInfo, CountsRepeatedLinesAndStillHasWhatMatters)
     EXPECT_LE(StdStringReplaceAll(&log, "no answer", ""), 23);
 }
 
-// A client's request that always fails.
+// A client repeats a request that always fails.
 TEST(CallDbgInfo, HasRoomForOtherFailuresAfterManyOfOneKind)
 {
     DebugTools tools;
@@ -164,7 +164,7 @@ TEST(CallDbgInfo, HasRoomForOtherFailuresAfterManyOfOneKind)
     EXPECT_LE(StdStringReplaceAll(&log, "bad request", ""), 12);
 }
 
-// A program that looks each second whether the engine is there would fill the log's file within a day.
+// A program that connects each second to see whether the engine runs would otherwise fill the log's file within a day.
 TEST(CallDbgInfo, CountsEventsThatComeAllTheTime)
 {
     DebugTools tools;
@@ -186,7 +186,7 @@ TEST(CallDbgInfo, CountsEventsThatComeAllTheTime)
     EXPECT_EQ(StdStringReplaceAll(&log, "10.0.0.5:", ""), 40);
 }
 
-// Its signal handler can't ask the C library for the local time.
+// The crash's signal handler can't ask the C library for the local time.
 TEST(CallDbgInfo, ACrashHasTheTimeThatOtherLinesHave)
 {
     const TimeZone zone("FAR-5:30");
@@ -201,7 +201,7 @@ TEST(CallDbgInfo, ACrashHasTheTimeThatOtherLinesHave)
         WriteToCrashFile("The engine crashed\n");
         std::string log = DebugTools::NewInLog();
         const std::string time = log.substr(0, log.find('.'));
-        EXPECT_EQ(StdStringReplaceAll(&log, time + '.', ""), 2) << log;  // the other lines round the rest in another way
+        EXPECT_EQ(StdStringReplaceAll(&log, time + '.', ""), 2) << log;  // the other lines round the fraction in another way
         EXPECT_THAT(log, testing::MatchesRegex("[0-9]+ [AP]M  pump.kq has ended\n[0-9]+ [AP]M  The engine crashed\n"));
         AdvanceClock(31 * 3'600'000);
     }
@@ -239,7 +239,7 @@ TEST(CallDbgInfo, EndsTheProcessAfterAFatalMessage)
     DebugTools tools;
     EXPECT_DEATH(Report(kDAbort, "the end"), "Internal Error the end: \"File.cpp\", line 12(.|\n)*The debug log is /c/tmp/");
     EXPECT_THAT(DebugTools::Log(), testing::HasSubstr("DAbort: the end"));
-    // On a thread that the engine has no record of, too.
+    // Also works on a thread without a record of the engine.
     EXPECT_DEATH(std::thread([] { Report(kDAbort, "the end"); }).join(), "the end");
 }
 
@@ -258,7 +258,7 @@ TEST(CallDbgInfo, DropsWhatIsReportedMeanwhileUnlessItIsFatal)
     EXPECT_DEATH(Report(kDWarn, "outer"), "nested");
 }
 
-// Others report meanwhile, and what they say comes behind.
+// While one thread writes to the log, others can report. Their lines follow later.
 TEST(CallDbgInfo, LetsNobodyElseWaitForTheLogsDisk)
 {
     struct SlowDisk : StringOutputBase {
@@ -315,7 +315,7 @@ std::string Mirror()
     return std::string((*text)->str, (*text)->str + (*text)->cnt);
 }
 
-// A program's own lines aren't lost among the engine's.
+// The engine's own lines don't hide those of a program.
 TEST(CallDbgInfo, ShowsOnlyFailuresBesideAProgramsLinesIfTheSettingsSaySo)
 {
     DebugTools tools("DPrintfConsole=False\n");
@@ -359,7 +359,7 @@ TEST(DBPrintf, MirrorsTheNewestLinesOnly)
     EXPECT_THAT(Mirror(), testing::EndsWith("xxx999\n"));
 }
 
-// Threads with a record of the engine's and without one report at the same time.
+// Threads with and without a record of the engine report at the same time.
 TEST(CallDbgInfo, KeepsTheMessagesOfAllThreadsApart)
 {
     DebugTools tools("MaxDWarnsLogged=2000\n");

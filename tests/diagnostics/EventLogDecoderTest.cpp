@@ -7,7 +7,7 @@ namespace {
 
 constexpr uint32_t kMain = 100, kOther = 200;
 
-// A log as the recorder writes it: each event its 16-bit id and then words, texts or bytes.
+// Builds a log as the recorder writes it: each event is a 16-bit id, followed by words, texts or bytes.
 class Log {
 public:
     Log& Event(uint16_t id, std::initializer_list<uint32_t> words = {}, const std::string& rest = "")
@@ -20,7 +20,7 @@ public:
         m_bytes.insert(m_bytes.end(), rest.begin(), rest.end());
         return *this;
     }
-    // The table of tasks that every log begins with.
+    // Adds the table of tasks that begins every log.
     Log& Tasks()
     {
         Event(4, {0});
@@ -39,7 +39,7 @@ private:
     std::vector<uint8_t> m_bytes;
 };
 
-// "time thread event(data...)", one after the other.
+// Returns the events as "time thread event(data...)", one after the other.
 std::string Decode(const std::vector<uint8_t>& log, uint32_t highWord = 0)
 {
     EventLogDecoder decoder(log, highWord);
@@ -56,7 +56,7 @@ std::string Decode(const std::vector<uint8_t>& log, uint32_t highWord = 0)
     return text;
 }
 
-// In the table tMain is number 0, tOther 1, the idle task 2.
+// In the table, tMain has number 0, tOther 1, and the idle task 2.
 TEST(EventLogDecoder, TellsWhatTasksDo)
 {
     DebugLines lines;
@@ -77,8 +77,8 @@ TEST(EventLogDecoder, TellsWhatTasksDo)
         {"an interrupt", Log().Event(52, {1, kOther, 90}).Event(3, {0, 0, 0, 8, 0, 0, 4}, "isr1").Event(110, {2}).Event(10015, {3, 0, 0, 0})
              .Event(101, {4}), "1 1 6() 2 3 6() 3 3 502() 4 1 6()"},
         {"an event of the engine", Log().Event(40007, {1, kMain, 6}, "ABCDEF"), "1 0 7(1094861636,1162215424)"},
-        {"an event of whoever runs", Log().Event(52, {1, kOther, 90}).Event(40007, {2, 0, 0}), "1 1 6() 2 1 7()"},
-        {"events that nobody is shown", Log().Event(48).Event(57, {0}).Event(10067, {0, 0, 0}, "12").Event(10200, {0, 0, 0, 0, 0, 0, 0, 4})
+        {"an event of the running task", Log().Event(52, {1, kOther, 90}).Event(40007, {2, 0, 0}), "1 1 6() 2 1 7()"},
+        {"events that aren't shown", Log().Event(48).Event(57, {0}).Event(10067, {0, 0, 0}, "12").Event(10200, {0, 0, 0, 0, 0, 0, 0, 4})
              .Event(10082, {0, 3}, "abc" + std::string("\0\0\0\0\0\0\0\0\0\0\0\2xy", 14)).Event(52, {1, kMain, 90}), "1 0 6()"},
     };
     for (auto& c : kCases) {
@@ -123,7 +123,7 @@ TEST(EventLogDecoder, ListsTheThreadsWithTheirNamesInGroups)
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "Cannot rename a thread that is not already in gTaskList"}}));
 }
 
-// Whatever a log holds, reading it ends and stays inside.
+// Whatever a log contains, decoding ends, and reads nothing beyond the log.
 TEST(EventLogDecoder, SurvivesBrokenLogs)
 {
     DebugLines lines;

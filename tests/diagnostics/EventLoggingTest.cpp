@@ -14,7 +14,7 @@ class EventLogging : public testing::Test {
 protected:
     ~EventLogging() { EventLoggingUninit(); }
 
-    // The events of the engine itself, with the first word of their data.
+    // Returns the engine's own events, each with the first word of its data.
     static std::vector<std::pair<uint32_t, uint32_t>> UserEvents(bool restart = true)
     {
         std::vector<std::pair<uint32_t, uint32_t>> events;
@@ -45,12 +45,12 @@ TEST_F(EventLogging, RecordsAndReadsBackAsOftenAsAsked)
     EventLoggingLogUserEvent(7, 1, 5);
     EXPECT_EQ(UserEvents(), Events());
     InitEventLoggingMgr(1);
-    EventLoggingLogUserEvent(7, 1, 5);  // not yet
+    EventLoggingLogUserEvent(7, 1, 5);  // isn't recorded: recording is still off
     EventLoggingEnable(true);
     EventLoggingLogUserEvent(0x10007, 2, 5, 6);
     EventLoggingLogUserBuffer(9, 4, "\0\0\0\1");
     EventLoggingLogUserBuffer(10, 4, nullptr);
-    EXPECT_EQ(UserEvents(), Events()) << "while it records";
+    EXPECT_EQ(UserEvents(), Events()) << "events must not be readable while they are recorded";
     EventLoggingEnable(false);
     EventLoggingLogUserEvent(11, 0);
     const Events kAll = {{2, 0}, {7, 5}, {9, 1}, {4, 0}};
@@ -91,7 +91,7 @@ TEST_F(EventLogging, StopsAndForgetsWhenNothingIsTraced)
     InitEventLoggingMgr(0);
     EventLoggingConfigure(0, 0, 1, nullptr);
     EventLoggingEnable(true);
-    EventLoggingClearLog();  // goes on recording
+    EventLoggingClearLog();  // recording goes on
     EventLoggingLogUserEvent(7, 0);
     EventLoggingConfigure(0, 0, 0, nullptr);
     for (const DebugLine& line : m_lines.Take())

@@ -51,7 +51,7 @@ TEST(DBMgErr, ShowsThatMemoryRanOutAndGoesOnIfToldSo)
     EXPECT_EQ(gDying, 0);
 }
 
-// They are no formats: a stray conversion would read what isn't there.
+// Translated texts aren't used as formats: a stray conversion would read an argument that doesn't exist.
 TEST(DbgStrings, TakeTheDetailsInOnePlace)
 {
     TestApp app;

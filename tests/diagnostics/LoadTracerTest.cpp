@@ -22,7 +22,7 @@ TEST(LoadTracer, WritesALineForEachPhaseIfAskedTo)
 {
     LoadOnce("");
     EXPECT_FALSE(std::filesystem::exists(RootFolder() + "/c/tmp/LoadTrace.txt"));
-    for (int run = 0; run < 2; run++) {  // each begins anew
+    for (int run = 0; run < 2; run++) {  // each run replaces the file
         LoadOnce("dumpLoadLog=True\n");
         EXPECT_THAT(Trace(), testing::MatchesRegex("File:\tmain.kq\tPhase:\tStartLoad\tTimestamp:\t[0-9]+\n"));
     }

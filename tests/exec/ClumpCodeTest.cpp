@@ -79,7 +79,7 @@ TEST_F(ClumpCode, SkidoodleEndsTheClumpWithTheProceduresResult)
     EXPECT_EQ(result, reinterpret_cast<char*>(&dataSpace) + 7);
 }
 
-// Calls program code and adds what the C compiler kept in registers across the call.
+// Calls program code, and adds values that the C compiler keeps in registers across the call.
 static __attribute__((noinline)) double CallWithLiveRegisters(int (*called)(int, int, int, int, int, int, int, int), double x, int y)
 {
     double a = x * 3, b = x * 5, c = x * 7;

@@ -37,7 +37,7 @@ void Replace(std::vector<char>* object, std::string_view name, std::string_view 
 
 TEST(PrepExternalCode, LinksAnObject)
 {
-    for (int copy = 0; copy < 2; copy++) {  // each with variables of its own
+    for (int copy = 0; copy < 2; copy++) {  // each copy has its own variables
         EXT_CODE_HEADER* header;
         ASSERT_EQ(Prepare(ReadObject("node.o"), &header), kNoErr);
         EXPECT_EQ(header->kind, MakeQuadChar("CIN "));
@@ -125,7 +125,7 @@ TEST(PrepExternalCode, PrefersTheModuleOfThatName)
     EXPECT_EQ(*static_cast<int*>(second->entry), 2);
     EXPECT_EQ(first->text, nullptr);
     EXPECT_TRUE(lines.Take().empty());
-    // A name is no way into other folders.
+    // A name must not lead into another folder.
     ASSERT_EQ(Prepare(object, &linked, "../../other/first"), kNoErr);
     EXPECT_EQ(linked->version, 3);
     ReleaseExternalCode(linked);
@@ -153,12 +153,12 @@ TEST(PrepExternalCode, LeavesNothingWithoutMemory)
     });
 }
 
-// Objects come from files. Whatever is in them, the linker answers, and writes only into its own memory.
+// Objects come from files. Whatever they contain, the linker returns a result, and writes only into its own memory.
 TEST(PrepExternalCode, SurvivesBrokenObjects)
 {
     std::mt19937 random(1);
     DebugLines lines;
-    gAllocRefuseProc = [](size_t size) { return size > 1 << 17; };  // as much as they want would only take time
+    gAllocRefuseProc = [](size_t size) { return size > 1 << 17; };  // larger blocks would only take time
     for (const char* name : {"node.o", "driver.o"}) {
         const std::vector<char> object = ReadObject(name);
         for (Rounds rounds(1000); rounds.GoOn();) {

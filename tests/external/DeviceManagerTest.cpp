@@ -10,7 +10,7 @@
 #include <memory>
 #include <stdexcept>
 
-// What the driver of tests/external/objects/driver.c does.
+// The state of the driver in tests/external/objects/driver.c.
 static struct {
     std::vector<std::string> calls;
     std::vector<DevParamBlock*> working;
@@ -21,7 +21,7 @@ static struct {
     bool throws = false, prodThrows = false;
 } gDriver;
 
-static std::atomic<int32_t> gSlowUnit = 0;  // its opening lasts until this is another one
+static std::atomic<int32_t> gSlowUnit = 0;  // opening this unit takes until the value changes
 static std::atomic<bool> gIsOpening = false;
 
 static void Note(const char* call, int32_t number) { gDriver.calls.push_back(call + std::to_string(number)); }
@@ -157,7 +157,7 @@ TEST_F(DeviceManager, WorksOnARequestUntilItIsFinished)
 }
 
 int32_t gCompleted;
-bool IsSet(uint32_t occurrence)  // an occurrence that is set calls back at once
+bool IsSet(uint32_t occurrence)  // calls back at once if the occurrence is set
 {
     gCompleted = 0;
     uint32_t handler = AllocOccurHdlr(occurrence, [](void*) { gCompleted = 1; }, nullptr);
@@ -175,7 +175,7 @@ TEST_F(DeviceManager, TellsWhenAnAsynchronousRequestIsFinished)
     DevParamBlock block;
     EXPECT_EQ(DevWrtRd(device, &block, 0, 1, occurrence), kDevBusy);
     EXPECT_FALSE(IsSet(occurrence));
-    // The device is free meanwhile, for other threads too.
+    // While the request is pending, other threads can use the device.
     gDriver.finishesLater = false;
     EngineThread([device] {
         DevParamBlock other;
@@ -246,7 +246,7 @@ TEST_F(DeviceManager, SaysWhyADriverIsMissing)
     EXPECT_EQ(SetSignalHandler(1, 2), kNotSupportedErr);
 }
 
-// Whoever comes too late is told so, and nobody is inside when the driver closes.
+// The device is closed while threads use it. Late callers get an error, and no call is inside the driver when it closes.
 TEST_F(DeviceManager, ClosesUnderTheFeetOfItsCallers)
 {
     Start();
@@ -269,7 +269,7 @@ TEST_F(DeviceManager, ClosesUnderTheFeetOfItsCallers)
     }
 }
 
-// A driver may have room for one.
+// A driver may be able to handle only one request at a time.
 TEST_F(DeviceManager, WorksOnOneRequestAtATime)
 {
     Start();
@@ -287,7 +287,7 @@ TEST_F(DeviceManager, WorksOnOneRequestAtATime)
     EXPECT_EQ(gDriver.mostWorking, 1);
 }
 
-// The program waits for a device that says nothing.
+// A program waits for a device that never answers.
 TEST_F(DeviceManager, ASilentDeviceCanBeAbortedClosedAndStopped)
 {
     static std::atomic<bool> isStopped;
@@ -314,7 +314,7 @@ TEST_F(DeviceManager, ASilentDeviceCanBeAbortedClosedAndStopped)
     SetDevicePrograms(nullptr);
 }
 
-// The program's memory may be gone afterwards.
+// After a program has been stopped, its memory may be gone, so its requests have to be aborted.
 TEST_F(DeviceManager, AbortsWhatAStoppedProgramHasLeftPending)
 {
     static DevParamBlock* pending;
@@ -325,7 +325,7 @@ TEST_F(DeviceManager, AbortsWhatAStoppedProgramHasLeftPending)
     DevRef device = Open("Serial", 1);
     DevParamBlock block;
     EXPECT_EQ(DevWrtRd(device, &block, 0, 1, 0), 0);
-    EXPECT_FALSE(pending) << "it is over";
+    EXPECT_FALSE(pending) << "a call that has ended still counts as pending";
     gDriver.finishesLater = true;
     EXPECT_EQ(DevWrtRd(device, &block, 0, 1, 0), kDevBusy);
     ASSERT_EQ(pending, &block);

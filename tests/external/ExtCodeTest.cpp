@@ -30,7 +30,7 @@ TEST(ExtCode, LoadsLibrariesByNameAndByPath)
     EXPECT_EQ(none, nullptr);
     EXPECT_EQ(LoadExternalLib(ConstPath(nullptr), &none), kArgErr);
 
-    // Each library's own routine, although both export the name.
+    // Both libraries export this name. Each search finds the routine of its own library.
     EXPECT_EQ(Find<int()>("TestNumber", first)(), 1);
     EXPECT_EQ(Find<int()>("TestNumber", second)(), 2);
     EXPECT_EQ(Find<int()>("OnlyInFirst", gJQHandle)(), 11);

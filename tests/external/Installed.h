@@ -1,4 +1,4 @@
-// Puts what the build made into the target's folders.
+// Copies modules from the build into the target's folders.
 #pragma once
 #include "platform/FileSystem.h"
 #include "support/Places.h"
@@ -10,7 +10,7 @@ inline void InstallModule(const std::string& name, const std::string& folder = "
     std::filesystem::copy(std::string(TEST_MODULES "/") + name, RootFolder() + folder, std::filesystem::copy_options::overwrite_existing);
 }
 
-// The module of real-time FIFOs, which has another name on the target.
+// Installs the module for real-time FIFOs, whose file has another name on the target.
 inline void InstallFifos()
 {
     InstallModule("fifos.out");

@@ -1,4 +1,4 @@
-// A driver of the old kind, made from one of the tests' objects, where the engine looks for it.
+// Installs a driver in the old format, made from one of the test objects, where the engine looks for drivers.
 #pragma once
 #include "external/ReadObject.h"
 #include "files/resources/ResourceManager.h"

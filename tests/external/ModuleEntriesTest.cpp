@@ -11,7 +11,7 @@ struct Numbers {
     int (*number)();
     int (*extra)();
 };
-// In another order than the members.
+// The entries have another order than the members.
 constexpr ModuleEntry kNeedsBoth[] = {{offsetof(Numbers, extra), "OnlyInFirst"}, {offsetof(Numbers, number), "TestNumber"}};
 constexpr ModuleEntry kNeedsOne[] = {{offsetof(Numbers, extra), "OnlyInFirst", kOptionalEntry}, {offsetof(Numbers, number), "TestNumber"}};
 
@@ -27,11 +27,11 @@ TEST(ModuleEntries, TakesAModuleWhole)
     EXPECT_EQ(err, kNotFoundErr);
     InstallModule("first.out");
     InstallModule("second.out");
-    ASSERT_NE(first.Get(&err), nullptr);  // now it is there
+    ASSERT_NE(first.Get(&err), nullptr);  // now the module is installed
     EXPECT_EQ(err, kNoErr);
     EXPECT_EQ(first.Get()->extra(), 11);
 
-    // Another module has the name that this one lacks.
+    // The second module lacks a name that the first one has.
     (void)lines.Take();
     EXPECT_EQ(second.Get(&err), nullptr);
     EXPECT_EQ(err, kResourceNotFoundErr);

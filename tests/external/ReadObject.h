@@ -1,4 +1,4 @@
-// The relocatable objects that the build made for the tests.
+// Reads the relocatable objects that the build made for the tests.
 #pragma once
 #include "support/Places.h"
 #include <fstream>

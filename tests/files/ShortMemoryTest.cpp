@@ -1,4 +1,4 @@
-// What external and compiled code calls by name answers 2 when memory is short, and never throws.
+// Functions that external and compiled code calls by name return 2 when memory is short, and never throw.
 #include "core/memory/MemoryManager.h"
 #include "files/manager/FileManager.h"
 #include "files/manager/SystemDirs.h"
@@ -47,7 +47,7 @@ TEST(FilesWithoutMemory, AnswerInPlaceOfThrowing)
     gStartupAppSetting = [] { return std::string(100, 'x'); };
     const struct {
         const char* name;
-        std::function<MgErr(Path*)> call;  // with a path variable that holds null
+        std::function<MgErr(Path*)> call;  // gets a path variable that is null
     } cases[] = {
         {"FSystemDir", FSystemDir},
         {"FGetTempDir", FGetTempDir},

@@ -15,7 +15,7 @@ struct Result {
     }
 };
 
-// By all three routines, where the operands fit.
+// Divides with each of the three routines that can take the operands.
 static std::vector<Result> Divide(int64_t a, int32_t aExp, int64_t b, int32_t bExp, int32_t resultExp)
 {
     std::vector<Result> results;
@@ -61,14 +61,14 @@ TEST(FixedPointRoutines, DivideExactly)
     for (const auto& c : cases)
         for (const Result& result : Divide(c.a, c.aExp, c.b, c.bExp, c.resultExp))
             EXPECT_EQ(result, c.result) << c.a << " by " << c.b << " to " << c.resultExp;
-    // The short division says by its digits of 16 bits what is above.
+    // The overflow of the short division is its next digit of 16 bits.
     EXPECT_EQ(Divide(6, 64, 1, 0, 0), (std::vector<Result>{{1, 0, 0, 0}, {1, 0, 0, 0}, {6, 0, 0, 0}}));
     EXPECT_EQ(Divide(0x10004, 64, 1, 0, 0)[2].overflow, 5u);
     EXPECT_EQ(Divide(1, 67, 3, 0, 0)[2], (Result{2, 0xAAAAAAAA, 0xAAAAAAAA, kFXPAboveHalf}));
     EXPECT_EQ(Divide(INT64_MIN, 0, 0, 0, 0)[0], (Result{0x80000000, 0, 0, 0}));
 }
 
-// A quotient and what was dropped give the dividend again.
+// Checks that the quotient, the divisor and the dropped part give the dividend again.
 TEST(FixedPointRoutines, QuotientsTimesDivisorsAreDividends)
 {
     std::mt19937_64 random(5);

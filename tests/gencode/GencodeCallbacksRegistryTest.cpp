@@ -18,7 +18,7 @@ public:
 
 TEST(GencodeCallbacksRegistry, ResolvesIndicesOfRegisteredModulesOnly)
 {
-    static Callbacks<-3> negative;  // modules stay registered
+    static Callbacks<-3> negative;  // static, as modules stay registered
     ASSERT_EQ(RegisterAllGencodeCallbacks(), 0);
     ASSERT_EQ(RegisterCallbackModule(&negative), 0);
 

@@ -1,4 +1,4 @@
-// Compiled code finds its mathematics by number, so the tests do, too.
+// Compiled code finds the mathematical routines by number, so these tests do, too.
 #include "gencode/MathRoutines.h"
 #include "gencode/GencodeCallbacksRegistry.h"
 #include "gencode/MathValues.h"
@@ -38,7 +38,7 @@ using Binary = void(const double*, const double*, double*);
 TEST(MathRoutines, RealNumbers)
 {
     static constexpr struct {
-        int16_t number;  // of the routine for doubles
+        int16_t number;  // number of the routine for doubles
         double x, result;
     } cases[] = {
         {12, -2.5, 2.5}, {15, 0.5, 0}, {15, 1.5, 2}, {15, -2.5, -2}, {15, -0.5, 0}, {15, -0.0, 0}, {15, 0.49999999999999994, 0}, {15, -gDInfinity, -gDInfinity},
@@ -96,7 +96,7 @@ TEST(MathRoutines, SeveralResults)
     const double one = 1, none = gDNaN;
     Routine<void(const double*, const double*, double*, double*)>(kMath, 245)(&one, &none, &max, &min);
     EXPECT_TRUE(std::isnan(max) && std::isnan(min));
-    EXPECT_EQ(Routine<int32_t(const double*)>(kMath, 180)(&none), 1);  // not 0
+    EXPECT_EQ(Routine<int32_t(const double*)>(kMath, 180)(&none), 1);  // returns 1, not 0
     EXPECT_EQ(Routine<int32_t(const double*, const double*)>(kMath, 227)(&none, &none), 0);
 }
 
@@ -114,7 +114,7 @@ TEST(MathRoutines, IntegersDivideDownwards)
 
 static bool IsClose(double result, double expected)
 {
-    constexpr double kUnits = 4;  // in the last place
+    constexpr double kUnits = 4;  // in units of the last place
     const double unit = std::nextafter(std::fabs(expected), gDInfinity) - std::fabs(expected);
     return result == expected || std::fabs(result - expected) <= kUnits * unit;
 }
@@ -156,7 +156,7 @@ TEST(MathRoutines, KnowInfinitiesAndWhatIsNoNumber)
     EXPECT_EQ(result, (std::array<double, 2>{0, 0}));
 }
 
-// The standard library knows the same functions.
+// The functions of the standard library, by the numbers of the routines.
 using Z = std::complex<double>;
 static const std::pair<int16_t, Z (*)(const Z&)> kOfComplex[] = {
     {129, std::sin}, {132, std::cos}, {150, std::sinh}, {153, std::cosh}, {135, std::tan}, {141, std::asin}, {144, std::acos},
@@ -182,7 +182,7 @@ TEST(MathRoutines, ComplexNumbers)
     EXPECT_EQ(result, Z(6, 3e-300));
 }
 
-// Textbook formulas lose all digits there. Where a function jumps, it stays on the side that it has close to zero.
+// Textbook formulas lose all digits for such numbers. Along a branch cut, large and small numbers must give results on the same side.
 TEST(MathRoutines, ComplexNumbersFarFromZero)
 {
     for (const auto& [number, expected] : std::span(kOfComplex).subspan(4)) {

@@ -1,4 +1,4 @@
-// What the mathematical routines give, computed with a thousand digits and rounded once. The numbers are those of the routines for
+// Results of the mathematical routines, computed with a thousand digits and rounded once. The numbers identify the routines for
 // doubles.
 #pragma once
 #include "core/FloatingPointSupport.h"

@@ -7,7 +7,7 @@
 
 namespace {
 
-// Addresses to patch in; nothing calls them.
+// Makes the address of a routine to patch in; the routine is never called.
 RTRoutine At(uint32_t address) { return reinterpret_cast<RTRoutine>(address); }
 void* const kFarPlace = reinterpret_cast<void*>(0x18000000);
 const RTRoutine kTargets[] = {At(0x18000), At(0x01FFFFFC), At(0x18000000), At(0x0E900000)};
@@ -75,7 +75,7 @@ INSTANTIATE_TEST_SUITE_P(Instructions, PatchRoutine, testing::Values(
 
 TEST(PatchJQRTRefs, ReachesAFarRoutineByARelativeCallWhereItCan)
 {
-    // Code blocks lie in one arena; a target in its neighbourhood but above the absolute branch's reach.
+    // Code blocks lie in one arena. This page is near it, but at an address that an absolute branch can't reach.
     void* page = mmap(reinterpret_cast<void*>(0x0EA00000), 4096, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     ASSERT_NE(page, MAP_FAILED);
     Code registers({}, {});
@@ -87,7 +87,7 @@ TEST(PatchJQRTRefs, ReachesAFarRoutineByARelativeCallWhereItCan)
     munmap(page, 4096);
 }
 
-// Program code, patched, that calls the routine and returns what that does.
+// Patched program code that calls the routine and returns its result.
 struct Caller {
     explicit Caller(RTIdx index) : words(static_cast<uint32_t*>(CodeMemoryNew(32)))
     {
@@ -137,8 +137,8 @@ TEST(PatchJQRTRefs, SelfRelativeWordBecomesAnAddress)
 
 TEST(PatchJQRTRefs, PairedHalvesMoveWithTheBase)
 {
-    // Two groups: items at 4 and 12 of the first page, one at 8 of the second. 1 + 2 + 3 halfwords fill two
-    // double words, and the routine reference behind them must be found.
+    // There are two groups: items at 4 and 12 of the first page, and one at 8 of the second. Their 1 + 2 + 3 halfwords
+    // fill two double words. The reference to a routine that follows them has to be found.
     std::vector<uint32_t> words(0x10000 / 4 + 8, kNop);
     words[1] = 0x3C600001, words[2] = 0x3863F000;
     words[3] = 0x3C80FFFF, words[4] = 0x38840004;
@@ -173,7 +173,7 @@ TEST(PatchJQRTRefs, AddressListAppliesEachType)
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{2, "unknown PPC relocation"}}));
 
     const std::vector<uint32_t> patched = code.words;
-    EXPECT_EQ(code.PatchAt(0x5000), 0);  // once more
+    EXPECT_EQ(code.PatchAt(0x5000), 0);  // patches it once more
     EXPECT_EQ(code.words, patched);
     EXPECT_EQ(code.PatchAt(0), 0);
     EXPECT_EQ(code.words, (std::vector<uint32_t>{0x100, 0x3C600001, 0x38639000, 0x4182000C, 0x11111111}));

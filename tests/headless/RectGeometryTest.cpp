@@ -68,10 +68,10 @@ TEST(RectGeometry, MapsBetweenRectangles)
     DMapPt(&p, &small, &large);
     EXPECT_EQ(p, (Point{110, 0}));
     p = {50, 50};
-    DMapPt(&p, &flat, &large);  // no height to map from
+    DMapPt(&p, &flat, &large);  // the source has no height
     EXPECT_EQ(p, (Point{10, 110}));
     p = {32767, 32767};
-    DMapPt(&p, &small, &huge);  // 32767 * 65535 needs more than 31 bits
+    DMapPt(&p, &small, &huge);  // the product 32767 * 65535 needs more than 31 bits
     EXPECT_EQ(p, (Point{15000, 15000}));
 
     Rect thin = {0, 10, 50, 11}, none = {0, 10, 50, 10}, tiny = {0, 0, 10, 10};

@@ -24,7 +24,7 @@ protected:
         UninitLinker();
     }
 
-    // Connected to the context's listener, and closed with the object.
+    // Connects to the context's listener. The connection is closed with the object.
     class Host : public TestHost {
     public:
         explicit Host(HostTest& test)

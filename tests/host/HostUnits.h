@@ -1,4 +1,4 @@
-// Units that come from files, and a development host that knows them.
+// Units that are loaded from files, and a development host that knows them.
 #pragma once
 #include "host/HostFixture.h"
 #include "exec/dataspace/CProcs.h"
@@ -44,7 +44,7 @@ protected:
         return unit;
     }
 
-    // The host knows the unit by its own number and shows its panel.
+    // Connects a host, which then knows the unit by a number of its own and shows its panel.
     Host& ConnectAndAttach()
     {
         Host& host = ConnectAndEstablish();
@@ -70,7 +70,7 @@ protected:
     Gexon* m_unit = nullptr;
 
 private:
-    // Its own code needs routines that the application installs: the engine's own procedures take its place.
+    // The unit's own code needs routines that the application installs. So the engine's own procedures take its place.
     static void MakeReady(Gexon* unit)
     {
         DataSpace* const dataSpace = unit->m_execution.dataBlock;

@@ -64,7 +64,7 @@ TEST_F(RTEmbEditorTest, NamesTheUnitThatStopped)
     m_lines.Take();
     m_editor.KQErrorNotify(m_unit, Space(), m_unit, 0, 7, &modifier);
     EXPECT_NE(modifier.seen.find("panel.kq"), std::string::npos);
-    const std::vector<DebugLine> lines = m_lines.Take();  // others report, too
+    const std::vector<DebugLine> lines = m_lines.Take();  // other threads report, too
     EXPECT_EQ(std::ranges::count(lines, "Internal error 7 occurred. ", &DebugLine::text), 1) << testing::PrintToString(lines);
 }
 
@@ -84,7 +84,7 @@ TEST_F(RTEmbEditorTest, PlugInsAreAskedOnceForTheirRoutine)
     data.isInitialised = 0;
     const int32_t answer = call();
     EXPECT_EQ(answer % 1000, 21);
-    EXPECT_EQ(call(), answer) << "it counts how often it is asked";
+    EXPECT_EQ(call(), answer) << "the plug-in was asked for its routine again";
     DSDisposeHandle(data.library);
     DSDisposeHandle(data.routine);
 }

@@ -1,4 +1,4 @@
-// A development host on a thread of its own, and the units that it sends.
+// A development host that runs on its own thread, and the units that it sends.
 #pragma once
 #include "core/memory/AutoDeletor.h"
 #include "core/threads/ThEvent.h"
@@ -24,7 +24,7 @@ inline std::string Counted(const std::string& text)
     return Bytes(&length, 4) + text;
 }
 
-// Of a host, whole.
+// A complete message of a host.
 inline std::string HostMessage(uint32_t sequence, int32_t opCode, const std::string& data, uint32_t hostChannel, uint32_t targetChannel, uint32_t argument)
 {
     RTCommandHeader header{};
@@ -37,10 +37,10 @@ inline std::string HostMessage(uint32_t sequence, int32_t opCode, const std::str
     return Bytes(&header, sizeof header) + data;
 }
 
-// A host on a thread of its own, which answers while the engine waits for it.
+// A host on its own thread. It answers while the engine waits for it.
 class TalkingHost {
 public:
-    // Expected: by the engine's answer; else he is refused. Who wants to be served comes again until the one before him is forgotten.
+    // Connects and expects that answer of the engine. 0 (accepted) tries again until the engine has forgotten the host before.
     explicit TalkingHost(uint16_t port, uint32_t expected = 0, uint32_t version = kRTProtocolVersion)
     {
         uint32_t result = Greet(port, version);
@@ -48,7 +48,7 @@ public:
             ThSleep(1);
         EXPECT_EQ(result, expected);
     }
-    // The beginning of a message, of which more is announced than comes.
+    // Sends a message whose header announces one byte more than is sent.
     void TellPart(int32_t opCode, const std::string& data)
     {
         RTCommandHeader header{};
@@ -61,7 +61,7 @@ public:
     {
         Send(HostMessage(++m_sequence, opCode, data, hostChannel, targetChannel, argument));
     }
-    // To a question of the engine's, by its number.
+    // Answers the engine's question of that number.
     void Answer(int32_t opCode, uint32_t question, uint32_t answer = 0)
     {
         RTCommandHeader header{};
@@ -71,7 +71,7 @@ public:
         header.dataWord = answer;
         Send(Bytes(&header, sizeof header));
     }
-    // Of the whole message so many bytes first, and the rest after what happens between.
+    // Sends the first bytes of a message, calls `between`, and sends the rest.
     template <class Between> void TellSlowly(int32_t opCode, const std::string& data, size_t first, Between between)
     {
         const std::string message = HostMessage(++m_sequence, opCode, data, 0, 0, 0);
@@ -94,8 +94,8 @@ public:
             header = Hear();
         return header;
     }
-    uint32_t Sequence() const { return m_sequence; }  // of the message told last
-    std::string tail;  // of what was heard last
+    uint32_t Sequence() const { return m_sequence; }  // of the last message that was sent
+    std::string tail;  // the data of the last message that was received
 
 private:
     uint32_t Greet(uint16_t port, uint32_t version)
@@ -112,7 +112,7 @@ private:
     static size_t Moved(int32_t size)
     {
         if (size <= 0)
-            throw std::runtime_error("the engine says no more");  // or somebody waits for ever
+            throw std::runtime_error("the engine says no more");  // otherwise the test would wait for ever
         return size_t(size);
     }
     void Send(const std::string& bytes)
@@ -131,7 +131,7 @@ private:
     uint32_t m_sequence = 0;
 };
 
-// The units that a program needs, by their names.
+// The message that lists the units of a program by name.
 inline std::string DownloadManifest(const std::vector<std::string>& units, JQContext* context)
 {
     HandleOutputBuf buffer(100);
@@ -146,7 +146,7 @@ inline std::string DownloadManifest(const std::vector<std::string>& units, JQCon
     return Counted(Bytes(*bytes, DSGetHandleSize(bytes)));
 }
 
-// One of them, with what is marked in it, and the flat path that the host has it by.
+// The message with one of these units, its marks, and the flat path under which the host knows it.
 inline std::string UnitImage(const std::string& name, const std::string& file, const std::string& debuggerState = "", const std::string& path = "")
 {
     KQImageRecord record{};

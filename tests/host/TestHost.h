@@ -1,4 +1,4 @@
-// A development host that the test plays over a socket.
+// A development host that the test controls, connected over a socket.
 #pragma once
 #include "../net/SocketClient.h"
 #include "host/connection/RTEstablish.h"
@@ -10,7 +10,7 @@ class TestHost : public SocketClient {
 public:
     using SocketClient::SocketClient;
 
-    // The answer's result bits.
+    // Returns the result from the engine's answer.
     uint32_t Establish(uint32_t verifier = kRTVerifier, uint32_t version = kRTProtocolVersion)
     {
         RTEstablishHeader header{};
@@ -51,13 +51,13 @@ public:
         ThrowIf(Receive(message.tail.data(), int32_t(message.tail.size())));
         return message;
     }
-    uint32_t Sequence() const { return m_sequence; }  // of the command sent last
+    uint32_t Sequence() const { return m_sequence; }  // of the last command that was sent
 
 private:
     static void ThrowIf(MgErr err)
     {
         if (err)
-            throw std::runtime_error("the engine has gone, err=" + std::to_string(err));  // or somebody waits for ever
+            throw std::runtime_error("the engine has gone, err=" + std::to_string(err));  // otherwise the test would wait for ever
     }
     uint32_t m_sequence = 0;
 };

@@ -37,11 +37,11 @@ TEST(AutoBuffer, NeverWritesWhatOthersShare)
     EXPECT_EQ(Bytes(second), "abcd");
     EXPECT_EQ(first.data(), third.data());
     first = AutoBuffer();
-    third.append("e", 1);  // the last one of its block, which has room
+    third.append("e", 1);  // this buffer is the last user of its block, which has room
     EXPECT_EQ(Bytes(third), "abce");
     third.append(third.data(), third.size());
     for (int i = 0; i < 6; ++i)
-        third.append(third.data(), third.size());  // moves at some point
+        third.append(third.data(), third.size());  // has to move to a larger block at some point
     EXPECT_EQ(third.size(), 512u);
     EXPECT_EQ(Bytes(third).substr(508), "abce");
 }

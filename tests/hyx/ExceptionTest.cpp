@@ -8,7 +8,7 @@
 
 using namespace fq::hyx;
 
-// What every caller may hold on to: the text, the code, and the place that threw it.
+// Checks what callers rely on: the text, the code, and the place that threw the exception.
 template <class Thrown>
 static void ExpectException(const Thrown& thrown, const char* text, uint32_t code)
 {

@@ -5,7 +5,7 @@
 using namespace fq::hyx;
 using namespace fq::hyx::kurlparse;
 
-// The steps as "separator name", joined by blanks; "^" stands for "..".
+// Returns the steps as "separator name", joined by blanks. "^" stands for "..".
 static std::u16string Steps(const KavloURL& url)
 {
     std::u16string steps;
@@ -69,7 +69,7 @@ TEST(KavloURL, ChecksTheGrammar)
             EXPECT_THROW(KavloURL{text}, exception::SyntaxError) << String(text).c_str();
         }
     }
-    EXPECT_THROW(KavloURL(u"''"), exception::SyntaxError);  // a name, but an empty one
+    EXPECT_THROW(KavloURL(u"''"), exception::SyntaxError);  // a quoted name that is empty
 }
 
 TEST(KavloURL, FollowsRelativeAddresses)

@@ -13,7 +13,7 @@ struct CountedUses {
     void release() {}
 };
 
-// One of each kind of owner, full, so that every addition needs memory.
+// One object of each class that owns memory. All are full, so that every addition needs memory.
 struct Owners {
     Owners()
     {
@@ -58,7 +58,7 @@ TEST(Memory, ExhaustionLeavesEveryOwnerAsItWas)
                     return false;
                 }
             } catch (const std::bad_alloc&) {
-                return false;  // while they were made
+                return false;  // memory was short while the owners were made
             }
         });
     }

@@ -25,7 +25,7 @@ TYPED_TEST(StringBaseOf, AlwaysHasATerminatedBufferOfItsOwn)
 TYPED_TEST(StringBaseOf, KeepsABufferThatFitsAndGivesUpWasteAndGrowsByDoubling)
 {
     TypeParam text(size_t(10), 'x');
-    text = "abcdef";  // converted for the wide string, so this one is a buffer of its own
+    text = "abcdef";  // was converted for the wide string, so this text has its own buffer
     text = TypeParam(size_t(10), 'x');
     const TypeParam six("abcdef"), three("abc");
     text = six;
@@ -112,7 +112,7 @@ TYPED_TEST(StringBaseOf, ComparesWithoutCase)
     EXPECT_TRUE(hello.equalsNoCase(TypeParam("hello").c_str()));
     EXPECT_LT(TypeParam("abc"), TypeParam("ABD"));
     EXPECT_LT(TypeParam("ab"), TypeParam("abc"));
-    EXPECT_GT(TypeParam("_"), TypeParam("a"));  // behind the capitals, before the small letters
+    EXPECT_GT(TypeParam("_"), TypeParam("a"));  // sorted after the capitals and before the small letters
     EXPECT_EQ(TypeParam("abc").compare(TypeParam("abcde")), -2);
     const TypeParam longText(size_t(1000), 'a'), longOther(size_t(1000), 'A');
     EXPECT_EQ(longText, longOther);

@@ -23,7 +23,7 @@ TEST(Utf8, EncodesValuesOfEveryLength)
 TEST(Utf8, ConvertsThereAndBack)
 {
     std::u16string all;
-    for (uint32_t unit = 1; unit < 0x10000; unit += 7)  // surrogates too, each by itself
+    for (uint32_t unit = 1; unit < 0x10000; unit += 7)  // also each surrogate by itself
         all += char16_t(unit);
     std::unique_ptr<char[]> bytes = WideToUtf8(all.c_str());
     size_t size = strlen(bytes.get());
@@ -41,7 +41,7 @@ TEST(Utf8, RefusesMalformedText)
 {
     for (const char* bad : {"\x80", "\xBF", "\xC0\x80", "\xC1\xBF", "\xC3", "\xC3(", "\xE0\x80\x80", "\xE0\x9F\xBF", "\xE2\x82",
                             "\xE2(\xAC", "\xE2\x82(", "\xF0\x90\x80\x80", "\xFF", "fine until here: \xC3"}) {
-        // A copy without any byte behind it, so that the sanitizer sees a read too many.
+        // A copy without any byte after it, so that the sanitizer notices a read beyond the end.
         size_t size = strlen(bad);
         std::unique_ptr<char[]> exact(new char[size]);
         memcpy(exact.get(), bad, size);

@@ -40,10 +40,10 @@ TEST(Vector, InsertsAndErasesInPlace)
 
 TEST(Vector, TakesItsOwnElementsAsValues)
 {
-    Vector<String> list = Of({"first", "last"});  // room for one more
+    Vector<String> list = Of({"first", "last"});  // has room for one more element
     list.insert(list.begin(), list.back());
     EXPECT_THAT(list, ElementsAre("last", "first", "last"));
-    list.insert(list.begin(), list.at(1));  // grows
+    list.insert(list.begin(), list.at(1));  // has to grow
     list.push_back(list.at(0));
     EXPECT_THAT(list, ElementsAre("first", "last", "first", "last", "first"));
 }

@@ -38,7 +38,7 @@ TEST_F(ImageSessions, HaveRefnums)
     EXPECT_EQ(OculRegisterNewSesn(PText("none"), 0, 0, &cookie), kArgErr);
     EXPECT_EQ(OculRegisterNewSesn(PText("none"), 0, 7, nullptr), kArgErr);
     EXPECT_EQ(OculReturnIDs(&cookie, &session), kNoErr);
-    EXPECT_EQ(session, 5u) << "no refnum, no session";
+    EXPECT_EQ(session, 5u) << "without a refnum the session must stay unchanged";
     const uint32_t first = Open(7), second = Open(8);
     EXPECT_EQ(OculReturnIDs(&second, &session), kNoErr);
     EXPECT_EQ(session, 8u);
@@ -55,7 +55,7 @@ TEST_F(ImageSessions, HaveTheirDriversAttributes)
     const uint32_t cookie = Open(7);
     uint32_t value = 30;
     EXPECT_EQ(OculSetAttribute(cookie, kCamera, 2, &value), kNoErr);
-    EXPECT_EQ(OculGetAttribute(cookie, "\0nowhere.out\0\0", 2, &value), kNoErr) << "the driver is known by now";
+    EXPECT_EQ(OculGetAttribute(cookie, "\0nowhere.out\0\0", 2, &value), kNoErr) << "the driver is known already, so its name must not matter";
     EXPECT_EQ(value, 37u);
     EXPECT_EQ(OculGetAttribute(cookie, kCamera, 9, &value), -5);
     EXPECT_EQ(OculUnRegisterSesn(&cookie, &value), kNoErr);
@@ -67,10 +67,10 @@ TEST_F(ImageSessions, AskForTheirDriverUntilItIsThere)
     const uint32_t cookie = Open(7);
     uint32_t value = 1;
     EXPECT_EQ(OculGetAttribute(cookie, "\0nowhere.out\0CameraGet\0CameraSet", 0, &value), kNotFoundErr);
-    // A name that the engine has is not the driver's.
+    // Names must be found in the driver itself: the engine also has a function of this name.
     EXPECT_EQ(OculSetAttribute(cookie, "\0camera.out\0CameraGet\0OculSetAttribute", 0, &value), kResourceNotFoundErr);
     EXPECT_EQ(OculGetAttribute(cookie, "\0camera.out\0CameraTake\0CameraSet", 0, &value), kResourceNotFoundErr);
-    EXPECT_EQ(OculSetAttribute(cookie, "\0nowhere.out\0\0", 0, &value), kNoErr) << "what was found stays";
+    EXPECT_EQ(OculSetAttribute(cookie, "\0nowhere.out\0\0", 0, &value), kNoErr) << "the functions found earlier must remain in use";
     EXPECT_EQ(OculGetAttribute(cookie, kCamera, 0, &value), kNoErr);
     EXPECT_EQ(value, 8u);
 }

@@ -53,7 +53,7 @@ protected:
     {
         TagListDepot::Shutdown();
         DisposeAllRefObjs();
-        Component<IAppServerExec>::Provide(nullptr);  // it has not made the context's application
+        Component<IAppServerExec>::Provide(nullptr);  // the context's application isn't that of this server
         CloseJQContextObj(&m_context);
     }
     static MgErr Names(const char* tagClass, Items* items, const JqVariant* tag = nullptr, uint32_t appRef = 7)
@@ -110,7 +110,7 @@ TEST_F(TagClasses, OfferNamesAndFixedItems)
     EXPECT_THAT(items.Texts(), all);
     EXPECT_EQ(Names("VISA", &items, tag), 1);
     EXPECT_THAT(items.Texts(), all);
-    EXPECT_EQ(Names("VISA", &items), kNoErr) << "without a category";
+    EXPECT_EQ(Names("VISA", &items), kNoErr) << "without a category there must be no error";
     EXPECT_THAT(items.Texts(), ElementsAre(" id=3 f=196608"));
     EXPECT_EQ(Names("SampraTask", &items), kNoErr);
     EXPECT_THAT(items.Texts(), ElementsAre(" id=2 f=196608"));
@@ -118,7 +118,7 @@ TEST_F(TagClasses, OfferNamesAndFixedItems)
     JqVariantDestroy(tag);
 }
 
-// The main thread asks so for clients.
+// The main thread asks like this for clients, without taking the details.
 TEST_F(TagClasses, SearchForNothingThatNobodyTakes)
 {
     LStrArrayHandle names = nullptr;
@@ -126,7 +126,7 @@ TEST_F(TagClasses, SearchForNothingThatNobodyTakes)
         return GetTagCompatibilityNameProvider()->GetIOControlNames(appRef, PText("VISA"), &names, nullptr, nullptr, 0, nullptr);
     };
     EXPECT_EQ(ask(7), kNoErr);
-    EXPECT_EQ(ask(7), kNoErr) << "nothing has changed";
+    EXPECT_EQ(ask(7), kNoErr) << "a second call without any change failed";
     EXPECT_EQ(ask(8), kNotFoundErr);
     EXPECT_EQ(m_visa.m_searches.size(), 0u);
 }
@@ -147,7 +147,7 @@ TEST_F(TagClasses, ListOpenSessions)
     EXPECT_EQ(GetIOControlOpenSessionsEx(7, PText("VISA"), nullptr, 0, &items.array), kNotFoundErr);
 }
 
-// Clients, hosts and programs ask for names while sessions open and close.
+// Clients, hosts and programs ask for names while sessions are opened and closed.
 TEST_F(TagClasses, ServeManyThreads)
 {
     m_visa.m_searches.reserve(10000);

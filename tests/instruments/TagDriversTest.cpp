@@ -47,7 +47,7 @@ TEST_F(TagDrivers, AnswerForTheirClass)
     }
     EXPECT_FALSE(IsTagDriverTagClass(7, nullptr));
 
-    // What the driver lacks has its neutral answer.
+    // Functions that the driver lacks give a neutral answer.
     NameProvider* const provider = GetTagDriverNameProvider();
     const PText pumps("Pumps");
     EXPECT_EQ(provider->DoAction(7, nullptr, 0, pumps, nullptr, 0, nullptr, nullptr), 5);

@@ -34,7 +34,7 @@ std::string Slot(std::string text)
 
 uint32_t Read(const std::string& bytes, CompatibilityTagInfo* info)
 {
-    const std::vector<char> exact(bytes.begin(), bytes.end());  // the sanitizer sees whoever reads on
+    const std::vector<char> exact(bytes.begin(), bytes.end());  // has exactly the right size, so that the sanitizer notices a read beyond the end
     return UnflattenCompatibilityTagInfo(exact.data(), uint32_t(exact.size()), info);
 }
 
@@ -58,11 +58,11 @@ TEST_F(TagExchange, BelievesNoRequest)
     const std::string bytes = Words({0, 0, 7, 1, 9, 5, 2}) + std::string(256, 'x') + Slot("AI");
     for (size_t length = 0; length < bytes.size(); length += 9)
         EXPECT_EQ(Read(bytes.substr(0, length), &info), 0u);
-    EXPECT_EQ(Read(Words({0, 0, 7, 1, 9, 5, 0x01000000}), &info), 0u) << "times 256, it is 0";
+    EXPECT_EQ(Read(Words({0, 0, 7, 1, 9, 5, 0x01000000}), &info), 0u) << "a count that becomes 0 when multiplied by 256 was accepted";
     EXPECT_EQ(Read(Words({0, 0, 7, 1, 9, 5, -1}), &info), 0u);
     EXPECT_EQ(info.tagType, 77);
     EXPECT_EQ(Read(bytes, &info), bytes.size());
-    EXPECT_EQ(info.typeClass, kNoTagString) << "there is no such text";
+    EXPECT_EQ(info.typeClass, kNoTagString) << "a missing text must have no number";
     EXPECT_EQ(GetTagString(info.device), std::string(255, 'x'));
     EXPECT_EQ(GetTagString(info.subTypeClass), "AI");
 }
@@ -97,7 +97,7 @@ TEST_F(TagExchange, TellsAPeerWhetherItsListIsOld)
     EXPECT_EQ(GetRemoteTagList({.tagType = 5}, PText("10.0.0.1"), 1, nullptr), nullptr);
 }
 
-// A search may hang, and whoever else asks for names waits for it. Programs need the threads for devices meanwhile.
+// A search for names may hang, and further requests for names wait for it. Meanwhile, programs need these threads for devices.
 TEST_F(TagExchange, LeavesItsThreadsToDevices)
 {
     std::atomic<bool> isServed = false;

@@ -15,7 +15,7 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-// Lists change their records themselves; a test puts in those that it needs.
+// Only lists change their records. This gives tests access, so that they can add the records that they need.
 std::vector<TagRec>& RecordsOf(TagList& list)
 {
     struct Opened : TagList {
@@ -66,8 +66,8 @@ TEST_F(TagLists, ShareTheirTexts)
 struct FilterCase {
     int32_t tagType;
     TagRec record;
-    uint32_t displayFilter;  // asks for type 1, subtype 2 and device "b"
-    bool fits, fitsAll;      // all: also what is not available
+    uint32_t displayFilter;  // the filter asks for type 1, subtype 2 and device "b"
+    bool fits, fitsAll;      // fitsAll: if unavailable items are included
 };
 
 TEST_F(TagLists, OfferWhatFitsTheRequest)
@@ -115,7 +115,7 @@ TEST_F(TagLists, StandInGroups)
     RecordsOf(*list) = {Record("last", 0x80002001), Record("b", 0x1001), Record("Cc", 0x1001), Record("mid", 0x2001),
                         Record("hidden", 0x4001), Record("A", 0x1001), Record("c", 0x1001)};
     list->Master_Sort();
-    EXPECT_THAT(Filtered(*list), ElementsAre("A", "b", "c", "Cc", "-", "mid", "-", "last")) << "sorting filters again";
+    EXPECT_THAT(Filtered(*list), ElementsAre("A", "b", "c", "Cc", "-", "mid", "-", "last")) << "sorting must also filter the list again";
     EXPECT_EQ(list->GetFilterItem(-1), nullptr);
     EXPECT_EQ(list->Filter_GetMatchingRec(LText("MID").h), list->Master_GetMatchingRec(LText("mid").h));
     EXPECT_EQ(list->Filter_GetMatchingRec(LText("hidden").h), nullptr);
@@ -176,7 +176,7 @@ TEST_F(TagLists, AnswerARequestOnce)
     int32_t created = 0;
     TagListDepot* depot = TagListDepot::Instance();
     EXPECT_EQ(depot->GetList(a, false, PText("rig"), &created), nullptr);
-    EXPECT_NE(depot->GetList(a, true, PText("rig"), &created), list) << "each owner has his own";
+    EXPECT_NE(depot->GetList(a, true, PText("rig"), &created), list) << "two owners share one list";
     EXPECT_EQ(created, 1);
     EXPECT_NE(depot->GetList({kPlotwellTag, 1}, true, PText(""), &created), depot->GetList({kPlotwellTag, 2}, true, PText(""), &created));
 }
@@ -225,7 +225,7 @@ TEST_F(InstrumentTagLists, HoldWhatIsFoundAndWhatIsOpen)
     EXPECT_EQ(m_list->GetFilterItem(0)->flags, 0x32001u);
     EXPECT_EQ(m_list->GetFilterItem(1)->flags, 0x22001u);
     EXPECT_EQ(m_list->GetFilterItem(2)->flags, 0x12001u);
-    EXPECT_EQ(m_visa.m_mode, 1u) << "the mode is put back";
+    EXPECT_EQ(m_visa.m_mode, 1u) << "the library's former mode wasn't restored";
     EXPECT_EQ(m_visa.m_closed, 1u);
     EXPECT_EQ(Ask(kInstruments, &m_list), 1);
 
@@ -238,11 +238,11 @@ TEST_F(InstrumentTagLists, HoldWhatIsFoundAndWhatIsOpen)
     CloseSession(known);
     CloseSession(unknown);
     CloseSession(driver);
-    EXPECT_EQ(Ask(kInstruments, &m_list), kNoErr) << "at once, without a wait";
+    EXPECT_EQ(Ask(kInstruments, &m_list), kNoErr) << "a closed session must refresh the list at once";
     EXPECT_THAT(Filtered(*m_list), ElementsAre("ASRL1::INSTR", "GPIB0::2::INSTR"));
     EXPECT_EQ(m_list->GetFilterItem(0)->flags, 0x22001u);
     AdvanceClock(501);
-    EXPECT_EQ(Ask({.tagType = kVISAOpenSessionsTag}, &open), kNoErr) << "the other list has not hidden the change";
+    EXPECT_EQ(Ask({.tagType = kVISAOpenSessionsTag}, &open), kNoErr) << "the first list's refresh hid the change from the second";
     EXPECT_THAT(Filtered(*open), IsEmpty());
     EXPECT_EQ(m_visa.m_searches.size(), 1u);
 }
@@ -262,7 +262,7 @@ TEST_F(InstrumentTagLists, AreSearchedForWhenNeeded)
     EXPECT_EQ(Ask(kInstruments, &m_list), 1);
     EXPECT_EQ(m_visa.m_searches.size(), 3u);
     m_visa.m_needsRefresh = 1;
-    EXPECT_EQ(Ask(kInstruments, &m_list), 1) << "it was refreshed just now";
+    EXPECT_EQ(Ask(kInstruments, &m_list), 1) << "the list was refreshed again too early";
     AdvanceClock(501);
     EXPECT_EQ(Ask(kInstruments, &m_list), kNoErr);
     EXPECT_EQ(m_visa.m_searches.size(), 4u);
@@ -275,14 +275,14 @@ TEST_F(InstrumentTagLists, AreSearchedForWhenNeeded)
 
 TEST_F(InstrumentTagLists, KeepOnlyWhatASearchHasFound)
 {
-    m_visa.m_missing = 1000000;  // promised, but not there
+    m_visa.m_missing = 1000000;  // the search promises these instruments, but doesn't return them
     OpenSession("TCPIP::rig", kRefObjVisa);
     EXPECT_EQ(Ask(kInstruments, &m_list), kNoErr);
     EXPECT_THAT(Filtered(*m_list), ElementsAre("ASRL1::INSTR", "GPIB0::2::INSTR", "TCPIP::rig"));
     m_visa.m_needsRefresh = 1;
     m_visa.m_names.clear();
     EXPECT_EQ(m_list->UpdateForRemote(kInstruments, PText("10.0.0.1"), 1), 1);
-    EXPECT_THAT(Filtered(*m_list), ElementsAre("TCPIP::rig")) << "filtered again";
+    EXPECT_THAT(Filtered(*m_list), ElementsAre("TCPIP::rig")) << "the new names weren't filtered";
     m_visa.m_status = -1;
     EXPECT_EQ(m_list->Master_Update(kInstruments), 0);
     EXPECT_THAT(Filtered(*m_list), ElementsAre("TCPIP::rig"));
@@ -308,7 +308,7 @@ TEST_F(InstrumentTagLists, ServeManyThreads)
 TEST_F(InstrumentTagLists, AreCompletedAfterAShortageOfMemory)
 {
     OpenSession("TCPIP::rig", kRefObjVisa);
-    m_visa.m_searches.reserve(100);  // each round then needs as much memory
+    m_visa.m_searches.reserve(100);  // so that each round needs the same amount of memory
     const std::vector<std::string> all{"ASRL1::INSTR", "GPIB0::2::INSTR", "TCPIP::rig"};
     ForEachFailingAllocation([&] {
         TagListDepot::Shutdown();

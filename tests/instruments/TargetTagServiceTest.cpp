@@ -8,7 +8,7 @@
 
 namespace {
 
-// Counts what it is asked, and gives one name.
+// Counts its calls, and provides one name.
 class Names : public NameProvider {
 public:
     MgErr GetIOControlNames(uint32_t appRef, const uint8_t*, _LStrArray*** names, JqVariantArray***, const JqVariant* filter, int32_t, void*) override
@@ -37,7 +37,7 @@ struct AppServer : IAppServerExec {
     JQContext* m_context = nullptr;
 };
 
-// Before the target is made.
+// Has to be made before the target.
 struct WithTagServices {
     WithTagServices() { gNewTargetTagService = NewTargetTagService; }
     ~WithTagServices() { gNewTargetTagService = nullptr; }
@@ -98,7 +98,7 @@ TEST_F(TargetTags, FindTheProviderWhenAClassIsAskedForFirst)
     EXPECT_EQ(service->FindNameProvider(7, PText("VISA"), false), nullptr);
     EXPECT_EQ(service->FindNameProvider(7, PText("VISA"), true), SearchNameProvider(7, PText("VISAOpenSessions")));
     EXPECT_TRUE(service->FindNameProvider(7, PText("VISA"), false));
-    // The choice is kept with the application's own target, which isn't this one.
+    // The choice is kept in the application's own target, not in this one.
     TargetTagService other;
     (void)m_lines.Take();
     EXPECT_EQ(other.FindNameProvider(7, PText("VISA"), true), nullptr);
@@ -130,7 +130,7 @@ TEST_F(TargetTags, ListNamesForApplications)
 {
     Names pumps;
     ASSERT_EQ(RegisterNameProviderForAppRef(7, PText("Pumps"), &pumps), kNoErr);
-    EXPECT_EQ(RegisterNameProviderForAppRef(8, PText("Pumps"), &pumps), kNoErr);  // no such application: nothing to keep
+    EXPECT_EQ(RegisterNameProviderForAppRef(8, PText("Pumps"), &pumps), kNoErr);  // there is no such application, so nothing is kept
     EXPECT_EQ(pumps.references, 1);
     _LStrArray** names = nullptr;
     const LText tagClass("Pumps"), server("host"), none("None");

@@ -1,4 +1,4 @@
-// Instruments that a search finds, and sessions that somebody has opened.
+// Instruments that a search finds, and sessions that a program has opened.
 #pragma once
 #include "instruments/SessionTagLists.h"
 #include "instruments/ivi/IVIReferences.h"
@@ -49,7 +49,7 @@ public:
     std::vector<std::string> m_names{"GPIB0::2::INSTR", "ASRL1::INSTR"}, m_searches;
 };
 
-// Between InitRefObjects and DisposeAllRefObjs, which ends it.
+// Call after InitRefObjects. DisposeAllRefObjs ends the session.
 inline RefObject* OpenSession(std::string_view name, RefObjKind kind)
 {
     RefObject* object = new RefObject(kind);

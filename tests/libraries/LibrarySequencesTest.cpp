@@ -1,5 +1,5 @@
-// Libraries that are opened, read again and closed while their files change, and members that come and go, in random order. The
-// model knows what each file lists, and what of it is in memory. Now and then memory is short while one is opened.
+// Libraries are opened, read again and closed in random order, while their files change and members come and go. The model knows what
+// each file lists, and which of it is in memory. Sometimes memory is short while a library is opened.
 #include "libraries/LibraryTesting.h"
 #include "support/Each.h"
 #include "support/FailingMemory.h"
@@ -10,7 +10,7 @@
 
 namespace {
 
-using Scopes = std::map<std::string, LibraryItem::Scope>;  // of the units that a library lists
+using Scopes = std::map<std::string, LibraryItem::Scope>;  // scopes of the units that a library lists
 
 struct FileOfLibrary {
     bool isDamaged = false;
@@ -20,7 +20,7 @@ struct FileOfLibrary {
 class LibrarySequences : public LibraryTest {
 protected:
     static constexpr const char *kLibraries[] = {"L1.jqlib", "L2.jqlib", "L3.jqlib"}, *kUnits[] = {"a.kq", "b.kq", "c.kq"};
-    static constexpr const char* kFolders[] = {"/c/", "/c/other/"};  // two may have the same name
+    static constexpr const char* kFolders[] = {"/c/", "/c/other/"};  // two libraries may have the same name
 
     // -- Files
 
@@ -65,14 +65,14 @@ protected:
 
     static JQLibrary* FindLibrary(const std::string& name) { return static_cast<JQLibrary*>(LinkObjFindByName(Ident(name), JQLibrary::kType)); }
     static Gexon* FindUnit(const std::string& name) { return GetKQFromLinkObj(LinkObjFindByName(Ident(name), kAnyKQLinkObjType)); }
-    // What its file lists now, unless one of its name is in memory.
+    // Loads into the model what the file lists now, unless a library of that name is in memory.
     void ModelLoads(const std::string& name, const std::string& path)
     {
         const auto file = m_disk.find(path);
         if (!m_libraries.contains(name) && file != m_disk.end() && !file->second.isDamaged)
             m_libraries[name] = {path, file->second.scopes};
     }
-    // There is one of each name. Who asks for another file gets it as well, if his file is sound.
+    // Only one library of each name can be in memory. Opening another file of that name returns the loaded one, if the file is sound.
     void Open(Sequence& sequence, const std::string& name, const std::string& path)
     {
         const auto loaded = m_libraries.find(name);
@@ -83,7 +83,7 @@ protected:
         ModelLoads(name, path);
         EXPECT_EQ(library, isThere ? FindLibrary(name) : nullptr) << m_err;
     }
-    // It comes as a whole or not at all. Members that wait for it might go on waiting.
+    // The library is loaded as a whole or not at all. Skipped if members wait for it, as they might go on waiting.
     void OpenWithoutMemory(Sequence& sequence, const std::string& name, const std::string& path)
     {
         if (HasMembers(name) || m_libraries.contains(name))
@@ -118,7 +118,7 @@ protected:
         m_libraries.erase(name);
     }
 
-    // -- Members
+    // -- Members of the libraries
 
     bool HasMembers(const std::string& library) const
     {
@@ -131,12 +131,12 @@ protected:
         Gexon* const unit = CreateKQOfKind(kStandardKQ, Ident(name, path.substr(0, path.rfind('/') + 1) + name.substr(name.find(':') + 1)), nullptr);
         ASSERT_TRUE(CreateKQLinkObj(&m_err, nullptr, unit, kKQLinkObjType, unit->m_identity, false)) << m_err;
         EXPECT_EQ(LinkBlock().Begin(KQToLibRef::kType).Name(library, "../" + library).Read(unit->m_linkObj, m_load.Get()), kNoErr);
-        (void)SetOrClearBadKQLibrary(unit, true, nullptr, nullptr);  // as at the end of each load
-        unit->SetPurgeability(false);  // as those have it that a client has opened
+        (void)SetOrClearBadKQLibrary(unit, true, nullptr, nullptr);  // is also called at the end of each load
+        unit->SetPurgeability(false);  // as if a client had opened the unit
         ModelLoads(library, path);
         m_units.insert(name);
     }
-    // The last one takes its library along.
+    // Closing the last unit also unloads its library.
     void CloseUnit(Sequence& sequence, const std::string& library, const std::string& name)
     {
         sequence.Note("close " + name);
@@ -161,9 +161,9 @@ protected:
         }
     }
 
-    // -- What there is
+    // -- What is in memory
 
-    // A library's units with their scopes, nothing for one that isn't in memory.
+    // Returns the units of a library with their scopes, or nothing if the library isn't in memory.
     static std::optional<Scopes> Seen(const std::string& name)
     {
         JQLibrary* const library = FindLibrary(name);
@@ -204,7 +204,7 @@ protected:
         }
         while (!m_libraries.empty())
             CloseLibrary(sequence, m_libraries.begin()->first);
-        EXPECT_EQ(WatchLinkObjs(kLinkBaseType).size(), 1u) << "the stranger";
+        EXPECT_EQ(WatchLinkObjs(kLinkBaseType).size(), 1u) << "only the object that belongs to no library may be left";
     }
 
     std::map<std::string, FileOfLibrary> m_disk;

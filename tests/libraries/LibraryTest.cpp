@@ -8,7 +8,7 @@
 
 namespace {
 
-// Whichever allocation fails: a library that lacks some of its items would make their units bad.
+// If an allocation fails, the library isn't loaded at all. With some of its items missing, it would make their units bad.
 TEST_F(LibraryTest, ComesWholeOrNotAtAll)
 {
     const std::string priv = Property("FQ.LibItem.Scope", "2", "Int");
@@ -33,7 +33,7 @@ TEST_F(LibraryTest, ComesWholeOrNotAtAll)
     });
 }
 
-// An error, or a library that can be closed again; and the sound file has all of it whatever was tried before.
+// A damaged file gives an error, or a library that can be closed again. Afterwards, the sound file is still loaded completely.
 TEST_F(LibraryTest, IsRefusedOrWholeWhenItsFileIsDamaged)
 {
     const std::string sound = File(Property("FQ.Lib.Version", "2.1.3.4") + Property("FQ.Lib.Locked", "locked") + LibraryTest::Unit("a.kq", Property("FQ.LibItem.Scope", "2", "Int")) +
@@ -77,12 +77,12 @@ TEST_F(LibraryTest, ReadsWhatItsFileLists)
 
     const LibraryItem* const unit = library->FindKQItem(Ident("Lib.jqlib:a.kq"));
     ASSERT_TRUE(unit);
-    EXPECT_EQ(unit->GetScope(), LibraryItem::kPrivate) << "from its folder";
+    EXPECT_EQ(unit->GetScope(), LibraryItem::kPrivate) << "the unit must have the access scope of its folder";
     EXPECT_EQ(static_cast<const LibraryDocItem*>(unit)->GetIdentity().GetPath()->ToString(PathRef::kStringUnix), "/c/a.kq");
-    EXPECT_EQ(Load("Lib.jqlib", "/c/Lib.jqlib"), library) << "it is read once";
+    EXPECT_EQ(Load("Lib.jqlib", "/c/Lib.jqlib"), library) << "the library was read twice";
 }
 
-// Names of equal length, whose letters the system's text lacks: with question marks for them, the library would list one name twice.
+// The names have equal lengths, and letters that the system's text lacks. If these became question marks, two items would have one name.
 TEST_F(LibraryTest, TellsNamesOfAllScriptsApart)
 {
     const std::string start = "\u041F\u0443\u0441\u043A.kq", stop = "\u0421\u0442\u043E\u043F.kq";
@@ -117,7 +117,7 @@ TEST_F(LibraryTest, KeepsFoldersFirst)
     auto* const a = static_cast<LibraryFolder*>(top.Children()[0].get());
     auto* const c = static_cast<LibraryFolder*>(top.Children()[1].get());
     EXPECT_EQ(a->MoveItem(c, nullptr, true), kNoErr);
-    EXPECT_EQ(c->MoveItem(a, nullptr, true), kArgErr) << "it would lie in itself";
+    EXPECT_EQ(c->MoveItem(a, nullptr, true), kArgErr) << "a folder was moved into its own subfolder";
     EXPECT_EQ(Tree(top), "A(C()) d b P()");
 
     EXPECT_EQ(a->SetScope(LibraryItem::kCommunity), kNoErr);
@@ -129,7 +129,7 @@ TEST_F(LibraryTest, KeepsFoldersFirst)
     EXPECT_EQ(Tree(top), "d b P()");
 }
 
-// Items that are still listed stay the same objects; the rest goes, with everything that the library said of itself.
+// Items that are still listed stay the same objects. All others are removed, and so are the library's former properties.
 TEST_F(LibraryTest, IsReadAgain)
 {
     JQLibrary* const library = LoadFile(File(Property("FQ.Lib.Locked", "locked") + Property("FQ.Lib.Description", "old") + Unit("a.kq") + Unit("b.kq") +
@@ -150,7 +150,7 @@ TEST_F(LibraryTest, IsReadAgain)
     }
 }
 
-// What the file no longer says of an item is as in a new library.
+// Properties of an item that the file no longer contains get the values that they have in a new library.
 TEST_F(LibraryTest, ForgetsWhatItsItemsWere)
 {
     const std::string isPrivate = Property("FQ.LibItem.Scope", "2", "Int");
@@ -171,7 +171,7 @@ TEST_F(LibraryTest, ForgetsWhatItsItemsWere)
     }
 }
 
-// Unless a client has said that renaming may go without.
+// The library looks for its members first, unless a client has switched that off.
 TEST_F(LibraryTest, LooksForItsMembersBeforeItIsRenamed)
 {
     JQLibrary* const library = LoadFile(File(Unit("a.kq")));
@@ -217,7 +217,7 @@ TEST_F(LibraryTest, RefusesWhatCannotBe)
         EXPECT_EQ(LoadFile(c.contents), nullptr);
         EXPECT_EQ(m_err, c.err);
         EXPECT_EQ(LoadFile(File("")), nullptr);
-        EXPECT_EQ(m_err, kCorruptErr) << "not twice in one load";
+        EXPECT_EQ(m_err, kCorruptErr) << "a file that failed was read again in the same load";
         EXPECT_EQ(LinkObjFindByName(Ident("Lib.jqlib"), JQLibrary::kType), nullptr);
     }
     EXPECT_EQ(Load("None.jqlib", "/c/None.jqlib"), nullptr);
@@ -269,7 +269,7 @@ TEST_F(LibraryTest, SurvivesDamagedFiles)
     }
 }
 
-// -- Nesting, and who may use what
+// -- Nested libraries, and access to their members
 
 class NestedLibraries : public LibraryTest {
 protected:
@@ -295,7 +295,7 @@ TEST_F(NestedLibraries, ComeWithTheirContainer)
     EXPECT_EQ(m_inner->CheckContainingLibrary(LinkObj::kNearestLibrary, &container, nullptr), LinkObj::kInLibrary);
     EXPECT_EQ(container, outer);
     EXPECT_EQ(Load("Inner.jqlib", "/c/Inner.jqlib"), nullptr);
-    EXPECT_EQ(m_err, kNotFoundErr) << "it belongs to another";
+    EXPECT_EQ(m_err, kNotFoundErr) << "a library that belongs to another one must not load by itself";
     EXPECT_FALSE(m_inner->IsBad());
 
     EXPECT_EQ(outer->UpdateName(Ident("New.jqlib", "/c/New.jqlib"), LinkObj::kRefsFollowFlagged), kNoErr);
@@ -315,7 +315,7 @@ TEST_F(NestedLibraries, LetInWhoMay)
     const AccessCase cases[] = {
         {"private from inside", inside, LibraryItem::kPrivate, kMayUse},
         {"private from beside", beside, LibraryItem::kPrivate, kDeniedPrivate},
-        {"private for nobody", nullptr, LibraryItem::kPrivate, kDeniedPrivate},
+        {"private without a caller", nullptr, LibraryItem::kPrivate, kDeniedPrivate},
         {"public from beside", beside, LibraryItem::kPublic, kMayUse},
         {"public from outside: the library is private", outside, LibraryItem::kPublic, kDeniedPrivate},
         {"community from inside", inside, LibraryItem::kCommunity, kMayUse},

@@ -1,4 +1,4 @@
-// Libraries on the test's disk, and what a test asks of them.
+// Libraries on the test's disk, and short ways to look into them.
 #pragma once
 #include "libraries/JQLibrary.h"
 #include "libraries/LibraryComponent.h"
@@ -29,7 +29,7 @@ protected:
     {
         return "<Property Name='" + name + "' Type='" + type + "'>" + text + "</Property>";
     }
-    // A place beside the library's file.
+    // The URL is relative to the library's file, as if that were a folder.
     static std::string Item(const std::string& name, const std::string& type, const std::string& contents = "", const std::string& url = "")
     {
         return "<Item Name='" + name + "' Type='" + type + "'" + (url.empty() ? "" : " URL='" + url + "'") + ">" + contents + "</Item>";
@@ -66,7 +66,7 @@ protected:
         return text;
     }
 
-    DebugLines m_lines;  // there is no context, and libraries say so
+    DebugLines m_lines;  // takes the reports of libraries that they have no context
     ScopedLoadState m_load{LinkIdentity::GetEmptyLinkIdentity(), LoadStateFlags::kNoSearch, true, 1, nullptr};
     MgErr m_err = 9;
 };

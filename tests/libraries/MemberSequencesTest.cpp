@@ -1,5 +1,5 @@
-// Units that call each other move into libraries and out of them, while libraries come and go or are read again, in random
-// order. The model knows what each library lists, and what each caller was compiled for. Now and then a load lacks memory, or
+// Units that call each other move into libraries and out of them, in random order, while libraries are loaded, closed and read again.
+// The model knows what each library lists, and which terminals each caller was compiled for. Sometimes a load lacks memory, or
 // a file can't be read.
 #include "libraries/LibraryTesting.h"
 #include "support/Disturbance.h"
@@ -19,10 +19,10 @@ namespace {
 constexpr char kNobody[] = "";
 
 struct Member {
-    std::string library;                   // that it refers to, also when it has left its name space; kNobody: none
-    bool isInside = false;                 // of the library's name space
+    std::string library;                   // stays the same when the unit leaves the library's name space; kNobody: none
+    bool isInside = false;                 // whether the unit is in the library's name space
     uint32_t pane = 0;
-    std::map<std::string, uint32_t> uses;  // by the letter, and the pane that it was compiled for
+    std::map<std::string, uint32_t> uses;  // by the callee's letter; the pane that the unit was compiled for
 };
 using Scopes = std::map<std::string, LibraryItem::Scope>;
 
@@ -78,7 +78,7 @@ protected:
             mayFail = disturbance.HasHappened();
         }
         EXPECT_TRUE(isThere || mayFail) << m_err;
-        EXPECT_EQ(FindLibrary(name) != nullptr, isThere) << "what can't be loaded leaves nothing";
+        EXPECT_EQ(FindLibrary(name) != nullptr, isThere) << "a library that failed to load must not remain in memory";
         if (isThere)
             m_libraries[name] = scopes;
     }
@@ -91,7 +91,7 @@ protected:
                 if (member.library == name && !scopes.contains(unit))
                     Find(unit)->m_linkObj->AdjustPurgeability(all);
         };
-        letGo(false);  // what a library lists no more goes, unless somebody has it open
+        letGo(false);  // units that the library no longer lists are closed, unless a client has them open
         EXPECT_EQ(LibraryTest::ReadAgain(FindLibrary(name), TextOf(scopes)), kNoErr);
         letGo(true);
         m_libraries[name] = scopes;
@@ -111,7 +111,7 @@ protected:
         return member.isInside ? member.library + ":" + unit : unit;
     }
     Gexon* Find(const std::string& unit) const { return GetKQFromLinkObj(LinkObjFindByName(Ident(NameOf(unit)), kAnyKQLinkObjType)); }
-    // Who calls one that isn't there would look for it under the name that it had once.
+    // Returns whether a unit calls this one. While the callee isn't loaded, its callers only know it by its former name.
     bool IsWanted(const std::string& unit) const
     {
         return std::ranges::any_of(m_units, [&](const auto& other) { return other.second.uses.contains(unit); });
@@ -121,7 +121,7 @@ protected:
         Member unit{sequence.Below(3) ? sequence.OneOf(kLibraries) : kNobody, false, sequence.Below(2), {}};
         unit.isInside = !unit.library.empty();
         for (const auto& [other, callee] : m_units)
-            if (other > name && sequence.OneIn(2))  // no circles
+            if (other > name && sequence.OneIn(2))  // calls go one way only, so that there are no circles
                 unit.uses[other] = sequence.OneIn(5) ? 1 - callee.pane : callee.pane;
         m_units[name] = unit;
         std::string text = NameOf(name) + " comes with pane " + std::to_string(unit.pane);
@@ -149,7 +149,7 @@ protected:
         EXPECT_EQ(Find(name)->m_linkObj->RemoveNoRecurse(), kNoErr);
         m_units.erase(name);
     }
-    // As the property "In a library" does.
+    // Does the same as a change of the property "In a library".
     void Move(Sequence& sequence, const std::string& name)
     {
         Member& unit = m_units.at(name);
@@ -179,7 +179,7 @@ protected:
         }
     }
 
-    // -- Who may run
+    // -- Which units may run
 
     std::optional<LibraryItem::Scope> ScopeOf(const std::string& name) const
     {
@@ -195,7 +195,7 @@ protected:
         const Member &from = m_units.at(caller), &to = m_units.at(callee);
         return ScopeOf(callee) != LibraryItem::kPrivate || (from.isInside && from.library == to.library);
     }
-    // One that belongs to a library runs as long as that lists it.
+    // A unit that belongs to a library can run only while the library lists it.
     bool IsGoodByItself(const std::string& name) const
     {
         const Member& unit = m_units.at(name);
@@ -228,12 +228,12 @@ protected:
         for (const auto& [name, unit] : m_units)
             if (Find(name)) {
                 reasons.push_back("\n" + NameOf(name) + ":");
-                (void)GetKQBrokenReasons(Find(name), &reasons);  // those that it found
+                (void)GetKQBrokenReasons(Find(name), &reasons);  // the reasons that the engine has found
             }
         return testing::PrintToString(reasons);
     }
 
-    std::map<std::string, Scopes> m_libraries;  // that are in memory
+    std::map<std::string, Scopes> m_libraries;  // the libraries in memory
     std::map<std::string, Member> m_units;
 };
 

@@ -1,4 +1,4 @@
-// Libraries that were built into one file, with what lies in them.
+// Packed libraries: files that contain a library with all its members.
 #include "libraries/LibraryTesting.h"
 #include "loading/containers/ArchiveComponent.h"
 #include "loading/containers/ArchiveEdit.h"
@@ -44,14 +44,14 @@ TEST_F(PackedLibraries, Load)
     ASSERT_TRUE(unit);
     EXPECT_EQ(unit->GetIdentity().GetPath()->ToString(PathRef::kStringUnix), "/c/Motor.jqlibp/Drivers/Sub.kq");
     EXPECT_FALSE(unit->GetLinkRef()->ConsentsToPurgeRefee());
-    EXPECT_TRUE(unit->GetLinkRef()->HasFlags(kRefLoadTried)) << "members come at once";
+    EXPECT_TRUE(unit->GetLinkRef()->HasFlags(kRefLoadTried)) << "a packed library must load its members at once";
     LinkObj* const inner = LinkObjFindByName(Ident("Motor.jqlibp:In.jqlib"), JQLibrary::kType);
     ASSERT_TRUE(inner);
     EXPECT_FALSE(inner->IsJQLibp());
     EXPECT_EQ(FindLoadedPackedLibrary("Motor.jqlibp", nullptr), library);
 }
 
-// Who asks for a library in it gets the packed one first.
+// Loading a library inside a packed one loads the packed library first.
 TEST_F(PackedLibraries, ComeWithWhatLiesInThem)
 {
     PutPacked("/c/Motor.jqlibp", ZipImage()
@@ -68,7 +68,7 @@ TEST_F(PackedLibraries, ComeWithWhatLiesInThem)
 
     EXPECT_EQ(container->RemoveRecurse(), kNoErr);
     EXPECT_EQ(Load("Motor.jqlibp:None.jqlib", "/c/Motor.jqlibp/Deep/None.jqlib"), nullptr);
-    EXPECT_EQ(FindLoadedPackedLibrary("Motor.jqlibp", nullptr), nullptr) << "it was loaded for nothing";
+    EXPECT_EQ(FindLoadedPackedLibrary("Motor.jqlibp", nullptr), nullptr) << "the packed library wasn't unloaded after the failure";
 }
 
 TEST_F(PackedLibraries, RefuseWhatIsNotForHere)
@@ -84,7 +84,7 @@ TEST_F(PackedLibraries, RefuseWhatIsNotForHere)
     EXPECT_NE(m_err, kNoErr);
 }
 
-// An error, or a library that can be closed again; and what opens the sound file next gets all of it.
+// A damaged file gives an error, or a library that can be closed again. Afterwards, the sound file is still loaded completely.
 TEST_F(PackedLibraries, AreRefusedOrWholeWhenTheirFilesAreDamaged)
 {
     const std::string sound = PackedFile{ZipImage()

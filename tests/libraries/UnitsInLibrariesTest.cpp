@@ -1,4 +1,4 @@
-// Units that belong to a library: their files name it, they follow it, and it says who may use them.
+// Units that belong to a library. Their files name the library, they follow it when it is renamed, and it decides who may use them.
 #include "libraries/LibraryTesting.h"
 #include "units/RenameUnit.h"
 #include <algorithm>
@@ -8,7 +8,7 @@ namespace {
 
 class UnitsInLibraries : public LibraryTest {
 protected:
-    // As the unit's file has it.
+    // Makes a unit that refers to its library as a unit from a file does.
     Gexon* Member(const std::string& name, const std::string& library = "Lib.jqlib", KQPersistFlags2 flags = KQPersistFlags2())
     {
         Gexon* const unit = LinkedUnits::Unit(name);
@@ -17,7 +17,7 @@ protected:
         return unit;
     }
     static std::string NameOfUnit(const Gexon* unit) { return unit->m_identity.GetDelimitedName(); }
-    // What a friend's file has: the number that the library has given it.
+    // Makes the table that the file of a friend contains: the library's name, and the number that the library has given to its friends.
     static AutoDSHandle<UHandle> NumberFrom(const char* library)
     {
         HandleOutputBuf buffer{64};
@@ -43,15 +43,15 @@ TEST_F(UnitsInLibraries, NameTheirLibrary)
     EXPECT_EQ(unit->m_linkObj->CheckContainingLibrary(LinkObj::kNearestLibrary, &container, nullptr), LinkObj::kInLibrary);
     EXPECT_EQ(container, library);
 
-    // A second mention adds nothing.
+    // A second reference to the same library isn't added.
     EXPECT_EQ(LinkBlock().Begin(KQToLibRef::kType).Name("Lib.jqlib").Read(unit->m_linkObj, m_load.Get()), kNoErr);
     EXPECT_EQ(WatchRefs(unit->m_linkObj->GetRefs(), KQToLibRef::kType).size(), 1u);
 
-    // One that no library lists is bad.
+    // A unit is bad if its library doesn't list it.
     EXPECT_TRUE(Member("Lib.jqlib:stranger.kq")->IsBad());
 }
 
-// The library comes with its first unit, and goes with its last.
+// The first unit of a library loads the library, and closing the last one unloads it.
 TEST_F(UnitsInLibraries, BringTheirLibrary)
 {
     Put("/c/Lib.jqlib", File(LibraryTest::Unit("a.kq")));
@@ -81,7 +81,7 @@ TEST_F(UnitsInLibraries, LoseItWhenItGoes)
     EXPECT_FALSE(unit->IsBad());
 }
 
-// Also when they lie elsewhere than its file says.
+// The library's file may list the units in another order or at other places.
 TEST_F(UnitsInLibraries, StayWhenItIsReadAgain)
 {
     JQLibrary* const library = LoadFile(File(LibraryTest::Unit("a.kq")));
@@ -110,7 +110,7 @@ TEST_F(UnitsInLibraries, FollowItsNewName)
     EXPECT_TRUE(library->FindSubLibItem(Ident("New.jqlib:Sub.jqlib")));
 }
 
-// Three libraries deep, whatever of them is in memory.
+// The unit lies three libraries deep. Only some of these libraries may be in memory.
 TEST_F(UnitsInLibraries, FollowTheOutermostLibrary)
 {
     Put("/c/A.jqlib", File(Item("B.jqlib", "Library", "", "../B.jqlib")));
@@ -135,7 +135,7 @@ TEST_F(UnitsInLibraries, LeaveTheListWhenTheyMoveOut)
     Gexon* const unit = Member("Lib.jqlib:a.kq");
     ChangeKQName(unit, Ident("b.kq"), 1, 0);
     const LibraryItem* const item = library->FindKQItem(Ident("Lib.jqlib:a.kq"));
-    ASSERT_TRUE(item) << "the library still lists the file";
+    ASSERT_TRUE(item) << "the library must still list the file after its unit was renamed";
     EXPECT_EQ(static_cast<const LibraryDocItem*>(item)->GetLinkRef()->GetRefee(), nullptr);
 }
 
@@ -164,13 +164,13 @@ TEST_F(UnitsInLibraries, LetInWhoMay)
         {"public", outside, everybody, kMayUse},
         {"private from outside", outside, member, kDeniedPrivate},
         {"private for a friend", befriended, member, kDeniedPrivate},
-        {"private for nobody", nullptr, member, kDeniedPrivate},
+        {"private without a caller", nullptr, member, kDeniedPrivate},
         {"private from inside", everybody, member, kMayUse},
         {"community for a stranger", outside, forFriends, kDeniedNoFriend},
         {"community for a friend", befriended, forFriends, kMayUse},
         {"community for a friend without the number", liar, forFriends, kDeniedWrongFriendGUID},
         {"in no library", member, outside, kMayUse},
-        {"nothing at all", member, nullptr, kMayUse},
+        {"no callee", member, nullptr, kMayUse},
     };
     for (const AccessCase& c : cases) {
         EXPECT_EQ(GetJQLibraryInterface()->CheckKQAccessScope(c.caller, c.callee), c.result) << c.name;
@@ -178,7 +178,7 @@ TEST_F(UnitsInLibraries, LetInWhoMay)
     }
 }
 
-// The library may have been renamed since it gave them the number.
+// The library may have been renamed after it gave its friends the number.
 TEST_F(UnitsInLibraries, KnowTheirFriendsInARenamedPackedLibrary)
 {
     const AutoDSHandle<UHandle> table = NumberFrom("Motors.jqlibp:Pipes.jqlib");
@@ -198,14 +198,14 @@ TEST_F(UnitsInLibraries, ClassDataBelongsByItsName)
     EXPECT_EQ(LibraryRefOf(data)->Identity().GetDelimitedName(), "Lib.jqlib");
 }
 
-// A library that its container doesn't list is bad, and so are the units in it.
+// A library is bad if its container doesn't list it, and so are the units in it.
 TEST_F(UnitsInLibraries, AreAsBadAsTheirLibrary)
 {
     const std::string inner = File(Property("FQ.Lib.ContainingLib", "Outer.jqlib") + Property("FQ.Lib.ContainingLibPath", "../Outer.jqlib") + LibraryTest::Unit("a.kq"));
     Put("/c/Inner.jqlib", inner);
     JQLibrary* const library = Load("Outer.jqlib:Inner.jqlib", "/c/Inner.jqlib");
     ASSERT_TRUE(library) << m_err;
-    EXPECT_TRUE(library->IsBad()) << "its container is missing";
+    EXPECT_TRUE(library->IsBad()) << "the library must be bad, as its container is missing";
     Gexon* const unit = Member("Outer.jqlib:Inner.jqlib:a.kq", "Outer.jqlib:Inner.jqlib");
     EXPECT_TRUE(unit->m_linkObj->IsBad());
 
@@ -217,11 +217,11 @@ TEST_F(UnitsInLibraries, AreAsBadAsTheirLibrary)
     EXPECT_FALSE(unit->m_linkObj->IsBad());
     ASSERT_EQ(ReadAgain(outer, File("")), kNoErr);
     EXPECT_EQ(library->RecalculateGoodBadState(), kNoErr);
-    EXPECT_TRUE(library->IsBad()) << "it is listed no more";
+    EXPECT_TRUE(library->IsBad()) << "the library must be bad, as its container no longer lists it";
     EXPECT_TRUE(unit->m_linkObj->IsBad());
 }
 
-// Whatever is renamed, closed and read again, in whatever order.
+// Libraries are renamed, closed and read again in random order.
 TEST_F(UnitsInLibraries, SurviveAllThatHappensToLibraries)
 {
     const auto contents = [](uint32_t bits) {

@@ -1,4 +1,4 @@
-// Link objects and references as plain as they can be, and a link table to hold them.
+// Simple link objects and references, and a link table that holds them.
 #pragma once
 #include "context/JQContext.h"
 #include "linker/close/CloseOperation.h"
@@ -116,7 +116,7 @@ public:
     LoadStateFlags flagsInLoad;
 };
 
-// A context that nobody opened: no name, no flags, and nothing in it but zeros.
+// A context that was never opened: it has no name and no flags, only zeros.
 class TestContext {
 public:
     operator JQContext*() { return reinterpret_cast<JQContext*>(m_memory); }

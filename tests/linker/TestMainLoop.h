@@ -1,4 +1,4 @@
-// The main loop, as far as the linker posts to it: work waits until the test runs it.
+// A main loop for the linker. What the linker posts waits until the test runs it.
 #pragma once
 #include "components/IJQMain.h"
 #include <utility>

@@ -1,4 +1,4 @@
-// Records of references as files have them, by version.
+// Builds the records of references as files contain them, by version.
 #pragma once
 #include "core/memory/MemoryManager.h"
 #include "linker/TestGraph.h"
@@ -21,7 +21,7 @@ public:
         writer.WritePath(&path);
         return *this;
     }
-    Record& Typed(const std::string& name)  // whole name, no type, nothing known about its library
+    Record& Typed(const std::string& name)  // writes the whole name, no type, and no information about the library
     {
         Name(name).writer.WriteU32(0);
         writer.WriteU16(0);

@@ -9,7 +9,7 @@
 
 namespace {
 
-// Takes whatever is there.
+// Accepts any file that exists.
 class AnyFile final : public FileLocator {
 public:
     AnyFile(const LinkIdentity& identity, LoadState* load) : FileLocator(identity, MakeQuadChar("XFil"), load) {}
@@ -42,7 +42,7 @@ protected:
         UninitLinker();
     }
 
-    // Where a file of that identity is found, or the error.
+    // Returns the path of the file that the locator finds, or the error.
     template <class Locator> static std::string Placed(Locator& locator)
     {
         const MgErr err = locator.LocateFile();
@@ -54,7 +54,7 @@ protected:
         return Placed(locator);
     }
 
-    // An amalgamation with one piece, which was saved when it had another name.
+    // Writes an amalgamation with one piece, which was saved when the amalgamation had another name.
     void PutAmalgamation(const std::string& path, const char* piece)
     {
         int32_t archive = 0, unit = 0, id = 0;
@@ -137,7 +137,7 @@ TEST_F(FileLocatorTest, FilesLieNearOthersOfTheirLoad)
     EXPECT_EQ(Placed(locator), "/c/libs/deep/second.txt");
 }
 
-// A unit that lies in an amalgamation is found wherever that is, and by the name that it has there.
+// A unit in an amalgamation is found wherever the amalgamation is, and gets the name that it has there.
 TEST_F(FileLocatorTest, PiecesFollowTheirAmalgamation)
 {
     struct { const char *file, *path, *found; } const cases[] = {
@@ -167,5 +167,5 @@ TEST_F(FileLocatorTest, LooksOnlyWhereTheIdentitySays)
     EXPECT_EQ(LookForResFile(&moved, 0, LoadStateFlags::kNone), kNotFoundErr);
     EXPECT_EQ(moved.GetDelimitedName(), "Lib.jqlib:addone.kq");
     EXPECT_EQ(LookForResFile(&there, 0, LoadStateFlags::kNone), kNoErr);
-    EXPECT_EQ(there.GetDelimitedName(), "addone.kq");  // it belongs to no library
+    EXPECT_EQ(there.GetDelimitedName(), "addone.kq");  // the file belongs to no library
 }

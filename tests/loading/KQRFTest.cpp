@@ -17,7 +17,7 @@ std::string Word(uint32_t value)
 
 constexpr QuadChar kHeader = MakeQuadChar("JQSR"), kText = MakeQuadChar("TEXT"), kPacked = MakeQuadChar("CGRS");
 
-// The image of a resource file that holds one text.
+// Returns the image of a resource file that contains one text.
 std::string ResourceFileWith(const std::string& text)
 {
     MemResFile file;
@@ -35,7 +35,7 @@ std::string TextIn(int32_t refnum)
     return RGet(refnum, kText, 0, &text) ? "none" : std::string(reinterpret_cast<char*>(*text), DSGetHandleSize(text));
 }
 
-// A unit's file in memory: the record of files closes it.
+// Makes a unit's file in memory. The record of open files closes it.
 int32_t UnitFile(uint32_t version, const std::string& conglomerate = "")
 {
     ResFile* file = nullptr;
@@ -99,7 +99,7 @@ TEST_F(KQRFTest, LeavesWhatItCannotAttach)
     EXPECT_EQ(files.GetRF(), first);
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarnInternal, "Unexpected"}}));
 
-    EXPECT_EQ(files.Open(FilePlace()), kArgErr) << "nobody would close it";
+    EXPECT_EQ(files.Open(FilePlace()), kArgErr) << "a second file was opened, which would never be closed";
 }
 
 TEST_F(KQRFTest, GivesArchivesBack)

@@ -78,7 +78,7 @@ TEST_F(LoadInstrumentTest, MakesAUnitOfAFile)
     CloseJQContextObj(&context);
 }
 
-// Programs have thousands of small units.
+// Programs have thousands of small units, so each step with a file counts.
 TEST_F(LoadInstrumentTest, OpensLooksAtReadsAndClosesAFileOnce)
 {
     JQContext* context = Open("Cell");
@@ -95,7 +95,7 @@ TEST_F(LoadInstrumentTest, OpensLooksAtReadsAndClosesAFileOnce)
     CloseJQContextObj(&context);
 }
 
-// An owner whose file holds another unit.
+// Adds another unit to the owner's file.
 static void AddPartTo(const char* owner, const std::string& name, const std::string& partFile = std::string(UNIT_FILES) + "/addone.kq")
 {
     std::ifstream file(partFile, std::ios::binary);
@@ -163,8 +163,8 @@ TEST_F(LoadInstrumentTest, SaysThatATemplateIsInMemory)
 
 // -- Damaged files
 
-// Changes a byte, cuts the end off, or both. Machine code is believed: only what stands before it changes, but for the place of the list by
-// which its calls are bound.
+// Changes a byte, cuts off the end, or both. The engine can't check machine code, so only the bytes before it are changed, except the offset of
+// the list by which its calls are bound.
 static std::string Damaged(std::string bytes, uint32_t believedFrom, std::mt19937& random)
 {
     if (random() % 4 == 0)
@@ -208,8 +208,8 @@ TEST_F(LoadInstrumentTest, SurvivesDamagedFiles)
     CloseJQContextObj(&context);
 }
 
-// Another program takes the file away and brings it back all the time, so that it also vanishes between being found and
-// being opened: each load gives a unit or an error.
+// Another program removes the file and puts it back all the time, also between the moments when the engine finds and opens it.
+// Each load has to return a unit or an error.
 TEST_F(LoadInstrumentTest, SurvivesFilesThatVanish)
 {
     JQContext* context = Open("Cell");
@@ -245,7 +245,7 @@ static void RemoveResource(const std::string& path, QuadChar type)
     ASSERT_EQ(RCloseFile(refnum), kNoErr);
 }
 
-// A caller who keeps its source has it after a failure, too.
+// A caller that asks to keep its source still has it after a failure.
 TEST_F(LoadInstrumentTest, LeavesTheCallersSourceOpen)
 {
     JQContext* context = Open("Cell");
@@ -278,7 +278,7 @@ TEST_F(LoadInstrumentTest, KnowsTheUnitsOfTheProgramFile)
     JQContext* context = Open("Cell");
     const PathRef app("/c/app.out", PathRef::kStringUnix);
     MemResFile program;
-    program.Add(kZipResource, ZipImage().Add("units/addone.kq", FileOfAddOne()).Bytes());  // as it is once it was read
+    program.Add(kZipResource, ZipImage().Add("units/addone.kq", FileOfAddOne()).Bytes());  // as in memory after the program's file was read
     ASSERT_EQ(context->SetBoundFile(&app, program.Refnum(), 0), kNoErr);
     const auto at = [&](const char* path) {
         const PathRef place(path, PathRef::kStringUnix);
@@ -320,7 +320,7 @@ TEST_F(LoadInstrumentTest, ApplicationsThatEndByThemselvesHaveTheirUnitsInOnePla
     }
 }
 
-// Opens the private data of every class out of one file.
+// Opens the private data of all classes from one file.
 struct OneClassFile : IClassLinker {
     MgErr ExtractFromUDClassLibrary(const LinkIdentity&, const PathRef& library, int32_t* refnum) override
     {
@@ -376,7 +376,7 @@ struct HostThatSends : IRTProtocol {
     LoadInstrumentSource* source = nullptr;
 };
 
-// The owner's own owner stays with the host.
+// The owner itself belongs to another unit, whose file is only at the host.
 TEST_F(LoadInstrumentTest, TakesNestedUnitsOutOfWhatTheHostSends)
 {
     JQContext* context = Open("Cell");
@@ -419,12 +419,12 @@ TEST_F(LoadInstrumentTest, TellsFactsOfAFileWithoutLoadingIt)
     ASSERT_EQ(GetConnectorPaneTypeOfFile(&pane, context, file, MakeQuadChar("JQIN")), kNoErr);
     EXPECT_TRUE(pane.IsValid());
     EXPECT_EQ(GetConnectorPaneTypeOfFile(&pane, context, file, MakeQuadChar("JQCC")), kNoErr);
-    EXPECT_FALSE(pane.IsValid()) << "it is no control";
+    EXPECT_FALSE(pane.IsValid()) << "a unit was accepted as a control";
     EXPECT_FALSE(IsKQTemplateFileName(file));
     CloseJQContextObj(&context);
 }
 
-// The members of a packed library have their types in its file.
+// The types of a packed library's members are in the library's file.
 TEST_F(LoadInstrumentTest, TellsThePaneOfAPackedUnit)
 {
     const ContainerPaths paths;
@@ -452,7 +452,7 @@ TEST_F(LoadInstrumentTest, TellsThePaneOfAPackedUnit)
     CloseJQContextObj(&context);
 }
 
-// Whatever their names say.
+// The name of a unit in a program's file must not lead to a file outside of it.
 TEST_F(LoadInstrumentTest, OpensOnlyTheUnitsInAProgramFile)
 {
     JQContext* context = Open("Cell");
@@ -514,7 +514,7 @@ TEST_F(LoadInstrumentTest, OpensCountedBytesAsAResourceFile)
     EXPECT_TRUE(exists);
     EXPECT_EQ(RCloseFile(refnum), kNoErr);
     EXPECT_EQ(OpenMemResFileFromBuffer(nullptr, 0, &refnum), kArgErr);
-    EXPECT_EQ(OpenMemResFileFromBuffer(buffer.data(), buffer.size() - 1, &refnum), kArgErr);  // it counts more than there is
+    EXPECT_EQ(OpenMemResFileFromBuffer(buffer.data(), buffer.size() - 1, &refnum), kArgErr);  // the file's header counts one byte more than there is
     WriteBE32(buffer.data(), 0);
     EXPECT_EQ(OpenMemResFileFromBuffer(buffer.data(), buffer.size(), &refnum), kArgErr);
 }

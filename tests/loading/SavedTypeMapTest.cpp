@@ -45,11 +45,11 @@ TEST_F(SavedTypeMap, LaysOutTheSmallestUnit)
 
 struct MapCase {
     const char* name;
-    const char* map;  // uncompressed: types, then each entry's type and word
+    const char* map;  // uncompressed: the types, then the type and the flags of each entry
     MgErr err;
     uint32_t version = kThisVersion;
     int32_t headerRepaired = 0;
-    std::vector<uint32_t> flags = {};  // of the entries, and last of the map
+    std::vector<uint32_t> flags = {};  // the flags of the entries, and then of the map
 };
 
 // 516 bytes, a byte, an int, void.
@@ -135,7 +135,7 @@ TEST_F(SavedTypeMap, DigestsTellMapsApart)
     EXPECT_FALSE(number == DigestOf(TDRInt32("x"), 0));
     EXPECT_TRUE(number == DigestOf(TDRInt32("x"), 0, true));
 
-    // By hand: one type, then void, each with its word.
+    // Built by hand: one type, then void, each with its flags.
     const std::string flat = BytesOf("00000002 0005 0003 00 0004 0000 0002 0000 0004 0001 0000");
     MD5Digest byHand;
     ComputeScrambledMD5(&byHand, flat.data(), flat.size());

@@ -1,7 +1,7 @@
-// The types of the smallest program unit, which adds 1 to its input, as its file holds them.
+// The types of the smallest program unit, which adds 1 to its input, in the form of its file.
 #pragma once
 
-// Uncompressed.
+// Uncompressed
 constexpr char kSmallestUnitTypes[] =
     "0000000F 0008 0060 00000204  000A 0063 000000D8 0004  000A 0063 00000098 0004"
     "000A 0063 0000000C 0004  0005 0003 00"

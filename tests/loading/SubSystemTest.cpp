@@ -64,7 +64,7 @@ TEST_F(SubSystemTest, ReadsItsParameters)
     EXPECT_EQ((*unit.SimParamsPtr())->GetContents(&value, GetiL()), kNoErr);
     EXPECT_EQ(value, 42);
     const SubSystemKQ copy(unit, Named({"Copy"}));
-    EXPECT_EQ(Load(&unit, 2), kNoErr) << "a simulation without parameters can still be looked at";
+    EXPECT_EQ(Load(&unit, 2), kNoErr) << "a simulation without parameters must still load";
     EXPECT_EQ(Load(&unit, 3), kNoErr);
     EXPECT_EQ(*unit.SimParamsPtr(), nullptr);
 }

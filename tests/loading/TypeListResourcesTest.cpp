@@ -17,7 +17,7 @@ TEST(TypeListResources, GivesAFilesListOrItsFault)
     DebugLines lines;
     const struct {
         const char* name;
-        std::string resource;  // empty: none
+        std::string resource;  // empty if there is none
         uint32_t version;
         MgErr err;
         int32_t count;
@@ -54,7 +54,7 @@ TEST(TypeListResources, ReadsAUnitsOwnTypesOnce)
         }
         TMTypeList ofMember;
         EXPECT_EQ(ReadConsolidatedSrcTypes(file.Refnum(), 0, JQDataOptions(kThisVersion), &own, &ofMember), kNoErr);
-        EXPECT_EQ(ofMember.GetNumTypes(), 0) << "the library's types count";
+        EXPECT_EQ(ofMember.GetNumTypes(), 0) << "the library's list must be used instead of the member's";
     }
     EXPECT_EQ(ResourceManagerService()->Uninit(), kNoErr);
 }

@@ -8,7 +8,7 @@
 #include "types/kinds/TestDatum.h"
 #include <filesystem>
 
-// A resource of a unit file that the build made from a description and C code.
+// Returns a resource of a unit's file, which the build made from a description and C code.
 static std::string Contents(const char* unit, QuadChar type, bool compressed)
 {
     const TempRoot root;

@@ -82,7 +82,7 @@ TEST_F(AccessListsTest, UnknownNamesRefuseOnlyWhoIsStrict)
     EXPECT_FALSE(TcpAccessCheck(m_list, 0x0A000005, true));
 }
 
-// The owner of 10.0.0.9 gave it a name that isn't his; panel.example.org has two addresses.
+// 10.0.0.9 claims a name that belongs to other addresses. Panel.example.org has two addresses.
 TEST_F(AccessListsTest, NamesMustLeadBackToTheirAddress)
 {
     const HostNames real = std::exchange(gHostNames, HostNames{
@@ -129,7 +129,7 @@ TEST_F(AccessListsTest, UnitsAreFoundByNameOrPath)
     EXPECT_TRUE(find("Valve.kq", "/c/units/Valve.kq"));
 }
 
-// Whoever asks for them holds up others only so long.
+// The search for other names of a file takes time, so it stops after so many files.
 TEST_F(AccessListsTest, FilesWithSeveralNamesAreLookedForAmongSoMany)
 {
     const TempRoot root;
@@ -147,7 +147,7 @@ TEST_F(AccessListsTest, FilesWithSeveralNamesAreLookedForAmongSoMany)
         std::ofstream(disk / "hidden/deep" / std::to_string(i));
     EXPECT_FALSE(isAllowed("/c/pump.kq"));
     std::filesystem::remove(disk / "valve.kq");
-    EXPECT_TRUE(isAllowed("/c/pump.kq")) << "it has no other name";
+    EXPECT_TRUE(isAllowed("/c/pump.kq")) << "the file has no other name any more, so it must be allowed";
 }
 
 }  // namespace

@@ -2,7 +2,7 @@
 #include <gtest/gtest.h>
 #include <string>
 
-// Says a text about a subject; of two about one subject, the newer replaces the older, unless it is the same.
+// A text about a subject. A newer text about the same subject replaces the older one, unless both are equal.
 class Note final : public ConnWriteQueElm {
 public:
     Note(char subject, std::string text) : m_subject(subject), m_text(std::move(text)) { s_live++; }
@@ -77,7 +77,7 @@ TEST_F(ConnWriteQueueTest, MergesThoseThatFollowEachOther)
     EXPECT_EQ(m_queue->Count(), 2);
     EXPECT_TRUE(Add('a', "1"));
     EXPECT_TRUE(Add('+', "3"));
-    EXPECT_TRUE(Add('+', "0", {true, true}));  // overtakes all
+    EXPECT_TRUE(Add('+', "0", {true, true}));  // passes all others
     EXPECT_EQ(TakeAll(), "+012 a1 +3 ");
 }
 
@@ -93,10 +93,10 @@ TEST_F(ConnWriteQueueTest, ForgetsAChannelWithItsEnds)
         EXPECT_EQ(rest.substr(rest.size() - 3), "z1 ") << subjects;
     }
     Add('a', "1");
-    m_queue = nullptr;  // what is left ends with it
+    m_queue = nullptr;  // deletes what is left in the queue
 }
 
-// Thousands of units may close one by one.
+// Thousands of units may be closed one by one, so each removal may only look at few messages.
 TEST_F(ConnWriteQueueTest, AsksFewWhetherTheyAreForAChannel)
 {
     constexpr int kMany = 100;
@@ -109,7 +109,7 @@ TEST_F(ConnWriteQueueTest, AsksFewWhetherTheyAreForAChannel)
     EXPECT_LE(Note::s_askedForChannel, 3 * kMany);
 }
 
-// Programs bring new ones while a peer reads nothing.
+// Programs add messages while a peer reads nothing, so each new one may only be compared with few others.
 TEST_F(ConnWriteQueueTest, ComparesANewOneWithFew)
 {
     constexpr int kMany = 100;
@@ -122,7 +122,7 @@ TEST_F(ConnWriteQueueTest, ComparesANewOneWithFew)
     (void)TakeAll();
 }
 
-// A peer who takes nothing else for long doesn't make all that waits be looked at, again and again.
+// While a peer accepts only messages that may pass others, the queue must not search all waiting messages each time.
 TEST_F(ConnWriteQueueTest, FindsThoseThatPassOthersAtOnce)
 {
     const auto takePassing = [this] {

@@ -1,4 +1,4 @@
-// An application context that others reach over sockets. The test's thread is the main loop.
+// An application context that clients reach over sockets. The test's thread is the main loop.
 #pragma once
 #include "config/Settings.h"
 #include "context/ContextTesting.h"

@@ -12,7 +12,7 @@ namespace {
 
 using Errands = NetTest;
 
-// On a PC each new thread costs some memory for good.
+// On a PC, each new thread takes some memory that is never returned.
 TEST_F(Errands, OneAfterTheOtherNeedOneThread)
 {
     std::set<int32_t> threads;
@@ -43,7 +43,7 @@ TEST_F(Errands, AtTheSameTimeHaveAThreadEach)
     }
 }
 
-// The caller goes on afterwards. It is mostly the main thread.
+// If no thread can be started, the calling thread, usually the main thread, does the errand, and goes on afterwards.
 TEST_F(Errands, AreDoneByTheCallerWhenThereIsNoThread)
 {
     ForEachFailingAllocation([] {

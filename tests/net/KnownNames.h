@@ -1,4 +1,4 @@
-// This machine has a name, "panel.example", which takes the main loop's time or that of others: this counts whose.
+// This machine gets the name "panel.example". Counts how often its address is looked up by the main loop and by other threads.
 #pragma once
 #include "core/threads/ThThread.h"
 #include "net/AccessLists.h"
@@ -16,7 +16,7 @@ public:
     KnownNames(const KnownNames&) = delete;
     KnownNames& operator=(const KnownNames&) = delete;
 
-    // Whoever asks for an address waits until then.
+    // Makes all look-ups of addresses wait until this is called with false.
     static void AnswerLater(bool on)
     {
         s_answersLater = on;

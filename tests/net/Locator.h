@@ -14,7 +14,7 @@
 
 #define LOCATOR_HEAD "HTTP/1.0 200 OK\r\n"
 
-// A service locator that answers each request with the same text, and notes the request lines. It serves one after the other.
+// A service locator that gives each request the same reply, and records the request lines. It serves one client after the other.
 class Locator {
 public:
     explicit Locator(std::string reply = LOCATOR_HEAD "\r\nport=1")
@@ -24,11 +24,11 @@ public:
     ~Locator()
     {
         m_isOver = true;
-        shutdown(m_socket.GetFd(), SHUT_RDWR);  // who connected would wait for minutes behind many others
+        shutdown(m_socket.GetFd(), SHUT_RDWR);  // otherwise a client that is still connecting could wait for minutes
         m_thread.Join();
         gServiceLocatorPort = 3580;
     }
-    // So many must come: who ignores the reply may be done before the request is read.
+    // Waits for so many requests: a client that ignores the reply may have finished before its request is read.
     std::vector<std::string> Requests(size_t count)
     {
         std::unique_lock lock(m_lock);
@@ -36,7 +36,7 @@ public:
         return std::exchange(m_requests, {});
     }
 
-    // Whether somebody came with a request while another name was being deleted.
+    // Returns whether a request arrived while another name was still being deleted.
     bool WasHurried() const { return m_wasHurried; }
 
 private:

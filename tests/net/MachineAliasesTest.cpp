@@ -19,7 +19,7 @@ void PutFile(const std::string& path, const std::string& text)
     std::ofstream(host) << text;
 }
 
-// An array of texts as the callers of a provider hold it.
+// An array of texts in the form in which callers of a provider have it.
 struct Texts {
     LStrArrayHandle array = nullptr;
     ~Texts() { (void)LStrArrayResize(&array, 0); }
@@ -157,7 +157,7 @@ TEST_F(MachineAliases, ServeManyThreads)
     EXPECT_THAT(NamesIn(store), IsEmpty());
 }
 
-// -- Which file
+// -- Which file is used
 
 std::string AliasFileOf(JQContext* context)
 {
@@ -171,10 +171,10 @@ TEST_F(MachineAliases, OfABoundFileWinOverTheApplications)
     JQContext* plain = Open("plain", 0, GetConfigManager());
     JQContext* bound = Open("bound", kRemoteDebugContext, GetConfigManager());
     const PathRef file = PathOf("/c/bound/one.rtexe");
-    EXPECT_EQ(AliasFileOf(bound), "/c/fq-rt/startup.aliases") << "there is no bound file";
+    EXPECT_EQ(AliasFileOf(bound), "/c/fq-rt/startup.aliases") << "a context without a bound file must use the default aliases";
     EXPECT_EQ(plain->SetBoundFile(&file, 7, 0), kNoErr);
     EXPECT_EQ(bound->SetBoundFile(&file, 7, 0), kNoErr);
-    EXPECT_EQ(AliasFileOf(bound), "/c/fq-rt/startup.aliases") << "it has no aliases";
+    EXPECT_EQ(AliasFileOf(bound), "/c/fq-rt/startup.aliases") << "a bound file without aliases must lead to the default aliases";
     PutFile("/c/bound/one.aliases", "");
     EXPECT_EQ(AliasFileOf(bound), "/c/bound/one.aliases");
     EXPECT_EQ(AliasFileOf(plain), "/c/fq-rt/startup.aliases");
@@ -196,7 +196,7 @@ TEST_F(ConfiguredAliases, WinOverAllOthers)
     CloseJQContextObj(&context);
 }
 
-// -- The provider
+// -- The provider of names
 
 class MachineAliasProvider : public MachineAliases {
 protected:
@@ -231,7 +231,7 @@ TEST_F(MachineAliasProvider, ListsNamesWhileThereIsAServer)
 TEST_F(MachineAliasProvider, AnswersAddresses)
 {
     Texts address;
-    EXPECT_EQ(Names(Provider(), &address), kNoErr);  // what the array held before goes
+    EXPECT_EQ(Names(Provider(), &address), kNoErr);  // the next call has to replace these contents
     EXPECT_EQ(Address(Provider(), LText("rig"), &address), kNoErr);
     EXPECT_THAT(address.Items(), ElementsAre("10.0.0.7"));
     for (const char* unknown : {"Shelf", "nobody", ""}) {
@@ -240,7 +240,7 @@ TEST_F(MachineAliasProvider, AnswersAddresses)
     }
 }
 
-// An application whose own texts call this machine "Me".
+// An application whose texts contain the name "Me" for this machine.
 class NamedApp : public TestApp {
 public:
     NamedApp()
@@ -281,7 +281,7 @@ TEST_F(MachineAliasProvider, EndsWithItsLastReference)
     Texts address;
     EXPECT_EQ(Address(GetDefaultMachineAliasNameProvider(nullptr), LText("Cell"), &address), kNoErr);
     std::exchange(m_provider, nullptr)->ReleaseRef();
-    EXPECT_EQ(Address(Provider(), LText("Cell"), &address), kArgErr) << "the file is read again";
+    EXPECT_EQ(Address(Provider(), LText("Cell"), &address), kArgErr) << "a new provider must read the file again";
 }
 
 TEST_F(MachineAliasProvider, IsThereOnceTheFileIsMended)

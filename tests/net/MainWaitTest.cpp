@@ -8,11 +8,11 @@
 
 namespace {
 
-// Long enough for any machine: a wait that nobody ends fails the test.
+// Longer than any machine needs: if nothing ends such a wait, the test fails.
 constexpr int32_t kNever = 600'000;
 
 bool HasNoWork() { return false; }
-// What the monitor has told before the wait began doesn't end it.
+// News that the monitor has reported before the wait don't end it.
 bool HasOccurrences() { return OccurrencesPending(CallersGroup()); }
 
 class MainWait : public NetTest {
@@ -53,10 +53,10 @@ TEST_F(MainWait, EndsWhenSomethingComes)
     }
 }
 
-// The main loop is at it anyway; who isn't finds it among his occurrences.
+// The main loop serves a read that completes during its wait. Only after NCLeaveToMonitor is the read reported as an occurrence.
 TEST_F(MainWait, LeavesWhatHasComeToItsCaller)
 {
-    NCWaitForMain(0, HasNoWork);  // from then on the monitor tells nothing
+    NCWaitForMain(0, HasNoWork);  // from now on, the monitor leaves the sockets to the main loop
     ASSERT_EQ(StartRead(), kInProgressErr);
     Send(m_client, "x");
     NCWaitForMain(kNever, HasOccurrences);
@@ -74,7 +74,7 @@ TEST_F(MainWait, LeavesWhatHasComeToItsCaller)
     EXPECT_EQ(Next().refcon, 5u);
 }
 
-// Something has come for two at once, and what the first one is told takes a loop of its own, which waits for the other.
+// Two reads complete at once. The callback of the first one runs a loop of its own, which waits for the second.
 TEST_F(MainWait, ServesOthersWhileOneWaits)
 {
     const TimeLimit limit;
@@ -104,14 +104,14 @@ TEST_F(MainWait, LearnsOfReadsThatOthersStartMeanwhile)
 {
     NCWaitForMain(0, HasNoWork);
     EngineThread other([&] {
-        ThSleep(20);  // as a rule the wait has begun by then
+        ThSleep(20);  // usually, the wait has begun by then
         EXPECT_EQ(StartRead(), kInProgressErr);
         Send(m_client, "x");
     });
     WaitForRead();
 }
 
-// A pump only looks after occurrences: without the monitor nobody would tell it of the read.
+// A caller that only processes occurrences, without waiting for sockets, needs the monitor to report the read.
 TEST_F(MainWait, LeavesItsReadsToTheMonitor)
 {
     for (int i = 0; i < 3; i++) {
@@ -126,7 +126,7 @@ TEST_F(MainWait, LeavesItsReadsToTheMonitor)
     }
 }
 
-// Who pumps does so again and again.
+// Such a caller tries again each time, so the hand-over succeeds once there is memory.
 TEST_F(MainWait, LeavesItsReadsToTheMonitorOnceThereIsMemoryForIt)
 {
     for (int i = 0; i < 20; i++) {
@@ -142,7 +142,7 @@ TEST_F(MainWait, LeavesItsReadsToTheMonitorOnceThereIsMemoryForIt)
     }
 }
 
-// Others may ask for datagrams meanwhile.
+// Other connections may ask for datagrams meanwhile.
 TEST_F(MainWait, TakesNoMemoryForWhoTalksAlready)
 {
     uint32_t datagrams = 0;

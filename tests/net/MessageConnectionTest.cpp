@@ -1,4 +1,4 @@
-// A small protocol: each message has a letter, the number that it acknowledges, and a text.
+// A small protocol for these tests: each message has a letter, the number of the message that it acknowledges, and a text.
 #include "net/MessageConnection.h"
 #include "context/ContextTesting.h"
 #include "net/NetFixture.h"
@@ -49,7 +49,7 @@ public:
     bool IsServer() const override { return true; }
 
     Place endsAt = kNowhere;
-    bool lacksMemory = false;  // there
+    bool lacksMemory = false;  // whether memory is short at that place
     std::string heard, answer;
     std::function<void()> untilAnswered;
     std::vector<MgErr> ends;
@@ -69,7 +69,7 @@ private:
         AdvanceClock(takesMs);
         const LetterHeader header = m_header;
         m_acknowledged = std::max(m_acknowledged, header.acknowledges);
-        if (header.letter == '?') {  // a question back, whose answer is read meanwhile
+        if (header.letter == '?') {  // sends a question in return, and reads on while it waits for the answer
             (void)Say('?');
             Listen();
             untilAnswered();
@@ -119,7 +119,7 @@ protected:
             m_connection->Finish();
         m_connection = nullptr;
         RunLoop();
-        EXPECT_EQ(LetterConnection::s_live, 0) << "something holds a connection that has ended";
+        EXPECT_EQ(LetterConnection::s_live, 0) << "a closed connection is still in memory";
     }
 
     void RunLoop()
@@ -148,7 +148,7 @@ protected:
     }
     void Write(const std::string& bytes) { EXPECT_EQ(m_peer->Send(bytes.data(), int32_t(bytes.size())), kNoErr); }
     void Write(char letter, const std::string& text = "", uint8_t acknowledges = 0) { Write(Letter::Bytes(letter, text, acknowledges)); }
-    char Read()  // 0: the connection has ended
+    char Read()  // returns 0 when the connection has ended
     {
         LetterHeader header{};
         if (m_peer->Receive(&header, sizeof header))
@@ -273,7 +273,7 @@ TEST_F(MessageConnections, DontListenToWhoReadsNothing)
         ASSERT_EQ(Read(), 'a');
 }
 
-// A few large answers fill the memory as well as many small ones.
+// A few large answers fill the memory as well as many small ones do, so the engine has to stop reading further questions.
 TEST_F(MessageConnections, TakeNoFurtherQuestionsWhileLargeAnswersWait)
 {
     constexpr size_t kAnswer = 20 << 20, kMessages = 10;
@@ -290,10 +290,10 @@ TEST_F(MessageConnections, TakeNoFurtherQuestionsWhileLargeAnswersWait)
     EXPECT_EQ(m_connection->heard.size(), kMessages);
 }
 
-// Who asks for much that takes long doesn't keep the main loop from the others.
+// A client that sends many slow requests must not keep the main loop from serving others.
 TEST_F(MessageConnections, TakeTurnsWhenTheirMessagesTakeLong)
 {
-    constexpr size_t kMessages = 10, kOfATurn = 2;  // what has come, and what is called for
+    constexpr size_t kMessages = 10, kOfATurn = 2;  // messages that were sent, and the most that one turn may handle
     Connect().takesMs = 100;
     std::string sent;
     for (size_t i = 0; i < kMessages; i++)

@@ -13,7 +13,7 @@ struct NameCase {
     MgErr err;
     uint32_t ip;
 };
-// Without look-ups, so that no test waits for a server of names.
+// Look-ups are off, so that no test waits for a name server.
 class NumericTest : public NetTest, public testing::WithParamInterface<NameCase> {
 protected:
     NumericTest() : NetTest("DNSLookupEnabled=False\n") {}

@@ -43,8 +43,8 @@ struct ModeCase {
     const char* name;
     uint32_t mode;
     int32_t count, timeoutMs;
-    ReadResult first;  // of "ab\r\ncd"
-    std::string rest;  // what the next read gets
+    ReadResult first;  // the result of reading "ab\r\ncd"
+    std::string rest;  // the bytes that the next read gets
 };
 class ReadModeTest : public ReadTest, public testing::WithParamInterface<ModeCase> {};
 
@@ -106,7 +106,7 @@ TEST_F(ReadTest, EndsWhenThePeerCloses)
     EXPECT_EQ(event.refcon, 3u);
 }
 
-// What it has taken can't be changed any more, nor passed by an answer.
+// Bytes that the system has already taken can't be changed any more, and no answer can pass them.
 TEST_F(ReadTest, TheSystemTakesNoMoreThanItIsToldBeforeTheLine)
 {
     constexpr int32_t kMost = 16 << 10;
@@ -149,7 +149,7 @@ TEST_F(ReadTest, CloseEndsWhatIsPending)
     EXPECT_EQ(NCSetConnCleanUpCallBack(m_server, [](uint32_t arg) { cleaned = arg; }, 5), kNoErr);
     EXPECT_EQ(NCSetConnCleanUpCallBack(m_server, [](uint32_t) { cleaned = 99; }, 5), kFailureErr);
     EXPECT_EQ(NCClose(m_server), kNoErr);
-    ASSERT_EQ(s_events.size(), 1u);  // before NCClose returned
+    ASSERT_EQ(s_events.size(), 1u);  // reported before NCClose returned
     EXPECT_EQ(s_events[0].err, kConnClosedErr);
     EXPECT_EQ(cleaned, 5u);
     EXPECT_FALSE(NCIsValidConnection(m_server));
@@ -181,7 +181,7 @@ TEST_F(ReadTest, ManyLinesAtOnceArriveOneByOne)
     EXPECT_TRUE(received == sent);
 }
 
-// More than any buffer between the two holds, in small pieces.
+// Sends more data than all buffers between both ends can hold, in small pieces.
 class ChunkTest : public NetTest {
 protected:
     ChunkTest() : NetTest("SocketSendChunkSize=1000\nSocketSendBufferSize=4096\n") {}
@@ -249,7 +249,7 @@ TEST_F(ConnectionTest, ListenersGiveOneClientToOneWaiter)
     EXPECT_EQ(Next().err, kConnClosedErr);
 }
 
-// As a thread may that goes on after an earlier run of the engine.
+// A thread that is left from an earlier run of the engine may ask for a connection too early. Later requests must still succeed.
 TEST(Connections, CanBeOpenedAlsoIfSomebodyAskedTooEarly)
 {
     NCAddr any{};
@@ -265,15 +265,15 @@ TEST(Connections, CanBeOpenedAlsoIfSomebodyAskedTooEarly)
     EXPECT_EQ(OccurrenceManagerService()->Uninit(), kNoErr);
 }
 
-// A descriptor for each would leave none for files.
-// As after the start of an engine that ended while a client was connected.
+// A new listener can take over the port while connections of the former one are still being closed: an engine that is started again
+// finds them if a client was connected to the engine before it.
 TEST_F(ConnectionTest, AListenerTakesOverWhatOthersLeft)
 {
     const uint32_t listener = Listen(), client = Connect(), server = Accept(listener);
     const NCAddr addr = Local(m_port);
     uint32_t next = 0;
     uint16_t port = 0;
-    EXPECT_NE(NCCreateListenerLow(&addr, &next, false, &port), kNoErr);  // somebody listens there
+    EXPECT_NE(NCCreateListenerLow(&addr, &next, false, &port), kNoErr);  // another listener has the port
     NCClose(server);
     NCClose(listener);
     EXPECT_EQ(NCCreateListenerLow(&addr, &next, false, &port), kNoErr);
@@ -284,7 +284,7 @@ TEST_F(ConnectionTest, AListenerTakesOverWhatOthersLeft)
 
 TEST_F(ConnectionTest, NoSocketStaysOpenWithoutMemory)
 {
-    NCClose(Listen());  // by now the layer has what it keeps
+    NCClose(Listen());  // makes what the layer keeps from then on
     const OpenFilesCheck files;
     ForEachFailingAllocation([&] {
         uint32_t conn = 0;
@@ -302,13 +302,13 @@ TEST_F(ConnectionTest, ClientsForWhomNobodyWaitsStayOutside)
         EXPECT_TRUE(Connect());
     while (OpenFiles() < before + kClients + kBacklog)
         ThSleep(1);
-    ThSleep(30);  // in which others would be accepted, too
+    ThSleep(30);  // by then, further connections would have been accepted, too: each needs a descriptor that files may lack
     EXPECT_EQ(OpenFiles(), before + kClients + kBacklog);
     for (size_t i = 0; i < kClients; i++)
         EXPECT_TRUE(Accept(listener));
 }
 
-// As after a restart. Whoever finds no place knocks again only after a second.
+// After a restart, many clients connect at once. A client that finds no place in the queue tries again only after a second.
 TEST_F(ConnectionTest, ManyMayComeAtTheSameMoment)
 {
     constexpr size_t kClients = 200;
@@ -321,7 +321,7 @@ TEST_F(ConnectionTest, ManyMayComeAtTheSameMoment)
         (void)clients.back()->Connect({0x7F000001, m_port});
         waiting.push_back({.fd = clients.back()->GetFd(), .read = false, .write = true});
     }
-    for (LongWait wait; !waiting.empty() && wait.GoesOn();) {  // nobody takes them: they have to find a place
+    for (LongWait wait; !waiting.empty() && wait.GoesOn();) {  // the test accepts none of them, so all have to find a place in the queue
         (void)SocketsWait(waiting, 100);
         std::erase_if(waiting, [](const SocketWait& client) { return client.canWrite; });
     }
@@ -331,7 +331,7 @@ TEST_F(ConnectionTest, ManyMayComeAtTheSameMoment)
 TEST_F(ConnectionTest, AConnectToNobodyIsRefused)
 {
     uint32_t conn = 0;
-    SocketAddress taken{0x7F000001, 0};  // somebody has the port, so that nobody else can listen there
+    SocketAddress taken{0x7F000001, 0};  // this socket has the port, so no other program can listen there
     const JQSocket holder(SocketOpen(false));
     ASSERT_EQ(SocketBind(holder.GetFd(), taken), 0);
     ASSERT_EQ(SocketGetAddress(holder.GetFd(), &taken), 0);
@@ -367,7 +367,7 @@ TEST_F(ConnectionTest, AnOpenSocketCanBeAdopted)
     EXPECT_EQ(NCAdoptSocket(std::make_unique<JQSocket>(-1), &conn), kArgErr);
 }
 
-// Echoes on the monitor's thread what clients on four others send, while connections come and go.
+// Echoes on the monitor's thread what clients on four other threads send, while connections are opened and closed.
 namespace echo {
 std::atomic<int32_t> gServed;
 struct Line {
@@ -496,7 +496,7 @@ TEST_F(ConnectionTest, ClosingWaitsForACallbackOfAnotherThread)
             NCClose(listener);
             EXPECT_TRUE(hasEnded);
         });
-        ThSleep(20);  // long enough for a close that doesn't wait
+        ThSleep(20);  // long enough for a close that wrongly doesn't wait
         ThEventSignal(mayEnd);
     }
     ThEventDestroy(begun);
@@ -547,7 +547,7 @@ TEST_F(ConnectionTest, MulticastEndpointsDoWhatTheyWereOpenedFor)
     anywhere.ip = 0;
     uint32_t bySystem;
     const uint16_t ttl = 1;
-    EXPECT_EQ(NCMulticastConnect(&anywhere, nullptr, &ttl, &bySystem, false), kNoErr) << "the system chooses the way";
+    EXPECT_EQ(NCMulticastConnect(&anywhere, nullptr, &ttl, &bySystem, false), kNoErr) << "without an interface, the system must choose one";
     NCClose(bySystem);
     char buf[4];
     int32_t count = 4;
@@ -562,7 +562,7 @@ TEST_F(ConnectionTest, MulticastEndpointsDoWhatTheyWereOpenedFor)
     }
 }
 
-// Always has more, which the system knows nothing of: as one who decrypts.
+// Always has more data that the system doesn't know of, like a socket that decrypts.
 class Fountain final : public JQSocket {
 public:
     using JQSocket::JQSocket;
@@ -588,7 +588,7 @@ TEST_F(ConnectionTest, GivesWhoSendsMuchAPartEachTurn)
     int32_t count = kMuch;
     Fountain::s_passed = 0;
     ASSERT_EQ(NCReadTimed(conn, bytes.data(), &count, -1, Note, 1, kReadAll), kInProgressErr);
-    EXPECT_LE(Fountain::s_passed, 256 << 10) << "others wait for the lock";
+    EXPECT_LE(Fountain::s_passed, 256 << 10) << "one read took too much at once, while other threads wait for the lock";
     EXPECT_EQ(Next().count, kMuch);
 
     Fountain::s_passed = 0;
@@ -597,7 +597,7 @@ TEST_F(ConnectionTest, GivesWhoSendsMuchAPartEachTurn)
     EXPECT_LE(Fountain::s_passed, 1 << 20);
     EXPECT_EQ(Next().count, kMuch);
 
-    count = kMuch;  // who doesn't wait gets what there is
+    count = kMuch;  // a read without a wait gets everything that is there
     EXPECT_EQ(NCReadTimed(conn, bytes.data(), &count, 0, nullptr, 0, kReadAll), kNoErr);
     EXPECT_EQ(count, kMuch);
     NCClose(conn);

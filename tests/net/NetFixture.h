@@ -89,7 +89,7 @@ protected:
         EXPECT_EQ(err, kInProgressErr);
         return Next().newConn;
     }
-    // Two ends of one connection.
+    // Makes both ends of a connection.
     void Pair(uint32_t* client, uint32_t* server)
     {
         const uint32_t listener = Listen();

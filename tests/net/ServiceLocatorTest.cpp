@@ -75,7 +75,7 @@ TEST_F(ServiceLocatorTest, WithoutALocatorOrTimeTheCallerHears)
 {
     uint16_t port = 9;
     EXPECT_EQ(Ask("x", &port, 0), kNetTimeoutErr);
-    const JQSocket bound(SocketOpen(false));  // nobody listens there, and nobody else can
+    const JQSocket bound(SocketOpen(false));  // reserves a port on which nothing listens
     SocketAddress own;
     SocketBind(bound.GetFd(), {0x7F000001, 0});
     SocketGetAddress(bound.GetFd(), &own);
@@ -101,7 +101,7 @@ TEST_F(ServiceLocatorTest, WhatIsRegisteredIsRemovedAtTheEnd)
     EXPECT_EQ(SvcLocUtil_RemoveServiceBlocking("three", 60000, false), kNoErr);
     EXPECT_EQ(SvcLocUtil_RemoveServiceBlocking("three", 60000, false), kFailureErr);
     EXPECT_EQ(ServLocForgetRegisteredServiceName("none"), kFailureErr);
-    locator.Requests(3);  // of the third
+    locator.Requests(3);  // waits for the requests about the third name
     lines.Take();
     EXPECT_EQ(GetServLocInterfaceService()->Uninit(), kNoErr);
     const std::vector<std::string> last = locator.Requests(3);
@@ -111,11 +111,11 @@ TEST_F(ServiceLocatorTest, WhatIsRegisteredIsRemovedAtTheEnd)
     int warnings = 0;
     for (const DebugLine& line : lines.Take())
         warnings += line.severity >= kDWarnInternal;
-    EXPECT_EQ(warnings, 1);  // outside code may leave the removal to the engine
+    EXPECT_EQ(warnings, 1);  // outside code registered the other name, and may leave its removal to the engine
     EXPECT_EQ(GetServLocInterfaceService()->Init(), kNoErr);
 }
 
-// A main loop that comes to its work when the test says so.
+// A main loop that runs posted work only when the test asks it to.
 struct LaterMain : IJQMain {
     LaterMain() { Component<IJQMain>::Provide(this); }
     ~LaterMain() { Component<IJQMain>::Provide(nullptr); }
@@ -130,7 +130,7 @@ struct EagerLocatorTest : NetTest {
     TestApp m_app;
 };
 
-// Programs start first. Whoever can't wait for the main loop doesn't have to.
+// Programs start before the main loop runs. So a registration that waits for its result must not need the main loop.
 TEST_F(EagerLocatorTest, IsAskedWhenTheMainLoopComesToIt)
 {
     DebugLines lines;
@@ -152,12 +152,12 @@ TEST_F(EagerLocatorTest, IsAskedWhenTheMainLoopComesToIt)
     EXPECT_EQ(GetServLocInterfaceService()->Init(), kNoErr);
     EXPECT_EQ(SvcLocUtil_RegisterServiceBlocking("two", 1, 60000), kNoErr);
     EXPECT_TRUE(locator.Requests(2)[1].starts_with("GET publish?two="));
-    m_main.Run();  // it has nothing left to do
+    m_main.Run();  // nothing is left to do for it
     EXPECT_EQ(GetServLocInterfaceService()->Uninit(), kNoErr);
     EXPECT_EQ(locator.Requests(2).size(), 2u);
 
     EXPECT_EQ(GetServLocInterfaceService()->Init(), kNoErr);
-    EXPECT_EQ(ServLocRememberRegisteredServiceName("three"), kNoErr);  // outside code registers it now
+    EXPECT_EQ(ServLocRememberRegisteredServiceName("three"), kNoErr);  // now outside code registers this name
     EXPECT_TRUE(locator.Requests(1)[0].starts_with("GET deletetree?"));
     EXPECT_EQ(GetServLocInterfaceService()->Uninit(), kNoErr);
     EXPECT_EQ(locator.Requests(2).size(), 2u);

@@ -1,4 +1,4 @@
-// The far end of a server's socket, on the thread that is also the server's main loop.
+// The client's end of a connection to a server. It runs on the thread that is also the server's main loop.
 #pragma once
 #include "net/JQSocket.h"
 #include "net/NConn.h"
@@ -13,7 +13,7 @@
 #include <sys/socket.h>
 #include <utility>
 
-// So that little is on its way between the two ends.
+// Makes a buffer small, so that few data are on their way between the two ends.
 inline void SetBuffer(uint32_t connection, SocketOption which)
 {
     int32_t fd = -1;
@@ -21,7 +21,7 @@ inline void SetBuffer(uint32_t connection, SocketOption which)
     EXPECT_EQ(SocketSetOption(fd, which, 4096), 0);
 }
 
-// Whether the system notices when the peer vanishes.
+// Returns whether the system notices when the peer vanishes.
 inline bool IsWatched(uint32_t connection)
 {
     int32_t fd = -1, on = 0, patience = 0;
@@ -32,7 +32,7 @@ inline bool IsWatched(uint32_t connection)
     return on && patience > 0;
 }
 
-// Something has come, or the other end is closed. Takes no memory: for tests in which that is short.
+// Returns whether data have arrived or the other end is closed. Needs no memory, so it can be used while memory is short.
 inline bool HasNews(uint32_t connection)
 {
     int32_t fd = -1;
@@ -41,7 +41,7 @@ inline bool HasNews(uint32_t connection)
     return poll(&wait, 1, 0) > 0;
 }
 
-// Closed with the object. Whoever makes it says how the main loop runs until something is so.
+// A connection that is closed with the object. `runUntil` runs the main loop until a condition is true.
 class SocketClient {
 public:
     using RunUntil = std::function<void(const std::function<bool()>& done)>;
@@ -53,7 +53,7 @@ public:
         addr.port = port;
         EXPECT_EQ(Await(NCConnectLow(nullptr, &addr, Done, reinterpret_cast<uint32_t>(this), -1, &m_socket, 0, nullptr, false)), kNoErr);
     }
-    // From another of this machine's addresses, such as 127.0.0.2: it plays another machine.
+    // Connects from another of this machine's addresses, such as 127.0.0.2, to play another machine.
     SocketClient(uint16_t port, RunUntil runUntil, uint32_t from) : m_runUntil(std::move(runUntil))
     {
         auto socket = std::make_unique<JQSocket>(SocketOpen(false));
@@ -70,7 +70,7 @@ public:
         return Await(NCWriteTimed(m_socket, data, &size, -1, Done, reinterpret_cast<uint32_t>(this)));
     }
     bool HasNews() const { return ::HasNews(m_socket); }
-    // Says nothing more, and waits until the server has read all and closes the connection.
+    // Ends its own side, and waits until the server has read everything and closed the connection.
     void Leave()
     {
         int32_t fd = -1;
@@ -83,7 +83,7 @@ public:
             return !got || errno != EAGAIN;
         });
     }
-    MgErr Receive(void* data, int32_t size)  // all of it
+    MgErr Receive(void* data, int32_t size)  // returns when all bytes have arrived
     {
         return Await(NCReadTimed(m_socket, data, &size, -1, Done, reinterpret_cast<uint32_t>(this), kReadAll));
     }

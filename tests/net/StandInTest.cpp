@@ -10,7 +10,7 @@ constexpr NCMessageKind kWithoutBodies = {[](const uint8_t*) { return 0u; }, [](
 
 }  // namespace
 
-// The main thread does something long before it takes that back.
+// A write has timed out in the middle of a message. The thread that stands in for the busy main thread must not send the rest after the gap.
 TEST_F(NetTest, NobodySaysTheRestOfAMessageWithAGap)
 {
     constexpr int32_t kWriteMs = 50, kLongerThanItTakesToStandIn = 2500;
@@ -19,7 +19,7 @@ TEST_F(NetTest, NobodySaysTheRestOfAMessageWithAGap)
     ASSERT_EQ(peer.Connect({0x7F000001, m_port}), 0);
     const uint32_t conn = Accept(listener);
     ASSERT_EQ(NCStandIn(conn, kWithoutBodies), kNoErr);
-    const std::string part(16 << 20, 'a'), rest(1 << 20, 'b');  // more than the sockets take
+    const std::string part(16 << 20, 'a'), rest(1 << 20, 'b');  // more than the sockets can hold
     auto count = int32_t(part.size());
     ASSERT_EQ(NCWriteTimed(conn, part.data(), &count, kWriteMs, Note, 0), kInProgressErr);
     ASSERT_TRUE(NCLeaveRest(conn, {reinterpret_cast<const uint8_t*>(rest.data()), rest.size()}));

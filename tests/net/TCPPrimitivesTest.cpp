@@ -24,7 +24,7 @@ struct Text {
     LStrHandle handle = nullptr;
 };
 
-// The clumps belong to the main thread's system, whose queue nobody runs: there one sees who was woken.
+// The clumps belong to the main thread's system, whose queue doesn't run. So a test can see which clumps were woken.
 class PrimitivesTest : public testing::Test {
 protected:
     PrimitivesTest()
@@ -34,7 +34,7 @@ protected:
         m_unit.MakeReady();
         m_space.header.owner = m_unit.dataSpace;
         DSHeader* const unit = m_unit.dataSpace->Header();
-        unit->entry.caller = &unit->goElement;  // it runs by itself
+        unit->entry.caller = &unit->goElement;  // the unit runs by itself, without a caller
         GetCurrentECTX()->running = &m_space.clumps[m_next++];
     }
     ~PrimitivesTest()
@@ -128,7 +128,7 @@ TEST_F(PrimitivesTest, ProgramsTalkOverTCP)
     EXPECT_EQ(text.Get(), "");
     EXPECT_EQ(Read(server, 3, -1, 0, &text), kNoErr);
     EXPECT_EQ(text.Get(), "xyz");
-    EXPECT_EQ(Read(server, 3, 0, 4, &text), kArgErr) << "no such mode";
+    EXPECT_EQ(Read(server, 3, 0, 4, &text), kArgErr) << "an invalid mode was accepted";
     EXPECT_EQ(Read(server, 0, -1, 0, &text), kNoErr);
     EXPECT_EQ(text.handle, nullptr);
     EXPECT_EQ(Read(server, -1, -1, 0, &text), kArgErr);
@@ -139,12 +139,12 @@ TEST_F(PrimitivesTest, ProgramsTalkOverTCP)
 
     EXPECT_EQ(TCPFinishWait(&wait), kNoErr);
     ASSERT_EQ(Open(&client), kNoErr);
-    CallCleanupProcsNow(m_unit.dataSpace);  // the program has ended
+    CallCleanupProcsNow(m_unit.dataSpace);  // as at the end of the program
     for (const uint32_t conn : {client, server, m_listener})
         EXPECT_FALSE(NCIsValidConnection(conn));
 }
 
-// A reset closes what a clump waits for. Just then it may be there.
+// A reset closes the connection that a clump waits for. At that moment, the connection may just have been made.
 TEST_F(PrimitivesTest, ConnectionsComeWhileTheirProgramIsStopped)
 {
     ASSERT_EQ(Listen(), kNoErr);

@@ -1,5 +1,5 @@
-// Data of any type, made at random from all that the catalogue knows: what is written can be read, what is copied is equal, and
-// nothing stays behind, also when memory lacks in the middle or the bytes are damaged.
+// Random data of random types from the whole catalogue. What is written can be read, what is copied is equal, and nothing is left behind,
+// even if memory runs out in the middle or the bytes are damaged.
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "data/space/CompareData.h"
@@ -50,7 +50,7 @@ public:
 
 protected:
     static bool IsCluster(const TDR& type) { return type.GetTypeCode() == kTCCluster; }
-    // Others mean nothing in a file: addresses, and the data of libraries.
+    // Returns whether the type's data can be saved. Addresses and the data of libraries mean nothing in a file.
     static bool IsForPrograms(const TDR& type)
     {
         const int32_t code = type.GetTypeCode();
@@ -67,7 +67,7 @@ protected:
                 return false;
         return true;
     }
-    // Old versions have no room for them.
+    // Returns whether the type contains variants, which old versions can't save.
     static bool HoldsVariants(const TDR& type)
     {
         if (type.IsArray())
@@ -121,7 +121,7 @@ protected:
         for (int32_t i = 0; i < count; i++)
             Fill(sequence, TDRArrayBase(type).GetEltTD(), elements.At(*array, uint32_t(i)), levels);
     }
-    // References and what else a program can't make itself keep their default value.
+    // Fills the datum with random values. References and other data that programs can't make keep their default value.
     static void Fill(Sequence& sequence, const TDR& type, void* datum, int levels = 2)
     {
         static constexpr double kNumbers[] = {0, 1, -1, 2.5, 100, 1e6, -7, 255, 65535, 1e-3};
@@ -173,7 +173,7 @@ protected:
 
     static void ExpectSound(const TDR& type, TestDatum& datum)
     {
-        constexpr int32_t kOfBoundedArrays = kArrayNotBounded | kArrayWrongCount;  // each of them is reported
+        constexpr int32_t kOfBoundedArrays = kArrayNotBounded | kArrayWrongCount;  // bounded arrays are always reported with these
         EXPECT_EQ(type.VerifyData(datum.Data(), nullptr) & ~kOfBoundedArrays, 0);
     }
 
@@ -206,7 +206,7 @@ protected:
         EXPECT_EQ(JqVariantFlattenExp(variant, &flat.h, version), kNoErr);
         if (flat.h) {
             EXPECT_EQ(JqVariantUnFlattenExp(&read, (*flat.h)->str, uint32_t((*flat.h)->cnt), version, 0), kNoErr);
-            if (version == kThisVersion) {  // older ones say less of some types
+            if (version == kThisVersion) {  // older versions save less about some types
                 EXPECT_EQ(JqVariantCompare(variant, read), 0);
             }
         }
@@ -218,12 +218,12 @@ protected:
         LText text, again;
         TestDatum read(type);
         if (HoldsVariants(type) || FlattenJQXML(&text.h, type, datum.Data()) || text.Str().find("<Default>") != std::string::npos)
-            return;  // not every type has an element, and a variant's text doesn't say what it holds
+            return;  // XML can't represent all types, and doesn't say what type a variant contains
         EXPECT_EQ(UnFlattenJQXML(text.h, type, read.Data(), nullptr, nullptr), kNoErr) << text.Str();
         EXPECT_EQ(FlattenJQXML(&again.h, type, read.Data()), kNoErr);
         EXPECT_EQ(text.Str(), again.Str());
     }
-    // Whatever can be converted into what: a sound datum, or an error.
+    // Converts the datum to a random type: the result is sound, or there is an error.
     static void Converted(Sequence& sequence, const TDR& type, TestDatum& datum)
     {
         const TDR other = SomeType(sequence, 2);
@@ -235,7 +235,7 @@ protected:
         ExpectSound(other, to);
         (void)to.Digits();
     }
-    // Other bits, lengths that can't be, or the end cut off.
+    // Changes bits or lengths at random, or cuts off the end.
     static std::string Damage(Sequence& sequence, std::string bytes)
     {
         static constexpr uint32_t kLengths[] = {0, 1, 0xFFFF, 0x10000, 0x3FFFFFFF, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF};
@@ -258,7 +258,7 @@ protected:
         if (!Read(LText(bytes), type, read.Data(), kFlatDataVersion, GetNonSwappingEndianizer()))
             (void)read.Digits();
     }
-    // Its bytes describe the type, too. Some hold variants in variants in variants.
+    // In a variant, the bytes also describe the type. Some variants are nested many levels deep.
     static void DamagedInAVariant(Sequence& sequence, const TDR& type, TestDatum& datum)
     {
         JqVariant *variant = nullptr, *read = nullptr;
@@ -266,7 +266,7 @@ protected:
         for (uint32_t levels = sequence.OneIn(4) ? sequence.Below(300) : 0; levels; levels--) {
             JqVariant* outer = nullptr;
             if (SetJqVariantSlotContents(&outer, &variant, GetJqVariantTD()))
-                levels = 1;  // no more fit
+                levels = 1;  // no further level fits
             else
                 std::swap(variant, outer);
             JqVariantDestroy(outer);
@@ -286,17 +286,17 @@ protected:
         JqVariantDestroy(read);
     }
 
-    // As outside code has it, which doesn't tell a typedef's library.
+    // Flattens the type as for outside code. This form doesn't contain the library of a typedef.
     static void TypeThroughARecord(Sequence&, const TDR& type, TestDatum&)
     {
         int16_t* const record = TDIterReadWrite::FlattenTD(type);
         if (!record)
-            return;  // too long
+            return;  // the type is too long for this form
         EXPECT_EQ(TDIterReadWrite::UnflattenTD(record, nullptr, gJQAPIVersion).CmpTD(type, kCmpAnyTypedef), 0u);
         DSDisposePtr(record);
     }
 
-    // The same with an allocation that fails: the answer is an error, or as if nothing had been.
+    // Repeats these operations with a failing allocation: each returns an error, or gives the full result.
     static void WithoutMemory(Sequence& sequence, const TDR& type, TestDatum& datum)
     {
         LText flat, copyOfFlat;
@@ -328,7 +328,7 @@ protected:
         }
     }
 
-    // Who looks at the copy meanwhile sees what it was, or what it will be.
+    // If copying fails, the destination has its old value or the new one, but no mixture.
     static void CopiedWholeOrNot(Sequence& sequence, const TDR& type, TestDatum& datum)
     {
         TestDatum copy(type), before(type);
@@ -369,12 +369,12 @@ private:
 
 TEST_F(AnyTypes, KeepTheirValuesWhateverIsDoneWithThem)
 {
-    for (uint32_t seed = 1; seed < 60; seed++) {  // what is made on first use
+    for (uint32_t seed = 1; seed < 60; seed++) {  // makes what is made on first use
         Sequence first(seed);
         Run(first);
         ASSERT_FALSE(HasFailure()) << seed << first.Operations();
     }
-    const uint32_t handles = HandlesInUse();  // types stay in their dictionaries until memory is short
+    const uint32_t handles = HandlesInUse();  // types aren't counted: they stay in their dictionaries until memory is short
     RunSequences(150, [](Sequence& sequence) { Run(sequence); });
     EXPECT_EQ(HandlesInUse(), handles);
 }

@@ -4,7 +4,7 @@
 #include "support/DebugLines.h"
 #include "types/kinds/refnums/TDSessionDAZu.h"
 
-// Classes of a kind that libraries define, told apart by their names.
+// Manages classes whose kinds libraries define. Their names tell them apart.
 class ClassesOfKind final : public OMClassMgr {
 public:
     MgErr Init() override { return kNoErr; }
@@ -77,7 +77,7 @@ TEST_F(OMClassMgrTest, KnowsAncestorsAndRefusesCycles)
     for (const auto& [ancestor, cls] : {std::pair("Child", "Child"), {"Child", "Top"}, {"Right", "Left"}, {"None", "Child"}, {"Top", "None"}})
         EXPECT_FALSE(m_mgr.IsParent(Id(ancestor), Id(cls))) << ancestor << " of " << cls;
 
-    EXPECT_EQ(m_mgr.AddParentForClassId(Id("Child"), Id("Top"), kOMDerives), kNoErr);  // it descends from it already
+    EXPECT_EQ(m_mgr.AddParentForClassId(Id("Child"), Id("Top"), kOMDerives), kNoErr);  // Child already descends from Top, so nothing is added
     EXPECT_EQ(child->ParentList()->Count(), 2);
     DebugLines lines;
     EXPECT_EQ(m_mgr.AddParentForClass(child, child, kOMDerives), kArgErr);
@@ -156,7 +156,7 @@ TEST(OMNames, MissingNamesComeFromTheOthers)
     }
 }
 
-// The last parent comes first, and a visit that ends with 0 ends those that still wait.
+// The last parent is visited first. A visit that returns 0 ends the whole walk.
 TEST_F(OMClassMgrTest, AWalkCanBeStopped)
 {
     struct Walk : OMClass::Visitor {
@@ -177,7 +177,7 @@ TEST_F(OMClassMgrTest, AWalkCanBeStopped)
 
 TEST_F(OMClassMgrTest, SearchesEachAncestorOnce)
 {
-    constexpr int32_t kSteps = 40;  // two ways at each: 2 to the 40th in all
+    constexpr int32_t kSteps = 40;  // two ways at each step: 2 to the 40th ways in all
     Add("Step 0");
     Add("Stranger");
     for (int32_t i = 1; i <= kSteps; i++) {

@@ -26,7 +26,7 @@ TEST(OMRCProps, CallsTheProceduresOfTheLibrary)
     EXPECT_EQ(props.Hook(kProcCompareUserData).Resolve(&address), kNotFoundErr);
     props.Init("none.out", folder, Names(), 1, {});
     EXPECT_EQ(props.Hook(kProcCompareUserData).Resolve(&address), kNotFoundErr);
-    EXPECT_EQ(props.Hook(kProcClose).Resolve(&address), kNoErr);  // there is no such procedure
+    EXPECT_EQ(props.Hook(kProcClose).Resolve(&address), kNoErr);  // no such procedure is set, which is no error
     EXPECT_EQ(address, nullptr);
 
     props.SetLibraryName("driver.out");
@@ -62,7 +62,7 @@ TEST(OMRCProps, ThreadsFindOneLibrary)
     }
 }
 
-// The name may also be that of a file without the dot, in the folder of the system's libraries.
+// A library's name may begin with a dot that the file in the folder of the system's libraries doesn't have.
 TEST(OMRCProps, TriesNamesWithoutTheirDot)
 {
     const SettingsServices services;

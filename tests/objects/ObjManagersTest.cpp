@@ -58,7 +58,7 @@ TEST_F(ObjManagersTest, TheClassTableBecomesATree)
 
 TEST_F(ObjManagersTest, ListsShowClassesThatNobodyHasAskedFor)
 {
-    constexpr int16_t kSceneNode = 104;  // the parent of lights, objects and clip planes
+    constexpr int16_t kSceneNode = 104;  // the parent class of lights, objects and clip planes
     OMRefList<OMClass*> children;
     OMClassMgr* const mgr = ObjManagers::GetClassMgr(Object(kSceneNode));
     EXPECT_EQ(mgr->GetChildren(ObjManagers::GetClass(Object(kSceneNode)), &children), kNoErr);
@@ -92,7 +92,7 @@ TEST_F(ObjManagersTest, EveryKindHasItsManager)
     int32_t created = 0;
     EXPECT_EQ(ObjManagers::GetClass(ivi, nullptr, &created), nullptr);
     EXPECT_EQ(created, 1);
-    EXPECT_TRUE(ObjManagers::IsSameClass(visa, TDRVisaRefnum("Serial").GetDAZu()));  // neither is known
+    EXPECT_TRUE(ObjManagers::IsSameClass(visa, TDRVisaRefnum("Serial").GetDAZu()));  // none of the two classes is known
     for (int32_t i = 0; i < 2; i++)
         EXPECT_EQ(ObjManagers::AddClass(visa, "Instrument", "", ""), kNoErr);
     EXPECT_EQ(NameOf(visa), "Instrument");
@@ -127,7 +127,7 @@ TEST_F(ObjManagersTest, EventsOfLibrariesAreCheckedFirst)
     EXPECT_EQ(OMFlushPendingEvents(1, kRefVisa, kind, cls), kArgErr);
 }
 
-// Each attempt asks for another class: what one has made helps the next.
+// Each attempt asks for another class, as a class that was made before makes the next request succeed.
 TEST_F(ObjManagersTest, ClassesAreMadeWithTheirParentOrNotAtAll)
 {
     for (const int16_t classId : {2, 17}) {
@@ -142,7 +142,7 @@ TEST_F(ObjManagersTest, ClassesAreMadeWithTheirParentOrNotAtAll)
     }
 }
 
-// Threads ask for classes while others make them and link them.
+// Threads ask for classes while other threads make them and add parents.
 TEST_F(ObjManagersTest, ThreadsShareTheClasses)
 {
     const std::vector<TDROMId> interfaces = ObjectsOfTypes(2, 200);
@@ -157,7 +157,7 @@ TEST_F(ObjManagersTest, ThreadsShareTheClasses)
                     (void)ObjManagers::AddParentForClassId(own, parent, kOMDerives);
                 EXPECT_TRUE(ObjManagers::GetClass(own));
                 (void)ObjManagers::IsParent(parent, own);
-                // The first who asks has its class made.
+                // The first thread that asks for the class makes it.
                 EXPECT_EQ(ObjManagers::GetClass(interfaces[i])->GetFirstParent(), ObjManagers::GetClass(Object(2)));
             }
         });

@@ -94,13 +94,13 @@ TEST_F(RefObjectTest, VariablesOfOneNameAreToldApart)
     ReleaseUniquifiedRefObj(first, kTakesLock, false);
     RefObject* third = variable;
     ASSERT_EQ(NewUniquifiedRefObj(&third), kNoErr);
-    EXPECT_EQ(third, first);  // closed ones are used again
+    EXPECT_EQ(third, first);  // released objects are used again
     ReleaseUniquifiedRefObj(second, kTakesLock, true);
     EXPECT_FALSE(RefObjLookupRefnum(second, kTakesLock));
     EXPECT_EQ(NewUniquifiedRefObj(&second), 1055);
 }
 
-// Objects come and go while threads mark them.
+// A marked object isn't deleted. Here, objects are made and deleted while a thread marks them.
 TEST_F(RefObjectTest, MarkedObjectsStay)
 {
     std::atomic<RefObject*> shown = nullptr;

@@ -1,4 +1,4 @@
-// The object manager runs until the end of the scope, and types ask it for their classes.
+// Runs the object manager, which types ask for their classes, until the end of the scope.
 #pragma once
 #include "objects/JQObjClasses.h"
 #include "objects/ObjManagers.h"

@@ -38,7 +38,7 @@ TEST(Clock, TimedWaitsEndWhenTheClockReachesThem)
     waiter.join();
     EXPECT_EQ(error, kObjTimeout);
     EXPECT_EQ(slept, 0);
-    HoldClock(false);  // from here on the time passes by itself
+    HoldClock(false);  // from here on, the time passes by itself
     sleeper.join();
     EXPECT_EQ(slept, 1);
 }

@@ -7,7 +7,7 @@
 TEST(Crash, EndsTheProcessAlsoWhenItsDescriptionFails)
 {
     const auto crash = [] {
-        alarm(60);  // in place of a test that hangs
+        alarm(60);  // ends a test that hangs
         DescribeCrashes([] {
             WriteToConsole("The engine crashed\n");
             abort();

@@ -36,7 +36,7 @@ protected:
         ASSERT_EQ(wvEvtLogStart(), 0);
     }
 
-    // 0 when all of it fitted.
+    // Returns 0 if the whole log fitted.
     int32_t Upload(uint32_t room)
     {
         wvEvtLogStop();
@@ -48,7 +48,7 @@ protected:
         return result;
     }
 
-    // Takes the events apart by their ids; bytes of 0 end the log.
+    // An event from the log. Ids say how long events are; zero bytes end the log.
     struct Event {
         uint32_t id;
         std::vector<uint8_t> payload;
@@ -105,7 +105,7 @@ TEST_F(EventLogRecording, TellsWhatTasksDo)
         last[event.id] = event.payload;
     }
     EXPECT_EQ(ids, (std::vector<uint32_t>{4, 3, 10000, 10015, 10002, 10003, 40014, 40007, 10012, 10001}));
-    EXPECT_EQ(Word(last[3], 4), 80u) << "as it was when it got its name";
+    EXPECT_EQ(Word(last[3], 4), 80u) << "the event must show the task as it was when it got its name";
     EXPECT_EQ(Word(last[3], 12), other);
     EXPECT_EQ(memcmp(&last[3][28], "tNew", 4), 0);
     EXPECT_EQ(Word(last[10000], 20), other);

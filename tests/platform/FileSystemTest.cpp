@@ -59,7 +59,7 @@ TEST(FileSystem, AVolumeKeepsItsPlace)
     EXPECT_EQ(Read("here"), "here");
 }
 
-// Whatever a path tries, it stays below the root.
+// No path may lead out of the root folder.
 TEST(FileSystem, NoPathLeadsOutOfTheRoot)
 {
     const fs::path root = RootFolder(), outside = root.string() + "-outside";
@@ -82,7 +82,7 @@ TEST(FileSystem, NoPathLeadsOutOfTheRoot)
         EXPECT_EQ(target::open(path.c_str(), kWriteOnly, 0), -1) << path;
         FileStatus status;
         EXPECT_EQ(target::stat(path.c_str(), &status), -1) << path;
-        target::unlink(path.c_str());  // at most the link itself goes
+        target::unlink(path.c_str());  // may delete a link in the root, but not the link's target
     }
     EXPECT_EQ(target::fopen("/c/loop", "r"), nullptr);
     EXPECT_EQ(errnoGet(), kNoPermission);
@@ -309,7 +309,7 @@ TEST(FileSystem, KnowsTheNamesThatSeveralTasksMakeInOneFolder)
     EXPECT_EQ(missing, 0);
 }
 
-// Names that the engine has made, removed and renamed itself, and one from outside.
+// The engine remembers the names in a folder. They change by the engine's own calls, and once from outside.
 TEST(FileSystem, KnowsWhatNamesAFolderHolds)
 {
     ASSERT_EQ(target::mkdir("/c/many"), 0);

@@ -11,7 +11,7 @@ TEST(Host, KnowsItsNameAndAddresses)
     EXPECT_STRNE(name, "");
     EXPECT_EQ(target::inet_addr("10.0.2.15"), 0x0A00020Fu);
     EXPECT_EQ(target::inet_addr("somebody"), 0xFFFFFFFFu);
-    EXPECT_EQ(hostGetByName("127.0.0.1"), 0x7F000001);  // names depend on the machine
+    EXPECT_EQ(hostGetByName("127.0.0.1"), 0x7F000001);  // an address, as the names that can be found depend on the machine
     EXPECT_EQ(hostGetByName(""), -1);
 
     char interface[kInterfaceNameSize], address[kAddressTextSize];
@@ -43,7 +43,7 @@ TEST(Host, DescribesItsProcessorsAndMemory)
     const std::string block(3 << 20, 'x');
     ASSERT_EQ(GetRTMemStats(&after), 0);
     EXPECT_EQ(block.back(), 'x');
-#ifndef __SANITIZE_ADDRESS__  // whose heap tells nothing
+#ifndef __SANITIZE_ADDRESS__  // the sanitizer's heap gives no figures
     EXPECT_GE(after.allocated - before.allocated, 3u << 20);
 #endif
     EXPECT_GT(after.free, 0u);

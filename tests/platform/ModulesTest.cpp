@@ -85,7 +85,7 @@ TEST(Modules, PreferTheirOwnNames)
         EXPECT_EQ(VxFreeLibrary(module, 0), 0);
 }
 
-// Also what C++ has only once in each program: inline variables, and those of templates.
+// Not even inline variables and variables of templates are shared, which C++ normally has only once in a program.
 TEST(Modules, ShareNoVariables)
 {
     Install("lasting.out", "/c/fq-rt/system");
@@ -192,7 +192,7 @@ TEST(Modules, AreLookedForInTheFoldersAddedLastFirst)
     EXPECT_EQ(VxFreeLibrary(module, 0), 0);
 }
 
-// Another maker's may have a function of that name.
+// An undefined function isn't taken from a library that isn't linked: another maker's function may have the same name.
 TEST(Modules, BringNoneThatTheyAreNotLinkedWith)
 {
     static std::string reported;
@@ -212,7 +212,7 @@ TEST(Modules, BringNoneThatTheyAreNotLinkedWith)
     SetModuleReport(nullptr);
 }
 
-// As a linker does that is told of the other one. The library has its name among its texts.
+// Links a library to another one. The other one's file name has to be among the library's texts already.
 static void AddNeeded(const char* module, const std::string& other)
 {
     const std::string file = RootFolder() + module;
@@ -224,7 +224,7 @@ static void AddNeeded(const char* module, const std::string& other)
         segment++;
     auto* entry = reinterpret_cast<ElfW(Dyn)*>(&bytes[segment->p_offset]);
     size_t texts = 0;
-    for (; entry->d_tag != DT_NULL; entry++)  // there is room for some more behind that
+    for (; entry->d_tag != DT_NULL; entry++)  // behind the last entry, there is room for some more
         if (entry->d_tag == DT_STRTAB)
             texts = entry->d_un.d_ptr;
     const size_t name = bytes.find('\0' + other + '\0', texts);
@@ -234,7 +234,7 @@ static void AddNeeded(const char* module, const std::string& other)
     std::ofstream(file, std::ios::binary) << bytes;
 }
 
-// Whatever else is loaded, or is in the engine.
+// Functions come from the libraries that a module is linked with, even if other modules or the engine have functions of the same name.
 TEST(Modules, CallThoseThatTheyAreLinkedWith)
 {
     for (const char* const module : {"first.out", "second.out", "renewed.out", "lasting.out", "sums.out"})
@@ -251,7 +251,7 @@ TEST(Modules, CallThoseThatTheyAreLinkedWith)
     EXPECT_EQ(moduleFindByName("second.out"), nullptr);
 }
 
-// As it lies there while somebody copies it, or when the disk was full.
+// An incomplete file, as it exists while it is being copied or when the disk was full.
 TEST(Modules, AreRefusedUntilTheyAreWhole)
 {
     Install("second.out", "/c/fq-rt/system");
@@ -264,8 +264,8 @@ TEST(Modules, AreRefusedUntilTheyAreWhole)
     file = RootFolder() + "/c/fq-rt/system/first.out";
     const auto size = std::filesystem::file_size(file);
     std::filesystem::resize_file(file, size / 2);
-    std::filesystem::resize_file(file, size);  // with zeros
-    EXPECT_EQ(VxLoadLibraryFromPath("first.out", 8), nullptr) << "room was made for all of it";
+    std::filesystem::resize_file(file, size);  // fills up the file with zeros
+    EXPECT_EQ(VxLoadLibraryFromPath("first.out", 8), nullptr) << "a file that was cut off was loaded";
 }
 
 TEST(Modules, BringThoseThatTheyAreLinkedWith)
@@ -278,7 +278,7 @@ TEST(Modules, BringThoseThatTheyAreLinkedWith)
     ASSERT_NE(asks, nullptr);
     EXPECT_EQ(FindIn<int()>(asks, "AskCounter")(), 1);
     const MODULE_ID counts = moduleFindByName("counts.out");
-    EXPECT_EQ(FindIn<int()>(counts, "Count")(), 2) << "there is one of it";
+    EXPECT_EQ(FindIn<int()>(counts, "Count")(), 2) << "both modules must share one counter";
     for (const MODULE_ID module : {asks, counts})
         EXPECT_EQ(VxFreeLibrary(module, 0), 0);
 }

@@ -44,13 +44,13 @@ TEST(Processor, CodeMemoryBeginsNearTheEngineAndIsUsedAgain)
     EXPECT_EQ(CodeMemoryNew(UINT32_MAX), nullptr);
     for (uint8_t* block : blocks)
         CodeMemoryDispose(block);
-    void* all = CodeMemoryNew(15 * kBlock);  // needs the free ones joined
+    void* all = CodeMemoryNew(15 * kBlock);  // only fits if free blocks are joined
     EXPECT_EQ(all, blocks[0]);
     CodeMemoryDispose(all);
     CodeMemoryDispose(nullptr);
 }
 
-// Large programs have more code than lies near the engine. It runs, and what outside libraries throw comes through it.
+// Large programs have more code than fits near the engine. That code still runs, and exceptions of outside libraries pass through it.
 TEST(Processor, CodeTakesWhatMemoryThereIs)
 {
     constexpr uint32_t kBlock = 5 << 20, kBlocks = 20;
@@ -67,17 +67,17 @@ TEST(Processor, CodeTakesWhatMemoryThereIs)
         EXPECT_THROW(call([] { throw 5; }), int) << i;
     }
     std::ranges::for_each(blocks, CodeMemoryDispose);
-    for (uint32_t i = 0; i < kBlocks; i++)  // those arenas are used again
+    for (uint32_t i = 0; i < kBlocks; i++)  // the former arenas are used again
         EXPECT_EQ(std::ranges::count(blocks, blocks[i] = CodeMemoryNew(kBlock)), 1);
     std::ranges::for_each(blocks, CodeMemoryDispose);
 }
 
-// There may be memory for the code of a large program, and nothing left on the heap.
+// Memory for code must not be taken from the heap: the heap may be exhausted while there is still room for code.
 TEST(Processor, NewRoomForCodeTakesNothingFromTheHeap)
 {
     constexpr uint32_t kMoreThanThereIs = 17 << 20;
     size_t least = SIZE_MAX;
-    for (int i = 0; i < 3; i++) {  // other threads may need some meanwhile
+    for (int i = 0; i < 3; i++) {  // several times, as other threads may allocate memory in between
         const size_t before = mallinfo2().uordblks;
         ASSERT_NE(CodeMemoryNew(kMoreThanThereIs), nullptr);
         least = std::min(least, mallinfo2().uordblks - before);

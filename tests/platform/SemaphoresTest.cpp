@@ -135,7 +135,7 @@ TEST(Semaphores, OwnersInheritThePriorityOfThoseWhoWait)
     EXPECT_EQ(after, 200);
 }
 
-// Whoever gives it afterwards means somebody else.
+// A task is deleted while it runs. A signal that is given later is meant for other tasks, so the deleted task must not take it.
 TEST(Semaphores, ATaskThatWasDeletedWhileItRanTakesNoSignal)
 {
     static std::atomic<bool> runs, isDeleted, hasLeft;
@@ -167,7 +167,7 @@ TEST(Semaphores, ATaskThatWasDeletedWhileItRanTakesNoSignal)
     semDelete(signal);
 }
 
-// Each signal lets exactly one wait pass, also when waits run out at the same moment.
+// Each signal lets exactly one wait succeed, even if other waits time out at the same moment.
 TEST(Semaphores, NeverLoseASignal)
 {
     constexpr int kSignals = 2000;
@@ -192,7 +192,7 @@ TEST(Semaphores, MutexGuardsAgainstManyTasks)
 {
     SEM_ID mutex = semMCreate(kSemQueuePriority | kSemInversionSafe);
     int sum = 0, missed = 0;
-    std::atomic<int> inheriting = 0;  // without anybody who waits
+    std::atomic<int> inheriting = 0;  // times that a task still has an inherited priority without a task that waits
     std::vector<std::thread> threads;
     for (int t = 0; t < 4; ++t)
         threads.emplace_back([&, t] {

@@ -1,4 +1,4 @@
-// Tasks that come, go and disturb one another while they share semaphores.
+// Tasks that start, end and disturb one another while they share semaphores.
 #include "platform/Clock.h"
 #include "platform/EventLog.h"
 #include "platform/Semaphores.h"
@@ -13,13 +13,13 @@
 #include <random>
 #include <thread>
 
-// Not on the test's stack: a deleted task may still be running when the test is over.
+// Static, as a deleted task may still be running when the test has ended.
 static SEM_ID gMutex = semMCreate(kSemQueuePriority | kSemDeleteSafe | kSemInversionSafe);
 static SEM_ID gSignals[] = {semBCreate(kSemQueueFifo, kSemEmpty), semBCreate(kSemQueuePriority, kSemFull)};
 static std::atomic<bool> gStop;
 static std::atomic<int> gInside, gClashes, gRounds;
 static constinit WordLock gWordLocks[2];
-static int gInsideWords;  // under both
+static int gInsideWords;  // changed only while both locks are held
 
 static void UseMutex(uint32_t choice)
 {
@@ -34,7 +34,7 @@ static void UseMutex(uint32_t choice)
     semGive(gMutex);
 }
 
-// Nobody waits for anything else in there: a deleted task would end, and keep the lock.
+// Takes both locks. A task must not wait for anything else while it holds them: if it were deleted there, it would keep the locks.
 static void UseWordLocks(uint32_t choice)
 {
     const std::lock_guard outer(gWordLocks[0]);

@@ -1,4 +1,4 @@
-// Two of each, side by side: what belongs to one must never reach the other.
+// Two objects of each kind exist side by side: what is meant for one must never reach the other.
 #include "platform/Sockets.h"
 #include <arpa/inet.h>
 #include <algorithm>
@@ -44,7 +44,7 @@ bool CanRead(const Socket& socket, int32_t ms)
     return SocketsWait(one, ms) == 1 && one[0].canRead;
 }
 
-// Of the calling thread's own network, which has no other cable.
+// Connects or disconnects the calling thread's own network, which has only the loopback.
 bool PlugIn(bool in)
 {
     ifreq loopback{};
@@ -134,7 +134,7 @@ TEST(Sockets, WaitTellsWhichAreReady)
     }
 }
 
-// Who has many clients asks for all of them at once. The system refuses lists that are longer than the process may have open files.
+// An engine with many clients waits for all of them in one call. The system refuses lists longer than the number of files that may be open.
 TEST(Sockets, AreWaitedForHoweverManyThereAre)
 {
     rlimit files{};
@@ -146,9 +146,9 @@ TEST(Sockets, AreWaitedForHoweverManyThereAre)
         ASSERT_EQ(WakeUpChannelOpen(channel), 0);
         for (const int32_t end : channel)
             ends.push_back(std::make_unique<Socket>(end));
-        all.insert(all.end(), 2, {channel[0], true, false});  // somebody else waits for it, too
+        all.insert(all.end(), 2, {channel[0], true, false});  // each socket is in the list twice, as two waits may concern it
     }
-    for (const rlim_t limit : {files.rlim_cur, rlim_t(10)}) {  // the second was set while they were open
+    for (const rlim_t limit : {files.rlim_cur, rlim_t(10)}) {  // the second limit is set while the sockets are open
         const rlimit lower{limit, files.rlim_max};
         ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &lower), 0);
         EXPECT_EQ(SocketsWait(all, 0), 0);
@@ -192,10 +192,10 @@ TEST(Sockets, NoticePeersWhoVanishWithoutAWord)
         ASSERT_EQ(SocketWatchPeer(own, 1000), 0);
         ASSERT_TRUE(PlugIn(false));
         char byte;
-        EXPECT_LT(SocketReceive(own, &byte, 1), 0);  // else it waits for ever
+        EXPECT_LT(SocketReceive(own, &byte, 1), 0);  // otherwise it would wait for ever
         for (const int32_t fd : {own, peer, listener})
             (void)SocketClose(fd);
     }).join();
     if (!isAllowed)
-        GTEST_SKIP() << "this machine gives nobody a network of his own";
+        GTEST_SKIP() << "this machine doesn't allow tests a network namespace of their own";
 }

@@ -31,5 +31,5 @@ TEST(StackRoom, GoesOnWhereTheThreadsStackEnds)
     EXPECT_TRUE(wasCaught);
 }
 
-// Without an end of its own, a walk takes so much memory and no more.
+// A recursion without end is stopped at a limit, before it takes all memory.
 TEST(StackRoom, HasALimit) { EXPECT_THROW(Depth(1000000000, false), std::bad_alloc); }

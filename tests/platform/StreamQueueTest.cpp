@@ -12,7 +12,7 @@
 
 namespace {
 
-// A pipe that takes 64 KB as long as nobody reads.
+// A pipe that takes 64 KB while it isn't read.
 class PipeQueue {
 public:
     PipeQueue() { EXPECT_EQ(m_error, 0); }
@@ -22,7 +22,7 @@ public:
             ::close(end);
     }
     void Write(const std::string& line, TextKind kind) { queue.Write(line + "\n", kind); }
-    // Up to the line given.
+    // Returns the lines up to `last`.
     std::vector<std::string> ReadTo(const std::string& last)
     {
         std::vector<std::string> lines;
@@ -55,24 +55,24 @@ public:
 
 constexpr int32_t kMost = 60'000;
 
-// On a crowded machine any thread may stand still for a second, and the queue takes the reader for one who has gone. That doesn't happen
-// each time.
+// On a crowded machine, a reader may stand still for a second. The queue then stops waiting for it. That doesn't happen each time, so the tests
+// try several times.
 constexpr int32_t kTries = 10;
 
-// Waits until the queue's own thread has ended, however late that is: it uses the queue.
+// Waits until the queue's own thread has ended, as it uses the queue.
 void AwaitThread(StreamQueue& queue)
 {
     int32_t left = 0;
     while (left < kMost)
         queue.Finish(&(left = kMost));
-    queue.Write("", TextKind::kPlain);  // the thread has let go of the lock, too
+    queue.Write("", TextKind::kPlain);  // returns only when the thread has released the lock, too
 }
 
 }  // namespace
 
 TEST(StreamQueue, KeepsWhatMustBeReadAndSaysHowMuchElseIsMissing)
 {
-    constexpr int kLines = 4000, kDots = 5000;  // 20 MB
+    constexpr int kLines = 4000, kDots = 5000;  // 20 MB in all
     PipeQueue pipe;
     for (int i = 0; i < kLines; i++) {
         pipe.Write("plain " + std::string(kDots, '.') + std::to_string(i), TextKind::kPlain);
@@ -99,7 +99,7 @@ TEST(StreamQueue, KeepsWhatMustBeReadAndSaysHowMuchElseIsMissing)
     EXPECT_EQ(pipe.ReadTo("more").size(), 1u);
 }
 
-// As a loop of the shell that begins late.
+// The reader starts late, like a loop in a shell.
 TEST(StreamQueue, KeepsAllLinesForASlowReader)
 {
     constexpr int kLines = 20'000;
@@ -111,7 +111,7 @@ TEST(StreamQueue, KeepsAllLinesForASlowReader)
     AwaitThread(pipe.queue);
 }
 
-// On a busy machine each look at the stream takes long, and a thousand of them took a minute.
+// On a busy machine, each look at the stream takes long. If the queue counted looks instead of time, it would wait for a minute.
 TEST(StreamQueue, CountsTimeByTheClockWhenNobodyReads)
 {
     PipeQueue pipe;
@@ -135,7 +135,7 @@ TEST(StreamQueue, CountsTimeByTheClockWhenNobodyReads)
 
 namespace {
 
-// The lines that a reader gets when the process crashes behind a hundred others.
+// Returns the lines that a reader gets if the process crashes when a hundred other lines are still in the queue.
 std::vector<std::string> LinesOfACrash(const std::string& line)
 {
     PipeQueue pipe;
@@ -152,7 +152,7 @@ std::vector<std::string> LinesOfACrash(const std::string& line)
     return lines;
 }
 
-// How much a reader has taken in small parts when the queue waits for him no longer, in bytes.
+// Returns how many bytes a slow reader has read when the queue stops waiting for it at the end of the process.
 size_t HeardAtTheEnd(size_t lines, const std::string& line)
 {
     int ends[2];
@@ -191,7 +191,7 @@ TEST(StreamQueue, WritesLastLinesBehindAllOthersIfSomebodyReads)
     EXPECT_EQ(lines, awaited);
 }
 
-// He never pauses, but the stream holds far more than he takes in a second.
+// The reader never pauses, but the stream holds far more than it reads in a second.
 TEST(StreamQueue, WaitsAtTheEndForWhoReadsSlowly)
 {
     constexpr size_t kLines = 1200, kInThePipe = 64 << 10, kPart = 4096;
@@ -200,5 +200,5 @@ TEST(StreamQueue, WaitsAtTheEndForWhoReadsSlowly)
     size_t heard = 0;
     for (int32_t tries = 0; tries < kTries && heard < awaited; tries++)
         heard = HeardAtTheEnd(kLines, line);
-    EXPECT_GE(heard, awaited) << "the process would end here";
+    EXPECT_GE(heard, awaited) << "lines were lost when the process ended";
 }

@@ -36,7 +36,7 @@ TEST(Tasks, HaveRoomForDeepCallsWhateverStackIsAskedFor)
 {
     std::atomic<int> sum = 0;
     int32_t task = taskSpawn("tDeep", 100, 0, 1000, [&] {
-        volatile char room[1 << 20];  // as functions of outside libraries may have it
+        volatile char room[1 << 20];  // functions of outside libraries may have such large variables
         for (size_t i = 0; i < sizeof room; i += 1024)
             room[i] = 1;
         for (size_t i = 0; i < sizeof room; i += 1024)
@@ -47,7 +47,7 @@ TEST(Tasks, HaveRoomForDeepCallsWhateverStackIsAskedFor)
     EXPECT_EQ(sum, 1024);
 }
 
-// Their stacks don't take the memory of all others.
+// The stacks of many tasks must not take the memory that others need.
 TEST(Tasks, MayBeManyAtOnce)
 {
     constexpr int32_t kMany = 500;
@@ -65,7 +65,7 @@ TEST(Tasks, MayBeManyAtOnce)
     semDelete(go);
 }
 
-// Whoever was waiting no longer takes part: the signal goes to the next one.
+// A deleted task no longer waits for the semaphore, so the next one gets the signal.
 TEST(Tasks, EndAtOnceWhenDeletedWhileTheyWait)
 {
     SEM_ID signal = semBCreate(kSemQueueFifo, kSemEmpty);
@@ -80,7 +80,7 @@ TEST(Tasks, EndAtOnceWhenDeletedWhileTheyWait)
     EXPECT_EQ(passed, 10);
 }
 
-// The last one who waited has gone: whoever comes next finds the semaphore as if there had been nobody.
+// The deleted task was the only one that waited. Afterwards, the semaphore behaves as if no task had ever waited for it.
 TEST(Tasks, LeaveNothingBehindWhenDeletedWhileTheyWait)
 {
     SEM_ID signal = semBCreate(kSemQueueFifo, kSemEmpty), mutex = semMCreate(kSemQueuePriority | kSemInversionSafe);
@@ -94,7 +94,7 @@ TEST(Tasks, LeaveNothingBehindWhenDeletedWhileTheyWait)
         EXPECT_EQ(semTake(semaphore, kNoWait), 0);
     }
     EXPECT_EQ(semGive(mutex), 0);
-    EXPECT_EQ(semGive(mutex), -1) << "nobody has it";
+    EXPECT_EQ(semGive(mutex), -1) << "a mutex that no task holds was given back without an error";
 }
 
 TEST(Tasks, EndAtTheirNextWaitWhenDeletedWhileTheyRun)
@@ -157,7 +157,7 @@ TEST(Tasks, MayWaitInTheirThreadsDestructors)
         return 0;
     });
     while (semTake(ended, 1))
-        semFlush(go);  // lets it go only once it waits
+        semFlush(go);  // has no effect until the task waits
 }
 
 TEST(Tasks, EachHaveTheirOwnVariables)
@@ -176,7 +176,7 @@ TEST(Tasks, EachHaveTheirOwnVariables)
     EXPECT_EQ(taskVarGet(&cell), &mine);
 }
 
-// A flag that is tested and a semaphore that is taken under the lock: no signal may fall in between.
+// The waiting task tests a flag and then takes a semaphore, both under the task lock. A signal between the two must not be lost.
 TEST(Tasks, LockIsGivenUpForAWaitWithoutAGap)
 {
     SEM_ID wake = semBCreate(kSemQueueFifo, kSemEmpty);

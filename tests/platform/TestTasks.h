@@ -1,4 +1,4 @@
-// Tasks for tests: started in one line, and awaited without sleeping.
+// Starts tasks for tests in one line, and waits for them without sleeping.
 #pragma once
 #include "platform/Tasks.h"
 

@@ -1,7 +1,7 @@
 #include "remotecall/client/ForeignRefs.h"
 #include <gtest/gtest.h>
 
-// Each engine counts its events from the same number on.
+// All engines count their events from the same number, so equal numbers of two engines mean different events.
 TEST(ForeignRefs, GoBackOnlyToTheEngineThatGaveThem)
 {
     constexpr uint32_t kEvent = 0x00300000, kIP = 0x0A000001;

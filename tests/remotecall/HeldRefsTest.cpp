@@ -4,7 +4,7 @@
 #include <random>
 #include <vector>
 
-// Beside a list that is searched: whatever comes and goes, and in whichever order.
+// Compares the object with a plain list while references are added and removed in random order.
 TEST(HeldRefs, AreKeptInTheOrderInWhichTheyCame)
 {
     std::mt19937 random(1);

@@ -29,7 +29,7 @@ protected:
         return std::string(bytes.Get(), bytes.Get() + size);
     }
 
-    // The handle lives as long as the test.
+    // Makes a handle that lives as long as the test.
     UHandle Body(const std::string& bytes)
     {
         m_bodies.emplace_back(DSNewHandle(uint32_t(bytes.size())));
@@ -143,7 +143,7 @@ TEST_F(Packets, EndWhereTheirBytesEnd)
         EXPECT_EQ(reader.ReadQuad(), 0u);
         EXPECT_EQ(reader.Left(), 3);
         EXPECT_TRUE(reader.HasFailed());
-        EXPECT_EQ(reader.ReadPStr(), nullptr) << "97 characters are announced";
+        EXPECT_EQ(reader.ReadPStr(), nullptr) << "a string was read that announces more bytes than are left";
         EXPECT_EQ(reader.ReadWord(), 0x6162);
     }
     for (const std::string& count : {Bytes({-1, -1, -1, -1}), Bytes({127, -1, -1, -1}), Bytes({0, 0, 0, 2}), Bytes({-1, -1, -1, -4})}) {
@@ -172,7 +172,7 @@ TEST_F(Packets, GiveUpDataThatDontFitTheirType)
         TestDatum text(GetStringTD());
         EXPECT_EQ(reader.UnFlattenData(GetStringTD(), text.Data(), gJQEditorVersion, c.extra, c.size, nullptr), c.err) << c.extra << " " << c.size;
         EXPECT_EQ(reader.Left(), c.left) << c.extra << " " << c.size;
-        EXPECT_EQ(!text.Handle(), c.err || c.size < 0) << "nothing is left of it";
+        EXPECT_EQ(!text.Handle(), c.err || c.size < 0) << "after an error no text may be left";
         if (c.left)
             (void)reader.ReadPath(c.left);
     }
@@ -199,7 +199,7 @@ TEST_F(Packets, SurviveDamagedTypes)
     }
 }
 
-// Connections forget units that weren't called for long.
+// A connection forgets the types of units that haven't been called for long, and then has to send them again.
 TEST_F(Packets, BringTheTypesOfEachUnit)
 {
     constexpr int32_t kUnits = 20;
@@ -231,7 +231,7 @@ TEST_F(Packets, ForgetTypesForWhichThereWasNoMemory)
     });
 }
 
-// Numbers needn't be read and written by their type: the other side can't tell.
+// Numbers may be copied without their types if the bytes are the same as with them.
 TEST_F(Packets, CarryValuesOfTerminalsAsOthersDo)
 {
     const uint8_t value[16] = {0x3F, 0xF5, 0x12, 0x34, 0x56, 0x78, 0x9A, 0xBC};

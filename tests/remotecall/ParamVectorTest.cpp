@@ -92,7 +92,7 @@ TEST_F(ParamVectors, GoBackInTheFormOfTheClient)
     }
 }
 
-// The connection remembers simple types by their bytes: none may be taken for another, whatever came before.
+// The connection remembers simple types by their bytes. No type may be taken for another one.
 TEST_F(ParamVectors, HaveTheTypesThatTheClientSent)
 {
     constexpr int32_t kTypes = 24;
@@ -117,7 +117,7 @@ TEST_F(ParamVectors, HaveTheTypesThatTheClientSent)
             const auto body = Built([&](TCPServerParamPacket& packet) { vector.Put(packet, version, nullptr, false); });
             TCPPacketInflateHelper reader(nullptr, body);
             reader.Skip(3 * sizeof(uint32_t));
-            EXPECT_EQ(reader.ReadTypeDescriptor(true, version, nullptr), type) << "in his own words";
+            EXPECT_EQ(reader.ReadTypeDescriptor(true, version, nullptr), type) << "the reply has another type than the client's request";
             reader.Skip(uint32_t(reader.Left()));
         }
     }
@@ -145,7 +145,7 @@ TEST_F(ParamVectors, EnumsMayHaveOtherItems)
         EXPECT_EQ(reader.ReadLong(), 1u);
         EXPECT_EQ(reader.ReadLong(), uint32_t(kParamIsRead));
         (void)reader.ReadLong();
-        EXPECT_EQ(reader.ReadTypeDescriptor(true, gJQEditorVersion, nullptr).DataSize(), 2) << "no more than there is";
+        EXPECT_EQ(reader.ReadTypeDescriptor(true, gJQEditorVersion, nullptr).DataSize(), 2) << "the reply must have the value's actual size";
         EXPECT_EQ(reader.ReadWord(), 1);
         reader.Skip(uint32_t(reader.Left()));
     }
@@ -177,7 +177,7 @@ TEST_F(ParamVectors, LastParametersMayBeMissing)
     };
     ParamVector vector;
     EXPECT_EQ(read(&vector, 2), kNoErr);
-    EXPECT_EQ(vector.Count(), 2) << "the reply has as many as the client sent";
+    EXPECT_EQ(vector.Count(), 2) << "the reply must have as many values as the request";
     for (const auto& [count, err] : {std::pair(0u, kMemErr), {1u, kArgErr}, {4u, kArgErr}}) {
         ParamVector refused;
         EXPECT_EQ(read(&refused, count), err);

@@ -1,4 +1,4 @@
-// The keep-alive of a connection, and messages from other threads, over two ends that the test holds itself.
+// The keep-alive of a connection, and messages from other threads. The test controls both ends of the connection.
 #include "ServerFixture.h"
 #include "remotecall/Messages.h"
 #include "support/EngineThread.h"
@@ -64,7 +64,7 @@ protected:
         int32_t size = sizeof message;
         EXPECT_EQ(NCWriteTimed(m_far, &message, &size, 0, nullptr, 0), kNoErr);
     }
-    uint32_t Heard()  // the message that comes next
+    uint32_t Heard()  // returns the type of the next message
     {
         TSMessageHeader message{};
         RunLoopUntil([&] {
@@ -88,11 +88,11 @@ TEST_F(KeepAlive, AsksASilentPeerAndKnowsWhenHeIsGone)
     EXPECT_EQ(Heard(), uint32_t(kTSPingSend));
 
     CheckConnAsyncRef* waiter = nullptr;
-    EXPECT_EQ(m_talker->SendPing(&waiter), kNoErr) << "the one under way does for this, too";
+    EXPECT_EQ(m_talker->SendPing(&waiter), kNoErr) << "a second request must share the ping that was already sent";
     waiter->uDat = m_talker.get();
     waiter->cbak = [](MethAsyncRef* ref, void* talker) {
         results.push_back(ref->err);
-        static_cast<Talker*>(talker)->pingTimeout = 1;  // of the next one
+        static_cast<Talker*>(talker)->pingTimeout = 1;  // timeout of the next ping
     };
     m_talker->KeepWaiters();
     Say(5);
@@ -103,10 +103,10 @@ TEST_F(KeepAlive, AsksASilentPeerAndKnowsWhenHeIsGone)
     m_talker->pingDelay = -1;
     Say(6);
     RunLoopUntil([&] { return m_talker->seen.size() == 2; });
-    EXPECT_FALSE(m_talker->IsUnresponsive()) << "he is back";
+    EXPECT_FALSE(m_talker->IsUnresponsive()) << "the peer answered, but still counts as unresponsive";
 }
 
-// Else he would count as gone, or never be asked again.
+// If memory is short, the ping has to be repeated later. Otherwise the peer would count as gone, or never be pinged again.
 TEST_F(KeepAlive, AsksLaterWhatItHasNoMemoryFor)
 {
     const TimeLimit limit;
@@ -144,7 +144,7 @@ TEST_F(KeepAlive, AnyThreadMaySend)
             ASSERT_EQ(Heard(), uint32_t(kTSPingReturn));
     }
     const EngineThread late(send);
-    EXPECT_EQ(m_talker->Close(kArgErr), kNoErr);  // somewhere in between
+    EXPECT_EQ(m_talker->Close(kArgErr), kNoErr);  // closes the connection somewhere between the messages
 }
 
 }  // namespace

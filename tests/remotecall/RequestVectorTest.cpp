@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr int32_t kPanelClass = 7, kPlugInContainer = 71;  // of objects whose members have no rows: they take any type
+constexpr int32_t kPanelClass = 7, kPlugInContainer = 71;  // classes whose members have no rows: they accept any type
 
 class RequestVectors : public testing::Test {
 protected:
@@ -40,7 +40,7 @@ protected:
     }
     static std::string Packed(std::string text) { return std::erase(text, ' '), text; }
 
-    // What the engine that is asked does: gives each number that is read.
+    // Plays the engine that is asked: returns `given` for each number that is to be read.
     static AutoDSHandle<UHandle> Answer(const MemberRequest& request, UHandle body, uint32_t version, int32_t given)
     {
         const bool hasOwnFlags = HaveOwnFlags(request.message == kTSObjAttrVectorSendForPlugInObject || request.message == kTSObjDoExternalMethodSend,
@@ -165,7 +165,7 @@ TEST_F(RequestVectors, HaveTheseBytes)
                      "00000001 000001F4 00000004 0004 0003 00000000 0000022A 00000008 0004 0003 00000029 00000200"));
 }
 
-// Who answers decides neither how much is written to the caller's memory nor where.
+// The peer's answer must not decide how much is written to the caller's memory, or where.
 TEST_F(RequestVectors, TakeOnlyWhatWasAskedFor)
 {
     struct Bad {
@@ -207,7 +207,7 @@ TEST_F(RequestVectors, TakeOnlyWhatWasAskedFor)
     }
 }
 
-// The number of something there may name something else here.
+// References in an answer are numbers of the other engine. Here, the same number may mean another object.
 TEST_F(RequestVectors, LeaveNoNumberOfTheOtherSides)
 {
     SetJQObjectManagerForTDCore(GetJQObjectManagerForTDCore());

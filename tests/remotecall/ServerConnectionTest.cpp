@@ -74,7 +74,7 @@ TEST_F(ServerConnections, AnswerPingsAndOnlyAfterTheGreeting)
     EXPECT_TRUE(rude.IsClosed());
 }
 
-// A client on a thread of his own: the test's is the main loop, which isn't there for him.
+// A client on its own thread. The test's thread is the main loop, which is busy meanwhile.
 class ClientOfABusyEngine {
 public:
     explicit ClientOfABusyEngine(uint16_t port) : m_socket(SocketOpen(false)) { EXPECT_EQ(m_socket.Connect({0x7F000001, port}), 0); }
@@ -119,19 +119,19 @@ TEST_F(ServerConnections, AnswerPingsWhileTheMainThreadDoesSomethingLong)
         client.Send(Client::Message(kTSReleaseRef, kUnknownRef).substr(7) + Client::Message(kTSPingSend, 7));
         EXPECT_EQ(client.Hear().uniqueID, 7u);
         reach(3);
-        EXPECT_EQ(client.Hear().uniqueID, 5u);  // late, but whole
+        EXPECT_EQ(client.Hear().uniqueID, 5u);  // the answer is late, but complete
         client.Send(Client::Message(kTSPingSend, 8));
         EXPECT_EQ(client.Hear().uniqueID, 8u);
         reach(4);
     });
     RunLoopUntil([&] { return stage >= 1; });
-    reach(2);  // from now on the main loop isn't there
+    reach(2);  // from now on, the main loop is busy
     stage.wait(2);
     RunLoopUntil([&] { return stage >= 4; });
     EXPECT_TRUE(Reported("couldn't find kqRef"));
 }
 
-// Nothing can go in between.
+// An answer to a ping must not be sent in the middle of another answer.
 TEST_F(ServerConnections, AnswerPingsBehindALongAnswerThatTheMainThreadHasBegun)
 {
     const TimeLimit limit;
@@ -165,7 +165,7 @@ TEST_F(ServerConnections, AnswerPingsBehindALongAnswerThatTheMainThreadHasBegun)
     }), kNoErr);
     EXPECT_EQ(Served()->SendPacket(answer), kNoErr);
     RunLoopUntil([&] { return stage >= 2; });
-    stage.wait(2);  // the main loop isn't there meanwhile
+    stage.wait(2);  // the main loop is busy meanwhile
     RunLoopUntil([&] { return stage >= 4; });
 }
 
@@ -178,10 +178,10 @@ TEST_F(ServerConnections, EndAtWhatIsNoMessageForThem)
     }
     Client& boaster = Connect();
     boaster.SendBytes(Longs({0, kTSClientSaysHeaveno, 6, 0x40000000}));
-    EXPECT_TRUE(boaster.IsClosed()) << "nobody keeps so much for a stranger";
+    EXPECT_TRUE(boaster.IsClosed()) << "a client that hasn't logged in may announce a message of 1 GB";
 }
 
-// Empty ones may overtake others: they are answered ahead while the main thread does something long.
+// Makes pings with contents, which are answered in order. Empty ones may be answered earlier, while the main thread is busy.
 static std::string PingsInOrder(uint32_t count)
 {
     std::string pings;
@@ -202,7 +202,7 @@ TEST_F(ServerConnections, KeepTheOrderOfManyMessagesAtOnce)
 struct SilentReaders : ServerConnections {
     static constexpr uint32_t kMany = 6000;
 
-    // Until so many answers wait that the server no longer listens.
+    // Connects a client that sends pings and reads nothing, until the server stops reading because of the waiting answers.
     Client& ConnectAndReadNothing()
     {
         Client& client = ConnectAndGreet();
@@ -246,7 +246,7 @@ TEST_F(ServerConnections, GiveFailedRequestsTheirReply)
     EXPECT_EQ(reply.body, "\4oops");
 
     client.Send(kTSAppAttrVectorSend, 6, "\377short", 42);
-    EXPECT_EQ(client.Receive().body, "\5short") << "no more than there is";
+    EXPECT_EQ(client.Receive().body, "\5short") << "the text must be cut to the bytes that were received";
 
     for (const TSMessage message : {kTSCreateNewKQSend, kTSCreateNewKQObjSend, kTSTypeCastProjRefSend}) {
         client.Send(message, 8, "abc");
@@ -254,12 +254,12 @@ TEST_F(ServerConnections, GiveFailedRequestsTheirReply)
         EXPECT_EQ(reply.header.err, kNotSupportedErr);
         EXPECT_EQ(reply.header.msg, uint32_t(gMsgProp[message].reply));
     }
-    client.Send(kTSReleaseRef, 7, "", 42);  // this has no answer
+    client.Send(kTSReleaseRef, 7, "", 42);  // this command gets no answer
     client.Send(kTSPingSend, 9);
     EXPECT_EQ(client.Receive().header.uniqueID, 9u);
 }
 
-// Whatever allocation fails while the engine lets him in or serves him.
+// Whichever allocation fails while the engine accepts or serves a client, the client gets an answer or is disconnected.
 TEST_F(ServerConnections, LeaveNobodyWaitingWithoutMemory)
 {
     const TimeLimit limit;
@@ -268,12 +268,12 @@ TEST_F(ServerConnections, LeaveNobodyWaitingWithoutMemory)
         const char* name;
         std::string before, request;
     } const cases[] = {
-        {"comes", "", greeting},
-        {"comes too late", "", Client::Message(kTSPingSend, 5)},
-        {"says who he is", greeting, Client::Message(kTSSecCredentialsSend, 5, Longs({4}) + "Anna")},
-        {"asks whether it is there", greeting, Client::Message(kTSPingSend, 5)},
-        {"calls what he hasn't", greeting, Client::Message(kTSCallSend, 5, Longs({9}))},
-        {"asks for what isn't served", greeting, Client::Message(kTSCreateNewKQSend, 5)},
+        {"connects", "", greeting},
+        {"sends a request before its greeting", "", Client::Message(kTSPingSend, 5)},
+        {"sends its user's name", greeting, Client::Message(kTSSecCredentialsSend, 5, Longs({4}) + "Anna")},
+        {"sends a ping", greeting, Client::Message(kTSPingSend, 5)},
+        {"calls by an unknown reference", greeting, Client::Message(kTSCallSend, 5, Longs({9}))},
+        {"sends a request that isn't supported", greeting, Client::Message(kTSCreateNewKQSend, 5)},
         {"asks for a property", greeting, Client::Message(kTSAppAttrVectorSend, 5, Longs({0, 0}))},
         {"calls a method", greeting, Client::Message(kTSAppDoMethodSend, 5, Longs({0, 0, 0}))},
     };
@@ -290,7 +290,7 @@ TEST_F(ServerConnections, LeaveNobodyWaitingWithoutMemory)
             SCOPED_TRACE(std::string(each.name) + ", without memory after " + std::to_string(after));
             const FailingAllocation fails(after);
             while (!client.HasNews())
-                EXPECT_EQ(CodeOf([this] { RunLoop(); }), kNoErr) << "others wait, too";
+                EXPECT_EQ(CodeOf([this] { RunLoop(); }), kNoErr) << "an error of one client stopped the main loop";
             hasFailed = FailingAllocation::HasFailed();
         }
     }
@@ -333,7 +333,7 @@ TEST_F(ServerConnections, ReleaseOnlyWhatTheirClientHolds)
     EXPECT_TRUE(Reported("TSHandleHeaderRead: kTSReleaseJQAppRef: couldn't find appRef " + std::to_string(others) + " in serverJQAppRefList"));
 
     client.Send(kTSClientBye, 0);
-    EXPECT_TRUE(client.IsClosed()) << "without an answer";
+    EXPECT_TRUE(client.IsClosed()) << "the connection must close without an answer";
     EXPECT_FALSE(JQAppRefIsARefNum(left));
     EXPECT_TRUE(JQAppRefIsARefNum(others));
     EXPECT_EQ(TSConnectionCount(), 0);
@@ -363,7 +363,7 @@ TEST_F(ServerConnections, AskWhoTheUserIs)
 
     Client& old = Connect();
     old.Send(kTSClientSaysHeaveno, 6, "");
-    EXPECT_EQ(old.Receive().header.err, 1032) << "as clients of that time know it";
+    EXPECT_EQ(old.Receive().header.err, 1032) << "old clients must receive the error number that they know";
 
     Client& other = Connect();
     other.Send(kTSClientSaysHeaveno, 6, Longs({gJQEditorVersion}) + ann);
@@ -401,7 +401,7 @@ TEST_F(ServerConnections, NeedAPort)
     EXPECT_EQ(Port(), 0);
 }
 
-// An error says that nothing has changed.
+// If switching the server on or off returns an error, nothing has changed.
 TEST_F(ServerConnections, TheServerIsOnOrOffAsItSaysWithoutMemory)
 {
     Locator locator;
@@ -421,7 +421,7 @@ TEST_F(ServerConnections, TheServerIsOnOrOffAsItSaysWithoutMemory)
     }
 }
 
-// A port that somebody has.
+// A port on which another socket listens.
 class TakenPort {
 public:
     TakenPort()
@@ -451,11 +451,11 @@ TEST_F(ServerConnections, StayWhenTheServerMoves)
         m_context->Config().tcpPort = taken.number;
         EXPECT_NE(TSSetServerStatus(m_context, true), kNoErr);
         EXPECT_NE(TSRestartServer(m_context), kNoErr);
-        EXPECT_EQ(Port(), before) << "it goes on where it was";
+        EXPECT_EQ(Port(), before) << "the failed restart must leave the server on its former port";
         ConnectAndGreet();
         expectAnswer(3);
     }
-    do  // until it gets one that was free a moment ago
+    do  // repeated until it gets a port that was free a moment ago
         m_context->Config().tcpPort = TakenPort().number;
     while (TSSetServerStatus(m_context, true));
     EXPECT_EQ(Port(), m_context->Config().tcpPort);
@@ -464,7 +464,7 @@ TEST_F(ServerConnections, StayWhenTheServerMoves)
     expectAnswer(4);
 }
 
-// The locator may be slow: a name that is withdrawn and announced again ends announced.
+// The locator may be slow. A name that is removed and published again has to be published in the end.
 TEST_F(ServerConnections, FindTheServerByItsNameAfterItWasOff)
 {
     Locator locator;
@@ -495,7 +495,7 @@ TEST_F(StrictServer, LetsInWhoTheAccessListAllows)
     Client& client = ConnectAndGreet();
     TSHandleACLChange(m_context);
     client.Send(kTSPingSend, 3);
-    EXPECT_EQ(client.Receive().header.uniqueID, 3u) << "he is still allowed";
+    EXPECT_EQ(client.Receive().header.uniqueID, 3u) << "a client that is still allowed was disconnected";
     ASSERT_EQ(SetAppAccessList({"-127.0.0.1"}, AccessListKind::kHosts, 181, &access.patterns, &access.list, nullptr), kNoErr);
     TSPostACLChange(m_context);
     EXPECT_EQ(client.Receive().header.err, 1379);
@@ -539,7 +539,7 @@ TEST_F(StrictServer, SendsNobodyAwayBecauseMemoryIsShort)
     }
 }
 
-// Names take seconds to look up, and somebody changes the list meanwhile.
+// Looking up a name takes seconds, and the access list may be changed meanwhile.
 class SlowNames : public StrictServer {
 protected:
     void Allow(const std::vector<std::string>& patterns)
@@ -558,7 +558,7 @@ protected:
         const auto areThere = [] { return AwaitErrands(ErrandFor::kNewcomers, 0); };
         do {
             RunLoopUntil(areThere);
-            RunLoop();  // an answer that comes too late is followed by a new question
+            RunLoop();  // if the answer came too late, the engine asks again
         } while (!areThere());
     }
     const KnownNames names;
@@ -600,7 +600,7 @@ TEST_F(ServerConnections, EndWithClientsWhoNeverGreet)
     const auto stranger = Served();
     EXPECT_TRUE(IsWatched(stranger->Socket()));
     AdvanceClock(61'000);
-    ConnectAndGreet();  // whoever watches the sockets looks at the clock again
+    ConnectAndGreet();  // makes the engine look at the clock again, as it watches the sockets
     RunLoopUntil([&] { return !stranger->Socket(); });
     EXPECT_EQ(TSConnectionCount(), 1);
 }

@@ -13,7 +13,7 @@ class RemoteServerTest : public ContextOnNetwork {
 protected:
     explicit RemoteServerTest(const std::string& settings = "")
         : ContextOnNetwork("server.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.1\"\nserviceLocatorEnabled=False\n"
-                           "serviceLocatorTimeout=60000\n" + settings)  // where a test has a locator, the machine may be slow
+                           "serviceLocatorTimeout=60000\n" + settings)  // long, as the machine may be slow in tests with a locator
     {
         EXPECT_EQ(GetAppServerService()->Init(), kNoErr);
         Component<IKQServerSecurity>::Provide(GetKQServerSecurity());
@@ -47,7 +47,7 @@ protected:
         EXPECT_EQ(client.Greet().header.err, kNoErr);
         return client;
     }
-    // This engine's end of the client who came last.
+    // Returns this engine's end of the connection to the last client.
     std::shared_ptr<ServerConnection> Served()
     {
         const auto all = AllConnections();

@@ -27,7 +27,7 @@ TEST_F(ServerLogs, TellWhoComesAndGoes)
                                  "; SERVER: ## Closing connection\n\t\tSERVER closing ref="};
     for (size_t from = 0; const char* line : lines) {
         from = log.find(line, from);
-        ASSERT_NE(from, std::string::npos) << line << "\nisn't there in its place:\n" << log;
+        ASSERT_NE(from, std::string::npos) << line << "\nis missing or out of order in:\n" << log;
     }
 }
 
@@ -78,7 +78,7 @@ TEST_F(ServerLogs, MakeTheirFolderAndGoOnAfterABadPath)
     EXPECT_EQ(log.find("Turning off"), std::string::npos);
 }
 
-// As logrotate's "copytruncate" does it.
+// Empties the file in the same way as logrotate's "copytruncate".
 TEST_F(ServerLogs, GoOnWhenSomebodyEmptiesTheFile)
 {
     std::filesystem::resize_file(RootFolder() + "/c/first.txt", 0);
@@ -88,13 +88,13 @@ TEST_F(ServerLogs, GoOnWhenSomebodyEmptiesTheFile)
     EXPECT_EQ(TSSetLogging(true, kCaller), kNoErr);
 }
 
-// Clients may choose the file and turn the log on.
+// Clients may choose the log's file and switch the log on. A file that isn't a log must not be overwritten.
 TEST_F(ServerLogs, SpareWhatIsNoLog)
 {
     EXPECT_EQ(TSSetLogging(false, kCaller), kNoErr);
     const std::string first = Read("first.txt");
     EXPECT_EQ(TSSetLogging(true, kCaller), kNoErr);
-    EXPECT_TRUE(Read("first.txt").starts_with(first)) << "it goes on";
+    EXPECT_TRUE(Read("first.txt").starts_with(first)) << "the log was started anew instead of continued";
     EXPECT_EQ(TSSetLogging(false, kCaller), kNoErr);
 
     for (const std::string text : {"[engine]\nkey=value\n", "2026"}) {

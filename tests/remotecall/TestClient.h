@@ -14,7 +14,7 @@ public:
     using SocketClient::Receive;
     using SocketClient::SocketClient;
 
-    // The server may have closed the connection. But who lacks memory for it himself would wait for an answer to nothing.
+    // Fails only if memory is short: then nothing was sent, and the test would wait for an answer for ever. The server may have disconnected.
     void SendBytes(const std::string& bytes) { EXPECT_NE(SocketClient::Send(bytes.data(), int32_t(bytes.size())), kMemErr); }
     static std::string Message(uint32_t msg, uint32_t uniqueID, const std::string& body = "", MgErr err = kNoErr)
     {
@@ -38,7 +38,7 @@ public:
         EXPECT_EQ(Receive(reply.body.data(), int32_t(reply.body.size())), kNoErr);
         return reply;
     }
-    bool IsClosed()  // with nothing more to come
+    bool IsClosed()  // returns whether the server has closed the connection without sending more
     {
         uint8_t byte;
         return Receive(&byte, 1) != kNoErr;

@@ -28,7 +28,7 @@ protected:
         CloseJQContextObj(&m_context), m_main.RunPosted();
     }
 
-    // Each place is a value of the caller, or null.
+    // Calls the method. Each place is the address of one of the caller's values, or null.
     MgErr Call(int32_t method, std::vector<void*> places, const Caller& caller = kLocalCaller)
     {
         std::vector<JQObjParamRec> parameters(places.size());
@@ -95,20 +95,20 @@ TEST_F(AppMethods, OpenFurtherApplications)
     uint32_t options = 0x100, ref = 0;
     uint8_t stays = 0;
     TestDatum name(GetStringTD());
-    EXPECT_EQ(Call(kNewApp, {nullptr, nullptr, nullptr, &options, &stays}), kNoErr) << "nobody would have it";
+    EXPECT_EQ(Call(kNewApp, {nullptr, nullptr, nullptr, &options, &stays}), kNoErr) << "a call without a place for the new application's reference failed";
     const PathRef library("/c/library.llb", PathRef::kStringUnix);
-    m_context->SetFlag(kRemoteDebugContext, true);  // as that of a library has it
+    m_context->SetFlag(kRemoteDebugContext, true);  // as in the context of a library
     EXPECT_EQ(m_context->SetBoundFile(&library, 7, 0), kNoErr);
     ValueCell(name.Data()).PutText("second");
-    EXPECT_EQ(Call(kNewApp, {&ref, name.Data(), nullptr, &options, &stays}), kArgErr) << "contexts of this test have no application";
+    EXPECT_EQ(Call(kNewApp, {&ref, name.Data(), nullptr, &options, &stays}), kArgErr) << "the call must fail, as contexts of this test have no application";
     m_main.RunPosted();
-    EXPECT_FALSE(Exists("second")) << "nobody has it";
+    EXPECT_FALSE(Exists("second")) << "the failed call left its context behind";
     EXPECT_EQ(Call(kNewApp, {nullptr, name.Data(), nullptr, &options}), kNoErr);
     m_main.RunPosted();
     JQContext* const second = gLocalHost->FindJQContext(PText("second"));
     ASSERT_TRUE(second);
     EXPECT_TRUE(second->IsPrivate());
-    EXPECT_EQ(second->GetBoundFile(), 7) << "its units lie in the file of the library that opened it";
+    EXPECT_EQ(second->GetBoundFile(), 7) << "the new context must use the library's file";
     second->ReleaseAppServerIncDecMethodRefCount();
     m_main.RunPosted();
     gMyComputerJQContext = nullptr;
@@ -133,7 +133,7 @@ TEST_F(AppMethods, SmallQuestionsHaveSmallAnswers)
 
     TestDatum type(GetInt1DTD());
     uint32_t result = 0;
-    ValueCell(type.Data()).PutWords({4, 3});  // a 32-bit integer
+    ValueCell(type.Data()).PutWords({4, 3});  // the type of a 32-bit integer
     EXPECT_EQ(Call(kCompareFlat, {&result, type.Data()}), kNoErr);
     EXPECT_EQ(result, 256u);
     EXPECT_EQ(Call(kCompareFlat, {&result, type.Data(), type.Data()}), kNoErr);
@@ -143,17 +143,17 @@ TEST_F(AppMethods, SmallQuestionsHaveSmallAnswers)
 TEST_F(AppMethods, ConvertOldData)
 {
     TestDatum type(GetInt1DTD()), data(GetStringTD()), newType(GetInt1DTD()), newData(GetStringTD());
-    constexpr std::string_view kYes("\x80\0", 2);  // booleans had two bytes
+    constexpr std::string_view kYes("\x80\0", 2);  // old booleans had two bytes
     ValueCell(type.Data()).PutWords({4, 0x20});
     ValueCell(data.Data()).PutText(kYes);
     uint8_t isNew = 0;
     EXPECT_EQ(Call(kConvertOld, {nullptr, &isNew, type.Data(), data.Data(), newType.Data(), newData.Data()}), kNoErr);
     EXPECT_EQ(ValueCell(newData.Data()).Text(), "\1");
     EXPECT_EQ(Call(kConvertOld, {nullptr, &isNew, nullptr, data.Data(), newType.Data(), nullptr}), kArgErr);
-    EXPECT_EQ(Call(kConvertOld, {nullptr}), kNoErr) << "nobody wants it";
+    EXPECT_EQ(Call(kConvertOld, {nullptr}), kNoErr) << "a call without places for its results failed";
 }
 
-// A provider for one class, which knows one name.
+// Provides one name for one class.
 class Pumps : public NameProvider {
 public:
     MgErr GetIOControlNames(uint32_t, const uint8_t*, _LStrArray*** names, JqVariantArray***, const JqVariant*, int32_t, void*) override { return Give("north", names); }
@@ -168,7 +168,7 @@ private:
     static MgErr Give(const std::string& text, _LStrArray*** texts) { return CodeOf([&] { ValueCell(texts).PutTexts(std::vector{text}); }); }
 };
 
-struct WithTagServices {  // before the target is made
+struct WithTagServices {  // has to be made before the target
     WithTagServices() { gNewTargetTagService = NewTargetTagService; }
     ~WithTagServices() { gNewTargetTagService = nullptr; }
 };
@@ -176,7 +176,7 @@ class AppTagMethods : WithTagServices, public AppMethods {};
 
 TEST_F(AppTagMethods, KnowTheNamesForControls)
 {
-    static Pumps pumps;  // the context leaves it last
+    static Pumps pumps;  // static, as the context releases it last
     TagServiceOfContext(m_context)->RegisterNameProvider(m_context->GetImportedHandle(), PText("Pumps"), &pumps, true);
     TestDatum texts(GetStr1DTD()), tagClass(GetStringTD()), name(GetStringTD()), server(GetStringTD());
     const ValueCell answer(texts.Data());

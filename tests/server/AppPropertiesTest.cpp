@@ -77,7 +77,7 @@ TEST_F(AppProperties, AnswerWhatTheyHaveAndSayWhatTheyLack)
     EXPECT_EQ(Write(245, 1), 1028);
     EXPECT_EQ(Write(158, 1), 1029);
     EXPECT_EQ(Write(175, 1), kNotInThisSystemErr);
-    EXPECT_EQ(Write(kWebStatus, uint8_t(1)), kArgErr) << "there is no place for the answer";
+    EXPECT_EQ(Write(kWebStatus, uint8_t(1)), kArgErr) << "the web server can't be started without a place for its answer";
 }
 
 TEST_F(AppProperties, SettingsKeepToTheirRange)
@@ -104,12 +104,12 @@ TEST_F(AppProperties, APortOfThisRunLeavesTheSettingAlone)
     EXPECT_EQ(Write(kServerOn, uint8_t(1)), kNoErr);
     EXPECT_EQ(server.m_port, 3363u);
     EXPECT_EQ(Write(kPort, 3364), kNoErr);
-    EXPECT_EQ(server.m_port, 3364u) << "it moves there";
+    EXPECT_EQ(server.m_port, 3364u) << "the running server must move to the new port";
     server.m_taken = 3365;
     EXPECT_EQ(Write(kPort, server.m_taken), kConnRefusedErr);
     EXPECT_EQ(Read<uint32_t>(kPort), 3364u);
     EXPECT_EQ(Write(kServerOn, uint8_t(0)), kNoErr);
-    EXPECT_EQ(Write(kServerOn, uint8_t(1)), kNoErr) << "where it was";
+    EXPECT_EQ(Write(kServerOn, uint8_t(1)), kNoErr) << "the server can't be started again on its former port";
     EXPECT_EQ(m_context->Config().tcpPort, 3000);
 }
 
@@ -127,7 +127,7 @@ TEST_F(AppProperties, AccessListsAreKeptInTheApplicationsOwnSettings)
             EXPECT_EQ(AppSetAttribute(app, FindAppProperty(kUnitAccess), list.Data(), nullptr, nullptr), kNoErr);
         }
         EXPECT_EQ(CPStrTexts(context->Config().kq.patterns), std::vector<std::string>{"+Valve*"});
-        EXPECT_EQ(GetPrefs().find("+Valve*"), std::string::npos) << "those are the main application's";
+        EXPECT_EQ(GetPrefs().find("+Valve*"), std::string::npos) << "only the main application's access list may be stored";
         CloseJQContextObj(&context);
         m_main.RunPosted();
     }
@@ -163,7 +163,7 @@ TEST_F(AppProperties, AccessListsChangeAsAWhole)
         return GetKQServerSecurity()->ExportListAllows(m_context->Config().kq.list, name, path);
     };
     const PathRef endless("/" + std::string(300, 'x'), PathRef::kStringUnix);
-    EXPECT_TRUE(allows("Pump 1")) << "clients may open it";
+    EXPECT_TRUE(allows("Pump 1")) << "clients must be allowed to open this unit";
     EXPECT_FALSE(allows("Secret") || allows("Valve"));
     EXPECT_TRUE(allows("Pump 1", &endless));
     EXPECT_FALSE(allows(std::string(300, 'x') + ":Pump 1"));
@@ -205,7 +205,7 @@ TEST_F(AppProperties, AVectorStopsAtItsFirstErrorUnlessItGoesOn)
     EXPECT_EQ(m_outcome.error, 1028);
     EXPECT_EQ(m_outcome.failingIndex, 2u);
     EXPECT_EQ(os, 14u);
-    EXPECT_EQ(unknown + processor, 0u) << "what wasn't read has its default";
+    EXPECT_EQ(unknown + processor, 0u) << "a property that wasn't read must have its default";
 
     EXPECT_EQ(Vector(entries, kLocalCaller, PropMethOptions::kGoOnAfterErrors), kNoErr);
     EXPECT_EQ(m_outcome.failingIndex, 2u);

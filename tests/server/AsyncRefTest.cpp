@@ -57,7 +57,7 @@ TEST_F(AsyncRefs, CookiesEndWithThem)
     EXPECT_EQ(RemoveAsyncRef(m_app.get(), request), kFailureErr);
     request->UserCancel();
     request->Finish(kNoErr, "", nullptr);
-    EXPECT_EQ(m_log, "") << "the caller has gone";
+    EXPECT_EQ(m_log, "") << "a cancelled request was still answered";
     EXPECT_EQ(request->Release(), 0);
     EXPECT_EQ(AsyncRef::FindByCookie(cookie), nullptr);
 }

@@ -4,7 +4,7 @@
 
 namespace {
 
-// Numbers as the jar gives them: the second is the next one at the same place.
+// Numbers in the form that the jar gives them. The second one is used after the first, for the same place.
 constexpr uint32_t kPlace = 0x12345, kOld = 0x00700000 | kPlace, kNew = 0x00800000 | kPlace;
 
 class CallGateTest : public testing::Test {
@@ -19,9 +19,9 @@ protected:
 
 TEST_F(CallGateTest, LetsInWhoMayCallAtOnce)
 {
-    EXPECT_FALSE(CallGate::Enter(kOld, m_own)) << "not yet";
+    EXPECT_FALSE(CallGate::Enter(kOld, m_own)) << "a call was admitted before the gate was opened";
     m_gate->Open(&m_called, m_own);
-    EXPECT_FALSE(CallGate::Leave(kOld)) << "nobody calls";
+    EXPECT_FALSE(CallGate::Leave(kOld)) << "a call was ended although none had begun";
     EXPECT_FALSE(CallGate::Enter(kOld, m_other));
     EXPECT_FALSE(CallGate::Enter(kOld, nullptr));
     EXPECT_FALSE(CallGate::Enter(kNew, m_own));
@@ -32,11 +32,11 @@ TEST_F(CallGateTest, LetsInWhoMayCallAtOnce)
     EXPECT_EQ(m_gate->Calls(), 1u);
     m_gate->Close();
     EXPECT_FALSE(CallGate::Enter(kOld, m_own));
-    EXPECT_FALSE(CallGate::Leave(kOld)) << "he may be the last, whom somebody waits for";
+    EXPECT_FALSE(CallGate::Leave(kOld)) << "after Close, a call must end by EndCall: it may be the last one, for which another thread waits";
     EXPECT_EQ(m_gate->EndCall(), 0u);
 }
 
-// A program that was stopped in the middle may still have the old number.
+// A program that was stopped during its call may still have the old number.
 TEST_F(CallGateTest, KnowsNothingOfTheReferenceBefore)
 {
     m_gate->Open(&m_called, m_own);

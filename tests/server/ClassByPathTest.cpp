@@ -1,4 +1,4 @@
-// Programs and external code get values of classes that they know by their files.
+// Programs and external code get default values of classes that they name by their files.
 #include "server/refs/ClassByPath.h"
 #include "classes/ClassTesting.h"
 #include "components/IAppServerExec.h"
@@ -33,7 +33,7 @@ protected:
 
 TEST_F(ClassByPathTest, GivesTheDefaultValueOrSaysWhyNot)
 {
-    EXPECT_EQ(Make("A.jqclass"), 53) << "without a server";
+    EXPECT_EQ(Make("A.jqclass"), 53) << "without a server the call must fail";
     EXPECT_FALSE(m_value);
     Provided<IAppServerExec, AppServer> server;
     server.context = m_context;

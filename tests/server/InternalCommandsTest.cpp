@@ -54,7 +54,7 @@ TEST_F(InternalCommandsTest, HelpKnowsTheCommands)
         DSDisposeHandle(reinterpret_cast<UHandle>(string));
         EXPECT_TRUE(TextOf("Help", &parameters).starts_with(text));
     }
-    JqVariant unset;  // as programs hand over an empty text
+    JqVariant unset;  // programs pass an empty text in this way
     const LStrHandle none = nullptr;
     EXPECT_EQ(unset.SetContents(&none, GetStringTD()), kNoErr);
     EXPECT_EQ(TextOf("Help", &unset), list);

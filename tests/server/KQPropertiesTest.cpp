@@ -33,7 +33,7 @@ TEST_F(KQProperties, AnswerWhatTheUnitIs)
     EXPECT_EQ(ValueCell(name.Data()).Text(), "Pump.kq");
     EXPECT_EQ(Read<uint32_t>(kType), 1u);
     EXPECT_EQ(Read<uint32_t>(kOwner), m_self->GetSelfRef());
-    EXPECT_EQ(KQGetAttribute(m_ref, FindKQProperty(1), nullptr), kNoErr) << "nobody wants it";
+    EXPECT_EQ(KQGetAttribute(m_ref, FindKQProperty(1), nullptr), kNoErr) << "reading a property without a place for its value failed";
     Read<uint32_t>(499, 1028);
     Read<uint32_t>(519, 1028);
     Read<uint32_t>(503, kNotInThisSystemErr);
@@ -77,7 +77,7 @@ TEST_F(KQProperties, FlagsChangeAloneAndHoldsCountOnce)
 TEST_F(KQProperties, TheConnectorPaneIsToldByTerminal)
 {
     TestDatum pane(GetConPaneDataTD());
-    EXPECT_EQ(KQGetAttribute(m_ref, FindKQProperty(kPane), pane.Data()), kFailureErr) << "it has no terminals";
+    EXPECT_EQ(KQGetAttribute(m_ref, FindKQProperty(kPane), pane.Data()), kFailureErr) << "a connector pane was returned for a unit without terminals";
     TDWFunction function("");
     function << TDRInt32("speed");
     ASSERT_EQ(function.AppendTerminalFlags(kTerminalOutput), kNoErr);
@@ -93,8 +93,8 @@ TEST_F(KQProperties, TheConnectorPaneIsToldByTerminal)
     ASSERT_EQ(spaced.AppendTerminalFlags(kTerminalOutput), kNoErr);
     spaced.SetConPanePattern(11);
     m_unit->SetCPTM(spaced.CheckIn());
-    EXPECT_EQ(Read<uint32_t>(kPaneSignature), signature) << "blanks around labels don't count";
-    EXPECT_STREQ(reinterpret_cast<const char*>(TDRFunction(m_unit->GetCPTM()).GetEltTD(0).GetName() + 1), " speed ") << "the unit keeps them";
+    EXPECT_EQ(Read<uint32_t>(kPaneSignature), signature) << "spaces around labels must not change the signature";
+    EXPECT_STREQ(reinterpret_cast<const char*>(TDRFunction(m_unit->GetCPTM()).GetEltTD(0).GetName() + 1), " speed ") << "the unit's own labels have changed";
     function.SetConPanePattern(12);
     m_unit->SetCPTM(function.CheckIn());
     EXPECT_NE(Read<uint32_t>(kPaneSignature), signature);
@@ -107,7 +107,7 @@ TEST_F(KQProperties, TheConnectorPaneIsToldByTerminal)
     withTypedef.SetConPanePattern(11);
     m_unit->SetCPTM(withTypedef.CheckIn());
     EXPECT_EQ(KQGetAttribute(m_ref, FindKQProperty(kPane), pane.Data()), kNoErr);
-    EXPECT_EQ(pane.Digits(), digits) << "where a type comes from is not told";
+    EXPECT_EQ(pane.Digits(), digits) << "a type definition's name must not be part of the result";
 }
 
 TEST_F(KQProperties, WhatChangesTheUnitAsksOnceForAReservation)
@@ -136,10 +136,10 @@ TEST_F(KQProperties, WhatChangesTheUnitAsksOnceForAReservation)
     m_context->Config().kqPropertiesEnabled = 1;
     JQObjParamRec run;
     MethodOutcome called;
-    EXPECT_EQ(m_self->KQDoMethod(m_ref, {.method = 1003, .count = 1, .parameters = &run}, &called), 1035) << "a control has nothing to run";
+    EXPECT_EQ(m_self->KQDoMethod(m_ref, {.method = 1003, .count = 1, .parameters = &run}, &called), 1035) << "a control can't run, so the method must fail";
 }
 
-// Who asks again would hear that they are kept.
+// If one of the instances lacks memory, none may keep its values. Otherwise the next request would find that they are kept already.
 TEST_F(KQProperties, KeepTheLastValuesOfAllInstancesOrNone)
 {
     constexpr uint32_t kProbesAfterNodes = 621;

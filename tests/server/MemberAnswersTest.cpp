@@ -1,4 +1,4 @@
-// What properties and methods answer that exist elsewhere, or nowhere: clients decide by it.
+// The answers for properties and methods that this engine doesn't have. Clients decide by the error what to do.
 #include "objects/JQObjClasses.h"
 #include "server/methods/AppMethodTable.h"
 #include "server/methods/KQMethodTable.h"
@@ -15,7 +15,7 @@ namespace {
 enum Whose { kApp, kUnit };
 enum Access { kRead, kWrite, kCall };
 
-// The numbers of applications end at 245 and 2398, those of units at 686 and 1180. What isn't named here does something.
+// The numbers of applications' members end at 245 and 2398, those of units' members at 686 and 1180. Members that aren't listed here work.
 struct Refused {
     Whose whose;
     Access access;
@@ -111,7 +111,7 @@ TEST_F(MemberAnswers, StayAsTheyAre)
     }
 }
 
-// A number in two tables would hide one of the rows.
+// If two tables had a row with the same number, one of the rows would never be found.
 template <class Tables, class Owner> void ExpectOneRowEach(const Tables& tables, int32_t classId, Owner owner)
 {
     std::set<uint32_t> numbers;

@@ -92,7 +92,7 @@ TEST_F(ObjectRefs, StandForOneObjectAndEndOnce)
     const uint32_t a = Make(5), b = Make(3), again = Make(5), part = Make(5, 1);
     EXPECT_TRUE(CompareJQObjRefs(a, again));
     EXPECT_FALSE(CompareJQObjRefs(a, b) || CompareJQObjRefs(a, part) || CompareJQObjRefs(a, 0));
-    EXPECT_EQ(m_unit->m_clientRefs.toObjects->At(0), b) << "they lie in the order of their objects";
+    EXPECT_EQ(m_unit->m_clientRefs.toObjects->At(0), b) << "the references must be sorted by their objects";
     EXPECT_TRUE(IsJQObjRefNum(nullptr, int32_t(a), kControl));
     EXPECT_FALSE(IsJQObjRefNum(nullptr, int32_t(a), 2));
     EXPECT_EQ(JQObjRefRelease(a), kNoErr);
@@ -111,7 +111,7 @@ TEST_F(ObjectRefs, ImplicitOnesBelongToTheUnit)
     EXPECT_NE(first, other);
     EXPECT_EQ(JQObjRefRelease(first), kNoErr);
     JQObjRef* ref = nullptr;
-    EXPECT_EQ(ResolveJQObjRef(first, &ref), kNoErr) << "it stays";
+    EXPECT_EQ(ResolveJQObjRef(first, &ref), kNoErr) << "a release ended a reference that belongs to the unit";
 }
 
 TEST_F(ObjectRefs, AreMadeWholeOrNotAtAll)
@@ -131,7 +131,7 @@ TEST_F(ObjectRefs, AreMadeWholeOrNotAtAll)
     });
 }
 
-// The main thread ends them later.
+// A released reference is useless at once, though the main thread deletes it later.
 TEST_F(ObjectRefs, AreOfNoUseOnceAProgramHasReleasedThem)
 {
     const uint32_t ref = Make(5), same = Make(5);
@@ -143,15 +143,15 @@ TEST_F(ObjectRefs, AreOfNoUseOnceAProgramHasReleasedThem)
         EXPECT_FALSE(IsJQObjRefNum(nullptr, int32_t(ref), kControl));
         EXPECT_FALSE(CompareJQObjRefs(ref, same));
         EXPECT_EQ(JQObjRefRelease(implicit), kNoErr);
-        EXPECT_TRUE(IsJQObjRefNum(nullptr, int32_t(implicit), kControl)) << "it stays the unit's";
+        EXPECT_TRUE(IsJQObjRefNum(nullptr, int32_t(implicit), kControl)) << "a release ended a reference that belongs to the unit";
     }).join();
     EXPECT_EQ(JQObjRefRelease(ref), kBadObjRefErr);
     EXPECT_EQ(m_main.RunPosted(), 1);
     EXPECT_EQ(m_panels.ended, std::vector{ref});
 }
 
-// Programs and clients make, name, compare and release references in any order, also those that are gone. Sometimes memory is short:
-// then there is no new one, but what is given back goes.
+// Programs and clients make, name, compare and release references in random order, including released ones. Sometimes memory is short:
+// then no new reference is made, but releasing one always works.
 TEST_F(ObjectRefs, AreWhatTheirUsersBelieve)
 {
     struct Believed {
@@ -214,7 +214,7 @@ TEST_F(ObjectRefs, AreWhatTheirUsersBelieve)
         for (const auto& [ref, believed] : refs)
             EXPECT_EQ(bool(IsJQObjRefNum(nullptr, int32_t(ref), kControl)), believed.state == Believed::kUsable) << ref;
         EXPECT_EQ(gJQObjRefJar.Size(), std::ranges::count_if(refs, [](const auto& each) { return each.second.state != Believed::kEnded; }));
-        if (refs.size() > 60)  // their numbers may come again
+        if (refs.size() > 60)  // forgets ended references, as their numbers may be used again
             std::erase_if(refs, [](const auto& each) { return each.second.state == Believed::kEnded && each.first; });
     };
     RunSequences(5, [&](Sequence& sequence) {
@@ -232,7 +232,7 @@ TEST_F(ObjectRefs, AreWhatTheirUsersBelieve)
 TEST_F(ObjectRefs, LeadToTheDataOfTheirUnit)
 {
     const uint32_t ref = Make(5);
-    EXPECT_EQ(GetDSFromRef(ref, false), nullptr) << "it has none yet";
+    EXPECT_EQ(GetDSFromRef(ref, false), nullptr) << "the unit has no data space yet";
     DSHeader header{};
     DataSpace data{};
     data.m_header = &header;
@@ -251,7 +251,7 @@ TEST_F(ObjectRefs, ClientsMaySayThatAMethodHasNoResult)
     result.type = GetVoidTD();
     EXPECT_FALSE(BringsOtherTypes(FindMethod(kUnitClass, kAbort), 1, &result));
     result.type = GetuL();
-    EXPECT_TRUE(BringsOtherTypes(FindMethod(kUnitClass, kAbort), 1, &result)) << "a value that nobody declares";
+    EXPECT_TRUE(BringsOtherTypes(FindMethod(kUnitClass, kAbort), 1, &result)) << "a result that the method doesn't declare was accepted";
 }
 
 TEST_F(ObjectRefs, WhoShowsThePanelAnswers)
@@ -265,14 +265,14 @@ TEST_F(ObjectRefs, WhoShowsThePanelAnswers)
     entries[1].flags = kParamIsRead, entries[1].type = GetuL();
     const auto vector = [&](const Caller& caller) { return JQObjRefAttrVector(ref, kControl, {entries, caller}, &outcome); };
     EXPECT_EQ(vector({}), kNoErr);
-    EXPECT_EQ(value, 7u) << "nobody shows it";
+    EXPECT_EQ(value, 7u) << "the value changed although no client shows the panel";
     m_panels.observers = {&watches, &controls};
     EXPECT_EQ(vector({}), kNoErr);
     EXPECT_EQ(watches.seen, "x-");
     EXPECT_EQ(controls.seen, "xx");
-    controls.result = 66;  // the connection is closed
+    controls.result = 66;  // as if the connection were closed
     EXPECT_EQ(vector({}), 66);
-    EXPECT_EQ(value, 0u) << "what could not be read has its default";
+    EXPECT_EQ(value, 0u) << "after a failed read the value must have its default";
     m_context->Config().controlPropertiesEnabled = 0;
     EXPECT_EQ(vector({}), 1032);
     controls.result = kNoErr;
@@ -283,7 +283,7 @@ TEST_F(ObjectRefs, WhoShowsThePanelAnswers)
     EXPECT_EQ(controls.seen, "42");
 }
 
-// Controls have what all have, and paths lead through objects.
+// Controls also have the members of all objects, and paths lead from one object to another.
 TEST(Members, AreFoundInAncestorsAndByPath)
 {
     AlignedTypes types;
@@ -299,7 +299,7 @@ TEST(Members, AreFoundInAncestorsAndByPath)
     JQObjParamRec entry;
     entry.flags = kParamHasPath;
     const uint32_t none[] = {0}, toName[] = {2, 623, 122}, throughText[] = {2, 500, 122}, unknown[] = {2, 9999, 122};
-    entry.path = toName;  // of a unit's application
+    entry.path = toName;  // the name of a unit's application
     EXPECT_EQ(FindProperty(2, entry).TypeFor(true), GetStringTD());
     for (const uint32_t* path : {none, throughText, unknown}) {
         entry.path = path;

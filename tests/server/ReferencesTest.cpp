@@ -14,7 +14,7 @@
 
 namespace {
 
-// Another engine's application: it only ends references.
+// Plays an application of another engine, which only has to release references.
 class FakeApp : public AppRefCore {
 public:
     explicit FakeApp(JQContext* context) : AppRefCore(context), ref(NewAppRef()) {}
@@ -87,16 +87,16 @@ TEST_F(References, ApplicationRefnumsEndOnce)
     const uint32_t ref = app.CreateJQAppReference();
     EXPECT_EQ(ResolveJQAppRef(ref), &app);
     EXPECT_EQ(app.NumAppRefs(), 1);
-    EXPECT_EQ(JQAppRefRelease(app.GetSelfRef()), kNoErr) << "its own stays";
+    EXPECT_EQ(JQAppRefRelease(app.GetSelfRef()), kNoErr) << "releasing the application's own reference must have no effect";
     EXPECT_EQ(ResolveJQAppRef(app.GetSelfRef()), &app);
     EXPECT_EQ(app.ReleaseAppRef(0), kBadAppRefErr);
     EXPECT_EQ(JQAppRefRelease(ref), kNoErr);
     EXPECT_EQ(JQAppRefRelease(ref), kArgErr);
     EXPECT_EQ(app.NumAppRefs(), 0);
-    EXPECT_NE(app.CreateJQAppReference(), 0u);  // the end of the application takes it along
+    EXPECT_NE(app.CreateJQAppReference(), 0u);  // isn't released here: the end of the application has to do it
 }
 
-// Another program gives back the last refnum meanwhile, and the main loop wants to end the application.
+// A program releases the last refnum of an application on its thread, while the main loop wants to delete the application.
 TEST_F(References, AnApplicationStaysWhileAThreadReleasesIt)
 {
     struct SlowApp final : FakeApp {
@@ -145,8 +145,8 @@ TEST_F(References, AnApplicationMayEndWithAnAnswer)
     for (int32_t i = 0; i < 3; i++)
         AddAsyncRef(new Request(app, &answers));
     AwakenAllSleepers(app, kConnClosedErr, "");
-    EXPECT_EQ(answers, 3) << "each hears of it";
-    EXPECT_EQ(gAppRefJar.Size(), 0) << "and then it is gone";
+    EXPECT_EQ(answers, 3) << "every waiting request must be answered";
+    EXPECT_EQ(gAppRefJar.Size(), 0) << "references are left after the last request was answered";
 }
 
 TEST_F(References, CallsUnderWayDelayTheRelease)
@@ -164,22 +164,22 @@ TEST_F(References, CallsUnderWayDelayTheRelease)
     const uint32_t number = ref->selfRef, own = uncounted->selfRef;
     EXPECT_TRUE(ref->gate->AddCall());
     EXPECT_EQ(KQRefRelease(number), kNoErr);
-    EXPECT_EQ(KQRefRelease(number), kBadKQRefErr) << "it is marked";
+    EXPECT_EQ(KQRefRelease(number), kBadKQRefErr) << "the reference could be released twice";
     EXPECT_EQ(KQRefAbort(number), kBadKQRefErr);
     EXPECT_EQ(app.released, 0);
-    EXPECT_EQ(KQRefFinishNativeCall(number), kNoErr);  // without a main loop for its event, at once
+    EXPECT_EQ(KQRefFinishNativeCall(number), kNoErr);  // there is no main loop to post to, so this releases it at once
     EXPECT_EQ(app.released, 1);
     EXPECT_FALSE(KQRefIsARefNum(number));
     EXPECT_EQ(KQRefFinishNativeCall(number), kFailureErr);
 
     EXPECT_FALSE(KQHasReferences(unit.get(), nullptr));
-    EXPECT_EQ(KQRefRelease(own), kNoErr) << "the unit's own stays";
+    EXPECT_EQ(KQRefRelease(own), kNoErr) << "releasing the unit's own reference must have no effect";
     EXPECT_EQ(KQRefAbort(own), 1004);
     EXPECT_EQ(DisposeKQRefList(unit.get()), 0);
     EXPECT_EQ(app.released, 2);
 }
 
-// Another program may call by a static reference when the one that has it ends.
+// A unit with a static reference may end while another program is still calling by that reference.
 TEST_F(References, OfStaticCallsStayUntilTheLastCallEnds)
 {
     FakeApp app(m_context);
@@ -193,12 +193,12 @@ TEST_F(References, OfStaticCallsStayUntilTheLastCallEnds)
     EXPECT_EQ(KQRefDestroyMessage(number), kNoErr);
     EXPECT_EQ(KQRefFinishNativeCall(number), kNoErr);
     EXPECT_EQ(app.released, 0);
-    EXPECT_EQ(KQRefPrepNativeCall(number, &dataSpace), kBadKQRefErr) << "nobody begins another one";
+    EXPECT_EQ(KQRefPrepNativeCall(number, &dataSpace), kBadKQRefErr) << "a new call began although the reference was released";
     EXPECT_EQ(KQRefFinishNativeCall(number), kNoErr);
     EXPECT_EQ(app.released, 1);
 }
 
-// A program gives its reference back, while the main thread wants to end it together with its application.
+// A program releases its reference on its thread, while the main thread wants to delete it together with the application.
 TEST_F(References, StayWhileAnotherThreadReleasesThem)
 {
     struct SlowApp final : FakeApp {
@@ -243,7 +243,7 @@ TEST_F(References, ForgetTheDataSpaceThatGoes)
     EXPECT_EQ(DisposeKQRefList(unit.get()), 0);
 }
 
-// Its data space went first, and with it whoever could be told.
+// The data space was deleted first, and with it the code that could have been told of the end.
 TEST_F(References, AUnitGoesThoughACallNeverEnds)
 {
     FakeApp app(m_context);
@@ -254,7 +254,7 @@ TEST_F(References, AUnitGoesThoughACallNeverEnds)
     EXPECT_TRUE(ref->gate->AddCall());
     EXPECT_EQ(DisposeKQRefList(unit.get()), 0);
     EXPECT_EQ(ref->targetKQ, nullptr);
-    EXPECT_FALSE(DeleteKQRefObj(ref)) << "the unit has forgotten it, too";
+    EXPECT_FALSE(DeleteKQRefObj(ref)) << "the unit still lists the reference";
 }
 
 TEST_F(References, AreNotMarkedAsRunningWhenTheirUnitCannotRun)
@@ -271,12 +271,12 @@ TEST_F(References, AreNotMarkedAsRunningWhenTheirUnitCannotRun)
     ASSERT_EQ(NewKQRefObj(unit.get(), app.ref, kKqroPlain, kKQRefOwnChoiceOfDS | kKQRefClonesHere, &ref), kNoErr);
     ref->targetDS = &own;
     for (int32_t i = 0; i < 2; i++)
-        EXPECT_EQ(GetAppServerExecInterface()->KqroDoRunCommand(&own), kWrongKQKindErr) << "also the second time";
+        EXPECT_EQ(GetAppServerExecInterface()->KqroDoRunCommand(&own), kWrongKQKindErr) << "the second call must fail as the first one did";
     EXPECT_FALSE(IsKqroReentrantTargetRunning(ref));
     EXPECT_EQ(DisposeKQRefList(unit.get()), 0);
 }
 
-// Programs of other applications still have their numbers.
+// Programs of other applications may still have the references' numbers.
 TEST_F(References, EndWithTheirApplication)
 {
     auto app = std::make_unique<ThisApp>(m_context);

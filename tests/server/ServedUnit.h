@@ -1,4 +1,4 @@
-// An application with a unit, and a reference to it.
+// An application with one unit, and a reference to the unit.
 #pragma once
 #include "context/ContextTesting.h"
 #include "server/refs/KQRef.h"
@@ -33,7 +33,7 @@ protected:
     void Forget()
     {
         if (m_ref && !DeleteKQRefObj(std::exchange(m_ref, nullptr)))
-            ADD_FAILURE() << "the unit had forgotten the reference";
+            ADD_FAILURE() << "the unit no longer had the reference";
     }
 
     AlignedTypes m_types;

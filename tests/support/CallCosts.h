@@ -1,6 +1,6 @@
-// What a call costs: processor time, and the most memory that it has at one time. What other threads take counts, too.
+// Measures what a call costs: processor time, and the most memory that it has at one time. What other threads take is included.
 //
-// Whatever bytes a program reads, sound or damaged, it goes on: no call takes more than a second, or a hundred times the memory of its input.
+// Whatever a program reads, sound or damaged: no call may take more than a second, or more than a hundred times the memory of its input.
 #pragma once
 #include "core/memory/AllocTracker.h"
 #include "support/LeakCheck.h"
@@ -14,7 +14,7 @@ struct CallCosts {
     size_t bytes;
 };
 
-// The C library looks through its free blocks to tell what is in use, so it is asked once in so many bytes. With the sanitizer it can't tell:
+// Asking the C library for the memory in use is slow, so it is asked only once in so many bytes. With the sanitizer, it doesn't know:
 // then only the largest block counts.
 class MostMemory {
 public:
@@ -64,7 +64,7 @@ template <class Call> CallCosts CostsOf(Call call)
     return {double(std::clock() - start) / CLOCKS_PER_SEC, memory.Bytes()};
 }
 
-// For input of so many bytes. Room: what else it may take, such as what a type has room for. Time counts in long runs alone.
+// Checks the costs of a call with input of that size. `room`: further memory that it may take, as for its type. Time is only checked in long runs.
 template <class Call> void ExpectLittle(const std::string& what, size_t inputSize, size_t room, Call call)
 {
     constexpr size_t kAnyCall = 0x100000;

@@ -1,4 +1,4 @@
-// A unit with a number, a text, and a chart of the number, which keeps four points.
+// A unit with a number, a text, and a chart of the number that keeps four points.
 #pragma once
 #include "core/memory/MemoryManager.h"
 #include "exec/charts/ChartHistory.h"

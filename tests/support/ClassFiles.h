@@ -1,11 +1,11 @@
-// Class libraries on the test's disk, with the control that holds their private data:
+// Writes class libraries to the test's disk, each with the control that holds its private data:
 //
 //   ClassFile pump("Pump.jqclass", TDRCluster(TDWCluster("data") << TDWInt32("speed")));
 //   pump.parent = "Machine.jqclass";
 //   pump.members = {{"start.kq", true}, {"helper.kq"}};
 //   pump.Write();  // to /c/Pump.jqclass
 //
-// SetMeaningsOfClassFiles goes first. The members are units that a test makes, or copies beside the library.
+// Call SetMeaningsOfClassFiles first. The members are units that a test makes, or copies to the folder of the library.
 #pragma once
 #include "core/ByteOrder.h"
 #include "core/memory/AutoDeletor.h"
@@ -39,7 +39,7 @@ inline void SetMeaningsOfClassFiles()
     SetMeaningsOfFiles({{"LIBR", "jqlib"}, {"JQIN", "kq"}, {"LIBP", "jqlibp"}, {"CLIB", "jqclass"}, {"JQCC", "ctl"}, {"JQSC", "jqsc"}});
 }
 
-// What a writer of flattened data wrote.
+// Returns the flattened data that `write` writes.
 template <class Write> std::string FlatBytes(Write write)
 {
     HandleOutputBuf buffer{256};
@@ -50,13 +50,13 @@ template <class Write> std::string FlatBytes(Write write)
     return {reinterpret_cast<const char*>(*bytes.Get()), DSGetHandleSize(bytes)};
 }
 
-// A control without compiled code: its type and its values stand in tags, as a build leaves them.
+// A control without compiled code. Its type and values are in tags, as in a file from a build.
 class PrivateDataControl {
 public:
-    // A cluster; no values: those of the type.
+    // The type has to be a cluster. Without values, the control has those of the type.
     explicit PrivateDataControl(const TDR& type, const void* values = nullptr) : m_type(type), m_values(values) {}
 
-    // The bytes of its file.
+    // Returns the bytes of the control's file.
     std::string Image() const
     {
         const PathRef path("/c/control.tmp", PathRef::kStringUnix);
@@ -172,8 +172,8 @@ struct ClassMember {
     std::string name;
     bool isDynamic = false;
     int32_t scope = 1;  // public
-    std::string more = "";   // properties of its item
-    std::string folder = "";  // "sub/": beside the library
+    std::string more = "";   // further properties of the member's item
+    std::string folder = "";  // such as "sub/", relative to the library's folder
 };
 
 class ClassFile {
@@ -184,11 +184,11 @@ public:
     }
 
     const std::string name;
-    std::string image;   // of the private data control; empty: none
-    std::string parent;  // the name of a library beside it, which may lie in another one; empty: none
-    std::string library;  // the packed one that holds both; empty: none
+    std::string image;   // file of the private data control, or empty
+    std::string parent;  // name of a library in the same folder, which may belong to another library; or empty
+    std::string library;  // the packed library that contains both, or empty
     std::vector<ClassMember> members;
-    std::string more;    // properties and items of the library
+    std::string more;    // further properties and items of the library
 
     std::string Text() const
     {
@@ -219,7 +219,7 @@ public:
     {
         return "<Item Name='" + itsName + "' Type='" + type + "'" + (url.empty() ? "" : " URL='" + url + "'") + ">" + contents + "</Item>";
     }
-    // How a class remembers the connector pane of a member.
+    // Returns the form in which a class's file keeps the connector pane of a member.
     static std::string PaneBytes(const TDR& type)
     {
         TMTypeList types;
@@ -232,7 +232,7 @@ public:
         const AutoDSHandle<UHandle> bytes(handle);
         return {reinterpret_cast<const char*>(*bytes.Get()), DSGetHandleSize(bytes)};
     }
-    // Bytes as projects hold them: an array in a variant, flattened, as text.
+    // Returns the form in which projects keep bytes: an array in a variant, flattened, as text.
     static std::string Binary(const std::string& bytes)
     {
         AutoDSHandle<UHandle> array(DSNewHandle(4 + bytes.size()));

@@ -1,5 +1,5 @@
-// A data space of clumps without a unit around it: the head, the clumps' elements, then data that their code finds
-// in the head's variableStore.
+// A data space of clumps without a unit. It consists of the header, the clumps' elements, and then data that the clumps' code
+// finds through the header's variableStore.
 #pragma once
 #include "exec/dataspace/DSHeader.h"
 #include "exec/systems/ESystem.h"

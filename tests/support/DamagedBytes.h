@@ -1,11 +1,11 @@
-// A sound file's bytes, damaged in all ways that one place allows: cut off at each length, then with each single byte changed. The
-// short run takes each 13th place only.
+// Damages the bytes of a sound file: cuts them off at each length, and then changes each single byte. The short run takes only each
+// 13th place.
 #pragma once
 #include "support/Sequences.h"
 
 enum class Damage { kCutOff, kChanged };
 
-// tryBytes(damaged, kind)
+// Calls tryBytes(damaged, kind) for each damage.
 template <class Try> void ForEachDamage(const std::string& sound, Try tryBytes)
 {
     const size_t step = SoakTime() ? 1 : 13;

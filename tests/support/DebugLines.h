@@ -1,5 +1,5 @@
-// Catches what the code under test reports on the debug stream, on every thread, until the end of the scope.
-// A fatal report (severity 4) is caught like the others, so that the call which made it goes on.
+// Catches the reports of the code under test on the debug stream, from all threads, until the end of the scope.
+// Fatal reports (severity 4) are caught like the others, so the call that made them goes on.
 #pragma once
 #include "core/memory/AllocTracker.h"
 #include "core/DebugStream.h"
@@ -36,11 +36,11 @@ public:
         return lines;
     }
 
-    static const PortsTold& Ports() { return s_current->m_ports; }  // also from lines that were taken
+    static const PortsTold& Ports() { return s_current->m_ports; }  // includes ports from lines that were taken already
 
 private:
-    // A test that makes allocations fail does not mean the notes. They come past the engine's operators, on whichever threads: who
-    // switched the failures off meanwhile would do so for all.
+    // Allocates without the engine's operators. Tests that let allocations fail don't mean these notes, and other threads write notes, too: if
+    // one of them switched the failures off, it would do so for all threads.
     template <class T> struct PlainMemory {
         using value_type = T;
         PlainMemory() = default;

@@ -1,9 +1,9 @@
-// A unit whose nodes can be marked.
+// A unit with nodes that can be marked.
 #pragma once
 #include "exec/debugging/Debuggee.h"
 #include "support/TestKQ.h"
 
-// Its table has four entries, so nodes 1 to 3, of which 1 is the unit as a whole.
+// The table of nodes has four entries: 1 is the unit as a whole, 2 and 3 are its nodes, and 0 isn't used.
 struct DebuggedKQ : TestKQ {
     static constexpr int32_t kNodes = 4;
 
@@ -11,7 +11,7 @@ struct DebuggedKQ : TestKQ {
     {
         Component<IDebuggee>::Provide(GetDebuggee());
         MakeDataSpace();
-        const int32_t nodes = AddTable(kNodes * 8), startNodes = AddTable(8);  // the data space moves
+        const int32_t nodes = AddTable(kNodes * 8), startNodes = AddTable(8);  // may move the data space
         Init().debugNodeCount = kNodes;
         Init().debugTablePlace = nodes;
         Init().startNodesPlace = startNodes;

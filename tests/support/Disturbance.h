@@ -1,6 +1,6 @@
-// What can go wrong while an operation of a random sequence runs: one allocation fails, or one step with files; mostly nothing does.
+// Disturbs an operation of a random sequence: one allocation fails, or one step with files. In most cases, nothing fails.
 //     const Disturbance disturbance(sequence);
-//     const MgErr err = Open(file);  // notes for the sequence before and after: they take memory, too
+//     const MgErr err = Open(file);  // call sequence.Note before or after, as it takes memory, too
 #pragma once
 #include "support/FailingFiles.h"
 #include "support/FailingMemory.h"
@@ -35,7 +35,7 @@ private:
     bool m_isDisk = false;
 };
 
-// One call alone: the test has memory before and behind it.
+// The result of a single call that was disturbed. Before and after the call, the test has enough memory.
 struct DisturbedCall {
     MgErr err;
     bool wasDisturbed;

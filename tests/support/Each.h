@@ -1,4 +1,4 @@
-// Where each of many small steps is tried: with the checks of --sanitize they take several times as long. The plain run leaves out none.
+// The distance between the steps that a test tries. It is larger with the checks of --sanitize, which are slow. Plain runs try each step.
 #pragma once
 #include <cstdint>
 

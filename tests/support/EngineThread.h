@@ -1,4 +1,4 @@
-// A thread of the engine, with a record and a group of its own, that runs a function; its end is awaited with the scope.
+// Runs a function on a thread of the engine, with its own record and group. The end of the scope waits for the thread.
 #pragma once
 #include "core/threads/ThThread.h"
 #include <atomic>

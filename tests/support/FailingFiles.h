@@ -1,4 +1,4 @@
-// Makes what the engine does with files fail, on the calling thread: each step once, or for want of room on the disk. A small example:
+// Lets the engine's steps with files fail on the calling thread: one at a time, or for lack of room on the disk. An example:
 //     ForEachFailingFileStep([] { return ReplaceFile(&path, bytes) == kNoErr; });
 #pragma once
 #include "platform/FileFaults.h"
@@ -12,7 +12,7 @@ class FileFaults {
 public:
     static constexpr int32_t kNever = -1;
 
-    // The step after so many others fails with that error of the host, or is the last one that the process makes.
+    // After `steps` further steps, one fails with that error of the host, or ends the process.
     static void FailAfter(int32_t steps, int error = EIO)
     {
         s_left = steps;
@@ -27,7 +27,7 @@ public:
         Watch();
     }
     static constexpr int kEndProcess = -1;
-    static void LimitDisk(int64_t bytes)  // that can still be written
+    static void LimitDisk(int64_t bytes)  // bytes that can still be written
     {
         s_room = bytes;
         Watch();
@@ -72,8 +72,8 @@ private:
     static inline thread_local int64_t s_room = INT64_MAX;
 };
 
-// Runs the task with its first step failing, then with its second, and so on, until none of them failed. It returns whether it
-// succeeded, and checks the failures itself.
+// Runs the task with its first step failing, then with its second, and so on, until none fails any more. The task checks the results
+// itself, and returns whether it has succeeded.
 template <class Task> void ForEachFailingFileStep(Task task, int error = EIO)
 {
     for (int32_t failing = 0;; failing++) {
@@ -81,14 +81,14 @@ template <class Task> void ForEachFailingFileStep(Task task, int error = EIO)
         FileFaults::FailAfter(failing, error);
         const bool succeeded = task(), wasHit = FileFaults::HasFailed();
         FileFaults::Stop();
-        EXPECT_TRUE(succeeded || wasHit) << "failed by itself";
+        EXPECT_TRUE(succeeded || wasHit) << "the task failed although no file operation did";
         if (!wasHit || testing::Test::HasFailure())
             return;
     }
 }
 
-// Runs the task in a process that ends at its first step, then in one that ends at its second, and so on; check looks at what each
-// has left. For tests with one thread.
+// Runs the task in a process that ends at its first step, then in one that ends at its second, and so on. `check` looks at the files that
+// each of them has left. Only for tests with a single thread.
 template <class Task, class Check> void ForEachEndOfProcess(Task task, Check check)
 {
     constexpr int kWasThrough = 1;

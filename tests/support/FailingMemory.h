@@ -1,10 +1,10 @@
-// Makes allocations of the engine fail: handles, pointers and operator new alike, on the calling thread.
+// Lets the engine's allocations fail on the calling thread: handles, pointers and operator new alike.
 #pragma once
 #include "core/memory/AllocTracker.h"
 #include <gtest/gtest.h>
 
-// One allocation of the calling thread fails, after so many that succeed, or several in a row, as when memory is short for a while. For tests
-// that don't try them all.
+// Lets one allocation of the calling thread fail after so many have succeeded, or several in a row, as when memory is short for a while. For
+// tests that don't try each allocation.
 class FailingAllocation {
 public:
     explicit FailingAllocation(int32_t after, int32_t count = 1)
@@ -21,16 +21,16 @@ public:
     }
     FailingAllocation(const FailingAllocation&) = delete;
     static bool HasFailed() { return s_left < 0; }
-    static int32_t Left() { return s_left; }  // that still succeed; below 0: it has failed
+    static int32_t Left() { return s_left; }  // allocations that still succeed; below 0: one has failed
 
 private:
     static inline thread_local int32_t s_left = -1, s_count = 1;
 };
 
-// Runs the task with its first allocation failing, then with its second, and so on, until none of them failed.
-// The task checks the failures itself and returns true when it succeeded. A small example:
+// Runs the task with its first allocation failing, then with its second, and so on, until none fails any more.
+// The task checks the results itself, and returns true if it has succeeded. An example:
 //     ForEachFailingAllocation([] { UHandle h = DSNewHandle(8); DSDisposeHandle(h); return h != nullptr; });
-// A task that takes long may leave out some: each so many. Several may fail in a row.
+// A slow task may try only each `each`-th allocation. `inARow` is the number of allocations that fail together.
 template <class Task> void ForEachFailingAllocation(Task task, int32_t each = 1, int32_t inARow = 1)
 {
     for (int32_t failing = 0;; failing += each) {
@@ -40,7 +40,7 @@ template <class Task> void ForEachFailingAllocation(Task task, int32_t each = 1,
             succeeded = task();
             wasHit = FailingAllocation::HasFailed();
         }
-        EXPECT_TRUE(succeeded || wasHit) << "failed by itself, after " << failing << " allocations";
+        EXPECT_TRUE(succeeded || wasHit) << "the task failed although no allocation did, after " << failing << " allocations";
         if (!wasHit || testing::Test::HasFailure())
             return;
     }

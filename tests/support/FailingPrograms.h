@@ -1,6 +1,6 @@
-// Memory runs short where programs run: on the threads of the execution systems, and on the main thread while it runs one. All others
-// have enough, the test among them.
-//     const FailingPrograms noMemory(5);  // the sixth allocation from now on gets nothing, whoever of them asks for it
+// Lets memory run short for programs: on the threads of the execution systems, and on the main thread while it runs a program. All other
+// code, including the test, has enough.
+//     const FailingPrograms noMemory(5);  // of the programs' next allocations, the sixth fails
 //     RunToEnd(unit);
 //     if (noMemory.HaveFailed()) ...
 #pragma once
@@ -19,7 +19,7 @@ public:
         s_left = after;
         gAllocRefuseProc = Refuses;
     }
-    // In a third of the cases, and mostly soon.
+    // Lets an allocation fail in one of three cases, mostly an early one.
     explicit FailingPrograms(Sequence& sequence) : FailingPrograms(sequence.OneIn(3) ? int32_t(sequence.Below(1u << sequence.Below(9))) : INT32_MAX)
     {
         if (s_left != INT32_MAX)
@@ -36,13 +36,13 @@ public:
 private:
     static bool Refuses(size_t size)
     {
-        // Threads count down together, and only one of them sees the 0.
+        // All threads count down together, so only one of them reaches 0.
         const bool refuses = IsInExec() && s_left >= 0 && s_left-- == 0;
         if (refuses && std::getenv("FQ_TELL"))
             TellWhere(size);
         return refuses;
     }
-    // For addr2line. Also through program code: each frame has the place of the one before, and that has where it goes on.
+    // Prints the callers' addresses for addr2line. Walks through the stack frames, which also works in program code.
     [[gnu::noinline]] static void TellWhere(size_t size)
     {
         std::fprintf(stderr, "  %u bytes refused at", unsigned(size));

@@ -1,4 +1,4 @@
-// Tells the engine of which type files are, by their extensions. Otherwise its resource file does:
+// Tells the engine the types of files by their extensions, which it otherwise reads from its resource file:
 //
 //   SetMeaningsOfFiles({{"JQIN", "kq"}, {"LIBR", "jqlib"}});
 #pragma once
@@ -10,7 +10,7 @@
 #include <string>
 #include <utility>
 
-// Replaces what was set before in the same process, and stays until the next call.
+// Replaces what was set before in the same process, and remains until the next call.
 inline void SetMeaningsOfFiles(std::initializer_list<std::pair<const char*, const char*>> typesWithExtensions)
 {
     std::string list{0, 0, 0, char(typesWithExtensions.size())};

@@ -1,4 +1,4 @@
-// Stops all clocks of the engine until the end of the scope: the test moves them with AdvanceClock.
+// Stops all clocks of the engine until the end of the scope. The test moves them with AdvanceClock.
 #pragma once
 #include "platform/Clock.h"
 

@@ -1,4 +1,4 @@
-// Holds up the engine's threads at random, wherever they are, as a busy machine does: one after the other, each for some milliseconds.
+// Stops the engine's threads at random places, one after the other, each for some milliseconds, as on a busy machine.
 #pragma once
 #include "platform/Kernel.h"
 #include "support/EngineThread.h"
@@ -54,7 +54,7 @@ private:
         for (; !m_isOver; ThSleep(1 + int32_t(m_random() % 3))) {
             s_microseconds = 1u << m_random() % 14;  // up to 8 ms; mostly far less
             if (const int32_t thread = AnyOther())
-                (void)tgkill(getpid(), thread, kHold);  // which may just have ended
+                (void)tgkill(getpid(), thread, kHold);  // the thread may just have ended
         }
     }
 
@@ -64,7 +64,7 @@ private:
     std::optional<EngineThread> m_thread;
 };
 
-// Others want the machine, too: twice as much as it has.
+// Starts other processes that want twice as much processor time as the machine has.
 class BusyMachine {
 public:
     BusyMachine()
@@ -72,7 +72,7 @@ public:
         const char* const arguments[] = {"sh", "-c", "while kill -0 $PPID; do i=0; while [ $i -lt 100000 ]; do i=$((i + 1)); done; done", nullptr};
         posix_spawn_file_actions_t files;
         posix_spawn_file_actions_init(&files);
-        posix_spawn_file_actions_addclosefrom_np(&files, 3);  // the engine's ports are its own
+        posix_spawn_file_actions_addclosefrom_np(&files, 3);  // the processes must not keep the engine's ports open
         for (long i = 2 * sysconf(_SC_NPROCESSORS_ONLN); i > 0; i--)
             if (pid_t process = 0; !posix_spawn(&process, "/bin/sh", &files, nullptr, const_cast<char* const*>(arguments), environ))
                 m_processes.push_back(process);

@@ -1,4 +1,4 @@
-// A shell command of the machine that runs the tests, whatever its processor.
+// Runs a shell command on the machine that runs the tests, whatever its processor is.
 #pragma once
 #include "support/StartedProcess.h"
 

@@ -1,11 +1,11 @@
-// Fails when the scope leaves memory behind: some handles, which also the sanitizer sees, or 50 KB in other blocks, which only
-// the C library tells. So what a test wants to see released is done a hundred times, or takes 100 KB.
+// Fails if the scope leaks memory: more than a few handles, which the sanitizer also notices, or 50 KB in other blocks, which only
+// the C library knows. So a test should repeat a suspected leak a hundred times, or use 100 KB.
 #pragma once
 #include "core/memory/HandleMasters.h"
 #include <gtest/gtest.h>
 #include <malloc.h>
 
-// While no other thread makes or ends handles, exactly those that nobody has disposed of.
+// The number is exact while no other thread makes or releases handles.
 inline uint32_t HandlesInUse()
 {
     uint32_t count = 0;
@@ -16,7 +16,7 @@ inline uint32_t HandlesInUse()
 inline size_t BytesInUse()
 {
     const struct mallinfo2 heap = mallinfo2();
-    return heap.uordblks + heap.hblkhd;  // large blocks are counted apart
+    return heap.uordblks + heap.hblkhd;  // large blocks are counted separately
 }
 
 class LeakCheck {

@@ -20,7 +20,7 @@ public:
     int32_t Unpatch() { return PatchJQRTRefs(m_block.refs, m_code, int32_t(m_block.code.size()), nullptr); }
     void* Routine(const char* name) const { return m_code + m_block.symbols.at(name); }
 
-    // The code as it stands now, for another place.
+    // Returns the present code, to be loaded at another place.
     CodeBlock Block() const
     {
         CodeBlock block = m_block;

@@ -1,13 +1,13 @@
-// Starts what the folder's tests stand on, then the tests. A folder that needs more than the core
-// services defines StartTestServices in a Services.cpp of its own. Every test has a target's root folder
-// of its own, which is gone afterwards: none finds the files of the one before.
+// Starts the services that the folder's tests need, and then the tests. A folder that needs more than the core
+// services defines StartTestServices in its own Services.cpp. Every test has its own root folder of the target,
+// which is deleted afterwards, so no test finds the files of another.
 #include "platform/FileFaults.h"
 #include "support/TempRoot.h"
 #include <gmock/gmock.h>
 #include <optional>
 
 void StartTestServices() __attribute__((weak));
-void WatchLockOrder() __attribute__((weak));  // a program without locks has none
+void WatchLockOrder() __attribute__((weak));  // missing in programs without locks
 
 class RootOfEachTest : public testing::EmptyTestEventListener {
     void OnTestStart(const testing::TestInfo&) override { m_root.emplace(); }

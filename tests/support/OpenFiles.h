@@ -1,4 +1,4 @@
-// The files and sockets that the process has open.
+// Lists the files and sockets that the process has open.
 #pragma once
 #include <filesystem>
 #include <gtest/gtest.h>
@@ -9,7 +9,7 @@ inline size_t OpenFiles()
     return size_t(std::distance(begin(files), end(files)));
 }
 
-// Fails when the scope leaves some open. No other thread may open any meanwhile.
+// Fails if the scope leaves files open. No other thread may open files meanwhile.
 class OpenFilesCheck {
 public:
     OpenFilesCheck() = default;

@@ -1,4 +1,4 @@
-// The engine's resource file with one of its texts replaced, as in another language. Both have the same length.
+// Replaces one text in the engine's resource file, as in a translation. Both texts must have the same length.
 #pragma once
 #include "support/Places.h"
 #include <filesystem>

@@ -1,10 +1,10 @@
-// A packed library on the test's disk: a resource file with a zip of the members, and what it was built for.
+// Writes a packed library to the test's disk: a resource file with a zip of the members, and the version it was built for.
 //
 //   PackedFile motors;
 //   motors.zip.Add("torque.kq", bytes, ":torque.kq");
 //   motors.Write("/c/Motors.jqlibp", PackedFile::Item("torque.kq", "KQ", "torque.kq"));
 //
-// An entry's comment is the rest of the whole name of a member that others may use.
+// The comment of a zip entry is the rest of the member's whole name, if others may use the member.
 #pragma once
 #include "core/memory/MemoryManager.h"
 #include "loading/containers/ArchiveEdit.h"
@@ -19,8 +19,8 @@
 
 struct PackedFile {
     ZipImage zip;
-    std::string types;  // that all members share; empty: each has its own
-    char os = 14;       // this system's
+    std::string types;  // types that all members share; if empty, each member has its own
+    char os = 14;       // this system
 
     void Write(const std::string& path, const std::string& items) { Put(path, Image(items)); }
     std::string Image(const std::string& items)
@@ -28,7 +28,7 @@ struct PackedFile {
         zip.Add(kEmbeddedDescription, Description(items));
         return Bytes();
     }
-    std::string Bytes() const  // with a description in the zip already
+    std::string Bytes() const  // the zip has to contain a description already
     {
         int32_t file = 0;
         UHandle image = nullptr;
@@ -54,7 +54,7 @@ struct PackedFile {
     {
         return "<Property Name='" + name + "' Type='" + type + "'>" + value + "</Property>";
     }
-    // A unit's file with other resources: Changed(bytes, [](int32_t file) { (void)PackedFile::Take(file, type); })
+    // Returns a unit's file with changed resources: Changed(bytes, [](int32_t file) { (void)PackedFile::Take(file, type); })
     template <class Change> static std::string Changed(const std::string& unit, Change change)
     {
         const PathRef path("/c/changed.tmp", PathRef::kStringUnix);
@@ -68,7 +68,7 @@ struct PackedFile {
         std::remove(host.c_str());
         return bytes;
     }
-    // The resource leaves its file.
+    // Removes the resource from its file, and returns its data.
     static std::string Take(int32_t file, QuadChar type)
     {
         UHandle data = nullptr;

@@ -1,4 +1,4 @@
-// Passes each packet of one client on to all others, and answers with an empty one. Before a packet stands its length, little-endian.
+// Passes each packet of a client on to all others, and answers with an empty packet. Each packet follows its length, little-endian.
 #pragma once
 #include <arpa/inet.h>
 #include <atomic>
@@ -34,7 +34,7 @@ public:
         close(m_listener);
     }
     std::string Address() const { return "127.0.0.1:" + std::to_string(m_port); }
-    void VanishNow() { m_vanishes = true; }  // it closes all its connections
+    void VanishNow() { m_vanishes = true; }  // closes all its connections
     void FallSilent(bool on) { m_isSilent = on; }
 
 private:
@@ -88,7 +88,7 @@ private:
     {
         if (fd == m_listener) {
             const int client = accept(fd, nullptr, nullptr), on = 1;
-            (void)setsockopt(client, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);  // many small packets
+            (void)setsockopt(client, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);  // the packets are small and many
             m_clients[client];
             return;
         }
@@ -106,6 +106,6 @@ private:
     int m_listener = -1;
     uint16_t m_port = 0;
     std::atomic<bool> m_ends = false, m_vanishes = false, m_isSilent = false;
-    std::map<int, std::string> m_clients;  // with what isn't a whole packet yet
+    std::map<int, std::string> m_clients;  // with the bytes of an incomplete packet
     std::thread m_thread;
 };

@@ -1,5 +1,5 @@
-// Where the build puts what tests load. The places stand in a small source that the build writes for each program, not on
-// command lines: so these are the same in every clone, and all of them share what the compiler made.
+// The folders in which the build puts what tests load. The build writes them into a small source for each program instead of command
+// lines. So the command lines are the same in every clone, and all clones share the compiler's results.
 #pragma once
 #include <string>
 
@@ -9,7 +9,7 @@ extern const char gProgramName[];
 
 inline std::string PlaceOf(const char* kind) { return std::string(gBuildFolder) + "/" + kind + "/" + gProgramName; }
 
-// A text may stand right behind them, as behind another text: UNIT_FILES "/sum.kq"
+// A text can directly follow these macros, as it could follow another text: UNIT_FILES "/sum.kq"
 #define CODE_BLOCKS PlaceOf("code") + ""
 #define UNIT_FILES PlaceOf("units") + ""
 #define TEST_MODULES PlaceOf("modules") + ""

@@ -1,4 +1,4 @@
-// Where others come in. They hear it from the engine, as it begins to listen.
+// The ports on which the engine listens, taken from the lines that it writes when it begins to listen.
 #pragma once
 #include <array>
 #include <atomic>
@@ -10,7 +10,7 @@ class PortsTold {
 public:
     enum Whose { kHosts, kCallers, kDebuggers, kKinds };
 
-    // Before: so many listeners before the last one, where several applications have one.
+    // before: 0 for the last listener, 1 for the one before it, if several applications have one.
     uint16_t Of(Whose whose, size_t before) const { return m_ports[whose].at(before); }
     void Note(const char* line)
     {

@@ -1,4 +1,4 @@
-// The preference file of the test's target, as somebody outside the engine reads and writes it.
+// Reads and writes the preference file of the test's target from outside the engine.
 #pragma once
 #include "platform/FileSystem.h"
 #include <filesystem>

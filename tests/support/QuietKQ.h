@@ -1,4 +1,4 @@
-// A unit that is idle and takes every order without doing anything: tests override what they look at.
+// An idle unit that accepts every order and does nothing. Tests override the functions that matter to them.
 #pragma once
 #include "context/IKQExecutionState.h"
 #include "context/KQTypes.h"

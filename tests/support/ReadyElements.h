@@ -1,4 +1,4 @@
-// Elements whose execution system has no threads, so that one can see what was made ready.
+// Elements of an execution system without threads, so that a test can see which elements were made ready.
 #pragma once
 #include "support/ClumpSpace.h"
 

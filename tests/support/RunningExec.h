@@ -1,4 +1,4 @@
-// The execution system runs, with the settings that a test gives it.
+// Runs the execution system with the settings that a test gives it.
 #pragma once
 #include "config/HardWaitBehavior.h"
 #include "core/signals/Occurrence.h"

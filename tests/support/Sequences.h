@@ -1,5 +1,5 @@
-// Operations follow each other at random, and a test compares all that can be read with a small model after each. The short run
-// always has the same sequences. FQ_SOAK: so many seconds with other ones. FQ_SEED: only the one that a failure has named.
+// Tests with random operations: after each operation, everything that can be read is compared with a small model. The short run always
+// has the same sequences. FQ_SOAK runs other sequences for so many seconds. FQ_SEED runs only the one that a failure has named.
 #pragma once
 #include <chrono>
 #include <cstdio>
@@ -13,14 +13,14 @@
 class Sequence {
 public:
     explicit Sequence(uint32_t seed) : m_seed(seed), m_random(seed) {}
-    uint32_t Seed() const { return m_seed; }  // for those who draw otherwise
+    uint32_t Seed() const { return m_seed; }  // for tests with random numbers of their own
     uint32_t Below(uint32_t limit) { return uint32_t(m_random() % limit); }
     bool OneIn(uint32_t count) { return !Below(count); }
     template <class T, size_t size> T& OneOf(T (&values)[size]) { return values[Below(size)]; }
     void Note(const std::string& operation)
     {
         m_operations += "\n  " + operation;
-        if (std::getenv("FQ_TELL"))  // for those that end the process
+        if (std::getenv("FQ_TELL"))  // also shows the operations if the process ends
             fprintf(stderr, "  %s\n", operation.c_str());
     }
     const std::string& Operations() const { return m_operations; }
@@ -36,10 +36,10 @@ inline std::optional<std::chrono::milliseconds> SoakTime()
     const char* const soak = std::getenv("FQ_SOAK");
     return soak ? std::optional<std::chrono::milliseconds>(std::chrono::seconds(std::atoi(soak))) : std::nullopt;
 }
-// For threads that disturb one another, and for the like.
+// The time for tests without separate sequences, such as threads that disturb one another.
 inline std::chrono::milliseconds TimeToRun(std::chrono::milliseconds usual) { return SoakTime().value_or(usual); }
 
-// For those who draw from one generator all the time. A long run has another one each time, and tells it.
+// The seed for a test that uses one generator all the time. Long runs get a new seed each time, and print it.
 inline uint32_t SeedOfRun(uint32_t usual)
 {
     const char* const only = std::getenv("FQ_SEED");
@@ -50,7 +50,7 @@ inline uint32_t SeedOfRun(uint32_t usual)
     return seed;
 }
 
-// Each run begins anew, with another sequence.
+// Runs sequences one after the other, each with a new seed.
 template <class Run> void RunSequences(uint32_t count, Run run)
 {
     using Clock = std::chrono::steady_clock;
@@ -61,7 +61,7 @@ template <class Run> void RunSequences(uint32_t count, Run run)
     for (uint32_t seed = first; only ? seed == first : soak ? Clock::now() < end : seed - first < count; seed++) {
         Sequence sequence(seed);
         if (soak)
-            std::cout << "FQ_SEED=" << seed << std::endl;  // one that hangs says no more
+            std::cout << "FQ_SEED=" << seed << std::endl;  // printed first, in case the sequence hangs
         run(sequence);
         if (testing::Test::HasFailure()) {
             ADD_FAILURE() << "FQ_SEED=" << seed << sequence.Operations();
@@ -70,7 +70,7 @@ template <class Run> void RunSequences(uint32_t count, Run run)
     }
 }
 
-// For work that goes on as it has begun: for (Rounds rounds(1000); rounds.GoOn();). With FQ_SOAK the time counts.
+// Counts the rounds of a test: for (Rounds rounds(1000); rounds.GoOn();). With FQ_SOAK, the time decides instead of the number.
 class Rounds {
 public:
     explicit Rounds(uint32_t usual) : m_usual(usual) {}
@@ -81,7 +81,7 @@ public:
         m_count++;
         return true;
     }
-    uint32_t Count() const { return m_count; }  // the first one is 1
+    uint32_t Count() const { return m_count; }  // 1 in the first round
 
 private:
     const bool m_isLong = SoakTime().has_value();

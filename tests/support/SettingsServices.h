@@ -1,4 +1,4 @@
-// Paths, files and settings run for a test, which writes the preference file first.
+// Writes the preference file, and then runs the services for paths, files and settings during a test.
 #pragma once
 #include "config/ConfigCoreTypes.h"
 #include "config/ConfigManager.h"

@@ -1,4 +1,4 @@
-// An execution observer that overlooks everything. Tests override what they listen to.
+// An execution observer that does nothing. Tests override the functions that they need.
 #pragma once
 #include "exec/systems/ExecObserver.h"
 

@@ -1,4 +1,4 @@
-// Another program beside the test. What it says on both streams is read line by line. One that hangs is ended: nobody waits for ever.
+// Runs another program beside the test. The output of both its streams is read line by line. A program that hangs is killed.
 #pragma once
 #include <algorithm>
 #include <cerrno>
@@ -14,7 +14,7 @@
 
 class StartedProcess {
 public:
-    // Reads up to the line with that text; false when the output ends without one.
+    // Reads up to the line that contains the text. Returns false if the output ends before.
     bool WaitFor(const std::string& text)
     {
         const Clock::time_point end = Clock::now() + patience;
@@ -23,7 +23,7 @@ public:
                 return true;
         return false;
     }
-    // To the end of the output, while others use the program: it would wait for somebody who reads.
+    // Reads to the end of the output while others use the program. A program whose output isn't read would stop.
     void ReadOn()
     {
         for (std::string line; ReadLine(&line, Clock::time_point::max());) {}
@@ -35,11 +35,11 @@ public:
     }
     const std::string& Seen() const { return m_seen; }
 
-    // The exit status, or -1 when a signal ended it. Without a signal it ends by itself.
+    // Returns the exit status, or -1 if a signal has ended the program. If `signal` is 0, waits for the program to end by itself.
     int End(int signal = 0)
     {
         if (m_pid <= 0)
-            return -1;  // a signal would go to everybody
+            return -1;  // a signal to -1 would go to all processes
         if (signal)
             Signal(signal);
         int status = -1;
@@ -49,7 +49,7 @@ public:
         m_pid = -1;
         return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
     }
-    int EndByItself()  // with all that it still says
+    int EndByItself()  // reads the rest of the output first
     {
         const Clock::time_point end = Clock::now() + patience;
         for (std::string line; ReadLine(&line, end);) {}
@@ -57,13 +57,13 @@ public:
     }
     pid_t Id() const { return m_pid; }
 
-    std::chrono::milliseconds patience = std::chrono::minutes(4);  // more than anything takes on a busy machine, and less than a test may
+    std::chrono::milliseconds patience = std::chrono::minutes(4);  // longer than any step on a busy machine, and shorter than a test's time limit
 
     StartedProcess(const StartedProcess&) = delete;
     StartedProcess& operator=(const StartedProcess&) = delete;
 
 protected:
-    // All that a group starts is killed with it.
+    // If isGroup is true, all processes that the program starts are killed with it.
     explicit StartedProcess(std::vector<const char*> arguments, bool isGroup = false) : m_isGroup(isGroup)
     {
         arguments.push_back(nullptr);
@@ -85,12 +85,12 @@ protected:
 private:
     using Clock = std::chrono::steady_clock;
 
-    // Under the emulator the new process can stand still before it becomes the program, when other threads were at work as it was made.
-    // Then it is ended, and m_pid is 0.
+    // Under the emulator, the new process may hang before it becomes the program, if other threads were running when it was made.
+    // Then it is killed, and m_pid is 0.
     void Start(int output, const char* const* arguments)
     {
         m_pid = -1;
-        int begun[2];  // this pipe is closed as the program begins
+        int begun[2];  // this pipe is closed when the program begins
         if (pipe2(begun, O_CLOEXEC))
             return;
         m_pid = fork();
@@ -138,7 +138,7 @@ private:
         return count > 0 || (count < 0 && errno == EINTR);
     }
 
-    // The last one may lack its end.
+    // The last line may lack its line end.
     bool ReadLine(std::string* line, Clock::time_point end)
     {
         size_t size;

@@ -1,4 +1,4 @@
-// A file system of the target for one test: freshly laid out, and gone afterwards.
+// A file system of the target for one test. It is new at the beginning, and deleted at the end.
 #pragma once
 #include "platform/FileSystem.h"
 #include <cstdlib>
@@ -15,7 +15,7 @@ public:
     }
     ~TempRoot()
     {
-        if (!m_before.empty())  // the program's own, for tests that come later
+        if (!m_before.empty())  // restores the program's own folder for later tests
             (void)SetRootFolder(m_before);
         std::error_code ignored;  // another process may still write there
         std::filesystem::remove_all(m_path, ignored);

@@ -1,5 +1,5 @@
-// An application for code that asks one, until the end of the scope. It answers as the engine's own, which lies above the folders
-// that ask; a test sets what differs from place to place.
+// Plays an application until the end of the scope, for code that asks for one. The engine's own application lies above the folders that
+// ask, so they can't use it here. Tests set the answers that matter to them.
 #pragma once
 #include "core/MGAppInterface.h"
 #include "core/VersionText.h"
@@ -16,7 +16,7 @@ public:
     TestApp& operator=(const TestApp&) = delete;
 
     std::string fileName = "/c/fq-rt/startup.rtexe", modDate;
-    std::map<int32_t, std::string> strings;  // by their selectors
+    std::map<int32_t, std::string> strings;  // by selector
 
     const char* GetAppName() override { return "Quormex"; }
     const char* GetAppNameAbbreviation() override { return "JQ"; }

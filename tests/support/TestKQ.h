@@ -1,5 +1,5 @@
-// A unit as execution sees it, without the folder of units: a connector pane of terminals, one clump, and the flags
-// that a test sets. There can be several.
+// A unit as execution sees it, without the code in the folder of units: a connector pane of terminals, one clump, and flags
+// that a test sets. Several of them can exist at the same time.
 #pragma once
 #include "exec/dataspace/CProcs.h"
 #include "exec/dataspace/CodeMsg.h"
@@ -23,7 +23,7 @@ struct TestTerminal {
 
 class TestKQ : public QuietKQ {
 public:
-    // What type-map entries are, in their order; the terminals' records follow.
+    // The first entries of the type map, in their order. The terminals' records follow.
     enum Place : int32_t { kHeader, kInit, kElements, kLists, kSlots, kParams, kClumps, kTerminals };
 
     explicit TestKQ(std::vector<TestTerminal> terminals = {}) : m_terminals(std::move(terminals))
@@ -55,7 +55,7 @@ public:
         if (code)
             DisposeAlignedBlock(code);
         if (--s_alive == 0 && &Component<IExecKQ>::Get() == &s_units)
-            Component<IExecKQ>::Provide(nullptr);  // units of later tests are none of these
+            Component<IExecKQ>::Provide(nullptr);  // later tests may have units of other kinds
     }
 
     void Dispose()
@@ -69,7 +69,7 @@ public:
         dataSpace = nullptr;
     }
 
-    // A data space as a file would give it.
+    // Makes the data space that a file would contain.
     DSHeader* MakeDataSpace()
     {
         MgErr err;
@@ -82,7 +82,7 @@ public:
             Header()->codeBase = code->data;
         return Header();
     }
-    // The same, ready to run with the engine's own procedures.
+    // Makes the data space, and prepares it to run with the engine's own procedures.
     DSHeader* MakeReady()
     {
         MakeDataSpace();
@@ -107,11 +107,11 @@ public:
     int16_t kind = 2;
     bool isSubroutine = false, isReentrant = false, isPooled = false, isCompileBad = false, isForOtherCode = false, hasClones = false;
     uint32_t serverID = 0;
-    bool isWatched = true;  // false: who watches it hears that it is gone
+    bool isWatched = true;  // false: anything that watches the unit is told that it no longer exists
     int32_t terminalsOfPane = -1;  // -1: as many as there are
     IDebugger* debugger = nullptr;
-    IKQExecutionState* execution = nullptr;  // null: the test's own answers
-    std::vector<void*> operateValues;  // of the panel, by terminal; without any there is no panel
+    IKQExecutionState* execution = nullptr;  // if null, the functions below answer
+    std::vector<void*> operateValues;  // the panel's values by terminal; if empty, there is no panel
 
     // IKQExecutionState
     bool IsReentrantKQ() const override { return isReentrant; }

@@ -1,4 +1,4 @@
-// Short ways to write and to read the engine's strings in tests.
+// Short ways to make and to read the engine's strings in tests.
 #pragma once
 #include "core/memory/MemoryManager.h"
 #include <cstring>
@@ -18,7 +18,7 @@ struct PText {
     std::string Str() const { return std::string(bytes + 1, bytes + 1 + bytes[0]); }
 };
 
-// A handle variable that holds a long string, or null, and disposes of it in the end.
+// A handle variable that holds a long string or null. The string is released with the object.
 struct LText {
     LStrHandle h = nullptr;
     LText() = default;
@@ -31,6 +31,6 @@ struct LText {
     LText(const LText&) = delete;
     LText& operator=(const LText&) = delete;
     std::string Str() const { return h ? std::string((*h)->str, (*h)->str + (*h)->cnt) : std::string(); }
-    // True when the handle is just as large as its text.
+    // Returns whether the handle is exactly as large as its text.
     bool IsTight() const { return h && DSGetHandleSize(h) == kLStrHeader + uint32_t((*h)->cnt); }
 };

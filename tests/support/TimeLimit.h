@@ -1,4 +1,4 @@
-// Ends a test that would wait for ever, so that it fails in its own name. Far longer than any machine needs.
+// Ends a test that would wait for ever, so that the failure is reported for this test. The limit is far longer than any machine needs.
 #pragma once
 #include <chrono>
 #include <cstdint>
@@ -11,8 +11,8 @@ public:
     TimeLimit(const TimeLimit&) = delete;
 };
 
-// For what comes soon, or not at all: the test goes on and says what there is instead. Others have to do their part meanwhile, so only
-// time counts; and a machine that stood still for a minute proves nothing.
+// For a condition that soon becomes true, or never: after the wait, the test goes on and shows what is there instead. Other threads have to
+// work meanwhile, so the time counts, but also the number of looks: the machine itself may have stood still for a minute.
 //     for (LongWait wait; !HasCome() && wait.GoesOn();) LetOthersWork();
 class LongWait {
 public:

@@ -1,4 +1,4 @@
-// Program units from the files that the build makes of the folder's units.
+// Loads program units from the files that the build makes from the folder's units.
 #pragma once
 #include "linker/close/AutoCloseOperation.h"
 #include "linker/graph/LinkObj.h"
@@ -11,7 +11,7 @@
 #include <filesystem>
 #include <gtest/gtest.h>
 
-// A file that lies in the target already.
+// Loads a file that is in the target already.
 inline Gexon* LoadUnitAt(const std::string& path, JQContext* context, MgErr* err)
 {
     const PathRef place(path, PathRef::kStringUnix);
@@ -22,7 +22,7 @@ inline Gexon* LoadUnitAt(const std::string& path, JQContext* context, MgErr* err
     return *err ? nullptr : LoadInstrument(err, identity, &source, &load);
 }
 
-// Under another name if there is one: a file holds one unit.
+// Copies the file to the target and loads it, under another name if one is given. A file contains one unit.
 inline Gexon* LoadUnitFile(const std::string& file, JQContext* context, MgErr* err, const std::string& otherName = "")
 {
     const std::string& name = otherName.empty() ? file : otherName;

@@ -1,4 +1,4 @@
-// The resources of a unit's file, taken out, changed and put back. Most of a unit's tables are compressed.
+// Takes resources out of a unit's file, changes them, and puts them back. Most tables of a unit are compressed.
 #pragma once
 #include "core/ByteOrder.h"
 #include "files/paths/PathRef.h"
@@ -12,7 +12,7 @@ struct UnitTable {
     QuadChar type;
     int32_t id = 0;
     bool isPacked = false;
-    uint32_t believedFrom = 0;  // machine code: whatever it says is done
+    uint32_t believedFrom = 0;  // from here on machine code, which the engine can't check
 };
 inline constexpr UnitTable kUnitTables[] = {
     {MakeQuadChar("JQSR")}, {MakeQuadChar("vers"), 4}, {MakeQuadChar("VCTP"), 0, true}, {MakeQuadChar("TM80"), 0, true}, {MakeQuadChar("CONP")},
@@ -36,7 +36,7 @@ inline std::string Packed(const std::string& plain)
     return bytes;
 }
 
-// Gives change(bytes) what the file has of the table, and writes what that leaves there; nothing: without the table.
+// Calls change(bytes) with the table's contents, and writes its result to the file. If it returns nothing, the table is removed.
 template <class Change> void ChangeTable(const std::string& path, const UnitTable& table, Change change)
 {
     const PathRef place(path, PathRef::kStringUnix);
@@ -54,7 +54,7 @@ template <class Change> void ChangeTable(const std::string& path, const UnitTabl
     ASSERT_EQ(RCloseFile(refnum), kNoErr);
 }
 
-// Makes the unit one that was saved without compiled code: statecharts may lack it, and others that say so.
+// Turns the unit into one that was saved without compiled code. Statecharts may lack code, and so may units that say so.
 enum class WithoutCode { kStatechart, kToBeCompiled };
 inline void TakeCodeOut(const std::string& path, WithoutCode how)
 {

@@ -1,15 +1,15 @@
-// What the engine calls in the module that stands in for "vantrel.out", and which of those calls fail.
+// Records the engine's calls of the stand-in for "vantrel.out", and lets some of them fail.
 #pragma once
 #include <gtest/gtest.h>
 #include <string>
 #include <vector>
 
 struct VantrelCalls {
-    static inline std::vector<std::string>* log = nullptr;  // gets the names of the routines
-    static inline const char* failing = nullptr;            // each call of that routine fails
+    static inline std::vector<std::string>* log = nullptr;  // if set, gets the name of each routine that is called
+    static inline const char* failing = nullptr;            // each call of this routine fails
     static inline int code = -2503;
-    static inline void (*before)(const std::string& routine) = nullptr;  // is told of each
-    static inline int left = -1;  // calls that still succeed before one fails; below 0: none fails, or one has
+    static inline void (*before)(const std::string& routine) = nullptr;  // called before each routine
+    static inline int left = -1;  // calls that still succeed before one fails; below 0: none will fail, or one has
 };
 
 extern "C" inline __attribute__((used)) int VantrelCalled(const char* routine)
@@ -22,8 +22,8 @@ extern "C" inline __attribute__((used)) int VantrelCalled(const char* routine)
     return isNamed || (VantrelCalls::left >= 0 && VantrelCalls::left-- == 0) ? VantrelCalls::code : 0;
 }
 
-// Runs the task with its first call of the module failing, then with its second, and so on, until none of them failed. Then the
-// task answers true.
+// Runs the task with its first call of the module failing, then with its second, and so on, until none fails any more. The task
+// returns whether it has succeeded.
 template <class Task> void ForEachFailingVantrelCall(Task task)
 {
     for (int failing = 0;; failing++) {
@@ -31,7 +31,7 @@ template <class Task> void ForEachFailingVantrelCall(Task task)
         const bool isWell = task();
         const bool wasHit = VantrelCalls::left < 0;
         VantrelCalls::left = -1;
-        EXPECT_TRUE(isWell || wasHit) << "failed by itself, after " << failing << " calls";
+        EXPECT_TRUE(isWell || wasHit) << "the task failed although no call of the module did, after " << failing << " calls";
         if (!wasHit || testing::Test::HasFailure())
             return;
     }

@@ -1,4 +1,4 @@
-// What a piece of code writes to a stream, as its bytes.
+// Returns the bytes that a piece of code writes to a stream.
 #pragma once
 #include "text/streams/BinDataWriter.h"
 #include <gtest/gtest.h>

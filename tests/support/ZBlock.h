@@ -1,4 +1,4 @@
-// Compressed blocks, as program files hold them.
+// Makes compressed blocks in the form that program files have.
 #pragma once
 #include "core/ByteOrder.h"
 #include <string>

@@ -1,4 +1,4 @@
-// A zip in memory, its entries as a rule uncompressed: ZipImage().Add("a/b.txt", "text").Bytes()
+// Makes a zip in memory. Its entries are usually uncompressed: ZipImage().Add("a/b.txt", "text").Bytes()
 #pragma once
 #include <cstdint>
 #include <string>
@@ -11,7 +11,7 @@ public:
         const uint32_t sum = crc32(0, reinterpret_cast<const Bytef*>(data.data()), data.size());
         return AddPacked(name, data, 0, data.size(), sum, comment, attributes);
     }
-    // Packed by that method, from so many bytes with that sum.
+    // Adds data that are compressed already by that method. `size` and `sum` describe the uncompressed data.
     ZipImage& AddPacked(const std::string& name, const std::string& data, uint32_t method, uint32_t size, uint32_t sum = 0, const std::string& comment = "",
                         uint32_t attributes = 0)
     {
@@ -26,7 +26,7 @@ public:
     {
         return m_files + m_directory + "PK\5\6" + Half(0) + Half(0) + Half(m_count) + Half(m_count) + Word(m_directory.size()) + Word(m_files.size()) + Half(0);
     }
-    // As resource files hold it.
+    // Returns the zip in the scrambled form that resource files have.
     std::string Scrambled() const
     {
         std::string bytes = Bytes();

@@ -10,7 +10,7 @@ class LocaleTimeTest : public testing::Test {
 protected:
     LocaleTimeTest() { EXPECT_EQ(locale.Create(), kNoErr); }
 
-    // The text, or the error code.
+    // Returns the text, with the error code before it if there is one.
     static std::string Get(const std::function<MgErr(LStrHandle*)>& get)
     {
         LStrHandle text = nullptr;

@@ -24,7 +24,7 @@ static std::string Text(LStrHandle h) { return {reinterpret_cast<char*>(LHStrBuf
 
 TEST(SupportManager, KeepsSharedValuesBetweenStartAndStop)
 {
-    EXPECT_EQ(SupportManagerService()->Init(), kMemErr);  // nobody makes the paths
+    EXPECT_EQ(SupportManagerService()->Init(), kMemErr);  // the component that makes paths is missing
     SupportManagerService()->Uninit();
 
     InstallImports();

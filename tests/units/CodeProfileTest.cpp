@@ -66,7 +66,7 @@ TEST_F(CodeProfileTest, TellsWhatEachNodeCost)
 
     EXPECT_EQ(ResetGencodeProfileResults(&m_space), kNoErr);
     EXPECT_TRUE(!m_entries[1].count && !m_entries[1].accumulated.seconds && m_entries[1].node == 1);
-    GeneratedCodeProfiler::EndCallback(m_entries, 1, kHRTimeNs);  // the node had begun before
+    GeneratedCodeProfiler::EndCallback(m_entries, 1, kHRTimeNs);  // the node had begun before the reset
     EXPECT_TRUE(m_entries[1].count == 1 && !m_entries[1].accumulated.seconds);
     m_header.profilerResultCount = 0;
     EXPECT_EQ(GetGencodeProfileResults(&m_space, &results), kNoErr);

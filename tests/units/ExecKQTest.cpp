@@ -27,7 +27,7 @@ TEST_F(ExecKQTest, TakesAClonesKindOfUnitFromItsOriginal)
     EXPECT_FALSE(m_units.IsSystemKQ(&clone));
     original.m_persistFlags2 = kKQSystem;
     EXPECT_TRUE(m_units.IsSystemKQ(&clone));
-    EXPECT_FALSE(m_units.IsADialogResourceKQ(&clone));  // of another kind
+    EXPECT_FALSE(m_units.IsADialogResourceKQ(&clone));  // the unit is of another kind
 }
 
 TEST_F(ExecKQTest, MarksTheCallersOfAUnit)

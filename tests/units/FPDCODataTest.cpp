@@ -99,7 +99,7 @@ TEST_F(FPDCODataTest, ReleasesTheTextsOfItsValues)
     EXPECT_EQ(data->Init(GetStringTD(), &text.h, &text.h, nullptr), kNoErr);
 }
 
-// A cluster's first field may be there when the second has no memory.
+// Memory may run out between the first and the second field of a cluster.
 TEST_F(FPDCODataTest, LeavesNothingOfHalfAValue)
 {
     TDWArray pair(1, GetiL());

@@ -62,7 +62,7 @@ TEST_F(InstanceNames, KnowAnOwnersLoadedUnitsOnlyWhenThereAreAny)
 
 namespace {
 
-// As much of a source as the table asks for.
+// A source with only the functions that the table needs.
 class TableSource : public LoadInstrumentSource {
 public:
     explicit TableSource(int32_t refnum) : m_refnum(refnum) {}

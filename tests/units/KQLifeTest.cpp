@@ -36,7 +36,7 @@ protected:
     {
         EXPECT_EQ(caller->InsertCallee(callee, kListEnd) | callee->InsertCaller(caller, kListEnd), kNoErr);
     }
-    // The names in the test set, checked both ways.
+    // Returns the names of the units in the test set, and checks that both directions agree.
     std::string TestSet()
     {
         std::string names, backwards;
@@ -71,7 +71,7 @@ TEST_F(KQLife, PutsCallersBehindTheirCallees)
     Gexon* b = Unit("b", {a});
     Gexon* c = Unit("c");
     EXPECT_EQ(TestSet(), "cab");
-    // d is loaded last, but a calls it: a, and with it b, go behind.
+    // d is loaded last, but a calls it. So a, and with it b, move behind d.
     Gexon* d = CreateKQOfKind(kStandardKQ, LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName("d"), m_context, nullptr), nullptr);
     Call(a, d);
     Call(d, c);
@@ -94,7 +94,7 @@ TEST_F(KQLife, PutsCallersBehindTheirCallees)
     EXPECT_FALSE(IsValidKQ(d));
 }
 
-// Else each of thousands of units would take longer than the one before.
+// If each new unit moved the others, loading thousands of units would become slower and slower.
 TEST_F(KQLife, JoinInFrontWithoutMovingOthers)
 {
     Gexon* const a = Unit("a");
@@ -106,7 +106,7 @@ TEST_F(KQLife, JoinInFrontWithoutMovingOthers)
     DisposeAll();
 }
 
-// As callers of a unit that all others use.
+// Many units are added that call the same unit.
 TEST_F(KQLife, JoinBehindTheSameUnitAndMoveFewOthers)
 {
     Gexon* const a = Unit("a");
@@ -124,7 +124,7 @@ TEST_F(KQLife, KeepTheirOrderWhereverOthersJoin)
 {
     std::mt19937 random(1);
     std::vector<Gexon*> units{Unit("a")};
-    for (int i = 0; i < 1000; i++)  // most of them behind a few
+    for (int i = 0; i < 1000; i++)  // most of the new units call one of the first few
         units.push_back(Unit("b", {units[random() % (random() % 4 ? 5 : units.size()) % units.size()]}));
     ExpectPlacesInOrder();
     for (Gexon* unit : units)
@@ -165,7 +165,7 @@ TEST_F(KQLife, ClosesOnTheMainLoop)
     unit->Close(kMarksAndPurges);
     EXPECT_EQ(unit->m_holdCount, 2);
     m_main.RunPosted();
-    ASSERT_TRUE(IsValidKQ(unit)) << "somebody holds it";
+    ASSERT_TRUE(IsValidKQ(unit)) << "the unit was deleted although it is still held";
     EXPECT_EQ(unit->SetPurgeability(true), 0);
     unit->Close(kMarksAndPurges);
     m_main.RunPosted();
@@ -174,7 +174,7 @@ TEST_F(KQLife, ClosesOnTheMainLoop)
     unit = Unit("b");
     EXPECT_EQ(PostWork<RTCleanupCloseKQ>({}, unit), kNoErr);
     DisposeInstrument(unit, false);
-    EXPECT_EQ(m_main.RunPosted(), 0) << "another unit may lie there by now";
+    EXPECT_EQ(m_main.RunPosted(), 0) << "the posted work wasn't cancelled, but another unit may have this address by now";
 
     unit = Unit("b");
     unit->m_flags6 |= kKQIgnoresClose;
@@ -187,7 +187,7 @@ TEST_F(KQLife, ClosesOnTheMainLoop)
     DisposeAll();
 }
 
-// Hosts also close units that were opened to run once, and never did.
+// A host may close a unit that was opened to run once before it has run.
 TEST_F(KQLife, LeavesNothingToDoAtTheEndOfARun)
 {
     ASSERT_EQ(InitCleanupTable(nullptr), kNoErr);
@@ -199,7 +199,7 @@ TEST_F(KQLife, LeavesNothingToDoAtTheEndOfARun)
     EXPECT_EQ(ends, 1);
     CallCleanupProcs(nullptr);
     EXPECT_EQ(ends, 1);
-    EXPECT_EQ(m_main.RunPosted(), 0) << "another unit may lie there by now";
+    EXPECT_EQ(m_main.RunPosted(), 0) << "the posted work wasn't cancelled, but another unit may have this address by now";
     DisposeCleanupTable();
 }
 
@@ -227,7 +227,7 @@ TEST_F(KQLife, GivesUnitsDataSpaces)
     InitDataSpace(first, kInitUsedDataSpace);
     EXPECT_EQ(header->entry.rights, rights);
 
-    // A clone stands behind the first data space, and goes before it.
+    // A clone follows the first data space, and is deleted before it.
     CodeProc procs[kCodeProcs] = {};
     header->procs = procs;
     unit->m_persistFlags1 |= kKQReentrant;

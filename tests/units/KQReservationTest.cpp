@@ -29,7 +29,7 @@ protected:
                            m_shared = Unit(kStandardKQ, "Shared");
 };
 
-// A data space whose code counts how often it is reserved and released, and may reserve another one then.
+// A data space whose code counts how often it is reserved and released. It may also reserve another data space.
 struct Space {
     explicit Space(const std::unique_ptr<Gexon>& unit, Space* needs = nullptr)
     {
@@ -91,7 +91,7 @@ TEST_F(Reservation, ReachesWhatSeveralCallOnce)
     EXPECT_EQ(State(m_shared), uint32_t(kKQIdle));
 }
 
-// Also for the first time: there may be no memory in the moment in which a large program begins, or ends.
+// There may be no memory when a large program begins or ends. So reserving its units must not take memory for each, not even the first time.
 TEST_F(Reservation, OfManyUnitsNeedsNoMemoryForEach)
 {
     constexpr int32_t kUnits = 3000;
@@ -122,7 +122,7 @@ TEST_F(Reservation, OfClassesOnlyCounts)
     for (int i = 0; i < 3; i++)
         ReserveUnreserveKQCounted(m_top.get(), false);
     EXPECT_EQ(Count(m_left), 0);
-    EXPECT_EQ(State(m_left), uint32_t(kKQReserved));  // until the next ordinary release
+    EXPECT_EQ(State(m_left), uint32_t(kKQReserved));  // stays reserved until the next ordinary release
     ReserveUnreserveKQ(m_top.get(), true);
     ReserveUnreserveKQ(m_top.get(), false);
     EXPECT_EQ(State(m_left), uint32_t(kKQIdle));
@@ -151,7 +151,7 @@ TEST_F(Reservation, RepeatsWhatTheCodeOfADataSpaceAskedFor)
     EXPECT_EQ(m_lines.Take().at(0).text.substr(0, 52), "unexpected val in ReserveUnreserveDS_Internal, val:0");
 }
 
-// While the code runs whose results stay the same, the main loop may start another unit.
+// While the code for values that never change runs, the main loop may start another unit.
 TEST_F(Reservation, CountsWhatOthersReserveWhileItWaits)
 {
     const RunningExec exec;
@@ -183,7 +183,7 @@ TEST_F(Reservation, CallersOfARunningUnitAreBadUntilItIsIdle)
     KQNotReservable(m_shared.get());
     EXPECT_TRUE(m_top->m_execution.IsSubKQNotReservable());
     EXPECT_EQ(State(m_top), uint32_t(kKQBad));
-    KQReservable(m_shared.get());  // something of it still runs
+    KQReservable(m_shared.get());  // a part of it is still running
     EXPECT_TRUE(m_top->m_execution.IsSubKQNotReservable());
     m_shared->SetExecState(kKQIdle, false);
     KQReservable(m_shared.get());

@@ -190,7 +190,7 @@ TEST_F(LinkedUnits, ReadsAndMergesTheNumbersOfClones)
     for (const KQNameMap* place : *unit->m_nameMap)
         numbers.push_back(place->cloneNumber);
     EXPECT_EQ(numbers, (std::vector<int32_t>{4, 1, 2}));
-    EXPECT_EQ(ReadNames(saved, unit->m_identity, &unit->m_nameMap), kArgErr) << "it has some";
+    EXPECT_EQ(ReadNames(saved, unit->m_identity, &unit->m_nameMap), kArgErr) << "the unit already has names, so reading them must fail";
 
     std::unique_ptr<KQNameMapList> other;
     for (size_t length = 0; length < saved.size(); length += 3)
@@ -199,7 +199,7 @@ TEST_F(LinkedUnits, ReadsAndMergesTheNumbersOfClones)
     EXPECT_EQ(ReadNames(SavedNames("else", {}), unit->m_identity, &other), kNoErr);
     EXPECT_EQ(other->Count(), 0);
 
-    // The host doesn't know the first place, and has another number for the second.
+    // The host doesn't know the first place, and has another number for the second one.
     const auto merge = [&](std::initializer_list<SavedPlace> places) {
         std::unique_ptr<KQNameMapList> host;
         EXPECT_EQ(ReadNames(SavedNames("CLNM", places), unit->m_identity, &host), kNoErr);
@@ -225,7 +225,7 @@ TEST_F(LinkedUnits, MakesProxies)
     EXPECT_TRUE(ObjectOf(caller) && IsValidKQ(caller));
     EXPECT_TRUE(NewKQCore(kPxCalleeKQ, Named("callee")));
     m_lines.Take();
-    EXPECT_EQ(NewKQCore(kPxCalleeKQ, Named("callee")), nullptr) << "there is one";
+    EXPECT_EQ(NewKQCore(kPxCalleeKQ, Named("callee")), nullptr) << "a second unit of the same name was made";
     EXPECT_EQ(NewKQCore(kStandardKQ, Named("unit")), nullptr);
     EXPECT_EQ(m_lines.Take(), (std::vector<DebugLine>{{kDPrintf, "NewKQCore Failed"}, {kDWarn, "Incompatible kqType"}, {kDPrintf, "NewKQCore Failed"}}));
     EXPECT_TRUE(IsValidKQ(caller));
@@ -287,12 +287,12 @@ TEST_F(LinkedUnits, MarksTrees)
     EXPECT_EQ(bottom->InsertCaller(bottom, kListEnd) | bottom->InsertCallee(bottom, kListEnd), kNoErr);
     UpdateVisibleKQFlag();
     EXPECT_TRUE(middle->m_persistFlags2 & kKQVisible);
-    EXPECT_FALSE(bottom->m_persistFlags2 & kKQVisible) << "nobody else calls it";
+    EXPECT_FALSE(bottom->m_persistFlags2 & kKQVisible) << "a unit that only calls itself still counts as visible";
 }
 
 TEST_F(LinkedUnits, LetsCallersGiveUpOnAPoolThatCannotGrow)
 {
-    Gexon* const unit = Unit("values.kq", kGlobalKQ);  // nobody can clone it
+    Gexon* const unit = Unit("values.kq", kGlobalKQ);  // the unit can't be cloned
     ClonePool pool(unit);
     EXPECT_EQ(pool.Expand(ClonePool::kFirstClones), kMemErr);
     EXPECT_EQ(pool.GetElt(), nullptr);
@@ -306,7 +306,7 @@ TEST_F(LinkedUnits, ClosesUnitsThatSomebodyHoldsWithTheirClones)
     Gexon* const clone = unit->CreateClone(Named("unit.kq:1"), 1);
     ASSERT_TRUE(clone);
     unit->SetPurgeability(false);
-    RemoveKQFromTestSet(unit);  // in front of its clone, as units are that call less
+    RemoveKQFromTestSet(unit);  // puts the unit before its clone, as for units with fewer calls
     AddKQToTestSet(unit);
     ASSERT_EQ(m_context->LastKQ(), clone);
     EXPECT_EQ(CleanUpTestSet(0, 0, m_context, false), kNoErr);
@@ -343,7 +343,7 @@ TEST_F(LinkedUnits, KeepsWhatItsLibraryCheckFoundWhileNobodyCanTell)
         EXPECT_EQ(SetOrClearBadKQLibrary(unit, true, nullptr, nullptr), 0);
         EXPECT_TRUE(unit->m_persistFlags1 & kKQBadLibrary);
     }
-    EXPECT_FALSE(unit->m_persistFlags1 & kKQBadLibrary) << "asked again at the end";
+    EXPECT_FALSE(unit->m_persistFlags1 & kKQBadLibrary) << "the library must be checked again when the deferral ends";
 }
 
 TEST_F(LinkedUnits, TellsUnitsInsideDifferentFilesApart)
@@ -361,7 +361,7 @@ TEST_F(LinkedUnits, TellsUnitsInsideDifferentFilesApart)
 
 TEST_F(LinkedUnits, GrowsNoPoolForCallsThatAreTooDeep)
 {
-    Gexon* const unit = Unit("values.kq", kGlobalKQ);  // nobody can clone it: whoever tries says so
+    Gexon* const unit = Unit("values.kq", kGlobalKQ);  // the unit can't be cloned: any attempt is reported
     ClonePool pool(unit);
     std::vector<DSHeader> spaces(15003);
     std::vector<QElement> calls(spaces.size());
@@ -372,8 +372,8 @@ TEST_F(LinkedUnits, GrowsNoPoolForCallsThatAreTooDeep)
     EContext runner;
     ThThreadSetUserData(ThThreadGetCurrent(), &runner, kEContextTag);
     m_lines.Take();
-    CountUnits(15000);  // each of them would have one
-    runner.running = &calls[0];  // 15002 callers
+    CountUnits(15000);  // each of these units would have a clone
+    runner.running = &calls[0];  // 15002 callers in all
     EXPECT_EQ(pool.GetElt(), nullptr);
     EXPECT_EQ(m_lines.Take().size(), 0u);
     runner.running = &calls[1];

@@ -4,7 +4,7 @@
 
 namespace {
 
-// Where ".set" is the extension of amalgamations.
+// Amalgamations have the extension ".set" in these tests.
 class PieceNames : public UnitsTest {
 protected:
     PieceNames() { SetMeaningsOfFiles({{"JQSC", "set"}}); }

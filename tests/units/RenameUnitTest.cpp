@@ -5,7 +5,7 @@
 #include "units/KQFactory.h"
 
 namespace {
-// One unit with its link object, and who is told of new names.
+// A unit with its link object. Records the notices of new names.
 class TestUnits : public IKQLinkerCallbacks, public IJQClone {
 public:
     TestUnits()
@@ -54,7 +54,7 @@ TEST_F(LinkGraphTest, AUnitStaysInItsLibraryUnderItsNewName)
     EXPECT_EQ(caller->GetRefee(), units.object);
     EXPECT_EQ(units.renamed, std::vector<Gexon*>{unit.get()});
 
-    ChangeKQName(unit.get(), Ident("Lib.lib:New.kq", "/d/New.kq"), 0, 0);  // only moved: clones keep their names
+    ChangeKQName(unit.get(), Ident("Lib.lib:New.kq", "/d/New.kq"), 0, 0);  // the file was only moved, so clones keep their names
     EXPECT_EQ(units.renamed.size(), 1u);
     EXPECT_EQ(units.object->RemoveNoRecurse(), kNoErr);
     units.object = nullptr;

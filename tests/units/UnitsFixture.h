@@ -1,4 +1,4 @@
-// What program units stand on, and short ways to make them.
+// The services that program units need, and short ways to make units.
 #pragma once
 #include "files/paths/PathFunctions.h"
 #include "linker/graph/LinkTable.h"
@@ -9,7 +9,7 @@
 
 class UnitsTest : public testing::Test {
 protected:
-    UnitsTest() { EXPECT_EQ(PathRef::Init(), kNoErr); }  // for good: identities keep paths
+    UnitsTest() { EXPECT_EQ(PathRef::Init(), kNoErr); }  // stays initialised, as identities keep paths
 
     static LinkIdentity Named(std::initializer_list<const char*> parts, const char* path = nullptr)
     {

@@ -1,15 +1,15 @@
-// What the modules that stand in for outside ones offer to tests.
+// Gives tests access to the modules that stand in for outside ones.
 #pragma once
 #include "external/ExtCode.h"
 #include "external/Installed.h"
 #include "support/SettingsServices.h"
 
-// Modules lie in a folder that settings name. A base class before all others.
+// The settings name the folder of the modules. Must be the first base class of a test.
 struct WithSettings {
     SettingsServices services;
 };
 
-// The engine has loaded the module.
+// Calls a routine of the module. The engine must have loaded the module already.
 template <class... Args> void TellModule(const char* module, const char* routine, Args... args)
 {
     ExtLib_t* library = nullptr;

@@ -1,4 +1,4 @@
-// What other modules ask about shared variables.
+// What other modules can ask the engine about shared variables.
 #include "variables/VariableExports.h"
 #include "core/memory/MemoryManager.h"
 #include "support/DebugLines.h"
@@ -12,7 +12,7 @@ using namespace fq::variable;
 namespace {
 
 struct AddressCase {
-    const char *from, *scheme, *to;  // no scheme: the other way
+    const char *from, *scheme, *to;  // without a scheme, the address is converted the other way
     uint32_t code;
 };
 class VariableAddresses : public testing::TestWithParam<AddressCase> {};
@@ -55,7 +55,7 @@ TEST(VariableExports, SayHowATypeTravels)
     EXPECT_EQ(points, 0u);
 }
 
-// -- The module that takes variables from other machines
+// -- Calls to the module that takes variables from other machines
 
 std::string gDeployment;
 int32_t gDeploymentAnswer = 0;

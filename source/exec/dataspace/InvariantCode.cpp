@@ -47,8 +47,11 @@ StartingRun* StartingRun::Find(const DataSpace* dataSpace)
 DataSpace* StartingRun::Stop()
 {
     m_wasStopped = true;
+    int32_t stopped = 0;
+    for (const StartingRun* run = s_latest; run; run = run->m_outer)
+        stopped += run->m_wasStopped && run->m_awaited == m_awaited;
     const std::lock_guard guard(gLock);
-    return m_awaited && std::ranges::count(gRunning, m_awaited, &InvariantRun::dataSpace) == 1 ? m_awaited : nullptr;
+    return m_awaited && std::ranges::count(gRunning, m_awaited, &InvariantRun::dataSpace) == stopped ? m_awaited : nullptr;
 }
 
 static bool HasInvariantCodeToRun(const DSHeader* header)

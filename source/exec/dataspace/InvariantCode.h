@@ -25,7 +25,7 @@ public:
     StartingRun& operator=(const StartingRun&) = delete;
 
     static StartingRun* Find(const DataSpace* dataSpace);  // null if no run of the calling thread gets ready in the data space
-    // Keeps the run from beginning. Returns the data space whose code has to be reset as well; null if others also wait for the code.
+    // Keeps the run from beginning. Returns the data space whose code has to be reset as well; null if runs that go on also need it.
     DataSpace* Stop();
     bool WasStopped() const { return m_wasStopped; }
     // Whether the present reservation is for a run that was stopped: then no more code has to run for it.

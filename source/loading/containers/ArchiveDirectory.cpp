@@ -105,7 +105,9 @@ const ADEntry* ArchiveIndex::Find(int32_t refnum, ConstPStr name)
     if (RGet(refnum, kArchiveDirectory, 0, &current))
         return nullptr;
     const auto nameAt = [=](uint32_t place) { return NameAt(current, place); };
-    if (current != m_directory) {
+    // Entries are only ever added, so their number tells whether there are others.
+    const auto isSorted = [&] { return int32_t(m_entries.size()) == reinterpret_cast<const ArchiveHeader*>(*current)->count; };
+    if (current != m_directory || !isSorted()) {
         ArchiveDirectory directory;
         if (directory.Read(refnum))
             return nullptr;

@@ -57,8 +57,7 @@ QuadChar ADEntryType(const ADEntry& entry);  // the entry's type; an old library
 ADEntry* GetADEntryForName(int32_t refnum, ConstPStr name);
 ADEntry* GetADEntryForID(int32_t refnum, int32_t id);
 
-// Finds many entries of an archive that doesn't change meanwhile: from the second search on, without reading the whole directory. Throws
-// std::bad_alloc.
+// Finds many entries of an archive: from the second search on, without reading the whole directory. Throws std::bad_alloc.
 class ArchiveIndex {
 public:
     const ADEntry* Find(int32_t refnum, ConstPStr name);  // like GetADEntryForName; refnum: always the same

@@ -14,7 +14,6 @@
 #include "units/graph/DSLinkObj.h"
 #include "units/graph/KQToKQLinkRef.h"
 #include "units/KQDataSpace.h"
-#include "units/KQHealth.h"
 #include "units/KQReservation.h"
 #include "units/NewUnits.h"
 #include <memory>
@@ -79,7 +78,7 @@ static MgErr FindOrMakeProxy(Gexon* callee, Gexon** unit)
 
 static MgErr MakeClient(Gexon* callee, Gexon** unit, DataSpace** dataSpace)
 {
-    if (callee->m_instrState & kKQNotReady || LacksCode(callee)) {
+    if (callee->m_instrState & kKQNotReady) {
         DBG_REPORT(kDPrintf, "PxCallerNew: subKQ (" << callee << ") needs to be recompiled!!");
         return kKQBadErr;
     }

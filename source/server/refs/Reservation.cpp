@@ -17,6 +17,7 @@
 #include "units/graph/DSLinkObj.h"
 #include "units/graph/KQLinkObj.h"
 #include "units/KQDisposal.h"
+#include "units/KQHealth.h"
 #include "units/KQReservation.h"
 
 // True if a development host has the unit open. Then the host decides when the unit closes.
@@ -49,7 +50,7 @@ static MgErr CheckReservation(const KQRef* ref)
         return kWrongStateErr;
     if (!(ref->refFlags & kKQRefTrusted) && ref->kqroFlags & (kKqroAccessDenied | kKqroNeedsFriends))
         return ref->kqroFlags & kKqroAccessDenied ? kLibraryAccessErr : kNeedsFriendsErr;
-    if (state == kKQBad)
+    if (state == kKQBad || LacksCode(unit))
         return kKQBadErr;
     const bool isBusy = state == kKQActive && !unit->IsReentrant();
     return isBusy || !HasCallRecord(unit) ? kWrongStateErr : kNoErr;

@@ -284,11 +284,13 @@ static bool HasPossessiveGroup(std::string_view pattern)
 }
 
 // Returns the options that switch off optimizations where they have wrong results. With possessive groups the library assumes wrongly that
-// ".*" is only worth trying where a line begins, as for "(.*?a?)++b" in "cb", or what follows an item, as for "[ab]?(A)?+a" in "a".
+// ".*" is only worth trying where a line begins, as for "(.*?a?)++b" in "cb", or what follows an item, as for "[ab]?(A)?+a" in "a". It also
+// assumes that "." matches none of the line ends that "\R" matches, so it doesn't find ".*\R" in "a\r".
 static uint32_t OptionsForSafety(std::string_view pattern)
 {
     const uint32_t ofGroups = HasPossessiveGroup(pattern) ? PCRE2_NO_DOTSTAR_ANCHOR | PCRE2_NO_AUTO_POSSESS : 0;
-    return ofGroups | (HidesStarts(pattern) ? PCRE2_NO_START_OPTIMIZE : 0);
+    const uint32_t ofLineEnds = pattern.find("\\R") == pattern.npos ? 0 : PCRE2_NO_AUTO_POSSESS;
+    return ofGroups | ofLineEnds | (HidesStarts(pattern) ? PCRE2_NO_START_OPTIMIZE : 0);
 }
 
 MgErr RegExpression::Compile(std::string_view pattern, bool caseInsensitive, bool multiline)
@@ -298,6 +300,12 @@ MgErr RegExpression::Compile(std::string_view pattern, bool caseInsensitive, boo
     m_pattern = used;
     m_options = PCRE2_USE_OFFSET_LIMIT | OptionsForSafety(used) | (caseInsensitive ? PCRE2_CASELESS : 0) | (multiline ? PCRE2_MULTILINE : 0);
     m_code = CompileWith(0, &code);
+    if (m_code && used.find("){0}") != used.npos && !used.starts_with("(*")) {
+        // The library believes that "^" counts in a group that is left out, as in "(a|^b){0}c". An empty look-ahead in front prevents that.
+        m_pattern.insert(0, "(?=)");
+        m_options |= PCRE2_NO_START_OPTIMIZE;
+        m_code = CompileWith(0, &code);
+    }
     if (!m_code)
         return CompileError(code);
     m_isAnchored = AllOptions() & PCRE2_ANCHORED;

@@ -27,8 +27,8 @@ MgErr ClonePool::Expand(int32_t count)
             OrThrow(clone ? kNoErr : kMemErr);
             DataSpace* const dataSpace = clone->m_execution.dataBlock;
             dataSpace->Header()->clonePool = this;
-            m_clones.push_back(dataSpace);  // first, because the pool may grow again while the clone is being reserved
             m_unit->m_execution.ShareSystemWith(dataSpace->Header());
+            m_clones.push_back(dataSpace);  // first: the pool may grow again while this clone gets ready, and would give its number to another
             if (m_unit->m_execution.dataBlock->Header()->reservationCount)
                 Component<IKQReservation>::Get().ReserveUnreserveDSNewPooledClone(dataSpace, true);
             OrThrow(AddElt(dataSpace) ? kNoErr : kMemErr);

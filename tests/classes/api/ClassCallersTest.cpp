@@ -1,4 +1,4 @@
-// Units that call methods of classes, and what they were compiled for.
+// Units that call methods of classes, and the versions and terminals that they were compiled for.
 #include "classes/api/ClassMembersTesting.h"
 #include "classes/objects/ClassesForUnits.h"
 #include "support/FailingMemory.h"
@@ -44,7 +44,7 @@ TEST_F(ClassCallers, LearnHowTheMethodIs)
     EXPECT_NE(cache.linkState, UDClassAPILinkCache::kLinkIsInternal);
     EXPECT_TRUE(cache.mayAccess);
     EXPECT_EQ(cache.functionType, draw->GetCPTM());
-    EXPECT_FALSE(WasMarked(caller)) << "it was compiled for nothing else";
+    EXPECT_FALSE(WasMarked(caller)) << "the caller was marked for recompiling although the method fits";
     EXPECT_EQ(Refer(Caller("A.jqclass:other.kq"), a)->Cache().linkState, UDClassAPILinkCache::kLinkIsInternal);
 }
 
@@ -70,7 +70,7 @@ TEST_F(ClassCallers, AreMarkedWhenItIsAnotherOne)
         Refer(caller, a, cache);
         EXPECT_EQ(WasMarked(caller), c.isMarked) << c.name;
         RecheckKQBaseRefs(caller, true);
-        EXPECT_EQ(bool(caller->m_persistFlags1 & kKQBadSubKQLink), c.name == std::string("type.kq")) << c.name << " must not run";
+        EXPECT_EQ(bool(caller->m_persistFlags1 & kKQBadSubKQLink), c.name == std::string("type.kq")) << c.name << ": only type.kq may make its caller bad";
     }
 }
 
@@ -125,7 +125,7 @@ TEST_F(ClassCallers, OfWhatIsntThereStayWithoutIt)
     EXPECT_FALSE(LoadAPILinkObj(nullptr, Ident("draw.kq"), &load));
 }
 
-// References to data of a class that keeps them to itself.
+// References to a class's private data: only members of the class may have them if it says so.
 TEST_F(ClassCallers, OfDataMayHaveToBeMembers)
 {
     struct {
@@ -151,7 +151,7 @@ TEST_F(ClassCallers, OfDataMayHaveToBeMembers)
     }
 }
 
-// A parent that came with its child stays when the child goes again for want of memory, as the caller needs it.
+// Loading a child loads its parent. If the child is unloaded for lack of memory, the parent must stay loaded: a caller needs it.
 class KeptParents : public ClassMembersTest {
 protected:
     KeptParents()
@@ -174,7 +174,7 @@ protected:
         (void)LoadLibraryForRef(&err, library, &load);
         return err;
     }
-    // One allocation fails after so many, and then each so many: 0 means none. False: it had enough.
+    // The allocation number `after` fails, then each `thenEach`-th (0: no more). Returns false if no allocation failed.
     bool OpenChildWithoutMemory(int32_t after, int32_t thenEach)
     {
         static thread_local int32_t left = -1, each = 0;
@@ -192,13 +192,13 @@ protected:
         left = -1;
         return hasFailed;
     }
-    bool ExpectWholeParent(int32_t after)  // false: it has gone
+    bool ExpectWholeParent(int32_t after)  // returns false if the parent is no longer loaded
     {
         const UDClassLibrary* const parent = FindClassLibraryLinkObj(Ident("A.jqclass"));
         if (!parent)
             return false;
         EXPECT_TRUE(parent->GetClass()) << after;
-        EXPECT_TRUE(m_caller->m_persistFlags1 & kKQBadSubKQLink) << "the method has other terminals, after " << after;
+        EXPECT_TRUE(m_caller->m_persistFlags1 & kKQBadSubKQLink) << "the method has other terminals, but the caller isn't bad, with no memory after " << after;
         return true;
     }
     void CloseClasses()
@@ -223,7 +223,7 @@ TEST_F(KeptParents, AreWholeAfterALoadWithoutMemory)
     EXPECT_GT(kept, 0);
 }
 
-// What was tried again at once lacked memory, too.
+// The engine retries a failed load at once; here the retry lacks memory, too.
 TEST_F(KeptParents, AreWholeOnceThereIsMemoryAndSomethingIsOpened)
 {
     int32_t kept = 0;

@@ -1,9 +1,9 @@
-// Which unit a class has for a method: its own, or that of the nearest class above.
+// Which unit a class uses for a method: its own, or that of the nearest ancestor.
 #include "classes/api/ClassMembersTesting.h"
 
 namespace {
 
-// A has the method, B overrides it, C is B's child and D is A's.
+// A has the method and B overrides it. C is a child of B, and D a child of A.
 class ClassFamily : public ClassMembersTest {
 protected:
     ClassFamily()
@@ -31,7 +31,7 @@ TEST_F(ClassFamily, EntryPointsFormATree)
     EXPECT_EQ(API(c)->GetParentAPI(), API(b));
     EXPECT_EQ(API(d)->GetParentAPI(), API(a));
     EXPECT_EQ(GetEldestAPI(API(c)), API(a));
-    EXPECT_FALSE(API(a, kAPIMethod, "help.kq")) << "nobody dispatches it";
+    EXPECT_FALSE(API(a, kAPIMethod, "help.kq")) << "a unit that isn't called by dispatch has an entry point";
     ASSERT_TRUE(API(a, kAPIPrivateData, ""));
     EXPECT_EQ(API(b, kAPIPrivateData, "")->GetParentAPI(), nullptr);
 }
@@ -84,15 +84,15 @@ TEST_F(ClassFamily, NewNamesReachThoseWhoInherit)
         EXPECT_EQ(API(library, kAPIMethod, "paint.kq")->GetKQ(), ofA);
     }
     ASSERT_TRUE(API(b));
-    EXPECT_EQ(API(b)->GetKQ(), ofB) << "it has a method of its own now";
+    EXPECT_EQ(API(b)->GetKQ(), ofB) << "the child class must use its own method";
     EXPECT_EQ(API(b)->GetParentAPI(), nullptr);
 }
 
 TEST_F(ClassFamily, NewNamesAreNotForThoseWhoOverride)
 {
     const LinkIdentity paint = a->APIs().MakeClassAPIIdentity(kAPIMethod, "paint.kq");
-    EXPECT_EQ(API(a)->UpdateName(paint, LinkObj::kRefsFollowFlagged), kNoErr) << "while no unit is in memory";
-    EXPECT_TRUE(API(b) && API(c)) << "they have a method of their own";
+    EXPECT_EQ(API(a)->UpdateName(paint, LinkObj::kRefsFollowFlagged), kNoErr) << "renaming failed while no unit is in memory";
+    EXPECT_TRUE(API(b) && API(c)) << "child classes that have their own method must keep its name";
     EXPECT_FALSE(API(d));
     EXPECT_TRUE(API(d, kAPIMethod, "paint.kq"));
 }

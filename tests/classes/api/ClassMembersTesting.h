@@ -17,7 +17,7 @@ inline TDR MethodPane(const TDR& terminal, uint32_t flags)
 
 class ClassMembersTest : public ClassTest {
 protected:
-    // "A: +draw.kq help.kq": members, of which a plus says that calls of them are dispatched.
+    // Writes the file of a class. `{"draw.kq", true}` is a member whose calls are dispatched.
     void Write(const std::string& name, const std::string& parent, std::vector<ClassMember> members)
     {
         ClassFile file(name);
@@ -25,7 +25,7 @@ protected:
         file.members = std::move(members);
         file.Write();
     }
-    // The unit of that name, as if it had been loaded. In a class it is a member.
+    // Makes the unit of that name as if it had been loaded. A name with a class, such as "A.jqclass:draw.kq", makes a member of it.
     Gexon* Unit(const std::string& name, bool isDispatched = false, const TDR& terminal = GetiL())
     {
         const LinkIdentity identity = Ident(name, "/c/" + Ident(name).FileName());

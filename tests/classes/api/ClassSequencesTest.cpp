@@ -1,5 +1,5 @@
-// Classes that change while units use them, in random order: their data, their parents, which of them has a method, and for which
-// terminals. The model knows what each user was compiled for, and who may run.
+// Classes that change in random order while units use them: their data, their parents, which class has a method, and the method's
+// terminals. The model knows what each calling unit was compiled for, and which units may run.
 #include "classes/api/ClassMembersTesting.h"
 #include "support/Disturbance.h"
 #include "units/graph/BadRefs.h"
@@ -10,16 +10,16 @@ namespace {
 
 constexpr char kParent[] = "A.jqclass", kChild[] = "B.jqclass";
 
-// What a class's file says. Whoever changes the data of a class gives it another version.
+// What a class's file says. A change of the class's data gives the class another version.
 struct ClassOnDisk {
     uint32_t version = 1;
     bool hasMethod = true, isPublic = true, inherits = false;
 };
-// One that calls the method passes what stands on its terminals; one that uses the data knows where they lie.
+// A unit that uses a class. It depends on the terminals of the method that it calls, or on the layout of the data that it uses.
 struct User {
     std::string cls;
     bool callsMethod;
-    uint32_t compiledFor;  // terminals, or a version
+    uint32_t compiledFor;  // terminals, or a version of the class
 };
 
 class ClassSequences : public ClassMembersTest {
@@ -31,7 +31,7 @@ protected:
     }
     static std::string MethodOf(const std::string& cls) { return cls + ":draw.kq"; }
 
-    // Somebody has it open. What nobody holds goes with a class that can't be loaded for want of memory.
+    // Keeps the object in memory, as a client does that has it open. Other objects are unloaded with a class that lacks memory to load.
     static void Hold(LinkObj* object) { object->AdjustPurgeability(false); }
 
     // -- Classes
@@ -40,7 +40,7 @@ protected:
     {
         const std::string name = sequence.OneIn(2) ? kParent : kChild;
         const ClassOnDisk cls{1 + sequence.Below(2), sequence.Below(3) > 0, sequence.Below(4) > 0, name == kChild && sequence.Below(3) > 0};
-        sequence.Note(name + " becomes version " + std::to_string(cls.version) + (cls.hasMethod ? cls.isPublic ? ", with the method" : ", with the method for itself" : "") +
+        sequence.Note(name + " becomes version " + std::to_string(cls.version) + (cls.hasMethod ? cls.isPublic ? ", with the method" : ", with the private method" : "") +
                       (cls.inherits ? ", below A" : ""));
         Put(name, cls);
     }
@@ -70,10 +70,10 @@ protected:
         for (const char* const cls : {kParent, kChild})
             if (UDClassLibrary* const library = FindClassLibraryLinkObj(Ident(cls)); library && m_classes.try_emplace(cls, m_disk[cls]).second)
                 Hold(library);
-        if (isThere && m_disk[name].inherits && !m_classes.contains(kParent))  // its file couldn't be read
+        if (isThere && m_disk[name].inherits && !m_classes.contains(kParent))  // the parent's file couldn't be read
             CloseClass(sequence, name);
     }
-    // A parent stays as long as its child.
+    // A parent stays loaded as long as its child.
     void CloseClass(Sequence& sequence, const std::string& name)
     {
         if (name == kParent && m_classes.contains(kChild) && m_classes[kChild].inherits)
@@ -84,7 +84,7 @@ protected:
         m_classes.erase(name);
     }
 
-    // -- Their methods
+    // -- Methods of the classes
 
     void ComeOrGo(Sequence& sequence, const std::string& cls)
     {
@@ -102,7 +102,7 @@ protected:
         m_methods[cls] = terminals;
     }
 
-    // -- Who uses them
+    // -- Units that use the classes
 
     void UseOrNot(Sequence& sequence, const std::string& name)
     {
@@ -117,7 +117,7 @@ protected:
         UDClassAPILinkCache cache;
         if (user.callsMethod)
             cache.functionType = MethodPane(Terminal(user.compiledFor), kTerminalDynamicDispatch);
-        else if (user.compiledFor)  // else nobody knows
+        else if (user.compiledFor)  // 0: the unit doesn't know the version
             cache.version = {uint16_t(user.compiledFor), 0, 0, 0};
         Gexon* const unit = m_units[name] = Unit(name);
         Hold(unit->m_linkObj);
@@ -141,9 +141,9 @@ protected:
         }
     }
 
-    // -- Who may run
+    // -- Which units may run
 
-    // The class whose unit a call of the method runs.
+    // Returns the class whose unit runs when the method is called.
     std::optional<std::string> HasMethod(const std::string& name) const
     {
         const auto cls = m_classes.find(name);
@@ -154,7 +154,7 @@ protected:
         const auto parent = m_classes.find(kParent);
         return cls->second.inherits && parent->second.hasMethod ? std::optional<std::string>(kParent) : std::nullopt;
     }
-    // Nothing: as long as the method's unit isn't there, nobody can tell.
+    // Returns nothing while the method's unit isn't loaded: the engine can't tell then.
     std::optional<bool> MayRun(const User& user) const
     {
         if (!user.callsMethod)
@@ -176,8 +176,8 @@ protected:
         EXPECT_EQ(seen, expected) << testing::PrintToString(m_lines.Take());
     }
 
-    std::map<std::string, ClassOnDisk> m_disk, m_classes;  // as they were loaded
-    std::map<std::string, uint32_t> m_methods;             // that are in memory
+    std::map<std::string, ClassOnDisk> m_disk, m_classes;  // as they were when they were loaded
+    std::map<std::string, uint32_t> m_methods;             // methods whose units are in memory
     std::map<std::string, User> m_users;
     std::map<std::string, Gexon*> m_units;
 };

@@ -1,4 +1,4 @@
-// References of units to methods of classes, damaged in the units' files: refused, or references that lead nowhere.
+// Units' files with damaged references to methods of classes: the engine refuses them, or makes references that lead nowhere.
 #include "classes/api/ClassMembersTesting.h"
 #include "types/core/saved/TMTypeList.h"
 #include <random>
@@ -39,7 +39,7 @@ TEST_F(ClassMembersTest, DamagedCallersAreRefusedOrLeadNowhere)
         }
         for (LinkRefIterator refs(caller->m_linkObj->GetRefs(), KQToUDClassAPILinkRef::kType); refs.More(); refs.Next())
             found += refs.Current()->GetRefee() != nullptr;
-        if (!round) {  // the same once more
+        if (!round) {  // the first round is repeated with the same data
             MemInputBuf input(text.data(), text.size());
             JQDataOptions options(&types, nullptr, gJQAPIVersion, false, false);
             JQDataReader reader(&options, &input, GetNonSwappingEndianizer(), 0);

@@ -1,4 +1,4 @@
-// What a class's file says of its members and properties.
+// What a class's file says about its members and properties.
 #include "classes/api/ClassMembersTesting.h"
 #include "classes/api/PropertyDefItem.h"
 #include "loading/LoadProgress.h"
@@ -8,7 +8,7 @@ namespace {
 
 std::string Attribute(const char* key, const char* type, const std::string& value) { return ClassFile::Property(std::string("FQ.ClassItem.") + key, type, value); }
 
-// Twelve terminals: errors, the object in and out, and a value one way.
+// A pane of twelve terminals: error clusters, the object in and out, and a value that is read or written.
 TDR AccessorPane(bool reads, bool isDispatched)
 {
     const TDR object = GetUDClassInstTD(), error = GetErrorIOCTD();
@@ -51,13 +51,13 @@ TEST_F(MemberItems, RememberTheirUnit)
     EXPECT_EQ(facts.persistFlags1.GetBits(), 131104u);
     EXPECT_EQ(facts.state, kKQDebugCapable);
     EXPECT_EQ(facts.prefExecSystem, 3);
-    EXPECT_EQ(facts.priority, 2) << "16 bits";
-    EXPECT_EQ(member->SavedMethodScope(), LibraryItem::kPrivate) << "8 bits";
+    EXPECT_EQ(facts.priority, 2) << "the priority must be read from 16 bits";
+    EXPECT_EQ(member->SavedMethodScope(), LibraryItem::kPrivate) << "the scope must be read from 8 bits";
     EXPECT_TRUE(member->MustOverride());
     EXPECT_FALSE(member->MustCallParent());
 }
 
-// A unit that is as the library remembers it stays as it is, others have to be compiled again.
+// A member whose terminals are as the library remembers them stays as it is. Other members have to be compiled again.
 TEST_F(MemberItems, CompareTheirUnit)
 {
     const std::string pane = Attribute("ConnectorPane", "Bin", ClassFile::Binary(ClassFile::PaneBytes(MethodPane(GetiL(), kTerminalDynamicDispatch))));
@@ -125,7 +125,7 @@ TEST_F(Properties, KnowWhoReadsAndWritesThem)
     EXPECT_FALSE(API(library, kAPIMethod, "set.kq"));
 
     EXPECT_EQ(Member(library, "get.kq")->Delete(false), kNoErr);
-    EXPECT_EQ(speed->GetReadAccessor(), Member(library, "get2.kq")) << "the next one takes its place";
+    EXPECT_EQ(speed->GetReadAccessor(), Member(library, "get2.kq")) << "the next accessor must replace the one that was deleted";
 
     PropertyDefItem* const size = library->PropertyDefs()[1];
     EXPECT_TRUE(size->IsDeprecated());
@@ -134,15 +134,15 @@ TEST_F(Properties, KnowWhoReadsAndWritesThem)
     EXPECT_EQ(size->ShortName(), "Length");
     EXPECT_EQ(size->SetLongName("Speed"), kArgErr);
     speed->Rename("Whole size");
-    EXPECT_EQ(speed->LongName(), "Speed") << "another one has that name";
+    EXPECT_EQ(speed->LongName(), "Speed") << "a name that another property has was accepted";
     EXPECT_EQ(size->Delete(false), kNoErr);
     EXPECT_EQ(library->PropertyDefs().size(), 1u);
     library->HasDodgedRemoval();
     EXPECT_EQ(speed->Delete(false), kNoErr);
-    EXPECT_TRUE(library->PropertyDefs().empty()) << "it has gone then, too";
+    EXPECT_TRUE(library->PropertyDefs().empty()) << "the property must end with its last accessor";
 }
 
-// The unit of an accessor is what all its entry points have.
+// An accessor has several entry points in its class. All of them lead to its one unit.
 TEST_F(Properties, AreReadByTheirUnits)
 {
     UDClassLibrary* const library = LoadWith(Speed(Accessor("get.kq", true, true)));
@@ -174,7 +174,7 @@ TEST_F(ClassMembersTest, NeedTheirPrivateData)
     EXPECT_EQ(static_cast<ControlKQ*>(whole->GetPrivDataCtlUnit())->GetOwningClass(), whole);
 }
 
-// Members that are still being loaded would miss it.
+// A class is made only when all its members are loaded: members still being loaded would miss it.
 TEST_F(ClassMembersTest, AreClassesWhenTheLastMemberHasCome)
 {
     Write("A.jqclass", "", {});

@@ -1,4 +1,4 @@
-// What a unit's file says of the classes' APIs that the unit calls.
+// What a unit's file says about the methods of classes that the unit calls.
 #include "classes/api/KQToUDClassAPILinkRef.h"
 #include "links/SavedRecord.h"
 #include "support/ClassFiles.h"
@@ -11,7 +11,7 @@ using Cache = UDClassAPILinkCache;
 struct SavedCase {
     const char* name;
     uint32_t version;
-    std::string bytes;  // behind the name, in 32-bit words as far as they are aligned
+    std::string bytes;  // what follows the name, in 32-bit words where it is aligned
     LibVersion library;
     bool mayAccess;
     int callParentNodes;
@@ -76,5 +76,5 @@ TEST_F(SavedClassRefType, IsThereInFull)
 
     for (const uint32_t size : {uint32_t(flat.size()) + 1, 0x80000000u, 0xFFFFFFFFu})
         EXPECT_EQ(Read(size, flat, &info), kCorruptErr) << size;
-    EXPECT_NE(Read(3, flat.substr(0, 3), &info), kNoErr) << "half a type";
+    EXPECT_NE(Read(3, flat.substr(0, 3), &info), kNoErr) << "half of a type was accepted";
 }

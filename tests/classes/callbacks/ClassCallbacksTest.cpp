@@ -1,4 +1,4 @@
-// What compiled and external code calls for values of classes.
+// The functions that compiled and external code calls for values of classes.
 #include "classes/ClassTesting.h"
 #include "classes/callbacks/ClassCallbacks.h"
 #include "classes/dispatch/DispatchTables.h"
@@ -72,7 +72,7 @@ TEST_F(ClassCallbacksTest, HaveThePathOfTheirClass)
         EXPECT_EQ(path.CopyToPath(&datum), kNoErr);
         EXPECT_EQ(JQClassPathFromInstance(&value, &datum), expected);
         const PathRef found(datum);
-        EXPECT_EQ(JQClassPathFromInstance(&value, &datum), expected ? expected : 1) << "only what is no path is replaced";
+        EXPECT_EQ(JQClassPathFromInstance(&value, &datum), expected ? expected : 1) << "a valid path was replaced";
         FDestroyPath(&datum);
         return std::string(found.ToString(PathRef::kStringUnix));
     };
@@ -98,7 +98,7 @@ TEST_F(ClassCallbacksTest, SayWhyThereIsNoMethod)
         const FailingAllocation noMemory(0);
         EXPECT_EQ((Guarded<&UDClassInstGetDispatchIndex, DispatchTable::kNoIndex>(&m_a, PStr("\31draws what others draw.kq"), &index)), DispatchTable::kNoIndex);
     }
-    EXPECT_EQ(index, DispatchTable::kNoIndex) << "or another method would be called";
+    EXPECT_EQ(index, DispatchTable::kNoIndex) << "after an error the index must be invalid, or another method would be called";
     DSHeader* header = reinterpret_cast<DSHeader*>(1);
     EXPECT_EQ(UDClassInstGetDispatchReservedDSH(&m_a, index, &header, 0, nullptr), 1394);
     EXPECT_EQ(header, nullptr);

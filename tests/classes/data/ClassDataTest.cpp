@@ -44,7 +44,7 @@ protected:
         m_a = m_b->GetParentClass();
     }
 
-    // A value with its own data, one number for each level from the top.
+    // Makes a value with its own data: one number for each level, beginning at the top.
     UDClassInstPtr Value(OMUDClass* cls, std::initializer_list<int32_t> speeds)
     {
         UDClassInstPtr value;
@@ -68,7 +68,7 @@ protected:
         });
     }
 
-    // Gives the reader's error, and the number behind the value.
+    // Returns the reader's error, and the number that follows the value.
     MgErr Read(const std::string& bytes, const TDR& type, UDClassInstPtr* value, int32_t* behind = nullptr, int32_t options = 0)
     {
         MemInputBuf buffer(bytes.data(), bytes.size());
@@ -82,7 +82,7 @@ protected:
     OMUDClass *m_a, *m_b, *m_c;
 };
 
-// A record as it is stored: the versions from the class up, the data from the top down.
+// Returns a record in its stored form: the versions beginning with the class, and the data beginning at the top.
 std::string Record(const std::string& cls, std::initializer_list<LibVersion> versions, std::initializer_list<std::string> levels)
 {
     return FlatBytes([&](JQDataWriter& writer) {
@@ -125,7 +125,7 @@ TEST_F(ClassDataTest, HasAllVersionsBeforeTheLevelsFromTheTop)
     value.Deflate(false);
 }
 
-// Whatever came of the value, the next one is read from its own place. Nothing stays of what the datum was before.
+// Whether a value can be read or not, the next one is read from its own place, and nothing remains of the datum's former value.
 TEST_F(ClassDataTest, IsReadInStep)
 {
     const std::string three = Record("C.jqclass", {kOne, kOne, kOne}, {I32(1), "", I32(3)});
@@ -150,12 +150,12 @@ TEST_F(ClassDataTest, IsReadInStep)
             ASSERT_TRUE(value) << c.name;
             EXPECT_EQ(value.GetClass()->GetIdentity().GetDelimitedName(), c.cls) << c.name;
             EXPECT_EQ(Speeds(value), c.speeds) << c.name;
-            EXPECT_FALSE(value.IsDefaultDefault()) << c.name;  // whose data compiled code would change
+            EXPECT_FALSE(value.IsDefaultDefault()) << c.name;  // the default is shared: compiled code that writes into it would change it for all
             value.Deflate(false);
         }
 }
 
-// A record needs no data for them, or for one level only. All together they would need 4 GB.
+// A record needs no bytes for default data, of the whole value or of one level. Together these values would need 4 GB.
 TEST_F(ClassDataTest, ManyLargeDefaultValuesCannotAskForMuchMemory)
 {
     ClassFile("Large.jqclass", TDR(TDRCluster(TDWCluster("data") << TDRBlock(TDWBlock(0x100000, "block"))))).Write();
@@ -191,11 +191,11 @@ TEST_F(ClassDataTest, InVariantsHaveNoDefaultDataBeforeTheyAreRead)
     JQDataReader reader(&buffer, gJQAPIVersion, m_context, GetNonSwappingEndianizer(), 0);
     JqVariant* read = nullptr;
     (void)reader.ReadData(GetJqVariantTD(), &read, 1);
-    EXPECT_EQ(reader.GetError(), kCorruptErr);  // the data are missing; not: no memory
+    EXPECT_EQ(reader.GetError(), kCorruptErr);  // the data are missing; it must not be kMemErr
     EXPECT_EQ(read, nullptr);
 }
 
-// Of a class that isn't there, whose data are kept as they stand.
+// The class isn't loaded, so its data are kept as bytes. A length beyond the end of the record must not allocate memory.
 TEST_F(ClassDataTest, OfStrangersMakesNoRoomForWhatIsMissing)
 {
     const std::string bytes = Record("Stranger.jqclass", {kOne}, {}) + I32(0x10000000) + I32(5);
@@ -225,7 +225,7 @@ TEST_F(ClassDataTest, ComesBackOrIsRefused)
                 damaged[random.Below(uint32_t(damaged.size()))] = char(random.OneIn(3) ? 0xFF : random.Below(256));
             damaged.resize(random.OneIn(4) ? random.Below(uint32_t(damaged.size())) : damaged.size());
             ExpectLittle("an object", damaged.size(), 0, [&] { (void)Read(damaged, m_a->GetInstanceType(), &back); });
-            EXPECT_TRUE(back);  // programs go on with it
+            EXPECT_TRUE(back);  // programs go on with the value, even after an error
         }
         back.Deflate(false);
         value.Deflate(false);
@@ -267,7 +267,7 @@ TEST_F(ClassDataTest, ThatDoesntFitLeavesADefaultValue)
         }
 }
 
-// Programs go on with what they asked for, whatever came of it.
+// After an error, programs go on with the value that they asked for: it has to be the class's default.
 TEST_F(ClassDataTest, IsTheDefaultInWhatCouldNotBeRead)
 {
     const TDR type = TDRCluster(TDWCluster("") << TDWString("name") << m_c->GetInstanceType() << TDWInt32("count"));
@@ -302,7 +302,7 @@ TEST_F(ClassDataTest, IsTheDefaultInFixedArraysThatCouldNotBeRead)
     }
 }
 
-// They take less room than those that have data.
+// A default value takes less room in a record than one with data, so an array may have many of them.
 TEST_F(ClassDataTest, ComesBackInLargeArraysOfDefaults)
 {
     constexpr int32_t kCount = 0x20001;
@@ -316,7 +316,7 @@ TEST_F(ClassDataTest, ComesBackInLargeArraysOfDefaults)
     EXPECT_EQ(read.Sizes()[0], kCount);
 }
 
-// Longer levels than there is room for at first, for either kind of machine.
+// Each level is longer than the room that the buffer has at first. Both byte orders are tried.
 TEST_F(ClassDataTest, IsReadAsItWasWritten)
 {
     ClassFile("Text.jqclass", TDR(TDRCluster(TDWCluster("data") << TDWInt32("count") << TDWString("text")))).Write();
@@ -344,7 +344,7 @@ TEST_F(ClassDataTest, IsReadAsItWasWritten)
     value.Deflate(false);
 }
 
-// The datum may have a value of the class that was called so before.
+// The datum may hold a value of another class that had the same name before.
 TEST_F(ClassDataTest, IsOfTheClassThatHasTheNameNow)
 {
     ClassFile("Own.jqclass", Speed()).Write();
@@ -364,7 +364,7 @@ TEST_F(ClassDataTest, IsOfTheClassThatHasTheNameNow)
     value.Deflate(false);
 }
 
-// Until its class is there, a value stays as it was stored.
+// A value stays as it was stored until its class is loaded.
 TEST_F(ClassDataTest, OfAMissingClassIsKept)
 {
     const std::string stored = Record("Gone.jqclass", {kTwo, kOne}, {"abc", ""});
@@ -382,7 +382,7 @@ TEST_F(ClassDataTest, OfAMissingClassIsKept)
     copy.Deflate(false);
 }
 
-// Peers may send any number of names.
+// Peers may send any number of class names.
 TEST_F(ClassDataTest, OfAMissingClassLeavesNothingBehind)
 {
     const TDR any = TDRUDClassInst::ConstructUltBaseClass();
@@ -407,7 +407,7 @@ TEST_F(ClassDataTest, OfAMissingClassLeavesNothingBehind)
     EXPECT_EQ(OMUDClassMgr::MMgr->ClassAt(known), nullptr);
 }
 
-// The last of several threads that let go of a class takes it away, and who still looks at it doesn't mind.
+// Several threads share the placeholder of a missing class. The last one that releases it deletes it, even while others look it up.
 TEST_F(ClassDataTest, OfAMissingClassLeavesNothingBehindWhenThreadsShareIt)
 {
     const TDR any = TDRUDClassInst::ConstructUltBaseClass();
@@ -456,7 +456,7 @@ TEST_F(ClassDataTest, IsDroppedWhereTheTypeOrTheReaderSaysSo)
 
 // -- Values of former versions
 
-// B has had a short number in second place, then a floating one.
+// In its former versions, B's second field was a short integer, then a floating-point number.
 class FormerClassData : public ClassDataTest {
 protected:
     FormerClassData()
@@ -504,12 +504,12 @@ TEST_F(FormerClassData, IsKnownToTheLibrary)
     EXPECT_EQ(Read(m_first, m_c->GetInstanceType(), &value), kNoErr);
     EXPECT_EQ(Speeds(value), (std::vector<int32_t>{1, 42, 3}));
     value.Deflate(false);
-    EXPECT_EQ(records(m_a, genealogy), 1u) << "it is that of another class";
+    EXPECT_EQ(records(m_a, genealogy), 1u) << "the history of another class was accepted";
     EXPECT_EQ(records(m_b, ""), 1u);
     EXPECT_EQ(records(m_b, "<String>\n<Name></Name>\n<Val>abc</Val>\n</String>\n"), 0u);
 }
 
-// It comes from a file.
+// Histories come from files, so they may be damaged.
 TEST_F(FormerClassData, OfDamagedHistoriesDoesNoHarm)
 {
     const std::string bytes = FlatBytes([&](JQDataWriter& writer) {
@@ -540,7 +540,7 @@ TEST_F(FormerClassData, OfDamagedHistoriesDoesNoHarm)
         }
 }
 
-// Each thread has values of its own; they share the classes and their histories, which nobody has made yet.
+// Each thread has its own values. The threads share the classes and their histories, which are made at the first use.
 TEST_F(FormerClassData, AnyThreadReadsAndWritesValues)
 {
     ASSERT_EQ(StoreClassGenealogy(m_b), kNoErr);
@@ -568,7 +568,7 @@ TEST_F(FormerClassData, AnyThreadReadsAndWritesValues)
     EXPECT_EQ(m_c->InflationCount(), values);
 }
 
-// Types remember their class. They must neither use one that is gone nor miss the one that comes after it.
+// Types remember their class. They must not use one that was unloaded, and have to find the one that is loaded after it.
 TEST_F(ClassDataTest, IsReadWhileItsClassIsUnloadedAndLoadedAgain)
 {
     const std::string stored = Record("C.jqclass", {kOne, kOne, kOne}, {I32(1), "", I32(3)});
@@ -607,7 +607,7 @@ TEST_F(ClassDataTest, IsReadWhileItsClassIsUnloadedAndLoadedAgain)
     EXPECT_EQ(wrong, 0);
 }
 
-// B was the child of two classes that are gone, and has A as its parent since.
+// B was the child of two classes that have been deleted. Now its parent is A.
 TEST_F(ClassDataTest, FollowsChangesOfTheAncestry)
 {
     MutationRecord first, now;
@@ -698,7 +698,7 @@ TEST_F(ClassXMLTest, SaysWhatIsWrong)
     }
 }
 
-// -- Whatever comes
+// -- Random and damaged records
 
 TEST_F(ClassXMLTest, DamagedValuesDoNoHarm)
 {

@@ -24,7 +24,7 @@ protected:
     UDClassInstPtr m_value;
 };
 
-// In this engine no level shows its data: what is left is the name.
+// This engine shows the data of no level, so a probe only gets the name of the class.
 TEST_F(ClassProbeTest, IsAClusterWithTheName)
 {
     const TDRCluster name(TDWCluster("probe") << TDWString("class"));
@@ -46,7 +46,7 @@ TEST_F(ClassProbeTest, IsAClusterWithTheName)
     TDW labelled = type.CloneOrCheckOut();
     ASSERT_EQ(labelled.SetName("pump"), kNoErr);
     UDClassInstPtr copy;
-    EXPECT_EQ(type.CopyDataConvert(labelled.CheckIn(), &m_value, &copy, kForProbe), kNoErr);  // a probe may show it as it is
+    EXPECT_EQ(type.CopyDataConvert(labelled.CheckIn(), &m_value, &copy, kForProbe), kNoErr);  // probes may also show the value in its own type
     EXPECT_EQ(copy.GetClass(), m_class);
     copy.Deflate(false);
     (void)m_lines.Take();
@@ -122,7 +122,7 @@ TEST_F(ClassProbeTest, IsPrintedByItsName)
         EXPECT_EQ(printer->ConvertToString(type, &value, &text, 100), kNoErr);
         return text;
     };
-    EXPECT_EQ(print(TDRUDClassInst::ConstructUltBaseClass(), m_value), "(Pump.jqclass)") << "the value says which class it is";
+    EXPECT_EQ(print(TDRUDClassInst::ConstructUltBaseClass(), m_value), "(Pump.jqclass)") << "the text must name the value's own class";
     EXPECT_EQ(print(m_class->GetInstanceType(), UDClassInstPtr()), "(Pump.jqclass)");
     uint8_t name[256];
     ASSERT_EQ(QualifiedNameToPStrHack(QualifiedName("Gone.jqclass"), name), kNoErr);

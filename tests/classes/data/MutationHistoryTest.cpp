@@ -127,7 +127,7 @@ TEST_F(MutateData, AnUnchangedLayoutTakesAllAndAStepBeyondTheFieldsIsRefused)
     EXPECT_EQ(record.MutateData(stored, &data, stored, made.GetData()), kCorruptErr);
 }
 
-// The histories of damaged files.
+// In a damaged file, the default data of a history may have another type than the class. They must not be used.
 TEST_F(MutateData, DefaultsOfAnotherTypeAreNotTaken)
 {
     const TDRCluster number(TDWCluster("data") << TDWInt32("speed") << TDWInt32("limit")), text(TDWCluster("data") << TDWInt32("speed") << TDWString("limit"));
@@ -219,7 +219,7 @@ TEST_F(MutationHistoryTest, CompiledCodeGetsAnArray)
     EXPECT_EQ(DataPtr(static_cast<UHandle*>(field(3)), cluster.GetEltTD(3)).NumElts(), 2);
     EXPECT_EQ(StdStringFromLStr(*static_cast<LStrHandle*>(field(4))), "Machine.jqclass");
     EXPECT_EQ(*static_cast<uint16_t*>(field(11)), 4);
-    // Again into the same array, which is shorter now
+    // flattens again into the same array, which becomes shorter
     EXPECT_EQ(HistoryOf({Version(0, {1, 0})}).ToFlattened(&array), kNoErr);
     EXPECT_EQ(records.NumElts(), 1);
     records.Deflate();

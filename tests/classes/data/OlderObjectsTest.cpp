@@ -55,7 +55,7 @@ TEST_F(ObjectsOfOlderClasses, KeepTheDefaultsOfTheirParent)
     UDClassInstPtr value;
     value.PointToDefaultDefault(cls);
     ASSERT_EQ(value.SeparateFromDefaultDefault(), kNoErr);
-    static_cast<int32_t*>(value.GetData())[1] = 5;  // digits
+    static_cast<int32_t*>(value.GetData())[1] = 5;  // the field "digits"
     std::string xml;
     XMLDataWriter(&xml).WriteData(cls->GetInstanceType(), &value);
     const std::string bytes = FlatBytes([&](JQDataWriter& writer) { writer.WriteData(cls->GetInstanceType(), &value, 1); });
@@ -72,7 +72,7 @@ TEST_F(ObjectsOfOlderClasses, KeepTheDefaultsOfTheirParent)
     MemInputBuf buffer(bytes.data(), bytes.size());
     JQDataReader reader(&buffer, gJQAPIVersion, m_context, GetNonSwappingEndianizer(), 0);
     (void)reader.ReadData(cls->GetInstanceType(), &value, 1);
-    EXPECT_EQ(data(), (std::vector<int32_t>{42, 100, 5})) << "binary";
+    EXPECT_EQ(data(), (std::vector<int32_t>{42, 100, 5})) << "wrong values from binary data";
     XMLDataReader(xml, m_context).ReadData(cls->GetInstanceType(), &value);
     EXPECT_EQ(data(), (std::vector<int32_t>{42, 100, 5})) << xml;
     value.Deflate(false);

@@ -1,4 +1,4 @@
-// Which unit runs for a method, and what is reserved for that.
+// Which class's unit runs for a method, and which units are reserved for such a call.
 #include "classes/api/ClassMembersTesting.h"
 #include "classes/callbacks/ClassCallbacks.h"
 #include "classes/objects/ClassesForUnits.h"
@@ -6,7 +6,7 @@
 
 namespace {
 
-// A has two methods; B overrides one; C inherits both; D overrides what B has and adds a method.
+// A has two methods. B overrides one of them, C inherits both, and D overrides the same one as B and adds a method.
 class DispatchTest : public ClassMembersTest {
 protected:
     DispatchTest()
@@ -23,7 +23,7 @@ protected:
     }
     void SetUp() override { ASSERT_EQ(m_classes.size(), 4u) << m_err << testing::PrintToString(m_lines.Take()); }
 
-    // As the unit that Unit makes.
+    // Describes a method with the terminals that Unit gives it.
     static ClassMember Method(const char* name)
     {
         const TDR pane = MethodPane(GetiL(), kTerminalDynamicDispatch);
@@ -36,7 +36,7 @@ protected:
         EXPECT_EQ(unit->m_linkObj->TestIfSelfChangedGoodBadState(), kNoErr);
         EXPECT_FALSE(unit->IsBad()) << name;
     }
-    // The units that run for a method, from A to D.
+    // Returns the letters of the classes, from A to D, whose units run for the method.
     std::string Targets(const std::string& method, OMUDClass* asked)
     {
         const int32_t index = asked->GetDispatchIndex(method);
@@ -47,7 +47,7 @@ protected:
         }
         return targets;
     }
-    // A unit that calls the method of A.
+    // Makes a unit that calls the method of A.
     Gexon* Caller(const std::string& name, const char* method = "draw.kq") { return LetCall(Unit(name), method); }
     Gexon* LetCall(Gexon* caller, const char* method)
     {
@@ -111,7 +111,7 @@ TEST_F(DispatchTest, WhatMayRunIsReserved)
     }
 }
 
-// A method that calls itself through its class: its run begins and ends as any unit's does.
+// A method that calls itself through its class must begin and end its run like any other unit.
 TEST_F(DispatchTest, RunningMethodsAreNotReservedForThemselves)
 {
     Gexon* const method = LetCall(m_classes[1]->GetDispatchTable().GetDispatchEntryUnit(m_classes[1]->GetDispatchIndex("draw.kq")), "draw.kq");
@@ -129,7 +129,7 @@ TEST_F(DispatchTest, RunningMethodsAreNotReservedForThemselves)
     }
 }
 
-// Its own run may end before those who call it.
+// A method's own run may end before the runs of its callers: they keep it reserved.
 TEST_F(DispatchTest, AMethodThatRunsIsReservedByItsCallers)
 {
     Gexon* const method = GetKQFromLinkObj(LinkObjFindByName(Ident("A.jqclass:draw.kq"), kKQLinkObjType));
@@ -145,7 +145,7 @@ TEST_F(DispatchTest, AMethodThatRunsIsReservedByItsCallers)
     EXPECT_EQ(method->m_execution.GetKQExecState(), kKQIdle);
 }
 
-// A class that comes while others of its family are in use joins them.
+// A class that is loaded while others of its family are reserved is reserved, too.
 TEST_F(DispatchTest, NewClassesJoinThoseInUse)
 {
     Gexon* const caller = Caller("main.kq");

@@ -1,4 +1,4 @@
-// What one class of a family does to the others: good and bad, and a class that gets another parent.
+// How classes of one family affect each other: when one of them is good or bad, or gets another parent.
 #include "classes/ClassTesting.h"
 #include "units/RenameUnit.h"
 
@@ -46,7 +46,7 @@ TEST_F(ClassFamilyTest, SharesWhatIsBad)
         EXPECT_EQ(b->TestIfSelfChangedGoodBadState(), kNoErr);
         EXPECT_EQ(badOnes(), "x!xx");
         EXPECT_EQ(a->RecalculateGoodBadState(), kNoErr);
-        EXPECT_EQ(badOnes(), "x!xx") << "looked at again, it is the same";
+        EXPECT_EQ(badOnes(), "x!xx") << "checking the classes again gave another result";
         b->ClearClassFlags(kClassForcedBad);
         EXPECT_EQ(b->TestIfSelfChangedGoodBadState(), kNoErr);
         EXPECT_EQ(badOnes(), "....");
@@ -60,7 +60,7 @@ TEST_F(ClassFamilyTest, TakesAnotherParent)
     Write("New.jqclass", "", 9);
     UDClassLibrary *const child = Load("B.jqclass"), *const other = Load("New.jqclass");
     ASSERT_TRUE(child && other);
-    const LibraryHold keepsOther(other);  // also while it has no children
+    const LibraryHold keepsOther(other);  // keeps it loaded while it has no children
     UDClassInstPtr value;
     value.PointToDefaultDefault(child->GetClass());
     ASSERT_EQ(value.SeparateFromDefaultDefault(), kNoErr);
@@ -83,7 +83,7 @@ TEST_F(ClassFamilyTest, TakesAnotherParent)
     (void)value.Deflate(true);
 }
 
-// Types find the class by both names, until another class takes the old one.
+// Types find a renamed class by its old and its new name, until another class takes the old one.
 TEST_F(ClassFamilyTest, LeavesItsOldName)
 {
     Write("A.jqclass", "", 1);
@@ -93,15 +93,15 @@ TEST_F(ClassFamilyTest, LeavesItsOldName)
     const auto find = [&](const char* name) {
         OMUDClass* cls = nullptr;
         EXPECT_EQ(AddOrGetClass(QualifiedName(name), m_context, &cls, kFindOrMakePlaceholder), kNoErr);
-        cls->Release();  // somebody else keeps it
+        cls->Release();  // others still hold the class
         return cls;
     };
     OMUDClass* const placeholder = find("New.jqclass");
     EXPECT_TRUE(placeholder->IsPlaceholder());
     placeholder->AddRef();
     ASSERT_EQ(renamed->UpdateName(Ident("New.jqclass", "/c/New.jqclass"), LinkObj::kRefsFollowFlagged), kNoErr);
-    ChangeKQName(renamed->GetPrivDataCtlUnit(), Ident("New.jqclass:A.ctl"), 0, 0);  // in files, units refer to their library, and follow
-    EXPECT_EQ(placeholder->GetReplacement(), renamed->GetClass()) << "data that waited for that name have their class";
+    ChangeKQName(renamed->GetPrivDataCtlUnit(), Ident("New.jqclass:A.ctl"), 0, 0);  // units from files follow their renamed library by themselves
+    EXPECT_EQ(placeholder->GetReplacement(), renamed->GetClass()) << "values that waited for the new name must get the renamed class";
     placeholder->Release();
     EXPECT_EQ(find("New.jqclass"), renamed->GetClass());
     EXPECT_EQ(find("A.jqclass"), renamed->GetClass());

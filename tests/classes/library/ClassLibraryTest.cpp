@@ -1,4 +1,4 @@
-// Class libraries out of their files, and the classes that are made of them.
+// Class libraries that are loaded from their files, and the classes that are made from them.
 #include "classes/ClassTesting.h"
 #include "components/IRTProtocol.h"
 #include <random>
@@ -13,7 +13,7 @@ const TDR& Speed()
 
 class ClassLibraryTest : public ClassTest {
 protected:
-    // Each is the parent of the next.
+    // Writes class files, each the parent of the next.
     void WriteFamily(std::initializer_list<const char*> names)
     {
         std::string parent;
@@ -47,10 +47,10 @@ TEST_F(ClassLibraryTest, BecomesAClass)
     ASSERT_TRUE(cls) << testing::PrintToString(m_lines.Take());
     EXPECT_FALSE(cls->IsPlaceholder());
     EXPECT_EQ(cls->GetParentClass(), UltimateBaseClass());
-    EXPECT_EQ(LoadClass("Pump.jqclass"), library) << "it is read once";
+    EXPECT_EQ(LoadClass("Pump.jqclass"), library) << "the class was read twice";
 }
 
-// Their own may be that of another form of the file.
+// Units that a host has sent get the host's signature: their own may be that of another form of the file.
 struct HostThatSends : IRTProtocol {
     bool GetDownloadedSignature(const LinkIdentity& identity, uint8_t signature[16]) override
     {
@@ -89,7 +89,7 @@ TEST_F(ClassLibraryTest, BringsItsAncestors)
     EXPECT_EQ(c->Dependencies().NumDependentClasses(), 2u);
     EXPECT_TRUE(c->InheritsFromLibrary(a) && c->InheritsFromLibrary(c));
     EXPECT_FALSE(a->InheritsFromLibrary(c));
-    EXPECT_TRUE(a->CloseOpCompare(c)) << "children close first";
+    EXPECT_TRUE(a->CloseOpCompare(c)) << "child classes must be closed before their parents";
     EXPECT_FALSE(c->CloseOpCompare(a));
 }
 
@@ -104,7 +104,7 @@ TEST_F(ClassLibraryTest, WithoutItsParentIsBad)
     EXPECT_EQ(child->Dependencies().NumDependentClasses(), ClassDependencies::kNoDependentCount);
 }
 
-// Nobody descends from himself, however the files are nested.
+// A class can't be its own ancestor, even if the files say so.
 TEST_F(ClassLibraryTest, RefusesCircles)
 {
     for (const int length : {1, 2, 3}) {
@@ -119,7 +119,7 @@ TEST_F(ClassLibraryTest, RefusesCircles)
     }
 }
 
-// A copy of the file is another class, with a history of its own.
+// A copy of the file under another name is another class. Its history begins with version 1.0.
 TEST_F(ClassLibraryTest, StartsAnewUnderAnotherName)
 {
     ClassFile file("Pump.jqclass", Speed());
@@ -156,12 +156,12 @@ TEST_F(ClassLibraryTest, LeavesNothingBehind)
             const AutoCloseOperation closing(AutoCloseOperation::kDirect);
             (void)child->RemoveRecurse();
         }
-        EXPECT_EQ(OMUDClassMgr::MMgr->ClassAt(1), nullptr) << "only the class that all others descend from stays";
+        EXPECT_EQ(OMUDClassMgr::MMgr->ClassAt(1), nullptr) << "only the base class of all others may remain";
         EXPECT_FALSE(LinkObjFindByName(Ident("A.jqclass"), UDClassLibrary::kType));
     }
 }
 
-// Whatever a file says, loading it ends, and the next class loads as ever.
+// Whatever a damaged file contains, loading it ends, and the next class still loads.
 TEST_F(ClassLibraryTest, SurvivesDamagedFiles)
 {
     WriteFamily({"A.jqclass", "B.jqclass"});

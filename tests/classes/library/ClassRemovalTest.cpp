@@ -1,4 +1,4 @@
-// Classes that leave memory while somebody still has values of them.
+// Classes that are unloaded while values of them are still in use.
 #include "classes/ClassTesting.h"
 #include "classes/objects/ClassTypeChecks.h"
 #include "types/kinds/refnums/TDUDClassInst.h"
@@ -19,7 +19,7 @@ protected:
     }
     static int32_t& Speed(const UDClassInstPtr& value) { return *static_cast<int32_t*>(value.GetData()); }
 
-    // Each has a value of the other in its data.
+    // Loads two classes, each with a value of the other in its data.
     void LoadCircle()
     {
         const auto of = [this](const char* name) {
@@ -63,10 +63,10 @@ TEST_F(ClassRemovalTest, SharesDefaultsUntilTheyAreWritten)
     EXPECT_FALSE(library->ShouldDodgeRemoval());
     const LinkObjWatcher watcher(library);
     EXPECT_GT(m_main.RunPosted(), 0);
-    EXPECT_FALSE(watcher.Get()) << "nobody needs it any more";
+    EXPECT_FALSE(watcher.Get()) << "the class is no longer used, but is still loaded";
 }
 
-// A value that no unit holds, as in a queue, stays as it is. The class comes back beside it.
+// A value outside of units, for example in a queue, stays unchanged when its class is unloaded. The class can be loaded again beside it.
 TEST_F(ClassRemovalTest, LeavesValuesUsable)
 {
     UDClassLibrary* const library = LoadClass("Pump.jqclass");
@@ -107,7 +107,7 @@ TEST_F(ClassRemovalTest, LetsGoOfClassesThatHoldEachOther)
     EXPECT_EQ(OMUDClassMgr::MMgr->ClassAt(1), nullptr);
 }
 
-// The other is asked whether it may go when the first has gone, and keeps nothing of it in memory then.
+// Once the first class is unloaded, the second may be unloaded, too, and keeps nothing of the first in memory.
 TEST_F(ClassRemovalTest, TakesOneOfACircle)
 {
     LoadCircle();
@@ -122,7 +122,7 @@ TEST_F(ClassRemovalTest, TakesOneOfACircle)
     EXPECT_EQ(OMUDClassMgr::MMgr->ClassAt(1), nullptr);
 }
 
-// Data that come before their class wait in a placeholder.
+// Data that are read before their class is loaded wait in a placeholder.
 TEST_F(ClassRemovalTest, ReadsDataWhenTheClassComes)
 {
     UDClassLibrary* library = LoadClass("Pump.jqclass");
@@ -139,7 +139,7 @@ TEST_F(ClassRemovalTest, ReadsDataWhenTheClassComes)
     UDClassInstPtr& value = *static_cast<UDClassInstPtr*>(waiting.Data());
     ASSERT_TRUE(value);
     EXPECT_TRUE(value.GetClass()->IsPlaceholder());
-    EXPECT_EQ(waiting.Digits(), digits) << "as it was stored";
+    EXPECT_EQ(waiting.Digits(), digits) << "the value must be kept as it was stored";
     library = LoadClass("Pump.jqclass");
     ASSERT_TRUE(library && library->GetClass()) << m_err << testing::PrintToString(m_lines.Take());
     EXPECT_FALSE(library->GetClass()->IsPlaceholder());

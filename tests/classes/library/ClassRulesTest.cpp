@@ -1,4 +1,4 @@
-// What breaks a class, and whom it breaks.
+// The rules that make a class bad if it breaks them, and which other classes become bad with it.
 #include "classes/ClassTesting.h"
 
 namespace {
@@ -48,7 +48,7 @@ TEST_F(ClassTest, LetsDescendantsUseWhatIsProtected)
     const LinkObj* const inside = c->GetPrivDataCtlUnit()->m_linkObj;
     EXPECT_EQ(a->CheckAccessScope(LibraryItem::kProtected, inside), kMayUse);
     EXPECT_EQ(a->CheckAccessScope(LibraryItem::kPrivate, inside), kDeniedPrivate);
-    EXPECT_NE(c->CheckAccessScope(LibraryItem::kProtected, a->GetPrivDataCtlUnit()->m_linkObj), kMayUse) << "ancestors are no members";
+    EXPECT_NE(c->CheckAccessScope(LibraryItem::kProtected, a->GetPrivDataCtlUnit()->m_linkObj), kMayUse) << "a parent class isn't a member, so it must have no access";
     EXPECT_EQ(a->CheckAccessScope(LibraryItem::kProtected, nullptr), kDeniedPrivate);
 }
 

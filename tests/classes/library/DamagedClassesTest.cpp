@@ -1,4 +1,4 @@
-// Class files whose contents are damaged, not only their text. Whatever they hold, loading them ends, and good ones load as ever.
+// Class files with damaged text and data. Whatever they contain, loading them ends, and sound classes still load afterwards.
 #include "classes/ClassTesting.h"
 #include "support/DamagedBytes.h"
 #include "types/flat/OldTypeForm.h"
@@ -8,10 +8,10 @@ namespace {
 
 class DamagedClassesTest : public ClassTest {
 protected:
-    DamagedClassesTest() { SetReadOldTDProc(DoReadOldTD); }  // a version may be wrong, too
+    DamagedClassesTest() { SetReadOldTDProc(DoReadOldTD); }  // damage may also turn the version into an old one
     ~DamagedClassesTest() override { SetReadOldTDProc(nullptr); }
 
-    // What is in memory.
+    // Returns the names of all objects in memory.
     static std::string Left()
     {
         std::string names;
@@ -19,7 +19,7 @@ protected:
             names += object.Get()->Identity().GetDelimitedName() + " ";
         return names;
     }
-    // Values of the class, if there is one: made, changed, copied, stored and released.
+    // Makes, changes, copies, stores and releases values of the class, if it was loaded.
     static void Use(OMUDClass* cls)
     {
         UDClassInstPtr value, copy;
@@ -30,7 +30,7 @@ protected:
         (void)value.Deflate(false);
         (void)copy.Deflate(false);
     }
-    // Some lines end the engine.
+    // Checks that no report was fatal: such a report would end the engine.
     void ExpectNothingWorse()
     {
         for (const DebugLine& line : m_lines.Take())
@@ -67,7 +67,7 @@ TEST_F(DamagedClassesTest, LoadOrNot)
             Close(library);
         ExpectNothingWorse();
     }
-    EXPECT_GT(made, 0) << "not every byte matters";
+    EXPECT_GT(made, 0) << "every damaged file was refused, but not every byte matters";
     file.image = good;
     file.Write();
     const UDClassLibrary* const child = LoadClass("B.jqclass");
@@ -75,7 +75,7 @@ TEST_F(DamagedClassesTest, LoadOrNot)
     EXPECT_TRUE(child->GetClass());
 }
 
-// A single wrong bit among the private data. The short run takes some of the places, the long one all.
+// Changes a single bit of the private data. The short run tries some of the bits, the long one all.
 TEST_F(DamagedClassesTest, LoadOrNotWithOneWrongBit)
 {
     const int32_t values[] = {42, 7};
@@ -96,7 +96,7 @@ TEST_F(DamagedClassesTest, LoadOrNotWithOneWrongBit)
     }
 }
 
-// The text around them, too: what names the parent and the members.
+// Damages the text of the class file, too, which names the parent and the members.
 TEST_F(DamagedClassesTest, AreRefusedOrCanBeClosed)
 {
     const TDR type(TDRCluster(TDWCluster("data") << TDWInt32("speed")));

@@ -1,4 +1,4 @@
-// Classes and their values: what a family has in common, and what happens when classes take each other's place.
+// Classes and their values: what the classes of a family share, and how one class replaces another.
 #include "classes/ClassTesting.h"
 #include "classes/objects/ClassTypeChecks.h"
 #include "classes/objects/ReplaceData.h"
@@ -47,7 +47,7 @@ protected:
     static int32_t* Numbers(const UDClassInstPtr& value) { return static_cast<int32_t*>(value.GetData()); }
 };
 
-// Levels without data take no room.
+// Levels without data take no room in a value.
 TEST_F(ClassObjectsTest, HoldsTheDataOfAllLevels)
 {
     Write("A.jqclass", "", {}, {});
@@ -82,17 +82,17 @@ TEST_F(ClassObjectsTest, OrdersRelatives)
     const auto order = [](OMUDClass* first, OMUDClass* second) { return UDClassInstPtr::CompareData(first->DefaultDefault(), second->DefaultDefault()); };
     EXPECT_LT(order(b->GetParentClass(), b), 0);
     EXPECT_GT(order(b, b->GetParentClass()), 0);
-    EXPECT_LT(order(b, c), 0) << "by their names";
+    EXPECT_LT(order(b, c), 0) << "unrelated classes must be sorted by their names";
     EXPECT_EQ(order(c, c), 0);
     UDClassInstPtr less;
     less.PointToDefaultDefault(c);
     ASSERT_EQ(less.SeparateFromDefaultDefault(), kNoErr);
     Numbers(less)[0] = 4;
-    EXPECT_LT(UDClassInstPtr::CompareData(less, b->DefaultDefault()), 0) << "what they have in common comes first";
+    EXPECT_LT(UDClassInstPtr::CompareData(less, b->DefaultDefault()), 0) << "the data of a common parent class must be compared first";
     (void)less.Deflate(false);
 }
 
-// A context without the class keeps the bytes.
+// A context that lacks the class keeps the value as bytes.
 TEST_F(ClassObjectsTest, CarriesValuesThroughOtherContexts)
 {
     Write("A.jqclass", "", {"x"}, {5});
@@ -133,7 +133,7 @@ TEST_F(ClassObjectsTest, TellsWhatTypesMayHold)
     EXPECT_EQ(TDRContainsUnresolvedForDiagUDClass(both), kNoErr);
 }
 
-// Each value on its own, however deep it lies.
+// Each value is found separately, however deep it lies in other data.
 TEST_F(ClassObjectsTest, FindsValuesInsideOfOthers)
 {
     Write("A.jqclass", "", {"x"}, {5});
@@ -161,7 +161,7 @@ TEST_F(ClassObjectsTest, FindsValuesInsideOfOthers)
     EXPECT_EQ(ReplaceClassValues(cls, cls, type, nullptr), kArgErr);
 }
 
-// Also behind an element that happens to hold none.
+// Values are also found behind an element that contains none.
 TEST_F(ClassObjectsTest, FindsValuesBehindEmptyOnes)
 {
     Write("A.jqclass", "", {"x"}, {5});
@@ -178,7 +178,7 @@ TEST_F(ClassObjectsTest, FindsValuesBehindEmptyOnes)
     EXPECT_EQ(CountClassValues(cls, type, datum.Data()), 1);
 }
 
-// The data of a class may hold other classes, which come later, or even the class itself.
+// The data of a class may contain values of other classes, which are loaded later, or of the class itself.
 TEST_F(ClassObjectsTest, HoldsValuesOfOthers)
 {
     const auto writeHolder = [&](const char* name, const char* held) {
@@ -205,7 +205,7 @@ TEST_F(ClassObjectsTest, HoldsValuesOfOthers)
     (void)m_main.RunPosted();
 }
 
-// What fails leaves the class where it was.
+// If the replacement fails, the class stays where it was.
 TEST_F(ClassObjectsTest, StaysWhenItCannotBeReplaced)
 {
     Write("A.jqclass", "", {"x"}, {5});
@@ -222,12 +222,12 @@ TEST_F(ClassObjectsTest, StaysWhenItCannotBeReplaced)
     EXPECT_EQ(manager.DAZuExists(cls->GetId(), m_context), cls);
     EXPECT_EQ(cls->GetReplacement(), nullptr);
     const LinkIdentity missing = Ident("None.jqclass", "/c/None.jqclass");
-    EXPECT_EQ(ReplaceLoadedClass(placeholder, missing, nullptr, nullptr, &made), kNoErr) << "the first failure is forgiven";
+    EXPECT_EQ(ReplaceLoadedClass(placeholder, missing, nullptr, nullptr, &made), kNoErr) << "a first failure to load the class must not be an error";
     EXPECT_NE(ReplaceLoadedClass(placeholder, missing, nullptr, nullptr, &made), kNoErr);
     EXPECT_EQ(manager.DAZuExists(placeholder->GetId(), m_context), placeholder);
 }
 
-// Data of a class that nobody has loaded, read by many at once.
+// Several threads read data of the same missing class at the same time.
 TEST_F(ClassObjectsTest, MakesOnePlaceholderForAllThreads)
 {
     constexpr int kThreads = 4, kRounds = 50;
@@ -249,7 +249,7 @@ TEST_F(ClassObjectsTest, MakesOnePlaceholderForAllThreads)
         }
 }
 
-// A peer may name any number of them.
+// A peer may name any number of missing classes, so they have to be removed quickly.
 TEST_F(ClassObjectsTest, ThatNobodyHasGoInTime)
 {
     std::vector<AutoRelease<OMUDClass>> missing(SoakTime() ? 30000 : 300);
@@ -262,7 +262,7 @@ TEST_F(ClassObjectsTest, ThatNobodyHasGoInTime)
     EXPECT_FALSE(FindClassByName(QualifiedName("P7"), m_context, nullptr, kFindOrMakePlaceholder));
 }
 
-// A thread that hasn't found the class makes a placeholder while the main thread loads it.
+// A thread that didn't find a class asks for a placeholder. If the main thread has loaded the class meanwhile, it gets the class.
 TEST_F(ClassObjectsTest, NeedsNoPlaceholderBesideIt)
 {
     Write("A.jqclass", "", {"x"}, {5});
@@ -274,7 +274,7 @@ TEST_F(ClassObjectsTest, NeedsNoPlaceholderBesideIt)
     EXPECT_EQ(made, cls);
 }
 
-// The parent's control goes with its library, while values of the child live on.
+// The parent's control is unloaded with its library, while values of the child are still in use.
 TEST_F(ClassObjectsTest, CopiesValuesOfOrphans)
 {
     Write("A.jqclass", "", {"x"}, {5});
@@ -291,7 +291,7 @@ TEST_F(ClassObjectsTest, CopiesValuesOfOrphans)
     (void)value.Deflate(false);
 }
 
-// Of objects that each hold the rest of a list.
+// A chain of objects, each of which holds the next one, is released without recursion: the stack is small.
 TEST_F(ClassObjectsTest, ReleasesChainsOfAnyLength)
 {
     const TDR link = TDRCluster(TDWCluster("data") << TDWInt32("x") << TDRUDClassInst::ConstructUltBaseClass());
@@ -314,7 +314,7 @@ TEST_F(ClassObjectsTest, ReleasesChainsOfAnyLength)
     });
 }
 
-// Objects that each hold the rest of a list: as a value, or in a variant.
+// Chains of objects, each of which holds the rest of the list: directly, or in a variant.
 class Chains {
 public:
     Chains(OMUDClass* cls, bool inVariants) : m_class(cls), m_inVariants(inVariants) {}
@@ -360,7 +360,7 @@ private:
     const bool m_inVariants;
 };
 
-// All that stays in memory takes lists of any length. What is written has a limit, which readers have, too.
+// Chains in memory may have any length. What is written has a maximum depth, which is also that of readers.
 TEST_F(ClassObjectsTest, WalksThroughChainsToTheirEnd)
 {
     for (const bool inVariants : {false, true}) {
@@ -403,7 +403,7 @@ TEST_F(ClassObjectsTest, WalksThroughChainsToTheirEnd)
     }
 }
 
-// A value's copy needs the class's control, which goes with the library.
+// Copying a value needs the class's control, which may be unloaded with its library at the same time.
 TEST_F(ClassObjectsTest, CopiesValuesWhileTheirClassIsUnloaded)
 {
     Write("A.jqclass", "", {"x"}, {5});
@@ -444,7 +444,7 @@ TEST_F(ClassObjectsTest, OpensPrivateDataByItsPlace)
         return source && result == LoadState::kFoundWhereExpected;
     };
     EXPECT_TRUE(opens("/c/A.jqclass/A.ctl")) << testing::PrintToString(m_lines.Take());
-    EXPECT_EQ(OMUDClassMgr::MMgr->ClassAt(1), nullptr) << "a class that was loaded for that goes again";
+    EXPECT_EQ(OMUDClassMgr::MMgr->ClassAt(1), nullptr) << "a class that was only loaded to open its control must be unloaded";
     ASSERT_TRUE(Load("A.jqclass"));
     EXPECT_TRUE(opens("/c/A.jqclass/A.ctl")) << testing::PrintToString(m_lines.Take());
     ClassFile empty("Empty.jqclass");

@@ -39,7 +39,7 @@ LStrHandle NewText(const std::string& text)
 
 std::string TextOf(LStrHandle handle) { return {reinterpret_cast<char*>((*handle)->str), size_t((*handle)->cnt)}; }
 
-// The published messages, and the lengths around the end of a block, where the padding takes another one.
+// The published test messages, and messages that end near the end of a block, where the padding needs another block.
 TEST(Digest, KnownMessages)
 {
     struct { std::string message, md5, sha256; } cases[] = {

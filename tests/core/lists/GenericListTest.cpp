@@ -37,7 +37,7 @@ TEST(GenericList, KeepsOrder)
     EXPECT_EQ(list.FindIf(10, [](int32_t slot, int32_t value, int32_t extra) { return slot + extra - value; }, 7), 0);
 }
 
-// Against a vector: elements go at both ends and in the middle, and others take their room.
+// Compares the list with a vector while elements are inserted and deleted at both ends and in the middle.
 TEST(GenericList, StaysInOrderWhereverElementsGo)
 {
     std::minstd_rand random(3);
@@ -66,7 +66,7 @@ TEST(GenericList, StaysInOrderWhereverElementsGo)
         ASSERT_EQ(list.Insert(value, kListEnd), kNoErr);
     for (int32_t i = 0; i < 3; i++)
         ASSERT_EQ(list.Delete(0), 1);
-    ASSERT_EQ(list.Insert(list.At(0), kListEnd), kNoErr);  // one of its own
+    ASSERT_EQ(list.Insert(list.At(0), kListEnd), kNoErr);  // inserts one of the list's own elements
     EXPECT_EQ(Values(list), (std::vector{3, 4, 3}));
 }
 

@@ -59,7 +59,7 @@ TEST(GnrcList, TakesCopiesOfItsOwnElements)
     }
     auto copyToFront = [&](int32_t index) {
         const void* own = GenericListEltPtr(list, sizeof(Pair), index);
-        UHandle inTheWay = DSNewHandle(100);  // the list cannot grow where it is
+        UHandle inTheWay = DSNewHandle(100);  // keeps the list from growing in its place
         EXPECT_EQ(GenericListInsert(list, own, sizeof(Pair), 100'000, 0), kNoErr);
         DSDisposeHandle(inTheWay);
         return Keys(list)[0];

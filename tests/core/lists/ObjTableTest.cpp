@@ -45,7 +45,7 @@ TEST_F(ObjTableTest, OneMarkAtATime)
 
 TEST_F(ObjTableTest, ObjectsWithoutASlotAreRefused)
 {
-    ObjTableObject other{20};  // of a row that doesn't exist
+    ObjTableObject other{20};  // belongs to a row that doesn't exist
     ObjTableNoteNumber(&other);
     EXPECT_EQ(ObjTableTryMark(&other), 0);
     ObjTableUnmark(&other);
@@ -54,7 +54,7 @@ TEST_F(ObjTableTest, ObjectsWithoutASlotAreRefused)
     ObjTableUnmark(&m_object);
 }
 
-// Anybody may send any number as a refnum: none may be read from, or change the table.
+// Callers may pass any number as a refnum. The table must not read from such an address, nor change.
 TEST_F(ObjTableTest, RefnumsThatAreNoObjectChangeNothing)
 {
     // The worst case: slot 1 holds a link to slot 2, and that address is noted under slot 1's number.

@@ -33,7 +33,7 @@ TEST(PtrCache, GivesOutEachElementOnce)
     EXPECT_EQ(cache.NumWaiters(), 0);
 }
 
-// More threads than elements: each waits for its turn, and nobody else has its element meanwhile.
+// There are more threads than elements: each thread waits for its turn, and has its element to itself.
 TEST(PtrCache, PassesElementsBetweenThreads)
 {
     Cache cache;
@@ -57,7 +57,7 @@ TEST(PtrCache, PassesElementsBetweenThreads)
     EXPECT_EQ(cache.NumWaiters(), 0);
 }
 
-// Two releases may give one signal between them.
+// Two releases at the same moment may send a single signal. Both waiting threads have to wake.
 TEST(PtrCache, WakesBothWhoWaitWhenTwoElementsComeAtOnce)
 {
     for (int round = 0; round < 30; round++) {

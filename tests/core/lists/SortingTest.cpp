@@ -14,7 +14,7 @@ int32_t CompareBackwards(const void* a, const void* b, void* calls)
     return CompareInt32s(b, a);
 }
 
-// Elements of size bytes, distance apart; each is its key repeated, so that a torn exchange shows.
+// `count` elements of `size` bytes, `distance` bytes apart. Each element is its key repeated, so that a torn exchange shows.
 struct SortCase { int32_t size, distance, count; const char* order; };
 class QSortSizes : public testing::TestWithParam<SortCase> {};
 

@@ -36,7 +36,7 @@ TEST(LettingGo, HasMemoryThatOthersLack)
     }
 }
 
-// Others may take what is given back, but not all at once. It is there again for the next who lets go.
+// Releasing data may take memory from the reserve until that is empty. The reserve is full again for the next release.
 TEST(LettingGo, EndsWhereTheReserveDoes)
 {
     static int32_t left;

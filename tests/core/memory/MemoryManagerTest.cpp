@@ -107,7 +107,7 @@ TEST(Handle, VariablesAreFilledResizedAndCleared)
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarnInternal, "Should call DSHandToHand. This is a no-op"}}));
     UPtr none = nullptr;
     EXPECT_EQ(DSCopyHandle(&copy, &none), kHandleErr);
-    EXPECT_EQ(DSGetHandleSize(copy), 3u);  // a bad source costs nothing
+    EXPECT_EQ(DSGetHandleSize(copy), 3u);  // the bad source has left the copy unchanged
     EXPECT_EQ(DSCopyHandle(&copy, nullptr), kNoErr);
     EXPECT_EQ(copy, nullptr);
 
@@ -165,7 +165,7 @@ TEST(Handle, ReportsTheSizeItCannotGet)
     MemSetFullProc(nullptr);
 }
 
-// Whatever fails, nothing is lost: neither the old data nor the handle's place.
+// Whichever allocation fails, the handle keeps its old data and stays in its place.
 TEST(Handle, SurvivesEveryFailingAllocation)
 {
     DebugLines lines;
@@ -304,7 +304,7 @@ TEST(Memory, ChecksItselfAndTellsItsStatistics)
     EXPECT_EQ(said[4].text, "turning memory checking off");
 }
 
-// The zone's lock is asked for once in a while only, and whoever watches it hears of both steps.
+// The heap check takes the zone's lock. The observer's procedure is called before the lock is taken and after.
 TEST(Memory, TellsWhenItsLockIsTaken)
 {
     static std::vector<int32_t> heard;
@@ -315,7 +315,7 @@ TEST(Memory, TellsWhenItsLockIsTaken)
     EXPECT_EQ(heard, (std::vector<int32_t>{0, 1}));
 }
 
-// The system ends a thread some time after its work is done, and what the thread has kept of the zone goes back only then.
+// The system ends a thread some time after its work is done. Only then does the thread give back what it has kept of the zone.
 TEST(Memory, WaitsForAThreadThatIsJustGivingItsMastersBack)
 {
     static std::atomic<std::thread::id> ending;
@@ -344,7 +344,7 @@ TEST(Memory, WaitsForAThreadThatIsJustGivingItsMastersBack)
     EXPECT_TRUE(wasAlone);
 }
 
-// It may be one of an outside library, which uses handles at any moment.
+// Memory isn't released while other threads run: one of an outside library may use handles at any moment.
 TEST(Memory, StaysWhileThreadsOfOthersRun)
 {
     std::atomic<UHandle> kept = nullptr;
@@ -364,7 +364,7 @@ TEST(Memory, StaysWhileThreadsOfOthersRun)
     EXPECT_EQ(MemoryManagerService()->Init(), kNoErr);
 }
 
-// They have a timer of their own, which uses it.
+// Occurrences that are still in use have a timer thread, which needs the memory manager.
 TEST(Memory, StaysWithOccurrencesThatOthersHadAtTheEnd)
 {
     ASSERT_EQ(OccurrenceManagerService()->Init(), kNoErr);
@@ -388,7 +388,7 @@ TEST(Memory, StaysWithOccurrencesThatOthersHadAtTheEnd)
 
 TEST(Memory, EndsWithAReportOfWhatIsLeft)
 {
-    std::vector<UHandle> handles(60'000);  // more than the blocks that are there from the start hold
+    std::vector<UHandle> handles(60'000);  // more than the blocks hold that exist from the start
     for (UHandle& handle : handles)
         handle = DSNewHandle(1);
     std::thread([&] {
@@ -413,7 +413,7 @@ TEST(Memory, EndsWithAReportOfWhatIsLeft)
     EXPECT_EQ(DSDisposeHandle(again), kNoErr);
 }
 
-// A damaged unit may ask for a gigabyte of data: clearing it by hand took a busy machine half a minute.
+// A damaged unit may ask for a gigabyte of data. Clearing it byte by byte took half a minute on a busy machine.
 TEST(MemoryManager, ClearMemoryCostsNothingUntilItIsUsed)
 {
     constexpr uint32_t kSize = 256 << 20;

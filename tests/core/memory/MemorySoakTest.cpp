@@ -12,7 +12,7 @@
 
 namespace {
 
-// Places that all threads take handles and events from, use them, and put others back.
+// A place shared by all threads: they take its handle or event, use it, and put another one back.
 struct Shared {
     ThMutex lock;
     UHandle handle;
@@ -21,7 +21,7 @@ struct Shared {
 constexpr int kPlaces = 64;
 Shared gPlaces[kPlaces];
 
-// Its data shows whose size it has, so that a mix-up of two handles is noticed.
+// Marks the data with the handle's size, so that a mix-up of two handles is noticed.
 void Stamp(UHandle handle)
 {
     uint32_t size = DSGetHandleSize(handle);
@@ -99,7 +99,7 @@ void RunEightThreads()
     }
 }
 
-// Threads come and go all the time, and each leaves its free handles to the others.
+// Threads start and end all the time, and each leaves its free handles to the others.
 TEST(MemorySoak, LeavesNoHandleBehind)
 {
     for (Shared& place : gPlaces)

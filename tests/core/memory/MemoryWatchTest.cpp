@@ -37,7 +37,7 @@ TEST(MemoryWatch, DoesNotHearOfWhatWasFoundElsewhere)
         EXPECT_TRUE(FailingAllocation::HasFailed());
     }
     {
-        const FailingAllocation failing(0);  // the room for more; what is asked for is there
+        const FailingAllocation failing(0);  // refuses the extra room, but not the size that is asked for
         EXPECT_EQ(DSSetHandleSize(handle, 10100), kNoErr);
         EXPECT_TRUE(FailingAllocation::HasFailed());
     }

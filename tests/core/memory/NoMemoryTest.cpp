@@ -7,8 +7,8 @@
 #include "support/FailingMemory.h"
 #include <gtest/gtest.h>
 
-// Each of these runs with its first allocation failing, then with its second, and so on: the failure is told, what
-// was there stays, and nothing half made is left.
+// Each test runs with its first allocation failing, then with its second, and so on. The failure is reported, existing data stay, and
+// nothing half made is left.
 
 namespace {
 

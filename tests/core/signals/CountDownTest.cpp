@@ -31,7 +31,7 @@ protected:
     }
     ~CountDownTest()
     {
-        CDMgrSetSecondRegister(nullptr);  // it was the test's: nobody may count it down once the clock goes on
+        CDMgrSetSecondRegister(nullptr);  // the register belongs to the test: it must not be counted down once the clock runs again
         HoldClock(false);
         CDMgrFinish();
         CDMgrSetProc(nullptr);

@@ -54,7 +54,7 @@ protected:
 
     uint32_t Subscribe(Handler& handler, std::vector<uint32_t> ids) { return CreateNotifier(&handler, &ids); }
 
-    Handler handler, a, b, all;  // they outlive their notifiers
+    Handler handler, a, b, all;  // declared first, so that they outlive their notifiers
 };
 
 TEST_F(NotifierTest, DeliversWhatWasSubscribed)
@@ -76,8 +76,8 @@ TEST_F(NotifierTest, DeliversWhatWasSubscribed)
     EXPECT_EQ(a.received.size(), 3u);
 }
 
-// A subscriber that leaves out of its own delivery: the handler lives until that has returned, even when others
-// publish meanwhile, and hears nothing more.
+// A subscriber unsubscribes during its own delivery. The handler lives until that delivery has returned, even if other threads
+// publish meanwhile, and gets no further events.
 TEST_F(NotifierTest, DestroyedDuringADeliveryItEndsWithIt)
 {
     uint32_t notifier = Subscribe(handler, {1});

@@ -13,7 +13,7 @@
 
 namespace {
 
-// What ran, in order. Each callback's argument is the address of its letter.
+// The callbacks that have run, in order: each callback's argument is the address of its letter.
 std::string gRan;
 std::mutex gRanLock;
 char gLetters[] = "abcdefghijklmnopqrstuvwxyz";
@@ -57,16 +57,16 @@ protected:
         ProcessThreadOccurrences();
         return TakeRan();
     }
-    // Moves the clock there, and waits until the timer has fired something for this thread.
+    // Advances the clock by that time, and waits until the timer has fired something for this thread.
     std::string ProcessAfter(uint32_t ms)
     {
-        AwaitTimedWaits(1);  // the timer knows the next deadline
+        AwaitTimedWaits(1);  // waits until the timer knows the next deadline
         ThEventReset(m_fired);
         AdvanceClock(ms);
         EXPECT_EQ(ThEventWait(m_fired), kNoErr);
         return Process();
     }
-    // For time in which nothing may happen: the timer has looked at the clock and waits again.
+    // Like ProcessAfter, for a time in which nothing may fire: waits until the timer has seen the new time and waits again.
     std::string ProcessQuietly(uint32_t ms)
     {
         AwaitTimedWaits(1);
@@ -79,7 +79,7 @@ protected:
     uint32_t m_occurrence;
 };
 
-// Programs take the largest number for "very long".
+// Programs use the largest number for "very long". Such a wait must not delay others.
 TEST_F(OccurrenceTest, AVeryLongTimeHoldsUpNoOther)
 {
     const uint32_t late = AllocOccur();
@@ -209,11 +209,11 @@ TEST_F(OccurrenceTest, CancellingForgetsAFiringWhoseCallbackHasNotBegun)
     EXPECT_TRUE(HandlerTimedOut(a));
 }
 
-// Who stops somebody sets the mark first, and then fires the handler, which may not be armed yet.
+// To stop a waiting clump, the engine sets a mark and then fires the handler. The handler may not be armed yet at that moment.
 TEST_F(OccurrenceTest, AStopWakesWhoeverWaitsNowOrLater)
 {
     const struct { const char* name; uint8_t before, meanwhile; const char* ran; } cases[] = {
-        {"nobody stops it", 0, 0, ""}, {"before", 1, 1, "a"}, {"while it waits", 0, 1, "a"}, {"another mark", 2, 2, ""},
+        {"never stopped", 0, 0, ""}, {"before", 1, 1, "a"}, {"while it waits", 0, 1, "a"}, {"another mark", 2, 2, ""},
     };
     const uint32_t handler = Handler('a');
     for (const auto& c : cases) {
@@ -248,7 +248,7 @@ TEST_F(OccurrenceTest, ReportsMissingCallbacks)
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "Setting NULL callback proc"}}));
 }
 
-// Time.
+// -- Time
 
 TEST_F(OccurrenceTest, TimeoutsFireWhenTheClockReachesThem)
 {
@@ -261,7 +261,7 @@ TEST_F(OccurrenceTest, TimeoutsFireWhenTheClockReachesThem)
     EXPECT_EQ(ProcessQuietly(19), "");
     EXPECT_EQ(ProcessAfter(1), "c");
     EXPECT_EQ(ProcessQuietly(29), "");
-    EXPECT_EQ(ProcessAfter(1), "ba");  // fired in arming order, and run newest firing first
+    EXPECT_EQ(ProcessAfter(1), "ba");  // fired in the order of arming; the last one fired runs first
     EXPECT_TRUE(HandlerTimedOut(a));
     EXPECT_EQ(Occur(m_occurrence), kNoErr);
     EXPECT_EQ(Process(), "d");
@@ -305,7 +305,7 @@ TEST_F(OccurrenceTest, OccursAtItsTimeAcrossTheClocksWrap)
     EXPECT_EQ(OccurAtTime(occurrences[1], now + 30), kNoErr);
     EXPECT_EQ(CancelOccurAtTime(occurrences[2]), kNoErr);
     EXPECT_EQ(ProcessQuietly(29), "");
-    EXPECT_EQ(ProcessAfter(1), "ab");  // the later call is set first, and the newest firing runs first
+    EXPECT_EQ(ProcessAfter(1), "ab");  // the later call is set first, and the last one fired runs first
     EXPECT_EQ(OccurAtTime(occurrences[2], MilliSecs()), kNoErr);
     EXPECT_EQ(Process(), "c");
 }
@@ -334,7 +334,7 @@ TEST_F(OccurrenceTest, OccurWaitRunsOnceAfterItsLastStart)
     EXPECT_FALSE(IsOccurrence(occurrence));
 }
 
-// Groups.
+// -- Groups
 
 TEST_F(OccurrenceTest, EachGroupRunsItsOwnAndIsSignalledForEachHandler)
 {
@@ -377,7 +377,7 @@ TEST_F(OccurrenceTest, LinkedThreadsShareTheRootsGroup)
     ProcessOccurrences(1001);
     EXPECT_EQ(TakeRan(), "a");
 
-    EXPECT_EQ(LinkThreadGroup(1005, 1005), kNoErr);  // another thread has that number now
+    EXPECT_EQ(LinkThreadGroup(1005, 1005), kNoErr);  // as if another thread had that number now
     EXPECT_EQ(LinkThreadGroup(OwnIndex(), 1005), kNoErr);
     EXPECT_EQ(OnOccurrence(Handler('b'), 1), kNoErr);
     EXPECT_EQ(Occur(m_occurrence), kNoErr);
@@ -399,7 +399,7 @@ TEST_F(OccurrenceTest, ThreadsWithoutARecordAreServedByWhoeverSets)
     EXPECT_EQ(TakeRan(), "a");
 }
 
-// Removal while callbacks run.
+// -- Removal while callbacks run
 
 struct SlowCallback {
     SlowCallback() { EXPECT_EQ(ThEventCreate(&begun, 0, 0), kNoErr); EXPECT_EQ(ThEventCreate(&goOn, 0, 0), kNoErr); }
@@ -449,7 +449,7 @@ TEST_F(OccurrenceTest, AGroupsOldProcedureHasEndedOnceItIsReplaced)
     setter.join();
 }
 
-// Without memory, say. The main loop goes on then.
+// A callback that throws, for example for lack of memory, counts as ended, and the main loop goes on.
 TEST_F(OccurrenceTest, ACallbackThatThrowsHasEnded)
 {
     const TimeLimit limit;
@@ -459,7 +459,7 @@ TEST_F(OccurrenceTest, ACallbackThatThrowsHasEnded)
     EXPECT_THROW(ProcessThreadOccurrences(), std::bad_alloc);
     WaitForOccurCallback(handler);
     EngineThread([=] { WaitForOccurCallback(handler); });
-    EXPECT_EQ(Process(), "a") << "others have their turn";
+    EXPECT_EQ(Process(), "a") << "after an error the other handlers must still be called";
 }
 
 TEST_F(OccurrenceTest, CallbacksMayFreeTheirOwnHandler)
@@ -476,7 +476,7 @@ TEST_F(OccurrenceTest, CallbacksMayFreeTheirOwnHandler)
     EXPECT_EQ(OnOccurrence(handler, 1), kArgErr);
 }
 
-// Each callback waits for another thread that needs the occurrence manager: it would hang if a lock were held.
+// Each callback waits for another thread that uses the occurrence manager. If a lock were held meanwhile, the test would hang.
 TEST_F(OccurrenceTest, NoLockIsHeldWhileACallbackRuns)
 {
     auto useElsewhere = [](void* ran) {
@@ -493,18 +493,18 @@ TEST_F(OccurrenceTest, NoLockIsHeldWhileACallbackRuns)
     EXPECT_EQ(SetThreadGroupProc(OwnIndex(), useElsewhere, &ran), kNoErr);
     EXPECT_EQ(OnOccurrence(handler, 1), kNoErr);
     EXPECT_EQ(Occur(m_occurrence), kNoErr);
-    EXPECT_EQ(ran, 1);  // the group's signal
+    EXPECT_EQ(ran, 1);  // called by the group's signal
     ProcessThreadOccurrences();
     EXPECT_EQ(ran, 2);
     EXPECT_EQ(Occur(m_occurrence), kNoErr);
     EXPECT_EQ(OnOccurrence(handler, 0), kNoErr);
-    EXPECT_EQ(ran, 3);  // at once
+    EXPECT_EQ(ran, 3);  // called at once, as the occurrence is already set
     std::thread([=] { EXPECT_EQ(OnOccurrenceWithTimeout(handler, 1, 1), kNoErr); }).join();
-    while (ran < 4)     // on the timer's thread
+    while (ran < 4)     // called on the timer's thread
         std::this_thread::yield();
 }
 
-// The interrupt path.
+// -- The interrupt path
 
 TEST_F(OccurrenceTest, InterruptsWaitForTheNextPass)
 {
@@ -527,7 +527,7 @@ TEST_F(OccurrenceTest, InterruptsWaitForTheNextPass)
     SetResetCountDownRegCallback(nullptr);
 }
 
-// Four threads post and drain at once. A thread whose post is lost waits for ever.
+// Four threads post and process interrupts at once. If a post were lost, its thread would wait for ever.
 TEST_F(OccurrenceTest, NoInterruptIsLost)
 {
     auto postAndWait = [] {

@@ -15,7 +15,7 @@
 
 namespace {
 
-// Objects that eight threads share. Each may be taken out by one thread while others still use it.
+// Objects shared by eight threads. One thread may replace an object while others still use it.
 template <class T> class SharedPool {
 public:
     explicit SharedPool(size_t size) : m_slots(size) {}
@@ -53,7 +53,7 @@ struct SoakEvent : INotificationEvent {
     INotificationEvent* Clone() const override { return nullptr; }
 };
 
-// Belongs to its notifier alone: it goes with the last delivery.
+// Owned by its notifier alone, and deleted after the last delivery.
 struct Subscriber : INotificationEventHandler {
     explicit Subscriber(std::atomic<int32_t>& live) : live(live) { live++; }
     ~Subscriber() override { live--; }
@@ -78,7 +78,7 @@ public:
     void Run(uint32_t seed, uint32_t end)
     {
         std::mt19937 random(seed);
-        while (MillisecCmp(end, MilliSecs()) > 0 || !m_callbacks)  // the time may be over before a thread has begun
+        while (MillisecCmp(end, MilliSecs()) > 0 || !m_callbacks)  // on a slow machine, the time may be over before the first callback
             for (int i = 0; i < 100; i++)
                 Step(random);
         ProcessThreadOccurrences();
@@ -106,7 +106,7 @@ private:
     static void DisposeNotifier(uint32_t notifier) { EXPECT_EQ(DestroyNotifier(notifier), kNoErr); }
     static void Count(void* callbacks) { ++*static_cast<std::atomic<uint32_t>*>(callbacks); }
 
-    void Use(uint32_t cookie, int32_t release = 1)  // 2: the creator's reference too
+    void Use(uint32_t cookie, int32_t release = 1)  // release: 2 also gives back the creator's reference
     {
         Object* object;
         if (!m_jar.AcquireCookieInfo(cookie, &object))
@@ -139,7 +139,7 @@ private:
         return m_jar.NewCookie(new Object);
     }
 
-    // Cookies may be stale: then the calls refuse them, and nothing else may come of it.
+    // Takes a random step. Cookies may be stale: the calls have to refuse them, without any other effect.
     void Step(std::mt19937& random)
     {
         uint32_t occurrence = m_occurrences.Look(random), handler = m_handlers.Look(random);

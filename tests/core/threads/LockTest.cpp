@@ -22,7 +22,7 @@ TEST(Lock, KeepsOthersOut)
 {
     static constinit TestLock lock;
     int32_t count = 0;
-    std::atomic<int32_t> inheriting = 0;  // without anybody who waits
+    std::atomic<int32_t> inheriting = 0;  // times that a thread still has an inherited priority after unlocking
     std::vector<std::thread> threads;
     for (int t = 0; t < 4; t++)
         threads.emplace_back([&, t] {
@@ -100,7 +100,7 @@ TEST(Lock, IsFoundOutWhenTakenInBothOrders)
     }
     {
         const std::lock_guard first(inner);
-        ASSERT_TRUE(outer.try_lock());  // nobody waits
+        ASSERT_TRUE(outer.try_lock());  // no thread waits for it
         outer.unlock();
     }
     EXPECT_EQ(lines.Take().size(), 0u);

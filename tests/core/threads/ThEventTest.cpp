@@ -98,7 +98,7 @@ TEST(ThEvent, RefusesWhatIsNone)
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDAbort, "Bad verifier in event."}}));
 }
 
-// Runs the wait on another thread and moves the clock on by single steps. Gives the milliseconds it took.
+// Runs the wait on another thread and advances the clock step by step. Returns the milliseconds that the wait took.
 template <class WaitFor> uint32_t Measure(WaitFor wait, std::initializer_list<uint32_t> steps)
 {
     uint32_t start = MilliSecs(), end = 0;
@@ -133,7 +133,7 @@ TEST(ThTmoEvent, ReturnsAtTheLatestDeadlineSet)
     uint32_t now = MilliSecs();
     ThTmoEventSetTime(event, now + 200);
     EXPECT_EQ(Measure([=] { ThTmoEventWait(event); }, {199, 1}), 200u);
-    ThTmoEventWait(event);  // still past
+    ThTmoEventWait(event);  // returns at once: the time is still past
 
     now = MilliSecs();
     ThTmoEventSetTime(event, 0);
@@ -162,7 +162,7 @@ TEST(ThTmoEvent, ReturnsAtTheLatestDeadlineSet)
     ThTmoEventDestroy(event);
 }
 
-// Two threads hand a turn to and fro: a lost signal would leave both waiting.
+// Two threads pass a turn back and forth. If a signal were lost, both would wait for ever.
 TEST(ThEvent, LosesNoSignal)
 {
     Event ping, pong;

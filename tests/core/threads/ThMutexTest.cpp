@@ -42,7 +42,7 @@ TEST(ThMutex, AcceptsNullAndReportsMisuse)
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "bad mutex verifier in ThMutexDestroy"}}));
 }
 
-// Outside code knows one by it.
+// Outside code recognises a mutex by this mark.
 TEST(ThMutex, HasItsMarkInTheSecondWord)
 {
     ThMutex mutex = nullptr;

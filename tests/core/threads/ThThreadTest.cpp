@@ -9,7 +9,7 @@
 
 namespace {
 
-// A thread that runs until it is let go.
+// A thread that runs until the test lets it end.
 struct Thread {
     ThThread thread = nullptr;
     ThEvent leave, done;
@@ -76,7 +76,7 @@ TEST(ThThread, KnowsItselfByRecordIndexAndData)
         ThThread adopted;
         ASSERT_EQ(ThThreadRegisterCurrent(&adopted), kNoErr);
         EXPECT_EQ(ThThreadGetCurrent(), adopted);
-        EXPECT_EQ(ThThreadGetIndex(nullptr), 1);  // the lowest free one
+        EXPECT_EQ(ThThreadGetIndex(nullptr), 1);  // the lowest free index
         ThThreadDestroy(adopted);
         EXPECT_EQ(ThThreadGetCurrent(), nullptr);
     }).join();
@@ -159,13 +159,13 @@ TEST(ThThread, IsNullWithoutMemory)
         ThThread thread;
         MgErr err = ThThreadCreate(&thread, nullptr, nullptr, "worker");
         EXPECT_EQ(err, thread ? kNoErr : kMemErr);
-        DebugLines lines;  // it may have ended by itself
+        DebugLines lines;  // the thread may have ended by itself, which is reported
         ThThreadDestroy(thread);
         return !err;
     });
 }
 
-// The owner may destroy a thread while it still uses its record.
+// The owner may destroy a thread's record while the thread still uses it.
 TEST(ThThread, OutlivesItsDestruction)
 {
     static std::atomic<int32_t> state;
@@ -177,7 +177,7 @@ TEST(ThThread, OutlivesItsDestruction)
             EXPECT_LE(ThThreadGetUserData(ThThreadGetCurrent(), std::make_unique<void*>().get()), 0u);
         state = 3;
         ThSleep(1);
-        state = 4;  // never: it ends at its first wait
+        state = 4;  // never reached: the thread ends at its first wait
         return 0;
     };
     ASSERT_EQ(ThThreadCreate(&thread, run, nullptr, "destroyed"), kNoErr);

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <gtest/gtest.h>
 
-// Moves the clock to so many milliseconds behind a whole second, and a part of one.
+// Moves the clock to that many milliseconds after a whole second, give or take a part of one. Returns the new time.
 static double AdvanceClockTo(uint32_t milliseconds)
 {
     double now;
@@ -36,7 +36,7 @@ TEST(Clocks, NeverShowAThousandMilliseconds)
     }
 }
 
-// Returns a time behind the moment at which times of 32 bits begin again. The clock has to be held.
+// Returns a time after the moment at which 32-bit times start again at 0. The clock has to be held.
 static ATime128 GoBeyond2040()
 {
     ATime128 now;
@@ -45,7 +45,7 @@ static ATime128 GoBeyond2040()
     return now;
 }
 
-// The seconds count of older interfaces starts anew in February 2040; time stamps go on.
+// The 32-bit count of seconds in older interfaces starts again at 0 in February 2040. Time stamps go on.
 TEST(Clocks, GoOnBeyond2040)
 {
     const HeldClock held;
@@ -74,7 +74,7 @@ TEST(Uptime, HasOneTimeOfDayForAMoment)
         EXPECT_EQ(UptimeToSecs(moment), first);
         EXPECT_EQ(SecsToUptime(first), moment);
     }
-    EXPECT_EQ(SecsToUptime(UptimeToSecs(0) - 100), 0u) << "before the start";
+    EXPECT_EQ(SecsToUptime(UptimeToSecs(0) - 100), 0u) << "a time before the start must become 0";
     GoBeyond2040();
     const uint32_t late = UptimeInSecs();
     EXPECT_EQ(SecsToUptime(UptimeToSecs(late)), late);

@@ -93,7 +93,7 @@ TEST_F(ArrayEditTest, ReshapesIntoAnotherArrayAndInPlace)
         const int32_t dimensions = c.sizes.size();
         TestDatum from(Array(c.element, 1), c.from), to(Array(c.element, dimensions)), inPlace(Array(c.element, dimensions));
         Sizes sizes = c.sizes;
-        for (int32_t i = 0; i < 2; i++)  // the second time over what it held
+        for (int32_t i = 0; i < 2; i++)  // the second call writes over the result of the first
             ASSERT_EQ(ReshapeArray(&m_map, c.element, &from.Handle(), &to.Handle(), 1, dimensions, sizes.data()), kNoErr);
         EXPECT_EQ(to.Digits(), Compact(c.to));
         EXPECT_EQ(from.Digits(), Compact(c.from));
@@ -103,7 +103,7 @@ TEST_F(ArrayEditTest, ReshapesIntoAnotherArrayAndInPlace)
     }
 }
 
-// In place and into the other one, to more elements and to fewer: each text is there once, and those cut off are gone.
+// Reshapes in place and into another array, to more elements and to fewer. Each text stays once, and texts that are cut off are released.
 TEST_F(ArrayEditTest, AThousandReshapesOfTextsLeaveNoneBehind)
 {
     const auto countHandles = [] {
@@ -189,12 +189,12 @@ TEST_F(ArrayEditTest, InsertsZeros)
     EXPECT_EQ(none.Digits(), "000000020000");
 }
 
-// Beyond the sizes from which data are aligned for more than a number.
+// The array grows beyond the size from which data have a larger alignment than their numbers need.
 TEST_F(ArrayEditTest, InsertsNumberByNumberBehindTheOthers)
 {
     struct Doubles { int32_t count; double items[1]; };
     constexpr int32_t kNumbers = 140'000;
-#ifdef __SANITIZE_ADDRESS__  // whose heap knows no pages
+#ifdef __SANITIZE_ADDRESS__  // its heap has no pages
     constexpr uint32_t kLargeAlignment = 16;
 #else
     constexpr uint32_t kLargeAlignment = 4096;
@@ -294,7 +294,7 @@ TEST_F(ArrayEditTest, DeletingLeavesAFixedArrayItsBlock)
     EXPECT_EQ(DeleteFromArray(&array.Handle(), -1, &array.Handle(), 0x10001, 1, 4, 0, 1, 2, 0, nullptr, nullptr, kFixedBytes), kArgErr);
 }
 
-// And into one that has none yet, which has room for all that may come.
+// The deleted part goes into an array without a block yet. The type is bounded, so the new block has room for the largest number.
 TEST_F(ArrayEditTest, DeletesIntoABoundedArray)
 {
     UHandle deleted = nullptr;
@@ -311,18 +311,18 @@ TEST_F(ArrayEditTest, DeletesIntoABoundedArray)
 TEST_F(ArrayEditTest, ABoundedArrayOfDeletedElementsHoldsNothingElse)
 {
     constexpr uint32_t kBlock = 4 + 4;
-    const UHandle former = DSNewHandle(kBlock);  // its memory is what the new block gets
+    const UHandle former = DSNewHandle(kBlock);  // the new block gets the memory of this one, which is full of other bytes
     std::fill_n(*former, kBlock, 0xEE);
     DSDisposeHandle(former);
     TestDatum array(m_map.GetTME(kFixedBytes).GetTD(), "00000004" "01020304");
     UHandle deleted = nullptr;
     ASSERT_EQ(DeleteFromArray(&array.Handle(), -1, &array.Handle(), 0x10001, 1, 4, 0, 0, 1, 4, &deleted, &m_map, kFixedBytes), kNoErr);
     ASSERT_EQ(DSGetHandleSize(deleted), kBlock);
-    EXPECT_EQ(std::count(*deleted + 5, *deleted + kBlock, 0), 3) << "who releases it releases these, too";
+    EXPECT_EQ(std::count(*deleted + 5, *deleted + kBlock, 0), 3) << "the padding of the deleted part isn't zero, and would be released as data";
     DSDisposeHandle(deleted);
 }
 
-// The type may fix only some sizes. The block always has what the sizes say, whoever reads the array next.
+// The type may fix only some of the sizes. The block always has room for what the sizes say.
 TEST_F(ArrayEditTest, DeletingLeavesASizeThatTheTypeFixes)
 {
     const char* const matrix = "00000003" "00000004" "010203040506070809101112";

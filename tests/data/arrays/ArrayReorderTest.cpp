@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 #include <vector>
 
-// Numbered elements of any size, so far apart.
+// Makes numbered elements of `size` bytes, `stride` bytes apart.
 static std::vector<uint8_t> Elements(int32_t count, int32_t size, int32_t stride)
 {
     std::vector<uint8_t> bytes(count * stride, 0xEE);

@@ -15,7 +15,7 @@
 namespace {
 using Sizes = std::vector<int32_t>;
 
-// A handle variable, with words to start with.
+// A handle variable whose data begin with these words.
 struct Block : AutoDSHandle<UHandle> {
     Block() = default;
     explicit Block(const Sizes& words, uint32_t extra = 0) : AutoDeletor(DSNewHClr(4 * words.size() + extra))
@@ -60,7 +60,7 @@ TEST(FlatVectorResize, ClearsEachNewElement)
         Block array, size({1});
         ASSERT_EQ(FlatVectorResize(eltSize, 8, array.Slot(), size), kNoErr);
         for (int32_t n = 2; n < 100; n++) {
-            std::fill(*array.Get() + 8, *array.Get() + array.Size(), 'x');  // somebody wrote behind the last one
+            std::fill(*array.Get() + 8, *array.Get() + array.Size(), 'x');  // as if a program had written behind the last element
             size.Words()[0] = n;
             ASSERT_EQ(FlatVectorResize(eltSize, 8, array.Slot(), size), kNoErr);
             const std::string before(size_t(n - 1) * eltSize, 'x'), all(*array.Get() + 8, *array.Get() + 8 + uint32_t(n) * eltSize);

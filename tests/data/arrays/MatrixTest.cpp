@@ -7,7 +7,7 @@
 
 namespace {
 using Rows = std::vector<std::vector<double>>;
-constexpr double kNone = -999;  // stands for what is not a number
+constexpr double kNone = -999;  // stands for "not a number"
 
 struct Matrix : AutoDSHandle<UHandle> {
     Matrix() = default;
@@ -40,7 +40,7 @@ private:
     }
 };
 
-// So many indices, or numbers from byte 8 on.
+// A vector of indices, or of doubles, which begin at byte 8.
 struct Indices : AutoDSHandle<UHandle> {
     Indices(std::initializer_list<int32_t> all) : AutoDeletor(DSNewHClr(4 + 4 * all.size()))
     {
@@ -96,7 +96,7 @@ TEST(Matrix, GrowsWhenPartsAreSet)
     EXPECT_EQ(RTSetSubmatrix_Real(square.Slot(), Index{1}, Index{2}, Index{1}, Index{2}, square), kNoErr);
     EXPECT_EQ(square.Cells(), (Rows{{1, 2, 0}, {3, 1, 2}, {0, 3, 4}}));
     EXPECT_EQ(RTSetSubmatrix_Real(square.Slot(), Index{-1}, Index{0}, Index{-5}, Index{1}, Matrix(Rows{{8, 9}})), kNoErr);
-    EXPECT_EQ(square.Cells(), (Rows{{8, 9, 0}, {3, 1, 2}, {0, 3, 4}})) << "it begins at the first cell";
+    EXPECT_EQ(square.Cells(), (Rows{{8, 9, 0}, {3, 1, 2}, {0, 3, 4}})) << "negative indexes must mean the first cell";
 }
 
 TEST(Matrix, HasDiagonals)
@@ -135,7 +135,7 @@ TEST(Matrix, SelectsRowsAndColumns)
     EXPECT_EQ(one.Cells(), (Rows{{8, 0, 0}, {0, 1, 2}, {0, 3, 4}}));
     Matrix grown;
     EXPECT_EQ(RTSetMatrixElements_Real(grown.Slot(), nullptr, Index{1}, nullptr, Index{2}, Matrix()), kNoErr);
-    EXPECT_EQ(grown.Cells(), (Rows{{0, 0}})) << "also for no elements";
+    EXPECT_EQ(grown.Cells(), (Rows{{0, 0}})) << "the matrix must grow even if no elements are set";
     const double seven = 7;
     EXPECT_EQ(RTSetMatrixElement_Real(one.Slot(), Indices{0, 2}, nullptr, nullptr, all, &seven), kNoErr);
     EXPECT_EQ(one.Cells(), (Rows{{7, 7, 7}, {0, 1, 2}, {7, 7, 7}}));
@@ -147,7 +147,7 @@ TEST(Matrix, GrowsByElementsVectorsAndMatrices)
     const double five = 5;
     EXPECT_EQ(RTBuildMatrixAppendElem_Real(m.Slot(), &five, 0), kNoErr);
     EXPECT_EQ(m.Cells(), (Rows{{5}}));
-    const Matrix vector(2, 0, {1, 2});  // its length and two numbers
+    const Matrix vector(2, 0, {1, 2});  // a vector: its length, and two numbers
     EXPECT_EQ(RTBuildMatrixAppendVector_Real(m.Slot(), vector, 1), kNoErr);
     EXPECT_EQ(m.Cells(), (Rows{{5, 0}, {1, 2}}));
     EXPECT_EQ(RTBuildMatrixAppendVector_Real(m.Slot(), vector, 0), kNoErr);

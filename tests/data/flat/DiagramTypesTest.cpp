@@ -68,7 +68,7 @@ INSTANTIATE_TEST_SUITE_P(Records, ClassifyOldTDs, testing::Values(
     VintageCase{"MissingPart", "0006 0050 0001", kVintageDamaged}),
     [](const auto& info) { return info.param.name; });
 
-// Types for diagrams
+// -- Types for diagrams
 
 static std::string Diagram(const TDR& td, int32_t removeTypedefs = 0)
 {
@@ -104,7 +104,7 @@ TEST(TypesForDiagrams, AreRefusedWhenTheyAreTooLong)
     EXPECT_EQ(array.Digits(), "000000010007");
 }
 
-// A string and a boolean, and then data of them.
+// The type and the data of a string and a boolean are converted to the old form and back.
 TEST(OldClients, GetTheTypesAndDataTheyKnow)
 {
     const StartedTypes types;
@@ -133,7 +133,7 @@ TEST(OldClients, GetAnErrorForDamagedData)
     EXPECT_EQ(convert(type), kArgErr);
     EXPECT_EQ(convert(damaged), kArgErr);
     EXPECT_EQ(convert(FlatHandle()), kArgErr);
-    EXPECT_EQ(convert(FlatHandle("00000004 0008 0030 90000000")), kMemErr) << "a text that always has 256 MB";
+    EXPECT_EQ(convert(FlatHandle("00000004 0008 0030 90000000")), kMemErr) << "a text with a fixed size of 256 MB must fail for lack of memory";
     EXPECT_EQ(newType.Digits(), "none");
     EXPECT_EQ(newData.Digits(), "none");
 }

@@ -7,7 +7,7 @@
 #include "types/flat/FlatReader.h"
 
 namespace {
-// A flat type as external code holds it.
+// A flattened type in the form in which external code holds it.
 struct Type {
     explicit Type(const char* digits) : bytes(BytesOf(digits)), words(reinterpret_cast<int16_t*>(bytes.data())) {}
     operator int16_t**() { return &words; }
@@ -119,7 +119,7 @@ TEST_F(FlatCInterface, GivesTheTypeOfAVariant)
     EXPECT_EQ(GetTypeFromJqVariant(nullptr), nullptr);
 }
 
-// Types that are known from earlier calls differ from others in one word only, at any place.
+// Types are remembered between calls. Types that differ in a single word, at any place, must not be taken for each other.
 TEST_F(FlatCInterface, TellsKnownTypesFromSimilarOnes)
 {
     for (const int32_t round : {1, 2})
@@ -132,7 +132,7 @@ TEST_F(FlatCInterface, TellsKnownTypesFromSimilarOnes)
             }
 }
 
-// The address of a context means another one, or none, once it has been closed.
+// Once a context is closed, its address may belong to another context, or to none. So types with a context aren't remembered.
 TEST_F(FlatCInterface, ForgetsTypesOfContexts)
 {
     static int32_t lookUps;

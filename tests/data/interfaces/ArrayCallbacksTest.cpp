@@ -21,7 +21,7 @@ protected:
 };
 constexpr char kTexts[] = "00000002" "00000001" "61" "00000001" "62";
 
-// One long text, so that a leak shows.
+// Holds one long text, so that a leak is large enough to be noticed.
 struct LongText : TestDatum {
     LongText() : TestDatum(TDRArray(1, GetStringTD()), "00000001" "00000000")
     {
@@ -30,7 +30,7 @@ struct LongText : TestDatum {
 };
 }
 
-// Whether the object owned its handle or worked in a slot: afterwards each slot has a handle of its own, and nothing is left over.
+// The object has a copy of the handle, or refers to that of a datum. In both cases each slot gets its own handle, and nothing leaks.
 TEST_F(ArrayCallbacksTest, StoredDataBelongToOneSlot)
 {
     const TDR texts = TDRArray(1, GetStringTD());
@@ -48,7 +48,7 @@ TEST_F(ArrayCallbacksTest, StoredDataBelongToOneSlot)
         TestDatum datum(texts, kTexts);
         IJQData* object;
         ASSERT_EQ(JQDataInterfaceFactory(texts, datum.Data(), kReferToDatum, true, &object), kNoErr);
-        EXPECT_EQ(ConvertInterfaceToJQData(object, datum.Data()), kNoErr) << "back to where it came from";
+        EXPECT_EQ(ConvertInterfaceToJQData(object, datum.Data()), kNoErr) << "an object can't be stored in the data that it refers to";
         EXPECT_EQ(datum.Digits(), kTexts);
     }
 }
@@ -66,7 +66,7 @@ TEST_F(ArrayCallbacksTest, AFailureClearsNoMoreThanTheDatum)
     int32_t fields[] = {1, 2}, other[] = {3, 4};
     ASSERT_EQ(JQDataInterfaceFactory(TDRCluster(TDWCluster("c") << TDWInt32("x") << TDWInt32("y")), fields, kReferToDatum, true, &object), kNoErr);
     EXPECT_EQ(ConvertInterfaceToJQData(object, other), kNoErr);
-    EXPECT_EQ(other[0], 3) << "clusters are worked on where they are";
+    EXPECT_EQ(other[0], 3) << "the cluster was copied, but must be changed in place";
 }
 
 TEST_F(ArrayCallbacksTest, ElementsComeWithWhatFollowsThemInTheBlock)
@@ -86,11 +86,11 @@ TEST_F(ArrayCallbacksTest, ElementsComeWithWhatFollowsThemInTheBlock)
     EXPECT_EQ(ResizeArrayInterface(2, 4, &slot, &count), kNoErr);
     EXPECT_EQ(words.Digits(), Compact("00000002" "0001" "0002"));
     count = nullptr;
-    EXPECT_EQ(ResizeArrayInterface(2, 4, &slot, &count), kNoErr) << "without a number: none";
+    EXPECT_EQ(ResizeArrayInterface(2, 4, &slot, &count), kNoErr) << "without a count the array must become empty";
     EXPECT_EQ(words.Handle(), nullptr);
 }
 
-// Compiled code copies an array in before anything tells what its elements are.
+// Compiled code may copy an array before anything says what its elements are.
 TEST_F(ArrayCallbacksTest, ElementSizesThatTheBlockDoesNotHaveAreRefused)
 {
     TestDatum words(TDRArray(1, GetiL()), "00000002" "00000001" "00000002");
@@ -105,12 +105,12 @@ TEST_F(ArrayCallbacksTest, ElementSizesThatTheBlockDoesNotHaveAreRefused)
     DSDisposeHandle(copy);
     IJQArray* same = array;
     array->AddRef();
-    EXPECT_EQ(ReleaseInterfaceToData(reinterpret_cast<IJQData**>(&same)), 1) << "the references left";
+    EXPECT_EQ(ReleaseInterfaceToData(reinterpret_cast<IJQData**>(&same)), 1) << "the result must be the number of references left";
     EXPECT_EQ(ReleaseInterfaceToData(reinterpret_cast<IJQData**>(&array)), 0);
     EXPECT_EQ(array, nullptr);
 }
 
-// Else the program would write its elements behind the block.
+// Otherwise the program would write its elements behind the end of the block.
 TEST_F(ArrayCallbacksTest, UndescribedElementsGetNoPlaces)
 {
     TestDatum numbers(TDRArray(1, GetiL()), "00000003" "00000001" "00000002" "00000003"), none(TDRArray(1, GetiL()));
@@ -124,8 +124,8 @@ TEST_F(ArrayCallbacksTest, UndescribedElementsGetNoPlaces)
     uint64_t element = 5;
     EXPECT_EQ(IndexArrayInterface(&copy, 2, &element), kFailureErr);
     EXPECT_EQ(element, 0u);
-    EXPECT_EQ(IndexArrayInterface(&copy, 3, &element), kNoErr) << "there is none";
-    EXPECT_EQ(FlatArrayInterfaceResize(&copy, noSizes), kNoErr) << "no elements need no room";
+    EXPECT_EQ(IndexArrayInterface(&copy, 3, &element), kNoErr) << "an index behind the last element must cause no error";
+    EXPECT_EQ(FlatArrayInterfaceResize(&copy, noSizes), kNoErr) << "resizing to no elements failed";
     EXPECT_TRUE(copy->IsEmpty());
     empty->Release();
     copy->Release();
@@ -158,12 +158,12 @@ TEST_F(ArrayCallbacksTest, AResizeByTypeTellsWhatTheElementsAre)
     texts->Release();
 
     ASSERT_EQ(CopyArrayHandleToInterface(0, numbers.Handle(), &words), kNoErr);
-    EXPECT_EQ(resize(0, words), kArgErr) << "too small for doubles";
+    EXPECT_EQ(resize(0, words), kArgErr) << "an array of smaller elements was accepted for doubles";
     words->Release();
     doubles->Release();
 }
 
-// Where nobody had told what the elements are, the copy has the very same strings.
+// If the array's element type wasn't known, the copy refers to the same strings as the original. A resize must not release them.
 TEST_F(ArrayCallbacksTest, AResizeLeavesTheStringsOfOthersAlone)
 {
     SomeMap map{GetStringTD()};
@@ -238,7 +238,7 @@ TEST_F(ArrayCallbacksTest, ObjectsWithoutAnArrayAreReported)
 }
 
 namespace {
-// An array that compiled code has made: nobody told what its elements are, only their size.
+// An array made by compiled code. Only the size of its elements is known, not their type.
 class Doubles {
 public:
     Doubles(uint32_t count, double last)
@@ -285,7 +285,7 @@ TEST_F(ArrayCallbacksTest, SizesThatCannotBeCostNoElements)
     }
     EXPECT_EQ(array.At(2), 1.5);
 
-    // Without the size of its elements, nobody can resize a copy. Its block may have room for more.
+    // A copy can't be resized while the size of its elements is unknown. Its block may have room for more elements than it has.
     uint32_t two = 2, three = 3, *count = &three;
     UHandle rounded = nullptr, sizes = reinterpret_cast<UHandle>(&count);
     ASSERT_EQ(FlatVectorResize(8, 8, &rounded, sizes), kNoErr);
@@ -311,7 +311,7 @@ TEST_F(ArrayCallbacksTest, SharedObjectsKeepTheirDatum)
     EXPECT_EQ(stored.Digits(), Compact("00000001" "61"));
 }
 
-// Compiled code gets the error, and finds its slots as they were.
+// Compiled code gets the error, and its slots stay as they were.
 TEST_F(ArrayCallbacksTest, ShortMemoryLeavesTheSlots)
 {
     const TDR texts = TDRArray(1, GetStringTD());

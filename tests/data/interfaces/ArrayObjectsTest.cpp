@@ -21,7 +21,7 @@ protected:
 };
 using List = std::vector<uint32_t>;
 
-// The datum of an object, flattened as the array that it is.
+// Returns the object's data, flattened as an array.
 std::string Digits(const TDR& type, IJQData* object)
 {
     void* data;
@@ -56,7 +56,7 @@ TEST_F(ArrayObjectsTest, ResizeKeepsIndicesAndReshapeKeepsTheOrder)
         EXPECT_EQ(CallSlot(object, c.slot, c.sizes.data()), c.err);
         EXPECT_EQ(datum.Digits(), Compact(c.after.c_str()));
     }
-    // One element a row, and the other way round: nothing in between has so many elements.
+    // From one row of many elements to many rows of one: no step in between may have the product of both as its number of elements.
     TestDatum row(words);
     TestObject<IJQArray> object(words, row.Data());
     uint32_t wide[] = {1, 100000}, tall[] = {100000, 1};
@@ -173,13 +173,13 @@ TEST_F(ArrayObjectsTest, CopiesHaveElementsOfTheirOwn)
 
 TEST_F(ArrayObjectsTest, ViewsReachElementsAndKeepTheirShape)
 {
-    // The last two of each row of a 2 by 3 array.
+    // A view of the last two elements of each row in a 2 by 3 array.
     int16_t words[] = {1, 2, 3, 4, 5, 6};
     struct { int16_t* first; StridedDimension dimensions[2]; } view = {words + 1, {{2, 6}, {2, 2}}};
     const TDR type = TDRSubArray(2, GetiW());
     DebugLines lines;
     TestObject<IJQArray> object(type, &view), copy, row, one;
-    EXPECT_EQ(lines.Take().size(), 1u) << "nobody can resize a view";
+    EXPECT_EQ(lines.Take().size(), 1u) << "the attempt to resize a view must be reported";
     uint32_t sizes[] = {1, 1}, second[] = {1, kWholeDimension}, last[] = {1, 1}, outside[] = {kWholeDimension, 2};
     EXPECT_EQ(object->Resize(sizes), kFailureErr);
     EXPECT_EQ(object->Reshape(sizes), kFailureErr);
@@ -205,7 +205,7 @@ TEST_F(ArrayObjectsTest, ViewsReachElementsAndKeepTheirShape)
 
 TEST_F(ArrayObjectsTest, ArrayInterfacesAreOrdinaryArraysInside)
 {
-    // The kind whose data are objects: it makes them for itself.
+    // This type's data are objects, which it makes itself.
     const TDR type = TDRArrayInterface(1, GetStringTD());
     SetNewArrayObjectProc(NewArrayObject);
     {
@@ -224,7 +224,7 @@ TEST_F(ArrayObjectsTest, ArrayInterfacesAreOrdinaryArraysInside)
     SetNewArrayObjectProc(nullptr);
 }
 
-// A type may say how many elements there are: what is taken out of an array has another number, and nobody else changes it.
+// A type may fix the number of elements. A part taken out of such an array has a size of its own; the size of the array can't be changed.
 TEST_F(ArrayObjectsTest, FixedArraysKeepTheirSizes)
 {
     TDWArray fixed(2, GetiW());
@@ -259,7 +259,7 @@ TEST_F(ArrayObjectsTest, PartsThatAreObjectsAreHandedOut)
         TestObject<IJQArray> value(part, row.Data(), kCopyDatum);
         EXPECT_EQ(cluster->SetElement(0, value), kNoErr);
         EXPECT_EQ(datum.Digits(), Compact("00000002" "0001" "0002"));
-        EXPECT_EQ(field->Release(), 0u) << "the cluster has another one now";
+        EXPECT_EQ(field->Release(), 0u) << "the cluster still holds the field that was replaced";
     }
     SetNewArrayObjectProc(nullptr);
 }

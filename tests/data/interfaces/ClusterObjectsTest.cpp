@@ -32,7 +32,7 @@ TEST_F(ClusterObjectsTest, FieldsAreSharedObjects)
     void* data;
     ASSERT_EQ(m_object->QueryInterface(IID_JQDataInterfaceBase, &data), 0);
     EXPECT_EQ(static_cast<JQDataInterfaceBase*>(data)->SetInternalDataPtr(other.Data()), kNoErr);
-    EXPECT_EQ(number->Get(), 6) << "it follows the cluster";
+    EXPECT_EQ(number->Get(), 6) << "the field must follow its cluster to the new data";
     number->Release();
     EXPECT_EQ(m_datum.Digits(), Compact("00000009" "02" "00000001" "61" "00000007" "00000008"));
 

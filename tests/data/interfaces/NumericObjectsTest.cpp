@@ -45,7 +45,7 @@ TEST_F(NumericObjectsTest, WorkInTheDataSpaceOrOnACopy)
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "Invalid call to SetInternalDataPtr for non-pointer interface"}}));
     EXPECT_EQ(copy->Get(), 7);
 
-    // Without a place for the number.
+    // The object has no place for its number now.
     static_cast<JQDataInterfaceBase*>(base)->SetInternalDataPtr(nullptr);
     int32_t equal;
     IJQData* none;
@@ -56,7 +56,7 @@ TEST_F(NumericObjectsTest, WorkInTheDataSpaceOrOnACopy)
     EXPECT_EQ(none, nullptr);
 }
 
-// Every kind through its table, in both forms: what was set comes back, and the datum has its bytes.
+// Each kind of number is set and read through its table of functions, in both forms. The value comes back, and the datum has its bytes.
 template <class I> static void SetAndGetThroughTheTable(const TDR& type, const _GUID& interfaceId, const _GUID& classId, typename I::Value value)
 {
     using V = typename I::Value;
@@ -107,7 +107,7 @@ TEST_F(NumericObjectsTest, AreEqualByTypeAndValue)
 
     cmplx128 plain = {0.0, 0.0}, negative = {-0.0, 0.0};
     TestObject<IJQComplex128> p(GetcD(), &plain), n(GetcD(), &negative), q(GetcD(), &plain, kCopyDatum);
-    EXPECT_EQ(AreEqual(p, n), 0) << "complex numbers are compared by their bytes";
+    EXPECT_EQ(AreEqual(p, n), 0) << "complex numbers must be compared byte by byte, so 0 and -0 differ";
     EXPECT_EQ(AreEqual(p, q), 1);
 }
 
@@ -129,7 +129,7 @@ TEST_F(NumericObjectsTest, AnEnumIsANumberWithItsOwnType)
 }
 
 namespace {
-// A type from outside that claims to be any: what it hands out as a type must not be read.
+// A type from an outside library that claims to have any interface. The engine must not read the object that it hands out as a type.
 struct ForeignType : IJQTypeDescriptor {
     int32_t QueryInterface(const _GUID& id, void** object) override
     {

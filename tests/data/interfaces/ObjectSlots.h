@@ -1,4 +1,4 @@
-// Objects as outside callers see them: a table of functions.
+// Data objects as outside callers see them: through their tables of functions.
 #pragma once
 #include "data/interfaces/JQDataInterface.h"
 #include "types/core/descriptors/TDR.h"
@@ -10,7 +10,7 @@ template <class Result = int32_t, class... Args> Result CallSlot(void* object, i
     return reinterpret_cast<Result (*)(void*, Args...)>(routine)(object, args...);
 }
 
-// The first reference to an object that a test has made.
+// Owns the first reference to an object that a test has made.
 template <class I> class TestObject {
 public:
     TestObject() = default;
@@ -30,7 +30,7 @@ public:
 
     I* operator->() const { return m_object; }
     operator I*() const { return m_object; }
-    // For calls that make one.
+    // For calls that make an object and return it here.
     I** Out() { return &m_object; }
     IJQData** OutData() { return reinterpret_cast<IJQData**>(&m_object); }
 

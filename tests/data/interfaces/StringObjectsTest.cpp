@@ -99,7 +99,7 @@ TEST_F(StringObjectsTest, HandOutTextsAndParts)
     ASSERT_EQ(Object()->Copy(copy.OutData()), kNoErr);
     ASSERT_EQ(part->GetCStr(&text), kNoErr);
     EXPECT_STREQ(reinterpret_cast<const char*>(text), "bcd");
-    EXPECT_EQ(Object()->SubString(0, 1, part.Out()), kNoErr) << "into the object that is there";
+    EXPECT_EQ(Object()->SubString(0, 1, part.Out()), kNoErr) << "the result can't be stored in an existing object";
     ASSERT_EQ(part->GetCStr(&text), kNoErr);
     EXPECT_STREQ(reinterpret_cast<const char*>(text), "a");
 
@@ -130,7 +130,7 @@ TEST_F(StringObjectsTest, GrowByteByByte)
     }
     const uint8_t* own = nullptr;
     uint32_t length = 0;
-    for (int i = 0; i < 1000; i++) {  // with bytes of its own, which may move meanwhile
+    for (int i = 0; i < 1000; i++) {  // appends the string's own bytes, which may move meanwhile
         ASSERT_EQ(Object()->Get(&own, &length), kNoErr);
         ASSERT_EQ(Object()->Append(own + i, 1), kNoErr);
         expected += expected[size_t(i)];
@@ -153,6 +153,6 @@ TEST_F(StringObjectsTest, KeepTheStringWhenMemoryIsShort)
     EXPECT_EQ(Text(), "abcabcdefghdefgh");
     LStrHandle none = nullptr;
     EXPECT_EQ(ReserveLStrCapacity(&none, 0), kNoErr);
-    EXPECT_EQ((*none)->cnt, 0) << "even an empty string has a length";
+    EXPECT_EQ((*none)->cnt, 0) << "an empty string must have memory for its length";
     DSDisposeHandle(none);
 }

@@ -33,7 +33,7 @@ protected:
         EXPECT_LE(text.size(), budget);
         return text;
     }
-    // The text for each budget at which it changes.
+    // Returns each different text, with the smallest budget that gives it.
     static std::string Ladder(const TDR& type, const char* digits)
     {
         TestDatum datum(type, digits);
@@ -67,7 +67,7 @@ TEST_F(TDPrintTest, ClustersShowPlacesBeforeNames)
               "5: {...}\n17: {0 => [...], ...}\n20: {0 => [...], 1 => 6}\n23: {0 => [1, ...], 1 => 6}\n26: {a => [1, 2], flag => 6}\n");
 }
 
-// However large the array is, only what has room is looked at.
+// However large the array is, only the elements that fit into the text are looked at.
 TEST_F(TDPrintTest, PrintsTheStartOfAMillionElements)
 {
     const TDR type = TDRArray(1, GetiL());

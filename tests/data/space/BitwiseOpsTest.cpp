@@ -115,10 +115,10 @@ TEST(BitwiseOps, ReadsArraysOfTheDeclaredSizes)
     EXPECT_EQ(BitwiseFlattenTDR(0, &type, &packed.handle), kNoErr);
     EXPECT_EQ(packed.Words(), Compact("00000002" "01020304" "05060000"));
     EXPECT_EQ(BitwiseUnflattenRTTDR(0, &packed.handle, &type, turned.Data()), kArgErr);
-    EXPECT_EQ(DigitsOf(*array + 8, 6), "010203040506") << "the elements are there all the same";
+    EXPECT_EQ(DigitsOf(*array + 8, 6), "010203040506") << "a failed call must still store the elements";
     ASSERT_EQ(DSSetHandleSize(array, 20), kNoErr);
     std::swap(reinterpret_cast<int32_t*>(*array)[0], reinterpret_cast<int32_t*>(*array)[1]);
-    EXPECT_EQ(BitwiseUnflattenRTTDR(0, &packed.handle, &type, turned.Data()), kNoErr) << "more room than it needs";
+    EXPECT_EQ(BitwiseUnflattenRTTDR(0, &packed.handle, &type, turned.Data()), kNoErr) << "an array with more memory than needed was refused";
 }
 
 TEST(BitwiseOps, MovesFixedPointWords)

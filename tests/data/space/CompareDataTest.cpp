@@ -107,7 +107,7 @@ TEST(CompareDataTDR, NoTwoAutomationVariantsAreEqual)
     EXPECT_NE(CompareDataTDR(TDWOleVariant().CheckIn(), &empty, &empty, 0, 1), 0);
 }
 
-// Instances of two classes in two contexts; the name and the data are the test's.
+// Instances of two classes in two contexts. The test sets their names and data.
 namespace {
 struct Instance { const char* name; int32_t context, data; };
 
@@ -133,9 +133,9 @@ TEST(CompareDataTDR, OrdersInstancesOfDifferentContexts)
         return CompareDataTDR(type, &left, &right, crossContext, 1);
     };
     EXPECT_EQ(compare(1, 2, 0), 77);
-    EXPECT_EQ(compare(0, 1, 0), -1);  // by class
-    EXPECT_GT(compare(0, 1, 1), 0);   // by data
-    EXPECT_LT(compare(0, 2, 1), 0);   // by name
+    EXPECT_EQ(compare(0, 1, 0), -1);  // the classes differ
+    EXPECT_GT(compare(0, 1, 1), 0);   // the data differ
+    EXPECT_LT(compare(0, 2, 1), 0);   // the names differ
     EXPECT_EQ(compare(0, 3, 1), 0);
     Component<IUDClassData>::Provide(nullptr);
 }

@@ -51,7 +51,7 @@ TEST_F(DataSpaceOpsTest, FillsCopiesAndReleasesARecord)
     EXPECT_EQ(Digits(&m_record), kDefault);
 }
 
-// Outside code gets data with all their handles, and otherwise as they are.
+// Data prepared for outside code get all their handles. A value that they have already, such as the interval, stays.
 TEST_F(DataSpaceOpsTest, WaveformsKeepTheirInterval)
 {
     SetMDTManagerForTDCore(GetMDTManager());
@@ -65,13 +65,13 @@ TEST_F(DataSpaceOpsTest, WaveformsKeepTheirInterval)
         EXPECT_EQ(*interval, 0.001);
         waveformTD.DeflateDatum(waveform.Data(), true);
         *interval = 0;
-        EXPECT_EQ(InflateDefDataForCINDSTM(&map, 0, waveform.Data()), kNoErr);  // like a new element of an array
+        EXPECT_EQ(InflateDefDataForCINDSTM(&map, 0, waveform.Data()), kNoErr);  // an interval of 0 becomes 1, as in a new element of an array
         EXPECT_EQ(*interval, 1.0);
     }
     SetMDTManagerForTDCore(nullptr);
 }
 
-// Code can name any type for its functions' variables.
+// Code may name a wrong type for a variable of its functions. Memory behind the variable must stay unchanged.
 TEST_F(DataSpaceOpsTest, LeavesAloneWhatLiesBehindAFunctionsVariables)
 {
     const TDR large = TDRBlock(TDWBlock(60'000, nullptr)), text = GetStringTD();
@@ -80,13 +80,13 @@ TEST_F(DataSpaceOpsTest, LeavesAloneWhatLiesBehindAFunctionsVariables)
     EXPECT_EQ(CopyDataDSTM(&map, 0, &from, &to, 0), kArgErr);
     EXPECT_EQ(InflateDefDataDSTM(&map, 0, &to), kArgErr);
     EXPECT_EQ(ResetToDefaultDataDSTM(&map, 0, &to), kFailureErr);
-    EXPECT_EQ(CopyDataDSTM(&map, 1, &from, &to, 0), kArgErr);  // the number is no text
+    EXPECT_EQ(CopyDataDSTM(&map, 1, &from, &to, 0), kArgErr);  // the number isn't a valid text handle
     EXPECT_EQ(to, 7);
     std::vector<uint8_t> elsewhere(120'000, 1);
     EXPECT_EQ(CopyDataDSTM(&map, 0, &elsewhere[60'000], elsewhere.data(), 0), kNoErr);
 }
 
-// A view owns nothing: a function needn't prepare the variable for it.
+// A view owns no memory, so a function needn't prepare the variable that gets it.
 TEST_F(DataSpaceOpsTest, CopiesViewsOverAnything)
 {
     SomeMap map{GetSubStringTD()};
@@ -140,7 +140,7 @@ TEST(CopyFlatPreallocArray, StaysWithinItsCapacity)
     EXPECT_EQ(BlockCmp(*from, *to, 84), 0);
     ASSERT_EQ(CopyFlatPreallocArray(84, 4, nullptr, to.Slot(), 1, 8, 0), kNoErr);
     EXPECT_EQ((*to)[3], 0);
-    (*from)[0] = 0x7F;  // more elements than any block has
+    (*from)[0] = 0x7F;  // claims more elements than any block has
     EXPECT_EQ(CopyFlatPreallocArray(84, 4, from, to.Slot(), 1, 8, 0), kArgErr);
 }
 

@@ -121,7 +121,7 @@ TEST_F(FlatStringTest, RefusesTextsThatAreTooShort)
     EXPECT_EQ(UnFlatten("01" "000002", kSample, &sample, 1, &rest.h), kFlattenedDataErr);
     EXPECT_EQ(rest.Str(), "kept");
     const TDR numbers = TDRArray(1, GetiL());
-    for (const char* const claim : {"00000003" "01", "00001400" "01"}) {  // for the second one the reader looks ahead
+    for (const char* const claim : {"00000003" "01", "00001400" "01"}) {  // the second claim is so large that the reader checks it in advance
         LText tooFew(BytesOf(claim));
         TestDatum read(numbers);
         EXPECT_EQ(UnFlattenFromLStr(tooFew.h, numbers, read.Data(), nullptr, kThisVersion, 1, GetNonSwappingEndianizer()), kFlattenedDataErr);
@@ -134,7 +134,7 @@ TEST_F(FlatStringTest, RefusesTextsThatAreTooShort)
     }
 }
 
-// Programs write into such arrays without asking whether they are there.
+// Programs write into arrays of fixed sizes without checking that they have memory.
 TEST_F(FlatStringTest, LeavesArraysOfFixedSizesTheirRoom)
 {
     TDWArray three(1, GetuB());

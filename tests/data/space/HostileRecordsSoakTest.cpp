@@ -1,5 +1,5 @@
-// Random records of variants that ask for much: types that share their parts again and again, sizes that nothing stands
-// behind. A long run shows the slowest, too.
+// Random records of variants that ask for too much: types that contain the same parts again and again, and sizes without data behind
+// them. A long run also shows the slowest ones.
 #include "data/space/CompareData.h"
 #include "support/CallCosts.h"
 #include "support/DebugLines.h"
@@ -75,7 +75,7 @@ private:
         std::vector<TDR> types = {Leaf()};
         for (int32_t left = int32_t(Below(9)); left > 0; --left) {
             types.push_back(Leaf());
-            if (const TDR made = Around(types))  // null: too large
+            if (const TDR made = Around(types))  // null: the type is too large
                 types.push_back(made);
         }
         return types.back();
@@ -85,13 +85,13 @@ private:
 };
 }  // namespace
 
-// What can be read can be used, too.
+// Whatever was read without an error can also be copied, compared, checked and written.
 static void Use(JqVariant* read)
 {
     JqVariant* copy = nullptr;
     EXPECT_EQ(JqVariantCopy(read, &copy), kNoErr);
     EXPECT_EQ(JqVariantCompare(read, copy), 0);
-    EXPECT_EQ(GetJqVariantTD().VerifyData(&read, nullptr) & ~0x1080, 0);  // bounded arrays count as wrong there
+    EXPECT_EQ(GetJqVariantTD().VerifyData(&read, nullptr) & ~0x1080, 0);  // bounded arrays are reported as wrong here
     PreflightOutputBuf counter;
     JQDataWriter writer(&counter, kThisVersion, GetNonSwappingEndianizer());
     WriteJqVariant(&writer, copy);
@@ -99,7 +99,7 @@ static void Use(JqVariant* read)
     JqVariantDestroy(copy);
 }
 
-// What is refused is refused before there is room for it. What isn't has the room that its type asks for.
+// A bad record is refused before memory is allocated for it. A good one may take as much as its type asks for.
 TEST(HostileRecordsSoak, AskForLittleTimeAndMemory)
 {
     const AlignedTypes types;

@@ -21,7 +21,7 @@ static TDR ThreeItems()
     return TDRUInt8(TDREnum(items), nullptr);
 }
 
-// 12 bits with a sign, 4 of them before the point; from -2 to 2.
+// A signed number of 12 bits, 4 of them before the point. The range is from -2 to 2.
 static TDR FixedPoint()
 {
     TDWFixedPoint td;

@@ -1,5 +1,5 @@
-// Data and variants of some types, written, read, converted and compared in random order beside a plain model. Sometimes memory is
-// short: then a call says so, and what it was to change stays or is empty.
+// Data and variants of some types, written, read, converted and compared in random order, and compared with a plain model. Sometimes
+// memory is short: then the call fails, and the value that it was to change stays or is empty.
 #include "core/memory/MemoryManager.h"
 #include "data/SomeMap.h"
 #include "data/space/CompareData.h"
@@ -23,7 +23,7 @@
 
 namespace {
 
-// What a user sees: numbers and texts in an order that the shape of the type gives them.
+// The value as a user sees it: numbers and texts, in the order that the type's shape gives them.
 struct Value {
     std::vector<int32_t> numbers;
     std::vector<std::string> texts;
@@ -42,7 +42,7 @@ constexpr Number kNumbers[] = {{GetiB, 1, false}, {GetuW, 2, false}, {GetiL, 4, 
 
 struct Kind {
     Shape shape = kShapes;
-    uint32_t number = 0;  // of kNumbers
+    uint32_t number = 0;  // index in kNumbers
     bool operator==(const Kind&) const = default;
 };
 
@@ -68,7 +68,7 @@ std::string Word(uint64_t value, uint32_t size)
     return bytes;
 }
 
-// The bytes that other engines and files have for it.
+// Returns the value's bytes in files and in messages to other engines.
 std::string Flat(const Kind& kind, const Value& value)
 {
     const auto [type, size, isReal] = kNumbers[kind.number];
@@ -125,7 +125,7 @@ struct Variant {
     }
 
     JqVariant* variant = nullptr;
-    Attribute content;  // without a shape: empty
+    Attribute content;  // without a shape, the variant is empty
     std::map<std::string, Attribute> attributes;
 };
 
@@ -154,14 +154,14 @@ public:
         }
     }
     uint32_t Below(uint32_t limit) { return m_sequence->Below(limit); }
-    // Whether it was done. What fails has a reason: a disturbance, or the one expected.
+    // Returns whether the call succeeded. It may fail only with the expected error, or because an allocation failed.
     template <class Call> bool Does(Call call, MgErr expected = kNoErr)
     {
         const auto [err, wasDisturbed] = CallDisturbed(*m_sequence, call);
         EXPECT_TRUE(err == expected || (err && wasDisturbed)) << err;
         return !err;
     }
-    // Some of it may have been read already.
+    // After a failed call: parts of the new value may have been read already.
     static void Reset(Variable& variable)
     {
         EXPECT_EQ(variable.type.ResetToDefaultData(variable.datum.Data()), kNoErr);
@@ -192,7 +192,7 @@ public:
     Variant& SomeVariant() { return m_variants[Below(std::size(m_variants))]; }
     std::string SomeName() { return {char('a' + Below(3))}; }
 
-    // What lacked memory before it had a new value has the old one.
+    // After a failed call: the variant has its old value, or is empty.
     static void ExpectOldOrEmpty(Variant& variant)
     {
         if (JqVariantGetType(variant.variant)->IsVoid())
@@ -253,7 +253,7 @@ public:
         EXPECT_EQ(order < 0, reverse > 0);
     }
 
-    // A new value comes without attributes.
+    // A new value removes the variant's attributes.
     void IntoVariant()
     {
         Variable& from = SomeVariable();
@@ -263,7 +263,7 @@ public:
         to.content = {from.kind, from.value};
         to.attributes.clear();
     }
-    // Numbers are converted, wherever they stand; other types have to be the same.
+    // Numbers are converted to the type of the variable, also inside other data. All other types have to be equal.
     void OutOfVariant()
     {
         Variant& from = SomeVariant();
@@ -308,7 +308,7 @@ public:
         const bool isThere = attribute != from.attributes.end();
         if (Does([&] { return JqVariantGetAttribute(&from.variant, key.h, to.datum.Data(), &to.map, 0, &found); }, isThere ? kNoErr : kNoAttributeErr))
             to.value = attribute->second.value;
-        else if (isThere && to.Read() == Flat(to.kind, Nothing(to.kind.shape)))  // or it stays: what lacked memory before the copy began
+        else if (isThere && to.Read() == Flat(to.kind, Nothing(to.kind.shape)))  // otherwise the old value stays
             to.value = Nothing(to.kind.shape);
     }
     void DeleteAttribute()

@@ -56,7 +56,7 @@ TEST_F(FixedPointProperties, OfTheRange)
     EXPECT_EQ(Set(kFXPRepRange, GetPropFixedPointRepRangeTD(), RepRange{-1, 5, 0.5}), kNoErr);
     EXPECT_EQ(Get<double>(kFXPMax, GetfD()), 5);
     EXPECT_EQ(Get<double>(kFXPActualMax, GetfD()), 7.5);
-    EXPECT_EQ(Set(kFXPMin, GetfD(), 6.0), kNoErr);  // takes the maximum along
+    EXPECT_EQ(Set(kFXPMin, GetfD(), 6.0), kNoErr);  // moves the maximum, too
     const RepRange range = Get<RepRange>(kFXPRepRange, GetPropFixedPointRepRangeTD());
     EXPECT_EQ(range.min, 6);
     EXPECT_EQ(range.max, 6);

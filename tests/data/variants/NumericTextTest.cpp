@@ -30,7 +30,7 @@ class FixedPointText : public testing::TestWithParam<FixedTextCase> {
     StartedTypes m_types;
 };
 
-// -10.5 in a word of 16 bits, 8 of them before the point.
+// The value is -10.5 in a word of 16 bits, 8 of them before the point.
 TEST_P(FixedPointText, GoesOutAndComesBack)
 {
     const FixedTextCase& c = GetParam();
@@ -55,7 +55,7 @@ INSTANTIATE_TEST_SUITE_P(Formats, FixedPointText, testing::Values(
     FixedTextCase{"Binary", kBinaryKCode, "11110101.10000000"}),
     [](const auto& info) { return info.param.name; });
 
-// Also where the last bit stands for a half or for 16.
+// The value of the last bit may also be a half, or 16.
 TEST(NumericText, IsReadAsTheNearestValue)
 {
     const StartedTypes types;

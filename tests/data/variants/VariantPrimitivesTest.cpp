@@ -48,7 +48,7 @@ TEST_F(VariantPrimitivesTest, MoveDataInAndOut)
     EXPECT_EQ(number, 8);
 }
 
-// Comparing the types takes memory, too. Compiled code can't catch what is thrown.
+// Comparing the types also takes memory. Compiled code can't catch exceptions, so errors have to be returned.
 TEST_F(VariantPrimitivesTest, ConvertArraysWhenMemoryIsShort)
 {
     const SomeMap map{TDRArray(1, GetiL()), TDRArray(1, GetfD())};
@@ -107,7 +107,7 @@ TEST_F(VariantPrimitivesTest, GiveAttributesWholeOrNotAtAll)
     EXPECT_EQ(err, kNoErr);
     TestDatum text(GetStringTD(), "0000000161");
     EXPECT_EQ(JqVariantGetAttribute(&m_variant, name.h, text.Data(), &map, 1, nullptr), kMismatchedTypeErr);
-    EXPECT_EQ(text.Digits(), "0000000161");  // programs give a default value so
+    EXPECT_EQ(text.Digits(), "0000000161");  // unchanged: programs pass a default value this way
 }
 
 TEST_F(VariantPrimitivesTest, FlattenWholeVariants)
@@ -130,7 +130,7 @@ TEST_F(VariantPrimitivesTest, FlattenWholeVariants)
     JqVariantDestroy(back);
 }
 
-// Types of objects differ between applications: programs here couldn't take them from the variant.
+// Types of objects belong to an application. Programs here couldn't take objects of another application from the variant.
 TEST_F(VariantPrimitivesTest, BelongToThisMachinesApplicationByDefault)
 {
     struct Server final : IAppServerExec {
@@ -157,9 +157,9 @@ TEST_F(VariantPrimitivesTest, TakeATypeAsDiagramsHaveIt)
     EXPECT_EQ(TypeStringToJqVariant(damaged.h, &m_variant), kFlattenedDataErr);
     EXPECT_TRUE(m_variant->GetType() == GetiL());
     EXPECT_EQ(TypeStringToJqVariant(empty.h, &m_variant), kNoErr);
-    EXPECT_EQ(m_variant, nullptr);  // the void type is the empty variant's
+    EXPECT_EQ(m_variant, nullptr);  // the void type gives an empty variant
     EXPECT_EQ(TypeStringToJqVariant(number.h, nullptr), kArgErr);
-    const FlatHandle longText("00000004 0008 0030 90000000");  // which always has 256 MB
+    const FlatHandle longText("00000004 0008 0030 90000000");  // a type whose text always takes 256 MB
     EXPECT_EQ(TypeStringToJqVariant(longText.h, &m_variant), kMemErr);
 }
 
@@ -186,14 +186,14 @@ TEST_F(VariantPrimitivesTest, ConvertFlatDataWithTheirType)
     EXPECT_NE(ConvertFlatGDataToJqVariant(nullptr, type, &m_variant, nullptr), kNoErr);
     EXPECT_EQ(m_variant, nullptr);
     types.now = TDRString(nullptr, FixedSize(0x10000000));
-    EXPECT_EQ(ConvertFlatGDataToJqVariant(flat.h, type, &m_variant, nullptr), kMemErr) << "four bytes don't take 256 MB";
+    EXPECT_EQ(ConvertFlatGDataToJqVariant(flat.h, type, &m_variant, nullptr), kMemErr) << "four bytes were read as a text of 256 MB";
     types.now = GetVoidTD();
     EXPECT_EQ(ConvertFlatGDataToJqVariant(flat.h, type, &m_variant, nullptr), kNoErr);
     EXPECT_EQ(m_variant, nullptr);
     Component<ITypeStrings>::Provide(nullptr);
 }
 
-// Otherwise the caller's program couldn't take an object from the variant.
+// The types have to belong to the caller's application. Otherwise its program couldn't take an object from the variant.
 TEST_F(VariantPrimitivesTest, FlatDataGetTypesOfTheCallersApplication)
 {
     struct Types final : ITypeStrings {

@@ -15,7 +15,7 @@
 #define NO_ERROR "00" "00000000" "00000000"
 #define AN_ERROR "01" "00000007" "0000000141"
 #define WITHOUT_ATTRIBUTES "10008000" "00000001" "00040000" "0001" "0000" "00000000"
-#define TWO_SAMPLES "00000002" "3FC999999999999A" "3FE6666666666666"  // 0.2 and 0.7
+#define TWO_SAMPLES "00000002" "3FC999999999999A" "3FE6666666666666"  // the samples are 0.2 and 0.7
 
 namespace {
 class MeasureClassesTest : public testing::Test {
@@ -91,7 +91,7 @@ TEST_F(MeasureClassesTest, ConvertsBetweenFlavors)
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         TestDatum from(Type(c.from), c.source), to(Type(c.to));
-        for (int32_t i = 0; i < 2; i++)  // the second time over what it held
+        for (int32_t i = 0; i < 2; i++)  // the second conversion writes over the result of the first
             EXPECT_EQ(CopyConvertMeasureData(from.Data(), to.Data(), MeasureDataFlavor(c.from), MeasureDataFlavor(c.to), 0), kNoErr);
         EXPECT_EQ(to.Digits(), Compact(c.result));
     }
@@ -146,7 +146,7 @@ TEST_F(MeasureClassesTest, ConvertsNumbers)
     EXPECT_EQ(number, 2.25);
 }
 
-// The flags of the destination's type tell more than its code.
+// The destination's type code doesn't say enough: the flags of its type count, too.
 TEST_F(MeasureClassesTest, DynamicDataBecomeWhatTheDestinationIs)
 {
     const TDR& dynamicTD = Type(kExpressDynamic);
@@ -194,7 +194,7 @@ TEST_F(MeasureClassesTest, RefusesWhatHasNoWay)
     EXPECT_EQ(time.Digits(), NO_TIME);
 }
 
-// Only the flavor in front of it tells a waveform from the cluster that it consists of.
+// A waveform and the cluster that it consists of have the same bytes. Only the flavor in front of them tells which it is.
 TEST_F(MeasureClassesTest, TravelsAsFlexDataWithItsFlavor)
 {
     for (const int16_t flavor : {kTimestamp, kFloat64Waveform, kInt16Waveform, kDigitalWaveform, kExpressDynamic}) {

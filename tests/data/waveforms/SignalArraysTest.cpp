@@ -11,7 +11,7 @@ protected:
     TDR m_signal = TDRFloat64Waveform(nullptr);
     TDR m_signals = TDRArray(1, m_signal);
 
-    // Signals of one sample each.
+    // Fills the array with signals of one sample each.
     void Fill(TestDatum& signals, std::initializer_list<double> samples)
     {
         ASSERT_EQ(SetArraySizeFromTDR(m_signal, 1, &signals.Handle(), samples.size(), 0), kNoErr);

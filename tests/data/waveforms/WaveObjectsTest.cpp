@@ -30,7 +30,7 @@ protected:
     DebugLines m_reports;
 };
 
-// An outside library's waveform: its samples are its own, and another table belongs to it.
+// A waveform of an outside library, with samples and a table of functions of its own.
 class ForeignWaveform final : public IWaveform {
 public:
     explicit ForeignWaveform(WDType type) : m_type(type) {}
@@ -218,7 +218,7 @@ TEST_F(WaveObjectsTest, CollectionsHaveItems)
     EXPECT_EQ(GetComVTable(WaveTable(4)), nullptr);
 }
 
-// Whatever is asked of an object whose data have no such part.
+// Calls each function for each flavor, also those for parts that the object's data don't have.
 TEST_F(WaveObjectsTest, AllFlavorsTakeAllCalls)
 {
     for (int16_t flavor = kOldFloat64Waveform; flavor <= kUInt64Waveform; flavor++) {

@@ -190,7 +190,7 @@ TEST_F(XMLDataTest, ReadsWhatOthersWrite)
     }
 }
 
-// Whatever is missing or damaged in them.
+// Each part of a fixed-point number in turn is missing or damaged.
 TEST_F(XMLDataTest, RefusesDamagedFixedPointNumbers)
 {
     const TDR type = FixedPoint(1, 8, 4);
@@ -261,7 +261,7 @@ TEST_F(XMLDataTest, ReadsVariantsAsTheirTemplate)
     EXPECT_EQ(Read("<JqVariant>" NAMED("") "<Default>" NAMED("") "</Default></JqVariant>", GetJqVariantTD(), &target), kNoErr);
     EXPECT_EQ(target, nullptr);
 
-    // Nothing stays of a former value.
+    // The variant's former value must be removed.
     ASSERT_EQ(SetJqVariantSlotContents(&target, &value, GetfD()), kNoErr);
     EXPECT_EQ(Read("<JqVariant>" NAMED("") "</JqVariant>", GetJqVariantTD(), &target), kNoErr);
     EXPECT_EQ(target, nullptr);
@@ -327,7 +327,7 @@ TEST_F(XMLDataTest, ReadsIntoArraysBehindObjects)
     TDRArray(1, GetuB()).DeflateDatum(&array, true);
 }
 
-// The objects of sessions are found by their names.
+// Refnums of sessions are written with the names of their objects, and read by them.
 TEST_F(XMLDataTest, NamesTheObjectsOfSessions)
 {
     struct Objects final : IReferenceManagerForTDCore {
@@ -384,7 +384,7 @@ TEST_F(XMLDataTest, ReadsFieldsOfClassesByTheirLabels)
     EXPECT_EQ(datum.Digits(), Compact("00000005" "000000027879" "00000000"));
     EXPECT_EQ(reader.GetPosition(), text.size());
 
-    // The number had another type then: its bits would mean something else.
+    // When this was saved, the number had another type. Its bits would mean something else now.
     const std::string old = "<Cluster>" NAMED("") "<NumElts>1</NumElts>" "<U32>" NAMED("a") VAL("4294967295") "</U32></Cluster>";
     TestDatum changed(Record(), "00000009" "00000000" "00000000");
     XMLDataReader(old, nullptr).ReadClusterData(TDRCluster(Record()), changed.Data());
@@ -402,7 +402,7 @@ TEST_F(XMLDataTest, TextsKeepTheirDeclaredSize)
         TestDatum datum(type), later(type, "00000002" "7879");
         ASSERT_EQ(Read("<String><Name/><Val>abcdef</Val></String>", type, datum.Data()), kNoErr);
         EXPECT_EQ(datum.Digits(), Compact("00000004" "61626364"));
-        EXPECT_EQ(type.CopyData(later.Data(), datum.Data(), nullptr, 0), kNoErr) << "there is room for all of it";
+        EXPECT_EQ(type.CopyData(later.Data(), datum.Data(), nullptr, 0), kNoErr) << "a text shorter than its fixed size has too little memory";
     }
 }
 

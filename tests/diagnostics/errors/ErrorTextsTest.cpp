@@ -190,7 +190,7 @@ TEST_F(ErrorTexts, FillTheArraysThatTheCallerMade)
     ASSERT_EQ(number, 2);
     ASSERT_EQ(LStrArrayResize(&texts, 2), kNoErr);
     auto codes = reinterpret_cast<Int32ArrayHandle>(DSNewHClr(12));
-    EXPECT_EQ(GGetErrorCodes(family, codes, texts), 0);  // of different sizes
+    EXPECT_EQ(GGetErrorCodes(family, codes, texts), 0);  // the two arrays have different sizes
     (*codes)->count = 2;
     EXPECT_EQ(GGetErrorCodes(family, codes, texts), 1);
     EXPECT_EQ((*codes)->elements[1], -6);

@@ -1,4 +1,4 @@
-// The application that the engine starts by its settings, in the test's process.
+// Runs the application that the settings name, with the engine in the test's own process.
 #include "engine/support/RunningEngine.h"
 #include "engine/support/UnitArchive.h"
 #include "app/interfaces/JQMainImports.h"
@@ -33,7 +33,7 @@ TEST_F(BuiltApplicationTest, TellsHowLongItsUnitsTookToLoad)
 {
     Place("sum.kq");
     ASSERT_EQ(gJQMainImports.launcher->LaunchStartupApp(false), kNoErr) << Lines();
-    gLoadTracer.Stop();  // which writes what is left
+    gLoadTracer.Stop();  // writes the rest of the trace
     std::ifstream file(std::filesystem::path(RootFolder()) / "c/tmp/LoadTrace.txt");
     const std::string trace(std::istreambuf_iterator<char>(file), {});
     EXPECT_NE(trace.find("sum.kq\tPhase:\tDone Load\t"), std::string::npos) << trace;
@@ -71,7 +71,7 @@ TEST_F(BuiltApplicationTest, WaitsForADebuggerAlsoIfItIsToGoAfterItsRun)
     RunUntil([] { return !Find("/c/sum.kq"); });
 }
 
-// Remote debugging goes off when the service locator doesn't answer, say.
+// For example, remote debugging is switched off when the service locator doesn't answer.
 TEST_F(BuiltApplicationTest, RunsWithoutADebuggerWhenNoneCanCome)
 {
     Place("tally.kq");
@@ -90,7 +90,7 @@ TEST_F(BuiltApplicationTest, RunsWithoutADebuggerWhenNoneCanCome)
         EXPECT_EQ(Get(unit, 0), 1);
         RunIdleStep(true);
         RunUntil([=] { return !IsActive(unit); });
-        EXPECT_EQ(Get(unit, 0), 1) << "once";
+        EXPECT_EQ(Get(unit, 0), 1) << "the program must run only once";
         RemoveUnit(unit);
     }
 }
@@ -114,7 +114,7 @@ TEST_F(BuiltApplicationTest, SaysWhenNoneOfItsUnitsRuns)
     }
 }
 
-// Those that programs open when they need them wait.
+// Only units that are marked to run when they are opened start. The others stay loaded for programs that open them.
 TEST_F(BuiltApplicationTest, RunsThoseOfItsUnitsThatSaySo)
 {
     Place("endless.kq");
@@ -129,7 +129,7 @@ TEST_F(BuiltApplicationTest, RunsThoseOfItsUnitsThatSaySo)
     EXPECT_TRUE(IsActive(runs));
     EXPECT_FALSE(IsActive(waits));
     PurgeTestSet_DEPRECATED(GetMyComputerJQContext());
-    EXPECT_EQ(Find("/c/built.brx/counts.kq"), waits) << "it is still there for them";
+    EXPECT_EQ(Find("/c/built.brx/counts.kq"), waits) << "the unit was removed although programs may still open it";
     (void)ContextResetKQ(runs->m_execution.dataBlock, 0);
     RunUntil([=] { return !IsActive(runs); });
     RemoveUnit(runs);

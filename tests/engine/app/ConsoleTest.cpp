@@ -1,4 +1,4 @@
-// What the person who started the engine is told when a program doesn't do what it should.
+// Messages to the person who started the engine when a program misbehaves.
 #include "support/Places.h"
 #include "support/PrefFile.h"
 #include "support/Program.h"
@@ -28,12 +28,12 @@ TEST_P(CrashOfAUnit, NamesItAndItsClump)
     std::ofstream(m_root.HostPath() / "c/crash.txt") << GetParam();
     Program engine(ENGINE_PROGRAM, Installed("crashes").c_str());
     EXPECT_TRUE(engine.WaitFor("The engine crashed in crashes.kq, clump 2")) << engine.Seen();
-    EXPECT_EQ(engine.End(), -1);  // by the signal, as before
+    EXPECT_EQ(engine.End(), -1);  // the process still ends by the signal
 }
 
 static std::string NameOfWay(const testing::TestParamInfo<const char*>& info) { return info.param; }
 INSTANTIATE_TEST_SUITE_P(Ways, CrashOfAUnit, testing::Values("writes", "nests", "illegal", "trap", "unaligned", "stackLost"), NameOfWay);
-#ifndef __SANITIZE_ADDRESS__  // which ends the process itself, with its own report
+#ifndef __SANITIZE_ADDRESS__  // the sanitizer would end the process itself, with its own report
 INSTANTIATE_TEST_SUITE_P(Memory, CrashOfAUnit, testing::Values("givesBackTwice"), NameOfWay);
 #endif
 
@@ -83,7 +83,7 @@ TEST_F(ConsoleTest, OneInterruptEndsAProgramThatWaitsForCallers)
     EXPECT_EQ(engine.End(), 0) << engine.Seen();
 }
 
-// They stand still for nobody: neither the program nor who ends the engine waits for a reader.
+// Neither a program nor the end of the engine waits until the output is read.
 TEST_F(ConsoleTest, ProgramsGoOnAndEndWhenNobodyReadsWhatTheySay)
 {
     Program engine(ENGINE_PROGRAM, Installed("chatters").c_str());

@@ -1,4 +1,4 @@
-// Dialogs that programs show: to who controls their panel, else to the development host.
+// Dialogs of programs are shown by the client that controls their panel, or else by the development host.
 #include "components/IJQMain.h"
 #include "core/memory/AutoDeletor.h"
 #include "core/memory/MemoryManager.h"
@@ -17,7 +17,7 @@ namespace {
 class DialogsOnHost : public ScriptedEngine {
 protected:
     enum Terminal : int32_t { kQuestion, kAnswer };
-    enum { kFile, kRounds, kCount };  // of the program that uses references
+    enum { kFile, kRounds, kCount };  // terminals of the program that uses references
 
     DialogsOnHost() : ScriptedEngine("RT_FPProtocol.Port=0\n") {}
 
@@ -42,7 +42,7 @@ protected:
         constexpr size_t kText = 528;
         return host.tail.size() > kText + 4 ? host.tail.substr(kText + 4) : "";
     }
-    // The number of the message.
+    // Awaits the question, and returns the sequence number of its message.
     static uint32_t HearQuestion(TalkingHost& host, const std::string& question)
     {
         const uint32_t number = host.HearUntil(kOpTwoButtonAlert).sequence;
@@ -59,7 +59,7 @@ protected:
 
 }  // namespace
 
-// A library on the main thread needs the answer at once: so the main loop goes on within its call.
+// A library that asks on the main thread blocks until the answer comes, so the main loop has to go on within its call.
 TEST_F(DialogsOnHost, OfOutsideCodeHoldUpNobodyElse)
 {
     static Gexon* other;
@@ -128,7 +128,7 @@ TEST_F(DialogsOnHost, EndWithTheHostOrTheProgram)
         const uint32_t question = HearQuestion(host, "Really?");
         OnMainLoop([&] { EXPECT_EQ(ContextResetKQ(stopped->m_execution.dataBlock, 0), kNoErr); });
         Until([&] { return !IsActive(stopped); });
-        host.Answer(kOpTwoButtonAlertAck, question, 1);  // nobody waits for it
+        host.Answer(kOpTwoButtonAlertAck, question, 1);  // no program waits for this answer any more
         OnMainLoop([&] { left = StartAsking("left.kq", "Anybody there?"); });
         (void)HearQuestion(host, "Anybody there?");
     });
@@ -151,7 +151,7 @@ TEST_F(DialogsOnHost, OfTheEngineTakeTheirTextsFromItsFile)
         OnMainLoop(run);
         Until(isOver);
         OnMainLoop([=] {
-            EXPECT_EQ(Get(unit, kTaken), 0) << "there is no text";
+            EXPECT_EQ(Get(unit, kTaken), 0) << "a question without a text must not be answered";
             InstallTexts();
         });
         for (const int32_t answer : {1, 0}) {
@@ -165,17 +165,17 @@ TEST_F(DialogsOnHost, OfTheEngineTakeTheirTextsFromItsFile)
     });
     AwaitEndOfHost();
     RunToEnd(unit);
-    EXPECT_EQ(Get(unit, kTaken), 0) << "nobody is there";
+    EXPECT_EQ(Get(unit, kTaken), 0) << "the question was answered although no host is connected";
     PutPrefs("[jqrt]\nsilentDatalogConvert=True\n");
     RunToEnd(unit);
     EXPECT_EQ(Get(unit, kTaken), 1);
     Set(unit, kKnownQuestion, 1);
     RunToEnd(unit);
-    EXPECT_EQ(Get(unit, kTaken), 7) << "there is no such question";
+    EXPECT_EQ(Get(unit, kTaken), 7) << "an unknown question must leave the result unchanged";
     RemoveUnit(unit);
 }
 
-// Who controls the panel is asked, though the host is there, too.
+// The client that controls the panel is asked, even while a development host is connected.
 TEST_F(PanelClientsOfTheEngine, AreAskedInPlaceOfTheHost)
 {
     Gexon* const unit = Load("asks.kq");
@@ -208,7 +208,7 @@ TEST_F(DialogsOnHost, OfTheEngineItselfSayWhatAPersonHasToKnow)
         Gexon* again = nullptr;
         EXPECT_TRUE(GetInstHandle(unit->m_identity, &again, LoadStateFlags::kOpenFP, nullptr, nullptr));
     };
-    open();  // during the start, for instance, there is no host
+    open();  // no host is connected, as during the start
     EXPECT_NE(Lines().find("This template is already in memory."), std::string::npos);
     Play([&] {
         TalkingHost host(PortForHosts());

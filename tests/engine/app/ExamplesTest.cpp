@@ -16,7 +16,7 @@ protected:
         fs::copy(fs::path(EXAMPLES) / name, m_root.HostPath() / "c" / name);
         PutPrefs("[jqrt]\ndebugging=True\nRTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/" + name + "/" + name + ".kq\n");
     }
-    // Whether the engine says all that, in this order, and ends well when it is told to.
+    // Checks that the engine prints these lines in this order, and exits with 0 when it is interrupted.
     void StartAndSee(std::initializer_list<const char*> lines)
     {
         Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
@@ -40,7 +40,7 @@ TEST_F(Examples, SumsComeFromUnitsSideBySide)
     Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
     ASSERT_TRUE(engine.WaitFor("sums.kq has ended")) << engine.Seen();
     EXPECT_EQ(engine.End(SIGINT), 0) << engine.Seen();
-    for (const char* const line : {". With 9 the odd numbers make 25\n", ". With 8 the even numbers make 20\n", "\n9. With ", // of the unit that both share
+    for (const char* const line : {". With 9 the odd numbers make 25\n", ". With 8 the even numbers make 20\n", "\n9. With ", // by their common unit
                                    "The sum of the odd numbers is 25\n", "The sum of the even numbers is 20\n"})
         EXPECT_NE(engine.Seen().find(line), std::string::npos) << line << " is missing in\n" << engine.Seen();
 }
@@ -51,7 +51,7 @@ TEST_F(Examples, PulseIsStoppedWhileItRuns)
     Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
     ASSERT_TRUE(engine.WaitFor("Beat 2")) << engine.Seen();
     kill(engine.Id(), SIGINT);
-    EXPECT_TRUE(engine.WaitFor("pulse.kq has ended.\n")) << engine.Seen();  // and the engine doesn't go on
+    EXPECT_TRUE(engine.WaitFor("pulse.kq has ended.\n")) << engine.Seen();  // the engine ends, too
     EXPECT_EQ(engine.End(), 0) << engine.Seen();
 }
 
@@ -100,7 +100,7 @@ static std::string WithVersion(std::string unit, char first)
     return unit;
 }
 
-// The engine says what is wrong with the file, serves on, and ends well.
+// The engine names the fault of the file, goes on serving, and exits with 0.
 TEST_P(BadProgram, IsNamedWithTheReason)
 {
     Copy("count");
@@ -119,7 +119,7 @@ INSTANTIATE_TEST_SUITE_P(Files, BadProgram, testing::Values(
     BadFile{"DamagedCode", [](std::string unit) { return unit.replace(unit.rfind("\x78\x9C") + 20, 20, 20, 'x'); }, "the file is damaged"}),
     [](const auto& info) { return info.param.name; });
 
-// What somebody who writes a unit is told before it is compiled.
+// Mistakes in the description of a unit are reported before its code is compiled.
 TEST(UnitDescriptions, AreRefusedWithTheReason)
 {
     const TempRoot root;
@@ -158,7 +158,7 @@ TEST(UnitDescriptions, AreRefusedWithTheReason)
     EXPECT_TRUE(fs::exists(header));
 }
 
-// And what the compiler would say in thirty lines, or nobody before it runs.
+// Mistakes in a unit's code get a short explanation, also those that the compiler alone reports at length or not at all.
 TEST(UnitCode, IsExplained)
 {
     const struct {

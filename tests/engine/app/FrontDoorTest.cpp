@@ -14,7 +14,7 @@ namespace {
 
 class FrontDoor : public testing::Test {
 protected:
-    // A script of the checkout, in one of its own.
+    // Copies a script of the real checkout into the test's own checkout.
     void Take(const char* script)
     {
         fs::create_directories((m_checkout / script).parent_path());
@@ -31,7 +31,7 @@ protected:
         fs::permissions(m_checkout / script, fs::perms::owner_all);
     }
 
-    // With a program whose unit is built already, as is the engine: the real build does it.
+    // Takes ./run with a stand-in for the build, which copies the program's unit from the real build.
     void TakeRun(const std::string& program)
     {
         Take("run");
@@ -40,7 +40,7 @@ protected:
                                      " build/test/programs/${target#program-}\nln -sfn '" + gBuildFolder + "/engine' '" + gBuildFolder + "/resources' build/test\n");
         Put((program + "/" + program + ".unit").c_str(), "");
     }
-    // With a small project.
+    // Takes tools/build, with a small project that it can build.
     void TakeBuild(const std::string& project)
     {
         Take("tools/build");
@@ -65,7 +65,7 @@ TEST_F(FrontDoor, RunShowsWhatAProgramSays)
     EXPECT_EQ(run.EndByItself(), 0) << run.Seen();
 }
 
-// Logs and calibrations were lost, and settings. What was deleted here stayed there.
+// Another run must keep logs, calibrations and settings that the program has written, and remove files that the build no longer has.
 TEST_F(FrontDoor, RunKeepsWhatTheProgramHasWritten)
 {
     TakeRun("pump-2.0");
@@ -101,11 +101,11 @@ TEST(HostCommand, IsEndedWithAllThatItStartedWhenItHangs)
     command.patience = std::chrono::milliseconds(100);
     EXPECT_FALSE(command.WaitFor("something"));
     EXPECT_EQ(command.EndByItself(), -1);
-    command.ReadOn();  // as long as somebody could say something
+    command.ReadOn();  // reads until no process has the output open
 }
 
-#ifndef __SANITIZE_ADDRESS__  // whose library isn't installed
-// As docs/service.md says, on one machine.
+#ifndef __SANITIZE_ADDRESS__  // tools/install doesn't install the sanitizer's library
+// Installs the engine and starts it as a service, as docs/service.md describes, but on one machine.
 class Installation : public FrontDoor {
 protected:
     void SetUp() override
@@ -164,7 +164,7 @@ TEST_F(Installation, IsUpgradedAndGoesBack)
     EXPECT_NE(Current(), former);
     fs::rename(former, aside);  // an operator may delete it before the next start
     Start("hello from unit 42");
-    EXPECT_GT(fs::file_size(m_texts / "rtapp.rsc"), 1000u) << "the older text stays";
+    EXPECT_GT(fs::file_size(m_texts / "rtapp.rsc"), 1000u) << "the older version's texts must remain";
     EXPECT_EQ(fs::file_size(m_texts / "errors/English/site-errors.txt"), 3u);
     EXPECT_EQ(fs::file_size(m_texts / "errors/English/quormex.err"), changed);
 
@@ -172,10 +172,10 @@ TEST_F(Installation, IsUpgradedAndGoesBack)
     HostCommand back("ln -sfn 'versions/" + former.filename().string() + "' '" + m_installed.string() + "/current'");
     EXPECT_EQ(back.EndByItself(), 0);
     Start("hello from unit 42");
-    EXPECT_LT(fs::file_size(m_texts / "rtapp.rsc"), 100u) << "the newer text stays";
+    EXPECT_LT(fs::file_size(m_texts / "rtapp.rsc"), 100u) << "the newer version's texts must remain";
 }
 
-// A full disk while it was unpacked.
+// For example, the disk was full while the new version was unpacked.
 TEST_F(Installation, RunsTheFormerVersionIfTheNewOneIsNotWhole)
 {
     StartsHello();
@@ -186,7 +186,7 @@ TEST_F(Installation, RunsTheFormerVersionIfTheNewOneIsNotWhole)
     EXPECT_NE(Start("hello from unit 42").find(former.string() + " runs in its place"), std::string::npos);
 }
 
-// Whoever installs may keep new files from others, but the engine has a user of its own.
+// The umask of the person who installs may hide new files from others, but the engine runs as a user of its own.
 TEST_F(Installation, CanBeReadByAllUsers)
 {
     Install("077");
@@ -215,7 +215,7 @@ TEST_F(Installation, TakesNoSettingsThatDidNotReachTheDisk)
 }
 #endif
 
-// Else the engine goes on, and the shell waits for it.
+// Otherwise the engine would go on without a reader, and the shell would wait for it.
 TEST_F(FrontDoor, RunEndsWithItsReader)
 {
     TakeRun("pump-2.0");
@@ -223,7 +223,7 @@ TEST_F(FrontDoor, RunEndsWithItsReader)
     EXPECT_EQ(run.EndByItself(), 0) << run.Seen();
 }
 
-// Who is interrupted while it configures again loses one of two files of the build's.
+// An interrupt while CMake configures again can delete one of two files that the build needs.
 TEST_F(FrontDoor, TheBuildIsWholeAgainAfterAnInterrupt)
 {
     TakeBuild("file(GLOB files RELATIVE ${CMAKE_SOURCE_DIR} CONFIGURE_DEPENDS *.txt)\n"
@@ -240,7 +240,7 @@ TEST_F(FrontDoor, TheBuildIsWholeAgainAfterAnInterrupt)
         const std::string added = fs::path(lost).filename().string() + ".txt";
         Put(added.c_str(), "");
         HostCommand again(build);
-        EXPECT_TRUE(again.WaitFor(added)) << lost << " is lost:\n" << again.Seen();
+        EXPECT_TRUE(again.WaitFor(added)) << lost << " was removed, and the build didn't find the new file:\n" << again.Seen();
     }
 }
 
@@ -259,7 +259,7 @@ TEST_F(FrontDoor, BuildsWaitForEachOther)
     EXPECT_EQ(second.EndByItself(), 0) << second.Seen();
 }
 
-// Some shared folders have no locks.
+// Some shared folders don't support locks.
 TEST_F(FrontDoor, BuildsGoOnWhereNothingCanBeLocked)
 {
     TakeBuild("add_custom_target(short)\n");

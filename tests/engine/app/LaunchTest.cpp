@@ -14,7 +14,7 @@ TEST(Launch, WelcomesServesAndEnds)
         ASSERT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
         ASSERT_EQ(engine.End(launches.Count() % 2 ? SIGINT : SIGTERM), 0) << engine.Seen();
     }
-    EXPECT_NE(GetPrefs().find("RTTarget.ApplicationPath=/c/fq-rt/startup.rtexe"), std::string::npos) << "hosts put it there: " << GetPrefs();
+    EXPECT_NE(GetPrefs().find("RTTarget.ApplicationPath=/c/fq-rt/startup.rtexe"), std::string::npos) << "the default path is missing: " << GetPrefs();
 }
 
 TEST(Launch, ShowsEveryMessageAndEndsWithoutAFault)
@@ -28,7 +28,7 @@ TEST(Launch, ShowsEveryMessageAndEndsWithoutAFault)
     EXPECT_EQ(engine.End(), 0);
 }
 
-// The emulator tells when the engine listens to signals.
+// The emulator's trace of system calls shows when the engine has set its signal handlers.
 TEST(Launch, CanBeEndedFromItsFirstMoment)
 {
     TempRoot root;

@@ -1,4 +1,4 @@
-// The engine's log is what a person has the next morning: a sound day leaves nothing there that looks like a fault.
+// People search the engine's log for faults: a day without faults must leave nothing there that looks like one.
 #include "engine/support/Pumps.h"
 #include "engine/support/RunningEngine.h"
 #include "support/Program.h"
@@ -11,7 +11,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// The test's own engine makes the files of classes; another one has the day.
+// The engine in the test's process only makes the files of classes. A second engine runs for the day and writes the log.
 class LogOfADay : public RunningEngine {
 protected:
     void SetUp() override
@@ -39,7 +39,7 @@ protected:
             }
         return "there is no log";
     }
-    // The lines at which a person would stop.
+    // Returns the lines that look like faults to a reader.
     static std::vector<std::string> Alarms(const std::string& log)
     {
         constexpr const char* kAlarming[] = {

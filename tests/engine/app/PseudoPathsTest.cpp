@@ -159,7 +159,7 @@ TEST_F(PseudoPaths, SpecialFoldersHaveNumbers)
     EXPECT_EQ(Text(path), "/c/fq-rt");
 }
 
-// Where the maker's other products lie, too.
+// The maker's other products use this folder, too, so it may be missing.
 TEST_F(PseudoPaths, TheSharedFolderIsThereOrNot)
 {
     EXPECT_FALSE(JQMGAppInterfaceGet()->GetSharedDirectory());

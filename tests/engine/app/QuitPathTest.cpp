@@ -47,7 +47,7 @@ TEST_F(QuitPath, ARefusalKeepsTheEngineRunning)
     UnregisterQuitCheck(Check);
 }
 
-// The end of a run may be among it, for which whoever closes the unit waits.
+// The queue may hold the end of a run, and the thread that closes the unit waits for that.
 TEST_F(QuitPath, WhatComesBehindAStopStaysQueued)
 {
     static int32_t calls;

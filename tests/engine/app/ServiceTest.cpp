@@ -17,7 +17,7 @@ namespace {
 
 class Service : public testing::Test {
 protected:
-    // What the engine says with these settings, at least up to that.
+    // Starts the engine with these settings, and returns its output, at least up to the text in `said`.
     std::string Start(const std::string& settings, const char* said)
     {
         PutPrefs("[jqrt]\n" + std::string(settings.find("RT_FPProtocol.Port") == settings.npos ? "RT_FPProtocol.Port=0\n" : "") + settings);
@@ -34,7 +34,7 @@ protected:
                 return {std::istreambuf_iterator<char>(log), {}};
         return "there is no log";
     }
-    // As a user who isn't root, for whom permissions count.
+    // Runs the command as a user other than root, because permissions don't restrict root.
     static std::string AsUser(const std::string& command)
     {
         return geteuid() ? command : "setpriv --reuid=65534 --regid=65534 --clear-groups " + command;
@@ -44,7 +44,7 @@ protected:
         const std::string folder = m_root.HostPath();
         return "qemu-ppc -L /usr/powerpc-linux-gnu '" + folder + "/engine' '" + folder + "'";
     }
-    // With an engine that this user can read, wherever the checkout lies.
+    // Gives the folder to that user, with a copy of the engine, as the user may not be able to read the checkout.
     void GiveAway() const
     {
         fs::copy_file(ENGINE_PROGRAM, m_root.HostPath() / "engine");
@@ -64,7 +64,7 @@ class ServiceSettings : public Service, public testing::WithParamInterface<Setti
 
 constexpr char kOpen[] = "Every machine on the network may deploy programs here", kNoProgram[] = "No program starts";
 
-// On the console, and in the log.
+// The explanations appear on the console and in the log.
 TEST_P(ServiceSettings, AreExplained)
 {
     const std::string said = Start(GetParam().settings, GetParam().said);
@@ -97,7 +97,7 @@ TEST_F(Service, SaysNothingOfSoundSettings)
         EXPECT_THAT(said, Not(HasSubstr(remark)));
 }
 
-// Each is one entry, however often a setting is read.
+// A bad value gets one entry in the log, however often its setting is read.
 TEST_F(Service, NamesABadValueOnce)
 {
     (void)Start("RTTarget.TcpAccess=\"+127.0.0.1\"\nRTTarget.LaunchAppAtBoot=1\n", "Log: ");
@@ -106,7 +106,7 @@ TEST_F(Service, NamesABadValueOnce)
     EXPECT_EQ(log.find(remark), log.rfind(remark)) << log;
 }
 
-// Two engines would write to one disk, and drive one machine.
+// Without the lock, two engines could write to one disk and drive one machine.
 TEST_F(Service, EndsWithoutTheLockOfItsFolder)
 {
     const fs::path lock = m_root.HostPath() / "c/fq-rt/engine.lock";
@@ -146,7 +146,7 @@ TEST_F(Service, SaysThatAPortNeedsARight)
 {
     std::ifstream first("/proc/sys/net/ipv4/ip_unprivileged_port_start");
     if (int number = 1024; !(first >> number) || number <= 1)
-        GTEST_SKIP() << "here everybody may have any port";
+        GTEST_SKIP() << "on this machine every user may open any port";
     PutPrefs("[jqrt]\nRT_FPProtocol.Port=1\nserver.tcp.enabled=True\nserver.tcp.port=1\n");
     GiveAway();
     HostCommand engine("exec " + AsUser(EngineHere()));
@@ -175,7 +175,7 @@ TEST_F(Service, AsksForAFolderWhereThereIsNone)
     }
 }
 
-// Whoever adds a setting may forget the list of those that people are told of.
+// Somebody who adds a setting may forget to add it to the list of known settings.
 TEST(KnownSettings, HaveAllThatTheEngineReads)
 {
     HostCommand names("cd '" + std::string(gSourceFolder) + "/source' && grep -rhoE '(CfgGet(Default|Paths)|ReadTableSize|FolderSetting)\\((kCfg[A-Za-z0-9]+, )?\"[A-Za-z.]+\"' . "

@@ -1,4 +1,4 @@
-// The client that the guide shows, beside a running example.
+// Runs the client that the guide shows beside an example.
 #include "context/JQContext.h"
 #include "engine/app/clients/HostThreads.h"
 #include "remotecall/ServerConnection.h"

@@ -1,4 +1,4 @@
-// What the main loop gives back for programs that have ended, when a device or server keeps such a call.
+// The main loop releases resources of ended programs. It must not wait when a device or server is slow to answer such a call.
 #include "components/SlowCalls.h"
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThThread.h"
@@ -16,7 +16,7 @@ TEST_F(SlowCallsOfTheMainLoop, KeepNeitherItNorEachOther)
     const auto state = std::make_shared<State>();
     MakeSlowCall([state] {
         state->wasOnMainLoop = ThIsStartUpThread();
-        constexpr int32_t kMost = 20'000;  // else the main loop would never let it go
+        constexpr int32_t kMost = 20'000;  // a limit, as the call would block the main loop for ever if it ran there
         for (int32_t ms = 0; state->hangs && ms < kMost; ms++)
             ThSleep(1);
         state->hasReturned = true;

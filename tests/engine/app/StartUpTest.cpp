@@ -27,7 +27,7 @@
 
 namespace {
 
-// A target on which somebody starts the engine as its application.
+// A target that starts the engine as its application.
 struct AppRoot : TempRoot {
     AppRoot()
     {
@@ -38,7 +38,7 @@ struct AppRoot : TempRoot {
 
 std::vector<std::string> gStarted, gStopped;
 
-// The steps of the real start-up, which note what they did. One of all of them fails.
+// Wraps the steps of the real start-up: each notes what it did, and one of them fails.
 class WatchedSteps {
 public:
     explicit WatchedSteps(size_t failing) : m_failing(failing) {}
@@ -89,7 +89,7 @@ MgErr RunWatched(WatchedSteps& watched)
 
 }  // namespace
 
-// Whatever fails to start, the rest stops in reverse, the failure is named, and the engine can start again.
+// When a step fails, the steps before it are undone in reverse, the failure is named, and the engine can start again.
 TEST(StartUp, EveryStepMayFail)
 {
     AppRoot root;
@@ -114,15 +114,15 @@ TEST(StartUp, EveryStepMayFail)
     EXPECT_EQ(gStopped, gStarted);
     for (const DebugLine& line : lines.Take()) {
         const bool isKnown = line.text == "SortedBrowserCache::Init() called twice." || line.text.starts_with("Every machine on the network may deploy")
-            || line.text.starts_with("Development hosts can't connect yet");  // another test's engine has the port just then
+            || line.text.starts_with("Development hosts can't connect yet");  // another test's engine has the port at this moment
         EXPECT_TRUE(line.severity < kDWarnInternal || isKnown) << line.text;
     }
 }
 
-// Who starts it is told which step has failed, and may try again.
+// The caller is told which step has failed, and may start the engine again.
 TEST(StartUp, MemoryMayBeShort)
 {
-    const TimeLimit limit;  // what one start leaves behind, the next one may wait for
+    const TimeLimit limit;  // the next start could wait for something that a failed start left behind
     AppRoot root;
     DebugLines lines;
     for (const int32_t after : {0, 1, 7, 40, 200, 1000, 2045, 2150, 2250, 2500, 5000, 10000, 20000, 40000}) {
@@ -133,7 +133,7 @@ TEST(StartUp, MemoryMayBeShort)
         {
             const FailingAllocation failing(after, 10);
             static const AllocRefuseProc refuses = gAllocRefuseProc;
-            gAllocRefuseProc = [](size_t size) { return !LettingGo::IsHere() && refuses(size); };  // who lets go has the reserve
+            gAllocRefuseProc = [](size_t size) { return !LettingGo::IsHere() && refuses(size); };  // releasing may use the memory reserve
             err = CodeOf([&] { return RunEngine(std::move(core), std::move(support), std::move(app)); });
             wasHit = FailingAllocation::HasFailed();
         }
@@ -160,7 +160,7 @@ TEST(StartUp, ServicesStartBehindWhatTheyNeed)
     EXPECT_GT(started.size(), 10u);
 }
 
-// The switches as they are shipped: nothing but the settings file has set them.
+// The switches have the values with which they are shipped, except for the one in the settings file.
 TEST(StartUp, FailuresReachTheLog)
 {
     AppRoot root;
@@ -182,7 +182,7 @@ TEST(StartUp, FailuresReachTheLog)
               (std::vector{0, 1, 1, 0}));
 }
 
-// A stop ends one engine: what is queued behind it stays undone, and the next engine runs.
+// A stop ends one engine: calls that are queued behind it aren't made, and the next engine runs.
 TEST(StartUp, AStopHoldsUntilTheNextStart)
 {
     AppRoot root;
@@ -204,7 +204,7 @@ TEST(StartUp, AStopHoldsUntilTheNextStart)
     EXPECT_EQ(done, 1);
 }
 
-// What the loading of units relies on.
+// Units can be loaded only when the types are there.
 TEST(StartUp, TypesAreUpBehindTheSteps)
 {
     AppRoot root;

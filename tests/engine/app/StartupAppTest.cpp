@@ -39,7 +39,7 @@ protected:
             ASSERT_EQ(DSCopyBlockToHandle(&data, bytes.data(), bytes.size()), kNoErr);
             const ArchiveAddFlags flags = name == std::string("sum.kq") ? kAddPlain : kAddTopLevel;
             ASSERT_EQ(ArchiveAddMemoryFile(archive, data, PText(name), {1, 1, MakeQuadChar("TEXT"), 0x10008000, true, flags}, nullptr, nullptr), kNoErr);
-            GetADEntryForName(archive, PText(name))->type = kUnitFileType;  // without what menus would want to know
+            GetADEntryForName(archive, PText(name))->type = kUnitFileType;  // marks it as a unit; only menus would need more
         }
         UHandle image = nullptr;
         ASSERT_EQ(RGetResFile(archive)->RGetMemFileHandle(&image), kNoErr);
@@ -50,7 +50,7 @@ protected:
         support.Stop();
         core.Stop();
     }
-    // What the engine says until it serves, and whether it then ends well.
+    // Returns what the engine prints until it serves, and checks that it then exits with 0.
     std::string StartAndEnd()
     {
         Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
@@ -74,7 +74,7 @@ TEST_F(StartupApp, RunsAndTheEngineGoesOnServing)
     EXPECT_EQ(engine.End(SIGTERM), 0) << engine.Seen();
 }
 
-// Also for what started before it was known. What was wrong then is in the log.
+// The engine also logs mistakes in settings that it read before it knew the application's own settings.
 TEST_F(StartupApp, BringsSettingsOfItsOwn)
 {
     CopyUnit("hello.kq");
@@ -105,7 +105,7 @@ TEST_F(StartupApp, CannotKeepTheEngineFromEnding)
     Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
     EXPECT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
     kill(engine.Id(), SIGTERM);
-    EXPECT_GT(engine.End(SIGINT), 128) << engine.Seen();  // by the signal that came second
+    EXPECT_GT(engine.End(SIGINT), 128) << engine.Seen();  // the second signal ends the process
 }
 
 TEST_F(StartupApp, OtherUnitsStartWithoutOne)
@@ -125,10 +125,10 @@ TEST_F(StartupApp, GoesOnWhenNobodyReadsTheConsoleAnyMore)
     Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
     EXPECT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
     engine.StopReading();
-    EXPECT_EQ(engine.End(SIGTERM), 0) << "it says how it ends";
+    EXPECT_EQ(engine.End(SIGTERM), 0) << "the engine must end properly although its output isn't read";
 }
 
-// Shells and the system tell it, one after the other.
+// The engine is signalled twice: by the shell and by the system.
 TEST_F(StartupApp, IsStoppedWhenTheTerminalGoes)
 {
     CopyUnit("endless.kq");
@@ -150,7 +150,7 @@ TEST_F(StartupApp, WaitsForTheEndOfTheEngineBefore)
     EXPECT_EQ(second.End(SIGTERM), 0) << second.Seen();
 }
 
-// The engine says which unit is bad and why, and lives on.
+// The engine says which unit is bad and why, and goes on running.
 TEST_F(StartupApp, WhatIsWrongIsSaidInWords)
 {
     std::ofstream(Disk() / "text.kq") << "This is no program.";

@@ -122,10 +122,10 @@ TEST_F(StartupSettings, OfTheApplicationCountFromTheBeginning)
     EXPECT_EQ(gMyComputerJQContext->Config().tcpPort, 7001);
     AccessSetting& hosts = *GetAccessSetting(233);
     ASSERT_EQ(SetAppAccessList({"+*"}, AccessListKind::kHosts, 233, &hosts.rules, nullptr, hosts.defaultRules), kNoErr);
-    EXPECT_NE(GetPrefs().find("RTTarget.TcpAccess=\"+*\""), std::string::npos) << "or the application's would hold at the next start";
+    EXPECT_NE(GetPrefs().find("RTTarget.TcpAccess=\"+*\""), std::string::npos) << "the host's list wasn't stored, so the application's would apply at the next start";
 }
 
-// After a power cut the file can be full of zeros. It may have said who may connect.
+// After a power cut the file can be full of zeros, and the rules for who may connect may have been in it.
 TEST_F(StartupSettings, ThatCannotBeReadLetNoOtherMachineIn)
 {
     for (const char* file : {"fq-rt.ini", "pump.ini"}) {
@@ -142,7 +142,7 @@ TEST_F(StartupSettings, ThatCannotBeReadLetNoOtherMachineIn)
     }
 }
 
-// A careless program leaves one as well, behind a line that it writes.
+// Careless programs also leave a zero byte behind a line that they write.
 TEST_F(StartupSettings, HoldAroundAZeroByte)
 {
     PutPrefs("[jqrt]\nRTTarget.LaunchAppAtBoot=True\nlevel=3\n"s + '\0' + "speed=7" + '\0' + "\nRTTarget.TcpAccess=+10.0.0.1\n");
@@ -165,7 +165,7 @@ TEST_F(StartupSettings, LetOthersInWhereNoRuleIsMissing)
     EXPECT_EQ(CPStrTexts(GetAccessSetting(233)->rules), Texts{"+*"});
 }
 
-// What has got lost stays lost when the rest is saved, until somebody says it again.
+// Access rules that were lost count as lost also after other settings are saved, until new rules are set.
 TEST_F(StartupSettings, KeepInMindWhichRulesGotLost)
 {
     const std::string zeros(30, '\0');

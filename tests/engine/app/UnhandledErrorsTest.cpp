@@ -1,4 +1,4 @@
-// Errors that reach outputs which nobody reads, in the whole engine; the test is its main loop.
+// Errors at outputs that no code reads, in the whole engine. The test's thread is the main loop.
 #include "engine/support/RunningEngine.h"
 #include "files/paths/PathFunctions.h"
 #include "headless/AppSwitches.h"
@@ -58,12 +58,12 @@ TEST_F(UnhandledErrors, StopTheProgramIfThatUnitSaysSo)
     RemoveUnit(careless);
 }
 
-// Nobody waits for a unit that can't run.
+// A program doesn't wait for an error handler that can't run.
 TEST_F(UnhandledErrors, NeverKeepTheirProgram)
 {
     Gexon* const careless = LoadCareless();
     RunToEnd(careless);
-    EXPECT_EQ(Get(careless, kHandled), 0) << "no unit is named";
+    EXPECT_EQ(Get(careless, kHandled), 0) << "an error must not be handled if no unit is named for it";
     for (const char* const path : {"/c/nowhere.kq", "/c/careless.kq"}) {
         Name(path);
         Set(careless, kRounds, 2);
@@ -82,7 +82,7 @@ TEST_F(UnhandledErrors, EndWithTheEngine)
     RunUntil([] { return gErrorHandlerCall.load(); });
 }
 
-// Also while the unit for errors goes on.
+// A program can be stopped also while the unit that handles its errors runs.
 TEST_F(UnhandledErrors, LetTheirProgramBeStopped)
 {
     Gexon* const careless = LoadCareless();
@@ -95,11 +95,11 @@ TEST_F(UnhandledErrors, LetTheirProgramBeStopped)
         EXPECT_EQ(ContextDoResetKQ(careless), kNoErr);
         RunUntil([=] { return !IsActive(careless); });
     }
-    // The errors go with that unit; the program can still be stopped.
+    // The unit that handles errors still runs. Once it is stopped, the program can still be stopped.
     const PathRef place("/c/endless.kq", PathRef::kStringUnix);
     Gexon* const endless = FindKQByIdentity(LinkIdentity::LinkIdentityFromPath(&place, gEditorJQContext));
     ASSERT_TRUE(endless);
-    RunUntil([=] { return Get(endless, 0); });  // a stop before it has begun would find nothing to stop
+    RunUntil([=] { return Get(endless, 0); });  // a unit that hasn't begun can't be stopped
     EXPECT_EQ(ContextDoResetKQ(endless), kNoErr);
     RunUntil([] { return !gErrorHandlerCall.load(); });
     FDestroyPath(&gPathDefaultErrorHandlerKQ);
@@ -110,7 +110,7 @@ TEST_F(UnhandledErrors, LetTheirProgramBeStopped)
     RemoveUnit(careless);
 }
 
-// Several programs with errors, while the client names another unit for them, or none. Without memory an error goes unhandled.
+// Several programs have errors, while the client names another unit to handle them, or none. Without memory an error isn't handled.
 class ErrorSequence : public UnhandledErrors {
 protected:
     void SetUp() override
@@ -179,7 +179,7 @@ private:
         sequence.Note("stop program " + std::to_string(which) + " " + std::to_string(steps) + " steps later");
         for (uint32_t i = 0; i < steps; i++)
             RunIdleStep(true);
-        (void)ContextDoResetKQ(m_programs[which].unit);  // it may have ended
+        (void)ContextDoResetKQ(m_programs[which].unit);  // the program may have ended
     }
     void Check(const Program& program) const
     {

@@ -171,7 +171,7 @@ TEST_F(WEventQueue, GoesOnBehindAPredicateThatThrows)
     PostEvent(AppEvent(320), false, 0);
     EXPECT_THROW(WPurgeEvents([](const WEvent*, void*) -> int32_t { throw 1; }, nullptr), int);
     EXPECT_EQ(TakeAll(), std::vector<int32_t>{320});
-    std::thread([] { EXPECT_EQ(WCountReadyEvents(), 0); }).join();  // nobody holds the lock
+    std::thread([] { EXPECT_EQ(WCountReadyEvents(), 0); }).join();  // no thread holds the lock
 }
 
 TEST_F(WEventQueue, LetsTheLoopGoOnBehindACallThatFails)
@@ -185,7 +185,7 @@ TEST_F(WEventQueue, LetsTheLoopGoOnBehindACallThatFails)
     EXPECT_EQ(gCalled, std::vector<uintptr_t>{330});
 }
 
-// Also when nothing is left of the memory that is kept for them: programs that stop at an error end by an event.
+// Programs that stop at an error end by an event, so the queue has room for such events even when the memory reserve is used up.
 TEST_F(WEventQueue, HasRoomForThoseWhoLetGo)
 {
     static thread_local bool hasMemory = true;

@@ -42,7 +42,7 @@ TEST_F(KeptClassData, ThatAreDroppedAreNamedToTheUser)
     (void)library->MarkAndPurge(0, 1);
 }
 
-// A program has data of a class that isn't there, and keeps them from run to run.
+// A program has data of a class that isn't loaded, and keeps them from run to run.
 class DataFromBeforeTheirClass : public OrderedPrograms {
 protected:
     static constexpr const char* kPump = "/c/Pump.jqclass";
@@ -60,14 +60,14 @@ protected:
         EXPECT_EQ(JQClassDefaultInstanceFromPath(&path, GetMyComputerJQContext()->GetImportedHandle(), 0, &pump), kNoErr) << Lines();
         return pump;
     }
-    // The class goes with it.
+    // Releases the pump, and waits until its class has been unloaded, too.
     static void LetGo(UDClassInstPtr pump)
     {
         const LinkIdentity identity(QualifiedName("Pump.jqclass"), GetMyComputerJQContext(), nullptr);
         pump.Deflate(true);
         Await("the class goes", [&] { return !LinkObjFindByName(identity, JQLibrary::kType); });
     }
-    // A variant that has a pump in it, as it is stored.
+    // Returns a flattened variant that holds a pump.
     AutoDSHandle<LStrHandle> Stored()
     {
         const UDClassInstPtr pump = Take();
@@ -100,7 +100,7 @@ TEST_F(DataFromBeforeTheirClass, AreItsValuesAlsoWhenItComesASecondTime)
     const AutoDSHandle<LStrHandle> stored = Stored();
     LoadProgram(m_program, 0);
     StartProgram(m_program);
-    // As if it came from another machine: the program waits for an order meanwhile.
+    // The data arrive as if from another machine, while the program waits for an order.
     MgErr err = kNoErr;
     UnflattenDataFromBuffer((*stored.Get())->str, uint32_t((*stored.Get())->cnt), GetJqVariantTD(), m_program.box.kept[orders::kVariant], GetMyComputerJQContext(),
                             &err, kFlatDataVersion, GetNonSwappingEndianizer(), 0);

@@ -1,4 +1,4 @@
-// Programs that call methods of families of classes, made at random, beside a model that only knows what the classes say.
+// Programs call methods of families of classes that are made at random. A model that only knows the classes' definitions gives the results.
 #include "engine/support/Families.h"
 #include "engine/support/RunningEngine.h"
 #include "linker/graph/LinkTable.h"
@@ -63,7 +63,7 @@ protected:
             while (!program.refs.empty())
                 Close(file);
     }
-    // Nothing keeps the classes any more.
+    // Waits until all classes have been unloaded, since nothing uses them any more.
     void ExpectAllGone()
     {
         RunForAWhileUntil([this] { return WatchLinkObjs(kLinkBaseType).size() == m_objects; });
@@ -100,7 +100,7 @@ protected:
         if (!HasFatalFailure())
             AwaitEnd(file, depth);
     }
-    // Why it can't run.
+    // Returns the reasons why a program can't run.
     static std::vector<std::string> Reasons(const std::string& file)
     {
         std::vector<std::string> reasons;
@@ -135,7 +135,7 @@ TEST_F(ClassFamilies, SistersHaveMethodsOfTheirOwn)
     ExpectAllGone();
 }
 
-// Without a moment in between, in which their classes would leave.
+// There is no time in between in which their classes could be unloaded.
 TEST_F(ClassFamilies, ProgramsAreOpenedAgainAtOnce)
 {
     Write(kShapes);
@@ -162,7 +162,7 @@ TEST_F(ClassFamilies, MethodsMayBeSubroutines)
     ExpectAllGone();
 }
 
-// The parent's method still has the object that it was called with.
+// The parent's method still holds the object that it was called with.
 TEST_F(ClassFamilies, TheNextProgramHasTheNewClass)
 {
     Write(kShapes);
@@ -198,7 +198,7 @@ TEST_F(ClassFamilies, WhoMissesAUnitIsNamedByThoseWhoCallItsMethod)
     }
 }
 
-// Nobody waits for what such a method would never do, be it the class's own or its parent's.
+// Programs must not wait for a method that can't run because it has no code, be it the class's own or its parent's.
 TEST_F(ClassFamilies, MethodsWithoutCodeAreNotCalled)
 {
     for (const char* const owner : {"Shape", "Circle"}) {
@@ -314,7 +314,7 @@ private:
             method.callsParent = !WhoHas(family, family.at(cls).parent, kMethods[m]).empty();
         if (how != 2 || method.kind == "subroutine")
             return method;
-        // Methods call those before them, and pooled ones themselves, too: nothing waits for itself.
+        // Methods call only those before them, and pooled ones may call themselves, so that no method waits for itself.
         const uint32_t next = m_draw.Below(uint32_t(m + 1));
         if (next < m ? !WhoHas(family, cls, kMethods[next]).empty() : method.kind == "reentrant pool")
             method.next = kMethods[next];
@@ -361,7 +361,7 @@ protected:
         } else if (what == 8) {
             RunTogether(sequence, depth);
         } else {
-            sequence.Note("a moment");
+            sequence.Note("wait a moment");
             RunIdleStep(true);
         }
     }

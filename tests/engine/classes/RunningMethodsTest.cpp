@@ -1,5 +1,5 @@
-// Programs run, and wait inside of a method, while classes come that override it, values and programs go, and a host takes both away,
-// in random order. Sometimes memory is short, or the disk is bad. The model says who runs, and whose method each run gets.
+// Programs run and wait inside of a method. Meanwhile classes are loaded that override it, values are dropped, and a host closes programs and
+// classes, all in random order. Sometimes memory or the disk fails. A model says which programs run, and whose method each of them calls.
 #include "classes/objects/OMUDClass.h"
 #include "classes/objects/OMUDClassMgr.h"
 #include "components/IAppServerExec.h"
@@ -57,7 +57,7 @@ protected:
     static Gexon* Find(const std::string& file) { return RunningEngine::Find(("/c/" + file).c_str()); }
     bool IsEmpty() const { return m_values.empty() && m_programs.empty(); }
 
-    // A parent's method may still have the last value that it was called with.
+    // A parent's method may still hold the last value that it was called with, and so keep the classes in memory.
     void CloseClasses()
     {
         for (const char* const name : {kWhisk, kMixer})
@@ -74,7 +74,7 @@ protected:
             return;  // values keep their class
         CloseClasses();
         PutWhisk(sequence.Below(3));
-        sequence.Note(m_overrides ? "the whisk has a method of its own" : "the whisk stirs as all mixers do");
+        sequence.Note(m_overrides ? "the whisk has a method of its own" : "the whisk inherits the mixer's method");
     }
     void TakeValue(Sequence& sequence)
     {
@@ -134,7 +134,7 @@ protected:
                 program.hasWhisk = isWhisk;
             }
         }
-        sequence.Note("run " + file + (program.isRunning ? ", which may not" : program.hasWhisk ? " with a whisk" : " with a mixer"));
+        sequence.Note("run " + file + (program.isRunning ? ", which must fail" : program.hasWhisk ? " with a whisk" : " with a mixer"));
         const auto [err, wasDisturbed] = CallDisturbed(sequence, [=] { return ContextRunKQ(target, 0, false, 0); });
         EXPECT_TRUE(err ? program.isRunning || wasDisturbed : !program.isRunning) << err << Lines();
         program.isRunning |= !err;
@@ -152,7 +152,7 @@ protected:
         sequence.Note("let " + file + " go on");
         program.gate->isOpen = 1;
         AwaitEnd(file);
-        if (!program.refs.empty()) {  // else it may have gone
+        if (!program.refs.empty()) {  // otherwise the program may have been removed
             EXPECT_EQ(Get(Find(file), kTurns) / 1000, program.hasWhisk && m_overrides ? 2 : 1) << Lines();
         }
     }
@@ -169,7 +169,7 @@ protected:
     {
         Program& program = m_programs[file];
         sequence.Note("a host closes " + file);
-        RunIdleStep(true);  // what was posted before comes before a host's commands
+        RunIdleStep(true);  // events that were posted earlier are handled before a host's commands
         Component<IAppServerExec>::Get().DisposeKQRefList(Find(file));
         (void)Find(file)->MarkAndPurge(0, 1);
         for (const uint32_t ref : std::exchange(program.refs, {}))
@@ -211,7 +211,7 @@ protected:
         }
     }
 
-    // -- What they see
+    // -- What users see
 
     std::map<std::string, bool> Seen() const
     {
@@ -228,7 +228,7 @@ protected:
             running[file] = program.isRunning;
         return running;
     }
-    // One program at a time is in each method.
+    // Each method lets only one program in at a time.
     bool AllHaveArrived() const
     {
         int32_t wanted[2] = {}, arrived[2] = {};
@@ -249,14 +249,14 @@ protected:
         m_lines.Take();
     }
 
-    std::deque<Gate> m_gates;  // none is used twice: somebody may stand there still
+    std::deque<Gate> m_gates;  // none is used twice, because a program may still wait there
     std::map<std::string, Program> m_programs;
-    std::vector<std::pair<UDClassInstPtr, bool>> m_values;  // and whether it is a whisk
+    std::vector<std::pair<UDClassInstPtr, bool>> m_values;  // each with whether it is a whisk
     bool m_overrides = true;
     size_t m_objects = 0;
 };
 
-// Who replaces a class's files and takes a value again gets the new class.
+// A program that replaces a class's files and then takes a value must get the new class.
 TEST_F(RunningMethods, LeaveWithTheLastValueIfNobodyElseNeedsThem)
 {
     for (int32_t round = 0; round < 3; round++) {
@@ -273,7 +273,7 @@ TEST_F(RunningMethods, LeaveWithTheLastValueIfNobodyElseNeedsThem)
     }
 }
 
-// Data of a class that isn't there, which become its values when it comes: while a program runs with them they are its own.
+// Data of a missing class become its values when the class is loaded. But while a program runs with such data, they must stay as they are.
 TEST_F(RunningMethods, KeepTheValuesThatTheyRunWith)
 {
     uint32_t refs[2] = {};
@@ -294,7 +294,7 @@ TEST_F(RunningMethods, KeepTheValuesThatTheyRunWith)
     Set(running, kGate, &gate);
     ASSERT_EQ(ContextRunKQ(running, 0, false, 0), kNoErr) << Lines();
     RunUntil([&] { return gate.isReached; });
-    ReserveUnreserveKQ(resting, true);  // as somebody does who may call it at any moment
+    ReserveUnreserveKQ(resting, true);  // as a caller does that may call it at any moment
     for (int32_t i = 0; i < 2; i++) {
         DSHeader* const header = units[i]->m_execution.dataBlock->Header();
         values[i] = DSDatum<UDClassInstPtr>(header, DSFPElement(header, kValue)->dataOffset);
@@ -312,7 +312,7 @@ TEST_F(RunningMethods, KeepTheValuesThatTheyRunWith)
     RunUntil([=] { return !IsActive(running); });
     IKQReservation* const reservation = GetKQReservationInterface();
     reservation->ReserveUnreserveDS(running->m_execution.dataBlock, true);
-    EXPECT_EQ(values[0]->GetClass(), taken.GetClass()) << "before its next run";
+    EXPECT_EQ(values[0]->GetClass(), taken.GetClass()) << "the value must get the new class before the next run";
     reservation->ReserveUnreserveDS(running->m_execution.dataBlock, false);
 
     ReserveUnreserveKQ(resting, false);
@@ -322,7 +322,7 @@ TEST_F(RunningMethods, KeepTheValuesThatTheyRunWith)
     CloseClasses();
 }
 
-// Programs begin while the method runs by itself, and call it then. As long as one of them runs, it can't run by itself again.
+// Programs start while the method runs by itself, and call it afterwards. As long as one of them runs, it can't run by itself again.
 TEST_F(RunningMethods, BelongToThoseWhoBeganMeanwhile)
 {
     uint32_t refs[2] = {};
@@ -351,7 +351,7 @@ TEST_F(RunningMethods, BelongToThoseWhoBeganMeanwhile)
     own.isOpen = 1;
     for (int32_t left = 2; left; left--) {
         RunUntil([&] { return gates[0].isReached || gates[1].isReached; });
-        EXPECT_NE(runByItself(), kNoErr) << left << " programs call it";
+        EXPECT_NE(runByItself(), kNoErr) << left << " programs still call the unit, so it must not start";
         const int32_t i = gates[0].isReached ? 0 : 1;
         gates[i].isOpen = 1;
         RunUntil([&] { return !IsActive(programs[i]); });
@@ -365,7 +365,7 @@ TEST_F(RunningMethods, BelongToThoseWhoBeganMeanwhile)
     CloseClasses();
 }
 
-// A run that doesn't start says so, and the engine goes on.
+// A run that can't start returns an error, and the engine goes on.
 TEST_F(RunningMethods, StartOrSayThatMemoryIsShort)
 {
     const PathRef program("/c/mixes.kq", PathRef::kStringUnix);
@@ -385,7 +385,7 @@ TEST_F(RunningMethods, StartOrSayThatMemoryIsShort)
         EXPECT_TRUE(!err || wasShort) << err;
         RunUntil([=] { return !IsActive(target); });
         for (const DebugLine& line : m_lines.Take())
-            EXPECT_LT(line.severity, kDAbort) << line.text << ", after " << after << " allocations";
+            EXPECT_LT(line.severity, kDAbort) << line.text << ", with no memory after " << after << " allocations";
     }
 
     gate = {};
@@ -393,14 +393,14 @@ TEST_F(RunningMethods, StartOrSayThatMemoryIsShort)
     RunUntil([&] { return gate.isReached; });
     {
         const FailingAllocation memory(0);
-        EXPECT_EQ(ContextRunKQ(target, 0, false, 0), kWrongStateErr) << "it runs already";
+        EXPECT_EQ(ContextRunKQ(target, 0, false, 0), kWrongStateErr) << "the unit was started although it already runs";
     }
     gate.isOpen = 1;
     RunUntil([=] { return !IsActive(target); });
     EXPECT_EQ(KQRefRelease(ref), kNoErr);
 }
 
-// Who opens a program once there is memory again gets one that runs, whatever was missing before.
+// A program that is opened once there is enough memory again must run, whatever was missing before.
 class ProgramsWithMethods : public RunningMethods {
 protected:
     static uint32_t OpenProgram(const char* file)
@@ -410,7 +410,7 @@ protected:
         return KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref) ? 0 : ref;
     }
     static void CloseProgram(uint32_t ref) { EXPECT_EQ(ref ? KQRefRelease(ref) : kNoErr, kNoErr); }
-    static bool OpenWithoutMemory(int32_t after)  // false: it had enough
+    static bool OpenWithoutMemory(int32_t after)  // returns false if there was enough memory
     {
         uint32_t ref = 0;
         const bool wasShort = [&] {
@@ -424,13 +424,13 @@ protected:
     void ExpectThatAnotherRuns(int32_t after)
     {
         const uint32_t ref = OpenProgram("mixes3.kq");
-        ASSERT_TRUE(ref) << "after " << after << " allocations " << Lines();
+        ASSERT_TRUE(ref) << "no memory after " << after << " allocations " << Lines();
         Gexon* const target = Find("mixes3.kq");
         Gate gate{.isOpen = 1};
         Set(target, kGate, &gate);
         EXPECT_EQ(ContextRunKQ(target, 0, false, 0), kNoErr);
         RunUntil([=] { return !IsActive(target); });
-        EXPECT_EQ(Get(target, kTurns) / 1000, 1) << "after " << after << " allocations " << Lines();
+        EXPECT_EQ(Get(target, kTurns) / 1000, 1) << "no memory after " << after << " allocations " << Lines();
         CloseProgram(ref);
         m_lines.Take();
     }
@@ -444,14 +444,14 @@ TEST_F(ProgramsWithMethods, RunAfterTheirClassCameWithoutMemory)
     gAllocRefuseProc = nullptr;
     CloseProgram(ref);
     CloseClasses();
-    // The last ones are for what classes do when all has been loaded.
+    // The last allocations are those that classes make once everything has been loaded.
     for (int32_t after = std::max(0, allocations - 100); OpenWithoutMemory(after) && !HasFailure(); after += kEach) {
         ExpectThatAnotherRuns(after);
         CloseClasses();
     }
 }
 
-// A value keeps the class. Its methods leave with the last program, and come with the next.
+// A value keeps the class in memory. Its methods are unloaded with the last program, and loaded with the next.
 TEST_F(ProgramsWithMethods, RunAfterTheirMethodsLeftAndCameWithoutMemory)
 {
     bool wasShort = true;
@@ -469,7 +469,7 @@ TEST_F(ProgramsWithMethods, RunAfterTheirMethodsLeftAndCameWithoutMemory)
     }
 }
 
-// The class that overrides a method joins those that are reserved for the run.
+// The class that overrides a method is added to the classes that are reserved for the run.
 TEST_F(ProgramsWithMethods, GoOnWhileAnOverrideComesWithoutMemory)
 {
     const uint32_t ref = OpenProgram("mixes.kq");
@@ -491,7 +491,7 @@ TEST_F(ProgramsWithMethods, GoOnWhileAnOverrideComesWithoutMemory)
         value.Deflate(true);
         RunIdleStep(true);
         for (const DebugLine& line : m_lines.Take())
-            EXPECT_LT(line.severity, kDAbort) << line.text << ", after " << after << " allocations";
+            EXPECT_LT(line.severity, kDAbort) << line.text << ", with no memory after " << after << " allocations";
     }
     gate.isOpen = 1;
     RunUntil([=] { return !IsActive(target); });
@@ -500,7 +500,7 @@ TEST_F(ProgramsWithMethods, GoOnWhileAnOverrideComesWithoutMemory)
     CloseClasses();
 }
 
-// Who takes a value once the disk is sound again gets it, whatever couldn't be read before.
+// Once the disk works again, values can be taken, whatever couldn't be read before.
 TEST_F(RunningMethods, ComeOnceTheirFilesCanBeReadAgain)
 {
     const PathRef path(std::string("/c/") + kWhisk, PathRef::kStringUnix);
@@ -520,7 +520,7 @@ TEST_F(RunningMethods, ComeOnceTheirFilesCanBeReadAgain)
     });
 }
 
-// A unit that was opened meanwhile keeps the class that lacks its parent.
+// A unit that was opened while the parent's file was missing keeps the incomplete class in memory.
 TEST_F(RunningMethods, ComeOnceTheirParentIsThere)
 {
     const std::filesystem::path folder = std::filesystem::path(RootFolder()) / "c", mixer = folder / kMixer, away = folder / "away";

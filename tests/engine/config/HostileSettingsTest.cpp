@@ -10,7 +10,7 @@
 
 namespace {
 
-// Those that no table lists.
+// Settings that no table lists.
 constexpr const char* kOtherSettings[] = {
     "accurateTimer", "AliasFilePath", "AllowDeepRecursion", "AutoLaunchApps", "AutoLaunchKQs", "CheckHighWaterMarks", "CoalesceRTTransaction",
     "createLogFile", "DAbortDialog", "debugging", "debugkeys", "DebugPathRef", "DPrintfConsole", "DPrintfLogging", "DPrintfToFile", "dumpLoadLog", "DWarnLogging",
@@ -40,7 +40,7 @@ class HostileSettings : public testing::TestWithParam<std::string> {};
 
 }  // namespace
 
-// Whatever stands in the file, the engine starts, and stops again.
+// Whatever values the settings file has, the engine must start, and stop again.
 TEST_P(HostileSettings, KeepNobodyFromStarting)
 {
     TempRoot root;

@@ -1,5 +1,5 @@
-// The engine's settings as development hosts of two applications, a client and a program write them in turns, while the disk fails and
-// the engine is started again. Beside them a model of what holds now, and of what may hold after the next start.
+// Development hosts of two applications, a client and a program set the engine's settings in turns, while the disk fails and the engine is
+// started again. A model knows the values that hold now, and those that may hold after the next start.
 #include "engine/support/ScriptedEngine.h"
 #include "context/ContextConfig.h"
 #include "context/JQContext.h"
@@ -40,7 +40,7 @@ std::string Flat(const PathRef& path)
 }
 
 enum App { kMain, kSecond };
-using Key = std::pair<App, uint32_t>;  // of whose host, and the preference's number
+using Key = std::pair<App, uint32_t>;  // the host's application, and the preference's number
 
 class SettingsOfTheEngine : public RestartedEngine {
 protected:
@@ -53,7 +53,7 @@ protected:
     }
     void Run(Sequence& sequence)
     {
-        if (std::exchange(m_sequence, &sequence)) {  // with settings of its own: those of the last one may never have been saved
+        if (std::exchange(m_sequence, &sequence)) {  // each sequence begins with new settings: those of the last one may never have been saved
             TearDown();
             SetUp();
             m_texts.clear();
@@ -74,7 +74,7 @@ protected:
         FileFaults::LimitDisk(0);
         SetAsHost(key, value);
         FileFaults::Stop();
-        EXPECT_EQ(AskHosts()[key], value) << "it holds for this run";
+        EXPECT_EQ(AskHosts()[key], value) << "a setting that can't be stored must still hold until the engine ends";
     }
     void SetAsHost(const Key& key, const std::string& value) { SendPreferences(key.first, 1, Word(key.second) + Counted(value) + Counted(value)); }
     static MgErr SetAsClient(int32_t property, const TextList& rules)
@@ -96,11 +96,11 @@ protected:
 
 private:
     enum Kind { kSwitch, kNumber, kHosts, kUnits, kPath };
-    // Those from 229 on are the whole engine's.
+    // Preferences from number 229 on belong to the whole engine, the others to one application.
     struct Preference {
         uint32_t index;
         Kind kind;
-        int32_t property;  // by which clients and programs set it; 0: they don't
+        int32_t property;  // the property by which clients and programs set it; 0: there is none
     };
     static constexpr Preference kPreferences[] = {
         {207, kNumber, 0}, {209, kSwitch, 0}, {210, kSwitch, 0}, {211, kSwitch, 0}, {212, kSwitch, 0}, {220, kSwitch, 0}, {214, kHosts, 27},
@@ -128,7 +128,7 @@ private:
             TalkingHost host(PortForHosts(app == kMain ? 1 : 0));
             script(host);
         });
-        RunUntil([=] { return !protocol->ListedConnection(); });  // else the next one is refused
+        RunUntil([=] { return !protocol->ListedConnection(); });  // otherwise the next host is refused
     }
     std::map<Key, std::string> AskHosts()
     {
@@ -184,10 +184,10 @@ private:
         }
         TextList rules = SomeRules(preference.kind);
         if (preference.index == 254)
-            rules.push_back("+*");  // or the host himself couldn't come again
+            rules.push_back("+*");  // otherwise the host couldn't connect again
         return Flat(rules);
     }
-    // More often one that may not have been saved: a user would set it again.
+    // Prefers settings that may not have been saved, because a user would set them again.
     const Preference& SomePreference(App app)
     {
         const auto lost = std::ranges::find_if(kPreferences, [&](const Preference& each) { return m_kept[{app, each.index}].size() > 1; });
@@ -273,7 +273,7 @@ private:
         FileFaults::FailAfter(step, ENOSPC);
         return true;
     }
-    // It holds now in any case.
+    // Notes a value that was set. It holds now, even if it couldn't be saved.
     void Keep(App app, uint32_t index, const std::string& value, bool isBad)
     {
         constexpr uint32_t kFirstShared = 229;
@@ -294,7 +294,7 @@ private:
         StartEngine();
         const auto before = std::exchange(m_now, AskHosts());
         for (const auto& [key, value] : m_now) {
-            EXPECT_TRUE(m_kept[key].contains(value)) << testing::PrintToString(key) << ": " << testing::PrintToString(value) << " in place of "
+            EXPECT_TRUE(m_kept[key].contains(value)) << testing::PrintToString(key) << ": " << testing::PrintToString(value) << " was read, but expected one of "
                                                      << testing::PrintToString(m_kept[key]) << "\n" << GetPrefs();
             m_kept[key] = {value};
         }
@@ -306,7 +306,7 @@ private:
     std::map<std::string, std::string> m_texts;
 };
 
-// Of each kind one: a number, a switch, a list, a path.
+// One preference of each kind: a number, a switch, a list and a path.
 TEST_F(SettingsOfTheEngine, CanBeSavedOnceTheDiskHasRoomAgain)
 {
     for (const auto& [index, value] : {std::pair(207u, Word(2000)), std::pair(209u, Word(0)), std::pair(214u, Flat(TextList{"+*", "-10.0.0.1"})),
@@ -315,7 +315,7 @@ TEST_F(SettingsOfTheEngine, CanBeSavedOnceTheDiskHasRoomAgain)
             const Key key{app, index};
             SCOPED_TRACE(testing::PrintToString(key));
             SetOnFullDisk(key, value);
-            if (app == kMain) {  // who saves a path for one application saves it for both
+            if (app == kMain) {  // a path that is saved for one application is saved for both
                 EXPECT_NE(AfterNextStart(key), value);
             }
             SetOnFullDisk(key, value);

@@ -1,7 +1,7 @@
-// Applications beside the engine's own are opened, held, and let go in random order, and start and end each other's units. The model is
-// what a user believes: an application is there as long as somebody has it, its units are its own, and they end with it.
-// The second test disturbs all that: an allocation or a step with a file fails. What fails then has changed nothing, and what lets go
-// never fails.
+// Applications beside the engine's own are opened, held and released in random order, and start and end each other's units. The model is
+// what a user expects: an application exists as long as something refers to it, its units are its own, and they end with it.
+// In the second test, an allocation or a step with a file fails now and then. A failed operation must not have changed anything, and an
+// operation that releases something must never fail.
 #include "context/CompNode.h"
 #include "context/ContextIterators.h"
 #include "core/JQExcept.h"
@@ -31,7 +31,7 @@ protected:
 
     struct Unit {
         std::vector<uint32_t> refs;
-        int32_t runs = 0;  // of one that ends by itself
+        int32_t runs = 0;  // of a unit that ends by itself
         bool isActive = false;
     };
     struct App {
@@ -83,17 +83,17 @@ protected:
 
     // -- Disturbances
 
-    // One allocation of this thread fails, or one step with a file, or none.
+    // Does the work while one allocation of this thread fails, or one step with a file, or neither.
     template <class Work> MgErr Try(Work work)
     {
-        static int32_t left;  // allocations that succeed before that; below 0 it has been
+        static int32_t left;  // allocations that succeed before the one that fails; below 0 after that
         const uint32_t what = m_isDisturbed ? Draw(3) : 0;
         left = what == 1 ? int32_t(Draw(Draw(2) ? 20 : 300)) : -1;
         if (left >= 0)
             gAllocRefuseProc = [](size_t) { return ThIsStartUpThread() && left >= 0 && left-- == 0; };
         if (what == 2)
             FileFaults::FailAfter(int32_t(Draw(12)));
-        const MgErr err = CodeOf(work);  // as who calls for a program
+        const MgErr err = CodeOf(work);  // turns exceptions into errors, as calls by programs do
         m_wasHit = what == 1 ? left < 0 : what == 2 && FileFaults::HasFailed();
         gAllocRefuseProc = nullptr;
         FileFaults::Stop();
@@ -191,7 +191,7 @@ protected:
         if (!app.IsThere())
             AwaitEnd(app);
     }
-    // Its units end, whoever has started them, and nobody reaches them any more.
+    // All units of an ended application must end, whoever has started them, and references to them must be invalid.
     void AwaitEnd(App& app)
     {
         Await(app.name + " stays", [&] { return !JQContext::IsValidContext(app.context); });
@@ -201,7 +201,7 @@ protected:
         m_apps.remove_if([&](const App& one) { return &one == &app; });
     }
 
-    // -- Their units
+    // -- Units of the applications
 
     void OpenUnit(App& app)
     {
@@ -224,7 +224,7 @@ protected:
             return;
         if (file == kUnits[0])
             Await(file + " goes on", [=] { return !IsActive(TargetKQ(ref)); });
-        unit.runs = RunsOf(file, ref);  // it may have stayed since somebody had it last
+        unit.runs = RunsOf(file, ref);  // the unit may have remained loaded since it was last opened
     }
     static int32_t RunsOf(const std::string& file, uint32_t ref)
     {
@@ -328,7 +328,7 @@ protected:
                 EXPECT_EQ(RunsOf(file, ref), unit.runs) << file << " in " << app.name << Steps();
             }
     }
-    // What hits the main loop may hit the request of a program, which then ends with an error.
+    // A failure on the main loop may concern the request of a program, which then ends with an error.
     void TakeFailure(const std::string& file, Unit* unit) const
     {
         constexpr int32_t kError = 1;

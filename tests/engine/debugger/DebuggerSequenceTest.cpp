@@ -1,4 +1,4 @@
-// Somebody debugs programs at random: each node where they stop, and all that is marked, is what a small model says.
+// Debugs programs in random steps, and compares each node where they stop, and all marks, with a small model.
 #include "engine/support/PanelClients.h"
 #include "components/IContextProfiler.h"
 #include "components/IDebugger.h"
@@ -23,27 +23,27 @@ namespace {
 
 constexpr uint8_t kPausesBefore = kNodeTempBreak | kNodeBreak | kNodePauseLater, kPutOff = kNodeTempBreak | kNodeSignalBreak | kNodePause;
 constexpr int32_t kMostNodes = 8, kNobody = -1;
-constexpr int32_t kLimit = 40;  // of "limit.kq"
+constexpr int32_t kLimit = 40;  // the limit that is set in "limit.kq"
 
 struct Node {
     int32_t number, callee = kNobody;
-    int32_t brings = 0;  // so many times the program's number, on the unit's wire
+    int32_t brings = 0;  // the wire gets the program's number times this; 0: the node has no wire
 };
 struct UnitInSequence {
     std::string name;
     std::vector<Node> nodes;
     Gexon* gexon = nullptr;
-    // What the model believes.
+    // The state that the model expects.
     std::array<uint8_t, kMostNodes> marks{};
     uint32_t flags = 0;
-    std::set<int32_t> stepsInto{};  // calls whose unit stops next time as it begins
-    int32_t user = kNobody;         // the program that it runs in
-    std::optional<uint32_t> runs{};  // since the profile began. None: there is no profile, or a run was stopped
+    std::set<int32_t> stepsInto{};  // calls into which the debugger steps the next time
+    int32_t user = kNobody;         // the program that is running this unit
+    std::optional<uint32_t> runs{};  // since the profile began; empty without a profile or after a stopped run
     bool keepsWires = false;
-    std::optional<int32_t> onWire{};  // none: what is there isn't known
-    std::array<std::optional<int32_t>, 2> shown{};  // by the displays on the wire
-    uint32_t displays = 0;          // that are on it, a bit for each
-    bool isLimited = false;         // a probe with code of its own stops the program where the wire has more
+    std::optional<int32_t> onWire{};  // empty if the value isn't known
+    std::array<std::optional<int32_t>, 2> shown{};  // values that the displays on the wire show
+    uint32_t displays = 0;          // one bit for each display on the wire
+    bool isLimited = false;         // a probe with code of its own stops the program at values above the limit
 
     int32_t Count() const { return nodes.back().number + 1; }
     bool Is(uint32_t bits) const { return (flags & bits) == bits; }
@@ -58,10 +58,10 @@ struct Standing {
     int32_t unit = kNobody, node = 0, callerUnit = kNobody, callerNode = 0;
 };
 
-// A program as a person knows it: its nodes in their order, those of the units that it calls among them.
+// The path of a program in the model: its nodes in their order, with the nodes of the units that it calls.
 class Walk {
 public:
-    enum State { kIsHeld, kWaits, kHasEnded };  // it waits for a unit in which another program stands
+    enum State { kIsHeld, kWaits, kHasEnded };  // kWaits: another program is inside a unit that this one needs
 
     Walk(std::vector<UnitInSequence>& units, int32_t program, int32_t number) : m_units(units), m_program(program), m_number(number)
     {
@@ -89,7 +89,7 @@ public:
         }
         return kHasEnded;
     }
-    // Who is stopped as it waits for a unit doesn't step into it any more.
+    // A program that is stopped while it waits for a unit no longer steps into that unit.
     void ForgetStepInto()
     {
         const auto& [next, stage, brings] = m_steps[std::min(m_at, m_steps.size() - 1)];
@@ -97,7 +97,7 @@ public:
             m_units[size_t(next.callerUnit)].stepsInto.erase(next.callerNode);
     }
     const Standing& Held() const { return m_held; }
-    bool HasResult() const { return m_at + 1 >= m_steps.size(); }  // only its end is left
+    bool HasResult() const { return m_at + 1 >= m_steps.size(); }  // only the end is left
     bool IsAtCall() const
     {
         return std::ranges::any_of(m_units[size_t(m_held.unit)].nodes, [&](const Node& node) { return node.number == m_held.node && node.callee != kNobody; });
@@ -159,13 +159,13 @@ private:
         m_held = place;
         return kIsHeld;
     }
-    // Who stops at a breakpoint pauses, and who pauses or steps stops at each node from then on.
+    // A program that stops at a breakpoint pauses. A program that pauses or steps stops at each node from then on.
     State StopBefore(const Standing& place)
     {
         UnitInSequence& unit = m_units[size_t(place.unit)];
         uint8_t& marks = Marks(place);
         const bool breaks = marks & kPausesBefore;
-        if (breaks || marks & kNodeStep) {  // else it is only shown
+        if (breaks || marks & kNodeStep) {  // otherwise the node is only highlighted
             marks &= ~(kNodeTempBreak | kNodePause | kNodePauseLater);
             unit.flags |= breaks ? kDebugPaused | kDebugStepping : kDebugStepping;
             unit.MarkAll(kNodeStep, true);
@@ -187,10 +187,10 @@ private:
     std::vector<Step> m_steps;
     size_t m_at = 0;
     Standing m_held;
-    std::optional<Standing> m_left;  // it was held behind this node
+    std::optional<Standing> m_left;  // the highlighted node behind which the program was held last
 };
 
-// As FailingAllocation, on the threads that run programs: whichever comes to it.
+// Like FailingAllocation, but for the threads that run programs: the allocation fails on any of them.
 class FailingProgram {
 public:
     explicit FailingProgram(int32_t after)
@@ -211,8 +211,8 @@ private:
 struct Program {
     int32_t unit, factor;
     int32_t number = 0, result = 0;
-    bool lackedMemory = false;  // then its result is open
-    std::optional<Walk> walk{};  // none: it doesn't run
+    bool lackedMemory = false;  // the result isn't predictable then
+    std::optional<Walk> walk{};  // empty while the program doesn't run
     Walk::State state = Walk::kHasEnded;
 
     const Standing* Held() const { return walk && state == Walk::kIsHeld ? &walk->Held() : nullptr; }
@@ -260,9 +260,9 @@ protected:
         m_loaded.insert(m_loaded.end(), std::begin(m_limits), std::end(m_limits));
         m_loaded.insert(m_loaded.end(), std::begin(m_displays), std::end(m_displays));
         for (const UnitInSequence& unit : m_units)
-            unit.gexon->GetOriginal()->m_persistFlags2 |= kKQVisible;  // for the profile
+            unit.gexon->GetOriginal()->m_persistFlags2 |= kKQVisible;  // the profile counts only visible units
         for (Gexon* const unit : m_loaded)
-            unit->SetPurgeability(false);  // else they go with a remote debugger who has them open
+            unit->SetPurgeability(false);  // otherwise they are unloaded with a remote debugger that has them open
     }
     void TearDown() override
     {
@@ -277,15 +277,15 @@ protected:
     UnitInSequence& Unit(int32_t number) { return m_units[size_t(number)]; }
     bool Runs(const Program& program) { return IsActive(Unit(program.unit).gexon); }
 
-    // -- Who debugs
+    // -- The debuggers
 
     struct Debugger {
         std::unique_ptr<Watcher> watcher;
-        std::vector<Picture*> pictures{};  // of the units
+        std::vector<Picture*> pictures{};  // one for each unit
     };
     virtual void Connect() { Let<DevelopmentHost>(); }
     template <class T> void Let() { m_debuggers.push_back({std::make_unique<T>([](const std::function<bool()>& done) { RunUntil(done); })}); }
-    // Somebody else comes, too.
+    // A second debugger tries to connect, and is refused.
     virtual void ExpectRefusal()
     {
         TestHost host(PortForHosts(), [](const std::function<bool()>& done) { RunUntil(done); });
@@ -304,20 +304,20 @@ protected:
         for (const int32_t number : kWithWire)
             Unit(number).keepsWires = true;
     }
-    // Who does the next thing.
+    // The debugger that acts next.
     Watcher& Person() { return *m_debuggers[m_turn].watcher; }
     Picture& PictureOf(const UnitInSequence& unit) { return *m_debuggers[m_turn].pictures[size_t(&unit - m_units.data())]; }
-    // All marks stay, as somebody else may have set them.
+    // One debugger disconnects. All marks stay, as another debugger may have set them.
     void LeaveOthers(Sequence& sequence)
     {
-        sequence.Note("one of them leaves");
+        sequence.Note("one of the debuggers disconnects");
         Profile(false);
         m_debuggers.erase(m_debuggers.begin() + ptrdiff_t(m_turn));
         m_turn = 0;
         RunUntil([this] { return AllFPConnections().size() + bool(GetMyComputerJQContext()->GetRTProtocol()->ListedConnection()) == m_debuggers.size(); });
     }
     void TakeTurn(Sequence& sequence) { m_turn = sequence.Below(uint32_t(m_debuggers.size())); }
-    // What is held goes on to its end, and nothing stays marked.
+    // All debuggers disconnect. Programs that were held run to their end, and no marks remain.
     void Leave()
     {
         Profile(false);
@@ -340,7 +340,7 @@ protected:
                 HasEnded(program);
         }
         CompareResults();
-        m_lines.Take();  // in long runs they would fill hundreds of megabytes
+        m_lines.Take();  // in long runs the lines would fill hundreds of megabytes
     }
 
     // -- The programs
@@ -378,7 +378,7 @@ protected:
         program.walk.reset();
         program.result = program.lackedMemory ? Get(Unit(program.unit).gexon, kResult) : program.number * program.factor;
     }
-    // In the model: one program may have left what another one waits for.
+    // Moves waiting programs on in the model, as another program may have left the unit that they wait for.
     void GoOnWhoCan()
     {
         for (bool moves = true; std::exchange(moves, false);)
@@ -392,7 +392,7 @@ protected:
             }
     }
 
-    // -- What a person does
+    // -- Actions of a debugger
 
     void Mark(Sequence& sequence)
     {
@@ -408,7 +408,7 @@ protected:
         else if (node > 0 && node < unit.Count())
             unit.marks[size_t(node)] = on ? unit.marks[size_t(node)] | mark : unit.marks[size_t(node)] & ~mark;
     }
-    // On a wire, or off it.
+    // Puts a display on a wire, or takes it off.
     void MoveDisplay(Sequence& sequence)
     {
         const uint32_t place = sequence.Below(uint32_t(std::size(kWithWire))), number = sequence.Below(kDisplaysOfWire);
@@ -423,7 +423,7 @@ protected:
         EXPECT_EQ(probes.HookProbe(display, unit.gexon->m_execution.DataBlock(), uint32_t(unit.nodes.front().number), kWire), kNoErr);
         unit.shown[number] = unit.onWire;
     }
-    // One who keeps them already loses nothing when somebody else wants them, too.
+    // A unit that already keeps its wires' values loses none when another debugger asks for them, too.
     void KeepWires(Sequence& sequence)
     {
         UnitInSequence& unit = Unit(kWithWire[sequence.Below(uint32_t(std::size(kWithWire)))]);
@@ -442,7 +442,7 @@ protected:
             if (on != wasOn)
                 unit.runs = on ? std::optional<uint32_t>(0) : std::nullopt;
     }
-    // A small log, which is full soon.
+    // Switches the trace on or off. Its log is small, so that it is soon full.
     static void Trace(bool on)
     {
         int32_t size = 65536;
@@ -452,10 +452,10 @@ protected:
         if (!on)
             TraceToolConfigure(0, 0, nullptr);
     }
-    // Another program that calls the same units. With the model it doesn't run: who waits for whom would be open.
+    // Loads or removes another program that calls the same units. It doesn't run beside the model, which can't say which program would wait.
     void MoveGuest(Sequence& sequence, bool runs)
     {
-        sequence.Note(m_guest ? "the guest goes" : "a guest comes");
+        sequence.Note(m_guest ? "the additional program is removed" : "an additional program is loaded");
         if (m_guest)
             return RemoveGuest();
         m_guest = Load("watched.kq", "guest.kq");
@@ -539,10 +539,10 @@ protected:
             if (m_debuggers.size() > 1 && sequence.OneIn(3))
                 return LeaveOthers(sequence);
             if (m_debuggers.size() == m_all && sequence.OneIn(2)) {
-                sequence.Note("another one comes");
+                sequence.Note("one debugger too many connects");
                 return ExpectRefusal();
             }
-            sequence.Note("leave, come back");
+            sequence.Note("a debugger disconnects, and connects again");
             Leave();
             Come();
         } else if (choice < 5) {
@@ -610,7 +610,7 @@ protected:
             }
         }
     }
-    // Of a unit and all its clones, which have one row.
+    // The runs of a unit and all its clones, which share one row of the profile.
     std::optional<uint32_t> RunsOf(const std::string& name) const
     {
         std::optional<uint32_t> runs;
@@ -629,7 +629,7 @@ protected:
             return;
         for (const ProfSnapshotRow& row : GatherSnapshot(GetMyComputerJQContext()).rows)
             if (const std::optional<uint32_t> runs = RunsOf(row.name)) {
-                EXPECT_EQ(row.figures.runs, *runs) << "runs of " << row.name;
+                EXPECT_EQ(row.figures.runs, *runs) << "wrong number of runs of " << row.name;
             }
     }
     void ComparePictures()
@@ -643,12 +643,12 @@ protected:
                 EXPECT_EQ(shown->callerNode, held->callerNode) << unit.name;
                 EXPECT_EQ(shown->callerID, held->callerUnit == kNobody ? 0 : int32_t(PictureOf(Unit(held->callerUnit)).unit));
             }
-            EXPECT_EQ(state.Flags(), unit.flags) << unit.name << ", as it is shown";
+            EXPECT_EQ(state.Flags(), unit.flags) << unit.name << ": the debugger shows wrong flags";
             for (int32_t node = 1; node < unit.Count(); node++)
                 for (const NodeDebugFlags mark : {kNodeStep, kNodeHilite, kNodeSignalBreak, kNodeBreak})
                     EXPECT_EQ(state.HasMark(node, mark), bool(unit.marks[size_t(node)] & mark)) << unit.name << " " << node << " " << int(mark);
         }
-        // Highlighting shows wires also before their node has run: then they may have the value of a run that nobody has watched.
+        // Highlighting also shows wires whose node hasn't run yet, and these may have the value of a run before the debugger came.
         for (const int32_t number : kWithWire)
             if (const std::string shown = Person().ValueOnWire(PictureOf(Unit(number)), kWire); Unit(number).onWire) {
                 EXPECT_EQ(shown, Word(uint32_t(*Unit(number).onWire))) << Unit(number).name;
@@ -686,7 +686,7 @@ protected:
         Leave();
     }
 
-    // -- Nobody waits for a program before he goes on. Where it stops is open then, but it comes to its end, and nothing stays marked.
+    // -- Debuggers act without waiting for programs. Where these stop isn't predictable then, but all of them end, and no marks remain.
 
     void DoWhileTheyRun(Sequence& sequence, uint32_t programs)
     {
@@ -718,7 +718,7 @@ protected:
             program.walk.reset();
             program.result = Get(Unit(program.unit).gexon, kResult);
         } else if (choice == 12) {
-            sequence.Note("vanish, come back");
+            sequence.Note("a debugger vanishes, and connects again");
             Leave();
             ExpectNoMarks();
             Come();
@@ -737,7 +737,7 @@ protected:
         Leave();
         ExpectNoMarks();
     }
-    // Then the engine may let a debugger go.
+    // Without memory the engine may disconnect a debugger.
     void PlayWithoutMemory(Sequence& sequence)
     {
         constexpr int kOperations = 150;
@@ -750,14 +750,14 @@ protected:
                     RunWithoutMemory(sequence);
                 DoWhileTheyRun(sequence, kWithInstance);
             } catch (const std::exception&) {
-                sequence.Note("he has been let go");
+                sequence.Note("the engine has disconnected the debugger");
                 Leave();
                 Come();
             }
         Leave();
         ExpectNoMarks();
     }
-    // One allocation of the main loop fails, while it does what it is told, and what the programs ask it for.
+    // One allocation of the main loop fails while it serves a debugger and the programs.
     void ChangeWithoutMemory(Sequence& sequence)
     {
         const UnitInSequence& unit = Unit(int32_t(sequence.Below(uint32_t(m_units.size()))));
@@ -795,7 +795,7 @@ protected:
             (void)GetOSEventProcessor()->HandleEvent(false, nullptr);
         }
         if (failing.HasFailed())
-            sequence.Note("one had none");
+            sequence.Note("a program had no memory");
     }
     void ExpectNoMarks()
     {
@@ -807,14 +807,14 @@ protected:
     }
 
     std::vector<UnitInSequence> m_units;
-    // The first two call "doubles.kq", where only one can be at a time. In which instance of "fives.kq" the others are is open.
+    // The first two call "doubles.kq", which runs one call at a time. The others call "fives.kq", and their instance of it isn't predictable.
     static constexpr uint32_t kWithModel = 2, kAll = 5;
-    static constexpr uint32_t kWithInstance = kAll - 1;  // another one would need a new instance of "fives.kq", and stop without memory
+    static constexpr uint32_t kWithInstance = kAll - 1;  // one more program would need a new instance of "fives.kq", and stop without memory
     Program m_programs[kAll] = {{kTour, 54}, {kOther, 6}, {kSharing, 5}, {kSharingToo, 5}, {kSharingAsWell, 5}};
-    std::vector<Debugger> m_debuggers;  // at the same time
+    std::vector<Debugger> m_debuggers;  // those that are connected at present
     Gexon* m_limits[std::size(kWithWire)] = {};
     Gexon* m_displays[std::size(kWithWire) * kDisplaysOfWire] = {};
-    std::vector<Gexon*> m_loaded;  // not by others that call them
+    std::vector<Gexon*> m_loaded;  // units that the test loaded itself, not those that came with a caller
     Gexon* m_guest = nullptr;
     size_t m_turn = 0, m_all = 0;
 };
@@ -833,7 +833,7 @@ protected:
     }
 };
 
-// Somebody debugs the application from elsewhere beside a host.
+// A remote debugger and a development host debug the application at the same time.
 class BothDebuggersSequences : public RemoteDebuggerSequences {
 protected:
     void Connect() override
@@ -855,7 +855,7 @@ TEST_F(BothDebuggersSequences, SeeTheSame)
     RunSequences(2, [this](Sequence& sequence) { Play(sequence); });
 }
 
-// Nor does one see a clump that only the other one says is held.
+// A debugger isn't shown a clump that only the other debugger says is held.
 TEST_F(BothDebuggersSequences, ShowOnlyClumpsThatAreHeld)
 {
     Come();
@@ -883,7 +883,7 @@ TEST_F(BothDebuggersSequences, KeepTheirProbesWhenTheOtherOneLeaves)
     Leave();
 }
 
-// The host has attached to a clone, and not to its original, as the other one has.
+// The host has attached to a clone, but not to its original. The remote debugger has attached to the original.
 TEST_F(BothDebuggersSequences, KeepTheirBreakPointsInClonesWhenTheOtherOneLeaves)
 {
     constexpr int32_t kTimes = 2;

@@ -124,7 +124,7 @@ TEST_F(DebuggingRunTest, ShowsWhereAProgramRuns)
         EXPECT_EQ(watched.state.Flags(), uint32_t(kDebugHiliting));
         host.Fire(watched);
     }
-    EXPECT_EQ(shown, (std::vector<int32_t>{kBegin, kBegin, kDouble, kDouble, kTriple, kTriple}));  // before and behind each
+    EXPECT_EQ(shown, (std::vector<int32_t>{kBegin, kBegin, kDouble, kDouble, kTriple, kTriple}));  // before and behind each node
     ExpectEnd(42);
 }
 
@@ -186,7 +186,7 @@ TEST_F(DebuggingRunTest, ResumesSuspendedCallsWhenItsHostSaysSo)
     }
 }
 
-// Of the two ways to run a unit only one tries such a call again.
+// Clients can run a unit in two ways, and only one of these repeats a suspended call.
 TEST_F(DebuggingRunTest, ClientsMayRunSuspendedCallsAgain)
 {
     enum { kShownNumber };
@@ -205,7 +205,7 @@ TEST_F(DebuggingRunTest, ClientsMayRunSuspendedCallsAgain)
     };
     EXPECT_EQ(call(kRun), kWrongStateErr);
     EXPECT_TRUE(IsDoublesSuspended());
-    EXPECT_EQ(Get(m_doubles, kShownNumber), 7) << "what its caller gave";
+    EXPECT_EQ(Get(m_doubles, kShownNumber), 7) << "the unit must show the value that its caller passed";
     Set(m_doubles, kShownNumber, 10);
     EXPECT_EQ(call(kRunOrTryAgain), kNoErr);
     ExpectEnd(60);
@@ -225,7 +225,7 @@ TEST_F(DebuggingRunTest, StopsProgramsWhoseCallsAreSuspended)
     }
 }
 
-// A person was to let the call go on, or would have been asked next.
+// The host's user would have let the call go on, whether it was suspended already or only about to be.
 TEST_F(DebuggingRunTest, ResumesSuspendedCallsOfHostsThatHaveGone)
 {
     constexpr uint32_t kBeforeSuspension = 13;
@@ -244,7 +244,7 @@ TEST_F(DebuggingRunTest, ResumesSuspendedCallsOfHostsThatHaveGone)
     }
 }
 
-// Units that are in memory when a host sends them have a channel, and he hears nothing of their debuggers until he attaches.
+// Units that are loaded when a host sends them have a channel, but the host isn't told of their debuggers until it attaches.
 TEST_F(DebuggingRunTest, ForgetsWhatHostsMarkedThatNeverAttached)
 {
     Connect();
@@ -262,14 +262,14 @@ TEST_F(DebuggingRunTest, ForgetsWhatHostsMarkedThatNeverAttached)
     ExpectEnd(42);
 }
 
-// Else a clump that comes to a breakpoint then would be forgotten.
+// Otherwise a clump that reaches a breakpoint while memory is short would be forgotten.
 TEST_F(DebuggingRunTest, KnowsItsUnitsWithoutMemory)
 {
     const FailingAllocation failing(0);
     EXPECT_TRUE(IsValidKQ(m_watched));
 }
 
-// That takes time at each node.
+// Keeping the values of wires takes time at each node.
 TEST_F(DebuggingRunTest, KeepsNoWiresForHostsThatHaveGone)
 {
     DevelopmentHost& host = Connect();
@@ -284,7 +284,7 @@ TEST_F(DebuggingRunTest, KeepsNoWiresForHostsThatHaveGone)
     ExpectEnd(42);
 }
 
-// Nobody would take them off again.
+// No host would remove such marks again.
 TEST_F(DebuggingRunTest, TakesNoMarksFromHostsThatNeverAttached)
 {
     Picture ofBefore(Connect().Attach("watched.kq").ref, 0);
@@ -295,11 +295,11 @@ TEST_F(DebuggingRunTest, TakesNoMarksFromHostsThatNeverAttached)
     ExpectEnd(42);
 }
 
-// Who wanted to see the next call from inside isn't there any more.
+// The host that wanted to step into the next call has disconnected.
 TEST_F(DebuggingRunTest, ForgetsStepsIntoCallsWithTheirHost)
 {
     DevelopmentHost& host = Connect();
-    RunToEnd(m_watched);  // its code has its calls listed then
+    RunToEnd(m_watched);  // after a run, the unit's code has listed its calls
     host.Change(host.Attach("watched.kq"), {kSetOpenFPWhenSteppedIn, {kDouble}});
     m_host.reset();
     RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
@@ -314,7 +314,7 @@ TEST_F(DebuggingRunTest, TakesBreakPointsWithDownloadedUnits)
 {
     std::ifstream file(std::string(UNIT_FILES) + "/doubles.kq", std::ios::binary);
     const std::string unit{std::istreambuf_iterator<char>(file), {}}, manifest = DownloadManifest({"sent.kq"}, GetMyComputerJQContext());
-    const std::string marks("\0\0\0\0" "\0\0\0\3" "\0\0\x10" "\0\0\0\0", 15);  // on its node
+    const std::string marks("\0\0\0\0" "\0\0\0\3" "\0\0\x10" "\0\0\0\0", 15);  // a mark on the unit's node
     std::atomic<bool> isSent = false, canLeave = false;
     EngineThread thread([&] {
         TalkingHost host(PortForHosts());
@@ -385,11 +385,11 @@ TEST_F(DebuggingRunTest, ShowsWiresInDownloadedProbes)
     EXPECT_TRUE(probe && Get(probe, 0) == 7);
     EXPECT_TRUE(probe && probe->m_flags3 & kKQProperty619);
     step = 4;
-    RunUntil([] { return !FindKQByName("probe.kq"); });  // it goes with its host
+    RunUntil([] { return !FindKQByName("probe.kq"); });  // it is unloaded when its host disconnects
     thread.Join();
 }
 
-// A smart probe is a unit like others once its wire has gone, and the next host's probe would get into its place.
+// Once its wire is gone, a smart probe is an ordinary unit, and the next host's probe would take its place.
 TEST_F(DebuggingRunTest, LetsProbesGoWithTheirHostThoughTheirUnitWentBefore)
 {
     constexpr uint32_t kGiven = 1, kHostChannel = 5;
@@ -433,11 +433,11 @@ TEST_F(DebuggingRunTest, GivesNewClonesTheBreakPoints)
     ASSERT_EQ(triples->m_clones->Count(), 2);
     for (Gexon* const clone : *triples->m_clones)
         EXPECT_TRUE(clone->GetDebugger()->HasNodeBreakPoint(kTimes));
-    RunToEnd(m_watched);  // nobody would see it stand there
+    RunToEnd(m_watched);  // must not stop at the breakpoint, as no debugger is connected
     RemoveUnit(second);
 }
 
-// Whatever happens at whatever moment, programs end.
+// Programs end, whatever a host does and whenever it does so.
 TEST_F(DebuggingRunTest, LeavesNoClumpHeld)
 {
     std::minstd_rand random(RandomSeed());

@@ -1,4 +1,4 @@
-// What programs cost and who ran when, measured in the whole engine.
+// Profiles and traces of programs in the whole engine.
 #include "components/IContextProfiler.h"
 #include "core/memory/AutoDeletor.h"
 #include "debugger/profiler/ProfileRecords.h"
@@ -40,7 +40,7 @@ protected:
         return found == snapshot.rows.end() ? ProfSnapshotRow() : *found;
     }
 
-    // The events in the log, each with its words.
+    // Returns the events in the log, each with its words.
     static std::multimap<uint32_t, std::vector<int32_t>> AllEvents()
     {
         std::multimap<uint32_t, std::vector<int32_t>> events;
@@ -84,7 +84,7 @@ TEST_F(ProfilingRunTest, CountsRunsAndCalls)
     RemoveUnit(m_steps);
 }
 
-// The first run makes an array that stays, the second one only changes it.
+// The first run makes an array that remains, and the second run only changes it.
 TEST_F(ProfilingRunTest, CountsTheMemoryThatARunAdds)
 {
     enum ValuesTerminal : int32_t { kNumbers, kWords };
@@ -132,7 +132,7 @@ TEST_F(ProfilingRunTest, DoesntChargeUnitsForTheirWaits)
     RemoveUnit(m_steps);
 }
 
-// Threads that still measure keep the records of the profile before.
+// Threads that still measure keep the records of the former profile, but the next profile must begin at 0.
 TEST_F(ProfilingRunTest, BeginsEachProfileAnew)
 {
     m_steps->m_persistFlags2 |= kKQVisible;
@@ -174,7 +174,7 @@ TEST_F(ProfilingRunTest, MeasuresUnitsThatComeMeanwhile)
     RemoveUnit(m_steps);
 }
 
-// Instances come to their calls in different orders.
+// Instances of one unit can reach its calls in different orders.
 TEST_F(ProfilingRunTest, AddsUpEachCallByReference)
 {
     Gexon *const triples = Load("triples.kq"), *const watched = Load("watched.kq");
@@ -196,11 +196,11 @@ TEST_F(ProfilingRunTest, AddsUpEachCallByReference)
     RemoveUnit(m_steps);
 }
 
-// Code that calls by reference fills one for each call, and gives it back before its own run is over.
+// Code that calls by reference fills a copy of the record for each call, and deletes it before its own run is over.
 TEST_F(ProfilingRunTest, KeepsNoRecordsOfCallsThatAreCopies)
 {
     Profile(true);
-    RunToEnd(m_steps);  // its code has its calls listed then
+    RunToEnd(m_steps);  // after a run, the unit's code has listed its calls
     KQParamTable* const own = HeaderOf(m_steps)->paramTable->next;
     ASSERT_TRUE(own);
     KQParamTable copy = *own;
@@ -216,7 +216,7 @@ TEST_F(ProfilingRunTest, KeepsNoRecordsOfCallsThatAreCopies)
     RemoveUnit(m_steps);
 }
 
-// Who waits for the lock of the memory manager shows in the log while that is wanted.
+// While detailed logging is on, the log shows threads that wait for the memory manager's lock.
 TEST_F(ProfilingRunTest, RecordsWhoAsksForMemoryOnDemand)
 {
     enum : uint32_t { kAsks = 514, kHas = 516 };
@@ -224,7 +224,7 @@ TEST_F(ProfilingRunTest, RecordsWhoAsksForMemoryOnDemand)
         TraceToolConfigure(1, 0, nullptr);
         TraceToolEnableLogging(1);
         TraceToolEnableDetailedLogging(isDetailed);
-        std::vector<UHandle> handles(2000);  // more than a thread has in store
+        std::vector<UHandle> handles(2000);  // more than a thread keeps in its own stock
         for (UHandle& each : handles)
             each = DSNewHandle(4);
         for (UHandle each : handles)
@@ -262,12 +262,12 @@ TEST_F(ProfilingRunTest, RecordsWhoRan)
         EXPECT_TRUE(has(kExits, unit) && has(kResumed, unit)) << unit;
     const auto described = events.find(kSpaces);
     ASSERT_NE(described, events.end());
-    const std::vector<int32_t> name = {2, 0x70657473 /* "pets" */, 0x716B2E73 /* "qk.s" */, 1, doubles};  // its words backwards, then who it calls
+    const std::vector<int32_t> name = {2, 0x70657473 /* "pets" */, 0x716B2E73 /* "qk.s" */, 1, doubles};  // reversed words of its name, then its callee
     EXPECT_NE(std::ranges::search(described->second, name).begin(), described->second.end()) << testing::PrintToString(described->second);
     RemoveUnit(m_steps);
 }
 
-// Units come and go, and the tool that switches the trace knows no exceptions.
+// Units are loaded and removed while the trace is on, and the tool that switches it can't handle exceptions.
 TEST_F(ProfilingRunTest, LeavesOutOfTheTraceWhatThereIsNoMemoryFor)
 {
     DSHeader* const doubles = HeaderOf(m_doubles);
@@ -313,7 +313,7 @@ protected:
     }
 };
 
-// Their names aren't in the unit's file.
+// The names of such nodes aren't in the unit's file.
 TEST_F(MeasuredNodes, AreCountedForClients)
 {
     Place("prepares.kq");
@@ -326,7 +326,7 @@ TEST_F(MeasuredNodes, AreCountedForClients)
         const std::vector<Node> nodes = NodesOf(there);
         ASSERT_EQ(nodes.size(), 2u);
         EXPECT_EQ(nodes[0].count, run);
-        EXPECT_EQ(nodes[1].count, 1u) << "only in the first run";
+        EXPECT_EQ(nodes[1].count, 1u) << "this node must have run only once";
         EXPECT_GT(nodes[0].time, nodes[1].time);
     }
     EXPECT_EQ(KQRefRelease(there), kNoErr);

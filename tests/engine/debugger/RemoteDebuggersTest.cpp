@@ -30,7 +30,7 @@ protected:
         debugger.Say(kFPConnectRequest, "\4Otto", {0x10008000, 0, 17});
         return debugger.Hear();
     }
-    // A debugger who has the only unit, and sees its panel.
+    // Connects a debugger, which takes the only unit and its panel.
     PanelClient::Message DebugUnit()
     {
         PanelClient& debugger = Debug();
@@ -45,7 +45,7 @@ protected:
 
     using Refs = std::map<std::string, uint32_t>;
     static std::string NameOf(const PanelClient::Message& panel) { return panel.data.substr(273, uint8_t(panel.data[272])); }
-    // The engine's numbers of all units.
+    // Returns the engine's reference numbers of all units.
     Refs AskForUnits(PanelClient& debugger)
     {
         Refs units;
@@ -66,7 +66,7 @@ protected:
         MgErr err = kNoErr;
         bool isCutOff = false, lackedMemory = false;
     };
-    // Who is there asks, or somebody new, while an allocation of the engine fails.
+    // The last debugger asks, or a new one if there is none, while an allocation of the engine fails.
     Answer AskWithoutMemory(int32_t after, int32_t question, const std::string& data, std::initializer_list<int32_t> answers)
     {
         if (m_clients.empty()) {
@@ -132,7 +132,7 @@ protected:
         return image + Block(file) + Block("") + Block("") + Block("") + Block("") + Block("") + Block("") + Block("") + Word(0);
     }
 
-    std::string m_last;  // of the units that he has heard of
+    std::string m_last;  // the last unit that the debugger was told of
 };
 
 TEST_F(RemoteDebuggers, GetTheUnitsOfTheirContext)
@@ -141,7 +141,7 @@ TEST_F(RemoteDebuggers, GetTheUnitsOfTheirContext)
     Load("doubles.kq");
     PanelClient& debugger = Debug();
     EXPECT_EQ(AskIn(debugger).header.args[3], 0x504F5745u) << "POWE";
-    EXPECT_EQ(AskIn(Debug()).header.error, 1443) << "somebody debugs it already";
+    EXPECT_EQ(AskIn(Debug()).header.error, 1443) << "a second debugger was admitted";
     m_clients.pop_back();
 
     Refs units = AskForUnits(debugger);
@@ -161,11 +161,11 @@ TEST_F(RemoteDebuggers, GetTheUnitsOfTheirContext)
     RunUntil([=] { return !unit->m_execution.DataBlock()->Header()->fpHeapStatus; });
 }
 
-// They wait for the answer, and nothing else would tell them.
+// Debuggers wait for an answer, and nothing else would tell them that the unit is gone.
 TEST_F(RemoteDebuggers, HearThatAUnitHasJustGone)
 {
     Gexon* const unit = Load("counts.kq");
-    Load("doubles.kq");  // or the connection would end with it
+    Load("doubles.kq");  // without a second unit the engine would close the connection
     PanelClient& debugger = Debug();
     ASSERT_EQ(AskIn(debugger).header.error, kNoErr);
     const Refs units = AskForUnits(debugger);
@@ -216,7 +216,7 @@ TEST_F(RemoteDebuggers, HearThatAllHaveComeThoughOneHasGone)
     EXPECT_EQ(HearUntil(debugger, kFPMainKQDone).header.error, kNoErr);
 }
 
-// Whichever allocation fails, also for a library: he hears that they don't come, or loses his connection.
+// Whichever allocation fails, the debugger is told that the units don't come, or is disconnected. That holds for libraries, too.
 TEST_F(RemoteDebuggers, DontWaitForUnitsWithoutMemory)
 {
     LoadLibrary();
@@ -225,7 +225,7 @@ TEST_F(RemoteDebuggers, DontWaitForUnitsWithoutMemory)
     Answer answer{.lackedMemory = true};
     for (int32_t after = 0; answer.lackedMemory && !HasFailure(); after += kEach) {
         answer = AskWithoutMemory(after, kFPDbgKQsRequest, "", {kFPKQRefused, kFPKQsAnnounced, kFPMainKQDone});
-        EXPECT_TRUE(answer.err != kNoAnswer || answer.isCutOff) << "without memory after " << after;
+        EXPECT_TRUE(answer.err != kNoAnswer || answer.isCutOff) << "no answer, with no memory after " << after;
         AllLeave();
     }
 }
@@ -245,14 +245,14 @@ TEST_F(RemoteDebuggers, GetLibrariesWithTheUnits)
     (void)HearUntil(debugger, kFPKQsAnnounced);
 
     debugger.Say(kFPDbgKQsRequest);
-    EXPECT_EQ(debugger.HearOfUnits().header.error, 1444) << "he has got all";
+    EXPECT_EQ(debugger.HearOfUnits().header.error, 1444) << "the debugger has all units already, so a further request must fail";
 
     LoadLibrary("/c/Pump.jqlib");
     debugger.Say(kFPDbgKQsRequest);
     EXPECT_NE(debugger.HearOfUnits().data.find("Pump.jqlib"), std::string::npos);
 }
 
-// Whose machine has lost the connection without a word refuses what he hears then, and he is let in the next time.
+// If the debugger's machine has lost the connection unnoticed, it rejects this message, and another debugger can connect the next time.
 TEST_F(RemoteDebuggers, HearSomethingWhenAnotherOneComes)
 {
     PanelClient& debugger = Debug();
@@ -261,7 +261,7 @@ TEST_F(RemoteDebuggers, HearSomethingWhenAnotherOneComes)
     EXPECT_EQ(debugger.Hear().header.opCode, kFPAck);
 }
 
-// Who comes first is asked what he has marked.
+// The first debugger that connects is asked for its breakpoints.
 TEST_F(RemoteDebuggers, BringTheirBreakPoints)
 {
     constexpr size_t kEntry = 8, kMarks = 5, kTimes = 2;
@@ -365,7 +365,7 @@ TEST_F(UnitsForRemoteDebuggers, DontHoldAProgramThatIsStopped)
     (void)HearUntil(debugger, kFPPingReply);
 }
 
-// Nobody would be there when his answer comes.
+// A client may have released the unit before the debugger's answer comes, so the engine doesn't wait for that.
 TEST_F(UnitsForRemoteDebuggers, DontHoldClientsOfTheEngine)
 {
     Place("doubles.kq");
@@ -387,18 +387,18 @@ TEST_F(RemoteDebuggers, SendUnits)
     PanelClient& debugger = Debug();
     (void)AskIn(debugger);
     debugger.Say(kFPLoadProbe, Image("sent.kq", "no unit"));
-    EXPECT_EQ(HearUntil(debugger, kFPLoadProbeReply).header.error, kArgErr) << "whatever is wrong with it";
+    EXPECT_EQ(HearUntil(debugger, kFPLoadProbeReply).header.error, kArgErr) << "an invalid unit must be answered with this error";
     debugger.Say(kFPLoadProbe, Image("sent.kq", FileOf("doubles.kq")));
     const PanelClient::Message loaded = HearUntil(debugger, kFPLoadProbeReply);
     EXPECT_EQ(loaded.header.error, kNoErr) << Lines();
     Gexon* const sent = UnitOfRefnum(loaded.header.serverRef);
     EXPECT_EQ(FindKQByName("sent.kq"), sent);
-    EXPECT_TRUE(sent->m_execution.ObservedByRChannel(&AllFPConnections().front()->GetRChannel())) << "he sees what it does";
+    EXPECT_TRUE(sent->m_execution.ObservedByRChannel(&AllFPConnections().front()->GetRChannel())) << "the debugger doesn't observe the unit that it sent";
     m_clients.clear();
     RunUntil([] { return !FindKQByName("sent.kq"); });
 }
 
-// Whichever allocation fails: nothing stays of the unit, and he hears that it isn't there.
+// Whichever allocation fails, no part of the unit remains, and the debugger is told that it wasn't loaded.
 TEST_F(RemoteDebuggers, SendUnitsAlsoWhenMemoryIsShort)
 {
     const std::string file = FileOf("doubles.kq");
@@ -406,17 +406,17 @@ TEST_F(RemoteDebuggers, SendUnitsAlsoWhenMemoryIsShort)
     for (int32_t after = 0; answer.lackedMemory && !HasFailure(); after += kEach) {
         const std::string name = "sent" + std::to_string(after) + ".kq";
         answer = AskWithoutMemory(after, kFPLoadProbe, Image(name, file), {kFPLoadProbeReply});
-        EXPECT_TRUE(answer.err != kNoAnswer || answer.isCutOff) << "after " << after << Lines();
+        EXPECT_TRUE(answer.err != kNoAnswer || answer.isCutOff) << "no answer, with no memory after " << after << Lines();
         const bool isThere = FindKQByName(name);
         if (IsCutOff(*m_clients.back())) {
             AllLeave();
         } else {
-            EXPECT_EQ(isThere, !answer.err) << "after " << after << Lines();
+            EXPECT_EQ(isThere, !answer.err) << "the answer is wrong, with no memory after " << after << Lines();
         }
     }
 }
 
-// As a development host does: by changes of the unit that both have.
+// Debuggers open panels as development hosts do: by changes to the unit's state that both sides have.
 TEST_F(RemoteDebuggers, TakePanelsWithThemThatTheyHaveOpened)
 {
     using namespace fq::jq::remoteobject;
@@ -435,7 +435,7 @@ TEST_F(RemoteDebuggers, TakePanelsWithThemThatTheyHaveOpened)
     counts->SetPurgeability(true);
 }
 
-// A call has opened its panel at him, and he hasn't asked for the unit.
+// A call has opened the unit's panel at a debugger that hasn't asked for the unit.
 TEST_F(RemoteDebuggers, OperatePanelsThatTheyAreShown)
 {
     using namespace fq::jq::remoteobject;
@@ -549,7 +549,7 @@ TEST_F(ProbesOfRemoteDebuggers, ShowWhatIsOnTheWires)
     Run();
 }
 
-// They may also name nodes by a record of their own.
+// Debuggers may also name nodes in a record of their own.
 TEST_F(RemoteDebuggers, LetClumpsGoNodeByNode)
 {
     enum { kBegin = 2, kGiven = 1 };
@@ -592,7 +592,7 @@ TEST_F(RemoteDebuggers, LetClumpsGoNodeByNode)
     unit->SetPurgeability(true);
 }
 
-// It runs with each value, and stops the program where one is too large.
+// The probe's code runs with each value, and stops the program where a value is too large.
 TEST_F(ProbesOfRemoteDebuggers, MayHaveCodeOfTheirOwn)
 {
     constexpr int32_t kTooMuch = 41;
@@ -601,7 +601,7 @@ TEST_F(ProbesOfRemoteDebuggers, MayHaveCodeOfTheirOwn)
     Set(m_watched, 0, kTooMuch);
     ASSERT_EQ(ContextRunKQ(m_watched, 0, false, 0), kNoErr);
     RunUntil([this] { return m_watched->GetDebugger()->GetPendingNodeIdx(nullptr, nullptr); });
-    while (IsActive(m_watched)) {  // it steps from now on
+    while (IsActive(m_watched)) {  // the program steps from now on
         m_debugger->SayOf(m_ref, kFPDebugFire, std::string(20, '\0') + Word(uint32_t(kAllNodes)));
         EXPECT_EQ(HearUntil(*m_debugger, kFPDebugFired).header.error, kNoErr);
     }
@@ -610,7 +610,7 @@ TEST_F(ProbesOfRemoteDebuggers, MayHaveCodeOfTheirOwn)
     RunUntil([] { return !FindKQByName("limit.kq"); });
 }
 
-// -- All together
+// -- Debuggers, hosts and panel clients at one unit
 
 static void AwaitPoints(PanelClient& client)
 {
@@ -638,13 +638,13 @@ TEST_F(RemoteDebuggers, AndHostsAndClientsWatchOneUnit)
     (void)host.AwaitPacket(1);
 
     second.SayOf(shownSecond, kFPRequestControl);
-    EXPECT_EQ(HearUntil(second, kFPControlGranted).header.args[0], 1u) << "later";
+    EXPECT_EQ(HearUntil(second, kFPControlGranted).header.args[0], 1u) << "control must be granted later, not at once";
     first.SendBytes("half of a header");
     m_clients.erase(m_clients.begin());
     EXPECT_EQ(HearUntil(second, kFPControlGranted).header.args[0], 2u);
     AwaitPoints(second);
     EXPECT_TRUE(IsActive(unit));
-    EXPECT_EQ(unit->m_remoteViewers, 1) << "nothing is left of the dead one";
+    EXPECT_EQ(unit->m_remoteViewers, 1) << "the disconnected viewer still counts";
     EXPECT_EQ(AllFPConnections().size(), 1u);
     (void)host.AwaitPacket(1);
 
@@ -657,7 +657,7 @@ TEST_F(RemoteDebuggers, AndHostsAndClientsWatchOneUnit)
     unit->SetPurgeability(true);
 }
 
-// Debuggers find the port by its name only.
+// Debuggers find the port only by its name at the service locator.
 class DebuggingWithoutLocator : public RunningEngine {
 protected:
     DebuggingWithoutLocator() : RunningEngine("RTTarget.LaunchAppAtBoot=True\n") {}
@@ -668,7 +668,7 @@ protected:
     }
 
 private:
-    const uint16_t m_port = std::exchange(gServiceLocatorPort, uint16_t(1));  // where nobody listens
+    const uint16_t m_port = std::exchange(gServiceLocatorPort, uint16_t(1));  // no service listens there
 };
 
 TEST_F(DebuggingWithoutLocator, IsSwitchedOffAndSaysSo)

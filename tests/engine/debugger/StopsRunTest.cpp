@@ -22,7 +22,7 @@
 
 namespace {
 
-// Holds whatever comes to a marked node until the test lets it go.
+// Holds each clump that reaches a marked node until the test releases it.
 class Holder : public IDebugger {
 public:
     void SingleNodeExecEvent(const SingleNodeExecRec& record) override
@@ -53,7 +53,7 @@ struct WatchedUnit {
 
 class StopsRunTest : public RunningEngine {
 protected:
-    // The node at which the unit is held next; 0: the run is over.
+    // Returns the node at which the unit is held next, or 0 if the run is over.
     static int32_t HeldAt(const WatchedUnit& watched)
     {
         RunUntil([&] { return watched.holder->Node() || !IsActive(watched.unit); });
@@ -129,7 +129,7 @@ TEST_F(StopsRunTest, EndsAtANodeWhenItIsReset)
     RemoveUnit(steps.unit);
 }
 
-// Nobody shows the panel, so that the call goes on at once.
+// No client shows the panel, so that the call goes on at once.
 struct Panels : IRemotePanel {
     bool OpenSubPanel(Gexon*, QElement*, uint32_t) override { return opened++, false; }
     bool CloseSubPanel(Gexon*, QElement*) override { return closed++, false; }
@@ -176,7 +176,7 @@ TEST_F(StopsRunTest, OpensThePanelOfAUnitThatSaysSo)
     RemoveUnit(unit);
 }
 
-// Also one that only its caller asks for.
+// The panel closes also if only the caller has asked to open it.
 TEST_F(StopsRunTest, ClosesThePanelOfAUnitThatSaysSo)
 {
     IRemotePanel& real = Component<IRemotePanel>::Get();
@@ -185,12 +185,12 @@ TEST_F(StopsRunTest, ClosesThePanelOfAUnitThatSaysSo)
     Gexon* const callee = Load("doubles.kq");
     Gexon* const unit = Load("draws.kq");
     Set(unit, 0, 1);  // one call
-    RunToEnd(unit);   // which is known from now on
+    RunToEnd(unit);   // after a run, the unit's calls are listed
     KQParamTable* call = unit->m_execution.dataBlock->Header()->paramTable;
     while (call && !(call->flags & kCallOpensPanel))
         call = call->next;
     ASSERT_TRUE(call);
-    call->flags &= ~kCallOpensPanel;  // and closes it, as its author may ask, too
+    call->flags &= ~kCallOpensPanel;  // with this flag the call would close the panel, too
     for (const bool closes : {false, true}) {
         callee->m_persistFlags1 = closes ? callee->m_persistFlags1 | kKQClosesPanelAfterCall : callee->m_persistFlags1 & ~kKQClosesPanelAfterCall;
         UpdatePanelFlags(callee);
@@ -203,7 +203,7 @@ TEST_F(StopsRunTest, ClosesThePanelOfAUnitThatSaysSo)
     RemoveUnit(unit);
 }
 
-// Whatever they wait for, and at any moment.
+// Programs can be stopped at any moment, whatever they wait for.
 TEST_F(StopsRunTest, EndsProgramsThatWait)
 {
     for (const char* const opened : {"tally.kq", "relay.kq", "sum.kq"})
@@ -257,7 +257,7 @@ protected:
         Set(m_steps, kLeft, left);
         RunToEnd(m_steps);
     }
-    // The probe is put on a wire, and holds the program there.
+    // Puts the probe on a wire, and runs the program until the probe holds it there.
     void StartUntilHeldBy(Gexon* probe)
     {
         Set(m_steps, kStepsResult, 0);
@@ -319,7 +319,7 @@ TEST_F(ProbesRunTest, ShowWhatHasFlown)
     Probes().DisposeAfterProbeFields(Space());
     EXPECT_EQ(Probes().GetProbeData(1, Space(), &type), nullptr);
     RemoveUnit(m_steps);
-    EXPECT_FALSE(FindKQByName("probe.kq"));  // it goes with what it shows
+    EXPECT_FALSE(FindKQByName("probe.kq"));  // the probe is unloaded with the unit that it shows
 }
 
 TEST_F(ProbesRunTest, KeepWhatHasFlownWhenAClientSaysSo)
@@ -337,10 +337,10 @@ TEST_F(ProbesRunTest, KeepWhatHasFlownWhenAClientSaysSo)
         TDR type;
         EXPECT_EQ(Probes().GetProbeData(1, Space(), &type) != nullptr, keeps);
     }
-    EXPECT_EQ(KQRefRelease(ref), kNoErr);  // nobody else has it open: it goes
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);  // this was the last reference, so the unit is unloaded
 }
 
-// Two people can look at the same wires, and code can begin anew while they do.
+// Two debuggers can look at the same wires, and the unit's data space can be made anew meanwhile.
 TEST_F(ProbesRunTest, KeepWhatHasFlownForAllWhoAsk)
 {
     TDR type;
@@ -358,7 +358,7 @@ TEST_F(ProbesRunTest, KeepWhatHasFlownForAllWhoAsk)
     RemoveUnit(m_steps);
 }
 
-// A clone that is made meanwhile would look for them at each node.
+// Otherwise a clone that is made meanwhile would look for probes at each node.
 TEST_F(ProbesRunTest, StayWithTheirOwnUnit)
 {
     constexpr int32_t kTimesNode = 2, kProbeByte = 4;
@@ -419,7 +419,7 @@ TEST_F(ProbesRunTest, HoldNobodyWhenTheyAreStopped)
     RemoveUnit(m_steps);
 }
 
-// A probe that shows a last value runs for nobody; whoever brings the next one waits until it is free.
+// A probe that shows an earlier value holds up no program. A program that brings the next value waits until the probe is free.
 TEST_F(ProbesRunTest, HoldWhoComesWhileTheyRunForNobody)
 {
     Gexon* const stuck = Load("stuck.kq");
@@ -436,7 +436,7 @@ TEST_F(ProbesRunTest, HoldWhoComesWhileTheyRunForNobody)
     RemoveUnit(m_steps);
 }
 
-// Probes come and go, answer or don't, and programs are stopped, at whatever moment.
+// No clump keeps waiting, whenever probes are added, removed, answer or hang, and whenever programs are stopped.
 TEST_F(ProbesRunTest, LeaveNoClumpWaiting)
 {
     std::minstd_rand random(RandomSeed());

@@ -1,5 +1,5 @@
-// Programs, hosts, clients and outside code all want something of the main thread, and it waits for programs, also in the middle of events.
-// Nobody waits for ever, and who only opens and closes units gets his turn all the time.
+// Programs, hosts, clients and outside code all need the main thread, which itself waits for programs, also in the middle of events.
+// No thread may wait for ever, and a program that only opens and closes units must get its turn all the time.
 #include "app/clients/LibraryClient.h"
 #include "app/start/StartUp.h"
 #include "components/IJQMain.h"
@@ -54,7 +54,7 @@ protected:
         OutsideCode::TearDown();
         gJQReady = -1;
     }
-    // Each application tells its own as it begins: the engine's first, then those of the settings, the last one before the others.
+    // Each application logs its own port as it starts: the engine's first, then those of the settings, the last one before the others.
     void NotePortsForHosts()
     {
         const std::string text = "started on Internet on port = ";
@@ -66,7 +66,7 @@ protected:
 
     // -- The units
 
-    // They run with the values that they begin with, and look whether they are stopped.
+    // These units run with their initial values, and check whether they have been stopped.
     static constexpr const char* kUnits[] = {
         "announce", "asks", "bakes", "between", "boards", "borrows", "byref", "caller", "calls", "callslevels", "careless", "channel",
         "checks", "computes", "consoles", "counts", "doubles", "draws", "echoes", "elsewhere", "endless", "exchange", "factorial",
@@ -84,11 +84,11 @@ protected:
         return unit;
     }
 
-    // -- Calls, which somebody stops that don't end by themselves: he needs the main thread for that
+    // -- Calls. Those that don't end by themselves are stopped by another thread, which needs the main thread for that
 
     struct Call {
-        std::string name;   // of a unit that is called as from another engine
-        DataSpace* caller;  // else
+        std::string name;   // of the unit, for a call as from another engine
+        DataSpace* caller;  // for any other call; otherwise null
         uint32_t begin = MilliSecs();
     };
     static inline std::mutex s_lock;
@@ -120,7 +120,7 @@ protected:
                 ContextResetDataSpace(call.caller, 0);
     }
 
-    // Whenever an event loop takes it, which may be one inside of a call.
+    // Runs the work in the next event loop that takes events, which may be one inside of a call.
     static void Post(std::function<void()> work)
     {
         const PostedProc handle = [](void* posted, void*, void*, void*) { (*std::unique_ptr<std::function<void()>>(static_cast<std::function<void()>*>(posted)))(); };
@@ -136,7 +136,7 @@ protected:
             return;
         if (!OpenKQRefTypeDesc(app, ("/c/" + name).c_str(), nullptr, kKQRefPlain, &ref, &params, &pane, nullptr)) {
             KQParamTable* table = nullptr;  // each terminal has the unit's own value
-            (void)KQRefGetKQParamTable(ref, &table, nullptr, true, port);  // unless it was closed just now
+            (void)KQRefGetKQParamTable(ref, &table, nullptr, true, port);  // fails if it was closed just now
             for (int32_t i = 0; table && i < table->count; i++)
                 table->Params()[i].size = 1;
             (void)SetParamTableFlags(ref);
@@ -179,7 +179,7 @@ protected:
     std::vector<uint16_t> m_hostPorts;
 };
 
-// A thread that does one thing after the other, as a driver or a host does.
+// A thread that does one job after the other, as a driver or a host does.
 class Worker {
 public:
     ~Worker() { m_ends = true; }
@@ -217,7 +217,7 @@ private:
     EngineThread m_thread{[this] { Run(); }};
 };
 
-// How long a program waited between two steps, without the time in which the machine let nobody run.
+// Measures how long a program waits between two steps. Time in which the machine ran no thread at all doesn't count.
 class Patience {
 public:
     Patience(const Gexon* program, int32_t count) : m_program(program), m_count(count) {}
@@ -249,12 +249,12 @@ private:
 
 // -- What happens
 
-constexpr int32_t kAnySystem = -1;  // system of programs
+constexpr int32_t kAnySystem = -1;  // the program may run on any execution system
 enum Step { kStart, kStartHere, kStop, kMark, kAbort, kCall, kCallElsewhere, kCallLibrary, kClose, kHostCloses, kHostReplaces, kSteps };
 constexpr const char* kStepNames[] = {"start", "start on the main thread", "stop", "stop without a wait", "abort as a client", "call", "call as a client",
                                       "call from a library", "close", "a host closes", "a host replaces"};
 
-// Begins to deploy, is asked for the first unit, and says no more.
+// Plays a host that begins a deployment, and sends nothing after the engine's request for the first unit.
 void FallSilent(TalkingHost* host, const std::string& name, JQContext* application)
 {
     host->Tell(kOpBeginDeployment, "");
@@ -262,7 +262,7 @@ void FallSilent(TalkingHost* host, const std::string& name, JQContext* applicati
     (void)host->HearUntil(kOpRequestLinkObjImage);
 }
 
-// Attaches to a unit, and closes it.
+// Plays a host that attaches to a unit and closes it.
 void CloseAsHost(TalkingHost* host, const std::string& name)
 {
     constexpr uint32_t kChannel = 7;
@@ -274,7 +274,7 @@ void CloseAsHost(TalkingHost* host, const std::string& name)
     (void)host->HearUntil(kOpPingAck);
 }
 
-// Sends the unit anew, whatever the one of that name does just now. What it calls is there already, or it can't run.
+// Sends a unit anew, whatever the engine's unit of that name is doing. Its callees must be there already, or it can't run.
 void ReplaceAsHost(TalkingHost* host, const std::string& name)
 {
     std::ifstream file(std::string(UNIT_FILES) + "/" + name, std::ios::binary);
@@ -303,7 +303,7 @@ void BusyMainThread::Play(Sequence& sequence)
     const EntryPointList list{4, strings, 0};
     CJQClient* library = nullptr;
     ASSERT_EQ(InitJQClient(&library, kLibraryClient, &list), kNoErr);
-    const bool isBuilt = !WaitJQClientReady(library);  // else a unit calls what it doesn't have
+    const bool isBuilt = !WaitJQClientReady(library);  // otherwise units would call functions that aren't there
     std::deque<Worker> outside(3);
     Worker hostsThread;
     std::optional<TalkingHost> host, silent;
@@ -332,9 +332,9 @@ void BusyMainThread::Play(Sequence& sequence)
         case kStartHere: work = [=, this] {
             Gexon* const found = RunningEngine::Find(("/c/" + name).c_str());
             Gexon* const unit = found ? found : Load(name);
-            if (unit->m_execution.GetKQExecState() == kKQIdle)  // nor called
+            if (unit->m_execution.GetKQExecState() == kKQIdle)  // neither running nor called
                 unit->m_prefExecSystem = step == kStart ? kAnySystem : kUISystem;
-            (void)ContextRunKQ(unit, 0, false, 0);  // unless it runs
+            (void)ContextRunKQ(unit, 0, false, 0);  // fails if it runs already
         }; break;
         case kStop: work = ofUnit([](Gexon* unit) { (void)ContextResetKQ(unit->m_execution.dataBlock, 1); }); break;
         case kMark: work = ofUnit([](Gexon* unit) { (void)ContextResetKQ(unit->m_execution.dataBlock, 0); }); break;
@@ -348,7 +348,7 @@ void BusyMainThread::Play(Sequence& sequence)
         }; break;
         case kHostCloses:
             if (sequence.OneIn(5)) {
-                sequence.Note("no, he closes all");
+                sequence.Note("the host closes all units instead");
                 hostsThread.Do([&] { CleanUpAsHost(&*host); });
             } else {
                 hostsThread.Do([=, &host] { CloseAsHost(&*host, name); });
@@ -363,7 +363,7 @@ void BusyMainThread::Play(Sequence& sequence)
         else if (isInEvent)
             InAnEvent(work);
         else if (!isCall && isHere)
-            Post(work);  // an event of its own, perhaps inside of a call
+            Post(work);  // as an event of its own, perhaps inside of a call
         else
             work();
         if (sequence.OneIn(3))
@@ -376,14 +376,14 @@ void BusyMainThread::Play(Sequence& sequence)
     RunUntil([&] { return hostsThread.IsIdle() && std::ranges::all_of(outside, &Worker::IsIdle); });
     host.reset();
     silent.reset();
-    RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });  // or the next one is refused
+    RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });  // otherwise the next host is refused
     EXPECT_EQ(UninitJQClient(library), kNoErr);
     const auto forEachUnit = [&](auto work) {
         for (const std::string& name : names)
             if (Gexon* const unit = RunningEngine::Find(("/c/" + name).c_str()))
                 work(unit);
     };
-    forEachUnit([](Gexon* unit) { (void)ContextDoResetKQ(unit); });  // some call others
+    forEachUnit([](Gexon* unit) { (void)ContextDoResetKQ(unit); });  // all of them first, because some call others
     forEachUnit([](Gexon* unit) { RunUntil([=] { return !IsActive(unit); }); });
     forEachUnit(RemoveUnit);
 }
@@ -393,9 +393,9 @@ void BusyMainThread::Play(Sequence& sequence)
 TEST_F(BusyMainThread, ServesAllWhoWaitForIt)
 {
     if (!SoakTime())
-        GTEST_SKIP() << "for long runs (FQ_SOAK)";
+        GTEST_SKIP() << "runs only in long test runs (FQ_SOAK)";
     enum { kFile, kCount, kError };
-    Gexon* const consults = Load("consults.kq", GetMyComputerJQContext()->FindSibling(PText("Third")));  // where no host comes
+    Gexon* const consults = Load("consults.kq", GetMyComputerJQContext()->FindSibling(PText("Third")));  // no host connects to this application
     const AutoDSHandle<LStrHandle> file(NewLStrFromStdString("/c/naps.kq"));
     Set(consults, kFile, file.Get());
     ASSERT_EQ(ContextRunKQ(consults, 0, false, 0), kNoErr);
@@ -410,7 +410,7 @@ TEST_F(BusyMainThread, ServesAllWhoWaitForIt)
         Play(sequence);
         EXPECT_TRUE(IsActive(consults)) << Get(consults, kError);
         const uint32_t longest = patience->TakeLongest();
-        std::cout << "it waited up to " << longest << " ms\n";
+        std::cout << "the main thread was busy for up to " << longest << " ms\n";
         EXPECT_LT(longest, 500u);
     });
     patience.reset();
@@ -420,8 +420,8 @@ TEST_F(BusyMainThread, ServesAllWhoWaitForIt)
     RemoveUnit(consults);
 }
 
-// The same while threads are held up wherever they are; for long runs on a machine that others want as well. What all this leaves in memory
-// doesn't grow.
+// The same sequences must not use more and more memory. Long runs (FQ_SOAK) also keep the machine busy with other threads, so that the
+// engine's threads are held up at any point.
 TEST_F(BusyMainThread, KeepsNothingOfAllThat)
 {
     const auto soak = SoakTime();
@@ -443,9 +443,9 @@ TEST_F(BusyMainThread, KeepsNothingOfAllThat)
         const TimeLimit limit(soak ? 600 : 120);
         const HeldUpThreads held(sequence.Seed());
         Play(sequence);
-        m_lines.Take();  // they aren't the engine's
+        m_lines.Take();  // the log lines don't belong to the engine's memory
         late = bytesInUse();
-        if (!soak || !early || MilliSecs() - begin < uint32_t(soak->count()) / 6)  // the first may take that long
+        if (!soak || !early || MilliSecs() - begin < uint32_t(soak->count()) / 6)  // memory may grow for that long at first
             early = std::max(early, late);
         if (soak)
             std::cout << late << " bytes in " << HandlesInUse() << " handles and other blocks\n";

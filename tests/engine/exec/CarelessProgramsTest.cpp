@@ -1,4 +1,4 @@
-// Programs that look right to who has written them, and have to be: their waits, calls and values as somebody writes them who has read little.
+// Programs whose waits, calls and values are written as beginners write them. They look right to their authors, and have to work.
 #include "core/memory/AutoDeletor.h"
 #include "engine/support/RunningEngine.h"
 #include "support/TimeLimit.h"
@@ -36,7 +36,7 @@ TEST_F(CarelessPrograms, KeepTheirValuesAndColumns)
     }
 }
 
-// The first clump ends the run while the other one computes, and starts that once more before.
+// The first clump starts the other one again while that computes, and ends the run before the other one has ended.
 TEST_F(CarelessPrograms, EndWithTheirLastClump)
 {
     enum { kSteps, kBegun, kDone };
@@ -48,7 +48,7 @@ TEST_F(CarelessPrograms, EndWithTheirLastClump)
     }
 }
 
-// While somebody turns the panel. On a busy machine a run may be over before he does.
+// The test changes an input on the panel during the run. On a busy machine a run may end too early for that, and is repeated.
 TEST_F(CarelessPrograms, ShareLinesInputsAndOutputs)
 {
     enum { kRounds, kWord, kStatus, kSaid, kWrong };

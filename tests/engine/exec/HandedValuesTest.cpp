@@ -1,5 +1,5 @@
-// What callers hand to units and get back: terminals that a call leaves unwired, arrays that the unit changes where its caller has them, and
-// outputs that the engine copies after the run. adjust.unit and its sisters have all that, and each kind of caller calls them.
+// Values that callers pass to units and get back: at terminals that a call leaves unwired, in arrays that the unit changes in its caller's
+// memory, and in outputs that the engine copies after the run. Each kind of caller calls adjust.unit and its variants, which use all of these.
 #include "core/memory/AutoDeletor.h"
 #include "engine/support/ClientEngine.h"
 #include "exec/calls/Turnstile.h"
@@ -84,13 +84,13 @@ TEST_F(HandedValues, ReachOtherUnitsAndComeBack)
     Set(unit, kRounds, 40);
     for (int32_t run = 0; run < 3; run++) {
         RunToEnd(unit);
-        EXPECT_EQ(Get(unit, kWrong), 0) << "the first one is " << Get(unit, kFirst) << Lines();
+        EXPECT_EQ(Get(unit, kWrong), 0) << "some calls had wrong results, first call " << Get(unit, kFirst) << Lines();
         EXPECT_EQ(Get(unit, kMade), 40) << Lines();
     }
     RemoveUnit(unit);
 }
 
-// Whichever terminals are given: the others have the unit's defaults, also behind calls that gave them.
+// A call may give values for any of the terminals. The others have the unit's defaults, also after calls that gave values for them.
 TEST_F(HandedValues, ReachUnitsFromOutsideCode)
 {
     std::minstd_rand random(RandomSeed());
@@ -127,12 +127,12 @@ TEST_F(HandedValues, ReachUnitsFromOutsideCode)
         EXPECT_EQ(NumbersOf(longer), isGiven(5) ? expected : std::vector<int32_t>());
         EXPECT_EQ(peak, isGiven(6) ? 2 * used : kNotGiven);
         EXPECT_EQ(alarm, !isGiven(7) ? kNotGiven : used > 100 ? used : kOwnAlarm);
-        EXPECT_EQ(NumbersOf(array), numbers) << "the caller's own";
+        EXPECT_EQ(NumbersOf(array), numbers) << "the call has changed the caller's own array";
     }
     RunUntil([] { return gKQRefJar.Size() == 0; });
 }
 
-// Drivers and hosts fill the record of the call, and mark what they give.
+// Drivers and hosts write into the record of the call, and mark the values that they give.
 TEST_F(HandedValues, ReachUnitsByTheirRecord)
 {
     for (const char* const sister : kSisters) {
@@ -157,7 +157,7 @@ TEST_F(HandedValues, ReachUnitsByTheirRecord)
     }
 }
 
-// Who sets one while a call runs can't wait until nobody calls the unit any more.
+// Defaults can be set while another caller is in the unit. The next call must use them.
 TEST_F(HandedValues, AreTheNewestDefaultsWhereACallLeavesThemOut)
 {
     uint32_t ref = 0;
@@ -180,7 +180,7 @@ TEST_F(HandedValues, AreTheNewestDefaultsWhereACallLeavesThemOut)
     EXPECT_EQ(CloseKQRef(&ref), kNoErr);
 }
 
-// Here, from one engine to another, and by references that the caller's diagram has.
+// The references lead to units here and on another engine, or belong to the caller's own diagram.
 TEST_F(HandedValues, ReachUnitsByReference)
 {
     enum OwnReference : uint32_t { kToPlain, kToClones };
@@ -208,7 +208,7 @@ TEST_F(HandedValues, ReachUnitsByReference)
     EXPECT_EQ(JQAppRefRelease(engine), kNoErr);
 }
 
-// Viewers and hosts make new defaults at any time.
+// Viewers and hosts may set new defaults at any time. Each call must see either the old ones or the new ones, never a mixture.
 TEST_F(HandedValues, AreWholeDefaultsWhileOthersMakeNewOnes)
 {
     enum { kTargetOfCalls, kWrongOnes, kCalls };
@@ -234,7 +234,7 @@ TEST_F(HandedValues, AreWholeDefaultsWhileOthersMakeNewOnes)
     RemoveUnit(caller);
 }
 
-// Such an array has its elements from the start, in copies, too.
+// An array of a fixed size has all its elements from the start, and so do its copies.
 TEST_F(HandedValues, HaveArraysOfAFixedSize)
 {
     enum { kSeats, kErrorOfCall, kFirstPlace, kSum };
@@ -259,14 +259,14 @@ TEST_F(HandedValues, HaveArraysOfAFixedSize)
     EXPECT_EQ(JQAppRefRelease(engine), kNoErr);
 }
 
-// Three programs do so at once, and are stopped at any time.
+// Three programs call units of another engine at the same time, and are stopped at any time.
 TEST_F(HandedValues, ReachOtherEnginesWhileTheirCallersAreStopped)
 {
     const uint32_t engine = Open(PortForCallers());
     struct Caller {
         Gexon* program;
         uint32_t here = 0, there = 0;
-        int32_t used = 0;  // 0: nobody knows how far it came
+        int32_t used = 0;  // 0: the results aren't known, because the call was stopped
     } callers[3];
     for (size_t i = 0; i < std::size(callers); i++) {
         const std::string file = std::string("/c/") + kSisters[i];
@@ -315,7 +315,7 @@ TEST_F(HandedValues, ReachOtherEnginesWhileTheirCallersAreStopped)
     EXPECT_EQ(JQAppRefRelease(engine), kNoErr);
 }
 
-// Nobody has looked while it ran.
+// The panel is read only after the run.
 TEST_F(HandedValues, AreOnThePanelAfterwards)
 {
     Gexon* const unit = Load("adjust.kq");
@@ -327,12 +327,12 @@ TEST_F(HandedValues, AreOnThePanelAfterwards)
         EXPECT_EQ(Get(unit, kAlarmOfRun), amount > 100 ? amount : kOwnAlarm);
         const NumberArray longer(Get<NumberList**>(unit, kLongerOfRun)), list(Get<NumberList**>(unit, kListOfRun));
         EXPECT_EQ(NumbersOf(longer), std::vector<int32_t>{amount});
-        EXPECT_EQ(NumbersOf(list), std::vector<int32_t>()) << "people set it, and the code has its own";
+        EXPECT_EQ(NumbersOf(list), std::vector<int32_t>()) << "the program changed the panel's list instead of its own copy";
     }
     RemoveUnit(unit);
 }
 
-// What the code reads from the panel is what its caller gave, or else the default.
+// When the unit's code reads an input from its panel, it gets the value that the caller gave, or else the default.
 TEST_F(HandedValues, AreOnThePanelWhenTheCodeLooksThere)
 {
     enum { kLevel, kWith, kWithout, kSubWith, kSubWithout };
@@ -350,7 +350,7 @@ TEST_F(HandedValues, AreOnThePanelWhenTheCodeLooksThere)
     RemoveUnit(caller);
 }
 
-// Whether one is skipped in a run is chance: the subroutine may always be free.
+// A call is skipped only if the subroutine is busy at that moment, which may not happen in any run.
 TEST_F(HandedValues, AreDefaultsWhereACallIsSkipped)
 {
     enum { kCalls, kSkipped, kWrongOnes };
@@ -360,12 +360,12 @@ TEST_F(HandedValues, AreDefaultsWhereACallIsSkipped)
     for (int32_t run = 0, skipped = 0; run < 20 && !skipped; run++) {
         RunToEnd(unit);
         skipped = Get(unit, kSkipped);
-        EXPECT_EQ(Get(unit, kWrongOnes), 0) << skipped << " were skipped";
+        EXPECT_EQ(Get(unit, kWrongOnes), 0) << skipped << " calls were skipped, and some outputs aren't the defaults";
     }
     RemoveUnit(unit);
 }
 
-// Reentrant units in reentrant units, some of them made beforehand: each place counts its own calls.
+// Reentrant units call reentrant units, and some instances are made beforehand. Each place that calls must count only its own calls.
 TEST_F(HandedValues, AreKeptApartByTheirInstances)
 {
     enum { kCounts, kWrongOnes };
@@ -394,14 +394,14 @@ TEST_F(HandedValues, AreComputedOnceBeforeTheRun)
     RemoveUnit(unit);
 }
 
-// The unit's file says that its calls wait. What somebody sets meanwhile is what the call has, or what it gives.
+// The unit's file says that its calls are suspended. Inputs that are set meanwhile hold for the call, and outputs that are set are its results.
 TEST_F(HandedValues, AreThePanelsAfterACallHasWaited)
 {
     enum Way { kGoesOn, kBeginsAnew };
     const struct {
         Way way;
         std::vector<std::pair<int32_t, int32_t>> set;  // terminals of the unit
-        std::vector<int32_t> list;                     // the same
+        std::vector<int32_t> list;                     // new value of the unit's list; empty: it isn't set
         int32_t total, peak;
     } cases[] = {
         {kGoesOn, {}, {}, 7, 14}, {kBeginsAnew, {}, {}, 7, 14}, {kBeginsAnew, {{kOfRun, 20}}, {1, 2}, 22, 40}, {kGoesOn, {{kPeakOfRun, 99}}, {}, 7, 99}, {kGoesOn, {}, {}, 7, 14},
@@ -432,10 +432,10 @@ TEST_F(HandedValues, AreThePanelsAfterACallHasWaited)
         EXPECT_EQ(NumbersOf(list), expected);
     }
     RemoveUnit(caller);
-    EXPECT_EQ(KQRefRelease(ref), kNoErr);  // the unit goes with it
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);  // this also removes the unit
 }
 
-// A unit hands on what it got, and the others change it where the first caller has it.
+// A unit passes its arguments on to other units, which change them in the memory of the first caller.
 TEST_F(HandedValues, AreHandedOnBetweenUnits)
 {
     enum { kRoundsOfChain, kWrongOnes };
@@ -454,7 +454,7 @@ TEST_F(HandedValues, AreHandedOnBetweenUnits)
     RemoveUnit(unit);
 }
 
-// The unit's file says that callers have its code in their own.
+// The unit's file marks it as inlined: its callers contain its code.
 TEST_F(HandedValues, AreComputedByTheCallerOfAnInlinedUnit)
 {
     enum { kNumber, kResult };
@@ -469,7 +469,7 @@ TEST_F(HandedValues, AreComputedByTheCallerOfAnInlinedUnit)
     RemoveUnit(unit);
 }
 
-// With the code came a call, whose unit only the inlined unit names.
+// The inlined code contains a call, and only the inlined unit names the unit that is called.
 TEST_F(HandedValues, AreComputedByUnitsThatAnInlinedUnitCalls)
 {
     enum { kNumber, kResult };

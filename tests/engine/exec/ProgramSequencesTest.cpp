@@ -1,5 +1,5 @@
-// Programs use everything in one: queues, notifiers, shared values and variables, files, events, panels, other units and errors, in random
-// order, with references that they hand each other. The model is what their authors believe.
+// Programs use many services together, in random order and with references that they pass to each other: queues, notifiers, shared values and
+// variables, files, events, panels, other units and errors. The model holds what the authors of such programs expect.
 #include "core/memory/AllocTracker.h"
 #include "engine/support/OrderedPrograms.h"
 #include "exec/systems/EContext.h"
@@ -25,8 +25,8 @@ protected:
     struct Waiter {
         Program* program;
         uint32_t ref;
-        Believed value;  // that it wants to put in; empty: it wants one
-        bool takes;      // else it leaves it there
+        Believed value;  // the value that it wants to put in; empty if it waits for one
+        bool takes;      // whether it removes the value that it reads
         bool inFront;
     };
     // A queue or a notifier.
@@ -40,7 +40,7 @@ protected:
     };
     struct File {
         std::vector<Believed> records;
-        bool isTorn = false;  // something stands behind them that nobody knows
+        bool isTorn = false;  // after a failed write, unknown bytes follow the records
     };
     template <class T> struct Ref {
         Program* owner;
@@ -61,7 +61,7 @@ protected:
         m_sequence->Note(program.name + " starts");
         StartProgram(program);
     }
-    // Whether any of the program's references is still one.
+    // Whether any of the program's references is still valid.
     template <class Refs> static bool HasAny(const Program& program, const Refs& refs, RefnumKind kind)
     {
         return std::ranges::any_of(refs, [&](const auto& ref) { return ref.second.owner == &program && IsRef(kind, program.context, NumberOf(ref.first)); });
@@ -107,13 +107,13 @@ protected:
         HasEnded(program);
     }
 
-    // Its unit goes, and what that has kept.
+    // Updates the model after a program's unit was removed, and loads the program again.
     void HasGone(Program& program)
     {
         program.unit = nullptr;
         HasEnded(program);
         if (&program == &m_programs[kGuest])
-            m_levels.erase(program.context);  // it was the only one that had the variable
+            m_levels.erase(program.context);  // no other program of its application has the variable
         program = Program();
         LoadProgram(program, uint32_t(&program - m_programs));
     }
@@ -156,8 +156,8 @@ protected:
         return !program.box.error;
     }
 
-    // One allocation of the program's clump fails, or one step that it makes with a file. What fails then has changed nothing: the second
-    // try does what the first one should have.
+    // Lets one allocation of the program's clump fail, or one of its steps with a file. The failed operation must not have changed anything: when
+    // it is tried again, it must do what the first try should have done.
     class OneFault {
     public:
         OneFault(Sequence& sequence, const Program& program)
@@ -193,14 +193,14 @@ protected:
         static inline std::atomic<const DSHeader*> s_clumps = nullptr;
         static inline std::atomic<int32_t> s_left = 0;
     };
-    void MakeAnew(Program& program, int32_t kind)  // after errors that leave something
+    void MakeAnew(Program& program, int32_t kind)  // also after failed operations, which may have changed the value
     {
         const int32_t number = kind == kVariant ? 0 : int32_t(m_sequence->Below(1000));
         program.kept[kind] = ValueOf(kind, number);
         EXPECT_TRUE(Succeeds(program, kMake, kind, 0u, number, TextOf(number)));
     }
 
-    // -- References. One in ten is any number that was ever one, or none.
+    // -- References. Some are stale or were never valid.
 
     uint32_t AnyNumber()
     {
@@ -241,7 +241,7 @@ protected:
         const auto channel = isThere ? same->second.object : std::make_shared<Channel>(Channel{kind, program.context, name, room < 0 ? ~0u : size_t(room)});
         EXPECT_TRUE(refs.emplace(program.box.made, Ref<std::shared_ptr<Channel>>{&program, channel}).second);
     }
-    // Who waits hears that it is gone, and goes on.
+    // Programs that wait for the channel are woken with an error, and go on.
     void EndChannel(ChannelRefs& refs, uint32_t ref, bool force)
     {
         const std::shared_ptr<Channel> channel = refs.at(ref).object;
@@ -274,7 +274,7 @@ protected:
         if (succeeds)
             EndChannel(refs, ref, force);
     }
-    // Those who only look get it, too.
+    // Programs that only look at a value get it, too.
     bool GiveToReaders(Channel& channel, const Believed& value)
     {
         bool isTaken = false;
@@ -304,7 +304,7 @@ protected:
             Insert(channel, waiter.value, waiter.inFront);
         }
     }
-    // So many milliseconds, or until something happens.
+    // Time to wait in milliseconds; -1 waits until something happens.
     int32_t AnyTime() { return m_sequence->OneIn(2) ? -1 : int32_t(m_sequence->Below(3)); }
     void Wait(Program& program, Channel& channel, const Waiter& waiter, int32_t ms)
     {
@@ -385,7 +385,7 @@ protected:
         const bool succeeds = found && found->object->context == program.context;
         EXPECT_EQ(Succeeds(program, kCountElements, 0, ref), succeeds);
         EXPECT_EQ(program.box.count, succeeds ? int32_t(found->object->values.size()) : 0);
-        if (m_sequence->OneIn(2) || (found && found->object->writers.size() > 1))  // they would race for the places
+        if (m_sequence->OneIn(2) || (found && found->object->writers.size() > 1))  // the waiting writers would compete for the free places
             return;
         EXPECT_EQ(Succeeds(program, kFlushQueue, 0, ref), succeeds);
         if (!succeeds)
@@ -479,7 +479,7 @@ protected:
         if (found)
             found->object.at = 0;
     }
-    // What was in the file before is always there.
+    // A step that fails must leave the former content of the file as it was.
     bool SucceedsInSpiteOfFaults(Program& program, OrderWork work, int32_t kind, uint32_t ref)
     {
         const OneFault fault(*m_sequence, program);
@@ -583,7 +583,7 @@ protected:
         program.events.pop_front();
     }
 
-    // -- Other units, and errors that nobody reads
+    // -- Other units, and errors that no code reads
 
     void OpenUnit(Program& program)
     {
@@ -642,7 +642,7 @@ protected:
         default: return MakeAnew(program, kind);
         }
     }
-    // What comes out is what came out before.
+    // A value that is flattened and unflattened again must be the same.
     void Flatten(Program& program)
     {
         if (program.kept[kVariant].size() > 1000)
@@ -700,7 +700,7 @@ protected:
     }
     void Step()
     {
-        constexpr size_t kFew = 5;  // so they meet
+        constexpr size_t kFew = 5;  // so that programs often use the same ones
         Program& program = m_sequence->OneOf(m_programs);
         if (!program.isRunning)
             return Start(program);

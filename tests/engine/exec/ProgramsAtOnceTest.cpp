@@ -1,6 +1,6 @@
-// The programs of ProgramSequences work side by side, each on its own thread, with each other's references, and nobody waits for one
-// before he tells the next one what to do. Meanwhile programs are stopped and removed, an application ends beneath its program, and
-// steps with files fail, and memory lacks. All that is asked: nothing hangs, and in the end nothing is left.
+// The programs of ProgramSequences run at the same time, each on its own thread and with each other's references. The test doesn't wait for
+// one before it gives an order to the next. Meanwhile programs are stopped and removed, an application ends while its program runs,
+// steps with files fail, and memory runs out. The test only checks that nothing hangs, and that nothing is left in the end.
 #include "core/memory/AllocTracker.h"
 #include "core/threads/ThThread.h"
 #include "engine/support/OrderedPrograms.h"
@@ -36,7 +36,7 @@ protected:
             return m_sequence->Below(3);
         return refs[refs.size() - 1 - m_sequence->Below(uint32_t(std::min(refs.size(), kNewest)))];
     }
-    // Whoever uses a queue or a notifier was compiled for what it holds.
+    // Programs that use a queue or notifier must be compiled for the kind of value that it holds.
     int32_t KindOfChannel(OrderWork maker, uint32_t ref) const
     {
         const auto found = m_kinds.find({maker, ref});
@@ -74,7 +74,7 @@ protected:
         default: return task;
         }
         task.kind = KindOfChannel(task.work < kNewNotifier ? kNewQueue : kNewNotifier, task.ref);
-        task.number = int32_t(m_sequence->Below(8)) - 1;  // milliseconds, or whether all references to it end
+        task.number = int32_t(m_sequence->Below(8)) - 1;  // a time in milliseconds, or whether all references to the object end
         return task;
     }
 
@@ -126,14 +126,14 @@ protected:
         m_programs[kGuest].isRunning = false;
         m_guest = OpenGuestContext();
     }
-    // One of the next steps that programs make with files.
+    // Lets one of the next steps that programs make with files fail.
     void FailWithFiles()
     {
         s_left = int32_t(m_sequence->Below(30));
         m_sequence->Note("a step with files fails after " + std::to_string(s_left));
         gFileRefuseProc = [](FileStep, uint32_t*) { return !ThIsStartUpThread() && s_left-- == 0 ? EIO : 0; };
     }
-    // One allocation that a program makes, if it does something that can bear it.
+    // Lets one of the next allocations of a program fail, if its present order can bear that.
     void FailWithMemory()
     {
         s_left = int32_t(m_sequence->Below(30));
@@ -141,7 +141,7 @@ protected:
         m_sequence->Note("no memory after " + std::to_string(s_left));
         gAllocRefuseProc = [](size_t) { return IsInNeed() && s_left-- == 0; };
     }
-    // Those that have gone are none of them: where their clumps were, a unit may start that can't do without.
+    // Removed programs don't count: another unit, which can't bear a failure, may start where their clumps were.
     static bool IsInNeed()
     {
         const QElement* const running = GetCurrentQElement();
@@ -161,7 +161,7 @@ protected:
         OrderedProgram& program = m_sequence->OneOf(m_programs);
         if (!program.unit)
             return LoadProgram(program, uint32_t(&program - m_programs));
-        if (program.isRunning && !IsActive(program.unit))  // by an error of its own
+        if (program.isRunning && !IsActive(program.unit))  // it ended by itself because of an error
             program.isRunning = false;
         if (!program.isRunning) {
             m_sequence->Note(program.name + " starts");
@@ -183,7 +183,7 @@ protected:
         if (program.IsThrough())
             return GiveTask(program);
         if (std::ranges::all_of(m_programs, [](const OrderedProgram& each) { return each.isRunning && !each.IsThrough(); }) && m_sequence->OneIn(4))
-            return Stop(program);  // all may be waiting for each other
+            return Stop(program);  // all programs may be waiting for each other
         RunIdleStep(true);
     }
     void Run(Sequence& sequence)
@@ -209,7 +209,7 @@ protected:
     static inline const OrderedProgram* s_programs = nullptr;
     Sequence* m_sequence = nullptr;
     OrderedProgram m_programs[kPrograms];
-    std::map<OrderWork, std::vector<uint32_t>> m_refs;  // by what has made them
+    std::map<OrderWork, std::vector<uint32_t>> m_refs;  // by the order that made them
     std::map<std::pair<OrderWork, uint32_t>, int32_t> m_kinds;  // a queue and a notifier may have the same number
 };
 

@@ -1,4 +1,4 @@
-// Runs end, whoever stops them and whatever he is in the middle of. Each of these once waited for ever.
+// Every run must end when it is stopped, whatever the thread that stops it is doing at that moment. Each of these cases once waited for ever.
 #include "engine/support/OtherEngine.h"
 #include "components/IJQMain.h"
 #include "core/memory/AutoDeletor.h"
@@ -37,7 +37,7 @@ protected:
         MainLoop_Default::Inst()->CancelStop();
     }
 
-    // For units that are called by path, also when the test is repeated.
+    // Installs a unit that is called by its path. Its file may be there already when the test is repeated.
     static void Place(const char* name)
     {
         if (!std::filesystem::exists(RootFolder() + "/c/" + name))
@@ -50,8 +50,8 @@ protected:
         return unit;
     }
     static DataSpace* SpaceOf(const Gexon* unit) { return unit->m_execution.dataBlock; }
-    static void Stop(const Gexon* unit, int32_t wait) { (void)ContextResetKQ(SpaceOf(unit), wait); }  // unless it has ended
-    // Its end has been posted, and nobody has seen it yet.
+    static void Stop(const Gexon* unit, int32_t wait) { (void)ContextResetKQ(SpaceOf(unit), wait); }  // fails if it has ended
+    // Gives a run time to end and to post its end, which the main thread doesn't handle yet.
     static void LetEndUnseen() { ThSleep(100); }
 
     uint32_t Call(const char* path)
@@ -115,7 +115,7 @@ TEST_F(RunEnds, InsideANestedCall)
     EXPECT_FALSE(IsActive(unit));
 }
 
-// The unit is in a library, which waits for the main loop.
+// The unit calls a library that waits for the main loop, while the main loop waits for the unit's end.
 TEST_F(RunEnds, ThoughItWaitsForTheLoopThatWaitsForIt)
 {
     enum { kLibrary, kFunction, kNumber, kRefused, kError };
@@ -127,14 +127,14 @@ TEST_F(RunEnds, ThoughItWaitsForTheLoopThatWaitsForIt)
     Set(unit, kNumber, 100000);
     ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
     RunUntil([=] { return SpaceOf(unit)->Header()->running || !IsActive(unit); });
-    ASSERT_TRUE(IsActive(unit)) << "it ended by itself, refused " << Get(unit, kRefused) << " times, error " << Get(unit, kError);
+    ASSERT_TRUE(IsActive(unit)) << "the unit ended before it was stopped; calls refused: " << Get(unit, kRefused) << ", error " << Get(unit, kError);
     static Gexon* stopped;
     stopped = unit;
     PostedCall stop{.proc = [](void*, void*, void*, void*) { Stop(std::exchange(stopped, nullptr), kAndWait); }};
     ASSERT_EQ(Component<IJQMain>::Get().WPostUserProc(stop), kNoErr);
     RunUntil([] { return !stopped; });
     EXPECT_FALSE(IsActive(unit));
-    EXPECT_EQ(RunFuncInUIThread(1, [](void*, void*, void*, void*) {}, nullptr, nullptr, nullptr, nullptr), kNoErr) << "it is free again";
+    EXPECT_EQ(RunFuncInUIThread(1, [](void*, void*, void*, void*) {}, nullptr, nullptr, nullptr, nullptr), kNoErr) << "the main thread refuses calls after the stop";
     RemoveUnit(unit);
 }
 
@@ -151,7 +151,7 @@ TEST_F(RunEnds, BesideOneThatDoesNotEnd)
     RunUntil([=] { return !IsActive(deaf); });
 }
 
-// Somebody has started it, or one of its clones, by itself, and that waits for its thread. A host may believe that it is idle.
+// The unit, or one of its clones, was started by itself and waits for the main thread. Its state may wrongly say that it is idle.
 TEST_F(RunEnds, BeforeItsUnitGoes)
 {
     using Remove = void (*)(Gexon*);
@@ -176,12 +176,12 @@ TEST_F(RunEnds, BeforeItsUnitGoes)
             kWays[round / 8](unit);
         });
         for (int32_t i = 0; i < 5; i++)
-            RunIdleStep(true);  // it would run there
+            RunIdleStep(true);  // a run that was left over would begin here
         (void)CleanUpTestSet(0, 1, GetMyComputerJQContext(), false);
     }
 }
 
-// Only who takes a unit apart waits for it.
+// Stopping a unit doesn't handle other events until the unit has ended; only removing it does.
 TEST_F(RunEnds, WithoutAnEventInsideOfAnother)
 {
     static std::vector<Gexon*> units;
@@ -200,7 +200,7 @@ TEST_F(RunEnds, WithoutAnEventInsideOfAnother)
     for (int32_t step = 0; step < 1000; step++) {
         const uint32_t which = random() % units.size();
         if (random() % 2) {
-            (void)ContextRunKQ(units[which], 0, false, 0);  // unless it runs
+            (void)ContextRunKQ(units[which], 0, false, 0);  // fails if it runs already
         } else {
             const PostedCall call{.proc = stop, .args = {reinterpret_cast<void*>(which)}, .loopKind = int32_t(random() % 3)};
             ASSERT_EQ(Component<IJQMain>::Get().WPostUserProc(call), kNoErr);
@@ -211,7 +211,7 @@ TEST_F(RunEnds, WithoutAnEventInsideOfAnother)
     }
     for (Gexon* const unit : units)
         Stop(unit, 0);
-    // A stop that came later would look for a unit that has gone.
+    // A stop that is handled later would look for a unit that has been removed.
     RunUntil([] { return !coming && std::ranges::none_of(units, IsActive) && ProcessResetDataSpaces(); });
     EXPECT_EQ(deepest, 1);
 }
@@ -227,7 +227,7 @@ protected:
 
 }  // namespace
 
-// The main thread waits for the other engine, which first wants something that only this one's outermost loop does.
+// The main thread waits for a call to the other engine. That engine first needs something that only this one's outermost loop does.
 TEST_F(CallsOfBothEngines, MayNeedEachOther)
 {
     enum { kMachine, kPort, kFile, kRounds, kTotal, kName, kError };
@@ -259,7 +259,7 @@ TEST_F(CallsOfBothEngines, MayNeedEachOther)
 
 namespace {
 
-// Clients call units, stop their calls, give back what runs, and vanish; programs wait for each other, are stopped and removed.
+// Clients call units, stop their calls, release running units, and disconnect; programs wait for each other, are stopped and removed.
 class RunsOfAllKinds : public CallsOfBothEngines {
 protected:
     void Begin()
@@ -282,12 +282,12 @@ protected:
         case 6: return Say(kTSCallSend);
         case 7: return Say(kTSResetDownSend);
         case 8: return GiveBack();
-        case 9: return void(ContextRunKQ(AnyOf(m_programs), 0, false, 0));  // unless it runs
+        case 9: return void(ContextRunKQ(AnyOf(m_programs), 0, false, 0));  // fails if it runs already
         case 10: return Stop(AnyOf(m_programs), int32_t(m_random() % 2));
         case 11: return Replace(AnyOf(m_programs));
         }
     }
-    // Whoever is told to end does, and nothing is left of those who went.
+    // Every run that is stopped must end, and nothing may be left of clients that have disconnected.
     void ExpectRest()
     {
         while (!m_clients.empty())
@@ -316,7 +316,7 @@ private:
     {
         if (m_clients.size() > 5)
             return;
-        const auto before = AllConnections();  // some of those who were cut off, too
+        const auto before = AllConnections();  // may include connections of clients that were cut off
         Client client;
         client.socket = std::make_unique<TestClient>(PortForCallers(), [](const auto& done) { RunUntil(done); });
         EXPECT_EQ(client.socket->Greet().header.err, kNoErr);
@@ -384,7 +384,7 @@ private:
 
 }  // namespace
 
-// Each round ends the engine in the middle of all that.
+// Each round ends the engine while clients and programs are in the middle of their calls and runs.
 TEST_F(RunsOfAllKinds, EndWithTheEngine)
 {
     const uint32_t begin = MilliSecs(), limit = uint32_t(TimeToRun(std::chrono::seconds(3)).count());

@@ -48,7 +48,7 @@ class RunUnitTest : public RunningEngine {
 protected:
     using RunningEngine::RunningEngine;
 
-    // Copies of the relay, each on an execution system of its own kind.
+    // Loads copies of the relay, each for an execution system of its own kind.
     std::vector<Gexon*> LoadRelays(int32_t count)
     {
         std::vector<Gexon*> units;
@@ -85,16 +85,16 @@ TEST_F(RunUnitTest, TurnsInputsIntoOutputsAndIsIdleAgain)
     RemoveUnit(unit);
 }
 
-// The callee has the name that the unit knows, and is in memory already.
+// A unit with the callee's name is in memory already, but has other terminals.
 TEST_F(RunUnitTest, AUnitThatWasCompiledForOtherTerminalsIsBad)
 {
     Load("doubles.kq", "sum.kq");
     Gexon* const unit = Load("sumtwice.kq");
     EXPECT_EQ(unit->m_execution.GetKQExecState(), uint32_t(kKQBad));
     EXPECT_NE(ContextRunKQ(unit, 0, false, 0), kNoErr);
-    RecheckKQBaseRefs(unit, false);  // as when a class that it uses is complete
+    RecheckKQBaseRefs(unit, false);  // as after a class that the unit uses has been loaded completely
     EXPECT_EQ(unit->m_execution.GetKQExecState(), uint32_t(kKQBad));
-    RemoveUnit(unit);  // and with it what nobody else calls
+    RemoveUnit(unit);  // this also removes units that only it calls
 }
 
 enum TwiceTerminal : int32_t { kFirst, kSecond, kThird, kTwiceTotal, kCalls };
@@ -139,7 +139,7 @@ TEST_F(RunUnitTest, LoadsWhatItCallsFromBesideIt)
     RunToEnd(unit);
     EXPECT_EQ(Get<int32_t>(unit, kTwiceTotal), 7);
     RemoveUnit(unit);
-    EXPECT_EQ(FindKQByName("sum.kq"), nullptr);  // nobody else needed it
+    EXPECT_EQ(FindKQByName("sum.kq"), nullptr);  // no other unit called it
 }
 
 TEST_F(RunUnitTest, LoadsWhatItCallsFromTheEnginesFolders)
@@ -213,7 +213,7 @@ TEST_F(RunUnitTest, GivesEachPlaceThatCallsAReentrantUnitAnInstance)
     RemoveUnit(unit);
 }
 
-// Neither waits for the other to be done.
+// Neither call waits for the end of the other.
 TEST_F(RunUnitTest, TwoClumpsCallAReentrantUnitAtTheSameTime)
 {
     Load("meets.kq");
@@ -225,7 +225,7 @@ TEST_F(RunUnitTest, TwoClumpsCallAReentrantUnitAtTheSameTime)
     RemoveUnit(unit);
 }
 
-// A call within calls has the whole stack again, however deep it is.
+// Each nested call has the whole stack again, however deep the nesting is.
 TEST_F(RunUnitTest, CallsLieAsDeepAsTheyLike)
 {
     constexpr int32_t kSteps = 300;
@@ -236,7 +236,7 @@ TEST_F(RunUnitTest, CallsLieAsDeepAsTheyLike)
     RemoveUnit(unit);
 }
 
-// Something else lies where the caller's code was by then.
+// By the time that all threads have left the callee, other memory lies where the caller's code was.
 TEST_F(RunUnitTest, ACallersCodeMayGoBeforeAllThreadsHaveLeftTheCallee)
 {
     Gexon* const callee = Load("lingers.kq");
@@ -255,11 +255,11 @@ TEST_F(RunUnitTest, ACallersCodeMayGoBeforeAllThreadsHaveLeftTheCallee)
     } while (!liesThere(others.back()) && others.size() < 100);
     RunUntil([=] { return Get(callee, 0) == 1; });
     callee->SetPurgeability(true);
-    RemoveUnit(callee);  // when nobody is in it
+    RemoveUnit(callee);  // once no thread is in its code
     std::ranges::for_each(others, CodeMemoryDispose);
 }
 
-// Another thread may have it then, before the first one has left its code; the unit goes only when that has, too.
+// Another thread may then run the clump before the first one has left its code. The unit may be removed only when both have left it.
 TEST_F(RunUnitTest, AClumpWhoseWaitIsOverAtOnceGoesOn)
 {
     for (int32_t round = 0; round < 5; round++) {
@@ -301,7 +301,7 @@ TEST_F(RunUnitTest, StopsWhatAStoppedUnitHasCalled)
     std::ranges::for_each(callers, RemoveUnit);
 }
 
-// Each has a callee of its own beside it, but units go by their names.
+// Each program's folder holds a callee of its own, but units are identified by their names.
 TEST_F(RunUnitTest, TwoProgramsWithCalleesOfOneNameShareTheFirst)
 {
     std::vector<std::string> problems;
@@ -322,7 +322,7 @@ TEST_F(RunUnitTest, TwoProgramsWithCalleesOfOneNameShareTheFirst)
         RemoveUnit(program);
 }
 
-// Who asks while another is being stopped may dispose of his unit, too, as soon as he gets the answer.
+// Two stops wait at the same time. Each caller may dispose of its unit as soon as its own stop returns, so neither may return too early.
 TEST_F(RunUnitTest, WaitsForEachUnitThatIsStopped)
 {
     static Gexon *first, *second;
@@ -400,7 +400,7 @@ TEST_F(RunUnitTest, StartsAndStopsUnitsInAnyOrder)
     std::ranges::for_each(units, RemoveUnit);
 }
 
-// What a thread asks of a unit, done by the main thread. It may come at a time when the unit has to refuse.
+// Carries out on the main thread what another thread wants of a unit. The unit may have to refuse it at that moment.
 static void Command(Gexon* unit, uint32_t what, std::atomic<bool>* isDone)
 {
     DataSpace* const dataSpace = unit->m_execution.dataBlock;
@@ -424,7 +424,7 @@ static void ExpectUnused(const Gexon* unit)
         EXPECT_EQ(header->clumps[i].isBeingStopped, 0) << unit;
 }
 
-// Callers that share units, on all execution systems.
+// The units share callees, and run on all execution systems.
 TEST_F(RunUnitTest, ManyThreadsStartAndStopUnitsAtRandom)
 {
     const time_t end = time(nullptr) + TimeToRun(std::chrono::seconds(1)).count() / 1000;
@@ -453,11 +453,11 @@ TEST_F(RunUnitTest, ManyThreadsStartAndStopUnitsAtRandom)
     }
     RunUntil([&] { return std::ranges::none_of(units, IsActive) && ProcessResetDataSpaces(); });
     std::ranges::for_each(units, ExpectUnused);
-    std::ranges::for_each(units, RemoveUnit);  // callers last: what nobody calls any more would go with them
+    std::ranges::for_each(units, RemoveUnit);  // callers last: a unit is removed with its last caller
     EXPECT_EQ(GetMyComputerJQContext()->FirstKQ(), nullptr);
 }
 
-// The unit that both call passes the stop on to what it calls itself, and may work for the other one by then.
+// Both programs call the same unit. It passes a stop on to its own callees, and may already work for the other program by then.
 TEST_F(RunUnitTest, AStoppedCallerLeavesTheCallsOfOthersAlone)
 {
     enum { kCheckRounds, kWrong, kCheckDone };
@@ -550,7 +550,7 @@ TEST_F(RunUnitTest, RefusesCommandsThatTheStateForbids)
     RemoveUnit(unit);
 }
 
-// By a host's own message. A probe's run would never end.
+// A host may ask for the run with its own message. The run of a probe would never end.
 TEST_F(RunUnitTest, StartsNoProbes)
 {
     Gexon* const probe = Load("probe.kq");
@@ -570,7 +570,7 @@ TEST_F(RunUnitTest, LeavesNoMemoryBehind)
             Gexon* const unit = Load("sumtwice.kq");
             if (round % 10 == 0)
                 RunToEnd(unit);
-            RemoveUnit(unit);  // and what only it called
+            RemoveUnit(unit);  // and the units that only it called
             Gexon* const waiting = Load("squares.kq");  // keeps its timer for further runs
             RunToEnd(waiting);
             RemoveUnit(waiting);
@@ -578,8 +578,8 @@ TEST_F(RunUnitTest, LeavesNoMemoryBehind)
         }
         return int64_t(MemoryInUse()) - before;
     };
-    grownIn(60);  // caches and tables have their size by then
-    // Less than the smallest block a round. What threads take late falls into some stretches, a leak into each.
+    grownIn(60);  // afterwards caches and tables have reached their size
+    // This is less than the smallest block per round. Late allocations of threads appear in some stretches, a leak in all of them.
     constexpr int64_t kAllowed = 500;
     int64_t least = grownIn(50);
     for (int stretch = 1; stretch < 6 && least > kAllowed; stretch++)
@@ -598,14 +598,14 @@ TEST_F(RunUnitTest, EndsAUnitThatStopsAtAnError)
     for (int32_t run = 1; run <= 2; run++) {
         RunToEnd(unit);
         EXPECT_EQ(Get<int32_t>(unit, 0), run);
-        EXPECT_EQ(ErrorOfRun(unit), "") << "it would be told of the next run, or of the next unit at that address";
+        EXPECT_EQ(ErrorOfRun(unit), "") << "the error must be cleared, or it would be reported for the next run";
     }
     EXPECT_EQ(aborted, (std::vector<std::string>{"fails.kq", "fails.kq"}));
     EXPECT_EQ(ClearExternalCallerAbortNotification(note), kNoErr);
     RemoveUnit(unit);
 }
 
-// Whatever is wrong with a file: it loads, or there is an error and nothing is left.
+// A damaged file either loads, or gives an error and leaves nothing in memory.
 TEST_F(RunUnitTest, SurvivesDamagedFiles)
 {
     std::ifstream file(std::string(UNIT_FILES) + "/sum.kq", std::ios::binary);
@@ -634,7 +634,7 @@ TEST_F(RunUnitTest, SurvivesDamagedFiles)
     EXPECT_GT(loaded, 0);
 }
 
-// Each has texts among its terminals. What a load keeps for all later ones is there after the first.
+// The unit has texts among its terminals. What the first load keeps for all later ones doesn't count.
 TEST_F(RunUnitTest, DroppedUnitsLeaveNoHandles)
 {
     const auto loadAndDrop = [this] { RemoveUnit(Load("boards.kq")); };
@@ -688,7 +688,7 @@ protected:
     }
 };
 
-// Each bit of what is saved about the units and variables that a unit uses.
+// Changes each bit of what the file says about the units and variables that a unit uses.
 TEST_P(DamagedLinks, HurtNobodyElse)
 {
     Place("sum.kq");
@@ -732,7 +732,7 @@ TEST_F(RunUnitTest, OpenedUnitsRunAndLeaveAsTheyAreToldTo)
     RunUntil([&] { return !isLoaded(); });
 }
 
-// Each unit that is made of a template is one of its own, with a name that no file has.
+// Each unit that is made from a template is a separate unit, with a name that no file has.
 TEST_F(RunUnitTest, NamesUnitsMadeOfTemplates)
 {
     std::filesystem::copy_file(std::string(UNIT_FILES) + "/hello.kq", std::filesystem::path(RootFolder()) / "c/hello.kq");
@@ -747,7 +747,7 @@ TEST_F(RunUnitTest, NamesUnitsMadeOfTemplates)
         RemoveUnit(unit);
 }
 
-// The class comes with the unit that uses it, is busy with it, and goes with it.
+// The class is loaded with the unit that uses it, reserved while that runs, and unloaded with it.
 TEST_F(RunUnitTest, BringsItsClasses)
 {
     ClassFile("Pump.jqclass", TDRCluster(TDWCluster("data") << TDWInt32("speed"))).Write();
@@ -770,12 +770,12 @@ TEST_F(RunUnitTest, WorksWithText)
     Gexon* const unit = Load("words.kq");
     for (int run = 0; run < 2; run++) {
         RunToEnd(unit);
-        EXPECT_EQ(Get<int32_t>(unit, 0), 0) << "the line of the failed check in run " << run << testing::PrintToString(m_lines.Take());
+        EXPECT_EQ(Get<int32_t>(unit, 0), 0) << "a check failed in the program; this is its line, in run " << run << testing::PrintToString(m_lines.Take());
     }
     RemoveUnit(unit);
 }
 
-// Each run goes on with the values of the one before.
+// Each run continues with the values of the run before.
 TEST_F(RunUnitTest, ComputesWithValuesOfClasses)
 {
     const int32_t speed = 42;
@@ -786,7 +786,7 @@ TEST_F(RunUnitTest, ComputesWithValuesOfClasses)
     Gexon* const unit = Load("pumps.kq");
     for (int run = 0; run < 3; run++) {
         RunToEnd(unit);
-        EXPECT_EQ(Get<int32_t>(unit, 0), 0) << "the line of the failed check in run " << run << testing::PrintToString(m_lines.Take());
+        EXPECT_EQ(Get<int32_t>(unit, 0), 0) << "a check failed in the program; this is its line, in run " << run << testing::PrintToString(m_lines.Take());
     }
     RemoveUnit(unit);
     EXPECT_FALSE(LinkObjFindByName(LinkIdentity(QualifiedName("Machine.jqclass"), GetMyComputerJQContext(), nullptr), UDClassLibrary::kType));
@@ -798,14 +798,14 @@ TEST_F(RunUnitTest, KeepsTextAndRecordsInFiles)
 {
     Gexon* const unit = Load("files.kq");
     RunToEnd(unit);
-    EXPECT_EQ(Get<int32_t>(unit, kFailedLine), 0) << "the line of the failed check" << testing::PrintToString(m_lines.Take());
+    EXPECT_EQ(Get<int32_t>(unit, kFailedLine), 0) << "a check failed in the program; this is its line " << testing::PrintToString(m_lines.Take());
     EXPECT_TRUE(Get<uint32_t>(unit, kLeftOpen));
     EXPECT_FALSE(FIsARefNum(Get<uint32_t>(unit, kLeftOpen)));
     EXPECT_GT(std::filesystem::file_size(RootFolder() + "/c/made/deeper/notes"), 200u * 7);
     RemoveUnit(unit);
 }
 
-// The class of the value says which unit a call of a method runs.
+// The class of the value decides which unit runs when a method is called.
 TEST_F(RunUnitTest, CallsTheMethodsOfItsValues)
 {
     InstallTexts();
@@ -823,11 +823,11 @@ TEST_F(RunUnitTest, CallsTheMethodsOfItsValues)
     };
     EXPECT_EQ(flowOf(fast->GetParentClass()->DefaultDefault()), 84);
     EXPECT_EQ(flowOf(fast->DefaultDefault()), 2042);
-    EXPECT_EQ(Lines().find("NULL"), std::string::npos) << "no data space is missing for a method";
-    EXPECT_EQ(flowOf(missing->DefaultDefault()), -1) << "it was stopped";
-    EXPECT_NE(Lines().find("Gone.jqclass"), std::string::npos) << "and which class it lacks stands in the log";
+    EXPECT_EQ(Lines().find("NULL"), std::string::npos) << "the log reports a method without a data space";
+    EXPECT_EQ(flowOf(missing->DefaultDefault()), -1) << "a program that lacks a class must be stopped";
+    EXPECT_NE(Lines().find("Gone.jqclass"), std::string::npos) << "the log must name the missing class";
     EXPECT_EQ(flowOf(fast->DefaultDefault()), 2042);
-    for (const char* cls : {"Pump.jqclass", "Turbo.jqclass"}) {  // a host shows their methods below the station
+    for (const char* cls : {"Pump.jqclass", "Turbo.jqclass"}) {  // a host shows their methods as callees of the station
         QualifiedName method(cls);
         ASSERT_EQ(method.InsertPart("flow.kq", 1), kNoErr);
         EXPECT_EQ(HierCallerCount(FindKQByIdentity(LinkIdentity(method, GetMyComputerJQContext(), nullptr))), 1) << cls;
@@ -835,7 +835,7 @@ TEST_F(RunUnitTest, CallsTheMethodsOfItsValues)
     RemoveUnit(unit);
 }
 
-// They wait for the main loop, which never sees those of a unit that has gone.
+// These texts wait for the main loop, which never handles those of a removed unit. So they must be deleted with the unit.
 TEST_F(RunUnitTest, TakesTextsAboutItsErrorsAlong)
 {
     struct Text final : IKQErrorNotifyModifyString {
@@ -850,7 +850,7 @@ TEST_F(RunUnitTest, TakesTextsAboutItsErrorsAlong)
     EXPECT_EQ(text.deleted, 1);
 }
 
-// A unit that only stands for others, of which programs call one. It is never loaded.
+// Writes a unit that only stands for several others, one of which a program calls. It is never loaded itself.
 static void WritePolymorphicUnit(const char* path)
 {
     constexpr uint32_t kPlaceOfKind = 35;
@@ -886,7 +886,7 @@ TEST_F(RunUnitTest, AClassMayHavePolymorphicMembers)
 
 enum PlantTerminal : int32_t { kPlantPump, kStays, kPlantFlow };
 
-// What a call leaves out is the default of the method that runs.
+// A terminal that a call leaves out has the default value of the method that runs.
 TEST_F(RunUnitTest, MethodsHaveTheirOwnDefaults)
 {
     enum { kPump, kFlow };
@@ -908,7 +908,7 @@ TEST_F(RunUnitTest, MethodsHaveTheirOwnDefaults)
     RemoveUnit(unit);
 }
 
-// Programs are extended while they run: they only know the parent of what comes.
+// Programs are extended while they run: they only know the parent of the class that is loaded later.
 TEST_F(RunUnitTest, CallsTheMethodsOfClassesThatComeLater)
 {
     WritePumps(std::filesystem::path(RootFolder()) / "c");
@@ -962,7 +962,7 @@ protected:
     }
 };
 
-// Their own name is longer than the path says.
+// The full name of a unit in a library is longer than its path, because it begins with the library's name.
 TEST_F(UnitsOfLibraries, AreFoundByTheirPath)
 {
     const PathRef path("/c/flow.kq", PathRef::kStringUnix);
@@ -977,7 +977,7 @@ TEST_F(UnitsOfLibraries, AreFoundByTheirPath)
     RemoveUnit(unit);
 }
 
-// Whoever replaces the class's files gets the new one.
+// A program that replaces the class's files must get the new class afterwards.
 TEST_F(UnitsOfLibraries, TakeTheirClassAlongWhenTheirLastReferenceGoes)
 {
     Place("meter.kq");
@@ -989,8 +989,8 @@ TEST_F(UnitsOfLibraries, TakeTheirClassAlongWhenTheirLastReferenceGoes)
     }
 }
 
-// The class's file changes, and units that use it come and go, in random order: all have the class that the first of them brought.
-// Memory may be short when they come.
+// The class's file changes while units that use the class are opened and closed in random order. All must have the class that the first of
+// them loaded. Memory may run out while they are opened.
 TEST_F(UnitsOfLibraries, ShareTheClassThatTheFirstBrought)
 {
     struct Class {
@@ -1000,7 +1000,7 @@ TEST_F(UnitsOfLibraries, ShareTheClassThatTheFirstBrought)
     static const char* const kFiles[] = {"/c/plant.kq", "/c/flow.kq", "/c/meter.kq"};  // the last one needs no method
     Place("meter.kq"), Place("plant.kq");
     Class onDisk, inMemory;
-    std::vector<std::pair<uint32_t, size_t>> refs;  // and which file it is
+    std::vector<std::pair<uint32_t, size_t>> refs;  // references, each with the number of its file
     const auto open = [&](Sequence& sequence) {
         const size_t file = sequence.Below(std::size(kFiles));
         const int32_t failing = sequence.OneIn(3) ? int32_t(sequence.Below(3000)) : -1;
@@ -1082,7 +1082,7 @@ TEST_F(UnitsOfLibraries, CannotTakeTheDataOfTheirClassAway)
         result.data = &ref;
         EXPECT_EQ(KQRefDoMethod(method, {.method = neighbour, .count = 1, .parameters = &result, .caller = kLocalCaller}), kNoErr);
         EXPECT_EQ(TargetKQ(ref), TargetKQ(method));
-        ASSERT_NE(ref, method) << "who closes his neighbour would close his own";
+        ASSERT_NE(ref, method) << "both units have the same reference, so closing one would close the other";
         EXPECT_EQ(KQRefRelease(ref), kNoErr);
     }
     Gexon* const control = controlOfClass();
@@ -1101,7 +1101,7 @@ TEST_F(UnitsOfLibraries, CannotTakeTheDataOfTheirClassAway)
     RemoveUnit(user);
 }
 
-// Their library lists them, and no program can change that here: a unit that left would be of no use to anybody.
+// The library lists its units, and no program can change that list here. A unit that left its library would be useless.
 TEST_F(UnitsOfLibraries, StayInThem)
 {
     const PathRef path("/c/flow.kq", PathRef::kStringUnix);
@@ -1116,7 +1116,7 @@ TEST_F(UnitsOfLibraries, StayInThem)
         EXPECT_EQ(unit->m_identity.GetDelimitedName(), "Pump.jqclass:flow.kq");
         EXPECT_FALSE(unit->IsBad());
     }
-    EXPECT_EQ(KQRefRelease(ref), kNoErr);  // and with it the unit
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);  // this also removes the unit
 }
 
 TEST_F(UnitsOfLibraries, SayWhetherTheirLibraryListsThem)
@@ -1169,10 +1169,10 @@ TEST_F(RunUnitTest, CallsOutsideLibraries)
     RemoveUnit(unit);
 }
 
-// Its thread waits by itself, as the engine's timers would be late.
+// The thread of a time-critical unit waits by itself, because the engine's timers would be late.
 TEST_F(RunUnitTest, TimeCriticalUnitsGoOnAtTheMomentTheyWaitFor)
 {
-    for (const int32_t systemClass : {-1, 2}) {  // what it calls runs in its system, or in one of its own
+    for (const int32_t systemClass : {-1, 2}) {  // the callee runs in the execution system of its caller, or in one of its own
         for (const char* const callee : {"metronome.kq", "pendulum.kq"}) {
             Gexon* const unit = Load(callee);
             unit->m_prefExecSystem = systemClass;
@@ -1180,13 +1180,13 @@ TEST_F(RunUnitTest, TimeCriticalUnitsGoOnAtTheMomentTheyWaitFor)
         }
         Gexon* const unit = Load("conducts.kq");
         RunToEnd(unit);
-        EXPECT_EQ(Get(unit, 0), 10) << "an instance for each place that calls, system " << systemClass;
-        EXPECT_EQ(Get(unit, 1), 10) << "a pool, system " << systemClass;
+        EXPECT_EQ(Get(unit, 0), 10) << "wrong count with one instance for each call, system " << systemClass;
+        EXPECT_EQ(Get(unit, 1), 10) << "wrong count with a pool of instances, system " << systemClass;
         RemoveUnit(unit);
     }
 }
 
-// Also what the clones of a pool call, whoever was there first.
+// A callee gets the highest priority of all its callers, whichever came first, and also if a clone from a pool calls it.
 TEST_F(RunUnitTest, WhatAnUrgentUnitCallsIsAsUrgent)
 {
     constexpr int32_t kHigh = 2;
@@ -1198,7 +1198,7 @@ TEST_F(RunUnitTest, WhatAnUrgentUnitCallsIsAsUrgent)
             units.push_back(Load(name));
         for (Gexon* const unit : units) {
             RunToEnd(unit);
-            EXPECT_EQ(Get(unit, 0), kHigh) << callers.size() << " callers, first " << callers[0];
+            EXPECT_EQ(Get(unit, 0), kHigh) << callers.size() << " callers, the first is " << callers[0];
         }
         for (Gexon* const unit : units)
             RemoveUnit(unit);

@@ -1,5 +1,5 @@
-// Programs run while an allocation of theirs fails, whichever it is: each run comes to its end, nothing stays behind, and the next one
-// is as good as the first.
+// Programs run while one of their allocations fails, each allocation in turn. Each run must end and leave nothing behind, and the next run
+// must be as good as the first.
 #include "core/memory/LettingGo.h"
 #include "core/signals/OccurrenceState.h"
 #include "engine/support/Pumps.h"
@@ -26,12 +26,12 @@ using Numbers = std::vector<int32_t>;
 struct ProgramCase {
     const char* file;
     std::vector<const char*> others = {};                    // files that it needs
-    const char* text = nullptr;                              // for the first terminal, as is the next
+    const char* text = nullptr;                              // value of the first terminal, like `number`
     double number = 0;
-    std::vector<std::pair<int32_t, int32_t>> inputs = {};    // others, with their terminals
+    std::vector<std::pair<int32_t, int32_t>> inputs = {};    // values of other terminals
     std::vector<std::pair<int32_t, int32_t>> results = {};
-    const char* made = nullptr;                              // what it makes on the disk, and goes before each run
-    bool hasScript = false;                                  // the first terminal is for the server of its language
+    const char* made = nullptr;                              // what it creates on the disk; deleted before each run
+    bool hasScript = false;                                  // the first terminal takes the server for the script's language
 
     std::string Name() const { return std::string(file, std::strlen(file) - 3); }
 };
@@ -60,7 +60,7 @@ const ProgramCase kPrograms[] = {
     {.file = "frugal.kq", .results = {{0, 0}}, .made = "c/sparing"},
 };
 
-// What programs have to give back.
+// Counts what programs have to release.
 struct InUse {
     uint32_t handles = HandlesInUse();
     int32_t occurrences = gOccurJar.Size(), waiters = gOccHandlerJar.Size(), refs = gKQRefJar.Size();
@@ -168,7 +168,7 @@ TEST_P(RunningWithoutMemory, LeavesTheNextRunOnTheMainThreadAsItWas) { TryEachAl
 
 INSTANTIATE_TEST_SUITE_P(Of, RunningWithoutMemory, testing::ValuesIn(kPrograms), [](const auto& info) { return info.param.Name(); });
 
-// All of them at once, in random order; some are stopped.
+// All these programs run at once, in random order; some are stopped.
 class ProgramsWithoutMemory : public RunningWithoutMemory {};
 
 TEST_F(ProgramsWithoutMemory, LeaveTheNextRunsAsTheyWere)
@@ -188,7 +188,7 @@ TEST_F(ProgramsWithoutMemory, LeaveTheNextRunsAsTheyWere)
                         Start(kPrograms[i], units[i]);
                     }
                 if (Gexon* const stopped = units[sequence.Below(uint32_t(units.size()))]; sequence.OneIn(3) && IsActive(stopped)) {
-                    sequence.Note("stop one");
+                    sequence.Note("stop a program");
                     (void)ContextDoResetKQ(stopped);  // it may have ended
                 }
                 RunUntil(areDone);
@@ -202,7 +202,7 @@ TEST_F(ProgramsWithoutMemory, LeaveTheNextRunsAsTheyWere)
     std::ranges::for_each(units, RemoveUnit);
 }
 
-// The test sends them, with memory enough.
+// The test sends the events, and its own allocations don't fail.
 TEST_F(ProgramsWithoutMemory, HearTheEventsThatTheyWaitFor)
 {
     enum { kWanted, kError, kFirst, kSecond, kTotal, kTimeouts, kLast };
@@ -214,7 +214,7 @@ TEST_F(ProgramsWithoutMemory, HearTheEventsThatTheyWaitFor)
         ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
         RunUntil([&] {
             for (const int32_t event : {kFirst, kSecond})
-                (void)PostJQUserEvent(Get<uint32_t>(unit, event), &value);  // it may not be there yet
+                (void)PostJQUserEvent(Get<uint32_t>(unit, event), &value);  // the event may not exist yet
             return !IsActive(unit);
         });
     };
@@ -237,7 +237,7 @@ TEST_F(ProgramsWithoutMemory, HearTheEventsThatTheyWaitFor)
     RemoveUnit(unit);
 }
 
-// What is half reserved for a run could not be given back.
+// Without the memory that is kept for clean-up, the engine could not release a run that it has only half reserved.
 TEST_F(ProgramsWithoutMemory, DoNotBeginWithoutWhatIsKeptForThoseWhoLetGo)
 {
     static thread_local bool hasMemory;
@@ -247,7 +247,7 @@ TEST_F(ProgramsWithoutMemory, DoNotBeginWithoutWhatIsKeptForThoseWhoLetGo)
         const LettingGo scope;
         hasMemory = false;
         gAllocRefuseProc = [](size_t) { return !hasMemory; };
-        EXPECT_EQ(DSNewPtr(8), nullptr) << "nothing is kept any more";
+        EXPECT_EQ(DSNewPtr(8), nullptr) << "an allocation succeeded although no memory is left";
         EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kMemErr);
         hasMemory = true;
         gAllocRefuseProc = nullptr;
@@ -259,8 +259,8 @@ TEST_F(ProgramsWithoutMemory, DoNotBeginWithoutWhatIsKeptForThoseWhoLetGo)
     RemoveUnit(unit);
 }
 
-// After so many allocations of this thread the heap is empty. What is given back doesn't count, but for the blocks that are kept for
-// those who let go.
+// Lets the heap be empty after a number of allocations of this thread. Memory that is freed later can't be used again, except for the blocks
+// that the engine keeps for clean-up.
 class LastMemory {
 public:
     explicit LastMemory(int32_t after)
@@ -297,11 +297,11 @@ private:
         return true;
     }
 
-    static inline thread_local int32_t s_after = -1;  // below 0: it is another thread
+    static inline thread_local int32_t s_after = -1;  // below 0 on other threads
     static inline thread_local size_t s_free = 0, s_kept = 0;
 };
 
-// The first run is the one that counts: later ones have what it needed.
+// Only the first run that begins is a real test: later ones already have the memory that it needed.
 TEST_F(ProgramsWithoutMemory, BeginWholeOrNotAtAllHoweverManyTheyCall)
 {
     constexpr int32_t kCallees = 2000;
@@ -325,7 +325,7 @@ TEST_F(ProgramsWithoutMemory, BeginWholeOrNotAtAllHoweverManyTheyCall)
         RunUntil([=] { return !IsActive(unit); });
         EXPECT_TRUE(!err || err == kMemErr) << err;
         for (const DebugLine& line : m_lines.Take())
-            EXPECT_LT(line.severity, kDAbort) << line.text << " after " << after << " allocations";
+            EXPECT_LT(line.severity, kDAbort) << line.text << " with no memory after " << after << " allocations";
         for (const auto& callee : callees)
             ASSERT_EQ(callee->m_execution.reservedCount, 0) << after;
     }
@@ -336,13 +336,13 @@ TEST_F(ProgramsWithoutMemory, BeginWholeOrNotAtAllHoweverManyTheyCall)
     RemoveUnit(unit);
 }
 
-// The main loop has to hear of the error. Its queue needs memory once in a few events.
+// The main loop must be told of the error, although the queue for that needs memory once in a few events.
 TEST_F(ProgramsWithoutMemory, EndWhenTheyStopAtAnError)
 {
     const TimeLimit limit(600);
     Gexon* const unit = Load("fails.kq");
     for (int32_t run = 1; run <= 60; run++) {
-        for (int32_t others = run % 3; others > 0; others--)  // so that it is another event each time
+        for (int32_t others = run % 3; others > 0; others--)  // so that each time another event needs the memory
             EXPECT_EQ(WPostProcEvent([](void*, void*, void*, void*) {}, false, 0, -1), kNoErr);
         const FailingPrograms noMemory(0);
         RunToEnd(unit);

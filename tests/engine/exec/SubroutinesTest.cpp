@@ -1,4 +1,4 @@
-// Subroutines hold the thread of their caller until they have ended. Whoever waits for that caller lets them go on.
+// Subroutines hold the thread of their caller until they have ended. A thread that waits for that caller must let them go on.
 #include "engine/app/clients/HostThreads.h"
 #include "core/memory/AutoDeletor.h"
 #include "exec/systems/ESystem.h"
@@ -52,7 +52,7 @@ protected:
         EXPECT_EQ(CloseKQRef(&ref), kNoErr);
     }
 
-    // Calls a subroutine that returns at once, all the time.
+    // Loads a program that calls a subroutine all the time, which returns at once.
     Gexon* Pestering(const std::string& name = "", int32_t wanted = -1)
     {
         Gexon* const program = Load("pesters.kq", name);
@@ -86,7 +86,7 @@ TEST_F(Subroutines, AreCalledFromOutside)
     Call("/c/kneads.kq", kOtherSystems, 5, 6);
 }
 
-// The programs learn only then that it is a subroutine. Each finds it busy again and again.
+// Only when the programs run do they learn that the unit is a subroutine. Each program finds it busy again and again.
 TEST_F(Subroutines, AreCalledByReference)
 {
     enum { kFile, kRounds, kTotal, kError };
@@ -108,7 +108,7 @@ TEST_F(Subroutines, AreCalledByReference)
     }
 }
 
-// Another program is in the subroutine, which never ends.
+// The subroutine is busy with a call of another program, and never ends.
 TEST_F(Subroutines, AreNotAwaitedByStoppedPrograms)
 {
     Place("dawdles.kq");
@@ -128,7 +128,7 @@ TEST_F(Subroutines, AreNotAwaitedByStoppedPrograms)
     }
 }
 
-// Nothing else has been loaded, whose threads could do it.
+// No other unit has been loaded, so there may be no threads yet that could run the call.
 TEST_F(Subroutines, AreCalledInTheBackgroundFirstOfAll)
 {
     struct Call {
@@ -147,7 +147,7 @@ TEST_F(Subroutines, AreCalledInTheBackgroundFirstOfAll)
     EXPECT_EQ(call.ends, 1);
 }
 
-// Two of them, so that one could only give way to the other.
+// There are two such programs: if one of them gives way, it must not only be to the other.
 TEST_F(Subroutines, ThatNeverEndLeaveEventsTheMainThread)
 {
     constexpr int32_t kForEver = -1;
@@ -195,7 +195,7 @@ TEST_F(Subroutines, ThatReturnAtOnceLeaveOthersTheirTurn)
     RemoveUnit(last);
 }
 
-// Panels, clients and callers read the outputs there.
+// After the run, panels, clients and callers read the outputs from the subroutine's own terminals.
 TEST_F(Subroutines, ShowTheirLastOutputsToWhoLooksLater)
 {
     constexpr int32_t kCalls = 1000;

@@ -1,4 +1,4 @@
-// The main thread waits for a program in the middle of an event, and the program needs the main thread. Each of these once waited for ever.
+// The main thread waits for a program in the middle of an event, and the program needs the main thread. Each of these cases once hung.
 #include "app/clients/LibraryClient.h"
 #include "classes/objects/OMUDClass.h"
 #include "classes/objects/OMUDClassMgr.h"
@@ -29,7 +29,7 @@ constexpr int32_t kToItsEnd = 1;
 
 class WaitsInEvents : public OutsideCode {
 protected:
-    // With a port of its own: while another engine has the usual one, the engine tries again each second, which would end some of the waits.
+    // The engine gets a port of its own: if another engine had the usual one, this one would try again each second, which would end some waits.
     explicit WaitsInEvents(const std::string& settings = "") : OutsideCode("RT_FPProtocol.Port=0\n" + settings) {}
     void TearDown() override
     {
@@ -37,7 +37,7 @@ protected:
         MainLoop_Default::Inst()->CancelStop();
     }
 
-    // Programs run meanwhile, and get no answer from the main thread.
+    // Blocks the main thread for a moment. Programs go on meanwhile, but get no answer from it.
     static void LookAway() { ThSleep(100); }
 
     static void Start(Gexon* unit) { ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr); }
@@ -59,7 +59,7 @@ protected:
         ASSERT_EQ(OpenKQRefTypeDesc(0, path, nullptr, kKQRefPlain, &called->ref, &called->params, &pane, text), kNoErr) << text;
     }
 
-    // Closes a program in an event, which waits for its end. The other unit is loaded meanwhile, and kept.
+    // Closes a program in an event, which waits for the program's end. Meanwhile the other unit is loaded, and kept in memory.
     static Gexon* LoadWhileItIsClosed(Gexon* program, const char* path)
     {
         static Gexon* loaded;
@@ -79,7 +79,7 @@ protected:
         return loaded;
     }
 
-    // Programs of the main thread's own: one that computes, one whose subroutine does.
+    // Programs that run on the main thread: one that computes itself, and one whose subroutine computes.
     std::vector<Gexon*> OwnPrograms()
     {
         Place("kneads.kq");
@@ -109,8 +109,8 @@ protected:
 
 }  // namespace
 
-// The program asks for a unit that has to be opened, before the main thread calls one that waits for the program. Another one keeps the
-// main thread's own system busy.
+// The program asks for a unit that only the main thread can open. But first the main thread calls a unit that waits for the program. Another
+// program keeps the main thread's own execution system busy.
 TEST_F(WaitsInEvents, ForAUnitThatWaitsForAnotherProgram)
 {
     enum { kFile, kRounds, kCount, kError };
@@ -149,7 +149,7 @@ TEST_F(WaitsInEvents, ForAUnitThatWaitsForAnotherProgram)
     RemoveUnit(program);
 }
 
-// The event comes just as the main thread runs the program.
+// The event is handled at the very moment when the main thread runs the program.
 TEST_F(WaitsInEvents, ForTheProgramThatItInterrupts)
 {
     for (Gexon* const program : OwnPrograms()) {
@@ -165,7 +165,7 @@ TEST_F(WaitsInEvents, ForTheProgramThatItInterrupts)
     }
 }
 
-// What uses the same unit as the program that is being closed may be loaded before that has ended.
+// A unit with the same callee as the program that is being closed may be loaded before that program has ended.
 TEST_F(WaitsInEvents, ForAProgramWhoseCalleeIsWantedMeanwhile)
 {
     Place("doubles.kq");
@@ -179,7 +179,7 @@ TEST_F(WaitsInEvents, ForAProgramWhoseCalleeIsWantedMeanwhile)
     RemoveUnit(other);
 }
 
-// The same for a method: nobody names the unit itself, only its class.
+// The same for a method, whose callers name only its class and not the unit itself.
 TEST_F(WaitsInEvents, ForAProgramWhoseMethodIsWantedMeanwhile)
 {
     enum { kPump, kStays, kFlow };
@@ -198,7 +198,7 @@ TEST_F(WaitsInEvents, ForAProgramWhoseMethodIsWantedMeanwhile)
     RemoveUnit(other);
 }
 
-// It runs them itself, also while it is inside of a unit that somebody has called, and which may end before them.
+// The main thread runs such programs itself, also inside of a unit that outside code has called. That call may end before the program.
 TEST_F(WaitsInEvents, ForAProgramOfItsOwn)
 {
     Place("patient.kq");
@@ -224,7 +224,7 @@ TEST_F(WaitsInEvents, ForAProgramOfItsOwn)
     }
 }
 
-// A unit that is called during a load may load others.
+// Some events are held back during a load. A unit that is called during the load may load others, and needs these events.
 TEST_F(WaitsInEvents, ForWhatIsHeldBackDuringALoadAround)
 {
     static int32_t done;
@@ -241,7 +241,7 @@ TEST_F(WaitsInEvents, ForWhatIsHeldBackDuringALoadAround)
     EXPECT_EQ(done, 1);
 }
 
-// Each call of itself needs another instance, which only the main thread makes.
+// Each recursive call needs another instance, which only the main thread can make.
 TEST_F(WaitsInEvents, ForAUnitThatCallsItself)
 {
     constexpr int32_t kNumber = 0, kProduct = 1;
@@ -295,7 +295,7 @@ protected:
 
 }  // namespace
 
-// It waits until the main thread has given back the memory of its callee.
+// The unit ends only after the main thread has released the memory of its callee.
 TEST_F(AnxiousWaits, ForTheEndOfAUnitWhoseCalleeGivesItsMemoryBack)
 {
     Set(m_unit, 0, 5);
@@ -334,7 +334,7 @@ TEST_F(AnxiousWaits, ForSuchCodeOfAProgramOfItsOwn)
     RunUntil([&] { return !IsActive(m_unit); });
 }
 
-// It takes long, and a library of another program asks for the outermost loop meanwhile: nobody refuses that.
+// The code takes long. Meanwhile a library that another program calls asks for the outermost loop, and must not be refused.
 TEST_F(WaitsInEvents, ForSuchCodeThatTakesLong)
 {
     std::filesystem::copy_file(TEST_MODULES "/outsider.out", RootFolder() + "/c/outsider.out");
@@ -342,7 +342,7 @@ TEST_F(WaitsInEvents, ForSuchCodeThatTakesLong)
     Gexon* const patient = Load("patient.kq");
     std::atomic<int32_t> hasAsked = 1;
     Set(patient, 0, &hasAsked);
-    RunToEnd(patient);  // such code has the values of the last run
+    RunToEnd(patient);  // the code that runs before the unit uses the values of the last run
     hasAsked = 0;
     patient->m_execution.dataBlock->Header()->invariantCode = 1;
     const EngineThread watcher([&] {
@@ -354,13 +354,13 @@ TEST_F(WaitsInEvents, ForSuchCodeThatTakesLong)
         Start(asks);
         Start(patient);
     });
-    EXPECT_EQ(Get(asks, kResult), 0) << "so often it was refused";
+    EXPECT_EQ(Get(asks, kResult), 0) << "this many calls were refused";
     RunUntil([=] { return !IsActive(asks) && !IsActive(patient); });
     RemoveUnit(patient);
     RemoveUnit(asks);
 }
 
-// Whose turns last until something happens.
+// The turns of that program on the main thread last until something else happens.
 TEST_F(WaitsInEvents, ForSuchCodeBesideAProgramOfItsOwn)
 {
     Gexon* const endless = Load("endless.kq");
@@ -375,7 +375,7 @@ TEST_F(WaitsInEvents, ForSuchCodeBesideAProgramOfItsOwn)
     RemoveUnit(endless);
 }
 
-// -- Libraries that were built of units
+// -- Libraries that were built from units
 
 namespace {
 
@@ -419,7 +419,7 @@ TEST_F(LibraryInEvents, IsCalledThere)
     });
 }
 
-// It may be the fourth call, for which another instance has to be made. There are more calls than threads, and each ends by itself.
+// A caller may have made the fourth call, which needs another instance. There are more calls than threads, and each is stopped separately.
 TEST_F(LibraryInEvents, HasCallersThatAreStopped)
 {
     OpenLibrary();
@@ -436,7 +436,7 @@ TEST_F(LibraryInEvents, HasCallersThatAreStopped)
     }
 }
 
-// Their calls lie one upon the other there, so the first ends only behind the second.
+// On the main thread the calls are nested on one stack, so the first one can end only after the second.
 TEST_F(LibraryInEvents, HasCallersOfTheMainThreadThatAreStopped)
 {
     OpenLibrary();
@@ -472,7 +472,7 @@ TEST_F(LibraryInEvents, IsntReadyYetWhenItsCallerIsStopped)
     RemoveUnit(program);
 }
 
-// The library's unit has to end first; on the main thread the event, too, which waits for the program. A subroutine in between bears no mark.
+// The library's unit must end first, and on the main thread also the event that waits for the program. A subroutine in between has no mark.
 TEST_F(LibraryInEvents, EndsWithTheProgramThatAnEventInItStops)
 {
     OpenLibrary();
@@ -495,7 +495,7 @@ TEST_F(LibraryInEvents, EndsWithTheProgramThatAnEventInItStops)
     }
 }
 
-// The program is on the main thread's stack, and nobody may take it apart there.
+// The program is on the main thread's stack, so it must not be disposed of there.
 TEST_F(LibraryInEvents, EndsWithTheProgramThatAHostRemoves)
 {
     OpenLibrary();
@@ -527,11 +527,11 @@ TEST_F(LibraryInEvents, EndsWithTheProgramThatAHostRemoves)
         });
         Start(program);
         RunUntil([&] { return isOver && !RunningEngine::Find("/c/outside.kq"); });
-        RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });  // or the next one is refused
+        RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });  // otherwise the next host is refused
     }
 }
 
-// As programs of other systems do: a host closes the one that the engine has been started for, say. Closings that are queued hold nobody.
+// A program may be held, like the one that the engine was started for. It goes on when a host closes it. Closings in the queue don't hold it.
 TEST_F(LibraryInEvents, GoesOnWithAProgramThatSomebodyHolds)
 {
     OpenLibrary();
@@ -567,7 +567,7 @@ TEST_F(LibraryInEvents, IsWaitedForThere)
     });
 }
 
-// A program of the main thread's own waits there, and an event stops another one.
+// A program on the main thread waits for the library, and an event stops another program.
 TEST_F(LibraryInEvents, IsWaitedForByAProgramOfTheMainThread)
 {
     static Gexon *waits, *stopped;
@@ -595,7 +595,7 @@ TEST_F(LibraryInEvents, IsWaitedForByAProgramOfTheMainThread)
 
 // -- The engine's end
 
-// A driver's function on the main thread has called it.
+// A driver's function on the main thread has called the unit.
 TEST_F(WaitsInEvents, ForAUnitThatDoesNotEndBeforeTheEngine)
 {
     Place("endless.kq");

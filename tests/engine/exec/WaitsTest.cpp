@@ -1,4 +1,4 @@
-// Clumps that wait, by the means that programs have for it: who wakes them, what is left of their waits, and what they find then.
+// Clumps wait in the ways that programs have for it: what wakes them, what their waits leave behind, and which values they find afterwards.
 #include "core/memory/AutoDeletor.h"
 #include "core/signals/Occurrence.h"
 #include "engine/support/RunningEngine.h"
@@ -46,7 +46,7 @@ private:
         State awaited = kAwaited;
         EContext* const context = GetCurrentECTX();
         if (!context || context->running || !s_state.compare_exchange_strong(awaited, kHeld))
-            return;  // others tell of what has occurred, or start clumps
+            return;  // this thread isn't to be held up: it signals an occurrence or starts a clump
         SignalESystemThreads(context->system, true);
         while (s_state == kHeld)
             ThSleep(1);
@@ -66,7 +66,7 @@ TEST_F(Waits, WhoWakesAClumpNeedsNothingOfItsUnit)
         for (LongWait wait; !held.HasOne() && wait.GoesOn();)
             RunToEnd(unit);
         RemoveUnit(unit);
-        RunToEnd(Load("sum.kq"));  // where the other one's code was
+        RunToEnd(Load("sum.kq"));  // its code lies where the other unit's code was
     }
     RunToEnd(Load("rests.kq"));
 }
@@ -82,7 +82,7 @@ TEST_F(Waits, AUnitsCodeStaysWhileAnyThreadIsInIt)
     RunToEnd(unit);
     RunUntil([&] { return gate.isReached; });
     EngineThread opener([&] {
-        ThSleep(50);  // the unit is being removed by then, or nothing is shown
+        ThSleep(50);  // by then the unit is being removed; otherwise the test shows nothing
         gate.isOpen = 1;
     });
     RemoveUnit(unit);
@@ -109,7 +109,7 @@ TEST_F(Waits, OfACalledUnitLeaveNothingBehind)
     Stop(unit);
 }
 
-// Also when the unit has waited for it in an earlier run.
+// This also holds when the unit has waited for the occurrence in an earlier run.
 TEST_F(Waits, ForWhatHasHappenedAreOverAtOnce)
 {
     enum { kSignal, kHeard };
@@ -162,10 +162,10 @@ TEST_F(Waits, ARunningProgramSeesWhatIsSetOnItsPanel)
     Set(unit, kStop, false);
     Gexon* const caller = Load("commands.kq");
     RunToEnd(caller);
-    EXPECT_EQ(Get<double>(caller, 0), 7) << "that is the caller's value";
+    EXPECT_EQ(Get<double>(caller, 0), 7) << "the call must use the value that its caller passed";
 }
 
-// The callback of what it waited for comes when the program's connections are closed.
+// When the program's connections are closed, the callback of the clump's wait is called, too.
 TEST_F(Waits, AClumpThatIsStoppedIsWokenOnce)
 {
     enum { kPort, kCalls, kEnds };
@@ -180,7 +180,7 @@ TEST_F(Waits, AClumpThatIsStoppedIsWokenOnce)
     }
 }
 
-// Who stops one of them ends only what that one waits for.
+// Stopping one of the programs ends only what that program waits for.
 TEST_F(Waits, OfProgramsThatShareAConnectionAreTheirOwn)
 {
     enum { kConn, kTakes, kReady, kErr };

@@ -11,7 +11,7 @@ namespace {
 
 enum Moment { kProds = 1, kAborts = 2, kCloses = 4 };
 struct {
-    int throws = 0;  // at these moments
+    int throws = 0;  // the moments at which the driver throws
     std::set<DevParamBlock*> blocks;
 } gScale;
 std::atomic<bool> gWasAborted = false;
@@ -111,7 +111,7 @@ protected:
     PatientDrivers() : Drivers("useAsyncDeviceCalls=True\n") {}
 };
 
-// It would be written into memory that has gone with the program.
+// The driver would write its answer into memory that was freed with the program.
 TEST_F(PatientDrivers, HaveNoRequestOfAStoppedProgram)
 {
     InstallDriver("/c/fq-rt/system/Scale", "Scale");

@@ -1,4 +1,4 @@
-// What external code calls by name has to be in the engine, whether or not the engine calls it, too.
+// The engine must have all functions that external code calls by name, whether or not the engine itself calls them.
 #include "app/interfaces/SmallExports.h"
 #include "support/Places.h"
 #include <algorithm>
@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-// What the dynamic linker finds. Elsewhere in the file stand the names of all functions.
+// Returns the names that the dynamic linker finds. Other parts of the file have the names of all functions.
 static std::set<std::string> ExportedNames()
 {
     std::ifstream file(ENGINE_PROGRAM, std::ios::binary);

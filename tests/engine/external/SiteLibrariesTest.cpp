@@ -1,4 +1,4 @@
-// Programs call outside libraries that were written for a site, with all that such libraries do.
+// Programs call outside libraries that were written for a site, and that do all that such libraries may do.
 #include "engine/support/RunningEngine.h"
 #include "links/external/CINLinkObj.h"
 #include "server/refs/KQRef.h"
@@ -64,17 +64,17 @@ TEST_F(SiteLibraries, WhatTheyThrowIsAnErrorOfTheCall)
         Call("Throw", number);
         EXPECT_EQ(Error(), number % 2 ? int32_t(kExternalExceptionErr) : kNoErr) << number;
         EXPECT_EQ(Result(), number % 2 ? 0 : 100 + number);
-        EXPECT_EQ(Get<double>(m_unit, kQuotient), 1. / number) << "the program went on";
+        EXPECT_EQ(Get<double>(m_unit, kQuotient), 1. / number) << "the program didn't continue after the exception";
     }
     Set(m_unit, kNoCatch, 1);
     Call("Throw", 1);
     EXPECT_NE(Error(), kNoErr);
     Call("Throw", 2);
-    EXPECT_EQ(Error(), kNoErr) << "the clump has left the outside code";
+    EXPECT_EQ(Error(), kNoErr) << "the clump still counts as being in external code";
     EXPECT_EQ(Result(), 102);
 }
 
-// The loader is theirs meanwhile, and the engine's part in it must not need it.
+// The library holds the dynamic linker's lock while it starts, so what the engine does for its threads must not need that lock.
 TEST_F(SiteLibraries, MayWaitForTheirThreadsWhileTheyStart)
 {
     const TimeLimit limit;
@@ -83,7 +83,7 @@ TEST_F(SiteLibraries, MayWaitForTheirThreadsWhileTheyStart)
     EXPECT_EQ(Result(), 7);
 }
 
-// Programs call these by the node's own table.
+// Programs call the code of such nodes by the node's own table.
 TEST_F(SiteLibraries, WhatCodeOfNodesThrowsAndSetsEndsWithTheCall)
 {
     Install("site.out", "c/fq-rt/system");
@@ -96,7 +96,7 @@ TEST_F(SiteLibraries, WhatCodeOfNodesThrowsAndSetsEndsWithTheCall)
     Set(unit, 1, 19);
     RunToEnd(unit);
     EXPECT_EQ(Get(unit, 2), 10);
-    EXPECT_EQ(Get<double>(unit, 3), 9.5) << "the program went on";
+    EXPECT_EQ(Get<double>(unit, 3), 9.5) << "the program didn't continue after the external code";
     EXPECT_EQ(Get<double>(unit, 4), 1. / 19);
     EXPECT_EQ(Get<double>(unit, 5), INFINITY);
     RemoveUnit(unit);
@@ -159,14 +159,14 @@ TEST_F(SiteLibraries, ProgramsCalculateAsBefore)
     Call("RoundUp", 3);
     EXPECT_EQ(Result(), 0);
     EXPECT_EQ(Get<double>(m_unit, kQuotient), 1. / 3);
-    for (int32_t i = 0; i < 10; i++) {  // programs have divided by zero on each thread before
+    for (int32_t i = 0; i < 10; i++) {  // in later rounds, each thread has already divided by zero
         Call("TrapDivisions", 0);
         EXPECT_EQ(Result(), 0);
         EXPECT_EQ(Get<double>(m_unit, kQuotient), INFINITY);
     }
 }
 
-// A decimal comma, in the form in which the target's C library keeps its locales.
+// Writes a locale with a decimal comma, in the form that the target's C library reads.
 static void WriteLocale(const std::filesystem::path& folder)
 {
     constexpr char kNumbers[] = "\x20\x03\x11\x14\0\0\0\6\0\0\0\x20\0\0\0\x22\0\0\0\x24\0\0\0\x28\0\0\0\x2c\0\0\0\x30"
@@ -186,7 +186,7 @@ TEST_F(SiteLibraries, ProgramsWriteNumbersAsBefore)
     EXPECT_EQ(FormatNumberRefined(&number, fD, int16_t(kSIPrefixClass), 3, true, false, '.', nullptr), "1.23k");
     Gexon* const words = Load("words.kq");
     RunToEnd(words);
-    EXPECT_EQ(Get(words, 0), 0) << "the line of the failed check";
+    EXPECT_EQ(Get(words, 0), 0) << "a check failed in the program; this is its line";
     RemoveUnit(words);
     Call("WritePoints", 1);
     setenv("LOCPATH", "", 1);
@@ -205,7 +205,7 @@ TEST_F(SiteLibraries, UnitsThatTheyCallCalculateAsBefore)
     *static_cast<int32_t*>(params[kNumber].value) = 3;
     for (int32_t i = kLibrary; i <= kNoCatch; i++)
         params[i].size = 0;
-    std::fesetround(FE_UPWARD);  // as a library does that is called on the main thread
+    std::fesetround(FE_UPWARD);  // a library that is called on the main thread may do this
     const MgErr err = JQCallEx(reference, kCallPlain, nullptr, text);
     EXPECT_EQ(std::fegetround(), FE_UPWARD);
     std::fesetround(FE_TONEAREST);
@@ -217,7 +217,7 @@ TEST_F(SiteLibraries, UnitsThatTheyCallCalculateAsBefore)
 TEST_F(SiteLibraries, WhatTheyRegisterGoesWithThem)
 {
     setenv("SITE_CLEANED", "", 1);
-    Call("RegisterCleanup", kCleanupOnIdle);  // the program takes the library back before it ends
+    Call("RegisterCleanup", kCleanupOnIdle);  // the program releases the library before it ends
     EXPECT_EQ(Result(), 1);
     EXPECT_STREQ(getenv("SITE_CLEANED"), "");
     ExtLib_t* library = nullptr;
@@ -253,7 +253,7 @@ TEST_F(SiteLibraries, MayWaitForTheirThreadsThatCallUnitsWhileTheyEnd)
 
 namespace {
 
-// The engine as it is started, with a library in its startup folder. Its status tells people whether it has ended well.
+// The engine runs in a process of its own, with a library in its startup folder. Its exit status tells whether it has ended properly.
 class StartupLibrary : public testing::Test {
 protected:
     void Install(const std::string& module)
@@ -261,7 +261,7 @@ protected:
         PutPrefs("[jqrt]\nRT_FPProtocol.Port=0\n");
         const std::filesystem::path engine(ENGINE_PROGRAM), system = m_root.HostPath() / "c/fq-rt/system";
         std::filesystem::create_directories(system);
-        std::filesystem::copy_file(engine.parent_path() / "resources/rtapp.rsc", system / "rtapp.rsc");  // with the texts of errors
+        std::filesystem::copy_file(engine.parent_path() / "resources/rtapp.rsc", system / "rtapp.rsc");  // has the texts of errors
         m_file = m_root.HostPath() / "c/fq-rt/startup" / module;
         std::filesystem::create_directories(m_file.parent_path());
         std::filesystem::copy_file(std::string(TEST_MODULES) + "/" + module, m_file);
@@ -299,7 +299,7 @@ TEST_F(StartupLibrary, MayWaitForItsThreadThatCallsUnits)
 
 class StuckLibraries : public StartupLibrary, public testing::WithParamInterface<std::pair<const char*, const char*>> {};
 
-// Libraries may rely on the main thread in these places, so nobody can be served meanwhile.
+// Libraries may rely on the main thread in these places, so the engine can't serve its clients meanwhile.
 TEST_P(StuckLibraries, AreNamed)
 {
     Install("stuck.out");

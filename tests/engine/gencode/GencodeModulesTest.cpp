@@ -29,7 +29,7 @@ TEST(GencodeModules, ProgramsFindRoutinesByTheirNumbers)
     EXPECT_EQ(Routine(33, 0), nullptr);
 }
 
-// A routine whose result is no error has an answer of its own for that.
+// A routine that doesn't return an error code has a result of its own for lack of memory.
 TEST(GencodeModules, RoutinesAnswerWithoutMemory)
 {
     ASSERT_EQ(StartGencodeCallbacks(), kNoErr);

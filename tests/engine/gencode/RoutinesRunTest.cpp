@@ -1,4 +1,4 @@
-// Programs that call many of the engine's routines, as compiled code does, and tell which of their steps went wrong.
+// Programs call many of the engine's routines, as compiled code does, and report which of their steps went wrong.
 #include "core/memory/AutoDeletor.h"
 #include "engine/support/RunningEngine.h"
 #include "external/Installed.h"
@@ -20,7 +20,7 @@ protected:
         for (const char* const unit : {"tally.kq", "returns.kq", "returnspool.kq", "returnsclones.kq", "returnssub.kq"})
             Place(unit);
     }
-    // A program that gives back the last reference to itself would be closed at the end of its run.
+    // A program that releases the last reference to itself would be closed at the end of its run.
     Gexon* LoadToStay(const char* program)
     {
         Gexon* const unit = Load(program);
@@ -54,7 +54,7 @@ TEST_P(RoutinesRun, DoAsTheyShouldAndGiveAllBack)
         while (times-- > 0 && !HasFatalFailure())
             RunWithoutProblems(unit);
     };
-    run(20);  // what stays after the first runs serves the others
+    run(20);  // what remains after the first runs is used again by the others
     {
         const LeakCheck check(5);
         run(100);
@@ -102,7 +102,7 @@ TEST_F(RoutinesRun, AreLeftWhenAProgramIsStoppedThatWaitsInThem)
         }
         handles = round < 3 ? HandlesInUse() : handles;
     }
-    EXPECT_LE(HandlesInUse(), handles + 5) << "each stop leaves something";
+    EXPECT_LE(HandlesInUse(), handles + 5) << "stopping a program leaves handles behind";
     Set(unit, kLongest, 0);
     RunWithoutProblems(unit);
     RemoveUnit(unit);

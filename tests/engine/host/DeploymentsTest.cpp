@@ -1,4 +1,4 @@
-// A development host makes mistakes: he hears which, mends them, and goes on.
+// A development host makes mistakes: it is told which, corrects them, and goes on.
 #include "app/interfaces/JQMainImports.h"
 #include "components/PostWork.h"
 #include "engine/support/DeployingHosts.h"
@@ -20,7 +20,7 @@ void LetEnd(Gexon* deaf) { __atomic_store_n(&deaf->m_execution.dataBlock->Header
 
 enum class Presence { kUnknown, kThere, kGone };
 
-// Also while the main loop waits for something.
+// Notes whether the unit is loaded. Also runs while the main loop waits for something.
 void Look(const std::string* unit, std::atomic<Presence>* presence)
 {
     *presence = FindKQByName(*unit) ? Presence::kThere : Presence::kGone;
@@ -31,7 +31,7 @@ class Deployments : public DeployingHosts {
 protected:
     using DeployingHosts::DeployingHosts;
 
-    // The program runs as it was sent last.
+    // Checks that the program runs as it was last sent.
     static void ExpectItRuns(Host& host, int32_t factor = 6)
     {
         constexpr int32_t kGiven = 7;
@@ -42,7 +42,7 @@ protected:
         host.AwaitEnd(program);
         EXPECT_EQ(host.ValueOf(program, kResult), factor * kGiven);
     }
-    // As a client who knows where its file lies, or who has heard of it.
+    // Opens the unit as a client does: by its name if it is loaded, otherwise by the path of its file.
     static uint32_t Open(const std::string& unit)
     {
         uint32_t ref = 0;
@@ -58,7 +58,7 @@ protected:
         (void)host.HearUntil(kOpGetEJQErrorsAck);
         return host.tail;
     }
-    // The engine has patience for half a minute, with what was stopped. It goes by faster.
+    // The engine waits half a minute for a unit that it has stopped. This thread makes the engine's clock run faster meanwhile.
     static std::jthread LoseIn(const DataSpace* stopped)
     {
         return std::jthread([=](std::stop_token isOver) {
@@ -76,7 +76,7 @@ protected:
     DeploymentsOverAProgram() : Deployments("RTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/endless.kq\n") {}
 };
 
-// Others show the panels.
+// Panel clients show the panels of the deployed units.
 class ShownDeployments : public Deployments {
 protected:
     ShownDeployments() : Deployments("WebServer.Enabled=True\n") {}
@@ -97,7 +97,7 @@ protected:
 
 }  // namespace
 
-// Also if the host runs the program, and nobody is told of it on the console, or if the connection ends first.
+// The log has the end of each deployment: also if the host runs the program next, or if the connection ends first.
 TEST_F(Deployments, HaveTheirEndInTheLog)
 {
     Play([&] {
@@ -110,7 +110,7 @@ TEST_F(Deployments, HaveTheirEndInTheLog)
             Host vanishing(PortForHosts());
             EXPECT_FALSE(Download(vanishing, {"hello.kq"}, 0));
         }
-        const Host next(PortForHosts());  // connects once the engine has noticed
+        const Host next(PortForHosts());  // connects once the engine has noticed the end of the former connection
     });
     const std::string lines = Lines();
     for (const std::string& end : {"has deployed " + kProgram, kProgram + " has ended", std::string("could not deploy hello.kq")})
@@ -123,14 +123,14 @@ TEST_F(Deployments, AreTakenOnceTheyAreMended)
         for (const std::string& mistaken : kWhole) {
             {
                 Host host(PortForHosts());
-                m_otherFiles = {{mistaken, FileOf("hello.kq")}};  // another unit's, with other terminals
+                m_otherFiles = {{mistaken, FileOf("hello.kq")}};  // another unit's file, with other terminals
                 EXPECT_TRUE(Download(host, kWhole));
                 EXPECT_EQ(m_error == kNoErr, mistaken == kProgram) << mistaken;
             }
             Host next(PortForHosts());
             m_otherFiles.clear();
             if (mistaken == kProgram)
-                CleanUp(next);  // for the engine it was a program as good as any
+                CleanUp(next);  // the engine has taken it for a valid program
             EXPECT_TRUE(Download(next, kWhole));
             ASSERT_EQ(m_error, kNoErr) << mistaken;
             ExpectItRuns(next);
@@ -139,7 +139,7 @@ TEST_F(Deployments, AreTakenOnceTheyAreMended)
     });
 }
 
-// Nobody has a wire for it. It would stay for good, and be taken for the unit of its name from then on.
+// No wire belongs to such a probe. It would remain loaded for good, and be taken for the unit of its name from then on.
 TEST_F(Deployments, LeaveNothingOfAUnitThatIsReadAsAProbe)
 {
     Play([&] {
@@ -148,7 +148,7 @@ TEST_F(Deployments, LeaveNothingOfAUnitThatIsReadAsAProbe)
             m_otherFiles = {{mistaken, FileOf("probe.kq")}};
             EXPECT_TRUE(Download(host, kWhole));
             if (m_error == kNoErr)
-                CleanUp(host);  // it is a program by itself
+                CleanUp(host);  // the probe also is a valid program
             m_otherFiles.clear();
             EXPECT_TRUE(Download(host, kWhole));
             ASSERT_EQ(m_error, kNoErr) << mistaken;
@@ -182,7 +182,7 @@ TEST_F(Deployments, TellOfEachImage)
             EXPECT_EQ(m_errors.size(), kWhole.size()) << damaged;
             EXPECT_NE(m_errors[damaged], kNoErr) << damaged;
         }
-        // He hasn't got the last one.
+        // The host doesn't have the last unit.
         m_otherFiles.clear();
         host.Tell(kOpDownloadManifest, ManifestOf(kWhole));
         for (size_t sent = 0; sent < kWhole.size(); sent++) {
@@ -216,7 +216,7 @@ TEST_F(Deployments, CanBeGivenUp)
     });
 }
 
-// The host has vanished before the end, and a client has opened one of its units. The next host has changed that one.
+// The first host disconnects before the end, and a client has opened one of its units. The next host sends that unit changed.
 TEST_F(ShownDeployments, RunAsTheyWereSentLastWhoeverHasTheFormerOnes)
 {
     for (const bool isViewer : {false, true})
@@ -241,7 +241,7 @@ TEST_F(ShownDeployments, RunAsTheyWereSentLastWhoeverHasTheFormerOnes)
         });
 }
 
-// Clients have opened files of the same names. One is a program that calls such a unit, and that the host doesn't send.
+// Clients have loaded units of the same names, and later a program that calls such a unit and isn't part of the deployment.
 TEST_F(Deployments, ReplaceUnitsOfClientsOrFail)
 {
     Place(kChanging.c_str());
@@ -268,7 +268,7 @@ TEST_F(Deployments, ReplaceUnitsOfClientsOrFail)
     });
 }
 
-// He closes nothing before. Somebody may show or use what he replaces.
+// The host closes no unit first, and clients may show or use the units that it replaces.
 TEST_F(ShownDeployments, ReplaceWhatHasChanged)
 {
     m_tellsSignatures = true;
@@ -279,7 +279,7 @@ TEST_F(ShownDeployments, ReplaceWhatHasChanged)
             m_wanted = wanted;
             EXPECT_TRUE(Download(host, kWhole));
             EXPECT_EQ(m_error, kNoErr);
-            EXPECT_EQ(m_errors.empty(), wanted == there) << "what he has sent before isn't asked for";
+            EXPECT_EQ(m_errors.empty(), wanted == there) << "the engine must ask for units only if they changed since the last download";
             there = wanted;
             ExpectItRuns(host, 3 * wanted);
             OnMainLoop([this] { (void)Open(kChanging); });
@@ -289,7 +289,7 @@ TEST_F(ShownDeployments, ReplaceWhatHasChanged)
     });
 }
 
-// It runs on while the host sends the same, and makes room for another one.
+// The program keeps running while the host sends the same one, but is replaced by a different one.
 TEST_F(DeploymentsOverAProgram, ReplaceIt)
 {
     const std::string program = "endless.kq";
@@ -309,7 +309,7 @@ TEST_F(DeploymentsOverAProgram, ReplaceIt)
     });
 }
 
-// It was stopped for that. Once it has ended, the next deployment finds nothing of it.
+// The engine stops the unit to replace it, but the unit ends too late. Once it has ended, the next deployment finds nothing of it.
 TEST_F(Deployments, NameWhatCantBeReplacedYet)
 {
     const std::string late = "deaf.kq";
@@ -342,7 +342,7 @@ TEST_F(Deployments, NameWhatCantBeReplacedYet)
     });
 }
 
-// The next deployment would take it for its own.
+// Otherwise the next deployment would take this image for its own.
 TEST_F(Deployments, TakeNoImageOfAnotherName)
 {
     Play([&] {
@@ -361,8 +361,8 @@ TEST_F(Deployments, TakeNoImageOfAnotherName)
     });
 }
 
-// Its host has closed the unit, and perhaps then the program that could call it. But it also runs by itself, and doesn't end when it is
-// stopped. Then a client's reference would keep it for good.
+// A host closes a unit, with or without the program that calls it, while the unit also runs by itself and doesn't end when it is
+// stopped. Once it has ended, a client's reference must not keep it loaded.
 TEST_F(Deployments, FindNothingOfWhatEndedLate)
 {
     const std::string program = "spares.kq", late = "deaf.kq";
@@ -406,7 +406,7 @@ TEST_F(Deployments, FindNothingOfWhatEndedLate)
     });
 }
 
-// Somebody has just stopped it, and it ends in time.
+// The unit has been stopped just before it is closed, and ends in time.
 TEST_F(Deployments, CloseWhatIsAboutToEnd)
 {
     Play([&] {
@@ -457,7 +457,7 @@ TEST_F(Deployments, SayWhichUnitDoesntFit)
     });
 }
 
-// The program can't run at present, because somebody runs a unit that it calls. The host sends the same program again.
+// The program can't run at present, because a unit that it calls runs by itself. The host sends the same program again.
 TEST_F(Deployments, KeepAProgramOfWhichAUnitRunsByItself)
 {
     Play([&] {
@@ -478,7 +478,7 @@ TEST_F(Deployments, KeepAProgramOfWhichAUnitRunsByItself)
     });
 }
 
-// The program calls the unit still, which its host has closed.
+// The program still calls a unit that its host has closed.
 TEST_F(ShownDeployments, StayAsLongAsSomebodyCallsThem)
 {
     Play([&] {
@@ -500,7 +500,7 @@ TEST_F(ShownDeployments, StayAsLongAsSomebodyCallsThem)
     });
 }
 
-// The engine notes which closed units stay for their callers, and looks through all notes at each closing.
+// The engine notes closed units that remain for their callers, and reads all notes at each closing, so each unit may have only one.
 TEST_F(Deployments, AreNotedOnceHoweverOftenTheyAreClosed)
 {
     constexpr int32_t kTimes = 1000, kSmallestNote = 8;
@@ -523,7 +523,7 @@ TEST_F(Deployments, AreNotedOnceHoweverOftenTheyAreClosed)
     });
 }
 
-// A host has closed a unit that another one calls, opened it again, and gone. The next one closes only the caller.
+// A host has closed a unit that another one calls, opened it again, and disconnected. The next host closes only the caller.
 TEST_F(Deployments, StayOnceTheirHostHasOpenedThemAgain)
 {
     Play([&] {
@@ -543,7 +543,7 @@ TEST_F(Deployments, StayOnceTheirHostHasOpenedThemAgain)
     });
 }
 
-// Somebody runs a unit that it calls, so it can't run just now.
+// The program can't run at present, because a unit that it calls runs by itself.
 TEST_F(ShownDeployments, StayWhenAViewerIsRefused)
 {
     Play([&] {

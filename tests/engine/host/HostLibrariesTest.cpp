@@ -3,6 +3,8 @@
 #include "engine/support/Pumps.h"
 #include "libraries/JQLibrary.h"
 #include "linker/graph/LinkTable.h"
+#include "support/UnitFiles.h"
+#include "support/UnitTables.h"
 
 namespace {
 
@@ -24,8 +26,8 @@ protected:
 
     std::string HostsFolder() const override { return m_folder; }
 
-    std::string m_file;  // of its member
-    const char* m_data = "speed";  // of a class
+    std::string m_file;  // the file of the library's member
+    const char* m_data = "speed";  // the data of a class
     std::string m_folder;
 };
 
@@ -59,7 +61,7 @@ TEST_F(HostLibraries, ComeWithTheirUnits)
     }
 }
 
-// A host that comes again finds its files by them.
+// A host that connects again finds its files by these paths.
 TEST_F(HostLibraries, KeepThePathsThatTheyHaveAtTheirHost)
 {
     m_file = "fills.kq";
@@ -77,13 +79,41 @@ TEST_F(HostLibraries, KeepThePathsThatTheyHaveAtTheirHost)
         host.Tell(kOpCleanUpTestSet, "");
         while (!heard.contains(kOpCleanedUpTestSet))
             heard.insert(host.Hear().opCode);
-        EXPECT_TRUE(heard.contains(kOpInstrumentClosed)) << "the unit";
-        EXPECT_TRUE(heard.contains(kOpJQLibClosed)) << "the library";
+        EXPECT_TRUE(heard.contains(kOpInstrumentClosed)) << "the host wasn't told that the unit was closed";
+        EXPECT_TRUE(heard.contains(kOpJQLibClosed)) << "the host wasn't told that the library was closed";
     });
     RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
 }
 
-// Who closes something gives its channel up, by which he would hear of the end. What goes with it he hears of.
+// The method is there already, and lacks its code: its host isn't told that it has a program there.
+TEST_F(HostLibraries, AreRefusedIfTheEngineKnowsThatTheyCannotRun)
+{
+    const std::string member = "Pump.jqclass:flow.kq";
+    WritePumps(RootFolder() + "/c");
+    TakeCodeOut("/c/flow.kq", WithoutCode::kToBeCompiled);
+    Play([&] {
+        OnMainLoop([&] {
+            const PathRef path("/c/flow.kq", PathRef::kStringUnix);
+            QualifiedName name;
+            ASSERT_EQ(name.FromString(member), kNoErr);
+            const LinkIdentity identity(name, GetMyComputerJQContext(), &path);
+            LoadState load(identity, LoadStateFlags::kNoDialog);
+            LoadInstrumentSource* source = nullptr;
+            MgErr err = OpenKQFileSourceAtPath(&source, identity, true);
+            ASSERT_EQ(err, kNoErr);
+            const Gexon* const unit = LoadInstrument(&err, identity, &source, &load);
+            ASSERT_TRUE(unit) << err;
+            EXPECT_FALSE(unit->m_execution.GetKQExecState());
+        });
+        Host host(PortForHosts());
+        EXPECT_TRUE(Download(host, {member}));
+        EXPECT_TRUE(m_errors.empty()) << "the engine didn't ask for it";
+        EXPECT_EQ(m_error, kTopLevelBadErr);
+        CleanUp(host);
+    });
+}
+
+// A host that closes something gives up its channel, so it isn't told of the end. It is told of anything else that closes with it.
 TEST_F(HostLibraries, TellOfTheirEndUnlessTheHostHasClosedThem)
 {
     using Heard = std::set<int32_t>;
@@ -93,7 +123,7 @@ TEST_F(HostLibraries, TellOfTheirEndUnlessTheHostHasClosedThem)
         Heard heard;
     } cases[] = {
         {"Tank.jqlib", "fills.kq", true, {kOpJQLibClosed}},
-        {"Tank.jqlib", "fills.kq", false, {}},  // the unit has kept it
+        {"Tank.jqlib", "fills.kq", false, {}},  // the unit has kept the library loaded
         {"Motors.jqlibp", "torque.kq", true, {kOpJQLibClosed}},
         {"Motors.jqlibp", "torque.kq", false, {kOpInstrumentClosed}},
     };
@@ -118,7 +148,7 @@ TEST_F(HostLibraries, TellOfTheirEndUnlessTheHostHasClosedThem)
     }
 }
 
-// Its member is the same as before, but was made by the old class.
+// The member is the same as before, but was made by the old class.
 TEST_F(HostLibraries, AreReplacedWithTheirUnitsWhenTheyHaveChanged)
 {
     const std::string library = "Pump.jqclass", member = "Pump.jqclass:flow.kq";

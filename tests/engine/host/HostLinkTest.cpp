@@ -1,4 +1,4 @@
-// Clients at the engine as people start it.
+// Clients connect to the engine as people start it.
 #include "external/Installed.h"
 #include "host/connection/RTEstablish.h"
 #include "instruments/TagExchange.h"
@@ -16,7 +16,7 @@ class HostLink : public testing::Test {
 protected:
     ~HostLink() override { close(m_socket); }
 
-    // At the listener whose port stands behind that text.
+    // Connects to the listener whose port follows the text in `before` in the engine's output.
     void ConnectTo(Program& engine, const std::string& before = "Protocol Server started on Internet on port = ")
     {
         ASSERT_TRUE(engine.WaitFor(before)) << engine.Seen();
@@ -75,7 +75,7 @@ TEST_F(HostLink, IsServedUntilTheEngineEnds)
     EXPECT_EQ(Receive<RTCommandHeader>().opCode, kOpDisconnect);
 }
 
-// The open one has a mark. The search hangs at first, and doesn't keep the host's other questions waiting.
+// Open instruments are marked. The first search hangs, and must not delay the host's other questions.
 TEST_F(HostLink, OffersInstrumentsToHosts)
 {
     const std::string sign = m_root.HostPath() / "finds";

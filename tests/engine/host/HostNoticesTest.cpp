@@ -1,4 +1,4 @@
-// What a development host is told of units that go, and of what the engine notes for him.
+// What a development host is told of units that are unloaded, and of what the engine has noted for the host.
 #include "app/interfaces/JQMGUIAppInterface.h"
 #include "engine/support/PanelHost.h"
 #include "engine/support/RunningEngine.h"
@@ -24,7 +24,7 @@ protected:
     std::unique_ptr<PanelHost> m_host;
 };
 
-// Their messages wait in a queue, and memory is used again at once.
+// Notices wait in a queue, and by the time that they are sent, another library may use the same memory.
 TEST_F(HostNotices, NameALibraryThatHasGoneThoughAnotherOneLiesInItsPlace)
 {
     class PlacedLibrary final : public JQLibrary {
@@ -55,7 +55,7 @@ TEST_F(HostNotices, SayWhichLibrariesWereUnloaded)
     EXPECT_NE(m_host->Await(kOpGetEJQErrorsAck).tail.find("Unloading Handle=ab"), std::string::npos);
 }
 
-// One that ran out of memory as it was made, say, until it is taken out.
+// For example, memory ran out while the unit was made. Such a unit remains listed until it is removed.
 TEST_F(HostNotices, AndCommandsMayBeAboutAUnitWithoutData)
 {
     DataSpace* const dataSpace = std::exchange(m_unit->m_execution.dataBlock, nullptr);

@@ -1,5 +1,5 @@
-// Development hosts come and go at random, deploy units, files and settings, and the engine is started anew between them: what is there
-// equals what a small model says the last one has left.
+// Development hosts connect at random, deploy units, files and settings, and the engine is restarted between them. The result must
+// equal what a small model says the last host has left.
 #include "config/ConfigManager.h"
 #include "engine/support/DeployingHosts.h"
 #include "engine/support/OtherEngine.h"
@@ -26,7 +26,7 @@ protected:
         const TalkingHost other(PortForHosts(), kOtherHostConnected);
     }
 
-    // -- What he does
+    // -- Actions of a host
 
     void Deploy(Host& host, Sequence& sequence)
     {
@@ -48,7 +48,7 @@ protected:
         EXPECT_EQ(m_error, kNoErr);
         NoteDeployed(units);
     }
-    // What is there stays as it is: the engine asks for nothing.
+    // Deploys the same units again: the engine keeps its own, and asks for none.
     void DeployAgain(Host& host, const std::vector<std::string>& units, bool vanishes)
     {
         if (vanishes) {
@@ -77,7 +77,7 @@ protected:
         m_units.insert(units.begin(), units.end());
         (units == kWhole ? m_factor : m_turns) = units == kWhole ? m_wanted : 0;
     }
-    // One allocation of the main loop fails meanwhile, among the first 2^order.
+    // One allocation of the main loop, among the first 2^order, fails during the work.
     template <class Work> void WithoutMemory(Sequence& sequence, uint32_t order, Work work)
     {
         const auto allocation = int32_t(sequence.Below(1u << sequence.Below(order)));
@@ -86,7 +86,7 @@ protected:
         DoWithoutMemory(allocation, work);
         m_isDisturbed = false;
     }
-    // Then all has come, or he hears that it hasn't, and can begin anew.
+    // Either all units arrive, or the host is told that they haven't, and can begin anew.
     void DeployWithoutMemory(Host& host, const std::vector<std::string>& units, Sequence& sequence)
     {
         m_error = kMemErr, m_thinksAt = 0;
@@ -97,7 +97,7 @@ protected:
         if (!m_error)
             NoteDeployed(units);
     }
-    // Somebody else opens a reference to each, and gives it back.
+    // Another client opens a reference to each unit, and releases it.
     void LookAtUnits()
     {
         OnMainLoop([] {
@@ -128,7 +128,7 @@ protected:
             return;
         }
         WithoutMemory(sequence, 10, [&] { TellSetting(host, name, value); });
-        OnMainLoop([&] {  // nobody tells him: it is as it was, or as he wants it
+        OnMainLoop([&] {  // the host gets no answer: the setting has its old value or the new one
             std::string now;
             if (!CfgGetDefault(kCfgStdString, name.c_str(), &now) && now == value)
                 m_settings[name] = value;
@@ -146,7 +146,7 @@ protected:
         if (fails == FileFaults::kNever && sequence.OneIn(4)) {
             WithoutMemory(sequence, 8, send);
             if (m_hasVanished)
-                OnMainLoop([&] { isSent = ContentOf(RootFolder() + name) == content; });  // perhaps the answer found no memory
+                OnMainLoop([&] { isSent = ContentOf(RootFolder() + name) == content; });  // the answer may have found no memory
         } else {
             OnMainLoop([=] { FileFaults::FailAfter(fails); });
             m_isDisturbed = fails != FileFaults::kNever;
@@ -160,7 +160,7 @@ protected:
         if (isSent)
             m_files[name] = content;
     }
-    // A part of the message stays on its way. The engine doesn't wait for the rest, and keeps others out.
+    // Sends the message in two parts. The engine doesn't block until the second part comes, and admits no other host meanwhile.
     bool SendFileSlowly(Host& host, const std::string& name, const std::string& content, Sequence& sequence)
     {
         const std::string message = FileMessage(name, content);
@@ -172,12 +172,12 @@ protected:
     void Meanwhile(Sequence& sequence)
     {
         AdvanceClock(sequence.Below(600) * 60'000);
-        if (m_isDisturbed)  // what the others do would need memory and files, too
+        if (m_isDisturbed)  // the steps below would need memory and files, too
             return;
         const TalkingHost other(PortForHosts(), kOtherHostConnected);
         Run(sequence);
     }
-    // He asks much, and reads no answer meanwhile.
+    // Asks many questions before it reads any answer.
     void AskAndNotListen(Host& host, Sequence& sequence)
     {
         const uint32_t questions = sequence.Below(1u << sequence.Below(12));
@@ -208,7 +208,7 @@ protected:
                 if (!m_hasVanished && !host.channels.contains(unit))
                     Attach(host, unit);
     }
-    // He asks about all that there is.
+    // Asks every kind of question.
     void AskQuestions(Host& host, Sequence& sequence)
     {
         sequence.Note("ask");
@@ -222,7 +222,7 @@ protected:
         }
         for (const std::string& unit : {kProgram, kChanging, kOther, kEndless})
             EXPECT_EQ(host.tail.find(unit) != std::string::npos, m_units.contains(unit)) << unit;
-        host.Tell(kOpReportHierInfo, "");  // it isn't told any more
+        host.Tell(kOpReportHierInfo, "");  // switches the reports off again
     }
     void ChangePreference(Host& host, Sequence& sequence)
     {
@@ -256,7 +256,7 @@ protected:
         EXPECT_EQ(host.HearUntil(answer).error, kNoErr);
         Until([] { return !IsActive(FindKQByName(kEndless)); });
     }
-    // He may think for as long as he likes. Nobody else gets the engine meanwhile.
+    // A host may be silent for any length of time, and no other host is admitted meanwhile.
     void FallSilent(Host& host, Sequence& sequence)
     {
         const uint32_t minutes = sequence.Below(600);
@@ -284,7 +284,7 @@ protected:
         case 8: return RunAndStop(host, sequence);
         case 9: return AskAndNotListen(host, sequence);
         case 10:
-            sequence.Note("somebody looks at all units");
+            sequence.Note("a client lists all units");
             return LookAtUnits();
         default:
             if (!sequence.OneIn(4))
@@ -293,22 +293,22 @@ protected:
             CleanUp(host);
         }
     }
-    // Somebody who doesn't say who he is keeps the next one out, but for a minute only.
+    // A client that doesn't say what it is keeps the next host out, but only for a minute.
     void BeNobody(Sequence& sequence)
     {
-        sequence.Note("somebody comes and says nothing");
+        sequence.Note("a client connects and sends nothing");
         RTProtocol* const protocol = GetMyComputerJQContext()->GetRTProtocol();
         JQSocket socket(SocketOpen(false));
         EXPECT_EQ(socket.Connect({0x7F000001, PortForHosts()}), 0);
         Until([=] { return protocol->ListedConnection() && protocol->ListedConnection()->IsReading(); });
         AdvanceClock(61'000);
-        EXPECT_EQ(JQSocket(SocketOpen(false)).Connect({0x7F000001, PortForHosts()}), 0);  // who watches the sockets looks at the clock again
+        EXPECT_EQ(JQSocket(SocketOpen(false)).Connect({0x7F000001, PortForHosts()}), 0);  // makes the thread that watches the sockets look at the clock
         Until([=] { return !protocol->ListedConnection(); });
     }
-    // He is served or let go, and leaves nothing that the next one can't clean up.
+    // Without memory a host is served or disconnected, and leaves nothing that the next host can't clean up.
     void ComeWithoutMemory(Sequence& sequence)
     {
-        sequence.Note("one comes, asks for the settings and deploys");
+        sequence.Note("a host connects, asks for the settings and deploys");
         std::optional<Host> host;
         m_thinksAt = 0;
         WithoutMemory(sequence, 16, [&] {
@@ -329,7 +329,7 @@ protected:
         if (sequence.OneIn(6))
             BeNobody(sequence);
         if (sequence.OneIn(6)) {
-            sequence.Note("one of an older version comes");
+            sequence.Note("a host of an older version connects");
             const TalkingHost old(PortForHosts(), kWrongProtocolVersion, kRTProtocolVersion - 1);
             Until([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
         }
@@ -383,7 +383,7 @@ protected:
     {
         constexpr int kHosts = 6;
         for (int i = 0; i < kHosts && !HasFailure(); i++) {
-            sequence.Note("a host comes");
+            sequence.Note("a host connects");
             Play([&] { BeHost(sequence); });
             RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
             if (!m_hasToCleanUp)
@@ -393,28 +393,28 @@ protected:
             sequence.Note("start the engine anew");
             StopEngine();
             StartEngine();
-            m_units.clear();  // they weren't saved
+            m_units.clear();  // units aren't saved
             m_hasToCleanUp = false;
             Compare();
         }
     }
 
     std::map<std::string, std::string> m_files, m_settings;
-    std::map<int32_t, std::string> m_preferences;  // flat, by the numbers that hosts know
-    int32_t m_turns = 0;     // of the program that calls a library's member: the member counts them
-    int32_t m_thinksAt = 0;  // before he sends that image: an hour goes by, and somebody else wants the engine. 0: he doesn't
+    std::map<int32_t, std::string> m_preferences;  // flattened values, by the numbers that hosts use
+    int32_t m_turns = 0;     // runs of the program that calls a library's member, which counts them
+    int32_t m_thinksAt = 0;  // the image before which the host is silent for an hour, while another host tries to connect; 0: none
     bool m_hasToCleanUp = false;
-    bool m_isDisturbed = false;  // something fails while he does it
+    bool m_isDisturbed = false;  // memory or files fail during the present action
 };
 
-// The same hosts at an engine that is a program of its own, and is killed or interrupted in the middle of what they do.
+// The same hosts use an engine in a process of its own, which is killed or interrupted during their actions.
 class HostsOfAKilledEngine : public HostSequences {
 protected:
     template <class Install> static OtherEngine Start(Install install)
     {
         return OtherEngine({}, "RT_FPProtocol.Port=0\n", {OtherEngine::kCallsPort, "started on Internet on port = "}, install);
     }
-    // What had been acknowledged is there after the next start. What hadn't is there as a whole, or not at all; units never are.
+    // After the next start, what the engine had acknowledged must be there, and other things whole or not at all. Units are never saved.
     void PlayHosts(Sequence& sequence)
     {
         constexpr int kLives = 3;
@@ -500,7 +500,7 @@ private:
             break;
         default: break;
         }
-        std::this_thread::sleep_for(std::chrono::milliseconds(sequence.Below(20)));  // it may have done all, or a part
+        std::this_thread::sleep_for(std::chrono::milliseconds(sequence.Below(20)));  // the engine may have done all of it, a part, or nothing
         return begun;
     }
 
@@ -516,7 +516,7 @@ private:
             }
         return settings;
     }
-    // What he didn't hear of may have been done.
+    // If the host got no answer, the engine may have stored the new value or not.
     static void CompareOne(const Begun& begun, const std::string& name, std::string& expected, const std::string& found)
     {
         if (name == begun.name && found == begun.value)
@@ -549,7 +549,7 @@ TEST_F(HostsOfAKilledEngine, DoNotKeepItWhenTheySayNothing)
     const TimeLimit limit;
     OtherEngine engine = Start([] {});
     Host host(uint16_t(engine.Port(1)));
-    EXPECT_FALSE(Download(host, kWhole, 1));  // it waits for that unit
+    EXPECT_FALSE(Download(host, kWhole, 1));  // the engine waits for that unit
     EXPECT_EQ(engine.End(SIGTERM), 0) << engine.Said();
 }
 
@@ -558,7 +558,7 @@ TEST_F(HostSequences, LeaveWhatTheModelSays)
     RunSequences(2, [this](Sequence& sequence) { PlayHosts(sequence); });
 }
 
-// Who looks at a unit and leaves takes nothing away from the host.
+// A client that opens a unit and closes it again doesn't take it away from the host.
 TEST_F(HostSequences, KeepWhatSomebodyElseHasOpened)
 {
     Play([&] {
@@ -573,7 +573,7 @@ TEST_F(HostSequences, KeepWhatSomebodyElseHasOpened)
     });
 }
 
-// The next host would find some of its units, and the program would run with them.
+// Otherwise the next host would find some of these units, and its program would run with them.
 TEST_F(HostSequences, FindNothingOfADeploymentThatBrokeOff)
 {
     const std::vector<std::string> units = kWhole;

@@ -16,7 +16,7 @@ namespace {
 enum Terminal : int32_t { kNumber, kResult };
 enum Node : int32_t { kBegin = 2, kDouble, kTriple, kTimes = 2 };
 enum HostChannel : uint32_t { kWatchedChannel = 5, kDoublesChannel, kTriplesChannel, kCloneChannel, kProbeChannel, kLimitChannel };
-constexpr int32_t kGiven = 1;  // the wire
+constexpr int32_t kGiven = 1;  // the number of the wire
 
 class HostSession : public ScriptedEngine {
 protected:
@@ -52,7 +52,7 @@ protected:
         EXPECT_EQ(host.ValueOf(watched, kResult), result);
     }
 
-    // -- The chapters
+    // -- The parts of the session
 
     static std::string ImageOfProbe(const std::string& name, uint32_t probedChannel, int32_t node, int32_t wire)
     {
@@ -138,7 +138,7 @@ protected:
         Picture& probe = host.Attach("probe.kq", kProbeChannel);
         host.OpenPanel(probe);
         const auto expectShown = [&](int32_t value) { EXPECT_EQ(host.ValueOf(probe, 0), value); };
-        expectShown(3);  // what has flown already
+        expectShown(3);  // the value that the wire had before the probe came
         Download(host, "limit.kq", kLimitChannel, kWatchedChannel, kBegin, kGiven);
         Start(host, watched, 40);
         ExpectEnd(host, watched, 240);
@@ -176,7 +176,7 @@ protected:
             return name;
         };
         reader.Skip(2 * sizeof(uint32_t));
-        EXPECT_EQ(reader.ReadU8(), 1) << "with memory";
+        EXPECT_EQ(reader.ReadU8(), 1) << "the profile must contain memory figures";
         for (int32_t rows = reader.ReadI32(); rows > 0 && !reader.GetError(); rows--) {
             reader.Skip(sizeof(int16_t));
             Cost& unit = costs[readNames()];
@@ -193,7 +193,7 @@ protected:
     }
     static void TakeProfile(Host& host, Picture& watched)
     {
-        std::string units = std::string("\0\0\0\0\0\0\0\1\0\0\0\0", 12);  // with memory
+        std::string units = std::string("\0\0\0\0\0\0\0\1\0\0\0\0", 12);  // the 1 asks for the use of memory, too
         for (const uint32_t channel : {kWatchedChannel, kDoublesChannel, kTriplesChannel}) {
             const uint32_t unit[] = {channel, kKQVisible.GetBits(), kStandardKQ};
             units += Bytes(unit, sizeof unit);
@@ -216,7 +216,7 @@ protected:
         host.Tell(kOpTurnProfileOff, "");
     }
 
-    // The numbers of the units that ran.
+    // Returns the numbers of the units that ran.
     static std::set<int32_t> TracedUnits()
     {
         constexpr uint32_t kUnitExits = 256;
@@ -228,7 +228,7 @@ protected:
                 units.insert((*data)->elements[0]);
         return units;
     }
-    // Somebody at the engine does.
+    // The trace is switched on at the engine, not by the host.
     void RecordTrace(Host& host, Picture& watched)
     {
         OnMainLoop([] {
@@ -271,7 +271,7 @@ TEST_F(HostSession, SeesAndSteersAProgramAndLeavesItRunning)
             host.WaitUntilHeld(watched);
             host.Tell(kOpDoReset, "", kWatchedChannel, watched.channel);
             EXPECT_EQ(host.Await(kOpDoResetAck).error, kNoErr);
-            ExpectEnd(host, watched, 6);  // still that of the run before
+            ExpectEnd(host, watched, 6);  // still the result of the run before
 
             Start(host, watched, 2);
             host.WaitUntilHeld(watched);
@@ -288,7 +288,7 @@ TEST_F(HostSession, SeesAndSteersAProgramAndLeavesItRunning)
     RunUntil([this] { return !m_watched->GetDebugger()->isBeingDebugged(); });
 }
 
-// As one that waits for a device. The program goes on without it, and all others are served.
+// The probe may wait for a device, for example. The program goes on without it, and all other programs are served.
 TEST_F(HostSession, GoesOnBehindAProbeThatDoesntEnd)
 {
     const auto probe = [] { return FindKQByName("deafprobe.kq"); };
@@ -302,10 +302,10 @@ TEST_F(HostSession, GoesOnBehindAProbeThatDoesntEnd)
         host.Tell(kOpCloseInstrument, "", kLimitChannel, host.Attach("deafprobe.kq", kLimitChannel).channel);
         ExpectEnd(host, watched, 42);
         EXPECT_NE(Deploy(host, "deafprobe.kq", kLimitChannel, ImageOfProbe("deafprobe.kq", kWatchedChannel, kBegin, kGiven)), kNoErr)
-            << "it can't be on a wire yet";
+            << "the probe was deployed again while the former one still runs";
     });
     RunUntil([this] { return !m_watched->GetDebugger()->isBeingDebugged(); });
-    ASSERT_TRUE(probe()) << "its thread still uses it";
+    ASSERT_TRUE(probe()) << "the probe was removed although a thread still uses it";
     __atomic_store_n(&probe()->m_execution.dataBlock->Header()->clumps[0].codeWord, 1, __ATOMIC_RELAXED);
     RunUntil([=] { return !probe(); });
 }

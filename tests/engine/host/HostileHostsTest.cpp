@@ -1,5 +1,5 @@
-// Development hosts who passed the greeting, and then send what looks like commands, also while the engine waits for a unit. The
-// next one finds an engine that serves him.
+// Development hosts that have connected properly send random data in the form of commands, also while the engine waits for a unit.
+// The engine must still serve the next host.
 #include "engine/support/DeployingHosts.h"
 #include "exec/mirror/RemoteKQObjMethods.h"
 #include "server/refs/KQRef.h"
@@ -14,7 +14,7 @@ namespace {
 
 class HostileHosts : public DeployingHosts {
 protected:
-    // -- What he says
+    // -- Messages of the host
 
     uint32_t Below(uint32_t limit) { return m_sequence->Below(limit); }
     std::string AnyUnit()
@@ -32,7 +32,7 @@ protected:
         default: return Below(12);
         }
     }
-    // The number of a unit's execution or debugger.
+    // Returns the number of a unit's execution or debugger.
     uint32_t Ref() { return m_refs.empty() ? 0 : m_refs[Below(uint32_t(m_refs.size()))]; }
     std::string Words(uint32_t most)
     {
@@ -53,11 +53,11 @@ protected:
     std::string Image()
     {
         std::string image = ImageOf(AnyUnit());
-        if (!Below(3)) {  // its path, the values of its panel, and what is marked in it
+        if (!Below(3)) {  // appends its path, the values of its panel, and the marks in it
             image.resize(image.size() - 3 * sizeof(uint32_t));
             image += Counted(Below(2) ? FileMessage(kFiles[0], "") : Words(8)) + Counted(Words(20)) + Counted(Words(20));
         }
-        for (uint32_t left = Below(4); left; left--)  // not of the code: that may do what it wants
+        for (uint32_t left = Below(4); left; left--)  // changes only the record, as changed code could do anything
             image[Below(sizeof(KQImageRecord))] = char(Below(3));
         return image;
     }
@@ -115,7 +115,7 @@ protected:
                 SayAnything(host);
     }
 
-    // -- What he does
+    // -- Actions of the host
 
     static void AwaitAnswers(Host& host)
     {
@@ -135,7 +135,7 @@ protected:
                 m_refs.insert(m_refs.end(), {state.executionRef, state.debuggerRef});
             }
     }
-    // Somebody else has a reference to some of the units.
+    // Another client has references to some of the units.
     void HoldSome()
     {
         OnMainLoop([this] {
@@ -152,7 +152,7 @@ protected:
             for (uint32_t left = 1 + sequence.Below(6); left; left--) {
                 sequence.Note("  deploy");
                 (void)Download(host, sequence.OneIn(3) ? kWithLibrary : kWhole);
-                host.Tell(kOpDownLoadImageError, "");  // the engine may still wait for a unit, and its main loop do nothing else
+                host.Tell(kOpDownLoadImageError, "");  // the engine may still wait for a unit, and its main loop does nothing else then
                 AwaitAnswers(host);
                 FindRefs(host);
                 HoldSome();
@@ -161,7 +161,7 @@ protected:
                 AwaitAnswers(host);
             }
         } catch (const std::runtime_error&) {
-            sequence.Note("  he is disconnected");
+            sequence.Note("  the engine has disconnected the host");
         }
         m_sequence = nullptr;
     }
@@ -178,14 +178,14 @@ protected:
     void ReleaseRefs()
     {
         for (const uint32_t ref : std::exchange(m_heldRefs, {}))
-            (void)KQRefRelease(ref);  // many have gone with their units
+            (void)KQRefRelease(ref);  // many were deleted with their units
     }
     static void AwaitEndOfHost()
     {
         RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
     }
 
-    Sequence* m_sequence = nullptr;  // while he is hostile
+    Sequence* m_sequence = nullptr;  // set while a hostile host is connected
     std::vector<uint32_t> m_refs, m_heldRefs;
 };
 
@@ -198,11 +198,11 @@ TEST_F(HostileHosts, LeaveAnEngineThatServesTheNextOne)
         Play([&] { BeHostile(sequence); });
         AwaitEndOfHost();
         ReleaseRefs();
-        sequence.Note("an honest one comes");
+        sequence.Note("an honest host connects");
         Play([&] { BeHonest(); });
         AwaitEndOfHost();
         for (const DebugLine& line : m_lines.Take())
-            EXPECT_LT(line.severity, kDAbort) << line.text;  // it ends the engine
+            EXPECT_LT(line.severity, kDAbort) << line.text;  // an abort ends the engine
     });
 }
 
@@ -211,7 +211,7 @@ TEST_F(HostileHosts, CantRunWhatLacksAUnit)
 {
     const TimeLimit limit;
     MgErr err = kNoErr;
-    Gexon* const unit = LoadUnitFile(kProgram, GetMyComputerJQContext(), &err);  // the others aren't there
+    Gexon* const unit = LoadUnitFile(kProgram, GetMyComputerJQContext(), &err);  // the units that it calls aren't there
     ASSERT_TRUE(unit && unit->IsBad()) << err;
     Play([&] {
         Host host(PortForHosts());

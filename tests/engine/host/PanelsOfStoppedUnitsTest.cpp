@@ -11,7 +11,7 @@ protected:
 
     static constexpr uint32_t kCallee = 6;
 
-    // Until the host is asked for the panel.
+    // Runs the unit until the host is asked for the panel.
     static Gexon* RunUntilAsked(PanelHost& host, Gexon* unit)
     {
         host.Attach("doubles.kq", kCallee);
@@ -34,7 +34,7 @@ TEST_F(PanelsOfStoppedUnits, AreNotAwaited)
                               [](Gexon*) { (void)CleanUpTestSet(0, 1, GetMyComputerJQContext(), false); }};
     Place("doubles.kq");
     for (const Stop stop : kWays) {
-        RunUntil([] { return !HeldConnection(GetMyComputerJQContext()->GetRTProtocol()); });  // there is one host at a time
+        RunUntil([] { return !HeldConnection(GetMyComputerJQContext()->GetRTProtocol()); });  // only one host at a time can connect
         Gexon* const unit = Load("draws.kq");
         PanelHost host("draws.kq", [](const std::function<bool()>& done) { RunUntil(done); });
         RunUntilAsked(host, unit);

@@ -1,5 +1,5 @@
-// A development host replaces a program while a remote debugger steps through it, each when he likes: nobody waits for ever, and the
-// new program runs as the host has sent it.
+// A development host replaces a program while a remote debugger steps through it, both at random moments. Neither may wait for ever, and
+// the new program must run as the host has sent it.
 #include "engine/support/DebuggedRemotely.h"
 #include "engine/support/DeployingHosts.h"
 #include "engine/support/Peers.h"
@@ -10,7 +10,7 @@
 
 namespace {
 
-// On a thread of his own, by the port for remote debuggers. He is cut off when one of the units goes.
+// A debugger on a thread of its own, at the port for remote debuggers. The engine disconnects it when one of the units is unloaded.
 class SteppingDebugger final : public Watcher {
 public:
     explicit SteppingDebugger(uint16_t port) : m_peer(port)
@@ -57,7 +57,7 @@ private:
             const std::string bytes = m_peer.Hear(sizeof header);
             std::memcpy(&header, bytes.data(), sizeof header);
             const std::string data = m_peer.IsThere() ? m_peer.Hear(header.length) : "";
-            if (!m_peer.IsThere() || header.opCode == kFPKQRefused)  // without memory he doesn't get the units, and leaves
+            if (!m_peer.IsThere() || header.opCode == kFPKQRefused)  // without memory the engine refuses the units, and the debugger disconnects
                 throw WasCutOff();
             Take(header, data);
         } while (header.opCode != opCode);
@@ -93,7 +93,7 @@ protected:
     void SetUp() override
     {
         SetAppFileName("/c/fq-rt/engine.out");
-        PutPrefs("[jqrt]\nParallelExecutions=2\ndebugging=True\nRT_FPProtocol.Port=0\nRTTarget.LaunchAppAtBoot=True\n");  // only applications are debugged so
+        PutPrefs("[jqrt]\nParallelExecutions=2\ndebugging=True\nRT_FPProtocol.Port=0\nRTTarget.LaunchAppAtBoot=True\n");  // for remote debuggers
         StartEngine();
         LetDebuggersCome();
     }
@@ -136,7 +136,7 @@ protected:
         Until([this] { return AllFPConnections().empty(); });
         m_debugger.reset();
     }
-    // What is there goes while he steps in it.
+    // Closes the program while the debugger steps through it, and deploys it again.
     void Replace(Host& host, Sequence& sequence, int32_t vanishes = -1)
     {
         host.Tell(kOpCloseApp, "", HostChannel(kProgram), host.channels[kProgram]);
@@ -178,7 +178,7 @@ protected:
                 CleanUp(host);
                 Deploy(host, sequence);
             } else if (sequence.OneIn(2)) {
-                Start(sequence);  // he may still step, if nobody has cut him off
+                Start(sequence);  // the debugger may still step, unless it was disconnected
             }
             EndDebugging();
             Until([] { return !IsActive(FindKQByName(kProgram)); });

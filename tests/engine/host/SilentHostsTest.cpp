@@ -1,4 +1,4 @@
-// Development hosts that keep the engine waiting, and those who go on without them.
+// Development hosts keep the engine waiting, while programs and clients go on without them.
 #include "app/clients/LibraryClient.h"
 #include "engine/support/DeployingHosts.h"
 #include "engine/support/GuestContext.h"
@@ -142,7 +142,7 @@ TEST_F(CalledThroughReferences, TellCallersOfOtherApplications)
     EXPECT_EQ(CloseJQContextObj(&guest), kNoErr);
 }
 
-// Outside code calls the unit, also on the main thread: that can't close what it is just calling.
+// Outside code calls the unit, also on the main thread, which can't close a unit while it is calling it.
 TEST_F(CalledThroughReferences, EndTheirCallsFromOutside)
 {
     static const std::string file = "stalls.kq";
@@ -162,7 +162,7 @@ TEST_F(CalledThroughReferences, EndTheirCallsFromOutside)
         call.isOpen = true;
         call.isOpen.notify_all();
         err = err ? err : JQCallEx(ref, kCallPlain, nullptr, nullptr);
-        (void)CloseKQRef(&ref);  // it may be gone
+        (void)CloseKQRef(&ref);  // the reference may have been deleted
         call.result = err;
     };
     Place(file.c_str());

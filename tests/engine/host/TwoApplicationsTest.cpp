@@ -1,4 +1,4 @@
-// Applications with a development host each: what one of these does, the other doesn't feel.
+// Two applications have a development host each, and neither host affects the other application.
 #include "engine/support/ScriptedEngine.h"
 #include "engine/support/TakenPort.h"
 #include "host/TalkingHost.h"
@@ -36,13 +36,13 @@ TEST_F(TwoApplications, GoOnWithTheirHostsWhenTheOthersLeaves)
         }
         Until([this] { return !m_second->ListedConnection(); });
         host.Tell(kOpHJQReqProfileData, "");
-        EXPECT_EQ(host.HearUntil(kOpRJQRetProfileData).error, kNoErr) << "it still profiles";
+        EXPECT_EQ(host.HearUntil(kOpRJQRetProfileData).error, kNoErr) << "the host can't profile any more";
     });
 }
 
 TEST_F(TwoApplications, AreTheOnlyOnesThatWaitForHosts)
 {
-    EXPECT_GT(gRTProtocolList.size(), 2u) << "the engine has contexts of its own";
+    EXPECT_GT(gRTProtocolList.size(), 2u) << "the list must also contain the engine's own contexts";
     for (RTProtocol* const each : gRTProtocolList)
         EXPECT_EQ(each->Listener() != 0, each == m_main || each == m_second) << JQContextGetName(each->Context());
 }
@@ -68,7 +68,7 @@ protected:
         m_said = testing::internal::GetCapturedStderr();
     }
 
-    std::string m_said;  // to the person who has started it
+    std::string m_said;  // messages to the person who has started the engine
 };
 
 TEST_F(HostPort, IsTakenAsSoonAsItIsFree)

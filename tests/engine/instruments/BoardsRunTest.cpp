@@ -14,6 +14,6 @@ TEST_F(BoardsRunTest, RoutinesHaveTheirPlaces)
     Gexon* const unit = Load("boards.kq");
     Set(unit, 2, cookie);
     RunToEnd(unit);
-    EXPECT_EQ(Get(unit, 3), 0) << "the line of the failed check";
+    EXPECT_EQ(Get(unit, 3), 0) << "a check failed in the program; this is its line";
     RemoveUnit(unit);
 }

@@ -1,4 +1,4 @@
-// Compiled units use instruments, which modules/visa32.c of the instruments' tests plays, in the whole engine.
+// Compiled units use instruments in the whole engine. modules/visa32.c of the instruments' tests stands in for the real library.
 #include "engine/support/RunningEngine.h"
 #include "external/Installed.h"
 #include "instruments/visa/StandIn.h"
@@ -32,7 +32,7 @@ protected:
         RunningEngine::TearDown();
         EXPECT_EQ(m_standIn->OpenObjects(), 0);
     }
-    // Reads without end, or waits for that event.
+    // Runs a unit that reads without end, or waits for that event.
     Gexon* Hark(uint32_t event = 0)
     {
         Gexon* const unit = Load("hark.kq");
@@ -42,7 +42,7 @@ protected:
         return unit;
     }
 
-    // Through the session that the program has opened.
+    // Sends a message through the session that the program has opened.
     static void Tell(const char* name, const char* message)
     {
         uint32_t session = 0, count = 0;
@@ -74,7 +74,7 @@ TEST_F(InstrumentsRunTest, AClumpAsksWhileAnotherGoesOn)
     RemoveUnit(unit);
 }
 
-// As inputs and as outputs.
+// Units pass sessions on, as inputs and as outputs.
 TEST_F(InstrumentsRunTest, UnitsHandSessionsOn)
 {
     enum { kHireRounds = 1, kHireAnswered, kHireError };
@@ -87,7 +87,7 @@ TEST_F(InstrumentsRunTest, UnitsHandSessionsOn)
     RemoveUnit(program);
 }
 
-// Whichever allocation of its threads fails.
+// The allocation may fail on any of the program's threads.
 TEST_F(InstrumentsRunTest, AProgramEndsWithoutMemoryAndRunsAgain)
 {
     const TimeLimit limit(600);
@@ -101,9 +101,9 @@ TEST_F(InstrumentsRunTest, AProgramEndsWithoutMemoryAndRunsAgain)
             wasHit = FailingPrograms::HaveFailed();
         }
         RunToEnd(unit);
-        EXPECT_EQ(Get(unit, kFault), 0) << "after " << after << " allocations: " << Lines();
+        EXPECT_EQ(Get(unit, kFault), 0) << "no memory after " << after << " allocations: " << Lines();
         EXPECT_EQ(Get(unit, kAnswers), 1);
-        EXPECT_EQ(m_standIn->OpenObjects(), 0) << "after " << after << " allocations";
+        EXPECT_EQ(m_standIn->OpenObjects(), 0) << "sessions are left open, with no memory after " << after << " allocations";
     }
     RemoveUnit(unit);
 }
@@ -126,14 +126,14 @@ TEST_F(InstrumentsRunTest, AProgramIsStoppedAtAnyTimeAndRunsAgain)
     RemoveUnit(unit);
 }
 
-// The session that was given to the first such call.
+// Returns the session that was passed to the first such call.
 static std::string SessionIn(const std::string& log, const std::string& call)
 {
     const size_t number = log.find("\n" + call + "(") + call.size() + 2;
     return log.substr(number, log.find_first_of(",)", number) - number);
 }
 
-// In this order, among others. S stands for the session.
+// The log must have these calls in this order, among others. S stands for the session.
 static void ExpectCalls(const std::string& log, const std::string& session, std::initializer_list<std::string> calls)
 {
     size_t place = 0;
@@ -141,11 +141,11 @@ static void ExpectCalls(const std::string& log, const std::string& session, std:
         if (const size_t argument = call.find("(S"); argument != std::string::npos)
             call.replace(argument + 1, 1, session);
         place = log.find("\n" + call + "\n", place);
-        ASSERT_NE(place, std::string::npos) << call << " in its place in\n" << log;
+        ASSERT_NE(place, std::string::npos) << call << " is missing or out of order in\n" << log;
     }
 }
 
-// The routines have their places in the table, and the arguments in theirs.
+// Each routine must have its place in the table, and each argument its place in the call.
 TEST_F(InstrumentsRunTest, OrdersReachTheLibrary)
 {
     Gexon* const unit = Load("orders.kq");
@@ -188,13 +188,13 @@ TEST_F(InstrumentsRunTest, ClumpsTakeTurns)
         LText name(resource);
         Set(unit, 0, name.h);
         RunToEnd(unit);
-        EXPECT_EQ(Get(unit, 2), 0) << "both at once, at " << resource;
+        EXPECT_EQ(Get(unit, 2), 0) << "two clumps used the device at once: " << resource;
         EXPECT_EQ(Get(unit, 3), 40);
     }
     RemoveUnit(unit);
 }
 
-// An answer that comes when its program has gone.
+// The instrument answers only after its program was removed.
 TEST_F(InstrumentsRunTest, LateAnswersHurtNobody)
 {
     for (int round = 0; round < 3; round++) {
@@ -215,7 +215,7 @@ TEST_F(InstrumentsRunTest, LateAnswersHurtNobody)
     RemoveUnit(unit);
 }
 
-// It keeps everybody who ends something there; the main loop serves others meanwhile.
+// Such an instrument blocks all threads that end a call or a session there, while the main loop goes on.
 TEST_F(InstrumentsRunTest, AProgramIsStoppedWhileItsInstrumentStandsStill)
 {
     const TimeLimit limit;
@@ -234,11 +234,11 @@ TEST_F(InstrumentsRunTest, AProgramIsStoppedWhileItsInstrumentStandsStill)
     Tell("GPIB2::5::INSTR", "HEAR");
     RunUntil([=] { return !IsActive(unit); });
     EXPECT_EQ(Get(unit, kFault), 0);
-    EXPECT_EQ(Get(unit, kAnswers), 1) << "its own: nobody else was left to take it";
+    EXPECT_EQ(Get(unit, kAnswers), 1) << "the program must receive its own answer, not that of the stopped run";
     RemoveUnit(unit);
 }
 
-// Sites can have sessions closed that programs forget.
+// Sites can have the engine close sessions that programs forget.
 class ClosingInstruments : public InstrumentsRunTest {
 protected:
     ClosingInstruments() : InstrumentsRunTest("visa.autoClose=True\n") {}
@@ -273,7 +273,7 @@ TEST_F(ClosingInstruments, CloseWithTheirProgram)
     RemoveUnit(unit);
 }
 
-// Most serial ports are of that kind, and their closing takes a moment.
+// Like most serial ports, this one allows only one session at a time, and takes a moment to close.
 namespace port {
 
 std::atomic<uint32_t> gSession;
@@ -317,10 +317,10 @@ TEST_F(InstrumentsRunTest, SessionsOutliveTheirProgram)
     Gexon* const unit = Load("leaves.kq");
     RunToEnd(unit);
     RemoveUnit(unit);
-    EXPECT_EQ(m_standIn->OpenObjects(), 2) << "its event, too";
+    EXPECT_EQ(m_standIn->OpenObjects(), 2) << "the session and its event must still be open";
 }
 
-// Whatever it waits for: its session stays for others.
+// A program can be closed whatever it waits for, and its session remains open for others.
 TEST_F(InstrumentsRunTest, AProgramThatWaitsForEverCanBeClosed)
 {
     for (const uint32_t event : {uint32_t(0), uint32_t(kVisaServiceRequest), uint32_t(kVisaAllEnabledEvents)}) {
@@ -354,7 +354,7 @@ TEST_F(InstrumentsRunTest, AStopEndsNobodyElsesRead)
     RunUntil([this] { return m_standIn->Reads() == 2; });
     ASSERT_EQ(ContextResetKQ(unit->m_execution.dataBlock, 0), kNoErr);
     RunUntil([=] { return !IsActive(unit); });
-    EXPECT_EQ(status, 1) << "it reads on";
+    EXPECT_EQ(status, 1) << "the read must continue after the program was stopped";
     Tell("ASRL1::INSTR", "*IDN?");
     RunUntil([&] { return status != 1; });
     EXPECT_EQ(status, 0);
@@ -362,7 +362,7 @@ TEST_F(InstrumentsRunTest, AStopEndsNobodyElsesRead)
     RemoveUnit(unit);
 }
 
-// The library can end only all calls of a session at once.
+// The library can end only all calls of a session at once, but other callers must go on waiting.
 TEST_F(InstrumentsRunTest, AStopEndsNobodyElsesWait)
 {
     Gexon* const unit = Hark();
@@ -382,8 +382,8 @@ TEST_F(InstrumentsRunTest, AStopEndsNobodyElsesWait)
     });
     ASSERT_EQ(ContextResetKQ(unit->m_execution.dataBlock, 0), kNoErr);
     RunUntil([=] { return !IsActive(unit); });
-    EXPECT_EQ(event, 1) << "it waits on";
-    EXPECT_EQ(lock, 1) << "it, too";
+    EXPECT_EQ(event, 1) << "the wait for an event must continue after the program was stopped";
+    EXPECT_EQ(lock, 1) << "the wait for a lock must continue after the program was stopped";
     Tell("ASRL1::INSTR", "SRQ 0");
     EXPECT_EQ(CallVisa(&VisaCalls::viUnlock, other), 0);
     RunUntil([&] { return event != 1 && lock != 1; });

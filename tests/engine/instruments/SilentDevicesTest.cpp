@@ -1,11 +1,11 @@
-// The engine as it is started, whose program has come to a device that never answers.
+// The engine runs in a process of its own, and its program uses a device that never answers.
 #include "engine/support/StartedEngine.h"
 #include "external/Installed.h"
 #include "external/InstalledDriver.h"
 #include "support/PrefFile.h"
 #include "support/Program.h"
 
-// The test's own services only write the driver's file.
+// The services in the test's process only write the driver's file.
 class DevicesAtTheEnd : public StartedEngine {
 protected:
     static std::filesystem::path Disk() { return RootFolder() + "/c"; }
@@ -43,12 +43,12 @@ TEST_P(SilentDevices, DontKeepTheEngineFromEnding)
     }
     engine.patience = std::chrono::minutes(1);
     kill(engine.Id(), SIGINT);
-    engine.StopReading();  // Ctrl-C ends whoever reads in the same pipeline, too
+    engine.StopReading();  // Ctrl-C also ends the process that reads the engine's output
     EXPECT_EQ(engine.End(), 0) << engine.Seen();
-    EXPECT_EQ(Measured(), "7 bar") << "what the program had written";
+    EXPECT_EQ(Measured(), "7 bar") << "what the program had written is lost";
 }
-// An instrument that it reads, one that two clumps open, one that an IVI driver asks, and one with a driver of the old kind; those that can't be closed, or only when the engine
-// has given them up; and the server of a data feed
+// An instrument that the program reads, one that two clumps open, one behind an IVI driver, and one with a driver of the old kind;
+// instruments that can't be closed, or only when the engine has given them up; and the server of a data feed.
 INSTANTIATE_TEST_SUITE_P(Ways, SilentDevices, testing::Values("read", "shared", "ivi", "device", "left", "forgotten", "finishing", "connect"),
                          [](const testing::TestParamInfo<std::string>& info) { return info.param; });
 
@@ -60,7 +60,7 @@ TEST_F(DevicesAtTheEnd, MayBeServersOfFeedsThatLetNobodyGo)
     ASSERT_TRUE(engine.WaitFor("disconnects")) << engine.Seen();
     kill(engine.Id(), SIGTERM);
     EXPECT_EQ(engine.EndByItself(), 0);
-    EXPECT_EQ(engine.Seen().find("ends without it"), std::string::npos) << "the main thread wasn't held up";
+    EXPECT_EQ(engine.Seen().find("ends without it"), std::string::npos) << "the main thread was blocked, so the engine ended without it";
     EXPECT_EQ(Measured(), "7 bar");
 }
 

@@ -1,7 +1,7 @@
-// Packed libraries whose members are opened, run and closed in two applications while the files change, in random order, beside a
-// model of what users see. One of the files was renamed since it was built. The members call each other over the borders of their
-// libraries, also through units outside, share a class, and define types for all of them; clients open them, too. Now and then one
-// allocation or one step with a file fails, a file changes in the middle of a load, or an application ends.
+// Members of packed libraries are opened, run and closed in two applications while the files change, in random order. A model says what
+// users should see. One of the files was renamed after it was built. The members call each other from library to library, also through
+// units outside, share a class, and define types for all of them. Clients open them, too. Now and then one allocation or one step with
+// a file fails, a file changes in the middle of a load, or an application ends.
 #include "classes/api/UDClassAPILinkObj.h"
 #include "classes/data/ClassMutation.h"
 #include "classes/library/UDClassLibrary.h"
@@ -28,15 +28,15 @@
 
 namespace {
 
-constexpr const char *kMotors = "Motors.jqlibp", *kDrives = "Drives.jqlibp", *kRenamed = "Renamed.jqlibp";  // which was built as the first one
+constexpr const char *kMotors = "Motors.jqlibp", *kDrives = "Drives.jqlibp", *kRenamed = "Renamed.jqlibp";  // built under the name of the first one
 constexpr const char* kFiles[] = {"/c/Motors.jqlibp", "/c/other/Motors.jqlibp", "/c/Renamed.jqlibp", "/c/Drives.jqlibp"};
 
-// What a unit is made of. Classes and type definitions are needed as if they were called, and do nothing.
+// What a unit is made of. Classes and type definitions are listed as callees, but do nothing.
 struct Source {
     std::vector<std::string> callees = {};  // their whole names
-    int32_t bonus = 0;                      // that it adds to their results
-    int32_t factor = 0;                     // of the input; 0: it doesn't count by itself
-    std::string type = {};                  // that Motors.jqlibp defined as the unit was made
+    int32_t bonus = 0;                      // added to the results of the callees
+    int32_t factor = 0;                     // multiplies the input; 0: the unit only returns what its callees return
+    std::string type = {};                  // what Motors.jqlibp defined when the unit was made
 
     bool IsDefinition() const { return callees.empty() && !factor && !type.empty(); }
 };
@@ -69,15 +69,15 @@ struct Member {
 };
 
 struct Unit {
-    std::string library;  // the packed one; empty: it lies in none
+    std::string library;  // the packed library that holds the unit; empty: none does
     Member made;
-    std::map<std::string, std::shared_ptr<Unit>> callees;  // those that it has found
-    std::vector<uint32_t> refs, clientRefs;                // those over the network are clients'
+    std::map<std::string, std::shared_ptr<Unit>> callees;  // those that have been found
+    std::vector<uint32_t> refs, clientRefs;                // clients got theirs over the network
     int32_t runs = 0;
 
     bool IsOpen() const { return !refs.empty() || !clientRefs.empty(); }
     const Source& Itself() const { return kSources.at(made.source); }
-    std::vector<std::string> Callees() const  // as they are called today
+    std::vector<std::string> Callees() const  // by their present names
     {
         std::vector<std::string> names = Itself().callees;
         for (std::string& name : names)
@@ -102,7 +102,7 @@ struct Unit {
 };
 using UnitPtr = std::shared_ptr<Unit>;
 
-using Members = std::map<std::string, Member>;  // by their names behind the library's own
+using Members = std::map<std::string, Member>;  // by their names inside of the library
 
 struct App {
     JQContext* context;
@@ -119,7 +119,7 @@ protected:
         ClientEngine::SetUp();
         SetMeaningsOfClassFiles();
         std::filesystem::create_directories(RootFolder() + std::string("/c/other"));
-        RemoveLibraries();  // of the test before
+        RemoveLibraries();  // left by the test before
         for (const char* const unit : {"drives.kq", "press.kq", "mill.kq", "cruises.kq"}) {
             std::filesystem::remove(RootFolder() + std::string("/c/") + unit);
             Place(unit);
@@ -137,7 +137,7 @@ protected:
         EndGuest();
         EXPECT_EQ(JQAppRefRelease(m_client), kNoErr);
         ClientEngine::TearDown();
-        for (const DebugLine& line : m_lines.Take())  // of the resource files that nobody has closed
+        for (const DebugLine& line : m_lines.Take())  // lines about resource files that were never closed
             EXPECT_EQ(line.text.find("shut down with open files"), std::string::npos) << line.text;
     }
     void BeginGuest()
@@ -184,7 +184,7 @@ protected:
             types.insert(ContentsOf(member.source).types);
         return types.size() == 1 ? *types.begin() : "";
     }
-    // One of them may be damaged.
+    // Returns the file of a library with these members. One of them may be damaged.
     static std::string ImageOf(const Members& members, const std::string& damaged = "", const std::string& itsBytes = "")
     {
         PackedFile file;
@@ -221,7 +221,7 @@ protected:
         add(":torque.kq", sequence.Below(2) ? "torque" : "brake");
         add(":Pipes.jqlib:valve.kq", "valve");
         if (sequence.OneIn(4))
-            return members;  // that have the same types
+            return members;  // these all have the same types
         add(":spins.kq", "spins");
         add(":winds.kq", "winds");
         add(":hoist.kq", "hoist");
@@ -232,11 +232,11 @@ protected:
         add(":stirs.kq", "stirs");
         return members;
     }
-    // What the path will hold, and its bytes: none when it goes.
+    // The new content of a path. Without bytes, the file is deleted.
     struct NewFile {
         std::string path, text, bytes;
-        std::optional<Members> members;  // none: it isn't sound
-        bool isWrittenOver;              // in its place, while somebody may have it open
+        std::optional<Members> members;  // none if the file is deleted or damaged
+        bool isWrittenOver;              // without deleting the old file, which the engine may have open
 
         void Put() const
         {
@@ -281,7 +281,7 @@ protected:
 
     // -- The model's memory
 
-    // The unit of that whole name, with its library. The path is that of the file in which it lies.
+    // Finds or loads the unit of that full name, with its library. The path is that of the file that holds the unit.
     UnitPtr Need(App& app, const std::string& name, const std::string& path)
     {
         const size_t end = name.find(".jqlibp:");
@@ -303,7 +303,7 @@ protected:
         BindWaiting(app);
         return unit;
     }
-    // Whoever missed one has it now.
+    // Units that missed a callee get it once it is loaded.
     static void BindWaiting(App& app)
     {
         for (const auto& [name, unit] : app.units)
@@ -311,7 +311,7 @@ protected:
                 if (app.units.contains(callee))
                     unit->callees[callee] = app.units.at(callee);
     }
-    // What it calls is looked for beside its own file, or its library's.
+    // Callees are looked for beside the unit's own file, or beside its library's.
     void Bind(App& app, const UnitPtr& unit)
     {
         const std::string own = unit->library.empty() ? "/c/" : app.libraries.at(unit->library), folder = own.substr(0, own.rfind('/') + 1);
@@ -337,7 +337,7 @@ protected:
             Mark(app, callee, used);
         for (const auto& [name, other] : app.units)
             if (!unit->library.empty() && other->library == unit->library)
-                Mark(app, other, used);  // a packed library stays as a whole
+                Mark(app, other, used);  // a packed library remains in memory as a whole
     }
     static void DropUnused(App& app)
     {
@@ -393,7 +393,7 @@ protected:
         EXPECT_EQ(OpenFile(app, PathRef(path, PathRef::kStringUnix), &ref), kNoErr) << path << Lines();
         return ref;
     }
-    int32_t ResultOf(uint32_t ref)  // of its run with 10
+    int32_t ResultOf(uint32_t ref)  // of a run with the input 10
     {
         Set(TargetKQ(ref), 0, 10);
         RunToEnd(TargetKQ(ref));
@@ -415,7 +415,7 @@ protected:
         }
         sequence.Note((byClient ? "a client opens " : "open ") + std::string(place.path) + AppName(app) + ": " + std::to_string(err));
         const auto loaded = app.libraries.find(std::string(place.name).substr(0, std::string(place.name).find(':')));
-        const bool isAnother = loaded != app.libraries.end() && loaded->second != place.library;  // an application has one of a name
+        const bool isAnother = loaded != app.libraries.end() && loaded->second != place.library;  // an application has only one of a name
         const UnitPtr unit = isAnother ? nullptr : Need(app, place.name, place.library);
         EXPECT_EQ(err == kNoErr, unit != nullptr) << place.path;
         if (!err && unit)
@@ -426,7 +426,7 @@ protected:
     {
         return std::ranges::any_of(app.units, [](const auto& unit) { return unit.second->Waits(); });
     }
-    // Whether it can be opened or not, nothing stays of it.
+    // Opens a unit while something fails, and closes it at once. Nothing of it may remain in memory.
     void OpenDisturbed(Sequence& sequence, App& app)
     {
         const Target& place = AnyTarget(sequence);
@@ -435,7 +435,7 @@ protected:
         std::string text = "allocation " + std::to_string(step) + " fails";
         uint32_t ref = 0;
         MgErr err = kNoErr;
-        const bool somebodyWaits = SomebodyWaits(app);  // he would keep a library that lacks what couldn't be read
+        const bool somebodyWaits = SomebodyWaits(app);  // a waiting unit would keep a library that lacks what couldn't be read
         switch (somebodyWaits ? 0 : sequence.Below(3)) {
         case 0: {
             const FailingAllocation failing(step);
@@ -472,7 +472,7 @@ protected:
         if (somebodyWaits)
             LoadWhatStayed(app);
     }
-    // The file itself is damaged, or a member in it. Whoever opens it gets an error or a unit, and nothing stays of either.
+    // Damages the file itself, or a member in it. Opening it then gives an error or a unit, and nothing of either may remain in memory.
     static std::string AnyDamagedImage(Sequence& sequence, const std::string& library)
     {
         const Members members = AnyMembers(sequence, library);
@@ -494,7 +494,7 @@ protected:
     {
         const Target& place = AnyTarget(sequence);
         const std::string file = place.library;
-        if (file.empty() || SomebodyWaits(app))  // he would keep what is sound in it
+        if (file.empty() || SomebodyWaits(app))  // a waiting unit would keep the sound members
             return Open(sequence, app);
         const std::string bytes = AnyDamagedImage(sequence, file.substr(file.rfind('/') + 1));
         std::filesystem::remove(RootFolder() + file);
@@ -513,7 +513,7 @@ protected:
     {
         return !app.units.contains(name) && std::ranges::any_of(app.units, [&](const auto& unit) { return std::ranges::count(unit.second->Callees(), name) > 0; });
     }
-    // Libraries and single units that came whole are kept by those who have waited for them.
+    // Units that have waited for a library or for a single unit keep it if it was loaded completely.
     void LoadWhatStayed(App& app)
     {
         for (const auto& [name, path] : Seen(app))
@@ -593,14 +593,14 @@ protected:
         }
     }
 
-    // -- What they see
+    // -- What users see
 
     using View = std::map<std::string, std::string>;
     static View Seen(const App& app)
     {
         View view;
         for (TestSetIterator all(app.context); all; ++all)
-            if (!(*all)->IsClone() && (*all)->m_identity.FileName().find('@') == std::string::npos && !((*all)->m_persistFlags2 & kKQClassPrivateData))  // nor a client's picture
+            if (!(*all)->IsClone() && (*all)->m_identity.FileName().find('@') == std::string::npos && !((*all)->m_persistFlags2 & kKQClassPrivateData))  // nor other engines' units
                 view[(*all)->m_identity.GetDelimitedName()] = (*all)->IsBad() ? "bad" : "good";
         for (const LinkObjWatcher& library : WatchLinkObjs(kLibraryLinkObjType))
             if (library.Get()->Identity().GetContext() == app.context)
@@ -613,7 +613,7 @@ protected:
         for (TestSetIterator all(app.context); all; ++all)
             if ((*all)->IsBad()) {
                 reasons.push_back((*all)->m_identity.GetDelimitedName() + ":");
-                (void)GetKQBrokenReasons(*all, &reasons);  // those that it found
+                (void)GetKQBrokenReasons(*all, &reasons);  // as far as they can be found
             }
         return testing::PrintToString(reasons);
     }
@@ -638,7 +638,7 @@ protected:
 
     // -- Without memory, each allocation in turn
 
-    // The file is closed at once.
+    // Opens a file, and closes it at once.
     DisturbedCall OpenWithoutMemory(const std::string& file, int32_t after)
     {
         const PathRef path(file, PathRef::kStringUnix);
@@ -666,12 +666,12 @@ protected:
     }
 
     App m_apps[2];
-    uint32_t m_client = 0;  // the first application, over the network
+    uint32_t m_client = 0;  // reference to the first application over the network
     size_t m_objects = 0;
-    std::map<std::string, Members> m_disk;  // the sound ones
+    std::map<std::string, Members> m_disk;  // only sound files
 };
 
-// Whichever allocation fails: a member that can be opened all the same is the right one, and nothing stays when it is closed.
+// Whichever allocation fails: if the member can be opened at all, it is the right one, and nothing remains in memory once it is closed.
 TEST_F(PackedSequences, LeaveNothingWhenMemoryIsShort)
 {
     PackedFile::Put("/c/Motors.jqlibp", ImageOf({{":torque.kq", {"torque"}}, {":spins.kq", {"spins"}}}));
@@ -689,8 +689,8 @@ TEST_F(PackedSequences, LeaveNothingWhenMemoryIsShort)
     }, 3);
 }
 
-// Who waits for a member gets it when its library comes, and keeps that. One that lacks something would stay like that, too: also
-// when a unit calls two members, and the second one is looked for after the load of the first has failed.
+// A unit that waits for a member gets it when the library is loaded, and keeps that library, even an incomplete one. So a library must be
+// loaded completely or not at all, also when a unit calls two members, and the second is looked for after the first couldn't be loaded.
 TEST_F(PackedSequences, AreWholeOrNotThere)
 {
     const std::string image = ImageOf({{":torque.kq", {"torque"}}, {":Pipes.jqlib:valve.kq", {"valve"}}});
@@ -715,7 +715,7 @@ TEST_F(PackedSequences, AreWholeOrNotThere)
     }
 }
 
-// What needs each other comes together. When the first lacks memory, somebody may keep the second, which needs it still.
+// Files that need each other are loaded together. If memory runs out for the first, a unit may keep the second, which still needs the first.
 TEST_F(PackedSequences, ComeAgainForThoseThatStay)
 {
     const View alone{{"press.kq", "bad"}};
@@ -746,7 +746,7 @@ TEST_F(PackedSequences, ComeAgainForThoseThatStay)
     }
 }
 
-// What a member has waited for need not lie in a library: it keeps that, too, or nothing stays of it.
+// A member may also wait for a unit outside of any library. It must either keep that unit, or nothing of the unit may remain in memory.
 TEST_F(PackedSequences, KeepUnitsThatTheyWaitedFor)
 {
     const std::string library = "/c/other/Motors.jqlibp";  // with no drives.kq beside it
@@ -782,7 +782,7 @@ TEST_F(PackedSequences, GoWhenAClientWasTheLast)
     RunUntil([this] { return WatchLinkObjs(kLinkBaseType).size() == m_objects; });
 }
 
-// Each application has the library as it was when it was opened there. Who was made for another type than it defines can't run.
+// Each application has the library as it was when it was opened there. Units that were made for another type than it defines can't run.
 TEST_F(PackedSequences, DefineTypesInEachApplicationByItself)
 {
     const Members before{{":speed.ctl", {"speed"}}, {":steers.kq", {"steers"}}}, after{{":speed.ctl", {"pace"}}, {":steers.kq", {"strolls"}}};
@@ -807,8 +807,8 @@ TEST_F(PackedSequences, DefineTypesInEachApplicationByItself)
     AwaitNothing();
 }
 
-// The file's name is part of its members' names: under another one they call and define for each other as before, and have the same
-// classes. Who is outside looks for the old one.
+// The file's name is part of its members' names. In a renamed file the members call each other as before, and have the same types and
+// classes. Units outside still look for the old name.
 TEST_F(PackedSequences, WorkUnderAnotherName)
 {
     const std::string file = RootFolder() + std::string("/c/Motors.jqlibp"), renamed = RootFolder() + std::string("/c/Renamed.jqlibp");
@@ -835,7 +835,7 @@ TEST_F(PackedSequences, WorkUnderAnotherName)
     EXPECT_TRUE(TargetKQ(drives)->IsBad());
     std::filesystem::copy_file(renamed, file);
     refs.push_back(Opened(m_apps[1], "/c/Motors.jqlibp/torque.kq"));
-    EXPECT_FALSE(TargetKQ(drives)->IsBad()) << "both may be there " << WhyBad(m_apps[1]);
+    EXPECT_FALSE(TargetKQ(drives)->IsBad()) << "the unit is bad while the library has both names: " << WhyBad(m_apps[1]);
     refs.push_back(drives);
     for (const uint32_t ref : refs)
         EXPECT_EQ(KQRefRelease(ref), kNoErr);
@@ -843,7 +843,7 @@ TEST_F(PackedSequences, WorkUnderAnotherName)
     std::filesystem::remove(renamed);
 }
 
-// A pump, a turbo that inherits from it and overrides its method, and who asks both.
+// Returns a library with a pump, a turbo that inherits from it and overrides its method, and a unit that calls the method of both.
 static std::string ImageWithPumps(int32_t speed, int32_t boost, const std::string& moreOfPump = "")
 {
     const auto unit = [](const char* name) { return PackedFile::BytesOf(std::string(UNIT_FILES) + "/" + name + ".kq"); };
@@ -861,8 +861,8 @@ static std::string ImageWithPumps(int32_t speed, int32_t boost, const std::strin
                       PackedFile::Item("floods.kq", "KQ", "floods.kq") + PackedFile::Item("whirl.kq", "KQ", "whirl.kq"));
 }
 
-// Two files that were built under one name, with other data in their classes, can be in memory together. Each member has the classes
-// of its own file, and a caller outside those of the name that he knows.
+// Two files that were built under one name, with different data in their classes, can be in memory together. Members have the classes of
+// their own file, and a caller outside has those of the library whose name it knows.
 TEST_F(PackedSequences, HaveTheirOwnClassesUnderAnotherName)
 {
     PackedFile::Put("/c/Renamed.jqlibp", ImageWithPumps(3, 7));
@@ -887,7 +887,7 @@ TEST_F(PackedSequences, HaveTheirOwnClassesUnderAnotherName)
         std::filesystem::remove(RootFolder() + std::string(path));
 }
 
-// A class's file tells what its data were like before, also by its name of then.
+// A class's file describes the former versions of its data, under the name that the library had then.
 TEST_F(PackedSequences, KnowFormerClassesUnderAnotherName)
 {
     const auto classIn = [this](const std::string& library) {
@@ -976,7 +976,7 @@ TEST_F(PackedSequences, LeaveNothingWhenAMemberBelongsToNobody)
         }
 }
 
-// So may a library in the packed one, or have got another.
+// A library inside of the packed one may also have lost the name of its own library, or have a wrong one.
 TEST_F(PackedSequences, LeaveNothingWhenALibraryInThemBelongsToNobody)
 {
     const std::string valve = PackedFile::Item("valve.kq", "KQ", "../valve.kq");
@@ -998,7 +998,7 @@ TEST_F(PackedSequences, LeaveNothingWhenALibraryInThemBelongsToNobody)
     }
 }
 
-// One that has lost the name of its library is none: the search goes on behind it.
+// A member that has lost the name of its library doesn't count: the search goes on in the next folder.
 TEST_F(PackedSequences, AreFoundBehindADamagedOne)
 {
     const std::string stray = PackedFile::Changed(ContentsOf("torque").whole, [](int32_t file) { (void)PackedFile::Take(file, MakeQuadChar("LIBN")); });
@@ -1021,7 +1021,7 @@ TEST_F(PackedSequences, AreFoundBehindADamagedOne)
 TEST_F(PackedSequences, HoldWhatTheirFilesHeld)
 {
     RunSequences(3, [this](Sequence& sequence) {
-        RemoveLibraries();  // of the sequence before
+        RemoveLibraries();  // left by the sequence before
         for (int32_t i = 0; i < 80 && !HasFailure(); i++) {
             Step(sequence);
             Check();

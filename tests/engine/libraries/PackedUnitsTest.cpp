@@ -1,4 +1,4 @@
-// Program units out of a packed library: they come with it, and run like others.
+// Program units in a packed library are loaded with it, and run like others.
 #include "engine/support/Pumps.h"
 #include "engine/support/RunningEngine.h"
 #include "libraries/LibraryLoader.h"
@@ -26,7 +26,7 @@ protected:
 
     static std::string BytesOf(const std::string& unit) { return PackedFile::BytesOf(std::string(UNIT_FILES) + "/" + unit); }
 
-    // The types of its member are the library's.
+    // Writes a library that holds the types of its member.
     static void PutLibrary(const std::string& factsOfMember, QuadChar missing = MakeQuadChar("VCTP"))
     {
         PackedFile library;
@@ -40,7 +40,7 @@ protected:
     }
     static void PlaceCaller()
     {
-        std::filesystem::remove(std::string(RootFolder()) + "/c/drives.kq");  // of the test before
+        std::filesystem::remove(std::string(RootFolder()) + "/c/drives.kq");  // left by the test before
         Place("drives.kq");
     }
 
@@ -71,7 +71,7 @@ TEST_F(PackedUnits, AreOpenedByTheirPath)
     EXPECT_EQ(Open("/c/Motors.jqlibp/torque.kq"), unit);
 }
 
-// The library comes with its caller, and goes with it.
+// The library is loaded with its caller, and unloaded with it.
 TEST_F(PackedUnits, AreCalledFromOutside)
 {
     PlaceCaller();
@@ -83,7 +83,7 @@ TEST_F(PackedUnits, AreCalledFromOutside)
     EXPECT_TRUE(WatchLinkObjs(kLinkBaseType).empty());
 }
 
-// A library lets its friends use what it keeps from others. They know a number of its.
+// A library lets its friends call members that it keeps from others. It proves itself to them by a number that they know.
 TEST_F(PackedUnits, AreCalledByMembersOfFriends)
 {
     const std::string number = "73697874-6565-6E20-6C65-74746572732E", friends = ClassFile::Item("Friends", "Friends List", ClassFile::Item("Drives.jqlibp", "Friended Library", "", "../Drives.jqlibp"));
@@ -145,7 +145,7 @@ TEST_F(PackedUnits, AreMembersOfClassesWhoseFriendsCallThem)
     }
 }
 
-// The type that a member uses, say.
+// For example the type that a member uses.
 TEST_F(PackedUnits, HideWhatTheirLibraryKeepsForItself)
 {
     constexpr int32_t kDependencies = 1146, kNames = 1, kHidden = 13;
@@ -172,7 +172,7 @@ TEST_F(PackedUnits, HideWhatTheirLibraryKeepsForItself)
     }
 }
 
-// Who puts a better library there need not start the engine anew.
+// After a failure the library can be replaced by a better one, without starting the engine anew.
 TEST_F(PackedUnits, AreReadAgainAfterAFailure)
 {
     PutLibrary("", MakeQuadChar("CONP"));
@@ -186,7 +186,7 @@ TEST_F(PackedUnits, AreReadAgainAfterAFailure)
     ExpectForce(unit, 7, 701);
 }
 
-// Clients hear only a number, and look into the log.
+// Clients get only the number of an error, so the log has to name the file.
 TEST_F(PackedUnits, AreNamedWhenTheirFileIsDamaged)
 {
     PlaceCaller();
@@ -203,7 +203,7 @@ TEST_F(PackedUnits, AreNamedWhenTheirFileIsDamaged)
     }
 }
 
-// One that turns out to be damaged when it knows its library already gives that back, but nobody else has it yet.
+// A member that turns out to be damaged after it has found its library releases the library. That must not unload it during its own load.
 TEST_F(PackedUnits, StayWhenOneOfThemIsDamaged)
 {
     constexpr QuadChar kLinks = MakeQuadChar("LIkq");

@@ -1,6 +1,6 @@
-// Programs run, and wait inside of a library's member, while users open, stop and close units, a host takes them away, and their files
-// and their library's change, in random order. Sometimes memory is short, or the disk is bad. The model says who is in memory, who runs,
-// and what each run gives.
+// Programs run and wait inside of a library's member. Meanwhile users open, stop and close units, a host closes them, too, and the units' files
+// and their library's file change, all in random order. Sometimes memory or the disk fails. A model says which units are in memory, which of
+// them run, and what each run returns.
 #include "components/IAppServerExec.h"
 #include "context/ContextIterators.h"
 #include "engine/support/Gate.h"
@@ -25,7 +25,7 @@ struct RunningUnit {
     std::shared_ptr<RunningUnit> callee;        // null: it calls none
     std::vector<uint32_t> refs;
     bool isRunning = false;
-    std::map<std::string, int32_t> runs;  // of each instance, by who calls it
+    std::map<std::string, int32_t> runs;  // of each instance, by the caller's file
     Gate* gate = nullptr;
 
     bool IsReentrant() const { return source == "hoists"; }
@@ -72,7 +72,7 @@ protected:
         static const char* const kSources[] = {"holds", "lifts", "hoists"};
         if (sequence.OneIn(3)) {
             PutLibrary(sequence.OneIn(3));
-            return sequence.Note(std::string("the library has its member ") + (m_isPrivateOnDisk ? "for itself" : "for all"));
+            return sequence.Note(std::string("the library's member becomes ") + (m_isPrivateOnDisk ? "private" : "public"));
         }
         const std::string source = sequence.OneOf(kSources);
         sequence.Note(kMember + (" becomes " + source));
@@ -118,7 +118,7 @@ protected:
                 running.push_back(unit);
         return running;
     }
-    // One that isn't reentrant either runs by itself or for its callers.
+    // A member that isn't reentrant runs either by itself or for its callers.
     bool MayRun(const RunningUnit& unit) const
     {
         if (!IsGood(unit) || unit.isRunning)
@@ -170,7 +170,7 @@ protected:
         else if (!err)
             Load(file)->refs.push_back(ref);
     }
-    // Callers of a unit that couldn't be read open, and don't run.
+    // Callers of a unit that couldn't be read can be opened, but don't run.
     static bool IsMemberBad()
     {
         RunningUnit itself;
@@ -190,7 +190,7 @@ protected:
     {
         Gexon* const target = Find(*unit);
         const bool mayRun = MayRun(*unit);
-        sequence.Note("run " + unit->file + (mayRun ? "" : ", which may not"));
+        sequence.Note("run " + unit->file + (mayRun ? "" : ", which must fail"));
         if (!unit->isRunning) {
             unit->gate = &m_gates.emplace_back();
             Set(target, kGate, unit->gate);
@@ -204,7 +204,7 @@ protected:
         RunUntil([&] { return !Find(unit) || !IsActive(Find(unit)); });
         unit.isRunning = false;
     }
-    // One of those that stand at their gates.
+    // Lets a unit go on that waits at its gate.
     void LetGo(Sequence& sequence, RunningUnit& unit)
     {
         if (!unit.gate->isReached)
@@ -214,7 +214,7 @@ protected:
         const RunningUnitPtr member = m_memory.at(kMember);
         AwaitEnd(unit);
         const int32_t runs = ++member->runs[member->IsReentrant() && unit.file != kMember ? unit.file : ""];
-        if (!unit.refs.empty()) {  // else it may have gone
+        if (!unit.refs.empty()) {  // otherwise the unit may have been removed
             EXPECT_EQ(Get(Find(unit), kTurns), member->CountsFrom() + runs);
         }
     }
@@ -225,18 +225,18 @@ protected:
         EXPECT_EQ(CallDisturbed(sequence, [=] { return ContextDoResetKQ(target); }).err, kNoErr);
         AwaitEnd(unit);
     }
-    // As a development host does that replaces it. Who calls it needs it still.
+    // Closes a unit, as a development host does that replaces it. Callers of the unit still need it.
     void TakeAway(Sequence& sequence, RunningUnit& unit)
     {
         sequence.Note("a host closes " + unit.file);
-        RunIdleStep(true);  // what was posted before comes before a host's commands
+        RunIdleStep(true);  // events that were posted earlier are handled before a host's commands
         Gexon* const target = Find(unit);
         Component<IAppServerExec>::Get().DisposeKQRefList(target);
         (void)target->MarkAndPurge(0, 1);
         for (const uint32_t ref : std::exchange(unit.refs, {}))
             EXPECT_EQ(KQRefRelease(ref), kBadKQRefErr);
         unit.isRunning = unit.isRunning && HasCallers(unit);
-        EXPECT_TRUE(unit.isRunning || !unit.gate || !unit.gate->isReached) << "what it called goes on";
+        EXPECT_TRUE(unit.isRunning || !unit.gate || !unit.gate->isReached) << "the unit has ended, but what it called still runs";
     }
     void Rename(Sequence& sequence, const RunningUnitPtr& unit)
     {
@@ -281,7 +281,7 @@ protected:
         }
     }
 
-    // -- What they see
+    // -- What users see
 
     using View = std::map<std::string, std::string>;
     static View Seen()
@@ -299,7 +299,7 @@ protected:
             units[unit->Name()] = unit->isRunning ? "runs" : "idle";
         return units;
     }
-    // Of those that run one stands in the member, or all if each has an instance of it.
+    // Only one of the running units can be in the member at a time, or all of them if each has an instance of it.
     bool AllHaveArrived() const
     {
         const std::vector<RunningUnitPtr> running = Running();
@@ -316,13 +316,13 @@ protected:
     }
 
     enum Terminal { kGate, kTurns };
-    std::deque<Gate> m_gates;  // none is used twice: somebody may stand there still
+    std::deque<Gate> m_gates;  // none is used twice, because a unit may still wait there
     std::map<std::string, std::string> m_disk;
     bool m_isPrivateOnDisk = false, m_isPrivate = false;
     std::map<std::string, RunningUnitPtr> m_memory;
 };
 
-// As programs do that start others and go on.
+// A program does this when it starts another one and doesn't wait for its end.
 TEST_F(RunningMembers, RunOnWithoutTheReferenceThatStartedThemAndGoThen)
 {
     Begin();
@@ -353,7 +353,7 @@ TEST_F(RunningMembers, GoWhenTheirLastCallerIsTakenAwayMeanwhile)
     EXPECT_FALSE(gate.isReached);
 }
 
-// A person runs the member, which is there for its caller, and the caller goes.
+// The member was loaded for its caller. A person runs it by itself, and the caller is removed meanwhile.
 TEST_F(RunningMembers, GoWhenTheirOwnRunHasOutlastedTheirCallers)
 {
     Begin();
@@ -367,7 +367,7 @@ TEST_F(RunningMembers, GoWhenTheirOwnRunHasOutlastedTheirCallers)
     RunUntil([] { return Seen().empty(); });
 }
 
-// Who calls himself needs himself, and nobody else does.
+// A unit that calls itself is in use by itself, but by no other unit.
 TEST_F(RunningMembers, GoBehindTheirRunAlsoIfTheyCallThemselves)
 {
     Begin();
@@ -385,7 +385,7 @@ TEST_F(RunningMembers, GoBehindTheirRunAlsoIfTheyCallThemselves)
     RunUntil([] { return Seen().empty(); });
 }
 
-// The system's text has no characters for either folder's name.
+// The system's character set can't represent either folder's name.
 TEST_F(RunningMembers, RunWhateverScriptTheirFoldersAreNamedIn)
 {
     Begin();

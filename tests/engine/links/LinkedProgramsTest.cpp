@@ -73,17 +73,21 @@ TEST_F(LinkedPrograms, ShareTheValuesOfAGlobalUnit)
     EXPECT_FALSE(Find("/c/limits.kq"));
 }
 
-// Nothing in its file tells a call from the use of values if the unit had no terminals.
+// If the unit had no terminals, the program's file doesn't tell whether the program calls it or uses its values.
 TEST_F(LinkedPrograms, EndIfAGlobalUnitHasTheNameOfOneThatTheyCall)
 {
     std::filesystem::copy_file(std::string(UNIT_FILES) + "/limits.kq", RootFolder() + std::string("/c/chatters.kq"));
-    Gexon* const unit = Load("knocks.kq");
-    RunToEnd(unit);
+    Gexon* const programs[] = {Load("knocks.kq"), Load("knocks.kq", "knocks2.kq"), Load("knocks.kq", "knocks3.kq")};
+    for (int32_t round = 0; round < 20; round++) {
+        for (Gexon* const program : programs)
+            ASSERT_EQ(ContextRunKQ(program, 0, false, 0), kNoErr);
+        RunUntil([&] { return std::ranges::none_of(programs, IsActive); });
+    }
     EXPECT_NE(Lines().find("a global has no code to run"), std::string::npos);
-    RemoveUnit(unit);
+    std::ranges::for_each(programs, RemoveUnit);
 }
 
-// By the name of the value, and whether or not a program has the unit.
+// Clients name the value that they set. It doesn't matter whether a program uses the unit.
 TEST_F(LinkedPrograms, HaveValuesThatClientsSetInAGlobalUnit)
 {
     for (const char* const file : {"limits.kq", "sum.kq"})
@@ -181,7 +185,7 @@ TEST_F(LinkedPrograms, TakeAndGiveBackTheLibrariesThatTheyName)
     EXPECT_FALSE(IsInMemory("rig.out"));
 }
 
-// Each has an instance of the unit that calls the library.
+// Each of these places has its own instance of the unit that calls the library.
 TEST_F(LinkedPrograms, CallOneLibraryAtManyPlaces)
 {
     std::filesystem::copy_file(TEST_MODULES "/rig.out", RootFolder() + "/c/rig.out");
@@ -217,7 +221,7 @@ TEST_F(LinkedPrograms, HaveSharedVariablesOfTheirOwn)
     RemoveUnit(second);
 }
 
-// Without the texts in the engine's resource file.
+// These texts don't come from the engine's resource file, which is missing here.
 TEST_F(LinkedPrograms, SayWhatIsMissing)
 {
     const std::pair<const char*, std::vector<std::string>> cases[] = {
@@ -237,19 +241,19 @@ TEST_F(LinkedPrograms, SayWhatIsMissing)
     }
 }
 
-// For example because they were compiled as C++ functions.
+// Functions are missing, for example, if they were compiled as C++ functions.
 TEST_F(LinkedPrograms, SayWhichFunctionsALibraryLacks)
 {
     std::filesystem::copy_file(TEST_MODULES "/numbers.out", RootFolder() + "/c/rig.out");
     Gexon* const program = Load("turns.kq");
     EXPECT_NE(ContextRunKQ(program, 0, false, 0), kNoErr);
     EXPECT_THAT(ReasonsOf(program), testing::UnorderedElementsAre("turns.kq needs the library function rig.out:rig_turn:C, which was not found",
-                                                                  "turns.kq needs the library function rig.out:rig_show:C, which was not found",
+                                                                  "turns.kq needs the library function rig.*:rig_show:C, which was not found",
                                                                   "turns.kq needs the library function rig.out:rig_wait:C, which was not found"));
     RemoveUnit(program);
 }
 
-// Compilers know routines that no engine here has.
+// Compilers may use routines that this engine doesn't have.
 TEST_F(LinkedPrograms, SayWhichRoutineTheEngineLacks)
 {
     Gexon* const program = Load("foreign.kq");
@@ -283,7 +287,7 @@ TEST_F(LinkedPrograms, CallByReferencesThatTheyName)
     EXPECT_FALSE(Find("/c/sum.kq") || Find("/c/tally.kq"));
 }
 
-// Also what instances named that the program got while it ran.
+// This includes units that are named only by instances that the program got while it ran.
 TEST_F(LinkedPrograms, LeaveWhatTheyNameFreeToRun)
 {
     constexpr int32_t kSteps = 20;
@@ -385,7 +389,7 @@ TEST_F(LinkedPrograms, CallUnitsInTheirOwnFiles)
     RemoveUnit(program);
 }
 
-// Programs write into it until the end.
+// Programs write into the global unit until it is removed.
 TEST_F(LinkedPrograms, EndWhenTheirGlobalUnitGoes)
 {
     for (const char* const file : {"limits.kq", "sum.kq"})

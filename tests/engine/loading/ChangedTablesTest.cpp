@@ -1,6 +1,6 @@
-// Units with one word of their tables changed: refused, or loaded and run, and the engine goes on. What their code then does with a word that
-// nothing else in the file confirms is what the file says: the short run leaves such units alone. FQ_SOAK runs all of them, whatever becomes
-// of it, in processes of their own, and tells which words end one.
+// Units with one changed word in their tables must be refused, or be loaded and run, and the engine must go on. Some words can't be checked
+// against the rest of the file, and the unit's code relies on them. The short run doesn't run such units. FQ_SOAK runs all of them in
+// processes of their own, whatever the code does, and prints the words that end a process.
 #include "engine/support/RunningEngine.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "linker/graph/LinkTable.h"
@@ -27,7 +27,7 @@ struct WordPlace {
     uint32_t offset;
 };
 
-// These lead into machine code, which is believed.
+// These words lead into machine code, which the engine doesn't check.
 bool IsPlaceOfCode(const WordPlace& place)
 {
     constexpr uint32_t kPlaces[] = {offsetof(CodeEntry, initCodePtrs), offsetof(CodeEntry, routineRefs)};
@@ -61,7 +61,7 @@ protected:
     Gexon* LoadChanged(const WordPlace& place, Sequence& sequence);
     void RunForAMoment(Gexon* unit, Sequence& sequence);
 
-    // What the code was compiled for: the types, whose places are its own, and the pointers through which it finds the panel's values.
+    // What the code was compiled for: the unit's types with their places, and the pointers through which the code finds the panel's values.
     struct Surroundings {
         explicit Surroundings(Gexon* unit)
         {
@@ -80,7 +80,7 @@ protected:
     std::map<std::string, Surroundings> m_sound;  // by unit
 };
 
-// Another word there: near the old one, one of the others, or one at an edge.
+// Replaces a word by one near it, by another word of the table, or by an extreme value.
 std::string Changed(std::string plain, uint32_t at, Sequence& sequence)
 {
     const bool isLong = at % 4 == 0 && at + 4 <= plain.size() && sequence.Below(4);
@@ -119,7 +119,7 @@ void ChangedTables::RunForAMoment(Gexon* unit, Sequence& sequence)
 {
     sequence.Note("runs");
     if (ContextRunKQ(unit, 0, false, 0))
-        return;  // it is bad
+        return;  // the unit is bad
     const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(300);
     RunUntil([=] { return !IsActive(unit) || std::chrono::steady_clock::now() > end; });
     if (IsActive(unit))
@@ -157,14 +157,14 @@ TEST_F(ChangedTables, AreRefusedOrRun)
     EXPECT_GT(loaded, 0);
 }
 
-// One process after the other: each goes on behind the word that has ended the one before, or has held it up.
+// Each process begins after the word that has ended or blocked the process before.
 constexpr const char *kFirstWord = "FQ_FIRST_WORD", *kWordIsNext = "Changed word ", *kAllWordsAreDone = "none: all are done";
 
 TEST_F(ChangedTables, InAProcessOfTheirOwn)
 {
     const char* const first = std::getenv(kFirstWord);
     if (!first)
-        GTEST_SKIP() << "another test starts it";
+        GTEST_SKIP() << "this test runs only when AllChangedTables starts it";
     const char* const seed = std::getenv("FQ_SEED");  // for other values
     const uint32_t firstSeed = seed ? uint32_t(std::strtoul(seed, nullptr, 10)) : 0;
     for (size_t i = std::strtoul(first, nullptr, 10); i < m_places.size(); i++) {
@@ -182,13 +182,13 @@ TEST_F(ChangedTables, InAProcessOfTheirOwn)
 TEST(AllChangedTables, AreRarelyMoreThanTheirCodeBears)
 {
     if (!SoakTime())
-        GTEST_SKIP() << "for long runs (FQ_SOAK)";
+        GTEST_SKIP() << "runs only in long test runs (FQ_SOAK)";
     const std::string own = std::filesystem::read_symlink("/proc/self/exe");
     int32_t words = 0, bad = 0;
     for (bool isDone = false; !isDone;) {
         setenv(kFirstWord, std::to_string(words).c_str(), true);
         Program process(own.c_str(), "--gtest_filter=ChangedTables.InAProcessOfTheirOwn");
-        process.patience = std::chrono::seconds(30);  // for each
+        process.patience = std::chrono::seconds(30);  // for each word
         while (process.WaitFor(kWordIsNext)) {}
         const std::string& seen = process.Seen();
         isDone = seen.find(kAllWordsAreDone) != seen.npos;
@@ -203,7 +203,7 @@ TEST(AllChangedTables, AreRarelyMoreThanTheirCodeBears)
     EXPECT_LT(bad, words / 100);
 }
 
-// Its code was made for another connector pane.
+// The code of the changed unit was made for another connector pane.
 TEST_F(ChangedTables, AreNotCalledWithoutACallRecord)
 {
     constexpr size_t kNumberOfParameters = 12 * sizeof(int32_t);
@@ -229,12 +229,12 @@ static void Replace(const std::string& path, QuadChar type, const std::string& f
     });
 }
 
-// Nothing else in the file tells what its code calls by these types. Its functions' variables would be overwritten, and numbers followed.
+// Only the code knows what it uses these types for. If it ran, variables of its functions would be overwritten, and numbers used as addresses.
 TEST_F(ChangedTables, AreNoHarmWhereOnlyTheirCodeKnowsTheTypes)
 {
     const struct { const char* path; std::string from, to; } cases[] = {
-        {"/c/header.kq", {"\x1D\0\x05\0\x07", 5}, {"\x1D\0\x05\0\0", 5}},                              // of 516 bytes, for one
-        {"/c/record.kq", {"\x13\0\x17\0\x1B\0\x1D\0\x1F", 9}, {"\x14\0\x17\0\x1B\0\x1D\0\x1F", 9}},  // for an array
+        {"/c/header.kq", {"\x1D\0\x05\0\x07", 5}, {"\x1D\0\x05\0\0", 5}},                              // a type of 516 bytes in place of a small one
+        {"/c/record.kq", {"\x13\0\x17\0\x1B\0\x1D\0\x1F", 9}, {"\x14\0\x17\0\x1B\0\x1D\0\x1F", 9}},  // another type in place of an array
     };
     for (const auto& c : cases) {
         std::filesystem::copy_file(std::string(UNIT_FILES) + "/echoes.kq", RootFolder() + c.path);
@@ -247,18 +247,18 @@ TEST_F(ChangedTables, AreNoHarmWhereOnlyTheirCodeKnowsTheTypes)
     }
 }
 
-// The same line for whoever wants the unit: people, hosts and clients.
+// The log has the same line whether a person, a host or a client wants the unit.
 TEST_F(ChangedTables, AreNamedWithWhatDoesNotFit)
 {
     const struct { const char* unit; QuadChar type; std::string from, to; const char* misfit; } cases[] = {
-        {"watched.kq", MakeQuadChar("VCTP"), {"\0\0\0\x40\0\4", 6}, {"\0\0\0\x80\0\4", 6}, "the calls"},  // a clump before them
-        {"repeats.kq", MakeQuadChar("VCTP"), {"\0\0\0\x3C\0\4", 6}, {"\0\0\0\x48\0\4", 6}, "the calls"},  // kept numbers lie where its code has them
+        {"watched.kq", MakeQuadChar("VCTP"), {"\0\0\0\x40\0\4", 6}, {"\0\0\0\x80\0\4", 6}, "the calls"},  // the clump before the calls is larger
+        {"repeats.kq", MakeQuadChar("VCTP"), {"\0\0\0\x3C\0\4", 6}, {"\0\0\0\x48\0\4", 6}, "the calls"},  // kept numbers lie where the code expects them
         {"sum.kq", MakeQuadChar("VCTP"), {"\0\0\0\xD8", 4}, {"\x50\0\0\0", 4}, "they take more memory than any program has"},
         {"sumtwice.kq", MakeQuadChar("LIds"), "sum.kq", "sun.kq", "its code calls sun.kq, which it doesn't name"},
-        {"echoes.kq", MakeQuadChar("DFDS"), {"\0\0\0\x04\0\x02\0\x08", 8}, {"\0\x01\0\x04\0\x02\0\x08", 8}, "the charts"},  // points of 64 KB
+        {"echoes.kq", MakeQuadChar("DFDS"), {"\0\0\0\x04\0\x02\0\x08", 8}, {"\0\x01\0\x04\0\x02\0\x08", 8}, "the charts"},  // each point has 64 KB
         {"sum.kq", MakeQuadChar("DFDS"), {"\0\0\x04\x84", 4}, {"\0\0\0\0", 4}, "the pointer of panel element 0"},
-        {"sum.kq", MakeQuadChar("VCTP"), {"\0\0\0\x58", 4}, {"\0\0\0\x04", 4}, "its code writes behind them"},  // the last of its records
-        {"words.kq", MakeQuadChar("VCTP"), {"\0\0\0\x40\0\4", 6}, {"\0\0\0\x40\0\x80", 6}, "the type map"},  // clumps on multiples of 128
+        {"sum.kq", MakeQuadChar("VCTP"), {"\0\0\0\x58", 4}, {"\0\0\0\x04", 4}, "its code writes behind them"},  // the last record is smaller
+        {"words.kq", MakeQuadChar("VCTP"), {"\0\0\0\x40\0\4", 6}, {"\0\0\0\x40\0\x80", 6}, "the type map"},  // clumps begin at multiples of 128
     };
     Place("rests.kq");
     for (const auto& c : cases) {
@@ -271,7 +271,7 @@ TEST_F(ChangedTables, AreNamedWithWhatDoesNotFit)
     }
 }
 
-// Without code of their own, they are shown and debugged all the same.
+// Statecharts have no code of their own, but they are shown and debugged, so their tables are checked as well.
 TEST_F(ChangedTables, OfStatechartsAreLookedAtToo)
 {
     constexpr size_t kWords[] = {24, 224};
@@ -308,7 +308,7 @@ TEST_F(ChangedTables, WithoutCodeMayHaveAnEmptyRecordOfIt)
     RemoveUnit(unit);
 }
 
-// Nobody waits for what they would never do.
+// Callers must not wait for a unit that can never run.
 TEST_F(ChangedTables, WithoutCodeAreNotCalled)
 {
     const PathRef path("/c/triples.kq", PathRef::kStringUnix);
@@ -329,13 +329,13 @@ TEST_F(ChangedTables, WithoutCodeAreNotCalled)
     }
 }
 
-// Nor does anything stay of what was loaded: a mended file is used at once.
+// Nothing of the callee may remain in memory, either: once its file has been repaired, it is used at once.
 TEST_F(ChangedTables, OfACalleeMakeItsCallerBad)
 {
     const struct { QuadChar type; std::string from, to; } cases[] = {
         {MakeQuadChar("VCTP"), {"\x40\x03\0\x06num", 7}, {"\x40\x6D\0\x06num", 7}},  // a type that can't be read
         {MakeQuadChar("JQSR"), {"\x00\x01\x00\x02", 4}, {"\x00\x01\x00\x06", 4}},    // read as a control
-        {MakeQuadChar("JQSR"), {"\x00\x01\x00\x02", 4}, {"\x00\x01\x00\x08", 4}},    // as what stands for a client
+        {MakeQuadChar("JQSR"), {"\x00\x01\x00\x02", 4}, {"\x00\x01\x00\x08", 4}},    // read as a client's stand-in
     };
     const PathRef path("/c/watched.kq", PathRef::kStringUnix);
     for (const auto& c : cases) {

@@ -1,4 +1,4 @@
-// Units that are opened while an allocation fails, whichever it is: who hears of no error has a unit that runs.
+// Units are opened while one allocation fails, each allocation in turn. If no error is returned, the unit must run.
 #include "engine/support/Pumps.h"
 #include "engine/support/RunningEngine.h"
 #include "exec/dataspace/AlignedBlock.h"
@@ -10,7 +10,7 @@ namespace {
 
 struct OpeningCase {
     const char* file;
-    int32_t each;  // of so many allocations one is tried
+    int32_t each;  // one in so many allocations is tried
     uint32_t options = 0;
     int32_t inARow = 1;
 };
@@ -34,19 +34,19 @@ TEST_P(OpeningWithoutMemory, FailsOrGivesAUnitThatRuns)
             err = KQRefGetByPath(kLocalAppRef, &path, {.options = KQRefOptions(kKQRefTrusted | GetParam().options)}, &ref);
             wasHit = FailingAllocation::HasFailed();
         }
-        EXPECT_EQ(err, err && wasHit ? kMemErr : kNoErr) << "after " << after << " allocations: " << Lines();
+        EXPECT_EQ(err, err && wasHit ? kMemErr : kNoErr) << "no memory after " << after << " allocations: " << Lines();
         if (!err) {
             Gexon* const unit = TargetKQ(ref);
-            EXPECT_FALSE(unit->IsBad() || unit->m_linkObj->IsBad()) << "after " << after << " allocations: " << Lines();
+            EXPECT_FALSE(unit->IsBad() || unit->m_linkObj->IsBad()) << "the unit is bad, with no memory after " << after << " allocations: " << Lines();
             EXPECT_EQ(KQRefRelease(ref), kNoErr);
         }
         RunForAWhileUntil([] { return !GetMyComputerJQContext()->FirstKQ(); });
         for (const LinkObjWatcher& left : WatchLinkObjs(kLinkBaseType))
-            ADD_FAILURE() << left.Get()->Identity().GetDelimitedName() << " stays after " << after << " allocations: " << Lines();
+            ADD_FAILURE() << left.Get()->Identity().GetDelimitedName() << " is still loaded, with no memory after " << after << " allocations: " << Lines();
     }
 }
 
-// Other callers of a unit that there is no room for don't try again.
+// If there is no room for the code of a unit, its other callers don't try to load it again.
 TEST_F(OpeningWithoutRoomForCode, EndsAtTheFirstUnit)
 {
     static size_t size;

@@ -1,5 +1,5 @@
-// Hosts, clients and viewers come from several machines, while others change the lists of who may do what. Addresses of this machine
-// play the others. Sometimes memory is short, or the disk is bad, when a list is to change: then the old one holds.
+// Hosts, clients and viewers connect from several machines, while the access lists change. Other addresses of this machine stand for the
+// other machines. Sometimes memory is short or the disk fails when a list is to change: then the old list holds.
 #include "engine/support/PanelClients.h"
 #include "config/Settings.h"
 #include "host/TestHost.h"
@@ -23,9 +23,9 @@
 
 namespace {
 
-// -- What people believe
+// -- The machines and the rules
 
-// The last one calls itself as the second one, but isn't that.
+// The last machine claims the name of the second one, but that name leads only to the second one.
 const std::map<char, uint32_t> kMachines = {{'0', 0x7F000001}, {'1', 0x7F000002}, {'2', 0x7F000003}, {'3', 0x7F000102}, {'4', 0x7F000103}};
 std::string NameOf(uint32_t ip)
 {
@@ -39,9 +39,9 @@ std::vector<uint32_t> AddressesOf(const std::string& name)
 
 struct Rule {
     const char *text, *fits;
-    const char* unclear = "";  // whether it fits them nobody can tell
+    const char* unclear = "";  // machines for which nothing can tell whether the rule fits
 };
-// Here, too, has an address for others: 'o'.
+// 'o' is the address by which other machines know this one.
 constexpr Rule kRules[] = {
     {"+*", "01234o"},           {"-*", "01234o"},        {"c+*", "01234o"},           {"+127.0.0.*", "012"},        {"-127.0.0.*", "012"},
     {"+127.0.0.2", "1"},        {"-127.0.0.3", "2"},     {"c+127.0.1.*", "34"},       {"-127.0.1.2", "3"},          {"c+127.0.0.1", "0"},
@@ -50,7 +50,7 @@ constexpr Rule kRules[] = {
 };
 using Rules = std::vector<Rule>;
 
-// The last rule that fits decides. One that refuses, and may fit, refuses, too. 'c': he may also operate panels.
+// The last rule that fits decides. A rule that refuses does so also if it may fit. 'c' also permits operating panels.
 char Verdict(const Rules& rules, char who)
 {
     for (auto rule = rules.rbegin(); rule != rules.rend(); ++rule)
@@ -155,7 +155,7 @@ protected:
         return true;
     }
 
-    // -- The people
+    // -- Hosts, clients and viewers
 
     struct Person {
         char machine;
@@ -164,7 +164,7 @@ protected:
     struct Viewer {
         char machine;
         std::unique_ptr<PanelClient> client;
-        uint32_t unit;  // the engine's number of it
+        uint32_t unit;  // the engine's number of the unit
     };
     static void Run(const std::function<bool()>& done) { RunUntil(done); }
 
@@ -173,7 +173,7 @@ protected:
         const uint16_t port = PortForCallers();
         auto client = std::make_unique<TestClient>(port, Run, kMachines.at(machine));
         if (sequence.OneIn(4))
-            ChangeList(sequence);  // before the engine looks who has come, or while it does
+            ChangeList(sequence);  // before the engine looks up the client, or meanwhile
         client->Send(kTSClientSaysHeaveno, 6, TestClient::Longs({gJQEditorVersion, 0}));
         bool wasDisturbed = false;
         {
@@ -184,7 +184,7 @@ protected:
         TSMessageHeader answer{};
         bool isIn = !client->Receive(&answer, sizeof answer) && !answer.err;
         EXPECT_TRUE(isIn == May(m_forClients, machine) || (wasDisturbed && !isIn)) << isIn;
-        if (isIn && wasDisturbed) {  // perhaps once he had his answer
+        if (isIn && wasDisturbed) {  // the engine may have disconnected the client after its answer
             client->Send(kTSPingSend, 7);
             isIn = !client->Receive(&answer, sizeof answer);
         }
@@ -199,7 +199,7 @@ protected:
         if (!answer)
             m_host = std::move(host);
     }
-    // Others look for names.
+    // Waits until the viewer has its rights, as other threads look up the names.
     void AwaitRights(char machine)
     {
         const uint32_t ip = kMachines.at(machine);
@@ -225,7 +225,7 @@ protected:
         const uint32_t unit = Show(*viewer, "counts.kq");
         m_viewers.push_back({machine, std::move(viewer), unit});
     }
-    // Who gets control gives it back at once, so that the next one has to wait for a moment at most.
+    // A viewer that gets control releases it at once, so that the next one waits only for a moment.
     void AskForControl(const Viewer& viewer)
     {
         enum { kRefused, kQueued, kGranted };
@@ -240,7 +240,7 @@ protected:
             return;
         viewer.client->SayOf(viewer.unit, kFPReleaseControl);
         viewer.client->Say(kFPPing);
-        (void)HearUntil(*viewer.client, kFPPingReply);  // by then he has given it back: memory may be short for the next one
+        (void)HearUntil(*viewer.client, kFPPingReply);  // the release is done by then, as memory may be short for the next viewer
     }
     template <class All> static void OneLeaves(All& all, Sequence& sequence)
     {
@@ -278,7 +278,7 @@ protected:
         default: ChangeList(sequence);
         }
     }
-    // Those that are here, and nobody else. Who leaves does so in his own time.
+    // Waits until exactly the clients of the model are connected, as the engine notices the end of a connection late.
     void Compare()
     {
         RunUntil([this] { return TSConnectionCount() == int32_t(m_people.size()) && AllFPConnections().size() == m_viewers.size(); });
@@ -289,7 +289,7 @@ protected:
         }
     }
 
-    Sequence* m_sequence = nullptr;  // while something may go wrong
+    Sequence* m_sequence = nullptr;  // set while something may fail
     std::vector<Person> m_people;
     std::vector<Viewer> m_viewers;
     std::unique_ptr<TestHost> m_host;

@@ -1,5 +1,5 @@
-// All kinds of peers at once: some send much, some read nothing, hosts hold programs and vanish, clients call and stop; and one viewer
-// who wants his values.
+// All kinds of peers at once: some send much, some read nothing, hosts hold programs and disconnect, clients call and stop units. One
+// viewer must still get its values in time.
 #include "core/times/Clock.h"
 #include "engine/support/OtherEngine.h"
 #include "engine/support/PanelClients.h"
@@ -16,7 +16,7 @@
 
 namespace {
 
-// Where they come, again and again, each on a thread of his own.
+// Peers that connect to these ports again and again, each on a thread of its own.
 class Peers {
 public:
     using Work = void (Peers::*)();
@@ -37,7 +37,7 @@ public:
             });
         }
     }
-    void EngineEnds() { m_engineEnds = true; }  // from now on it may cut them off, or keep them waiting
+    void EngineEnds() { m_engineEnds = true; }  // from now on the engine may disconnect peers, or keep them waiting
     void End() { m_end = true; }
     bool HaveEnded() const { return !m_left; }
     uint32_t Hosts() const { return m_hostsSeen; }
@@ -93,9 +93,9 @@ public:
             (void)host.Await(kOpPingAck);
         }
         if (random() % 2)
-            ThSleep(int32_t(random() % 100));  // and reads nothing
+            ThSleep(int32_t(random() % 100));  // reads nothing meanwhile
     }
-    // Calls units, stops the calls, gives back what runs, and goes in the middle of it.
+    // Calls units, stops the calls, releases units that run, and disconnects during a call.
     void CallAndVanish()
     {
         TDWFunction pane(nullptr);
@@ -105,7 +105,7 @@ public:
         }
         Ask({"sum.kq", "stalls.kq"}, TDRFunction(pane), &RawCaller::Call, &RawCaller::StopCall);  // the second never ends by itself
     }
-    // Programs that wait for each other, for time, or for the main thread.
+    // Runs and stops programs that wait for each other, for time, or for the main thread.
     void RunAndAbort()
     {
         Ask({"exchange.kq", "announce.kq", "shared.kq", "relay.kq", "watched.kq", "second.kq"}, TDR(), &RawCaller::Run, &RawCaller::Abort);
@@ -141,7 +141,7 @@ private:
         }
     }
 
-#ifdef __SANITIZE_ADDRESS__  // which can't give the largest blocks back under the emulator
+#ifdef __SANITIZE_ADDRESS__  // the sanitizer can't free the largest blocks under the emulator
     static constexpr uint32_t kMuch = 25 << 20;
 #else
     static constexpr uint32_t kMuch = 250 << 20;
@@ -207,8 +207,8 @@ TEST_F(Crowd, KeepsNoViewerWaiting)
     RunUntil([&] { return !IsActive(counts); });
 }
 
-// The same and more with an engine that runs as people run it, and is interrupted while all are at work. FQ_SOAK: seconds; then it has
-// to end within two seconds each time.
+// The same and more, with an engine in a process of its own, which is interrupted while all peers are active. If FQ_SOAK gives a number of
+// seconds, this is repeated for so long, and each end has to take less than two seconds.
 TEST_F(CrowdElsewhere, LetsTheEngineEnd)
 {
     const auto soak = SoakTime();

@@ -1,4 +1,4 @@
-// More clients than an engine can have open files.
+// More clients connect than the engine can have open files.
 #include "engine/support/ClientEngine.h"
 #include "engine/support/OtherEngine.h"
 #include "platform/Sockets.h"
@@ -22,7 +22,7 @@ TEST_F(FullHouse, KeepsNobodyOutForGood)
         EXPECT_EQ(SocketConnect(crowd.back(), {0x7F000001, uint16_t(engine.Port())}), 0);
     }
     const std::string name = ReadText(early, kClassApplication, kAppName);
-    EXPECT_FALSE(name.empty()) << "who was there is served";
+    EXPECT_FALSE(name.empty()) << "a client that was connected before all others is no longer served";
     std::ranges::for_each(crowd, SocketClose);
     const uint32_t late = Open(uint32_t(engine.Port()));
     EXPECT_EQ(ReadText(late, kClassApplication, kAppName), name);

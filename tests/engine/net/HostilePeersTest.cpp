@@ -1,5 +1,5 @@
-// Peers on threads of their own say to each port of the engine what only looks like its messages: cut off, with lengths that lie, with
-// numbers that nobody knows, out of order. Who behaves is served meanwhile, and keeps his session.
+// Peers on threads of their own send to each port of the engine what only looks like its messages: cut off, with wrong lengths, with
+// unknown numbers, out of order. Peers that behave are served meanwhile, and keep their connections.
 #include "app/events/BGAppTask.h"
 #include "engine/support/DebuggedRemotely.h"
 #include "engine/support/PanelClients.h"
@@ -19,16 +19,16 @@ namespace {
 
 using Random = std::minstd_rand;
 
-// What the messages of a port look like.
+// The form of the messages at one port.
 struct Language {
     uint16_t port;
     std::string greeting;
-    size_t answerToGreeting;  // its bytes
+    size_t answerToGreeting;  // its length in bytes
     size_t headerSize, numberAt, lengthAt;
     uint32_t ping, pong;
-    uint32_t numbers;                // more than there are
-    std::vector<uint32_t> leftOut{};  // what may disturb others, and is allowed
-    std::string (*acknowledge)(const std::string& header) = nullptr;  // what he says to a message, or the engine sends no more
+    uint32_t numbers;                // a limit above the numbers of all messages
+    std::vector<uint32_t> leftOut{};  // messages that are allowed, but may disturb other peers
+    std::string (*acknowledge)(const std::string& header) = nullptr;  // the peer's answer to a message, without which the engine sends no more
 
     std::string Message(uint32_t number, const std::string& body, uint32_t length) const
     {
@@ -37,7 +37,7 @@ struct Language {
         std::memcpy(&header[lengthAt], &length, sizeof length);
         return header + body;
     }
-    // Up to the first message that is left out. Behind a wrong length, that begins somewhere in another one.
+    // Returns the bytes before the first message that is left out. After a wrong length, such a message can begin inside of another one.
     std::string Allowed(const std::string& bytes) const
     {
         for (size_t at = 0; at + headerSize <= bytes.size();) {
@@ -50,7 +50,7 @@ struct Language {
         }
         return bytes;
     }
-    // False: the engine has cut him off instead.
+    // Returns false if the engine has disconnected the peer instead.
     bool AwaitPong(RawPeer& peer) const
     {
         peer.Say(Message(ping, "", 0));
@@ -107,7 +107,7 @@ protected:
         Place("sum.kq");
     }
 
-    // -- Who lies
+    // -- Peers that misbehave
 
     static std::string Body(Random& random)
     {
@@ -143,7 +143,7 @@ protected:
         peer.Say(language.greeting);
         (void)peer.Hear(language.answerToGreeting);
     }
-    // Who sends whole messages is answered, or cut off; who lies may wait for ever, and so may the engine for him.
+    // A peer that sends whole messages is answered or disconnected. After a wrong length, both sides may wait for each other for ever.
     static void Harass(const Language& language, Random& random)
     {
         RawPeer peer(language.port);
@@ -157,7 +157,7 @@ protected:
             ThSleep(int32_t(random() % 50));
     }
 
-    // -- Who behaves
+    // -- Peers that behave
 
     void View(uint16_t port)
     {
@@ -165,7 +165,7 @@ protected:
         viewer.Show("counts.kq");
         while (!m_isOver && viewer.IsThere())
             (void)viewer.HearUntil(kFPControlValue);
-        EXPECT_TRUE(viewer.IsThere()) << "the viewer has lost his session";
+        EXPECT_TRUE(viewer.IsThere()) << "the viewer has lost its session";
     }
     void Call(uint16_t port)
     {
@@ -175,7 +175,7 @@ protected:
             EXPECT_TRUE(unit || !caller.IsThere());
             caller.GiveBack(unit);
         }
-        EXPECT_TRUE(caller.IsThere()) << "the caller has lost his session";
+        EXPECT_TRUE(caller.IsThere()) << "the caller has lost its session";
     }
     void BeHost(TalkingHost& host)
     {
@@ -195,7 +195,7 @@ protected:
                 ADD_FAILURE() << failure.what();
             }
             m_left--;
-            GetBGAppTask()->Trigger();  // the main loop would look later
+            GetBGAppTask()->Trigger();  // otherwise the main loop would notice this later
         });
     }
     static void AwaitThatAllHaveGone()
@@ -233,7 +233,7 @@ protected:
         RunUntil([&] { return visits >= kVisits || HasFailure(); });
         m_isOver = true;
         RunUntil([this] { return !m_left; });
-        // Some who have gone wait to be let in. When a port has answered the last one, it knows them all.
+        // Some peers that have disconnected still wait to be admitted. When a port has answered one more peer, it has noticed them all.
         for (const Language& language : languages)
             Begin([&] {
                 RawPeer last(language.port);
@@ -244,16 +244,16 @@ protected:
         m_threads.clear();
         AwaitThatAllHaveGone();
         for (const DebugLine& line : m_lines.Take())
-            EXPECT_LT(line.severity, kDAbort) << line.text;  // it ends the engine
+            EXPECT_LT(line.severity, kDAbort) << line.text;  // an abort ends the engine
     }
 
     struct Visit {
         bool isServed = false, lackedMemory = false;
     };
-    // Greets, and awaits an answer. Of the engine's allocations meanwhile that one fails, or several from there on.
+    // Greets the engine and awaits an answer. Meanwhile one of the engine's allocations fails, or several in a row.
     Visit Come(const Language& language, int32_t without = INT32_MAX, int32_t inARow = 1)
     {
-        AwaitThatAllHaveGone();  // there is one host at a time, and one debugger
+        AwaitThatAllHaveGone();  // only one host and one debugger can connect at a time
         Visit visit;
         Begin([&] {
             RawPeer peer(language.port);
@@ -268,7 +268,7 @@ protected:
     void ComeWithoutMemory(const Language& language, int32_t inARow)
     {
         for (int32_t without = 0; Come(language, without, inARow).lackedMemory && !HasFailure(); without++)
-            EXPECT_TRUE(Come(language).isServed) << "behind one for whom allocation " << without << " failed";
+            EXPECT_TRUE(Come(language).isServed) << "the next peer isn't served after allocation " << without << " failed for the one before";
     }
 
     void ComeWithoutMemory(int32_t inARow = 1)
@@ -284,7 +284,7 @@ protected:
     std::list<EngineThread> m_threads;
 };
 
-// Others than the main loop look up who comes, and tell it later.
+// Other threads than the main loop look up the names of peers, and report them later.
 class HostilePeersByName : public HostilePeers {
 protected:
     HostilePeersByName() : HostilePeers("panel.example") {}
@@ -313,7 +313,7 @@ TEST_F(HostilePeers, CostNobodyElseHisSession)
     RunUntil([=] { return !IsActive(counts); });
 }
 
-// Whichever allocation fails as somebody comes: he is served or cut off, and the next one is served.
+// Whichever allocation fails when a peer connects, the peer is served or disconnected, and the next one is served.
 TEST_F(HostilePeers, FindEachPortOpenBehindOneWithoutMemory) { ComeWithoutMemory(); }
 TEST_F(HostilePeers, FindEachPortOpenBehindAShortage) { ComeWithoutMemory(3); }
 TEST_F(HostilePeersByName, FindEachPortOpenBehindOneWithoutMemory) { ComeWithoutMemory(); }

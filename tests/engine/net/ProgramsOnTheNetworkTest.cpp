@@ -1,4 +1,4 @@
-// Programs that call others by TCP, and are called, with what the unit tool has for that. The others are threads with sockets of their own.
+// Programs call others by TCP, and are called, with the functions that the unit tool offers. Threads with sockets play the other side.
 #include "engine/app/clients/HostThreads.h"
 #include "engine/support/Peers.h"
 #include "exec/dataspace/DSHeader.h"
@@ -16,7 +16,7 @@ protected:
         (void)ContextResetKQ(unit->m_execution.dataBlock, 0);
         RunUntil([=] { return !IsActive(unit); });
     }
-    // The example; it has the port.
+    // Starts the example, and returns the port on which it listens.
     static Gexon* StartGreeting(uint16_t* port)
     {
         enum { kWantedPort, kOpenPort };
@@ -51,7 +51,7 @@ protected:
     Gexon* m_dials = nullptr;
 };
 
-// A server that takes one call, says something, and waits until he is let go.
+// A server that takes one call, sends these words, and waits until the test ends it.
 class Server {
 public:
     explicit Server(std::string words, bool hangsUp = false) : m_listener(SocketOpen(false)), m_thread([=, this] { Serve(words, hangsUp); }) {}
@@ -103,7 +103,7 @@ TEST_F(ProgramsOnTheNetwork, AnswerEachLineHoweverItComes)
         ann.Say("rl\n");
         EXPECT_EQ(ann.Hear(12), "Hello Carl!\n");
     });
-    EXPECT_EQ(Dial(port, -1), "0: Hello Ann!") << "the next caller";
+    EXPECT_EQ(Dial(port, -1), "0: Hello Ann!") << "the server must also answer the next caller";
     const std::string longName(300'000, 'x');
     AsHost([&] {
         RawPeer peer(port);
@@ -111,18 +111,18 @@ TEST_F(ProgramsOnTheNetwork, AnswerEachLineHoweverItComes)
         EXPECT_EQ(peer.Hear(longName.size() + 8), "Hello " + longName + "!\n");
     });
     Stop(greeting);
-    EXPECT_EQ(Dial(port, -1), "63: ") << "nobody is there any more";
+    EXPECT_EQ(Dial(port, -1), "63: ") << "connecting must fail after the server has stopped";
 }
 
 TEST_F(ProgramsOnTheNetwork, HearWhyThereIsNoAnswer)
 {
     EXPECT_EQ(Dial(Server("half a li").Port(), 50), "56: ");
     EXPECT_EQ(Dial(Server("a whole line\r\nand more").Port(), -1), "0: a whole line");
-    EXPECT_EQ(Dial(Server("SET speed 10", true).Port(), -1), "66: SET speed 10") << "perhaps there was to be another 0";
+    EXPECT_EQ(Dial(Server("SET speed 10", true).Port(), -1), "66: SET speed 10") << "the line may be incomplete, as it has no end";
     EXPECT_EQ(Dial(Server("", true).Port(), -1), "66: ");
 }
 
-// The engine crashed: what came was read into the text that the other clump had just replaced.
+// The engine once crashed here: it read the line into a text that the other clump had just replaced.
 TEST_F(ProgramsOnTheNetwork, MayWriteMeanwhileWhereALineIsToGo)
 {
     enum { kLength, kError };
@@ -132,7 +132,7 @@ TEST_F(ProgramsOnTheNetwork, MayWriteMeanwhileWhereALineIsToGo)
     EXPECT_EQ(Get(overhears, kLength), 8);
 }
 
-// Who still had the number of a connection read from the next one, or from memory that was no longer its own.
+// A clump that still had the number of a closed connection once read from the next connection, or from freed memory.
 TEST_F(ProgramsOnTheNetwork, MayDisconnectWhileOthersBeginToRead)
 {
     enum { kTurns, kLate, kWrong };
@@ -140,11 +140,11 @@ TEST_F(ProgramsOnTheNetwork, MayDisconnectWhileOthersBeginToRead)
     Set(parts, kTurns, 100);
     RunToEnd(parts);
     EXPECT_EQ(Get(parts, kWrong), 0);
-    EXPECT_EQ(Get(parts, kLate), kArgErr) << "from a connection that has ended";
+    EXPECT_EQ(Get(parts, kLate), kArgErr) << "reading from a closed connection must fail";
 }
 
-// Their code says that they are suspended, as it may. The reset woke them, and the end of their wait once more; or the reset
-// queued them while they were still on their way to the wait.
+// These programs mark themselves as suspended, which is allowed. Once, a stop woke them, and the end of their wait did so again; or the
+// stop queued them while they were still on their way to the wait.
 TEST_F(ProgramsOnTheNetwork, AreWokenOnceByAStop)
 {
     enum { kWaits, kEnds, kWorks };

@@ -26,7 +26,7 @@ protected:
         ASSERT_EQ(SocketListen(m_locator.GetFd(), 5), 0);
         ASSERT_EQ(SocketGetAddress(m_locator.GetFd(), &own), 0);
         RunningEngine::SetUp();
-        gServiceLocatorPort = own.port;  // the engine itself has asked before
+        gServiceLocatorPort = own.port;  // set only now, as the engine itself asks the locator while it starts
     }
     void TearDown() override
     {
@@ -42,7 +42,7 @@ protected:
         RunUntil([&] { return !unit->m_execution.dataBlock->Header()->clumps[0].queuedLevel && IsWaiting(unit); });
         return unit;
     }
-    // It has asked, and its thread is free.
+    // Returns whether the program has asked the locator, and has left its thread.
     static bool IsWaiting(const Gexon* unit) { return unit->m_execution.dataBlock->Header()->elementCleanups; }
 
     const TimeLimit m_limit;
@@ -64,7 +64,7 @@ TEST_F(SilentLocator, DoesntKeepTheEngineFromEnding) { (void)StartSeeking(); }
 
 namespace {
 
-// All who look names up are held up.
+// All threads that look up names are blocked.
 class SilentNameServer : public OutsideCode {
 protected:
     SilentNameServer() : OutsideCode("RT_FPProtocol.Port=0\n") {}
@@ -106,7 +106,7 @@ TEST_F(SilentNameServer, IsWaitedForNoLongerThanAProgramWants)
     RemoveUnit(unit);
 }
 
-// Also on the main thread, which does its other work meanwhile.
+// The main thread doesn't wait longer either, and does its other work meanwhile.
 TEST_F(SilentNameServer, IsWaitedForNoLongerThanOutsideCodeWants)
 {
     const auto open = [] {
@@ -128,7 +128,7 @@ TEST_F(SilentNameServer, KeepsNoHostOutWhoseRuleIsAName)
 
 namespace {
 
-// Only this machine has a name. Whoever asks for that of another one waits until the test is over.
+// Only this machine has a name. A thread that looks up the name of another machine blocks until the test is over.
 class NamelessMachines : public OutsideCode {
 protected:
     NamelessMachines() : OutsideCode("RT_FPProtocol.Port=0\n") {}
@@ -162,7 +162,7 @@ private:
         if (ip == kThis)
             return "panel.example";
         s_waiting++;
-        (void)Component<IJQMain>::Get().WPostUserProc({.proc = [](void*, void*, void*, void*) {}});  // so that the test sees it
+        (void)Component<IJQMain>::Get().WPostUserProc({.proc = [](void*, void*, void*, void*) {}});  // wakes the test's loop
         s_answers.wait(false);
         s_waiting--;
         return "";

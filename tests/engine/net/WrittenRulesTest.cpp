@@ -1,4 +1,4 @@
-// Who may come, and which units he may open, by rules as people write them into the settings.
+// Which peers may connect, and which units they may open, by rules as people write them into the settings.
 #include "engine/support/Peers.h"
 #include "engine/support/RunningEngine.h"
 #include "host/connection/RTProtocol.h"
@@ -10,7 +10,7 @@ namespace {
 
 class EngineWithRules : public RunningEngine {
 protected:
-    // "server.kq.access=+*;-sum.kq\n"
+    // The rules are lines such as "server.kq.access=+*;-sum.kq\n".
     explicit EngineWithRules(const std::string& rules) : RunningEngine("server.tcp.enabled=True\nserver.tcp.port=0\nserviceLocatorEnabled=False\n" + rules) {}
 
     void SetUp() override

@@ -1,4 +1,4 @@
-// Sessions of outside libraries behind references that are copied with their session: whoever sees or passes one has his own.
+// References to sessions of outside libraries are copied with their session, so that each program or client has a session of its own.
 #include "engine/support/PanelClients.h"
 #include "exec/panel/DCOCopy.h"
 #include "external/ExtCode.h"
@@ -65,7 +65,7 @@ TEST_F(CopiedSessions, OutliveTheProgramsRun)
     EXPECT_EQ(m_count(kOpen), 0);
 }
 
-// Who looks at a panel again and again opens none.
+// A client that reads a panel again and again opens no further sessions.
 TEST_F(CopiedSessions, AreNotOpenedForClientsWhoLook)
 {
     constexpr int32_t kRead = 1052, kReadFlat = 1010;
@@ -107,7 +107,7 @@ TEST_F(CopiedSessions, AreNotOpenedForOutsideCodeThatLooks)
         ASSERT_EQ(GetCtlValueVariant(dataSpace, DSFPElement(dataSpace->Header(), kMade), ofCode, &slot), kNoErr);
         RefObject* slide = nullptr;
         ASSERT_EQ(variant.GetContents(&slide, variant.GetType()), kNoErr);
-        EXPECT_EQ(ColourOf(slide), ofCode ? 0 : 7) << "the program's own slide ended with its run, the panel's remains";
+        EXPECT_EQ(ColourOf(slide), ofCode ? 0 : 7) << "the program's own slide must end with its run, and that of the panel remain";
     }
     EXPECT_EQ(m_count(kOpen), before);
 }
@@ -211,6 +211,6 @@ TEST_F(CopiedSessions, EndWhenViewersSetOthers)
     }
     EXPECT_EQ(m_count(kOpen), before);
     m_clients.clear();
-    RunUntil([] { return AllFPConnections().empty(); });  // the unit goes with its last viewer
+    RunUntil([] { return AllFPConnections().empty(); });  // the unit is unloaded with its last viewer
     EXPECT_EQ(m_count(kOpen), 0);
 }

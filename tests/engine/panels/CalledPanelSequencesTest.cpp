@@ -1,5 +1,5 @@
-// A unit calls another one whose panel opens at whoever operates the caller's. He takes it, refuses it, closes it or vanishes, others come
-// and go, also meanwhile, and memory lacks for a moment: each run comes to its end, and everybody sees its result.
+// A unit calls another one, whose panel opens at the client that operates the caller's panel. That client shows it, refuses it, closes it or
+// disconnects, other clients come and go, and memory runs short for a moment. Each run must end, and all clients must see its result.
 #include "engine/support/PanelClients.h"
 #include "panels/connection/FPProtocolGlobals.h"
 #include "support/FailingMemory.h"
@@ -10,7 +10,7 @@
 
 namespace {
 
-enum Terminal : uint32_t { kLast, kSquare };  // of draws.unit
+enum Terminal : uint32_t { kLast, kSquare };  // terminals of draws.unit
 
 class Viewer {
 public:
@@ -35,7 +35,7 @@ public:
         (void)Await(kFPPingReply);
     }
 
-    // False: the engine has thrown him out.
+    // Returns false if the engine has disconnected this client.
     template <class Talk> static bool IsHeard(Talk talk)
     {
         try {
@@ -46,8 +46,8 @@ public:
         }
     }
 
-    double square = 0;         // as he sees it
-    bool wantsToGo = false;    // he has been asked something, and vanishes
+    double square = 0;         // the value that this client shows
+    bool wantsToGo = false;    // the client disconnects after a question from the engine
 
 private:
     FPHeader Await(int32_t opCode)
@@ -69,18 +69,18 @@ private:
     {
         switch (m_random->Below(6)) {
         case 0:
-            m_random->Note("who operates it refuses the called panel");
+            m_random->Note("the controlling client refuses the called panel");
             return m_peer.SayOf(called.serverRef, kFPCloseKQ);
         case 1:
-            m_random->Note("who operates it vanishes");
+            m_random->Note("the controlling client vanishes");
             wantsToGo = true;
             return;
         case 2:
-            m_random->Note("who operates it takes the called panel and closes it at once");
+            m_random->Note("the controlling client takes the called panel and closes it at once");
             m_peer.SayOf(called.serverRef, kFPClientDownloadKQAckWithRef, "", {called.args[0]});
             return m_peer.SayOf(called.serverRef, kFPCloseKQ);
         default:
-            m_random->Note("who operates it takes the called panel");
+            m_random->Note("the controlling client takes the called panel");
             m_peer.SayOf(called.serverRef, kFPClientDownloadKQAckWithRef, "", {called.args[0]});
         }
     }
@@ -98,7 +98,7 @@ protected:
     {
         PanelClientsOfTheEngine::SetUp();
         std::filesystem::copy_file(std::string(UNIT_FILES) + "/doubles.kq", std::filesystem::path(RootFolder()) / "c/doubles.kq",
-                                   std::filesystem::copy_options::overwrite_existing);  // also when the test is repeated
+                                   std::filesystem::copy_options::overwrite_existing);  // the file is there already when the test is repeated
     }
     void Begin(Sequence& random)
     {
@@ -114,7 +114,7 @@ protected:
         m_unit->SetPurgeability(true);
         if (const auto unit = Find("/c/draws.kq"))
             RemoveUnit(unit);
-        EXPECT_FALSE(Find("/c/doubles.kq")) << "somebody keeps the called unit";
+        EXPECT_FALSE(Find("/c/doubles.kq")) << "the called unit is still loaded";
     }
     void Step()
     {
@@ -126,7 +126,7 @@ protected:
         else
             Run();
     }
-    // The short run leaves some out.
+    // The short run of this test leaves out some allocations.
     void RunWithEachAllocationFailing()
     {
         for (int32_t succeeding = 0; !HasFailure(); succeeding += SoakTime() ? 1 : 7) {
@@ -144,14 +144,14 @@ private:
     {
         if (m_viewers.size() == 3)
             return;
-        m_random->Note("client comes");
+        m_random->Note("a client connects");
         m_viewers.push_back(std::make_unique<Viewer>(m_random, [this](const std::function<bool()>& done) { RunTheEngine(done); }));
     }
     void Go(uint32_t which)
     {
         if (which >= m_viewers.size())
             return;
-        m_random->Note("client goes");
+        m_random->Note("a client disconnects");
         if (m_viewers[which].get() == m_controller)
             m_controller = nullptr;
         m_viewers.erase(m_viewers.begin() + which);
@@ -170,10 +170,10 @@ private:
         if (m_random->OneIn(4))
             Come();
         AwaitAll([this] { return !IsActive(m_unit); }, "the run doesn't end");
-        const double square = FailingPrograms::HaveFailed() ? Get<double>(m_unit, kSquare) : last * last;  // it may have ended with an error
+        const double square = FailingPrograms::HaveFailed() ? Get<double>(m_unit, kSquare) : last * last;  // the run may have ended with an error
         EXPECT_EQ(Get<double>(m_unit, kSquare), square);
         AwaitAll([=, this] { return std::ranges::all_of(m_viewers, [=](const auto& viewer) { return viewer->square == square; }); },
-                 "somebody doesn't see the result");
+                 "a client doesn't show the result");
     }
     void Start(uint32_t last)
     {
@@ -186,7 +186,7 @@ private:
             EXPECT_EQ(ContextRunKQ(m_unit, 0, false, 0), kNoErr);
         }
     }
-    // The main loop lacks it, once. Who can't be told something is thrown out; the run may not even begin. False: there was enough.
+    // One allocation of the main loop fails. The run may not begin, and a client that can't be notified is disconnected. False: none failed.
     bool RunWithoutMemory(uint32_t last, int32_t succeeding)
     {
         m_random->Note("(without memory after " + std::to_string(succeeding) + ")");
@@ -197,7 +197,7 @@ private:
         ListenToAll();
         const auto square = Get<double>(m_unit, kSquare);
         AwaitAll([=, this] { return std::ranges::all_of(m_viewers, [=](const auto& viewer) { return viewer->square == square; }); },
-                 "somebody doesn't see what there is without memory");
+                 "a client doesn't show the result of a run without memory");
         return hasFailed;
     }
     template <class Condition> void AwaitAll(Condition isSo, const char* elseSay)
@@ -231,7 +231,7 @@ private:
 
 TEST_F(CalledPanelSequences, LetEachRunComeToItsEnd)
 {
-    uint32_t handles = 0;  // after the first sequence, which makes what stays
+    uint32_t handles = 0;  // after the first sequence, which makes objects that remain
     RunSequences(3, [&](Sequence& random) {
         Begin(random);
         for (int32_t steps = 20; steps > 0 && !HasFailure(); steps--)
@@ -239,7 +239,7 @@ TEST_F(CalledPanelSequences, LetEachRunComeToItsEnd)
         End();
         handles = handles ? handles : HandlesInUse();
     });
-    EXPECT_LE(HandlesInUse(), handles + 20) << "somebody keeps what a panel had";
+    EXPECT_LE(HandlesInUse(), handles + 20) << "the closed panels have left handles behind";
 }
 
 TEST_F(CalledPanelSequences, LetRunsEndWhicheverAllocationFails)

@@ -1,6 +1,6 @@
-// Programs read and write properties of controls and call their methods: of their own panel, of other units', and of units that are
-// gone. Some properties are other controls. Whoever shows the panel answers, says no, talks nonsense, vanishes meanwhile, opens it
-// anew, or lets the program wait until it is stopped. He has his own numbers for controls, and others each time he opens the panel.
+// Programs read and write properties of controls and call their methods: on their own panel, on panels of other units, and of removed units.
+// Some properties are other controls. The client that shows the panel answers, refuses, sends invalid data, disconnects, opens the panel
+// anew, or lets the program wait until it is stopped. It has numbers of its own for controls, and new ones each time it opens the panel.
 #include "engine/support/PanelClients.h"
 #include "server/objects/JQObjRef.h"
 #include "support/FailingPrograms.h"
@@ -12,7 +12,7 @@ namespace {
 
 enum PaintsTerminal : int32_t { kOperation, kRef, kControl, kType, kColour, kPainted, kError, kReason };
 enum Operation : int32_t { kRead, kWrite, kCall };
-enum Value { kColourOf, kControlIn, kUnitOf };  // what is read
+enum Value { kColourOf, kControlIn, kUnitOf };  // the property that is read
 
 class ControlRefSequences : public PanelClientsOfTheEngine {
 protected:
@@ -44,11 +44,11 @@ private:
 
     struct Panel {
         std::string name;
-        Gexon* unit = nullptr;  // null: it is gone
+        Gexon* unit = nullptr;  // null if the unit was removed
         PanelClient* viewer = nullptr;
         uint32_t shownAs = 0;
-        std::map<uint32_t, uint32_t> colours = {};  // that the viewer has, by the controls' numbers
-        std::map<uint32_t, uint32_t> named = {};    // the viewer's numbers that he has told
+        std::map<uint32_t, uint32_t> colours = {};  // colours at the viewer, by the numbers of the controls
+        std::map<uint32_t, uint32_t> named = {};    // the viewer's own numbers that the engine knows
     };
     struct Control {
         Panel* panel;
@@ -84,7 +84,7 @@ private:
     {
         if (!panel.unit)
             return;
-        m_sequence->Note("somebody shows " + panel.name);
+        m_sequence->Note("a client shows " + panel.name);
         panel.viewer = &Connect();
         OpenPanel(panel);
     }
@@ -105,7 +105,7 @@ private:
     }
     void Leave(Panel& panel)
     {
-        m_sequence->Note("the viewer of " + panel.name + " goes");
+        m_sequence->Note("the viewer of " + panel.name + " disconnects");
         std::erase_if(m_clients, [&](const auto& client) { return client.get() == panel.viewer; });
         panel.viewer = nullptr;
         panel.colours.clear();
@@ -114,7 +114,7 @@ private:
     }
     void ComeOrGo(Panel& panel)
     {
-        m_sequence->Note(panel.name + (panel.unit ? " goes" : " comes"));
+        m_sequence->Note(panel.name + (panel.unit ? " is removed" : " is loaded"));
         if (!panel.unit) {
             panel.unit = LoadToStay("doubles.kq", panel.name);
             return;
@@ -200,22 +200,22 @@ private:
         EXPECT_EQ(call.header.args[1], named == panel.named.end() ? panel.shownAs : named->second);
         switch (m_sequence->Below(12)) {
         case 0:
-            m_sequence->Note("  whose viewer goes");
+            m_sequence->Note("  its viewer disconnects");
             Leave(panel);
             break;
         case 1:
-            m_sequence->Note("  whose viewer refuses");
+            m_sequence->Note("  its viewer refuses");
             Reply(panel, call, 77);
             break;
         case 2:
-            m_sequence->Note("  and is stopped");
+            m_sequence->Note("  the program is stopped");
             EXPECT_EQ(ContextDoResetKQ(painter), kNoErr);
             RunUntil([=] { return !IsActive(painter); });
-            Reply(panel, call, kNoErr);  // he doesn't know yet
+            Reply(panel, call, kNoErr);  // the viewer doesn't know yet that the program was stopped
             return;
         case 3:
             if (&panel != m_panels) {
-                m_sequence->Note("  whose unit goes");
+                m_sequence->Note("  its unit is removed");
                 RemoveUnit(std::exchange(panel.unit, nullptr));
                 RunUntil([=] { return !IsActive(painter); });
                 EXPECT_NE(Get(painter, kError), kNoErr);
@@ -225,7 +225,7 @@ private:
         case 4:
             if (question.operation == kRead) {
                 const std::string answer = ValueReply(call, 5);
-                m_sequence->Note("  whose viewer talks nonsense");
+                m_sequence->Note("  its viewer sends an invalid reply");
                 Reply(panel, call, kNoErr, answer.substr(0, 4 * m_sequence->Below(uint32_t(answer.size() / 4 - 1)) + 4));
                 break;
             }
@@ -244,7 +244,7 @@ private:
         EXPECT_NE(Get(painter, kError), kNoErr);
     }
 
-    // 0: he has told it, or doesn't now.
+    // Returns the viewer's number for the control; 0 if the engine knows it already, or isn't told it this time.
     uint32_t NameIfNew(Panel& panel, uint32_t control)
     {
         return panel.named.contains(control) || m_sequence->OneIn(2) ? 0 : panel.named[control] = ++m_lastName;
@@ -265,7 +265,7 @@ private:
         m_refs[ref] = {&panel, other};
         Compare(kNoErr, ref);
     }
-    // His number of the unit means nothing here, though it may be that of a control, too.
+    // The viewer's number of the unit means nothing to the engine, though it may equal that of a control.
     void AnswerWithUnit(Panel& panel, const PanelClient::Message& call)
     {
         Reply(panel, call, kNoErr, ValueReply(call, panel.named.empty() ? 5 : panel.named.begin()->second));
@@ -273,10 +273,10 @@ private:
         Compare(kNoErr, 0);
     }
 
-    // With the type as the engine has said it: its length stands before it.
+    // Repeats the type that the engine has sent, which stands behind its length.
     static std::string ValueReply(const PanelClient::Message& call, uint32_t colour)
     {
-        const std::string entry = call.data.substr(3 * 4);  // behind reference, class and count
+        const std::string entry = call.data.substr(3 * 4);  // skips reference, class and count
         const std::string value = entry.substr(3 * 4, 4 + WordAt(entry, 3)) + Word(colour);
         return Word(1) + Word(0) + Word(0) + entry.substr(0, 2 * 4) + Word(uint32_t(value.size())) + value + std::string(2, '\0');
     }
@@ -289,9 +289,9 @@ private:
     }
 
     Sequence* m_sequence = nullptr;
-    Panel m_panels[3];  // the first one is the program's own
+    Panel m_panels[3];  // the first panel is the program's own
     std::map<uint32_t, Control> m_refs;
-    uint32_t m_lastName = 1000;  // of controls, at their viewers
+    uint32_t m_lastName = 1000;  // the last number that a viewer has given to a control
 };
 
 TEST_F(ControlRefSequences, LeadToWhatIsThere)

@@ -1,4 +1,4 @@
-// Some panels lie inside of others. Who operates the outer one operates the inner one, too, unless somebody else does.
+// Some panels lie inside of others. The client that operates the outer panel also operates the inner one, unless another client does.
 #include "engine/support/PanelClients.h"
 
 namespace {
@@ -18,7 +18,7 @@ protected:
         Load("doubles.kq");
         Load("sum.kq");
     }
-    // He has one in the other.
+    // Connects a client that shows one panel inside of the other.
     Person Come(const std::string& outside = "doubles.kq", const std::string& inside = "sum.kq")
     {
         PanelClient& client = Connect();
@@ -54,7 +54,7 @@ TEST_F(InnerPanels, GoToWhoWaitsForThemWhenTheOuterOneIsGivenUp)
     (void)AwaitOf(first.client, first.inner, kFPControlLost);
 }
 
-// He operates the inner one already.
+// The first client operates the inner panel already.
 TEST_F(InnerPanels, StayWithWhoAsksForTheOuterOne)
 {
     const Person first = Come(), second = Come();
@@ -65,7 +65,7 @@ TEST_F(InnerPanels, StayWithWhoAsksForTheOuterOne)
     while (AwaitOf(second.client, second.inner, kFPControlValue).data != Word(7)) {}
 }
 
-// Each client says for himself what lies inside of what.
+// Each client has its own nesting of the panels.
 TEST_F(InnerPanels, GoToOneOfThoseWhoWaitThoughOthersHaveThemTheOtherWayRound)
 {
     const Person first = Come(), second = Come("sum.kq", "doubles.kq");
@@ -80,16 +80,16 @@ TEST_F(InnerPanels, GoToOneOfThoseWhoWaitThoughOthersHaveThemTheOtherWayRound)
     second.client.Say(kFPPing);
     for (int32_t heard = 0; heard != kFPPingReply;) {
         heard = second.client.HearOfUnits().header.opCode;
-        EXPECT_NE(heard, kFPControlGranted) << "the third one operates it";
+        EXPECT_NE(heard, kFPControlGranted) << "control was granted although the third client has it";
     }
 }
 
-// A page that is loaded anew doesn't know what it had.
+// A page that is loaded anew has forgotten its panels and whether it operates them.
 TEST_F(InnerPanels, AreToldOfWithTheirControlWhenSomebodyOpensThemAgain)
 {
     const Person first = Come(), second = Come();
     EXPECT_EQ(AskForControl(first.client, first.outer), kYes);
-    EXPECT_EQ(AnswerTo(first.client, first.inner), kYes) << "it comes with the outer one";
+    EXPECT_EQ(AnswerTo(first.client, first.inner), kYes) << "the client that controls the outer panel must control the inner one, too";
     EXPECT_EQ(AskForControl(second.client, second.inner), kLater);
     first.client.Say(kFPClientKQRequest, "\012doubles.kq");
     (void)AwaitOf(first.client, first.outer, kFPKQDownload);

@@ -1,4 +1,4 @@
-// Hosts and debuggers may say that a unit is held, edited, taken or broken, and then nobody else can use it. When they have gone, all can.
+// Hosts and debuggers may mark a unit as held, edited, taken or broken, and then no other client can use it. The marks end with their sender.
 #include "context/ContextIterators.h"
 #include "engine/support/DebuggedRemotely.h"
 #include "engine/support/PanelClients.h"
@@ -21,7 +21,7 @@ protected:
         m_unit = Load(kUnit);
         m_unit->SetPurgeability(false);
     }
-    // By somebody who hasn't heard of those before him.
+    // The unit must work for a new client, which knows nothing of the clients before it.
     void ExpectToBeUsable(const std::string& after) { ExpectToBeUsable(after, m_unit, 2); }
     void ExpectToBeUsable(const std::string& after, Gexon* unit, int32_t factor)
     {
@@ -40,7 +40,7 @@ protected:
         RunUntil([] { return AllFPConnections().empty(); });
     }
 
-    // A debugger's numbers of one unit. He gets all that there are.
+    // Connects the debugger, which takes all units, and returns its numbers of this one.
     static DebuggedUnit Debug(PanelClient& debugger, const std::string& name)
     {
         EXPECT_EQ(debugger.AskIn(), kNoErr);
@@ -103,7 +103,7 @@ TEST_F(MarksLeftBehind, ByDebuggers)
     }
 }
 
-// Hosts may: they edit it.
+// Only hosts may keep viewers out, as they edit the unit.
 TEST_F(MarksLeftBehind, KeepNoViewersOutWhileADebuggerIsThere)
 {
     PanelClient debugger(PortForDebuggers(), [](const auto& done) { RunUntil(done); });
@@ -120,7 +120,7 @@ TEST_F(MarksLeftBehind, KeepNoViewersOutWhileADebuggerIsThere)
         }
 }
 
-// Nobody would let the called unit go on.
+// No debugger is left that could let the called unit go on.
 TEST_F(MarksLeftBehind, InCalls)
 {
     constexpr uint32_t kMostNodes = 8;
@@ -136,7 +136,7 @@ TEST_F(MarksLeftBehind, InCalls)
     ExpectToBeUsable("its calls are suspended", caller, 6);
 }
 
-// It calls itself, each time with another clone.
+// The unit calls itself, each time by another clone.
 TEST_F(MarksLeftBehind, InClonesThatWereMadeMeanwhile)
 {
     constexpr int32_t kSteps = 40;
@@ -156,10 +156,10 @@ TEST_F(MarksLeftBehind, InClonesThatWereMadeMeanwhile)
     EXPECT_EQ(Get(unit, 1), kSteps);
 }
 
-// He sees the call stand, and goes. The second one is that of a clone.
+// The debugger disconnects while a call is suspended. The second call is that of a clone.
 TEST_F(MarksLeftBehind, WhileACallStands)
 {
-    constexpr uint32_t kCalls[] = {3, 4};  // nodes of the caller
+    constexpr uint32_t kCalls[] = {3, 4};  // the caller's nodes
     Load("triples.kq");
     Gexon* const caller = Load("watched.kq");
     caller->SetPurgeability(false);

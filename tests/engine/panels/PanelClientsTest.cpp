@@ -1,4 +1,4 @@
-// Clients who show panels come through a module of the web server, which the engine starts.
+// Clients that show panels connect through a module of the web server, which the engine starts.
 #include "components/IRemotePanel.h"
 #include "engine/support/PanelClients.h"
 #include "components/IJQMain.h"
@@ -132,7 +132,7 @@ TEST_F(PanelClientsOfTheEngine, HaveAReentrantUnitEachForHimself)
     unit->SetPurgeability(true);
 }
 
-// As in a long call of a library.
+// The program may be in a long call of a library, for example.
 TEST_F(PanelClientsOfTheEngine, KeepNobodyWaitingWhenTheyLeaveAProgramThatDoesntEnd)
 {
     Load("sum.kq");
@@ -144,7 +144,7 @@ TEST_F(PanelClientsOfTheEngine, KeepNobodyWaitingWhenTheyLeaveAProgramThatDoesnt
     m_clients.pop_back();
     RunUntil([] { return IsResetInProgress() != 0; });
     (void)Show(Connect(), "sum.kq");
-    ASSERT_EQ(unit->m_clones->Count(), 1) << "it runs on";
+    ASSERT_EQ(unit->m_clones->Count(), 1) << "the instance must still run";
     (*unit->m_clones->begin())->m_execution.dataBlock->Header()->clumps[0].codeWord = 1;
     RunUntil([=] { return unit->m_clones->Count() == 0; });
     unit->SetPurgeability(true);
@@ -174,7 +174,7 @@ TEST_F(PanelClientsOfTheEngine, HearWhyTheyDontGetAPanel)
     EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 0u);
 }
 
-// Rules name a library's units as the engine does, clients as it does or with slashes. They may also say where files lie.
+// Rules name a library's units as the engine does. Clients may also use slashes. Rules may name the places of files, too.
 TEST_F(PanelClientsOfTheEngine, GetPanelsAsTheRulesSay)
 {
     Load("doubles.kq");
@@ -184,7 +184,7 @@ TEST_F(PanelClientsOfTheEngine, GetPanelsAsTheRulesSay)
     std::ofstream(std::string(RootFolder()) + "/c/Crane.jqlib") << "<?xml version='1.0' encoding='UTF-8'?><Library JQVersion='10008000'>"
                                                                 << ClassFile::Item("gantry.kq", "KQ", "", "../gantry.kq")
                                                                 << ClassFile::Item("holds.kq", "KQ", "", "../holds.kq") << "</Library>";
-    const PathRef file("/c/gantry.kq", PathRef::kStringUnix);  // which calls the other one
+    const PathRef file("/c/gantry.kq", PathRef::kStringUnix);  // the unit calls the other one
     uint32_t ref = 0;
     ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &file, {.options = kKQRefTrusted}, &ref), kNoErr) << Lines();
     uint8_t none[] = "\002-*", member[] = "\026+Crane.jqlib:gantry.kq", place[] = "\011+/c/doub*";
@@ -204,7 +204,7 @@ TEST_F(PanelClientsOfTheEngine, GetPanelsAsTheRulesSay)
     EXPECT_EQ(KQRefRelease(ref), kNoErr);
 }
 
-// He says that the panel lies inside of one that he operates.
+// The second client shows the first one's panel inside of a panel that it operates itself.
 TEST_F(PanelClientsOfTheEngine, TakeNobodysControlByTheWay)
 {
     Gexon* const unit = Load("sum.kq");
@@ -221,7 +221,7 @@ TEST_F(PanelClientsOfTheEngine, TakeNobodysControlByTheWay)
     EXPECT_EQ(FindControllingFPObserver(unit), controller);
 }
 
-// He loads it by asking, and it goes with him.
+// The client's request loads the unit, which is unloaded when the client disconnects.
 TEST_F(PanelClientsOfTheEngine, OpenUnitsThatNobodyHasLoaded)
 {
     ASSERT_EQ(Component<IPaths>::Get().SetKQSearchPaths({PathRef("/c", PathRef::kStringUnix)}), kNoErr);
@@ -233,7 +233,7 @@ TEST_F(PanelClientsOfTheEngine, OpenUnitsThatNobodyHasLoaded)
     RunUntil([] { return !FindKQByName("doubles.kq"); });
 }
 
-// He who operates a running unit is cut off in the middle of a message.
+// The client that operates a running unit is disconnected in the middle of a message.
 TEST_F(PanelClientsOfTheEngine, PassControlOnWhenTheyVanish)
 {
     Gexon* const unit = Load("counts.kq");
@@ -243,7 +243,7 @@ TEST_F(PanelClientsOfTheEngine, PassControlOnWhenTheyVanish)
     const uint32_t shownFirst = Show(first, "counts.kq"), shownSecond = Show(second, "counts.kq");
     first.SayOf(shownFirst, kFPRequestControl);
     EXPECT_EQ(HearUntil(first, kFPControlGranted).header.args[0], 2u);
-    second.SayOf(shownSecond, kFPAbort);  // isn't for him
+    second.SayOf(shownSecond, kFPAbort);  // ignored, as this client doesn't operate the unit
     second.SayOf(shownSecond, kFPRequestControl);
     EXPECT_EQ(HearUntil(second, kFPControlGranted).header.args[0], 1u);
     first.SendBytes("half of a header");
@@ -255,7 +255,7 @@ TEST_F(PanelClientsOfTheEngine, PassControlOnWhenTheyVanish)
     RunUntil([=] { return !IsActive(unit); });
 }
 
-// Who operates a unit sees the panels that it calls up, until their calls end, and the calls wait for him.
+// The client that operates a unit is shown the panels of called units until their calls end, and the calls wait for the client.
 TEST_F(PanelClientsOfTheEngine, SeePanelsOfCalledUnits)
 {
     Place("doubles.kq");
@@ -275,7 +275,7 @@ TEST_F(PanelClientsOfTheEngine, SeePanelsOfCalledUnits)
     EXPECT_FALSE(Find("/c/doubles.kq")->m_instrState & kKQEditing);
 }
 
-// The caller says nothing of it.
+// The called unit opens its panel by its own setting, not by the caller's.
 TEST_F(PanelClientsOfTheEngine, SeePanelsThatOpenWhenTheirUnitIsCalled)
 {
     enum { kNumber, kNext };
@@ -321,12 +321,12 @@ TEST_F(PanelClientsOfTheEngine, KeepThePanelsOfCalledUnitsThatTheyHadOpened)
     PanelClient& client = Connect();
     const uint32_t called = Show(client, "doubles.kq");
     TakeControlAndRun(client, Show(client, "draws.kq"));
-    EXPECT_EQ(HearUntil(client, kFPGiveUpControl).header.serverRef, called) << "he operates that one, too";
+    EXPECT_EQ(HearUntil(client, kFPGiveUpControl).header.serverRef, called) << "the client must be asked to give up control of the called unit, too";
     RunUntil([=] { return !IsActive(unit); });
     EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 2u);
 }
 
-// The one who calls it is shown it for the call only; the other one keeps it, and can operate it afterwards.
+// The client that runs the caller shows the panel during the call only. The other client keeps it, and can operate it afterwards.
 TEST_F(PanelClientsOfTheEngine, LosePanelsOfCalledUnitsAlsoWhenOthersShowThem)
 {
     Place("doubles.kq");
@@ -345,7 +345,7 @@ TEST_F(PanelClientsOfTheEngine, LosePanelsOfCalledUnitsAlsoWhenOthersShowThem)
     EXPECT_EQ(HearUntil(other, kFPControlGranted).header.args[0], 2u);
 }
 
-// Behind the last one he is disconnected.
+// The client is told of each panel, and disconnected after the last one.
 TEST_F(PanelClientsOfTheEngine, HearOfEachPanelThatIsClosed)
 {
     Gexon* const units[] = {Load("sum.kq"), Load("doubles.kq")};
@@ -355,13 +355,13 @@ TEST_F(PanelClientsOfTheEngine, HearOfEachPanelThatIsClosed)
         Component<IRemotePanel>::Get().FPDisconnectClientsOfKQ(unit);
     std::vector<uint32_t> closed;
     while (closed.size() < shown.size())
-        if (const FPHeader header = client.Hear().header; header.opCode == kFPKQClosed)  // he can't acknowledge it any more
+        if (const FPHeader header = client.Hear().header; header.opCode == kFPKQClosed)  // the client can't acknowledge messages any more
             closed.push_back(header.serverRef);
     EXPECT_EQ(closed, shown);
     EXPECT_TRUE(client.IsClosed());
 }
 
-// He would go on showing what nobody else has.
+// Otherwise the client would go on showing a value that the unit doesn't have.
 TEST_F(PanelClientsOfTheEngine, HearWhatBecameOfValuesThatWerentTaken)
 {
     constexpr uint32_t kWord = 5, kLastPriority = 6, kTooLong = 70 << 20;
@@ -404,7 +404,7 @@ TEST_F(PanelClientsOfTheEngine, AreShownAllThatTheyMaySee)
     EXPECT_EQ(HearUntil(client, kFPMainKQDone).header.error, kNoErr);
 }
 
-// He has it by two numbers then.
+// The client then has the unit by two numbers.
 TEST_F(PanelClientsOfTheEngine, LoseAUnitThatWasCalledWhileTheyOpenedIt)
 {
     Place("doubles.kq");
@@ -422,7 +422,7 @@ TEST_F(PanelClientsOfTheEngine, LoseAUnitThatWasCalledWhileTheyOpenedIt)
     EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 0u);
 }
 
-// Outside code may say so: nothing waits for it.
+// Outside code may ask for this. No call waits for the panel then.
 TEST_F(PanelClientsOfTheEngine, CloseAPanelThatTheyOperateAfterItsCall)
 {
     Gexon* const unit = Load("doubles.kq");
@@ -439,7 +439,7 @@ TEST_F(PanelClientsOfTheEngine, CloseAPanelThatTheyOperateAfterItsCall)
 
 TEST_F(PanelClientsOfTheEngine, SeeWhatIsLoadedWhateverLiesOnTheDisk)
 {
-    static constexpr size_t kRecord = 592;  // before the unit's file
+    static constexpr size_t kRecord = 592;  // the record before the unit's file
     const PathRef path("/c/doubles.kq", PathRef::kStringUnix);
     const auto ask = [this] {
         PanelClient& client = Connect();
@@ -454,9 +454,9 @@ TEST_F(PanelClientsOfTheEngine, SeeWhatIsLoadedWhateverLiesOnTheDisk)
     const std::string loaded = ask();
     const std::string file = RootFolder() + "/c/doubles.kq";
     std::filesystem::copy_file(UNIT_FILES "/quadruples.kq", file, std::filesystem::copy_options::overwrite_existing);
-    EXPECT_TRUE(ask() == loaded) << "replaced";
+    EXPECT_TRUE(ask() == loaded) << "the client must get the loaded unit, not the file that replaced it";
     std::filesystem::remove(file);
-    EXPECT_TRUE(ask() == loaded) << "removed";
+    EXPECT_TRUE(ask() == loaded) << "the client must get the loaded unit although its file was removed";
     EXPECT_EQ(KQRefRelease(ref), kNoErr);
 }
 
@@ -505,7 +505,7 @@ TEST_F(PanelClientsOfTheEngine, DontHoldCallsUpWhosePanelsTheyDontWant)
     RunUntil([=] { return !IsActive(unit); });
 }
 
-// Its file has gone since it was loaded, and there was no memory for a copy.
+// The file was deleted after the unit was loaded, and there was no memory for a copy.
 TEST_F(PanelClientsOfTheEngine, DontHoldCallsUpWhosePanelsCantBeSent)
 {
     Place("doubles.kq");
@@ -536,7 +536,7 @@ TEST_F(PanelClientsOfTheEngine, WhoVanishLetTheCallsGoOnThatWaitForThem)
     unit->SetPurgeability(true);
 }
 
-// A panel with more elements than messages may wait for a client.
+// The panel has more elements than the number of messages that may wait for a client.
 TEST_F(PanelClientsOfTheEngine, GetLargePanels)
 {
     Load("sum.kq");
@@ -591,7 +591,7 @@ TEST_F(PanelClientsOfTheEngine, LoseTheirPanelWhenAProgramTakesItAway)
     };
     MethAsyncRef* ending = nullptr;
     EXPECT_EQ(end("127.0.0.1", 81, &ending), kArgErr);
-    ASSERT_EQ(end("localhost", 80, &ending), kInProgressErr) << "others look the name up";
+    ASSERT_EQ(end("localhost", 80, &ending), kInProgressErr) << "looking up the host's name must not block the caller";
     std::optional<MgErr> answer;
     ending->uDat = &answer;
     ending->cbak = [](MethAsyncRef* ended, void* answer) { *static_cast<std::optional<MgErr>*>(answer) = ended->err; };
@@ -599,7 +599,7 @@ TEST_F(PanelClientsOfTheEngine, LoseTheirPanelWhenAProgramTakesItAway)
     EXPECT_EQ(*answer, kNoErr);
     EXPECT_EQ(KQRefRelease(kqRef), kNoErr);
     EXPECT_EQ(HearUntil(client, kFPKQClosed).header.serverRef, ref);
-    EXPECT_TRUE(client.IsClosed()) << "it was his last";
+    EXPECT_TRUE(client.IsClosed()) << "the client is still connected after its last panel was closed";
     other.Say(kFPPing);
     EXPECT_EQ(other.Hear().header.opCode, kFPPingReply);
     unit->SetPurgeability(true);
@@ -623,13 +623,13 @@ TEST_F(PanelClientsOfTheEngine, LoseThePanelThatTheyOperateToAProgram)
     unit->SetPurgeability(true);
 }
 
-// It has no file here.
+// A unit that was sent has no file at the engine.
 TEST_F(PanelClientsOfTheEngine, SeeUnitsThatAHostHasSent)
 {
     std::ifstream file(std::string(UNIT_FILES) + "/doubles.kq", std::ios::binary);
     const std::string unit{std::istreambuf_iterator<char>(file), {}}, manifest = DownloadManifest({"sent.kq"}, GetMyComputerJQContext());
     std::string image = UnitImage("sent.kq", unit);
-    image[offsetof(KQImageRecord, asksForUpdates) + 1] = 1;  // its panel is open there
+    image[offsetof(KQImageRecord, asksForUpdates) + 1] = 1;  // its panel is open at the host
     SetSetting(208, true);
     std::atomic<bool> isSent = false, canLeave = false;
     EngineThread thread([&] {
@@ -643,7 +643,7 @@ TEST_F(PanelClientsOfTheEngine, SeeUnitsThatAHostHasSent)
             ThSleep(1);
     });
     RunUntil([&] { return isSent.load(); });
-    EXPECT_TRUE(FindKQByName("sent.kq")->m_execution.DataBlock()->Header()->needsDebugCheck) << "calls would show nothing";
+    EXPECT_TRUE(FindKQByName("sent.kq")->m_execution.DataBlock()->Header()->needsDebugCheck) << "the unit doesn't check for debuggers, so calls would show nothing";
     PanelClient& client = Connect();
     client.Say(kFPClientKQRequest, "\7sent.kq");
     const PanelClient::Message panel = client.HearOfUnits();
@@ -661,7 +661,7 @@ TEST_F(DamagedMessages, HarmOnlyThePanelClientsWhoSendThem)
         client.SayOf(ref, kFPRequestControl);
         return ref;
     };
-    SendFrom(connect, {kFPClose, kFPCloseKQ, kFPDisposeKQ});  // or most would end soon
+    SendFrom(connect, {kFPClose, kFPCloseKQ, kFPDisposeKQ});  // otherwise most connections would end soon
 }
 
 TEST_F(PanelClientsOfTheEngine, HearThatTheirUnitHasGone)
@@ -677,7 +677,7 @@ TEST_F(PanelClientsOfTheEngine, HearThatTheirUnitHasGone)
     EXPECT_TRUE(client.IsClosed());
 }
 
-// Nobody else could stop it.
+// No other client could stop the clone.
 TEST_F(PanelClientsOfTheEngine, TakeTheirRunningClonesWithThem)
 {
     Gexon* const unit = Load("counts.kq");
@@ -709,7 +709,7 @@ TEST_F(PanelClientsOfTheEngine, AnswerDialogsOfPrograms)
     const PanelClient::Message asked = HearUntil(client, kFPQuestion);
     EXPECT_EQ(asked.header.serverRef, ref);
     EXPECT_EQ(asked.data.substr(16), Word(14) + "Stop the pump?" + std::string(2, '\0'));
-    client.SayOf(ref, kFPDialogAnswer, "", {WordAt(asked.data, 3) + 1, 1});  // nobody has asked that
+    client.SayOf(ref, kFPDialogAnswer, "", {WordAt(asked.data, 3) + 1, 1});  // no program has asked this question
     EXPECT_TRUE(IsActive(unit));
     client.SayOf(ref, kFPDialogAnswer, "", {WordAt(asked.data, 3), 1});
     RunUntil([=] { return !IsActive(unit); });
@@ -719,11 +719,11 @@ TEST_F(PanelClientsOfTheEngine, AnswerDialogsOfPrograms)
     (void)HearUntil(client, kFPQuestion);
     m_clients.clear();
     RunUntil([=] { return !IsActive(unit); });
-    EXPECT_EQ(Get(unit, 1), 0) << "he has gone without an answer";
+    EXPECT_EQ(Get(unit, 1), 0) << "the question has an answer although the client disconnected without one";
     unit->SetPurgeability(true);
 }
 
-// His answer is awaited as long as he shows the panel that he controls.
+// The engine awaits an answer only as long as the client shows the panel that it controls.
 TEST_F(PanelClientsOfTheEngine, DontHoldUpDialogsOfCalledUnits)
 {
     Place("asks.kq");
@@ -743,7 +743,7 @@ struct Ended {
     MgErr err = kNoErr;
 };
 
-// Colours something on the unit's panel.
+// Sets the colour of an object on the unit's panel.
 static Ended* Colour(Gexon* unit, uint32_t* value, Ended* ended)
 {
     constexpr int32_t kControl = 6, kNumberOnPanel = 5;
@@ -775,7 +775,7 @@ TEST_F(PanelClientsOfTheEngine, CarryOutWhatProgramsAskOfTheirObjects)
 
     Colour(unit, &red, &ended);
     const PanelClient::Message call = HearUntil(client, kFPAttrVector);
-    EXPECT_EQ(WordAt(call.data.substr(call.header.args[0]), 0), 5u) << "how he finds an object that he hasn't been told of";
+    EXPECT_EQ(WordAt(call.data.substr(call.header.args[0]), 0), 5u) << "the client can't find an object that it has no number for yet";
     client.SayOf(ref, kFPAttrVectorReply, Word(0), {0, 77}, call.header.sequence);
     RunUntil([&] { return ended.isOver; });
     EXPECT_EQ(ended.err, kNoErr);
@@ -783,7 +783,7 @@ TEST_F(PanelClientsOfTheEngine, CarryOutWhatProgramsAskOfTheirObjects)
     ended = {};
     Colour(unit, &red, &ended);
     const PanelClient::Message next = HearUntil(client, kFPAttrVector);
-    EXPECT_EQ(next.header.args[1], 77u) << "he has said his number of it";
+    EXPECT_EQ(next.header.args[1], 77u) << "the engine doesn't use the number that the client gave the object";
     client.SayOf(ref, kFPAttrVectorReply, std::string(300000, '\0'), {0, 0}, next.header.sequence);  // as long as a picture
     RunUntil([&] { return ended.isOver; });
     EXPECT_EQ(ended.err, kNoErr);
@@ -797,7 +797,7 @@ TEST_F(PanelClientsOfTheEngine, CarryOutWhatProgramsAskOfTheirObjects)
     unit->SetPurgeability(true);
 }
 
-// A line of the settings, and how many are asked.
+// A line of the settings, and the number of observers that programs can ask.
 class ObjectsOnAHostsPanel : public RunningEngine, public testing::WithParamInterface<std::pair<std::string, int>> {
 protected:
     ObjectsOnAHostsPanel() : RunningEngine("RT_FPProtocol.Port=0\n" + GetParam().first) {}
@@ -813,7 +813,7 @@ TEST_P(ObjectsOnAHostsPanel, AreForProgramsUnlessTheSettingsForbidIt)
 INSTANTIATE_TEST_SUITE_P(Settings, ObjectsOnAHostsPanel,
                          testing::Values(std::pair("", 1), std::pair("FPClientAllowed=True", 1), std::pair("FPClientAllowed=False", 0)));
 
-// He knows units by his own numbers.
+// Only the host can do so, as panel clients know units by numbers of their own.
 TEST_F(PanelClientsOfTheEngine, LeaveItToTheHostToInsertUnits)
 {
     constexpr uint32_t kOuter = 5, kInner = 6, kInsertKQ = 0x72583C00;
@@ -849,7 +849,7 @@ TEST_F(PanelClientsOfTheEngine, LeaveItToTheHostToInsertUnits)
     async->uDat = &ended;
     async->cbak = [](MethAsyncRef* answer, void* waits) { *static_cast<Ended*>(waits) = {true, answer->err}; };
     RunUntil([&] { return ended.isOver; });
-    EXPECT_NE(ended.err, kNoErr) << "the host has gone";
+    EXPECT_NE(ended.err, kNoErr) << "the call must fail after the host has disconnected";
     client.Say(kFPPing);
     for (PanelClient::Message message = client.HearOfUnits(); message.header.opCode != kFPPingReply; message = client.HearOfUnits())
         EXPECT_NE(message.header.opCode, kFPAttrVector);
@@ -864,7 +864,7 @@ TEST_F(PanelClientsOfTheEngine, AreListedForPrograms)
     Load("counts.kq");
     PanelClient& first = Connect();
     PanelClient& second = Connect();
-    (void)Connect();  // has asked for nothing yet
+    (void)Connect();  // this client hasn't asked for a panel yet
     const uint32_t shown = Show(first, "counts.kq");
     (void)Show(second, "counts.kq");
     first.SayOf(shown, kFPRequestControl);
@@ -880,7 +880,7 @@ TEST_F(PanelClientsOfTheEngine, AreListedForPrograms)
     (void)GetFPConnStatusTD().DeflateDatum(&records, 0);
 }
 
-// What has gone to each client, and about the unit at each. It is counted while a program wants it.
+// The engine counts the bytes to each client, in all and for each unit, while a program asks for that.
 TEST_F(PanelClientsOfTheEngine, HaveTheirTrafficCounted)
 {
     constexpr uint32_t kCountsTraffic = 67;
@@ -913,7 +913,7 @@ TEST_F(PanelClientsOfTheEngine, HaveTheirTrafficCounted)
     count(false);
 }
 
-// Each has a clone of it.
+// Each client has a clone of the unit.
 TEST_F(PanelClientsOfTheEngine, AreListedForProgramsThatAskAboutAReentrantUnit)
 {
     Gexon* const unit = Load("tally.kq");
@@ -933,7 +933,7 @@ TEST_F(PanelClientsOfTheEngine, AreListedForProgramsThatAskAboutAReentrantUnit)
     unit->SetPurgeability(true);
 }
 
-// Their panels go with the units.
+// The clients' panels close with the units.
 TEST_F(PanelClientsOfTheEngine, HearGoodbyeWhenAHostCleansUp)
 {
     Load("doubles.kq");

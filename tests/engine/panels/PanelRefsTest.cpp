@@ -1,4 +1,4 @@
-// A viewer sends back the refnums that his panel shows, also when he has only changed a number beside them.
+// A viewer sends back the refnums on its panel, also when only a number beside them was changed.
 #include "engine/support/PanelClients.h"
 #include "exec/panel/PanelData.h"
 
@@ -15,7 +15,7 @@ protected:
         }
         PanelClientsOfTheEngine::TearDown();
     }
-    // A program that keeps an event of its own.
+    // Runs a program that has an event of its own, and returns that event.
     uint32_t EventOf(const char* program)
     {
         Gexon* const unit = m_programs.emplace_back(Load("offers.kq", program));

@@ -1,5 +1,5 @@
-// A panel that programs, panel clients, a development host and a remote debugger set in turns, run, open, close and leave, beside a model of
-// what it shows. Each of them must believe the same, also when the engine has too little memory for a moment.
+// Programs, panel clients, a development host and a remote debugger set the values of one panel in turns, run its unit, open and close the
+// panel and disconnect. All of them must show the same as a model, also when the engine has too little memory for a moment.
 #include "engine/support/DebuggedRemotely.h"
 #include "context/ContextImports.h"
 #include "core/memory/MemoryManager.h"
@@ -162,7 +162,7 @@ protected:
             return;
         const uint32_t element = m_same.value_or(m_random->Below(kInputs));
         Note("host sets", "", element);
-        HearAll();  // his protocol acknowledges nothing: whoever sets the same in that moment, he may see last what was first
+        HearAll();  // the host's protocol has no acknowledgements: if another client set the same value at once, the host could see the older one last
         m_host->Set(element, m_model.values[element] = AnyValue(*m_random, element));
         if (!m_isHeardLater)
             m_host->Listen();
@@ -202,9 +202,9 @@ protected:
     {
         RunUntil([this] { return !IsActive(m_unit); });
         m_model.Run();
-        std::copy(m_model.values.begin() + kInputs, m_model.values.end(), m_defaults.begin() + kInputs);  // the code writes there
+        std::copy(m_model.values.begin() + kInputs, m_model.values.end(), m_defaults.begin() + kInputs);  // the code writes to these defaults
     }
-    // Mostly it draws rows of numbers meanwhile, more than the chart keeps.
+    // Mostly the program draws rows of numbers meanwhile, more than the chart keeps.
     void ComeAndGoWhileItRuns()
     {
         static constexpr void (PanelSequences::*kMoves[])() = {&PanelSequences::ClientComesOrGoes, &PanelSequences::ClientComesOrGoes,
@@ -219,7 +219,7 @@ protected:
             EndRun();
         }
     }
-    // It shows what it had room for, and everybody sees that.
+    // The panel shows what there was memory for, and all clients see the same.
     void ProgramLacksMemory() { (void)RunWithoutMemory(int32_t(m_random->Below(1u << m_random->Below(9)))); }
     bool RunWithoutMemory(int32_t succeeding)
     {
@@ -231,9 +231,9 @@ protected:
         HearAll();
         for (uint32_t element = kInputs; element < kElements; element++) {
             m_model.values[element] = ValueOf(element);
-            m_defaults[element] = DefaultOf(element);  // another one, if the code hasn't written or shown it
+            m_defaults[element] = DefaultOf(element);  // differs if the code hasn't written or shown the value
         }
-        ClearChartHistory(m_unit->m_execution.DataBlock(), int32_t(kWaves), 0);  // they may lack samples, so nobody can tell where one ends
+        ClearChartHistory(m_unit->m_execution.DataBlock(), int32_t(kWaves), 0);  // waveforms may lack samples, so their ends can't be found
         HearAll();
         for (const uint32_t chart : kCharts)
             m_model.drawn[chart] = KeptLines(chart);
@@ -251,7 +251,7 @@ protected:
         } else {
             ClearChartHistory(m_unit->m_execution.DataBlock(), int32_t(chart), 0);
         }
-        HearAll();  // with a host it is emptied once he is told
+        HearAll();  // with a host, the chart is emptied once the host is told
         m_model.drawn[chart].clear();
     }
 
@@ -263,7 +263,7 @@ protected:
         ASSERT_EQ(DSSetHSzClr(ring->buffer, kWord * (hasOnePlot ? 1 + m_keptLines : 2)), kNoErr);
         std::memcpy(*ring->buffer, &m_keptLines, kWord);
     }
-    // What the panel has been told of, and what not yet.
+    // Returns the lines that the panel has been sent, and those still to be sent.
     Picture::Lines KeptLines(uint32_t element) const
     {
         Picture kept;
@@ -308,7 +308,7 @@ protected:
         (makes ? m_defaults : m_model.values) = makes ? m_model.values : m_defaults;
     }
 
-    // -- Who shows it
+    // -- Clients of the panel
 
     void ClientComesOrGoes()
     {
@@ -317,13 +317,13 @@ protected:
             return ClientComes();
         if (m_viewers[which].get() == m_controller)
             m_controller = nullptr;
-        Note("client " + std::to_string(which), "goes");
+        Note("client " + std::to_string(which), "disconnects");
         m_viewers.erase(m_viewers.begin() + ptrdiff_t(which));
         AwaitThatTheyHaveGone();
     }
     void ClientComes()
     {
-        Note("client", "comes");
+        Note("client", "connects");
         m_viewers.push_back(std::make_unique<Client>([this](const std::function<bool()>& done) { RunTheEngine(done); }));
         m_viewers.back()->Open();
     }
@@ -333,7 +333,7 @@ protected:
     }
     void DebuggerComesOrGoes()
     {
-        Note("debugger", m_debugger ? "goes" : "comes");
+        Note("debugger", m_debugger ? "disconnects" : "connects");
         if (!m_debugger)
             return void(m_debugger.emplace([this](const std::function<bool()>& done) { RunTheEngine(done); }));
         m_debugger.reset();
@@ -347,17 +347,17 @@ protected:
     void HostComesOrGoes()
     {
         if (m_host && m_random->OneIn(3)) {
-            Note("host", "goes");
+            Note("host", "disconnects");
             return HostLeaves();
         }
         if (!m_host && m_debugger) {
-            Note("host", "comes, but the program is debugged already");
+            Note("host", "connects, but another debugger has the program");
             TestHost host(PortForHosts(), [this](const std::function<bool()>& done) { RunTheEngine(done); });
             EXPECT_EQ(host.Establish(), kDebuggedRemotely);
             return;
         }
         if (!m_host) {
-            Note("host", "comes");
+            Note("host", "connects");
             m_host.emplace("echoes.kq", [this](const std::function<bool()>& done) { RunTheEngine(done); });
         }
         Note("host", m_host->isOpen ? "closes the panel" : "opens the panel");
@@ -365,7 +365,7 @@ protected:
         ListenTo(*m_host);
     }
 
-    // Nobody waits for the others: who is last only the engine knows.
+    // The clients don't wait for each other, so only the engine knows which value was set last.
     void ManyActAtOnce()
     {
         static constexpr void (PanelSequences::*kOperations[])() = {&PanelSequences::ProgramSets, &PanelSequences::ClientSets, &PanelSequences::ClientSets,
@@ -392,7 +392,7 @@ protected:
         if (m_debugger)
             m_debugger->Listen();
     }
-    // One allocation or another of the main loop fails meanwhile. Who is thrown out for it comes again, and sees what there is now.
+    // One allocation of the main loop fails meanwhile. Clients that are disconnected for that connect again, and see the present values.
     void MemoryIsShort()
     {
         Note("memory", "is short as");
@@ -403,7 +403,7 @@ protected:
         const size_t clients = m_viewers.size();
         const bool hadHost = m_host.has_value(), hadDebugger = m_debugger.has_value();
         const std::vector<std::string> before = m_model.values;
-        m_isShort = set == &PanelSequences::ProgramSets;  // he doesn't wait until he is heard
+        m_isShort = set == &PanelSequences::ProgramSets;  // a program doesn't wait until the clients have its value
         m_isHeardLater = !m_isShort;
         (this->*set)();
         m_isHeardLater = false;
@@ -428,7 +428,7 @@ protected:
         if (hadDebugger && !m_debugger)
             DebuggerComesOrGoes();
     }
-    // By one with other controls, and that by the first one again. What has just been set for one is nothing to the other.
+    // The unit is replaced by one with other controls, and then loaded again. A value that was just set for one must not reach the other.
     void UnitIsReplaced()
     {
         Note("unit", "is replaced by another one, and that by the first one, as");
@@ -440,12 +440,12 @@ protected:
         RemoveEchoes();
         Gexon* const other = Load("doubles.kq", "echoes.kq");
         DropWhoHasGone();
-        EXPECT_TRUE(m_viewers.empty()) << "they haven't heard that their unit has gone";
+        EXPECT_TRUE(m_viewers.empty()) << "viewers weren't told that their unit was removed";
         HostLeaves();
         m_debugger.reset();
         PanelClient& client = Connect();
         const uint32_t ref = Show(client, "echoes.kq");
-        EXPECT_EQ(Get(other, 0), 0) << "that was for the unit before";
+        EXPECT_EQ(Get(other, 0), 0) << "the new unit received a value that was sent to the former one";
         client.SayOf(ref, kFPRequestControl);
         client.SayOf(ref, kFPSetControlValues, Word(5), {0, 4, 0});
         client.SayOf(ref, kFPRun);
@@ -466,7 +466,7 @@ protected:
         if (m_succeeding)
             m_succeeding = failing.Left();
     }
-    // The short run leaves some out.
+    // The short run of this test leaves out some allocations.
     void FailEachAllocation()
     {
         for (const auto come : {&PanelSequences::ClientComes, &PanelSequences::ClientComes, &PanelSequences::HostComesOrGoes})
@@ -487,7 +487,7 @@ protected:
         ClientComes();
         for (int32_t succeeding = 0; RunWithoutMemory(succeeding) && !HasFailure(); succeeding++) {}
     }
-    // Who can't be told something is thrown out.
+    // The engine disconnects clients that it can't notify.
     void DropWhoHasGone()
     {
         const auto hasGone = [](auto& viewer) {
@@ -500,16 +500,16 @@ protected:
         };
         for (size_t i = m_viewers.size(); i-- > 0;)
             if (hasGone(*m_viewers[i])) {
-                Note("client " + std::to_string(i), "has been thrown out");
+                Note("client " + std::to_string(i), "was disconnected by the engine");
                 m_controller = m_controller == m_viewers[i].get() ? nullptr : m_controller;
                 m_viewers.erase(m_viewers.begin() + ptrdiff_t(i));
             }
         if (m_host && hasGone(*m_host)) {
-            Note("host", "has been thrown out");
+            Note("host", "was disconnected by the engine");
             HostLeaves();
         }
         if (m_debugger && hasGone(*m_debugger)) {
-            Note("debugger", "has been thrown out");
+            Note("debugger", "was disconnected by the engine");
             m_debugger.reset();
         }
     }
@@ -524,7 +524,7 @@ protected:
             viewer.Listen();
     }
 
-    // -- What changes nothing
+    // -- Wrong values, which change nothing
 
     void SomebodyIsWrong()
     {
@@ -542,7 +542,7 @@ protected:
         }
     }
 
-    // He is told what the unit has instead.
+    // The viewer believes its own value until the engine sends the unit's.
     template <class Viewer> static void Believe(Viewer& viewer, uint32_t element, const std::string& value)
     {
         if (element < kElements)
@@ -565,7 +565,7 @@ protected:
         const FPDCOInfoTableEntry* const entry = DSFPElement(Header(), int32_t(element));
         return FlatDatum(DCOValueType(Header(), entry), DSData(Header(), entry->dataOffset));
     }
-    // News may be on their way still.
+    // Messages may still be on their way to the viewer.
     template <class Viewer> void Compare(const char* who, Viewer& viewer)
     {
         std::string difference = viewer.shown.DifferenceFrom(m_model, m_keptLines);
@@ -573,7 +573,7 @@ protected:
             viewer.Listen();
             difference = viewer.shown.DifferenceFrom(m_model, m_keptLines);
         }
-        EXPECT_EQ(difference, "") << "for the " << who << Lines();
+        EXPECT_EQ(difference, "") << "wrong panel at the " << who << Lines();
     }
     void Compare()
     {
@@ -595,22 +595,22 @@ protected:
     uint32_t m_ref = 0;
     Picture m_model;
     std::vector<std::string> m_defaults;
-    uint32_t m_keptLines = 0;  // by each chart
+    uint32_t m_keptLines = 0;  // the number of lines that each chart keeps
     std::deque<std::unique_ptr<Client>> m_viewers;
     Client* m_controller = nullptr;
     std::optional<Host> m_host;
     std::optional<Debugger> m_debugger;
     bool m_areAtOnce = false;
-    std::optional<uint32_t> m_same;  // the element that all set
-    bool m_isHeardLater = false, m_isShort = false;  // of memory
-    std::optional<int32_t> m_succeeding;  // allocations before the only one that fails; else any may
+    std::optional<uint32_t> m_same;  // the element that all clients set
+    bool m_isHeardLater = false, m_isShort = false;  // m_isShort: memory is short
+    std::optional<int32_t> m_succeeding;  // allocations before the only one that fails; empty if any may fail
 };
 
 }  // namespace
 
 TEST_F(PanelSequences, ShowTheSameToEverybody)
 {
-    uint32_t handles = 0;  // after the first sequence, which makes what stays
+    uint32_t handles = 0;  // after the first sequence, which makes objects that remain
     RunSequences(3, [&](Sequence& random) {
         Begin(random);
         for (int32_t steps = 60; steps > 0 && !HasFailure(); steps--)
@@ -618,10 +618,10 @@ TEST_F(PanelSequences, ShowTheSameToEverybody)
         End();
         handles = handles ? handles : HandlesInUse();
     });
-    EXPECT_LE(HandlesInUse(), handles + 20) << "somebody keeps what a panel had";
+    EXPECT_LE(HandlesInUse(), handles + 20) << "the closed panels have left handles behind";
 }
 
-// Else a debugger would go on seeing what a host has set in vain.
+// Otherwise a debugger would go on showing a value of the host that the engine has refused.
 TEST_F(PanelSequences, ShowNobodyAValueThatWasRefused)
 {
     Sequence random(1);
@@ -676,7 +676,7 @@ TEST_F(PanelSequences, ShowWhatAProgramWithoutMemoryHasDrawn)
     End();
 }
 
-// Not what somebody has set since the code wrote last.
+// Values that clients have set since the code last wrote don't count.
 TEST_F(PanelSequences, ReturnToWhatTheCodeHasWrittenThoughItRanWithoutMemory)
 {
     Sequence random(1);
@@ -687,7 +687,7 @@ TEST_F(PanelSequences, ReturnToWhatTheCodeHasWrittenThoughItRanWithoutMemory)
     m_model.values[kList] = Flat(1) + Flat(0.5);
     EXPECT_EQ(SetByMethod(kList, m_model.values[kList]), kNoErr);
     EXPECT_EQ(SetByMethod(kTracks, set), kNoErr);
-    EXPECT_TRUE(RunWithoutMemory(0));  // there is no room for the list, so the code doesn't even begin
+    EXPECT_TRUE(RunWithoutMemory(0));  // there is no memory for the list, so the code doesn't even begin
     EXPECT_EQ(ValueOf(kTracks), set);
     (void)CodeSetDefaultsMsg(m_unit->m_execution.DataBlock(), false);
     EXPECT_EQ(ValueOf(kTracks), written);
@@ -701,7 +701,7 @@ TEST_F(PanelSequences, MakeThatADefaultWhichTheCodeHas)
     Begin(random);
     DataSpace* const space = m_unit->m_execution.DataBlock();
     EXPECT_EQ(SetByMethod(kNumber, Flat(5)), kNoErr);
-    for (const bool makes : {false, true, false})  // nobody shows the panel, and fetches what it has
+    for (const bool makes : {false, true, false})  // no client shows the panel, so none fetches its values
         (void)CodeSetDefaultsMsg(space, makes);
     EXPECT_EQ(ValueOf(kNumber), Flat(0));
     End();

@@ -38,7 +38,7 @@ protected:
         PanelClientsOfTheEngine::TearDown();
     }
     void Start() { ASSERT_EQ(ContextRunKQ(m_unit, 0, false, 0), kNoErr); }
-    // Behind the client who had opened it, it goes as soon as it has ended.
+    // A unit that a client has opened is unloaded as soon as it has ended and the client is gone.
     static bool Runs()
     {
         const Gexon* const unit = FindKQByName("counts.kq");
@@ -56,14 +56,14 @@ protected:
         m_host = std::make_unique<PanelHost>("counts.kq", [](const std::function<bool()>& done) { RunUntil(done); });
         return *m_host;
     }
-    // By the host, and the engine knows it.
+    // Waits until the host has seen all values, and the engine knows that.
     void AwaitThatAllIsSeen(std::map<uint32_t, std::string>* atHost)
     {
         const TimeLimit limit;
         while (!m_host->hasSeenAll)
             m_host->Update(atHost);
     }
-    // The engine's number of the unit.
+    // Returns the engine's number of the unit.
     uint32_t ShowToClient()
     {
         m_client = std::make_unique<PanelClient>(PortForViewers(), [](const std::function<bool()>& done) { RunUntil(done); });
@@ -81,7 +81,7 @@ protected:
             message = m_client->HearOfUnits();
         return Shown(WordsOf(message.data), message.header.args[2]);
     }
-    // Each point comes once, and in its order, but for those that a full chart has dropped. The last one.
+    // Each point must come once and in order, except those that a full chart has dropped. Returns the last point.
     template <class Await> uint32_t ExpectCount(uint32_t from, uint32_t atLeast, Await await)
     {
         while (from < atLeast) {
@@ -98,7 +98,7 @@ protected:
         return ExpectCount(from, atLeast, [this] { return m_host->AwaitValue(kCount); });
     }
 
-    static constexpr uint32_t kKeptPoints = 100;  // by a chart
+    static constexpr uint32_t kKeptPoints = 100;  // the points that a chart keeps
     enum Terminal : int32_t { kStep, kCount };
     Gexon* m_unit = nullptr;
     std::unique_ptr<PanelHost> m_host;
@@ -120,11 +120,11 @@ TEST_F(PanelValues, ComeAgainOneByOneWhenAHostAsks)
     Connect().OpenPanel();
     EXPECT_EQ(m_host->AwaitValue(kStep).value, 1u);
     std::map<uint32_t, std::string> shown;
-    m_host->Update(&shown);  // all that comes by itself
+    m_host->Update(&shown);  // takes all values that come unasked
     shown.clear();
     m_host->AskForValue(kStep, false);
     m_host->Update(&shown);
-    EXPECT_FALSE(shown.contains(kStep)) << "he has it";
+    EXPECT_FALSE(shown.contains(kStep)) << "the host received a value again that it already has";
     m_host->AskForValue(kStep, true);
     EXPECT_EQ(m_host->AwaitValue(kStep).value, 1u);
 }
@@ -133,7 +133,7 @@ TEST_F(PanelValues, AreAllThereForAHostThatComesLater)
 {
     Start();
     RunUntil([this] { return Get(m_unit, kCount) > 10; });
-    EXPECT_FALSE(m_unit->m_execution.DataBlock()->Header()->updateQueue) << "nobody has looked";
+    EXPECT_FALSE(m_unit->m_execution.DataBlock()->Header()->updateQueue) << "the unit queues updates although no host shows its panel";
     Connect().OpenPanel();
     ExpectCount(0, 30);
 
@@ -147,7 +147,7 @@ TEST_F(PanelValues, AreAllThereForAHostThatComesLater)
     Connect().OpenPanel();
     const Shown shown = m_host->AwaitValue(kCount);
     EXPECT_GT(int32_t(shown.value), before);
-    EXPECT_EQ(shown.points.size(), std::min(shown.points.back(), kKeptPoints)) << "all since the start";
+    EXPECT_EQ(shown.points.size(), std::min(shown.points.back(), kKeptPoints)) << "the host must receive all points since the start";
 }
 
 TEST_F(PanelValues, AreTheSameForHostsAndPanelClients)
@@ -161,7 +161,7 @@ TEST_F(PanelValues, AreTheSameForHostsAndPanelClients)
     atHost = ExpectCount(atHost, 60);
     m_client.reset();
     RunUntil([this] { return !m_unit->m_remoteViewers; });
-    EXPECT_TRUE(m_unit->m_execution.DataBlock()->Header()->fpHeapStatus) << "the host shows it still";
+    EXPECT_TRUE(m_unit->m_execution.DataBlock()->Header()->fpHeapStatus) << "the panel was closed although the host still shows it";
     ExpectCount(atHost, std::max(atHost, seen) + 20);
 
     m_host.reset();
@@ -192,7 +192,7 @@ TEST_F(PanelValues, OfACalledUnitBeginWithWhatItsCallerGives)
     }
 }
 
-// A page that is loaded anew has forgotten all.
+// A page that is loaded anew has lost all points.
 TEST_F(PanelValues, BeginWithTheFirstPointBehindEachDownload)
 {
     const auto atClient = [this] { return AwaitAtClient(kCount); };
@@ -238,7 +238,7 @@ TEST_F(PanelValues, BeginAnewAtAHostWhenAClientEmptiesTheirChart)
     (void)HearUntil(*m_client, kFPChartReset);
 }
 
-// The host may be slow to hear of it, or never hear. What an update brings him before, he is told again behind it.
+// The host may be told late, or never. Points that an update brings before it is told are sent again afterwards.
 TEST_F(PanelValues, OfAnEmptiedChartGoAtOnceAndNewOnesAreKept)
 {
     Start();
@@ -252,7 +252,7 @@ TEST_F(PanelValues, OfAnEmptiedChartGoAtOnceAndNewOnesAreKept)
     EXPECT_EQ(sent, all);
 }
 
-// A program sets a control by a reference to the unit.
+// Sets a control as a program does, by a reference to the unit.
 static void SetStep(int32_t step)
 {
     JqVariant value, *place = &value;
@@ -279,14 +279,14 @@ TEST_F(PanelValues, ReachEverybodyWhoeverSetsThem)
     m_unit->SetPurgeability(false);
     Connect().OpenPanel();
     SetStep(2);
-    awaitAtHost(2);  // as a method
+    awaitAtHost(2);  // comes as a method
 
     const uint32_t ref = ShowToClient();
     m_client->SayOf(ref, kFPRequestControl);
     (void)HearUntil(*m_client, kFPControlGranted);
     SetStep(3);
-    awaitAtHost(3);  // as a message
-    while (AwaitAtClient(kStep).value != 3) {}  // though he operates the panel
+    awaitAtHost(3);  // comes as a message
+    while (AwaitAtClient(kStep).value != 3) {}  // this client gets the value, though it operates the panel
     const uint32_t four = 4, five = 5;
     m_client->SayOf(ref, kFPSetControlValues, Bytes(&four, 4), {kStep, 4});
     awaitAtHost(4);
@@ -295,7 +295,7 @@ TEST_F(PanelValues, ReachEverybodyWhoeverSetsThem)
     m_unit->SetPurgeability(true);
 }
 
-// Before his window is open he gets no messages, and behind the last client no second look at all values.
+// The host gets no messages before its window is open, and the engine doesn't compare all values again once the last client is gone.
 TEST_F(PanelValues, ReachAHostThatOpensThePanelWhileAClientSetsThemAndLeaves)
 {
     const TimeLimit limit;
@@ -342,28 +342,28 @@ TEST_F(PanelValues, AreTheSameForAClientWhoSetsOneWhileAProgramDoes)
     m_client->Say(kFPPing);
     (void)HearUntil(*m_client, kFPPingReply);
     SetStep(3);
-    RunUntil([this] { return m_client->HasNews(); });  // which he hasn't read yet
+    RunUntil([this] { return m_client->HasNews(); });  // the client hasn't read the value yet
     m_client->SayOf(ref, kFPSetControlValues, Bytes(&four, 4), {kStep, 4});
     m_client->Say(kFPPing);
     uint32_t shown = four;
     for (PanelClient::Message message = m_client->HearOfUnits(); message.header.opCode != kFPPingReply; message = m_client->HearOfUnits())
         if (message.header.opCode == kFPControlValue && message.header.args[0] == kStep)
             shown = WordAt(message.data, 0);
-    EXPECT_EQ(shown, four) << "what the unit has";
+    EXPECT_EQ(shown, four) << "the client doesn't show the unit's value";
     m_unit->SetPurgeability(true);
 }
 
-// An echo of what he has set would replace what he sets next. Once he rests he hears what there is, as a program may have set another one.
+// An echo of a value could overwrite the client's next one. Once the client pauses, it gets the present value, which a program may have set.
 TEST_F(PanelValues, ArentToldToWhoSetsThemUntilHeRests)
 {
-    constexpr uint32_t kOfProgram = 3, kLast = 23, kRests = 10;  // so often a busy machine may stand still
+    constexpr uint32_t kOfProgram = 3, kLast = 23, kRests = 10;  // kRests: pauses that a busy machine may cause
     m_unit->SetPurgeability(false);
     const uint32_t ref = ShowToClient();
     m_client->SayOf(ref, kFPRequestControl);
     (void)HearUntil(*m_client, kFPControlGranted);
     m_client->Say(kFPPing);
     (void)HearUntil(*m_client, kFPPingReply);
-    const auto hear = [this] {  // without a word that he has heard it
+    const auto hear = [this] {  // reads a message without acknowledging it
         const PanelClient::Message message = m_client->Hear();
         return message.header.opCode == kFPControlValue && message.header.args[0] == kStep ? WordAt(message.data, 0) : 0;
     };
@@ -385,16 +385,16 @@ TEST_F(PanelValues, AreTheSameForAHostWhoSetsOneWhileAProgramDoes)
     Connect().OpenPanel();
     m_host->Update(&atHost);
     SetStep(3);
-    RunUntil([this] { return m_host->HasNews(); });  // which he hasn't read yet
+    RunUntil([this] { return m_host->HasNews(); });  // the host hasn't read the value yet
     m_host->SetValue(kStep, Word(4));
     m_host->Update(&atHost);
-    EXPECT_EQ(atHost[kStep], Word(4)) << "what the unit has";
+    EXPECT_EQ(atHost[kStep], Word(4)) << "the host doesn't show the unit's value";
 
     AwaitThatAllIsSeen(&atHost);
     atHost.clear();
     m_host->SetValue(kStep, Word(5));
     m_host->Update(&atHost);
-    EXPECT_FALSE(atHost.contains(kStep)) << "he knows what he sets";
+    EXPECT_FALSE(atHost.contains(kStep)) << "the host received back the value that it had set";
     m_unit->SetPurgeability(true);
 }
 
@@ -416,11 +416,11 @@ TEST_F(PanelValues, CauseFewPingsHoweverManyThereAre)
 
     AdvanceClock(1000);
     AwaitThatAllIsSeen(&atHost);
-    EXPECT_EQ(m_host->pings, 2) << "the last one follows without a further value";
+    EXPECT_EQ(m_host->pings, 2) << "the last value must be sent even if no other follows";
     atHost.clear();
     m_host->SetValue(kStep, Word(5));
     m_host->Update(&atHost);
-    EXPECT_FALSE(atHost.contains(kStep)) << "he has seen all";
+    EXPECT_FALSE(atHost.contains(kStep)) << "the host received back the value that it had set";
     m_unit->SetPurgeability(true);
 }
 
@@ -437,7 +437,7 @@ TEST_F(PanelValues, AreNotToldForEverToAHostWhoAnswersNoPings)
         atHost.clear();
         m_host->SetValue(kStep, Word(value));
         m_host->Update(&atHost);
-        EXPECT_FALSE(atHost.contains(kStep)) << "he knows what he sets";
+        EXPECT_FALSE(atHost.contains(kStep)) << "the host received back the value that it had set";
     }
     SetStep(7);
     m_host->Update(&atHost);
@@ -446,7 +446,7 @@ TEST_F(PanelValues, AreNotToldForEverToAHostWhoAnswersNoPings)
     m_unit->SetPurgeability(true);
 }
 
-// Else he would go on seeing what the unit hasn't got.
+// Otherwise the sender would go on showing a value that the unit doesn't have.
 TEST_F(PanelValues, AreToldToWhoHasSetOneThatIsNone)
 {
     const TimeLimit limit;
@@ -470,7 +470,7 @@ TEST_F(PanelValues, AreToldToWhoHasSetOneThatIsNone)
     m_unit->SetPurgeability(true);
 }
 
-// Another one who watches the unit.
+// Another observer of the unit.
 struct OtherWatcher : fq::jq::remoteobject::RChannel {
     MgErr SendCommit(const fq::jq::remoteobject::RTransaction& transaction) override
     {
@@ -516,11 +516,11 @@ TEST_F(PanelValues, AreTakenBeforeOthersHearOfThem)
 
     m_host->SetValue(kStep, torn);
     m_host->Update(&atHost);
-    EXPECT_EQ(other.heard.back(), Word(ref) + value(kStep, Word(7))) << "what the unit has";
+    EXPECT_EQ(other.heard.back(), Word(ref) + value(kStep, Word(7))) << "the client doesn't show the unit's value";
     EXPECT_EQ(m_unit->m_execution.RemoveRChannel(&other), kNoErr);
 }
 
-// The unit's code does so when its data space begins, and when that ends.
+// The unit's code reports its chart when its data space begins and when it ends.
 TEST_F(PanelValues, FollowWordThatTheirChartIsReady)
 {
     Connect();
@@ -552,7 +552,7 @@ protected:
 TEST_F(PanelValuesAsMessages, ComeWithTheStateOfTheirUnit)
 {
     if (RemoteKQObjReady(m_unit))
-        GTEST_SKIP() << "a test before this one has had the setting read";
+        GTEST_SKIP() << "an earlier test in this process has already read the setting";
     Connect().OpenPanel();
     AwaitState(false);
     Start();

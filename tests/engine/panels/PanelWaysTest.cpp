@@ -1,5 +1,5 @@
-// Code and panel can hand the values of terminals to each other in many ways: by views, with routines of the code on the way, and from
-// different places of the unit's data.
+// Code and panel can pass each other the values of terminals in many ways: by views, through routines of the code, and from different
+// places in the unit's data.
 #include "engine/support/RunningEngine.h"
 #include "exec/charts/StripChart.h"
 #include "exec/mirror/ISetKQRunState.h"
@@ -53,7 +53,7 @@ TEST_F(PanelWays, BringWhatIsSetBeforeTheRunAndDuringIt)
     Set(unit, kFar, 9);
     RunToEnd(unit);
     EXPECT_EQ(Get<double>(unit, kSum), 7);
-    EXPECT_EQ(Get(unit, kCells), 20) << "people see tens";
+    EXPECT_EQ(Get(unit, kCells), 20) << "the panel must show the value in tens";
     EXPECT_EQ(Get<Point>(unit, kMoved), (Point{8, 7}));
     EXPECT_EQ(Get(unit, kOthers), 90060);
 
@@ -68,7 +68,7 @@ TEST_F(PanelWays, BringWhatIsSetBeforeTheRunAndDuringIt)
     Set(unit, kWhole, 1);
     Set(unit, kGo, uint8_t(1));
     RunUntil([=] { return !IsActive(unit); });
-    EXPECT_EQ(Get<double>(unit, kSum), 60) << "of a gain of 10 at most" << Lines();
+    EXPECT_EQ(Get<double>(unit, kSum), 60) << "the gain must be limited to 10" << Lines();
     EXPECT_EQ(Get(unit, kCells), 30);
     EXPECT_EQ(GetText(unit, kGiven), "Xyz");
     EXPECT_EQ(Get<Point>(unit, kMoved), (Point{2, 1}));
@@ -90,7 +90,7 @@ TEST_F(PanelWays, TakeWhatCallersGive)
     }
 }
 
-// Somebody looks at the call before it goes on, and may set other values.
+// A debugger may look at the call before it goes on, and set other values.
 TEST_F(PanelWays, HoldInCallsThatAreSuspended)
 {
     enum { kSumThere, kCellsThere, kGivenThere, kMovedThere, kOthersThere };
@@ -107,7 +107,7 @@ TEST_F(PanelWays, HoldInCallsThatAreSuspended)
     } cases[] = {{"goes on", &IKQExecutionState::Resume, false, 12, 21, 12345, "called"},
                  {"goes on with its caller's values", &IKQExecutionState::Resume, true, 12, 21, 12345, "called"},
                  {"is tried again", &IKQExecutionState::Retry, false, 12, 21, 12345, "Called"},
-                 {"is tried again with what people have set", &IKQExecutionState::Retry, true, 60, 39, 92345, "Xyz"}};
+                 {"is tried again with the values set on the panel", &IKQExecutionState::Retry, true, 60, 39, 92345, "Xyz"}};
     for (const auto& each : cases) {
         SCOPED_TRACE(each.what);
         ASSERT_EQ(ContextRunKQ(caller, 0, false, 0), kNoErr);
@@ -130,7 +130,7 @@ TEST_F(PanelWays, HoldInCallsThatAreSuspended)
     }
 }
 
-// The instances are made from a unit that has run already.
+// The instances are made from a unit that has already run.
 TEST_F(PanelWays, EachInstanceHasItsOwnEventsAndChart)
 {
     enum { kEnds, kFirst, kSecond };
@@ -143,7 +143,7 @@ TEST_F(PanelWays, EachInstanceHasItsOwnEventsAndChart)
     Gexon* const towers = Load("towers.kq");
     RunToEnd(towers);
     const std::set<int32_t> signals{Get(gong, kSignal), Get(towers, kFirst), Get(towers, kSecond)};
-    EXPECT_EQ(signals.size(), 3u) << "events of one would wake the other" << Lines();
+    EXPECT_EQ(signals.size(), 3u) << "each must have its own signal, or events of one would wake another" << Lines();
     EXPECT_FALSE(signals.contains(0));
     for (Gexon* const unit : {gong, towers}) {
         Set(unit, unit == gong ? int32_t(kGongEnds) : int32_t(kEnds), uint8_t(1));
@@ -151,13 +151,13 @@ TEST_F(PanelWays, EachInstanceHasItsOwnEventsAndChart)
     }
 }
 
-// Some runs are stopped anywhere.
+// Some runs are stopped at any moment.
 TEST_F(PanelWays, LeaveNothingBehindWhenTheirUnitsAreLoadedAgain)
 {
     const auto loadAndRun = [this](int32_t round) {
         Gexon* const caller = Load(round % 2 ? "towers.kq" : "strays.kq");
         if (round % 2)
-            Set(caller, 0, uint8_t(1));  // the event structures end
+            Set(caller, 0, uint8_t(1));  // makes the event structures end
         ASSERT_EQ(ContextRunKQ(caller, 0, false, 0), kNoErr);
         if (round % 4 == 0)
             (void)ContextResetKQ(caller->m_execution.DataBlock(), 0);  // unless it has ended

@@ -1,5 +1,5 @@
-// The engine as people start it, in a process of its own, with an application whose panel others show. The test's own engine is the
-// machine that these come from.
+// The engine runs as people start it, in a process of its own, with an application whose panel clients show. The engine in the test's
+// process is the machine of these clients.
 #include "engine/support/OtherEngine.h"
 #include "engine/support/PanelClients.h"
 #include "engine/support/PanelHost.h"
@@ -13,7 +13,7 @@ protected:
     static constexpr const char* kName = "patrols.kq";
     static constexpr uint32_t kHostsCallee = 6;
 
-    // That the application may be debugged stands at its end.
+    // The end of the application's file says that it may be debugged.
     static void Install()
     {
         InstallWebServer();
@@ -37,7 +37,7 @@ protected:
         EXPECT_EQ(client.AskIn(), kNoErr);
         return client;
     }
-    // While somebody does, no host gets in.
+    // While a debugger is connected, no host can connect.
     void DebugIt()
     {
         PanelClient debugger(m_engine->Port(kDebuggers), Until);
@@ -76,9 +76,9 @@ protected:
         const FPHeader called = HearUntil(client, kFPOpenSubKQ).header;
         client.SayOf(called.serverRef, kFPClientDownloadKQAckWithRef, "", {called.args[0]});
         EXPECT_EQ(HearUntil(client, kFPKQClosed).header.serverRef, called.serverRef);
-        EXPECT_EQ(host.Await(kOpExecCloseFP).header.args[3], 0u) << "nobody waits for him";
+        EXPECT_EQ(host.Await(kOpExecCloseFP).header.args[3], 0u) << "the host was asked to answer although no program waits for it";
     }
-    // The call waits for the host to open or close its panel.
+    // Lets the call go on, which waits until the host has opened or closed the panel.
     static void LetGoOn(PanelHost& host, int32_t request)
     {
         const TestHost::Message asked = host.Await(request);
@@ -86,7 +86,7 @@ protected:
         host.SendCommand(kOpEnQRunQ, "", asked.header.targetChannel, {0, 0, 0, 0, 0, asked.header.args[2]});
         EXPECT_EQ(host.Await(kOpEnQRunQAck).header.error, kNoErr);
     }
-    // Until it counts by that step, and so does the chart.
+    // Waits until the program counts by this step, and the chart shows that.
     static void AwaitSteps(PanelClient& client, uint32_t step)
     {
         constexpr uint32_t kCount = 1;
@@ -101,7 +101,7 @@ protected:
     }
 
     enum Ports : size_t { kHosts, kPanels, kDebuggers };
-    const Locator m_locator;  // else nobody debugs the application
+    const Locator m_locator;  // without a service locator the application can't be debugged
     std::unique_ptr<OtherEngine> m_engine;
     std::vector<std::unique_ptr<PanelClient>> m_clients;
 };
@@ -125,7 +125,7 @@ TEST_F(PanelsOfAnApplication, AreForClientsHostsAndDebuggers)
     AwaitSteps(second, 3);
     (void)host.AwaitPacket(1);
 
-    EXPECT_EQ(AskForControl(second, shownSecond), 1u) << "later";
+    EXPECT_EQ(AskForControl(second, shownSecond), 1u) << "control must be granted later, not at once";
     first.SendBytes("half of a header");
     m_clients.erase(m_clients.begin());
     EXPECT_EQ(HearUntil(second, kFPControlGranted).header.args[0], 2u);
@@ -136,7 +136,7 @@ TEST_F(PanelsOfAnApplication, AreForClientsHostsAndDebuggers)
 
     DebugIt();
 
-    // Without clients the called unit's panel is the host's, and its call waits for him.
+    // Without clients the called unit's panel opens at the host, and the call waits for the host.
     Stop(second, shownSecond);
     second.SayOf(shownSecond, kFPCloseKQ);
     second.Say(kFPPing);
@@ -149,7 +149,7 @@ TEST_F(PanelsOfAnApplication, AreForClientsHostsAndDebuggers)
     EXPECT_EQ(m_engine->End(SIGTERM), 0);
 }
 
-// The engine's own program stays.
+// A host can't close the engine's own program.
 TEST_F(PanelsOfAnApplication, StayWithAProgramThatAHostCantClose)
 {
     constexpr uint32_t kHostsUnit = 5;
@@ -163,7 +163,7 @@ TEST_F(PanelsOfAnApplication, StayWithAProgramThatAHostCantClose)
     client.Say(kFPPing);
     for (int32_t heard = 0; heard != kFPPingReply;) {
         heard = client.HearOfUnits().header.opCode;
-        EXPECT_NE(heard, kFPKQClosed) << "it goes on";
+        EXPECT_NE(heard, kFPKQClosed) << "the unit was closed, but must remain open";
     }
     AwaitSteps(client, 1);
     EXPECT_EQ(m_engine->End(SIGTERM), 0);

@@ -1,4 +1,4 @@
-// Somebody at the panel of a running program changes what is shown, and the program has its own values.
+// Clients change values on the panel of a running program, while the program keeps its own values.
 #include "engine/support/PanelClients.h"
 #include "exec/calls/Turnstile.h"
 #include "exec/dataspace/CodeMsg.h"
@@ -62,7 +62,7 @@ TEST_F(RunningPrograms, KeepWhatTheyHaveWrittenWhateverBecomesADefault)
     EXPECT_EQ(Get(m_unit, kLevel), 5);
 }
 
-// As long as somebody may call the unit, it is reserved: the end of that would be late.
+// The unit stays reserved as long as a client may call it, so its new defaults must not wait until that ends.
 TEST_F(RunningPrograms, GiveTheNextCallWhatBecameADefaultDuringTheLast)
 {
     enum { kLeft, kRight };

@@ -1,4 +1,4 @@
-// Who operates a panel may send changes of its unit in the form that debuggers use. He only has to learn the unit's number from one.
+// A client that operates a panel may send changes of its unit in the form that debuggers use, if it knows the unit's number from a debugger.
 #include "engine/support/DebuggedRemotely.h"
 #include "engine/support/PanelClients.h"
 #include "exec/mirror/RemoteKQObjMethods.h"
@@ -26,7 +26,7 @@ protected:
         debugger.Say(kFPDbgKQsRequest);
         return WordAt(HearUntil(debugger, kFPKQDownload).data, kExecution);
     }
-    // A client who operates the panel.
+    // Connects a client that operates the panel.
     PanelClient& Operate(uint32_t* ref)
     {
         PanelClient& client = Connect();
@@ -36,7 +36,7 @@ protected:
         client.SayOf(*ref, kFPControlAccepted);
         return client;
     }
-    // In both forms that such changes have.
+    // Sends the change in both forms that exist.
     void Change(PanelClient& client, uint32_t method, const std::string& words) const
     {
         const std::string change = Word(method) + Word(0) + words;

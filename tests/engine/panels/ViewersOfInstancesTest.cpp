@@ -1,4 +1,4 @@
-// Each viewer of a reentrant unit has an instance for himself, and so has each place that calls it. They run and stop them at any time.
+// Each viewer of a reentrant unit has an instance of its own, and so has each place that calls the unit. All run and stop at any time.
 #include "engine/support/PanelClients.h"
 #include "support/Sequences.h"
 
@@ -8,9 +8,9 @@ protected:
     struct Viewer {
         PanelClient* client;
         uint32_t ref;
-        int32_t sum = 0;                    // by the model
+        int32_t sum = 0;                    // as the model expects
         int32_t seen = 0;
-        bool isIdle = true, waits = false;  // the second by the model
+        bool isIdle = true, waits = false;  // waits: as the model expects
 
         void Hear()
         {

@@ -1,6 +1,6 @@
-// Clients elsewhere open a unit, call it and give it back; they come and go, also in the middle of a call or of a message; and the unit's
-// file is replaced: who has the unit keeps the old one. Sometimes memory is short while the engine serves them: then they hear that, or are
-// cut off, and nobody waits for ever. All that is beside a model of what they have to hear.
+// Clients on the network open a unit, call it and release it. They connect and disconnect at any time, also during a call or a message, while
+// the unit's file is replaced: clients that have the unit keep the old one. When memory is short, clients are told so or disconnected, and no
+// client waits for ever. A model says what each client has to receive.
 #include "engine/support/Peers.h"
 #include "engine/support/RunningEngine.h"
 #include "remotecall/ConnInfo.h"
@@ -43,14 +43,14 @@ protected:
         std::vector<uint32_t> refs;
         bool isCutOff = false;
     };
-    // What all who have opened it call.
+    // The unit that all clients open and call.
     struct Unit {
         std::string file;
-        uint32_t runs = 0;    // that are known
-        uint32_t unsure = 0;  // that may have been besides: nobody has heard their end
+        uint32_t runs = 0;    // runs that clients were told of
+        uint32_t unsure = 0;  // runs that may have happened besides, as no client was told of their end
     };
 
-    // -- What is said
+    // -- Messages
 
     static constexpr uint32_t kRequest = 77;
     static constexpr uint32_t kNotMine = 0x12345;
@@ -74,14 +74,14 @@ protected:
             std::memcpy(&value, &bytes[place], sizeof value);  // this machine is big-endian
         return value;
     }
-    // Behind the two inputs, which nobody asks for, each output has its size, its type and its value.
+    // The two inputs come first, without values. Then each output has its size, its type and its value.
     std::pair<int32_t, uint32_t> Results(const std::string& body) const
     {
         constexpr size_t kLong = sizeof(uint32_t), kTotal = 2 * kLong;
         const size_t count = kTotal + kLong + LongAt(body, kTotal);
         return {int32_t(LongAt(body, kTotal + kLong + m_typeSize)), LongAt(body, count + kLong + m_typeSize)};
     }
-    // Serves those who have said something, until each has his answer or has been cut off.
+    // Serves these clients until each of them has an answer or was disconnected.
     void Serve(const std::vector<Caller*>& asking)
     {
         std::optional<FailingAllocation> failing;
@@ -93,7 +93,7 @@ protected:
         RunUntil([&] { return std::ranges::all_of(asking, [](const Caller* caller) { return caller->line->HasNews(); }); });
         m_wasShort |= failing && FailingAllocation::HasFailed();
     }
-    // Nothing: memory was short, and he was told so or cut off.
+    // Returns the answer's body; nothing if memory was short, and the client was told so or disconnected.
     std::optional<std::string> Hear(Caller& caller, MgErr expected = kNoErr)
     {
         TSReply reply{};
@@ -114,7 +114,7 @@ protected:
         Serve({&caller});
         return Hear(caller, expected);
     }
-    // The engine may have lacked memory only once they had their answers.
+    // The engine may have run out of memory after it had sent its answers. So this asks each client whether it is still connected.
     void ForgetWhoWasCutOff()
     {
         for (Caller& caller : m_callers)
@@ -127,7 +127,7 @@ protected:
         std::erase_if(m_callers, [](const Caller& caller) { return caller.isCutOff; });
     }
 
-    // -- What they do
+    // -- Actions of the clients
 
     uint32_t Below(uint32_t limit) { return m_sequence->Below(limit); }
     size_t Users() const
@@ -139,7 +139,7 @@ protected:
     }
     void Come()
     {
-        m_sequence->Note("a client comes");
+        m_sequence->Note("a client connects");
         const auto port = PortForCallers();
         constexpr uint32_t kThisMachine = 0x7F000001;
         m_callers.push_back({std::make_unique<TestClient>(port, [](const auto& done) { RunUntil(done); }, kThisMachine), {}});
@@ -147,13 +147,13 @@ protected:
         const bool isIn = Ask(caller, TestClient::Message(kTSClientSaysHeaveno, 6, TestClient::Longs({gJQEditorVersion, 0}))).has_value();
         caller.isCutOff = !isIn;
         if (isIn && m_sequence->OneIn(2)) {
-            m_sequence->Note("says who he is");
+            m_sequence->Note("the client sends its user's name");
             (void)Ask(caller, TestClient::Message(kTSSecCredentialsSend, kRequest, TestClient::Longs({4}) + "Anna"));
         }
     }
     void Open(Caller& caller)
     {
-        m_sequence->Note("opens it");
+        m_sequence->Note("a client opens the unit");
         const bool isFirst = !Users();
         const std::optional<std::string> answer = Ask(caller, TestClient::Message(kTSGetKQRefSend, kRequest, RequestForUnit(kPlace, m_pane)));
         if (!answer)
@@ -165,24 +165,24 @@ protected:
     void GiveBack(Caller& caller)
     {
         std::swap(caller.refs[Below(uint32_t(caller.refs.size()))], caller.refs.back());
-        m_sequence->Note("gives it back");
+        m_sequence->Note("a client releases its reference");
         const std::string release = TestClient::Message(kTSReleaseRef, caller.refs.back());
         caller.refs.pop_back();
         (void)Ask(caller, release + TestClient::Message(kTSPingSend, kRequest));
     }
     void CallWrongly(Caller& caller)
     {
-        m_sequence->Note("calls what he hasn't");
+        m_sequence->Note("a client calls by a reference that isn't its own");
         uint32_t ref = kNotMine;
         for (const Caller& other : m_callers)
             if (&other != &caller && !other.refs.empty())
                 ref = other.refs.front();
         (void)Ask(caller, Call(ref, 1, 2), kArgErr);
     }
-    // All that have it, at once: each is told his own result.
+    // All clients that have the unit call it at once, and each must get its own result.
     void CallTogether()
     {
-        m_sequence->Note("all call it");
+        m_sequence->Note("all clients call the unit at once");
         struct Asked {
             Caller* caller;
             int32_t left, right;
@@ -206,7 +206,7 @@ protected:
             const auto [total, count] = Results(*answer);
             EXPECT_EQ(total, m_unit.file == "sum.kq" ? asked.left + asked.right : asked.left - asked.right);
             EXPECT_TRUE(count > m_unit.runs && count <= most) << count;
-            EXPECT_TRUE(counts.insert(count).second) << "two have the same run";
+            EXPECT_TRUE(counts.insert(count).second) << "two calls have the same run number";
         }
         m_unit.runs = *counts.rbegin();
         m_unit.unsure = most - m_unit.runs;
@@ -217,24 +217,24 @@ protected:
         Caller& caller = m_callers[who];
         switch (Below(4)) {
         case 0:
-            m_sequence->Note("says goodbye");
+            m_sequence->Note("a client says goodbye");
             caller.line->Send(kTSClientBye, 0);
             break;
         case 1: {
             const std::string message = TestClient::Message(kTSGetKQRefSend, kRequest, RequestForUnit(kPlace, m_pane));
-            m_sequence->Note("vanishes in the middle of a message");
+            m_sequence->Note("a client vanishes in the middle of a message");
             caller.line->SendBytes(message.substr(0, Below(uint32_t(message.size()))));
             break;
         }
         case 2:
             if (!caller.refs.empty()) {
-                m_sequence->Note("vanishes in the middle of a call");
+                m_sequence->Note("a client vanishes in the middle of a call");
                 caller.line->SendBytes(Call(caller.refs.back(), 1, 2));
                 m_unit.unsure++;
                 break;
             }
             [[fallthrough]];
-        default: m_sequence->Note("vanishes");
+        default: m_sequence->Note("a client vanishes");
         }
         m_callers.erase(m_callers.begin() + int32_t(who));
     }
@@ -242,7 +242,7 @@ protected:
     {
         static const char* const kFiles[] = {"sum.kq", "less.kq"};
         m_file = m_sequence->OneOf(kFiles);
-        m_sequence->Note("the file is now that of " + m_file);
+        m_sequence->Note("the unit's file is replaced by " + m_file);
         std::filesystem::copy_file(std::string(UNIT_FILES) + "/" + m_file, RootFolder() + kPlace, std::filesystem::copy_options::overwrite_existing);
     }
     void Step()
@@ -259,7 +259,7 @@ protected:
         default: CallTogether();
         }
     }
-    // The unit is there as long as somebody has it, and so is each connection.
+    // The unit must be loaded as long as a client has it, and each client must have its connection.
     void Compare()
     {
         RunUntil([this] {
@@ -268,17 +268,17 @@ protected:
     }
 
     Sequence* m_sequence = nullptr;
-    bool m_wasShort = false;  // memory, in this step
+    bool m_wasShort = false;  // memory was short in this step
     TDR m_pane;
-    size_t m_typeSize = 0;  // of its outputs, as they are sent: their names are equally long
-    std::string m_file;  // what lies there now
+    size_t m_typeSize = 0;  // the size of an output's type in messages, the same for both outputs, as their names are equally long
+    std::string m_file;  // the name of the file that was copied there last
     Unit m_unit;
     std::vector<Caller> m_callers;
 };
 
 }  // namespace
 
-// Who lacked memory for it harms nobody else who has the unit, or wants it later.
+// A client that can't open the unit for lack of memory doesn't disturb clients that have it or open it later.
 TEST_F(CallerSequences, OpenItOnceThereIsMemory)
 {
     const TimeLimit limit;
@@ -311,7 +311,7 @@ TEST_F(CallerSequences, OpenItOnceThereIsMemory)
     }
 }
 
-// Nothing else comes in place of a value that there was no memory for, however long the shortage lasts.
+// The engine sends nothing else in place of a value that lacks memory, however long the shortage lasts.
 TEST_F(CallerSequences, HearWholeValuesOrThatMemoryIsShort)
 {
     constexpr uint32_t kUnits = 2, kReads = 1, kName = 500;
@@ -348,7 +348,7 @@ TEST_F(CallerSequences, HearWholeValuesOrThatMemoryIsShort)
                 }
                 TSReply reply{};
                 if (client->Receive(&reply.header, sizeof reply.header)) {
-                    come();  // he was cut off
+                    come();  // the client was disconnected
                     continue;
                 }
                 reply.body.resize(reply.header.length);

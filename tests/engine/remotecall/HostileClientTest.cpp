@@ -1,4 +1,4 @@
-// A client who passed the greeting, and then sends what looks like requests.
+// A client that has connected properly sends random data in the form of requests.
 #include "engine/support/Peers.h"
 #include "engine/support/RunningEngine.h"
 #include "remotecall/TCPServerPacket.h"
@@ -30,7 +30,7 @@ protected:
     TestClient& Connect()
     {
         m_client = nullptr;
-        // He may have changed all that, too.
+        // The client may have changed these settings, too.
         ContextConfig& config = m_context->Config();
         config.tcpPort = 0;
         config.kqCallsEnabled = config.kqPropertiesEnabled = 1;
@@ -49,7 +49,7 @@ protected:
         return *m_client;
     }
 
-    // As he has heard it; 0 in an answer that has none.
+    // Returns the word at that place in the answer; 0 if the answer is too short or an error.
     static uint32_t WordOf(const TSReply& reply, size_t place)
     {
         uint32_t word = 0;
@@ -89,7 +89,7 @@ protected:
         return std::string(bytes.Get(), bytes.Get() + size);
     }
 
-    // A property's name is among its words. The type is the declared one, mostly.
+    // Returns a request's entry for one value, with a property's name among its words. Mostly the type is the declared one.
     std::string Entry(const std::string& name, TDR type, bool hasOwnFlags)
     {
         const uint32_t flags = m_random() % 4 ? m_random() % 2 : m_random() % 16;
@@ -156,7 +156,7 @@ protected:
             body += m_random() % 6 ? TestClient::Longs({Word()}) : std::string(m_random() % 7, char(m_random()));
         return TestClient::Message(msg, Word(), body);
     }
-    // Until the server has done everything before it, or has closed the connection.
+    // Waits until the server has done everything that was sent before, or has closed the connection.
     static bool AnswersPing(TestClient& client)
     {
         constexpr uint32_t kLast = 0xAB54A98C;

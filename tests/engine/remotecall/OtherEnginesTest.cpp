@@ -1,4 +1,4 @@
-// Programs use units of another engine, which may leave at any moment.
+// Programs use units of another engine, which may end at any moment.
 #include "core/times/Clock.h"
 #include "engine/support/ClientEngine.h"
 #include "engine/support/OtherEngine.h"
@@ -14,7 +14,7 @@ class OtherEngines : public ClientEngine {
 protected:
     explicit OtherEngines(const std::string& settings = "") : ClientEngine(settings) {}
 
-    // The unit there runs for a program here.
+    // Runs a program here until the unit at the other engine runs for it.
     void RunUntilCalled(Gexon* unit)
     {
         ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
@@ -27,7 +27,7 @@ protected:
             return ref && ref->gate->Calls() && AsyncRef::M_refJar.Size() != 0;
         });
         Pause(200);
-        EXPECT_TRUE(IsActive(unit)) << Get(unit, kError) << " at stage " << Get(unit, kStage);
+        EXPECT_TRUE(IsActive(unit)) << Get(unit, kError) << " is the error with which the unit ended, at stage " << Get(unit, kStage);
     }
     static void Pause(uint32_t ms)
     {
@@ -53,12 +53,12 @@ TEST_F(OtherEngines, KeepNothingOfTheirClients)
     EXPECT_EQ(KQRefGetByName(app, QualifiedName("sum.kq"), {.options = kKQRefTrusted | kKQRefClonesHere}, &answer.ref, &async), kInProgressErr);
     answer.Await(async);
     RunUntil([&] { return answer.hasCome; });
-    EXPECT_EQ(answer.err, kUnitNotInMemory) << "its last reference has closed it";
+    EXPECT_EQ(answer.err, kUnitNotInMemory) << "the unit must be closed with its last reference";
     EXPECT_EQ(JQAppRefRelease(app), kNoErr);
     RemoveUnit(unit);
 }
 
-// A number that could be that of another event in this engine.
+// The event's number could also be that of an event in this engine.
 TEST_F(OtherEngines, GetTheirOwnEventsBack)
 {
     constexpr int32_t kRun = 1003, kAbort = 1004, kWrite = 1051, kRead = 1052;
@@ -117,7 +117,7 @@ TEST_F(OtherEngines, MayVanishDuringACall)
     EXPECT_EQ(Get(unit, kError), kConnClosedErr) << Lines();
     EXPECT_EQ(Get(unit, kTotal), 0);
     RunToEnd(unit);
-    EXPECT_NE(Get(unit, kError), 0) << "nobody is there";
+    EXPECT_NE(Get(unit, kError), 0) << "the call succeeded although the other engine has ended";
     EXPECT_EQ(Get(unit, kStage), 1);
     RemoveUnit(unit);
 
@@ -135,14 +135,14 @@ TEST_F(OtherEngines, AreToldWhenAProgramIsStopped)
         for (uint32_t ms = 0; ms < 40; ms++) {
             ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
             Pause(ms);
-            (void)ContextResetKQ(unit->m_execution.dataBlock, 0);  // unless it has ended
+            (void)ContextResetKQ(unit->m_execution.dataBlock, 0);  // unless the program has ended
             RunUntil([=] { return !IsActive(unit); });
         }
         RemoveUnit(unit);
     }
 }
 
-// Their connections never notice it.
+// Without pings, connections never notice that an engine is silent.
 struct ClientsWithoutPings : OtherEngines {
     ClientsWithoutPings() : OtherEngines("server.tcp.pingDelay=-1\n") {}
 };
@@ -169,7 +169,7 @@ TEST_F(ImpatientClients, NoticeThatNobodyAnswers)
     Gexon* const unit = LoadElsewhere(other.Port(), "/c/stalls.kq");
     RunUntilCalled(unit);
     Pause(1000);
-    EXPECT_TRUE(IsActive(unit)) << "the engine answers, if not the unit";
+    EXPECT_TRUE(IsActive(unit)) << "the call ended although the other engine still answers";
     other.Signal(SIGSTOP);
     RunUntil([=] { return !IsActive(unit); });
     EXPECT_EQ(Get(unit, kError), kUnresponsiveErr);

@@ -1,4 +1,4 @@
-// Programs call units of another machine; the test is that machine, and the main loop.
+// Programs call units of another machine. The test plays that machine, and is also the main loop.
 #include "engine/support/RunningEngine.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "server/ThisApp.h"
@@ -22,7 +22,7 @@ struct OtherMachine : IRemoteKQCalls {
     }
     void SendResetDown(DSHeader*) override { resets++; }
 
-    // Adds the first two numbers.
+    // Answers the call with the sum of its first two numbers.
     void Answer()
     {
         DSHeader* const callee = asked.exchange(nullptr);

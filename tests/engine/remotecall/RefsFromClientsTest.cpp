@@ -1,4 +1,4 @@
-// A client gives references back to the engine: to units, to events. Whatever number he names, he reaches only what he has got himself.
+// A client sends references back to the engine: to units and events. Whatever number it sends, it reaches only what it was given itself.
 #include "engine/support/Peers.h"
 #include "engine/support/RunningEngine.h"
 #include "remotecall/TCPPacketInflateHelper.h"
@@ -50,7 +50,7 @@ protected:
     }
     uint32_t Open(const std::string& path, const TDR& pane = TDR()) { return FirstWord(Ask(kTSGetKQRefSend, RequestForUnit(path, pane))); }
     uint32_t OpenToCall(const std::string& path) { return Open(path, PaneOf(Open(path))); }
-    // As the engine says it.
+    // Returns the pane as the engine describes it.
     TDR PaneOf(uint32_t unit)
     {
         constexpr uint32_t kTypeOfPane = 637;
@@ -61,7 +61,7 @@ protected:
         return pane;
     }
 
-    // A value as it travels, behind its size; the type alone is for one that is wanted.
+    // A value as it is sent, behind its size. Without a datum it is only the type, as for a value that is requested.
     static std::string Value(const TDR& type, const void* datum)
     {
         std::string value = BodyOf([&](TCPServerPacket& packet) {
@@ -106,7 +106,7 @@ protected:
         });
         return word;
     }
-    // Which stands there, behind its size.
+    // Reads the variant at that place of the answer, behind its size.
     template <class Take> static void ReadVariant(const TSReply& reply, uint32_t place, Take take)
     {
         const AutoDSHandle<UHandle> body = HandleOf(reply.body);
@@ -127,7 +127,7 @@ protected:
         EXPECT_EQ(CToLHStr(text, static_cast<LStrHandle*>(string.Data())), kNoErr);
         return Value(GetStringTD(), string.Data());
     }
-    // The same as a text, which has the value in it as it would travel.
+    // Writes the refnum as a text that has the value in its flattened form.
     void WriteFlat(uint32_t unit, const char* terminal, const TDR& type, uint32_t refnum)
     {
         TestDatum words(GetInt1DTD());
@@ -145,7 +145,7 @@ protected:
         TCPPacketInflateHelper reader(GetMyComputerJQContext(), body);
         reader.Skip(3 * sizeof(uint32_t));
         (void)reader.ReadTypeDescriptor(true, gJQEditorVersion, nullptr);
-        EXPECT_EQ(reader.ReadLong(), sizeof(uint32_t)) << "a text with one refnum";
+        EXPECT_EQ(reader.ReadLong(), sizeof(uint32_t)) << "the value must be a text with one refnum";
         const uint32_t refnum = reader.ReadLong();
         reader.Skip(uint32_t(reader.Left()));
         return refnum;
@@ -159,7 +159,7 @@ protected:
     struct Outcome {
         int32_t count, error;
     };
-    // Of "summons.kq": both inputs, and both outputs.
+    // Calls "summons.kq" with values for its two inputs, and returns its two outputs.
     Outcome Summon(uint32_t unit, const std::string& callee, const std::string& several)
     {
         const TSReply reply = Ask(kTSCallSend, TestClient::Longs({unit}) + callee + several + TestClient::Longs({1, 1}));
@@ -200,7 +200,7 @@ TEST_F(RefsFromClients, LeadToUnitsThatTheyHaveOpened)
         const char* whose;
         uint32_t ref;
         MgErr err;
-    } cases[] = {{"his own", tally, kNoErr}, {"a program's", ofProgram, kBadKQRefErr}, {"one with other terminals", sum, kBadKQRefErr}, {"his own, again", tally, kNoErr}};
+    } cases[] = {{"own", tally, kNoErr}, {"a program's", ofProgram, kBadKQRefErr}, {"one with other terminals", sum, kBadKQRefErr}, {"own, again", tally, kNoErr}};
     for (const auto& [whose, ref, err] : cases) {
         SCOPED_TRACE(whose);
         const uint32_t list[] = {1, ref};
@@ -208,15 +208,15 @@ TEST_F(RefsFromClients, LeadToUnitsThatTheyHaveOpened)
         const TDR one = TerminalOf(summons, 0), array = TerminalOf(summons, 1);
         const uint32_t none = 0;
         EXPECT_EQ(Summon(summons, Value(one, &ref), NoValue()).error, err);
-        EXPECT_EQ(Summon(summons, Value(one, &none), Value(array, &several)).error, err) << "in an array";
+        EXPECT_EQ(Summon(summons, Value(one, &none), Value(array, &several)).error, err) << "wrong error for a reference in an array";
         Write(later, "callee", one, &ref);
         Run(later, true);
-        EXPECT_EQ(MgErr(Read(later, "error")), err) << "in a variant";
+        EXPECT_EQ(MgErr(Read(later, "error")), err) << "wrong error for a reference in a variant";
     }
     EXPECT_EQ(KQRefRelease(ofProgram), kNoErr);
 }
 
-// Nobody opens an event: the client has seen it on a panel.
+// Events aren't opened: the client knows this one from a panel.
 TEST_F(RefsFromClients, LeadToEventsThatTheyHaveSeen)
 {
     const uint32_t offers = Open("/c/offers.kq"), rings = Open("/c/rings.kq");
@@ -230,13 +230,13 @@ TEST_F(RefsFromClients, LeadToEventsThatTheyHaveSeen)
         Run(rings, true);
         return MgErr(Read(rings, "error"));
     };
-    EXPECT_NE(ring(), kNoErr) << "he has guessed its number";
+    EXPECT_NE(ring(), kNoErr) << "the client could use an event's number that it had only guessed";
     EXPECT_EQ(Read(offers, "event"), event);
     EXPECT_EQ(ring(), kNoErr);
     EXPECT_EQ(Do(offers, 1004, {NoValue()}), kNoErr);
 }
 
-// Its connections come and go, and one program may have several.
+// A client's machine may connect anew at any time, and one program may have several connections.
 TEST_F(RefsFromClients, LeadToEventsThatTheirMachineHasSeen)
 {
     const uint32_t offers = Open("/c/offers.kq");
@@ -269,13 +269,13 @@ TEST_F(RefsFromClients, LeadToEventsThatTheyHaveSeenInTexts)
         Run(rings, true);
         return MgErr(Read(rings, "error"));
     };
-    EXPECT_NE(ring(), kNoErr) << "he has guessed its number";
+    EXPECT_NE(ring(), kNoErr) << "the client could use an event's number that it had only guessed";
     EXPECT_EQ(ReadFlat(offers, "event"), event);
     EXPECT_EQ(ring(), kNoErr);
     EXPECT_EQ(Do(offers, 1004, {NoValue()}), kNoErr);
 }
 
-// Their types say what these hold.
+// The types of the terminals tell which kind of reference these have.
 TEST_F(RefsFromClients, ComeBackToQueuesNotifiersEventsAndValues)
 {
     constexpr const char* kNames[][2] = {{"queue", "itsQueue"}, {"notifier", "itsNotifier"}, {"event", "itsEvent"}, {"value", "itsValue"}};
@@ -290,7 +290,7 @@ TEST_F(RefsFromClients, ComeBackToQueuesNotifiersEventsAndValues)
         EXPECT_EQ(Get<uint32_t>(unit, int32_t(i)), ref) << kNames[i][0];
     }
     RunForAWhileUntil([=] { return !IsActive(unit); });
-    EXPECT_FALSE(IsActive(unit)) << "it hasn't got them back";
+    EXPECT_FALSE(IsActive(unit)) << "the unit still waits for references that it has received";
 }
 
 }  // namespace

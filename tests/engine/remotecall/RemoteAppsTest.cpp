@@ -50,7 +50,7 @@ TEST_F(RemoteApps, ShareAConnection)
     EXPECT_EQ(first.err | second.err, kNoErr);
     EXPECT_NE(first.ref, second.ref);
     const uint32_t third = Open(PortForCallers());
-    EXPECT_EQ(TSConnectionCount(), 2) << "both ends";
+    EXPECT_EQ(TSConnectionCount(), 2) << "there must be one connection, counted at both ends";
     EXPECT_TRUE(CompareJQAppRefs(first.ref, third));
     EXPECT_FALSE(CompareJQAppRefs(first.ref, GetMyComputerJQContext()->GetImportedHandle()));
     for (const uint32_t ref : {first.ref, second.ref, third}) {
@@ -66,13 +66,13 @@ TEST_F(RemoteApps, TellAboutThemselvesAndTheirUnits)
     const uint32_t unit = OpenUnit(app, "/c/sum.kq", TDR());
     EXPECT_EQ(ReadText(unit, kClassUnit, kUnitName), "sum.kq");
     EXPECT_EQ(OpenUnit(app, "/c/missing.kq", TDR(), kNotFoundErr), 0u);
-    EXPECT_EQ(gKQRefJar.Size(), 2) << "one there, and one here";
+    EXPECT_EQ(gKQRefJar.Size(), 2) << "there must be one reference in each engine";
 
     uint32_t again = 0, itsApp = 0, itsAppAgain = 0;
     EXPECT_EQ(Read(unit, kClassUnit, kUnitsRef, &again), kNoErr);
     EXPECT_EQ(ReadText(again, kClassUnit, kUnitName), "sum.kq");
     EXPECT_EQ(KQRefRelease(again), kNoErr);
-    EXPECT_EQ(ReadText(unit, kClassUnit, kUnitName), "sum.kq") << "it was given twice, and is still wanted";
+    EXPECT_EQ(ReadText(unit, kClassUnit, kUnitName), "sum.kq") << "releasing the second reference ended the first one";
 
     EXPECT_EQ(Read(unit, kClassUnit, kUnitsApp, &itsApp) | Read(unit, kClassUnit, kUnitsApp, &itsAppAgain), kNoErr);
     EXPECT_EQ(itsApp, itsAppAgain);
@@ -81,7 +81,7 @@ TEST_F(RemoteApps, TellAboutThemselvesAndTheirUnits)
     EXPECT_EQ(JQAppRefRelease(itsApp), kNoErr);
 
     EXPECT_EQ(JQAppRefRelease(app), kNoErr);
-    EXPECT_EQ(ReadText(unit, kClassUnit, kUnitName), "sum.kq") << "the unit keeps the connection";
+    EXPECT_EQ(ReadText(unit, kClassUnit, kUnitName), "sum.kq") << "the connection was closed although a unit still uses it";
     EXPECT_EQ(KQRefRelease(unit), kNoErr);
 }
 
@@ -136,7 +136,7 @@ TEST_F(RemoteApps, ThatGiveNoReasonAreExplained)
     EXPECT_EQ(JQAppRefRelease(block.ref), kNoErr);
 }
 
-// Who hears that his request has ended may give back the last reference, while others still wait.
+// A caller that is told that its request has ended may release the last reference, while other callers still wait.
 TEST_F(RemoteApps, MayEndInTheirAnswers)
 {
     struct Caller {
@@ -169,7 +169,7 @@ TEST_F(RemoteApps, MayEndInTheirAnswers)
     DSDisposeHandle(name);
 }
 
-// After a connection has broken, old references still lead to the unit's stand-in, and so do those over the next connection.
+// References still lead to the unit's stand-in after their connection has broken, and references over the next connection lead there, too.
 TEST_F(RemoteApps, ShareStandInsWithTheirSuccessors)
 {
     const TDR pane = PaneOf("sum.kq");
@@ -187,7 +187,7 @@ TEST_F(RemoteApps, ShareStandInsWithTheirSuccessors)
     EXPECT_EQ(JQAppRefRelease(after), kNoErr);
 }
 
-// Each library, and each folder, may have a unit of that name.
+// Each library and each folder may have a unit of this name.
 TEST_F(RemoteApps, TellUnitsOfOneNameApart)
 {
     const uint32_t app = Open(PortForCallers());
@@ -208,7 +208,7 @@ TEST_F(RemoteApps, TellUnitsOfOneNameApart)
     EXPECT_EQ(JQAppRefRelease(app), kNoErr);
 }
 
-// A unit of this engine that somebody has opened through the wrong application isn't theirs to release.
+// A local unit that was opened through the wrong application must not be released at the other engine.
 TEST_F(RemoteApps, ReleaseOnlyWhatStandsForTheirUnits)
 {
     const uint32_t app = Open(PortForCallers()), unit = OpenUnit(app, "/c/sum.kq", TDR());
@@ -217,7 +217,7 @@ TEST_F(RemoteApps, ReleaseOnlyWhatStandsForTheirUnits)
     ASSERT_EQ(NewKQRefObj(own, app, kKqroPlain, kKQRefPlain, &ref), kNoErr);
     EXPECT_EQ(KQRefRelease(ref->selfRef), kArgErr);
     EXPECT_EQ(JQAppRefRelease(app), kNoErr);
-    EXPECT_EQ(ReadText(unit, kClassUnit, kUnitName), "sum.kq") << "its reference still counts";
+    EXPECT_EQ(ReadText(unit, kClassUnit, kUnitName), "sum.kq") << "the connection was closed although a unit still uses it";
     EXPECT_TRUE(DeleteKQRefObj(ref));
     RemoveUnit(own);
     EXPECT_EQ(KQRefRelease(unit), kNoErr);
@@ -234,7 +234,7 @@ TEST_F(RemoteApps, EndWithTheContextThatOpenedThem)
     EXPECT_FALSE(JQAppRefIsARefNum(app));
 }
 
-// A program may be calling through a reference that the context has opened.
+// A program may be calling a unit through a reference that was opened in the context.
 TEST_F(RemoteApps, KeepTheirContextDuringCalls)
 {
     constexpr int32_t kTarget = 0, kError = 4;
@@ -257,7 +257,7 @@ TEST_F(RemoteApps, KeepTheirContextDuringCalls)
     RemoveUnit(caller);
 }
 
-// Its own programs end with it, whatever they are waiting for.
+// The context's own programs end with it, whatever they wait for.
 TEST_F(RemoteApps, DontKeepTheContextOfTheirCaller)
 {
     Place("stalls.kq");
@@ -277,12 +277,12 @@ TEST_F(RemoteApps, AnswerOnlyWhoWaits)
 {
     uint32_t ref = 0;
     EXPECT_EQ(NewAppRefObjByTCP(GetMyComputerJQContext(), PText("127.0.0.1"), PortForCallers(), 30000, &ref, nullptr, nullptr), kArgErr);
-    EXPECT_EQ(TSConnectionCount(), 0) << "nobody could hear the answer";
+    EXPECT_EQ(TSConnectionCount(), 0) << "a connection was opened although the caller can't receive the reference";
     const uint32_t app = Open(PortForCallers());
     const PathRef path("/c/sum.kq", PathRef::kStringUnix);
     EXPECT_EQ(KQRefGetByPath(app, &path, {.options = kKQRefTrusted | kKQRefClonesHere}, &ref), kArgErr);
 
-    // The unit's reference goes before the answer comes.
+    // The unit's reference is released before the answer comes.
     GetKQAsyncRef* async = nullptr;
     Answer<GetKQAsyncRef> answer;
     EXPECT_EQ(KQRefGetByPath(app, &path, {.options = kKQRefTrusted | kKQRefClonesHere}, &ref, &async), kInProgressErr);
@@ -291,7 +291,7 @@ TEST_F(RemoteApps, AnswerOnlyWhoWaits)
     RunUntil([&] { return answer.hasCome; });
     EXPECT_EQ(answer.err, kBadKQRefErr);
 
-    // The caller's memory goes, and others keep the unit.
+    // The caller's memory is freed before the answer comes, while other references keep the unit.
     const uint32_t unit = OpenUnit(app, "/c/sum.kq", TDR());
     PropAsyncRefBase* name = nullptr;
     LStrHandle text = nullptr;
@@ -305,7 +305,7 @@ TEST_F(RemoteApps, AnswerOnlyWhoWaits)
     EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
 }
 
-// The program says where its request was; by then that may have ended.
+// The program has given an address for the answer, and may have ended when the answer comes.
 TEST_F(RemoteApps, ForgetProgramsThatWereStopped)
 {
     const uint32_t app = Open(PortForCallers());
@@ -321,7 +321,7 @@ TEST_F(RemoteApps, ForgetProgramsThatWereStopped)
     EXPECT_EQ(KillJQObjAsyncRef(async), kNoErr);
     RunUntil([&] { return record.runSeq; });
     EXPECT_FALSE(text);
-    EXPECT_EQ(KillJQObjAsyncRef(async), kNoErr) << "nothing lies there any more";
+    EXPECT_EQ(KillJQObjAsyncRef(async), kNoErr) << "cancelling a request that has ended must do no harm";
     EXPECT_EQ(JQAppRefRelease(Open(PortForCallers())), kNoErr);
     EXPECT_EQ(record.runSeq, 1u);
     EXPECT_EQ(JQAppRefRelease(app), kNoErr);
@@ -337,7 +337,7 @@ TEST_F(RemoteApps, TellWhetherTheyAnswer)
         parameters[i].data = &values[i];
     MethodOutcome outcome;
     constexpr int32_t kPingTiming = 2040, kCheck = 2039;
-    EXPECT_EQ(JQAppRefDoMethod(app, {.method = kCheck}, &outcome), kNoErr) << "it has just spoken";
+    EXPECT_EQ(JQAppRefDoMethod(app, {.method = kCheck}, &outcome), kNoErr) << "the other engine has just answered, so the check must succeed";
     EXPECT_EQ(JQAppRefDoMethod(app, {.method = kPingTiming, .count = 5, .parameters = parameters}, &outcome), kNoErr);
     EXPECT_EQ(values[2], 10000);
     EXPECT_EQ(values[4], 10000);
@@ -360,7 +360,7 @@ TEST_F(RemoteApps, GreetOnce)
     });
     const uint32_t app = Open(peer.Port()), unit = OpenUnit(app, "/c/sum.kq", TDR());
     AutoDSHandle<LStrHandle> name;
-    EXPECT_NE(Read(unit, kClassUnit, kUnitName, name.Slot()), kNoErr) << "a request doesn't end well without its answer";
+    EXPECT_NE(Read(unit, kClassUnit, kUnitName, name.Slot()), kNoErr) << "the request succeeded without an answer";
     EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
 }
 
@@ -374,17 +374,17 @@ TEST_F(RemoteApps, GiveReferencesOfThisEngine)
     EXPECT_EQ(control, again);
     EXPECT_EQ(connection->jqObjRefs.FindServer(control), 0x77u);
     EXPECT_EQ(makeLocal(GetJQProjectObjRefTD(), &project) | makeLocal(GetJQJQTargetObjRefTD(), &target), kNoErr);
-    EXPECT_EQ(project | target, 0u) << "the number would mean something else here";
-    std::thread([=] { EXPECT_EQ(JQObjRefRelease(control), kNoErr) << "no unit does it"; }).join();
-    EXPECT_EQ(connection->jqObjRefs.FindServer(control), 0x77u) << "programs leave the connection to the main loop";
+    EXPECT_EQ(project | target, 0u) << "a project or target of the other engine kept its number, which means something different here";
+    std::thread([=] { EXPECT_EQ(JQObjRefRelease(control), kNoErr) << "a thread without a unit can't release the reference"; }).join();
+    EXPECT_EQ(connection->jqObjRefs.FindServer(control), 0x77u) << "only the main loop may remove a reference from the connection";
     JQObjRef* ref = nullptr;
     RunUntil([&] { return ResolveJQObjRef(control, &ref) != kNoErr; });
     EXPECT_EQ(connection->jqObjRefs.FindServer(control), 0u);
     EXPECT_EQ(JQAppRefRelease(app), kNoErr);
-    EXPECT_NE(ResolveJQObjRef(left, &ref), kNoErr) << "it went with the connection";
+    EXPECT_NE(ResolveJQObjRef(left, &ref), kNoErr) << "the reference must end with its connection";
 }
 
-// What comes back in place of a reference that was cast is released as what it is.
+// A cast that returns another reference than the original fails, and that reference is released by its own number.
 TEST_F(RemoteApps, CastReferences)
 {
     constexpr uint32_t kOther = 4711;
@@ -427,7 +427,7 @@ TEST_F(RemoteApps, MayBeUnableToCast)
     EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
 }
 
-// Through this engine nobody reaches a third one.
+// A client can't reach a third engine through this one.
 TEST_F(RemoteApps, AreNotForOthers)
 {
     const uint32_t app = Open(PortForCallers());
@@ -442,7 +442,7 @@ TEST_F(RemoteApps, AreNotForOthers)
 TEST_F(RemoteApps, TellWhoCanNotBeReached)
 {
     Answer<GetAppAsyncRef> answer;
-    const MgErr err = Start(&answer, 1);  // a port that was just given up can be another test's
+    const MgErr err = Start(&answer, 1);  // a port that was just closed may belong to another test by now
     if (err == kInProgressErr)
         RunUntil([&] { return answer.hasCome; });
     EXPECT_EQ(err == kInProgressErr ? answer.err : err, kConnRefusedErr);
@@ -453,7 +453,7 @@ TEST_F(RemoteApps, TellWhoCanNotBeReached)
     EXPECT_EQ(ref, kLocalAppRef);
 }
 
-// A caller with a record of his own.
+// A caller with a parameter record of its own.
 class OwnCall final : public ProxyCalleeAsyncRef {
 public:
     OwnCall(AppRefCore* app, uint32_t unit, KQParamTable* table) : ProxyCalleeAsyncRef(app, unit), m_table(table) {}
@@ -463,7 +463,7 @@ private:
     KQParamTable* const m_table;
 };
 
-// Only values whose second word is 0 travel. Whoever writes something else there has to find out.
+// Only values whose second word is 0 are sent. The log tells a caller that has written something else there.
 TEST_F(RemoteApps, AreCalledWithoutValuesOnlyWhenTheLogSaysSo)
 {
     const uint32_t app = Open(PortForCallers()), unit = OpenUnit(app, "/c/sum.kq", PaneOf("sum.kq"));
@@ -489,7 +489,7 @@ TEST_F(RemoteApps, AreCalledWithoutValuesOnlyWhenTheLogSaysSo)
     EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
 }
 
-// Whatever comes first is the answer. The right one comes behind it.
+// The first answer that comes counts, also if it is wrong. The right one follows it.
 TEST_F(RemoteApps, MayLieInTheirAnswers)
 {
     const std::string total = PlayedEngine::Words({0, 0, 0x16, 0xD, 1, 0x00050003, 0x00000100, 0, 0x2A000000}).substr(0, 34) + PlayedEngine::Words({0});
@@ -539,7 +539,7 @@ TEST_F(RemoteApps, MayLieInTheirAnswers)
         EXPECT_EQ(values[3], 7);
         DSDisposeHandle(text);
     }
-    lies = false;  // he waits for the next question
+    lies = false;  // the other engine waits for the next question
     Answer<ProxyCalleeAsyncRef> called;
     call(&called);
     RunUntil([&] { return called.hasCome; });
@@ -548,7 +548,7 @@ TEST_F(RemoteApps, MayLieInTheirAnswers)
     EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
 }
 
-// The same number leads somewhere else in each engine.
+// The same number means another unit in each engine.
 TEST_F(RemoteApps, AreCalledWithReferencesToTheirOwnUnits)
 {
     Place("summons.kq");
@@ -591,7 +591,7 @@ TEST_F(RemoteApps, NameNothingThatOnlyThisEngineKnows)
     uint32_t event = 0;
     RunUntil([&] { return (event = Get<uint32_t>(own, 0)) != 0; });
 
-    // He answers with the number that this engine's event has here, which he can only know once he was given it.
+    // The other engine answers with the number of this engine's event, which it can only know if it was given the event.
     const TDR pane = PaneOf("offers.kq"), type = TDRFunction(pane).GetEltTD(0);
     const std::string value = FlatTypeFor(type, gJQEditorVersion) + PlayedEngine::Words({event});
     const std::string answer = PlayedEngine::Words({uint32_t(value.size())}) + value;
@@ -620,8 +620,8 @@ TEST_F(RemoteApps, NameNothingThatOnlyThisEngineKnows)
         uint32_t answered = 0x77;
         record.params[0] = {&answered, 0};
         call(unit);
-        EXPECT_EQ(answered == event, isGiven) << "else the number leads nowhere here";
-        int32_t error = 0;  // from now on it has been given
+        EXPECT_EQ(answered == event, isGiven) << "the other engine's answer may name this event only after the event was sent to it";
+        int32_t error = 0;  // from now on the other engine has been given the event
         record.table.count = 2;
         record.params[0] = {&event, 0};
         record.params[1] = {&error, 0};
@@ -633,7 +633,7 @@ TEST_F(RemoteApps, NameNothingThatOnlyThisEngineKnows)
     RemoveUnit(own);
 }
 
-// What comes without an answer is no success. Of a unit without terminals only the message tells whether it ran to its end.
+// A message without an answer is no success. For a unit without terminals only the message tells whether it ran to its end.
 TEST_F(RemoteApps, AnswerWhatTheyWereAsked)
 {
     std::atomic<TSMessage> ending = kTSCallReturn;
@@ -647,7 +647,7 @@ TEST_F(RemoteApps, AnswerWhatTheyWereAsked)
     });
     const uint32_t app = Open(peer.Port()), unit = OpenUnit(app, "/c/sum.kq", TDR());
     AutoDSHandle<LStrHandle> name;
-    EXPECT_NE(Read(unit, kClassUnit, kUnitName, name.Slot()), kNoErr) << "a ping's reply has no name in it";
+    EXPECT_NE(Read(unit, kClassUnit, kUnitName, name.Slot()), kNoErr) << "a ping's reply was accepted as the answer";
     EXPECT_FALSE(name);
     for (const auto& [message, err] : {std::pair{kTSCallReturn, kNoErr}, {kTSResetDownReturn, MgErr(1039)}}) {
         ending = message;
@@ -674,7 +674,7 @@ TEST_F(RemoteApps, OfEachVersionGetWhatTheyUnderstand)
 {
     const struct {
         uint32_t version;
-        const char* opensWith;  // up to the size of the path
+        const char* opensWith;  // the message up to the size of the path
         const char* call;
     } cases[] = {
         {gJQEditorVersion, "00000000 00000300",
@@ -691,7 +691,7 @@ TEST_F(RemoteApps, OfEachVersionGetWhatTheyUnderstand)
     const TDR type = TDRFunction(pane);
     for (const auto& c : cases) {
         SCOPED_TRACE(c.version);
-        std::string opening, call;  // in hexadecimal digits, without their headers. Valid once hasCall is true
+        std::string opening, call;  // in hexadecimal digits, without their headers; valid once hasCall is true
         std::atomic<bool> hasCall = false;
         PlayedEngine peer([&](const PlayedEngine::Message& asked) -> PlayedEngine::Messages {
             if (asked.header.msg == kTSCallSend)
@@ -718,11 +718,11 @@ TEST_F(RemoteApps, OfEachVersionGetWhatTheyUnderstand)
         EXPECT_EQ(opening.substr(0, packed(c.opensWith).size()), packed(c.opensWith));
         EXPECT_EQ(call, packed(c.call));
         EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
-        EXPECT_EQ(called.err, kConnClosedErr) << "nobody waits for the answer any more";
+        EXPECT_EQ(called.err, kConnClosedErr) << "a call whose references were released must end with this error";
     }
 }
 
-// Whichever allocation fails, on either side: each caller hears of it, and nothing stays open.
+// Whichever allocation fails, on either side, each caller is told, and nothing remains open.
 TEST_F(RemoteApps, TellWhenThereIsNoMemory)
 {
     const uint32_t port = PortForCallers();
@@ -766,7 +766,7 @@ TEST_F(RemoteApps, TellWhenThereIsNoMemory)
     }, 17);
 }
 
-// With programs that wait for an answer, and references that nobody has released.
+// Programs still wait for an answer, and references aren't released.
 struct RemoteAppsLeftOpen : RemoteApps {
     void TearDown() override { RunningEngine::TearDown(); }
 };
@@ -783,7 +783,7 @@ TEST_F(RemoteAppsLeftOpen, EndWithTheEngine)
     RunUntil([] { return gKQRefJar.Size() == 4; });
 }
 
-// He may come back, and would keep for ever what nobody needs.
+// A silent engine may answer again, and would then keep for ever what isn't needed any more.
 TEST_F(RemoteApps, AreToldWhatIsGivenBackWhileTheyAreSilent)
 {
     std::atomic<uint32_t> released = 0;

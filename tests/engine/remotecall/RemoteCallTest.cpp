@@ -1,4 +1,4 @@
-// Clients elsewhere read properties, open units and call them.
+// Clients on the network read properties, open units and call them.
 #include "engine/support/GuestContext.h"
 #include "engine/support/RunningEngine.h"
 #include "config/Settings.h"
@@ -39,7 +39,7 @@
 
 namespace {
 
-// The client has a thread of its own; the test's is the main loop.
+// The client has a thread of its own. The test's thread is the main loop.
 class RemoteCall : public RunningEngine {
 protected:
     struct Reply {
@@ -85,7 +85,7 @@ protected:
         return header;
     }
 
-    // Sends what put writes.
+    // Sends a message with the body that `put` writes.
     template <class Packet = TCPServerPacket, class Put> void Say(TSMessage message, Put put, uint32_t id = 5)
     {
         Packet packet;
@@ -100,7 +100,7 @@ protected:
         EXPECT_EQ(write(m_socket, body, size), ssize_t(size));
         DSDisposePtr(body);
     }
-    // The same, and gives the answer.
+    // Sends such a message, and returns the answer.
     template <class Packet = TCPServerPacket, class Put> void Ask(Reply* reply, TSMessage message, Put put, uint32_t id = 5)
     {
         Say<Packet>(message, put, id);
@@ -156,7 +156,7 @@ protected:
         return reply.header.err ? 0 : TCPPacketInflateHelper(nullptr, reply.body, 4).ReadLong();
     }
 
-    // Writes the datum; without one reads it, as a number into *value. The type isn't the declared one, perhaps.
+    // Writes the datum, or without one reads a number into *value. The type may differ from the declared one.
     MgErr Property(TSMessage message, uint32_t ref, uint32_t classId, uint32_t id, const TDR& type, const void* datum, uint32_t* value = nullptr)
     {
         Reply reply;
@@ -190,7 +190,7 @@ protected:
         EXPECT_EQ(SetAppAccessList(rules, AccessListKind::kUnits, {182, nullptr}, &units.patterns, &units.list, nullptr), kNoErr);
     }
 
-    // For the client's thread.
+    // Does a step on the main loop, for the client's thread.
     static void OnMainLoop(std::function<void()> step)
     {
         std::atomic<bool> isDone = false;
@@ -231,7 +231,7 @@ TEST_F(RemoteCall, UnitsAreCalledWithTheValuesThatAreGiven)
             EXPECT_TRUE(reader.ReadTypeDescriptor(true, gJQEditorVersion, &typeSize).IsNumeric());
             EXPECT_EQ(reader.UnFlattenData(GetiL(), &total, gJQEditorVersion, 0, int32_t(size - typeSize), nullptr), kNoErr);
             EXPECT_EQ(total, left + 2);
-            EXPECT_EQ(reader.ReadLong(), 0u) << "nobody wants the count";
+            EXPECT_EQ(reader.ReadLong(), 0u) << "the client didn't ask for the count, but received it";
         }
         Reply reply;
         Ask<TCPServerParamPacket>(&reply, kTSCallSend, [&](TCPServerParamPacket& packet) {
@@ -242,12 +242,12 @@ TEST_F(RemoteCall, UnitsAreCalledWithTheValuesThatAreGiven)
         EXPECT_EQ(reply.header.err, kFailureErr);
         Send(TSMessageHeader{0, kTSReleaseRef, unit, 0});
         Ask(&reply, kTSCallSend, [&](TCPServerPacket& packet) { packet.PutLong(unit); });
-        EXPECT_EQ(reply.header.err, kArgErr) << "it has been released";
+        EXPECT_EQ(reply.header.err, kArgErr) << "a released reference was called";
         EXPECT_EQ(Open("/c/missing.kq", TDR(), kNotFoundErr), 0u);
     });
 }
 
-// A client asks for names that only the driver's device knows.
+// A client asks for names that only the driver's device knows, and the device is slow.
 TEST_F(RemoteCall, SlowTagDriversKeepNobodyElseWaiting)
 {
     constexpr uint32_t kListNames = 2091, kDescribeName = 2092, kAppName = 122;
@@ -302,11 +302,11 @@ TEST_F(RemoteCall, ACallCanBeStopped)
         Send(TSMessageHeader{0, kTSResetDownSend, unit, 0});
         const auto answer = Receive();
         EXPECT_EQ(answer.msg, uint32_t(kTSResetDownReturn));
-        EXPECT_EQ(answer.uniqueID, 77u) << "it answers the call";
+        EXPECT_EQ(answer.uniqueID, 77u) << "the answer must have the call's number";
     });
 }
 
-// The client has stopped one that had just ended.
+// The client stops a call that has just ended.
 TEST_F(RemoteCall, AStopThatComesLateLeavesTheNextCallAlone)
 {
     Place("metronome.kq");
@@ -374,7 +374,7 @@ TEST_F(RemoteCall, PropertiesAreReadAndMethodsCalled)
     });
 }
 
-// Also in the moment after it was opened.
+// Units are listed also in the moment after they were opened.
 TEST_F(RemoteCall, UnitsAreListedAsLongAsSomebodyHasThem)
 {
     constexpr uint32_t kUnitsForClients = 8, kExportedUnits = 28;
@@ -400,7 +400,7 @@ TEST_F(RemoteCall, UnitsAreListedAsLongAsSomebodyHasThem)
     });
 }
 
-// What a client says about a value decides neither how it is laid out nor what is done with it.
+// What a client says about a value's type decides neither its layout nor what is done with it.
 TEST_F(RemoteCall, ValuesHaveTheTypesOfTheirMembers)
 {
     AsClient([&] {
@@ -418,24 +418,24 @@ TEST_F(RemoteCall, ValuesHaveTheTypesOfTheirMembers)
         TCPPacketInflateHelper reader(nullptr, reply.body);
         const uint32_t count = reader.ReadLong(), failing = reader.ReadLong(), err = reader.ReadLong();
         reader.Skip(uint32_t(reader.Left()));
-        EXPECT_EQ((std::vector<uint32_t>{count, failing, err}), (std::vector<uint32_t>{1, 1, kFailureErr})) << "applications have no such property";
+        EXPECT_EQ((std::vector<uint32_t>{count, failing, err}), (std::vector<uint32_t>{1, 1, kFailureErr})) << "applications don't have this property";
 
         Ask<TCPServerParamPacket>(&reply, kTSKQDoMethodSend, [&](TCPServerParamPacket& packet) {
             for (const uint32_t word : {unit, kUnitClass, kSetControlValue, 3u, 0u, 0u, 0u, 0u, 0u})
                 packet.PutLong(word);
             PutTyped(packet, 0, GetiL(), &number);
         });
-        EXPECT_EQ(reply.header.err, kFailureErr) << "a number is no variant";
+        EXPECT_EQ(reply.header.err, kFailureErr) << "a number was accepted as a variant";
 
         Ask(&reply, kTSKQDoMethodSend, [&](TCPServerPacket& packet) {
             for (const uint32_t word : {unit, kUnitClass, kAbort, 1u, 0u, 0u})
                 packet.PutLong(word);
         });
-        EXPECT_EQ(reply.header.err, kWrongStateErr) << "it takes nothing, but has a place for a result";
+        EXPECT_EQ(reply.header.err, kWrongStateErr) << "the method has no parameter, but a place for a result";
     });
 }
 
-// The engine's own programs and other clients have references, too.
+// The engine's own programs and other clients have references, too, and a client must not use these.
 TEST_F(RemoteCall, ClientsUseOnlyWhatTheyWereGiven)
 {
     uint32_t others = 0;
@@ -460,7 +460,7 @@ TEST_F(RemoteCall, ClientsUseOnlyWhatTheyWereGiven)
                 packet.PutLong(word);
             PutTyped(packet, 1, GetKQObjRefTD(), &others);
         });
-        EXPECT_EQ(reply.header.err, 1055) << "nor may he have it released";
+        EXPECT_EQ(reply.header.err, 1055) << "the client could pass on another client's reference";
 
         uint32_t given = 0;
         EXPECT_EQ(Property(kTSKQAttrVectorSend, unit, 2, kApp, GetJQObjAppRefTD(), nullptr, &given), kNoErr);
@@ -508,7 +508,7 @@ protected:
 
 }  // namespace
 
-// Options that are the engine's own don't open what the lists of units and hosts keep closed.
+// Options that are meant for the engine itself don't open to clients what the lists of units and hosts forbid.
 TEST_F(RemoteOpening, HiddenUnitsStayHidden)
 {
     ServerAccess& units = GetMyComputerJQContext()->Config().kq;
@@ -542,7 +542,7 @@ TEST_F(RemoteOpening, HiddenUnitsStayHidden)
     });
 }
 
-// Rules for folders are for what lies there, by whatever path it is asked for.
+// Rules for folders hold for all files in them, by whatever path a client asks for these.
 TEST_F(RemoteCall, UnitsAreHiddenByTheirFolders)
 {
     namespace fs = std::filesystem;
@@ -577,7 +577,7 @@ TEST_F(RemoteCall, UnitsAreHiddenByTheirFolders)
     });
 }
 
-// Units go by their names: who opens another file gets what is there.
+// Loaded units are found by name, so a client that opens another file of that name would get the hidden unit.
 TEST_F(RemoteCall, AHiddenUnitIsNotOpenedInPlaceOfAnother)
 {
     std::filesystem::create_directory(RootFolder() + "/c/secret");
@@ -590,7 +590,7 @@ TEST_F(RemoteCall, AHiddenUnitIsNotOpenedInPlaceOfAnother)
     EXPECT_EQ(KQRefRelease(own), kNoErr);
 }
 
-// Nothing holds a program that goes when it is done, but its run.
+// The program is unloaded when it ends, and has no references: only its run keeps it loaded.
 TEST_F(RemoteCall, AHiddenProgramGoesOnWhenAnotherOfItsNameIsAskedFor)
 {
     std::filesystem::create_directory(RootFolder() + "/c/secret");
@@ -648,7 +648,7 @@ TEST_F(RemoteOpening, ByNameOpensNothingForWhoHasGoneMeanwhile)
     gHostNames = real;
 }
 
-// By way of one application nobody gets to another one that wouldn't let him in.
+// Clients of one application can't reach through it another application that wouldn't admit them.
 TEST_F(RemoteCall, ApplicationsAdmitTheirOwnClients)
 {
     constexpr uint32_t kMainApp = 144, kAppName = 122, kOpenMainApp = 2078;
@@ -682,7 +682,7 @@ TEST_F(RemoteCall, ApplicationsAdmitTheirOwnClients)
         EXPECT_EQ(readName(given), kBadAppRefErr);
         EXPECT_FALSE(mainApp());
         EXPECT_EQ(openMainApp(), kForbiddenErr);
-        OnMainLoop([&] { admit("+panel.example"); });  // his name is looked up meanwhile
+        OnMainLoop([&] { admit("+panel.example"); });  // the client's name is looked up meanwhile
         EXPECT_EQ(readName(mainApp()), kNoErr);
         EXPECT_EQ(openMainApp(), kNoErr);
         OnMainLoop([] { EXPECT_EQ(TSSetServerStatus(GetMyComputerJQContext(), false), kNoErr); });
@@ -693,7 +693,7 @@ TEST_F(RemoteCall, ApplicationsAdmitTheirOwnClients)
     (void)CloseJQContextObj(&m_served);
 }
 
-// Whoever is refused learns why, whatever he brought along.
+// A refused request is told the reason, whatever type of value it has brought.
 TEST_F(RemoteCall, RefusalsComeBeforeTypes)
 {
     AsClient([&] {
@@ -735,7 +735,7 @@ TEST_F(RemoteCall, UnitsOfLibrariesAreFoundByTheirNames)
     });
 }
 
-// He gets his answer at the old port, and others come in at the new one.
+// The client gets its answer at the old port, and other clients connect at the new one.
 TEST_F(RemoteCall, ClientsMoveTheServer)
 {
     constexpr uint32_t kPort = 93;
@@ -756,7 +756,7 @@ TEST_F(RemoteCall, ClientsMoveTheServer)
         EXPECT_EQ(now, before);
         const uint32_t freePort = listenAnywhere(free);
         close(free);
-        if (const MgErr err = Property(kTSAppAttrVectorSend, 0, 1, kPort, GetuL(), &freePort); !err) {  // else somebody was faster
+        if (const MgErr err = Property(kTSAppAttrVectorSend, 0, 1, kPort, GetuL(), &freePort); !err) {  // otherwise another program has taken the port
             EXPECT_EQ(Property(kTSAppAttrVectorSend, 0, 1, kPort, GetuL(), nullptr, &now), kNoErr);
             EXPECT_EQ(now, freePort);
         }
@@ -784,7 +784,7 @@ TEST_F(RemoteCall, TheServerTellsPeopleWhereItListens)
     EXPECT_EQ(TSSetServerStatus(context, true), kNoErr);
     context->Config().tcpPort = 70000;
     EXPECT_EQ(TSSetServerStatus(context, true), 8);
-    EXPECT_TRUE(TSGetServerStatusText(context, nullptr)) << "it stays where it was";
+    EXPECT_TRUE(TSGetServerStatusText(context, nullptr)) << "the server must stay on its former port";
     EXPECT_EQ(TSSetServerStatus(context, false), kNoErr);
     expectStatus(false, "Not listening");
 }
@@ -796,9 +796,9 @@ TEST_F(RemoteCall, TargetsAreReadAndTakeCommands)
         uint32_t target = 0;
         EXPECT_EQ(Property(kTSAppAttrVectorSend, 0, 1, kTarget, GetJQJQTargetObjRefTD(), nullptr, &target), kNoErr);
         EXPECT_TRUE(target);
-        const uint32_t place = 0x1234;  // where the engine would write
+        const uint32_t place = 0x1234;  // the place to which the engine would write
         EXPECT_EQ(Property(kTSJQTargetAttrVectorSend, target, kTargetClass, kClassName, GetuL(), &place), 1029);
-        EXPECT_EQ(Property(kTSJQTargetAttrVectorSend, target, kTargetClass, kClassName, GetuL(), nullptr), kFailureErr) << "it is a text";
+        EXPECT_EQ(Property(kTSJQTargetAttrVectorSend, target, kTargetClass, kClassName, GetuL(), nullptr), kFailureErr) << "a text was returned as a number";
         EXPECT_EQ(Property(kTSJQTargetAttrVectorSend, target, kTargetClass, kClassName, GetStringTD(), nullptr), kNoErr);
         Reply reply;
         Ask<TCPServerParamPacket>(&reply, kTSJQTargetMethSend, [&](TCPServerParamPacket& packet) {
@@ -915,7 +915,7 @@ TEST_F(RemoteCall, ClientsMayLeaveDuringTheirCalls)
     RunUntil([] { return !TSConnectionCount(); });
 }
 
-// Whatever the bodies say, each request is answered, and the next client is served.
+// Whatever a message's body says, each request is answered, and the next client is served.
 TEST_F(RemoteCall, SurvivesBodiesThatLie)
 {
     AsClient([&] {
@@ -927,7 +927,7 @@ TEST_F(RemoteCall, SurvivesBodiesThatLie)
             for (int32_t round = 0; round < 10; round++) {
                 Reply reply;
                 Ask(&reply, message, [&, start = seed](TCPServerPacket& packet) {
-                    seed = start;  // it is called twice
+                    seed = start;  // this function is called twice
                     packet.PutLong(message == kTSAppAttrVectorSend ? 0 : unit);
                     for (int32_t i = 0; i < 20; i++)
                         packet.PutLong(next() % 3 ? next() % 6 : next() % 2 ? ~0u : next() * 65536 + next());

@@ -1,4 +1,4 @@
-// What clients may do who were let in to call units. They come over sockets, and send only what they have heard.
+// What clients may do that were admitted to call units. They connect over sockets, and send only references that they were given.
 #include "config/ConfigManager.h"
 #include "context/ContextConfig.h"
 #include "engine/support/RunningEngine.h"
@@ -26,7 +26,7 @@ constexpr uint32_t kTargetClass = 91;
 
 // A value of a type, as clients send it.
 struct Value {
-    Value(const TDR& itsType) : type(itsType), datum(itsType ? std::make_shared<TestDatum>(itsType) : nullptr) {}  // the default one
+    Value(const TDR& itsType) : type(itsType), datum(itsType ? std::make_shared<TestDatum>(itsType) : nullptr) {}  // the type's default value
     Value(std::string_view text) : Value(GetStringTD()) { Cell().PutText(text); }
     Value(const char* text) : Value(std::string_view(text)) {}
     Value(const std::vector<std::string>& texts) : Value(GetStr1DTD()) { Cell().PutTexts(texts); }
@@ -103,7 +103,7 @@ public:
             *unit = reply.header.err ? 0 : Words(reply.body, 0)[0];
         return reply.header.err;
     }
-    // The error with which a call is refused, or what a call without values answers.
+    // Returns the error with which a call is refused, or the answer to a call without values.
     MgErr CallWithoutValues(uint32_t unit)
     {
         Send(kTSCallSend, 5, Longs({unit}) + std::string(64, '\0'));
@@ -119,7 +119,7 @@ private:
     }
     static std::vector<uint32_t> Words(const std::string& bytes, size_t at)
     {
-        std::vector<uint32_t> words(bytes.size() / sizeof(uint32_t) + 3);  // zeros behind the end: the connection may have gone
+        std::vector<uint32_t> words(bytes.size() / sizeof(uint32_t) + 3);  // zeros at the end, as the connection may be closed
         std::memcpy(words.data(), bytes.data() + at, bytes.size() - at);
         return words;
     }
@@ -149,7 +149,7 @@ private:
             *result = err ? 0 : FirstNumber(reply.body, isMethod);
         return err;
     }
-    // Of the first value, behind its type.
+    // Returns the first value of the answer, which stands behind its type.
     uint32_t FirstNumber(const std::string& body, bool isMethod)
     {
         const AutoDSHandle<UHandle> copy(DSNewHClr(body.size()));
@@ -165,7 +165,7 @@ private:
     std::vector<uint32_t> m_words;
 };
 
-// Only one unit is for clients, and only one machine may be a development host.
+// Clients may use only one unit, and only one machine may be a development host.
 class ClientRights : public RunningEngine {
 protected:
     explicit ClientRights(const std::string& settings = "")
@@ -193,7 +193,7 @@ protected:
     }
 
     std::vector<std::unique_ptr<RightsClient>> m_clients;
-    uint16_t m_port = 0;  // of the main application
+    uint16_t m_port = 0;  // the port of the main application
 };
 
 }  // namespace
@@ -220,7 +220,7 @@ TEST_F(ClientRights, WriteNoSettingThatDecidesWhoMayWhat)
     EXPECT_NE(GetPrefs().find("127.0.0.*"), std::string::npos);
 }
 
-// By properties and methods of the application.
+// Clients can't do so by properties and methods of the application either.
 TEST_F(ClientRights, OpenNoOtherDoor)
 {
     RightsClient &client = Connect(), &host = Connect(kHostsAddress);
@@ -232,23 +232,23 @@ TEST_F(ClientRights, OpenNoOtherDoor)
         {52, all}, {53, all}, {78, path}, {88, Value(GetPath1DTD())}, {93, 1u}, {148, "theirs"}, {152, true}, {153, all}};
     for (const auto& [number, value] : properties)
         EXPECT_EQ(client.Write(number, value), kForbiddenErr) << number;
-    EXPECT_EQ(client.Call(2019, {Nothing()}), kForbiddenErr) << "he isn't the host's master";
+    EXPECT_EQ(client.Call(2019, {Nothing()}), kForbiddenErr) << "a client that isn't the host could disconnect the host";
     EXPECT_EQ(client.Call(2327, {Nothing(), path}), kForbiddenErr);
     EXPECT_EQ(GetPrefs(), before);
     EXPECT_FALSE(std::filesystem::exists(RootFolder() + "/c/tmp/theirs.txt"));
     EXPECT_EQ(client.Read(27, GetStr1DTD()), kNoErr);
-    EXPECT_EQ(client.Write(150, Value(GetiL())), kNoErr) << "this decides about nobody";
+    EXPECT_EQ(client.Write(150, Value(GetiL())), kNoErr) << "the compression level affects no access rights, but the client couldn't set it";
     EXPECT_EQ(host.Write(26, all), kNoErr);
     EXPECT_EQ(client.Open(0, "/c/tally.kq"), kNoErr);
 }
 
-// An application stays as long as somebody holds it, and another client can't take it away from him. He himself may have lost his connection.
+// An application remains as long as a client holds it. Other clients can't end that, but the holder can, also over a new connection.
 TEST_F(ClientRights, EndNoApplicationThatOthersHold)
 {
     constexpr uint32_t kHold = 2147, kLetGo = 2148;
     RightsClient &holder = Connect(), &stranger = Connect(0x7F000003), &host = Connect(kHostsAddress);
     uint32_t holders = 0;
-    EXPECT_EQ(stranger.Call(kLetGo, {Wanted(GetuL())}, &holders), kNoErr) << "there is nothing to let go";
+    EXPECT_EQ(stranger.Call(kLetGo, {Wanted(GetuL())}, &holders), kNoErr) << "a client that holds no unit must get no error";
     for (const uint32_t expected : {1u, 2u, 3u}) {
         EXPECT_EQ(holder.Call(kHold, {Wanted(GetuL())}, &holders), kNoErr);
         EXPECT_EQ(holders, expected);
@@ -265,7 +265,7 @@ TEST_F(ClientRights, EndNoApplicationThatOthersHold)
     }
 }
 
-// Its terminals, texts and values are as closed as the unit.
+// The terminals, texts and values of a closed unit are closed, too.
 TEST_F(ClientRights, LearnNothingOfUnitsThatAreClosed)
 {
     const Value nothing = Nothing(), text = Wanted(GetStringTD()), number = Wanted(GetuL()), variant = Wanted(GetJqVariantTD());
@@ -281,7 +281,7 @@ TEST_F(ClientRights, LearnNothingOfUnitsThatAreClosed)
     }
 }
 
-// The engine has applications of its own, which have no rules, and makes new ones.
+// The engine has applications of its own, which have no rules, and clients can make new ones.
 TEST_F(ClientRights, AreTheSameInAllApplications)
 {
     RightsClient& client = Connect();
@@ -296,7 +296,7 @@ TEST_F(ClientRights, AreTheSameInAllApplications)
     }
 }
 
-// A program has loaded another unit there.
+// A program has loaded another unit in that application.
 TEST_F(ClientRights, ListTheirUnitsInAllApplications)
 {
     constexpr uint32_t kUnitsForClients = 8;
@@ -312,7 +312,7 @@ TEST_F(ClientRights, ListTheirUnitsInAllApplications)
     EXPECT_EQ(JQAppRefAttrVector(application, {{&entry, 1}, kLocalCaller}, &outcome), kNoErr);
     EXPECT_EQ(ValueCell(all.Data()).Texts().size(), 2u);
     EXPECT_EQ(client.Read(kUnitsForClients, GetStr1DTD(), &count, application), kNoErr);
-    EXPECT_EQ(count, 1u) << "he may open no other one";
+    EXPECT_EQ(count, 1u) << "the client must see only the unit that it may open";
     EXPECT_EQ(KQRefRelease(ofProgram), kNoErr);
 }
 
@@ -338,7 +338,7 @@ TEST_F(ClientsWithoutCalls, CallNowhere)
     }
 }
 
-// Who may use one member of a library doesn't get the next one by it.
+// A client that may use one member of a library doesn't get the next member through it.
 TEST_F(ClientRights, DontReachTheNeighboursOfTheirUnits)
 {
     constexpr uint32_t kBefore = 1150, kBehind = 1151;
@@ -354,14 +354,14 @@ TEST_F(ClientRights, DontReachTheNeighboursOfTheirUnits)
     ASSERT_EQ(client.Open(0, "/c/holds.kq", &unit), kNoErr) << Lines();
     for (const uint32_t method : {kBefore, kBehind}) {
         EXPECT_EQ(client.CallUnit(unit, method, {Wanted(GetKQObjRefTD())}), kForbiddenErr);
-        EXPECT_FALSE(Find("/c/gantry.kq")) << "nor is it loaded";
+        EXPECT_FALSE(Find("/c/gantry.kq")) << "the forbidden unit was loaded";
     }
     EXPECT_EQ(host.Write(26, std::vector<std::string>{"+*"}), kNoErr);
     EXPECT_EQ(client.CallUnit(unit, kBehind, {Wanted(GetKQObjRefTD())}, &neighbour), kNoErr);
     EXPECT_TRUE(neighbour);
 }
 
-// What clients ask of the target is subject to the application's switch, too.
+// The application's switch also holds for requests about targets.
 TEST_F(ClientRights, EndWithTheSwitchForTargetsToo)
 {
     constexpr uint32_t kTarget = 131, kFolder = 0x5D37C007, kAttribute = 0x5D37BC00;
@@ -390,7 +390,7 @@ protected:
         ASSERT_TRUE(m_second);
         m_port = PortForCallers(1);
     }
-    // How many of them let him in.
+    // Returns the number of applications that admit the client.
     static int64_t CountOpen(RightsClient& client) { return std::ranges::count_if(client.Applications(), [](uint32_t app) { return app != 0; }); }
 
     JQContext* m_second = nullptr;
@@ -405,7 +405,7 @@ TEST_F(ClientsOfTwoApplications, GetOnlyWhereTheyAreAdmitted)
     RightsClient &admitted = Connect(), &other = Connect(kThirdAddress);
     EXPECT_EQ(CountOpen(admitted), CountOpen(other) + 1);
     ASSERT_EQ(TSSetServerStatus(m_second, false), kNoErr);
-    EXPECT_EQ(CountOpen(admitted), CountOpen(other)) << "its server is off";
+    EXPECT_EQ(CountOpen(admitted), CountOpen(other)) << "an application whose server is off must not be listed";
     ASSERT_EQ(TSSetServerStatus(m_second, true), kNoErr);
 
     RightsClient& ofSecond = ConnectTo(PortForCallers(), kOthersAddress);
@@ -416,7 +416,7 @@ TEST_F(ClientsOfTwoApplications, GetOnlyWhereTheyAreAdmitted)
     EXPECT_EQ(ofSecond.Open(mainApp, "/c/sum.kq"), kBadAppRefErr);
     EXPECT_EQ(ofSecond.Read(kMainApp, GetJQObjAppRefTD(), &mainApp), kNoErr);
     EXPECT_FALSE(mainApp);
-    EXPECT_EQ(CountOpen(ofSecond), 1) << "his own";
+    EXPECT_EQ(CountOpen(ofSecond), 1) << "the client must see only the application that it is connected to";
     EXPECT_EQ(ofSecond.Call(2069, {Wanted(GetJQObjAppRefTD()), "theirs", Nothing(), Nothing(), Nothing()}, &made), kNoErr);
-    EXPECT_EQ(ofSecond.Open(made, "/c/sum.kq"), kNoErr) << "what he has made belongs to where he came in";
+    EXPECT_EQ(ofSecond.Open(made, "/c/sum.kq"), kNoErr) << "the client can't open units in an application that it made itself";
 }

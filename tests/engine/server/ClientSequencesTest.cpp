@@ -1,5 +1,5 @@
-// Clients who open applications and units, read and write all that there is, call methods and close again, in random order, beside a
-// model of what they have to see. Sometimes memory is short, or the disk is bad: then a call says so, and has changed nothing.
+// Clients open applications and units, read and write all properties, call methods and close everything again, in random order, beside a
+// model of what they have to see. When memory is short or the disk fails, a call must return an error and change nothing.
 #include "components/IAppServerExec.h"
 #include "data/space/FlatBuffer.h"
 #include "engine/support/RunningEngine.h"
@@ -20,7 +20,7 @@
 
 namespace {
 
-// What a client sees of a property: its value as bytes, or why he doesn't get it.
+// What a client gets for a property: its value as bytes, or an error.
 struct Seen {
     MgErr err = kNoErr;
     std::string value;
@@ -46,7 +46,7 @@ protected:
     }
 
     uint32_t Draw(uint32_t below) { return m_sequence->Below(below); }
-    // Whether it was done. What fails has a reason: a disturbance, or the one expected.
+    // Returns whether the call was done. A failure must have a reason: a disturbance, or the expected error.
     template <class Call> bool Does(Call call, MgErr expected = kNoErr)
     {
         const auto [err, wasDisturbed] = CallDisturbed(*m_sequence, call);
@@ -78,7 +78,7 @@ protected:
             seen.value = Flat(type, datum.Data());
         return seen;
     }
-    // All that don't change by themselves, and don't open anything.
+    // Reads all properties, except those that change by themselves or open something.
     static std::map<uint32_t, Seen> ReadAll(uint32_t ref, int32_t classId)
     {
         static const std::set<uint32_t> kAlwaysNew{8, 28, 30, 104, 131, 144, 145, 205, 210, 504, 546, 547, 554, 557, 623, 641, 544, 664};
@@ -90,7 +90,7 @@ protected:
         return all;
     }
 
-    // Sound or not, as it comes.
+    // Fills in a random value, which may be invalid.
     void Fill(const TDR& type, void* data)
     {
         const ValueCell value(data);
@@ -110,14 +110,14 @@ protected:
             value.PutNumber(Draw(4) ? Draw(10) : 70000 + Draw(10));
     }
 
-    // One property is written: it has the value, or stays, and so do all others.
+    // Writes one property: it must have the new value or keep its old one, and all others must stay the same.
     void WriteOne(uint32_t ref, int32_t classId, std::map<uint32_t, Seen>* model)
     {
-        // Which units can be opened at all; a web server, and the debugger, answer later or aren't there; a switch without effect; a
-        // host's; whether the unit has left its library.
+        // Access to units; a web server and a debugger, which answer later or are missing; a switch without effect; a setting of
+        // hosts; and whether the unit has left its library.
         static const std::set<uint32_t> kNotHere{26, 46, 47, 48, 49, 50, 51, 151, 152, 170, 561, 582};
-        static const std::set<uint32_t> kHeldUnsaved{98};             // for this run, when it can't be saved
-        static const std::set<uint32_t> kAdjusted{40, 93, 148, 150};  // to what they can have
+        static const std::set<uint32_t> kHeldUnsaved{98};             // holds until the engine ends if it can't be saved
+        static const std::set<uint32_t> kAdjusted{40, 93, 148, 150};  // changed to the nearest possible value
         static const std::map<uint32_t, std::set<uint32_t>> kTogether{{234, {175, 193, 194, 217, 230}}, {39, {40}}, {93, {32}}, {32, {93}}};
         const auto at = std::next(model->begin(), Draw(uint32_t(model->size())));
         const uint32_t id = at->first;
@@ -134,7 +134,7 @@ protected:
             const auto together = kTogether.find(id);
             const bool mayChange = (!err || kHeldUnsaved.contains(id)) && (other == id || (together != kTogether.end() && together->second.contains(other)));
             if (!mayChange) {
-                EXPECT_EQ(seen, (*model)[other]) << "property " << other << " after that of " << id << ", error " << err;
+                EXPECT_EQ(seen, (*model)[other]) << "property " << other << " after writing property " << id << ", error " << err;
             }
         }
         if (!err && !kAdjusted.contains(id)) {
@@ -183,7 +183,7 @@ protected:
         if (!m_units.contains(name))
             m_units[name] = {file, 0, 2, 0, ReadAll(ref, kClassUnit)};
     }
-    // Somebody may have said that it stays.
+    // An earlier step may have set that the unit remains loaded; this ends that.
     static void LetGo(uint32_t ref)
     {
         uint8_t stays = 0;
@@ -205,13 +205,13 @@ protected:
         m_units.erase(closed.unit);
         RunUntil([&] { return !Find(closed.unit); });
     }
-    // A host removes the unit: all references to it have ended, and the next who opens it gets a new one.
+    // A host removes the unit. All references to it end, and the next client that opens it gets a new one.
     void TakeAway(const Opened one)
     {
         const std::string& name = one.unit;
         m_sequence->Note("a host removes " + name);
         LetGo(one.ref);
-        RunIdleStep(true);  // what was posted before comes before a host's commands
+        RunIdleStep(true);  // events that were posted before are handled before a host's commands
         Gexon* const unit = Find(name);
         Component<IAppServerExec>::Get().DisposeKQRefList(unit);
         (void)CallDisturbed(*m_sequence, [=] { return unit->MarkAndPurge(0, 1); });
@@ -223,7 +223,7 @@ protected:
         m_units.erase(name);
         ExpectUnits();
     }
-    // Those that somebody has opened, and no others.
+    // Waits until exactly those units are loaded that clients have opened.
     void ExpectUnits()
     {
         RunUntil([this] {
@@ -281,7 +281,7 @@ protected:
         RunUntil([&] { return !IsActive(TargetKQ(opened.ref)); });
         const int32_t total = adds ? unit.left + unit.right : unit.total + 1;
         int32_t seen = total;
-        if (isStopped)  // it may have been through before
+        if (isStopped)  // the run may have ended before the stop
             while (!Value(opened.ref, adds ? "total" : "count", &seen, true) && !HasFailure());
         EXPECT_TRUE(seen == total || seen == unit.total) << seen;
         unit.total = seen;
@@ -296,10 +296,10 @@ protected:
         }
     }
 
-    // Whatever comes along, it is answered, and changes nothing that others see.
+    // Calls any method with any values. It must be answered, and change nothing that others see.
     void CallAny(const Opened* opened)
     {
-        // These run, stop, open and close, or wait for an answer; the rest of them changes settings.
+        // These run, stop, open and close things, or wait for an answer; the last ones change settings.
         static const std::set<uint32_t> kOthers{1003, 1004, 1073, 1127, 1148, 2019, 2022, 2327, 2147, 2148, 2069};
         const int32_t classId = opened ? kClassUnit : kClassApplication;
         const uint32_t number = opened ? 1000 + Draw(181) : 2005 + Draw(394);

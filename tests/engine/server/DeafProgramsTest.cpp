@@ -1,5 +1,5 @@
-// Programs that don't look whether they are stopped, as in a long call of a library: only who takes them apart waits for that, and all
-// others go on.
+// Programs that don't check whether they are stopped, as during a long call of a library. Only the thread that deletes such a program waits
+// for its end; all other clients and programs go on.
 #include "engine/support/Peers.h"
 #include "engine/support/ScriptedEngine.h"
 #include "app/start/SilentDevices.h"
@@ -59,7 +59,7 @@ TEST_F(DeafPrograms, KeepNobodyWaitingWhenAClientAbortsThem)
     RunUntil([] { return !gKQRefJar.Size() && !Find("/c/deaf.kq"); });
 }
 
-// He may want to start it again, but doesn't wait for good.
+// A client that aborts a program may want to start it again, so the answer waits for the end, but only for a limited time.
 TEST_F(DeafPrograms, KeepWhoAbortsThemWaitingForAWhileOnly)
 {
     for (const char* const file : {"/c/endless.kq", "/c/deaf.kq"}) {
@@ -94,7 +94,7 @@ TEST_F(DeafPrograms, KeepWhoAbortsThemWaitingForAWhileOnly)
     }
 }
 
-// As a driver does that calls it on a thread of its own, and is closed meanwhile.
+// A driver may call the program on a thread of its own, and close its entry point meanwhile.
 TEST_F(DeafPrograms, KeepNobodyWaitingWhoClosesAnEntryPointOfTheirs)
 {
     const PathRef path("/c/deaf.kq", PathRef::kStringUnix);
@@ -119,7 +119,7 @@ TEST_F(DeafPrograms, KeepNobodyWaitingWhoClosesAnEntryPointOfTheirs)
     RunUntil([&] { return isOver && !Find("/c/deaf.kq"); });
 }
 
-// References run instances of the unit that is closed.
+// The unit is closed while references run instances of it.
 TEST_F(DeafPrograms, KeepOnlyWaitingWhoTakesThemApart)
 {
     Place("deafclones.kq");
@@ -146,7 +146,7 @@ TEST_F(DeafPrograms, KeepOnlyWaitingWhoTakesThemApart)
     RemoveUnit(Find("/c/deafclones.kq"));
 }
 
-// He has had an instance of his own run, and hears that he has to wait.
+// A client has run an instance of its own, and is told that it has to wait.
 TEST_F(DeafPrograms, KeepNobodyWaitingWhoGivesUpTheirReservation)
 {
     Place("deafclones.kq");
@@ -166,7 +166,7 @@ TEST_F(DeafPrograms, KeepNobodyWaitingWhoGivesUpTheirReservation)
     RunUntil([] { return !Find("/c/deafclones.kq"); });
 }
 
-// The client had made an application for it, which ends with him.
+// The client had made an application for the program, which closes when the client disconnects.
 TEST_F(DeafPrograms, KeepNobodyWaitingWhenTheirApplicationCloses)
 {
     const JQContext* closed = nullptr;
@@ -210,7 +210,7 @@ TEST_F(DeafPrograms, KeepTheEngineFromEndingForAWhileOnly)
     ends = 0;
     ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
     RunUntil([] { return HasBegun(deaf); });
-    SetProcessEnd([] {  // in place of the process only the program ends
+    SetProcessEnd([] {  // ends only the program, in place of the process
         ends++;
         LetEnd(deaf);
     });
@@ -224,7 +224,7 @@ TEST_F(DeafPrograms, KeepTheEngineFromEndingForAWhileOnly)
     EXPECT_FALSE(IsActive(deaf));
 }
 
-// He would take the program apart, and hear nothing; nor would the next one be let in. Who sends another in its place finds an old one there.
+// A host that removes such a program gets an error after a while, and the next host can connect. A new deployment finds the old program.
 TEST_F(DeafPrograms, KeepNoHostWhoRemovesThem)
 {
     const std::string manifest = DownloadManifest({"deaf.kq"}, GetMyComputerJQContext());
@@ -267,7 +267,7 @@ TEST_F(DeafPrograms, KeepNoHostWhoRemovesThem)
                 LetEnd(deaf);
             });
             remove(next);
-            if (way.command != kOpCloseInstrument) {  // who hears nothing of that
+            if (way.command != kOpCloseInstrument) {  // this command has no answer if it succeeds
                 EXPECT_EQ(next.HearUntil(way.answer).error, way.whenItEnds) << way.command;
             }
             Until([] { return !GetMyComputerJQContext()->FirstKQ(); });

@@ -1,4 +1,4 @@
-// A client opens a unit to call it, and hands his reference to another unit, which calls it, too.
+// A client opens a unit to call it, and passes its reference to another unit, which calls the first one, too.
 #include "engine/support/RunningEngine.h"
 #include "server/refs/KQRef.h"
 #include "support/TimeLimit.h"
@@ -7,7 +7,7 @@ class HandedReferences : public RunningEngine {
 protected:
     enum Terminal : int32_t { kTarget, kLeft, kRight, kTotal, kError };
 
-    // As one who comes over the network.
+    // Opens the unit as a client on the network does.
     static uint32_t Open(const char* file)
     {
         Place(file);

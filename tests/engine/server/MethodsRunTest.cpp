@@ -1,4 +1,4 @@
-// Clients that set the values of a unit, run it and read what it shows, in the whole engine; the test is its main loop.
+// Clients set the values of a unit, run it and read its results, in the whole engine. The test's thread is the main loop.
 #include "engine/support/RunningEngine.h"
 #include "files/manager/FileManager.h"
 #include "files/resources/ResourceManager.h"
@@ -47,7 +47,7 @@ protected:
         RunningEngine::TearDown();
     }
 
-    // Each place is a value of the caller, or null.
+    // Each place is the address of a caller's value, or null.
     MgErr Call(int32_t method, std::vector<void*> places, MethAsyncRef** async = nullptr)
     {
         std::vector<JQObjParamRec> parameters(places.size());
@@ -110,7 +110,7 @@ TEST_F(MethodsRun, ValuesGoInAndComeOut)
     };
     RunUntil([&] { return ended; });
     EXPECT_EQ(Get("total"), 42);
-    EXPECT_EQ(Call(kAbort, {nullptr}), 1000) << "it has ended";
+    EXPECT_EQ(Call(kAbort, {nullptr}), 1000) << "a unit that has ended was stopped";
 
     LStrHandle data = nullptr;
     UHandle type = nullptr;
@@ -121,7 +121,7 @@ TEST_F(MethodsRun, ValuesGoInAndComeOut)
     DSDisposeHandle(data), DSDisposeHandle(type);
 }
 
-// Their bytes are no variant's.
+// The bytes of a flattened number aren't those of a variant.
 TEST_F(MethodsRun, FlatNumbersAreNoVariants)
 {
     LStrHandle data = nullptr;
@@ -140,7 +140,7 @@ TEST_F(MethodsRun, FlatNumbersAreNoVariants)
     DSDisposeHandle(data), DSDisposeHandle(type);
 }
 
-// Also what has no place on the connector pane.
+// Values without a place on the connector pane have names, too.
 TEST_F(MethodsRun, EachValueHasAName)
 {
     Gexon* const wide = Load("wide.kq");
@@ -156,7 +156,7 @@ TEST_F(MethodsRun, EachValueHasAName)
     EXPECT_EQ(KQRefRelease(ref), kNoErr);
 }
 
-// Empty ones, too; and what was read is written back as it was.
+// Empty variants can be written, too, and a variant that was read is written back unchanged.
 TEST_F(MethodsRun, VariantsGoIntoWhatHoldsThem)
 {
     Gexon* const values = Load("values.kq");
@@ -183,7 +183,7 @@ TEST_F(MethodsRun, VariantsGoIntoWhatHoldsThem)
     EXPECT_EQ(Text(), "\"left\" type descriptor does not match");
 }
 
-// A program that runs a unit, and waits for its end, takes it along when it is stopped.
+// A program runs a unit and waits for its end. When the program is stopped, the unit is stopped, too.
 TEST_F(MethodsRun, AUnitThatRunsForAMonthEndsWithWhoWaitsForIt)
 {
     constexpr uint32_t kMonth = 30 * 86400 * 1000u;
@@ -198,7 +198,7 @@ TEST_F(MethodsRun, AUnitThatRunsForAMonthEndsWithWhoWaitsForIt)
     const uint32_t request = run->GetCookie();
     EXPECT_EQ(KillJQObjAsyncRef(run), kNoErr);
     RunUntil([=] { return !IsActive(endless); });
-    EXPECT_FALSE(AsyncRef::FindByCookie(request)) << "nothing is left of it";
+    EXPECT_FALSE(AsyncRef::FindByCookie(request)) << "the cancelled request still exists";
     EXPECT_EQ(KQRefRelease(ref), kNoErr);
 }
 
@@ -230,7 +230,7 @@ TEST_F(MethodsRun, IconsComeFromTheUnitsFile)
     ASSERT_TRUE(colours.image);
     EXPECT_EQ(colours.depth, 8);
     EXPECT_EQ((*colours.image)[4 + 5], 0x77);
-    EXPECT_NE(Call(kIcons, {nullptr, &colours, &sixteen}), kNoErr) << "it has no such icon";
+    EXPECT_NE(Call(kIcons, {nullptr, &colours, &sixteen}), kNoErr) << "a missing icon was returned";
     EXPECT_FALSE(sixteen.image);
     (void)GetImageDataTD().DeflateDatum(&colours, true);
 }
@@ -267,10 +267,10 @@ TEST_F(MethodsRun, ProjectsTellTheirVersion)
     DSDisposeHandle(text);
     file = PathRef("/c/none.jqproj", PathRef::kStringUnix);
     EXPECT_EQ(CallApp(2388, parameters), kNotFoundErr);
-    EXPECT_EQ(CallApp(2019, {}), kNoErr) << "no host is there";
+    EXPECT_EQ(CallApp(2019, {}), kNoErr) << "disconnecting must succeed if no host is connected";
 }
 
-// A few bytes declare a text that always has 256 MB.
+// A few bytes can declare a type of text that always takes 256 MB.
 TEST_F(MethodsRun, TypesOfClientsTakeNoMoreMemoryThanTheirDataNeed)
 {
     constexpr int32_t kConvertOldData = 2018;
@@ -327,7 +327,7 @@ TEST_F(MethodsRun, TagsStayWithTheUnit)
     EXPECT_EQ(WithText("tag", [&](LStrHandle& text) { return Call(kSetTag, {&stored, &text, &in, &flag, &out}); }), kNoErr);
     ASSERT_TRUE(out);
     EXPECT_EQ(out->GetI32(&read), kNoErr);
-    EXPECT_EQ(read, 7) << "who sets a tag gets what it was";
+    EXPECT_EQ(read, 7) << "setting a tag must return its former value";
     delete out;
 }
 
@@ -336,7 +336,7 @@ protected:
     enum Option { kRecursive = 3, kStaticCalls, kClassMethods, kMissing, kStandardUnits, kOriginals, kPolymorphicUnits, kGlobals, kControls };
     using Names = std::vector<std::string>;
 
-    // The unit's reference is another one's for so long.
+    // Makes the fixture's reference one to this unit, until the test ends.
     void Ask(Gexon* unit)
     {
         m_unit->SetPurgeability(false);
@@ -350,7 +350,7 @@ protected:
         m_unit->SetPurgeability(true);
         MethodsRun::TearDown();
     }
-    // What the caller leaves out counts as its default.
+    // Arguments that the caller leaves out have their defaults.
     Names Needed(Option option, uint8_t value)
     {
         constexpr int32_t kDependencies = 1146;
@@ -365,7 +365,7 @@ protected:
         EXPECT_EQ(LStrArrayResize(&names, 0), kNoErr);
         return texts;
     }
-    // A unit of that kind, which the one that is asked names without calling it.
+    // Adds a unit of that kind, which the unit of the reference names without calling it.
     void Name(const char* name, KQTypes kind)
     {
         const PathRef path(std::string("/c/") + name, PathRef::kStringUnix);
@@ -405,7 +405,7 @@ TEST_F(NeedsOfUnits, CanBeAskedForByTheirKind)
         {kRecursive, {"levels.kq", "pooltally.kq", "speed.ctl", "sum2.kq", "tally.kq"}},
         {kStaticCalls, {"pooltally.kq", "tally.kq"}},
         {kStandardUnits, {"levels.kq", "speed.ctl"}},
-        {kOriginals, {"levels.kq", "pooltally.kq", "speed.ctl", "sum2.kq", "tally.kq"}},  // clones have their names
+        {kOriginals, {"levels.kq", "pooltally.kq", "speed.ctl", "sum2.kq", "tally.kq"}},  // clones have the names of their originals
         {kGlobals, {"pooltally.kq", "speed.ctl", "sum2.kq", "tally.kq"}},
         {kControls, {"levels.kq", "pooltally.kq", "sum2.kq", "tally.kq"}},
     };
@@ -415,7 +415,7 @@ TEST_F(NeedsOfUnits, CanBeAskedForByTheirKind)
     }
 }
 
-// Up to some version the pane was a record of another name and form.
+// Old versions described the pane by a record of another name and form.
 TEST_F(MethodsRun, FilesOfOldVersionsTellTheSameOfAUnitsPane)
 {
     constexpr int32_t kOldSignature = 2107, kSignature = 2143, kType = 2330;

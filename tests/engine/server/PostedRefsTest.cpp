@@ -1,4 +1,4 @@
-// References that programs open on other machines: the answers come later, and sometimes too late.
+// Programs open references on other machines. The answers come later, and sometimes too late.
 #include "core/signals/Occurrence.h"
 #include "engine/support/RunningEngine.h"
 #include "exec/posted/ExecPostedProc.h"
@@ -84,7 +84,7 @@ TEST_F(PostedRefs, ApplicationsElsewhereAnswerLater)
 
 TEST_F(PostedRefs, ServicesAreLookedUp)
 {
-    const uint16_t port = std::exchange(gServiceLocatorPort, 1);  // where nobody listens
+    const uint16_t port = std::exchange(gServiceLocatorPort, 1);  // no service listens there
     m_block.hasServiceName = 1;
     m_block.serviceName = nullptr;
     EXPECT_EQ(Ask(), 0);

@@ -1,4 +1,4 @@
-// Programs that take long to prepare their runs, or never get ready: only those who need them wait for that.
+// Programs that take long to prepare their runs, or never finish that: only clients and programs that need them wait.
 #include "components/PostWork.h"
 #include "engine/support/DebuggingHost.h"
 #include "engine/support/Peers.h"
@@ -12,7 +12,11 @@
 #include "server/refs/KQRef.h"
 #include "server/refs/OnMainThread.h"
 #include "types/catalogue/BuiltInTDs.h"
+#include "units/clones/ClonePool.h"
+#include "units/clones/KQClones.h"
 #include "units/KQDisposal.h"
+#include "units/KQReservation.h"
+#include <set>
 
 namespace {
 
@@ -34,7 +38,7 @@ protected:
         __atomic_store_n(&broods->m_execution.dataBlock->Header()->entry.callee.codeWord, until, __ATOMIC_RELAXED);
     }
 
-    // -- For the script, while the main thread waits for such a program
+    // -- For the script's thread, while the main thread waits for such a program
     template <class Step> static void InAnyLoop(Step step)
     {
         EXPECT_EQ(OpenOnMainThread([&] { return step(), OpenedRef(); }).err, kNoErr);
@@ -54,7 +58,7 @@ protected:
         UntilInAnyLoop([&] { return (unit = Find(path)) && unit->m_execution.dataBlock->Header()->invariantElement.state; });
         return unit;
     }
-    // Waits until the main thread has closed what was to be closed before.
+    // Waits until the main thread has closed everything that it was asked to close before.
     static inline std::atomic<bool> s_areClosed;
     static void SetClosed() { s_areClosed = true; }
     static void AwaitClosings()
@@ -119,7 +123,7 @@ TEST_F(PreparedRuns, KeepNobodyElseWaiting)
     ExpectNothingStays();
 }
 
-// Both call the same unit. The second one finds it reserved.
+// Both programs call the same unit, and the second one finds it reserved.
 TEST_F(PreparedRuns, BeginOnlyWhenAllTheyCallIsPrepared)
 {
     Gexon* const callers[] = {Load("callsbroods.kq"), Load("callsbroods.kq", "again.kq")};
@@ -142,12 +146,12 @@ TEST_F(PreparedRuns, BeginOnlyWhenAllTheyCallIsPrepared)
     }
 }
 
-// Somebody stopped the code before the second one needed it.
+// The unit's preparation was stopped before the second program needed it.
 TEST_F(PreparedRuns, BeginAlsoIfTheCodeWasStoppedForOthers)
 {
     Gexon* const callers[] = {Load("callsbroods.kq"), Load("callsbroods.kq", "again.kq")};
     Play([&] {
-        std::thread first([&] { InAnyLoop([&] { (void)ContextRunKQ(callers[0], 0, false, 0); }); });  // may hear of the stop
+        std::thread first([&] { InAnyLoop([&] { (void)ContextRunKQ(callers[0], 0, false, 0); }); });  // the run may be stopped
         const Gexon* const broods = AwaitPreparation();
         InAnyLoop([&] { ContextResetDataSpace(broods->m_execution.dataBlock, 0); });
         std::thread second([&] { InAnyLoop([&] { EXPECT_EQ(ContextRunKQ(callers[1], 0, false, 0), kNoErr); }); });
@@ -164,7 +168,7 @@ TEST_F(PreparedRuns, BeginAlsoIfTheCodeWasStoppedForOthers)
         RemoveUnit(caller);
 }
 
-// Programs that the engine starts with get ready outside of the main loop, so that others can close units meanwhile.
+// Programs that start with the engine prepare their runs outside of the main loop, so that clients can close units meanwhile.
 TEST_F(PreparedRuns, BeginAlsoIfAClientClosesAUnitThatTheyCall)
 {
     Gexon* const caller = Load("callsbroods.kq");
@@ -199,7 +203,7 @@ TEST_F(PreparedRuns, AreStoppedWhenAClientClosesThem)
     ExpectNothingStays();
 }
 
-// The main thread finds out late that the first one is ready: meanwhile it waits for the second one.
+// The main thread notices late that the first unit is ready, as it is waiting for the second one.
 TEST_F(PreparedRuns, ArePreparedOnceForAllWhoNeedThem)
 {
     Gexon* const callers[] = {Load("callsbroods.kq"), Load("callsbroods.kq", "again.kq")};
@@ -223,6 +227,37 @@ TEST_F(PreparedRuns, ArePreparedOnceForAllWhoNeedThem)
         EXPECT_EQ(Get(unit, 0), 42);
         RemoveUnit(unit);
     }
+}
+
+// More callers than a pool has instances: while a new one gets ready, the next caller needs one, too.
+TEST_F(PreparedRuns, DontKeepTheirPoolFromGrowing)
+{
+    Gexon* const broods = Load("broods.kq");
+    broods->m_persistFlags1 |= kKQReentrancyRequested | kKQSharedClones;
+    ReCloneAfterCompile(broods);
+    ClonePool* const pool = broods->m_clonePool;
+    ASSERT_TRUE(pool);
+    const auto letAllPrepare = [=] {
+        LetPrepare(broods);
+        for (const Gexon* const clone : *broods->m_clones)
+            LetPrepare(clone);
+    };
+    letAllPrepare();
+    ReserveUnreserveDSCounted(broods->m_execution.dataBlock, true);
+    Play([&] {
+        const auto growTo = [&](int32_t count) {
+            std::thread caller([=] { InAnyLoop([=] { EXPECT_EQ(pool->Expand(1), kNoErr); }); });
+            UntilInAnyLoop([=] { return broods->m_clones->Count() == count && broods->m_clones->At(count - 1)->m_execution.dataBlock->Header()->invariantRunning; });
+            return caller;
+        };
+        std::thread first = growTo(ClonePool::kFirstClones + 1), second = growTo(ClonePool::kFirstClones + 2);
+        InAnyLoop(letAllPrepare);
+        first.join();
+        second.join();
+    });
+    EXPECT_EQ(std::set(pool->Clones().begin(), pool->Clones().end()).size(), size_t(ClonePool::kFirstClones + 2));
+    ReserveUnreserveDSCounted(broods->m_execution.dataBlock, false);
+    RemoveUnit(broods);
 }
 
 // A host sends another version of a unit while a client reserves it.
@@ -250,7 +285,7 @@ TEST_F(PreparedRuns, LetNobodySeeWhatIsHalfLoaded)
         InAnyLoop([&] {
             const ScopedLoadState load(LinkIdentity(), LoadStateFlags::kNone, true, 1, nullptr);
             client = std::thread([&] { hasOpened = RawCaller(PortForCallers()).Open("/c/sum.kq"); });
-            for (int32_t i = 0; i < 200; i++, ThSleep(1))  // a library that is loaded waits for an event
+            for (int32_t i = 0; i < 200; i++, ThSleep(1))  // lets the loop run, as a library does that waits for an event while it is loaded
                 ThMsgPump(0);
             EXPECT_FALSE(hasOpened);
         });
@@ -295,7 +330,7 @@ TEST_F(PreparedRuns, DontBeginIfTheyAreStoppedBefore)
     ExpectNothingStays();
 }
 
-// Somebody stops a program while a unit that it calls gets ready.
+// A client stops a program while a unit that it calls is still being prepared.
 TEST_F(PreparedRuns, DontBeginIfTheirCallersAreStoppedBefore)
 {
     Play([&] {
@@ -338,6 +373,29 @@ TEST_F(PreparedRuns, EndOnlyForThoseWhoAreStopped)
         RemoveUnit(unit);
 }
 
+// Whoever is stopped last, nobody needs the code any more.
+TEST_F(PreparedRuns, EndIfAllAreStoppedWhoNeedThem)
+{
+    Gexon* const callers[] = {Load("callsbroods.kq"), Load("callsbroods.kq", "again.kq")};
+    for (const int32_t firstToStop : {0, 1})
+        Play([&] {
+            const auto run = [](Gexon* unit) { return std::thread([=] { InAnyLoop([=] { EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kStoppedErr); }); }); };
+            std::thread first = run(callers[0]);
+            const Gexon* const broods = AwaitPreparation();
+            LetPrepare(broods, kEndsIfStopped);
+            std::thread second = run(callers[1]);
+            UntilInAnyLoop([&] { return IsActive(callers[1]); });
+            for (const int32_t next : {firstToStop, 1 - firstToStop})
+                InAnyLoop([&] { EXPECT_EQ(ContextDoResetKQ(callers[next]), kNoErr); });
+            first.join();
+            second.join();
+        });
+    for (Gexon* const caller : callers) {
+        EXPECT_FALSE(IsActive(caller));
+        RemoveUnit(caller);
+    }
+}
+
 TEST_F(PreparedRuns, EndWithTheClientWhoWantedThem)
 {
     Play([&] {
@@ -369,7 +427,7 @@ TEST_F(PreparedRuns, DontKeepTheEngineFromEnding)
     RemoveUnit(broods);
 }
 
-// The main thread returns to them, so they are deleted only then.
+// The main thread still returns to these programs, so they are deleted only after that.
 TEST_F(PreparedRuns, AreClosedOnlyWhenTheyAreReady)
 {
     Play([&] {
@@ -393,7 +451,7 @@ TEST_F(PreparedRuns, AreClosedOnlyWhenTheyAreReady)
     ExpectNothingStays();
 }
 
-// Also their own host, who may want to stop them.
+// The program's own host isn't kept waiting either, as it may want to stop the program.
 TEST_F(PreparedRuns, KeepNoHostWaiting)
 {
     (void)Load("broods.kq");
@@ -402,7 +460,7 @@ TEST_F(PreparedRuns, KeepNoHostWaiting)
         Picture& picture = host.Attach("broods.kq");
         host.Run(picture);
         const Gexon* const broods = AwaitPreparation();
-        host.Update();  // he is answered
+        host.Update();  // the host gets an answer
         EXPECT_TRUE(IsActive(broods));
         LetPrepare(broods);
         host.AwaitEnd(picture);

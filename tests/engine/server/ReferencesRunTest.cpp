@@ -1,4 +1,4 @@
-// Programs that open, call and close units by reference, in the whole engine; the test is its main loop.
+// Programs open, call and close units by reference, in the whole engine. The test's thread is the main loop.
 #include "components/IJQMain.h"
 #include "context/ContextApi.h"
 #include "context/ContextConfig.h"
@@ -22,6 +22,8 @@
 #include "support/EngineThread.h"
 #include "support/FailingMemory.h"
 #include "support/Texts.h"
+#include "support/TimeLimit.h"
+#include "support/UnitTables.h"
 #include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/refnums/RefnumKinds.h"
@@ -38,7 +40,7 @@ namespace {
 
 class ReferencesRun : public RunningEngine {
 protected:
-    // A reference to a unit of another application, which nobody else holds but by that one's own refnum.
+    // Opens a unit of another application. Only that application's own refnum holds the application.
     void OpenElsewhere(KQRefOptions options)
     {
         Place("sum.kq");
@@ -53,7 +55,7 @@ protected:
     uint32_t m_app = 0, m_ref = 0;
 };
 
-// The calling thread runs a clump of that unit, as far as those know who ask for its caller.
+// Makes the calling thread look as if it ran a clump of that unit.
 class AsProgram {
 public:
     explicit AsProgram(const Gexon* unit)
@@ -83,12 +85,29 @@ TEST_F(ReferencesRun, ProgramsOpenCallAndCloseUnits)
         Set(unit, kRounds, int32_t(4));
         RunToEnd(unit);
         EXPECT_EQ(Get(unit, kError), 0) << testing::PrintToString(m_lines.Take());
-        EXPECT_EQ(Get(unit, kCount), 4) << "each reference has an instance of its own";
+        EXPECT_EQ(Get(unit, kCount), 4) << "each reference must have its own instance";
         RunUntil([] { return !Find("/c/tally.kq"); });
         EXPECT_EQ(gKQRefJar.Size(), 0);
     }
-    EXPECT_EQ(Lines().find("why are we using"), std::string::npos) << "who opens them gives their files as loads want them";
+    EXPECT_EQ(Lines().find("why are we using"), std::string::npos) << "the unit's file wasn't opened in the way that loading expects";
     DSDisposeHandle(file);
+    RemoveUnit(unit);
+}
+
+// They would wait for ever.
+TEST_F(ReferencesRun, ProgramsDontCallUnitsWithoutCode)
+{
+    const TimeLimit limit;
+    Gexon* const unit = Load("byref.kq");
+    const AutoDSHandle<LStrHandle> file(NewLStrFromStdString("/c/tally.kq"));
+    for (const WithoutCode how : {WithoutCode::kStatechart, WithoutCode::kToBeCompiled}) {
+        Place("tally.kq");
+        TakeCodeOut("/c/tally.kq", how);
+        Set(unit, kFile, file.Get());
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, kError), kKQBadErr) << Lines();
+        RunUntil([] { return !Find("/c/tally.kq"); });
+    }
     RemoveUnit(unit);
 }
 
@@ -112,7 +131,7 @@ TEST_F(ReferencesRun, ProgramsPickUnitsByTheirTerminals)
     RemoveUnit(unit);
 }
 
-// A unit that asks before it closes may only be purged, which waits until nobody needs it.
+// A unit that asks before it closes may only be purged, which waits until the unit isn't needed any more.
 TEST_F(ReferencesRun, TheLastReferenceToARunningUnitSaysHowItCloses)
 {
     const PathRef path("/c/endless.kq", PathRef::kStringUnix);
@@ -160,7 +179,7 @@ TEST_F(ReferencesRun, TheEngineCallsUnitsByPath)
     KQCallParams params{{.isOutput = false, .name = "left", .type = GetiL(), .data = &left},
                         {.isOutput = true, .name = "total", .type = GetiL(), .data = &total}};
     ASSERT_EQ(CallInstrumentInApp(app, &path, params), kNoErr) << testing::PrintToString(m_lines.Take());
-    EXPECT_EQ(total, 42) << "what isn't passed is the unit's own";
+    EXPECT_EQ(total, 42) << "an input that isn't passed must have the unit's own value";
     RunUntil([] { return !Find("/c/sum.kq"); });
 
     left = -1000;
@@ -168,14 +187,14 @@ TEST_F(ReferencesRun, TheEngineCallsUnitsByPath)
     EXPECT_EQ(CallInstrumentInApp(app, &path, params), kNoErr);
     EXPECT_EQ(narrow, -998);
     params[0].name = "total";
-    EXPECT_EQ(CallInstrumentInApp(app, &path, params), kArgErr) << "no input has that name";
+    EXPECT_EQ(CallInstrumentInApp(app, &path, params), kArgErr) << "an output was accepted as an input";
     const PathRef nowhere("/c/nowhere.kq", PathRef::kStringUnix);
     EXPECT_EQ(CallInstrumentInApp(app, &nowhere, params), kNotFoundErr);
     EXPECT_EQ(CallInstrumentInApp(0, &path, params), kBadAppRefErr);
     EXPECT_EQ(gKQRefJar.Size(), 0);
 }
 
-// External libraries have threads of their own.
+// External libraries call units on threads of their own.
 TEST_F(ReferencesRun, ExternalCodeCallsUnitsFromAnyThread)
 {
     Place("sum.kq");
@@ -200,7 +219,7 @@ TEST_F(ReferencesRun, ExternalCodeCallsUnitsFromAnyThread)
     RunUntil([] { return gKQRefJar.Size() == 0 && !Find("/c/sum.kq"); });
 }
 
-// The main thread waits for the unit, which needs it to open another one.
+// The main thread waits for the unit, while the unit needs the main thread to open another one.
 TEST_F(ReferencesRun, AUnitThatTheMainThreadCallsOpensOthers)
 {
     Place("byref.kq");
@@ -220,7 +239,7 @@ TEST_F(ReferencesRun, AUnitThatTheMainThreadCallsOpensOthers)
     RunUntil([] { return gKQRefJar.Size() == 0; });
 }
 
-// Also when memory is too short to say more than the error's code.
+// There is an error also when memory is too short for its text.
 TEST_F(ReferencesRun, WhoOpensWhatIsNotThereGetsAnError)
 {
     const PathRef path("/c/none.kq", PathRef::kStringUnix);
@@ -233,7 +252,7 @@ TEST_F(ReferencesRun, WhoOpensWhatIsNotThereGetsAnError)
     });
 }
 
-// The caller belongs to another one, and would wait for ever.
+// The caller belongs to another context, and would wait for ever if this one closed.
 TEST_F(ReferencesRun, AContextStaysWhileItsUnitsAreCalled)
 {
     ASSERT_NO_FATAL_FAILURE(OpenElsewhere(kKQRefTrusted));
@@ -248,7 +267,7 @@ TEST_F(ReferencesRun, AContextStaysWhileItsUnitsAreCalled)
     RunUntil([=] { return !JQContext::IsValidContext(closed) && gKQRefJar.Size() == 0; });
 }
 
-// A call that ended with the application has posted the release of its reference, which comes only now.
+// A call that ended with the application has posted the release of its reference, which is handled only after the application has closed.
 TEST_F(ReferencesRun, NoReferenceOutlivesItsApplication)
 {
     ASSERT_NO_FATAL_FAILURE(OpenElsewhere(kKQRefTrusted | kKQRefReserve));
@@ -261,7 +280,7 @@ TEST_F(ReferencesRun, NoReferenceOutlivesItsApplication)
     RunIdleStep(true);
 }
 
-// The call would run in a unit that is being taken apart.
+// Such a call would run in a unit that is being deleted.
 TEST_F(ReferencesRun, NobodyCallsIntoAnApplicationThatCloses)
 {
     static uint32_t ref;
@@ -271,7 +290,7 @@ TEST_F(ReferencesRun, NobodyCallsIntoAnApplicationThatCloses)
     const JQContext* const closed = m_context;
     ref = m_ref;
     EXPECT_EQ(JQAppRefRelease(m_app), kNoErr);
-    // It has just seen that nobody holds the application.
+    // By then the application has just found that nothing holds it any more.
     SetDbgOutputHandler([](const char*, int32_t, const char*, _DebugOutputLevel, const char* text) {
         DataSpace* dataSpace = nullptr;
         if (answer == -1 && std::strstr(text, "*--- Marking"))
@@ -282,7 +301,7 @@ TEST_F(ReferencesRun, NobodyCallsIntoAnApplicationThatCloses)
     EXPECT_FALSE(JQContext::IsValidContext(closed));
 }
 
-// Programs make such references on the threads on which they run.
+// Programs make such references on their own threads.
 TEST_F(ReferencesRun, StaticCallsOpenTheirUnitsFromAnyThread)
 {
     Gexon *const caller = Load("sum.kq"), *const called = Load("tally.kq");
@@ -328,7 +347,7 @@ TEST_F(ReferencesRun, ProgramsNameTheirUnitAndItsControlsOnAnyThread)
             start.arrive_and_wait();
             for (int32_t control = 0; control < kControls; control++) {
                 EXPECT_EQ(JQObjUIDGetImplicitControlRef(unit, 1 + control, 0, -1, 0, &controls[i][control]), kNoErr);
-                EXPECT_EQ(JQObjRefRelease(controls[i][control]), kNoErr) << "it stays the unit's";
+                EXPECT_EQ(JQObjRefRelease(controls[i][control]), kNoErr) << "releasing a reference that belongs to the unit must have no effect";
                 EXPECT_TRUE(GetDSFromRef(controls[i][control], false));
             }
             running--;
@@ -357,7 +376,7 @@ struct Ended {
         ended->calls++;
         ended->total = *static_cast<int32_t*>(call->pTab->Params()[2].value);
         EXPECT_EQ(CleanupAfterCallInstrumentAsyncCore(ended->ref, ended->reservation), kNoErr);
-        EXPECT_TRUE(KQRefIsARefNum(ended->ref)) << "the call is still in use";
+        EXPECT_TRUE(KQRefIsARefNum(ended->ref)) << "the reference ended while its call is still in use";
     }
 };
 
@@ -378,7 +397,7 @@ TEST_F(ReferencesRun, CallsInTheBackgroundCallBack)
     EXPECT_EQ(ended.total, 11);
 }
 
-// What a reserved unit runs for belongs to its callers.
+// A reserved unit belongs to its present call, so a second call is refused.
 TEST_F(ReferencesRun, OneCallAtATimeGoesThroughAReference)
 {
     Place("endless.kq");
@@ -406,14 +425,14 @@ TEST_F(ReferencesRun, AReferenceOutlivesItsCall)
               kNoErr);
     std::atomic<MgErr> result = -1;
     DataSpace* const call = PxCallerDS(ref);
-    EXPECT_EQ(call->Header()->unit->m_identity.FileName(), "endless.kq.ProxyCaller") << "whom hosts see as its caller";
+    EXPECT_EQ(call->Header()->unit->m_identity.FileName(), "endless.kq.ProxyCaller") << "hosts see a wrong name for the unit's caller";
     std::thread caller([&] { result = CallReservedKQRefv(ref, {}); });
     const auto* const async = static_cast<const ProxyCallerAsyncRef*>(call->Header()->proxyCallerRef);
     RunUntil([&] { return async->InSyncGo(); });
     ProxyCallerAsyncRef* second = nullptr;
     EXPECT_EQ(CallReservedKQRefv(ref, {}), kWrongStateErr);
     EXPECT_EQ(KQRefStartProxyCall(ref, &second), kWrongStateErr);
-    EXPECT_EQ(KQRefSetRefReservation(ref, kKQRefFree), kNotReservedErr) << "it is being called";
+    EXPECT_EQ(KQRefSetRefReservation(ref, kKQRefFree), kNotReservedErr) << "the reservation was released during a call";
     EXPECT_EQ(KQRefRelease(ref), kNoErr);
     ContextResetDataSpace(call, 0);
     RunUntil([&] { return result != -1 && gKQRefJar.Size() == 0; });
@@ -467,7 +486,7 @@ TEST_F(ReferencesRun, TypedReferencesReserveTheirUnit)
     EXPECT_GT(text[0], 0);
     UHandle& access = GetMyComputerJQContext()->Config().kq.list;
     const UHandle everyUnit = std::exchange(access, nullptr);
-    EXPECT_EQ(KQRefGetByPath(app, &path, {.options = kKQRefClonesHere}, &first), 1032) << "it is not exported";
+    EXPECT_EQ(KQRefGetByPath(app, &path, {.options = kKQRefClonesHere}, &first), 1032) << "a unit that isn't exported was opened";
     access = everyUnit;
     ASSERT_EQ(KQRefGetByPath(app, &path, {.options = kKQRefClonesHere}, &first), kNoErr);
     EXPECT_EQ(KQRefRelease(first), kNoErr);
@@ -478,13 +497,13 @@ TEST_F(ReferencesRun, TypedReferencesReserveTheirUnit)
     DataSpace* dataSpace = nullptr;
     EXPECT_EQ(KQRefPrepNativeCall(untyped, &dataSpace), 1027);
     EXPECT_EQ(KQRefPrepNativeCall(first, &dataSpace), kNoErr);
-    EXPECT_EQ(KQRefSetRefReservation(first, kKQRefFree), 1027) << "it is being called";
+    EXPECT_EQ(KQRefSetRefReservation(first, kKQRefFree), 1027) << "the reservation was released during a call";
     EXPECT_EQ(KQRefFinishNativeCall(first), kNoErr);
     EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kWrongStateErr);
     EXPECT_EQ(KQRefRelease(first) | KQRefRelease(second), kNoErr);
     RunToEnd(unit);
     EXPECT_EQ(KQRefRelease(untyped), kNoErr);
-    EXPECT_EQ(Find("/c/sum.kq"), unit) << "somebody holds it";
+    EXPECT_EQ(Find("/c/sum.kq"), unit) << "the unit was removed although it is still held";
     EXPECT_EQ(gKQRefJar.Size(), 0);
     unit->SetPurgeability(true);
     RemoveUnit(unit);
@@ -555,7 +574,7 @@ TEST_F(ReferencesRun, FailuresAreExplained)
     EXPECT_EQ(StdStringFromPStr(outcome.errorText), "newer.kq was saved by a newer version. This is version 10.0, and the file has version 12.0.");
 }
 
-// Programs call through references, and release them, on threads of their own; so does outside code.
+// Programs and outside code call through references, and release them, on threads of their own.
 TEST_F(ReferencesRun, ThreadsCallWhatOthersRelease)
 {
     Place("sum.kq");
@@ -627,13 +646,13 @@ TEST_F(ReferencesRun, StayReservedWhileProgramsCall)
     RunUntil([&] { return !running; });
     threads.clear();
     EXPECT_EQ(wrong, 0);
-    EXPECT_EQ(KQRefSetRefReservation(ref, kKQRefFree), kNoErr) << "no call was left over";
+    EXPECT_EQ(KQRefSetRefReservation(ref, kKQRefFree), kNoErr) << "a call still uses the reference";
     EXPECT_EQ(KQRefRelease(ref), kNoErr);
     RunUntil([] { return !Find("/c/sum.kq"); });
     RemoveUnit(program);
 }
 
-// The program that has it ends, and the main thread takes the reference away as soon as it comes to that.
+// The program releases its static reference on its own thread, and the main thread deletes the reference later.
 TEST_F(ReferencesRun, NobodyBeginsACallByAStaticReferenceThatWasGivenBack)
 {
     Place("sum.kq");
@@ -685,7 +704,7 @@ TEST_F(ReferencesRun, ClientsRunUnitsAndAreToldOfTheirEnd)
 
     KQRef* const endless = open("/c/endless.kq");
     EXPECT_EQ(run(endless, {}, &stopped), kInProgressErr);
-    EXPECT_EQ(run(endless, {}, nullptr), kWrongStateErr) << "it runs";
+    EXPECT_EQ(run(endless, {}, nullptr), kWrongStateErr) << "the unit was started although it already runs";
     EXPECT_EQ(ContextResetKQ(endless->targetDS, 0), kNoErr);
     RunUntil([&] { return stopped.calls > 0; });
     EXPECT_EQ(stopped.err, 1039);
@@ -695,7 +714,7 @@ TEST_F(ReferencesRun, ClientsRunUnitsAndAreToldOfTheirEnd)
     EXPECT_EQ(ended.calls + stopped.calls, 2);
 }
 
-// Whichever allocation fails: nobody would try again, and the unit would run on, or stay.
+// Stopping and releasing aren't tried again, so they must work whichever allocation fails.
 TEST_F(ReferencesRun, UnitsAreStoppedAndLetGoWithoutMemory)
 {
     Place("endless.kq");
@@ -736,7 +755,7 @@ TEST_F(ReferencesRun, UnitsComeInBuffers)
     DSDisposeHandle(buffer);
 }
 
-// Whoever opened them is gone with the engine.
+// Programs that have opened these references end with the engine.
 TEST_F(ReferencesRun, WhatIsStillOpenEndsWithTheEngine)
 {
     Place("sum.kq");
@@ -753,7 +772,7 @@ TEST_F(ReferencesRun, WhatIsStillOpenEndsWithTheEngine)
 
 }  // namespace
 
-// Their library comes with the first one.
+// The library for such references is loaded with the first one.
 TEST_F(ReferencesRun, MayBeThoseOfFifosThatNobodyHasMade)
 {
     m_lines.Take();

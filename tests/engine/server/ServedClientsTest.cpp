@@ -1,4 +1,4 @@
-// Short sequences that any client can send: he opens applications and units, sets them up, and goes on with what he got.
+// Short sequences that any client can send: it opens applications and units, sets them up, and uses what it was given.
 #include "engine/support/RunningEngine.h"
 #include "server/members/Members.h"
 #include "server/properties/ValueCell.h"
@@ -33,7 +33,7 @@ protected:
         RunningEngine::SetUp();
         m_apps = gAppRefJar.Size();
     }
-    // Nothing is left of what was opened.
+    // Checks that everything opened has been closed.
     void TearDown() override
     {
         RunUntil([] { return !gKQRefJar.Size(); });
@@ -48,7 +48,7 @@ protected:
             entries[i].data = places[i];
         return entries;
     }
-    // Each place is a value of the client's, or null.
+    // Each place is the address of a client's value, or null.
     static MgErr AskApp(int32_t method, const std::vector<void*>& places)
     {
         std::vector<JQObjParamRec> entries = Entries(places);
@@ -105,7 +105,7 @@ TEST_F(ServedClients, WriteSettingsAndReadThemAgain)
         }
 }
 
-// Each number but the last one is that of an object.
+// All numbers in a path but the last one name objects.
 TEST_F(ServedClients, ReadPropertiesOfObjectsByPaths)
 {
     constexpr uint32_t kName = 500, kApplication = 623, kVersion = 2, kTarget = 131, kProcessor = 0x5D37C008, kNumber = 547;
@@ -154,14 +154,14 @@ TEST_F(ServedClients, LeaveNothingOpenThatTheyDoNotWant)
     TextValue bytes(Bytes("tally.kq")), name("sum.kq");
     EXPECT_EQ(AskApp(2305, {nullptr, &given}), kNoErr) << Lines();
     EXPECT_EQ(AskApp(2317, {nullptr, &given}), kNoErr) << Lines();
-    EXPECT_EQ(AskApp(2038, {nullptr, nullptr, name.Place()}), kNotFoundErr) << "it lies elsewhere";
+    EXPECT_EQ(AskApp(2038, {nullptr, nullptr, name.Place()}), kNotFoundErr) << "a unit was found in another folder";
     EXPECT_EQ(AskApp(2038, {nullptr, nullptr, bytes.Place()}), kNoErr) << Lines();
     for (const int32_t opensApplication : {2066, 2078})
         EXPECT_EQ(AskApp(opensApplication, {nullptr}), kNoErr);
     RunUntil([] { return !gKQRefJar.Size() && !Find("/c/sum.kq"); });
 }
 
-// Option 8, with and without a proxy caller in between.
+// Clients ask for this by option 8, with and without a proxy caller in between.
 TEST_F(ServedClients, HaveInstancesOfTheirOwn)
 {
     Place("tally.kq");

@@ -1,4 +1,4 @@
-// The web server, a library from outside, is switched on and off by the application's properties and by the settings.
+// The web server is an outside library. Properties of the application and the settings switch it on and off.
 #include "engine/support/ScriptedEngine.h"
 #include "engine/support/WebServerFiles.h"
 #include "config/ConfigManager.h"
@@ -37,7 +37,7 @@ protected:
         RunningEngine::SetUp();
     }
 
-    // As a client elsewhere asks for it. What answers later tells the one who waits for it, if there is one.
+    // Asks as a client on the network does. If the answer comes later, it is stored in `told`, unless that is null.
     struct Told {
         MgErr err = -1;
         uint32_t failing = 0;
@@ -78,7 +78,7 @@ protected:
         EXPECT_EQ(IsOn(), on);
     }
 
-    // What is told when a request with an answer is done.
+    // The answer to a request that is answered later.
     struct Answer {
         MgErr err = -1;
         bool HasCome() const { return err != -1; }
@@ -141,11 +141,11 @@ TEST_F(WebServer, AnswersAtOnceWhileItStarts)
     setenv("WEB_SERVER_GATE", std::to_string(gate[0]).c_str(), 1);
     EXPECT_EQ(Write(kStatus, uint8_t(1)), kInProgressErr);
     EXPECT_EQ(Read<uint16_t>(kPort), 0);
-    EXPECT_EQ(Write(kStatus, uint8_t(0)), kInProgressErr) << "it stops when it has started";
+    EXPECT_EQ(Write(kStatus, uint8_t(0)), kInProgressErr) << "the stop must wait until the server has started";
     EXPECT_EQ(Write(kStatus, uint8_t(1)), kInProgressErr);
     EXPECT_EQ(write(gate[1], "12", 2), 2);
     RunUntil([] { return Calls() == "start stop end start "; });
-    setenv("WEB_SERVER_GATE", "", 1);  // or no later one would start any more
+    setenv("WEB_SERVER_GATE", "", 1);  // otherwise no later web server would start
     close(gate[0]);
     close(gate[1]);
 }
@@ -170,7 +170,7 @@ TEST_F(EnabledWebServer, StartsWithTheEngineAndAgainWithAnotherConfiguration)
     Answer missing, present;
     EXPECT_EQ(UseConfigFile("/c/other.conf", &missing), kNoErr);
     RunUntil([&] { return missing.HasCome(); });
-    EXPECT_EQ(missing.err, kFailureErr) << "there is no such file";
+    EXPECT_EQ(missing.err, kFailureErr) << "a missing configuration file was accepted";
     RunUntil([] { return !IsOn(); });
     std::ofstream(RootFolder() + "/c/other.conf") << "Listen 80\n";
     EXPECT_EQ(UseConfigFile("/c/other.conf", &present), kNoErr);
@@ -179,7 +179,7 @@ TEST_F(EnabledWebServer, StartsWithTheEngineAndAgainWithAnotherConfiguration)
     EXPECT_STREQ(getenv("WEB_SERVER_CONFIG"), target::hostPath("/c/other.conf").c_str());
 }
 
-// The host sets the switch, and sends the configuration with it or without.
+// The host sets the switch, with or without the configuration.
 class WebServerOfTheHost : public WebServer {
 protected:
     void Tell(std::optional<bool> on, const std::string& configuration)
@@ -212,7 +212,7 @@ protected:
 TEST_F(WebServerOfTheHost, FollowsItsConfiguration)
 {
     Tell(true, "");
-    EXPECT_EQ(Stored(), "none") << "the switch is kept with the configuration only";
+    EXPECT_EQ(Stored(), "none") << "without a configuration the switch must not be stored";
     EXPECT_EQ(Calls(), "");
     Tell({}, "Listen 80\n");
     RunUntil([] { return Calls() == "start "; });
@@ -238,7 +238,7 @@ TEST_F(WebServerOfTheHost, StaysOffWhereItsConfigurationCannotBeKept)
     EXPECT_EQ(Calls(), "");
 }
 
-// Its modules ask on threads of their own who may watch, while clients change that.
+// The modules ask on threads of their own which clients may watch, while the rules for that change.
 TEST_F(WebServer, AsksForAccessWhileThatChanges)
 {
     constexpr int32_t kChanges = 1000, kModules = 3;

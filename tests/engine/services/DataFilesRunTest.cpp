@@ -1,4 +1,4 @@
-// Programs that write and read streaming data files, in the whole engine; the test is its main loop.
+// Programs write and read streaming data files, in the whole engine. The test's thread is the main loop.
 #include "components/SlowCalls.h"
 #include "core/threads/ThThread.h"
 #include "engine/support/RunningEngine.h"
@@ -27,7 +27,7 @@ protected:
 enum WriterTerminal : int32_t { kPlace, kRawPlace, kWriteFailed };
 enum ReaderTerminal : int32_t { kReadFailed = 1, kGroups };
 
-// A slow disk would keep the main loop, which closes it, from everybody else.
+// Another thread closes such files, as a slow disk would block the main loop.
 TEST_F(DataFilesRun, KeepWhatAProgramLeavesOpen)
 {
     static std::atomic<int32_t> closed, closedByMainLoop;
@@ -65,7 +65,7 @@ TEST_F(DataFilesRun, AreReadByTheProgramThatStillWritesThem)
     RemoveUnit(program);
 }
 
-// Another program may keep the module for long.
+// A run waits until the former run's files are closed, but not until the module is unloaded, as another program may keep that for long.
 TEST_F(DataFilesRun, AreOpenedWhenTheRunBeforeHasLetGoOfThem)
 {
     struct : ISlowCalls {
@@ -93,7 +93,7 @@ TEST_F(DataFilesRun, AreOpenedWhenTheRunBeforeHasLetGoOfThem)
     RemoveUnit(writer);
 }
 
-// Whichever allocation of a program fails: it says so, and the next runs write and read all.
+// Whichever allocation of a program fails, the program reports an error, and the next runs write and read everything.
 TEST_F(DataFilesRun, AreWholeAfterRunsWithoutMemory)
 {
     const TimeLimit limit(600);

@@ -1,4 +1,4 @@
-// Programs that wait for events and send them, in the whole engine; the test is its main loop.
+// Programs wait for events and send them, in the whole engine. The test's thread is the main loop.
 #include "engine/support/GuestContext.h"
 #include "engine/support/RunningEngine.h"
 #include "exec/systems/EContext.h"
@@ -43,14 +43,14 @@ TEST_F(EventsRun, OneProgramWaitsForWhatAnotherSends)
         RunUntil([&] { return Get(listener, kTimeouts) == 1; });
         EXPECT_EQ(Get(listener, kListensError), 0) << Lines();
         EXPECT_EQ(Get(listener, kTotal), 55);
-        EXPECT_TRUE(IsActive(listener) && IsActive(sender)) << "nobody hears the sender any more";
+        EXPECT_TRUE(IsActive(listener) && IsActive(sender)) << "the listener or the sender has ended too early";
 
         const int32_t last = 77;
         RunUntil([&] { return Get<uint32_t>(listener, kSecond) != 0; });
         EXPECT_EQ(PostJQUserEvent(Get<uint32_t>(listener, kSecond), &last), kNoErr);
         RunUntil([&] { return !IsActive(listener) && !IsActive(sender); });
         EXPECT_EQ(Get(listener, kLast), last);
-        EXPECT_EQ(Get(sender, kFiresError), kArgErr) << "the event ended with the program that made it";
+        EXPECT_EQ(Get(sender, kFiresError), kArgErr) << "the event must end with the program that made it";
         EXPECT_GT(Get(sender, kSent), 10);
         EXPECT_FALSE(AnybodyWaits());
         RemoveUnit(sender);
@@ -69,7 +69,7 @@ TEST_F(EventsRun, AStoppedProgramLeavesNoRegistration)
     RemoveUnit(listener);
 }
 
-// A clump's outside code may run the main loop, as dialogs do: then programs of other applications end beneath it.
+// Outside code in a clump may run the main loop, as dialogs do. Programs of other applications can end during that.
 TEST_F(EventsRun, EndWithTheirProgramWhateverTheThreadRuns)
 {
     JQContext* guest = OpenGuestContext();
@@ -110,7 +110,7 @@ TEST_F(EventsRun, UnitsAreCalledForEvents)
     EXPECT_EQ(Get<uint32_t>(callee, kHeardSource), Get<uint32_t>(unit, kCallsEvent));
     EXPECT_FALSE(AnybodyWaits());
 
-    // The main thread does it by itself. Its calls are nested in its loop.
+    // The main thread calls the unit itself, nested in its loop.
     DSTM types;
     for (const TDR& type : {GetVoidTD(), GetiL(), GetUserEventRefTD()})
         ASSERT_EQ(types.AddEntry(TypeMapEntry(type, 0)), kNoErr);
@@ -137,7 +137,7 @@ TEST_F(EventsRun, UnitsAreCalledForEvents)
     RemoveUnit(callee);
 }
 
-// The main thread opens the unit for a clump that it may just be stopping.
+// The main thread opens the unit for a clump, and may be stopping that clump at the same time.
 TEST_F(EventsRun, ProgramsCanBeStoppedWhileTheyRegisterUnits)
 {
     Gexon* const callee = Load("hears.kq");
@@ -150,7 +150,7 @@ TEST_F(EventsRun, ProgramsCanBeStoppedWhileTheyRegisterUnits)
         ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr) << Lines();
         for (int32_t step = 0; step < run % 4; step++)
             RunIdleStep(true);
-        (void)ContextResetKQ(unit->m_execution.dataBlock, 0);  // it may have ended
+        (void)ContextResetKQ(unit->m_execution.dataBlock, 0);  // the program may have ended
         RunUntil([&] { return !IsActive(unit); });
         EXPECT_FALSE(AnybodyWaits());
     }
@@ -161,7 +161,7 @@ TEST_F(EventsRun, ProgramsCanBeStoppedWhileTheyRegisterUnits)
     RemoveUnit(callee);
 }
 
-// It belongs to others than the program that is stopped.
+// The called unit isn't stopped with the sender, as it belongs to other programs, too.
 TEST_F(EventsRun, AUnitThatIsCalledMayEndThoughTheSenderIsStopped)
 {
     const TimeLimit limit;
@@ -179,7 +179,7 @@ TEST_F(EventsRun, AUnitThatIsCalledMayEndThoughTheSenderIsStopped)
     RunUntil([=] { return called->running; });
     EXPECT_EQ(ContextResetKQ(sender->m_execution.dataBlock, 0), kNoErr);
     mayEnd = 1;
-    while (called->running)  // the main loop, which looks after stopped programs, isn't there: so it doesn't matter how long this takes
+    while (called->running)  // the main loop doesn't run here, so nothing checks how long the stopped program takes
         ThSleep(1);
     EXPECT_EQ(Get<void*>(callee, 0), &mayEnd);
     RunUntil([=] { return !IsActive(sender); });
@@ -194,7 +194,7 @@ std::vector<std::string> gMeterCalls;
 
 }  // namespace
 
-// What the library of such sessions offers.
+// The functions that the library of such sessions offers.
 extern "C" MgErr MeterClose(uint32_t session) { return gMeterCalls.push_back("close " + std::to_string(session)), kNoErr; }
 extern "C" MgErr MeterFreeEvents(uint32_t session, int32_t code) { return gMeterCalls.push_back("free " + std::to_string(session) + " " + std::to_string(code)), kNoErr; }
 
@@ -222,7 +222,7 @@ TEST_F(EventsRun, SessionsOfLibrariesFireEvents)
     const int32_t count = 3;
     const void* data = &count;
     const uint32_t queue = (*wanted)->queue;
-    EXPECT_EQ(OMEventFired2(6, kRefUserDefined, kind, cls, 7, &data), kArgErr) << "nobody waits for that session";
+    EXPECT_EQ(OMEventFired2(6, kRefUserDefined, kind, cls, 7, &data), kArgErr) << "an event was accepted for a session that has no registration";
     EXPECT_EQ(OMEventFired2(5, kRefUserDefined, kind, cls, 7, &data), kNoErr);
     uint32_t ref = 0;
     AbstractEvent* const event = gEventOracle.GetEventData(queue, &ref);

@@ -17,7 +17,7 @@ enum ExchangeTerminal : int32_t { kExchanged, kEnd, kQueue, kExchangeTotal, kExc
 
 class QueuesRunTest : public RunningEngine {
 protected:
-    // What a probe shows of it.
+    // Returns the text that a probe shows for the queue.
     static std::string TextOf(uint32_t refnum, const Gexon* unit)
     {
         LStrHandle handle = nullptr;

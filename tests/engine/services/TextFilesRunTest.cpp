@@ -1,4 +1,4 @@
-// Programs that write and read texts with what the unit tool has for that, also on disks that take no more.
+// Programs write and read texts with the functions that the unit tool offers, also on full disks.
 #include "core/memory/AutoDeletor.h"
 #include "engine/support/RunningEngine.h"
 #include "platform/FileFaults.h"
@@ -8,7 +8,7 @@
 
 namespace {
 
-// Takes so many bytes more, from whichever thread. Without room it gives the host's error.
+// A disk that takes this many more bytes, from any thread. After that, writes fail with the host's error.
 class SmallDisk {
 public:
     SmallDisk(uint32_t room, int error)
@@ -73,7 +73,7 @@ TEST_F(TextFilesRun, WhatTheDiskRefusesLeavesNothing)
         }
         const SmallDisk disk(3, ENOSPC);
         EXPECT_EQ(Jot(line, false), kDiskIsFull) << length;
-        EXPECT_EQ(Contents(), "before\n") << "the new text takes its place when it is complete";
+        EXPECT_EQ(Contents(), "before\n") << "the file must change only when the new text is complete";
     }
     EXPECT_EQ(Jot("next\n"), kNoErr);
     EXPECT_EQ(Contents(), "before\nnext\n");
@@ -88,7 +88,7 @@ TEST_F(TextFilesRun, BytesStayAsTheyAre)
     EXPECT_EQ(Get(m_jots, kLines), 3);
 }
 
-// What is kept is a place, no view: the text may change, or end, while it is taken apart.
+// The program keeps a position in the text, not a view of it, as the text may change or end while packets are taken from it.
 TEST_F(TextFilesRun, PacketsAreTakenOffALongText)
 {
     enum { kText, kCutAt, kKeepsOne, kPackets, kBytes, kLeft };

@@ -1,4 +1,4 @@
-// An engine that asks others over the network; the test is its main loop.
+// An engine that calls other engines over the network; the test is its main loop.
 #pragma once
 #include "engine/support/RunningEngine.h"
 #include "remotecall/client/OpenApp.h"
@@ -17,7 +17,7 @@ protected:
         RunningEngine::SetUp();
         m_refs = gAppRefJar.Size();
     }
-    // All that was opened has been closed.
+    // Expects that everything that was opened has been closed.
     void TearDown() override
     {
         RunUntil([] { return !TSConnectionCount(); });
@@ -27,7 +27,7 @@ protected:
         RunningEngine::TearDown();
     }
 
-    // What comes later, as it is when it has come.
+    // The answer to a request, which arrives later.
     template <class Ref> struct Answer {
         bool hasCome = false;
         MgErr err = kNoErr;
@@ -65,7 +65,7 @@ protected:
         return answer.ref;
     }
 
-    // For a type the unit may be called.
+    // If a type is given, the unit may be called through the reference.
     Answer<GetKQAsyncRef> AskForUnit(uint32_t app, const char* name, const TDR& type)
     {
         Answer<GetKQAsyncRef> answer;
@@ -82,7 +82,7 @@ protected:
         EXPECT_EQ(answer.err, err);
         return answer.ref;
     }
-    // The entry and the value wait for the answer, too.
+    // `entry` and `value` must exist until the answer has arrived.
     static MgErr StartRead(uint32_t ref, int32_t classId, uint32_t property, void* value, JQObjParamRec* entry, PropAsyncRefBase** async)
     {
         VectorOutcome outcome;

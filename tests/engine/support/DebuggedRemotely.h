@@ -1,4 +1,4 @@
-// An engine to which remote debuggers may come, and what they hear of its units. They debug only applications, so its settings need
+// An engine to which remote debuggers can connect, and what they are told about its units. They debug only applications, so its settings need
 // RTTarget.LaunchAppAtBoot.
 #pragma once
 #include "context/ContextApi.h"
@@ -14,7 +14,7 @@
 #include <cstring>
 #include <gtest/gtest.h>
 
-// One of them, as it comes: a clone without its file. Each has numbers of its own for the engine.
+// A unit as the engine describes it; clones are described without their file. The numbers are those by which the engine knows its parts.
 struct DebuggedUnit {
     DebuggedUnit(const FPHeader& header, const std::string& data) : ref(header.serverRef)
     {

@@ -1,4 +1,4 @@
-// A development host that runs and debugs units: it keeps a picture of each, as the engine tells it.
+// A development host that runs and debugs units. It keeps a picture of each unit, according to what the engine tells it.
 #pragma once
 #include "context/ContextApi.h"
 #include "debugger/DebugMethods.h"
@@ -20,7 +20,7 @@
 
 using namespace fq::jq::remoteobject;
 
-// What the host sees of a unit, and how it changes it.
+// What the host knows of a unit, and how the host changes it.
 struct Picture {
     Picture(uint32_t engineRef, uint32_t channelOfUnit, uint32_t executionOfUnit = 0, uint32_t numberOfUnit = 0)
         : ref(engineRef), channel(channelOfUnit), execution(executionOfUnit), unit(numberOfUnit), state(nullptr, 1, false)
@@ -34,7 +34,7 @@ struct Picture {
         return first ? first->codeNode : 0;
     }
 
-    void Take(const RMethod& change)  // of the unit's execution
+    void Take(const RMethod& change)  // a change to the unit's execution
     {
         const auto* const method = dynamic_cast<const RemoteKQMethod*>(&change);
         if (!method)
@@ -52,24 +52,24 @@ struct Picture {
     const uint32_t ref, channel, execution, unit;
     DebuggerState state;
     uint32_t execState = kKQIdle;
-    std::map<int32_t, std::string> values;  // flat, by the elements of its panel
+    std::map<int32_t, std::string> values;  // flattened, by the elements of the unit's panel
 };
 
-// Who debugs units from elsewhere, whatever he is connected by.
+// Debugs units from elsewhere, whatever the connection is.
 class Watcher {
 public:
     virtual ~Watcher() = default;
 
     virtual Picture& Attach(const std::string& unit, uint32_t hostChannel = 0) = 0;
-    virtual void Update() = 0;  // takes all that has been said until now
-    virtual void KeepWires(const Picture& picture, bool keeps = true) = 0;  // their last values, from now on
-    virtual std::string ValueOnWire(const Picture& picture, uint32_t wire) = 0;  // empty: it has had none
+    virtual void Update() = 0;  // takes in all that the engine has said until now
+    virtual void KeepWires(const Picture& picture, bool keeps = true) = 0;  // from now on the engine keeps the wires' last values
+    virtual std::string ValueOnWire(const Picture& picture, uint32_t wire) = 0;  // empty: there has been none
 
-    // Here as there: what the engine is told by somebody it doesn't tell him.
+    // Makes the change here as well, because the engine doesn't tell a debugger of the changes that the debugger has asked for.
     void Change(Picture& picture, const DebugMethod& method)
     {
         BeginChange(picture, method);
-        Update();  // the answer comes once the change has been made
+        Update();  // the engine answers once it has made the change
     }
     void BeginChange(Picture& picture, const DebugMethod& method)
     {
@@ -83,7 +83,7 @@ public:
     void Mark(Picture& picture, int32_t node, uint8_t flags, bool on = true) { Change(picture, {kChangeUserBreakPoints, {node, flags, on}}); }
     void Fire(Picture& picture)
     {
-        if (const CountedPtr<PendingNode> first = picture.state.FirstPendingNode())  // else it has gone on meanwhile
+        if (const CountedPtr<PendingNode> first = picture.state.FirstPendingNode())  // otherwise it has gone on meanwhile
             Change(picture, {kFire, {first->qeIndex}});
     }
     void Resume(Picture& picture)
@@ -108,7 +108,7 @@ protected:
                 for (const CountedPtr<RMethod>& method : transaction->Methods())
                     picture->Take(*method.Get());
     }
-    void TakeMethod(BinDataReader& reader)  // what somebody else has changed
+    void TakeMethod(BinDataReader& reader)  // a change that another debugger has made
     {
         const uint32_t ref = reader.ReadU32();
         CountedPtr<RMethod> method;
@@ -124,7 +124,7 @@ private:
     std::vector<std::unique_ptr<Picture>> m_pictures;
 };
 
-// The link is a TalkingHost, or one that says and hears as it does.
+// `Link` is TalkingHost, or a class with the same functions.
 template <class Link> class DebuggingHost : public Link, public Watcher {
 public:
     using Link::Link;
@@ -164,7 +164,7 @@ public:
             Take(this->Hear());
     }
 
-    // -- Runs. The panel is to be open: from then on its values are told.
+    // -- Runs. The panel has to be open: only then does the engine tell its values
     void OpenPanel(const Picture& picture, bool opens = true)
     {
         Order(picture, kSetDSFPHeapStatusPrivate, {opens, 0, 0});
@@ -176,7 +176,7 @@ public:
     }
     void Run(Picture& picture)
     {
-        Update();  // what was told of the run before is known then
+        Update();  // takes in what the engine has told of the run before
         picture.execState = kKQActive;
         Order(picture, kGoPrivate, {});
     }
@@ -236,7 +236,7 @@ private:
     }
 };
 
-// On the test's own thread, which is the engine's main loop.
+// A link that runs on the test's own thread, which is the engine's main loop.
 class OwnLink : public TestHost {
 public:
     explicit OwnLink(RunUntil runUntil) : TestHost(PortForHosts(), std::move(runUntil))
@@ -253,6 +253,6 @@ public:
         tail = std::move(message.tail);
         return message.header;
     }
-    std::string tail;  // of what was heard last
+    std::string tail;  // data of the message that was received last
 };
 using DevelopmentHost = DebuggingHost<OwnLink>;

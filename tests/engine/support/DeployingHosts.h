@@ -23,15 +23,15 @@ protected:
     static inline const std::vector<std::string> kWhole = {kProgram, kChanging, kOther};
     static constexpr const char* const kFiles[] = {"/c/data/a.txt", "/c/data/b.txt", "/c/new/deep/c.txt"};
     static constexpr const char* const kSettings[] = {"Site.Name", "Site.Limit", "Pump"};
-    // Another one calls the member of a packed library.
+    // Another program calls the member of a packed library.
     static inline const std::vector<std::string> kWithLibrary = {"drives.kq", "Motors.jqlibp:torque.kq", "Motors.jqlibp"};
     enum Terminal : int32_t { kNumber, kResult };
 
-    // -- The host, on his thread
+    // -- The host, on its own thread
 
     struct Host : DebuggingHost<TalkingHost> {
         using DebuggingHost<TalkingHost>::DebuggingHost;
-        std::map<std::string, uint32_t> channels;  // the engine's
+        std::map<std::string, uint32_t> channels;  // the engine's channels, by the names of units and libraries
     };
     static std::string Flat(std::initializer_list<uint32_t> words) { return Bytes(words.begin(), words.size() * sizeof(uint32_t)); }
     static std::string FileOf(const std::string& name)
@@ -39,7 +39,7 @@ protected:
         std::ifstream file(std::string(UNIT_FILES) + "/" + name, std::ios::binary);
         return {std::istreambuf_iterator<char>(file), {}};
     }
-    // Units and libraries go by their whole names.
+    // Units and libraries are given by their whole names.
     static uint32_t HostChannel(const std::string& name) { return uint32_t(name.size()) << 8 | uint8_t(name[0]); }
     static QuadChar KindOf(const std::string& name)
     {
@@ -62,7 +62,7 @@ protected:
         EXPECT_EQ(parts.FromString(name), kNoErr);
         EXPECT_EQ(LinkIdentity(parts, GetMyComputerJQContext(), path).Flatten(&writer, nullptr), kNoErr);
     }
-    // Where the host has his files. Empty: he doesn't say it.
+    // The folder in which the host keeps its files; empty if it doesn't tell the engine.
     virtual std::string HostsFolder() const { return ""; }
     PathRef HostsPathOf(const std::string& file) const { return PathRef(HostsFolder() + "/" + file, PathRef::kStringUnix); }
     static std::string FlatIdentity(const std::string& name)
@@ -82,7 +82,7 @@ protected:
         }));
     }
     virtual std::string TextOf(const std::string& library) const { return PackedFile::Description(PackedFile::Item("torque.kq", "KQ", "torque.kq")); }
-    // Another one for each text, as a digest is.
+    // Returns another signature for each content of the library, like a digest.
     std::string SignatureOf(const std::string& library) const
     {
         const uint64_t digest = std::hash<std::string>()(TextOf(library));
@@ -122,7 +122,7 @@ protected:
         else
             host.Tell(kOpDownLoadJQLib, LibraryImage(name), HostChannel(name));
     }
-    // False: he vanishes as soon as he is asked for the unit of that number.
+    // Returns false if the host stops in the middle: it doesn't send the unit for which it is asked after `vanishes` others.
     bool Download(Host& host, const std::vector<std::string>& units, int32_t vanishes = -1)
     {
         m_errors.clear();
@@ -166,7 +166,7 @@ protected:
     }
     static std::string SettingMessage(const std::string& name, const std::string& value)
     {
-        return Flat({1, 2, 1}) + Counted(Counted(name) + Counted(value));  // one section, of pairs, with one of them
+        return Flat({1, 2, 1}) + Counted(Counted(name) + Counted(value));  // one section of pairs, with one pair in it
     }
     static void TellSetting(Host& host, const std::string& name, const std::string& value)
     {
@@ -184,7 +184,7 @@ protected:
     {
         return FlatPath(PathRef(name, PathRef::kStringUnix)) + content;
     }
-    // False: it is as it was.
+    // Returns false if the engine has refused the file.
     static bool SendFile(Host& host, const std::string& name, const std::string& content)
     {
         host.Tell(kOpTransferFile, FileMessage(name, content));
@@ -197,7 +197,7 @@ protected:
         host.channels.clear();
         m_units.clear();
     }
-    // Its result: the number times the factor, and more.
+    // Runs the program and expects the number times the factor, plus `more`.
     void RunProgram(const std::string& program, int32_t number, int32_t factor, int32_t more = 0)
     {
         OnMainLoop([&] {
@@ -209,7 +209,7 @@ protected:
         OnMainLoop([&] { EXPECT_EQ(Get(FindKQByName(program), kResult), factor * number + more); });
     }
 
-    // That allocation of the main loop fails meanwhile. Who can't be answered is let go, and may come again.
+    // Does the work while one allocation of the main loop fails. A host that the engine can't answer is disconnected, and may connect again.
     template <class Work> void DoWithoutMemory(int32_t allocation, Work work)
     {
         static thread_local int32_t left = -1;
@@ -222,20 +222,20 @@ protected:
             m_hasVanished = true;
         }
         refuse(-1);
-        Until([] { return !MessageConnection::AnyCalls(); });  // he may have had his answer, and miss another message
+        Until([] { return !MessageConnection::AnyCalls(); });  // the host may have had its answer, and miss another message
         OnMainLoop([this] { m_hasVanished |= !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
     }
 
-    // As he is asked for a unit; the first one is 1.
+    // Called before the host sends a unit; `asked` counts the units that it was asked for, from 1 on.
     virtual void BeforeHeSends(Host& host, int32_t asked) {}
 
     std::set<std::string> m_units;
-    int32_t m_factor = 2, m_wanted = 2;  // of the unit that changes: as it is there, and as the host has it
-    std::map<std::string, std::string> m_otherFiles;  // that he sends by mistake, by the units' names
+    int32_t m_factor = 2, m_wanted = 2;  // of the unit that changes: in the engine, and at the host
+    std::map<std::string, std::string> m_otherFiles;  // sent by mistake in place of units, by the units' names
     MgErr m_error = kNoErr;  // of the last deployment
-    std::map<std::string, MgErr> m_errors;  // of each that he has sent then
-    bool m_sendsWholeNames = true;  // with the images of units
+    std::map<std::string, MgErr> m_errors;  // of each unit that was sent in the last deployment
+    bool m_sendsWholeNames = true;  // sends the units' whole names with their images
     bool m_endsDeployments = true;
-    bool m_tellsSignatures = false;  // of what he has now, with the list
-    bool m_hasVanished = false;     // or was let go
+    bool m_tellsSignatures = false;  // sends the signatures of the host's files with the list
+    bool m_hasVanished = false;     // or was disconnected by the engine
 };

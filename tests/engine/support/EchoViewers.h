@@ -1,4 +1,4 @@
-// Panel clients, a development host and a remote debugger who show the panel of echoes.unit, each with what he believes to be on it.
+// Panel clients, a development host and a remote debugger that show the panel of echoes.unit, each with its own picture of the panel.
 #pragma once
 #include "context/ContextHelpers.h"
 #include "core/memory/AutoDeletor.h"
@@ -13,7 +13,7 @@
 
 namespace echoes {
 
-// The terminals of echoes.unit: what inputs hold, a run shows on the outputs. Three of these draw it.
+// The terminals of echoes.unit. A run copies the values of the inputs to the outputs, three of which also draw values in charts.
 enum : uint32_t { kNumber, kInputs = 11, kDrawn = 11, kTracks = 22, kWaves, kElements };
 constexpr const char* kNames[kElements] = {
     "number", "small",     "large",     "real",     "ready",     "word",     "list",     "words",     "reading",     "series",     "table",
@@ -28,7 +28,7 @@ inline std::string FlatDatum(const TDR& type, const void* datum)
     return Bytes(*flat.Get(), DSGetHandleSize(flat));
 }
 
-// Mostly short, so that they often differ by an element or two.
+// Sizes are mostly small, so that two values often differ by only an element or two.
 inline uint32_t AnySize(Sequence& random) { return random.Below(random.OneIn(20) ? 5000 : 6); }
 
 inline std::string AnyText(Sequence& random)
@@ -104,11 +104,11 @@ inline std::string AnyValue(Sequence& random, uint32_t element)
     }
 }
 
-// What somebody believes to be shown.
+// What a viewer believes to be shown on the panel.
 struct Picture {
     using Lines = std::vector<std::string>;  // each has a point for every plot
     std::vector<std::string> values;
-    std::map<uint32_t, Lines> drawn;  // by the charts, since they were emptied
+    std::map<uint32_t, Lines> drawn;  // by chart: all lines since it was last emptied
 
     Picture() : values(kElements)
     {
@@ -135,7 +135,7 @@ struct Picture {
         for (uint32_t i = 0; i <= number % 3; i++)
             DrawWaves(waves, number + i);
     }
-    // As messages bring them: a table for the charts, the value, how many lines there have been, how many are new, and these.
+    // Takes a value from a message: a table for the charts, the value, the number of lines so far, the number of new lines, and the new lines.
     void Take(uint32_t element, const std::string& data, uint32_t length, uint32_t charts)
     {
         constexpr size_t kTable = 12;
@@ -145,26 +145,26 @@ struct Picture {
         const std::string chart = data.substr(charts * kTable + length);
         const uint32_t count = WordAt(chart, 1);
         if (WordAt(chart, 0) == count)
-            drawn.at(element).clear();  // these are the first ones
+            drawn.at(element).clear();  // these lines are the first ones
         const std::string lines = chart.substr(element == kDrawn ? 8 : 12);
         for (uint32_t i = 0; i < count; i++)
             drawn.at(element).push_back(lines.substr(i * lines.size() / count, lines.size() / count));
     }
-    // As methods of the unit bring them, whose number is given.
+    // Takes a value from a method of the unit with this number.
     void TakeMethod(uint32_t unit, const std::string& method)
     {
         using namespace fq::jq::remoteobject;
         enum { kTarget, kMethod, kFlags, kElement, kCharts, kSize, kWord, kLength, kPacket };
         const Words words = WordsOf(method);
         const bool isValue = words.at(kTarget) == unit && (words.at(kMethod) == kUpdateDCOFromOpData || words.at(kMethod) == kUpdateDCOFromExecData);
-        if (!isValue || words.at(kElement) >= kElements)  // a mirror hears what another one has sent, also about elements that aren't there
+        if (!isValue || words.at(kElement) >= kElements)  // viewers are also told what others have sent, even for elements that aren't there
             return;
         if (words.at(kMethod) == kUpdateDCOFromOpData)
             values.at(words.at(kElement)) = method.substr(5 * sizeof(uint32_t));
         else
             Take(words.at(kElement), method.substr(kPacket * sizeof(uint32_t) + DisplayPacket::kHeaderSize), words.at(kSize), words.at(kCharts));
     }
-    // A chart keeps so many lines.
+    // A chart keeps only its last lines.
     static Lines LastOf(const Lines& lines, size_t kept) { return {lines.end() - ptrdiff_t(std::min(kept, lines.size())), lines.end()}; }
     std::string DifferenceFrom(const Picture& other, size_t keptLines) const
     {
@@ -178,7 +178,7 @@ struct Picture {
         }
         return "";
     }
-    // Lines of another length have another number of plots.
+    // A line of another length has another number of plots, and empties the chart.
     void Draw(uint32_t chart, const std::string& line)
     {
         Lines& lines = drawn.at(chart);
@@ -233,7 +233,7 @@ public:
         Say(kFPSetControlValues, value, {element, uint32_t(value.size())});
         shown.values.at(element) = value;
     }
-    // All that was said before has been carried out then, and what was told before has arrived.
+    // Afterwards the engine has carried out all that was said before, and all that it told before has arrived.
     void Listen()
     {
         m_peer.Say(kFPPing);
@@ -263,7 +263,7 @@ private:
 class Host {
 public:
     Host(const std::string& unit, TestHost::RunUntil runUntil) : m_peer(unit, std::move(runUntil)) {}
-    // While the panel is closed he keeps what its charts have drawn, and hears the rest when it opens again.
+    // While the panel is closed, the viewer keeps what the charts have drawn, and is told the rest when the panel opens again.
     void Open(bool opens)
     {
         if (opens)
@@ -301,7 +301,7 @@ private:
     PanelHost m_peer;
 };
 
-// Another development host, who comes by the port for applications.
+// Another development host, which connects to the port for applications.
 class Debugger {
 public:
     explicit Debugger(PanelClient::RunUntil runUntil) : m_peer(PortForDebuggers(), std::move(runUntil))

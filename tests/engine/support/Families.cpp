@@ -11,9 +11,9 @@ namespace fs = std::filesystem;
 
 // -- Files
 
-using Names = std::vector<std::pair<std::string, std::string>>;  // in the descriptions, and for them
+using Names = std::vector<std::pair<std::string, std::string>>;  // pairs of a name in the descriptions and its replacement
 
-// All at once: a new name may be another's old one.
+// Replaces all names at once, because a new name may be the same as another old one.
 static std::string Renamed(const std::string& text, const Names& names)
 {
     std::string renamed;
@@ -49,7 +49,7 @@ static void WriteResources(const std::string& path, const UnitResources& resourc
     EXPECT_EQ(RCloseFile(refnum), kNoErr);
 }
 
-// The code has the names of called methods, too.
+// The names of called methods are replaced in the code, too.
 static void WriteUnit(const std::string& path, const std::string& code, const Names& methodsInCode, const std::string& description, const DescriptionText& others)
 {
     CodeBlock block = CodeBlock::Load(UNIT_FILES + "/" + code + ".code");
@@ -66,7 +66,7 @@ static std::string WholeName(const Family& family, const std::string& cls)
     return (library.empty() ? "" : library + ":") + FileOfClass(cls);
 }
 
-// The description of a method for those who call it.
+// Returns the description of a method for units that call it.
 static std::string MethodAsSeen(const Family& family, const std::string& cls, const std::string& method, const std::string& kind)
 {
     return Renamed(DescriptionNamed("elder_area"), {{"Elder.jqclass", WholeName(family, cls)}, {"elder/area", cls + "/" + method}}) + kind + "\n";
@@ -93,7 +93,7 @@ static void WriteMethod(const Family& family, const std::string& cls, const std:
     });
 }
 
-// A class that remembers another kind of method has to be compiled again.
+// Returns what a class remembers of a method of this kind. If the method is of another kind, the class has to be compiled again.
 static std::string FactsOfKind(const std::string& kind)
 {
     const bool isSubroutine = kind == "subroutine";
@@ -102,7 +102,7 @@ static std::string FactsOfKind(const std::string& kind)
            (isSubroutine ? ClassFile::Property("FQ.ClassItem.Priority", "Int", std::to_string(kSubroutinePriority)) : "");
 }
 
-// What a library or a class says of the library around it.
+// Returns the entry by which a library or a class names the library around it.
 static std::string Around(const std::string& library)
 {
     if (library.empty())

@@ -7,7 +7,7 @@
 //   WriteProgram(family, "both.kq", {{"Shape", "Circle", "area"}, {"Circle", "Circle", "area"}});
 //
 // The methods' units come from the descriptions elder_area, kin_area and kin_cost in units, and the code that the build made for those. Names
-// of methods have four letters, as theirs do.
+// of methods have four letters, like those in the descriptions.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -16,33 +16,33 @@
 #include <vector>
 
 struct FamilyMethod {
-    int32_t number = 1;             // that it counts by
-    bool callsParent = false;       // the method that it overrides
-    std::string unit = "";          // an ordinary unit beside the classes that it calls instead; for those that miss one
+    int32_t number = 1;             // the number by which it counts
+    bool callsParent = false;       // calls the method that it overrides
+    std::string unit = "";          // calls this ordinary unit, beside the classes, instead; for programs that miss one
     std::string next = "";          // the method of its object that it calls; empty: none
     bool isPrivate = false;         // only its class may call it
-    std::string kind = "";          // "reentrant", "reentrant pool" or "subroutine". All of one name are subroutines, or none
+    std::string kind = "";          // "reentrant", "reentrant pool" or "subroutine". All methods of one name are subroutines, or none is
 };
 
 struct FamilyClass {
-    std::string parent = "";  // empty: it is at the top
+    std::string parent = "";  // empty: it has none
     int32_t start = 0;        // the number in its private data
     std::map<std::string, FamilyMethod> methods = {};
-    std::string library = "";  // that holds it, by its whole name: "Plant.jqlib:Shapes.jqlib"; empty: none
+    std::string library = "";  // the library that holds it, by its whole name: "Plant.jqlib:Shapes.jqlib"; empty: none
 };
 
 using Family = std::map<std::string, FamilyClass>;
 
 struct FamilyCall {
     std::string wire;    // the class that the program knows
-    std::string object;  // the object's own, the same or one below
+    std::string object;  // the object's own class, the same or one below
     std::string method;
 };
 
 void WriteClasses(const Family& family);
 void WriteProgram(const Family& family, const std::string& file, const std::array<FamilyCall, 2>& calls);
 
-// What the classes say without the engine.
+// The model: what the classes' definitions say, without the engine.
 std::vector<std::string> Ancestry(const Family& family, const std::string& cls);          // from the top down to the class
 std::string WhoHas(const Family& family, const std::string& cls, const std::string& method);  // the class whose method an object has; empty: none
 struct FamilyObject {

@@ -1,4 +1,4 @@
-// Where units wait that have their code from units/Gates.h, until the test lets them go on.
+// A place where units wait that include units/Gates.h, until the test lets them go on.
 #pragma once
 #include <cstdint>
 

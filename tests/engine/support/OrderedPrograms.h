@@ -1,4 +1,4 @@
-// Units that do what a test orders, three in the engine's own application and one in another, and what the test believes they keep.
+// Units that do what a test orders, three in the engine's own application and one in another, and the values that the test expects them to keep.
 #pragma once
 #include "core/memory/AutoDeletor.h"
 #include "core/signals/Occurrence.h"
@@ -23,7 +23,7 @@ namespace orders {
 #include "engine/support/units/Orders.h"
 }
 
-// What a value is: a letter for its kind, and a number or the text itself. A variant has that of its value behind its own letter.
+// Describes a value: a letter for its kind, then a number or the text itself. In a variant's description, that of its value follows the letter.
 using Believed = std::string;
 
 inline std::string TextOf(int32_t number) { return number ? std::to_string(number) + std::string(size_t(number % 40), 'x') : ""; }
@@ -43,7 +43,7 @@ public:
     std::string name;
     JQContext* context = nullptr;
     bool isRunning = false;
-    const DSHeader* clumps = nullptr;  // of the run: other threads compare it
+    const DSHeader* clumps = nullptr;  // header of the run's data, by which other threads recognise its clumps
 
     OrderedProgram()
     {
@@ -63,7 +63,7 @@ public:
         __atomic_store_n(&box.asked, box.asked + 1, __ATOMIC_RELEASE);
         (void)Occur(box.occurrence);  // it may just have ended
     }
-    // Empty, or the kind of the first value that isn't what it should be.
+    // Returns the kind of the first value that isn't as expected; empty if there is none.
     std::string Differs() const
     {
         for (int32_t kind = 0; kind < orders::kKinds; kind++)
@@ -133,7 +133,7 @@ protected:
 
     template <class Condition> static void Await(const std::string& what, Condition condition)
     {
-        constexpr auto kMoment = std::chrono::microseconds(50);  // who only yields waits for long on a crowded machine
+        constexpr auto kMoment = std::chrono::microseconds(50);  // yielding alone would take long on a busy machine
         for (int32_t i = 0; i < 20 && !condition(); i++)
             std::this_thread::sleep_for(kMoment);
         const uint32_t begin = MilliSecs();
@@ -177,7 +177,7 @@ protected:
         return line.str();
     }
 
-    // What changes nothing when it fails, and can be tried again.
+    // Whether the operation changes nothing when it fails, and so can be tried again.
     static bool MayFail(orders::OrderWork work)
     {
         using namespace orders;
@@ -195,12 +195,12 @@ protected:
         return std::ranges::any_of(std::initializer_list<RefnumKind>{kRefQueue, kRefNotifier, kRefByteStream, kRefDataValue, kRefUserEvent},
                                    [=](RefnumKind kind) { return IsRef(kind, context, ref); });
     }
-    // Beside them run programs that use what they don't: instruments, streaming data files and data feeds. Each looks itself whether all
-    // is right, which it need not be where steps with files fail.
+    // Starts or removes a program that uses what the ordered ones don't: instruments, streaming data files or data feeds. These programs check
+    // their own results, which may be wrong where steps with files fail.
     void LetNeighbourComeOrGo(Sequence& sequence, bool mayFail)
     {
         Neighbour& one = sequence.OneOf(m_neighbours);
-        sequence.Note(one.name + std::string(one.unit ? " goes" : " comes"));
+        sequence.Note(one.name + std::string(one.unit ? " is removed" : " starts"));
         if (one.unit) {
             EXPECT_TRUE(mayFail || IsActive(one.unit) || !Get(one.unit, one.fault)) << one.name << " found the fault " << Get(one.unit, one.fault);
             return RemoveUnit(std::exchange(one.unit, nullptr));
@@ -211,7 +211,7 @@ protected:
         EXPECT_EQ(ContextRunKQ(one.unit, 0, false, 0), kNoErr);
     }
 
-    // All programs have ended.
+    // Call after all programs have ended.
     void CheckNothingIsLeft()
     {
         for (Neighbour& one : m_neighbours)
@@ -221,7 +221,7 @@ protected:
             EXPECT_FALSE(IsAnyRef(GetMyComputerJQContext(), ref) || IsAnyRef(m_guest, ref)) << std::hex << ref;
         Await("references to units go", [] { return !gKQRefJar.Size(); });
         m_numbers.clear();
-        const uint32_t handles = HandlesInUse();  // the first programs leave lists and the like, which serve the others
+        const uint32_t handles = HandlesInUse();  // the first programs leave lists and the like, which later programs use
         m_handles = m_handles ? m_handles : handles + 10;
         EXPECT_LE(handles, m_handles);
     }

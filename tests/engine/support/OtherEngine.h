@@ -1,4 +1,4 @@
-// A second engine, as another process with a target of its own. It hears only this machine.
+// A second engine, as another process with a root folder of its own. Only this machine may connect to it.
 #pragma once
 #include "support/PrefFile.h"
 #include "support/Program.h"
@@ -10,12 +10,12 @@
 
 class OtherEngine {
 public:
-    // What it says before each port that it tells; the first one is that of Port().
+    // What the engine prints before the number of a port. The constructor takes such texts; Port() is the port behind the first of them.
     static constexpr const char* kCallsPort = "Listener Created on Port ";
     using Texts = std::vector<const char*>;
 
     OtherEngine(std::initializer_list<const char*> units) : OtherEngine(units, "", {kCallsPort}, [] {}) {}
-    // Whatever else it needs is installed while its folder is the target's.
+    // `install` adds what else the engine needs. It is called while the other engine's folder is the root folder.
     template <class Install> OtherEngine(std::initializer_list<const char*> units, const std::string& settings, Texts beforePorts, Install install)
         : m_beforePorts(std::move(beforePorts))
     {
@@ -34,7 +34,7 @@ public:
         m_ports.clear();
         for (const char* const before : m_beforePorts)
             m_ports.push_back(std::stoi(WhatComesBehind(before)));
-        (void)WhatComesBehind("Log: ");  // from now on it lets clients in
+        (void)WhatComesBehind("Log: ");  // from now on clients can connect
         m_reader = std::thread([this] { m_program->ReadOn(); });
     }
     int End(int signal)
@@ -49,7 +49,7 @@ public:
     }
     void Signal(int signal) { kill(m_program->Id(), signal); }
     int32_t Port(size_t which = 0) const { return m_ports.at(which); }
-    const std::string& Said() const { return m_said; }  // by the one that ended last
+    const std::string& Said() const { return m_said; }  // by the engine that ended last
 
 private:
     std::string WhatComesBehind(const std::string& text)

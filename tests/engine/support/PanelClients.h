@@ -1,4 +1,4 @@
-// Clients who show panels come through a module of the web server, which the engine starts. The test is its main loop.
+// Clients that show panels connect through a module of the web server, which the engine starts. The test is the engine's main loop.
 #pragma once
 #include "RunningEngine.h"
 #include "WebServerFiles.h"
@@ -33,7 +33,7 @@ inline uint32_t WordAt(const std::string& bytes, size_t word)
     return value;
 }
 
-// For long runs on a busy machine: nobody is thrown out because the test hasn't listened for him for minutes.
+// For long runs on a busy machine: no client is disconnected because the test hasn't read its messages for minutes.
 constexpr const char* kNobodyIsTooSlow = "RemotePanel.StallLimit=86400\nRemotePanel.CheckInactivity=False\n";
 
 class PanelClientsOfTheEngine : public RunningEngine {
@@ -59,7 +59,7 @@ protected:
         EXPECT_EQ(m_clients.back()->AskIn(), kNoErr);
         return *m_clients.back();
     }
-    // The engine's number of the unit.
+    // Returns the engine's number of the unit.
     static uint32_t Open(PanelClient& client, const std::string& name)
     {
         client.Say(kFPClientKQRequest, char(name.size()) + name);
@@ -67,7 +67,7 @@ protected:
         EXPECT_EQ(panel.header.opCode, kFPKQDownload) << panel.header.error;
         return panel.header.serverRef;
     }
-    // With all that he is told at first.
+    // Opens the unit, and also reads all that the client is told at first.
     static uint32_t Show(PanelClient& client, const std::string& name)
     {
         const uint32_t ref = Open(client, name);
@@ -81,7 +81,7 @@ protected:
         client.SayOf(ref, kFPRun);
     }
 
-    // For clients who speak while an allocation of the main loop fails. Only the engine's own do, not those of the test.
+    // For clients that send something while an allocation of the main loop fails. Only allocations of the engine fail, not those of the test.
     void RunTheEngine(const std::function<bool()>& done)
     {
         if (m_succeeding < 0)
@@ -91,14 +91,14 @@ protected:
         m_succeeding = failing.Left();
     }
 
-    // What waits for those who show the chart fetches its points when its turn comes: also those that are drawn behind.
+    // An update that waits for a chart's viewers reads the chart's points only when its turn comes, so it includes points that are drawn later.
     static void EmptyChartBehindAnUpdate(Gexon* unit, int32_t element)
     {
         DataSpace* const dataSpace = unit->m_execution.DataBlock();
         StripChart* const chart = ChartAt(dataSpace->Header(), FindChartGroup(dataSpace->Header(), element)->Entries()[0].offset);
         RefreshFPDCOs(dataSpace, true, Refreshed::kAll);
         ClearChartHistory(dataSpace, element, 0);
-        EXPECT_EQ(chart->history.filled, 0) << "whoever hears of it late, or never";
+        EXPECT_EQ(chart->history.filled, 0) << "the chart's history must be empty at once, before its viewers are told";
         while (!chart->update.filled)
             ThSleep(1);
         RefreshFPDCOs(dataSpace, true, Refreshed::kAll);
@@ -108,12 +108,12 @@ protected:
     int32_t m_succeeding = -1;  // allocations of the main loop before the one that fails; below 0: none does
 };
 
-// Somebody else shows the same unit, and notices nothing.
+// Another client shows the same unit, and must not be disturbed.
 class DamagedMessages : public PanelClientsOfTheEngine {
 protected:
     using PanelClientsOfTheEngine::PanelClientsOfTheEngine;
 
-    // Connect: makes a client who may do much to the unit, and gives its number.
+    // `connect` makes a client with many rights to the unit, and returns the client's number for the unit.
     template <class Connect> void SendFrom(Connect connect, const std::vector<int32_t>& leftOut, const std::string& image = "")
     {
         Gexon* const unit = Load("counts.kq");
@@ -126,7 +126,7 @@ protected:
             Send(*m_clients.back(), ref, leftOut, image);
             m_clients.pop_back();
             RunUntil([] { return AllFPConnections().size() == 1; });
-            EXPECT_FALSE(unit->m_instrState & ~state & (kKQNoPatching | kKQEditing | kKQNotReady)) << "others couldn't use it";
+            EXPECT_FALSE(unit->m_instrState & ~state & (kKQNoPatching | kKQEditing | kKQNotReady)) << "the unit was left in a state in which other clients can't use it";
             EXPECT_NE(unit->m_execution.GetKQExecState(), kKQBad);
             bystander.Say(kFPPing);
             (void)HearUntil(bystander, kFPPingReply);
@@ -135,7 +135,7 @@ protected:
             (void)ContextResetKQ(unit->m_execution.DataBlock(), 1);
         RunUntil([=] { return !IsActive(unit); });
         for (const DebugLine& line : m_lines.Take())
-            EXPECT_LT(line.severity, kDAbort) << line.text;  // it ends the engine
+            EXPECT_LT(line.severity, kDAbort) << line.text;  // such an error would end the engine
     }
 
 private:

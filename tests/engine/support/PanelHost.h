@@ -38,7 +38,7 @@ struct Shown {
 class PanelHost : public TestHost {
 public:
     PanelHost(const std::string& unit, RunUntil runUntil) : PanelHost(PortForHosts(), unit, std::move(runUntil)) {}
-    PanelHost(uint16_t port, const std::string& unit, RunUntil runUntil) : TestHost(port, std::move(runUntil))  // of any engine
+    PanelHost(uint16_t port, const std::string& unit, RunUntil runUntil) : TestHost(port, std::move(runUntil))  // connects to any engine
     {
         EXPECT_EQ(Establish(), 0u);
         m_ref = Attach(unit).executionRef;
@@ -53,7 +53,7 @@ public:
         m_channel = m_channel ? m_channel : answer.header.targetChannel;
         return state;
     }
-    // From now on, whoever else wants to operate the panel.
+    // Takes control of the panel, even if others want to operate it.
     void TakeControl()
     {
         SendCommand(kOpControlKQ, "", m_channel, {1});
@@ -61,7 +61,7 @@ public:
         (void)Await(kOpPingAck);
     }
     uint32_t Execution() const { return m_ref; }  // the engine's number, by which it tells of values
-    // The engine has heard of both: between them it tells of values, but not of charts that are emptied.
+    // Tells the engine that there is a panel and that its window is open. After only one of these, it tells of values, but not of emptied charts.
     void OpenPanel(bool open = true)
     {
         SayThatPanelIsThere(open);
@@ -82,7 +82,7 @@ public:
     void OpenWindow(bool open) { Change({fq::jq::remoteobject::kSetDSWindowStatusPrivate, 0, open}); }
     void AskForValue(uint32_t element, bool alsoIfKnown) { Change({fq::jq::remoteobject::kOpValueUpdatePrivate, 0, element, alsoIfKnown}); }
     void Run() { Change({fq::jq::remoteobject::kGoPrivate, 0}); }
-    // All values become their elements' defaults, or the other way round.
+    // All values become their elements' defaults, or all defaults become the values.
     void UseDefaults(bool makes) { Change({fq::jq::remoteobject::kSetDefaultValPrivate, 0, ~0u, makes}); }
     void SetValue(uint32_t element, const std::string& flat)
     {
@@ -105,7 +105,7 @@ public:
 
     bool answersPings = true;
     int32_t pings = 0;
-    bool hasSeenAll = false;  // he has answered a ping since the last value, and the engine has heard it
+    bool hasSeenAll = false;  // the host has answered a ping since the last value, and the engine has received the answer
 
     struct Packet {
         Words words;
@@ -164,7 +164,7 @@ private:
         words.insert(words.end(), method.begin(), method.end());
         SendCommand(kOpRAsyncMethod, Bytes(words.data(), words.size() * 4));
     }
-    uint32_t m_ref = 0, m_channel = 0;  // the engine's numbers of the unit that he attached to first
-    bool m_hasAnswered = false;         // a ping, and has seen no value since
-    std::deque<Message> m_kept;  // came while something else was awaited
+    uint32_t m_ref = 0, m_channel = 0;  // the engine's numbers of the unit that the host attached to first
+    bool m_hasAnswered = false;         // it has answered a ping, and has seen no value since
+    std::deque<Message> m_kept;  // messages that came while the host waited for another one
 };

@@ -1,4 +1,4 @@
-// Peers of an engine, each on a thread of his own. The engine may cut them off at any time.
+// Peers of an engine, each on a thread of its own. The engine may disconnect them at any time.
 #pragma once
 #include "core/threads/ThEvent.h"
 #include "engine/support/DebuggingHost.h"
@@ -15,7 +15,7 @@
 
 template <class T> std::string BytesOf(const T& record) { return std::string(reinterpret_cast<const char*>(&record), sizeof record); }
 
-// Notices with the next call that he has been cut off.
+// Notices only with the next call that the engine has disconnected it.
 class RawPeer {
 public:
     explicit RawPeer(uint16_t port) : m_socket(SocketOpen(false)) { m_isThere = !m_socket.Connect({0x7F000001, port}); }
@@ -52,7 +52,7 @@ public:
         Say(0, kFPConnectRequest, "\4Anna", {0x10008000, 0, 17});
         (void)HearUntil(kFPConnectReply);
     }
-    // The engine's number of the unit.
+    // Returns the engine's number of the unit.
     uint32_t Show(const std::string& name)
     {
         Say(0, kFPClientKQRequest, char(name.size()) + name);
@@ -89,7 +89,7 @@ inline std::string BodyOf(const std::function<void(TCPServerPacket&)>& put)
     const AutoDSPtr<uint8_t*> block(packet.ReleasePacket());
     return std::string(reinterpret_cast<const char*>(block.Get()), size);
 }
-// What a client says to open a unit.
+// The message by which a client asks for a unit.
 inline std::string RequestForUnit(const std::string& path, const TDR& pane)
 {
     const PathRef place(path, PathRef::kStringUnix);
@@ -114,7 +114,7 @@ public:
         Tell(kTSClientSaysHeaveno, "", gJQEditorVersion);
         (void)HearUntil(kTSServerSaysHeaveno);
     }
-    // The engine's number of the unit; 0: none. With a pane he may call it, else only have it run.
+    // Returns the engine's number of the unit, or 0. With a pane the client may call the unit, otherwise it may only have it run.
     uint32_t Open(const std::string& path, const TDR& pane = TDR())
     {
         Tell(kTSGetKQRefSend, RequestForUnit(path, pane));
@@ -124,7 +124,7 @@ public:
             std::memcpy(&ref, answer.data(), sizeof ref);
         return ref;
     }
-    // Their answers come when they come.
+    // These two don't wait for the answers, which may come at any time.
     void Call(uint32_t ref) { Tell(kTSCallSend, Words({ref, 0, 0, 0, 0})); }  // of a unit with four terminals
     void StopCall(uint32_t ref) { Tell(kTSResetDownSend, "", ref); }
     void Run(uint32_t ref) { Do(ref, 1003, 3); }
@@ -140,7 +140,7 @@ private:
     {
         Say(BytesOf(TSMessageHeader{kNoErr, TSMessage(message), id, uint32_t(body.size())}) + body);
     }
-    void Do(uint32_t ref, uint32_t method, uint32_t parameters)  // all of them left out
+    void Do(uint32_t ref, uint32_t method, uint32_t parameters)  // without any parameters
     {
         constexpr uint32_t kUnits = 2;
         Tell(kTSKQDoMethodSend, Words({ref, kUnits, method, parameters}) + std::string(parameters * 2 * sizeof(uint32_t), 0));
@@ -159,10 +159,10 @@ private:
 
 struct WasCutOff {};
 
-// A host who waits until the one before him has gone. For DebuggingHost.
+// A link for DebuggingHost. It waits until the host before it has disconnected.
 class RawHost {
 public:
-    // Units may have gone already while the engine ends.
+    // While the engine ends, units may have been removed already.
     RawHost(uint16_t port, const std::atomic<bool>& engineEnds) : m_engineEnds(engineEnds) { Connect(port); }
     void Tell(int32_t opCode, const std::string& data, uint32_t hostChannel = 0, uint32_t targetChannel = 0, uint32_t argument = 0)
     {
@@ -177,7 +177,7 @@ public:
             throw WasCutOff();
         return header;
     }
-    std::string tail;  // of what was heard last
+    std::string tail;  // data of the message that was received last
 
 private:
     void Connect(uint16_t port)

@@ -1,4 +1,4 @@
-// Another engine, which this one asks. It runs on a thread of its own, and knows only what is said to it.
+// Plays another engine, which the real one calls. It runs on a thread of its own, and knows only what it is sent.
 #pragma once
 #include "net/JQSocket.h"
 #include "remotecall/Messages.h"
@@ -15,11 +15,11 @@ public:
         std::string body;
     };
     using Messages = std::vector<Message>;
-    // What it says to a message, but for greetings. Its units have the number 0x77.
+    // Returns the answers to a message other than a greeting. The units of this engine have the number 0x77.
     using Behaviour = std::function<Messages(const Message& asked)>;
     static constexpr uint32_t kUnit = 0x77;
 
-    // Serves whoever comes first, until he says goodbye or leaves.
+    // Serves the first client, until the client says goodbye or disconnects.
     explicit PlayedEngine(Behaviour behaviour, uint32_t version = gJQEditorVersion) : m_behaviour(std::move(behaviour)), m_version(version)
     {
         SocketAddress address{0x7F000001, 0};
@@ -77,7 +77,7 @@ private:
         for (size_t done = 0; done < bytes.size();) {
             const int32_t sent = to.Send(bytes.data() + done, int32_t(bytes.size() - done));
             if (sent <= 0)
-                return;  // who asked has gone
+                return;  // the client has disconnected
             done += size_t(sent);
         }
     }

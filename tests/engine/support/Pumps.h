@@ -8,7 +8,7 @@
 
 inline TDR ClassData(const char* name) { return TDRCluster(TDWCluster("data") << TDWInt32(name)); }
 
-// What the class remembers of a unit that the build made, by its terminals and their flags.
+// Returns what a class remembers of a unit with these terminals and flags.
 inline std::string FactsOfMember(const std::vector<std::pair<TDR, uint32_t>>& terminals)
 {
     TDWFunction pane(nullptr);
@@ -20,7 +20,7 @@ inline std::string FactsOfMember(const std::vector<std::pair<TDR, uint32_t>>& te
            ClassFile::Property("FQ.ClassItem.ExecutionSystem", "Int", "-1") + ClassFile::Property("FQ.ClassItem.Priority", "Int", "1");
 }
 
-// The same of a method of the value at its first terminal, which may give that back at its last one.
+// The same for a method. Its first terminal takes the object, and its last one may give the object back.
 inline std::string FactsOfMethod(const char* cls, bool givesBack = false)
 {
     uint8_t name[256];
@@ -33,7 +33,7 @@ inline std::string FactsOfMethod(const char* cls, bool givesBack = false)
     return FactsOfMember(terminals);
 }
 
-// A pump, and one that overrides its method.
+// Writes the class of a pump, and a class that inherits from it and overrides its method.
 inline void WritePumps(const std::filesystem::path& folder)
 {
     constexpr auto kAgain = std::filesystem::copy_options::overwrite_existing;

@@ -1,4 +1,4 @@
-// What random units do, told from their lists alone. Values are flattened. randomunits/RandomCode.h does the same in the units.
+// Computes what random units do from their descriptions alone. Values are flattened. randomunits/RandomCode.h does the same in the units.
 #pragma once
 #include "randomunits/RandomUnits.h"
 #include <cstring>
@@ -11,7 +11,7 @@
 class RandomModel {
 public:
     using Values = std::vector<std::string>;                // of all terminals
-    using Given = std::vector<std::optional<std::string>>;  // the others have their defaults
+    using Given = std::vector<std::optional<std::string>>;  // terminals without a value have their defaults
 
     explicit RandomModel(uint32_t seed) : m_set(randomunits::MakeUnits(seed)) {}
     const randomunits::Unit& Unit(int32_t i) const { return m_set.units[size_t(i)]; }
@@ -71,7 +71,7 @@ public:
         return type.kind == ValueType::kReal ? Real(std::stod(text), type.size) : Bytes(std::stoll(text), type.size);
     }
 
-    // The outputs, and what the unit has changed its inputs to.
+    // Returns the outputs, and the inputs as the unit has changed them.
     Values Run(int32_t i, const Given& given) { return Run(i, given, Unit(i).name); }
     // The same for a caller outside programs. It has an instance of its own, which only exists during the call.
     Values RunForOutsideCaller(int32_t i, const Given& given)
@@ -82,14 +82,14 @@ public:
         return values;
     }
 
-    // Also the unit itself.
+    // Whether the unit uses the other one, or is the same.
     bool Uses(int32_t i, int32_t other) const
     {
         std::set<std::string> names;
         AddUsed(i, &names);
         return names.contains(Unit(other).name);
     }
-    // Of units that nobody uses any more the engine forgets how often they ran.
+    // The engine forgets how often a unit ran when no open unit uses it any more.
     void KeepOnly(const std::set<int32_t>& open)
     {
         std::set<std::string> names;
@@ -118,7 +118,7 @@ private:
         *seed = *seed * 1664525u + 1013904223u;
         return *seed >> 8;
     }
-    // As a number of 16 bytes.
+    // Returns an extended number, which has 16 bytes.
     static std::string Extended(double value)
     {
         uint64_t bits = 0;
@@ -127,7 +127,7 @@ private:
         const uint64_t high = (bits >> 63 << 63) | (exponent ? (exponent + 0x3FFF - 0x3FF) << 48 : 0) | fraction >> 4;
         return Bytes(int64_t(high), 8) + Bytes(int64_t(fraction << 60), 8);
     }
-    // With a Boolean, or nothing.
+    // Returns a variant that holds a Boolean, or nothing if the value is empty.
     static std::string Variant(const std::string& value)
     {
         const std::string isBoolean = value.empty() ? std::string(1, '\0') : "\x21";

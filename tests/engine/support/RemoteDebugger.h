@@ -1,4 +1,4 @@
-// Who debugs a built application by the listener's port. He gets all units at once.
+// Debugs a built application through the listener's port. The engine sends it all units at once.
 #pragma once
 #include "engine/support/DebuggedRemotely.h"
 #include "engine/support/DebuggingHost.h"
@@ -29,7 +29,7 @@ public:
         constexpr size_t kFlagsOfNode = 8;
         const auto known = std::ranges::find(m_units, unit, &DebuggedUnit::name);
         if (known == m_units.end())
-            throw std::runtime_error("he hasn't got " + unit);
+            throw std::runtime_error("the debugger doesn't have the unit " + unit);
         m_client.SayOf(known->ref, kFPNodeFlagsRequest);
         const size_t nodes = Await(kFPNodeFlags).data.size() / kFlagsOfNode;
         Picture& picture = Add(known->debugger, known->ref, known->execution, known->unit);

@@ -36,7 +36,7 @@ protected:
         StartedEngine::TearDown();
     }
 
-    // All of them: gtest prints only the first ones of a list.
+    // Returns all lines as one text, because gtest prints only the first items of a list.
     std::string Lines()
     {
         std::string text;
@@ -60,7 +60,7 @@ protected:
         std::filesystem::copy_file(std::string(UNIT_FILES) + "/" + name, std::filesystem::path(RootFolder()) / "c" / name,
                                    std::filesystem::copy_options::overwrite_existing);
     }
-    // Without them the engine has no texts for people.
+    // Installs the engine's texts for people.
     static void InstallTexts()
     {
         std::filesystem::copy_file(ENGINE_TEXTS, RootFolder() + "/c/fq-rt/system/rtapp.rsc", std::filesystem::copy_options::overwrite_existing);
@@ -72,7 +72,7 @@ protected:
         return FindKQByIdentity(LinkIdentity::LinkIdentityFromPath(&place, GetMyComputerJQContext()));
     }
 
-    // Runs the main loop until it is so. When that doesn't come, the test ends at once, and says where it has waited: others may wait for it.
+    // Runs the main loop until the condition holds. After a long wait the test ends at once and says where it was, as others may wait for it.
     template <class Condition> static void RunUntil(Condition condition, std::source_location place = std::source_location::current())
     {
         LongWait wait(std::getenv("FQ_SOAK") ? std::chrono::hours(24) : std::chrono::minutes(4));
@@ -82,12 +82,12 @@ protected:
                 std::_Exit(1);
             }
             RunIdleStep(true);
-            if (condition())  // else it would wait for the next thing to happen
+            if (condition())  // otherwise the next step would wait for an event
                 break;
             (void)GetOSEventProcessor()->HandleEvent(true, nullptr);
         }
     }
-    // The same, but not for ever: then the test says what there is instead.
+    // The same for a limited time. Then the test can compare, and show what there is instead.
     template <class Condition> static void RunForAWhileUntil(Condition condition)
     {
         LongWait wait;
@@ -100,7 +100,7 @@ protected:
         RunUntil([=] { return !IsActive(unit); });
     }
 
-    // The same each time, unless gtest shuffles: with --gtest_shuffle and --gtest_repeat=50 each run is another one.
+    // Returns the same seed each time, unless gtest shuffles: with --gtest_shuffle and --gtest_repeat=50 each run has another one.
     static uint32_t RandomSeed() { return uint32_t(testing::UnitTest::GetInstance()->random_seed()) + 1; }
 
     template <class T> static void Set(Gexon* unit, int32_t terminal, T value)

@@ -1,4 +1,4 @@
-// Somebody outside talks to the engine as a script says, on a thread of his own: the test's is the engine's main loop.
+// A peer talks to the engine as a script says, on a thread of its own. The test's own thread is the engine's main loop.
 #pragma once
 #include "diagnostics/DebugTools.h"
 #include "engine/support/RunningEngine.h"
@@ -14,7 +14,7 @@ protected:
         EngineThread thread([&] {
             try {
                 script();
-            } catch (const std::exception& failure) {  // else the main loop would wait for ever
+            } catch (const std::exception& failure) {  // otherwise the main loop would wait for ever
                 ADD_FAILURE() << failure.what();
             }
             isOver = true;
@@ -29,9 +29,9 @@ protected:
         });
     }
 
-    // -- For the script: what isn't said over the socket
+    // -- For the script: what it does without the socket
 
-    // On the main loop, again and again until it is so.
+    // Calls the step on the main loop, again and again until it returns true.
     void Until(const std::function<bool()>& step)
     {
         m_step = &step;
@@ -46,7 +46,7 @@ private:
     std::atomic<const std::function<bool()>*> m_step = nullptr;
 };
 
-// It can be started anew within a test, and finds what was saved before.
+// An engine that can be started again within a test, and then finds what was saved before.
 class RestartedEngine : public ScriptedEngine {
 protected:
     explicit RestartedEngine(const std::string& settings = "") : m_moreSettings(settings) {}

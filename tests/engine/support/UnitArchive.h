@@ -14,7 +14,7 @@
 #include <gtest/gtest.h>
 #include <iterator>
 
-// What its author may ask for: the unit's file, as programs see it, says from now on that it runs when somebody opens it.
+// Changes the unit's file, as programs see it, so that the unit runs as soon as it is opened. This is an option that its author can set.
 inline void MarkToRunWhenOpened(const char* unit)
 {
     constexpr uint32_t kFlags = 4;  // in the unit's own record
@@ -28,7 +28,7 @@ inline void MarkToRunWhenOpened(const char* unit)
     RCloseFile(file);
 }
 
-// description: of the library that the archive is, as a statechart's file; empty: it is none.
+// If the archive is a library, like a statechart's file, `description` is that of the library; otherwise it is empty.
 inline void PutUnitArchive(const std::string& name, std::initializer_list<const char*> units, const std::string& folder = UNIT_FILES,
                            ArchiveAddFlags flags = kAddPlain, const std::string& description = "")
 {

@@ -1,4 +1,4 @@
-// Puts what stands in for the web server where the engine looks for it.
+// Puts the module that stands in for the web server where the engine looks for the web server.
 #pragma once
 #include "platform/FileSystem.h"
 #include "support/Places.h"

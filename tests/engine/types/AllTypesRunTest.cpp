@@ -1,4 +1,4 @@
-// Values of all types that units can have go through programs unchanged, whoever hands them over.
+// Values of all types that units can have pass through programs unchanged, by whatever way they are passed.
 #include "data/print/DataAsText.h"
 #include "engine/support/ClientEngine.h"
 #include "engine/support/OtherEngine.h"
@@ -69,7 +69,7 @@ protected:
     }
 
     static int32_t CountOf(Gexon* unit) { return Header(unit)->fpElementCount; }
-    // The terminals from that one on are the inputs, and behind them the outputs.
+    // The terminals from `first` on are the inputs, followed by the outputs.
     static void GiveAndCompare(Gexon* unit, int32_t first, Sequence& random, bool isElsewhere = false)
     {
         const int32_t count = (CountOf(unit) - first) / 2;
@@ -83,7 +83,7 @@ protected:
             EXPECT_EQ(GetAny(unit, i + count), isElsewhere && TypeOf(unit, i).IsRefnum() ? kNoRef : given[i - first]) << Name(unit, i);
     }
 
-    // The same, by a call from outside code.
+    // Does the same by a call from outside code.
     static void PassAndCompare(Gexon* unit, uint32_t ref, Sequence& random)
     {
         const int32_t count = CountOf(unit) / 2;
@@ -101,7 +101,7 @@ protected:
             EXPECT_EQ(DigitsIn(data[size_t(i)], TypeOf(unit, i)), given[size_t(i % count)]) << Name(unit, i);
     }
 
-    static constexpr const char* kNoRef = "00000000";  // in place of numbers that somebody else can't have got here
+    static constexpr const char* kNoRef = "00000000";  // replaces refnums that the other side can't have been given
 
 private:
     static DSHeader* Header(Gexon* unit) { return unit->m_execution.dataBlock->Header(); }
@@ -190,7 +190,7 @@ TEST_F(AllTypes, GoThroughCallsOfOutsideCode)
         uint32_t ref = 0;
         ASSERT_EQ(KQRefGetByPtr(unit, &ref, kKQRefTrusted | kKQRefReserve, nullptr, nullptr), kNoErr);
         RunSequences(10, [&](Sequence& random) { PassAndCompare(unit, ref, random); });
-        EXPECT_EQ(KQRefRelease(ref), kNoErr);  // the unit goes with it
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);  // this also unloads the unit
     }
 }
 
@@ -232,7 +232,7 @@ TEST_F(AllTypes, HaveTheirTexts)
     }
 }
 
-// He is told of a value when it has changed.
+// A host is told of a value only when it has changed.
 class TypesOnPanels : public AllTypes, public testing::WithParamInterface<const char*> {};
 
 TEST_P(TypesOnPanels, AreSetAndShown)
@@ -248,7 +248,7 @@ TEST_P(TypesOnPanels, AreSetAndShown)
             given.push_back(Random(TypeOf(unit, i), random));
             host.SetValue(uint32_t(i), BytesOf(given.back().c_str()));
         }
-        RunUntil([=] { return !IsActive(unit); });  // else it is refused
+        RunUntil([=] { return !IsActive(unit); });  // the host can't run a unit that still runs
         host.Run();
         const auto shows = [&](int32_t i) {
             const std::string& value = shown[uint32_t(i + count)];

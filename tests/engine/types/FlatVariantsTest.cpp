@@ -1,4 +1,4 @@
-// Variants with their types in the forms of diagrams and of old data, for which the start brings the parts together.
+// Variants with their types in the forms of diagrams and of old data. The engine's start connects the parts that convert them.
 #include "engine/support/StartedEngine.h"
 #include "app/start/TypeDescStart.h"
 #include "core/memory/MemoryManager.h"

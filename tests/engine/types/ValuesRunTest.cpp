@@ -49,7 +49,7 @@ TEST_F(ValuesRunTest, CodeWorksOnArraysClustersAndVariants)
     RemoveUnit(unit);
 }
 
-// The processor has no instruction for that.
+// The processor has no instruction for such a division.
 TEST_F(ValuesRunTest, CodeDividesNumbersOf64Bits)
 {
     enum { kWhole, kPart, kTimes, kRest, kTimesUnsigned, kRestUnsigned };

@@ -8,7 +8,7 @@ class VariantTypesRunTest : public RunningEngine {};
 
 TEST_F(VariantTypesRunTest, OutsideLibrariesMakeTypes)
 {
-    // The linker keeps for the library what the test needs itself.
+    // These calls make the linker keep functions that only the library needs.
     uint32_t none = 0;
     EXPECT_EQ(GVariantTDR_GetNumericInfo(nullptr, &none), kArgErr);
     EXPECT_EQ(GVariantTDR_ModifyRefnum(nullptr, 0, 0, nullptr), kArgErr);

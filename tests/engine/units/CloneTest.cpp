@@ -62,7 +62,7 @@ protected:
     }
     static int32_t RunsOf(Gexon* unit) { return Get(unit, kRuns); }
 
-    // What only the main thread does: loads a unit, finds it by its name, and removes it.
+    // Does what only the main thread may do: loads a unit, finds it by its name, and removes it.
     static void OpenAndClose(const std::string* name, std::atomic<bool>* isDone)
     {
         MgErr err = kNoErr;
@@ -116,7 +116,7 @@ TEST_F(CloneTest, GivesEachPlaceACloneWithDataOfItsOwn)
     EXPECT_EQ(RunsOf(m_unit), 1);
 }
 
-// Whatever it did since. What clients and hosts made a default, they have.
+// Runs of the unit don't change the values with which its clones begin. Defaults that clients and hosts have set do.
 TEST_F(CloneTest, BeginAsTheUnitWasLoaded)
 {
     MakeReentrant();
@@ -133,7 +133,7 @@ TEST_F(CloneTest, BeginAsTheUnitWasLoaded)
     EXPECT_EQ(Run(CloneFor(4), 40), 45);
 }
 
-// A host numbers the clones anew.
+// A host sends new numbers for the clones.
 TEST_F(CloneTest, ThoseThatAreKeptGoWithTheirNumber)
 {
     MakeReentrant();
@@ -151,7 +151,7 @@ TEST_F(CloneTest, ThoseThatAreKeptGoWithTheirNumber)
     EXPECT_EQ(Run(again, 40), 42);
 }
 
-// It takes the name of a caller that has gone, whose place is still known.
+// The caller takes the name of a caller that was removed, and whose place is still known.
 TEST_F(CloneTest, OfARenamedCallerAreGivenBack)
 {
     MakeReentrant();
@@ -172,14 +172,14 @@ TEST_F(CloneTest, KeepsThePlacesOfCallersAndTheirNumbers)
     Gexon* const second = CloneFor(8);
     m_lines.Take();
 
-    // Kept for its place, and taken out again.
+    // The clone is kept for its place, and used there again.
     first->SetPurgeability(true);
     first->m_flags3 |= kKQGaveUpHold;
     Unpatch(first, 7, first);
     EXPECT_EQ(CloneFor(7), first);
     EXPECT_EQ(first->m_holdCount, 1);
 
-    // Without its clone the place remembers the number; one that was only for a while does not.
+    // A place remembers the number of its clone after the clone was deleted. A temporary place does not.
     Unpatch(first, 7, nullptr);
     DisposeParallelDS(first->m_execution.dataBlock, nullptr);
     Gexon* const passing = CloneFor(-3);
@@ -189,14 +189,14 @@ TEST_F(CloneTest, KeepsThePlacesOfCallersAndTheirNumbers)
     DisposeParallelDS(passing->m_execution.dataBlock, nullptr);
     EXPECT_EQ(CloneFor(9)->m_clone.number, 3);
 
-    // Its clones follow a caller that gets another name.
+    // A caller that is renamed keeps its clones.
     EXPECT_EQ(m_lines.Take(), std::vector<DebugLine>());
     CallerNameHasChanged(m_unit, Caller("Caller.kq"), Caller("Other.kq"));
     Unpatch(second, 8, second, "Other.kq");
     EXPECT_EQ(CloneFor(8, "Other.kq"), second);
     EXPECT_EQ(m_lines.Take(), std::vector<DebugLine>());
     Unpatch(second, 8, nullptr);
-    EXPECT_EQ(m_lines.Take().size(), 1u) << "nobody of that name calls it";
+    EXPECT_EQ(m_lines.Take().size(), 1u) << "an unknown caller's name must be reported";
 }
 
 TEST_F(CloneTest, NamesClonesAfterTheirOriginal)
@@ -231,10 +231,10 @@ TEST_F(CloneTest, PoolsClonesForCalls)
     ASSERT_TRUE(pool);
     EXPECT_EQ(m_unit->m_execution.dataBlock->Header()->clonePool, pool);
     uint8_t& priority = m_unit->m_execution.dataBlock->Header()->lookupPriority;
-    const uint8_t own = std::exchange(priority, 3);  // as an urgent caller makes it
+    const uint8_t own = std::exchange(priority, 3);  // as a caller of high priority sets it
     pool->PropagatePriority();
     std::vector<DataSpace*> taken;
-    for (int i = 0; i < 5; i++)  // it grows when it is empty
+    for (int i = 0; i < 5; i++)  // the pool grows when it is empty
         taken.push_back(pool->GetElt());
     ASSERT_EQ(std::set(taken.begin(), taken.end()).size(), 5u);
     EXPECT_EQ(taken, pool->Clones());
@@ -244,7 +244,7 @@ TEST_F(CloneTest, PoolsClonesForCalls)
         EXPECT_EQ(taken[i]->Header()->unit->m_clone.number, int32_t(i) + 1);
         EXPECT_TRUE(pool->ReleaseElt(taken[i]));
     }
-    ASSERT_EQ(StartThreadsForUsedPriorities(priority), kNoErr);  // who raises it sees to that, or nobody runs the clone
+    ASSERT_EQ(StartThreadsForUsedPriorities(priority), kNoErr);  // without this, no thread would run the clone at the raised priority
     EXPECT_EQ(Run(taken[3]->Header()->unit, 1), 3);
     priority = own;
     pool->PropagatePriority();
@@ -290,7 +290,7 @@ TEST_F(CloneTest, ThreadsShareUnitsAndRefnums)
     std::deque<EngineThread> threads;
     for (int t = 0; t < kThreads; t++)
         threads.emplace_back([&, t] {
-            EContext runner;  // clones are for threads of execution systems
+            EContext runner;  // only threads of execution systems can use clones
             runner.index = 1;
             ThThreadSetUserData(ThThreadGetCurrent(), &runner, kEContextTag);
             for (int i = 0; time(nullptr) <= end; i++) {

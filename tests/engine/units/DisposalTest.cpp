@@ -1,4 +1,4 @@
-// What a unit leaves behind when it goes.
+// What a unit leaves behind when it is removed.
 #include "components/CodeEvents.h"
 #include "components/IJQMain.h"
 #include "engine/support/RunningEngine.h"
@@ -29,7 +29,7 @@ std::multiset<int32_t> EventsThatName(const Gexon* unit)
     return named.events;
 }
 
-// The main loop would follow the address.
+// The main loop would use the address of the removed unit.
 TEST_F(DisposedUnits, LeaveNoEventsThatNameThem)
 {
     const std::multiset<int32_t> withUnitFirst = {1, 2, 5, 9, 10, 13, 20, 22, 24, 47, 54}, withUnitSecond = {8, 12};

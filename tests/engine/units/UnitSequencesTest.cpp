@@ -1,5 +1,5 @@
-// Units that are opened, run, renamed and closed while their files change, in random order, beside a model of what users see. Now and
-// then one allocation or one step with a file fails, of those who open units, or of the programs.
+// Units are opened, run, renamed and closed while their files change, in random order. A model says what users should see. Now and then one
+// allocation or one step with a file fails, while a unit is opened or while a program runs.
 #include "context/ContextIterators.h"
 #include "core/JQExcept.h"
 #include "engine/support/RunningEngine.h"
@@ -15,12 +15,12 @@
 
 namespace {
 
-// A unit as it was loaded: its file may be another one by now.
+// A unit as it was loaded. Its file may have been replaced since.
 struct Unit {
     std::string name, source;
     std::vector<uint32_t> refs;
-    std::map<std::string, std::shared_ptr<Unit>> callees;  // null: there is none
-    int32_t runs = 0, often = 0;                           // its own, and at the first place where it calls another
+    std::map<std::string, std::shared_ptr<Unit>> callees;  // null: the callee is missing
+    int32_t runs = 0, often = 0;                           // its own runs, and those of the first instance that it calls
     bool isRunning = false;
 
     bool HasPaneOfSum() const { return source == "sum" || source == "less" || source == "times"; }
@@ -58,7 +58,7 @@ protected:
     // -- Files
 
     static std::string OnDisk(const std::string& file) { return std::string(RootFolder()) + "/c/" + file; }
-    // By what another unit's description made; "": it goes; "torn": half a file.
+    // Replaces a file by the unit that was built from `source`. With "" the file is deleted, with "torn" only half of it is written.
     void Replace(const std::string& file, const std::string& source)
     {
         m_disk[file] = source;
@@ -103,7 +103,7 @@ protected:
         BindWaiting(unit);
         return unit;
     }
-    // Whoever missed it has it now.
+    // Units that missed this callee get it now.
     void BindWaiting(const UnitPtr& unit)
     {
         for (const auto& [name, caller] : m_memory)
@@ -155,18 +155,18 @@ protected:
         if (!err && unit)
             unit->refs.push_back(ref);
     }
-    // What can't be opened leaves nothing. Who hears of no error has a unit like any other.
+    // If a unit can't be opened, nothing of it remains in memory. If there is no error, the unit must be like any other.
     void OpenDisturbed(Sequence& sequence)
     {
         const std::string file = AnyFile(sequence);
         const PathRef path = PathOf(file);
         const int32_t step = int32_t(sequence.Below(sequence.OneIn(2) ? 40 : 3000));
-        const bool ofMemory = SomebodyWaits() || sequence.OneIn(2);  // who waits would keep what comes without a callee
+        const bool ofMemory = SomebodyWaits() || sequence.OneIn(2);  // a waiting unit would keep a unit that lacks a callee
         uint32_t ref = 0;
         MgErr err = kNoErr;
         if (ofMemory) {
             const FailingAllocation failing(step);
-            err = CodeOf([&] { return OpenFile(path, &ref); });  // as who calls for a program
+            err = CodeOf([&] { return OpenFile(path, &ref); });  // turns exceptions into errors, as calls by programs do
         } else {
             FileFaults::FailAfter(step);
             err = OpenFile(path, &ref);
@@ -180,10 +180,10 @@ protected:
         } else if (const UnitPtr unit = Load(file)) {
             unit->refs.push_back(ref);
         } else {
-            ADD_FAILURE() << file << " has no file";
+            ADD_FAILURE() << file << " was opened, but isn't loaded";
         }
     }
-    // Callees that came before memory was short are kept by those who have waited for them.
+    // Units that have waited for a callee keep it if it was loaded before memory ran out.
     void LoadWhatStayed()
     {
         std::set<std::string> awaited;
@@ -225,7 +225,7 @@ protected:
             EXPECT_NE(ContextRunKQ(target, 0, false, 0), kNoErr);
             return;
         }
-        if (unit->source == "caller") {  // until it is closed
+        if (unit->source == "caller") {  // it runs until it is closed
             EXPECT_EQ(ContextRunKQ(target, 0, false, 0), kNoErr);
             unit->isRunning = true;
             return;
@@ -234,7 +234,7 @@ protected:
         if (unit->source != "tally")
             Set(target, 0, unit->source == "tallies" ? 1 + input % 3 : input);
         {
-            const FailingPrograms noMemory(sequence);  // calls need none
+            const FailingPrograms noMemory(sequence);  // calls need no memory
             RunToEnd(target);
         }
         unit->runs++;
@@ -242,7 +242,7 @@ protected:
             EXPECT_EQ(Get(target, 0), unit->runs) << unit->name;
         } else if (unit->source == "tallies") {
             unit->often += 2 * (1 + input % 3);
-            EXPECT_EQ(Get(target, 1), unit->often) << "each place has an instance that begins as the file has it";
+            EXPECT_EQ(Get(target, 1), unit->often) << "each place of a call must have its own instance";
             EXPECT_EQ(Get(target, 2), unit->runs);
         } else {
             EXPECT_EQ(Get(target, unit->source == "sumthrice" ? 1 : unit->source == "sumtwice" ? 3 : 2), unit->Result(input)) << unit->name;
@@ -275,7 +275,7 @@ protected:
         }
     }
 
-    // -- What they see
+    // -- What users see
 
     static std::map<std::string, std::string> Seen()
     {
@@ -292,7 +292,7 @@ protected:
             units[name] = unit->IsGood() ? "good" : "bad";
         return units;
     }
-    // What was closed may still be ending.
+    // Units that were closed may still be ending.
     void Check()
     {
         RunForAWhileUntil([this] { return Seen() == Expected(); });

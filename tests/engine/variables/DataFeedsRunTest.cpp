@@ -1,4 +1,4 @@
-// Programs that exchange values through data feeds, in the whole engine; the test is its main loop.
+// Programs exchange values through data feeds, in the whole engine. The test's thread is the main loop.
 #include "components/IJQMain.h"
 #include "core/signals/Occurrence.h"
 #include "core/times/Clock.h"
@@ -25,11 +25,11 @@ namespace {
 
 enum FeedChoice : int32_t { kSilence = 1, kVanishes, kDisconnects, kReconnects, kComplains, kHangs, kHurries };
 constexpr int32_t kNoLimit = -1;  // a crowded machine may take long for each step
-std::string gMoment;  // where the stand-in does something else
+std::string gMoment;  // the moment at which the stand-in module misbehaves
 std::atomic<int32_t> gChoice = 0;
 std::atomic<bool> gIsHanging = false, gWasOnMainLoop = false;
 
-// Until the test has chosen something else. The main loop would never come to that.
+// Blocks until the test makes another choice. There is a limit, as the test could never do so if the main loop itself were blocked.
 int Hang()
 {
     constexpr int32_t kMost = 20'000;
@@ -46,7 +46,7 @@ bool MayWaitForServer(std::string_view moment) { return moment == "callback" || 
 
 extern "C" int FeedCalled(const char* moment, const char*)
 {
-    if (MayWaitForServer(moment) && ThIsStartUpThread() && !gAllocRefuseProc)  // without memory for a thread there is no other way
+    if (MayWaitForServer(moment) && ThIsStartUpThread() && !gAllocRefuseProc)  // without memory for a thread, the main loop has to make the call
         gWasOnMainLoop = true;
     const int32_t choice = gChoice && gMoment == moment ? int32_t(gChoice) : 0;
     return choice == kHangs ? Hang() : choice;
@@ -74,9 +74,9 @@ protected:
         gChoice = 0;
         RunningEngine::TearDown();
         EXPECT_FALSE(moduleFindByName("fqfl.out"));
-        EXPECT_FALSE(gWasOnMainLoop.exchange(false)) << "which serves everybody";
+        EXPECT_FALSE(gWasOnMainLoop.exchange(false)) << "the library was called on the main loop, where it holds up all programs";
     }
-    // Other threads call the module and hear it, which the main loop would sleep through.
+    // Keeps the main loop awake, as it isn't woken when other threads get something from the module.
     template <class Condition> static void RunUntil(Condition condition, std::source_location place = std::source_location::current())
     {
         const PostedCall wakesLoop{.proc = [](void*, void*, void*, void*) { ThSleep(1); }, .unique = true};
@@ -113,7 +113,7 @@ protected:
     }
 };
 
-// 1.5 with quality 3
+// The number 1.5 with quality 3, in the form that the module sends.
 const std::vector<uint8_t> kPacket = {0x2E, 0, 0, 0, 0x02, 0x40, 0x1E, 0, 0, 0, 0x03, 0x40, 0x12, 0, 0, 0, 0x00, 0x09, 0x07, 0, 0, 0, 'Q',
                                       'u', 'a', 'l', 'i', 't', 'y', 0, 0x01, 0x03, 3, 0, 0, 0, 0x02, 0x04, 0, 0, 0, 0, 0, 0, 0xF8, 0x3F};
 
@@ -136,7 +136,7 @@ TEST_F(DataFeedsRun, AClumpWaitsForAValue)
     RemoveUnit(gauge);
 }
 
-// The stand-in fails, says nothing, or loses the connection, wherever a program can be.
+// The stand-in module fails, doesn't answer or loses the connection, at each moment of a program's use.
 TEST_F(DataFeedsRun, EveryWaitEnds)
 {
     Gexon* const rally = Load("rallies.kq");
@@ -158,7 +158,7 @@ TEST_F(DataFeedsRun, EveryWaitEnds)
     RemoveUnit(rally);
 }
 
-// Without a limit, in whatever it waits for.
+// The programs wait without a time limit, at each of these moments.
 TEST_F(DataFeedsRun, ProgramsAreStoppedWhileTheyWait)
 {
     Gexon* const rally = Load("rallies.kq");
@@ -178,7 +178,7 @@ TEST_F(DataFeedsRun, ProgramsAreStoppedWhileTheyWait)
     RemoveUnit(rally);
 }
 
-// The mark is its caller's.
+// The subroutine waits, but the mark that stops the program is set for its caller.
 TEST_F(DataFeedsRun, ProgramsAreStoppedWhileASubroutineWaits)
 {
     enum IdleTerminal : int32_t { kWhat, kLentToIdle, kBegun, kWoken };
@@ -208,7 +208,7 @@ TEST_F(DataFeedsRun, ProgramsAreStoppedWhileASubroutineWaits)
     RemoveUnit(lender);
 }
 
-// Their refnums and connections go with it.
+// The refnums and connections of the feeds end with the engine.
 TEST_F(DataFeedsRun, TheEngineStopsWhileAProgramUsesThem)
 {
     Gexon* const rally = Load("rallies.kq");
@@ -230,7 +230,7 @@ TEST_F(DataFeedsRun, TellThatTheModuleLacks)
     RemoveUnit(gauge);
 }
 
-// Whether it comes to its end or is stopped.
+// The program that opened the feed may end by itself or be stopped.
 TEST_F(DataFeedsRun, TheProgramThatOpenedAFeedEndsWhileAnotherWaitsForAValue)
 {
     Gexon *const lender = Load("lends.kq"), *const gauge = Load("gauge.kq");
@@ -256,7 +256,7 @@ TEST_F(DataFeedsRun, TheProgramThatOpenedAFeedEndsWhileAnotherWaitsForAValue)
     RemoveUnit(gauge);
 }
 
-// On whichever thread: the program ends, and the next run is as if nothing had been.
+// The allocation may fail on any thread. The program must end, and the next run must work as usual.
 TEST_F(DataFeedsRun, ProgramsEndWhenAnAllocationFails)
 {
     constexpr int32_t kGames = 2;
@@ -283,7 +283,7 @@ TEST_F(DataFeedsRun, ProgramsEndWhenAnAllocationFails)
     RemoveUnit(rally);
 }
 
-// Feeds of the test itself, which has no clump.
+// Feeds that the test itself opens, without a clump.
 class FeedOfNobody : public DataFeedsRun {
 protected:
     // A feed that a failed test leaves open would keep the module, and the next test would wait for that.
@@ -312,7 +312,7 @@ protected:
         feed = DiagramFL::Find(m_refnum);
         return !feed || feed->CurrentAction() == DiagramFL::kIdle;
     }
-    // Until its time is over: there is a connection, and no value.
+    // Reads until the time limit is over: there is a connection, but no value.
     void ReadInVain()
     {
         constexpr int32_t kLimit = 600'000;
@@ -336,14 +336,14 @@ protected:
 TEST_F(FeedOfNobody, ConnectsAtTheNextUseWhenTheFirstOneWasTooShort)
 {
     ASSERT_EQ(Open("mem:late", 1), kInProgressErr);
-    while (!IsIdle())  // while the main loop is busy
+    while (!IsIdle())  // the main loop is busy meanwhile
         ProcessThreadOccurrences();
     EXPECT_EQ(m_block.result, 56);
     ReadInVain();
     Close();
 }
 
-// It is open, but who uses it hears of the complaint as long as the module has no better news.
+// The feed is open, but its users get the module's error as long as the module has nothing better to report.
 TEST_F(FeedOfNobody, ConnectsThoughTheModuleComplains)
 {
     Choose("connected", kComplains);
@@ -413,7 +413,7 @@ TEST_F(FeedOfNobody, HearsThatAnEarlierConnectHasFailed)
 // A feed that is asked for a value of one address, and then of another.
 class FeedThatMoves : public FeedOfNobody {
 protected:
-    // The first request runs out of time once this is so.
+    // Lets the first request run out of time as soon as the condition holds, and then asks for the other address.
     template <class Condition> void BeginToMoveWhen(Condition isSo)
     {
         constexpr int32_t kLimit = 600'000;
@@ -453,7 +453,7 @@ protected:
     }
 };
 
-// The client may still be busy with the former address when it gets another one.
+// The module may still be busy with the former address when it gets another one.
 TEST_F(FeedThatMoves, TakesNoNewsOfTheAddressBeforeForItsOwn)
 {
     Choose("connect", kHangs);
@@ -478,14 +478,14 @@ TEST_F(FeedThatMoves, TakesNoValueOfTheAddressBefore)
     BeginToMove();
     Choose("value", kHangs);
     Bring("mem:former", kPacket);
-    for (LongWait wait; !gIsHanging && wait.GoesOn();)  // the main loop, which would go on with the move, has to wait
+    for (LongWait wait; !gIsHanging && wait.GoesOn();)  // blocks the main loop, which would go on with the move
         ThSleep(1);
     gChoice = 0;
     EXPECT_EQ(FeedClients(), 1);  // the module answers when it has brought the value
     ExpectValueOfNext();
 }
 
-// The module's own thread still brings it while another one tells the module of the move.
+// The module's own thread still brings the former value while another thread tells the module of the new address.
 TEST_F(FeedThatMoves, TakesNoValueOfTheAddressBeforeWhileTheModuleIsTold)
 {
     BeginToMove();
@@ -497,7 +497,7 @@ TEST_F(FeedThatMoves, TakesNoValueOfTheAddressBeforeWhileTheModuleIsTold)
     ExpectValueOfNext();
 }
 
-// Some modules have the value at hand when they are told, and report the connection afterwards.
+// Some modules bring the value at once when they are told the address, and report the connection afterwards.
 TEST_F(FeedThatMoves, TakesTheValueThatComesWhileTheModuleIsTold)
 {
     BeginToMove();
@@ -558,7 +558,7 @@ TEST_F(FeedOfNobody, FailsWithoutMemoryAndLeavesNothing)
     RunUntil([] { return FeedClients() == 0; });
 }
 
-// Whatever fails, the feed can be written again. A value that the module had already taken is on its way all the same.
+// Whatever fails, the feed can be written again. A value that the module had already taken is still sent.
 TEST_F(FeedOfNobody, WritesWithoutMemoryAndGoesOn)
 {
     DSTM types;
@@ -581,7 +581,7 @@ TEST_F(FeedOfNobody, WritesWithoutMemoryAndGoesOn)
         });
     value = 2.5;
     EXPECT_EQ(write(kNoLimit), kNoErr);
-    for (value = 0; value != 2.5 && !m_isLate;) {  // those before it may still come
+    for (value = 0; value != 2.5 && !m_isLate;) {  // earlier values may still come
         const MgErr err = Read(kNoLimit);
         RunUntil([this] { return IsIdle(); });
         ASSERT_EQ(err == kInProgressErr ? m_block.result : err, kNoErr);
@@ -653,7 +653,7 @@ TEST_F(FeedOfNobody, ClosesWhileOthersAskForItsStatus)
     RunUntil([] { return FeedClients() == 0; });
 }
 
-// Values go to and fro in any order, beside lists of those that nobody has read yet.
+// Feeds are written and read in random order, beside a model with the values that each feed hasn't read yet.
 class FeedSequence : public DataFeedsRun {
 protected:
     struct Feed {
@@ -663,7 +663,7 @@ protected:
         double value = 0;
         DiagramFLParamBlock block{};
         std::deque<double> unread = {};
-        double last = 0;  // that was read; 0: none yet
+        double last = 0;  // the last value that was read; 0 if none yet
     };
     static constexpr size_t kRoom = 3;
 
@@ -739,13 +739,13 @@ protected:
     {
         const int32_t waitForNew = int32_t(sequence.Below(2));
         if (!waitForNew && feed.unread.empty() && !feed.last)
-            return;  // it would wait for the first one
-        sequence.Note(waitForNew ? "read a new one" : "read");
+            return;  // the read would wait for the first value
+        sequence.Note(waitForNew ? "read a new value" : "read");
         const auto read = [&] { return Finish(feed, Read(feed, 0, waitForNew)); };
         if (!m_isDisturbed)
             EXPECT_EQ(read(), kNoErr);
         else if (WithAFailure(sequence, {{"status", kRefuses}}, read))
-            return;  // and what is unread stays so
+            return;  // unread values remain unread
         EXPECT_EQ(feed.isLate, waitForNew && feed.unread.empty());
         if (!feed.unread.empty()) {
             feed.last = feed.unread.front();
@@ -782,7 +782,7 @@ protected:
         int32_t choice;
     };
     static constexpr int32_t kRefuses = int32_t(0x80004005);
-    // One of these, or one allocation that fails.
+    // Does the operation with one of these failures, or with one allocation that fails.
     template <class Operation> static MgErr WithAFailure(Sequence& sequence, std::initializer_list<Failure> failures, Operation operation)
     {
         if (sequence.OneIn(2)) {
@@ -798,7 +798,7 @@ protected:
         gChoice = 0;
         return err;
     }
-    // Whatever has become of it.
+    // Closes the feed if it is still open, and waits until it is gone.
     void Remove(Feed& feed)
     {
         if (IsFeedlinkRefNum(nullptr, int32_t(feed.refnum), 0))
@@ -820,7 +820,7 @@ protected:
         (void)WithAFailure(sequence, {{"disconnect", kRefuses}, {"disconnect", kVanishes}, {"disconnect", kDisconnects}}, [&] { return Finish(feed, RTFeedlinkRefClose(feed.refnum, limit, &feed.block)); });
         Remove(feed);
     }
-    // A value may have arrived although its writer lost the connection: who opens the feed anew sees whether it has.
+    // A value may have arrived although its writer lost the connection. Opening the feed anew shows whether it has.
     void WriteWithAFailure(Sequence& sequence, Feed& feed)
     {
         const double before = m_last[feed.url];
@@ -859,8 +859,8 @@ protected:
         m_runs++;
         for (int i = 0; i < 5; i++)
             m_feeds.push_back({.url = "mem:" + std::to_string(i % 2) + "of" + std::to_string(m_runs)});
-        Open(m_feeds.front());  // so that the module stays
-        if (withFailures) {  // each feed has a value
+        Open(m_feeds.front());  // keeps the module loaded
+        if (withFailures) {  // each feed needs a value
             Open(m_feeds[1]);
             Write(m_feeds[0]);
             Write(m_feeds[1]);
@@ -913,7 +913,7 @@ TEST_F(FeedSequence, LosesNothingElseWhenSomethingFails)
     RunSequences(10, [this](Sequence& sequence) { Run(sequence, true); });
 }
 
-// Two programs, and what they say to each other.
+// Two programs that send each other values through a feed.
 class Rally : public DataFeedsRun {
 protected:
     using RunningEngine::RunUntil;  // programs that end wake the main loop

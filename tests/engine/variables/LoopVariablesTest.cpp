@@ -23,7 +23,7 @@ TEST_F(LoopVariables, PassValuesOn)
         for (const Terminal error : {kCellError, kBufferError, kRateError, kFarError})
             EXPECT_EQ(Get(unit, error), kNoErr) << error << Lines();
         EXPECT_EQ(Get<double>(unit, kLast), number);
-        EXPECT_EQ(Get<double>(unit, kFirst), number);  // nothing was left there by the run before
+        EXPECT_EQ(Get<double>(unit, kFirst), number);  // the run before has left nothing there
         EXPECT_EQ(Get<double>(unit, kRate), 1.5);  // the network keeps it for the second run
         EXPECT_EQ(Get<double>(unit, kFar), 1.5);
     }
@@ -36,7 +36,7 @@ TEST_F(LoopVariables, AnswerWithoutTheirModules)
     EXPECT_FALSE(unit->IsBad());
     RunToEnd(unit);
     EXPECT_EQ(Get(unit, kCellError), fq::variable::kNoSinglePointLibraryErr);
-    EXPECT_EQ(Get(unit, kBufferError), LoadFifoLibrary() ? kNoFifoLibraryErr : kNoErr) << "it stays for good once a test before has loaded it";
+    EXPECT_EQ(Get(unit, kBufferError), LoadFifoLibrary() ? kNoFifoLibraryErr : kNoErr) << "the error depends on whether an earlier test has loaded the library";
     EXPECT_EQ(Get(unit, kRateError), fq::variable::kNoPubSubLibraryErr);
     EXPECT_EQ(Get(unit, kFarError), fq::variable::kNoPubSubLibraryErr);
     RemoveUnit(unit);

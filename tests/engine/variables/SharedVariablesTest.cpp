@@ -1,4 +1,4 @@
-// Shared variables in the whole engine: compiled units that name one, and know nothing of each other.
+// Shared variables in the whole engine: compiled units name one, and know nothing of each other.
 #include "engine/support/RunningEngine.h"
 #include "linker/graph/LinkTable.h"
 #include "support/FailingPrograms.h"
@@ -48,12 +48,12 @@ TEST_F(SharedVariables, AreOneForAllUnitsThatNameThem)
     EXPECT_EQ(Add(second, 3), 8);
     EXPECT_EQ(Add(first, 0), 8);
     RemoveUnit(first);
-    EXPECT_EQ(Add(second, 1), 9);  // the last one keeps it
+    EXPECT_EQ(Add(second, 1), 9);  // the last unit keeps the variable
     RemoveUnit(second);
     EXPECT_EQ(Variable(), nullptr);
 
     Gexon* const later = Load("level.kq");
-    EXPECT_EQ(Add(later, 2), 2);  // a new one
+    EXPECT_EQ(Add(later, 2), 2);  // a new variable
     RemoveUnit(later);
 }
 
@@ -82,11 +82,11 @@ TEST_F(SharedVariables, ServeEveryInstanceOfAUnit)
     EXPECT_EQ(Get(unit, 0), 42);
     RunToEnd(unit);
     EXPECT_EQ(Get(unit, 0), 84);
-    RemoveUnit(unit);  // and with it what only it calls
+    RemoveUnit(unit);  // also removes the units that only this one calls
     EXPECT_EQ(Variable(), nullptr);
 }
 
-// Its code would write over other data.
+// The unit was compiled for a variable with other data, so its code would write over these.
 TEST_F(SharedVariables, StopAUnitThatTakesThemForOthers)
 {
     Gexon *const unit = Load("level.kq"), *const other = Load("otherlevel.kq");
@@ -98,7 +98,7 @@ TEST_F(SharedVariables, StopAUnitThatTakesThemForOthers)
     RemoveUnit(unit);
 }
 
-// It came first, and was compiled for data that nobody else has.
+// The first unit decides which data the variable has, and no other unit was compiled for these. When it is removed, the others decide.
 TEST_F(SharedVariables, AreMadeAnewWhenTheOneThatDecidedHasGone)
 {
     Gexon *const other = Load("otherlevel.kq"), *const unit = Load("level.kq"), *const second = Load("level.kq", "second.kq");
@@ -109,13 +109,13 @@ TEST_F(SharedVariables, AreMadeAnewWhenTheOneThatDecidedHasGone)
     EXPECT_EQ(Add(unit, 4), 4);
     EXPECT_EQ(Add(second, 3), 7);
     Gexon* const third = Load("level.kq", "third.kq");
-    EXPECT_EQ(Add(third, 1), 8) << "one for those who waited and who came later";
+    EXPECT_EQ(Add(third, 1), 8) << "units loaded before and after the variable was usable must share one value";
     RemoveUnit(third);
     Gexon* const late = Load("otherlevel.kq");
     EXPECT_TRUE(late->IsBad());
     RemoveUnit(unit);
     RemoveUnit(second);
-    EXPECT_FALSE(late->IsBad()) << "now it decides";
+    EXPECT_FALSE(late->IsBad()) << "the only unit left must decide the variable's type";
     RunToEnd(late);
     RemoveUnit(late);
     EXPECT_EQ(Variable(), nullptr);
@@ -152,7 +152,7 @@ TEST_F(SharedVariables, AreSafeWhileManyUseThem)
     std::ranges::for_each(units, RemoveUnit);
 }
 
-// -- Units that come, run, are stopped, get other names and go, in any order
+// -- Units that are loaded, run, stopped, renamed and removed in any order
 
 class VariableUnits : public SharedVariables {
 protected:
@@ -162,7 +162,7 @@ protected:
         Place("levels.kq");
     }
 
-    // The first unit that names a variable decides which data it has. When nobody is left who takes it for those, the others do.
+    // The first unit that names a variable decides which data it has. When no unit is left that was compiled for these, the others decide.
     struct Value {
         std::string name;
         bool isWhole;
@@ -206,7 +206,7 @@ private:
     }
     std::string SomeFile() { return "unit" + std::to_string(m_next++) + ".kq"; }
 
-    // Those who call have one unit among them that names the variable.
+    // All callers share one called unit, and that one names the variable.
     std::shared_ptr<Value> ValueFor(Kind kind)
     {
         for (const User& user : m_users)
@@ -278,7 +278,7 @@ private:
             EXPECT_EQ(Get(user.unit, 0), user.value->level += 42);
         }
     }
-    // It may not have begun by then, or have ended.
+    // The run may not have begun when it is stopped, or may have ended.
     void StartAndStop(const User& user)
     {
         if (!user.IsGood())
@@ -295,7 +295,7 @@ private:
         for (const User& other : m_users)
             if (other.value == user.value && other.kind == kAdds && other.IsGood()) {
                 user.value->level = Add(other.unit, 0);
-                EXPECT_TRUE(user.value->level >= before && user.value->level <= before + 1000) << user.value->level << " after " << before;
+                EXPECT_TRUE(user.value->level >= before && user.value->level <= before + 1000) << user.value->level << " is no possible level after " << before;
                 return;
             }
         if (user.kind != kTakesItForAnother) {
@@ -327,7 +327,7 @@ TEST_F(VariableUnits, ShareWhatTheyNameWhateverHappensToOthers)
     RunSequences(4, [&](Sequence& sequence) { Run(sequence); });
 }
 
-// -- By their addresses, as the object manager opens them for the program
+// -- Variables that programs open by their addresses
 
 struct AddressCase {
     const char* address;
@@ -366,18 +366,18 @@ TEST_F(OpenedVariables, ComeFromTheNetwork)
     InstallModule("kavlort.out");
     ASSERT_TRUE(fq::variable::GetPubSubLibrary());
     fq::variable::JQStatus status;
-    (void)fq::variable::AutoKavloBrowser(fq::hyx::KavloURL(u"\\\\"), status);  // both modules stay loaded
+    (void)fq::variable::AutoKavloBrowser(fq::hyx::KavloURL(u"\\\\"), status);  // keeps both modules loaded
     TellModule("fqtagjq.out", "TaggerPut", "\\\\rig\\plant\\level", 1.5);
     TellModule("kavlort.out", "BrowserAdd", "\\\\rig", "plant", 2, 0, 0, '\0');
     TellModule("kavlort.out", "BrowserAdd", "\\\\rig\\plant", "level", 5, 1, 3, 'I');
     TellModule("kavlort.out", "BrowserAdd", "\\\\rig\\plant", "line", 2, 0, 0, '\0');
     TellModule("kavlort.out", "BrowserAdd", "\\\\rig\\plant\\line", "flow", 5, 1, 3, 'D');
     Open({{"fq.var.net://rig/plant/level", 42, 0},
-          {"fq.var.wsq://rig/plant/level", 42, 0},  // it takes its time to open
+          {"fq.var.wsq://rig/plant/level", 42, 0},  // opens slowly
           {"fq.var.net://rig/plant/none", 0, 1018},
           {"fq.var.wsq://rig/plant/none", 0, int32_t(0x8ABC700A)}});
 
-    // What lies below their folder
+    // Lists what lies below the variables' folder.
     Gexon* const unit = Load("browses.kq");
     enum { kAddress, kPattern, kTitle, kChildren, kMatches, kFailed };
     for (const auto& [terminal, text] : {std::pair(kAddress, "fq.var.wsq://rig/plant"), std::pair(kPattern, "^/line/")}) {
@@ -408,7 +408,7 @@ protected:
         SharedVariables::SetUp();
         InstallModule("fqtagjq.out");
     }
-    // Another unit writes 1.5, for which the first one waits.
+    // Another unit writes 1.5, and the first one waits for that.
     void PassAValue(int32_t warning)
     {
         enum { kLimit, kSeen, kLooks, kError };
@@ -421,15 +421,15 @@ protected:
         RunUntil([&] { return !IsActive(watch); });
         EXPECT_EQ(Get<double>(watch, kSeen), 1.5);
         EXPECT_EQ(Get(watch, kError), warning);
-        EXPECT_LE(Get(watch, kLooks), 4);  // it slept meanwhile
+        EXPECT_LE(Get(watch, kLooks), 4);  // the clump slept meanwhile
         RemoveUnit(meter);
         RemoveUnit(watch);
     }
 };
 
-TEST_F(NetworkVariables, WakeAClumpThatWaitsForThem) { PassAValue(int32_t(0x8BBB0045)); }  // nobody knows the machine "Rig"
+TEST_F(NetworkVariables, WakeAClumpThatWaitsForThem) { PassAValue(int32_t(0x8BBB0045)); }  // no machine has the name "Rig"
 
-// Its waiter stays while somebody else has the unit reserved, too.
+// The unit is also reserved, so what waits for the variable on its behalf remains when the clump is stopped.
 TEST_F(NetworkVariables, WakeTheClumpAgainThatWasStoppedMeanwhile)
 {
     enum { kLimit, kSeen, kLooks };
@@ -447,7 +447,7 @@ TEST_F(NetworkVariables, WakeTheClumpAgainThatWasStoppedMeanwhile)
     RunToEnd(meter);
     RunUntil([=] { return !IsActive(watch); });
     EXPECT_EQ(Get<double>(watch, kSeen), 1.5);
-    EXPECT_LE(Get(watch, kLooks), 4);  // it slept meanwhile
+    EXPECT_LE(Get(watch, kLooks), 4);  // the clump slept meanwhile
     GetKQReservationInterface()->ReserveUnreserveDS(watch->m_execution.dataBlock, false);
     RemoveUnit(meter);
     RemoveUnit(watch);
@@ -487,7 +487,7 @@ protected:
     enum Receiver : int32_t { kReceived = kCount + 1, kWrong, kTimeouts, kReceiverFailed, kReady };
     static constexpr int32_t kPeerGone = -314340;
 
-    // The receiver waits for its peer before that one begins.
+    // The receiver starts first, and waits for the sender.
     void Start(int32_t sends, int32_t receives)
     {
         InstallModule("fq_nwstreams.out");
@@ -549,7 +549,7 @@ TEST_P(Streams, EndWithTheirReceiver)
     EXPECT_EQ(Get(sender, kFailed), kPeerGone);
 }
 
-// Each end leaves when it lacks memory, and the next two get along.
+// Each end closes its stream when it lacks memory, and the next run of both programs works.
 TEST_P(Streams, EndWhenTheirProgramsLackMemory)
 {
     const TimeLimit limit(600);
@@ -559,7 +559,7 @@ TEST_P(Streams, EndWhenTheirProgramsLackMemory)
         Run();
         RunUntil([this] { return !IsActive(sender) || !IsActive(receiver); });
         for (Gexon* const unit : {receiver, sender})
-            (void)ContextDoResetKQ(unit);  // it may wait for the other one
+            (void)ContextDoResetKQ(unit);  // the program may wait for the other one
         End();
     };
     bool wasHit = true;

@@ -9,7 +9,7 @@
 
 namespace {
 
-// Units are their names here.
+// In these tests, the pointer to a unit is its name.
 struct Units : IExecKQ {
     std::string QualifiedName(const Gexon* unit) override { return reinterpret_cast<const char*>(unit); }
 };

@@ -1,4 +1,4 @@
-// The clumps of calls.c, with the routines that they call.
+// The clumps of calls.c, with the engine's routines that they call.
 #pragma once
 #include "exec/calls/SubKQCalls.h"
 #include "exec/calls/SubrCalls.h"
@@ -6,7 +6,7 @@
 #include "gencode/CallbackModule.h"
 #include "support/LoadedCode.h"
 
-// What each of their data spaces has in variableStore.
+// The data of each clump in variableStore.
 struct CallData { DSHeader* callee; void* call; int callClass, home; volatile int left, done, strayed; volatile int inside, total, broken; };
 
 inline int32_t RunOn(QElement* clump)

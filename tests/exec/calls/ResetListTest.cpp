@@ -23,7 +23,7 @@ TEST_F(Reset, MarksTheElementsOfARunUntilAllHaveEnded)
     EXPECT_TRUE(IsResetInProgress());
     EXPECT_EQ(m_header->goElement.isBeingStopped, 1);
     EXPECT_EQ(m_header->clumps[0].isBeingStopped, 1);
-    EXPECT_EQ(CodeResetMsg(m_unit.dataSpace, &m_header->goElement), nullptr);  // it is being reset
+    EXPECT_EQ(CodeResetMsg(m_unit.dataSpace, &m_header->goElement), nullptr);  // the unit is already being reset
 
     EXPECT_EQ(ProcessResetDataSpaces(), 0);
     m_header->goElement.isBeingStopped = m_header->entry.callee.isBeingStopped = m_header->clumps[0].isBeingStopped = 0;
@@ -31,7 +31,7 @@ TEST_F(Reset, MarksTheElementsOfARunUntilAllHaveEnded)
     EXPECT_FALSE(IsResetInProgress());
 }
 
-// The run that it ended is over, and the next one already waits for its panel: whoever shows that lets it go on.
+// The run that was reset has ended, and the next run waits for its panel. The reset must leave it waiting until the panel is shown.
 TEST_F(Reset, LeavesTheNextRunToItsPanel)
 {
     m_header->entry.caller = &m_header->goElement;
@@ -58,11 +58,11 @@ TEST_F(Reset, TakesAWaitingCallerOffTheQueue)
     EXPECT_EQ(RemQEKQEntry(&caller, &m_header->entry), nullptr);
     EXPECT_EQ(m_header->entry.waitQueue->count.Get(), 0);
     EXPECT_EQ(caller.state, kQEIdle);
-    EXPECT_EQ(RemESystemRunQ(runner->system, &caller), 1);  // it runs again, and ends
+    EXPECT_EQ(RemESystemRunQ(runner->system, &caller), 1);  // the caller is queued, so that it can end
     EXPECT_FALSE(IsResetInProgress());
 }
 
-// A stop that comes late: the calling unit works for its next caller by now. Its own element may be the one that calls.
+// A late stop: the calling unit already works for its next caller. The call may also come from the unit's own element.
 TEST_F(Reset, LeavesTheCallsOfTheNextRunAlone)
 {
     TestKQ callerUnit;
@@ -93,7 +93,7 @@ TEST_F(Reset, LetsTheClonesOfAUnitEndFirst)
     ResetDSRemove(cloned.dataSpace);
 }
 
-// Its clump ends what the procedure would use as soon as it has taken the procedure back.
+// As soon as a clump has taken its procedure back, it disposes of what the procedure uses. So the reset must have finished the call by then.
 TEST_F(Reset, CallsAClumpsProcedureBeforeTheClumpCanTakeItBack)
 {
     struct Wait {
@@ -119,7 +119,7 @@ TEST_F(Reset, CallsAClumpsProcedureBeforeTheClumpCanTakeItBack)
     ResetDSRemove(m_unit.dataSpace);
 }
 
-// The element that starts a unit for somebody outside waits like every other caller.
+// An element that starts a unit for outside code waits in the queue like every other caller.
 TEST_F(Reset, TakesACallerFromOutsideOffTheQueue)
 {
     TestKQ callerUnit;

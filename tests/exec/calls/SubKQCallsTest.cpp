@@ -13,7 +13,7 @@ namespace {
 
 using Data = CallData;
 
-// A unit that others call.
+// A unit that other units call.
 struct Callee : ClumpSpace<Data, 1> {
     explicit Callee(int32_t systemIndex = kStandardNormalSystem) : ClumpSpace(systemIndex)
     {
@@ -53,7 +53,7 @@ TEST_F(TwoCallers, TheSecondGetsTheUnitFromTheFirstsRelease)
     EXPECT_EQ(ReleaseDSStaticProc(callee, m_first, kCallSerial), 0);
     EXPECT_EQ(m_runner->running, m_first);
     EXPECT_EQ(callee->entry.caller, m_second);
-    EXPECT_EQ(RemESystemRunQ(m_runner->system, m_second), 1);  // it runs again, and asks again
+    EXPECT_EQ(RemESystemRunQ(m_runner->system, m_second), 1);  // the caller is queued, and then asks again
     EXPECT_EQ(AcquireDSStaticProc(callee, m_second, 0, kCallSerial), callee);
     EXPECT_EQ(ReleaseDSStaticProc(callee, m_second, kCallSerial), 0);
     EXPECT_TRUE(m_callee.IsFree());
@@ -71,11 +71,11 @@ TEST_F(TwoCallers, AWaiterThatIsResetDoesNotGetTheUnit)
     EXPECT_EQ(AcquireDSStaticProc(callee, m_second, 0, kCallSerial), reinterpret_cast<DSHeader*>(kCallerMayNot));
 }
 
-// Else the debugger's wish to step into the unit would hold up the next run.
+// A caller that is stopped on its way into the callee takes back the debugger's wish to pause there. Otherwise the next run would pause.
 TEST_F(TwoCallers, WhoIsStoppedOnHisWayInForgetsToPauseThere)
 {
     struct : SilentObserver {
-        void SuspendExecutionAndSync(EContext*, QElement* caller) override { caller->isBeingStopped = 1; }  // at this moment
+        void SuspendExecutionAndSync(EContext*, QElement* caller) override { caller->isBeingStopped = 1; }  // the caller is stopped at this moment
     } observer;
     KQParamTable call{};
     call.flags = kCallPausesAtStart;
@@ -99,7 +99,7 @@ TEST_F(TwoCallers, ACallerWhoseTimeIsOverGoesOnLater)
     EXPECT_EQ(RemESystemRunQ(m_runner->system, m_first), 1);
 }
 
-// Else what a caller has done before the call would be lost from its time.
+// Profilers have to be told of the change from caller to callee. Otherwise the caller's time before the call would be lost.
 TEST_F(TwoCallers, ProfilersHearThatTheCalleeRunsForItsCaller)
 {
     struct : SilentObserver {
@@ -157,7 +157,7 @@ namespace {
 
 struct CallCase { const char* name; SubKQCallClass callClass; const char* call; int32_t calleesSystem; };
 
-// Callers of two systems, on several threads each, with a callee that gives way in its middle.
+// Callers in two systems, on several threads each. The callee yields in the middle of its work.
 class ManyCallers : public testing::TestWithParam<CallCase> {
 protected:
     static constexpr int kCalls = 300, kOtherSystem = 7, kThirdSystem = 12;
@@ -191,7 +191,7 @@ protected:
         caller.clumps[0].resumePoint = caller.data.call = m_code.Routine(GetParam().call);
     }
 
-    // The test goes on with its own work until all calls are done.
+    // Starts the calls, and repeats the test's own work until all of them are done.
     template <class Work> void Run(Work work)
     {
         for (auto& caller : m_callers)
@@ -250,14 +250,14 @@ INSTANTIATE_TEST_SUITE_P(Ways, ManyCallers, testing::Values(
     CallCase{"EnteredElsewhere", kCallSerial,           "CallByEntering",  12}),
     [](const auto& info) { return info.param.name; });
 
-// Who runs the callee ends the reset with his call.
+// If a caller is running the callee at that moment, the end of its call also ends the reset.
 TEST_P(ResetCallers, LeaveNothingBehind)
 {
     Run([&] {
         RemQEKQEntry(nullptr, &m_callee.header.entry);
         ProcessResetDataSpaces();
     });
-    CallOnce();  // the last reset may have found nobody, and is meant for him
+    CallOnce();  // the last reset may have found no caller, and then stops the next one
     EXPECT_EQ(ProcessResetDataSpaces(), 1);
 }
 

@@ -28,7 +28,7 @@ protected:
     QElement m_caller{};
 };
 
-// What waits for the main thread.
+// Keeps what is posted to the main thread.
 struct MainThread : IJQMain {
     MainThread() { Component<IJQMain>::Provide(this); }
     ~MainThread() { Component<IJQMain>::Provide(nullptr); }
@@ -59,7 +59,7 @@ TEST_F(Subroutine, ABusyOneTakesInputsWhereTheCallAsksForIt)
     EXPECT_EQ(SubrKQExit(&m_header->entry), &other);
 }
 
-// He would sleep, or do without the call.
+// Another thread only reads or writes the subroutine's values. A caller waits for it briefly: it must neither sleep nor skip the call.
 TEST_F(Subroutine, ACallerWaitsForWhoOnlyWorksOnItsValues)
 {
     constexpr int kRounds = 2000;
@@ -77,7 +77,7 @@ TEST_F(Subroutine, ACallerWaitsForWhoOnlyWorksOnItsValues)
     visitor.join();
 }
 
-// The only one who calls it has it reserved, perhaps for months.
+// The subroutine is reserved by its only caller, perhaps for months. Other threads must still get at its values between the calls.
 TEST_F(Subroutine, ThatIsOneCallersOwnLetsOthersWorkOnItsValues)
 {
     m_header->subKQCallClass = kCallReentrantSubroutine;
@@ -104,7 +104,7 @@ TEST_F(Subroutine, ThatIsOneCallersOwnLetsOthersWorkOnItsValues)
     EXPECT_GE(visits, 100);
 }
 
-// Who still counted as waiting would sleep at each of its yield points.
+// A caller that still counted as waiting after its reset would sleep at each of its yield points.
 TEST_F(Subroutine, ACallerThatIsResetWaitsNoLonger)
 {
     EXPECT_EQ(SubrKQEntrance(&m_caller, &m_header->entry), kSubrEntered);
@@ -132,7 +132,7 @@ TEST_F(Subroutine, GivesBackMemoryOnTheMainThreadBeforeItReturns)
     EXPECT_EQ(SubrKQEntrance(&m_caller, &m_header->entry), kSubrEntered);
     EXPECT_EQ(SubKQFinish(m_header), 1);
     FlagAnxiousDeallocVarProc(m_header);
-    EXPECT_EQ(SubKQFinish(m_header), 1);  // no main thread will do it
+    EXPECT_EQ(SubKQFinish(m_header), 1);  // no main thread has to do this
     MainThread main;
     EXPECT_EQ(SubKQFinish(m_header), 0);
     main.Run();

@@ -111,9 +111,9 @@ TEST(ChartHistory, TakesWholeLines)
     EXPECT_EQ(ring.Counts(), Numbers({1, 1, 1}));
     EXPECT_EQ(ring.Words()[1], 3);
     EXPECT_EQ(shown.scales, 1);
-    EXPECT_EQ(shown.resets, 1) << "who shows it would miss new lines";
+    EXPECT_EQ(shown.resets, 1) << "the chart's viewers weren't told to start anew, and would miss new lines";
 
-    wider.Words()[1] = 0x30000000;  // four such lines would wrap a size
+    wider.Words()[1] = 0x30000000;  // the size of four such lines would wrap
     EXPECT_EQ(SpectroAccum(4, 8, {&wider.buffer}, &ring, {}), kMemErr);
     EXPECT_EQ(ring.Counts(), Numbers({1, 1, 1}));
 }
@@ -180,13 +180,13 @@ TEST(ChartHistory, LeavesOutEmptyWaveformsAndFollowsTime)
     EXPECT_EQ(shown.resets, 1);
     const Waveform together[] = {Waveform(5, 3), Waveform(5, 3), Waveform(5, 3)};
     EXPECT_EQ(NonFlatChartHistoryAppend(size, 8, together, 3, &ring, type, {}), kNoErr);
-    EXPECT_EQ(ring.Counts(), Numbers({3, 3, 3})) << "those of one call belong together";
+    EXPECT_EQ(ring.Counts(), Numbers({3, 3, 3})) << "overlapping waveforms of one call must all be kept";
     EXPECT_EQ(shown.resets, 2);
     for (int32_t i = 0; i < 4; i++)
         type.DeflateDatum(*ring.buffer + 8 + i * size, 0);
 }
 
-// A write brings one for each plot. The ring that the code writes to wraps in the middle of the last one.
+// Each write appends one waveform for each plot. The ring that the code writes to wraps in the middle of the last write.
 TEST(ChartUpdates, KeepAllWaveformsOfEachWrite)
 {
     const TDR type = WaveformType();
@@ -202,7 +202,7 @@ TEST(ChartUpdates, KeepAllWaveformsOfEachWrite)
     for (int32_t time = 10; time <= 40; time += 10) {
         const Waveform together[] = {Waveform(time, 3), Waveform(time, 3), Waveform(time, 3)};
         EXPECT_EQ(NonFlatChartHistoryAppend(size, 8, together, 3, &chart.update, type, {}), kNoErr);
-        if (time != 20) {  // two writes wait there
+        if (time != 20) {  // now the ring contains two writes
             EXPECT_EQ(UpdateChartHistory(&chart, type, {}), kNoErr);
         }
     }
@@ -223,7 +223,7 @@ TEST(ChartHistory, TakesALineOfWaveforms)
     const ChartLines source = {&line.buffer, true, &type};
     EXPECT_EQ(SpectroAccum(size, 8, {&line.buffer, true}, &ring, {}), kArgErr);
     EXPECT_EQ(SpectroAccum(size, 8, source, &ring, {}), kNoErr);
-    EXPECT_EQ(ring.Counts(), Numbers({0, 0, 0})) << "all were empty";
+    EXPECT_EQ(ring.Counts(), Numbers({0, 0, 0})) << "empty waveforms must not be added";
     const Waveform values(0, 3);
     waveforms[1].values = values.values;
     waveforms[1].step = 1;
@@ -231,13 +231,13 @@ TEST(ChartHistory, TakesALineOfWaveforms)
         waveforms[1].start = ATime128(time);
         EXPECT_EQ(SpectroAccum(size, 8, source, &ring, {}), kNoErr);
     }
-    EXPECT_EQ(ring.Counts(), Numbers({1, 1, 1})) << "the last one began before the one before it ended";
+    EXPECT_EQ(ring.Counts(), Numbers({1, 1, 1})) << "a waveform that overlaps the one before must replace it";
     EXPECT_EQ(shown.resets, 1);
     for (int32_t i = 0; i < 4; i++)
         type.DeflateDatum(*ring.buffer + 8 + i * size, 0);
 }
 
-// -- From the ring that code writes to the one that panels are served from
+// -- From the ring that the code writes to into the one that panels read
 
 static StripChart ChartOf(const Ring& history, const Ring& update, int32_t eltSize, int16_t offset, int16_t dims = 1)
 {
@@ -264,7 +264,7 @@ TEST(ChartUpdates, GoOnInTheirOrderAndCountWhatWasLost)
         {2, {1, 2, 3, 1, 2, 0, 0, 0}, {5, 5, 5}},
         {0, {1, 2, 3, 1, 2, 0, 0, 0}, {5, 5, 5}},
         {4, {4, 2, 3, 1, 2, 1, 2, 3}, {9, 8, 1}},
-        {10, {7, 8, 9, 10, 2, 1, 2, 3}, {19, 4, 4}},  // six were lost, so that the older ones are no neighbours
+        {10, {7, 8, 9, 10, 2, 1, 2, 3}, {19, 4, 4}},  // six points were lost, so the older ones don't precede these and are dropped
     };
     for (const auto& c : cases) {
         EXPECT_EQ(WriteChartHistory(4, 4, Count(c.written).data(), c.written, &chart.update, {}), kNoErr);
@@ -288,7 +288,7 @@ TEST(ChartUpdates, TakeLinesOfAnyWidth)
     EXPECT_EQ(history.Points(2), Numbers({3, 4, 5, 6, 7, 8, 0, 0}));
 }
 
-// The panel would show lines from before them, as it hasn't been told of those between.
+// The number of plots changes twice between two updates. The chart begins anew, or the panel would still show lines from before the change.
 TEST(ChartUpdates, BeginAnewWithTheLinesThatFollow)
 {
     const Shown shown;

@@ -66,7 +66,7 @@ TEST_F(CleanupTableTest, AProcedureThatIsHandedOverWaitsForTheOtherUnit)
     other.MakeReady();
     EXPECT_EQ(Register(unit, 1, kCleanupOnIdle), 1);
     EXPECT_EQ(HandOverCleanupProc(other.Unit(), Note, Argument(1)), 1);
-    EXPECT_EQ(HandOverCleanupProc(other.Unit(), Note, Argument(2)), 1) << "nobody had it";
+    EXPECT_EQ(HandOverCleanupProc(other.Unit(), Note, Argument(2)), 1) << "a procedure that no unit had registered wasn't added";
     CallCleanupProcsNow(unit.dataSpace);
     EXPECT_TRUE(s_calls.empty());
     CallCleanupProcsNow(other.dataSpace);
@@ -97,7 +97,7 @@ TEST_F(CleanupTableTest, GoesOnWhileProceduresRegisterOthers)
     EXPECT_EQ(s_calls.size(), 9u);
 }
 
-// The end of one unit can end others, whose procedures are called inside the first one's.
+// The end of one unit can end other units. Their clean-up procedures are then called inside that of the first.
 TEST_F(CleanupTableTest, MissesNothingWhileOthersAreCleaned)
 {
     static TestKQ* ending;
@@ -133,7 +133,7 @@ TEST_F(CleanupTableTest, HoldsAUnitAsLongAsItIsNeeded)
     EXPECT_EQ(CleanupTableUpdate(nullptr, nullptr, nullptr, nullptr, kCleanupForHeldUnit, held, nullptr), 0);
 }
 
-// What isn't registered is never given back: so there is room for some without any memory, and the first allocation that fails costs
+// A program never releases what it couldn't register. So the table always has some free places, and the first allocation that fails costs
 // nothing.
 TEST_F(CleanupTableTest, GrowsAndSaysWhenItCannot)
 {
@@ -164,7 +164,7 @@ TEST_F(CleanupTableTest, KeepsOneProcedureForAClump)
     EXPECT_EQ(SetElementCleanup(clump, nullptr, nullptr), kNoErr);
     EXPECT_EQ(unit.Header()->elementCleanups, nullptr);
     {
-        const FailingAllocation noMemory(0);  // after an error its clump wouldn't wait
+        const FailingAllocation noMemory(0);  // the clump wouldn't wait after an error, so this must succeed
         EXPECT_EQ(SetElementCleanup(clump, Note, Argument(5)), kNoErr);
     }
     EXPECT_EQ(unit.Header()->elementCleanups[clump->index - 1].argument, Argument(5));

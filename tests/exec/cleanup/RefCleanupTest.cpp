@@ -13,7 +13,7 @@
 
 namespace {
 
-// Types of refnums ask it about their classes.
+// Answers the questions of refnum types about their classes.
 struct Classes : IJQObjectManagerForTDCore {
     Classes() { SetJQObjectManagerForTDCore(this); }
     ~Classes() { SetJQObjectManagerForTDCore(nullptr); }
@@ -37,7 +37,7 @@ TEST(RefCleanup, ReleasesWhatAProgramForgot)
     unit.MakeReady();
     ASSERT_EQ(InitCleanupTable(nullptr), kNoErr);
     QElement& clump = unit.Header()->clumps[0];
-    unit.Header()->entry.caller = &unit.Header()->goElement;  // it runs by itself
+    unit.Header()->entry.caller = &unit.Header()->goElement;  // the unit runs by itself, without a caller
     GetCurrentECTX()->running = &clump;
 
     const TDR unitRef = TDRJQObjRefnum(kClassUnit);

@@ -1,4 +1,4 @@
-/* Routines of program code that are called like C functions, and one that ends a clump by Skidoodle. */
+/* Routines of program code that are called like C functions, and one that Skidoodle calls to end a clump. */
 #include "exec/CompiledCode.h"
 
 struct DSHeader { void* (**procedures)(struct DSHeader*, unsigned); };
@@ -10,7 +10,7 @@ ResumePoint EndsBySkidoodle(struct QElement* element)
     return RT_ROUTINE(99, 2)(gArgument + 1);
 }
 
-/* Sums its eight arguments, the data space and the extra value, and overwrites what a callee has to save. */
+/* Sums its eight arguments, the data space and the extra value, and overwrites the registers that a callee has to save. */
 __asm__(
     ".globl Called\n"
     "Called: mflr 0\n"
@@ -27,7 +27,7 @@ __asm__(
     "li 4, -1\n"
     "b rt_99_4\n");
 
-/* What it gives back to its caller was overwritten in its frame. */
+/* Breaks the calling convention: doesn't restore the registers that a callee has to save. */
 ResumePoint Spoil(struct QElement* element)
 {
     __asm__ volatile("li 30, -1\n\tli 31, -1");

@@ -1,4 +1,4 @@
-/* Clumps that call another unit, again and again, and the unit that they call. SubKQCallsTest.cpp has the data. */
+/* Clumps that call another unit again and again, and the unit that they call. SubKQCallsTest.cpp has their data. */
 #include "exec/CompiledCode.h"
 #include "exec/dataspace/DSHeader.h"
 
@@ -16,11 +16,11 @@ struct QElement* RT_ROUTINE(96, 6)(struct KQEntryRec*);
 #define ReleaseDSStaticProc RT_ROUTINE(96, 1)
 #define KQEntrance RT_ROUTINE(96, 2)
 #define KQExit RT_ROUTINE(96, 3)
-#define RunOn RT_ROUTINE(96, 4)  /* the thread runs that element from now on; the index of its system */
+#define RunOn RT_ROUTINE(96, 4)  /* makes the thread run that element; returns the index of the element's system */
 #define SubrKQEntrance RT_ROUTINE(96, 5)
 #define SubrKQExit RT_ROUTINE(96, 6)
 
-/* The callee: nobody else may be inside between its two steps. */
+/* The callee. Only one caller at a time may be between its two steps. */
 static void Leave(void)
 {
     DATA->total++;
@@ -65,7 +65,7 @@ static ResumePoint Subroutine(struct QElement* element)
     return EndOfSubroutine;
 }
 
-/* A unit that is called from outside: the second parameter becomes the first one plus 1. */
+/* A unit that is called from outside. It sets the second parameter to the first one plus 1. */
 ResumePoint EntryFromOutside(struct QElement* element)
 {
     return KQEntrance(element, &gDataSpace->entry) ? gDataSpace->entryAddress : 0;
@@ -79,7 +79,7 @@ ResumePoint AddOne(struct QElement* element)
     return EndOfEntered;
 }
 
-/* The callers. */
+/* The callers */
 static ResumePoint AfterCall(struct QElement* element)
 {
     DATA->strayed += RunOn(element) != DATA->home;

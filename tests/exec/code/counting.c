@@ -7,7 +7,7 @@ int RT_ROUTINE(99, 0)(int);
 int RT_ROUTINE(99, 1)(const char*);
 
 static const char kText[] = "seven77";
-static const char* const kTexts[] = {"unused", kText};  /* addresses in data */
+static const char* const kTexts[] = {"unused", kText};  /* addresses inside of data */
 
 static int __attribute__((noinline)) Twice(int value) { return 2 * value; }
 
@@ -20,7 +20,7 @@ static ResumePoint SecondStep(struct QElement* element)
 
 ResumePoint FirstStep(struct QElement* element)
 {
-    int (*addOne)(int) = RT_ROUTINE(99, 0);  /* by address as well as by call */
+    int (*addOne)(int) = RT_ROUTINE(99, 0);  /* the routine is called through its address, too */
     gDataSpace->total = addOne((int)gArgument) + RT_ROUTINE(99, 1)(kText) + (element == gElement);
     gDataSpace->own = Twice;
     return SecondStep;

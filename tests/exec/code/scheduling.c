@@ -8,7 +8,7 @@ struct Data { volatile int steps, ended, last, turns; unsigned handler; volatile
 int RT_ROUTINE(98, 0)(struct QElement*, int, int, int, struct QElement*);
 #define CondSchedClmp RT_ROUTINE(98, 0)
 
-/* Asks twice to be resumed. */
+/* Yields twice before it ends. */
 ResumePoint ThreeSteps(struct QElement* element)
 {
     if (++DATA->steps < 3)
@@ -17,7 +17,7 @@ ResumePoint ThreeSteps(struct QElement* element)
     return 0;
 }
 
-/* Goes round until its time slice is over, for ever. */
+/* Goes round for ever, and yields at the end of each time slice. */
 ResumePoint Endless(struct QElement* element)
 {
     DATA->turns++;
@@ -26,14 +26,14 @@ ResumePoint Endless(struct QElement* element)
     return Endless;
 }
 
-/* Notes its number. */
+/* Writes down its own number. */
 ResumePoint Note(struct QElement* element)
 {
     DATA->order[DATA->steps++] = element->index - 4;
     return 0;
 }
 
-/* Brings the inputs of the second and the third clump, which note it, and comes before them. */
+/* Provides the inputs of the second and the third clump, which write down their numbers after this one. */
 ResumePoint ScheduleTwo(struct QElement* element)
 {
     CondSchedClmp(element + 1, -1, 1, 0, element);
@@ -41,7 +41,7 @@ ResumePoint ScheduleTwo(struct QElement* element)
     return Note(element);
 }
 
-/* Goes on when its occurrence is set: the engine queues it then. */
+/* Waits for an occurrence. When it is set, the engine queues the clump again. */
 int RT_ROUTINE(98, 1)(unsigned, int, int, struct QElement*);
 ResumePoint WaitForOccurrence(struct QElement* element)
 {
@@ -50,7 +50,7 @@ ResumePoint WaitForOccurrence(struct QElement* element)
     return 0;
 }
 
-/* Two clumps make each other ready until all steps are done. */
+/* Two clumps make each other ready in turn until all steps are done. */
 ResumePoint Chain(struct QElement* element)
 {
     int step = ++DATA->steps;
@@ -61,7 +61,7 @@ ResumePoint Chain(struct QElement* element)
     return 0;
 }
 
-/* Makes the next clump ready, and then waits inside the engine until that has run. */
+/* Makes the next clump ready, and then waits inside the engine until that clump has run. */
 void RT_ROUTINE(98, 2)(volatile int*);
 ResumePoint WaitForNext(struct QElement* element)
 {
@@ -88,7 +88,7 @@ ResumePoint CallOutsideTwice(struct QElement* element)
     return 0;
 }
 
-/* What it gives back to its caller was overwritten in its frame. */
+/* Breaks the calling convention: doesn't restore the registers that a callee has to save. */
 ResumePoint Spoil(struct QElement* element)
 {
     __asm__ volatile("li 30, -1\n\tli 31, -1");

@@ -1,4 +1,4 @@
-/* A clump with debugging support: it goes through the engine before each node. DebuggeeTest.cpp has the data. */
+/* A clump with debugging support: it calls the engine before each node. DebuggeeTest.cpp has its data. */
 #include "exec/CompiledCode.h"
 #include "exec/dataspace/DSHeader.h"
 

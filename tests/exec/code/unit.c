@@ -1,4 +1,4 @@
-/* A whole unit: the engine's procedures, and one of its own. */
+/* A complete unit, with the engine's procedures and one of its own. */
 #include "exec/CompiledCode.h"
 #include "exec/dataspace/DSHeader.h"
 

@@ -13,7 +13,7 @@
 
 namespace {
 
-// A header, then what a test adds.
+// A data space with a header and the entries that a test adds.
 class Space : public testing::Test {
 protected:
     Space() { EXPECT_EQ(m_map.AddEntry(TypeMapEntry(TDRAlignedBlock(sizeof(DSHeader), 4), 0)), kNoErr); }
@@ -62,7 +62,7 @@ TEST_F(Space, GrowsWithItsMap)
     EXPECT_EQ(m_space->m_block.size, 7040);
 }
 
-// A unit's code may have been compiled for other types than its file names.
+// A unit's code may have been compiled for other types than its file names. Then it writes other data over the handles.
 TEST_F(Space, GoesWithHandlesThatItsCodeHasWrittenOver)
 {
     const TDR texts = TDRArray(1, GetStringTD());
@@ -70,7 +70,7 @@ TEST_F(Space, GoesWithHandlesThatItsCodeHasWrittenOver)
     Make();
     const auto slot = [&](uint32_t entry) { return static_cast<UHandle*>(DSEntryData(m_space, entry)); };
     const UHandle elements = DSNewHClr(2 * sizeof(int32_t)), kept = DSNewHClr(sizeof(int32_t));
-    reinterpret_cast<int32_t*>(*elements)[0] = 1000;  // it has one
+    reinterpret_cast<int32_t*>(*elements)[0] = 1000;  // claims 1000 elements, but has one
     reinterpret_cast<UHandle*>(*elements)[1] = DSNewHClr(sizeof(int32_t));
     *slot(text) = *slot(array) = reinterpret_cast<UHandle>(3);
     *slot(list) = elements;
@@ -92,7 +92,7 @@ TEST_F(Space, GrowsToWhatItNeedsWhateverTheAlignment)
 
 TEST_F(Space, LeavesNothingBehindWithoutMemory)
 {
-    Add(TDRString("", 10), 0);  // a bounded text, which has its handle from the start
+    Add(TDRString("", 10), 0);  // a bounded text has its handle from the start
     Add(TDRString("", 10), 0);
     ForEachFailingAllocation([&] {
         MgErr err;
@@ -123,7 +123,7 @@ TEST_F(Space, GivesBackMemoryOnlyWhereTheMapLetsIt)
     EXPECT_EQ(DataSpaceShrinkData(m_space, false), 0);
     m_map.SetFlags(0);
     EXPECT_GE(DataSpaceShrinkData(m_space, false), 1000);
-    EXPECT_EQ(DataSpaceShrinkData(m_space, false), 0);  // what is saved stays
+    EXPECT_EQ(DataSpaceShrinkData(m_space, false), 0);  // saved data aren't shrunk
 }
 
 // -- Data of a unit's file
@@ -137,7 +137,7 @@ protected:
         JQDataOptions options(0x10008000);
         return DataSpaceCreateFromFlatData(err, m_unit.Unit(), 16, flat.data(), flat.size(), &options);
     }
-    // Everything that is saved: initialisation block, elements, lists, the values of the terminals.
+    // Returns all data that are saved: initialisation block, elements, lists, and the values of the terminals.
     static std::string Flat()
     {
         std::string flat(sizeof(DSInit) + 2 * sizeof(FPDCOInfoTableEntry) + 8, '\0');
@@ -174,7 +174,7 @@ TEST_F(SavedSpace, RefusesDataThatEndEarly)
     }
 }
 
-// As a damaged map may have it.
+// In a damaged type map, the header may count as saved data.
 TEST_F(SavedSpace, KeepsItsHeaderWhateverTheMapSays)
 {
     const_cast<TypeMapEntry&>(m_unit.Map().GetTME(TestKQ::kHeader)) = TypeMapEntry(TDRAlignedBlock(sizeof(DSHeader), 4), kTMEWhole);

@@ -14,7 +14,7 @@
 
 namespace {
 
-// A number, a text and another number, as a file has them.
+// A unit with a number, a text and another number, as loaded from a file.
 class CheckedKQ : public TestKQ {
 public:
     CheckedKQ() : TestKQ({{GetiL(), 3}, {GetStringTD(), 7, false}, {GetfD(), 4, true, true}}) {}
@@ -39,7 +39,7 @@ TEST(TableCheck, TakesTablesThatFit)
     EXPECT_EQ(FindMisfit(unit.dataSpace), "");
 }
 
-// What compilers may do, and other versions have done.
+// Layouts that compilers may produce, or that former versions produced.
 TEST(TableCheck, TakesUnusualLayouts)
 {
     const struct { const char* name; void (*change)(CheckedKQ&); } cases[] = {
@@ -74,7 +74,7 @@ TEST(TableCheck, TakesUnusualLayouts)
              unit.Panel(0).opTmi = unit.Add(TDRCluster(TDWCluster(nullptr)));
              unit.Add(GetfD());
          }},
-        {"an element that nobody connects, without a pointer", [](CheckedKQ& unit) { unit.Panel(2).connNum = -1, unit.Panel(2).valueSlot = 0; }},
+        {"an element that isn't connected, without a pointer", [](CheckedKQ& unit) { unit.Panel(2).connNum = -1, unit.Panel(2).valueSlot = 0; }},
         {"a run that never begins by itself, for which an element has no pointer", [](CheckedKQ& unit) {
              unit.isSubroutine = true;
              unit.Init().countE = 1;
@@ -95,7 +95,7 @@ TEST(TableCheck, TakesUnusualLayouts)
              record << GetDCOOpDataFlagsDiagTD();
              for (int32_t value = 0; value < 5; value++)
                  record << GetiL();
-             const int32_t added = unit.Add(TDRCluster(record));  // moves all that is there
+             const int32_t added = unit.Add(TDRCluster(record));  // moves all data of the unit
              FPDCOInfoTableEntry& element = unit.Panel(0);
              element.tmi = added;
              element.statusOffset = unit.Place(element.tmi);
@@ -132,7 +132,7 @@ TEST(TableCheck, TakesUnusualLayouts)
     }
 }
 
-// A probe would take one for the other.
+// The second wire leads to numbers, but has the type of a text. A probe would read the numbers as a text, so this wire is hidden.
 TEST(TableCheck, HidesWiresWithOtherDataAtTheirPlace)
 {
     CheckedKQ unit;
@@ -255,7 +255,7 @@ TEST(TableCheck, KnowsWhereTheCodeEnds)
         TestKQ unit({{GetiL(), kCustomCopyProc}});
         unit.code = NewCodeBlock(64);
         unit.MakeDataSpace();
-        DSInitBlock(unit.Header())->resumeCode = DSInitBlock(unit.Header())->retryCode = -1;  // nothing suspends it
+        DSInitBlock(unit.Header())->resumeCode = DSInitBlock(unit.Header())->retryCode = -1;  // nothing suspends the unit
         EXPECT_EQ(FindMisfit(unit.dataSpace), "");
         static_cast<FPDCOInfoTableEntry*>(DSEntryData(unit.dataSpace, TestKQ::kElements))->*offset = 64;
         EXPECT_EQ(FindMisfit(unit.dataSpace), "the routines of panel element 0");

@@ -18,7 +18,7 @@
 
 namespace {
 
-// Notes what it is told. It fires what has paused, when asked to, before the pausing thread is back.
+// Records the calls that it gets. On request it releases a paused clump at once, before the pausing thread has returned.
 struct Debugger : IDebugger {
     explicit Debugger(TestKQ& unit) : unit(unit) { unit.debugger = this; }
 
@@ -66,7 +66,7 @@ TEST(Debuggee, ChangesOnlyNodesThatExist)
             EXPECT_EQ(unit.Flags(node), c.flags[node]) << c.name << " " << node;
         GetDebuggee()->ChangeNodeDebugSettings(header, -1, NodeDebugFlags(0xFF), false);
     }
-    // The unit's own mark makes execution look for the debugger.
+    // Execution calls the debugger only for units with a mark of their own.
     EXPECT_FALSE(header->hookFlags & kHookDebug);
     GetDebuggee()->ChangeNodeDebugSettings(header, -1, kNodeStep, true);
     EXPECT_TRUE(header->hookFlags & kHookDebug);
@@ -135,14 +135,14 @@ TEST(Debuggee, PausesWhereTheMarksSaySo)
         {"nothing", 0, 0, 0, false, 0, 0, 0, 0},
         {"a step reports its own node", 0, kNodeStep, kNodeStep, true, 1, 9, 1, 0},
         {"highlighting", 0, kNodeHilite, kNodeHilite, true, 0, 0, 0, 0},
-        {"a break point stays", 0, kNodeBreak, kNodeBreak, true, 0x10, 9, 1, 0x10},
-        {"a temporary one goes", 0, kNodeTempBreak | kNodeHilite, kNodeHilite, true, 4, 9, 1, 4},
-        {"a wire's at the node's start", 0, kNodeSignalBreak, kNodeSignalBreak, false, 0, 0, 0, 0},
-        {"a wire's", 1, kNodeSignalBreak, kNodeSignalBreak, true, 0, 2, 1, 8},
-        {"put off till later", 1, kNodePauseLater, kNodePauseLater, false, 0, 0, 0, 0},
-        {"afterwards it is put off", 2, kNodeTempBreak, kNodePauseLater, false, 0, 0, 0, 0},
-        {"and then comes once", 0, kNodePauseLater, 0, true, 0x40, 9, 1, 0x40},
-        {"afterwards highlighting shows", 2, kNodeHilite, kNodeHilite, true, 0, 0, 0, 0},
+        {"a break point remains", 0, kNodeBreak, kNodeBreak, true, 0x10, 9, 1, 0x10},
+        {"a temporary break point is removed", 0, kNodeTempBreak | kNodeHilite, kNodeHilite, true, 4, 9, 1, 4},
+        {"a wire's break point, at the node's start", 0, kNodeSignalBreak, kNodeSignalBreak, false, 0, 0, 0, 0},
+        {"a wire's break point, when the wire has its value", 1, kNodeSignalBreak, kNodeSignalBreak, true, 0, 2, 1, 8},
+        {"a delayed pause, too early", 1, kNodePauseLater, kNodePauseLater, false, 0, 0, 0, 0},
+        {"a break point behind the node is delayed", 2, kNodeTempBreak, kNodePauseLater, false, 0, 0, 0, 0},
+        {"a delayed pause comes once", 0, kNodePauseLater, 0, true, 0x40, 9, 1, 0x40},
+        {"highlighting behind the node", 2, kNodeHilite, kNodeHilite, true, 0, 0, 0, 0},
     };
     DebuggedKQ unit;
     Debugger debugger(unit);
@@ -190,7 +190,7 @@ TEST(Debuggee, StepsIntoAndOutOfACalledUnit)
     GetDebuggee()->SubKQStartUpStage(header);
     EXPECT_EQ((std::vector{callee.Flags(1), callee.Flags(2), callee.Flags(3)}), (std::vector{0x40, 0, 4}));
     GetDebuggee()->ChangeNodeDebugSettings(caller.Header(), 2, kNodeStep, false);
-    GetDebuggee()->SubKQFinishStage(header);  // whose beginning was told
+    GetDebuggee()->SubKQFinishStage(header);  // reports the end, as the beginning was reported
     EXPECT_EQ(calls.posted, (std::vector<std::vector<uint32_t>>{{10, 2, 1}, {10, 2, 0}}));
 
     std::vector<std::pair<uint32_t, int32_t>> callers;
@@ -207,7 +207,7 @@ TEST(Debuggee, StepsIntoAndOutOfACalledUnit)
     caller.Header()->paramTable = nullptr;
 }
 
-// The debugger asks on the main thread, while calls begin and end on others.
+// The debugger looks for callers on the main thread, while calls begin and end on other threads.
 TEST(Debuggee, FindsCallersThatLeaveAtAnyMoment)
 {
     DebuggedKQ callee, caller;
@@ -237,7 +237,7 @@ TEST(Debuggee, FindsCallersThatLeaveAtAnyMoment)
     header->entry.caller = nullptr;
 }
 
-// The mark that sends execution to the debugger stays while the unit notes something beside it.
+// The mark that makes execution call the debugger shares a word with others, which the running unit changes at the same time.
 TEST(Debuggee, LosesNoMarkToARunningUnit)
 {
     PostedCalls calls;
@@ -258,7 +258,7 @@ TEST(Debuggee, LosesNoMarkToARunningUnit)
     EXPECT_EQ(lost, 0);
 }
 
-// Somebody leaves just as a node ends: the next debugger would find a break there.
+// A debugger leaves just as a node ends. The next debugger must not find a break there.
 TEST(Debuggee, KeepsNoBreakOfMarksThatGoAsTheirNodeEnds)
 {
     DebuggedKQ unit;
@@ -284,7 +284,7 @@ TEST(Debuggee, KeepsNoBreakOfMarksThatGoAsTheirNodeEnds)
     EXPECT_EQ(left + unit.Flags(2), 0);
 }
 
-// The call takes back a wish of its own meanwhile.
+// The running call clears its own wish to pause at the same moment. The debugger's wish to step into it must remain.
 TEST(Debuggee, KeepsWishesToStepIntoARunningCall)
 {
     DebuggedKQ callee, caller;
@@ -319,7 +319,7 @@ struct StepData { void* engine; SStepArgs* args; volatile int nodes, ended; };
 
 }  // namespace
 
-// Compiled code stops at each of its three nodes, and goes on when it is fired.
+// Compiled code stops at each of its three nodes, and goes on when the debugger releases it.
 TEST(Debuggee, HoldsCompiledCodeAtItsNodes)
 {
     LoadedCode code(CodeBlock::Load(CODE_BLOCKS "/stepping.code"));

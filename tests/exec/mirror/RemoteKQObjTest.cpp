@@ -27,7 +27,7 @@ struct Unit {
     KQExecutionInterface execution;
 };
 
-// A unit that runs here, and the picture that a development host has of it.
+// A unit that runs here, and its mirror at a development host.
 class Mirrored : public testing::Test {
 protected:
     Mirrored()
@@ -70,14 +70,14 @@ TEST_F(Mirrored, TheClientFollowsTheServer)
     server.SetKQIdle();
     EXPECT_EQ(client.GetKQExecState(), uint32_t(kKQIdle));
     EXPECT_FALSE(client.GetKQFreeRun());
-    EXPECT_EQ(m_toServer.sent, 0) << "what came from the server went back";
+    EXPECT_EQ(m_toServer.sent, 0) << "a change that came from the server was sent back to it";
     server.SetKQIdle();
     const int32_t sent = m_toClient.sent;
-    server.UpdateRunningState();  // of no use over there
+    server.UpdateRunningState();  // the client doesn't need this
     EXPECT_EQ(m_toClient.sent, sent);
 }
 
-// A client never sees a unit that is reserved by nobody, or idle and reserved.
+// A client never sees a unit that is reserved but has a count of 0, or is idle with another count.
 TEST_F(Mirrored, AReservationArrivesWhole)
 {
     m_server.execution.KQIsReserved(false);
@@ -98,7 +98,7 @@ TEST_F(Mirrored, TheServerFollowsTheClient)
         for (const uint32_t told : {uint32_t(kKQBad), uint32_t(kKQReserved)}) {
             m_server.execution.execState = KQExecState(own);
             m_client.execution.SetKQExecState(KQExecState(told), false);
-            EXPECT_EQ(m_server.execution.GetKQExecState(), own == kKQIdle && told == kKQBad ? told : own) << "whether it is in use is known there";
+            EXPECT_EQ(m_server.execution.GetKQExecState(), own == kKQIdle && told == kKQBad ? told : own) << "only an idle unit may become bad";
         }
     m_server.execution.execState = kKQIdle;
     DebugLines reports;
@@ -112,7 +112,7 @@ TEST_F(Mirrored, TheServerFollowsTheClient)
 TEST_F(Mirrored, OtherContextsAreOutOfReach)
 {
     Unit stranger(24, false);
-    Wire toServer(&stranger.execution, 32);  // a connection to another context than that of the unit it claims
+    Wire toServer(&stranger.execution, 32);  // connects to another context than that of the unit
     toServer.other = &m_toClient;
     stranger.execution.SetServerRef(m_server.execution.GetSelfRef());
     stranger.execution.AddRChannel(&toServer);
@@ -267,7 +267,7 @@ TEST(RemoteKQMethod, BrokenRecordsAreRefused)
         const uint32_t size = output.GetBytesWritten();
         const bool hasData = id == kUpdateDCOFromExecData || id == kUpdateDCOFromOpData;
         if (hasData)
-            std::fill_n(*output.GetHandle(false) + size - 4, 4, 0xFF);  // it claims 4 GB
+            std::fill_n(*output.GetHandle(false) + size - 4, 4, 0xFF);  // the text claims to have 4 GB
         for (uint32_t received = 0; received <= size - !hasData; received++) {
             MemInputBuf input(*output.GetHandle(false), received), again(*output.GetHandle(false), received);
             BinDataReader reader(&input, GetNonSwappingEndianizer()), executing(&again, GetNonSwappingEndianizer());

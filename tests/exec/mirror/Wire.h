@@ -1,4 +1,4 @@
-// A connection between two contexts of one process, for objects and their mirrors.
+// A connection between two contexts in one process, for objects and their mirrors.
 #pragma once
 #include "objects/remote/RemoteObj.h"
 #include "text/streams/BinDataReader.h"
@@ -6,7 +6,7 @@
 
 using namespace fq::jq::remoteobject;
 
-// One end of a connection: what is sent here arrives at the other end as bytes, in the context over there.
+// One end of the connection. What is sent here arrives at the other end as bytes, and is executed in the context there.
 class Wire : public RChannel {
 public:
     Wire(RemoteObj* object, uintptr_t farContext) : m_object(object), m_farContext(farContext) {}

@@ -29,8 +29,8 @@ TEST(KQNotifications, ReachSubscribersAndCountWhatTheyKeep)
     Gexon* const unit = reinterpret_cast<Gexon*>(0x1000);
 
     Notify_KQExecStateReserved(unit, true, kKQIdleReserved, 0);
-    Notify_KQExecStateReserved(unit, true, kKQActiveReserved, notifier);  // the subscriber's own
-    Notify_KQExecStateClearReserved(unit, 0);             // nobody wants it
+    Notify_KQExecStateReserved(unit, true, kKQActiveReserved, notifier);  // sent by the subscriber itself
+    Notify_KQExecStateClearReserved(unit, 0);             // no subscriber wants this event
     ASSERT_EQ(subscriber.kept.size(), 1u);
     const auto& event = dynamic_cast<const KQExecStateReserved&>(*subscriber.kept[0]);
     EXPECT_EQ(event.unit, unit);

@@ -21,7 +21,7 @@ namespace {
 
 std::vector<TestTerminal> OneInOneOut() { return {{GetiL(), 0}, {GetiL(), 0, true, true}}; }
 
-// A data space that calls the unit for somebody outside.
+// A data space that calls the unit for outside code.
 struct Proxy : TestKQ {
     Proxy(std::vector<TestTerminal> terminals, DataSpace* called) : TestKQ(terminals)
     {
@@ -41,7 +41,7 @@ struct Proxy : TestKQ {
         CodeInitCodePtrsMsg(dataSpace);
         EXPECT_EQ(CodeSetExecSystemMsg(dataSpace), kNoErr);
     }
-    ~Proxy() override { Dispose(); }  // before its type map
+    ~Proxy() override { Dispose(); }  // has to end before its type map does
     KQParam& Param(int32_t i) const { return Header()->paramTable->Params()[i]; }
 
     bool inSyncGo = false;
@@ -50,7 +50,7 @@ private:
     DSTM m_proxyMap;
 };
 
-// References to one unit; 1 is the caller's own.
+// Gives references to the proxies of one unit. Reference 1 is the caller's own.
 struct Server : IAppServerExec {
     explicit Server(TestKQ& target) : m_target(target) { Component<IAppServerExec>::Provide(this); }
     ~Server() { Component<IAppServerExec>::Provide(nullptr); }
@@ -83,7 +83,7 @@ private:
     uint32_t m_last = 1;
 };
 
-// The test is the main thread, and does what others post.
+// The test is the main thread, and runs what other threads post to it.
 struct MainThread : IJQMain {
     MainThread() { Component<IJQMain>::Provide(this); }
     ~MainThread() { Component<IJQMain>::Provide(nullptr); }
@@ -135,14 +135,14 @@ protected:
         EXPECT_EQ(CreateKQEntryPoint(&m_entryPoint, 1), kNoErr);
     }
 
-    // One call by the calling thread; the result.
+    // Calls the unit once on the calling thread, and returns the result.
     int32_t Call(int32_t in)
     {
         DSHeader* header;
         int32_t out = 0;
         EXPECT_EQ(ReserveKQEPDS(m_entryPoint, &header, nullptr), kNoErr);
         KQParam* const params = header->paramTable->Params();
-        EXPECT_EQ(params[0].size | params[1].size, 0u) << "the caller passes both, whatever the one before did";
+        EXPECT_EQ(params[0].size | params[1].size, 0u) << "the parameters still have the sizes of the caller before";
         *static_cast<int32_t*>(params[0].value) = in;
         EXPECT_EQ(CallKQEntryOnECTX(header, nullptr, 0), kNoErr);
         out = *static_cast<int32_t*>(params[1].value);
@@ -186,7 +186,7 @@ TEST_F(EntryPoint, RunsTheUnitForManyThreadsAtOnce)
     EXPECT_EQ(m_server.proxies.size(), 0u);
 }
 
-// Each thread calls the unit, or stops the call that another one makes just then.
+// Each thread either calls the unit, or stops the call that another thread is making.
 TEST_F(EntryPoint, NothingIsLeftOfCallsThatAreStoppedAtRandom)
 {
     constexpr int kThreads = 8;
@@ -283,14 +283,14 @@ TEST(PxCaller, LaysOutItsCallRecord)
     for (int i = 0; i < 5; i++)
         EXPECT_EQ(proxy.Param(i).size, flags[i]) << i;
     void* const value = std::exchange(proxy.Param(0).value, nullptr);
-    EXPECT_EQ(CodeSetExecSystemMsg(proxy.dataSpace), kNoErr);  // it is initialised
+    EXPECT_EQ(CodeSetExecSystemMsg(proxy.dataSpace), kNoErr);  // repeats it for a data space that is already initialised
     EXPECT_EQ(proxy.Param(0).value, nullptr);
     CodeDisposeMsg(proxy.dataSpace);
     EXPECT_EQ(CodeSetExecSystemMsg(proxy.dataSpace), kNoErr);
     EXPECT_EQ(proxy.Param(0).value, value);
 }
 
-// A subroutine that waits does so in its caller's name. Each client has a data space of his own, and leaves nothing of it behind.
+// A subroutine that waits registers its clean-up with its caller. Here the callers are proxies, whose data spaces have to release it.
 TEST(PxCaller, EndsWithWhatItsSubroutinesHaveLeft)
 {
     const RunningExec exec;

@@ -59,7 +59,7 @@ TEST(DCOCopy, CutsWhatADeclaredSizeDoesNotHold)
     DSDisposeHandle(to);
 }
 
-// These keep their room whatever they are given.
+// Texts and arrays with a declared size keep their memory, whatever value they get.
 TEST(DCOCopy, RefusesWhatADeclaredSizeCannotBe)
 {
     const struct { uint8_t routine; std::initializer_list<int32_t> value; } cases[] = {
@@ -78,7 +78,7 @@ TEST(DCOCopy, RefusesWhatADeclaredSizeCannotBe)
 
 namespace {
 
-// A terminal whose value is an array object. These have nothing but their handle.
+// A terminal whose value is an array object. Such objects have only their handle.
 class ArrayObjects : public testing::Test, private IDataObjects {
 protected:
     ArrayObjects() : m_unit({{TDRArray(1, GetiL()), 9, false}}), m_header(m_unit.MakeReady())
@@ -163,7 +163,7 @@ std::string FlatDatum(const TDR& type, const void* datum)
 
 }  // namespace
 
-// With its first allocation failing, then with its second, and so on.
+// Copies the value with the first allocation failing, then with the second, and so on.
 static void CopyWithoutMemory(TestKQ& unit, const TDR& type, const std::string& before, const std::string& after)
 {
     bool hasFailed = true;
@@ -182,7 +182,7 @@ static void CopyWithoutMemory(TestKQ& unit, const TDR& type, const std::string& 
     }
 }
 
-// Whoever looks at the value would see one that never was.
+// If memory runs out in the middle, a reader must not see a mixture of the old value and the new one.
 TEST(DCOCopy, LeavesNoHalfOfAValueWithoutMemory)
 {
     SetDSAlignment(8);
@@ -210,13 +210,13 @@ TEST(DCOCopy, LeavesNoHalfOfAValueWithoutMemory)
     }
 }
 
-// Code can be wrong, or another machine's. What it can't have meant is refused as a whole.
+// Damaged code can pass damaged values. A value with an impossible size is refused as a whole.
 TEST(DCOCopy, RefusesDamagedValues)
 {
     SetDSAlignment(8);
     const struct {
         TDR type;
-        int32_t value[2];  // of one that is damaged
+        int32_t value[2];  // the first words of a damaged value
     } cases[] = {
         {GetStringTD(), {-1, 0}},
         {GetStringTD(), {-5, 0}},
@@ -264,7 +264,7 @@ TEST(DCOCopy, GoesWithoutTheCodesOwnRoutineWhereThatIsNotForThisEngine)
     TestKQ unit({{GetiL(), kCustomCopyProc}});
     DSHeader* const header = unit.MakeReady();
     int32_t source = 3, copy = 0;
-    EXPECT_EQ(CopyDCOValue(header, unit.Element(0), &source, &copy), kNoErr);  // there is no code at all
+    EXPECT_EQ(CopyDCOValue(header, unit.Element(0), &source, &copy), kNoErr);  // the unit has no code, so the value is copied plainly
     EXPECT_EQ(copy, 3);
     unit.Element(0)->toOperateHook = 4;
     EXPECT_EQ(CodeDCOCopyToOpMsg(unit.dataSpace, 0, &source), kNoErr);
@@ -277,7 +277,7 @@ TEST(DCOCopy, HandsConnectedValuesToTheSlotsThatWantThem)
     TestKQ unit({{GetiL(), 3}, {GetiL(), 3}, {GetiL(), 3}});
     DSHeader* const header = unit.MakeDataSpace();
     DSInit* const init = DSInitBlock(header);
-    init->countD = 2;  // the list has room for two
+    init->countD = 2;  // the list has room for two only
     auto* const list = static_cast<uint32_t*>(DSEntryData(unit.dataSpace, TestKQ::kLists));
     list[0] = 0;
     list[1] = 1 | kConditionalElement;

@@ -27,7 +27,7 @@ protected:
     Transfer() : m_unit({{GetiL(), 3, true, true}, {GetStringTD(), 7, false}, {TDRArray(1, GetiW()), 9, false}}), m_header(m_unit.MakeReady()) {}
 
     MgErr Write(int32_t value, int32_t mode) { return WriteDCOTransferData(m_header, 0, &value, TransferMode(mode), nullptr, nullptr, 0); }
-    int32_t Read(int32_t mode)  // -1: it is not the time
+    int32_t Read(int32_t mode)  // returns -1 if there is nothing to read now
     {
         int32_t value = -1;
         EXPECT_EQ(ReadDCOTransferData(m_header, 0, &value, TransferMode(mode), nullptr, nullptr), kNoErr);
@@ -44,7 +44,7 @@ protected:
 
 TEST_F(Transfer, HandsAnIndicatorToThePanelOnce)
 {
-    EXPECT_EQ(Write(7, kTransferCode), kNoErr);  // nobody watches
+    EXPECT_EQ(Write(7, kTransferCode), kNoErr);  // no panel shows the value
     EXPECT_EQ(Read(kTransferPanel), -1);
     m_header->panelUpdateLatch = 1;
     EXPECT_EQ(Write(7, kTransferCode), kNoErr);
@@ -100,7 +100,7 @@ TEST_F(Transfer, LeavesFlatValuesForAPanelThatIsClosed)
     EXPECT_EQ(read, 6);
 }
 
-// The panel fetches each value under the element's lock, and here the code writes a new one meanwhile.
+// The panel that is being opened reads each value under the element's lock. The code writes a new value at that moment.
 TEST_F(Transfer, TellsAPanelThatIsJustBeingOpened)
 {
     const int32_t number = 5;
@@ -114,7 +114,7 @@ TEST_F(Transfer, TellsAPanelThatIsJustBeingOpened)
         {
             const StatusLock fetching(status);
             writer = std::thread([&] { EXPECT_EQ(writes[element / 2](), kNoErr); });
-            while (!(__atomic_load_n(&status->lock, __ATOMIC_RELAXED) & 1))  // until the writer waits for the lock
+            while (!(__atomic_load_n(&status->lock, __ATOMIC_RELAXED) & 1))  // waits until the writer waits for the lock
                 std::this_thread::yield();
             OpenPanel();
         }
@@ -124,11 +124,11 @@ TEST_F(Transfer, TellsAPanelThatIsJustBeingOpened)
     DSDisposeHandle(array);
 }
 
-// Numbers have a faster way than other flat values.
+// Numbers are copied in a faster way than other flat values.
 TEST_F(Transfer, StoresFlatValuesOfAnySize)
 {
     const std::string letters = "abcdefghijklmnopqrst";
-    FPDCOInfoTableEntry* const element = m_unit.Element(1);  // its neighbours behind it aren't used here
+    FPDCOInfoTableEntry* const element = m_unit.Element(1);  // the elements behind this one aren't used here
     for (const int32_t size : {1, 2, 3, 4, 8, 12, 16}) {
         element->flatSize = size;
         std::string space(24, '-');
@@ -185,7 +185,7 @@ TEST_F(Transfer, TakesAMissingArrayAsEmpty)
     UHandle source = nullptr;
     for (int32_t size : {-1, 0, 8})
         EXPECT_EQ(WriteFlatHandleTransferData(m_header, 2, &source, nullptr, nullptr, size), kNoErr) << size;
-    source = DSNewHandle(0);  // not even its size
+    source = DSNewHandle(0);  // an array without even its size
     EXPECT_EQ(WriteFlatHandleTransferData(m_header, 2, &source, nullptr, nullptr, -1), kNoErr);
     DSDisposeHandle(source);
 }

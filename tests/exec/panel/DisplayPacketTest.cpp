@@ -23,7 +23,7 @@ namespace {
 
 using Numbers = std::vector<int32_t>;
 
-// The words of a packet with an empty header.
+// Returns the packet as words. Its header is empty.
 Numbers PacketOf(Charted& unit, int32_t element, std::span<uint32_t> previousX)
 {
     DisplayPacket packet;
@@ -42,7 +42,7 @@ TEST(DisplayPacket, HasTheNewPointsOfEachChart)
     ASSERT_EQ(sent.Init(unit.Header()), kNoErr);
     const std::span<uint32_t> x = sent.GetPreviousXValues(0);
     ASSERT_EQ(x.size(), 1u);
-    // header, table (bytes, points, plots), value, chart (total, size, points)
+    // The words are: header, table (bytes, points, plots), value, chart (total, size, points).
     unit.Write({1, 2, 3});
     EXPECT_EQ(PacketOf(unit, 0, x), Numbers({0, 20, 3, 1, 7, 3, 3, 1, 2, 3}));
     EXPECT_EQ(PacketOf(unit, 0, x), Numbers({0, 8, 0, 1, 7, 3, 0}));
@@ -70,7 +70,7 @@ TEST(DisplayPacket, HasAllLinesOnceTheyHaveAnotherNumberOfPlots)
     StripChart& chart = unit.Chart();
     chart.dims = 2;
     chart.dataOffset = 8;
-    const auto write = [&](Numbers lines) {  // as arrays of two dimensions
+    const auto write = [&](Numbers lines) {  // writes an array of two dimensions
         UHandle array = DSNewHandle(lines.size() * sizeof(int32_t));
         std::ranges::copy(lines, reinterpret_cast<int32_t*>(*array));
         EXPECT_EQ(SpectroAccum(4, 8, {&array}, &chart.history, {nullptr, 0, unit.Unit(), 0, 0}), kNoErr);
@@ -99,7 +99,7 @@ TEST(DisplayPacket, EmptiesTheUpdateRingWithoutXValues)
 TEST(DisplayPacket, StaysInsideDamagedRecords)
 {
     Charted unit;
-    EXPECT_EQ(PacketOf(unit, 1, {}), Numbers({0, 0})) << "an empty text, and no chart";
+    EXPECT_EQ(PacketOf(unit, 1, {}), Numbers({0, 0})) << "the packet must have an empty text and no chart";
     EXPECT_EQ(PacketOf(unit, 2, {}), Numbers());
     unit.Write({1, 2, 3});
     const StripChart sound = unit.Chart();
@@ -120,7 +120,7 @@ TEST(DisplayPacket, StaysInsideDamagedRecords)
     EXPECT_EQ(PacketOf(unit, 0, {}), Numbers());
     FindChartGroup(unit.Header(), 0)->count = 9999;
     EXPECT_EQ(FindChartGroup(unit.Header(), 0), nullptr);
-    EXPECT_EQ(PacketOf(unit, 0, {}), Numbers()) << "a chart without histories";
+    EXPECT_EQ(PacketOf(unit, 0, {}), Numbers()) << "a chart without histories must not be in the packet";
 }
 
 TEST(ChartTransfer, ForgetsNothingThatWasNotWritten)
@@ -193,7 +193,7 @@ TEST(PanelValue, TravelsBetweenAUnitAndItsMirror)
     EXPECT_EQ(ReadDCOTransferData(here.Header(), 0, &fetched, kTransferCode, nullptr, nullptr), kNoErr);
     EXPECT_EQ(fetched, 42);
 
-    // Each channel has its own place in the chart.
+    // Each connection has its own position in the chart.
     here.Write({1, 2, 3});
     constexpr uint32_t kTransaction = 16, kMethod = 28, kPacket = 100 + 12 + 4 + 8;
     send(server, RemoteKQMethod(kUpdateDCOFromExecData, {0}));
@@ -205,7 +205,7 @@ TEST(PanelValue, TravelsBetweenAUnitAndItsMirror)
     send(server, RemoteKQMethod(kUpdateDCOFromExecData, {0}));
     EXPECT_EQ(toClient.lastSize, kTransaction + kMethod + kPacket);
     EXPECT_EQ(second.lastSize, kTransaction + kMethod + kPacket + 3 * 4);
-    // A chart that begins anew doesn't hide its first points, however many there are by now.
+    // After a reset of the chart, the first new points are sent, even if there are more than before the reset.
     here.execution = &server;
     ResetChartHistory(&here.Chart().history, {nullptr, 0, here.Unit(), 0, 0});
     here.Write({1, 2, 3, 4});
@@ -220,7 +220,7 @@ TEST(PanelValue, TravelsBetweenAUnitAndItsMirror)
     client.RemoveRChannel(&toServer);
 }
 
-// Connections may send any numbers. Orders to run are left out: whoever is connected may give them.
+// Peers may send any numbers. Orders to run are left out: a connected peer may give them.
 TEST(RemoteKQMethod, LeavesTheUnitWholeWhateverItSays)
 {
     ASSERT_EQ(RegisterRKQMethods(), kNoErr);

@@ -9,7 +9,7 @@
 
 namespace {
 
-// An input and an output, and what the panel shows of them.
+// A unit with an input and an output, and the texts that its panel shows for them.
 class TextsOfAUnit : public testing::Test {
 protected:
     enum Terminal : int32_t { kInput, kOutput };
@@ -30,9 +30,9 @@ protected:
         EXPECT_EQ(CopyLStr(LStrHandle(text), &copy.h), kNoErr);
         return copy.Str();
     }
-    // As the code does.
+    // Writes the value as the unit's code does.
     void Write(Terminal terminal, const std::string& text) { EXPECT_EQ(CopyLStr(LText(text).h, reinterpret_cast<LStrHandle*>(&Own(terminal))), kNoErr); }
-    // As somebody at the panel does, who then makes all that is shown the defaults.
+    // Sets both values as the user of the panel does, and makes the values on the panel the defaults.
     void SetAndMakeDefaults(const std::string& text)
     {
         for (const Terminal terminal : {kInput, kOutput}) {
@@ -78,12 +78,12 @@ TEST_F(TextsOfAUnit, AreLeftToItsCodeWhileThatRuns)
 
     SetAndMakeDefaults("second");
     End();
-    EXPECT_EQ(NormalKQReserveUnReserveProc(m_header), 0);  // before the next run
+    EXPECT_EQ(NormalKQReserveUnReserveProc(m_header), 0);  // reserves the unit for the next run
     EXPECT_EQ(TextOf(Own(kInput)), "second");
     EXPECT_EQ(TextOf(Own(kOutput)), "written");
 }
 
-// Programs may call it for months, and nobody reserves it anew.
+// Programs may keep a unit reserved and call it for months. New defaults must not wait for the next reservation.
 TEST_F(TextsOfAUnit, HaveTheirNewDefaultsSoonAfterTheRun)
 {
     Timers main;
@@ -99,7 +99,7 @@ TEST_F(TextsOfAUnit, HaveTheirNewDefaultsSoonAfterTheRun)
     EXPECT_EQ(main.timer, 0);
 }
 
-// Its former text may be gone already.
+// While the code writes a text, its former handle may be disposed of already. So readers get the text of the panel.
 TEST_F(TextsOfAUnit, AreNotReadWhileTheCodeWritesThem)
 {
     ASSERT_TRUE(Begin());

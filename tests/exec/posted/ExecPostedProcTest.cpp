@@ -12,7 +12,7 @@
 
 namespace {
 
-// A main loop that keeps what is posted until Run.
+// A main loop that keeps posted calls until Run.
 struct MainLoop : IJQMain {
     MainLoop() { Component<IJQMain>::Provide(this); }
     ~MainLoop() { Component<IJQMain>::Provide(nullptr); }
@@ -34,7 +34,7 @@ struct MainLoop : IJQMain {
     }
     std::vector<PostedCall> posted;
     MgErr err = kNoErr;
-    std::function<void()> meanwhile;  // while a call is being posted
+    std::function<void()> meanwhile;  // called while a call is being posted
     bool isAtRoot = true, ignores = false;
 };
 
@@ -87,7 +87,7 @@ TEST_F(ExecPostedProcTest, RunsAtOnceOnTheMainThread)
     EXPECT_TRUE(m_main.posted.empty());
     EXPECT_EQ(ExecPostedProcRecPost(nullptr, &m_pb, kLater, 0), 55);
     EXPECT_EQ(Resumed(), 0);
-    ExecPostedProcRec::Signal(m_pb.record);  // as who finishes it would
+    ExecPostedProcRec::Signal(m_pb.record);  // the background work signals its end in this way
     ExecPostedProcRec::Dispose(m_pb.record);
     EXPECT_EQ(Resumed(), 1);
 }
@@ -142,7 +142,7 @@ TEST_F(ExecPostedProcTest, SaysSoWhenItRunsOutOfMemoryItself)
     EXPECT_EQ(Resumed(), 1);
 }
 
-// It has no waiter when there was no memory for one: what goes on in the background would never wake it.
+// Without a waiter (there was no memory for one), the end of a background procedure couldn't wake the clump. So it isn't started.
 TEST_F(ExecPostedProcTest, DoesNotBeginWhatItCouldNotWaitFor)
 {
     const DebugLines reports;
@@ -158,7 +158,7 @@ TEST_F(ExecPostedProcTest, DoesNotBeginWhatItCouldNotWaitFor)
     m_pb.resumption = resumption;
 }
 
-// Its waiter isn't ready yet when the stop wakes it.
+// The stop fires the occurrence before the record is ready to wait for it.
 TEST_F(ExecPostedProcTest, GoesOnWhenItIsStoppedWhileItsProcedureBegins)
 {
     EXPECT_EQ(RegisterExecPostedProc(kLater, [](void* block) {
@@ -172,7 +172,7 @@ TEST_F(ExecPostedProcTest, GoesOnWhenItIsStoppedWhileItsProcedureBegins)
     ExecPostedProcRec::Dispose(m_pb.record);
 }
 
-// The clump would take what lies in its block for the answer.
+// If the call can't be posted, the clump gets an error in its block. Otherwise it would take the block's old contents for the answer.
 TEST_F(ExecPostedProcTest, SaysSoWhenThereIsNoMemoryToAsk)
 {
     const DebugLines reports;
@@ -201,7 +201,7 @@ TEST_F(ExecPostedProcTest, ForgetsWhatAnEarlierRunAsked)
     }
 }
 
-// Nothing keeps its parameters until the main thread comes to them.
+// A clump that is being stopped can't post a call: its parameters could be gone before the main thread reads them.
 TEST_F(ExecPostedProcTest, IsNothingForAClumpThatIsBeingStopped)
 {
     TestKQ unit;
@@ -211,7 +211,7 @@ TEST_F(ExecPostedProcTest, IsNothingForAClumpThatIsBeingStopped)
     m_pb.clump->isBeingStopped = 0;
 }
 
-// It would go on here and on the thread that takes it from its queue.
+// The clump must go on only once, though both the posting thread and another one that processes the occurrence could resume it.
 TEST_F(ExecPostedProcTest, GoesOnOnceWhenItIsStoppedMeanwhile)
 {
     const struct { const char* name; MgErr err; } cases[] = {{"asked", kNoErr}, {"no memory to ask", kMemErr}};
@@ -221,7 +221,7 @@ TEST_F(ExecPostedProcTest, GoesOnOnceWhenItIsStoppedMeanwhile)
         m_main.meanwhile = [this] {
             m_pb.clump->isBeingStopped = 1;
             (void)FireOccurHdlr(m_pb.resumption);
-            ProcessOccurrences(m_runner->occurrenceGroup);  // as another thread of the system does
+            ProcessOccurrences(m_runner->occurrenceGroup);  // another thread of the system does this
         };
         const bool waits = ExecPostedProcRecPost(nullptr, &m_pb, kWork, 0x80000000);
         EXPECT_EQ(Resumed() + !waits, 1) << c.name;

@@ -36,7 +36,7 @@ public:
     static constexpr const char* M_name = "ProfiledCallbacks";
 };
 
-// As a profiler would: the clock of an element runs while a thread runs the element.
+// Measures like a profiler: the clock of an element runs while a thread runs the element.
 struct Clocks : SilentObserver {
     void ResumeExecution(EContext*, QElement* clump) override { SwitchKQClock(nullptr, clump); }
     void SuspendElement(int32_t) override {}
@@ -72,20 +72,20 @@ TEST(StopKQClock, ChargesOnlyWhatAClockRan)
 {
     const HeldClock held;
     ElementClock clock{};
-    StopKQClock(&clock, nullptr);  // the profiler came while the element ran
+    StopKQClock(&clock, nullptr);  // the profiler was attached while the element ran, so its clock had not been started
     EXPECT_EQ(clock.own.seconds, 0u);
     StopKQClock(nullptr, &clock.start);
     clock.start.seconds -= 5;
     StopKQClock(&clock, nullptr);
-    StopKQClock(&clock, nullptr);  // the end of a run stops what may stand still
+    StopKQClock(&clock, nullptr);  // at the end of a run, clocks are stopped again even if they stand still
     EXPECT_EQ(clock.own.seconds, 5u);
     StopKQClock(nullptr, &clock.start);
-    clock.start.seconds += 1000;   // the system's clock was set back
+    clock.start.seconds += 1000;   // as if the system's clock had been set back
     StopKQClock(&clock, nullptr);
     EXPECT_EQ(clock.own.seconds, 5u);
 }
 
-// A run of 5 ms that called a unit, twice by reference, and used a global variable.
+// The times of a run of 5 ms that called a unit, twice by reference, and used a global variable.
 TEST(ProfileKQExit, SharesOutWhatARunCost)
 {
     const HeldClock held;
@@ -112,7 +112,7 @@ TEST(ProfileKQExit, SharesOutWhatARunCost)
     ProfileKQExit(header);
     const auto ms = [&](ProfRec::Time which) { return stats.runs.times[which].nanoseconds / kMs; };
     EXPECT_EQ(ms(ProfRec::kOwn), 5u);
-    EXPECT_EQ(ms(ProfRec::kCallees), 62u);  // the last site was not active
+    EXPECT_EQ(ms(ProfRec::kCallees), 62u);  // the last call site was not active
     EXPECT_EQ(access.total.nanoseconds, 2 * kMs);
     EXPECT_EQ(stats.callees[0].calls.runs, 1u);
     ASSERT_EQ(stats.sites.size(), 2u);
@@ -120,7 +120,7 @@ TEST(ProfileKQExit, SharesOutWhatARunCost)
     EXPECT_TRUE(!calls[0].runs && !calls[2].runs && calls[3].runs);
     EXPECT_EQ(stats.clocks[4].own.nanoseconds, 0u);
 
-    ProfileKQExit(header);  // nothing is counted twice
+    ProfileKQExit(header);  // must not count anything twice
     EXPECT_EQ(ms(ProfRec::kCallees), 62u);
     EXPECT_EQ(stats.runs.runs, 2u);
     header->profile = nullptr;
@@ -143,14 +143,14 @@ TEST(ProfileKQExit, MemoryBelowTheStartCountsAsNone)
     header->profile = nullptr;
 }
 
-// Compiled code measures its nodes, and an observer the clump that they are in.
+// Compiled code measures its nodes, and an observer measures the clump that contains them.
 TEST(KQProfile, MeasuresRunningCode)
 {
     static ProfiledCallbacks module(kRoutines);
     RegisterCallbackModule(&module);
     LoadedCode code(CodeBlock::Load(CODE_BLOCKS "/profiled.code"));
     ASSERT_EQ(code.Patch(), 0);
-    Clocks clocks;  // the last calls may come while it is detached
+    Clocks clocks;  // declared before `exec`: the last calls may come while it is being detached
     RunningExec exec;
     ASSERT_EQ(StartESystemThreads(kStandardNormalSystem), kNoErr);
     struct Data { volatile int left, ended; int mode; };

@@ -58,7 +58,7 @@ TEST(KQNormalCRoutine, AnswersTheCodeOfACalledUnit)
         uintptr_t status;
         std::vector<int32_t> events;
     } cases[] = {
-        {"nobody wants a notice", kStagePanelNotice, nullptr, 0, 0, kRunGoesOn, {}},
+        {"no program wants a notice", kStagePanelNotice, nullptr, 0, 0, kRunGoesOn, {}},
         {"the panel opens", kStagePanelNotice, nullptr, 2, 0, kRunWaits, {1}},
         {"reset before the notice", kStagePanelNotice, nullptr, 2, 1, kRunIsReset, {}},
         {"reset as a whole", kStagePanelNotice, &DSHeader::resetWithoutElement, 0, 1, kRunGoesOn, {}},
@@ -87,7 +87,7 @@ TEST(KQNormalCRoutine, AnswersTheCodeOfACalledUnit)
     }
 }
 
-// One that was open already stays open.
+// After the call, a panel that the call opened is closed. One that was open before stays open.
 TEST(KQNormalCRoutine, ClosesThePanelThatTheCallOpened)
 {
     for (const bool wasOpen : {false, true}) {
@@ -105,7 +105,7 @@ TEST(KQNormalCRoutine, ClosesThePanelThatTheCallOpened)
     }
 }
 
-// Code that learns its error only as it runs leaves it in its context, and its record names none.
+// Code that finds its error only while it runs stores it in its context, and its record contains no error.
 TEST(KQNormalCRoutine, StopsWithTheErrorThatTheCodeNames)
 {
     const Events events;
@@ -123,7 +123,7 @@ TEST(KQNormalCRoutine, StopsWithTheErrorThatTheCodeNames)
     EXPECT_EQ(events.errors, (std::vector<MgErr>{1004, 1005}));
 }
 
-// Else the reset would let it go on, and so would the panel.
+// If a unit is reset while it begins to wait for its panel, it must not wait: both the reset and the panel would resume it.
 TEST(KQNormalCRoutine, DoesNotWaitForAPanelWhenItIsResetMeanwhile)
 {
     struct Resetting : SilentObserver {
@@ -131,7 +131,7 @@ TEST(KQNormalCRoutine, DoesNotWaitForAPanelWhenItIsResetMeanwhile)
         void SuspendExecution(QElement* clump) override
         {
             QElement* const caller = clump->dataSpace->entry.caller;
-            caller->isBeingStopped = 1;  // its own unit is being stopped
+            caller->isBeingStopped = 1;  // the unit's own run is being stopped
             CodeResetMsg(clump->dataSpace->owner, caller);
         }
     } resetting;
@@ -182,7 +182,7 @@ TEST(KQNormalCRoutine, TellsOfTheEndOnceThereIsMemory)
     DSHeader* const header = unit.MakeReady();
     QElement& go = header->goElement;
     EXPECT_EQ(RunStageOf(header, go, kStageFinish), 0u);
-    EXPECT_EQ(RemESystemRunQ(GetESystem(int32_t(header->systemIndex)), &go), 1) << "it tries again";
+    EXPECT_EQ(RemESystemRunQ(GetESystem(int32_t(header->systemIndex)), &go), 1) << "the stage failed, so it must be tried again";
     events.err = kNoErr;
     EXPECT_EQ(RunStageOf(header, go, go.stage), 0u);
     EXPECT_EQ(events.codes, std::vector<int32_t>{6});
@@ -199,7 +199,7 @@ TEST(KQNormalCRoutine, RefusesWhatItDoesNotKnow)
     EXPECT_EQ(lines.Take().size(), 6u);
 }
 
-// A free-running unit whose preparation for the next run lets somebody act.
+// A free-running unit. While it prepares its next run, the test can act.
 struct FreeUnit : TestKQ, IKQReservation, IFrontPanelExec {
     explicit FreeUnit(std::vector<TestTerminal> terminals = {}) : TestKQ(std::move(terminals))
     {

@@ -8,7 +8,7 @@
 
 namespace {
 
-// Clients and a host, who do or don't take what is asked of them.
+// Stands in for panel clients and a host. The test decides whether they accept the engine's requests.
 struct Panels : IRemotePanel, IRTProtocol {
     Panels()
     {
@@ -32,7 +32,7 @@ struct Panels : IRemotePanel, IRTProtocol {
 
 class PanelNotices : public testing::Test {
 protected:
-    // Whether the waiting element goes on at once.
+    // Returns whether the waiting element is resumed at once.
     bool GoesOn(int32_t code, QElementState state, uint32_t call)
     {
         m_clump.state = state;
@@ -80,12 +80,12 @@ TEST_F(PanelNotices, GoToClientsThenToTheHost)
 TEST_F(PanelNotices, OfWhatNoLongerWaitsAreDropped)
 {
     const uint32_t call = DSCallCounter(m_header);
-    EXPECT_FALSE(GoesOn(kPanelOpenEvent, kQESuspendedForPanel, call + 1));  // of another run
+    EXPECT_FALSE(GoesOn(kPanelOpenEvent, kQESuspendedForPanel, call + 1));  // belongs to another run
     EXPECT_FALSE(GoesOn(kPanelOpenEvent, kQESuspendedForNotice, call));
-    m_unit.isWatched = false;  // the unit is gone
+    m_unit.isWatched = false;  // the unit no longer exists
     EXPECT_FALSE(GoesOn(kPanelOpenEvent, kQESuspendedForPanel, call));
     m_unit.isWatched = true;
-    m_clump.isBeingStopped = 1;  // it ends, and no panel is opened for it
+    m_clump.isBeingStopped = 1;  // a clump that is being stopped goes on without a panel
     EXPECT_TRUE(GoesOn(kPanelOpenEvent, kQESuspendedForPanel, call));
     EXPECT_TRUE(m_panels.asked.empty());
     m_clump.isBeingStopped = 0;

@@ -26,7 +26,7 @@ struct ConfigHandle {
 
 }  // namespace
 
-// What the settings make of the numbers of threads, and which systems serve those without.
+// The numbers of threads that the settings lead to, and which systems serve those that have no threads.
 TEST(ESystems, HaveThreadsAsTheSettingsSay)
 {
     const int32_t processors = ThNumLogicalProcessors();
@@ -58,7 +58,7 @@ TEST(ESystems, StartThreadsForWhatIsUsed)
     EXPECT_TRUE(started(4) && started(9));
     EXPECT_FALSE(started(2) || started(7) || started(14));
     EXPECT_EQ(StartThreadsForUsedPriorities(0), kNoErr);
-    EXPECT_TRUE(started(2) && started(7));  // the normal systems serve the background ones
+    EXPECT_TRUE(started(2) && started(7));  // the normal systems also serve the background ones
 }
 
 TEST(ESystems, CanGetMoreThreads)
@@ -85,7 +85,7 @@ TEST(ConfigExec, ReadsAndWritesTheSettings)
     EXPECT_EQ(handle[26], 2);
     EXPECT_EQ(handle[27], ThNumLogicalProcessors());
 
-    handle[26] = -1;  // each system has its own
+    handle[26] = -1;  // a number for each system
     handle[1] = -2;
     ASSERT_EQ(ConfigExec(handle.words, kConfigExecWrite), kNoErr);
     handle[2] = 77;
@@ -94,7 +94,7 @@ TEST(ConfigExec, ReadsAndWritesTheSettings)
     EXPECT_EQ(handle[2], 2);
     EXPECT_EQ(handle[26], -1);
 
-    handle[26] = 8;  // one for all
+    handle[26] = 8;  // one number for all systems
     ASSERT_EQ(ConfigExec(handle.words, kConfigExecWrite), kNoErr);
     ASSERT_EQ(ConfigExec(handle.words, kConfigExecSettings), kNoErr);
     EXPECT_EQ(handle[2], -2);
@@ -113,11 +113,11 @@ TEST(ExtraESystems, ServeThreadsFromOutside)
         EXPECT_EQ(runner->systemClass, kExtraESystemClass);
         EXPECT_EQ(GetCurrentECTX(), runner);
         EXPECT_EQ(GetEntryPointEC(), runner);
-        ReleaseEntryPointEC(0);  // enough are left
+        ReleaseEntryPointEC(0);  // enough systems are left, so the thread keeps its own
         EXPECT_EQ(GetCurrentECTX(), runner);
 
         QElement running{};
-        runner->running = &running;  // a call inside a call
+        runner->running = &running;  // a call inside of another call
         ReleaseEntryPointEC(1);
         EXPECT_EQ(GetCurrentECTX(), runner);
         runner->running = nullptr;
@@ -127,7 +127,7 @@ TEST(ExtraESystems, ServeThreadsFromOutside)
     EXPECT_EQ(GetEntryPointEC()->index, kUISystem);
 }
 
-// The last ones wait until others give theirs back, or end without doing so.
+// When all systems are taken, further threads wait until others release theirs, or end without releasing them.
 TEST(ExtraESystems, AreSharedWhenThereAreMoreThreads)
 {
     RunningExec exec;
@@ -158,10 +158,10 @@ TEST(ResetAwareness, EndsEverySlice)
 {
     RunningExec exec;
     EContext* runner = GetESystem(kStandardNormalSystem)->Contexts()[0];
-    ExecBreakOutRoutine();  // a reset in an earlier test may have asked for it
+    ExecBreakOutRoutine();  // an earlier test may have requested a reset
     runner->slice = 1;
     ExecBreakOutRoutine();
-    EXPECT_EQ(runner->slice, 1);  // nothing waits for its thread
+    EXPECT_EQ(runner->slice, 1);  // no clump waits for this thread
     EXPECT_EQ(TurnOnResetAware(), 0);
     EXPECT_EQ(runner->slice, 0);
     EXPECT_EQ(runner->resetAware, 1);
@@ -174,7 +174,7 @@ TEST(ResetAwareness, EndsEverySlice)
 TEST(RealWait, IsForThreadsThatMustNotBeLate)
 {
     RunningExec exec;
-    HeldClock clock;  // whoever waited in spite of it would never come back
+    HeldClock clock;  // the clock stands still: a thread that waited by mistake would never return
     const uint32_t now = MilliSecs();
     EContext normal, critical;
     normal.threadLevel = kThNormal;

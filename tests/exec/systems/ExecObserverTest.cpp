@@ -8,7 +8,7 @@
 
 namespace {
 
-// Notes by letters what it hears of the runs of one element.
+// Notes by a letter each event in the runs of one element.
 struct Listener : SilentObserver {
     std::string heard;
     void Hear(const char* what) { heard += what; }

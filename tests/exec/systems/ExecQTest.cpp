@@ -6,7 +6,7 @@
 
 namespace {
 
-// A queue and elements a, b, ... of the priorities given, each of a data space of its own.
+// A queue, and elements a, b, ... with the given priorities. Each belongs to its own data space.
 struct Elements {
     explicit Elements(const std::string& priorities)
     {
@@ -64,7 +64,7 @@ TEST(ExecQ, AYieldGivesWayToEqualsAndHigherOnes)
     };
     for (auto& c : cases) {
         Elements elements(c.priorities);
-        elements.spaces.back()->header.filter = 7;  // the filter takes the last one only
+        elements.spaces.back()->header.filter = 7;  // the filter selects the last element only
         elements[0]->lowestOnce = c.lowestOnce;
         ExecQ queue;
         for (size_t i = 1; i < elements.spaces.size(); i++)
@@ -103,7 +103,7 @@ TEST(ExecQ, HasOneToFiveLevels)
     DisposeExecQ(queue);
 }
 
-// Beside lists of names, one a level. The filter takes every second element.
+// Compares the queue with lists of names, one for each level. The filter selects every second element.
 TEST(ExecQ, KeepsEveryElementInItsPlace)
 {
     RunSequences(20, [](Sequence& sequence) {

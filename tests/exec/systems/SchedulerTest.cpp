@@ -32,7 +32,7 @@ void EnterSubroutineOf(QElement* caller) { caller->runner->subroutineCaller = ca
 
 struct Data { volatile int steps, ended, last, turns; unsigned handler; volatile int order[8]; };
 
-// Two calls of outside code in a row. What is queued in between has to run during the second one.
+// Calls outside code twice. A clump that is queued between the calls has to run during the second one.
 std::deque<ClumpSpace<Data, 1>>* gMeanwhile;
 void CallOutsideTwice(QElement* caller)
 {
@@ -81,7 +81,7 @@ protected:
             clump.resumePoint = Code(routine);
     }
 
-    void Stop() { m_exec.reset(); }  // before data spaces go whose clumps never end
+    void Stop() { m_exec.reset(); }  // has to run before the data spaces of endless clumps are deleted
 
     LoadedCode m_code;
     std::optional<RunningExec> m_exec;
@@ -125,7 +125,7 @@ TEST_F(OneThread, GoesOnBehindAClumpThatSpoilsItsRegisters)
 
 TEST_F(Scheduler, AClumpThatWaitsDoesNotHoldUpWhatItMadeReady)
 {
-    CDMgrSetProc(nullptr);  // the ticker would help after a while
+    CDMgrSetProc(nullptr);  // otherwise the ticker would help after a while
     ClumpSpace<Data, 2> space;
     space.clumps[0].resumePoint = Code("WaitForNext");
     space.clumps[1].resumePoint = Code("Note");
@@ -157,7 +157,7 @@ TEST_F(Scheduler, AClumpStartsWithItsLastInput)
     EXPECT_EQ(lines.Take(), (std::vector{DebugLine{kDWarn, "zero shortCount!! in CondSchedClmp()"}}));
 }
 
-// As after a change of the unit's tables that nobody can see: the code has its clumps elsewhere.
+// As if the unit's tables had been damaged unnoticed: the code schedules a clump that the engine has never prepared. It is still queued.
 TEST_F(Scheduler, TakesAClumpThatNobodyHasPrepared)
 {
     DebugLines lines;
@@ -173,10 +173,10 @@ TEST_F(Scheduler, TakesAClumpThatNobodyHasPrepared)
     EXPECT_EQ(stranger.dataSpace, &space.header);
 }
 
-// The ticker's work is done here, and faster.
+// The test ends the time slices itself, faster than the ticker would.
 TEST_F(Scheduler, EndlessClumpsTakeTurns)
 {
-    constexpr int32_t kOther = 7;  // its threads start when all clumps are queued
+    constexpr int32_t kOther = 7;  // the threads of this system start when all clumps are queued
     std::deque<ClumpSpace<Data, 1>> spaces;
     for (int32_t i = 0; i < 5; i++) {
         SetAll(spaces.emplace_back(kOther), "Endless");
@@ -190,7 +190,7 @@ TEST_F(Scheduler, EndlessClumpsTakeTurns)
         EXPECT_NEAR(space.data.turns, spaces.back().data.turns, 1);
 }
 
-// Else what it runs next would keep it for ever, as a subroutine does.
+// A thread whose subroutine waits must forget it. Otherwise it would run its next clump without a break, like a subroutine.
 TEST_F(OneThread, ForgetsASubroutineThatWaits)
 {
     const TimeLimit limit;
@@ -238,7 +238,7 @@ TEST_F(OneThread, AHigherPriorityGetsInAndALowerOneWaits)
     Stop();
 }
 
-// Threads that run out of work and others that bring it meet here all the time.
+// Some threads run out of work while others queue more of it, at the same time.
 TEST_F(Scheduler, LosesNoClumpOnTheWayFromThreadToThread)
 {
     std::deque<ClumpSpace<Data, 2>> spaces(6);
@@ -259,7 +259,7 @@ TEST_F(Scheduler, LosesNoClumpOnTheWayFromThreadToThread)
     }
 }
 
-// With idle threads, and while all of them are busy.
+// Works with idle threads, and also while all of them are busy.
 TEST_F(Scheduler, AnOccurrenceResumesTheClumpThatWaitsForIt)
 {
     ClumpSpace<Data, 1> busy[2], waiting;
@@ -285,7 +285,7 @@ TEST_F(Scheduler, AnOccurrenceResumesTheClumpThatWaitsForIt)
     Stop();
 }
 
-// Else what was queued for it would wait for the callback, too.
+// A thread that runs a callback doesn't count as free. Otherwise clumps that are queued for it would wait for the end of the callback.
 TEST_F(Scheduler, NobodyCountsOnAThreadThatRunsCallbacks)
 {
     const TimeLimit limit;
@@ -328,7 +328,7 @@ TEST_F(Scheduler, NobodyCountsOnAThreadThatRunsCallbacks)
     (void)DeallocOccur(occurrence);
 }
 
-// The registry gives the number of a thread that has ended to the next one.
+// When a thread has ended, the registry gives its number to the next one.
 TEST_F(OneThread, HearsOfOccurrencesThoughItsNumberWasThatOfAnotherThread)
 {
     constexpr int32_t kOther = 7;
@@ -352,7 +352,7 @@ TEST_F(OneThread, HearsOfOccurrencesThoughItsNumberWasThatOfAnotherThread)
     Stop();
 }
 
-// The only thread has looked for occurrences, and is about to wait for work.
+// The occurrence is set when the only thread has already looked for occurrences, and is about to wait for work.
 TEST_F(OneThread, HearsOfAnOccurrenceWhileItGoesIdle)
 {
     ClumpSpace<Data, 1> space;
@@ -391,7 +391,7 @@ TEST_F(Scheduler, TheStartUpThreadRunsItsSystemBetweenEvents)
     EXPECT_EQ(WBackground(0), 0);
     EXPECT_EQ(space.data.steps, 3);
 
-    // From inside a clump's call only the surroundings get their turn, not that clump.
+    // A clump that calls this function isn't run again itself: only other clumps get their turn.
     EContext* runner = GetCurrentECTX();
     runner->running = runner->nested = &space.clumps[0];
     EnQRunQ(&other.clumps[0]);
@@ -421,7 +421,7 @@ TEST_F(Scheduler, ExtraSystemsRunClumpsAndEnd)
     EXPECT_EQ(StopExtraESystem(index), 0);
     EXPECT_EQ(StopExtraESystem(index), 1);
     EXPECT_EQ(StopExtraESystem(5), 1);
-    EXPECT_EQ(RemESystemRunQ(GetESystem(index), &space.clumps[0]), 1);  // for whoever gets the system next
+    EXPECT_EQ(RemESystemRunQ(GetESystem(index), &space.clumps[0]), 1);  // removes the clump, so that the next owner of the system doesn't run it
 }
 
 TEST_F(Scheduler, AUnitRunsByItselfAfterAThreadFromOutsideHasCalledIt)

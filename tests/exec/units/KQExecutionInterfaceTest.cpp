@@ -83,7 +83,7 @@ TEST(KQExecutionInterface, IsFreeWhenTheLastReservationEnds)
     EXPECT_EQ(unit.execution.reservedCount, 0);
 }
 
-// A host may ask twice, or when the unit runs already: queued twice, its element would cut off whatever waits behind it.
+// A host may ask twice, or while the unit already runs. An element that is queued twice would cut off the elements behind it.
 TEST(KQExecutionInterface, GoesOnOnceAfterEachSuspension)
 {
     const RunningExec exec;
@@ -94,7 +94,7 @@ TEST(KQExecutionInterface, GoesOnOnceAfterEachSuspension)
     PrEQ* const system = GetESystem(int32_t(header->systemIndex));
     for (void (ISetKQRunState::*goOn)() : {&ISetKQRunState::ResumePrivate, &ISetKQRunState::RetryPrivate}) {
         (unit.execution.*goOn)();
-        EXPECT_EQ(system->queue.count.Get(), 0);  // it isn't suspended
+        EXPECT_EQ(system->queue.count.Get(), 0);  // the unit isn't suspended
         header->resume = 1;
         for (int asked = 0; asked < 2; asked++) {
             (unit.execution.*goOn)();
@@ -117,7 +117,7 @@ TEST(KQExecutionInterface, TakesWhatPeersAskAlsoWithoutADataSpace)
             if (id != kSetKQExecStatePrivate + 1)
                 RemoteKQMethod(RemoteKQMethodID(id), {1, 1}).Execute(&unit.execution);
     }
-    EXPECT_EQ(cleaned, 0);  // of other units
+    EXPECT_EQ(cleaned, 0);  // cleans up nothing of other units
     DisposeCleanupTable();
 }
 

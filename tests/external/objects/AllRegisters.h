@@ -1,4 +1,4 @@
-/* Code that needs all the registers which it has to give back. */
+/* Code that uses all registers that a function has to restore. */
 #pragma once
 
 #define USE_ALL_REGISTERS()                                                                                                                  \

@@ -1,4 +1,4 @@
-/* A driver that leaves its work to the test. */
+/* A driver that passes its calls on to the test. */
 #include "AllRegisters.h"
 
 struct Block;

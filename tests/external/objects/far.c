@@ -1,4 +1,4 @@
-/* Branches to where none can lead: too far away, and between two instructions. */
+/* Branches to addresses that no branch can reach: too far away, or between two instructions. */
 int JQSBHead[14] = {0, 0, 0, 3};
 int JQSBMain(void)
 {

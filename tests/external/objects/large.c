@@ -1,4 +1,4 @@
-/* A code-interface node with more data than there is room for code. */
+/* A code-interface node whose data don't fit into the room for code. */
 typedef struct {
     int words[3], version, rest[10];
 } Header;

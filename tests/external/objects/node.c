@@ -1,4 +1,4 @@
-/* A code-interface node of an old version, with a main routine and everything that has to be linked: constants,
+/* A code-interface node of an old version, with a main routine and everything that needs linking: constants,
    variables with and without a value, a common one, tables of addresses, near calls and far ones. */
 #include "AllRegisters.h"
 
@@ -12,8 +12,8 @@ static int gCounter = 5;
 static int gZeroed[1000];
 static const char* const kTexts[] = {"one", "three"};
 
-unsigned strlen(const char* text); /* of the C library, far away */
-int TestAdd(int a, int b);         /* of the engine, near enough for a branch */
+unsigned strlen(const char* text); /* belongs to the C library, far away */
+int TestAdd(int a, int b);         /* belongs to the engine, near enough for a branch */
 
 static int __attribute__((noinline)) Count(void) { return gCounter += gZeroed[999]++; }
 

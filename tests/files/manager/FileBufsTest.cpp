@@ -76,7 +76,7 @@ TEST(FileInputBuf, LeavesTheFileBehindWhatWasTaken)
     EXPECT_EQ(Position(file), 9'006);
     {
         FileInputBuf buffer(file);
-        EXPECT_EQ(buffer.GetSize(), 994u) << "of what it can give";
+        EXPECT_EQ(buffer.GetSize(), 994u) << "the size must be what is left in the file";
         MgErr err = 0;
         uint32_t actual = 0;
         EXPECT_NE(buffer.GetDataPointer(5'000, err, &actual), nullptr);
@@ -89,7 +89,7 @@ TEST(FileInputBuf, LeavesTheFileBehindWhatWasTaken)
     FMClose(file);
 }
 
-// Who reads the next value would else find the end of the file, or lose what was read ahead.
+// The buffer has to return the file's position to what was really used. Otherwise the next reader would miss data or find the end of the file.
 TEST(FileInputBuf, GivesBackWhatItReadAheadFromABadDisk)
 {
     File file = OpenWith(std::string(10'000, 'a'));
@@ -97,7 +97,7 @@ TEST(FileInputBuf, GivesBackWhatItReadAheadFromABadDisk)
         FileInputBuf buffer(file);
         MgErr err = 1;
         EXPECT_NE(buffer.GetDataPointer(6, err), nullptr);
-        FileFaults::FailAfter(0);  // whatever it does at its end
+        FileFaults::FailAfter(0);  // any step that the buffer's destructor takes fails
     }
     FileFaults::Stop();
     EXPECT_EQ(Position(file), 6);
@@ -146,7 +146,7 @@ TEST(FileByteStream, MovesWithinTheFile)
     EXPECT_EQ(stream.MakeCharBuf(7), nullptr);
     EXPECT_EQ(std::memcmp(stream.MakeCharBuf(6), "abcdef", 6), 0);
     EXPECT_EQ(stream.PeekCh(c), kEndOfFileErr);
-    EXPECT_EQ(stream.GetPos(), 6);  // nothing was read, so nothing is stepped back
+    EXPECT_EQ(stream.GetPos(), 6);  // the failed read hasn't moved the position
     EXPECT_EQ(stream.Printf("%d!", 12), 3);
     EXPECT_EQ(Position(file), 9);
     FMClose(file);
@@ -174,7 +174,7 @@ TEST(FListDir, SortsNamesWhateverTheirCase)
     PathRef folder = Unix("/c/sorted");
     ASSERT_EQ(FNewDir(&folder, 0), 0);
     std::mt19937 random(3);
-    std::map<std::string, std::string> names;  // by what they are in lower case
+    std::map<std::string, std::string> names;  // by their names in lower case
     for (int i = 0; i < 500; i++) {
         std::string name = std::string("A station's log").substr(0, random() % 16) + "x", lower;
         for (size_t more = random() % 20; more > 0; more--)

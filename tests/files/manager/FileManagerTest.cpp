@@ -12,7 +12,7 @@
 
 namespace {
 
-// Each test has the target's fresh root folder, in which "/c" exists.
+// Each test has a fresh root folder of the target, in which "/c" exists.
 
 void Put(const std::string& path, const std::string& text)
 {
@@ -220,7 +220,7 @@ TEST(SystemDirs, KnowsTheStandardFolders)
     EXPECT_EQ(FMGetVolInfo64(&missing, &free, &total, nullptr), 0);
     EXPECT_GT(total, free);
     const PathRef drive = Unix("/usb/log.txt");
-    EXPECT_EQ(FMGetVolInfo64(&drive, &free, &total, nullptr), kNotFoundErr) << "the root isn't it";
+    EXPECT_EQ(FMGetVolInfo64(&drive, &free, &total, nullptr), kNotFoundErr) << "a missing drive must not be taken for the root";
 }
 
 TEST(FileManager, KnowsHowNamesAreWrittenAndWhatTheyLeadTo)

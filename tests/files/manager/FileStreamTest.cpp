@@ -1,4 +1,4 @@
-// What stands between two calls of one file.
+// What the buffered data of a file must look like between two calls.
 #include "files/manager/FileManager.h"
 #include "files/manager/ReplaceFile.h"
 #include "files/paths/PathTesting.h"
@@ -24,7 +24,7 @@ MgErr Replace(const PathRef& path, const std::string& text)
     return ReplaceFile(&path, {reinterpret_cast<const uint8_t*>(text.data()), text.size()});
 }
 
-// Operations in random order on a file, and on a text beside it.
+// Applies operations in random order to a file, and to a text with the same contents.
 class FileAndModel {
 public:
     explicit FileAndModel(uint32_t seed) : m_random(seed)
@@ -58,7 +58,7 @@ private:
     {
         const PathRef path = Unix("/c/model");
         MgErr err = kNoErr;
-        for (int tries = 0; !m_file && tries < 3; tries++)  // one of its steps may fail
+        for (int tries = 0; !m_file && tries < 3; tries++)  // one of the steps may fail, so it tries again
             err = m_text.empty() && !path.Exists() ? FCreate(&m_file, &path, 0, kFMReadWrite, kFMDenyAll, nullptr) : FMOpen(&m_file, &path, kFMReadWrite, kFMDenyAll);
         ASSERT_TRUE(m_file) << err;
         m_at = 0;
@@ -94,7 +94,7 @@ private:
         const int64_t goal = distance + (mode == kFMFromStart ? 0 : mode == kFMFromEnd ? size : int64_t(m_at));
         const MgErr err = FMSeek(m_file, distance, FileSeekMode(mode));
         if (err && FileFaults::HasFailed() && err != kEndOfFileErr)
-            return;  // it stays
+            return;  // the position stays the same
         EXPECT_EQ(err, goal < 0 || goal > size ? kEndOfFileErr : kNoErr);
         m_at = size_t(std::clamp<int64_t>(goal, 0, size));
     }
@@ -122,7 +122,7 @@ private:
     void Reopen()
     {
         const MgErr err = FMClose(std::exchange(m_file, nullptr));
-        if (err)  // only then something may lack
+        if (err)  // data may be missing only after an error
             m_text = OnDisk("/c/model");
         Compare();
         Open();
@@ -175,7 +175,7 @@ TEST(FileStream, LosesOnlyWhatAFullDiskRefuses)
         if (!FMWrite(file, int32_t(line.size()), nullptr, line.data()))
             taken += line;
         if (i == 1900)
-            FileFaults::LimitDisk(100'000);  // somebody makes room
+            FileFaults::LimitDisk(100'000);  // another program makes room on the disk
     }
     FileFaults::Stop();
     EXPECT_EQ(FMClose(file), 0);
@@ -272,6 +272,6 @@ TEST(ReplaceFile, LeavesTheOldOneOrTheNewOne)
         }, error);
     };
     failing(both, ENOSPC);
-    failing([&] { return Replace(path, after) == kNoErr; }, EXDEV);  // as if the folder for temporary files were on another disk
+    failing([&] { return Replace(path, after) == kNoErr; }, EXDEV);  // fails as if the folder for temporary files were on another disk
     ForEachEndOfProcess(both, check);
 }

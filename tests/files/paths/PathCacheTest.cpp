@@ -10,7 +10,7 @@ namespace {
 
 constexpr uint32_t kLong = INT32_MAX;
 
-// Stores an entry that the path's cache must accept.
+// Stores an entry, which the path's cache has to accept.
 void Store(const PathRef& path, const char* key, std::unique_ptr<PathRef::CachedItem> entry)
 {
     ASSERT_EQ(path.SetCache(key, entry.release()), kNoErr);
@@ -32,7 +32,7 @@ TEST(PathCache, GivesWhatWasStored)
     EXPECT_TRUE(PathRef::GetCachedBool(path, "bool", &found, kCacheItemOnly));
     EXPECT_TRUE(found);
     EXPECT_EQ(Shown(PathRef::GetCachedPath(path, "path", nullptr, kCacheItemOnly)), "/x/y");
-    EXPECT_EQ(Shown(PathRef::GetCachedPath(path, "bool", &found, kCacheItemOnly)), "(none)");  // of another class
+    EXPECT_EQ(Shown(PathRef::GetCachedPath(path, "bool", &found, kCacheItemOnly)), "(none)");  // the entry has another class
     EXPECT_FALSE(found);
     ThMutexHolder lock(*PathRef::ElementMutex());
     EXPECT_NE(path.FindCache("bool", PathRef::CachedItem::MclassName, kCacheItemOnly, nullptr), nullptr);
@@ -77,7 +77,7 @@ TEST(PathCache, SearchesItsScope)
     EXPECT_FALSE(Finds(PathRef(), "up", kCacheParentsToo));
 }
 
-// In the order of their names' hashes, which is that of the numbers here.
+// Compares the cache with a map in the order of the names' hashes, which equals the order of these numbers.
 TEST(PathCache, SearchesAFolderWhoseNamesComeAndGo)
 {
     std::mt19937 random(7);
@@ -125,7 +125,7 @@ TEST(PathCache, PurgesWhatTheFileSystemMayHaveChanged)
     EXPECT_GT(PathItemElement::PurgeCache(path.Item(), kPurgeAll), 0);
 }
 
-// Each cached path is the only thing that keeps the next item alive.
+// Each cached path is the only owner of the next item.
 TEST(PathCache, FreesItemsThatOnlyCachesHold)
 {
     PathItemElement* root = PathItemStorage::mStandard[PathRef::kAbsolute];

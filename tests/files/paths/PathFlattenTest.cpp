@@ -19,7 +19,7 @@ std::string Flattened(ConstPath path, const Endianizer* endianizer = GetNonSwapp
     return bytes;
 }
 
-// The code, or what the bytes read as.
+// Returns the error code, or the path that the bytes describe.
 std::string Unflattened(const std::string& bytes, const Endianizer* endianizer = GetNonSwappingEndianizer())
 {
     MemInputBuf input(bytes.data(), uint32_t(bytes.size()));
@@ -49,7 +49,7 @@ TEST(PathFlatten, WritesAndReadsTheSameBytes)
     EXPECT_EQ(Unflattened("PTH0\x8\0\0\0\0\0\2\0\1c\1x"s, GetSwappingEndianizer()), "/c/x");
 }
 
-// Reading takes shorter ways than who goes from one name to the next, and holds only the end.
+// Reading a flattened path finds its end in a faster way than appending one name after the other, but must lead to the same path.
 TEST(PathFlatten, LeadsWhereItsNamesLeadOneByOne)
 {
     static constexpr const char* kNames[] = {"a", "b", "", ".", "..", ".git"};
@@ -65,12 +65,12 @@ TEST(PathFlatten, LeadsWhereItsNamesLeadOneByOne)
             names += char(name.size()) + name;
             expected.Append(name);
             if (random() % 4 == 0)
-                held = expected;  // the first items of the way are there already
+                held = expected;  // so that the first items of the path exist already
         }
         const std::string shown = Shown(&expected);
         const bool isRelative = expected.IsOfType(PathRef::kRelative);
         if (random() % 2)
-            expected = PathRef();  // and perhaps all
+            expected = PathRef();  // so that the items may all be new
         EXPECT_EQ(Unflattened("PTH0\0\0\0"s + char(4 + names.size()) + '\0' + char(isRelative) + '\0' + char(count) + names), shown);
     }
     EXPECT_EQ(root.Item()->RetainCount(), holders);
@@ -86,7 +86,7 @@ TEST(PathFlatten, ReadsLongNames)
         {"PTH1\0\0\0\6abs \0\0"s, "/.."},
         {"PTH1\0\0\0\4!pth"s, "(none)"},
         {"PTH1\0\0\0\4oops"s, "1"},
-        {"PTH1\0\0\0\6abs \0\1a"s, "74"},  // ends behind the announced length
+        {"PTH1\0\0\0\6abs \0\1a"s, "74"},  // the record ends after the announced length
         {"PTH1\0\0\0\6abs \xFF\xFF"s, "74"},
         {"PTH1\0\0\0\x8""abs \0\5ab"s, "74"},
     };
@@ -101,9 +101,9 @@ TEST(PathFlatten, RefusesDamagedRecords)
         "PTH",
         "PTH2\0\0\0\4\0\0\0\0"s,
         "PTH0\0\0\0\0\0\0"s,
-        "PTH0\0\0\0\4\0\0\0\1"s,             // a name that isn't there
-        "PTH0\0\0\0\6\0\0\0\1\2a"s,          // a name that is longer than the record
-        "PTH0\x7F\xFF\xFF\xFF\0\0\0\1\1a"s,  // a record that is longer than the data
+        "PTH0\0\0\0\4\0\0\0\1"s,             // the name is missing
+        "PTH0\0\0\0\6\0\0\0\1\2a"s,          // the name is longer than the record
+        "PTH0\x7F\xFF\xFF\xFF\0\0\0\1\1a"s,  // the record is longer than the data
     };
     for (const std::string& bytes : cases)
         EXPECT_EQ(Unflattened(bytes), "74") << testing::PrintToString(bytes);
@@ -117,7 +117,7 @@ TEST(PathFlatten, StoresIntoAPathOrMakesOne)
     EXPECT_EQ(FUnFlattenPath(null.data(), &path), 12u);
     EXPECT_EQ(path, nullptr);
     EXPECT_EQ(FUnFlattenPathSized(full.data(), &path, uint32_t(full.size())), 14u);
-    EXPECT_EQ(FUnFlattenPathSized(full.data(), &path, 13), 14u);  // too short
+    EXPECT_EQ(FUnFlattenPathSized(full.data(), &path, 13), 14u);  // the buffer is too small
     EXPECT_EQ(FUnFlattenPath(null.data(), &path), 0u);
     EXPECT_EQ(Shown(path), "/a");
     EXPECT_EQ(FUnFlattenPath(full.data(), nullptr), 14u);

@@ -18,7 +18,7 @@ TEST(PathFunctions, MakePaths)
     EXPECT_EQ(Shown(made), "a/b");
     EXPECT_EQ(FMakePath(made, kUNCPathCode, kNameA, nullptr), made);
     EXPECT_EQ(Shown(made), "(unc)/a");
-    EXPECT_EQ(FMakePath(made, kAbsPathCode, nullptr), nullptr);  // a UNC path isn't written over
+    EXPECT_EQ(FMakePath(made, kAbsPathCode, nullptr), nullptr);  // a UNC path isn't overwritten
     EXPECT_EQ(FNotAPath(made), made);
     EXPECT_EQ(Shown(made), "(none)");
     EXPECT_EQ(FEmptyPath(made), made);
@@ -27,7 +27,7 @@ TEST(PathFunctions, MakePaths)
     EXPECT_EQ(FMakePath(nullptr, kNotAPathCode, kNameA, nullptr), nullptr);
     FDestroyPath(&made);
     EXPECT_EQ(made, nullptr);
-    made = FMakePath(nullptr, PathCode(0x10000 | kNotAPathCode), nullptr);  // outside code may give it as a short word
+    made = FMakePath(nullptr, PathCode(0x10000 | kNotAPathCode), nullptr);  // outside code may pass only 16 bits of the code
     EXPECT_EQ(Shown(made), "(none)");
     FDestroyPath(&made);
 }

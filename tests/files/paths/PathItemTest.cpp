@@ -58,7 +58,7 @@ TEST(PathItem, TakesAndGivesBackBlocks)
     EXPECT_EQ(Shown(paths[0]), "/f/0");
 }
 
-// Thousands of elements are no deeper on the stack than one.
+// Releasing thousands of elements must not use more stack than releasing one.
 TEST(PathItem, FreesVeryLongPaths)
 {
     std::string text;
@@ -133,11 +133,11 @@ TEST(PathItem, ThreadsShareItemsSafely)
     }
     for (std::thread& thread : threads)
         thread.join();
-    EXPECT_EQ(Root()->RetainCount(), 1);  // by the table of roots
+    EXPECT_EQ(Root()->RetainCount(), 1);  // held by the table of roots
     EXPECT_TRUE(Unix("/shared").IsSane(false));
 }
 
-// Long names, more elements than fit on the stack, and no free slot left.
+// The names are long, the elements don't fit on the stack, and no slot is free.
 TEST(PathItem, LosesNothingWhenMemoryIsExhausted)
 {
     std::vector<PathRef> others;
@@ -195,7 +195,7 @@ TEST(PathLayerStop, ReportsAndKeepsWhatIsStillHeld)
 
     ASSERT_EQ(PathRef::Init(), kNoErr);
     EXPECT_EQ(relative->Name(), "y");
-    EXPECT_FALSE(relative->IsOfType(PathRef::kRelative));  // its root belongs to the layer's former life
+    EXPECT_FALSE(relative->IsOfType(PathRef::kRelative));  // its root was made before the path layer was started again
     EXPECT_NE(relative->Item(), Unix("x/y").Item());
     bareRoot.reset();
     relative.reset();

@@ -1,4 +1,4 @@
-// The path layer is up in every test of this folder.
+// Runs the path layer in all tests of this folder.
 #include "files/paths/PathFunctions.h"
 #include <gtest/gtest.h>
 

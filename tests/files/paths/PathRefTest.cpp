@@ -182,7 +182,7 @@ TEST(PathRef, DebugModeKeepsTheTextFresh)
     PathRef::SetDebugMode("debug");
     path.Append("b");
     EXPECT_EQ(text, "/a/b");
-    path = PathRef(PathRef::kNull);  // has no text, and that is no reason to fail
+    path = PathRef(PathRef::kNull);  // a null path has no text, which is no error
     PathRef::SetDebugMode("Nodebug");
     path = Unix("/c");
     EXPECT_EQ(text, "/c");

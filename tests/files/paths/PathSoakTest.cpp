@@ -1,4 +1,4 @@
-// Damaged flattened paths and path texts by the thousand: none may do more than fail.
+// Reads thousands of damaged flattened paths and texts of paths: they may fail, but do no other harm.
 #include "files/paths/PathFunctions.h"
 #include "support/Sequences.h"
 #include <gtest/gtest.h>
@@ -12,7 +12,7 @@ class PathSoak : public testing::Test {
 protected:
     size_t Below(size_t limit) { return std::uniform_int_distribution<size_t>(0, limit - 1)(m_random); }
 
-    // Changes, takes away or puts in a few bytes.
+    // Returns the bytes with some of them changed, removed or inserted.
     std::string Damaged(std::string bytes)
     {
         static const std::string kTelling = "/\\:.~\0\1\2\4\x7F\x80\xFF"s;
@@ -29,7 +29,7 @@ protected:
     std::mt19937 m_random{SeedOfRun(12345)};
 };
 
-// Whatever could be read has a text and a flattened form that lead back to it.
+// Checks that the path that was read can be written as text and in flattened form, and that both lead back to it.
 void Use(Path path)
 {
     uint8_t bytes[4096];
@@ -53,7 +53,7 @@ TEST_F(PathSoak, DamagedFlattenedPaths)
     };
     for (Rounds rounds(3000); rounds.GoOn();) {
         const std::string bytes = Damaged(OneOf(kRecords));
-        // Of its own exact size, so that a byte too many is noticed.
+        // The copy has exactly its own size, so that the sanitizer notices a read beyond the end.
         const std::unique_ptr<char[]> copy(new char[bytes.size()]);
         bytes.copy(copy.get(), bytes.size());
         Path path = nullptr;

@@ -1,4 +1,4 @@
-// Short ways to write paths down in tests.
+// Short ways to write paths in tests.
 #pragma once
 #include "core/JQExcept.h"
 #include "files/paths/PathFunctions.h"
@@ -7,7 +7,7 @@
 inline PathRef Unix(const std::string& text) { return PathRef(text, PathRef::kStringUnix); }
 inline PathRef UNC(const std::string& text) { return PathRef(text, PathRef::kStringDOS); }
 
-// Also "(none)" and "(null)", and \\\\host\\share\\a.
+// Makes a path from its text, which may also be "(none)", "(null)" or \\\\host\\share\\a.
 inline PathRef From(const std::string& text)
 {
     if (text == "(none)" || text == "(null)")
@@ -15,7 +15,7 @@ inline PathRef From(const std::string& text)
     return text.starts_with("\\\\") ? UNC(text) : Unix(text);
 }
 
-// "/c/a", "../a"; "(none)", "(null)" and "(unc)" with its elements for what the text forms don't tell apart.
+// Shows a path as "/c/a" or "../a", and as "(none)", "(null)" or "(unc)" with its elements where the plain text wouldn't tell.
 inline std::string Shown(const PathRef& path)
 {
     if (path.IsOfType(PathRef::kNotAPath))
@@ -32,7 +32,7 @@ inline std::string Shown(const PathRef& path)
 inline std::string Shown(ConstPath path) { return path ? Shown(*path) : "null"; }
 inline void PrintTo(const PathRef& path, std::ostream* out) { *out << Shown(path); }
 
-// Its code and detail; empty when nothing was thrown.
+// Returns the code and detail of the exception that `work` throws, or "" if it throws none.
 inline std::string ErrorOf(auto work)
 {
     try {

@@ -45,7 +45,7 @@ TEST(PathText, AbbreviatesRunsOfElements)
         {{false, true, true, false}, "/a/.../d"},
         {{true, false, false, true}, "/.../b/c/..."},
         {{false, false, true, true}, "/a/b/..."},
-        {{true}, "/a/b/c/d"},  // of another length
+        {{true}, "/a/b/c/d"},  // the mask has another length than the path
     };
     for (const auto& c : cases) {
         PathTextFormatUNIX writer;
@@ -65,7 +65,7 @@ TEST(PathText, WritesHostAndShareForTheWriterThatKnowsThem)
 
 struct ReadCase {
     const char* text;
-    const char* path;  // as Shown
+    const char* path;  // in the form that Shown gives
 };
 
 void ExpectReads(PathRef::StringType format, std::initializer_list<ReadCase> cases)

@@ -26,5 +26,5 @@ TEST(UnixPath, IsWhatTheSystemKnowsAPathBy)
         EXPECT_EQ(std::string(path), c.text);
     }
     EXPECT_EQ(UnixPath(nullptr).Error(), kArgErr);
-    EXPECT_EQ(lines.Take().size(), 1u) << "a path that is too long";
+    EXPECT_EQ(lines.Take().size(), 1u) << "a path that is too long must be reported once";
 }

@@ -22,7 +22,7 @@ class ResourceManagerRuns : public testing::Environment {
 };
 const auto* const gRuns = testing::AddGlobalTestEnvironment(new ResourceManagerRuns);
 
-// A file in memory whose writes stop at some point, as when the power goes.
+// A file in memory. Its writes stop at some point, as in a power cut.
 struct Disk {
     std::string bytes;
     int writesLeft = INT32_MAX;
@@ -71,7 +71,7 @@ std::string Words(std::initializer_list<uint32_t> words)
     return bytes;
 }
 
-// Two types, three resources, two names, laid out by hand.
+// A resource file with two types, three resources and two names, written byte by byte.
 std::string HandMade()
 {
     std::string header = "RSRC\r\n" + std::string("\0\3", 2) + "FILEMADE" + Words({32 + 28, 52 + 28 + 60 + 9, 32, 28});
@@ -178,7 +178,7 @@ TEST(ResourceFile, KeepsWhatACallerTookTheHandleOf)
         ASSERT_EQ(resource->DetachHandle(), 0);
         EXPECT_EQ(DSDisposeHandle(taken), 0);
     }
-    ASSERT_EQ(file.RReplacePtr("longer than before", 18, kType, -7), 0);  // so that the others move
+    ASSERT_EQ(file.RReplacePtr("longer than before", 18, kType, -7), 0);  // so that the other resources move
     ASSERT_EQ(file.RCloseFile(), 0);
     EXPECT_EQ(ContentsOf(disk), "TYPE-7abc=longer than before;TYPE5=new;TYPE300=four;OTHR1wxyz=fives;");
 }
@@ -247,8 +247,8 @@ TEST(ResourceFile, AnInterruptedSaveLeavesTheOldOrTheNewFile)
         disk.writesLeft = writes;
         MgErr err = file.RUpdateFile();
         std::string left = ContentsOf(disk);
-        EXPECT_TRUE(left == kHandMadeContents || left == newContents) << writes << " writes: " << left;
-        EXPECT_EQ(Contents(file), newContents) << writes;  // what isn't saved is still there
+        EXPECT_TRUE(left == kHandMadeContents || left == newContents) << writes << " writes left a damaged file: " << left;
+        EXPECT_EQ(Contents(file), newContents) << writes;  // changes that aren't saved stay in memory
         disk.writesLeft = INT32_MAX;
         EXPECT_EQ(file.RUpdateFile(), 0);
         EXPECT_EQ(ContentsOf(disk), newContents) << writes;
@@ -325,10 +325,10 @@ TEST(ResourceManager, ServesByRefnumAndHandle)
     EXPECT_EQ(RAdd(added, refnum, kStrings, 7, nullptr), 0);
     EXPECT_EQ(RGet(refnum, kStrings, 7, &handle), 0);
     EXPECT_EQ(handle, added);
-    EXPECT_EQ(RAdd(handle, refnum, kStrings, 8, nullptr), kDuplicateResourceErr);  // it has an owner
+    EXPECT_EQ(RAdd(handle, refnum, kStrings, 8, nullptr), kDuplicateResourceErr);  // the handle already belongs to a resource
     EXPECT_EQ(RSize(handle, &size), 0);
     EXPECT_EQ(size, 12);
-    EXPECT_EQ(RRelease(handle), kArgErr);  // it is not saved yet
+    EXPECT_EQ(RRelease(handle), kArgErr);  // the resource isn't saved yet
     EXPECT_EQ(RDetach(handle), kResourceNotFoundErr);
     EXPECT_EQ(RCloseFile(refnum), 0);
     EXPECT_EQ(RCloseFile(refnum), kNotResourceFileErr);
@@ -342,7 +342,7 @@ TEST(ResourceManager, ServesByRefnumAndHandle)
     EXPECT_EQ(type, MakeQuadChar("FILE"));
     EXPECT_EQ(creator, MakeQuadChar("MADE"));
 
-    const PathRef pipe("/c/pipe", PathRef::kStringUnix);  // nobody writes to it
+    const PathRef pipe("/c/pipe", PathRef::kStringUnix);  // a pipe without a writer
     ASSERT_EQ(mkfifo((RootFolder() + "/c/pipe").c_str(), 0600), 0);
     EXPECT_EQ(ROpenFile(&pipe, kFMReadOnly, &refnum, nullptr, nullptr), kIOErr);
     EXPECT_EQ(RGetFileTypeAndCreator(&pipe, &type, &creator), kIOErr);
@@ -419,7 +419,7 @@ TEST(ResourceManager, LeavesWhatItCantOpenToTheCaller)
     EXPECT_EQ(DSDisposeHandle(image), kNoErr);
 }
 
-// Another component's cache is compiled apart: it relies on what it gets and where it writes.
+// Another component, compiled separately, provides files from its cache. It relies on this order of arguments and results.
 static const std::string gCached = HandMade();
 static bool ServeFromCache(const PathRef& path, File* file, uint32_t* note, const uint8_t** data, uint32_t* size)
 {
@@ -444,7 +444,7 @@ TEST(ResourceFile, MayLieInAnotherComponentsCache)
     EXPECT_EQ(Contents(*file), kHandMadeContents);
     EXPECT_EQ(file->RCloseFile(), kNoErr);
     delete file;
-    EXPECT_EQ(open("cached.rsc", 0, &file), kNotFoundErr) << "who writes needs the file itself";
+    EXPECT_EQ(open("cached.rsc", 0, &file), kNotFoundErr) << "a file that exists only in the cache was opened for writing";
     EXPECT_EQ(open("other.rsc", 1, &file), kNotFoundErr);
     g_isFileAlreadyInCachePtr = nullptr;
 }

@@ -17,7 +17,7 @@ static std::string Words(const std::vector<uint32_t>& words)  // this machine is
     return {reinterpret_cast<const char*>(words.data()), words.size() * sizeof(uint32_t)};
 }
 
-// What hosts say to units that they know by a channel.
+// Commands of hosts for units that they know by a channel.
 class HostCommands : public HostUnitTest {
 protected:
     HostCommands() { Begin(); }
@@ -45,18 +45,18 @@ TEST_F(HostCommands, ChangeTheStateOfUnits)
     EXPECT_EQ(Ask(kOpSetOrClearKQFlags, "", {1, kSuspend}).header.opCode, kOpSetOrClearKQFlagsEJQ);
     EXPECT_TRUE(m_unit->m_execution.IsSuspendOnCall());
     EXPECT_TRUE(Header()->suspendOnCall);
-    EXPECT_TRUE(Header()->needsDebugCheck) << "calls don't look at it otherwise";
+    EXPECT_TRUE(Header()->needsDebugCheck) << "calls must check the data space for debuggers";
     Ask(kOpSetOrClearKQFlags, "", {0, kSuspend});
     EXPECT_FALSE(Header()->suspendOnCall);
     m_unit->m_persistFlags1 |= kKQBadSubKQLink;
     Ask(kOpSetOrClearKQFlags, "", {0, ~0u});
-    EXPECT_TRUE(m_unit->IsBad(kAllKQErrors)) << "it would run without the unit that it calls";
+    EXPECT_TRUE(m_unit->IsBad(kAllKQErrors)) << "a host must not clear the error of a unit that lacks a callee";
     m_unit->m_persistFlags1 &= ~kKQBadSubKQLink;
     EXPECT_EQ(Ask(kOpSetKQState, "", {0x80001, 1}).header.error, kNoErr);
     EXPECT_EQ(m_unit->m_instrState, kKQEditing | kKQAfterProbesOn);
     m_unit->m_execution.execState = kKQActive;
     Ask(kOpSetKQState, "", {0, kKQIdle});
-    EXPECT_EQ(m_unit->m_execution.GetKQExecState(), kKQActive) << "the host hasn't heard yet that it runs";
+    EXPECT_EQ(m_unit->m_execution.GetKQExecState(), kKQActive) << "a host that doesn't know yet that the unit runs has marked it as idle";
     m_unit->m_execution.execState = kKQIdle;
     EXPECT_EQ(Ask(kOpResetKQ, "", {}, 999).header.error, 1026);
 }
@@ -65,7 +65,7 @@ TEST_F(HostCommands, AttachAndCloseUnits)
 {
     const std::string name = CountedText(m_unit->m_identity.SimpleName());
     host->SendCommand(kOpAttach, name);
-    EXPECT_EQ(host->ReceiveMessage().header.error, 1011);  // the channel has another number at the host
+    EXPECT_EQ(host->ReceiveMessage().header.error, 1011);  // the host already knows this channel by another number
     host->SendCommand(kOpAttach, CountedText("nobody.kq"));
     EXPECT_EQ(host->ReceiveMessage().header.error, 1004);
     host->SendCommand(kOpAttach, "\xFF\xFF\xFF\xFFx");
@@ -76,7 +76,7 @@ TEST_F(HostCommands, AttachAndCloseUnits)
     EXPECT_EQ(Ask(kOpCloseApp).header.error, 1004);
 }
 
-// It tells only whom the profiler shows: whether a unit fits its callees is decided here.
+// The command only says which units the profiler shows. Whether a unit fits its callees is decided by the engine, so that flag stays.
 TEST_F(HostCommands, SayWhichUnitsTheProfilerShows)
 {
     const auto start = [this](uint32_t flags) {
@@ -94,7 +94,7 @@ TEST_F(HostCommands, SayWhichUnitsTheProfilerShows)
     EXPECT_EQ(start(0x108), kKQVisible | kKQFitsItsCallees);
 }
 
-// From its state on the host hears of each change of the debugger.
+// Once a host has got the unit's state, it is told of each change in the debugger.
 class HostDebugging : public HostUnitTest {
 protected:
     HostDebugging()
@@ -104,7 +104,7 @@ protected:
     }
     ~HostDebugging() override { Component<IEditor>::Provide(nullptr); }
 
-    // Whether the host operates the unit's panel.
+    // Returns who controls the unit's panel, according to the message.
     static int32_t ControlOf(const Host::Message& message)
     {
         EXPECT_EQ(message.header.opCode, kOpUpdateFPObserverStatus);
@@ -153,7 +153,7 @@ TEST_F(HostDebugging, BeginsAsTheHostAttaches)
     RunLoopUntil([=] { return !debugger->isBeingDebugged(); });
 }
 
-// As the host is told them with a unit's state.
+// Hosts get these names with the state of a unit.
 TEST_F(HostDebugging, FindsMembersOfLibrariesByTheirWholeNames)
 {
     Host& host = ConnectAndEstablish();
@@ -177,7 +177,7 @@ TEST_F(HostCommands, ResetUnitsOnTheMainLoop)
     EXPECT_EQ(answers, (std::set<int32_t>{kOpDoResetCommandAck, kOpKQStateInfo}));
 }
 
-// The main thread is in the middle of something else.
+// A main loop that is busy with something else.
 struct BusyLoop : IJQMain {
     BusyLoop() { Component<IJQMain>::Provide(this); }
     ~BusyLoop() { Component<IJQMain>::Provide(usual); }
@@ -191,7 +191,7 @@ struct BusyLoop : IJQMain {
 
     IJQMain* const usual = &Component<IJQMain>::Get();
     bool hasMemory = true;
-    std::vector<PostedCall> later;  // the first one waits for the outermost loop
+    std::vector<PostedCall> later;  // the first call waits for the outermost loop
 };
 
 TEST_F(HostCommands, SayThatNothingIsCleanedUp)
@@ -236,7 +236,7 @@ TEST_F(HostCommands, WriteFiles)
     EXPECT_EQ(Ask(kOpTransferFile).header.error, kArgErr);
 }
 
-// Every command with data that say nothing, or too much: the engine goes on.
+// Sends every command with empty, meaningless or too many data. The engine has to go on.
 TEST_F(HostCommands, SurviveAnyData)
 {
     std::string noise(600, '\0');
@@ -254,7 +254,7 @@ TEST_F(HostCommands, SurviveAnyData)
     }
 }
 
-// With the engine's allocations failing one by one. Who isn't answered is disconnected, and may come again.
+// The engine's allocations fail one by one. A host that gets no answer is disconnected, and can connect again.
 TEST_F(HostCommands, AreAnsweredWhateverFails)
 {
     const std::string unit = CountedText(m_unit->m_identity.SimpleName()), noise(40, '\x01');
@@ -289,7 +289,7 @@ TEST_F(HostCommands, AreAnsweredWhateverFails)
             } catch (const std::runtime_error&) {
                 isAnswered = hasFailed;
             }
-            EXPECT_TRUE(isAnswered) << GetOpCodeName(RTOpCode(opCode)) << ", after " << after << " allocations";
+            EXPECT_TRUE(isAnswered) << GetOpCodeName(RTOpCode(opCode)) << " wasn't answered, with no memory after " << after << " allocations";
         }
     }
 }

@@ -6,7 +6,7 @@
 
 using FileTransfer = HostUnitTest;
 
-// Files that may not grow are as good as a full disk.
+// Files may not grow in this test, which has the same effect as a full disk.
 TEST_F(FileTransfer, LeavesTheOldFileWhenItFails)
 {
     const PathRef path("/c/settings.ini", PathRef::kStringUnix);

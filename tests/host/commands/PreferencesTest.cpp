@@ -30,7 +30,7 @@ struct CallServer : IRemoteCallServer {
 
 class Preferences : public HostTest {
 protected:
-    // Each preference's value now, by number.
+    // Returns each preference's present value, by number.
     std::map<uint32_t, std::string> Ask()
     {
         host.SendCommand(kOpGetCfgInfo);
@@ -142,7 +142,7 @@ TEST_F(Preferences, TellWhereApplicationsGo)
     EXPECT_EQ(host.ReceiveMessage().tail.substr(0, 4), "PTH0");
 }
 
-// It asks for a kind of names that no target here has.
+// The host asks for a kind of names that this target doesn't have.
 TEST_F(Preferences, NameTheIOOfTheTarget)
 {
     const std::string request = Word(0xFFFFFFFF) + Word(0xFFFFFFFF) + Word(0) + Word(0xFFFFFFFF) + Word(7) + Word(0xFFFFFFFF) + Word(0);

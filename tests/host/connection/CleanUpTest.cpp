@@ -79,7 +79,7 @@ TEST_F(HostCleanUp, RemovesUnitsThatNobodyUses)
 
 TEST_F(HostCleanUp, LetsWaitingElementsGo)
 {
-    const RTPendingSync waiting{999, Space()};  // there is no such element: nothing has to run
+    const RTPendingSync waiting{999, Space()};  // there is no element 999, so nothing has to run
     EXPECT_FALSE(ParkElement(m_protocol, waiting));
     ConnectAndAttach();
     EXPECT_TRUE(ParkElement(m_protocol, waiting));
@@ -128,7 +128,7 @@ TEST_F(HostCleanUp, LetsTheNextHostInWhateverFails)
     }
 }
 
-// Nothing but memory is missing: the host goes all the same, and the next one finds the units free.
+// Without memory, the clean-up must still disconnect the host, and the next host must find the units free.
 TEST_F(HostCleanUp, NeedsNoMemoryToCloseChannels)
 {
     for (int32_t hosts = 0; hosts < 2; hosts++) {

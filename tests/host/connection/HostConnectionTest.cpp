@@ -53,7 +53,7 @@ TEST_F(HostConnection, TurnsAwayASecondHostAndAsksWhetherTheFirstIsThere)
     EXPECT_EQ(first.ReceiveMessage().header.opCode, kOpPingAck);
 }
 
-// A scanner of ports, say.
+// For example, a port scanner connects and sends nothing.
 TEST_F(HostConnection, IsFreeSoonWhenSomebodySaysNothing)
 {
     const uint32_t begin = MilliSecs();
@@ -74,7 +74,7 @@ TEST_F(HostConnection, WaitsForTheNextHostWhenOneHasGone)
     }
 }
 
-// The answers to his questions can't be sent any more, so neither can the one that would end the connection.
+// The host closes its socket without reading the answers. So the answer that would end the connection can't be sent either.
 TEST_F(HostConnection, EndsWhenTheHostDoesNotAwaitItsGoodbye)
 {
     Host& host = ConnectAndEstablish();
@@ -86,8 +86,8 @@ TEST_F(HostConnection, EndsWhenTheHostDoesNotAwaitItsGoodbye)
     ConnectAndEstablish();
 }
 
-// What was posted isn't done any more when the engine ends, and before that nobody listens for the next command. A slow machine may be
-// late now and then, but not always.
+// When the engine ends, posted calls aren't executed any more, and nothing waits for the next command. So the engine must not wait for a
+// host that has disconnected. A slow machine may be late now and then, but not always.
 TEST_F(HostConnection, IsNotAwaitedOnceTheHostHasGone)
 {
     constexpr uint32_t kPatienceMs = 1000;
@@ -96,12 +96,12 @@ TEST_F(HostConnection, IsNotAwaitedOnceTheHostHasGone)
         Host& host = ConnectAndEstablish();
         RunLoopUntil([] { return !MessageConnection::AnyCalls(); });
         host.SendCommand(kOpPing);
-        while (!MessageConnection::AnyCalls()) {  // then it has been answered
+        while (!MessageConnection::AnyCalls()) {  // a posted call shows that the engine has answered the first command
             ThSleep(1);
             ProcessThreadOccurrences();
             MessageConnection::ServeCalls();
         }
-        m_hosts.clear();  // with an answer unread, so that the next write fails
+        m_hosts.clear();  // closes the host with an answer unread, so that the engine's next write fails
         const uint32_t begin = MilliSecs();
         EXPECT_EQ(RTProtocolDisconnect(m_protocol, false), kNoErr);
         shortest = std::min(shortest, MilliSecs() - begin);
@@ -122,7 +122,7 @@ TEST_F(HostsByName, AreLookedUpByOthersThanTheMainLoop)
     EXPECT_EQ(names.ByMainLoop(), 0);
 }
 
-// More than the socket takes lies before the answers.
+// The data before the answers are more than the socket takes.
 TEST_F(HostConnection, ListensNoMoreWhileTheHostReadsNothing)
 {
     constexpr int32_t kAlerts = 32, kPings = 400, kMany = 256;
@@ -137,7 +137,7 @@ TEST_F(HostConnection, ListensNoMoreWhileTheHostReadsNothing)
     for (int32_t i = 0; i < kPings; i++)
         host.SendCommand(kOpPing);
     const auto waiting = [this] { return m_protocol->ListedConnection()->Queue().Count(); };
-    RunLoopUntil([&] { return waiting() > kMany || !waiting(); });  // none: this machine's sockets take all
+    RunLoopUntil([&] { return waiting() > kMany || !waiting(); });  // if none wait, this machine's sockets have taken everything
     for (int32_t turn = 0; turn < 500; turn++)
         RunLoop();
     EXPECT_LE(waiting(), kMany + 1);
@@ -146,7 +146,7 @@ TEST_F(HostConnection, ListensNoMoreWhileTheHostReadsNothing)
     EXPECT_EQ(waiting(), 0);
 }
 
-// Or whoever knocks again and again would end the connection of a host who reads nothing just then.
+// When another host tries to connect, the engine pings the present one. Many pings in a row would end the connection of a slow reader.
 TEST_F(HostConnection, AsksOnceWhileTheQuestionWaits)
 {
     Host& host = ConnectAndEstablish();
@@ -206,10 +206,10 @@ TEST_F(HostConnection, ThreadsSendWhileHostsComeAndGo)
     isOver = true;
 }
 
-// The host gets its answer, or is disconnected and may come again. It may also be disconnected just after the answer.
+// Whichever allocation fails, the host gets its answer or is disconnected, perhaps just after the answer. It can connect again.
 TEST_F(HostConnection, LivesThroughEachAllocationThatFails)
 {
-    static int32_t left;  // allocations that still succeed; below 0 the failure has been
+    static int32_t left;  // allocations that still succeed; below 0: one has failed
     Host* host = &ConnectAndEstablish();
     bool failedBefore = false;
     for (int32_t failing = 0, answers = 0; answers < 3; failing++) {
@@ -251,7 +251,7 @@ TEST_F(ErrorTextsOfHosts, AreAskedOfTheFirstHost)
     EXPECT_EQ(next.ReceiveMessage().header.opCode, kOpPingAck);
 }
 
-// Of what can't be told in short he would have to hear all.
+// Changes that can't be summed up all have to be sent. If the host reads nothing, the engine must end the connection at some point.
 TEST_F(HostConnection, EndsWithAHostThatReadsNothing)
 {
     constexpr int32_t kMany = 100'000;

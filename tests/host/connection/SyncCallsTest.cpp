@@ -35,7 +35,7 @@ TEST_F(SyncCalls, EachGetsItsOwnAnswer)
                               EngineThread([&] { EXPECT_EQ(Ping(&answers[1]), kNoErr); left--; })};
     const uint32_t first = host.ReceiveMessage().header.sequence;
     const uint32_t second = host.ReceiveMessage().header.sequence;
-    Answer(host, std::max(first, second) + 1, 99);  // for nobody
+    Answer(host, std::max(first, second) + 1, 99);  // no caller waits for this answer
     Answer(host, second, 12);
     RunLoopUntil([&] { return left == 1; });
     Answer(host, first, 11);

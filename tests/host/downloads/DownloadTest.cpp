@@ -25,10 +25,10 @@ protected:
             script(host);
             done = true;
         });
-        RunLoopUntil([&] { return done && !m_protocol->ListedConnection(); });  // else the next one is refused
+        RunLoopUntil([&] { return done && !m_protocol->ListedConnection(); });  // while the engine still lists this host, it refuses the next one
     }
 
-    // Nothing was disposed of twice, and every file was closed by who opened it.
+    // Checks that no memory was released twice, and that every file was closed by the code that opened it.
     void ExpectCleanHandling()
     {
         for (const DebugLine& line : m_lines.Take()) {
@@ -57,7 +57,7 @@ TEST_F(Downloads, BringWhatIsMissing)
         RTCommandHeader answer = host.Hear();
         while (answer.opCode != kOpDownLoadAck)
             answer = host.Hear();
-        EXPECT_EQ(answer.error, 1003);  // its code needs routines that the test doesn't have
+        EXPECT_EQ(answer.error, 1003);  // the unit's code needs routines that the test doesn't have
         EXPECT_EQ(answer.hostChannel, 77u);
         answer = host.Hear();
         EXPECT_EQ(answer.opCode, kOpDownloadManifestAck);
@@ -66,7 +66,7 @@ TEST_F(Downloads, BringWhatIsMissing)
     ExpectCleanHandling();
 }
 
-// Such hosts say a wrong length of a signature, and send it all the same.
+// Some hosts announce a wrong length for a signature, and still send the whole signature.
 TEST_F(Downloads, TakeSignaturesWhoseLengthIsWrong)
 {
     const std::string manifest = Manifest({"sent.kq"});
@@ -80,12 +80,12 @@ TEST_F(Downloads, TakeSignaturesWhoseLengthIsWrong)
             host.Tell(kOpDownloadManifest, manifest);
             (void)host.HearUntil(kOpRequestLinkObjImage);
             host.Tell(kOpDownLoadImage, image, 77);
-            EXPECT_EQ(host.HearUntil(kOpDownLoadAck).error, 1003) << "as above";
+            EXPECT_EQ(host.HearUntil(kOpDownLoadAck).error, 1003) << "the unit must have the same error as in the answer before";
         });
     ExpectCleanHandling();
 }
 
-// The host's next try brings it again.
+// The host tries again, and sends the unit again.
 TEST_F(Downloads, LeaveNothingOfAUnitThatWasRefused)
 {
     const LinkIdentity refused(QualifiedName("sent.kq"), m_context, nullptr);
@@ -131,7 +131,7 @@ TEST_F(Downloads, RefuseDamagedImages)
     });
 }
 
-// It opens, but nothing in it says of which version it is.
+// The file can be opened, but contains no unit and no version.
 TEST_F(Downloads, RefuseFilesWithoutAUnit)
 {
     ResFile* file = nullptr;
@@ -169,11 +169,11 @@ TEST_F(Downloads, EndWithTheirHost)
     }
 }
 
-// The engine waits for the image, and the host for an answer.
+// The engine waits for the image while the host waits for an answer.
 TEST_F(Downloads, EndWhenThereIsNoMemoryForAnImage)
 {
     constexpr size_t kLarge = 100'000;
-    static std::atomic<int32_t> left;  // such allocations that still succeed
+    static std::atomic<int32_t> left;  // large allocations that still succeed
     const std::string manifest = Manifest({"a.kq"}), image(kLarge, 'x');
     bool hasFailed = true;
     for (int32_t after = 0; hasFailed; after++) {
@@ -186,7 +186,7 @@ TEST_F(Downloads, EndWhenThereIsNoMemoryForAnImage)
                 host.Tell(kOpDownLoadImage, image, 77);
                 EXPECT_NE(host.HearUntil(kOpDownloadManifestAck).error, kNoErr);
             } catch (const std::runtime_error&) {
-                EXPECT_LT(left, 0) << "it has let him go";
+                EXPECT_LT(left, 0) << "the engine disconnected the host although no allocation had failed";
             }
             gAllocRefuseProc = nullptr;
         });

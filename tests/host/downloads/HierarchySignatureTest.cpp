@@ -35,7 +35,7 @@ TEST_F(HierarchySignatureTest, StandsForTheSetOfUnits)
     const std::string alone = SignatureOf(top);
     EXPECT_EQ(alone, std::string(clear, clear + 16));
 
-    Call(top, {left.get(), right.get(), top.get()});  // itself, too
+    Call(top, {left.get(), right.get(), top.get()});  // the unit also calls itself
     Call(right, {left.get()});
     Call(sameTop, {right.get()});
     EXPECT_EQ(SignatureOf(top), SignatureOf(sameTop));

@@ -7,7 +7,7 @@
 
 using PacketBytes = std::vector<uint8_t>;
 
-// Each byte holds its own place.
+// Makes a packet in which each byte contains its own position.
 static PacketBytes Packet(int32_t opCode, size_t tail)
 {
     PacketBytes packet(100 + tail);
@@ -16,7 +16,7 @@ static PacketBytes Packet(int32_t opCode, size_t tail)
     return packet;
 }
 
-// The fields that were turned, as offset and size.
+// Returns the fields whose byte order was changed, with offset and size.
 static std::vector<std::pair<int, int>> TurnedBy(int32_t opCode, size_t tail)
 {
     const PacketBytes before = Packet(opCode, tail);

@@ -17,7 +17,7 @@
 
 namespace {
 
-// Big-endian words and texts, one behind the other.
+// Builds a message's data from big-endian words and texts.
 struct Bytes {
     std::string text;
     Bytes& operator<<(uint32_t word)
@@ -45,7 +45,7 @@ protected:
         EXPECT_EQ(RTProtocolQueueMessage(m_protocol, m_message), kNoErr);
         return m_hosts.back()->ReceiveMessage();
     }
-    // What comes next is not the message itself: nothing was sent for it.
+    // Checks that nothing is sent for the message: the next one to arrive is another.
     void ExpectNothingSent()
     {
         EXPECT_EQ(RTProtocolQueueMessage(m_protocol, m_message), kNoErr);
@@ -108,7 +108,7 @@ TEST_F(Packets, AreNotSentForNothing)
     EXPECT_EQ(m_lines.Take().front(), (DebugLine{kDAbort, "RTEbmConnection::BuildPacket: unhandled opCode 1104"}));
 }
 
-// A unit can be removed while messages about it wait.
+// A unit may be removed while messages about it wait to be sent.
 TEST_F(Packets, OfUnitsWithoutDataEndNoConnection)
 {
     ConnectAndAttach();
@@ -150,7 +150,7 @@ TEST_F(Packets, CarryBlocksThatTheMessageOwns)
     EXPECT_EQ(status.header.args[4], 5u);
 }
 
-// By the place on the outer one, which the unit's code lists with its number.
+// The outer panel is named by the place on it, which the unit's code lists with a number.
 TEST_F(Packets, PutAPanelIntoAnother)
 {
     ConnectAndAttach();
@@ -199,12 +199,12 @@ TEST_F(Packets, ShowPanelValues)
     const Message update = Sent();
     EXPECT_EQ(update.tail, (Bytes() << 77).text);
     EXPECT_EQ(std::vector(update.header.args, update.header.args + 3), (std::vector<uint32_t>{0, 4, 0}));
-    EXPECT_EQ(m_hosts.back()->ReceiveMessage().header.opCode, kOpPingFromEJQ) << "he may set it himself before he has seen it";
+    EXPECT_EQ(m_hosts.back()->ReceiveMessage().header.opCode, kOpPingFromEJQ) << "the host must be asked whether it has seen the value, because it may set it itself";
     Make(kOpScheduleUpdateDCODisplay).args[0] = 99;
     ExpectNothingSent();
 }
 
-// Nobody can be asked before he has said who he is.
+// A client can't be asked before it has introduced itself as a host. Another host that connects before that must not change this.
 TEST_F(Packets, AskWhoHasSeenValuesAlsoIfSomebodyElseCameBeforeHeWasAHost)
 {
     Host& host = Connect();
@@ -242,7 +242,7 @@ TEST_F(Packets, TellWhatTheDebuggerHighlights)
     EXPECT_EQ(Sent().tail.size(), 4 + uint32_t(Header()->debugNodeCount));
 }
 
-// -- The units here
+// -- The units in this engine
 
 class Hierarchy : public Packets {
 protected:
@@ -259,7 +259,7 @@ TEST_F(Hierarchy, ListsWhoCallsWhom)
     EXPECT_NE(tail.find("caller.kq"), std::string::npos);
     const size_t callee = tail.find("BSKQ" + (Bytes() << uint32_t(static_cast<DownLoadableLinkObj*>(m_unit->m_linkObj)->GetEjqChannel())).text);
     ASSERT_NE(callee, std::string::npos);
-    // kind, the host's word, a flag, callers, callees, clumps
+    // The fields are: kind, the host's word, a flag, callers, callees, clumps.
     EXPECT_EQ(tail.substr(callee + 8, 22), std::string("\0\x02", 2) + (Bytes() << 0 << 0 << 1 << 0 << 1).text);
 }
 
@@ -329,7 +329,7 @@ TEST_F(Packets, ShowTheSessionOfAStatechart)
     Provided<IAppServerExec, OneUnit> server;
     server.dataSpace = Space();
     Component<IStatechartHost>::Provide(GetStatechartHost());
-    static uint16_t times = 0;  // the session would end with the run of a program
+    static uint16_t times = 0;  // a new number for each run, as a session only ends with the run of a program
     const JQGuidType chart = {1, 2, ++times, {4, 5, 6, 7, 8, 9, 10, 11}};
     char name[37];
     ASSERT_EQ(GUIDToText(&chart, name), kNoErr);
@@ -353,7 +353,7 @@ TEST_F(Packets, ShowTheSessionOfAStatechart)
 TEST_F(Packets, CarryTheErrorsOfThisTarget)
 {
     ConnectAndAttach();
-    Make(kOpGetEJQErrorsAck, false);  // what other tests have brought
+    Make(kOpGetEJQErrorsAck, false);  // takes the errors that other tests have left
     (void)Sent();
     ASSERT_EQ(EJQLog(2, 17, "wrong"), kNoErr);
     Make(kOpKQStateInfo);

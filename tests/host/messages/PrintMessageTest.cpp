@@ -44,7 +44,7 @@ TEST_F(PrintMessageTest, SaysWhatIsInTheMessage)
          "Sent 7:0: kOpScheduleUpdateDCODisplay dcoIdx=1,fltSz=4,nExtra=0 [3 data bytes]; panel.kq, msgTailSz=4"},
         {kOpOneButtonAlert, {}, {}, "Sent 7:0: kOpOneButtonAlert (no info); panel.kq, msgTailSz=0"},
         {kOpPingAck, {}, {}, "Sent 7:0: kOpPingAck ; panel.kq, msgTailSz=0"},
-        {kOpDownLoadImage, {}, std::vector<uint8_t>(18, 200), ""},  // its name breaks off
+        {kOpDownLoadImage, {}, std::vector<uint8_t>(18, 200), ""},  // the data end within the unit's name
     };
     for (const auto& [opCode, args, tail, line] : cases) {
         const auto lines = Print(opCode, args, tail);

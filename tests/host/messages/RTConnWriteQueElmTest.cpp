@@ -51,7 +51,7 @@ TEST_F(HostMessages, CarryTransactionsTogether)
 {
     for (int32_t element : {1, 2, 3})
         EXPECT_TRUE(Add(Update(9, element)));
-    EXPECT_FALSE(Add(Update(9, 2)));  // its value is fetched when it is sent
+    EXPECT_FALSE(Add(Update(9, 2)));  // already queued; its value is read only when it is sent
     EXPECT_TRUE(Add(Message(kOpPingAck)));
     EXPECT_TRUE(Add(Update(9, 4)));
     const auto list = Next();

@@ -1,4 +1,4 @@
-/* A plug-in's library: its first routine tells which one its nodes call. */
+/* A plug-in's library. Its first routine says which other routine the plug-in's nodes call. */
 static int gAsked;
 
 static int Add(void* a9, void* data, void* a3, void* a4, void* a5, void* a6, void* a10)

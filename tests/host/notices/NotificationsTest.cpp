@@ -64,7 +64,7 @@ TEST_F(Notifications, CarryTheirWords)
 TEST_F(Notifications, SayThatAUnitIsGone)
 {
     Host& host = ConnectAndAttach();
-    ASSERT_EQ(RJQKQStateInfo(Space()), kNoErr);  // nobody wants it any more
+    ASSERT_EQ(RJQKQStateInfo(Space()), kNoErr);  // nothing waits for this message any more
     const auto channel = uint32_t(static_cast<DownLoadableLinkObj*>(m_unit->m_linkObj)->GetEjqChannel());
     ASSERT_EQ(RJQCloseInstrument(m_unit->m_linkObj), kNoErr);
     const Message closed = host.ReceiveMessage();
@@ -100,7 +100,7 @@ TEST_F(PanelRequests, HoldTheElementUntilTheHostHasAnswered)
     m_protocol->ListedConnection()->pendingSyncs.clear();
 }
 
-// Whether the element goes on.
+// Tests whether the element is resumed.
 class PanelCatchesUp : public PanelRequests {
 protected:
     PanelCatchesUp()
@@ -112,7 +112,7 @@ protected:
     bool GoesOn() { return RemESystemRunQ(&m_system, &Element()); }
     void Synchronize() { EXPECT_EQ(m_interface->RJQUQSynchronize(Space(), kQEGo), kNoErr); }
 
-    IRTProtocol* const m_interface = GetRTProtocolInterface();  // made at its first use, which needs memory
+    IRTProtocol* const m_interface = GetRTProtocolInterface();  // made here, as the first use needs memory
     PrEQ m_system;
     EContext m_runner;
 };
@@ -121,7 +121,7 @@ TEST_F(PanelCatchesUp, OnlyAtHostsThatKnowTheUnit)
 {
     ConnectAndEstablish();
     Synchronize();
-    EXPECT_TRUE(m_protocol->ListedConnection()->pendingSyncs.empty()) << "nobody would answer";
+    EXPECT_TRUE(m_protocol->ListedConnection()->pendingSyncs.empty()) << "the engine waits for an answer that no host would send";
     EXPECT_TRUE(GoesOn());
 }
 
@@ -129,7 +129,7 @@ TEST_F(PanelCatchesUp, UntilTheHostClosesTheUnit)
 {
     ConnectAndAttach();
     Synchronize();
-    EXPECT_FALSE(GoesOn()) << "the host has to answer";
+    EXPECT_FALSE(GoesOn()) << "the program must wait for the host's answer";
     EXPECT_EQ(CloseChannel(m_protocol->ListedConnection(), LinkObjOfDataSpace(Space())->GetEjqChannel()), kNoErr);
     EXPECT_TRUE(GoesOn());
 }
@@ -181,7 +181,7 @@ TEST_F(AppState, IsThatOfEachUnitTheHostKnows)
     EXPECT_EQ(names, (std::set<std::string>{"caller.kq", "callee.kq"}));
 }
 
-// A host for whom thousands wait is disconnected: so there are fewer, however long the main thread stands still.
+// A host is disconnected if thousands of messages wait for it. The test sends fewer, even if the main thread stands still for long.
 TEST_F(Notifications, ComeFromOtherThreadsWhileHostsComeAndGo)
 {
     constexpr int32_t kBeforeHeComes = 500, kForHim = 3000;  // rounds of three messages

@@ -35,7 +35,7 @@ struct Host : IStatechartHost {
     Messages messages;
 };
 
-// References are the numbers of units here, from 1.
+// In this test, the references to units are their numbers, from 1.
 struct Server : IAppServerExec {
     DataSpace* TargetDS(uint32_t ref) override { return ref - 1 < spaces.size() ? &spaces[ref - 1] : nullptr; }
     std::vector<DataSpace> spaces;
@@ -53,7 +53,7 @@ protected:
     {
         EXPECT_EQ(InitCleanupTable(nullptr), kNoErr);
         m_runner.MakeReady();
-        m_runner.Header()->entry.caller = &m_runner.Header()->goElement;  // it runs by itself
+        m_runner.Header()->entry.caller = &m_runner.Header()->goElement;  // the unit runs by itself, without a caller
         for (int32_t i = 0; i < 2; i++) {
             m_headers[i].unit = m_units[i].get();
             m_server.spaces.emplace_back().m_header = &m_headers[i];
@@ -139,7 +139,7 @@ TEST_F(StatechartDebug, GoesStepByStepWithTheHost)
     Ask(kOpStatechartConnectSess);
     EXPECT_EQ(Update(4).wait, 1);
     EXPECT_EQ(m_host.Take(), (Messages{{1225, 0, 0}, {1222, 0, 0}}));
-    DisconnectStatechartDebugSessions(reinterpret_cast<JQContext*>(&m_units));  // the host of another application
+    DisconnectStatechartDebugSessions(reinterpret_cast<JQContext*>(&m_units));  // ends the sessions of another application's host
     EXPECT_EQ(Update(4).wait, 1);
     DisconnectStatechartDebugSessions(m_units[0]->m_identity.GetContext());
     EXPECT_EQ(Update(4).wait, 0);
@@ -153,7 +153,7 @@ TEST_F(StatechartDebug, FiresTheOccurrenceThatTheCodeWaitsFor)
     const uint32_t handler = AllocOccurHdlr(Notify(1, 2).occurrence, [](void* count) { ++*static_cast<int32_t*>(count); }, &fired);
     for (const int32_t op : {kOpStatechartFireRTExec, kOpStatechartDisconnectSess}) {
         Ask(op);
-        EXPECT_EQ(OnOccurrence(handler, 0), kNoErr);  // fired before: called at once
+        EXPECT_EQ(OnOccurrence(handler, 0), kNoErr);  // the occurrence was fired before, so this calls back at once
     }
     EXPECT_EQ(fired, 2);
     EXPECT_EQ(DeallocOccurHdlr(handler), kNoErr);
@@ -188,7 +188,7 @@ TEST_F(StatechartDebug, EachUnitHasItsOwnSessionsUntilItsRunEnds)
     EndRun();
     for (const auto& unit : m_units)
         EXPECT_EQ(GetStatechartDebugSessionData(unit.get(), m_name.h, nullptr, nullptr), kArgErr);
-    Update(5);  // by itself, too
+    Update(5);  // an update starts a session by itself, too
     EndRun();
     EXPECT_EQ(GetStatechartDebugSessionData(m_units[0].get(), m_name.h, nullptr, nullptr), kArgErr);
 

@@ -6,7 +6,7 @@
 
 namespace {
 
-// The package's entries as "severity code text", and its length.
+// The entries of a package as "severity code text", and the package's length.
 struct Fetched {
     std::vector<std::string> entries;
     uint32_t length;
@@ -39,7 +39,7 @@ using Texts = std::vector<std::string>;
 
 TEST(TargetErrorLog, SendsEachHostEachEntryOnce)
 {
-    (void)Fetch();  // what other tests have brought
+    (void)Fetch();  // takes the entries that other tests have left
     uint32_t ofAnother = gFetched;
     EXPECT_EQ(HasTargetErrors(gFetched), 0);
     EJQLog(1, 12, "one");
@@ -66,7 +66,7 @@ TEST_F(MissingDependencies, AreLogged)
     (void)Fetch();
     m_unit->m_execution.execState = kKQBad;
     EXPECT_EQ(LogKQLoadErrors(m_unit), kNoErr);
-    EXPECT_EQ(Fetch().entries, (Texts{"0 1004 callee.kq", "0 1004 callee.kq"}));  // the unit's reference, and its data space's
+    EXPECT_EQ(Fetch().entries, (Texts{"0 1004 callee.kq", "0 1004 callee.kq"}));  // one for the unit's reference, one for that of its data space
     m_unit->m_execution.execState = kKQIdle;
     EXPECT_EQ(LogKQLoadErrors(m_unit), kNoErr);
     EXPECT_EQ(Fetch().entries, Texts());

@@ -1,4 +1,4 @@
-/* The code of a code-interface node. It has nothing to do when it comes and goes. */
+/* The code of a code-interface node. It does nothing when it is loaded and unloaded. */
 static int Init(int argument) { return 0; }
 static int Unload(void) { return 0; }
 static int Info(int what, int* value) { *value = 0; return 0; }

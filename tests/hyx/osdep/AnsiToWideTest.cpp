@@ -8,7 +8,7 @@
 using namespace fq::hyx;
 using namespace fq::hyx::osdep;
 
-// The conversions on a target with the routines given, null for one that lacks them.
+// The conversions on a target that has the given routines. Null stands for a missing routine.
 class AnsiToWideOf : public testing::Test {
 protected:
     void SetUp() override { m_found = RTSymbolLoader::instance(); }

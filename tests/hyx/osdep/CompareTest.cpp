@@ -14,7 +14,7 @@ TEST(Compare, GivesTheFirstDifference)
         EXPECT_EQ(CompareNoCase(a, b), ofTexts) << a << " " << b;
         EXPECT_EQ(CompareRangeNoCase(a, a + strlen(a), b, b + strlen(b)), ofRanges) << a << " " << b;
     }
-    const char16_t greek[] = u"\u03B1", capital[] = u"\u0391";  // without case here
+    const char16_t greek[] = u"\u03B1", capital[] = u"\u0391";  // the comparison knows no case for Greek letters
     EXPECT_EQ(CompareNoCase(greek, capital), 0x20);
     EXPECT_EQ(CompareRangeNoCase(greek, greek + 1, capital, capital + 1), 0x20);
     EXPECT_EQ(CompareNoCase(u"wide", u"WIDE"), 0);

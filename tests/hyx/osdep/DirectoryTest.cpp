@@ -37,7 +37,7 @@ TEST(Directory, CreatesWhatIsMissingAboveAFile)
     CreateParentDirectories(u"/c/a/b/d/file.txt");
     EXPECT_TRUE(IsDirectory(u"/c/a/b/d"));
     EXPECT_FALSE(IsDirectory(u"/c/a/b/file.txt"));
-    EXPECT_FALSE(IsDirectory(u"a"));  // though "/c" is where relative paths start
+    EXPECT_FALSE(IsDirectory(u"a"));  // refused, although relative paths start at "/c"
     EXPECT_THROW(CreateParentDirectories(u"a/file.txt"), exception::InvalidArgument);
     EXPECT_THROW(CreateParentDirectories(u""), exception::InvalidArgument);
 }

@@ -16,7 +16,7 @@ TEST(LocalHost, KnowsItsAddressesAndNames)
     struct Name { WString name; bool local; };
     for (const auto& [name, local] : {Name{u"LocalHost", true}, Name{u"127.1.2.3", true}, Name{own, !own.empty()}, Name{u"", false},
                                       Name{WString(513u, u'a'), false}, Name{u"0.0.0.0", false},
-                                      // No name server is ever asked for a name with an empty part.
+                                      // These names have an empty part, so no name server is asked for them.
                                       Name{u"not..local", false}, Name{u"NOT..local", false}})
         EXPECT_EQ(IsLocalHost(name), local) << String(name).c_str();
 }

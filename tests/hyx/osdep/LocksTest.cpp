@@ -71,7 +71,7 @@ TEST(ReadWriteLock, KeepsReadersAndWritersApart)
     OnAnotherThread([&] { std::shared_lock reader(lock); });  // readers don't exclude each other
     lock.unlockShared();
 
-    // The two numbers differ only while a writer is inside.
+    // The two numbers differ only while a writer changes them.
     volatile int32_t first = 0, second = 0;
     std::vector<std::thread> threads;
     for (int i = 0; i < 4; ++i) {

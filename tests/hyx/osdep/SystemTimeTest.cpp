@@ -30,12 +30,12 @@ TEST(ConvertTime, CountsUnitsSinceTheEpoch)
             Case{Seconds(from1970 - 3, kHalf), 1970, kSeconds, kRoundUp, -2, 0},
             Case{Seconds(from1970 - 3, -kTenth), 1970, kSeconds, kRoundDown, -3, 0},
             Case{Seconds(from1970 + 90), 1970, kMinutes, kRoundToEven, 2, 0},
-            Case{Seconds(from1970 + 30, 1), 1970, kMinutes, kRoundToEven, 1, 0},  // a trace above the half
-            // Wrong arguments leave 1904, seconds and the whole part.
+            Case{Seconds(from1970 + 30, 1), 1970, kMinutes, kRoundToEven, 1, 0},  // slightly more than a half
+            // After wrong arguments, the conversion uses 1904, seconds, and the whole part.
             Case{Seconds(5), 2000, kSeconds, kRoundToZero, 5, kTimeArgumentErr},
             Case{Seconds(from1970 + 5), 1970, TimeUnit(17), kRoundToZero, 5, kTimeArgumentErr},
             Case{Seconds(from1970 + 5, kHalf), 1970, kSeconds, TimeRounding(5), 5, kTimeArgumentErr},
-            // These products come out with the right sign when they wrap.
+            // If these products wrapped, they would still have the right sign.
             Case{Seconds(from1970 + 40), 1970, kAttoseconds, kRoundToZero, INT64_MAX, kTimeOverflowErr},
             Case{Seconds(from1970 - 40), 1970, kAttoseconds, kRoundToZero, INT64_MIN, kTimeOverflowErr},
             Case{Seconds(INT64_MAX, -kTenth), 1601, kSeconds, kRoundToZero, INT64_MAX, kTimeOverflowErr},
@@ -94,7 +94,7 @@ TEST(MakeGUID, CountsFrom1582)
     MakeGUID(&guid);
     ATime128 after = CurrentSystemTime();
     uint64_t time = uint64_t(guid.data3 & 0xFFF) << 48 | uint64_t(guid.data2) << 32 | guid.data1;
-    constexpr uint64_t from1582To1601 = 0x146BF33E42C000;  // known from elsewhere: 5748192000000000
+    constexpr uint64_t from1582To1601 = 0x146BF33E42C000;  // known from another source: 5748192000000000
     double since1904 = double(time - from1582To1601) / 1e7 - 9'561'628'800.0;
     EXPECT_GT(since1904, ToDouble(before) - 0.1);
     EXPECT_LT(since1904, ToDouble(after) + 0.1);

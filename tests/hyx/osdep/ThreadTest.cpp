@@ -9,7 +9,7 @@ using namespace fq::hyx::osdep;
 
 namespace {
 
-// Notes what its task looks like from inside.
+// Records the properties of its own task.
 class Observer : public Thread {
 public:
     ~Observer() override { release(); }
@@ -24,7 +24,7 @@ protected:
         taskInfoGet(0, &info);
         setName("tRenamed");
         EXPECT_EQ(taskNameToId("tRenamed"), taskIdSelf());
-        EXPECT_NE(uselocale(nullptr), LC_GLOBAL_LOCALE) << "an outside library may change that";
+        EXPECT_NE(uselocale(nullptr), LC_GLOBAL_LOCALE) << "the thread must have its own locale, as external libraries may change the global one";
         return 0;
     }
 };
@@ -44,7 +44,7 @@ TEST(Thread, RunsOnATaskOfItsOwn)
     EXPECT_EQ(first.info.stackSize, 32768u);
     EXPECT_EQ(second.info.stackSize, 100000u);
 
-    std::thread other([&] { first.waitForExit(); });  // also for whoever asks later
+    std::thread other([&] { first.waitForExit(); });  // later callers return at once
     other.join();
     first.release();
     first.start();
@@ -61,7 +61,7 @@ TEST(Thread, ReturnsAtOnceWhenNothingRuns)
     never.release();
 
     Observer failed;
-    EXPECT_THROW(failed.start(0xF0000000), PosixError);  // no room for such a stack
+    EXPECT_THROW(failed.start(0xF0000000), PosixError);  // the address space has no room for such a stack
     failed.waitForExit();
     failed.release();
     failed.start();

@@ -32,13 +32,13 @@ TEST_F(GPIBBoards, HaveNumbers)
     EXPECT_THAT(lines.Take(), testing::ElementsAre(DebugLine{2, "GPIBInit called twice?"}));
 }
 
-// Others wait in its record.
+// The record of a closed device stays, as clumps may wait in it for other devices.
 TEST_F(GPIBBoards, StayWhenTheyAreClosed)
 {
     GPIBBoard* const board = GetGPIBBoard(4);
     AddDevice(board, 5);
     AddDevice(board, 6);
-    EXPECT_EQ(GPIBCloseDevOrUnit(4, 0x70005), kNoErr) << "only the lower half is the address";
+    EXPECT_EQ(GPIBCloseDevOrUnit(4, 0x70005), kNoErr) << "only the lower 16 bits may count as the address";
     EXPECT_EQ(GPIBCloseDevOrUnit(4, 5), kNoErr);
     EXPECT_EQ(board->deviceCount, 1);
     EXPECT_EQ(board->devices[0].handle, -1);
@@ -48,6 +48,6 @@ TEST_F(GPIBBoards, StayWhenTheyAreClosed)
     EXPECT_EQ(GPIBCloseDevOrUnit(4, 0xFFFF), kNoErr);
     EXPECT_EQ(board->deviceCount, 0);
     EXPECT_EQ(NextReady(), &b);
-    EXPECT_EQ(GPIBUnitAccess(4, &b, kUnitAccessAcquire), kUnitAccessGranted) << "nobody has a board that was closed";
+    EXPECT_EQ(GPIBUnitAccess(4, &b, kUnitAccessAcquire), kUnitAccessGranted) << "a board that was closed still belongs to its former user";
     EXPECT_EQ(GetGPIBBoard(4), board);
 }

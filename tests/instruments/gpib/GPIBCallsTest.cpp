@@ -8,7 +8,7 @@ class GPIBCalls : public testing::Test {
 protected:
     GPIBCalls() { memset(&m_record, 0x55, sizeof m_record); }
     ~GPIBCalls() override { DSDisposeHandle(m_bits); }
-    // Nothing but the fields of the answer has changed.
+    // Checks that the call has changed the fields of the answer, and nothing else.
     void ExpectFailed(bool isLong) const
     {
         GPIBStatusRec expected;

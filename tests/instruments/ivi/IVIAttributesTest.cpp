@@ -95,7 +95,7 @@ TEST_F(IVITest, KeepsValuesOfEachType)
     EXPECT_EQ(number, -1);
 }
 
-// Through its driver, and through the library behind drivers.
+// Attributes are set and read through the instrument's driver, and through the library that drivers are made with.
 TEST_F(IVITest, EachSessionHasValuesOfItsOwn)
 {
     RefObject* const sessions[] = {m_refnum, Register("meter", 6), Register("source", 7), Register("load", 8)};
@@ -123,7 +123,7 @@ TEST_F(IVITest, ErrorsSayWhatTheDriverSays)
     EXPECT_EQ(m_error.code, kFailure);
     EXPECT_THAT(TakeError(), EndsWith(" <ERR>\n-7 in session 5"));
     EXPECT_EQ(Call(kIVIGet, DRIVER("sim"), kWarns, kTCInt32, &number), 8);
-    EXPECT_EQ(m_error.status, 0) << "a warning";
+    EXPECT_EQ(m_error.status, 0) << "a warning was reported as an error";
     EXPECT_THAT(TakeError(), HasSubstr("8 in session 5"));
     m_isQuiet = true;
     EXPECT_EQ(Call(kIVIGet, DRIVER("sim"), kFails, kTCInt32, &number), kFailure);
@@ -136,7 +136,7 @@ TEST_F(IVITest, OlderDriversExplainInPieces)
     EXPECT_EQ(Call(kIVIGet, DRIVER("old"), kFails, kTCInt32, &number), kFailure);
     EXPECT_THAT(TakeError(), EndsWith(" <ERR>\nError -1\n\nError -2\n\ntoo hot"));
     int64_t longNumber = 0;
-    EXPECT_EQ(Call(kIVIGet, DRIVER("old"), kAny, kTCInt64, &longNumber), kResourceNotFoundErr) << "it has no such function";
+    EXPECT_EQ(Call(kIVIGet, DRIVER("old"), kAny, kTCInt64, &longNumber), kResourceNotFoundErr) << "the driver has no function for this type";
     EXPECT_EQ(Call(IVIAttrOp(2), DRIVER("old"), kAny, kTCInt32, nullptr), kResourceNotFoundErr);
     (void)TakeError();
 }
@@ -145,11 +145,11 @@ TEST_F(IVITest, RefusesWhatNoDriverCanDo)
 {
     int32_t number = 0;
     m_isQuiet = true;
-    EXPECT_EQ(Call(kIVIGet, DRIVER("mute"), kAny, kTCInt32, &number), kResourceNotFoundErr) << "its errors have no texts";
+    EXPECT_EQ(Call(kIVIGet, DRIVER("mute"), kAny, kTCInt32, &number), kResourceNotFoundErr) << "the driver has no function for error texts, so it must be refused";
     EXPECT_EQ(Call(kIVIGet, "sim\0missing.*", kAny, kTCInt32, &number), kNotFoundErr);
     EXPECT_EQ(Call(kIVIGet, (std::string(231, 'p') + '\0' + "sim.*").c_str(), kAny, kTCInt32, &number), kArgErr);
     EXPECT_EQ(Call(kIVIGet, (std::string("sim") + '\0' + std::string(256, 'l')).c_str(), kAny, kTCInt32, &number), kArgErr);
-    EXPECT_EQ(Call(kIVIGet, DRIVER("sim"), kAny, kTCInt32, &number), 0) << "nothing of that was kept";
+    EXPECT_EQ(Call(kIVIGet, DRIVER("sim"), kAny, kTCInt32, &number), 0) << "a call that was refused before must not affect this one";
     EXPECT_EQ(Call(kIVIGet, DRIVER("sim"), kAny, kTCInt16, &number), kArgErr);
     EXPECT_EQ(Call(kIVIGet, DRIVER("sim"), kAny, kTCInt32, &number, std::string(256, 'c')), kIVIChannelTooLong);
     m_refnum = reinterpret_cast<RefObject*>(5);
@@ -179,10 +179,10 @@ TEST_F(IVITest, TheLibraryBehindDriversTakesValuesOfEachType)
     m_isQuiet = true;
     EXPECT_EQ(Call(kIVIGet, kEngine, kAny, kTCInt32, &unknown), -9);
     EXPECT_EQ(Call(kIVIGet, kEngine, kTCInt32, kTCInt32, &cleared), 0);
-    EXPECT_EQ(cleared, 1) << "the library forgets the error";
+    EXPECT_EQ(cleared, 1) << "the library's error wasn't cleared";
 }
 
-// A program that got no error would go on with the number of the call before.
+// Without an error, a program would go on with the number from the call before.
 TEST_F(IVITest, WhatTheEngineRefusesIsAnError)
 {
     const struct { const char* names; int32_t typeCode, code; } cases[] = {
@@ -196,7 +196,7 @@ TEST_F(IVITest, WhatTheEngineRefusesIsAnError)
     }
 }
 
-// The driver's code has to stay until the call is back.
+// The driver's code has to stay loaded until the call has returned.
 TEST_F(IVITest, ASessionMayBeDisposedOfDuringACall)
 {
     volatile int32_t value = 0;
@@ -209,7 +209,7 @@ TEST_F(IVITest, ASessionMayBeDisposedOfDuringACall)
     EXPECT_EQ(VDisposeSesn(m_refnum), kVisaInvalidObject);
 }
 
-// -- From a class to an instrument
+// -- From a class of instruments to a specific one
 
 class IVIDowncast : public IVITest {
 protected:
@@ -235,9 +235,9 @@ protected:
 
 TEST_F(IVIDowncast, AsksTheClassDriverForTheInstrument)
 {
-    EXPECT_EQ(Prepare(1), kNoIVIClassErr) << "nobody knows the class";
+    EXPECT_EQ(Prepare(1), kNoIVIClassErr) << "the class is unknown, but was accepted";
     AddClass("Scope", "sim", "sim.out");
-    EXPECT_EQ(Prepare(1), kOtherIVIDriverErr) << "nor the instrument's";
+    EXPECT_EQ(Prepare(1), kOtherIVIDriverErr) << "the class driver isn't the instrument's driver, but was accepted";
     AddClass("Sim", "Sim", "sim.out");
     AddClass("Other", "Other", "sim.out");
     EXPECT_EQ(Prepare(2), kOtherIVIDriverErr);
@@ -258,7 +258,7 @@ TEST_F(IVIDowncast, AWarningLosesNoSession)
     EXPECT_EQ(SpecificSession(), kWarns + 1u);
 }
 
-// Whichever type a program has for it.
+// A name that is already registered keeps its session, whichever type the program uses for it.
 TEST_F(IVIDowncast, ASessionThatIsKnownReplacesNone)
 {
     AddClass("Scope", "sim", "sim.out");
@@ -278,5 +278,5 @@ TEST_F(IVIDowncast, TheLibraryBehindDriversCannotTell)
     AddClass("Sim", "Sim", "sim.out");
     EXPECT_EQ(Prepare(1), kVisaInvalidObject);
     int32_t cleared = -1;
-    EXPECT_EQ(Call(kIVIGet, kEngine, kTCInt32, kTCInt32, &cleared), 0) << "programs still have their functions";
+    EXPECT_EQ(Call(kIVIGet, kEngine, kTCInt32, kTCInt32, &cleared), 0) << "the driver's functions must remain usable";
 }

@@ -1,4 +1,4 @@
-/* An image driver. Its sessions share four attributes; others are refused. */
+/* An image driver. All its sessions share four attributes; other attributes are refused. */
 static unsigned attributes[4];
 
 int CameraGet(unsigned session, unsigned attribute, unsigned* value)

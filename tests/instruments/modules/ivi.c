@@ -1,11 +1,11 @@
-/* The library that IVI drivers are made with. The number of an attribute is the type code of its value. */
+/* The library that IVI drivers are made with. An attribute's number is the type code of its value. */
 #include <stdarg.h>
 #include <stdint.h>
 #include <stdio.h>
 #include <string.h>
 
 enum { kSessions = 16 };
-static char sets[kSessions][100];  /* what was set last, as text */
+static char sets[kSessions][100];  /* the last value that was set, as text */
 static int cleared[kSessions];
 
 int32_t Sim_Set(uint32_t session, const char* channel, uint32_t attribute, uint32_t options, ...)

@@ -1,2 +1,2 @@
-// Can't list names.
+// A driver that can't list names.
 int GetInfo(void) { return 0; }

@@ -1,5 +1,5 @@
-/* IVI drivers for an instrument that exists in memory only. They differ in how they explain errors; the last one can't.
-   Each session keeps what any attribute was set to, in each type, but for these. */
+/* IVI drivers for an instrument that exists in memory only. They differ in how they explain errors: the last one can't.
+   Each session keeps the value of each attribute, by type, except for these attributes. */
 #include <stdint.h>
 #include <stdio.h>
 #include <string.h>
@@ -20,7 +20,7 @@ static struct Session* Of(uint32_t session) { return &sessions[session % kSessio
 
 static int32_t StatusOf(uint32_t attribute) { return attribute == kFails ? kFailure : attribute == kWarns ? kWarning : 0; }
 
-/* Says that it is inside, and goes on when it is told to. */
+/* Sets the value to 1 when the call is inside, and returns when the test sets it to 2. */
 static int32_t Wait(volatile int32_t* value)
 {
     for (*value = 1; *value != 2;) {

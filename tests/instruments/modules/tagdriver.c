@@ -1,4 +1,4 @@
-// Knows the names of one class, and notes when it is left.
+// A driver that knows the names of one class, and remembers the application that has released it.
 static int left;
 
 int TagDriverLeft(void) { return left; }

@@ -1,19 +1,19 @@
-/* Stands in for the site's VISA library: a few instruments that exist in memory only. It keeps the standard's rules where
-   somebody could lean on them. One thread makes what comes later, and ends with the last resource manager.
+/* Stands in for the site's VISA library, with a few instruments that exist in memory only. It keeps those rules of the standard
+   that callers may rely on. One thread produces all later events. It ends with the last resource manager.
 
-   GPIB2::5::INSTR and ASRL1::INSTR understand messages:
+   GPIB2::5::INSTR and ASRL1::INSTR understand these messages:
        *IDN?                the answer "SIM,5\n"
-       KEEP text, KEEP?     their memory
-       LATE ms              the next answer comes so much later
-       TIME ms              the session's time-out; -1: none
-       DEAF ms              the next read can't be terminated, and gets "DEAF\n" then, never an answer
-       STILL                nothing ends calls of the instrument any more, and closing it waits, too
-       HEAR                 the time of such reads is over, and of that, and nothing else happens
-       SRQ ms               then they want service: status byte 0x40, and an event
-       OPEN ms              the next opening takes so long
-       GONE                 unplugged, until the last session is closed
-   As instruments do, they forget an answer when the next message comes.
-   A search for instruments hangs until there is the file that the environment names, if it names one. */
+       KEEP text, KEEP?     store a text, and return it
+       LATE ms              delays the next answer by that time
+       TIME ms              sets the session's timeout; -1: none
+       DEAF ms              for that time, the next read can't be terminated; then it gets "DEAF\n" instead of an answer
+       STILL                from now on, nothing ends calls of the instrument, and closing it waits, too
+       HEAR                 ends DEAF and STILL, and does nothing else
+       SRQ ms               after that time, requests service: status byte 0x40, and an event
+       OPEN ms              makes the next opening take that time
+       GONE                 unplugs the instrument until its last session is closed
+   Like real instruments, they forget an answer when the next message arrives.
+   If the environment names a file, a search for instruments hangs until that file exists. */
 #include "instruments/visa/VisaCalls.h"
 #include <ctype.h>
 #include <pthread.h>
@@ -27,9 +27,9 @@
 #define DECLARE(name, result, parameters) result name parameters;
 VISA_CALLS(DECLARE)
 
-int StandInOpen(void);               /* open sessions, lists and events */
-int StandInReads(void);              /* reads that haven't ended */
-const char* StandInLog(void);        /* the calls since it was last asked, with their arguments, a line each */
+int StandInOpen(void);               /* returns the number of open sessions, lists and events */
+int StandInReads(void);              /* returns the number of reads that haven't ended */
+const char* StandInLog(void);        /* returns the calls since the last time, with their arguments, one in each line */
 
 enum {
     kMaxCount = 0x3FFF0006, kNotFound = (int32_t)0xBFFF0011, kLocked = (int32_t)0xBFFF000F, kBadAttribute = (int32_t)0xBFFF001D,
@@ -52,7 +52,7 @@ static int64_t After(int64_t ms) { return ms < 0 || ms == kVisaNoTimeout ? kNeve
 static pthread_mutex_t lock = PTHREAD_MUTEX_INITIALIZER;
 static pthread_cond_t changed = PTHREAD_COND_INITIALIZER;
 
-static int waiting;  /* threads in a call; the worker isn't one */
+static int waiting;  /* threads inside of a call; the worker isn't counted */
 
 static void WaitFor(int64_t due)
 {
@@ -70,7 +70,7 @@ static void WaitUntil(int64_t due)
     waiting--;
 }
 
-/* -- What was called */
+/* -- The log of calls */
 
 static char calls[1 << 16], asked[sizeof calls];
 static size_t noted;
@@ -108,7 +108,7 @@ struct Instrument {
     uint16_t interface, number, access;
     uint8_t* registers;
     int sessions, isGone;
-    char* memory;            /* of KEEP, then of USB */
+    char* memory;            /* data stored by KEEP, and data of USB transfers */
     uint32_t memorySize;
     char* answer;
     uint32_t answerSize, answerRead;
@@ -129,7 +129,7 @@ static struct Instrument instruments[] = {
     {.name = "visa://far/VXI0::1::INSTR", .interface = kVisaVXI, .access = kVisaByCalls, .registers = first},
     {.name = "VXI1::1::INSTR", .interface = kVisaVXI, .access = kVisaByCalls, .registers = first},
 };
-enum { kInstruments = sizeof instruments / sizeof *instruments, kFound = kInstruments - 2 };  /* the last ones are found by name only */
+enum { kInstruments = sizeof instruments / sizeof *instruments, kFound = kInstruments - 2 };  /* a search doesn't find the last two */
 
 static struct Instrument* Find(const char* name)
 {
@@ -157,7 +157,7 @@ static void Answer(struct Instrument* instrument, const void* text, uint32_t len
     instrument->late = 0;
 }
 
-/* -- What has a number: managers, sessions, lists of names, events */
+/* -- Objects with a number: managers, sessions, lists of names, events */
 
 enum Kind { kManager, kSession, kList, kEvent };
 struct Object {
@@ -168,10 +168,10 @@ struct Object {
     uint32_t timeout, findMode, endsAtCharacter;
     uint32_t enabled[64];
     int enabledCount, isMapped;
-    int terminations;        /* of all its calls at once */
-    char pattern[256];       /* of a list, and the next place to look */
+    int terminations;        /* how often all its calls were ended at once */
+    char pattern[256];       /* of a list; `place` is where its search goes on */
     int place;
-    uint32_t type, job, count;  /* of an event, which is queued until somebody waits for it */
+    uint32_t type, job, count;  /* of an event, which is queued until a program waits for it */
     int32_t status;
     int isQueued;
 };
@@ -232,7 +232,7 @@ struct Read {
     struct Object* session;
     uint8_t* data;
     uint32_t size, count;
-    int64_t due, deafUntil;  /* the second: 0, or when it ends */
+    int64_t due, deafUntil;  /* deafUntil: when the instrument listens again, or 0 */
     int isWaitedFor, isTerminated, isOver;
     int32_t status;
 };
@@ -306,7 +306,7 @@ static void Report(struct Object* session, uint32_t job, int32_t status, uint32_
 
 static int64_t Earlier(int64_t a, int64_t b) { return a < b ? a : b; }
 
-/* Does what is due, and says when there is more. */
+/* Completes everything that is due, and returns when the next thing will be. */
 static int64_t Advance(void)
 {
     int64_t next = kNever;
@@ -357,7 +357,7 @@ static struct Read* StartRead(struct Object* session, uint8_t* data, uint32_t si
     return read;
 }
 
-/* -- The thread */
+/* -- The worker thread */
 
 static pthread_t worker;
 static int managers, workerEnds;
@@ -397,7 +397,7 @@ static int32_t Done(int32_t status)
     return status;
 }
 
-/* For functions that only tell that they were called. */
+/* For functions that do nothing but write down the call. */
 static int32_t Accept(uint32_t session)
 {
     FIND(found, session, kSession);
@@ -492,7 +492,7 @@ static void Close(struct Object* object)
         }
 }
 
-/* For who ends something there. */
+/* Waits while the instrument stands still. For calls that end an operation of the instrument. */
 static void AwaitLife(const struct Instrument* instrument)
 {
     while (instrument && instrument->isStill)
@@ -520,9 +520,9 @@ int32_t viClose(uint32_t id)
     return 0;
 }
 
-/* -- Finding */
+/* -- Searching for instruments */
 
-/* "?" is any character, and "*" repeats the one before it. */
+/* "?" matches any character, and "*" repeats the character before it. */
 static int Matches(const char* pattern, const char* name)
 {
     if (!*pattern)
@@ -584,7 +584,7 @@ int32_t viParseRsrc(uint32_t manager, const char* name, uint16_t* interface, uin
     return Done(0);
 }
 
-/* -- Attributes, in their own widths */
+/* -- Attributes, each with its own size */
 
 static int32_t Put16(void* value, uint32_t number) { return *(uint16_t*)value = (uint16_t)number, 0; }
 static int32_t Put32(void* value, uint32_t number) { return *(uint32_t*)value = number, 0; }
@@ -692,7 +692,7 @@ static void EndDeafness(struct Instrument* instrument)
             read->deafUntil = Now();
 }
 
-/* The message ends with a 0 byte. */
+/* Executes a message to the instrument. The message ends with a 0 byte. */
 static void Obey(struct Object* session, const char* message, uint32_t length)
 {
     struct Instrument* const instrument = session->instrument;
@@ -895,14 +895,14 @@ int32_t viUninstallHandler(uint32_t id, uint32_t type, VisaHandler handler, void
     return kVisaNoSuchMechanism;
 }
 
-/* -- Registers. The second instrument's have the other byte order. */
+/* -- Registers. Those of the second instrument have the other byte order. */
 
 static void CopyValue(const struct Instrument* instrument, uint8_t* to, const uint8_t* from, int width)
 {
     for (int i = 0; i < width; i++)
         to[instrument->access == kVisaDirectSwapped ? width - 1 - i : i] = from[i];
 }
-/* How many values there are from the offset on. */
+/* Reduces the length to the values that exist from the offset on. */
 static int32_t CheckPlace(const struct Object* session, uint16_t space, uint64_t offset, int width, uint32_t* length)
 {
     if (!session->instrument->registers || space < 1 || space > 3)
@@ -913,7 +913,7 @@ static int32_t CheckPlace(const struct Object* session, uint16_t space, uint64_t
         *length = there;
     return status;
 }
-static const uint64_t kHighPlace = 0x100000000;  /* where they lie, too */
+static const uint64_t kHighPlace = 0x100000000;  /* the registers can also be found at this place */
 static int32_t MoveValues(uint32_t id, uint16_t space, uint64_t offset, int width, uint32_t length, void* into, const void* from)
 {
     offset &= ~kHighPlace;
@@ -1024,7 +1024,7 @@ int32_t viMoveEx(uint32_t id, uint16_t space, uint64_t offset, uint16_t width, u
     return MoveBetween(id, space, offset, width, toSpace, toOffset, toWidth, length);
 }
 
-/* The memory that a session may have lies at its end. */
+/* A session's own memory lies at the end of the registers. */
 static const uint32_t kOwnMemory = 0x80;
 int32_t viMemAlloc(uint32_t id, uint32_t size, uint32_t* offset)
 {
@@ -1089,7 +1089,7 @@ int32_t viUnlock(uint32_t id)
     return Done(0);
 }
 
-/* -- USB: what is sent can be asked for, and comes back as an interrupt, too. */
+/* -- USB. Data that are sent can be read back, and also come back as an interrupt. */
 
 int32_t viUsbControlOut(uint32_t id, int16_t requestType, int16_t request, uint16_t value, uint16_t index, uint16_t length, const uint8_t* data)
 {
@@ -1111,7 +1111,7 @@ int32_t viUsbControlIn(uint32_t id, int16_t requestType, int16_t request, uint16
     return Done(0);
 }
 
-/* -- Everything else */
+/* -- All other functions */
 
 int32_t viReadSTB(uint32_t id, uint16_t* status)
 {

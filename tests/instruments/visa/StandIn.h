@@ -1,4 +1,4 @@
-// The stand-in for the site's VISA library (modules/visa32.c), where the engine looks for the real one.
+// Installs the stand-in for the site's VISA library (modules/visa32.c) where the engine looks for the real one.
 #pragma once
 #include "core/threads/ThEvent.h"
 #include "external/ExtCode.h"
@@ -23,7 +23,7 @@ public:
     StandIn(const StandIn&) = delete;
 
     int OpenObjects() const { return Function<int()>("StandInOpen")(); }
-    int Reads() const { return Function<int()>("StandInReads")(); }  // that have begun and not ended
+    int Reads() const { return Function<int()>("StandInReads")(); }  // reads that have begun and not ended
     std::string TakeLog() const { return Function<const char*()>("StandInLog")(); }
     template <class Signature> Signature* Function(const char* name) const
     {
@@ -34,12 +34,12 @@ private:
     ExtLib_t* m_module = nullptr;
 };
 
-// What a library may do besides: a test puts functions of its own into gVisaLib. The stand-in's are here meanwhile.
+// Lets a test replace functions in gVisaLib, to play other libraries. The stand-in's own functions are kept in `standIn` meanwhile.
 class OtherCalls {
 public:
     OtherCalls()
     {
-        EXPECT_EQ(VisaNeedRM(), kNoErr);  // or the first use would load them over the test's
+        EXPECT_EQ(VisaNeedRM(), kNoErr);  // otherwise the first use would load the library and overwrite the test's functions
         standIn = gVisaLib;
     }
     ~OtherCalls() { gVisaLib = standIn; }
@@ -48,7 +48,7 @@ public:
     static inline VisaCalls standIn;
 };
 
-// The engine's side of VISA runs, and nothing above it.
+// Runs the engine's VISA layer, and nothing above it.
 class VisaTest : public testing::Test {
 protected:
     VisaTest()

@@ -8,7 +8,7 @@ using testing::HasSubstr;
 namespace {
 
 constexpr uint32_t kEndsAtCharacter = 0x3FFF0038;
-constexpr int32_t kWarning = 0x3FFF0085;  // of a status that it doesn't know
+constexpr int32_t kWarning = 0x3FFF0085;  // reported for a status that the library doesn't know
 
 class AttributesTest : public VisaTest {
 protected:
@@ -40,7 +40,7 @@ TEST_F(AttributesTest, AreSetAndRead)
     EXPECT_EQ(Get(kVisaResourceName, &name.h, kTCString), 0);
     EXPECT_EQ(name.Str(), "GPIB2::5::INSTR");
     EXPECT_LT(Get(1, &timeout, kTCUInt32), 0);
-    EXPECT_EQ(timeout, 700u) << "an error leaves it";
+    EXPECT_EQ(timeout, 700u) << "a failed read must leave the value unchanged";
 }
 
 TEST_F(AttributesTest, AnEmptyTextIsOneToo)
@@ -56,7 +56,7 @@ TEST_F(AttributesTest, AnEmptyTextIsOneToo)
     }
 }
 
-// The library knows nothing of the program's room: here it writes 16 bytes.
+// The library doesn't know how much room the program has: here it writes 16 bytes for a value of 2.
 TEST_F(AttributesTest, LeaveTheProgramsOtherValuesAlone)
 {
     uint16_t values[] = {1, 2, 3, 4};
@@ -92,7 +92,7 @@ TEST_F(AttributesTest, LocksKeepOthersOut)
     EXPECT_EQ(VisaUnlock(second, &m_types, 0), 0);
     EXPECT_EQ(VisaUnlock(m_refnum, &m_types, 0), 0);
     EXPECT_EQ(Lock(m_refnum, kVisaExclusiveLock, LText("unused"), &key), 0);
-    EXPECT_EQ(key.Str(), "mine") << "an exclusive lock has no key";
+    EXPECT_EQ(key.Str(), "mine") << "an exclusive lock must leave the key unchanged";
     EXPECT_THAT(m_standIn.TakeLog(), HasSubstr(", 1, 0, -)\n"));
     EXPECT_EQ(VisaUnlock(m_refnum, &m_types, 0), 0);
     EXPECT_LT(VisaUnlock(m_refnum, &m_types, 0), 0);

@@ -48,7 +48,7 @@ TEST_F(EventsTest, AServiceRequestEndsAWait)
     EXPECT_THAT(name.Str(), HasSubstr("GPIB2::5::INSTREvent ("));
     EXPECT_EQ(m_standIn.OpenObjects(), 2);
     EXPECT_EQ(VisaClose(event), 0);
-    EXPECT_FALSE(RefObjLookupRefnum(event, kTakesLock)) << "an event's refnum ends with it";
+    EXPECT_FALSE(RefObjLookupRefnum(event, kTakesLock)) << "the event's refnum must end when the event is closed";
     EXPECT_EQ(m_standIn.OpenObjects(), 1);
 }
 
@@ -70,10 +70,10 @@ TEST_F(EventsTest, AllEnabledEventsAreThoseOfPrograms)
     EXPECT_EQ(refnum->visaRecord->events, std::vector{kUSBInterrupt});
     EXPECT_EQ(Disable(refnum, kVisaAllEnabledEvents), 0);
     EXPECT_EQ(Wait(refnum, kVisaAllEnabledEvents, 0), kVisaNotEnabled);
-    EXPECT_EQ(Wait(refnum, kUSBInterrupt, 0), kVisaNotEnabled) << "nor in the library";
+    EXPECT_EQ(Wait(refnum, kUSBInterrupt, 0), kVisaNotEnabled) << "the event is still enabled in the library";
 }
 
-// Closing ends a wait of either kind, however long it was to last.
+// Closing a session ends its waits for one event or for any, whatever their timeout is.
 TEST_F(EventsTest, AClosedSessionEndsItsWaits)
 {
     for (const uint32_t type : {uint32_t(kVisaServiceRequest), uint32_t(kVisaAllEnabledEvents)}) {
@@ -88,7 +88,7 @@ TEST_F(EventsTest, AClosedSessionEndsItsWaits)
     }
 }
 
-// A wait is made of several calls of the library, and closing can come between any two.
+// A wait consists of several calls of the library. The session may be closed between any two of them.
 TEST_F(EventsTest, AClosedSessionEndsItsWaitsBetweenTwoCalls)
 {
     static RefObject* closing;
@@ -137,7 +137,7 @@ TEST_F(EventsTest, AClumpCanAskAgainAndAgain)
     EXPECT_NE(event, nullptr);
     EXPECT_EQ(VisaClose(event), 0);
     state.mode = kVisaIOStarts;
-    EXPECT_EQ(Wait(refnum, kVisaServiceRequest, 0, nullptr, &state), kVisaTimeout) << "the deadline is now";
+    EXPECT_EQ(Wait(refnum, kVisaServiceRequest, 0, nullptr, &state), kVisaTimeout) << "a wait of 0 ms must time out at once";
     EXPECT_EQ(state.pending, 0u);
 }
 
@@ -160,7 +160,7 @@ TEST_F(EventsTest, RefusesWhatItCannotQueue)
     EXPECT_THAT(m_standIn.TakeLog(), Not(HasSubstr("viEnableEvent")));
 }
 
-// The caller was told of the warning, as of a success, and nothing was sent.
+// If opening the instrument gave a warning, the call returned that warning as if it had succeeded, and sent nothing.
 TEST_F(EventsTest, USBInstrumentsGetBytesAlsoWhenTheyAreOpenedWithAWarning)
 {
     const OtherCalls calls;
@@ -180,7 +180,7 @@ TEST_F(EventsTest, USBInstrumentsGetAndSendBytes)
     ASSERT_EQ(Enable(refnum, kUSBInterrupt), 0);
     (void)m_standIn.TakeLog();
     EXPECT_EQ(VisaUSBCtrlOut(refnum, 1, 2, 3, 4, LText("hot").h, &m_types, 0), 0);
-    EXPECT_THAT(m_standIn.TakeLog(), HasSubstr(", 3, 4, 1, 2, 3)\n")) << "request type, request, value, index, length";
+    EXPECT_THAT(m_standIn.TakeLog(), HasSubstr(", 3, 4, 1, 2, 3)\n")) << "expected request type, request, value, index and length";
     AutoDSHandle<UHandle> data;
     const auto text = [&] { return std::string(FirstOf<char>(data), CountOf(data)); };
     EXPECT_EQ(VisaUSBCtrlIn(refnum, 1, 2, 3, 4, 100, data.Slot(), &m_types, 0), 0);

@@ -23,7 +23,7 @@ TEST_F(VisaTest, OpensAndCloses)
     EXPECT_THAT(m_standIn.TakeLog(), HasSubstr("viOpen(1, GPIB2::5::INSTR, 4, 700)\n"));
     EXPECT_EQ(refnum->visaRecord->facts.board, 2);
     EXPECT_EQ(Open(refnum, &opened), kNoErr);
-    EXPECT_THAT(m_standIn.TakeLog(), Not(HasSubstr("viOpen"))) << "it is open";
+    EXPECT_THAT(m_standIn.TakeLog(), Not(HasSubstr("viOpen"))) << "a session that is open was opened again";
     EXPECT_EQ(VisaClose(refnum), kNoErr);
     EXPECT_EQ(m_standIn.OpenObjects(), 0);
     EXPECT_EQ(VisaClose(refnum), kVisaNullObject);
@@ -55,12 +55,12 @@ TEST_F(VisaTest, GivesASecondSessionARefnumOfItsOwn)
     EXPECT_EQ(Open(first, &second, 1), kNoErr);
     EXPECT_EQ(NameOf(second), "GPIB2::5::INSTR (1)");
     EXPECT_EQ(second->owner, first);
-    EXPECT_EQ(Open(second, &third, 1), kNoErr) << "a duplicate of a duplicate is one of the first";
+    EXPECT_EQ(Open(second, &third, 1), kNoErr) << "duplicating a duplicate failed";
     EXPECT_EQ(NameOf(third), "GPIB2::5::INSTR (2)");
     EXPECT_EQ(m_standIn.OpenObjects(), 3);
     EXPECT_EQ(VisaClose(second), kNoErr);
     EXPECT_EQ(Open(first, &second, 1), kNoErr);
-    EXPECT_EQ(NameOf(second), "GPIB2::5::INSTR (1)") << "the number was free";
+    EXPECT_EQ(NameOf(second), "GPIB2::5::INSTR (1)") << "the number of a closed session must be used again";
     EXPECT_EQ(VisaClose(first), kNoErr);
     EXPECT_TRUE(IsOpen(second) && IsOpen(third));
 }
@@ -72,12 +72,12 @@ TEST_F(VisaTest, OpensOnFirstUseOnlyWhatIsOfVISA)
     EXPECT_EQ(VGetSession(refnum, TDR(), &session), kVisaInvalidObject);
     EXPECT_EQ(session, 0u);
     EXPECT_EQ(VGetSession(refnum, TDRVisaRefnum("Instr"), &session), kNoErr);
-    EXPECT_THAT(m_standIn.TakeLog(), HasSubstr("viOpen(1, ASRL1::INSTR, 4, 0)\n")) << "with the site's configuration";
+    EXPECT_THAT(m_standIn.TakeLog(), HasSubstr("viOpen(1, ASRL1::INSTR, 4, 0)\n")) << "the session must be opened with the site's configuration";
     EXPECT_NE(session, 0u);
     EXPECT_EQ(VGetSession(reinterpret_cast<RefObject*>(5), TDRVisaRefnum("Instr"), &session), kVisaInvalidObject);
 }
 
-// An instrument that takes its time delays only those who want it.
+// A slow instrument delays only the programs that use it.
 TEST_F(VisaTest, OpensWithoutHoldingOthersUp)
 {
     RefObject* const slow = Opened("GPIB2::5::INSTR");
@@ -97,7 +97,7 @@ TEST_F(VisaTest, OpensWithoutHoldingOthersUp)
     EXPECT_NE(Opened("ASRL1::INSTR"), nullptr);
     EXPECT_FALSE(isOpen);
     uint32_t session = 0;
-    EXPECT_EQ(VGetSession(slow, TDRVisaRefnum("Instr"), &session), kNoErr) << "waits for the other, and opens no second session";
+    EXPECT_EQ(VGetSession(slow, TDRVisaRefnum("Instr"), &session), kNoErr) << "the call must wait for the session that is being opened";
     EXPECT_NE(session, 0u);
     opener.Join();
     EXPECT_EQ(m_standIn.OpenObjects(), 2);
@@ -113,7 +113,7 @@ TEST_F(VisaTest, ClosesWhatItCannotDescribe)
     EXPECT_EQ(m_standIn.OpenObjects(), 0);
 }
 
-// A refnum is closed while a duplicate of it is opened, and opened again: both find it closed.
+// A refnum is closed while it is opened again and a duplicate of it is opened. Both openings must notice that.
 TEST_F(VisaTest, LosesNoSessionWhenOpeningsMeetAClose)
 {
     RefObject* const refnum = Opened("GPIB2::5::INSTR");
@@ -143,7 +143,7 @@ TEST_F(VisaTest, LosesNoSessionWhenOpeningsMeetAClose)
     EXPECT_EQ(m_standIn.OpenObjects(), 0);
 }
 
-// Others use the session, too.
+// The calls of a stopped program are ended, but its session stays open, as other programs use it, too.
 TEST_F(VisaTest, EndsTheCallsOfStoppedProgramsBeforeTheirSessions)
 {
     RefObject* const refnum = Opened("GPIB2::5::INSTR");
@@ -161,7 +161,7 @@ TEST_F(VisaTest, EndsTheCallsOfStoppedProgramsBeforeTheirSessions)
         uint32_t count = 0;
         EXPECT_EQ(CallVisa(&VisaCalls::viSetAttribute, record->session, uint32_t(kVisaTimeoutAttribute), kVisaNoTimeout), 0);
         EXPECT_EQ(VisaRead(refnum, &answer.h, 100, &count, &state, &m_types, 0), kNoErr);
-        EXPECT_EQ(state.status, kVisaAborted) << "its session was closed";
+        EXPECT_EQ(state.status, kVisaAborted) << "the read must end when its session is closed";
     });
     const auto awaitRead = [this] {
         while (m_standIn.TakeLog().find("viRead(") == std::string::npos)
@@ -172,12 +172,12 @@ TEST_F(VisaTest, EndsTheCallsOfStoppedProgramsBeforeTheirSessions)
     awaitRead();
     for (int32_t i = 0; i < 2; i++) {
         VisaEndCallsForResets();
-        awaitRead();  // again
+        awaitRead();  // waits until the library reads again
         EXPECT_TRUE(IsOpen(refnum));
     }
     setWaiting({{.clump = &stopped, .wasTold = true}});
     VisaEndCallsForResets();
-    EXPECT_FALSE(IsOpen(refnum)) << "it didn't help";
+    EXPECT_FALSE(IsOpen(refnum)) << "a call that doesn't end when told must lose its session";
     reading.Join();
     setWaiting({});
 }

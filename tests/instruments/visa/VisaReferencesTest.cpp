@@ -10,7 +10,7 @@ namespace {
 
 enum MapType : int32_t { kVisaType, kIVIType, kUserType };
 
-// Sessions that outside code has opened.
+// Refnums for sessions that outside code has opened.
 class ReferencesTest : public VisaTest {
 protected:
     ReferencesTest()
@@ -78,14 +78,14 @@ TEST_F(ReferencesTest, ADisposedSessionStaysOpen)
     EXPECT_EQ(CloseVisaObject(session), 0);
 }
 
-// A new session has nothing of the one before.
+// When a refnum gets a new session, nothing of the former session remains.
 TEST_F(ReferencesTest, ReplacesASession)
 {
     const uint32_t first = OpenOutside("ASRL1::INSTR"), second = OpenOutside("ASRL1::INSTR");
     RefObject* const refnum = Register("line", first, kVisaType);
     refnum->visaRecord->events.push_back(kVisaServiceRequest);
     EXPECT_EQ(Register("line", first, kVisaType), refnum);
-    EXPECT_EQ(refnum->visaRecord->events.size(), 1u) << "it is the same session";
+    EXPECT_EQ(refnum->visaRecord->events.size(), 1u) << "registering the same session again must keep its events";
     EXPECT_EQ(Register("line", second, kVisaType), refnum);
     EXPECT_TRUE(refnum->visaRecord->events.empty());
     EXPECT_EQ(CloseVisaObject(first), 0);
@@ -100,7 +100,7 @@ TEST_F(ReferencesTest, IVISessionsOfOneNameGetRefnumsOfTheirOwn)
     EXPECT_EQ(second->owner, first);
     EXPECT_EQ(SessionOf(second, kIVIType), 6u);
     EXPECT_EQ(VDisposeSesn(second), kNoErr);
-    EXPECT_EQ(NameOf(Register("scope", 7, kIVIType)), "scope (1)") << "the number was free";
+    EXPECT_EQ(NameOf(Register("scope", 7, kIVIType)), "scope (1)") << "the number of a closed session must be used again";
     uint32_t session = 1;
     EXPECT_EQ(VCookieToSesn(first, &session), kNoErr);
     EXPECT_EQ(session, 0u);
@@ -126,11 +126,11 @@ TEST_F(ReferencesTest, UnknownSessionsGetANameOfTheEngines)
     RefObject* found = nullptr;
     EXPECT_EQ(SesnToCookie(50, flatType, &found), kNoErr);
     EXPECT_EQ(found, first);
-    EXPECT_EQ(SesnToCookie(0, flatType, &found), kArgErr) << "it is no session, though refnums have places for another";
+    EXPECT_EQ(SesnToCookie(0, flatType, &found), kArgErr) << "0 was accepted as a session";
     RefObject* const door = RefnumOf(52, kUserType);
     EXPECT_EQ(SessionOf(door, kUserType), 52u);
     EXPECT_EQ(RefnumOf(52, kUserType), door);
-    EXPECT_EQ(VCleanCookieByType(m_types.GetTME(kUserType).GetTD(), &first->owner), kNoErr) << "there is none";
+    EXPECT_EQ(VCleanCookieByType(m_types.GetTME(kUserType).GetTD(), &first->owner), kNoErr) << "removing must succeed if there is no refnum of this type";
 }
 
 TEST_F(ReferencesTest, ListsWhatIsOpen)
@@ -158,7 +158,7 @@ TEST_F(ReferencesTest, SaysWhatIsWrong)
     EXPECT_EQ(VNewSesn(name.h, 5, nullptr, &m_types, kVisaType), kArgErr);
     EXPECT_EQ(VNewSesnCore(nullptr, 5, &refnum, TDR()), kArgErr);
     refnum = reinterpret_cast<RefObject*>(5);
-    EXPECT_EQ(VNewSesnCore(nullptr, 5, &refnum, TDR()), kArgErr) << "it is no refnum";
+    EXPECT_EQ(VNewSesnCore(nullptr, 5, &refnum, TDR()), kArgErr) << "an invalid refnum was accepted";
     EXPECT_EQ(VCookieToSesn(refnum, nullptr), kArgErr);
     EXPECT_EQ(VCookieToSesn(refnum, &session), kNoErr);
     EXPECT_EQ(session, 0u);

@@ -19,7 +19,7 @@ namespace {
 
 constexpr uint16_t kSpace = 1;
 constexpr const char* kPlain = "VXI0::1::INSTR";
-constexpr const char* kSwapped = "VXI0::2::INSTR";  // the other byte order
+constexpr const char* kSwapped = "VXI0::2::INSTR";  // has the other byte order
 constexpr const char* kFar = "visa://far/VXI0::1::INSTR";
 
 class RegistersTest : public VisaTest {
@@ -48,7 +48,7 @@ TEST_F(RegistersTest, ReadsAndWritesInEachWidth)
     EXPECT_EQ(longWord, 0x05060708u);
     EXPECT_EQ(all, written);
     EXPECT_EQ(VisaInXX(refnum, kSpace, 255, &word, &m_types, 0, kTCUInt16), kVisaInvalidOffset);
-    EXPECT_EQ(word, 0x0304) << "an error leaves it";
+    EXPECT_EQ(word, 0x0304) << "a failed read must leave the value unchanged";
     EXPECT_EQ(VisaOutXX(refnum, kSpace, 9, nullptr, &m_types, 0, kTCUInt8), 0);
     EXPECT_EQ(VisaInXX(refnum, kSpace, 9, &byte, &m_types, 0, kTCUInt8), 0);
     EXPECT_EQ(byte, 0);
@@ -62,26 +62,26 @@ TEST_F(RegistersTest, MovesBlocks)
     RefObject* const refnum = Refnum(kPlain);
     AutoDSHandle<UHandle> values, read;
     EXPECT_EQ(VisaMOutXX(refnum, kSpace, 0, values.Slot(), kTCUInt64, &m_types, 0), 0);
-    EXPECT_THAT(m_standIn.TakeLog(), Not(HasSubstr("viMoveOut"))) << "there is nothing to write";
+    EXPECT_THAT(m_standIn.TakeLog(), Not(HasSubstr("viMoveOut"))) << "the library was called although there is nothing to write";
     ASSERT_EQ(SetVisaArraySize(kTCUInt64, values.Slot(), 2), kNoErr);
     FirstOf<uint64_t>(values)[0] = 1;
     FirstOf<uint64_t>(values)[1] = 2;
     const uint64_t place = 16, handle = 64;
-    EXPECT_EQ(VisaMOutXXEx(refnum, kSpace, &place, values.Slot(), kTCUInt64, &m_types, 0), 0) << "by its place";
-    EXPECT_EQ(VisaMOutXXEx(refnum, kSpace, &handle, values.Get(), kTCUInt64, &m_types, 0), 0) << "by its handle";
+    EXPECT_EQ(VisaMOutXXEx(refnum, kSpace, &place, values.Slot(), kTCUInt64, &m_types, 0), 0) << "writing failed with the array's address";
+    EXPECT_EQ(VisaMOutXXEx(refnum, kSpace, &handle, values.Get(), kTCUInt64, &m_types, 0), 0) << "writing failed with the array's handle";
     for (const uint32_t offset : {16, 64}) {
         EXPECT_EQ(VisaMInXX(refnum, kSpace, offset, 2, read.Slot(), kTCUInt64, &m_types, 0), 0);
         EXPECT_THAT(Values<uint64_t>(read), ElementsAre(1, 2));
     }
     EXPECT_EQ(VisaMInXX(refnum, kSpace, 254, 4, read.Slot(), kTCUInt8, &m_types, 0), kVisaBusError);
-    EXPECT_EQ(CountOf(read), 4u) << "what came stays";
+    EXPECT_EQ(CountOf(read), 4u) << "values read before the error must be kept";
     EXPECT_EQ(VisaMInXX(refnum, 9, 0, 4, read.Slot(), kTCUInt8, &m_types, 0), int32_t(0xBFFF004E));
     EXPECT_EQ(CountOf(read), 0u);
     EXPECT_EQ(VisaMInXX(refnum, kSpace, 0, 0xFFFFFFFF, read.Slot(), kTCUInt32, &m_types, 0), kMemErr);
     EXPECT_EQ(VisaMInXX(refnum, kSpace, 0, 4, nullptr, kTCUInt8, &m_types, 0), 0);
 }
 
-// The library ends all calls of a session at once, and part of a block has gone to the FIFO by then.
+// To stop one program, the library ends all calls of the session. By then, part of another program's block has been written to the FIFO.
 TEST_F(RegistersTest, ABlockIsWrittenOnceThoughAnotherProgramIsStopped)
 {
     static std::atomic<int32_t> written, endsAfter;
@@ -119,7 +119,7 @@ TEST_F(RegistersTest, ABlockIsWrittenOnceThoughAnotherProgramIsStopped)
         EXPECT_TRUE(status || count == 200) << count;
         while (!isEnded)
             ThSleep(1);
-        EXPECT_EQ(written, count) << "nothing is written again";
+        EXPECT_EQ(written, count) << "a value was written again after the stop";
         const ThMutexHolder hold(gRefObjMutex);
         waiting.clear();
     }
@@ -193,7 +193,7 @@ TEST_F(RegistersTest, RemoteWindowsMayLieBeyondFourGigabytes)
     EXPECT_THAT(log, HasSubstr(", 1, 0x1000000f8)\n"));
 }
 
-// Compiled code reaches the registers by these words.
+// Compiled code reads the window from these words of the refnum's object.
 TEST_F(RegistersTest, WindowsAreKnownToCompiledCode)
 {
     RefObject* const refnum = Refnum(kSwapped);
@@ -207,5 +207,5 @@ TEST_F(RegistersTest, WindowsAreKnownToCompiledCode)
     RefObject* const small = Refnum(kPlain);
     ASSERT_EQ(Map(small, 0, 1), 0);
     uint32_t value = 0;
-    EXPECT_EQ(VisaPeekXX(small, 0, &value, kTCUInt32), kVisaInvalidOffset) << "the window is smaller than the value";
+    EXPECT_EQ(VisaPeekXX(small, 0, &value, kTCUInt32), kVisaInvalidOffset) << "the value doesn't fit into the window, but was read";
 }

@@ -33,7 +33,7 @@ TEST_F(VisaSearchTest, FindsInstruments)
     EXPECT_EQ(m_count, 2u);
     const std::string log = m_standIn.TakeLog();
     EXPECT_THAT(log, HasSubstr("viSetAttribute(1, 0x3fff0190, 3)\nviFindRsrc(1, vxi?*)\n"));
-    EXPECT_THAT(log, HasSubstr("viSetAttribute(1, 0x3fff0190, 2)\n")) << "as it was";
+    EXPECT_THAT(log, HasSubstr("viSetAttribute(1, 0x3fff0190, 2)\n")) << "the attribute's former value wasn't restored";
     EXPECT_EQ(VisaFindRsrc(nullptr, nullptr, &m_count, 3), kNoErr);
     EXPECT_EQ(m_count, 5u);
     EXPECT_LT(VisaFindRsrc(LText("PXI?*").h, &m_list, &m_count, 3), 0);

@@ -1,4 +1,4 @@
-// Programs that open, ask and close the same instruments in any order, beside what their users believe an instrument to be.
+// Programs open, query and close the same instruments in random order. The results are compared with a model of each instrument.
 #include "core/JQExcept.h"
 #include "instruments/visa/StandIn.h"
 #include "support/FailingMemory.h"
@@ -9,12 +9,12 @@
 
 namespace {
 
-struct Reading {  // that a clump has begun, and asks for from time to time
+struct Reading {  // a read that a clump has started, and polls from time to time
     VisaIOState state{};
     LText answer = {};
     uint32_t limit = 0;
     bool isUnderWay = false, hasEnded = false;
-    std::string expected = {};  // when it has ended
+    std::string expected = {};  // the answer, once the read has ended
 };
 
 struct Session {
@@ -79,7 +79,7 @@ private:
         reading.state.mode = mode;
         return VisaRead(session.refnum, &reading.answer.h, reading.limit, &m_count, &reading.state, &m_types, 0);
     }
-    // Now and then memory lacks. True: an allocation has failed, and the call with it; the session may have been opened before.
+    // Sometimes lets an allocation fail. Returns true if it made the call fail; the session may have been opened before that.
     template <class Call> static bool FailsWithoutMemory(Sequence& sequence, Session& session, int32_t* status, Call call)
     {
         if (!sequence.OneIn(8)) {
@@ -91,7 +91,7 @@ private:
         bool hasFailed;
         {
             const FailingAllocation failing(after);
-            *status = CodeOf(call);  // as the table that compiled code calls does
+            *status = CodeOf(call);  // the table of functions for compiled code catches exceptions in the same way
             hasFailed = failing.HasFailed();
         }
         if (!hasFailed || *status == kNoErr)
@@ -108,7 +108,7 @@ private:
     uint32_t m_count = 0;
 };
 
-// False: there is no session, or no instrument, and nothing further to expect. Using a closed refnum opens it, but not a duplicate.
+// Returns false if the session or the instrument is gone, so that no more can be expected. Using a closed refnum opens it, but no duplicate.
 bool VisaSequence::Expect(Instrument& instrument, Session& session, int32_t status)
 {
     if (!session.isOpen && !session.isDuplicate && !instrument.isGone)
@@ -195,7 +195,7 @@ void VisaSequence::WriteTo(Sequence& sequence, Instrument& instrument, Session& 
         instrument.Hear(message);
 }
 
-// With nobody before it, else it would wait for their answers, too.
+// Reads with a wait. Only without earlier reads: otherwise it would wait for their answers, too.
 void VisaSequence::Wait(Sequence& sequence, Instrument& instrument, Session& session)
 {
     if (!instrument.waiting.empty())
@@ -205,7 +205,7 @@ void VisaSequence::Wait(Sequence& sequence, Instrument& instrument, Session& ses
     if (session.isOpen)
         SetTimeout(session, 1);
     else if (!session.isDuplicate && !instrument.isGone && instrument.answer.empty())
-        return;  // it would wait for two seconds
+        return;  // without an answer, it would wait for two seconds
     const int32_t result = Read(session, reading, kVisaIOWaits);
     if (!Expect(instrument, session, result ? result : reading.state.status))
         return;
@@ -242,7 +242,7 @@ void VisaSequence::Poll(Instrument& instrument, Session& session, Reading& readi
     const int32_t result = Read(session, reading, kVisaIOPolls);
     if (instrument.isGone || !session.isOpen) {
         EXPECT_EQ(reading.state.pending, 0u);
-        if (!result && !reading.state.status) {  // the engine had it already, for another clump has asked since
+        if (!result && !reading.state.status) {  // the engine already had the answer, as another clump has polled since
             EXPECT_EQ(reading.answer.Str(), reading.hasEnded ? reading.expected : "nothing");
         }
         Forget(instrument, reading);
@@ -319,7 +319,7 @@ void VisaSequence::End()
             if (session.refnum)
                 CloseIt(instrument, session);
     EXPECT_EQ(m_standIn.OpenObjects(), 0);
-    (void)m_lines.Take();  // each abort reports one
+    (void)m_lines.Take();  // each abort reports a line
 }
 
 TEST_F(VisaSequence, EqualsWhatUsersBelieve)
@@ -333,7 +333,7 @@ TEST_F(VisaSequence, EqualsWhatUsersBelieve)
         End();
     };
     Sequence first(1);
-    run(first);  // what is kept for all later ones
+    run(first);  // makes what is kept for all later runs
     const LeakCheck leaks;
     RunSequences(100, run);
 }

@@ -67,7 +67,7 @@ TEST_F(VisaTransfersTest, WaitForTheAnswer)
     EXPECT_EQ(Read(&answer, &state, kVisaIOWaits, UINT32_MAX - 3), kMemErr);
 }
 
-// Each stop of another program would give it all of its time again.
+// Stopping another program ends this call in the library, and the engine repeats it. The repeated call must not get the whole timeout again.
 TEST_F(VisaTransfersTest, HaveTheirTimeOnce)
 {
     EXPECT_EQ(Write("TIME 100"), 0);
@@ -92,7 +92,7 @@ TEST_F(VisaTransfersTest, HaveTheirTimeOnce)
     setWaiting({});
 }
 
-// Compiled code gives either.
+// Compiled code passes either the string's handle or the address of the handle.
 TEST_F(VisaTransfersTest, WriteAStringOrWhatLiesAtItsPlace)
 {
     LText text("KEEP both"), answer;
@@ -156,7 +156,7 @@ TEST_F(VisaTransfersTest, OfOneSessionKeepApart)
     EXPECT_EQ(reading.deadline, kVisaNoTimeout);
     uint32_t written = 0;
     EXPECT_EQ(VisaWrite(m_refnum, text.h, &written, &writing, &m_types, 0), kNoErr);
-    EXPECT_EQ(Read(&answer, &reading, kVisaIOPolls), kNoErr) << "takes the end of the other one, too";
+    EXPECT_EQ(Read(&answer, &reading, kVisaIOPolls), kNoErr) << "polling the read must also accept the end of the write";
     EXPECT_EQ(reading.pending, 1u);
     writing.mode = kVisaIOPolls;
     EXPECT_EQ(VisaWrite(m_refnum, text.h, &written, &writing, &m_types, 0), kNoErr);
@@ -183,7 +183,7 @@ TEST_F(VisaTransfersTest, GetTheirOwnEndsInAnyOrder)
     }
 }
 
-// The library writes whenever it likes into memory that it was given: not into a program's that has gone.
+// The library may write into the memory of a transfer at any time. So that must not be the memory of a program that has ended.
 TEST_F(VisaTransfersTest, ThatCannotBeEndedHurtNobody)
 {
     VisaIOState state{};
@@ -201,7 +201,7 @@ TEST_F(VisaTransfersTest, ThatCannotBeEndedHurtNobody)
     EXPECT_EQ(Write("*IDN?"), 0);
     EXPECT_EQ(Read(&answer, &state, kVisaIOStarts), kNoErr);
     EXPECT_EQ(PollToEnd(&answer, &state), kNoErr);
-    EXPECT_EQ(answer.Str(), "SIM,5\n") << "its own";
+    EXPECT_EQ(answer.Str(), "SIM,5\n") << "the program must receive its own answer";
     EXPECT_EQ(Write("HEAR"), 0);
     while (!m_refnum->visaRecord->transfers.empty()) {
         EXPECT_EQ(Read(&answer, &state, kVisaIOStarts), kNoErr);
@@ -222,13 +222,13 @@ TEST_F(VisaTransfersTest, WithoutASessionAreOver)
     EXPECT_EQ(Read(&answer, &state, kVisaIOAborts), kVisaInvalidObject);
     EXPECT_EQ(state.status, 0);
     EXPECT_EQ(state.pending, 0u);
-    EXPECT_EQ(m_standIn.OpenObjects(), 0) << "asking opens nothing";
+    EXPECT_EQ(m_standIn.OpenObjects(), 0) << "asking for the state must not open a session";
     state = {.status = 0, .mode = kVisaIOPolls, .pending = 1, .deadline = kVisaNoTimeout};
     EXPECT_EQ(VisaRead(nullptr, &answer.h, 100, &m_count, &state, &m_types, 0), kVisaInvalidObject);
-    EXPECT_EQ(state.pending, 0u) << "a program that was stopped runs with another refnum";
+    EXPECT_EQ(state.pending, 0u) << "a stopped program's transfer must not remain pending for another refnum";
 }
 
-// A clump that has nothing under way neither takes nor ends what others wait for.
+// A clump without a transfer of its own must neither take nor end the transfers of others.
 TEST_F(VisaTransfersTest, BelongToTheirClumps)
 {
     LText answer, none;
@@ -254,7 +254,7 @@ TEST_F(VisaTransfersTest, KeepTheirMemoryWhenTheRefnumGoes)
         const ThMutexHolder hold(gRefObjMutex);
         VForgetRecord(m_refnum);
     }
-    EXPECT_EQ(DSCheckHandle(data), kNoErr) << "the library still reads";
+    EXPECT_EQ(DSCheckHandle(data), kNoErr) << "the memory was released while the library still reads into it";
     EXPECT_EQ(CloseVisaObject(session), 0);
 }
 
@@ -281,11 +281,11 @@ TEST_F(VisaTransfersTest, DoNotBeginOnASessionThatIsClosedMeanwhile)
     VisaIOState state{};
     EXPECT_EQ(Read(&answer, &state, kVisaIOStarts), kNoErr);
     EXPECT_EQ(state.pending, 0u);
-    EXPECT_EQ(state.status, kVisaInvalidObject) << "it isn't an empty answer";
+    EXPECT_EQ(state.status, kVisaInvalidObject) << "the error was reported as an empty answer";
     EXPECT_EQ(answer.h, nullptr);
 }
 
-// Somebody who asks for his own answer takes the end of a transfer whose number isn't known yet, while another one starts, too.
+// While a transfer is being started and has no number yet, another clump polls for its own answer and receives the end of that transfer.
 TEST_F(VisaTransfersTest, MayEndBeforeTheirNumberIsKnown)
 {
     LText answer, second, text("KEEP x");
@@ -313,10 +313,10 @@ TEST_F(VisaTransfersTest, MayEndBeforeTheirNumberIsKnown)
     EXPECT_EQ(writing.pending, 0u);
     EXPECT_EQ(written, 6u);
     EXPECT_EQ(Read(&second, &readingToo, kVisaIOPolls), kNoErr);
-    EXPECT_EQ(readingToo.pending, 1u) << "there is no answer yet";
+    EXPECT_EQ(readingToo.pending, 1u) << "the read must still wait, as there is no answer yet";
 }
 
-// Numbers are free again when the library has told the end, which the clump may not have asked for yet.
+// The library may reuse a transfer's number once it has reported the end, even before the clump has polled for it.
 TEST_F(VisaTransfersTest, MayGetANumberAgain)
 {
     LText answer, text("KEEP x"), longer("KEEP xyz");
@@ -349,7 +349,7 @@ TEST_F(VisaTransfersTest, MayGetANumberAgain)
     EXPECT_EQ(written, 6u);
 }
 
-// Some libraries don't tell which transfer has ended.
+// Some libraries don't say which transfer has ended. Then the memory of each must stay until all have ended.
 TEST_F(VisaTransfersTest, KeepTheirMemoryWhileNobodyKnowsWhoseEndItWas)
 {
     LText answer, text("KEEP x");
@@ -365,13 +365,13 @@ TEST_F(VisaTransfersTest, KeepTheirMemoryWhileNobodyKnowsWhoseEndItWas)
     EXPECT_EQ(Read(&answer, &reading, kVisaIOStarts), kNoErr);
     const LStrHandle memory = m_refnum->visaRecord->transfers.front()->data;
     EXPECT_EQ(VisaWrite(m_refnum, text.h, &written, &writing, &m_types, 0), kNoErr);
-    EXPECT_EQ(PollToEnd(&answer, &reading), kNoErr);  // with the end of the write
+    EXPECT_EQ(PollToEnd(&answer, &reading), kNoErr);  // receives the end of the write
     EXPECT_NE(answer.h, memory);
-    EXPECT_EQ(DSCheckHandle(memory), kNoErr) << "the library still reads";
+    EXPECT_EQ(DSCheckHandle(memory), kNoErr) << "the memory was released while the library still reads into it";
     EXPECT_EQ(Write("*IDN?"), 0);
     for (writing.mode = kVisaIOPolls; writing.pending;)
         EXPECT_EQ(VisaWrite(m_refnum, text.h, &written, &writing, &m_types, 0), kNoErr);
-    EXPECT_NE(DSCheckHandle(memory), kNoErr) << "two transfers, two ends";
+    EXPECT_NE(DSCheckHandle(memory), kNoErr) << "the memory must be released once both transfers have ended";
     EXPECT_TRUE(m_refnum->visaRecord->transfers.empty());
 }
 
@@ -399,9 +399,9 @@ TEST(VisaDeadlines, NeverMeanSomethingElse)
     const DeadlineCase cases[] = {
         {0x10000, 2000, 0x107D0, false},
         {0x10000, kVisaNoTimeout, kVisaNoTimeout, false},
-        {0xFFFFFFF0, 15, 0xFFFFFFFE, false},  // not "none"
+        {0xFFFFFFF0, 15, 0xFFFFFFFE, false},  // one less, as the largest number means "no timeout"
         {0xFFFFFFF0, 32, 0x10, false},
-        {5, 0xF0000000, 0x80000004, false},  // later ones would lie behind us
+        {5, 0xF0000000, 0x80000004, false},  // later deadlines would count as past
         {5, 0, 5, true},
     };
     for (const DeadlineCase& c : cases) {
@@ -411,7 +411,7 @@ TEST(VisaDeadlines, NeverMeanSomethingElse)
     }
 }
 
-// Programs' calls answer what is thrown.
+// Exceptions become errors of the program's call, and nothing is left behind.
 TEST_F(VisaTransfersTest, FailWithoutMemoryAndLeaveNothing)
 {
     const LText question("*IDN?");
@@ -440,7 +440,7 @@ TEST_F(VisaTransfersTest, FailWithoutMemoryAndLeaveNothing)
     ForEachFailingAllocation(askOnce);
 }
 
-// What the engine refuses by itself.
+// The engine refuses these calls without calling the library.
 TEST_F(VisaTransfersTest, LeaveOtherBuffersAlone)
 {
     uint32_t count = 0;

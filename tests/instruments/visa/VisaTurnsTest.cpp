@@ -20,7 +20,7 @@ protected:
 
 }  // namespace
 
-// One has a session of its own; the other board is shared by all of its instruments.
+// The first instrument has a session of its own. The second one's board is shared by all instruments on it.
 TEST_F(VisaTurnsTest, AreTakenByClumpsOfOneInstrumentOrBoard)
 {
     for (const char* const name : {"ASRL1::INSTR", "GPIB2::5::INSTR"}) {
@@ -28,11 +28,11 @@ TEST_F(VisaTurnsTest, AreTakenByClumpsOfOneInstrumentOrBoard)
         EXPECT_EQ(Access(refnum, &a, kUnitAccessAcquire), kUnitAccessGranted);
         EXPECT_EQ(Access(refnum, &b, kUnitAccessAcquire), kUnitAccessQueued);
         EXPECT_EQ(m_status, kNoErr);
-        EXPECT_EQ(m_standIn.OpenObjects(), 0) << "nothing is opened for it";
+        EXPECT_EQ(m_standIn.OpenObjects(), 0) << "waiting for a turn must not open the device";
         EXPECT_EQ(Opened(name), refnum);
         EXPECT_EQ(VisaClose(refnum), kNoErr);
         EXPECT_EQ(Access(refnum, &a, kUnitAccessRelease), kUnitAccessRefused);
-        EXPECT_EQ(NextReady(), &b) << "it kept its place";
+        EXPECT_EQ(NextReady(), &b) << "the waiting clump has lost its place";
         EXPECT_EQ(Access(refnum, &b, kUnitAccessAcquire), kUnitAccessGranted);
         EXPECT_EQ(Access(refnum, &b, kUnitAccessRelease), kUnitAccessRefused);
     }
@@ -42,7 +42,7 @@ TEST_F(VisaTurnsTest, AreTakenByClumpsOfOneInstrumentOrBoard)
     EXPECT_EQ(NextReady(), &b);
 }
 
-// While the engine stops, a clump that is never woken would hold it for ever.
+// While the engine stops, turns are still passed on. A waiting clump that is never woken would keep the engine from ending.
 TEST_F(VisaTurnsTest, AreGivenOnWhenNewCallsAreRefused)
 {
     for (const char* const name : {"ASRL1::INSTR", "GPIB2::5::INSTR"}) {
@@ -62,7 +62,7 @@ TEST_F(VisaTurnsTest, AreGivenOnWhenNewCallsAreRefused)
 TEST_F(VisaTurnsTest, SayWhyThereAreNone)
 {
     EXPECT_EQ(Access(Refnum("ASRL1::INSTR"), &a, kUnitAccessAcquire, 1), kUnitAccessRefused);
-    EXPECT_EQ(m_status, kNoErr) << "there is nothing to share";
+    EXPECT_EQ(m_status, kNoErr) << "a device that isn't shared must cause no error";
     for (RefObject* const refnum : {static_cast<RefObject*>(nullptr), reinterpret_cast<RefObject*>(5), Refnum("")}) {
         EXPECT_EQ(Access(refnum, &a, kUnitAccessAcquire), kUnitAccessRefused);
         EXPECT_EQ(m_status, kVisaInvalidObject);
@@ -81,7 +81,7 @@ TEST_F(VisaTurnsTest, AreKnownByNameBeforeAnythingIsOpen)
     EXPECT_EQ(Open(Opened("GPIB2::5::INSTR"), &duplicate, 1), kNoErr);
     EXPECT_EQ(VisaClose(duplicate), kNoErr);
     EXPECT_EQ(VisaCallNeedsUnitAccess(duplicate, nullptr, nullptr, &board, nullptr, 0), kNoErr);
-    EXPECT_EQ(board, 2) << "its owner's";
+    EXPECT_EQ(board, 2) << "a closed duplicate must have its owner's board";
     EXPECT_EQ(VisaCallNeedsUnitAccess(nullptr, &found, serial.h, &board, &m_types, 0), kNoErr);
     EXPECT_EQ(board, -1);
     EXPECT_EQ(VisaCallNeedsUnitAccess(nullptr, &found, nullptr, &board, &m_types, 0), kVisaInvalidObject);

@@ -6,7 +6,7 @@
 
 class ContainedProjectTest : public ContainerTest {
 protected:
-    ContainedProjectTest() { InitLinker(); }  // which knows the libraries that are loaded
+    ContainedProjectTest() { InitLinker(); }  // the linker knows which libraries are loaded
     ~ContainedProjectTest() override { UninitLinker(); }
 
     MgErr Open(const char* path)

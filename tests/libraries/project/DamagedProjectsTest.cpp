@@ -1,7 +1,7 @@
 #include "libraries/project/ProjectTesting.h"
 #include <random>
 
-// Whatever stands in a file: it is refused, or what is saved afterwards says the same when it is read again.
+// A damaged file is refused, or it is read, and then saving it and reading it again gives the same document.
 TEST_F(ProjectTest, DamagedFilesAreRefusedOrUnderstood)
 {
     const std::string sound =
@@ -17,7 +17,7 @@ TEST_F(ProjectTest, DamagedFilesAreRefusedOrUnderstood)
     ASSERT_EQ(Load(sound), kYesResult);
     ASSERT_EQ(m_document->SetUrl(u"/c/p/a.jqproj"), kYesResult);
     for (size_t length = 0; length < sound.size(); length++)
-        EXPECT_LT(Load(sound.substr(0, length)), 0) << length << " of " << sound.size() << " bytes";
+        EXPECT_LT(Load(sound.substr(0, length)), 0) << length << " of " << sound.size() << " bytes were accepted as a project";
     std::mt19937 random(20);
     auto below = [&](size_t limit) { return size_t(random() % limit); };
     int read = 0;

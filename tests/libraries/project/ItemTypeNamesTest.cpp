@@ -16,7 +16,7 @@ TEST(TypeNameToGUID, GivesTheTypeOrNull)
         {u"", gNullJQGuid},
         {nullptr, gNullJQGuid},
         {u"{509acf29-5f28-4dce-807b-da09fbf6fcfX}", gNullJQGuid},
-        {u"A type name that has as many as it has", gNullJQGuid},  // 38 characters, as a GUID
+        {u"A type name that has as many as it has", gNullJQGuid},  // has 38 characters, like a GUID
     };
     for (const auto& c : cases) {
         _GUID guid = KQItemID;

@@ -14,7 +14,7 @@ namespace fs = std::filesystem;
 
 class ProjectFileTest : public ProjectTest {
 protected:
-    // Paths become relative as the engine does it, without markers.
+    // Makes paths relative like the engine, but without markers for known folders.
     struct RelativePaths : IPaths {
         bool PathToPseudoOrRelPath(Path path, ConstPath base, int32_t, const DirChain*) override
         {
@@ -146,7 +146,7 @@ TEST_F(ProjectFileTest, ASavedFileKeepsItsPermissions)
     EXPECT_EQ(fs::status(Host("/c/a.jqproj")).permissions(), mine);
 }
 
-// Files that may not grow are as good as a full disk.
+// Files may not grow in this test, which has the same effect as a full disk.
 TEST_F(ProjectFileTest, AFullDiskLeavesTheOldFile)
 {
     Put("/c/a.jqproj", kPlant);
@@ -208,7 +208,7 @@ TEST_F(ProjectTest, PathTextIsResolvedAgainstTheProject)
     EXPECT_EQ(ResolveProjectPathText("x.kq", nullptr, 0x10008000, &path), kArgErr);
 }
 
-// URLs are joined as texts where that gives the same.
+// Where the result is the same, URLs are joined as texts instead of paths.
 TEST_F(ProjectTest, URLsComeOutAsPathsDo)
 {
     const PathRef project("/c/p/a.jqproj", PathRef::kStringUnix);
@@ -225,7 +225,7 @@ TEST_F(ProjectTest, URLsComeOutAsPathsDo)
         FDestroyPath(&path);
     }
     WideText url;
-    EXPECT_FALSE(Data().AbsolutizeUrl(u"../\u4e2d.kq", &url));  // no path of the engine can hold that
+    EXPECT_FALSE(Data().AbsolutizeUrl(u"../\u4e2d.kq", &url));  // the engine's paths can't contain this character
 }
 
 TEST_F(ProjectTest, ADocumentWithoutURLHasNoFile)

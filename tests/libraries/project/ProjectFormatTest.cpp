@@ -1,4 +1,4 @@
-// What documents write, what they read, and that both agree.
+// What documents write and read, and that both agree.
 #include "libraries/project/ProjectTesting.h"
 
 class ProjectFormatTest : public ProjectTest {
@@ -7,7 +7,7 @@ protected:
     {
         return InterfacePtr<IjqProjectPropertyBag3>::Ask(item.Get(), IID_IjqProjectPropertyBag3);
     }
-    // The text of the root's property "p".
+    // Returns the text of the root's property "p".
     std::string Value()
     {
         const CProjectDataProperty* property = Data().Root() ? Data().Root()->FindProperty(u"p") : nullptr;
@@ -188,7 +188,7 @@ TEST_F(ProjectFormatTest, KindsByElementName)
     EXPECT_NE(Xml().find("\t<Invalid/>\n\t<JQClass/>"), std::string::npos);
 }
 
-// Cut off or damaged anywhere: an error or a document, never more.
+// Wherever the text is damaged or cut off, reading it gives an error or a document.
 TEST_F(ProjectFormatTest, SurvivesDamage)
 {
     const std::string sound = "<Project JQVersion='10008000'><Item Name='a' Type='KQ' URL='../a'><Property Name='p' Type='Xml'><a b='c'>&lt;</a></Property>"

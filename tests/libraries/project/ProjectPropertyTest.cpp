@@ -94,7 +94,7 @@ TEST_F(ProjectPropertyTest, OnlyPersistentOnesTell)
     m_document->RemoveObserver(&observer);
 }
 
-// What listens may take the property away that it is told of.
+// An observer may delete the very property whose change it is told of.
 TEST_F(ProjectPropertyTest, APropertyMayGoWhileItChanges)
 {
     struct : CountingObserver {

@@ -1,6 +1,6 @@
-// Two applications have a project open, each as a document of its own, whose items are added, moved, copied, renamed and deleted,
-// saved and read again, in random order, beside a tree of plain values. The file may be gone, damaged or no file meanwhile. Now and
-// then memory is short, or the disk fails: then a call says so, and has changed nothing.
+// Two applications have the same project open, each as its own document. Items are added, moved, copied, renamed and deleted, and the
+// documents are saved and read again, in random order, and compared with a tree of plain values. The file may be missing or damaged.
+// Sometimes memory is short, or the disk fails: then a call returns an error, and has changed nothing.
 #include "libraries/project/ProjectTesting.h"
 #include "support/Disturbance.h"
 #include "support/OpenFiles.h"
@@ -27,7 +27,7 @@ protected:
     struct Place {
         Node* node;
         ItemPtr item;
-        Node* parent;  // null: the root
+        Node* parent;  // null for the root
         std::string text;
     };
     static void AddPlaces(Node& node, const ItemPtr& item, Node* parent, const std::string& text, std::vector<Place>* places)
@@ -66,7 +66,7 @@ protected:
             text += Text(child);
         return text + ")";
     }
-    // Even numbers are stored as texts.
+    // Odd values are stored as integers, and even ones as texts.
     static std::string ValueOf(IjqProjectPropertyBag* bag, const char16_t* name)
     {
         int32_t value = 0;
@@ -105,7 +105,7 @@ protected:
             return false;
         }
     }
-    // One allocation after the other fails, until there are no more.
+    // Repeats the call with one failing allocation after the other, until none fails any more.
     template <class Call> bool TryWithoutMemory(Sequence& sequence, Call call)
     {
         for (int32_t after = 0;; after += 1 + int32_t(sequence.Below(1 + uint32_t(after) / 8))) {
@@ -117,12 +117,12 @@ protected:
             }
             if (hasDone || !wasShort || HasFailure())
                 return hasDone;
-            if (Data().Root()) {  // what can't be read leaves none
+            if (Data().Root()) {  // a document that couldn't be read has no root
                 EXPECT_EQ(Seen(Root(), true), Text(m_root)) << "no memory after " << after;
             }
         }
     }
-    // What can't be is refused, and what can be fails only when it is disturbed.
+    // Impossible calls have to be refused. Possible ones may fail only if memory or the disk was disturbed.
     template <class Call> bool Try(Sequence& sequence, bool canBe, Call call)
     {
         bool hasDone = false, mayFail = false;
@@ -133,7 +133,7 @@ protected:
             hasDone = IsDone(call);
             mayFail = disturbance.HasHappened();
         }
-        EXPECT_TRUE(hasDone == canBe || (canBe && mayFail)) << "has " << (hasDone ? "" : "not ") << "been done";
+        EXPECT_TRUE(hasDone == canBe || (canBe && mayFail)) << "the operation has " << (hasDone ? "" : "not ") << "been done, against expectation";
         return hasDone;
     }
 
@@ -201,7 +201,7 @@ protected:
         if (Try(sequence, true, [&] { return value % 2 ? bag->SetIntegerProperty(name, value, 1) : bag->SetStringProperty(name, text.c_str(), 1); }))
             place.node->values[name] = value;
     }
-    // Nothing is left of the old document, also when the file can't be read. Then there is nothing to save either.
+    // Reading a file replaces the whole document. If that fails, the document is empty, and there is nothing to save.
     void ReadAgain(Sequence& sequence)
     {
         sequence.Note("read again");
@@ -221,7 +221,7 @@ protected:
         ASSERT_EQ(Load("<Project JQVersion='10008000'/>"), kYesResult);
         ASSERT_EQ(m_document->SetUrl(kFile), kYesResult);
     }
-    // What others do with it.
+    // Damages or replaces the file, as other programs might.
     void ChangeFile(Sequence& sequence)
     {
         const std::string file = RootFolder() + Narrow(kFile);
@@ -290,7 +290,7 @@ protected:
     OpenFilesCheck m_files;
     Node m_root, m_otherRoot;
     InterfacePtr<IjqProjectData> m_otherDocument;
-    std::optional<Node> m_saved;  // none: there is no file, or no sound one
+    std::optional<Node> m_saved;  // nothing if there is no file, or a damaged one
     bool m_isFolder = false;
     bool m_triesEachAllocation = false;
     int32_t m_copies = 0;

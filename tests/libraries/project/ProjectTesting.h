@@ -1,4 +1,4 @@
-// Documents for tests, and their items as short texts.
+// Documents for tests, and short texts that show their items.
 #pragma once
 #include "files/paths/PathFunctions.h"
 #include "libraries/project/ProjectDocument.h"
@@ -51,7 +51,7 @@ protected:
         EXPECT_EQ(item->GetPersistentID(path.Out()), kYesResult);
         return Narrow(path.Get());
     }
-    // "a b(c d)", and complains when a place doesn't fit.
+    // Shows the items as "a b(c d)", and checks that each knows its place.
     static std::string Tree(const CProjectDataItem& item)
     {
         std::string text;
@@ -93,7 +93,7 @@ protected:
     InterfacePtr<IjqProjectData> m_document;
 };
 
-// Counts the events that it hears of.
+// Counts the events that it is told of.
 struct CountingObserver : IjqProjectDataObserver {
     int32_t QueryInterface(const _GUID&, void**) override { return kNoInterfaceResult; }
     uint32_t AddRef() override { return 1; }

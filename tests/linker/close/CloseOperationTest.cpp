@@ -57,7 +57,7 @@ TEST_F(CloseOperationTest, WaitsForTheOutermostScope)
     EXPECT_EQ(TestObj::Count(), 0);
 }
 
-// As a unit whose load fails after others have given it back.
+// Removes an object by force that was already to be closed, as a failed load does with its unit.
 TEST_F(CloseOperationTest, ForgetsWhatGoesByForce)
 {
     const AutoCloseOperation scope;
@@ -102,7 +102,7 @@ TEST_F(CloseOperationTest, RemovalOfAReferenceEndsItsLastRefee)
     EXPECT_EQ(TestObj::Count(), 2);
 }
 
-// A reference that cannot let go does not keep others in memory, nor does it name an object that is gone.
+// If a reference can't release its object, other objects are still closed, and the reference doesn't lead to a deleted object.
 TEST_F(CloseOperationTest, GoesOnAfterAFailure)
 {
     LinkObj* callee = TestObj::Make("callee");
@@ -120,7 +120,7 @@ TEST_F(CloseOperationTest, GoesOnAfterAFailure)
     EXPECT_EQ(watcher.Get(), nullptr);
 }
 
-// Whatever happens to a graph, closing its objects leaves nothing behind, and no object is bad without a reason.
+// After random changes of a graph, closing its objects leaves nothing behind, and an object is only bad for a reason.
 TEST_F(CloseOperationTest, EmptiesAGraphThatChangedAtRandom)
 {
     constexpr int32_t kNames = 40;

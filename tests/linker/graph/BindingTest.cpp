@@ -50,7 +50,7 @@ TEST_F(BindingTest, StopsWhenTheLoadIsCancelled)
     EXPECT_EQ(waiting->GetRefee(), nullptr);
 }
 
-// Both references wait under different names, and turn out to name one unit.
+// Two references wait under different names, which then turn out to name the same unit.
 TEST_F(BindingTest, MergesReferencesThatNameTheSame)
 {
     LoadState load(Ident("Top"), LoadStateFlags::kNone);
@@ -126,7 +126,7 @@ TEST_F(BindingTest, LoadsAgainUnderANewName)
 TEST_F(BindingTest, LoadsAgainWhatLackedMemory)
 {
     TestRef* const ref = TestRef::Make(m_refer, "Refee");
-    const LinkRefWatcher watcher(ref);  // the first one makes their lock
+    const LinkRefWatcher watcher(ref);  // the first watcher allocates the watchers' lock, so it is made here
     ref->makesRefee = true;
     LoadState load(Ident("Top"), LoadStateFlags::kNone);
     {
@@ -165,7 +165,7 @@ TEST_F(BindingTest, StaysBadWhileItsRefeeCannotBeTakenAway)
     EXPECT_FALSE(m_refer->IsBad());
 }
 
-// Wherever memory runs out, the graph stays whole: the next try succeeds, and everything can be closed.
+// Whichever allocation fails, the graph stays consistent: the next attempt succeeds, and everything can be closed.
 TEST_F(BindingTest, SurvivesWithoutMemory)
 {
     DebugLines lines;

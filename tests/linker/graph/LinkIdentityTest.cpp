@@ -26,7 +26,7 @@ TEST_F(LinkIdentityTest, ComparesWithoutCaseOrPath)
     EXPECT_FALSE(LinkIdentity() == LinkIdentity());
 }
 
-// Equal names that lay in two buckets would not be found.
+// Equal names need equal hashes: in different buckets, one of them would not be found.
 TEST_F(LinkIdentityTest, FoldsEveryByteAsNamesDo)
 {
     for (int a = 1; a < 256; a++)
@@ -140,12 +140,12 @@ TEST_F(SavedLinkIdentity, RefusesWhatItCannotRead)
     MgErr err = kNoErr;
     EXPECT_FALSE(Read(kNewForm, 0x08002108, nullptr, &err));
     EXPECT_EQ(err, kFailureErr);
-    // Every length but the whole.
+    // The record is cut off at each length.
     for (size_t size = 0; size < kNewForm.size(); size++) {
         EXPECT_FALSE(Read(kNewForm.substr(0, size), 0x08002108, &m_refer, &err)) << size;
         EXPECT_NE(err, kNoErr) << size;
     }
-    // A part that is longer than the text.
+    // One part of the name is longer than the record.
     EXPECT_FALSE(Read("\0\0\0\4\7LibPTH0\0\0\0\7\0\1\0\2\0\1U"s, 0x08002107, &m_refer, &err));
     EXPECT_EQ(err, kCorruptErr);
 }

@@ -47,7 +47,7 @@ TEST_F(LinkObjTest, MarksAnApplicationWithCirclesOnce)
     AutoLinkObjFlags mark(1, AutoLinkObjFlags::kPersistent);
     EXPECT_EQ(a->MarkApp(mark.Mask(), 0), 2u);
     EXPECT_TRUE(b->HasFlags(mark.Mask()));
-    AutoLinkObjFlags free(34, AutoLinkObjFlags::kPersistent);  // the walk has given its own back
+    AutoLinkObjFlags free(34, AutoLinkObjFlags::kPersistent);  // the flag is free, as the walk has returned it
 }
 
 TEST_F(LinkObjTest, ReportsMisuse)

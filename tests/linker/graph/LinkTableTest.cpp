@@ -68,7 +68,7 @@ TEST_F(LinkTableTest, VisitsEverythingOnce)
     EXPECT_EQ(visited, objects);
 }
 
-// -- Requests from elsewhere
+// -- Requests that are posted
 
 TEST_F(LinkTableTest, ClosesSoonAndOnce)
 {
@@ -79,7 +79,7 @@ TEST_F(LinkTableTest, ClosesSoonAndOnce)
     EXPECT_EQ(loop.posted.size(), 1u);
     EXPECT_EQ(PostCloseOrPurgeLinkObj(object, false, false, false), kNoErr);
     EXPECT_EQ(loop.posted.size(), 2u);
-    loop.Run();  // the second finds it gone
+    loop.Run();  // the second request finds the object already deleted
     EXPECT_EQ(TestObj::Count(), 0);
 }
 

@@ -1,4 +1,4 @@
-// Thousands of objects that refer to each other as they like come, get other names, break, are mended and go again.
+// Thousands of objects with random references are loaded, renamed, broken, repaired and removed again.
 #include "linker/TestGraph.h"
 #include "support/Sequences.h"
 #include <cstdlib>
@@ -17,7 +17,7 @@ protected:
         return static_cast<TestObj*>(object);
     }
 
-    // As a program is loaded: callees come with their callers, or are there already.
+    // Loads an object like a part of a program: its callees exist already, or follow later.
     void Load()
     {
         const LinkIdentity identity = AnyIdentity();
@@ -48,7 +48,7 @@ protected:
         }
     }
 
-    // All that leads to a broken object is bad, and nothing else.
+    // Checks that an object is bad exactly if a path of references leads from it to a broken one.
     void ExpectThatBadNewsHaveArrived()
     {
         std::vector<LinkObj*> bad;

@@ -3,7 +3,7 @@
 
 class GoodBadTest : public LinkGraphTest {
 protected:
-    // Each pair is refer and refee.
+    // Makes a reference for each pair of refer and refee.
     void Link(std::initializer_list<std::pair<TestObj*, TestObj*>> pairs)
     {
         for (auto [refer, refee] : pairs)
@@ -14,7 +14,7 @@ protected:
 
 TEST_F(GoodBadTest, TurnsAllCallersBadAndGoodAgain)
 {
-    Link({{top, left}, {left, bottom}, {bottom, top}, {right, right}});  // in a circle
+    Link({{top, left}, {left, bottom}, {bottom, top}, {right, right}});  // with circles
     bottom->Break(true);
     EXPECT_TRUE(top->IsBad() && left->IsBad() && bottom->IsBad());
     EXPECT_FALSE(right->IsBad());
@@ -37,7 +37,7 @@ TEST_F(GoodBadTest, KeepsABadObjectThatIsReachedAnotherWay)
     EXPECT_FALSE(right->IsBad() || top->IsBad());
 }
 
-// Those on the way have passed the news on, and must be able to forget it again.
+// The objects on the way have already told others that they are bad, and must be able to take that back.
 TEST_F(GoodBadTest, SurvivesAReferThatThrowsAtBadNews)
 {
     struct Thrower : TestObj {

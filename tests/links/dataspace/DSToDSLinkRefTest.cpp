@@ -5,7 +5,7 @@
 
 namespace {
 
-// Makes no clones, but tells what was asked for.
+// Makes no clones, but records the requests for them.
 struct NoClones : IJQClone {
     NoClones() { Component<IJQClone>::Provide(this); }
     ~NoClones() { Component<IJQClone>::Provide(nullptr); }
@@ -65,7 +65,7 @@ TEST_F(DSToDSLinkRefTest, WritesNowhereElse)
     EXPECT_EQ(CalleeAt(caller, kFirst), callee->GetDS());
 }
 
-// A clone's data may have been kept since before the callee went.
+// The saved data of a clone may contain the address of a callee that was deleted since.
 TEST_F(DSToDSLinkRefTest, NewDataSpacesNameNobodyWhoIsGone)
 {
     DSLinkObj* const caller = UnitWithData("Caller");
@@ -80,7 +80,7 @@ TEST_F(DSToDSLinkRefTest, NewDataSpacesNameNobodyWhoIsGone)
     DataSpaceDispose(copy);
 }
 
-// Two names turn out to mean one unit.
+// Two references turn out to mean the same unit, and are merged.
 TEST_F(DSToDSLinkRefTest, TakesOverThePlacesOfAnother)
 {
     DSLinkObj* const caller = UnitWithData("Caller");
@@ -97,7 +97,7 @@ TEST_F(DSToDSLinkRefTest, TakesOverThePlacesOfAnother)
 
 namespace {
 
-// Code of this platform, as far as the linker asks for it.
+// Gives a unit the code of this platform, as far as the linker needs it.
 class Reentrancy {
 public:
     Reentrancy(Gexon* unit, KQPersistFlags1 flags) : m_unit(unit)
@@ -137,7 +137,7 @@ TEST_F(DSToDSLinkRefTest, PlacesThatAreTakenOverStillGetClonesInAdvance)
     EXPECT_EQ(clones.asked, std::vector<std::string>{"Caller in advance"});
 }
 
-// A damaged file can say so of a unit whose clones nobody shares.
+// A damaged file can claim that a unit calls itself although its clones aren't shared. Each clone would then ask for another one.
 TEST_F(DSToDSLinkRefTest, UnitsThatCallThemselvesGetNoClonesWithoutEnd)
 {
     struct PatchesClones : NoClones {
@@ -145,7 +145,7 @@ TEST_F(DSToDSLinkRefTest, UnitsThatCallThemselvesGetNoClonesWithoutEnd)
         {
             (void)NoClones::NewCloneKQ(callee, caller, clone, place, object, preallocated);
             if (asked.size() < 10)
-                (void)ref->RepatchOffsets(object->GetDS());  // as a new clone's places are
+                (void)ref->RepatchOffsets(object->GetDS());  // a new clone binds its own places in this way
             return nullptr;
         }
         DSToDSLinkRef* ref = nullptr;
@@ -178,7 +178,7 @@ TEST_P(CallNeedsClone, ByTheCalleesKind)
     MgErr err = kNoErr;
     (void)DSToDSLinkRef::Create(&err, Ident("Callee"), caller, kFirst, GetParam().preallocate);
     EXPECT_EQ(clones.asked, GetParam().asked);
-    EXPECT_EQ(CalleeAt(caller, kFirst), callee->GetDS());  // nobody could make one
+    EXPECT_EQ(CalleeAt(caller, kFirst), callee->GetDS());  // no clone could be made, so the call leads to the unit itself
 }
 
 INSTANTIATE_TEST_SUITE_P(Kinds, CallNeedsClone, testing::Values(

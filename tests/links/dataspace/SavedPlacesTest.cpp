@@ -12,7 +12,7 @@ protected:
     SavedPlaces() { RegisterLinkRefKinds(StandardLinkRefKinds()); }
     ~SavedPlaces() override { UnregisterLinkRefKinds(); }
 
-    // One reference of that kind, which wants its refee there.
+    // Reads one reference of that kind, which stores its refee's address at the offset.
     static MgErr Read(LinkObj* refer, QuadChar kind, int32_t offset)
     {
         HandleOutputBuf buffer(256);
@@ -46,7 +46,7 @@ protected:
 
 }  // namespace
 
-// Elsewhere the program's own data may lie.
+// A place outside of a plain block is refused: the program's own data may be there.
 TEST_F(SavedPlaces, LieInPlainBlocks)
 {
     for (const QuadChar kind : {MakeQuadChar("DSDS"), MakeQuadChar("DSSV"), MakeQuadChar("DSCB")}) {
@@ -59,7 +59,7 @@ TEST_F(SavedPlaces, LieInPlainBlocks)
     }
 }
 
-// Compilers describe them so, too. Texts and arrays have other addresses there.
+// Compilers also describe these places as numbers. In texts and arrays, they would overwrite other addresses.
 TEST_F(SavedPlaces, LieInNumbers)
 {
     const TDR record = TDRCluster(TDWCluster(nullptr) << GetuL() << GetuL() << GetfS() << GetStringTD() << GetiL());
@@ -72,7 +72,7 @@ TEST_F(SavedPlaces, LieInNumbers)
     EXPECT_EQ(Read(mixed, MakeQuadChar("DSSV"), kFields[4]), kNoErr);
 }
 
-// One would be written over a part of the other.
+// Overlapping places are refused: one address would overwrite part of another.
 TEST_F(SavedPlaces, DontOverlap)
 {
     constexpr QuadChar kCall = MakeQuadChar("DSDS"), kNamed = MakeQuadChar("DSSV");
@@ -84,5 +84,5 @@ TEST_F(SavedPlaces, DontOverlap)
         EXPECT_EQ(Read(caller, kNamed, offset), kCorruptErr) << offset;
     EXPECT_EQ(Read(caller, kNamed, kFirst + 4), kNoErr);
     EXPECT_EQ(Read(caller, kCall, kFirst + 16), kNoErr);
-    EXPECT_EQ(Read(caller, kCall, kFirst + 16), kNoErr) << "the same one twice does no harm";
+    EXPECT_EQ(Read(caller, kCall, kFirst + 16), kNoErr) << "reading the same place twice failed";
 }

@@ -66,7 +66,7 @@ struct LooksInC final : IPaths {
 };
 }  // namespace
 
-// The second call finds the library loaded, and has its name from then on.
+// The second call finds the library in memory, and gets its name in the loaded library's spelling.
 TEST_F(OutsideCallTest, FindsALibraryThatMoved)
 {
     const LooksInC paths;
@@ -83,7 +83,7 @@ TEST_F(OutsideCallTest, FindsALibraryThatMoved)
     }
 }
 
-// Two programs, each with its own beside it: the second is told whose it calls.
+// Two programs have libraries of the same name in their own folders. The second program is told that it calls the first one's library.
 TEST_F(OutsideCallTest, LibrariesOfOneNameAreTheFirst)
 {
     std::filesystem::create_directory(RootFolder() + "/c/two");
@@ -106,7 +106,7 @@ TEST_F(OutsideCallTest, WhatIsMissingMakesTheUnitBad)
     }
 }
 
-// Other links of the unit may be mended meanwhile.
+// The unit stays bad even if its references are checked again after a change of others.
 TEST_F(OutsideCallTest, AUnitStaysBadWhileALibraryLacksItsFunction)
 {
     Call("outside.out:None:C");

@@ -41,7 +41,7 @@ TEST_F(NodeLinkRefsTest, CodeIsToldWhenItComesAndGoes)
     }
 }
 
-// Units of libraries know their nodes by whole names, files only by the last part.
+// A unit in a library knows its nodes by their whole names, while files only contain the last part.
 TEST_F(NodeLinkRefsTest, ItsCodeComesFromTheUnitsFileOrFromOneOfItsOwn)
 {
     constexpr QuadChar kAny = MakeQuadChar("JQIN");

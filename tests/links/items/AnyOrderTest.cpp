@@ -1,4 +1,4 @@
-// References of all kinds, and what they lead to, may come and go in any order, while other threads drop identities and watchers.
+// References of all kinds and their objects are made and removed in random order, while other threads release identities and watchers.
 #include "linker/TestMainLoop.h"
 #include "links/items/LinkBlock.h"
 #include "links/items/OneValueLibrary.h"
@@ -23,7 +23,7 @@ protected:
     std::string Pick(std::initializer_list<const char*> names) { return *(names.begin() + Random(names.size())); }
     Gexon* AnyUnit() { return Unit(Pick({"A", "B", "C", "f_code", "g_code"})); }
 
-    // Names with and without a library mean the same object now and then.
+    // Some of the names, with and without a library, mean the same object.
     void ReadSome(Gexon* unit)
     {
         LinkBlock block;
@@ -52,7 +52,7 @@ protected:
         }
     }
 
-    // Units keep their names: those belong to more than the link object.
+    // Units aren't renamed here, as their names belong to more than the link object.
     void ChangeSomeObject()
     {
         const std::vector<LinkObjWatcher> objects = WatchLinkObjs(kLinkBaseType);
@@ -75,7 +75,7 @@ private:
 
 }  // namespace
 
-// With --gtest_shuffle, each repetition takes another order.
+// With --gtest_shuffle, each repetition has another order.
 TEST_F(AnyOrderTest, LeavesTheGraphWhole)
 {
     std::atomic<bool> ended{false};

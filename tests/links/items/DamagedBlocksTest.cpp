@@ -23,7 +23,7 @@ static UHandle BlockOfAllKinds()
     return block.Finish();
 }
 
-// With --gtest_shuffle, each repetition takes other damage.
+// With --gtest_shuffle, each repetition has other damage.
 TEST_F(LinkBlocks, SurviveAnyDamage)
 {
     const AutoDSHandle<UHandle> block(BlockOfAllKinds());

@@ -18,7 +18,7 @@ TEST_F(LinkBlocks, APlaceholderOfAnotherVersionComesWhenItsOwnGoes)
     Gexon *const first = Unit("First"), *const second = Unit("Second");
     ReadGenericRef(first, "00000001-0000-0000-0000-000000000000");
     ReadGenericRef(second, "00000002-0000-0000-0000-000000000000");
-    ReadGenericRef(second, "00000002-0000-0000-0000-000000000000");  // merged
+    ReadGenericRef(second, "00000002-0000-0000-0000-000000000000");  // merged with the reference before
     ASSERT_EQ(second->m_linkObj->GetRefs().Count(), 1);
     auto* const shared = static_cast<GUIDLinkObj*>(second->m_linkObj->GetRefs().At(0)->GetRefee());
     ASSERT_TRUE(shared);
@@ -60,7 +60,7 @@ TEST_F(LinkBlocks, AnInstanceIsAUnitLikeOthers)
     EXPECT_EQ(instance->CallerIndex(unit), 0);
 }
 
-// The caller has the instance's old code in its own.
+// The caller contains a copy of the instance's old code, so it has to be compiled again.
 TEST_F(LinkBlocks, AnInlinedInstanceThatChangedIsNoticed)
 {
     Gexon *const instance = Unit("Instance"), *const unit = Unit("Unit");
@@ -78,7 +78,7 @@ TEST_F(LinkBlocks, AnInlinedInstanceThatChangedIsNoticed)
 
 class ScriptLinksTest : public LinkBlocks {
 protected:
-    // The function's implementation is the unit of its name with "_code".
+    // A script function is implemented by the unit with its name and "_code".
     LinkObj* ReadCall(Gexon* unit, const std::string& function, const std::vector<std::string>& searchPaths = {}, LoadState* load = nullptr)
     {
         LinkBlock block;
@@ -117,7 +117,7 @@ TEST_F(ScriptLinksTest, WithoutItsCodeThereIsNoFunction)
     EXPECT_TRUE(load.missingFiles.Contains(NameOf("f_code")));
 }
 
-// The unit is bad then, but it loads.
+// If a called script can't be found, the unit is bad, but it is still loaded.
 TEST_F(ScriptLinksTest, ACalledScriptMayBeMissingForGood)
 {
     Gexon *const f = Unit("f_code"), *const unit = Unit("Unit");
@@ -128,7 +128,7 @@ TEST_F(ScriptLinksTest, ACalledScriptMayBeMissingForGood)
     EXPECT_TRUE(unit->m_linkObj->IsBad());
 }
 
-// f's code calls g, and g's calls f; g was not there when f's code was read.
+// The code of f calls g, and that of g calls f. When the code of f was read, g didn't exist yet.
 TEST_F(ScriptLinksTest, FindsCalledScriptsThatMoved)
 {
     Gexon *const f = Unit("f_code"), *const unit = Unit("Unit");

@@ -10,7 +10,7 @@
 
 constexpr char kGuid[] = "01020304-0506-0708-090a-0b0c0d0e0f10";
 
-// -- Records that are passed over
+// -- Records that are skipped
 
 struct DroppedRecord {
     const char* name;
@@ -125,11 +125,11 @@ TEST_F(LinkBlocks, OneSymbolMayHaveSeveralLinkageNames)
     const auto *const first = RefOf<KQToCCSymbolLinkRef>(unit, 0), *const second = RefOf<KQToCCSymbolLinkRef>(unit, 1);
     EXPECT_TRUE(first->GetRefee());
     EXPECT_EQ(first->GetRefee(), second->GetRefee());
-    EXPECT_EQ(first->GetInfo().value, "");  // what the symbol is now
+    EXPECT_EQ(first->GetInfo().value, "");  // the present value of the symbol
     EXPECT_TRUE(first->GetInfo().defined);
 }
 
-// The reference whose symbol is being loaded goes when another one turns out to mean the same.
+// While a reference loads its symbol, it may be merged with another one that turns out to mean the same symbol, and be deleted.
 TEST_F(LinkBlocks, TwoNamesOfOneSymbolBecomeOneReference)
 {
     Gexon* const unit = Unit("Unit");
@@ -145,7 +145,7 @@ TEST_F(LinkBlocks, TwoNamesOfOneSymbolBecomeOneReference)
 
 class DataSpaceSymbolTest : public UnitsWithData {};
 
-// All references of a data space are taken for ones that write into it.
+// References of data spaces write into the data space, which this kind can't do. So a record of it there is damaged.
 TEST_F(DataSpaceSymbolTest, IsADamagedRecord)
 {
     RegisterItemLinkRefKinds();

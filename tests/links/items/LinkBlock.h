@@ -1,4 +1,4 @@
-// A block of link records, written part by part as files of some version have it.
+// Builds a block of link records, part by part, in the form of files of any version.
 #pragma once
 #include "links/items/ItemKinds.h"
 #include "links/StandardKinds.h"
@@ -15,7 +15,7 @@ public:
         writer.WriteI16(1);
         writer.Write4Char(kKQLinkObjType);
         writer.WriteZeros(4);
-        writer.WriteI32(0);  // the count, later
+        writer.WriteI32(0);  // the count is filled in later
     }
 
     // -- The parts of records
@@ -59,7 +59,7 @@ public:
     LinkBlock& Align(uint32_t n) { return writer.Align(n), *this; }
     LinkBlock& Zeros(uint32_t n) { return writer.WriteZeros(n), *this; }
 
-    // -- All of it
+    // -- The whole block
     UHandle Finish()
     {
         writer.WriteI16(3);

@@ -1,4 +1,4 @@
-// The libraries of the engine, as if there were one whose items all have one value.
+// Stands in for the engine's libraries: one library whose items all have the same value.
 #pragma once
 #include "linker/LinkerImports.h"
 #include "linker/graph/LinkKinds.h"

@@ -20,7 +20,7 @@ protected:
         const MgErr err = ArchiveExtractResourceHandle(m_archive, PText(name), &contents);
         return err ? "error " + std::to_string(err) : TextOf(contents);
     }
-    // In place of the file's data.
+    // Replaces the file's data.
     void Store(int32_t id, QuadChar type, const std::string& bytes)
     {
         UHandle old = nullptr;
@@ -48,7 +48,7 @@ TEST_F(Archive, KeepsFilesUnderNamesAndNumbers)
     EXPECT_EQ(AddText(m_archive, "three", "second", kAddTopLevel), 2);
     EXPECT_EQ(Extract("one"), "first");
     EXPECT_EQ(Extract("three"), "second");
-    EXPECT_EQ(Extract("Three"), "error 15") << "names must match in every letter";
+    EXPECT_EQ(Extract("Three"), "error 15") << "names must be compared with upper and lower case";
 
     CFInfoRec info;
     ASSERT_EQ(ArcGetInfoRefNum(m_archive, GetADEntryForName(m_archive, PText("three")), &info), kNoErr);
@@ -69,6 +69,8 @@ TEST_F(Archive, IsSearchedByItsIndexAsByItsDirectory)
     ArchiveIndex index;
     for (const char* const name : {"one", "two", "Three", "three", "four", "", "zero"})
         EXPECT_EQ(index.Find(m_archive, PText(name)), GetADEntryForName(m_archive, PText(name))) << name;
+    (void)AddText(m_archive, "four", "added later");
+    EXPECT_TRUE(index.Find(m_archive, PText("four")));
 }
 
 TEST_F(Archive, ListsInOrder)
@@ -126,13 +128,13 @@ TEST_F(Archive, RefusesDirectoriesThatReachTooFar)
     uint8_t& length = const_cast<uint8_t&>(last->Name()[0]);
     for (const int32_t tooLong : {8, 255}) {
         length = uint8_t(tooLong);
-        EXPECT_EQ(directory.Read(m_archive), kCorruptErr) << "its name goes on behind the end";
+        EXPECT_EQ(directory.Read(m_archive), kCorruptErr) << "a name that continues behind the directory's end was accepted";
     }
     length = 3;
     EXPECT_EQ(GetADEntryForName(m_archive, PText("one")), last);
 }
 
-// Menus of archives are never changed here, so nothing else may change either.
+// The archive's menus can't be changed here. So a change that would affect a menu is refused, and changes nothing else.
 TEST_F(Archive, ChangesNothingWhenAMenuWouldHaveTo)
 {
     AddText(m_archive, "one", "first");
@@ -166,7 +168,7 @@ TEST_F(Archive, StaysOpenForTheNextUser)
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "Multiple people are referencing an archive being flushed."}}));
     const auto isOpen = [](int32_t refnum) { return GetADEntryForName(refnum, PText("a.txt")) != nullptr; };
     EXPECT_EQ(CloseArchive(first), kNoErr);
-    EXPECT_TRUE(isOpen(first)) << "one user is left";
+    EXPECT_TRUE(isOpen(first)) << "the archive was closed although it has another user";
     EXPECT_EQ(CloseArchive(again), kNoErr);
     EXPECT_FALSE(isOpen(first));
 
@@ -193,7 +195,7 @@ TEST_F(Archive, GivesFilesByPath)
     uint8_t text[256];
     Put("/c/out.txt", "mine");
     EXPECT_EQ(ArchiveMoveFile(inside, &out, text, kArchiveMove, &type), kNotSupportedErr);
-    EXPECT_EQ(Get("/c/out.txt"), "mine") << "nothing has moved";
+    EXPECT_EQ(Get("/c/out.txt"), "mine") << "a failed move overwrote the target";
     EXPECT_EQ(FRemoveUseArc(inside), kNotSupportedErr);
 
     UHandle contents = nullptr;
@@ -210,13 +212,13 @@ TEST_F(Archive, LeavesWhatWasThereWhenACopyFails)
         Put("/c/out.txt", "mine");
         const MgErr err = ArchiveExtractFile(inside, &out, nullptr, nullptr);
         FileFaults::Stop();
-        const std::string left = Get("/c/out.txt");  // all of the one or of the other
+        const std::string left = Get("/c/out.txt");  // must be all of the old file or all of the new one
         EXPECT_TRUE(left == "second" || (err && left == "mine")) << err << left;
         return err == kNoErr;
     }, ENOSPC);
 }
 
-// What is too large for memory goes through two files; a third such unit has to wait for one of the others to be closed.
+// A unit that is too large for memory is extracted into one of two temporary files. A third such unit can't be opened until one is closed.
 TEST_F(Archive, OpensLargeFilesFromTheDisk)
 {
     int32_t image = 0, opened[3] = {};
@@ -255,7 +257,7 @@ TEST_F(Archive, IsManagedByPrograms)
         return error;
     };
     ASSERT_EQ(call(kLibrarynGetInfo, &file), kNoErr);
-    ASSERT_EQ(DSGetHandleSize(list), sizeof((*list)->count));  // a program reads it as an array without elements
+    ASSERT_EQ(DSGetHandleSize(list), sizeof((*list)->count));  // a program sees an array without elements
     EXPECT_EQ((*list)->count, 0);
     EXPECT_EQ(info.size, 6u);
     EXPECT_EQ(info.modified, 20u);

@@ -1,4 +1,4 @@
-// Container files on the test's disk, and what a test looks at in them.
+// Container files on the test's disk, and short ways to look into them.
 #pragma once
 #include "files/paths/PathFunctions.h"
 #include "loading/containers/ArchiveEdit.h"
@@ -33,14 +33,14 @@ protected:
         Put(path, TextOf(image));
     }
 
-    // Plain bytes, wherever they lie.
+    // Reads the bytes of a file inside or outside of a container.
     static std::string Read(const FilePlace& place)
     {
         UHandle contents = nullptr;
         const MgErr err = place.Read(&contents);
         return err ? "error " + std::to_string(err) : TextOf(contents);
     }
-    // Disposes of the handle.
+    // Returns the handle's text, and disposes of the handle.
     static std::string TextOf(UHandle data)
     {
         const std::string text = data ? std::string(reinterpret_cast<char*>(*data), DSGetHandleSize(data)) : "none";
@@ -54,14 +54,14 @@ protected:
         return handle;
     }
 
-    // A text file of the archive, whose number it returns.
+    // Adds a text file to the archive, and returns its number.
     static int32_t AddText(int32_t archive, const std::string& name, const std::string& text, uint32_t flags = 0)
     {
         int32_t id = 0;
         EXPECT_EQ(ArchiveAddMemoryFile(archive, HandleOf(text), PText(name), {20, 10, MakeQuadChar("TEXT"), 0x10008000, false, ArchiveAddFlags(flags)}, &id, nullptr), kNoErr);
         return id;
     }
-    // The same on the disk: a.txt, b.txt and so on with these texts.
+    // Writes an archive to the disk that contains these texts as a.txt, b.txt and so on.
     void PutArchive(const std::string& path, std::initializer_list<const char*> texts)
     {
         int32_t archive = 0;

@@ -1,4 +1,4 @@
-// Paths for tests without the whole engine: files may lie in others, and the test names the folders in which units are looked for.
+// Runs the path services without the whole engine. Files may lie in containers, and the test sets the folders that are searched for units.
 #pragma once
 #include "context/IPaths.h"
 #include "loading/containers/Containers.h"

@@ -62,7 +62,7 @@ protected:
         PutResFile(path, refnum);
         RCloseFile(refnum);
     }
-    // Its file says nothing but where it belongs.
+    // Returns the file of a unit that contains only the name of its library.
     static std::string UnitOf(const std::string& library)
     {
         int32_t unit = 0;
@@ -84,7 +84,7 @@ protected:
     ContainerPaths m_paths;
 };
 
-// A library that is loaded, as far as its file goes.
+// A loaded library, reduced to its packed file.
 class LoadedLibrary final : public TestObj {
 public:
     explicit LoadedLibrary(const LinkIdentity& identity) : TestObj(identity) {}
@@ -101,7 +101,7 @@ public:
     bool IsJQLibp() const override { return true; }
 };
 
-// Its units were saved under the old name.
+// The library's units were saved under its old name.
 TEST_F(PackedLibrary, MayBeRenamed)
 {
     ASSERT_EQ(StartArchives(), kNoErr);
@@ -114,7 +114,7 @@ TEST_F(PackedLibrary, MayBeRenamed)
     StopArchives();
 }
 
-// Equal records give the descriptors that were made for them before.
+// Keeps types between reads: equal records return the type that was made before.
 struct KeptTypes {
     KeptTypes()
     {
@@ -128,7 +128,7 @@ struct KeptTypes {
     }
 };
 
-// The types that all members share name its classes and definitions, too. Both files may be open at the same time.
+// The types that all members share contain names of the library's classes, too. The old and the renamed file may be open at the same time.
 TEST_F(PackedLibrary, ItsTypesNameItsMembersAsItIsCalledToday)
 {
     const AlignedTypes started;
@@ -177,7 +177,7 @@ TEST_F(PackedLibrary, UnitsAreAlsoReadOutOfZips)
     StopArchives();
 }
 
-// Of a library that is loaded, only its own file is asked; else whatever lies in the folders of the search.
+// The members of a loaded library are taken only from its own file. Members of other libraries are searched for in the folders.
 TEST_F(PackedLibrary, ItsMembersAreFoundWhereverTheyWereSaved)
 {
     ASSERT_EQ(StartArchives(), kNoErr);
@@ -242,7 +242,7 @@ TEST_F(PackedLibrary, FindsItemsByPathAndByName)
     EXPECT_EQ(FindPlace(PathOf("/c/Motor.jqlibp/Moved/Sub.txt"), nullptr).error, kNotFoundErr);
     EXPECT_EQ(FindPlace(PathOf("/c/Motor.jqlibp/Drivers/Own.txt"), nullptr).exists, kFileThere);
     EXPECT_FALSE(FindPlace(PathOf("/c/plain/Own.txt"), nullptr).exists);
-    EXPECT_GT(FindPlace(PathOf("/c/Motor.jqlibp/FQ_Embedded_Library.xml"), nullptr).info.modified, ZipImage::kDate) << "it is as old as the library";
+    EXPECT_GT(FindPlace(PathOf("/c/Motor.jqlibp/FQ_Embedded_Library.xml"), nullptr).info.modified, ZipImage::kDate) << "the file must have the date of its library";
 
     PathRef found;
     ASSERT_EQ(JQLibpFindQualifiedName(PathOf("/c/Motor.jqlibp"), NameOf("motor.jqlibp:class.jqclass:In.txt"), &found), kNoErr);
@@ -259,7 +259,7 @@ TEST_F(PackedLibrary, TellsItemsApartByTheirCase)
     PutLibrary("/c/Two.jqlibp", 14, 2, true, ZipImage().Add("Upper.txt", "upper", ":Sub.txt").Add("lower.txt", "lower", ":sub.txt"));
     EXPECT_EQ(Read(FindPlace(IdentityOf("Two.jqlibp:sub.txt", "/c/Two.jqlibp/Moved/sub.txt"))), "lower");
     const std::shared_ptr<PackedContainer> library = OpenPackedLibrary(PathOf("/c/Two.jqlibp"));
-    EXPECT_TRUE(library->Exports("two.jqlibp:sub.txt")) << "disks find its file in any case";
+    EXPECT_TRUE(library->Exports("two.jqlibp:sub.txt")) << "an exported file must be found with upper and lower case letters";
     EXPECT_FALSE(library->Exports("Two.jqlibp:SUB.txt"));
 }
 
@@ -272,7 +272,7 @@ TEST_F(PackedLibrary, HoldsWhatLiesInItsArchives)
     EXPECT_TRUE(unit.IsInPackedLibrary());
 }
 
-// Programs read resource files on their own threads, while the main one loads.
+// Programs read resource files on their own threads while the main thread loads units.
 TEST_F(PackedLibrary, AnswersOtherThreadsDuringALoad)
 {
     constexpr int kLibraries = 6, kRounds = 150;
@@ -290,7 +290,7 @@ TEST_F(PackedLibrary, AnswersOtherThreadsDuringALoad)
     StopArcCaching();
 }
 
-// A name in its zip never leads out of the library.
+// A name in the library's zip must not lead out of the library.
 TEST_F(PackedLibrary, HoldsWhatItNames)
 {
     for (const char* name : {"../outside.txt", "a/../../outside.txt", "/c/outside.txt", "..", ""}) {
@@ -304,7 +304,7 @@ TEST_F(PackedLibrary, HoldsWhatItNames)
     }
 }
 
-// Who asks again once there is memory has to know that the file is whole.
+// If memory is short, the error must say so. It must not claim that the file is damaged: the caller may try again.
 TEST_F(PackedLibrary, IsDamagedOnlyWhenItsFileIs)
 {
     ForEachFailingAllocation([] {

@@ -6,10 +6,10 @@
 #include <cerrno>
 #include <random>
 
-#ifndef __SANITIZE_ADDRESS__  // which has its own
+#ifndef __SANITIZE_ADDRESS__  // the sanitizer has a malloc of its own
 #define HAS_FAILING_MALLOC
-// The C library's own memory, which minizip takes.
-static thread_local volatile int32_t gMallocsLeft = -1;  // volatile, as compilers know that malloc reads no variables
+// Lets the C library's malloc fail, which minizip uses.
+static thread_local volatile int32_t gMallocsLeft = -1;  // volatile, as compilers assume that malloc reads no variables
 extern "C" void* __libc_malloc(size_t size);
 extern "C" void* malloc(size_t size) noexcept
 {
@@ -57,7 +57,7 @@ TEST_F(ZipFiles, ActsAsAFolder)
     EXPECT_EQ(FileInContainer(PathOf("/c/a.zip/one.txt"), &type), kNoErr);
 }
 
-// What the system can't know by a name isn't asked for at each of its folders: a client may name thousands.
+// Clients may send paths with thousands of folders. If the system can't know a path, the engine doesn't ask for each of its folders.
 TEST_F(ZipFiles, AreFoundAroundPathsOfAnyLength)
 {
     PutZip("/c/a.zip", ZipImage().Add("one.txt", "first"));
@@ -109,7 +109,7 @@ TEST_F(ZipFiles, LiesInResourceFiles)
     const PathRef path = PathOf("/c/app");
     ASSERT_EQ(ROpenFile(&path, kFMReadOnly, &refnum, nullptr, nullptr), kNoErr);
 
-    for (int i = 0; i < 2; i++) {  // it is readable once, and stays so
+    for (int i = 0; i < 2; i++) {  // the second round finds the file still readable
         Listing listing;
         ASSERT_EQ(ContainerRefNumDirList(refnum, listing.names, listing.records, nullptr, kOrderTopLevelFirst, 0), kNoErr);
         EXPECT_EQ(listing.Names(), "b a one.txt");
@@ -150,7 +150,7 @@ TEST_F(ZipFiles, IsNotDamagedWhenMemoryIsShort)
             err = zip.Read(*entry, contents.Slot());
         hasFailed = gMallocsLeft < 0;
         gMallocsLeft = -1;
-        ASSERT_TRUE(!err || (err == kMemErr && hasFailed)) << err << " after " << after;
+        ASSERT_TRUE(!err || (err == kMemErr && hasFailed)) << err << " although only memory ran out, after " << after;
         EXPECT_EQ(!err, contents.Get() != nullptr);
     }
 }

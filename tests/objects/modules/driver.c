@@ -1,4 +1,4 @@
-// A library that serves sessions.
+// A library that provides sessions.
 int DriverAnswer(void* a, void* b, void* c, void* d, void* e, unsigned char* flag)
 {
     *flag = a == b;

@@ -1,4 +1,4 @@
-/* An image library: an image is its number, which travels in as many bytes as it says. */
+/* An image library. An image is a number, and its flattened form has as many bytes as the number says. */
 #include <string.h>
 
 int Priv_FlattenImage(const unsigned* image, void* buffer, unsigned* size)

@@ -1,4 +1,4 @@
-// A library for some classes of a type whose others belong to other libraries. It tells the test of each call.
+// A library for some classes of a type; other libraries have the other classes. It tells the test of each call.
 typedef void (*Told)(const char* call, unsigned session, const void* detail);
 static Told told;
 static unsigned next, failing;
@@ -6,7 +6,7 @@ static void* (*newText)(const char*);
 static const char* leafClass;
 static int proxied;
 
-// Sessions are counted from first; opening the failing one is refused.
+// Numbers the sessions from `first` on. Opening the session with the number `fails` is refused.
 void LayerStart(Told observer, unsigned first, unsigned fails)
 {
     told = observer;
@@ -32,7 +32,7 @@ int LayerOpen(void** name, void* leaf, int** address, unsigned* session, unsigne
         return 80;
     *session = __atomic_fetch_add(&next, 1, __ATOMIC_SEQ_CST);
     told("open", *session, leaf);
-    return address && **address == 8 ? 0 : 81;  // its length
+    return address && **address == 8 ? 0 : 81;  // the length of the address has to be 8
 }
 int LayerClose(unsigned session)
 {

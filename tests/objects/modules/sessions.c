@@ -1,4 +1,4 @@
-// A library that opens sessions and counts them. Names are counted texts behind handles.
+// A library that opens sessions and counts them. Names are strings with a length, behind handles.
 static int opened, closed;
 
 int SesnOpen(void* name, unsigned* session)

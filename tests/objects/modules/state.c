@@ -1,4 +1,4 @@
-// A library whose sessions are numbers, which become texts in data. Texts are counted, behind handles.
+// A library whose sessions are numbers. In flattened data, a session is a text. Texts are strings with a length, behind handles.
 typedef struct {
     int length;
     char text[64];
@@ -10,7 +10,7 @@ static int failing;
 static int lengthGiven = 10;
 
 void StateStart(TextHandle (*makeText)(const char*)) { newText = makeText; }
-void StateSetFailing(int error) { failing = error; }  // of all that follows
+void StateSetFailing(int error) { failing = error; }  // lets all following calls fail
 void StateSetLength(int length) { lengthGiven = length; }
 
 int StateFlatten(unsigned session, int* length, TextHandle* data)

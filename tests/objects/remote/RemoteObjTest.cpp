@@ -167,9 +167,9 @@ TEST_F(RemoteObjTest, DamagedStreamsAreRefused)
     std::vector<std::string> damaged;
     for (size_t size = 0; size < good.size(); size += 3)
         damaged.push_back(good.substr(0, size));
-    damaged.push_back(std::string(good).replace(12, 4, "\xFF\xFF\xFF\xFF"));        // a count without methods
-    damaged.push_back(std::string(good).replace(16, 4, std::string(4, '\0')));      // number 0
-    damaged.push_back(std::string(good).replace(16, 4, std::string("\0\0\1\1", 4)));  // a number of nobody
+    damaged.push_back(std::string(good).replace(12, 4, "\xFF\xFF\xFF\xFF"));        // a count, but no methods
+    damaged.push_back(std::string(good).replace(16, 4, std::string(4, '\0')));      // the number 0
+    damaged.push_back(std::string(good).replace(16, 4, std::string("\0\0\1\1", 4)));  // a number that no object has
     const DebugLines lines;
     for (const std::string& bytes : damaged) {
         MemInputBuf input(bytes.data(), bytes.size());

@@ -64,7 +64,7 @@ protected:
     ExtLib_t* m_library = nullptr;
 };
 
-// Programs that end: what they registered is called then.
+// Plays programs that end: calls the clean-up procedures that were registered while they ran.
 class Programs : public IObjMgrImports {
 public:
     Programs() { Component<IObjMgrImports>::Provide(this); }
@@ -235,7 +235,7 @@ TEST_F(GMSessionTest, AProgramLeavesTheSessionsOfTheNextOne)
     EXPECT_EQ(CountOf(true), 2);
 }
 
-// The device may take only one at a time, and be slow to close.
+// Some devices accept only one session at a time, and are slow to close. So the next program's open has to wait for the close.
 TEST_F(GMSessionTest, IsOpenedWhenTheProgramBeforeHasLetGoOfIt)
 {
     struct Late : ISlowCalls {
@@ -280,7 +280,7 @@ TEST_F(GMSessionTest, NamesDecideWhichObjectASessionGets)
     EXPECT_EQ(SessionOf(second), 3u);
     EXPECT_EQ(SessionOf(first), 1u);
 
-    RefObject* late = nullptr;  // it gets its name later
+    RefObject* late = nullptr;  // is named later
     EXPECT_EQ(registerIt(nullptr, 4, &late, 1), kNoErr);
     const int32_t count = RefObjListCount(false);
     EXPECT_EQ(registerIt(a, 1, &late, 1), kNoErr);
@@ -327,15 +327,15 @@ extern "C" MgErr OpenInContext(LStrHandle* name, uint32_t* session, const uint32
     return kNoErr;
 }
 
-// The driver has both procedures.
+// The driver has two procedures for opening: the one for a context is preferred.
 TEST_F(GMSessionTest, IsOpenedInTheContextOfTheProgramIfTheDriverWantsIt)
 {
     EXPECT_EQ(GMRegisterRCGenSessionInfo("Meters", "InContext", "Quormex", "OpenThrowing", "", -1, kRefUserDefined, 1, nullptr, nullptr, "OpenInContext"), kNoErr);
     EXPECT_EQ(m_map.AddEntry(TypeMapEntry(TDRRefnum(TDRUserDefinedDAZu(kRefUserDefined, "Meters", "InContext")), 0)), kNoErr);
     RefObject* refnum = Named("dev1", 2);
-    EXPECT_EQ(GMOpenSesn("Meters", "InContext", kRefUserDefined, &refnum, &m_map, 2, true), kMemErr);  // no program runs
+    EXPECT_EQ(GMOpenSesn("Meters", "InContext", kRefUserDefined, &refnum, &m_map, 2, true), kMemErr);  // no program is running
     EXPECT_EQ(gContextsOfOpens.size(), 0u);
-    const RunningContext program;  // of no application
+    const RunningContext program;  // its context has no application
     EXPECT_EQ(GMOpenSesn("Meters", "InContext", kRefUserDefined, &refnum, &m_map, 2, true), kNoErr);
     EXPECT_THAT(gContextsOfOpens, testing::ElementsAre(0u));
     EXPECT_EQ(SessionOf(refnum), 304u);
@@ -350,7 +350,7 @@ extern "C" MgErr CloseWhileOthersOpen(uint32_t)
     return kNoErr;
 }
 
-// One of the new objects gets the place of the old one.
+// While an object is being deleted, other objects are made. One of them gets the old object's place in the table.
 TEST_F(GMSessionTest, NewObjectsOutliveTheOneThatEnds)
 {
     EXPECT_EQ(GMRegisterRCGenSessionInfo("Meters", "Ending", "Quormex", "", "CloseWhileOthersOpen", -1, kRefUserDefined, 1, nullptr, nullptr, nullptr), kNoErr);
@@ -392,7 +392,7 @@ TEST_F(GMSessionTest, ThreadsLeaveNothingOpen)
                 EXPECT_EQ(GMOpenSesn("Meters", "Meter", kRefUserDefined, &refnum, &m_map, 0, true), kNoErr);
                 const uint32_t session = SessionOf(refnum);
                 EXPECT_TRUE(session == 0 || session > 100) << session;
-                RefObject* own = nullptr;  // without a name the library isn't asked
+                RefObject* own = nullptr;  // sessions without a name aren't opened by the library
                 EXPECT_EQ(GMOpenSesn("Meters", "Meter", kRefUserDefined, &own, &m_map, 0, false), kNoErr);
                 EXPECT_EQ(GMDisposeSesnPrivate(&own), kNoErr);
                 if (i % 3 == 0) {

@@ -44,7 +44,7 @@ TEST_F(ImageLibrary, SendsAndReceivesImages)
 
 TEST_F(ImageLibrary, IsNotNeeded)
 {
-    Install("state.out");  // which knows no images
+    Install("state.out");  // a library without images
     EXPECT_TRUE(gVisionHelper->GetImageTD().IsUserDefinedTagFlattenRef());
     std::string bytes;
     uint32_t image = 1;

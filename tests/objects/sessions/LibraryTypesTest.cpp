@@ -17,7 +17,7 @@
 
 namespace {
 
-// Whoever waits for events, keeps the last one.
+// Stands in for the code that waits for events, and keeps the last event.
 class Listener : public IObjMgrImports {
 public:
     Listener() { Component<IObjMgrImports>::Provide(this); }
@@ -97,7 +97,7 @@ TEST_F(LibraryTypesTest, EventsTakeTheirDataAlong)
     } record = {3, 2.5, "hello", "\x02yo"};
     const void* data = &record;
     LStrHandle kind = NewLStrFromStdString("Meters"), cls = NewLStrFromStdString("Thing");
-    EXPECT_EQ(OMEventFired2(5, kRefUserDefined, kind, cls, 7, &data), kArgErr);  // nobody waits
+    EXPECT_EQ(OMEventFired2(5, kRefUserDefined, kind, cls, 7, &data), kArgErr);  // no code waits for events
     Listener listener;
     EXPECT_EQ(OMEventFired2(6, kRefUserDefined, kind, cls, 7, &data), kArgErr);
     EXPECT_EQ(OMEventFired2(5, kRefUserDefined, kind, cls, 8, &data), kFailureErr);
@@ -119,7 +119,7 @@ TEST_F(LibraryTypesTest, EventsTakeTheirDataAlong)
     EXPECT_EQ(freed()[1], 9);
 }
 
-// Programs name the folder of the computer where they were made.
+// Programs name the library's folder on the computer where they were made.
 TEST_F(LibraryTypesTest, ALibraryThatIsLoadedIsFoundByItsName)
 {
     const TDRUserDefinedDAZu id(kRefUserDefined, "Valves", "Thing");
@@ -162,7 +162,7 @@ TEST_F(LibraryTypesTest, AKindIsItsNameToTheLetter)
     int32_t has = 0;
     EXPECT_EQ(gRCRefnumProcs.hasEmbeddedDataType(tag, reinterpret_cast<JqVariant*>(&has), reinterpret_cast<JQContext*>(&has), &has), kNoErr);
     EXPECT_EQ(has, 1);
-    // Kinds that belong to others can't be taken over.
+    // Kinds that belong to the engine can't be registered by a library.
     EXPECT_EQ(GMRegisterRCGenSessionInfo("Tags", "Thing", "state.out", "", "", -1, kRefVisa, 1, nullptr, nullptr, nullptr), kArgErr);
 }
 

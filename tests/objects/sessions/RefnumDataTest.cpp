@@ -14,7 +14,7 @@
 
 namespace {
 
-// The flattened refnum: its name, then the library, the procedure that names the others, how they are called, and the data.
+// Returns a flattened refnum without a name: the library, its procedure that describes the others, the kind of call, and the data.
 std::string Flat(const std::string& library, const std::string& provider, const std::string& data)
 {
     std::string flat(4, 0);
@@ -44,7 +44,7 @@ protected:
         EXPECT_EQ(LoadExternalFunc(name, &m_library, reinterpret_cast<void**>(&proc)), kNoErr);
         proc(arg);
     }
-    // As compiled code does it, without data.
+    // Registers the class as compiled code does, without any data.
     static void Register(const char* kindName)
     {
         GMClassInfo info{TDRUserDefinedDAZu(kRefUserDefinedTagFlatten, kindName, "Thing"), "state.out", {}, -1};
@@ -105,7 +105,7 @@ TEST_F(RefnumDataTest, ALibraryTellsItsProcedures)
     EXPECT_EQ(FlatData(type, &refnum, 1), Flat("state.out", "StateProvide", "dddddddddd"));
 }
 
-// Whatever nobody can or may read comes out again as it went in, and is read once its class is known.
+// Data that can't or mustn't be read are written again unchanged. Once their class is known, they are read.
 TEST_F(RefnumDataTest, DataThatNobodyReadsAreKept)
 {
     const struct {
@@ -137,7 +137,7 @@ TEST_F(RefnumDataTest, DataThatNobodyReadsAreKept)
     }
 }
 
-// Others may name a library that isn't there either.
+// Data may be read whose library is missing. Data of another refnum with another missing library must not change the first one's library.
 TEST_F(RefnumDataTest, KeptDataStayWithTheirLibrary)
 {
     const TDR type = Type("Missing");
@@ -150,7 +150,7 @@ TEST_F(RefnumDataTest, KeptDataStayWithTheirLibrary)
     EXPECT_EQ(SessionOf(other), 29u);
 }
 
-// Peers may send any number of types.
+// Peers may send any number of unknown types.
 TEST_F(RefnumDataTest, UnknownTypesLeaveNothingBehind)
 {
     for (const char* const library : {"missing.out", "state.out"}) {
@@ -162,7 +162,7 @@ TEST_F(RefnumDataTest, UnknownTypesLeaveNothingBehind)
     }
 }
 
-// Files are often read before the code that knows the type runs.
+// Files are often read before the code runs that registers the type.
 TEST_F(RefnumDataTest, CodeKnowsMoreOfTypesThanData)
 {
     RefObject* refnum = nullptr;
@@ -195,7 +195,7 @@ TEST_F(RefnumDataTest, CopiesOfKeptDataAreKept)
         EXPECT_EQ(FlatData(type, &each, 1), flat);
 }
 
-// The library hears nothing of them, and a later session ends them.
+// Data that couldn't be read are kept without a session. When the refnum gets a session, they are dropped, and the library isn't told.
 TEST_F(RefnumDataTest, KeptDataEndWithTheNextSession)
 {
     SetFindRefObjTDRProc([](const LStr* name, void* refnum, const TDR& type) { return RefObjFindNoCreate(name, static_cast<RefObject**>(refnum), type, nullptr); });
@@ -230,7 +230,7 @@ TEST_F(RefnumDataTest, AFailingLibraryLeavesTheAnnouncedSize)
     (void)type.WriteData(&writer, &refnum, 1, &err);
     EXPECT_EQ(err, 84);
     EXPECT_EQ(buffer.GetBytesWritten(), uint32_t(size));
-    // One that fails when it is asked for the size has no data.
+    // If the library fails when it is asked for the size, no data are written.
     EXPECT_EQ(FlatData(type, &refnum, 1), Flat("state.out", "StateProvide", ""));
 }
 
@@ -272,7 +272,7 @@ TEST_F(RefnumDataTest, WithoutMemoryThereIsAnError)
         MemInputBuf input(bytes.data(), bytes.size());
         JQDataReader reader(&input, kThisVersion, nullptr, GetNonSwappingEndianizer(), 0);
         const MgErr err = GMFlatRefnumDataUnflatten(type, &refnum, &reader);
-        // Data that could be read but not made a session are kept.
+        // Data are kept if they could be read, but not be made into a session.
         EXPECT_EQ(refnum != nullptr, !err);
         PreflightOutputBuf output;
         JQDataWriter writer(&output, kThisVersion, GetNonSwappingEndianizer());
@@ -294,7 +294,7 @@ TEST_F(RefnumDataTest, CopiesHaveTheirOwnSession)
     EXPECT_EQ(GMCopyRefnumByValCore(type, &source, &copy), kNoErr);
     EXPECT_EQ(SessionOf(copy), 54u);
     EXPECT_EQ(SessionOf(source), 28u);
-    // The session that a copy replaces ends.
+    // Copying over a refnum closes its former session.
     uint32_t closed = 0;
     RefObject *const formerly = copy, *other = Opened(type, 30);
     EXPECT_EQ(GMCopyRefnumByValCore(type, &other, &copy), kNoErr);
@@ -310,7 +310,7 @@ TEST_F(RefnumDataTest, CopiesHaveTheirOwnSession)
     EXPECT_EQ(copy, nullptr);
 }
 
-// The number of a refnum is copied with other data, for example into the instances of a unit.
+// A refnum's number may be copied along with other data, for example into the instances of a unit. Such a copy doesn't own the session.
 TEST_F(RefnumDataTest, CopiesBelongToTheirPlace)
 {
     Register("Images");
@@ -333,11 +333,11 @@ TEST_F(RefnumDataTest, CopiesBelongToTheirPlace)
     EXPECT_EQ(copy, nullptr);
     Call("StateGetLastClosed", &closed);
     EXPECT_EQ(closed, 54u);
-    GMCloseRefnumCopiesCore(&source, sizeof source);  // is no copy
+    GMCloseRefnumCopiesCore(&source, sizeof source);  // this refnum isn't a copy, so it stays open
     EXPECT_EQ(SessionOf(source), 28u);
 }
 
-// A session that was read from a unit's file ends with the unit; one that belongs to other code doesn't.
+// A session that was read from a unit's file is closed with the unit. A session that other code has opened isn't.
 TEST_F(RefnumDataTest, SessionsEndWithTheMemoryForWhichTheyWereOpened)
 {
     Register("Images");
@@ -363,7 +363,7 @@ TEST_F(RefnumDataTest, SessionsEndWithTheMemoryForWhichTheyWereOpened)
     EXPECT_EQ(panel[3], nullptr);
 }
 
-// Programs name what nobody has opened yet.
+// Programs may name sessions that aren't open yet.
 TEST_F(RefnumDataTest, NamesAreReadAndWritten)
 {
     SetFindRefObjTDRProc([](const LStr* name, void* refnum, const TDR& type) { return RefObjFindNoCreate(name, static_cast<RefObject**>(refnum), type, nullptr); });

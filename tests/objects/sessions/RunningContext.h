@@ -1,4 +1,4 @@
-// The calling thread runs a program, until the end of the scope, in a context that has no application.
+// Lets the calling thread run a program, until the end of the scope, in a context without an application.
 #pragma once
 #include "context/JQContext.h"
 #include "data/DataImports.h"

@@ -22,7 +22,7 @@ std::mutex gCallsLock;
 std::vector<std::string> gCalls;
 void NoteCall(const char* call, uint32_t session, const void* detail)
 {
-    const AllocRefuseProc refuse = std::exchange(gAllocRefuseProc, nullptr);  // the test may lack memory, its notes don't
+    const AllocRefuseProc refuse = std::exchange(gAllocRefuseProc, nullptr);  // the test may refuse memory, but not to its own notes
     std::string text = std::string(call) + ' ' + std::to_string(session);
     if (std::string(call) == "open" && detail)
         text += ' ' + StdStringFromLStr(LStrHandle(detail));
@@ -36,7 +36,7 @@ void NoteCall(const char* call, uint32_t session, const void* detail)
     gAllocRefuseProc = refuse;
 }
 
-// Whether all sessions that were opened have been closed.
+// Returns whether all sessions that were opened have been closed.
 bool IsAllClosed()
 {
     std::multiset<int> opened, closed;
@@ -50,7 +50,7 @@ struct LayerOfTree {
     const char* library;
 };
 
-// A chain of classes, from the top, as compiled code describes it.
+// A chain of classes, beginning with the topmost one, in the form that compiled code passes.
 struct Chain {
     explicit Chain(std::vector<LayerOfTree> layers, const char* kindName)
     {
@@ -100,7 +100,7 @@ protected:
         EXPECT_EQ(LoadExternalLib(library, &m_libraries.back()), kNoErr);
         Call(m_libraries.size() - 1, "LayerStart", &NoteCall, firstSession, failing);
     }
-    // The class that the topmost library names.
+    // Sets the class that the topmost library names for the next session.
     void SetLeaf(const char* name, int32_t proxied = 0)
     {
         constexpr LStrHandle (*kNewText)(const char*) = [](const char* text) { return NewLStrFromStdString(text); };
@@ -143,7 +143,7 @@ TEST_F(StrictInheritanceTest, EachLibraryHasASession)
     EXPECT_EQ(SessionOf(refnum, chain.classes[2]), 11u);
 
     gCalls.clear();
-    EXPECT_EQ(GMCloseSesn(refnum), 911);  // of the last one, which is closed first
+    EXPECT_EQ(GMCloseSesn(refnum), 911);  // the error of the last session, which is closed first
     EXPECT_THAT(gCalls, ElementsAre("close 11", "close 1"));
 }
 
@@ -198,7 +198,7 @@ TEST_F(StrictInheritanceTest, TheLeafClassHasToFit)
     EXPECT_EQ(Open(&chain, 1, &refnum), 1057);
     EXPECT_THAT(gCalls, ElementsAre());
 
-    // Compiled code that doesn't know the class gets the next one above.
+    // Compiled code that doesn't know the named class gets a session of the nearest class above it.
     SetLeaf("C");
     chain.classes[1].firstChild = 0;
     EXPECT_EQ(Open(&chain, 1, &refnum), kNoErr);

@@ -16,7 +16,7 @@ class FPAsyncRefTest : public PanelTest {};
 
 }  // namespace
 
-// A program that is stopped cancels its question when that may have been answered, and another one be asked.
+// A stopped program cancels its question. By then, the question may have been answered, and another one be waiting: that one must stay.
 TEST_F(FPAsyncRefTest, IsCancelledByItsOwnNumberOnly)
 {
     ConnectAndAskIn();

@@ -15,7 +15,7 @@ class PanelClients : public PanelTest {};
 TEST_F(PanelClients, GetTheirPingsAnsweredAndVanishInAHeader)
 {
     Client& client = Connect();
-    client.Say(99999);  // nobody's command
+    client.Say(99999);  // an unknown command
     EXPECT_TRUE(client.IsClosed());
 
     Client& other = Connect();
@@ -76,7 +76,7 @@ TEST_F(RefusedPanelClients, AreToldWhy)
     EXPECT_TRUE(m_clients.back()->IsClosed());
 }
 
-// Each side acknowledges every fifth message, and who is more than ten ahead waits.
+// Each side acknowledges every fifth message. A side that has sent ten without an acknowledgement waits.
 TEST_F(PanelClients, AndTheEngineAcknowledge)
 {
     Client& client = ConnectAndAskIn();
@@ -90,7 +90,7 @@ TEST_F(PanelClients, AndTheEngineAcknowledge)
         EXPECT_EQ(client.Hear().header.args[0], time);
     for (int32_t pings = 1; pings <= 5; pings++)
         client.Say(kFPPing);
-    const FPHeader next = client.Hear().header;  // passes what waits
+    const FPHeader next = client.Hear().header;  // passes the messages that wait
     EXPECT_EQ(next.opCode, kFPAck);
     EXPECT_EQ(next.answers, 5u);
     client.Say(kFPAck, "", {}, 10);
@@ -125,7 +125,7 @@ protected:
     StillPanelClients() : PanelTest("RemotePanel.CheckInactivity=False\n") {}
 };
 
-// The answers to his pings wait, too; only acknowledgements of them reach him.
+// The client only sends pings. Answers to them wait like other messages, and only acknowledgements are still sent to the client.
 TEST_F(StillPanelClients, WhoAcknowledgeNothingAreDisconnectedThoughTheyPing)
 {
     constexpr uint32_t kStepMs = 10'000;
@@ -152,7 +152,7 @@ TEST_F(StillPanelClients, MayStopBetweenMessagesButNotInside)
     const uint32_t number = AllFPConnections()[0]->Number();
     for (LongWait wait; HeldFPConnection(number) && wait.GoesOn();) {
         AdvanceClock(kPatienceMs / 4);
-        Connect();  // whoever waits for the sockets looks at the clock then
+        Connect();  // makes the engine wait for its sockets, which is when it looks at the clock
     }
     EXPECT_FALSE(HeldFPConnection(number));
 }
@@ -179,7 +179,7 @@ TEST_F(PanelClients, GoWithTheWebServer)
     RunLoopUntil([&] { return isOver.load(); });
 }
 
-// The module is unloaded: its objects are nothing to look into any more.
+// The web server's module may be unloaded while a connection is being taken over. Its objects must not be used afterwards.
 TEST_F(PanelClients, GoWithTheWebServerAlsoWhileTheyArrive)
 {
     int32_t ends[2];
@@ -246,16 +246,16 @@ TEST_F(PanelClients, WaitingMessagesReplaceEachOther)
     EXPECT_FALSE(add(queue, kFPControlValue, 1, 0));
     EXPECT_TRUE(add(queue, kFPKQState, 1, 0));
     EXPECT_TRUE(add(queue, kFPControlValue, 2, 0));
-    EXPECT_TRUE(add(queue, kFPKQState, 1, 0)) << "behind what led to it";
+    EXPECT_TRUE(add(queue, kFPKQState, 1, 0)) << "a state must be sent after the values that led to it, so it can't replace the earlier one";
     EXPECT_TRUE(add(queue, kFPChartReset, 1, 1));
-    EXPECT_TRUE(add(queue, kFPControlValue, 1, 1)) << "with the points since then";
+    EXPECT_TRUE(add(queue, kFPControlValue, 1, 1)) << "a chart's points since its reset must be sent, too";
     std::string order;
     while (const auto element = queue.Dequeue())
         order += std::to_string(element->CurrentOpCode()) + " ";
     EXPECT_EQ(order, "20 20 22 30 20 ");
 }
 
-// Each goes ahead of all that waits. Who reads an older one last may send nothing more, and there is no other one for him.
+// An acknowledgement passes all waiting messages, and replaces older ones: a client that read an old one last could wait for ever.
 TEST_F(PanelClients, HearOnlyTheLatestAcknowledgement)
 {
     ConnWriteQueue queue;
@@ -268,7 +268,7 @@ TEST_F(PanelClients, HearOnlyTheLatestAcknowledgement)
     EXPECT_TRUE(queue.IsEmpty());
 }
 
-// What the engine has for a client who takes nothing of it.
+// Connects clients that read nothing, so that the engine's messages for them pile up.
 struct SilentReaders : PanelTest {
     FPServerConnection& ConnectAndReadNothing()
     {
@@ -317,7 +317,7 @@ TEST_F(PanelClients, WhoOnlyWatchGetNoMemory)
     gAllocRefuseProc = [](size_t size) { return largest = std::max(largest, size), false; };
     client.SendBytes(message);
     client.Say(kFPPing);
-    EXPECT_EQ(client.HearOfUnits().header.opCode, kFPPingReply) << "he may stay";
+    EXPECT_EQ(client.HearOfUnits().header.opCode, kFPPingReply) << "the client was disconnected";
     gAllocRefuseProc = nullptr;
     EXPECT_LT(largest, 1u << 20);
 }

@@ -6,7 +6,7 @@ using Bytes = std::vector<uint32_t>;
 TEST(NetTraffic, IsAddedUpByIntervals)
 {
     NetTraffic traffic;
-    EXPECT_EQ(traffic.Since(0, 500, 5).start, 500u) << "nothing has passed yet";
+    EXPECT_EQ(traffic.Since(0, 500, 5).start, 500u) << "without traffic the interval must begin now";
     traffic.Add(10, 100);
     traffic.Add(20, 100);
     traffic.Add(5, 107);

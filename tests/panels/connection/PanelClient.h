@@ -1,4 +1,4 @@
-// A panel client that the test plays over a socket, on the thread that is also the engine's main loop.
+// A panel client that the test controls, connected over a socket. It runs on the thread that is also the engine's main loop.
 #pragma once
 #include "../../net/SocketClient.h"
 #include "core/JQExcept.h"
@@ -25,12 +25,12 @@ public:
     Message Hear()
     {
         Message message{};
-        OrThrow(Receive(&message.header, sizeof message.header));  // who waits for a certain message would wait for ever
+        OrThrow(Receive(&message.header, sizeof message.header));  // otherwise a test that waits for a certain message would wait for ever
         message.data.resize(message.header.length);
         OrThrow(Receive(message.data.data(), int32_t(message.data.size())));
         return message;
     }
-    // What is said about units, and acknowledged as it has to be.
+    // Returns the next message about units, and acknowledges messages as the engine expects it.
     Message HearOfUnits()
     {
         while (true) {
@@ -46,7 +46,7 @@ public:
         uint8_t byte;
         return Receive(&byte, 1) == kConnClosedErr;
     }
-    // The answer's error.
+    // Returns the error from the answer.
     MgErr AskIn(uint32_t protocol = 17, uint32_t version = 0x10008000)
     {
         Say(kFPConnectRequest, "\4Anna", {version, 0, protocol});

@@ -1,4 +1,4 @@
-// Panel clients that the test plays over sockets, behind a stand-in for the web server. The test's thread is the main loop.
+// Panel clients that the test controls over sockets, and a stand-in for the web server. The test's thread is the main loop.
 #pragma once
 #include "PanelClient.h"
 #include "core/threads/ThEvent.h"
@@ -7,13 +7,13 @@
 #include "panels/connection/AdoptedSocket.h"
 #include "panels/serving/FPServerConnection.h"
 
-// The web server's object of a connection that it has accepted.
+// Plays the web server's object for a connection that it has accepted.
 class AdoptedConn final : public FPPAdoptedConn {
 public:
     explicit AdoptedConn(int32_t fd) : m_fd(fd) { s_live++; }
     void Release() override
     {
-        EXPECT_EQ(SocketClose(m_fd), 0) << "somebody else has closed it";
+        EXPECT_EQ(SocketClose(m_fd), 0) << "the socket was already closed";
         s_live--;
         delete this;
     }

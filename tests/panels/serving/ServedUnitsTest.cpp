@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 #include <random>
 
-// Beside a list that is searched. Some units are there by several numbers.
+// Compares the results with a search through a plain list. Some units have several numbers.
 TEST(ServedUnits, AreFoundByTheOldestOfTheirNumbers)
 {
     constexpr uint32_t kNumbers = 32, kUnits = 8;

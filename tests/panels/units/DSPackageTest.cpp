@@ -9,7 +9,7 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-// number 3, no text, sum 0
+// The values are: number 3, no text, sum 0.
 const Bytes kDefaults = {0, 0, 0, 3, 0, 0, 0, 0, 0, 0, 0, 4, 0, 0, 0, 3, 0, 0, 0, 1, 0, 0, 0, 4, 0, 0, 0, 0, 0, 0, 0, 2, 0, 0, 0, 4, 0, 0, 0, 0};
 const Bytes kOthers = {0, 0, 0, 3, 0, 0, 0, 0, 0, 0, 0, 4,   0,   0, 0, 7, 0, 0, 0, 1,
                        0, 0, 0, 6, 0, 0, 0, 2, 'h', 'i', 0, 0, 0, 2, 0, 0, 0, 4, 0, 0, 0, 9};
@@ -70,7 +70,7 @@ TEST_F(DSPackage, IsRefusedWhereItDoesNotFit)
     };
     const struct {
         Bytes package;
-        int32_t number;  // afterwards
+        int32_t number;  // the unit's number afterwards
         DebugLine line;
     } cases[] = {
         {with(3, 2), 3, {kDWarn, "NDCOs doesn't match"}},
@@ -78,7 +78,7 @@ TEST_F(DSPackage, IsRefusedWhereItDoesNotFit)
         {with(19, 2), 7, {kDWarn, "dcoIndex mismatch"}},
         {Bytes(kOthers.begin(), kOthers.end() - 1), 7, {kDWarn, "Bad packet"}},
         {with(8, 0xFF), 3, {kDWarn, "Bad packet"}},
-        {with(27, 200), 7, {kDWarn, "Bad packet"}},  // a text longer than its value
+        {with(27, 200), 7, {kDWarn, "Bad packet"}},  // the text is longer than its value
     };
     for (const auto& [package, number, line] : cases) {
         Operate<int32_t>(0) = 3;
@@ -115,7 +115,7 @@ TEST_F(DSPackage, TakesSingleValuesOfRemotePanels)
     DataSpace gone = {};
     EXPECT_EQ(update(Space(), {0, 4, 0}, {0, 0, 0, 9}), 9);
     EXPECT_EQ(update(Space(), {0, 4, 1}, Bytes(16, 0)), 0);
-    EXPECT_EQ(update(Space(), {0, 4, 0x15555556}, {0, 0, 0, 9, 9, 9, 9, 9}), 0);  // the records' size wraps
+    EXPECT_EQ(update(Space(), {0, 4, 0x15555556}, {0, 0, 0, 9, 9, 9, 9, 9}), 0);  // the size of all records wraps
     EXPECT_EQ(update(Space(), {3, 4, 0}, {0, 0, 0, 9}), 0);
     EXPECT_EQ(update(Space(), {0, 3, 0}, {0, 0, 9}), 0);
     EXPECT_EQ(update(&gone, {0, 4, 0}, {0, 0, 0, 9}), 0);

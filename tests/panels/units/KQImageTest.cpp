@@ -8,7 +8,7 @@
 
 class KQImage : public HostUnitTest {
 protected:
-    // The texts of the blocks.
+    // Returns the contents of the image's blocks.
     std::vector<std::string> Blocks(bool withPaths, KQImageRecord* record)
     {
         const AutoDSHandle<UHandle> packet(DSNewHandle(0));
@@ -49,7 +49,7 @@ TEST_F(KQImage, NeedsCodeWhereThereIsNoDiagram)
 {
     UHandle image = nullptr;
     EXPECT_EQ(GetKQImage(m_unit, MakeQuadChar("i386"), true, &image), kNoCodeForPlatformErr);
-    m_unit->m_persistFlags1 &= ~kKQNoDiagram;  // it has a diagram
+    m_unit->m_persistFlags1 &= ~kKQNoDiagram;  // now the unit has a diagram
     EXPECT_EQ(GetKQImage(m_unit, MakeQuadChar("i386"), false, &image), kArgErr);
     EXPECT_EQ(GetKQImage(m_unit, MakeQuadChar("i386"), true, &image), kNoErr);
     EXPECT_EQ(image, nullptr);
@@ -76,7 +76,7 @@ TEST_F(KQImage, IsThatOfTheUnitInMemory)
     KQImageRecord record;
     const auto blocks = Blocks(true, &record);
     ASSERT_EQ(blocks.size(), 9u);
-    EXPECT_EQ(blocks[2].find("panel.kq"), std::string::npos) << "it has no file of its own";
-    EXPECT_NE(blocks[3].find("panel.kq"), std::string::npos) << "but that of its template";
+    EXPECT_EQ(blocks[2].find("panel.kq"), std::string::npos) << "an instance has no file, so its own path must be empty";
+    EXPECT_NE(blocks[3].find("panel.kq"), std::string::npos) << "the template's path is missing";
     m_unit->m_identity = identity;
 }

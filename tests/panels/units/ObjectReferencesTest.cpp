@@ -55,7 +55,7 @@ TEST(ObjectReferences, AreFoundFromBothSides)
     EXPECT_EQ(mapping.NElts(), 0);
 }
 
-// We had asked for it before the other side told its number, and it has told two.
+// The engine had asked for the object before the other side sent its number, and the other side has sent two numbers for it.
 TEST(ObjectReferences, AreOneWhateverIsKnownOfThem)
 {
     constexpr uint32_t kUnit = 8;
@@ -69,7 +69,7 @@ TEST(ObjectReferences, AreOneWhateverIsKnownOfThem)
     EXPECT_EQ(mapping.GetRemoteRefOrRecipe(1, &remote, nullptr), kNoErr);
     EXPECT_EQ(remote, 50u);
     EXPECT_EQ(mapping.Delete(1), kNoErr);
-    EXPECT_EQ(mapping.NElts(), 0) << "a number that comes again would lead to a reference that is gone";
+    EXPECT_EQ(mapping.NElts(), 0) << "a deleted number must not remain, or its next user would get an old reference";
 }
 
 class AttributeCalls : public HostUnitTest {

@@ -32,7 +32,7 @@ TEST_F(UnitReload, BringsAUnitBackFromItsBytes)
     EXPECT_EQ(unit->m_identity.SimpleName(), "other.kq");
     EXPECT_EQ(unit->m_dstm->GetSize(), m_unit->m_dstm->GetSize());
 
-    (*bytes)->cnt = 40;  // damaged
+    (*bytes)->cnt = 40;  // damages the data
     const PathRef third("/c/third.kq", PathRef::kStringUnix);
     EXPECT_NE(LoadKQFromFlatData(m_context, bytes, nullptr, &third, nullptr, &unit), kNoErr);
     EXPECT_EQ(unit, nullptr);

@@ -7,7 +7,7 @@
 
 namespace {
 
-// What a host has got of the charts, without the host.
+// Keeps what would have been sent to a host about the charts.
 struct Protocol : IRTProtocol {
     void EJQClearChartHistoryXValue(DataSpace* dataSpace, int32_t element, int32_t chart) override
     {

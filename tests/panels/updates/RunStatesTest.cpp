@@ -8,7 +8,7 @@ using namespace fq::jq::remoteobject;
 
 namespace {
 
-// A mirror of a unit, as far as it hears of runs.
+// The state of a unit's run as a client sees it.
 struct Mirror {
     int32_t state = 1, reserved = 0;
     bool looksReserved = false;
@@ -36,7 +36,7 @@ CountedPtr<RTransaction> Change(uint32_t unit, RTxID kind, std::initializer_list
     return change;
 }
 
-// What a call of a unit tells: it is reserved, and free again.
+// Returns the changes that one call of a unit causes: the unit is reserved, runs, and is released.
 std::vector<CountedPtr<RTransaction>> ChangesOfCall(uint32_t unit)
 {
     return {Change(unit, kSetKQReservedRTxID, {new RemoteKQMethod(kIncDecReservedCountPrivate, {1}), new RemoteKQMethod(kSetKQExecStatePrivate, {4, 1}),
@@ -48,7 +48,7 @@ std::vector<CountedPtr<RTransaction>> ChangesOfCall(uint32_t unit)
 
 }  // namespace
 
-// Units that run over and over have more to tell than a debugger behind a slow line takes: he hears where they have got to.
+// Units that run over and over cause more changes than a slow connection to a debugger can take. They are summed up: the last state counts.
 TEST(RunStatesThatWait, AreToldInShort)
 {
     constexpr uint32_t kUnits[] = {2, 4, 6};
@@ -72,7 +72,7 @@ TEST(RunStatesThatWait, AreToldInShort)
     EXPECT_TRUE(seen == expected);
 }
 
-// Nothing is left of a caller who came and went. What that leads to still goes with the next change, and not as one message for each.
+// The changes of a caller that has come and gone cancel each other. What else they cause is sent with the next change, in one message.
 TEST(RunStatesThatWait, AreToldInShortAlsoWhenTheyUndoEachOther)
 {
     constexpr int32_t kOthers = 100;
@@ -88,6 +88,6 @@ TEST(RunStatesThatWait, AreToldInShortAlsoWhenTheyUndoEachOther)
     EXPECT_EQ(queue.Count(), kOthers + 1);
     while (const auto element = queue.Dequeue())
         if (const RTransaction* const change = static_cast<FPConnWriteQueElm&>(*element).Message().transaction) {
-            EXPECT_FALSE(change->Methods().empty()) << "hosts never got such a message";
+            EXPECT_FALSE(change->Methods().empty()) << "an empty change was sent to the host";
         }
 }

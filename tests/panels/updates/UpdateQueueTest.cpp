@@ -20,7 +20,7 @@
 
 namespace {
 
-// A main loop that does nothing by itself.
+// A main loop that only records what is posted to it.
 struct Loop : TestMain {
     MgErr PostUserEvent(CodeEvent code, const uint32_t (&args)[8], int32_t) override
     {
@@ -53,11 +53,11 @@ struct Loop : TestMain {
     std::vector<std::pair<int32_t, std::vector<uint32_t>>> events;
     int32_t timer = 0;
     uint32_t delay = 0;
-    std::function<void()> beforeKill;  // what another thread does meanwhile
+    std::function<void()> beforeKill;  // plays another thread that acts at this moment
 };
 
 struct Viewers : IRemotePanel, IRTProtocol {
-    void RJQUpdateFPDCO(DataSpace*, int32_t element) override { told.push_back(element); }  // a host hears what panel clients hear
+    void RJQUpdateFPDCO(DataSpace*, int32_t element) override { told.push_back(element); }  // hosts get the same updates as panel clients
     int32_t KQHasRemoteConnections(Gexon*, int32_t* panels, int32_t*, int32_t*, int32_t*) override { return *panels = areThere; }
     bool areThere = true;
     std::vector<int32_t> told;
@@ -126,14 +126,14 @@ TEST_F(Updates, RestForAMomentUnlessAClumpWaits)
     EXPECT_EQ(Synchronize(), kNoErr);
     EXPECT_EQ(ready.NextReady(), nullptr);
     EXPECT_EQ(m_loop.HandleEvents(), 1u);
-    EXPECT_EQ(Operate<int32_t>(kSum), 3) << "before the clump goes on";
+    EXPECT_EQ(Operate<int32_t>(kSum), 3) << "the value must be shown before the clump continues";
     EXPECT_EQ(ready.NextReady(), &Header()->entry.callee);
-    EXPECT_EQ(m_loop.timer, 0) << "nothing waits for it";
+    EXPECT_EQ(m_loop.timer, 0) << "a timer is left although nothing waits for it";
 }
 
 TEST_F(Updates, OfAnotherUnitKeepTheirTimer)
 {
-    const HeldClock clock;  // else the next one may come after the rest
+    const HeldClock clock;  // otherwise the next update could come after the rest has ended
     UpdateQueue* const other = NewUpdateQueue(1);
     Write(1);
     m_loop.HandleEvents();
@@ -152,7 +152,7 @@ TEST_F(Updates, AreShownAfterWeeksWithoutAny)
     m_loop.HandleEvents();
     AdvanceClock(0x80000100);
     Write(2);
-    EXPECT_EQ(m_loop.HandleEvents(), 1u) << "in " << m_loop.delay << " ms";
+    EXPECT_EQ(m_loop.HandleEvents(), 1u) << "the update must be due at once, not in " << m_loop.delay << " ms";
 }
 
 TEST_F(Updates, GoOnWhenMemoryIsShort)
@@ -168,7 +168,7 @@ TEST_F(Updates, GoOnWhenMemoryIsShort)
         const LStrHandle shown = Operate<LStrHandle>(kText);
         return shown && (*shown)->cnt == (*text.h)->cnt;
     };
-    std::deque<LText> texts;  // each needs more room than the one before
+    std::deque<LText> texts;  // each text needs more room than the one before
     for (size_t size = 100; size <= 10000; size += 100)
         texts.emplace_back(std::string(size, '.'));
     auto next = texts.begin();
@@ -193,7 +193,7 @@ TEST_F(Updates, AreShownWithoutMemoryForARequest)
     EXPECT_EQ(m_loop.HandleEvents(), 1u);
     EXPECT_EQ(Operate<int32_t>(kSum), 1);
     Write(2);
-    EXPECT_TRUE(m_loop.events.empty()) << "without a rest the main loop does nothing else";
+    EXPECT_TRUE(m_loop.events.empty()) << "the next update followed without a pause, which would keep the main loop busy";
 }
 
 TEST_F(Updates, AreShownWithoutMemoryForAnEvent)
@@ -313,7 +313,7 @@ TEST_F(BatchedUpdates, WaitForTheirTimer)
     EXPECT_EQ(Operate<int32_t>(kSum), 1);
 }
 
-// -- What somebody sees who comes later
+// -- Panels that are opened later
 
 TEST_F(Updates, TakeOverWhatTheCodeWroteBefore)
 {

@@ -52,7 +52,7 @@ TEST_F(FPObservers, GivesUnitsThatRunAPanelOfTheirOwn)
     ASSERT_TRUE(observer);
     EXPECT_EQ(observer->GetStatus(), FPObserver::kControls);
     EXPECT_EQ(EnsureLocalFPObserver(m_unit.get(), nullptr), kNoErr);
-    EXPECT_EQ(GetLocalFPObserver(m_unit.get()), observer) << "it had one";
+    EXPECT_EQ(GetLocalFPObserver(m_unit.get()), observer) << "the existing observer was replaced";
 
     int deleted = 0;
     auto* const client = new RemoteFake(&deleted);
@@ -61,7 +61,7 @@ TEST_F(FPObservers, GivesUnitsThatRunAPanelOfTheirOwn)
     RemoveLocalFPObserver(m_unit.get());
     EXPECT_EQ(GetLocalFPObserver(m_unit.get()), nullptr);
     EXPECT_EQ(EnsureLocalFPObserver(m_unit.get(), &observer), kNoErr);
-    EXPECT_FALSE(observer->HasControl()) << "the client has it";
+    EXPECT_FALSE(observer->HasControl()) << "the observer took control from the client";
     EXPECT_EQ(FindControllingFPObserver(m_unit.get()), client);
     GetRemotePanelInterface()->DeleteAllFPObservers(m_unit.get());
     EXPECT_EQ(deleted, 1);

@@ -19,7 +19,7 @@ public:
     FPObserver* GenerateLocalFPObserver(Gexon*) override { return new LocalFPObserver; }
 };
 
-// A unit whose panel several clients show.
+// A unit whose panel is shown by several clients.
 class PanelControl : public PanelTest {
 protected:
     explicit PanelControl(const std::string& settings = "") : PanelTest(settings), m_context(Open("Panels"))
@@ -50,7 +50,7 @@ protected:
     }
     DSHeader* Header() const { return m_unit->m_execution.dataBlock->Header(); }
 
-    // Shows the panel to a new client, and gives his connection.
+    // Shows the panel to a new client, and returns the client's connection.
     FPServerConnection& Show()
     {
         ConnectAndAskIn();
@@ -65,7 +65,7 @@ protected:
         LeaveRemotePanelMode(m_unit.get());
         connection->Close(kConnClosedErr);
     }
-    // What a client is told of control: the message, and its first word.
+    // Returns the next message to a client about control of the panel, and its first argument.
     std::pair<int32_t, uint32_t> Told(size_t client)
     {
         const FPHeader header = m_clients.at(client)->Hear().header;
@@ -95,7 +95,7 @@ TEST_F(PanelControl, PassesOnToWhoeverHasWaitedLongest)
     PanelControlAccepted(first, unit);
     EXPECT_EQ(RequestPanelControl(third, unit), kNoErr);
     EXPECT_EQ(Told(2), News(kFPControlGranted, 1));
-    EXPECT_EQ(Told(0), News(kFPControlTime, 300)) << "others wait";
+    EXPECT_EQ(Told(0), News(kFPControlTime, 300)) << "the client must be told its time limit, as others wait for control";
     AdvanceClock(2000);
     EXPECT_EQ(RequestPanelControl(second, unit), kNoErr);
     EXPECT_EQ(Told(1), News(kFPControlGranted, 1));
@@ -110,7 +110,7 @@ TEST_F(PanelControl, PassesOnToWhoeverHasWaitedLongest)
     AdvanceClock(301000);
     CheckControlTimeouts();
     EXPECT_EQ(Told(2), News(kFPGiveUpControl, 0));
-    EXPECT_EQ(KQIsControlledByRemoteClient(unit)->GetConnection(), &third) << "until he gives it up";
+    EXPECT_EQ(KQIsControlledByRemoteClient(unit)->GetConnection(), &third) << "the client must keep control until it gives it up";
     ReleasePanelControl(third, unit);
     EXPECT_EQ(Told(1), News(kFPControlGranted, 2));
     ReleasePanelControl(second, unit);
@@ -135,7 +135,7 @@ TEST_F(PanelControl, IsTakenByAHostAndComesBackWhenHeIsGone)
     HostGivesUpControl(unit);
     EXPECT_EQ(Told(0), News(kFPControlGranted, 2));
     Leave(0);
-    EXPECT_TRUE(Header()->fpHeapStatus) << "the host shows it still";
+    EXPECT_TRUE(Header()->fpHeapStatus) << "the panel was closed although the host still shows it";
     SetShownByHost(unit, false);
     EXPECT_EQ(UpdatePanelStatus(unit), kNoErr);
     EXPECT_FALSE(Header()->fpHeapStatus);
@@ -157,7 +157,7 @@ TEST_F(PanelControl, IsADebuggersWhenHeAsksAndNoClientHasIt)
 TEST_F(PanelControl, DoesNotWaitForPanelsThatNobodyShows)
 {
     Gexon* const unit = m_unit.get();
-    AddFPObserver(unit, new RemoteFPObserver({4711, 0, 1, true}));  // a debugger, who looks at the diagram
+    AddFPObserver(unit, new RemoteFPObserver({4711, 0, 1, true}));  // a debugger that shows the diagram
     Header()->fpHeapStatus = 1;
     HostShowsPanel(unit, false);
     EXPECT_FALSE(Header()->fpHeapStatus);
@@ -170,12 +170,12 @@ TEST_F(PanelControl, LeavesTheModeOfAUnitAsItWas)
     for (const KQInstrState before : {kKQRunMode, kKQEditing}) {
         unit->m_execution.execState = kKQIdle;
         unit->m_instrState = before;
-        Show();  // a debugger doesn't change it
+        Show();  // the debugger's observer doesn't change this
         Leave(0);
         EXPECT_EQ(unit->m_instrState, before);
         EnterRemotePanelMode(unit);
         EXPECT_EQ(unit->m_instrState, kKQRunMode);
-        EnterRemotePanelMode(unit);  // another one asks for it before the first has got it
+        EnterRemotePanelMode(unit);  // a second client asks for the panel before the first has got it
         Show();
         Leave(0);
         EXPECT_EQ(unit->m_instrState, before);
@@ -211,7 +211,7 @@ private:
 };
 }  // namespace
 
-// That takes seconds, and the main loop has others to serve.
+// Looking up a name may take seconds, during which the main loop couldn't serve other clients.
 TEST_F(PanelControlByName, LooksForNamesOnlyAsAClientConnects)
 {
     FPServerConnection& client = Show();

@@ -1,4 +1,4 @@
-// The loader keeps libraries with such a variable for good.
+// The system's loader never unloads libraries with a variable of this kind.
 template <class T> struct Shared {
     static int number;
 };

@@ -1,4 +1,4 @@
-// The next version of lasting.cpp: what both have must not be shared.
+// The next version of lasting.cpp. Variables that both versions have must not be shared.
 template <class T> struct Shared {
     static int number;
 };

@@ -1,2 +1,2 @@
-int TestNumber = 2;  // the first has one, too
+int TestNumber = 2;  // first.c has a variable of this name, too
 int TestSum(int value) { return value + TestNumber; }

@@ -1,4 +1,4 @@
-// Linked to renewed.cpp by a test: it calls that one's function, and they share what C++ has only once in each program.
+// A test links this to renewed.cpp. It calls that library's function, and both share what C++ has only once in a program.
 extern "C" int RenewedSum(int value);
 extern "C" int TestSum(int value);
 extern "C" int SumOfHelper(int value) { return TestSum(value); }

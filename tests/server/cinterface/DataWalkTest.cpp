@@ -1,4 +1,4 @@
-// Outside code walks through data by the descriptors of its types, and by flat records.
+// Outside code walks through data with the help of type descriptors or flattened types.
 #include "server/cinterface/DataWalk.h"
 #include "core/memory/AutoDeletor.h"
 #include "text/strings/StringUtils.h"

@@ -18,7 +18,7 @@ struct Cluster : ErrorIOClust {
     std::string Source() const { return {LHStrBuf(source), LHStrBuf(source) + LHStrLen(source)}; }
 };
 
-// Units are their names here.
+// In these tests, the pointer to a unit is its name.
 struct Units : IExecKQ {
     std::string QualifiedName(const Gexon* unit) override { return reinterpret_cast<const char*>(unit); }
 };
@@ -115,7 +115,7 @@ TEST(ErrorClusters, ObserversHearOfErrorsThatNobodyReads)
 
 namespace {
 
-// Clusters that are filled again and again, by all routines that programs have for that.
+// Error clusters that are filled again and again by all the routines that programs use for that.
 class ErrorClusterSequence : public testing::Test {
 protected:
     ErrorClusterSequence()
@@ -145,10 +145,10 @@ protected:
                 sequence.Note(" and each allocation fails once");
                 ForEachFailingAllocation([&] {
                     cluster.code = 0;
-                    const MgErr err = Make(call, &cluster);  // with good memory for what it is given
+                    const MgErr err = Make(call, &cluster);  // memory only runs out during the call, not while its arguments are made
                     EXPECT_TRUE(!err || err == kMemErr) << err;
                     EXPECT_EQ(cluster.status, call.status != 0);
-                    EXPECT_EQ(cluster.code, call.code) << "the program has to see that there is an error";
+                    EXPECT_EQ(cluster.code, call.code) << "without memory the error code was lost";
                     return !err;
                 });
                 EXPECT_EQ(SetLStrHandleText(&cluster.source, own.data(), int32_t(own.size())), kNoErr);

@@ -41,7 +41,7 @@ TEST_F(EventNodeTest, FindsTheCaseOfAnEvent)
     Registration registration;
     ASSERT_EQ(Register(registration, &event), kNoErr);
     EXPECT_EQ(Take(m_queue, 0, timer), kNoEventYetErr);
-    EXPECT_EQ(Take(m_queue, 0), 1) << "without a timer it has timed out";
+    EXPECT_EQ(Take(m_queue, 0), 1) << "without a timer the node must time out at once";
     ASSERT_EQ(Post(event, 7), kNoErr);
     ASSERT_EQ(UserEventDestroy(nullptr, event), kNoErr);
     EXPECT_EQ(Take(registration.Queue(), 5), 2);
@@ -61,7 +61,7 @@ TEST_F(EventNodeTest, GivesOutWhatNoCaseHandles)
     ASSERT_EQ(Post(event, 7), kNoErr);
     EXPECT_EQ(Take(registration.Queue(), 6), kNoEventYetErr);
     EXPECT_TRUE(m_data);
-    m_inHand = registration.Queue();  // given back when the node ends
+    m_inHand = registration.Queue();  // the queue is released when the node ends
     EXPECT_EQ(EventNodeRTInit(nullptr, &m_node, &m_queue, &m_inHand, 0), kNoErr);
     EXPECT_EQ(TakeAll(registration.Queue()), Values());
 }
@@ -87,7 +87,7 @@ TEST_F(EventNodeTest, ServesTheOldestEventFirst)
     EXPECT_EQ(pending(&from), 0);
     EXPECT_EQ(from, m_queue);
     ASSERT_EQ(Post(events[1], 1), kNoErr);
-    ThSleep(3);  // the clock moves on
+    ThSleep(3);  // so that the second event has a later time
     ASSERT_EQ(Post(events[0], 2), kNoErr);
     EXPECT_EQ(pending(&from), 4);
     EXPECT_EQ(from, second.Queue());
@@ -116,7 +116,7 @@ TEST_F(EventNodeTest, RefusesWhatIsNoNode)
     EXPECT_EQ(GetEventRTData(nullptr, nullptr, m_queue, &m_data, 0, 0), kNoEventNodeErr);
     EXPECT_EQ(GetEventRTData(nullptr, &noCases, m_queue, &m_data, 0, 0), kNoEventNodeErr);
     EXPECT_EQ(GetEventRTData(nullptr, &m_node, m_queue, nullptr, 0, 0), kNoEventNodeErr);
-    (*m_node.cases)->count = 1 << 30;  // more than it has
+    (*m_node.cases)->count = 1 << 30;  // claims more cases than the node has
     EXPECT_EQ(Take(m_queue, 99), kNoEventYetErr);
 }
 

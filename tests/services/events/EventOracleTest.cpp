@@ -13,7 +13,7 @@ protected:
         EXPECT_EQ(gEventOracle.CreateQueueObject(&queue, occurrence), kNoErr);
         return queue;
     }
-    // As if an object of that number had fired it.
+    // Fires an event as if it came from the object of that number.
     static bool Fire(uint32_t ref, uint32_t type = kValueEvent, int32_t startAfter = -1)
     {
         GenClassEventD data;
@@ -44,7 +44,7 @@ TEST_F(EventOracleTest, NumbersOfQueuesAreUsedAgainOnceNobodyHandlesTheirEvents)
     AbstractEvent* const event = gEventOracle.GetEventData(first, &ref);
     ASSERT_TRUE(event);
     EXPECT_EQ(gEventOracle.DestroyQueueObject(first, 1), kNoErr);
-    EXPECT_EQ(event->Data().m_ref, 7u) << "its handler still has it";
+    EXPECT_EQ(event->Data().m_ref, 7u) << "the event's data were deleted while its handler uses them";
     EXPECT_FALSE(Fire(7));
     EXPECT_EQ(NewQueue(), 3u);
     EXPECT_EQ(gEventOracle.DecrementHandlers(first), 0);

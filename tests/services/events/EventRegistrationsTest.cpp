@@ -13,7 +13,7 @@
 TEST_F(EventsTest, EveryRegistrationGetsItsOwnCopy)
 {
     const uint32_t event = NewEvent();
-    EXPECT_EQ(Post(event, 1), kNoErr) << "nobody waits";
+    EXPECT_EQ(Post(event, 1), kNoErr) << "sending an event that has no registrations failed";
     Registration first, second;
     ASSERT_EQ(Register(first, &event), kNoErr);
     ASSERT_EQ(Register(second, &event), kNoErr);
@@ -26,7 +26,7 @@ TEST_F(EventsTest, EveryRegistrationGetsItsOwnCopy)
     EXPECT_EQ(Post(event, 8), kArgErr);
     EXPECT_EQ(UserEventDestroy(nullptr, event), kArgErr);
     EXPECT_EQ(TakeAll(first.Queue()), (Values{5, 6}));
-    EXPECT_EQ(TakeAll(second.Queue()), (Values{5, 6})) << "what was sent outlives the event";
+    EXPECT_EQ(TakeAll(second.Queue()), (Values{5, 6})) << "values that were sent must remain after the event is destroyed";
 }
 
 TEST_F(EventsTest, ValuesAreOfTheEventsType)
@@ -34,7 +34,7 @@ TEST_F(EventsTest, ValuesAreOfTheEventsType)
     const uint32_t event = NewEvent(kText);
     Registration registration;
     ASSERT_EQ(Register(registration, &event), kNoErr);
-    EXPECT_NE(Post(event, 5), kNoErr) << "a number is no text";
+    EXPECT_NE(Post(event, 5), kNoErr) << "a number was accepted for an event with a text";
     EXPECT_TRUE(gEventOracle.Peek(registration.Queue()).IsNone());
     EXPECT_EQ(UserEventPost(nullptr, event, &m_types, kText, nullptr, nullptr), kArgErr);
     const uint32_t number = NewEvent();
@@ -60,18 +60,18 @@ TEST_F(EventsTest, TypesSayWhereTheRefnumsAre)
     EXPECT_EQ(sent(), (Values{1, 2}));
 
     UHandle array = nullptr;
-    EXPECT_EQ(Register(registration, &array, kRefs), kNoErr) << "of no elements";
+    EXPECT_EQ(Register(registration, &array, kRefs), kNoErr) << "an empty array was refused";
     EXPECT_EQ(sent(), Values());
     const uint32_t list[] = {2, events[0], events[1]};
     ASSERT_EQ(DSCopyBlockToHandle(&array, list, sizeof list), kNoErr);
     EXPECT_EQ(Register(registration, &array, kRefs), kNoErr);
     DSDisposeHandle(array);
-    EXPECT_EQ(sent(), (Values{1, 2})) << "the registration has its own";
+    EXPECT_EQ(sent(), (Values{1, 2})) << "the registration must keep a copy of the array";
 
     const DebugLines lines;
     array = nullptr;
     EXPECT_EQ(Register(registration, &array, kTableOfRefs), kArgErr);
-    EXPECT_EQ(sent(), Values()) << "what it wanted before is over";
+    EXPECT_EQ(sent(), Values()) << "the registration still receives events that it no longer includes";
     EXPECT_EQ(Register(registration, &events[0], kNumber), kArgErr);
     EXPECT_EQ(Register(registration, nullptr), kMemErr);
 }
@@ -83,7 +83,7 @@ TEST_F(EventsTest, EntriesChangeTogetherOrStay)
     DynEventEntry* const entries = (*registration.info)->Entries();
     (void)Register(registration, &events[0], kRef, 0);
     ASSERT_EQ(Register(registration, &events[1], kRef, 1), kNoErr);
-    entries[0].refType = 0;  // the program gives no new one
+    entries[0].refType = 0;  // the program leaves this entry unchanged
     entries[0].formerRefs = entries[0].refs;
     ASSERT_EQ(Register(registration, &events[2], kRef, 1), kNoErr);
     for (int32_t i = 0; i < 3; i++)
@@ -146,7 +146,7 @@ TEST_F(EventsTest, PanelsHaveNoEventsHere)
     }
 }
 
-// The sender hears of an error exactly when nobody gets the event.
+// The sender gets an error if and only if the event reaches no queue.
 TEST_F(EventsTest, WithoutMemoryAnEventReachesNobody)
 {
     const uint32_t event = NewEvent();
@@ -167,7 +167,7 @@ TEST_F(EventsTest, WithoutMemoryAnEventReachesNobody)
     }
 }
 
-// Its number is given to the next one, who would get events that he never asked for.
+// If the registration weren't ended, the next one with its number would get events that it never asked for.
 TEST_F(EventsTest, ARegistrationEndsWithoutMemory)
 {
     const uint32_t event = NewEvent();
@@ -184,7 +184,7 @@ TEST_F(EventsTest, ARegistrationEndsWithoutMemory)
     }
 }
 
-// The structure that waits for them would never wake: it is woken, and asks again.
+// An event structure whose queues can't be observed for lack of memory would never be woken. So it is woken at once, and asks again.
 TEST_F(EventsTest, QueuesThatAreNotObservedForWantOfMemoryAreObservedLater)
 {
     const uint32_t event = NewEvent(), occurrence = AllocOccur();
@@ -205,7 +205,7 @@ TEST_F(EventsTest, QueuesThatAreNotObservedForWantOfMemoryAreObservedLater)
         EXPECT_EQ(err ? DynEventCheckRegInfo(3, current, observed, occurrence) : err, kNoErr);
         EXPECT_TRUE(std::ranges::equal(current, observed));
         for (const Registration* const each : {&one, &other}) {
-            EXPECT_EQ(gEventOracle.ObserveQueue(each->Queue(), occurrence), kArgErr) << "it is observed";
+            EXPECT_EQ(gEventOracle.ObserveQueue(each->Queue(), occurrence), kArgErr) << "a queue that is already observed was observed again";
             EXPECT_EQ(gEventOracle.UnobserveQueue(each->Queue(), occurrence), kNoErr);
         }
         return !err;
@@ -214,7 +214,7 @@ TEST_F(EventsTest, QueuesThatAreNotObservedForWantOfMemoryAreObservedLater)
     EXPECT_EQ(DeallocOccur(occurrence), kNoErr);
 }
 
-// Some send, others register, unregister and end their registrations.
+// Some threads send events, while others register, unregister and end their registrations.
 TEST_F(EventsTest, NothingIsLeftOfRegistrationsThatComeAndGo)
 {
     constexpr int kThreads = 8;
@@ -235,7 +235,7 @@ TEST_F(EventsTest, NothingIsLeftOfRegistrationsThatComeAndGo)
                 for (Rounds rounds(400); rounds.GoOn();) {
                     const uint32_t event = events[random() % 4];
                     const MgErr err = UserEventPost(nullptr, event, &m_types, kText, &text, nullptr);
-                    wrong += err != kNoErr && err != kArgErr;  // it may have ended
+                    wrong += err != kNoErr && err != kArgErr;  // the event may have been destroyed already
                     uint32_t ref = 0;
                     switch (random() % 8) {
                     case 0: wrong += Register(own, &event) != kNoErr; break;
@@ -247,7 +247,7 @@ TEST_F(EventsTest, NothingIsLeftOfRegistrationsThatComeAndGo)
                     }
                     case 3:
                         if (random() % 16 == 0)
-                            (void)UserEventDestroy(nullptr, events[random() % 4].exchange(NewEvent(kText)));  // perhaps another thread just did
+                            (void)UserEventDestroy(nullptr, events[random() % 4].exchange(NewEvent(kText)));  // another thread may just have destroyed it
                         break;
                     default:
                         while (AbstractEvent* const next = gEventOracle.GetEventData(own.Queue(), &ref)) {

@@ -1,4 +1,4 @@
-// The event service with a type map that values of programs have their types from.
+// The event service, with a type map for the values of programs.
 #pragma once
 #include "components/IAppServerExec.h"
 #include "core/signals/Occurrence.h"
@@ -34,7 +34,7 @@ protected:
     uint32_t NewEvent(Type type = kNumber) { return UserEventCreate(&m_types, type); }
     MgErr Post(uint32_t event, int32_t value) { return UserEventPost(nullptr, event, &m_types, kNumber, &value, nullptr); }
 
-    // What a registration's entry asks for.
+    // A registration with room for so many entries. It ends with the object.
     struct Registration {
         explicit Registration(int32_t count = 1) : info(DynEventAllocRegInfo(count, 0, &refnum)) {}
         ~Registration() { DynEventFreeRegInfo(nullptr, refnum, 0, 0, 0); }
@@ -50,7 +50,7 @@ protected:
         wanted = {.eventCode = kValueEvent, .eventSource = kUserEvents, .map = &m_types, .refType = type, .refs = refs, .formerRefs = wanted.refs, .parameterType = -1};
         return DynEventRegister(nullptr, registration.refnum, registration.info, 1, 0);
     }
-    // The values that wait in a queue; they are taken out of it.
+    // Takes all values out of a queue, and returns them.
     static std::vector<int32_t> TakeAll(uint32_t queue)
     {
         std::vector<int32_t> values;

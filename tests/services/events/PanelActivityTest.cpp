@@ -32,7 +32,7 @@ struct LatchCase {
     uint32_t modes;
     int32_t control;
     uint8_t hasTransferData, updatePending;
-    uint8_t value, changedOnPanel, updates;  // afterwards
+    uint8_t value, changedOnPanel, updates;  // the expected state afterwards
 };
 class LatchedBool : public testing::TestWithParam<LatchCase> {};
 
@@ -52,7 +52,7 @@ TEST_P(LatchedBool, GoesBackWhenItWasRead)
     EXPECT_EQ(panels.updates, c.updates);
 }
 
-// The panel may be about to write the button's value.
+// At this moment, the panel may be about to write the button's value.
 TEST(LatchedBoolLock, WaitsForThePanel)
 {
     FPDCOStatus status{};

@@ -1,4 +1,4 @@
-// What becomes of registrations whose programs change, exchange or repeat what they ask for.
+// Registrations whose programs change, exchange or repeat what they ask for.
 #include "EventsTest.h"
 #include "objects/RefObject.h"
 #include <tuple>
@@ -50,9 +50,9 @@ TEST_F(RegistrationChanges, EntriesCanExchangeOrShareTheirEvents)
 
     Entry(0) = Wanted(&m_events[0]);
     ASSERT_EQ(Renew(), kNoErr);
-    EXPECT_EQ(Received(), Values{1}) << "both want it";
+    EXPECT_EQ(Received(), Values{1}) << "both entries have the same event, so no other may be received";
     Entry(0) = Wanted(&m_events[1]);
-    Entry(1).refType = 0;  // stays
+    Entry(1).refType = 0;  // stays unchanged
     Entry(1).formerRefs = Entry(1).refs;
     ASSERT_EQ(Renew(), kNoErr);
     EXPECT_EQ(Received(), (Values{1, 2}));
@@ -73,10 +73,10 @@ TEST_F(RegistrationChanges, OnlyEventsThatAreWantedNeedAUnit)
     const UHandle none = nullptr;
     Entry(0) = Wanted(&m_events[0]);
     Entry(0).callback = 77;
-    EXPECT_EQ(Renew(), kBadKQRefErr) << "there is no such unit";
+    EXPECT_EQ(Renew(), kBadKQRefErr) << "a callback for a missing unit was accepted";
     Entry(0).refs = &m_events[0];
     Entry(0).parameterType = kNumber;
-    EXPECT_EQ(Renew(), kMemErr) << "there is no parameter";
+    EXPECT_EQ(Renew(), kMemErr) << "a callback without its parameter was accepted";
     Entry(0) = Wanted(&m_events[0]);
     Entry(0).flags = kCallsUnit;
     EXPECT_EQ(Renew(), kBadKQRefErr);
@@ -114,7 +114,7 @@ TEST_F(RegistrationChanges, NumbersThatAreNoSessionsHarmNothing)
     }
 }
 
-// An event structure can get its registrations in another order, or one of them twice.
+// An event structure may get its registrations in another order, or one of them twice. It still has to be woken for each of them.
 TEST_F(RegistrationChanges, EventStructuresHearOfAllTheirRegistrations)
 {
     Registration other;

@@ -1,4 +1,4 @@
-// The buffers for calls of outside libraries.
+// The buffers that are passed to functions of outside libraries.
 #include "core/memory/MemoryManager.h"
 #include "services/external/ExtFuncParams.h"
 #include "text/strings/StringUtils.h"
@@ -27,7 +27,7 @@ TEST(ExtFunc, TextsAreGuarded)
         (*target)[4 + 5] = 0;
         EXPECT_EQ(ExtFuncParamCheckGuardWrapper(&target, 0, 4, 1), kDamagedGuardErr);
         *reinterpret_cast<int32_t*>(*target) = 0x7FFFFFFF;
-        EXPECT_EQ(ExtFuncParamCheckGuardWrapper(&target, 0, 4, 1), kDamagedGuardErr) << "the count was overwritten";
+        EXPECT_EQ(ExtFuncParamCheckGuardWrapper(&target, 0, 4, 1), kDamagedGuardErr) << "the overwritten count wasn't noticed";
         ASSERT_EQ(ExtFuncParamSrcGuardWrapper(source, &target, 1, 4, 1, ExtFuncParamKind(c.kind), kParamGuard), kNoErr);
         EXPECT_EQ(Bytes(target, 4, 5), c.bytes);
         EXPECT_EQ(ExtFuncParamSrcCheckGuardWrapper(&target, 1, 4, 1, ExtFuncParamKind(c.kind)), kNoErr);
@@ -64,7 +64,7 @@ TEST(ExtFunc, WideIntegersGoThroughNarrowOnes)
     EXPECT_EQ(number, 0xFFFFFFFE);
 
     ASSERT_EQ(ExtFuncParamSrcGuardWrapper(reinterpret_cast<UHandle>(source), &target, 1, 8, 8, kParamArrayData, kParamGuard), kNoErr);
-    EXPECT_EQ(reinterpret_cast<Array*>(*target)->elements[2], 0x500000007) << "as they are";
+    EXPECT_EQ(reinterpret_cast<Array*>(*target)->elements[2], 0x500000007) << "the elements must be copied unchanged";
     EXPECT_EQ(ExtFuncParamSrcCheckGuardWrapper(&target, 1, 8, 8, kParamArrayData), kNoErr);
     EXPECT_EQ(ExtFuncParamSizeWrapper(nullptr, &target, INT32_MAX, 8, 8, kParamArrayData, kParamPlain), kMemErr);
     DSDisposeHandle(target), DSDisposeHandle(source);

@@ -17,10 +17,10 @@ protected:
     RTFifos()
     {
         EXPECT_EQ(InitExtCode(), kNoErr);
-        static bool isLoaded = false;  // the library stays for the next tests in this process
+        static bool isLoaded = false;  // the library stays loaded for the next tests in this process
         if (!std::exchange(isLoaded, true)) {
             EXPECT_EQ(RTFIFOCreateFromTD(GetiL(), kNumbers, nullptr, {.mayCreate = true}, &m_created, &m_refnum), kNoFifoLibraryErr);
-            EXPECT_EQ(RTFIFOSysInit(), kNotFoundErr) << "there is no library yet";
+            EXPECT_EQ(RTFIFOSysInit(), kNotFoundErr) << "initialising must fail while the library is missing";
             EXPECT_EQ(RTFIFOCreateFromTD(GetiL(), kNumbers, nullptr, {.mayCreate = true}, &m_created, &m_refnum), kNoFifoLibraryErr);
         }
         InstallFifos();
@@ -64,7 +64,7 @@ TEST_F(RTFifos, OfOneNameAreOne)
     EXPECT_EQ(Take(second), 5);
     EXPECT_EQ(m_status, 0);
     EXPECT_EQ(Take(second), -1);
-    EXPECT_EQ(m_status, 1) << "it is empty";
+    EXPECT_EQ(m_status, 1) << "reading an empty FIFO must time out";
 
     FifoShape other = kNumbers;
     other.eltSize = 8;
@@ -82,7 +82,7 @@ TEST_F(RTFifos, OfOneNameAreOne)
     EXPECT_EQ(Put(first, 1), kBadFifoRefErr);
     EXPECT_EQ(Put(second, 6), kNoErr);
     ASSERT_EQ(New(GetiL(), kNumbers, "speed"), kNoErr);
-    EXPECT_FALSE(m_created) << "the other one still has it";
+    EXPECT_FALSE(m_created) << "a new FIFO was made although one of that name is still open";
     EXPECT_EQ(Delete(second, true), kNoErr);
     EXPECT_FALSE(IsFIFORefNum(nullptr, int32_t(m_refnum), 0));
     ASSERT_EQ(New(GetiL(), kNumbers, "speed"), kNoErr);
@@ -90,7 +90,7 @@ TEST_F(RTFifos, OfOneNameAreOne)
     EXPECT_EQ(Delete(m_refnum), kNoErr);
 }
 
-// The refnum can be deleted once. What else holds the FIFO is whoever is using it.
+// A FIFO's refnum can be deleted only once. While another thread uses the FIFO, the FIFO itself stays.
 TEST_F(RTFifos, StayUnderTheirReaderWhoeverDeletesThem)
 {
     ASSERT_EQ(New(GetiL(), kNumbers), kNoErr);
@@ -133,7 +133,7 @@ TEST_F(RTFifos, CarryArrays)
         **array = {count, {1, 2, 3, 4, 5, 6}};
         EXPECT_EQ(RTFIFOWriteArray(&m_refnum, reinterpret_cast<UHandle>(array), nullptr, &m_status, 0, nullptr, nullptr), kNoErr);
         EXPECT_EQ(RTFIFOReadArray(&m_refnum, &back, nullptr, &m_status, 0, nullptr, nullptr), kNoErr);
-        EXPECT_EQ(reinterpret_cast<Numbers*>(*back)->count, std::min(count, 4)) << "a slot has no more room";
+        EXPECT_EQ(reinterpret_cast<Numbers*>(*back)->count, std::min(count, 4)) << "an array must be cut to the size of a slot";
         if (count) {
             EXPECT_EQ(reinterpret_cast<Numbers*>(*back)->values[1], 2);
         }
@@ -153,15 +153,15 @@ TEST_F(RTFifos, CarryWaveforms)
     ASSERT_EQ(New(GetAnalogWaveformTD(), {1, 2, 1, 24, 0, 3, 8, {0, 0}}), kNoErr) << testing::PrintToString(m_lines.Take());
     EXPECT_EQ(RTFIFOWriteWaveform(&m_refnum, &waveform, nullptr, &m_status, 0, nullptr, nullptr), kNoErr);
     ForEachFailingAllocation([&] { return RTFIFOReadWaveform(&m_refnum, &back, nullptr, &m_status, 0, nullptr, nullptr) == kNoErr; });
-    EXPECT_EQ(m_status, 0) << "it waits until there is memory";
-    EXPECT_EQ(std::memcmp(&waveform, &back, 24), 0) << "start and step";
+    EXPECT_EQ(m_status, 0) << "an element must stay in the FIFO until there is memory for it";
+    EXPECT_EQ(std::memcmp(&waveform, &back, 24), 0) << "the waveform's start or step has changed";
     ASSERT_TRUE(back.samples);
-    EXPECT_EQ((*back.samples)->count, 3) << "a slot has no more room";
+    EXPECT_EQ((*back.samples)->count, 3) << "a waveform must be cut to the size of a slot";
     EXPECT_EQ((*back.samples)->values[2], 3);
     EXPECT_EQ(RTFIFOReadWaveform(&m_refnum, &back, nullptr, &m_status, 0, nullptr, nullptr), kNoErr);
     EXPECT_EQ(m_status, 1);
     EXPECT_EQ(Delete(m_refnum), kNoErr);
-    EXPECT_EQ(New(GetiL(), {1, 2, 1, 24, 0, 3, 8, {0, 0}}), kMemErr) << "no waveform";
+    EXPECT_EQ(New(GetiL(), {1, 2, 1, 24, 0, 3, 8, {0, 0}}), kMemErr) << "a FIFO for waveforms was made with a type that is none";
     DSDisposeHandle(samples), DSDisposeHandle(back.samples);
 }
 

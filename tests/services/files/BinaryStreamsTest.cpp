@@ -18,7 +18,7 @@ protected:
                   TDRCluster(TDWCluster("") << TDWInt32("") << TDWInt32("")), Pair(), TDRArray(1, Pair()), TDRArray(1, GetBoolTD()), GetiL(),
                   TDRArray(1, TDRCluster(TDWCluster("") << TDWBoolean("a") << TDWBoolean("b")))};
 
-    // The file's bytes.
+    // Writes the datum to a file, and returns the file's bytes.
     std::string Write(int32_t type, const char* digits, int32_t flags = 0, int32_t order = 0)
     {
         TestDatum datum(m_map.GetTME(type).GetTD(), digits);
@@ -27,7 +27,7 @@ protected:
         const std::string bytes = Contents("a");
         return DigitsOf(bytes.data(), bytes.size());
     }
-    // What is read, and the error if there is one.
+    // Writes the bytes to a file and reads them. Returns the datum, after the error if there is one.
     std::string Read(const char* digits, int32_t type, int32_t* count = nullptr, int32_t countType = kInt32, int32_t order = 0, int32_t flags = 0)
     {
         Put("b", BytesOf(digits));
@@ -78,7 +78,7 @@ TEST_F(BinaryStreamsTest, ReadsSingleData)
 
 TEST_F(BinaryStreamsTest, ReadsNumbersOneByOne)
 {
-    constexpr int32_t kNumbers = 3000;  // more than a stream reads ahead
+    constexpr int32_t kNumbers = 3000;  // more than a stream reads in advance
     std::string bytes;
     for (int32_t i = 0; i < kNumbers; i++)
         bytes += {char(i >> 8), char(i), 0, 0, char(i >> 8), char(i)};
@@ -95,7 +95,7 @@ TEST_F(BinaryStreamsTest, ReadsNumbersOneByOne)
         ASSERT_EQ(FPReadBinary(refnum, false, nullptr, nullptr, &number, &m_map, -1, kInt32, -1, 0, 0, nullptr), kNoErr);
         ASSERT_EQ(number, i);
     }
-    EXPECT_EQ(FPReadBinary(refnum, false, nullptr, nullptr, &number, &m_map, -1, kInt32, -1, 0, 0, nullptr), kEndOfFileErr) << "one byte is left";
+    EXPECT_EQ(FPReadBinary(refnum, false, nullptr, nullptr, &number, &m_map, -1, kInt32, -1, 0, 0, nullptr), kEndOfFileErr) << "one byte is no whole number";
     EXPECT_EQ(number, 0);
     EXPECT_EQ(FPClose(refnum), kNoErr);
     EXPECT_EQ(FPReadBinary(refnum, false, nullptr, nullptr, &number, &m_map, -1, kInt32, -1, 0, 0, nullptr), kArgErr);
@@ -218,7 +218,7 @@ TEST_F(BinaryStreamsTest, ReadsGridsOfAnyElements)
     EXPECT_EQ(read("", 1, {4, 3}), "4: " + Compact("00000000 00000000"));
 }
 
-// Each writes, and then reads, through the same refnum: no number is torn, lost or read twice.
+// Several threads write, and then read, through the same refnum. No number is torn, lost or read twice.
 TEST_F(BinaryStreamsTest, KeepsSingleNumbersOfSeveralThreadsWhole)
 {
     constexpr int32_t kThreads = 3, kNumbers = 2000;  // together more than a stream's buffer takes
@@ -278,7 +278,7 @@ TEST_F(BinaryStreamsTest, KeepsShortStringsOfSeveralThreadsApart)
     EXPECT_EQ(count, 6000);
 }
 
-// Whatever the bytes say, they end with the file, and take no more memory than that.
+// Whatever the bytes say, reading ends at the end of the file, and takes no more memory than the file allows.
 TEST_F(BinaryStreamsTest, ReadsAnyBytes)
 {
     std::mt19937 random(3);
@@ -352,7 +352,7 @@ TEST_F(FilePositionsTest, StayWhenAFileCannotGrow)
     EXPECT_EQ(FPClose(refnum), kNoErr);
 }
 
-// Programs switch between both without a thought.
+// Programs change between reading and writing without setting the position.
 TEST_F(FilePositionsTest, AreTheSameForReadingAndWriting)
 {
     File file;

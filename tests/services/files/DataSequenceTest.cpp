@@ -1,5 +1,5 @@
-// Values of random types go through the routines that programs call: into texts, files and datalogs and back, as they are and damaged.
-// What is sound comes back, and what isn't costs little.
+// Values of random types are passed through the routines that programs call: into texts, files and datalogs and back. Sound data come back
+// unchanged. Damaged data take little time and memory.
 #include "core/ByteOrder.h"
 #include "data/space/DataSpaceOps.h"
 #include "data/space/FlatString.h"
@@ -30,7 +30,7 @@ std::string BE32(uint32_t number)
 
 struct SomeKind {
     TDR type;
-    std::function<std::string()> make;  // a flattened value
+    std::function<std::string()> make;  // makes a flattened value of the type
 };
 
 class SomeKinds {
@@ -45,11 +45,11 @@ public:
     SomeKind Array(uint32_t levels)
     {
         SomeKind element = Next(levels);
-        while (element.type.IsArray())  // as they can only be inside of clusters
+        while (element.type.IsArray())  // only clusters may contain an array in an array
             element = Next(levels);
         TDWArray type(m_random.OneIn(5) ? 2 : 1, element.type);
         std::vector<int32_t> declared(type.GetNumDims());
-        const bool isVariable = !m_random.OneIn(4);  // all dimensions or none
+        const bool isVariable = !m_random.OneIn(4);  // either all dimensions are variable, or none
         for (uint32_t i = 0; i < declared.size(); i++) {
             declared[i] = isVariable ? kVariableSize : SomeSize(5);
             EXPECT_EQ(type.SetDimSize(i, declared[i]), kNoErr);
@@ -69,7 +69,7 @@ public:
     }
 
 private:
-    // As types declare it: at most or exactly so many.
+    // Returns a size as types declare it: a maximum, or a fixed size.
     int32_t SomeSize(uint32_t below)
     {
         const auto size = int32_t(m_random.Below(below));
@@ -140,7 +140,7 @@ private:
 
 class DataSequenceTest : public FilesFixture {
 protected:
-    // One call of a program with so many bytes, which may say that there are variants of types that ask for room.
+    // Checks the costs of a call with input of that many bytes. The input may contain variants whose types ask for some room.
     template <class Call> static void Costs(const char* what, size_t bytes, Call call)
     {
         ExpectLittle(what, bytes, size_t(RoomForData::kUnchecked * 1.25), call);
@@ -151,7 +151,7 @@ protected:
         const bool hasOneSize = !kind.type.IsArray() || TDRArray(kind.type).GetNumDims() == 1;
         for (const bool withSizes : {true, false}) {
             if (!withSizes && !hasOneSize)
-                continue;  // the rows would be one
+                continue;  // all rows would become one
             TestDatum value(kind.type, DigitsOf(flat.data(), flat.size()).c_str()), back(kind.type);
             LText text;
             ASSERT_EQ(FlattenInLStrDSTM(&text.h, m_map.get(), 0, value.Data(), kFlatDataVersion, 0, nullptr, withSizes, 0), kNoErr);
@@ -159,7 +159,7 @@ protected:
             ASSERT_EQ(back.Digits(), value.Digits()) << "with sizes: " << withSizes;
         }
     }
-    // Numbers are written as people read them, so what came back has to be written alike.
+    // Numbers are rounded for people to read. So the values may differ a little, but their texts must be equal.
     void ThroughXML(const SomeKind& kind, const std::string& flat)
     {
         TestDatum value(kind.type, DigitsOf(flat.data(), flat.size()).c_str()), back(kind.type);
@@ -237,7 +237,7 @@ protected:
         }
     }
 
-    std::unique_ptr<SomeMap> m_map;  // the type, its datalog's refnum, a text
+    std::unique_ptr<SomeMap> m_map;  // contains the type, the refnum of its datalog, and a text
 };
 
 TEST_F(DataSequenceTest, SoundDataComeBack)
@@ -249,7 +249,7 @@ TEST_F(DataSequenceTest, SoundDataComeBack)
         for (int i = 0; i < 3 && !HasFailure(); i++) {
             const std::string flat = kind.make();
             ThroughText(kind, flat);
-            if (!HoldsVariants(*kind.type.GetTDImpPtr()))  // whoever reads those says what he expects
+            if (!HoldsVariants(*kind.type.GetTDImpPtr()))  // a program that reads variants has to name the type that it expects
                 ThroughXML(kind, flat);
             ThroughFile(kind, flat);
             for (int damages = 0; damages < 10; damages++)

@@ -101,7 +101,7 @@ TEST_F(DatalogsTest, AreOpenedOnlyAsWhatTheyAre)
     EXPECT_EQ(OpenLog("log", kOpenFile, kString, &refnum, kFMTruncate), kArgErr);
     EXPECT_EQ(OpenLog("log", kOpenOrCreateFile, kString, &refnum, kFMTruncate), kArgErr);
     EXPECT_EQ(refnum, 0u);
-    std::string text;  // a new one may be opened as if to write only
+    std::string text;  // a new datalog may also be opened for writing only
     ASSERT_EQ(OpenLog("new", kOpenOrCreateFile, kString, &refnum, kFMTruncate), kNoErr);
     EXPECT_EQ(WriteString(refnum, "a"), kNoErr);
     EXPECT_EQ(GoTo(refnum, 0), kNoErr);
@@ -122,7 +122,7 @@ TEST_F(DatalogsTest, AreOpenedOnlyAsWhatTheyAre)
 TEST_F(DatalogsTest, FindRecordsThatDifferInSize)
 {
     const uint32_t refnum = NewLog(kString);
-    constexpr int kCount = 16700;  // the index has three levels
+    constexpr int kCount = 16700;  // so many that the index has three levels
     for (int i = 0; i < 130; i++)
         ASSERT_EQ(WriteString(refnum, TextOf(i)), kNoErr);
     LStrArrayHandle rest = nullptr;
@@ -210,7 +210,7 @@ TEST_F(DatalogsTest, KeepRecordsOfAnyType)
     }
 }
 
-// The header's version is the only thing that is old about it.
+// The file has the layout of today, but the header names an old version.
 TEST_F(DatalogsTest, OldOnesAreConvertedBeforeTheyAreWrittenTo)
 {
     uint32_t refnum = NewLog(kInt32);
@@ -219,7 +219,7 @@ TEST_F(DatalogsTest, OldOnesAreConvertedBeforeTheyAreWrittenTo)
     EXPECT_EQ(FPClose(refnum), kNoErr);
     const std::string present = Contents("log");
     SetReadOldTDProc(DoReadOldTD);
-    const std::string type = BytesOf("0004 0003");  // as versions up to 8.0 had it: size, type code
+    const std::string type = BytesOf("0004 0003");  // in the form of versions up to 8.0: size, type code
     Put("log", BytesOf("44544C47 0800607F 00000002 00000000") + type + BytesOf("00000007 00000008"));
     const std::string old = Contents("log");
     MgErr err = OpenLog("log", kOpenFile, kInt32, &refnum, kFMReadOnly);
@@ -230,12 +230,12 @@ TEST_F(DatalogsTest, OldOnesAreConvertedBeforeTheyAreWrittenTo)
     ASSERT_EQ(RTFPOpen(&path, kOpenFile, kFMReadWrite, kFMDenyAll, &m_map, kInt32, &refnum, 1, nullptr), kNoErr);
     EXPECT_EQ(FPClose(refnum), kNoErr);
     EXPECT_EQ(Contents("log"), present);
-    Put("log", old.substr(0, old.size() - 1));  // the last record went in a power cut
+    Put("log", old.substr(0, old.size() - 1));  // a power cut has cut off the last record
     ASSERT_EQ(OpenLog("log", kOpenFile, kInt32, &refnum), kConvertFirst);
     ASSERT_EQ(RTFPOpen(&path, kOpenFile, kFMReadWrite, kFMDenyAll, &m_map, kInt32, &refnum, 1, nullptr), kNoErr);
     EXPECT_EQ(Count(refnum), 1);
     EXPECT_EQ(FPClose(refnum), kNoErr);
-    Put("log", std::string(old).replace(11, 1, 1, 1));  // or its last header did
+    Put("log", std::string(old).replace(11, 1, 1, 1));  // a power cut has lost the last header
     ASSERT_EQ(OpenLog("log", kOpenFile, kInt32, &refnum), kConvertFirst);
     ASSERT_EQ(RTFPOpen(&path, kOpenFile, kFMReadWrite, kFMDenyAll, &m_map, kInt32, &refnum, 1, nullptr), kNoErr);
     EXPECT_EQ(FPClose(refnum), kNoErr);
@@ -246,7 +246,7 @@ TEST_F(DatalogsTest, OldOnesAreConvertedBeforeTheyAreWrittenTo)
     EXPECT_EQ(files, 0);
 }
 
-// Their booleans took two bytes, and their types were said in another form.
+// In the oldest datalogs, booleans have two bytes, and types have another form.
 TEST_F(DatalogsTest, OfTheOldestEnginesAreRead)
 {
     SetReadOldTDProc(DoReadOldTD);
@@ -281,7 +281,7 @@ TEST_F(DatalogsTest, OfTheOldestEnginesAreRead)
     }
 }
 
-// Whatever is wrong with a datalog: there are errors, or data that it could have had; and nothing else happens.
+// A damaged datalog gives errors, or data that it could have contained. Nothing else happens.
 TEST_F(DatalogsTest, DamagedOnesAreRefusedWithoutHarm)
 {
     uint32_t refnum = NewLog(kString);
@@ -320,7 +320,7 @@ TEST_F(DatalogsTest, DamagedOnesAreRefusedWithoutHarm)
     EXPECT_GT(failed, 0);
 }
 
-// Its header can be on the disk without the last records.
+// After a power cut, the disk may have the header without the last records.
 TEST_F(DatalogsTest, KeepTheirWholeRecordsAfterAPowerCut)
 {
     for (const int type : {kInt32, kString}) {
@@ -341,7 +341,7 @@ TEST_F(DatalogsTest, KeepTheirWholeRecordsAfterAPowerCut)
         EXPECT_EQ(readAll(), 2);
         EXPECT_EQ(FPClose(refnum), kNoErr);
         ASSERT_EQ(OpenLog("log", kOpenFile, type, &refnum), kNoErr);
-        EXPECT_EQ(Count(refnum), 2) << "who is going to write first cuts off what isn't whole";
+        EXPECT_EQ(Count(refnum), 2) << "opening a log for writing must remove an incomplete last record";
         EXPECT_EQ(write(), kNoErr);
         ASSERT_EQ(GoTo(refnum, 0), kNoErr);
         EXPECT_EQ(readAll(), 3);
@@ -349,7 +349,7 @@ TEST_F(DatalogsTest, KeepTheirWholeRecordsAfterAPowerCut)
     }
 }
 
-// One bit of the head is wrong. Whoever opens the file to write takes nothing away that was there.
+// One bit in the header is wrong. Opening the file for writing must not remove any records.
 TEST_F(DatalogsTest, LoseNothingByAWrongCountOrIndex)
 {
     constexpr int kCount = 200;
@@ -374,7 +374,7 @@ TEST_F(DatalogsTest, LoseNothingByAWrongCountOrIndex)
         Put("bad", bytes);
         ASSERT_EQ(OpenLog("bad", kOpenFile, kString, &refnum), kNoErr);
         const bool isTooMany = bit >= 32 && Count(refnum) > kCount;
-        EXPECT_TRUE(!isTooMany || WriteString(refnum, "new")) << "it would go into a record";
+        EXPECT_TRUE(!isTooMany || WriteString(refnum, "new")) << "a record was written where a damaged count places it, inside another record";
         EXPECT_EQ(FPClose(refnum), kNoErr);
         Put("bad", whole.substr(0, 16) + Contents("bad").substr(16));
         recordsAre(kCount);
@@ -389,7 +389,7 @@ TEST_F(DatalogsTest, LoseNothingByAWrongCountAndAWrongSize)
         ASSERT_EQ(WriteString(refnum, TextOf(i)), kNoErr);
     EXPECT_EQ(FPClose(refnum), kNoErr);
     const std::string whole = Contents("log");
-    for (const int i : {292, 365, 384}) {  // where the end is looked for
+    for (const int i : {292, 365, 384}) {  // places at which the engine looks for the end
         const size_t text = whole.find(TextOf(i));
         ASSERT_NE(text, whole.npos);
         std::string bytes = whole;
@@ -402,8 +402,8 @@ TEST_F(DatalogsTest, LoseNothingByAWrongCountAndAWrongSize)
     }
 }
 
-// As after a power cut that took the last header: records that it doesn't count go on, and none is written over. Zeros are what never
-// came to the disk.
+// A power cut has lost the last header. Records that the old header doesn't count are still used, and none of them is overwritten. Data that
+// never reached the disk are zeros.
 TEST_F(DatalogsTest, CountTheRecordsBehindAnOldHeader)
 {
     constexpr uint32_t kCount = 200;
@@ -441,7 +441,7 @@ TEST_F(DatalogsTest, CountTheRecordsBehindAnOldHeader)
     }
 }
 
-// As they come when only the first half of a block was written.
+// The last record is damaged, as if only the first half of a block had been written.
 TEST_F(DatalogsTest, OpenWhateverTheirLastRecordSays)
 {
     const SomeMap map{GetJqVariantTD(), TDRDataLogRefnum(GetJqVariantTD(), "")};
@@ -500,7 +500,7 @@ TEST_F(DatalogsTest, KeepWhatVariantsHold)
     EXPECT_EQ(FPClose(refnum), kNoErr);
 }
 
-// One write of many records, of which only the first ones came to the disk.
+// Many records were written at once, and only the first ones reached the disk.
 TEST_F(DatalogsTest, KeepTheWholeRecordsOfAnArrayAfterAPowerCut)
 {
     constexpr int kCount = 16000;
@@ -513,13 +513,13 @@ TEST_F(DatalogsTest, KeepTheWholeRecordsOfAnArrayAfterAPowerCut)
     EXPECT_EQ(LStrArrayResize(&array, 0), kNoErr);
     EXPECT_EQ(FPClose(refnum), kNoErr);
     const auto whole = std::filesystem::file_size(HostPath("log"));
-    for (const uint32_t left : {95, 50}) {  // of 100
+    for (const uint32_t left : {95, 50}) {  // records that are left of 100
         std::filesystem::resize_file(HostPath("log"), whole * left / 100);
         for (const int32_t access : {int32_t(kFMReadOnly), 0}) {
             std::vector<std::string> texts;
             ASSERT_EQ(OpenLog("log", kOpenFile, kString, &refnum, access), kNoErr);
             EXPECT_EQ(ReadStrings(refnum, -1, &texts), kNoErr);
-            EXPECT_NEAR(double(texts.size()), kCount * left / 100., kCount / 20.);  // the first ones are shorter
+            EXPECT_NEAR(double(texts.size()), kCount * left / 100., kCount / 20.);  // the first records are shorter
             for (size_t i = 0; i < texts.size(); i++)
                 ASSERT_EQ(texts[i], TextOf(int(i)));
             EXPECT_TRUE(access || Count(refnum) == int32_t(texts.size()));
@@ -528,7 +528,7 @@ TEST_F(DatalogsTest, KeepTheWholeRecordsOfAnArrayAfterAPowerCut)
     }
 }
 
-// A header that promises more than the file has must not cost the memory for it.
+// A header may claim more records than the file has. Reading must not allocate memory for them.
 TEST_F(DatalogsTest, TakeNoMemoryForRecordsThatAreNotThere)
 {
     ASSERT_EQ(FPClose(NewLog(kInt32)), kNoErr);
@@ -579,7 +579,7 @@ TEST_F(DatalogsTest, TakeViewsOfStrings)
     EXPECT_EQ(FPClose(refnum), kNoErr);
 }
 
-// Programs that ask for data in the old form get them so from byte streams. A datalog says itself how its records are stored.
+// Programs can ask for data in an old form, which applies to byte streams. A datalog says itself in which form its records are.
 TEST_F(DatalogsTest, AreReadInTheirOwnVersion)
 {
     const TDR type = TDRCluster(TDWCluster("") << TDWBoolean("on") << TDWInt32("count"));
@@ -617,7 +617,7 @@ TEST_F(DatalogsTest, ReadsOnlyItsRecords)
     EXPECT_EQ(FPClose(stream), kNoErr);
 }
 
-// Half of the threads share a refnum, the others open the file for themselves.
+// Half of the threads share a refnum. The others open the file themselves.
 TEST_F(DatalogsTest, KeepTheRecordsOfParallelLoops)
 {
     constexpr int kThreads = 4, kEach = 100;
@@ -643,7 +643,7 @@ TEST_F(DatalogsTest, KeepTheRecordsOfParallelLoops)
     }
 }
 
-// At each of its steps, also where the index gets another level and where records are cut off.
+// The engine ends at each step of writing in turn, also where the index gets another level and where records are cut off.
 TEST_F(DatalogsTest, KeepTheirRecordsWhenTheEngineEnds)
 {
     constexpr int kBefore = 127;
@@ -678,7 +678,7 @@ TEST_F(DatalogsTest, KeepTheirRecordsWhenTheEngineEnds)
     ForEachEndOfProcess(task, check);
 }
 
-// Random operations on a datalog and on a list beside it, while one step fails.
+// Applies random operations to a datalog and to a list, while one step fails.
 TEST_F(DatalogsTest, EqualTheirModelWhenAStepFails)
 {
     for (uint32_t seed = 0; seed < 150 && !HasFailure(); seed++) {
@@ -686,7 +686,7 @@ TEST_F(DatalogsTest, EqualTheirModelWhenAStepFails)
         std::mt19937 random(seed);
         std::vector<std::string> model, read;
         uint32_t refnum = NewLog(kString);
-        const auto records = [&] {  // it may be this that fails
+        const auto records = [&] {  // this call may be the one that fails, so it is repeated
             int32_t count = -1;
             EXPECT_TRUE(!FPEOF(refnum, &m_map, kStringLog, kPositionFromStart, 0, &count, nullptr) || !FPEOF(refnum, &m_map, kStringLog, kPositionFromStart, 0, &count, nullptr));
             return uint32_t(count);
@@ -697,7 +697,7 @@ TEST_F(DatalogsTest, EqualTheirModelWhenAStepFails)
             if (kind < 7) {
                 const std::string text = TextOf(int(random() % 1000));
                 const MgErr err = WriteString(refnum, text);
-                if (!err || (FileFaults::HasFailed() && records() > count))  // only the disk has not confirmed it
+                if (!err || (FileFaults::HasFailed() && records() > count))  // the record may be there although the disk has not confirmed it
                     model.push_back(text);
             } else if (kind == 7 && count) {
                 const uint32_t at = random() % count;

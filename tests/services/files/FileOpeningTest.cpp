@@ -9,7 +9,7 @@ using FileOpeningTest = FilesFixture;
 struct OpenCase {
     int32_t operation;
     MgErr whenMissing, whenThere;
-    const char* left;  // of "old", when it was there
+    const char* left;  // what is left of the contents "old" if the file existed
 };
 
 TEST_F(FileOpeningTest, DoesWhatTheOperationSays)
@@ -42,7 +42,7 @@ TEST_F(FileOpeningTest, RefusesWhatNamesNoFile)
     EXPECT_EQ(RTFPOpen(&file, kCreateFile, kFMReadWrite, FileDenyMode(3), nullptr, 0, &refnum, 0, nullptr), kArgErr);
 }
 
-// Programs give them as 16 bits; what else their register holds says nothing.
+// Programs pass these numbers as 16 bits. The other half of the register may contain anything.
 TEST_F(FileOpeningTest, TakesTheLowHalfOfItsNumbers)
 {
     constexpr int32_t kRest = 0x10000;
@@ -159,7 +159,7 @@ TEST_F(FileOpeningTest, ThreadsMayCloseWhatOthersUse)
     }
 }
 
-// Who looks a refnum up while it ends must not get the file that is opened next.
+// A refnum may end while a thread looks it up. The thread must not get the file that is opened next.
 TEST_F(FileOpeningTest, ThreadsReadTheirOwnFileOrNone)
 {
     constexpr int kFiles = 4;

@@ -1,4 +1,4 @@
-// Files of a disk of its own, with all that the primitives for files need.
+// A disk for each test, and everything that the primitives for files need.
 #pragma once
 #include "data/SomeMap.h"
 #include "services/files/FileOpening.h"

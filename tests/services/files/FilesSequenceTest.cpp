@@ -1,5 +1,5 @@
-// Files, folders and datalogs together: what programs do with them in random order, and a plain tree beside it. Now and then there is no
-// memory for what they read or write.
+// Programs use files, folders and datalogs together in random order, and the results are compared with a plain tree. Sometimes memory is
+// short while they read or write.
 #include "core/JQExcept.h"
 #include "services/files/ByteStreams.h"
 #include "services/files/Datalogs.h"
@@ -26,11 +26,11 @@ struct Node {
     std::string text;
     std::vector<std::string> records;
 };
-using Place = std::vector<std::string>;  // names from the top
+using Place = std::vector<std::string>;  // names, beginning at the top
 
 struct OpenFile {
     uint32_t refnum;
-    std::shared_ptr<Node> node;  // which may have no name any more
+    std::shared_ptr<Node> node;  // the file may have no name any more
 };
 
 class FilesSequenceTest : public FilesFixture {
@@ -93,7 +93,7 @@ private:
         return std::any_of(m_open.begin(), m_open.end(), [&](const OpenFile& file) { return file.node.get() == node; });
     }
 
-    // -- By names. Whoever looks at a file by its name sees what was flushed.
+    // -- Access by name. Files are flushed first, as only flushed data can be seen by name.
     void WithNames()
     {
         for (const OpenFile& file : m_open)
@@ -146,7 +146,7 @@ private:
         const MgErr err = isLog ? RTFPOpen(&path, kOpenOrCreateFile, kFMReadWrite, kFMDenyNone, &m_map, kString, &refnum, 0, nullptr)
                                 : FPOpenFilePrim(&path, kOpenOrCreateFile, kFMReadWrite, &refnum, false);
         const Kind kind = isLog ? Kind::kLog : Kind::kText;
-        if (there && there->kind == Kind::kLog && !isLog) {  // its bytes
+        if (there && there->kind == Kind::kLog && !isLog) {  // opened as a text, a datalog shows its bytes
             EXPECT_EQ(err, kNoErr);
             EXPECT_EQ(FPClose(refnum), kNoErr);
             return;
@@ -177,7 +177,7 @@ private:
     {
         return inner.size() >= outer.size() && std::equal(outer.begin(), outer.end(), inner.begin());
     }
-    // Where a folder and a file have the same name, an overwriting copy ends in the middle.
+    // Returns whether no folder meets a file of the same name, or the reverse: there, an overwriting copy would stop in the middle.
     static bool Fit(const Node& from, const Node& to)
     {
         if ((from.kind == Kind::kFolder) != (to.kind == Kind::kFolder))
@@ -225,7 +225,7 @@ private:
         Put(moves ? moved : CopyOf(*moved), &FolderFor(to)->inside[to.back()]);
     }
 
-    // -- By refnums
+    // -- Access by refnum
     void WithOpenFile()
     {
         if (m_open.empty())
@@ -245,7 +245,7 @@ private:
         m_open.erase(m_open.begin() + which);
     }
 
-    // A call for which there was no memory has left file and place as they were, so it can be made again.
+    // Sometimes lets the call run out of memory. The file and its position must be unchanged then, so that the call can be repeated.
     template <class Call> MgErr WithLittleMemory(uint32_t refnum, int32_t type, Call call)
     {
         const auto place = [&] {
@@ -265,7 +265,7 @@ private:
         return call();
     }
 
-    // Others may have written to the file by refnums of their own, which are flushed.
+    // Other refnums may have written to the same file, so they are flushed first.
     void WithText(uint32_t refnum, std::string* model)
     {
         for (const OpenFile& file : m_open)
@@ -336,7 +336,7 @@ private:
         return texts;
     }
 
-    // -- What lies on the disk. In files that are open something may wait.
+    // -- Compares the files on the disk. Files that are open may have data that aren't written yet.
     void Compare(const Node& node, const std::string& name)
     {
         if (node.kind == Kind::kText && !IsOpen(&node)) {

@@ -36,7 +36,7 @@ protected:
     MgErr Move(const std::string& from, const std::string& to, int32_t overwrite = 0) { return Run(FPMove, from, to, overwrite); }
 
     SomeMap m_map{GetiL(), GetStringTD()};
-    std::string m_place;  // of the result or of the failure
+    std::string m_place;  // the path of the result, or of the failure
 
 private:
     template <class Operation> MgErr Run(Operation operation, const std::string& from, const std::string& to, int32_t overwrite)
@@ -69,7 +69,7 @@ TEST_F(FoldersTest, AreListed)
     EXPECT_EQ(List("work", "", 1), Listed(kNoErr, "/deep /"));
 }
 
-// The directory of an archive: a header, and for each file a record with the name behind it.
+// Returns the directory of an archive: a header, and a record for each file, followed by the file's name.
 static std::string Directory(std::initializer_list<std::string> names)
 {
     const ArchiveHeader header = {0, MakeQuadChar("adir"), kArchiveVersion, {}, int32_t(names.size())};
@@ -173,7 +173,7 @@ TEST_F(FoldersTest, FoldersAreCopiedAndMoved)
     EXPECT_EQ(List("work"), Listed(kNoErr, "one two /deep /"));
 }
 
-// Else an empty folder would be gone, and the call say that it lies there.
+// Otherwise the empty folder would be deleted, although the call claims to have moved it there.
 TEST_F(FoldersTest, AFolderNeverReplacesAFile)
 {
     EXPECT_EQ(Move("work/deep/deeper", "work/one", 1), kExistsErr);
@@ -183,10 +183,10 @@ TEST_F(FoldersTest, AFolderNeverReplacesAFile)
     EXPECT_EQ(Contents("work/one"), "1");
 }
 
-// What comes into the folder while it is moved file by file.
+// Files that are added to the folder while it is moved file by file must not be deleted.
 TEST_F(FoldersTest, MovingDeletesOnlyWhatItMoved)
 {
-    FileFaults::FailNext(FileStep::kRename, EXDEV);  // as from one disk to another
+    FileFaults::FailNext(FileStep::kRename, EXDEV);  // the same error as for a move to another disk
     EXPECT_EQ(Move("work", "moved"), kNoErr);
     EXPECT_EQ(List("moved"), Listed(kNoErr, "one two /deep /"));
     EXPECT_EQ(Contents("moved/deep/three"), "3");
@@ -230,7 +230,7 @@ TEST_F(FoldersTest, MovesALinkToAnotherDiskAndLeavesWhatItLeadsTo)
     EXPECT_EQ(List("old").first, kNotFoundErr);
 }
 
-// However they are called.
+// A folder can't be copied into itself, even if the path goes through a link.
 TEST_F(FoldersTest, NeverHoldTheirOwnCopies)
 {
     std::filesystem::create_directory_symlink("work/deep", HostPath("door"));
@@ -242,16 +242,16 @@ TEST_F(FoldersTest, NeverHoldTheirOwnCopies)
     EXPECT_EQ(List("copy/deep/up").first, kNotFoundErr);
 }
 
-// "/tmp" is a link.
+// The folder may be named by a link, as "/tmp" sometimes is. The link itself stays.
 TEST_F(FoldersTest, AreEmptiedByTheirLinks)
 {
     std::filesystem::create_directory_symlink("work", HostPath("way"));
     const PathRef way = At("way");
     EXPECT_EQ(FPDeleteWithContents(&way, 0), kIOErr);
     FileFaults::FailNext(FileStep::kList, EACCES);
-    EXPECT_EQ(FPDeleteWithContents(&way, 1), kPermissionErr) << "nothing is gone";
+    EXPECT_EQ(FPDeleteWithContents(&way, 1), kPermissionErr) << "the call must report that nothing could be deleted";
     EXPECT_EQ(FPDeleteWithContents(&way, 1), kNoErr);
-    EXPECT_EQ(FPDeleteWithContents(&way, 0), kPermissionErr) << "the folder is still there";
+    EXPECT_EQ(FPDeleteWithContents(&way, 0), kPermissionErr) << "the folder itself couldn't be deleted, which must be reported";
     EXPECT_EQ(List("work"), Listed(kNoErr, "//"));
     EXPECT_TRUE(std::filesystem::is_symlink(HostPath("way")));
 }

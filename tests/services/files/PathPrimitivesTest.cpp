@@ -10,7 +10,7 @@ using PathPrimitivesTest = FilesFixture;
 
 static std::string TextOf(const PathRef& path)
 {
-    if (path.IsOfType(PathRef::kUNC))  // those have no text here
+    if (path.IsOfType(PathRef::kUNC))  // paths of networks have no text here
         return "network: " + path.Name();
     return FIsAPath(&path) ? path.ToString(PathRef::kStringUnix) : "none";
 }

@@ -1,4 +1,4 @@
-// Routines as programs call them, while memory is short.
+// Calls routines as programs do, while memory is short.
 #include "core/Guarded.h"
 #include "services/files/ByteStreams.h"
 #include "services/files/Datalogs.h"
@@ -66,7 +66,7 @@ TEST_F(ShortMemoryTest, ReadsAllOrNothing)
 
 TEST_F(ShortMemoryTest, ReadsALineWithTheNextCall)
 {
-    Put("a", std::string(9000, 'x') + "\nshort\n");  // the first is longer than what the file has in its buffer
+    Put("a", std::string(9000, 'x') + "\nshort\n");  // the first line is longer than the file's buffer
     const PathRef path = At("a");
     uint32_t refnum;
     ASSERT_EQ(FPOpenFilePrim(&path, kOpenFile, kFMReadWrite, &refnum, false), kNoErr);

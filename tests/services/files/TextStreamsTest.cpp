@@ -68,7 +68,7 @@ TEST_F(TextStreamsTest, WritesOneTextAfterTheOther)
 
 TEST_F(TextStreamsTest, ReadsLines)
 {
-    const std::string longLine(4095, 'x');  // its CR ends a block
+    const std::string longLine(4095, 'x');  // the CR at its end is the last character of a block
     Put("a", "one\r\n\ntwo\r" + longLine + "\r\nlast");
     const std::vector<std::string> all{"one", "", "two", longLine, "last"};
     std::vector<std::string> lines;
@@ -100,7 +100,7 @@ TEST_F(TextStreamsTest, GoesOnBehindTheLastLine)
         const MgErr err = FPReadText(refnum, false, count, line, false, &text.h, &m_map, kString, kNumber, nullptr, nullptr);
         return std::to_string(err) + text.Str();
     };
-    const int64_t back = -7;  // over the first line, which nobody wants
+    const int64_t back = -7;  // to the beginning of the first line, which was only skipped
     const int32_t four = 4, hundred = 100, huge = INT32_MAX, all = -1;
     EXPECT_EQ(FPReadText(refnum, false, nullptr, true, false, nullptr, &m_map, -1, -1, nullptr, nullptr), kNoErr);
     ASSERT_EQ(FPSeek(refnum, nullptr, -1, kPositionFromCurrent, &back, nullptr, 0), kNoErr);

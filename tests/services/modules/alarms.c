@@ -1,4 +1,4 @@
-/* A timing library that only remembers what it was asked. */
+/* A timing library that only records its calls. */
 typedef struct { unsigned char status; int code; void* source; } Error;
 typedef struct { unsigned words[2]; int reference; } Alarm;
 char gAlarmName[300];

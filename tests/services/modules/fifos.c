@@ -1,5 +1,5 @@
-/* A library of buffers as simple as can be: nobody waits, and the time-out asked for is only noted. The status is 1 where nothing
-   was moved. Whoever moves something has the buffer to himself meanwhile. */
+/* A simple library for FIFOs. Calls never wait: a timeout is only recorded. The status is 1 if nothing
+   was moved. While one call moves data, no other can use the same FIFO. */
 #include <sched.h>
 
 enum { kFifos = 8, kRoom = 4096 };

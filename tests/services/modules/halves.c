@@ -1,4 +1,4 @@
-/* A script server whose scripts say how often a number is halved. It has a few instances, each with a number of its own. */
+/* A script server. Its scripts say how often a number is halved. It has a few instances, each with its own number. */
 typedef struct { double number; int halvings, isUsed; } Instance;
 static Instance gInstances[4];
 int gBegun, gInUse;

@@ -1,4 +1,4 @@
-/* An outside library as units call it. What it was told lies where the caller said. */
+/* An outside library that units call. It stores what it was told where the caller says. */
 int JQSBHead[14] = {0, 0, 0x44525652, 4, 0, 1, 1, 1, 1, 1, 1}; /* "DRVR" */
 int gJQExtCodeDispatchTable[] = {1};
 int gReserved;

@@ -1,14 +1,14 @@
-/* Stands in for "vantrel.out", with files of its own format: values as they come, and behind them what they are. What a call writes
-   is buffered, then pending, then committed. The program that loads it may choose which calls fail. */
+/* Stands in for "vantrel.out". Its files have a format of their own: the values in the order of writing, and then their description. Data
+   of a call are first buffered, then pending, then committed. The program that loads the module may choose which calls fail. */
 #include "services/vantrel/Routines.h"
 #include <errno.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
 
-__attribute__((weak)) int VantrelCalled(const char* routine); /* 0, or the code that the call throws */
+__attribute__((weak)) int VantrelCalled(const char* routine); /* returns 0, or the code that the call has to throw */
 
-/* The engine's. */
+/* These symbols belong to the engine. */
 extern char _ZTV12vntException[], _ZTI12vntException[];
 void* __cxa_allocate_exception(size_t);
 void __cxa_throw(void* exception, void* type, void (*destroy)(void*)) __attribute__((noreturn));
@@ -36,13 +36,13 @@ typedef struct {
 } Text;
 typedef struct {
     unsigned place, count;
-} Segment; /* of values, in the file */
+} Segment; /* a row of values in the file */
 typedef struct {
     char* path;
-    int kind, type, next, place; /* the next of its bucket; its number in the buffer, or -1 */
+    int kind, type, next, place; /* next: of the same bucket; place: in the buffer, or -1 */
     char exists[kLevels];
     unsigned count[kLevels], room, scanBytes, scans, minimum;
-    Text* texts; /* the values of other types are only in the file */
+    Text* texts; /* values of other types are only in the file */
     Segment* segments;
     int segmentCount;
     Property* properties;
@@ -51,20 +51,20 @@ typedef struct {
 typedef struct {
     char* path;
     FILE* stream;
-    unsigned end; /* of the file; it stands there unless something has been read */
+    unsigned end; /* length of the file, and its position unless something has been read */
     int hasRead;
     int version, isAdvanced, isReadOnly, error, isPending, hasNewPath;
     Object* objects;
     int objectCount, *buffer, bufferCount, buckets[1024];
     struct { char* text; int mode; } filters[64];
     int filterCount;
-    char* group; /* of the iterator */
+    char* group; /* the iterator's group */
     unsigned disk[2], rawSize, readPlace, writePlace;
     char* raw;
 } File;
 static File* gFiles[16];
 
-/* -- Failures */
+/* -- Errors */
 
 static void Throw(int code)
 {
@@ -116,7 +116,7 @@ static void Put(Value** place, Value* value)
         free(*place);
     *place = value;
 }
-/* Forgets the values behind so many. */
+/* Removes the values after the first `count`. */
 static void Cut(Object* object, unsigned count)
 {
     for (unsigned i = count; object->type == kVntString && i < object->count[kBuffered]; i++)
@@ -331,7 +331,7 @@ static void SaveObject(File* to, const Object* object)
             WriteText(to, value->bytes, value->size);
         }
     }
-    WriteNumber(to, 0); /* no property lacks a name */
+    WriteNumber(to, 0); /* ends the list: each property has a name */
 }
 static void Save(File* file)
 {
@@ -358,7 +358,7 @@ static void LoadObject(File* file, Stream* from)
     const Text segments = ReadText(from);
     object->segments = (Segment*)segments.text, object->segmentCount = segments.length / sizeof(Segment);
     object->count[kBuffered] = count;
-    Cut(object, count); /* what hasn't been committed */
+    Cut(object, count); /* removes what hasn't been committed */
     char* name;
     for (; *(name = ReadText(from).text); free(name)) {
         const int type = ReadNumber(from);
@@ -576,7 +576,7 @@ int VntFileBufRead(int32_t mode, uint32_t* flags, int32_t number)
     }
     const char* first = file->filterCount && mode >= kVntReadAllChannels ? file->filters[0].text : "";
     if (!channels && (strrchr(first, '|') > first || (*first && file->filters[0].mode == kVntChannelNamed)))
-        EmptyBuffer(file); /* the group alone isn't what was asked for */
+        EmptyBuffer(file); /* the group alone wasn't asked for */
     *flags = 1;
     return 0;
 }

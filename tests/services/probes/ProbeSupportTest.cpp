@@ -96,7 +96,7 @@ TEST_F(ProbeSupport, HangOnADataSpace)
     m_header->probeUnits = nullptr;
 }
 
-// Others are served while the main loop waits for a probe's end.
+// While the main loop waits for the end of a probe, it still serves others.
 TEST_F(ProbeSupport, MayGoOnceTheyHaveEnded)
 {
     struct Behavior : TestBehavior {

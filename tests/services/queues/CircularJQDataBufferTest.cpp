@@ -10,7 +10,7 @@
 
 namespace {
 
-// Strings show who owns what: each is a handle.
+// The elements are strings. As each has a handle, leaks and double releases are noticed.
 class CircularJQDataBufferTest : public testing::Test {
 protected:
     static MgErr Add(CircularJQDataBuffer& buffer, const std::string& text, bool atBack = true, std::string* back = nullptr, uint8_t* overflow = nullptr)
@@ -54,7 +54,7 @@ TEST_F(CircularJQDataBufferTest, KeepsItsOrderWhileItGrows)
     for (const char* const text : {"x", "b", "c"})
         EXPECT_EQ(Add(buffer, text), kNoErr);
     EXPECT_EQ(buffer.Remove(nullptr, false), kNoErr);
-    for (const char* const text : {"d", "e"})  // the first goes where "x" was
+    for (const char* const text : {"d", "e"})  // "d" takes the place of "x"
         EXPECT_EQ(Add(buffer, text), kNoErr);
     EXPECT_EQ(Add(buffer, "a", false), kNoErr);
     EXPECT_EQ(All(buffer), "abcde");

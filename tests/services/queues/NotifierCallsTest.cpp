@@ -85,13 +85,13 @@ TEST_F(NotifierCallsTest, EverybodyGetsTheNextNotificationOnce)
     EXPECT_EQ(m_a.value + m_b.value, 10);
     m_a.seen = m_a.record.sequence;
     EXPECT_EQ(Wait(notifier, m_a), kNoErr);
-    EXPECT_EQ(Wait(notifier, m_b), kCompletedErr);  // this one has not kept the number
+    EXPECT_EQ(Wait(notifier, m_b), kCompletedErr);  // this clump has not seen the value yet
     int32_t back;
     EXPECT_EQ(Send(notifier, 6, &back), kNoErr);
     EXPECT_EQ(back, 5);
     EXPECT_TRUE(m_a.TakeOff());
     EXPECT_EQ(m_a.value, 6);
-    EXPECT_EQ(Wait(notifier, m_b, 1, 0), kNoErr);  // whatever is there
+    EXPECT_EQ(Wait(notifier, m_b, 1, 0), kNoErr);  // ignores earlier values
     m_b.WaitUntilWoken();
     EXPECT_TRUE(m_b.TakeOff());
     EXPECT_EQ(m_b.record.unsatisfied, 1);
@@ -214,7 +214,7 @@ TEST_F(NotifierCallsTest, WaitsForSeveralAtOnce)
     EXPECT_EQ(Send(first, 9), kNoErr);
     EXPECT_TRUE(m_a.TakeOff());
     EXPECT_EQ(m_a.record.key, first);
-    EXPECT_EQ(Send(second, 10), kNoErr);  // it is still listed there
+    EXPECT_EQ(Send(second, 10), kNoErr);  // the clump is still in this notifier's list
     EXPECT_FALSE(m_a.IsWoken());
     EXPECT_EQ(m_a.record.key, first);
 

@@ -1,4 +1,4 @@
-// Threads that wait for two notifiers at once, while others send to them, one after the other or at the same moment.
+// Threads wait for two notifiers at once, while other threads send to these, one after the other or at the same moment.
 #include "services/queues/Waiters.h"
 #include "support/DebugLines.h"
 #include "support/EngineThread.h"
@@ -52,7 +52,7 @@ void NotifierThreadsTest::SeeTheLastOfBoth()
 
     std::map<uint32_t, int32_t> last;
     const auto see = [&](uint32_t notifier, int32_t number) {
-        EXPECT_GT(number, last[notifier]) << "it had been seen";
+        EXPECT_GT(number, last[notifier]) << "the same notification was received twice";
         last[notifier] = number;
     };
     while (last[m_notifiers[0]] < kSends || last[m_notifiers[1]] < kSends) {

@@ -8,7 +8,7 @@
 
 namespace {
 
-// A unit is its own application context here.
+// In these tests, each unit is its own application context.
 struct : IExecKQ {
     JQContext* GetKQContext(const Gexon* unit) override { return reinterpret_cast<JQContext*>(const_cast<Gexon*>(unit)); }
 } gUnits;
@@ -85,7 +85,7 @@ TEST_F(QueueCallsTest, ElementsComeOutInTheirOrder)
     EXPECT_EQ(Enqueue(queue, m_writer, 1), kCompletedErr);
     EXPECT_EQ(Enqueue(queue, m_writer, 2), kCompletedErr);
     EXPECT_EQ(Enqueue(queue, m_writer, 3, -1, 0), kCompletedErr);
-    EXPECT_EQ(Dequeue(queue, m_reader, -1, 1), kCompletedErr);  // a preview
+    EXPECT_EQ(Dequeue(queue, m_reader, -1, 1), kCompletedErr);  // only a preview
     EXPECT_EQ(m_reader.value, 3);
     for (const int32_t value : {3, 1, 2}) {
         EXPECT_EQ(Dequeue(queue, m_reader), kCompletedErr);
@@ -117,7 +117,7 @@ TEST_F(QueueCallsTest, AFullQueueLetsWritersWaitForRoom)
     EXPECT_EQ(Dequeue(queue, m_reader), kCompletedErr);
     EXPECT_TRUE(m_writer.TakeOff());
     EXPECT_EQ(m_writer.record.unsatisfied, 0);
-    // The first one is stopped instead of trying again. The next must not wait for ever beside a reader.
+    // The first writer is stopped and doesn't try again. The next writer must not wait for ever while there is a reader.
     EXPECT_EQ(Dequeue(queue, m_reader), kNoErr);
     EXPECT_TRUE(m_writer2.TakeOff());
     EXPECT_EQ(Enqueue(queue, m_writer2, 3), kCompletedErr);
@@ -125,7 +125,7 @@ TEST_F(QueueCallsTest, AFullQueueLetsWritersWaitForRoom)
     EXPECT_EQ(m_reader.value, 3);
 }
 
-// Else its writers would wait anew each time, behind the others, and never long enough to time out.
+// A preview takes no element, so it must not wake writers. They would find no room, and start their wait again behind all others.
 TEST_F(QueueCallsTest, ALookLetsNobodyIn)
 {
     const uint32_t queue = NewQueue(2);
@@ -138,10 +138,10 @@ TEST_F(QueueCallsTest, ALookLetsNobodyIn)
     EXPECT_EQ(Dequeue(queue, m_reader), kCompletedErr);
     EXPECT_TRUE(m_writer.TakeOff());
     EXPECT_EQ(Dequeue(queue, m_reader, -1, 1), kCompletedErr);
-    EXPECT_FALSE(m_writer2.IsWoken()) << "the room is the first one's, who is on his way";
+    EXPECT_FALSE(m_writer2.IsWoken()) << "a preview woke the second writer, but the free place belongs to the first";
 }
 
-// Nobody may ever read again: there is room, and the next one takes it.
+// A woken writer that is stopped passes its place on to the next one. Otherwise that one could wait for ever, as no reader may follow.
 TEST_F(QueueCallsTest, AWriterWhoIsStoppedOnceHeIsLetInLetsInTheNext)
 {
     const uint32_t queue = NewQueue(1);
@@ -157,7 +157,7 @@ TEST_F(QueueCallsTest, AWriterWhoIsStoppedOnceHeIsLetInLetsInTheNext)
     EXPECT_EQ(Enqueue(queue, m_writer2, 3), kCompletedErr);
 
     {
-        Node stopped(NewClump(), QueueTimeoutWrite);  // which ends its record before the reset's call comes
+        Node stopped(NewClump(), QueueTimeoutWrite);  // its record ends before the reset fires the occurrence
         EXPECT_EQ(Enqueue(queue, stopped, 2), kNoErr);
         EXPECT_EQ(Enqueue(queue, m_writer2, 3), kNoErr);
         EXPECT_EQ(Dequeue(queue, m_reader), kCompletedErr);
@@ -173,7 +173,7 @@ TEST_F(QueueCallsTest, AWriterWhoIsStoppedOnceHeIsLetInLetsInTheNext)
     EXPECT_EQ(Enqueue(queue, m_writer, 4), kCompletedErr);
     (void)FireOccurHdlr(m_writer.record.handler);
     ProcessThreadOccurrences();
-    EXPECT_FALSE(m_writer2.IsWoken()) << "he came for his room";
+    EXPECT_FALSE(m_writer2.IsWoken()) << "the second writer was woken, but the first has already used its free place";
 }
 
 TEST_F(QueueCallsTest, WaitsEndWithTheirTime)
@@ -224,14 +224,14 @@ TEST_F(QueueCallsTest, ARefnumEndsAndTakesItsWaitersAlong)
     EXPECT_EQ(Enqueue(second, m_writer, 6), kCompletedErr);
     const uint32_t third = NewQueue(-1, "shared");
     Int32ArrayHandle left = nullptr;
-    EXPECT_EQ(Release(third, &left, 1), kNoErr);  // with force
+    EXPECT_EQ(Release(third, &left, 1), kNoErr);  // released by force
     EXPECT_EQ(TakeNumbers(left), (Numbers{5, 6}));
     EXPECT_EQ(Release(second), kArgErr);
     EXPECT_EQ(Status(second), (std::array{0, 0, 0, -1}));
     EXPECT_EQ(NewQueue(-1, "shared") && m_isNew, true);
 }
 
-// Nobody would try again, and who waits for it would wait for ever.
+// A release must succeed without memory: the program wouldn't repeat it, and clumps that wait for the queue would wait for ever.
 TEST_F(QueueCallsTest, AQueueIsReleasedWithoutMemory)
 {
     bool wasHit = true;
@@ -246,7 +246,7 @@ TEST_F(QueueCallsTest, AQueueIsReleasedWithoutMemory)
     }
 }
 
-// Else who looks would hear that he is late, though he waits for ever, and the element would be gone with the one behind him.
+// If the element can't be copied for a preview, enqueuing it fails. Otherwise the preview would report a timeout, and the element be lost.
 TEST_F(QueueCallsTest, WithoutMemoryForALookNothingIsPutIn)
 {
     uint32_t queue = 0;
@@ -289,7 +289,7 @@ TEST_F(QueueCallsTest, WithoutMemoryForAllLooksNobodySeesAnything)
         EXPECT_TRUE(looker->TakeOff());
 }
 
-// It was made when there was no memory for its elements, and there is still none.
+// The queue was made without memory for its elements, and still gets none.
 TEST_F(QueueCallsTest, WhatAQueueHasNoRoomForNobodySees)
 {
     struct Element { LStrHandle text; uint8_t rest[1000]; };
@@ -342,7 +342,7 @@ TEST_F(QueueCallsTest, ObtainsOrSaysWhyNot)
         {-1, "other", 0, 0, kNoSuchNameErr},
         {0, "none", 0, 1, kZeroLengthErr},
         {1, "bad", -1, 1, kFailureErr},
-        {INT32_MAX, "large", 0, 1, kNoErr},  // its room comes when it is needed
+        {INT32_MAX, "large", 0, 1, kNoErr},  // its room is allocated when it is needed
     };
     for (const auto& c : cases) {
         uint32_t queue = 1;

@@ -1,4 +1,4 @@
-// Threads that put, take, look and end, all with one queue. An element is a string, so that each lost one would stay behind.
+// Threads enqueue, dequeue, preview and release, all with the same queue. An element is a string, so that a lost one is noticed as a leak.
 #include "services/queues/Waiters.h"
 #include "support/DebugLines.h"
 #include "support/EngineThread.h"
@@ -10,9 +10,9 @@
 
 namespace {
 
-constexpr int32_t kElements = 3000;  // of each thread that puts
+constexpr int32_t kElements = 3000;  // from each writing thread
 
-// There is no clump: the thread looks at the record until somebody ends its wait.
+// Waits without a clump: the thread checks the record until another thread ends its wait.
 class WaitingThread {
 public:
     explicit WaitingThread(TimeOutRoutine timedOut) { InitRelaunchData(&m_record, nullptr, 0, 0, timedOut, nullptr, 0, 0); }
@@ -23,15 +23,15 @@ public:
     }
     WaitingThread(const WaitingThread&) = delete;
 
-    // Whether it got what it asked for.
+    // Returns whether the call succeeded, perhaps after a wait.
     template <class Call> bool Do(Call call)
     {
         const MgErr err = call(&m_text, &m_record);
         if (err)
             return err == kCompletedErr;
         while (!IsOver()) {
-            ProcessThreadOccurrences();  // the time-out comes to the thread that waits
-            std::this_thread::sleep_for(std::chrono::microseconds(50));  // who only yields takes the processor from those he waits for
+            ProcessThreadOccurrences();  // the timeout is reported to the waiting thread
+            std::this_thread::sleep_for(std::chrono::microseconds(50));  // a mere yield would take the processor from the threads that this one waits for
         }
         return !m_record.unsatisfied;
     }
@@ -80,7 +80,7 @@ protected:
             do {
                 while (!node.Do(enqueue)) {
                 }
-            } while (node.Waited());  // there is room now
+            } while (node.Waited());  // if the call had to wait, it is repeated now that there is room
         }
         Release(queue);
     }
@@ -93,7 +93,7 @@ protected:
                 m_left--;
             }
     }
-    // Refnums that come and go, with waits that end with them.
+    // Makes and releases refnums, with waits that end with them.
     void Look()
     {
         while (m_left > 0) {
@@ -134,7 +134,7 @@ TEST_F(QueueThreadsTest, NothingIsLostOrLeftBehind)
     EXPECT_LE(HandlesInUse(), handles);
 }
 
-// Whoever waits when a queue ends is woken, also when it is just about to wait.
+// A reader is woken when its queue is released, also if it was just about to wait.
 TEST_F(QueueThreadsTest, NobodyWaitsForAQueueThatHasGone)
 {
     for (int round = 0; round < 200; round++) {

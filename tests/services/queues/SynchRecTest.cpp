@@ -35,7 +35,7 @@ TEST_F(SynchRecTest, WakesPreviewersAndTheFirstThatTakesTheElement)
     int32_t element = 7;
     EXPECT_EQ(m_list.WakeNextWithData({GetiL(), nullptr}, &element, 5, 99, {}), kCompletedErr);
     EXPECT_EQ(m_got, (std::array{7, 7, 7, 0}));
-    EXPECT_EQ(element, 0);  // it changed places with what was there
+    EXPECT_EQ(element, 0);  // was exchanged with the last waiter's value
     EXPECT_TRUE(m_a.TakeOff() && m_b.TakeOff() && m_c.TakeOff());
     EXPECT_FALSE(last.IsWoken());
     EXPECT_EQ(m_c.record.sequence, 5u);
@@ -60,7 +60,7 @@ TEST_F(SynchRecTest, WakesThoseWhoWaitThroughARefnum)
     EXPECT_EQ(m_b.record.unsatisfied, 3);
     EXPECT_EQ(m_b.record.invalidated, 3);
     EXPECT_EQ(m_list.WakeNext(0), 1);
-    EXPECT_TRUE(m_a.TakeOff());  // the order is as before
+    EXPECT_TRUE(m_a.TakeOff());  // the order hasn't changed
     m_list.WakeAll(0, 0, false);
     EXPECT_TRUE(m_c.TakeOff());
 }
@@ -104,7 +104,7 @@ TEST_F(SynchRecTest, OneListOfTwoWakesAWaiter)
     EXPECT_EQ(m_a.record.key, 1u);
 }
 
-// A program that ended without taking its records off all lists.
+// A program may end without removing its records from all lists.
 TEST_F(SynchRecTest, ForgetsRecordsThatHaveGone)
 {
     {
@@ -116,7 +116,7 @@ TEST_F(SynchRecTest, ForgetsRecordsThatHaveGone)
     EXPECT_TRUE(m_a.TakeOff());
 }
 
-// Its program may go without taking it off every list.
+// A program may end while another thread still uses its record. The end has to wait for that.
 TEST_F(SynchRecTest, ARecordStaysWhileSomebodyLooksAtIt)
 {
     std::atomic<bool> hasEnded = false;

@@ -1,5 +1,5 @@
-// Clumps that wait for queues and notifiers. They belong to the main thread's system, whose queue nobody runs: there one sees
-// who was woken.
+// Clumps that wait for queues and notifiers. They belong to the main thread's system, whose queue doesn't run. So a test can see
+// which clumps were woken.
 #pragma once
 #include "core/memory/MemoryManager.h"
 #include "exec/cleanup/CleanupTable.h"
@@ -22,7 +22,7 @@ struct Text {
     LStrHandle handle = nullptr;
 };
 
-// A node that waits, with its clump.
+// A waiting node with its clump.
 struct Waiter {
     Waiter(QElement* clump, MgErr (*timedOut)(RelaunchData*), void* destination = nullptr, int32_t preview = 0) : clump(clump)
     {
@@ -39,7 +39,7 @@ struct Waiter {
             ThSleep(1);
         }
     }
-    bool TakeOff() { return RemESystemRunQ(GetESystem(kUISystem), clump); }  // whether it was woken
+    bool TakeOff() { return RemESystemRunQ(GetESystem(kUISystem), clump); }  // takes the clump off the run queue; returns whether it was woken
 
     QElement* clump;
     RelaunchData record;

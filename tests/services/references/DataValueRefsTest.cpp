@@ -22,7 +22,7 @@
 
 namespace {
 
-// Elements whose execution system has no threads, so that one can see what was made ready.
+// The execution system has no threads, so that a test can see which elements were made ready.
 class DataValueRefs : public testing::Test, AlignedTypes {
 protected:
     struct Node {
@@ -90,7 +90,7 @@ TEST_F(DataValueRefs, KeepAValueThatIsChangedInPlace)
     const LStrHandle given = text;
     uint32_t textRef = 0;
     EXPECT_EQ(NewDataValueReference(&m_header, &textRef, &text, int32_t(m_text)), kNoErr);
-    EXPECT_NE(text, given) << "the value has moved";
+    EXPECT_NE(text, given) << "the reference must take the value over instead of copying it";
     EXPECT_EQ(DeleteDataValueReference(&m_header, &textRef, &back, int32_t(m_text)), kNoErr);
     EXPECT_EQ(StdStringFromLStr(back), "pump");
     DSDisposeHandle(text), DSDisposeHandle(back);
@@ -111,10 +111,10 @@ TEST_F(DataValueRefs, OneClumpAtATimeHasTheValue)
     const uint32_t ref = New(1);
     Node first, second, third;
     ASSERT_TRUE(Lock(&first, {ref}, 0));
-    ASSERT_TRUE(Lock(&third, {ref}, 0)) << "a structure within the first one";
+    ASSERT_TRUE(Lock(&third, {ref}, 0)) << "a structure inside the first one can't lock the same value";
     EXPECT_FALSE(Lock(&second, {ref}, 1));
     Unlock(&third, 0);
-    EXPECT_EQ(NextReady(), nullptr) << "the outer structure still works on it";
+    EXPECT_EQ(NextReady(), nullptr) << "the lock was passed on although the outer structure still has it";
     *first.values[0] = 5;
     Unlock(&first, 0);
     EXPECT_EQ(NextReady(), &m_clumps[1]);
@@ -128,10 +128,10 @@ TEST_F(DataValueRefs, OneClumpAtATimeHasTheValue)
     EXPECT_EQ(Delete(ref), 5);
 }
 
-// Whichever allocation fails: who hears of no error has the value.
+// Whichever allocation fails, a call that returns no error has done its work.
 TEST_F(DataValueRefs, NeedMemoryOrSaySo)
 {
-    const uint32_t other = New(1);  // the store is there
+    const uint32_t other = New(1);  // makes the store, too
     ForEachFailingAllocation([&] {
         uint32_t ref = 0;
         int32_t value = 7;
@@ -151,14 +151,14 @@ TEST_F(DataValueRefs, NeedMemoryOrSaySo)
     EXPECT_EQ(Delete(other), 1);
 }
 
-// Each locks them in the same order, whatever order his node has.
+// Several values are always locked in the same order, whatever order a node lists them in.
 TEST_F(DataValueRefs, SeveralAreLockedWithoutADeadlock)
 {
     const uint32_t a = New(1), b = New(2);
     Node first, inner, second;
     ASSERT_TRUE(Lock(&first, {std::min(a, b)}, 0));
     EXPECT_FALSE(Lock(&second, {std::max(a, b), std::min(a, b)}, 1));
-    EXPECT_TRUE(Lock(&inner, {std::max(a, b)}, 0)) << "who waits for the first one hasn't the other";
+    EXPECT_TRUE(Lock(&inner, {std::max(a, b)}, 0)) << "a node that waits for its first value already holds the second";
     Unlock(&inner, 0);
     Unlock(&first, 0);
     EXPECT_TRUE(LockAgain(&second, 1));
@@ -178,7 +178,7 @@ TEST_F(DataValueRefs, WhatCannotBeLockedHasADefaultValueAndAnError)
     for (int32_t i = 0; i < 3; i++)
         found.emplace_back(reinterpret_cast<ErrorIOClust*>(node.entries[i].error)->code, **reinterpret_cast<int32_t**>(node.entries[i].data));
     std::ranges::sort(found);
-    EXPECT_EQ(found, (std::vector<std::pair<int32_t, int32_t>>{{0, 9}, {kBadDataValueRefErr, 0}, {kLockedTwiceErr, 9}})) << "the copy is no lock";
+    EXPECT_EQ(found, (std::vector<std::pair<int32_t, int32_t>>{{0, 9}, {kBadDataValueRefErr, 0}, {kLockedTwiceErr, 9}})) << "a copy of the reference counts as locked";
     Unlock(&node);
     ASSERT_TRUE(Lock(&node, {text}));
     EXPECT_EQ(node.result, kOtherValueTypeErr);
@@ -216,7 +216,7 @@ TEST_F(DataValueRefs, ADeletedValueStaysUntilItIsUnlocked)
         DSDisposeHandle(error.source);
 }
 
-// A clump that was stopped before its first lock unlocks a table as the compiler left it: all zero, as if everything were locked.
+// If a clump is stopped before it locks anything, its table is still as the compiler made it: all zeros, which looks like locked values.
 TEST_F(DataValueRefs, OnlyWhoLockedAValueUnlocksIt)
 {
     uint32_t ref = New(4);
@@ -231,7 +231,7 @@ TEST_F(DataValueRefs, OnlyWhoLockedAValueUnlocksIt)
     };
     unlockByAnother();
     int32_t value = 0;
-    EXPECT_EQ(DeleteDataValueReference(&m_header, &ref, &value, int32_t(m_number)), kBadDataValueRefErr) << "the first one still works on it";
+    EXPECT_EQ(DeleteDataValueReference(&m_header, &ref, &value, int32_t(m_number)), kBadDataValueRefErr) << "another clump unlocked the value";
     unlockByAnother();
     EXPECT_EQ(++*first.values[0], 5);
     Unlock(&first, 0);
@@ -264,7 +264,7 @@ TEST_F(DataValueRefs, ThreadsMakeAndDeleteTheirOwn)
         });
 }
 
-// What is registered for the end of a program, as the table has it.
+// Keeps the last clean-up that was registered for the end of a program.
 struct Registrations : ICleanupLeakReporter {
     uint32_t Register(Gexon*, uint32_t) override { return 0; }
     void Unregister(uint32_t) override {}
@@ -285,7 +285,7 @@ struct EndingProgram {
     std::vector<uint32_t> others;
 
     uint32_t Keep() { return store->Keep(std::make_unique<JqVariant>()); }
-    // The table has just taken the value's clean-up out, and hasn't called it yet, when another program deletes the value.
+    // The table has just removed the value's clean-up to call it. At this moment, another program deletes the value.
     static void End(void* self)
     {
         auto& [store, registrations, value, others] = *static_cast<EndingProgram*>(self);
@@ -308,7 +308,7 @@ TEST(VarStore, TheEndOfAProgramTakesNoOtherValueAlong)
     DSHeader* const header = unit.MakeReady();
     EndingProgram program;
     ASSERT_EQ(InitCleanupTable(&program.registrations), kNoErr);
-    header->entry.caller = &header->goElement;  // it runs by itself
+    header->entry.caller = &header->goElement;  // the unit runs by itself, without a caller
     GetCurrentECTX()->running = &header->clumps[0];
     EXPECT_EQ(RTSetCleanupProc(EndingProgram::End, &program, kCleanupOnIdle), 1);
     program.value = program.Keep();

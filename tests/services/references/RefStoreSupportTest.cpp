@@ -57,7 +57,7 @@ TEST_F(RefStoreSupport, ObjectsAreFoundByNameAndReference)
     EXPECT_EQ(m_reference, pump);
     EXPECT_EQ(Run(kRefStoreRead), kNoErr);
     EXPECT_EQ(Data(), "42");
-    EXPECT_EQ(Run(kRefStoreFind, kRefStoreCreate), kArgErr) << "the name is taken";
+    EXPECT_EQ(Run(kRefStoreFind, kRefStoreCreate), kArgErr) << "a name that is in use was created again";
     EXPECT_EQ(m_reference, pump);
     EXPECT_EQ(Message(), "An object with the name 'pump' already exists.");
     EXPECT_EQ(CToLHStr("", &m_name), kNoErr);
@@ -92,14 +92,14 @@ TEST_F(RefStoreSupport, OneWriterAtATime)
     }
     EXPECT_EQ(CToLHStr("?", &m_data), kNoErr);
     EXPECT_EQ(Run(kRefStoreLock, kRefStoreWaited | kRefStoreGiveUp, third), kNoErr);
-    EXPECT_EQ(m_flags, uint32_t(kRefStoreNotLocked)) << "it has given up";
-    EXPECT_EQ(Data(), "1") << "and may read all the same";
+    EXPECT_EQ(m_flags, uint32_t(kRefStoreNotLocked)) << "a program that stopped waiting must not be queued";
+    EXPECT_EQ(Data(), "1") << "reading must work without the lock";
     EXPECT_EQ(DeallocOccur(gone), kNoErr);
 
     EXPECT_EQ(CToLHStr("2", &m_data), kNoErr);
     EXPECT_EQ(Run(kRefStoreWrite), kNoErr);
     EXPECT_EQ(Run(kRefStoreLock, 0, third), kNoErr);
-    EXPECT_EQ(m_flags, uint32_t(kRefStoreQueued | kRefStoreNotLocked)) << "the second one has it already";
+    EXPECT_EQ(m_flags, uint32_t(kRefStoreQueued | kRefStoreNotLocked)) << "the lock must have passed to the second program";
     EXPECT_EQ(Run(kRefStoreLock, kRefStoreWaited, second), kNoErr);
     EXPECT_EQ(m_flags, 0u);
     EXPECT_EQ(Data(), "2");
@@ -111,7 +111,7 @@ TEST_F(RefStoreSupport, OneWriterAtATime)
     EXPECT_EQ(m_info.writes, 3u);
     EXPECT_FALSE(m_info.isLocked);
     EXPECT_EQ(Run(kRefStoreLock, 0, first), kNoErr);
-    EXPECT_EQ(m_flags, 0u) << "the lock is free again";
+    EXPECT_EQ(m_flags, 0u) << "the lock must be free again";
     for (const uint32_t occurrence : {first, second, third})
         EXPECT_EQ(DeallocOccur(occurrence), kNoErr);
 }

@@ -24,7 +24,7 @@ TEST(ResourceEditing, AListBecomesAFileAndAListAgain)
     (*list)->records[1] = {MakeQuadChar("PUMP"), 7, nullptr, nullptr};
     ASSERT_EQ(CToLHStr("second", &(*list)->records[1].name) | CToLHStr("water", &(*list)->records[1].data), kNoErr);
     ASSERT_EQ(REdSaveResFile(&path, list, MakeQuadChar("TEST")), kNoErr);
-    EXPECT_NE(REdSaveResFile(&path, list, MakeQuadChar("TEST")), kNoErr) << "it is there already";
+    EXPECT_NE(REdSaveResFile(&path, list, MakeQuadChar("TEST")), kNoErr) << "an existing file must not be overwritten";
     ASSERT_EQ(REdSaveResFile(&empty, nullptr, MakeQuadChar("TEST")), kNoErr);
 
     ResourceRecords** read = nullptr;
@@ -45,7 +45,7 @@ TEST(ResourceEditing, AListBecomesAFileAndAListAgain)
     Dispose(read), Dispose(list);
 }
 
-// Else the next attempt would find half a file, and refuse to replace it.
+// Otherwise the next attempt would find half a file, and refuse to replace it.
 TEST(ResourceEditing, ASaveThatFailsLeavesNoFile)
 {
     SettingsServices services;

@@ -14,7 +14,7 @@ namespace {
 
 class ScriptNodes : public UnitsWithData {
 protected:
-    // A data space with one node, whose script computes y from x.
+    // A data space with one node. The node's script computes y from x.
     struct Space {
         DSHeader header{};
         ScriptNodeTable table{MakeQuadChar("SRTB"), nullptr, nullptr, int32_t(offsetof(Space, script)), 2};
@@ -66,7 +66,7 @@ TEST_F(ScriptNodes, PassTheirVariablesThroughTheServer)
         EXPECT_EQ(Run(c.script), c.err) << c.script;
         EXPECT_EQ(m_error.code, c.err);
         EXPECT_NE(StdStringFromLStr(m_error.source).find(c.text), std::string::npos) << StdStringFromLStr(m_error.source);
-        EXPECT_EQ(m_y, 3) << "no output is taken back";
+        EXPECT_EQ(m_y, 3) << "outputs set before the error must be kept";
     }
     m_space.x[0] = 'z';
     EXPECT_EQ(Run(), kScriptInputErr);
@@ -80,9 +80,9 @@ TEST_F(ScriptNodes, PassTheirVariablesThroughTheServer)
     EXPECT_EQ(m_space.table.server->RemoveNoRecurse(), kNoErr);
 }
 
-// -- One run after the other, of several nodes
+// -- Sequences of runs of several nodes
 
-// A node of a program, and what its user believes of it.
+// A node of a program, and the state that its user expects.
 struct Node {
     struct {
         DSHeader header{};
@@ -157,7 +157,7 @@ private:
         EXPECT_EQ(InUse(), before - std::exchange(node.hasInstance, false));
     }
 
-    // What the run will answer, and how it changes what the user sees.
+    // Returns the expected result of the run, and updates the expected state.
     static MgErr Expected(Node& node)
     {
         ScriptNodeTable& table = node.space.table;
@@ -207,7 +207,7 @@ private:
             return Guarded<&ScriptNodeExec, kErrorCode>(&node.space.header, &table, hasCluster ? &node.error : nullptr, 0);
         };
         const ScriptVariable& first = table.Variables()[0];
-        const bool setsNumber = table.count && !(first.isOutput & 1) && !first.type && node.space.names[0][0] == 'x';  // else each run changes it again
+        const bool setsNumber = table.count && !(first.isOutput & 1) && !first.type && node.space.names[0][0] == 'x';  // or each run changes it
         if (setsNumber && sequence.OneIn(4)) {
             sequence.Note(" and each allocation fails once");
             const MgErr withMemory = run();

@@ -63,7 +63,7 @@ TEST_F(FileNodes, LeaveNothingOfAFormerText)
     EXPECT_EQ(Contents("state.txt"), "7,a\nb");
 }
 
-// A path's file is closed again, and its end may lie far away.
+// A text may be long. A file that was opened by its path is closed again.
 TEST_F(FileNodes, ReadLongTexts)
 {
     const PathRef path = At("long.txt");
@@ -78,7 +78,7 @@ TEST_F(FileNodes, ReadLongTexts)
     EXPECT_EQ(Scan("%d %s", AsFile(path), 1, nullptr), kNoErr);
 }
 
-// Lines end anywhere in what the stream has read ahead, and somebody else may go on writing.
+// A line may end anywhere in the stream's buffer. Another program may append lines meanwhile.
 TEST_F(FileNodes, ReadATableLineByLine)
 {
     constexpr int32_t kLines = 600;

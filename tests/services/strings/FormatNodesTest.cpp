@@ -16,7 +16,7 @@
 
 namespace {
 
-// Values with their types, as a program hands them over.
+// Values with their types, in the form in which a program passes them.
 class Values {
 public:
     template <class T> Values& Add(const TDR& type, const T& value)
@@ -190,7 +190,7 @@ TEST(FormatNode, AppendsToTheInitialText)
     EXPECT_EQ(text.Str(), "x=5");
 }
 
-// A log that grows value by value isn't copied for each: there may be no memory for a second one.
+// A log may grow value by value. It must not be copied each time, as there may be no memory for a second copy.
 TEST(FormatNode, AddsToALongTextInItsPlace)
 {
     static size_t largest;
@@ -202,7 +202,7 @@ TEST(FormatNode, AddsToALongTextInItsPlace)
     const ArgumentRecord& record = values.Records()[0];
     const auto print = [&] { return DoStrPrintfNode(format.h, text.h, &text.h, 1, nullptr, &record, &values.Types()); };
     const auto concat = [&] { return FormatConcat((*text.h)->cnt, (*text.h)->str, &values.Types(), record.type, record.datum, 2, (*format.h)->str, &text.h); };
-    ASSERT_EQ(print(), kNoErr);  // which makes room for more
+    ASSERT_EQ(print(), kNoErr);  // also makes room for more
     largest = 0;
     gAllocRefuseProc = [](size_t size) { return largest = std::max(largest, size), false; };
     EXPECT_EQ(print(), kNoErr);
@@ -212,7 +212,7 @@ TEST(FormatNode, AddsToALongTextInItsPlace)
     EXPECT_EQ(text.Str(), std::string(kLength, 'x') + "555");
 }
 
-// Formats are kept as they were taken apart.
+// A parsed format is kept for the next call.
 TEST(FormatNode, SeesThatAFormatHasChanged)
 {
     Values values;

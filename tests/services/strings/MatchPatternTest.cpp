@@ -59,7 +59,7 @@ TEST(MatchPattern, TakesEverySetOfBytes)
     EXPECT_EQ(found.match.Str(), "-^~");
 }
 
-// Each of these took a time that doubles with every item, or grows with the square of the text.
+// With a simple search, the time would double with each item of the pattern, or grow with the square of the text's length.
 TEST(MatchPattern, EndsInTime)
 {
     const std::string text(20000, 'a');
@@ -84,7 +84,7 @@ TEST(MatchPattern, StoresViewsAndSharesHandles)
     EXPECT_EQ(MatchPattern(compiled.h, 13, (*text.h)->str, 4, nullptr, &match.h, &after, nullptr, 4), kNoErr);
     EXPECT_EQ(after.text, (*text.h)->str + 8);
     EXPECT_EQ(after.length, 5);
-    // The text itself becomes what was before the match.
+    // The text's own handle may get the part before the match.
     LText rest;
     EXPECT_EQ(MatchPattern(compiled.h, 13, (*text.h)->str, 4, &text.h, &match.h, &rest.h, nullptr, 0), kNoErr);
     EXPECT_EQ(text.Str(), "one two");

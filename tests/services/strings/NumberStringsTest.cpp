@@ -85,7 +85,7 @@ TEST(NumberStrings, GoByTheType)
 TEST(NumberStrings, AreNeverCut)
 {
     TDWFixedPoint fixedPoint;
-    fixedPoint.SetEncoding(0, 1, -300, 0);  // 0 or 2^-301
+    fixedPoint.SetEncoding(0, 1, -300, 0);  // can hold 0 or 2^-301
     DSTM types;
     uint32_t index, complex;
     ASSERT_EQ(types.AddEntry({TDR(fixedPoint.CheckIn()), 0}, &index), kNoErr);

@@ -1,4 +1,4 @@
-// Numbers of every type as text of every kind, which gives the same numbers again.
+// Numbers of every type are written as text in every way. Reading the text gives the same numbers.
 #include "data/xml/XMLDataReader.h"
 #include "data/xml/XMLDataWriter.h"
 #include "services/strings/FormatArguments.h"
@@ -124,7 +124,7 @@ public:
         DataEltPtr datum = DataPtr(array, type).Begin();
         return (++datum).GetData();
     }
-    // Two rows of one number each.
+    // Writes the number as a table of two rows, and reads it back.
     Number ThroughTable(const NumberType& how, const Number& number, std::string* text)
     {
         const TDR arrayType = TDRArray(2, how.type);

@@ -1,4 +1,4 @@
-// Formats, texts and patterns that nobody would write. With the sanitizer they find what reads too far.
+// Random formats, texts and patterns. With the sanitizer, they find reads beyond the end.
 #include "core/JQExcept.h"
 #include "services/strings/MatchPattern.h"
 #include "services/strings/RegularExpressions.h"
@@ -68,7 +68,7 @@ TEST_F(RandomText, FormatsAndScansWithoutHarm)
     }
 }
 
-// Any bits may be a date.
+// Any 16 bytes may be passed as a date.
 TEST_F(RandomText, DatesAreWritten)
 {
     TimeMgrInit();
@@ -100,7 +100,7 @@ TEST_F(RandomText, IsSearchedAndReplacedInTime)
     }
 }
 
-// Both take the first place where there is a match, and there the longest of each item that lets the others match.
+// A pattern and the equal regular expression must find the same match: the first possible one, with each item as long as possible.
 TEST_F(RandomText, IsMatchedAsByRegularExpressions)
 {
     uint32_t compared = 0;
@@ -123,7 +123,7 @@ TEST_F(RandomText, IsMatchedAsByRegularExpressions)
         Int32ArrayHandle offsets = nullptr;
         if (!MatchRegExp(given.h, subject.h, 0, 0, 0, 0, &offsets)) {
             const int32_t start = (*offsets)->elements[0], end = (*offsets)->elements[1];
-            const bool isFound = start >= 0 && start < int32_t(text.size());  // ours starts before the end
+            const bool isFound = start >= 0 && start < int32_t(text.size());  // a match of ours has to start before the end of the text
             EXPECT_EQ(past, isFound ? end : -1) << pattern << " in " << text;
             EXPECT_EQ(match.Str(), isFound ? text.substr(size_t(start), size_t(end - start)) : "") << pattern << " in " << text;
             compared++;
@@ -152,7 +152,7 @@ TEST_F(RandomText, IsCutToTheEnd)
                                      round % 2, nullptr, &index, nullptr),
                       kNoErr);
         EXPECT_LT(tokens, 40) << text;
-        std::fill_n((*operators)->elements, 4, nullptr);  // they belong to others
+        std::fill_n((*operators)->elements, 4, nullptr);  // these strings belong to other lists
         std::fill_n((*delimiters)->elements, 2, nullptr);
         (void)LStrArrayResize(&operators, 0);
         (void)LStrArrayResize(&delimiters, 0);

@@ -37,6 +37,8 @@ TEST(RegExp, FindsMatchesAndGroups)
         {"[ab]?(A)?+a", "xa", 0, 0, 0, 0, kNoErr, {1, 2, -1, -1}},
         {"(?s)(.*?a?)++b", "cb", 0, 0, 0, 0, kNoErr, {1, 2, 1, 1}},
         {"(.*)b", "ab\nab", 0, 0, 0, 1, kNoErr, {1, 2, 1, 1}},
+        {".*\\R", "ab\r", 0, 0, 0, 0, kNoErr, {0, 3}},
+        {"(a|^b){0}c", "xc", 0, 1, 0, 0, kNoErr, {1, 2, -1, -1}},
         {"", "aa", 0, 0, 0, 1, kNoErr, {0, 0}},
         {"a", "aa", 0, 0, 0, 3, kBadPatternErr, {}},
         {"a", "aa", 0, 0, 0, -1, kBadPatternErr, {}},
@@ -72,7 +74,7 @@ TEST(RegExp, FiltersAsItFinds)
         EXPECT_EQ(RegExpFilter(LText(c.pattern).h, true).Matches(c.text), c.matches) << c.pattern;
 }
 
-// Then the text is as it was, also where matches had been found before.
+// If a search takes too long, the text stays unchanged, even if other matches were found before.
 TEST(RegExp, GivesUpOnEndlessSearches)
 {
     const uint64_t usual = std::exchange(gMostRegExpSteps, 100'000);
@@ -86,7 +88,7 @@ TEST(RegExp, GivesUpOnEndlessSearches)
     gMostRegExpSteps = usual;
 }
 
-// Each takes millions of steps, but no more than a second or two.
+// Each search takes millions of steps, but no more than a second or two.
 TEST(RegExp, FindsInLongLinesWhatTakesLong)
 {
     std::string line = "{";
@@ -109,7 +111,7 @@ TEST(RegExp, FindsInLongLinesWhatTakesLong)
     }
 }
 
-// The usual way to find the commas that separate columns.
+// The usual pattern to find the commas that separate columns.
 TEST(RegExp, ReplacesCommasOutsideOfQuotes)
 {
     std::string table, result;
@@ -135,7 +137,7 @@ TEST(RegExp, FindsWhatStandsBehindLongWords)
     EXPECT_EQ((*offsets.h)->elements[0], start);
 }
 
-// Long texts are searched piece by piece.
+// Long texts are searched in pieces.
 TEST(RegExp, FindsWhatLongTextsHold)
 {
     const std::string before(5000, '.'), text = before + "word; next wx" + before;
@@ -195,8 +197,8 @@ TEST(RegExp, ReplacesMatches)
         {"x*", "-", "ab", false, "-ab", 1, 2},
         {"x", "y", "abc", true, "abc", 0, -1},
         {"a", "", "abab", true, "bb", 2, 1},
-        {"^a", "", "aaab", true, "b", 3, 0},          // what is left begins with the next one
-        {"(?<=a)b", "a", "abbb", true, "aaaa", 3, 4},  // what was put in counts
+        {"^a", "", "aaab", true, "b", 3, 0},          // the rest of the text counts as a new beginning
+        {"(?<=a)b", "a", "abbb", true, "aaaa", 3, 4},  // inserted text counts for the next match
         {"d|(?<=(?<=aaa)bbb)c", "b", "aaabbdc", true, "aaabbbb", 2, 7},
         {"\\bb", "-b", "b b", true, "-b -b", 2, 5},
         {"a.", "x", "aba.", true, "abx", 1, 3, true},
@@ -283,7 +285,7 @@ private:
     std::mt19937& m_random;
 };
 
-// As the library finds it from each place in turn, without any of its short cuts or ours. Empty: that takes too long.
+// Searches from each place in turn, without any short cuts. Returns nothing if that takes too long.
 std::vector<int32_t> SlowMatch(const std::string& pattern, const std::string& text, bool caseInsensitive)
 {
     int error = 0;

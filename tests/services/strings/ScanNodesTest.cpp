@@ -19,7 +19,7 @@ namespace {
 
 TDR ItemsType() { return TDRUInt8(TDREnum(TDWEnum() << "off" << "on" << "online"), nullptr); }
 
-// Outputs by letters: d I32, q I64, f DBL, s string, b boolean, e enum, p path, T time, c complex.
+// The outputs of a node, one letter each: d I32, q I64, f DBL, s string, b boolean, e enum, p path, T time, c complex.
 class Outputs {
 public:
     explicit Outputs(std::string_view kinds)
@@ -246,11 +246,11 @@ TEST(ScanNode, ReadsTimesWithoutTheirDate)
         EXPECT_STREQ(text, c.fields);
         ATime128 now;
         GetCurrentATime128(&now);
-        EXPECT_TRUE(!isTimeOfDay || std::abs(double(now - time)) < 2 * 86400) << c.text;  // it is today's
+        EXPECT_TRUE(!isTimeOfDay || std::abs(double(now - time)) < 2 * 86400) << c.text;  // the date is today's
     }
 }
 
-// As they are printed.
+// A time stamp that was never set is printed like this.
 TEST(ScanNode, ReadsTimeStampsThatNobodyHasSet)
 {
     TimeMgrInit();
@@ -259,7 +259,7 @@ TEST(ScanNode, ReadsTimeStampsThatNobodyHasSet)
     EXPECT_EQ(outputs.Values(), "0|5");
 }
 
-// Programs may let an output take the place of the text.
+// A program may use the same handle for the text and for an output.
 TEST(ScanNode, ReadsIntoItsOwnText)
 {
     Outputs outputs("sd");

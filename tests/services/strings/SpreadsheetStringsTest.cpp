@@ -159,7 +159,7 @@ TEST(SpreadsheetStrings, RefuseWhatIsNoArray)
     EXPECT_EQ(ArrayToTable(nullptr, &types, int32_t(index), 0, nullptr, &text.h, 0, nullptr), kArgErr);
     EXPECT_EQ(TableToArray(0, nullptr, 0, nullptr, &types, int32_t(index), &array, 0, nullptr, 0), kArgErr);
     EXPECT_EQ(ArrayToTable(nullptr, nullptr, 0, 0, nullptr, &text.h, 0, nullptr), kArgErr);
-    // More cells than memory has: one long row among many short ones.
+    // One long row among many short ones makes a table with more cells than fit into memory.
     Table table(GetiL(), 2);
     const std::string large = std::string(100000, ',') + std::string(100000, '\n');
     MgErr err = kNoErr;

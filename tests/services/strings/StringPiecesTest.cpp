@@ -97,7 +97,7 @@ TEST(StringPieces, AreExchangedWithOtherLanguages)
         EXPECT_EQ(InnerLStrXStrToLStr(inner.h, &back.h, XStrFlag(kind)), kNoErr);
         EXPECT_EQ(back.Str(), "abc");
     }
-    // Neither a terminator nor all the bytes that it says it has.
+    // The string has no terminator, and fewer bytes than it claims.
     const LText cut("\x09" "abc");
     EXPECT_EQ(InnerLStrXStrToLStr(cut.h, &back.h, kXStrPlain), kNoErr);
     EXPECT_EQ(back.Str(), "\x09" "abc");

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 #include <vector>
 
-// A list of strings as programs have it.
+// A list of strings in the form in which programs have it.
 struct StringList {
     explicit StringList(const std::vector<std::string>& texts) : list(nullptr)
     {
@@ -25,7 +25,7 @@ struct Cache : TokenizeCache {
     }
 };
 
-// "text:index" of each token.
+// Returns "text:index" for each token.
 static std::string Tokens(const std::string& text, StringList& delimiters, StringList& operators, bool emptyTokens, TokenizeCache* cache)
 {
     std::string all;
@@ -76,7 +76,7 @@ TEST(Tokenizer, CutsTexts)
     }
 }
 
-// A step for each two bytes of a text would take minutes.
+// The time must grow with the length of the text, not with its square, which would take minutes here.
 TEST(Tokenizer, TakesTimeInProportion)
 {
     constexpr size_t kLong = 400000;
@@ -97,7 +97,7 @@ TEST(Tokenizer, TakesTimeInProportion)
     }
 }
 
-// The number that begins behind the first point ends elsewhere.
+// The number after the first point ends at another place than one that begins before it.
 TEST(Tokenizer, ReadsLongNumbersFromEachPlaceAnew)
 {
     const std::string digits(100, '1');
@@ -117,7 +117,7 @@ TEST(Tokenizer, FindsNothingOutsideTheText)
     }
 }
 
-// The program's list has become shorter since the cache was made.
+// The program's list may have become shorter since the cache was made.
 TEST(Tokenizer, SurvivesTheCacheOfAnotherList)
 {
     Cache cache;

@@ -67,7 +67,7 @@ TEST_F(TimedLoops, NeedTheirLibrary)
     EXPECT_EQ(ScheduleWait(&m_node, 0, 1, 0, 3, 4), 0);
     EXPECT_EQ(ScheduleWait(&m_node, 0, 1, 55, 3, 4), 55);
     EXPECT_EQ(ScheduleWait(&m_node, 0, 1, 66, 3, 4), 66);
-    EXPECT_EQ(m_node.error.code, 55) << "the first error stays";
+    EXPECT_EQ(m_node.error.code, 55) << "a later error replaced the first one";
 }
 
 TEST_F(TimedLoops, ReserveASourceAndAnAlarm)
@@ -87,18 +87,18 @@ TEST_F(TimedLoops, ReserveASourceAndAnAlarm)
     }
     EXPECT_EQ(Reserve("9"), 0);
     EXPECT_EQ(m_error.code, kBadTimingSourceErr);
-    EXPECT_EQ(Reserve("5"), 7) << "there is no controller engine";
+    EXPECT_EQ(Reserve("5"), 7) << "this timing source needs a controller engine, which is missing";
     sources = alarms = 0;
     EXPECT_EQ(Reserve("1", true, ~0u), 0);
     EXPECT_EQ(m_alarm.reference, -2);
     EXPECT_EQ(Reserve("1", false), 0);
-    EXPECT_EQ(sources + alarms, 0) << "nothing was made";
+    EXPECT_EQ(sources + alarms, 0) << "a timing source or alarm was made";
 }
 
-// The library may have given its reference to another loop by then.
+// After a release, the library may give the same reference to another loop. So a second release must do nothing.
 TEST_F(TimedLoops, AreReleasedOnce)
 {
-    EXPECT_EQ(Reserve("1"), 7);  // without the library
+    EXPECT_EQ(Reserve("1"), 7);  // the library isn't loaded yet
     TimedLoopLoadLibrary();
     int32_t &sources = Of<int32_t>("gSources"), &alarms = Of<int32_t>("gAlarms");
     sources = alarms = 0;
@@ -115,7 +115,7 @@ TEST_F(TimedLoops, AreReleasedOnce)
     }
 }
 
-// Whichever allocation fails: the release finds what was made until then.
+// If an allocation fails, releasing the loop releases everything that was made before.
 TEST_F(TimedLoops, LeaveNothingWithoutMemory)
 {
     TimedLoopLoadLibrary();
@@ -129,7 +129,7 @@ TEST_F(TimedLoops, LeaveNothingWithoutMemory)
         });
 }
 
-// Programs reserve and release their loops in any order, with sources of all kinds, good and bad ones.
+// Programs reserve and release their loops in random order, with valid and invalid sources of all kinds.
 TEST_F(TimedLoops, HaveWhatTheyReservedAndNothingElse)
 {
     struct Loop {

@@ -26,11 +26,11 @@ TEST_F(VantrelAdvanced, MoveRawValues)
     EXPECT_EQ(VNTReserveFileSpace(refnum, 4, 0, &m_map, kTime), kNoErr);
     EXPECT_EQ(VNTReserveFileSpace(refnum, uint64_t(1) << 60, 0, &m_map, kTime), kArgErr);
     EXPECT_EQ(VNTAdvFileSyncWrite(refnum, &values.h, &m_map, kCube), kNoErr);
-    EXPECT_EQ(VNTAdvFileSyncWrite(refnum, &names.h, &m_map, kNames), kVntChannelTypeErr) << "their addresses mean nothing in a file";
+    EXPECT_EQ(VNTAdvFileSyncWrite(refnum, &names.h, &m_map, kNames), kVntChannelTypeErr) << "strings can't be written this way, as only their addresses would be stored";
 
     const uint64_t two = 2, place = 2, tooMany = uint64_t(1) << 32;
     Values<double> back;
-    EXPECT_EQ(VNTSetNextReadPos(refnum, &place, 1, channel.h, m_group.h), kNoErr) << "after two numbers of 4 bytes";
+    EXPECT_EQ(VNTSetNextReadPos(refnum, &place, 1, channel.h, m_group.h), kNoErr) << "the position after two numbers of 4 bytes was refused";
     EXPECT_EQ(VNTSetNextReadPos(refnum, &place, 1, unknown.h, m_group.h), kVntNothingErr);
     EXPECT_EQ(VNTAdvFileSyncRead(refnum, &back.h, &m_map, kDoubles, &m_isEnd, &two), kNoErr);
     EXPECT_EQ(back.List(), (std::vector<double>{2, 3}));
@@ -74,7 +74,7 @@ TEST_F(VantrelAdvanced, GetRandomData)
     const UHandle same = data;
     EXPECT_EQ(DSGetHandleSize(data), 804u);
     EXPECT_EQ(*reinterpret_cast<int32_t*>(*data), 100);
-    EXPECT_GT(std::set<uint8_t>(*data + 4, *data + 804).size(), 100u) << "it isn't what the memory held";
+    EXPECT_GT(std::set<uint8_t>(*data + 4, *data + 804).size(), 100u) << "the file contains old memory instead of values";
     EXPECT_EQ(VNTGenerateRandomData(&data, 100, 8), kNoErr);
     EXPECT_EQ(data, same);
     EXPECT_EQ(VNTGenerateRandomData(&data, 0x40000000, 8), kArgErr);

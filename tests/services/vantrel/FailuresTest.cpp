@@ -1,4 +1,4 @@
-// The whole life of a file, in which one thing after the other goes wrong.
+// Opens, writes, reads and closes a file, while one thing after the other fails.
 #include "services/vantrel/AdvancedFiles.h"
 #include "services/vantrel/Listing.h"
 #include "services/vantrel/VantrelFixture.h"
@@ -20,7 +20,7 @@ protected:
     }
     const TDR& TypeOf(Types type) const { return m_map.GetTME(type).GetTD(); }
 
-    // All calls, in the life of a file. Every argument is there before: only the calls run out of memory.
+    // Passes each call in the life of a file to `tryOut`. The arguments are made before, so that only the calls themselves lack memory.
     template <class Try> void ForEachCall(Try tryOut)
     {
         uint32_t refnum = 0;
@@ -30,7 +30,7 @@ protected:
             EXPECT_EQ(refnum != 0, !err);
             if (err || !VNTFileClose(refnum))
                 return !err;
-            (void)VNTFileClose(refnum);  // unless the module has let it go
+            (void)VNTFileClose(refnum);  // the module may have closed it already
             return false;
         });
         ASSERT_EQ(VNTFileOpen(&m_path, &refnum, 0, 0, 0, 1), kNoErr);
@@ -66,7 +66,7 @@ protected:
         tryOut(declare);
         tryOut([&] { return !VNTReserveFileSpace(refnum, 2, 0, &m_map, kWord); });
         tryOut(write);
-        EXPECT_TRUE(declare() && write()) << "a failed write has taken back what was declared before it";
+        EXPECT_TRUE(declare() && write()) << "a failed write must not undo what was declared before it";
         tryOut([&] { return !VNTSetNextReadPos(refnum, nullptr, 0, m_one.h, m_group.h); });
         tryOut([&] { return !VNTAdvFileSyncRead(refnum, &m_raw.h, &m_map, kI16s, nullptr, nullptr); });
         tryOut([&] {
@@ -75,7 +75,7 @@ protected:
             return !VNTAdvFileOpen(&path, &refnum, 0, nullptr);
         });
     }
-    // Each call that went well has left all its values, the others none.
+    // Each successful call has written all its values, and each failed one none.
     void ExpectAllIsThere()
     {
         const uint32_t refnum = Open("a.vnt");
@@ -118,7 +118,7 @@ TEST_F(VantrelFailures, OfTheModuleLeaveNothing)
 
 TEST_F(VantrelFailures, OfMemoryLeaveNothing)
 {
-    ForEachCall([](auto call) { call(); });  // types that are made on first use
+    ForEachCall([](auto call) { call(); });  // makes the types that are made on first use
     std::filesystem::remove(HostPath("a.vnt"));
     const auto tryOut = [](auto call) { ForEachFailingAllocation(call); };
     ForEachCall(tryOut);
@@ -126,7 +126,7 @@ TEST_F(VantrelFailures, OfMemoryLeaveNothing)
     ForEachAdvancedCall(tryOut);
 }
 
-// A program that has ended can't try again.
+// When a program has ended, it can't try again. So errors of the last close are ignored.
 TEST_F(VantrelFailures, OfTheLastCloseAreIgnored)
 {
     for (const char* const routine : {"VntIsFileAdv", "VntFileBufErrorGet", "VntFileBufClear"}) {

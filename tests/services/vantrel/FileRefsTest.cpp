@@ -13,7 +13,7 @@ TEST_F(VantrelFiles, TakeTheModuleWithThem)
     const uint32_t first = Open("a.vnt"), second = Open("b.vnt");
     EXPECT_TRUE(CallIsARefnumFunction(kRefVantrelFile, nullptr, first, 0));
     EXPECT_EQ(VNTFileClose(first), kNoErr);
-    EXPECT_TRUE(IsLoaded()) << "the other file is open";
+    EXPECT_TRUE(IsLoaded()) << "the module was unloaded although another file is open";
     EXPECT_EQ(VNTFileClose(second), kNoErr);
     EXPECT_FALSE(IsLoaded());
     EXPECT_TRUE(std::filesystem::exists(HostPath("a.vnt")));
@@ -27,7 +27,7 @@ TEST_F(VantrelFiles, OpenOrLeaveNothingBehind)
     uint32_t refnum = 77;
     EXPECT_EQ(VNTFileOpen(&path, &refnum, 0, 0, 0, 2), kVntFormatErr);
     EXPECT_EQ(VNTFileOpen(&none, &refnum, 0, 0, 0, 0), kArgErr);
-    EXPECT_EQ(VNTFileOpen(&path, &refnum, kVntOpenExisting, 0, 0, 0), kNotFoundErr) << "the module's own error";
+    EXPECT_EQ(VNTFileOpen(&path, &refnum, kVntOpenExisting, 0, 0, 0), kNotFoundErr) << "the module's own error must be returned";
     EXPECT_EQ(refnum, 77u);
     EXPECT_FALSE(IsLoaded());
     EXPECT_FALSE(std::filesystem::exists(HostPath("a.vnt")));
@@ -40,7 +40,7 @@ TEST_F(VantrelFiles, WaitForTheModule)
     uint32_t refnum = 77;
     EXPECT_EQ(VNTFileOpen(&path, &refnum, 0, 0, 0, 0), kVntNoLibraryErr);
     std::filesystem::copy(TEST_MODULES "/meters.out", HostPath("fq-rt/system/vantrel.out"));
-    EXPECT_EQ(VNTFileOpen(&path, &refnum, 0, 0, 0, 0), kVntNoLibraryErr) << "it has none of the routines";
+    EXPECT_EQ(VNTFileOpen(&path, &refnum, 0, 0, 0, 0), kVntNoLibraryErr) << "a module without the needed functions must be refused";
     EXPECT_FALSE(IsLoaded());
     std::filesystem::remove(HostPath("fq-rt/system/vantrel.out"));
     InstallModule("vantrel.out");
@@ -82,7 +82,7 @@ TEST_F(VantrelFiles, KnowTheirPathsAndNumbers)
     EXPECT_EQ(VNTFileDefragment(&opened), kNoErr);
 }
 
-// Each call in its order: modules rely on it.
+// The order of the calls matters: modules rely on it.
 TEST_F(VantrelFiles, AreWrittenCallByCall)
 {
     std::vector<std::string> calls;
@@ -111,13 +111,13 @@ TEST_F(VantrelFiles, LoseWhatHadFailedOnly)
     EXPECT_EQ(Read(refnum, &back.h, kDoubles, {"unknown"}), kVntNothingErr) << m_lines.Take().size();
     EXPECT_EQ(VNTFileClose(refnum), kNoErr);
     refnum = Open("a.vnt");
-    EXPECT_EQ(Read(refnum, &back.h, kDoubles, {"a"}), kNoErr) << "a failed read does no harm";
+    EXPECT_EQ(Read(refnum, &back.h, kDoubles, {"a"}), kNoErr) << "reading must still work after a failed read";
     EXPECT_EQ(back.List(), values.List());
     EXPECT_EQ(Write(refnum, &values.h, kDoubles, "b"), kNoErr);
     EXPECT_EQ(Write(refnum, &cube.h, kCube, "c"), kVntDimensionsErr);
     EXPECT_EQ(VNTFileClose(refnum), kNoErr);
     refnum = Open("a.vnt");
-    EXPECT_EQ(Read(refnum, &back.h, kDoubles, {"b"}), kNoErr) << "what was written before the failure is whole";
+    EXPECT_EQ(Read(refnum, &back.h, kDoubles, {"b"}), kNoErr) << "values written before the failure are missing";
     EXPECT_EQ(back.List(), values.List());
     EXPECT_EQ(Read(refnum, &back.h, kDoubles, {"c"}), kVntNothingErr);
     EXPECT_EQ(Read(refnum, &back.h, kDoubles, {"a"}), kNoErr);

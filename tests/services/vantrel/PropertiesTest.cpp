@@ -32,7 +32,7 @@ protected:
         EXPECT_EQ(GetProperty(m_refnum, channel, name, &text.h, kString), kNoErr) << name;
         return text.Str();
     }
-    // "name value", for each
+    // Returns "name value" for each property.
     std::vector<std::string> List(const char* channel)
     {
         Names names;
@@ -117,7 +117,7 @@ TEST_F(VantrelProperties, CanBeFactsAndSettings)
     EXPECT_EQ(SetProperty(m_refnum, nullptr, "FQ_DiskGapSize", &size, kNumber), kNoErr);
     EXPECT_EQ(Get<int32_t>("a", "FQ_MinimumBufferSize", kNumber), size);
     EXPECT_EQ(Get<int32_t>(nullptr, "FQ_DiskGapSize", kNumber), size);
-    EXPECT_EQ(List("a").size(), 2u) << "none is stored";
+    EXPECT_EQ(List("a").size(), 2u) << "these properties must not be stored with the channel";
 }
 
 TEST_F(VantrelProperties, DescribeTheAxis)
@@ -129,7 +129,7 @@ TEST_F(VantrelProperties, DescribeTheAxis)
     EXPECT_EQ(GetText("a", "wf_xname") + GetText("a", "wf_xunit_string"), "Times");
     EXPECT_EQ(Get<ATime128>("a", "wf_start_time", kTime), start);
     for (int32_t i = 0; i < 2; i++)
-        EXPECT_EQ(SetText("a", "FQ_ExpXDimension", "f"), kNoErr) << "each waveform that is appended has the attribute, too";
+        EXPECT_EQ(SetText("a", "FQ_ExpXDimension", "f"), kNoErr) << "each appended waveform must have the attribute, so it must be accepted again";
     EXPECT_EQ(GetText("a", "wf_xname") + GetText("a", "wf_xunit_string"), "FrequencyHz");
     EXPECT_EQ(Get<ATime128>("a", "wf_start_time", kTime), ATime128());
     EXPECT_EQ(Get<int32_t>("a", "wf_start_offset", kNumber), 10);

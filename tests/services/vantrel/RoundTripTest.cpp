@@ -1,4 +1,4 @@
-// What programs write is what they read, also as another type and from the middle.
+// Programs read what they have written, also as another type and from the middle.
 #include "core/memory/MemoryManager.h"
 #include "services/vantrel/Listing.h"
 #include "services/vantrel/VantrelFixture.h"
@@ -13,7 +13,7 @@ class VantrelData : public VantrelFixture {
 protected:
     VantrelData() : m_refnum(Open("a.vnt")) {}
     ~VantrelData() { EXPECT_EQ(VNTFileClose(m_refnum), kNoErr); }
-    // The end of a call may have loaded the module anew: what follows reads the disk.
+    // After the close, the module may be loaded anew, so all later calls read from the disk.
     void CloseAndOpen(int32_t format = 0)
     {
         EXPECT_EQ(VNTFileClose(m_refnum), kNoErr);
@@ -26,7 +26,7 @@ TEST_F(VantrelData, AreReadAsOtherNumbersAndFromTheMiddle)
 {
     const Values<int16_t> written{-1, 2, 3};
     ASSERT_EQ(Write(m_refnum, &written.h, kI16s, "a"), kNoErr);
-    ASSERT_EQ(Write(m_refnum, &written.h, kI16s, "a"), kNoErr) << "it is appended";
+    ASSERT_EQ(Write(m_refnum, &written.h, kI16s, "a"), kNoErr) << "appending to the channel failed";
     CloseAndOpen();
     Values<double> numbers;
     const uint64_t two = 2;
@@ -66,7 +66,7 @@ TEST_F(VantrelData, OfOtherKindsComeBack)
     const Names texts{"one", "", std::string("t\0o", 3)};
     ASSERT_EQ(Write(m_refnum, &booleans.h, kBooleans, "booleans"), kNoErr);
     ASSERT_EQ(Write(m_refnum, &times.h, kTimes, "times"), kNoErr);
-    ASSERT_EQ(Write(m_refnum, &texts.h, kNames, "texts", kVntInterleaved), kVntNotInterleavedErr) << "but written";
+    ASSERT_EQ(Write(m_refnum, &texts.h, kNames, "texts", kVntInterleaved), kVntNotInterleavedErr) << "the values were written, but not interleaved";
     const int32_t one = 5;
     ASSERT_EQ(Write(m_refnum, &one, kNumber, "one"), kNoErr);
     CloseAndOpen();
@@ -100,7 +100,7 @@ TEST_F(VantrelData, OfTablesHaveChannels)
     EXPECT_EQ(back.List(2), table.List(2));
     EXPECT_EQ(Read(m_refnum, &back.h, kDoubleTable, {"y", "x"}), kNoErr);
     EXPECT_EQ(back.Sizes(2), (std::vector<int32_t>{2, 3}));
-    EXPECT_EQ(back.List(2), (std::vector<double>{1, 4, 7, 2, 5, 0})) << "the file's order; short rows end in zeros";
+    EXPECT_EQ(back.List(2), (std::vector<double>{1, 4, 7, 2, 5, 0})) << "values must be in the file's order, and short rows filled with zeros";
     int32_t column = -1;
     EXPECT_EQ(GetProperty(m_refnum, "z", "FQ_ArrayColumn", &column, kNumber), kNoErr);
     EXPECT_EQ(column, 2);
@@ -116,7 +116,7 @@ TEST_F(VantrelData, OfTablesHaveChannels)
     EXPECT_EQ(back.List(), std::vector<double>());
 }
 
-// Programs also hand over a part of an array, and numbers with a unit.
+// Programs may also write a part of an array, and numbers with a unit.
 TEST_F(VantrelData, OfViewsAndUnitsComeBack)
 {
     const Values<double> table({2, 3}, {1, 2, 3, 4, 5, 6});
@@ -207,13 +207,13 @@ TEST_F(VantrelWaveforms, KeepTheirTimeAndAttributes)
     ASSERT_EQ(Read(m_refnum, read.Data(), kWaveform, {"speed"}, 3), kNoErr);
     ATime128 start;
     to.StartTime().GetDatumAsTimestamp(&start);
-    EXPECT_EQ(start, ATime128(101.5)) << "that of the first values, and three of them later";
+    EXPECT_EQ(start, ATime128(101.5)) << "the start must be that of the first values plus three steps";
     EXPECT_EQ(to.Interval().GetDatumAsDouble(), 0.5);
     EXPECT_EQ(to.Samples().NumElts(), 5);
     double gain = 0;
     EXPECT_EQ(JqVariantCStrGetDoubleAttr(&to.Attributes(), "gain", &gain), kNoErr);
     EXPECT_EQ(gain, 2.5);
-    EXPECT_EQ(to.Attributes()->GetAttributes().size(), 2u) << "the rest describes the values";
+    EXPECT_EQ(to.Attributes()->GetAttributes().size(), 2u) << "attributes that describe the channel's values must not be returned";
 }
 
 TEST_F(VantrelWaveforms, WithoutSamplesHaveATime)
@@ -259,7 +259,7 @@ TEST_F(VantrelWaveforms, OfDigitalLinesKeepTheProgramsTable)
         const std::string before = written.Digits();
         LText group(transitions.empty() ? "plain" : "compressed");
         ASSERT_EQ(VNTFileWrite(m_refnum, written.Data(), &m_map, kTable, nullptr, nullptr, kString, &group.h, 0), kNoErr);
-        EXPECT_EQ(written.Digits(), before) << "the program's own data aren't transposed";
+        EXPECT_EQ(written.Digits(), before) << "writing has changed the program's own data";
         CloseAndOpen();
         ASSERT_EQ(VNTFileRead(m_refnum, read.Data(), &m_map, kTable, &group.h, nullptr, nullptr, kString, 0, nullptr, nullptr, nullptr), kNoErr);
         EXPECT_EQ(read.Digits(), before);
@@ -283,7 +283,7 @@ TEST_F(VantrelWaveforms, OfDigitalLinesNameThem)
     EXPECT_EQ(read.Digits(), written.Digits());
 }
 
-// An array of tables has no names to tell them apart.
+// The tables in an array have no names that could tell them apart.
 TEST_F(VantrelWaveforms, RefuseArraysOfDigitalTables)
 {
     TestDatum tables(Type(kTables), "00000001 00000000 00000001 00000001 01");

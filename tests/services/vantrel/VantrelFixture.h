@@ -1,4 +1,4 @@
-// Streaming data files of a disk of its own, with the module that stands in for the real one.
+// Streaming data files on a disk for each test, with a stand-in for the real module.
 #pragma once
 #include "core/times/Clock.h"
 #include "data/SomeMap.h"
@@ -22,7 +22,7 @@
 #include "types/kinds/texts/TDString.h"
 #include <numeric>
 
-// An array of a program.
+// An array as programs have it.
 template <class T> class Values {
 public:
     Values() = default;
@@ -89,14 +89,14 @@ protected:
     ~VantrelFixture()
     {
         UninitVantrelSupport();
-        EXPECT_FALSE(IsLoaded()) << "a file is still open";
+        EXPECT_FALSE(IsLoaded()) << "the module is still loaded, so a file is still open";
         SetMDTManagerForTDCore(nullptr);
     }
 
     static bool IsLoaded()
     {
         char* address = nullptr;
-        return !symFindByName(sysSymTbl, "VntSetAPIFlags", &address, nullptr);  // also one that is only mapped
+        return !symFindByName(sysSymTbl, "VntSetAPIFlags", &address, nullptr);  // also true if the module is mapped but not used
     }
     static std::string HostPath(const std::string& name) { return RootFolder() + "/c/" + name; }
 
@@ -124,7 +124,7 @@ protected:
     {
         return VNTFileRead(refnum, to, &m_map, type, &m_group.h, &names.h, nullptr, kNames, 0, &offset, count, &m_isEnd);
     }
-    // The property of the group's channel, or of the group for null.
+    // Gets a property of the channel in the group, or of the group itself if `channel` is null.
     MgErr GetProperty(uint32_t refnum, const char* channel, const char* name, void* value, Types type)
     {
         LText channelName(channel ? channel : "");

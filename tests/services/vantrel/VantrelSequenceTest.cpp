@@ -1,5 +1,5 @@
-// Programs that write, read and close data files in any order, beside lists of the values that ought to be in them. Now and
-// then a call of the module fails, or memory is refused.
+// Programs write, read and close data files in random order, and the contents are compared with lists of values. Sometimes a call of
+// the module fails, or memory is short.
 #include "services/vantrel/VantrelFixture.h"
 #include "support/FailingMemory.h"
 #include "support/LeakCheck.h"
@@ -13,7 +13,7 @@ struct DataFile {
     const char* name;
     uint32_t refnum = 0;
     std::map<std::string, std::vector<double>> channels = {};
-    std::map<std::string, std::string> labels = {};  // a property of a channel
+    std::map<std::string, std::string> labels = {};  // a property of each channel
 };
 
 }  // namespace
@@ -36,7 +36,7 @@ private:
         (void)VantrelFixture::Read(file.refnum, &values.h, kDoubles, {channel});
         return values.List();
     }
-    // After an error all is there, or nothing: the module may have failed when everything was done.
+    // After an error, either all values were written or none: the module may have failed after its work was done.
     void NoteWritten(DataFile& file, MgErr err, const std::map<std::string, std::vector<double>>& after)
     {
         if (!err || std::ranges::all_of(after, [&](const auto& channel) { return ValuesOf(file, channel.first) == channel.second; }))
@@ -48,7 +48,7 @@ private:
         std::ranges::generate(values, [&] { return double(sequence.Below(1000)); });
         return values;
     }
-    // The result of the call, in which the module may fail once, or memory lack.
+    // Returns the result of the call. Sometimes an allocation or a call of the module fails.
     template <class Call> static MgErr Disturbed(Sequence& sequence, Call call, MgErr expected = kNoErr)
     {
         if (sequence.OneIn(8)) {
@@ -86,7 +86,7 @@ void VantrelSequence::Write(Sequence& sequence, DataFile& file)
     NoteWritten(file, err, after);
 }
 
-// One value of each channel after the other.
+// Writes a table: each row has one value for each channel.
 void VantrelSequence::WriteTable(Sequence& sequence, DataFile& file)
 {
     const size_t rows = 1 + sequence.Below(20);
@@ -135,7 +135,7 @@ void VantrelSequence::Label(Sequence& sequence, DataFile& file)
 void VantrelSequence::Close(Sequence& sequence, DataFile& file)
 {
     sequence.Note("close");
-    // An error doesn't say whether it is still open: it may be the last file, and the module can't be let go.
+    // After an error, the file may be open or closed: if it is the last one, unloading the module may have failed.
     if (!Disturbed(sequence, [&] { return VNTFileClose(file.refnum); }) || !IsVantrelFileRefNum(nullptr, int32_t(file.refnum), 0))
         file.refnum = 0;
 }
@@ -174,7 +174,7 @@ void VantrelSequence::Step(Sequence& sequence, DataFile& file)
     case 6: return Label(sequence, file);
     case 7: return Close(sequence, file);
     case 8: {
-        sequence.Note("write what no channel can hold, and by a refnum that nobody has");
+        sequence.Note("write a type that no channel can hold, and write with an invalid refnum");
         const Values<double> cube({1, 1, 1}, {5});
         EXPECT_EQ(VantrelFixture::Write(file.refnum, &cube.h, kCube, "d"), kVntDimensionsErr);
         EXPECT_EQ(VantrelFixture::Write(12345, &cube.h, kCube, "d"), kVntBadRefnumErr);
@@ -210,8 +210,8 @@ void VantrelSequence::Run(Sequence& sequence)
 TEST_F(VantrelSequence, LeavesAllThatWasWritten)
 {
     Sequence first(1);
-    Run(first);  // what is kept for all later ones
-    const uint32_t handles = HandlesInUse();  // freed blocks count as used in the C library, which keeps some for later
+    Run(first);  // makes what is kept for all later runs
+    const uint32_t handles = HandlesInUse();  // handles only, as the C library keeps some freed blocks and counts them as used
     RunSequences(12, [this](Sequence& sequence) { Run(sequence); });
     EXPECT_LE(HandlesInUse(), handles + 20);
 }

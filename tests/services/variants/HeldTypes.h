@@ -1,4 +1,4 @@
-// Variants and arrays as outside code hands them over.
+// Variants and arrays in the form in which outside code passes them.
 #pragma once
 #include "services/variants/TypeEditing.h"
 #include "support/Texts.h"
@@ -11,7 +11,7 @@
 #include "types/kinds/numbers/TDVoid.h"
 #include "types/kinds/texts/TDString.h"
 
-// A variant of a type, with its default value. Without a type the slot is null.
+// A variant of the type with its default value, or a null slot if there is no type.
 struct HeldType {
     JqVariant* v = nullptr;
 
@@ -31,7 +31,7 @@ struct HeldType {
     }
 };
 
-// An array of one dimension. Its elements are released with it.
+// An array of one dimension. Its elements are released with the array.
 template <class Element> struct HeldArray {
     UHandle h = nullptr;
 

@@ -107,7 +107,7 @@ TEST_F(NumericTypeInfo, ArraysMayHaveSpareRoom)
     HeldType colours(ColoursTD());
     HeldArray<LStrHandle> items;
     items.h = DSNewHClr(4 + 4 * sizeof(LStrHandle));
-    std::fill_n(&items.At(0), 4, reinterpret_cast<LStrHandle>(0x11));  // what lies behind the elements
+    std::fill_n(&items.At(0), 4, reinterpret_cast<LStrHandle>(0x11));  // bytes behind the elements, which must not be taken for handles
     ASSERT_EQ(GVariantTDR_GetEnumInfo(&colours, &items), kNoErr);
     ASSERT_EQ(items.Count(), 2);
     EXPECT_EQ(LHStrLen(items.At(0)), 3);

@@ -7,7 +7,7 @@
 
 namespace {
 
-// One signal: a digit for each stored sample, and the samples at which it changes.
+// A table with a digit for each stored sample, and the numbers of the samples at which the signals change.
 struct Table {
     Table(const std::string& states, const std::vector<int32_t>& transitions = {}, int32_t signals = 1)
     {
@@ -65,7 +65,7 @@ TEST(DigitalTables, DamagedOnesAreEmpty)
     Table shortList("011", {0});
     (*shortList.table.transitions)->count = 3;
     EXPECT_TRUE(shortList == Table("0"));
-    EXPECT_TRUE(Table("0", {INT32_MAX}) == Table("00", {INT32_MAX, INT32_MAX}));  // the first one ends
+    EXPECT_TRUE(Table("0", {INT32_MAX}) == Table("00", {INT32_MAX, INT32_MAX}));  // the first table ends after one sample
     DebugLines lines;
     EXPECT_EQ(CmpDigitalTableData(84, &table.table, 10, &table.table), 1);
     EXPECT_EQ(lines.Take().size(), 1u);

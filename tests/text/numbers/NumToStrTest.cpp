@@ -4,7 +4,7 @@
 
 namespace {
 
-// A value goes through the function of its own type.
+// A number, which is written by the function for its own type.
 struct Number {
     enum { kI32, kU32, kI64, kU64 } type;
     uint64_t bits;
@@ -59,7 +59,7 @@ TEST(NumToStr, WritesWhatFitsAndTellsOfTheRest)
         int32_t ok = -1;
         (void)c.number.ToStr(text, c.size, c.base, &ok);
         EXPECT_EQ(ok, c.reports.empty());
-        EXPECT_TRUE(lines.Take().empty()) << "who asks is told alone";
+        EXPECT_TRUE(lines.Take().empty()) << "an error that the caller receives was also written to the log";
     }
 }
 

@@ -104,8 +104,8 @@ TEST(NumToText, ShowsComplexNumbers)
     EXPECT_EQ(Text(Complex{3, 4}, cX, -102), "5.00 arg 0.93");
     EXPECT_EQ(Text(Complex{1e200, 1e200}, cD, -98), "1.4E+200 arg 7.9E-1");
     EXPECT_EQ(Text(Complex{1, 2}, cD, 203), "1.000 +2.000 i");
-    EXPECT_EQ(Text(Complex{0x1p500, 1}, cD, 0).size(), 151u + 5);  // one part may need more than half the room
-    EXPECT_EQ(Text(Complex{1e150, -1e150}, cD, -2), "1.00E+150 -1.00E+150 i");  // and exponents come as soon as it is too little
+    EXPECT_EQ(Text(Complex{0x1p500, 1}, cD, 0).size(), 151u + 5);  // one part may need more than half of the room
+    EXPECT_EQ(Text(Complex{1e150, -1e150}, cD, -2), "1.00E+150 -1.00E+150 i");  // with too little room, exponents are used
     EXPECT_EQ(Text(Complex{-1.7e308, kDInfinity}, cD, -2), "-1.70E+308 +Inf i");
 }
 
@@ -121,7 +121,7 @@ TEST(NumToText, ReportsWhatItCannotShow)
     EXPECT_EQ(lines.Take(), (Lines{{kDWarn, "Complex number can't be shown in bin/hex/oct"}}));
     EXPECT_EQ(Text(1.5, NumType(0), 64), "");
     EXPECT_EQ(lines.Take(), (Lines{{kDAbort, "unsupported type in NumToText"}}));
-    EXPECT_EQ(Text(1.5, fD, 203), "");  // a time, which is no error
+    EXPECT_EQ(Text(1.5, fD, 203), "");  // the format is one for times, which is no error
     EXPECT_EQ(lines.Take(), Lines{});
 }
 

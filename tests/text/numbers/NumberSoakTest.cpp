@@ -21,7 +21,7 @@ TEST(NumberSoak, EveryDoubleSurvivesTheWayToTextAndBack)
     }
 }
 
-// Texts in blocks of exactly their length, so that the address checks see every byte read too many.
+// Each text is in a block of exactly its length, so that the sanitizer notices a read beyond the end.
 TEST(NumberSoak, NoTextLeadsReadersOutOfIt)
 {
     static const char kWords[][4] = {"0", "1", "25", "9", ".", ",", "+", "-", "e", "E", "i", "inf", "nan", "arg", " ", "k", "da", "m", "F"};

@@ -22,7 +22,7 @@ TEST(ConvertNum, WrapsIntegers)
     EXPECT_EQ(Convert<uint64_t>(iL, int32_t(-1), uQ), UINT64_MAX);
     EXPECT_EQ(Convert<int64_t>(uB, uint8_t(255), iQ), 255);
     EXPECT_EQ(Convert<uint16_t>(iL, int32_t(70000), uW), 4464);
-    EXPECT_EQ(Convert<int32_t>(0x10 | uL, uint32_t(5), iL), 5);  // flags above the type
+    EXPECT_EQ(Convert<int32_t>(0x10 | uL, uint32_t(5), iL), 5);  // the type code has flags above its low bits
 }
 
 TEST(ConvertNum, RoundsAndPinsRealNumbers)
@@ -81,7 +81,7 @@ TEST(ConvertNum, ReportsWhatIsNoNumber)
     int32_t value = 7;
     ConvertNum(iL, nullptr, iL, &value);
     ConvertNum(15, &value, iL, &value);
-    ConvertNum(iL, &value, 0x121, &value);  // type codes end at 30; the low bits say int8
+    ConvertNum(iL, &value, 0x121, &value);  // type codes end at 30, though the low bits here mean int8
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDAbort, "ConvertNum called with Empty Data"},
                                                     {kDAbort, "type not yet supported"},
                                                     {kDAbort, "ConvertNum called with non-numeric"}}));
@@ -104,7 +104,7 @@ TEST(FloatingPointSupport, ClassifiesNumbers)
     EXPECT_EQ(ClassifyFloatNumber(&gDInfinity, iQ), kFinite);
 }
 
-// The 16 bytes as two hexadecimal halves; back is what a double makes of them.
+// A double, its flattened form of 16 bytes as two halves, and the double that is read back.
 struct ExtCase { uint64_t bits, high, low, back; };
 
 TEST(FloatingPointSupport, FlattensExtendedValues)
@@ -136,7 +136,7 @@ TEST(FloatingPointSupport, FlattensExtendedValues)
 TEST(FloatingPointSupport, RoundsExtendedValuesThatADoubleCannotHold)
 {
     const struct { uint64_t ext[2]; double expected; } cases[] = {
-        {{0x3FFF000000000000, 0x0800000000000000}, 1 + 0x1p-52},    // half a unit goes up
+        {{0x3FFF000000000000, 0x0800000000000000}, 1 + 0x1p-52},    // exactly a half is rounded up
         {{0x3FFF000000000000, 0x07FFFFFFFFFFFFFF}, 1},
         {{0x3FFFFFFFFFFFFFFF, 0xF800000000000000}, 2},              // the carry reaches the exponent
         {{0x43FEFFFFFFFFFFFF, 0xFFFFFFFFFFFFFFFF}, std::numeric_limits<double>::max()},

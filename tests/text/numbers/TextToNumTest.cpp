@@ -127,7 +127,7 @@ TEST(TextToNum, ReadsWholeTexts)
     double value = 0;
     EXPECT_EQ(TextToNum("x", 1, fD, &value, 0), 0);
     EXPECT_TRUE(std::isnan(value));
-    EXPECT_EQ(TextToNum("1", 1, fD, &value, 203), 0);  // a time format
+    EXPECT_EQ(TextToNum("1", 1, fD, &value, 203), 0);  // the format is one for times
     EXPECT_EQ(TextToNum(nullptr, 0, fD, &value, 0), 0);
     EXPECT_EQ(TextToNum("7", 1, fD, nullptr, 0), 1);
     int16_t kCode = 0;

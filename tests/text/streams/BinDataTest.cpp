@@ -11,12 +11,12 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-// One value, its bytes in each order, and how it is written and read.
+// A value, its bytes in each byte order, and the functions that write and read it.
 struct ValueCase {
     const char* name;
     Bytes big, little, native;
     std::function<uint32_t(BinDataWriter&)> write;
-    std::function<bool(BinDataReader&)> read;  // true: the value came back
+    std::function<bool(BinDataReader&)> read;  // returns whether the value came back
 };
 
 template <class T>
@@ -129,12 +129,12 @@ TEST(BinDataWriter, StopsAtItsFirstErrorAndTellsOfIt)
         BinDataWriter writer(&out, GetNonSwappingEndianizer());
         EXPECT_EQ(writer.WriteI32(1), 4u);
         EXPECT_EQ(writer.WriteI32(1), 0u);
-        EXPECT_EQ(writer.WriteU8(1), 0u) << "though there is room";
+        EXPECT_EQ(writer.WriteU8(1), 0u) << "after an error nothing more may be written, even if it fits";
         EXPECT_EQ(out.GetBytesWritten(), 4u);
         EXPECT_EQ(writer.GetError(), kCorruptErr);
         PreflightOutputBuf other;
         EXPECT_EQ(writer.SetBuffer(&other), &out);
-        EXPECT_EQ(writer.WriteU8(1), 0u) << "the error stays";
+        EXPECT_EQ(writer.WriteU8(1), 0u) << "a new buffer must not clear the error";
     }
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDPrintf, "BinDataWriter finished with 74 error"},
                                                     {kDPrintf, "StaticOutputBuf finished with 74 error"}}));
@@ -178,7 +178,7 @@ TEST(BinDataReader, GivesNothingAfterItsFirstError)
     BinDataReader& reader = source.reader;
     EXPECT_EQ(reader.ReadU32(), 0x61626364u);
     EXPECT_EQ(reader.ReadF64(), 0.0);
-    EXPECT_EQ(reader.ReadU8(), 0) << "though there is one more";
+    EXPECT_EQ(reader.ReadU8(), 0) << "after an error nothing more may be read, although a byte is left";
     uint8_t bytes[2] = {1, 2};
     reader.ReadBytes(bytes, 2);
     EXPECT_EQ(bytes[0] + bytes[1], 0);
@@ -188,7 +188,7 @@ TEST(BinDataReader, GivesNothingAfterItsFirstError)
     EXPECT_EQ(reader.GetError(), kCorruptErr);
 }
 
-// Whether there is room for all of them or not, they are read like single ones.
+// Reading several numbers at once must give the same as reading them one by one, also if the data end in the middle.
 TEST(BinDataReader, ReadsSeveralNumbersAtOnce)
 {
     struct { std::string bytes; const Endianizer* order; uint16_t first; uint32_t second; uint8_t third; MgErr err; } cases[] = {
@@ -212,7 +212,7 @@ TEST(BinDataReader, ReadsSeveralNumbersAtOnce)
     }
 }
 
-// The buffer knows nothing of such an error and still has its bytes.
+// The error was set by the caller, so the buffer still has its bytes.
 TEST(BinDataReader, GivesNothingAfterAnErrorOfItsCaller)
 {
     Source source("abcdefgh");

@@ -20,7 +20,7 @@ TEST(InputBuf, GivesWhatIsThere)
         EXPECT_EQ(buffer.GetDataPointer(0, err), nullptr);
         EXPECT_EQ(err, kNoErr);
         EXPECT_EQ(*buffer.GetDataPointer(8, err, nullptr, 1), '0');
-        EXPECT_EQ(*buffer.GetDataPointer(8, err), '0') << "peeking moves nothing";
+        EXPECT_EQ(*buffer.GetDataPointer(8, err), '0') << "reading ahead must not change the position";
         EXPECT_EQ(*buffer.GetDataPointer(4, err, &actual), '8');
         EXPECT_EQ(actual, 2u);
         EXPECT_EQ(buffer.GetDataPointer(4, err, &actual), nullptr);
@@ -42,7 +42,7 @@ TEST(InputBuf, KeepsItsFirstError)
         EXPECT_EQ(err, kCorruptErr);
         err = kNoErr;
         EXPECT_FALSE(buffer.Has(1));
-        EXPECT_EQ(buffer.GetDataPointer(1, err), nullptr) << "though there are two bytes left";
+        EXPECT_EQ(buffer.GetDataPointer(1, err), nullptr) << "after an error the buffer must give no further data, although two bytes are left";
         EXPECT_EQ(err, kCorruptErr);
         EXPECT_EQ(buffer.GetBytesRead(), 8u);
         EXPECT_EQ(buffer.GetSize(), 0u);
@@ -89,7 +89,7 @@ TEST(OutputBuf, RefusesWhatDoesNotFit)
         StaticOutputBuf buffer(block, 10);
         MgErr err = kNoErr;
         EXPECT_EQ(buffer.GetDataPointer(8, err), block);
-        EXPECT_EQ(buffer.GetDataPointer(0xFFFFFFFC, err), nullptr) << "8 bytes more would wrap around to 4";
+        EXPECT_EQ(buffer.GetDataPointer(0xFFFFFFFC, err), nullptr) << "a size that wraps around to 4 was accepted";
         EXPECT_EQ(err, kCorruptErr);
         err = kNoErr;
         EXPECT_FALSE(buffer.Has(1));
@@ -100,7 +100,7 @@ TEST(OutputBuf, RefusesWhatDoesNotFit)
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDPrintf, "StaticOutputBuf finished with 74 error"}}));
 }
 
-// Who steps over a number there would begin anew at 0.
+// A number that is written across the last address would continue at address 0.
 TEST(OutputBuf, EndsBeforeTheLastAddress)
 {
     const StaticOutputBuf buffer(reinterpret_cast<void*>(0xFFFFFFE0), INT32_MAX);
@@ -108,7 +108,7 @@ TEST(OutputBuf, EndsBeforeTheLastAddress)
     EXPECT_FALSE(buffer.Has(24));
 }
 
-// The size of the handle behind a buffer: only the memory manager knows it.
+// Returns the size of the handle behind a buffer, which only the memory manager knows.
 uint32_t RoomAfter(uint32_t first, uint32_t request)
 {
     HandleOutputBuf buffer(first);
@@ -148,7 +148,7 @@ TEST(OutputBuf, HandsItsHandleOut)
     DSDisposeHandle(h);
 }
 
-// Who reads it takes the handle's size for the length.
+// Callers use the handle's size as the length of the data.
 TEST(OutputBuf, GivesNothingElseWhileHandlesNeverShrink)
 {
     MemSetCheckHighWaterMarks(1);
@@ -183,7 +183,7 @@ TEST(OutputBuf, WritesAText)
         kept = buffer.GetLStrHandle(false);
         EXPECT_EQ((*kept)->cnt, 2);
     }
-    EXPECT_FALSE(DSIsValidHandle(kept)) << "the buffer disposes of what it still owns";
+    EXPECT_FALSE(DSIsValidHandle(kept)) << "the buffer must dispose of a string that it still owns";
 }
 
 TEST(OutputBuf, ReportsMissingMemory)

@@ -4,7 +4,7 @@
 
 namespace {
 
-// What a stream does over text in memory; the one over files shares the interface, not the code.
+// Tests the stream over text in memory. The one over files has the same interface, but other code.
 TEST(StringByteStream, ReadsByteByByte)
 {
     LText text("abc");

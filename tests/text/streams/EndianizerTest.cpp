@@ -5,7 +5,7 @@
 namespace {
 
 const uint8_t kData[17] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16};
-const uint8_t* const kOdd = kData + 1;  // no alignment is asked for
+const uint8_t* const kOdd = kData + 1;  // the data needn't be aligned
 
 TEST(Endianizer, ReadsSingleValues)
 {

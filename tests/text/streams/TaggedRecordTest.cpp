@@ -9,7 +9,7 @@ TEST(TaggedRecord, HasTheSizeOfItsKind)
 {
     const struct {
         const char* name;
-        Bytes record;  // and what follows
+        Bytes record;  // the record and the bytes after it
         uint32_t size;  // 0: refused
     } cases[] = {
         {"sized", {0x05, 0x40, 10, 0, 0, 0, 1, 2, 3, 4, 5, 6, 7}, 12},
@@ -56,7 +56,7 @@ TEST(TaggedRecord, WalksNeverPassTheEnd)
 {
     const Bytes block = {18, 0, 0, 0, 0x07, 0x80, 0x05, 0x40, 6, 0, 0, 0, 'x', 'y', 0x23, 0x01};
     for (size_t size = 0; size < block.size(); ++size) {
-        const Bytes cut(block.begin(), block.begin() + long(size));  // of its own, so that the sanitizer sees the end
+        const Bytes cut(block.begin(), block.begin() + long(size));  // a copy that ends there, so that the sanitizer notices a read beyond the end
         EXPECT_EQ(MdtSkipTaggedRecords(cut.data(), cut.data() + size), nullptr) << size;
         if (size >= 4) {
             EXPECT_EQ(MdtFindTaggedRecord(cut.data() + 4, cut.data() + size, 5) != nullptr, size >= 14) << size;

@@ -27,7 +27,7 @@ struct BlockCase {
     const char* name;
     std::string block;
     MgErr checked, unchecked, toBuffer;
-    std::string plain = {};  // where there is no error
+    std::string plain = {};  // the text if there is no error
 };
 
 TEST(ZUncompress, GivesPlainDataOrTheBlocksFault)
@@ -39,10 +39,10 @@ TEST(ZUncompress, GivesPlainDataOrTheBlocksFault)
     const BlockCase cases[] = {
         {"sound", whole, kNoErr, kNoErr, kNoErr, "plain data"},
         {"nothing in it", ZBlock(""), kNoErr, kNoErr, kArgErr, ""},
-        {"says more", Declaring(12), kCorruptErr, kNoErr, kCorruptErr, std::string("plain data\0\0", 12)},
-        {"says less", Declaring(9), kCorruptErr, kArgErr, kCorruptErr},
-        {"says nothing, holds one byte", Declaring(0, ZBlock("x")), kCorruptErr, kArgErr, kArgErr},
-        {"says more than there can be", Declaring(0x7FFFFFF0), kCorruptErr, kMemErr, kCorruptErr},
+        {"declares too large a size", Declaring(12), kCorruptErr, kNoErr, kCorruptErr, std::string("plain data\0\0", 12)},
+        {"declares too small a size", Declaring(9), kCorruptErr, kArgErr, kCorruptErr},
+        {"declares size 0, holds one byte", Declaring(0, ZBlock("x")), kCorruptErr, kArgErr, kArgErr},
+        {"declares an impossible size", Declaring(0x7FFFFFF0), kCorruptErr, kMemErr, kCorruptErr},
         {"bad sum", damaged, kCorruptErr, kCorruptErr, kCorruptErr},
         {"cut off", whole.substr(0, whole.size() - 6), kCorruptErr, kCorruptErr, kCorruptErr},
         {"size alone", whole.substr(0, 4), kCorruptErr, kCorruptErr, kArgErr},
@@ -113,7 +113,7 @@ TEST(ZUncompress, ServesSeveralThreadsAtOnce)
 
 static uLong Checksum(const std::string& text) { return adler32(1, reinterpret_cast<const Bytef*>(text.data()), uInt(text.size())); }
 
-// Blocks of all sizes, sound ones and damaged ones, into texts and buffers that have held others.
+// Sound and damaged blocks of all sizes are decompressed into texts and buffers that already contain other data.
 TEST(ZUncompress, GivesWhatWasCompressedOrNothing)
 {
     RunSequences(5, [](Sequence& sequence) {
@@ -133,8 +133,8 @@ TEST(ZUncompress, GivesWhatWasCompressedOrNothing)
             else if (isDamaged)
                 block[place] ^= char(1 << sequence.Below(8));
 
-            // Some bits of a stream mean nothing, so it may be sound; but then it is whole. Or its checksum is that of another text: with
-            // few letters that isn't rare.
+            // A damaged stream may still be sound, as some of its bits mean nothing: then the whole text is there. Or the checksum of another text
+            // is the same, which isn't rare with few letters.
             const LText in(block);
             const std::string before = text.Str();
             const MgErr err = ZUncompressLStr(&in.h, &text.h);

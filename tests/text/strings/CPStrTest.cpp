@@ -16,7 +16,7 @@ struct List {
             EXPECT_EQ(CPStrInsert(h, PText(text), INT32_MAX), kNoErr);
     }
     ~List() { DSDisposeHandle(h); }
-    // The bytes as they lie in the handle.
+    // Returns the contents of the handle.
     std::string Bytes() const { return std::string(reinterpret_cast<char*>(*h), DSGetHandleSize(h)); }
 };
 
@@ -32,7 +32,7 @@ TEST(CPStr, InsertsPacked)
     EXPECT_EQ(list.Bytes(), BYTES("\0\0\0\3" "\0" "\2bb" "\1c"));
     EXPECT_EQ(CPStrSize(*list.h), 10);
 
-    EXPECT_EQ(CPStrInsert(list.h, CPStrIndex(list.h, 1), 0), kNoErr) << "a string of the list itself";
+    EXPECT_EQ(CPStrInsert(list.h, CPStrIndex(list.h, 1), 0), kNoErr) << "inserting a string of the list into the same list failed";
     EXPECT_EQ(list.Bytes(), BYTES("\0\0\0\4" "\2bb" "\0" "\2bb" "\1c"));
 }
 

@@ -43,7 +43,7 @@ TEST(FormatSpec, TakesItsParts)
     EXPECT_EQ(spec.precision, 4);
     EXPECT_EQ(spec.width, 0);
 
-    ASSERT_EQ(Parse("%5<%H%>%%>t", &spec, &length), 0);  // %> ends nothing, the one behind %% does
+    ASSERT_EQ(Parse("%5<%H%>%%>t", &spec, &length), 0);  // "%>" doesn't end the embedded format, but the ">" after "%%" does
     EXPECT_EQ(length, 11);
     EXPECT_EQ(spec.embeddedOffset, 3);
     EXPECT_EQ(spec.embeddedLength, 6);
@@ -104,7 +104,7 @@ TEST(TimeFormatBrackets, AreSkippedAsAWhole)
     }
 }
 
-// Every piece: its text for a literal, its letter and embedded format for a conversion; then the last status.
+// Returns each piece: the text of a literal, or the letter and embedded format of a conversion. The last status follows.
 static std::string Walk(FormatStringParser& parser)
 {
     std::string pieces;

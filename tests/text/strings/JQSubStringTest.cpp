@@ -53,7 +53,7 @@ TEST(JQSubString, ConvertsWhatFits)
     EXPECT_EQ(s.size(), 300u);
 }
 
-// Each kind of storage goes through the same edits.
+// The same edits are made for each kind of storage.
 void EditLikeAnyOther(JQSubString& s)
 {
     ASSERT_EQ(s.Set("hello world"), kNoErr);
@@ -63,14 +63,14 @@ void EditLikeAnyOther(JQSubString& s)
     EXPECT_EQ(s.Insert("abcdef", 2), kNoErr);
     EXPECT_EQ(Str(s), "Jyabcdef! world");
     EXPECT_EQ(s.Replace(nullptr, 0, 2, 7), kNoErr);
-    EXPECT_EQ(s.Replace(JQSubString("+"), -1, 0), kNoErr) << "appends";
+    EXPECT_EQ(s.Replace(JQSubString("+"), -1, 0), kNoErr) << "appending by an offset of -1 failed";
     EXPECT_EQ(Str(s), "Jy world+");
     EXPECT_EQ(s.Append(s), kNoErr);
     EXPECT_EQ(Str(s), "Jy world+Jy world+");
-    EXPECT_EQ(s.Replace(s.dataPtr + 3, 5, 0, 8), kNoErr) << "from itself";
+    EXPECT_EQ(s.Replace(s.dataPtr + 3, 5, 0, 8), kNoErr) << "replacing text by a part of the same string failed";
     EXPECT_EQ(Str(s), "world+Jy world+");
     int32_t count = -1;
-    EXPECT_EQ(s.ReplaceAll(JQSubString(s.dataPtr, 1), "ww", &count), kNoErr) << "of itself";
+    EXPECT_EQ(s.ReplaceAll(JQSubString(s.dataPtr, 1), "ww", &count), kNoErr) << "replacing a text that is a part of the same string failed";
     EXPECT_EQ(Str(s), "wworld+Jy wworld+");
     EXPECT_EQ(count, 2);
     EXPECT_EQ(s.ReplaceAll("", "x", &count), kNoErr);
@@ -132,7 +132,7 @@ TEST(JQSubString, EditsAPascalStringInsideAHandle)
     EXPECT_EQ(Str(view), "old");
     EditLikeAnyOther(view);
     EXPECT_EQ(std::string(*h, *h + DSGetHandleSize(h)), "ab\2Jyxyz");
-    EXPECT_EQ(view.Replace(*h + 5, 3, 0, 1), kNoErr) << "from behind the string, where everything moves";
+    EXPECT_EQ(view.Replace(*h + 5, 3, 0, 1), kNoErr) << "replacing text by bytes behind it, which move meanwhile, failed";
     EXPECT_EQ(std::string(*h, *h + DSGetHandleSize(h)), "ab\4xyzyxyz");
     EXPECT_EQ(view.Resize(256), kArgErr);
     DSDisposeHandle(h);
@@ -198,7 +198,7 @@ TEST(JQSubString, KeepsItsTextWithoutMemory)
     });
 }
 
-// Random edits of a view and of a std::string, a piece of the text itself among the sources.
+// Makes random edits of a view and of a std::string. Pieces of the text itself are also inserted.
 void FollowModel(JQSubString& s, size_t limit, std::mt19937& random)
 {
     auto below = [&](size_t n) { return uint32_t(random() % n); };

@@ -10,7 +10,7 @@ int32_t Sign(int32_t n) { return (n > 0) - (n < 0); }
 
 TEST(LString, Compares)
 {
-    // A null text is marked by "-".
+    // "-" stands for a null text.
     struct { const char *a, *b; int32_t cmp, caseCmp; } cases[] = {
         {"-", "", 0, 0},  {"-", "-", 0, 0},  {"-", "a", -1, -1},       {"ab", "-", 1, 1},
         {"ab", "abc", -1, -1}, {"b", "abc", 1, 1}, {"ABC", "abc", -1, 0}, {"\xE9", "a", 1, 1},
@@ -41,7 +41,7 @@ TEST(LString, ConvertsToCStrings)
     EXPECT_STREQ(text, "hel");
     EXPECT_EQ(LToCStrNCheckNul(*zero.h, text, 0, &length), kNoErr);
     EXPECT_EQ(length, -1);
-    EXPECT_EQ(LToCStrNCheckNul(*zero.h, text, 2, &length), kNoErr) << "the 0 byte was cut off";
+    EXPECT_EQ(LToCStrNCheckNul(*zero.h, text, 2, &length), kNoErr) << "the 0 byte lies behind the part that was copied, so it is no error";
     EXPECT_EQ(LToCStrNCheckNul(*zero.h, text, 8, &length), kZeroByteErr);
     EXPECT_EQ(length, 3);
     EXPECT_EQ(LToCStr(nullptr, text), 0);
@@ -75,7 +75,7 @@ TEST(LString, IsSetFromText)
     EXPECT_EQ(LStrFromPtr(&text.h, 5, "hello"), kNoErr);
     EXPECT_EQ(text.Str(), "hello");
     EXPECT_TRUE(text.IsTight());
-    EXPECT_EQ(SetLStrHandleText(&text.h, (*text.h)->str + 1, 3), kNoErr) << "a piece of itself";
+    EXPECT_EQ(SetLStrHandleText(&text.h, (*text.h)->str + 1, 3), kNoErr) << "copying a part of the string to itself failed";
     EXPECT_EQ(text.Str(), "ell");
     EXPECT_EQ(PToLHStr(PText("pascal"), &text.h), kNoErr);
     EXPECT_EQ(text.Str(), "pascal");
@@ -184,7 +184,7 @@ TEST(LString, KeepsItsTextWithoutMemory)
             MgErr err = kMemErr;
             try {
                 err = change(&copy.h);
-            } catch (const std::bad_alloc&) {  // of the test's own text
+            } catch (const std::bad_alloc&) {  // the test's own text lacked memory
             }
             if (err) {
                 EXPECT_EQ(err, kMemErr);

@@ -12,7 +12,7 @@ TEST(LineEnds, BecomeLineFeeds)
         {"\r\n\r", "\n\n"}, {"", ""}, {"ab", "ab"}};
     for (const auto& c : cases)
         for (bool wide : {false, true}) {
-            // The four bytes in front look like line ends and stay: the text starts behind them.
+            // The text starts after the first four bytes, which look like line ends but have to stay.
             std::string text = "\r\n\r\n", expected = text;
             for (const char* p = c.text; *p; p++)
                 text += wide ? std::string("\0", 1) + *p : std::string(1, *p);

@@ -57,7 +57,7 @@ TEST(PString, ConvertsToAndFromCStrings)
     EXPECT_EQ(text.Str(), Many(255));
 
     CToPStr("abc", text);
-    EXPECT_EQ(PToCStr(text, reinterpret_cast<char*>(text.bytes)), 3);  // in place
+    EXPECT_EQ(PToCStr(text, reinterpret_cast<char*>(text.bytes)), 3);  // converts the text in its place
     EXPECT_STREQ(reinterpret_cast<char*>(text.bytes), "abc");
 }
 
@@ -87,7 +87,7 @@ TEST(PString, ReplacesAll)
         EXPECT_EQ(PStrReplaceAll(out, in, c.find.c_str(), c.replacement.c_str()), c.replaced);
         EXPECT_EQ(out.Str(), c.result);
         PStrReplaceAll(in, in, c.find.c_str(), c.replacement.c_str());
-        EXPECT_EQ(in.Str(), c.result) << "in place";
+        EXPECT_EQ(in.Str(), c.result) << "the result is wrong if source and target are the same string";
     }
 }
 

@@ -53,7 +53,7 @@ TEST(StringFmtPrint, PrintsValuesOfATypeThatTheFormatNames)
 TEST(StringFmtPrint, PrintsTexts)
 {
     const uint8_t pascal[] = "\3abc";
-    const uint8_t counted[] = "x\0\0\0\2de";  // at an odd address
+    const uint8_t counted[] = "x\0\0\0\2de";  // the length is at an odd address
     struct { const char* text; int32_t length; } view{"fghi", 3};
     LStrHandle h = nullptr;
     ASSERT_EQ(CToLHStr("long", &h), kNoErr);
@@ -98,7 +98,7 @@ TEST(StringFmtPrint, TakesArgumentsByPosition)
     EXPECT_EQ(Print("%2$s %1$s", "a", "b"), "b a");
     EXPECT_EQ(Print("%3$lld|%1$-4d|%2$.1f|%1$04d", 5, 0.5, int64_t(1) << 40), "1099511627776|5   |0.5|0005");
     char text[8] = {};
-    EXPECT_EQ(SNPrintf(text, 4, "%2$s %1$s", "abc", "de"), 4);  // the first position lies behind the end
+    EXPECT_EQ(SNPrintf(text, 4, "%2$s %1$s", "abc", "de"), 4);  // the end cuts off the first argument
     EXPECT_STREQ(text, "de ");
 }
 

@@ -34,7 +34,7 @@ TEST(StringOutputFile, StartsAnewOrAppends)
     TestLoc location("/tmp/output.txt");
     {
         std::unique_ptr<StringOutput> output(NewStringOutputFile(location));
-        EXPECT_EQ(output->PrintData("dropped"), 1) << "not open yet";
+        EXPECT_EQ(output->PrintData("dropped"), 1) << "writing must fail before the output is opened";
         output->Open(StringOutput::kNewFile);
         EXPECT_EQ(output->PrintData("%d,", 1), 2);
         output->Flush();
@@ -60,7 +60,7 @@ TEST(StringOutputFile, SaysWhatAFullDiskDidNotTake)
     FileFaults::LimitDisk(6);
     output.PrintData("two\nthree\n");
     output.PrintData("four\n");
-    FileFaults::LimitDisk(3);  // there is hardly room for the remark
+    FileFaults::LimitDisk(3);  // there is hardly room for the remark that lines are missing
     output.PrintData("five\n");
     FileFaults::Stop();
     output.PrintData("six\n");
@@ -85,7 +85,7 @@ TEST(StringOutputFile, KeepsTheNewerHalfBehindItsLimit)
     EXPECT_GE(log.size(), 1900u);
 }
 
-// Prints once more while it is printing.
+// Prints again while it is printing.
 class Nested : public StringOutputBase {
 public:
     int32_t inner = -1;
@@ -128,7 +128,7 @@ TEST(StringOutputFork, EndsTheOutputsItOwns)
         both.Open(StringOutput::kNewFile);
         both.PrintData("text");
     }
-    EXPECT_EQ(first.Contents() + second.Contents(), "texttext") << "closed, so written";
+    EXPECT_EQ(first.Contents() + second.Contents(), "texttext") << "both files must be written when the output is closed";
 }
 
 TEST(LStrOutput, CollectsPieces)

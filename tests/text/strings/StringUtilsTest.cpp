@@ -34,7 +34,7 @@ TEST(StringUtils, ConvertsFromHandles)
     LText text("abc");
     EXPECT_EQ(ConvertLStrToStdString(text.h, &s, 2), kNoErr);
     EXPECT_EQ(s, "abc");
-    EXPECT_TRUE(DSIsValidHandle(text.h)) << "only 1 disposes";
+    EXPECT_TRUE(DSIsValidHandle(text.h)) << "the string was disposed of, which only option 1 may do";
     EXPECT_EQ(ConvertLStrToStdString(text.h, nullptr, 1), kArgErr);
     LStrHandle h = text.h;
     text.h = nullptr;

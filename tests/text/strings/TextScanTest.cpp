@@ -18,7 +18,7 @@ TEST(TextScan, FindsTheNameAtAPosition)
     EXPECT_EQ(MatchNameListAt(names, 2, "", 0, nullptr), -1);
     DSDisposeHandle(names[0]);
     names[0] = nullptr;
-    EXPECT_EQ(MatchNameListAt(names, 2, "x", 1, nullptr), 0);  // an empty name stands everywhere
+    EXPECT_EQ(MatchNameListAt(names, 2, "x", 1, nullptr), 0);  // an empty name matches at any place
     DSDisposeHandle(names[1]);
 }
 

@@ -27,7 +27,7 @@ TEST(UTCCalendar, KnowsAllYearsFrom1To65535)
 {
     const struct {
         int64_t seconds;
-        const char* date;  // with the day of the week and of the year
+        const char* date;  // also says the day of the week and of the year
     } cases[] = {
         {0, "1904-01-01 00:00:00 5/0"},
         {-1, "1903-12-31 23:59:59 4/364"},
@@ -75,7 +75,7 @@ struct LocalCase {
     const char* date;
 };
 
-// The C library only gets years from 1970 to 2037; the others borrow one with the same calendar.
+// The C library is only asked about years from 1970 to 2037. Other years use the rules of such a year with the same calendar.
 TEST(LocalCalendar, FollowsTheRulesOfTheZoneFrom1960On)
 {
     const LocalCase cases[] = {
@@ -125,7 +125,7 @@ TEST(LocalCalendar, NormalisesFieldsInEveryYear)
     } cases[] = {
         {Fields(2009, 2, 30, 12), "2009-03-02 12:00:00 1/60"},
         {Fields(2050, 2, 30, 12), "2050-03-02 12:00:00 3/60"},
-        {Fields(2050, 6, 30, 24), "2050-07-01 00:00:00 5/181 DST"},  // hours carry across midnight there too
+        {Fields(2050, 6, 30, 24), "2050-07-01 00:00:00 5/181 DST"},  // hours also carry over midnight in these years
         {Fields(2050, 7, 1, 25, 59, 60), "2050-07-02 02:00:00 6/182 DST"},
     };
     for (const auto& c : cases) {
@@ -176,7 +176,7 @@ TEST(DateRecords, CountFromOneAndHoldTheFullYear)
     EXPECT_EQ(date.fraction, 0.25);
 
     ATime128 back;
-    date.fraction = 3.25;  // only what is behind the point counts
+    date.fraction = 3.25;  // only the fraction counts
     ASSERT_EQ(JQDateRecToATime128(&date, 0, &back), 0);
     EXPECT_EQ(back, t);
     EXPECT_EQ(DateToSecs(&expected), t.GetSeconds32());

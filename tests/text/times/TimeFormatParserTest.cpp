@@ -19,7 +19,7 @@ TEST_F(TimeFormats, AreWalkedPieceByPiece)
 {
     const struct {
         const char* format;
-        const char* pieces;  // codes with their flag and number, literals in brackets with their status
+        const char* pieces;  // codes with their flag and number; literals in brackets with their status
         bool isValid, isStrictlyValid;
     } cases[] = {
         {"%H:%M:%S%3u", "H0 [:]0 M0 [:]0 S0 u3 21", true, true},
@@ -79,7 +79,7 @@ TEST_F(TimeFormats, OfTheSystemKeepFlagAndNumberOfTheCode)
 TEST_F(TimeFormats, AreExpandedForTheirConversion)
 {
     const struct {
-        const char* conversion;  // null: none, the text is the format
+        const char* conversion;  // null if there is none: then the text itself is the format
         const char* text;
         double value;
         const char* format;

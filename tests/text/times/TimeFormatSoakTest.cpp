@@ -1,5 +1,5 @@
-// Random formats and texts: whatever they are, every function comes to an end and stays within its text, and
-// what was printed under a format can be read under it.
+// Random formats and texts: each function ends and reads nothing beyond its text. What was printed with
+// a format can be read with it.
 #include "core/memory/MemoryManager.h"
 #include "support/Sequences.h"
 #include "text/strings/StringUtils.h"
@@ -21,7 +21,7 @@ protected:
     std::mt19937 m_random{SeedOfRun(1)};
 };
 
-// A copy of its own, so that the sanitizer sees a read beyond the end.
+// Makes a copy, so that the sanitizer notices a read beyond the end.
 static JQSubString View(const std::vector<char>& text) { return JQSubString(text.data(), int32_t(text.size())); }
 static std::vector<char> Bytes(const std::string& text) { return std::vector<char>(text.begin(), text.end()); }
 
@@ -61,7 +61,7 @@ TEST_F(TimeFormatSoak, PrintedTimesAreReadBack)
     for (Rounds rounds(1000); rounds.GoOn();) {
         const int32_t i = int32_t(rounds.Count());
         const TimeZone zone(i & 1 ? kNewYork : kSydney);
-        // From January 5, 1960 to 2368, but not in the hour that the end of daylight-saving time repeats.
+        // A time from January 5, 1960 to 2368, but not in the hour that is repeated at the end of daylight-saving time.
         const ATime128 t = ATime128::FromParts(1767571200 + int64_t(m_random()) * 3, uint64_t(m_random()) << 32);
         struct tm fields;
         ASSERT_EQ(ATime128ToTm(t, &fields, nullptr, 0), 0);

@@ -21,10 +21,10 @@ TEST(TimeTexts, FollowTheFixedFormats)
         {DateTimeCStringInto(kEvening, buffer), "Wed, Dec 31, 2003 11:11:12 PM"},
         {DateTimeWithMillisCString(&withMillis, buffer), "12/31/03 11:11:12.045 PM"},
         {TimeCString(kEvening, true), "11:11:12 PM"},
-        {DateCString(kEvening, kShortDateWithCentury), "Wed, Dec 31, 2003"},  // stored texts rely on it
+        {DateCString(kEvening, kShortDateWithCentury), "Wed, Dec 31, 2003"},  // stored texts depend on this form
         {DateCString(kEvening, DateStyle(-1)), "12/31/03"},
         {ASCIITime(kEvening), "Wed, Dec 31, 2003 11:11:12 PM"},
-        {DateCStringInto(0, kShortDate, buffer), ""},  // unknown local time
+        {DateCStringInto(0, kShortDate, buffer), ""},  // the local time is unknown
     };
     for (const auto& [text, expected] : cases)
         EXPECT_EQ(text, expected);

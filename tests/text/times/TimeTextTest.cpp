@@ -55,7 +55,7 @@ TEST_F(TimeText, PrintsEveryCode)
 TEST_F(TimeText, WorksFractionsOutToTheDigitsOfTheValue)
 {
     const ATime128 t = Since1970(0, 0.9996);
-    EXPECT_EQ(Print("%3u", t, 1, 0), ".999");  // 0.9996 + 0.00098 would pass 1
+    EXPECT_EQ(Print("%3u", t, 1, 0), ".999");  // 0.9996 + 0.00098 would be more than 1
     EXPECT_EQ(Print("%3u", Since1970(0, 0.1234), 1, 0), ".124");
     EXPECT_EQ(Print("%3u", Since1970(0, 0.1234), 1, 5), ".123");
     EXPECT_EQ(Print("%3u", Since1970(0, 0.1234), 1, 19), ".123");
@@ -68,7 +68,7 @@ TEST_F(TimeText, PrintsPlaceholdersForTimesThatCannotBeReadBack)
         for (const ATime128& t : {kMinParsedTime - ATime128(1), kMaxParsedTime + ATime128(1), ATime128(1e18)}) {
             EXPECT_EQ(Print("%Y-%m-%d %H:%2u %A %b %p %z", t, utc), "YYYY-MM-DD 00:.00 LWkNm SMnNm PM 00:00:00");
         }
-    EXPECT_EQ(Print("%H:%M %m/%d/%Y", ATime128(), 0), "00:00 MM/DD/YYYY") << "a time stamp that nobody has set";
+    EXPECT_EQ(Print("%H:%M %m/%d/%Y", ATime128(), 0), "00:00 MM/DD/YYYY") << "a time stamp that was never set has the wrong text";
     EXPECT_EQ(Print("%H:%M %m/%d/%Y", ATime128(), 1), "00:00 01/01/1904");
     DebugLines lines;
     EXPECT_EQ(Print("[%x]", Since1970(0), 1), "[]");
@@ -143,7 +143,7 @@ TEST_F(TimeText, HasAsManyDigitsOfAFractionAsWereAskedFor)
     }
 }
 
-// What IterText finds at the start of the text.
+// What IterText finds at the beginning of the text.
 struct Found {
     int32_t status;
     double value;
@@ -196,8 +196,8 @@ TEST_F(TimeText, ReadsDatesOnTopOfATime)
     const struct {
         const char* format;
         const char* text;
-        const char* result;  // of a time that was 2009-03-05 13:05:05.5
-        int32_t length = -1;  // of the whole text
+        const char* result;  // the time before was 2009-03-05 13:05:05.5
+        int32_t length = -1;  // -1 stands for the whole text
     } cases[] = {
         {"%Y-%m-%d %H:%M:%S%6u", "2012-02-29 23:59:58.25 x", "2012-02-29 23:59:58.250", 22},
         {"%d %B %Y", "1 january 1999", "1999-01-01 13:05:05.500"},
@@ -213,7 +213,7 @@ TEST_F(TimeText, ReadsDatesOnTopOfATime)
         {"%j %Y", "60 2012", "2012-02-29 13:05:05.500"},
         {"%Y %j", "2011 365", "2011-12-31 13:05:05.500"},
         {"%d %d", "7 8", "2009-03-07 13:05:05.500"},
-        {"%A", "Monday", "2009-03-05 13:05:05.500"},  // moves nothing
+        {"%A", "Monday", "2009-03-05 13:05:05.500"},  // changes nothing
         {"%Y-%m-%d", "YYYY-MM-DD", "2009-03-05 13:05:05.500"},
         {"%Y/%m/%d", "2010/7", "error 1", 6},
         {"%H", "x", "error 1", 0},

@@ -1,4 +1,4 @@
-// The time zone of the tests in its scope. Rules are written out, so that no zone files are needed.
+// Sets the time zone for the tests in its scope. The rules are given in full, so that no zone files are needed.
 #pragma once
 #include <cstdlib>
 #include <ctime>

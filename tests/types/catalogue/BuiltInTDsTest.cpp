@@ -117,7 +117,7 @@ TEST(BuiltInTDs, EqualTypesAreOne)
     EXPECT_FALSE(variables.contains(nullptr));
 }
 
-// What was built while memory was short stays for the rest of the run, so it has to be whole.
+// A type that is built while memory is short is kept for the rest of the run, so it must not be incomplete.
 class ShortMemory : public testing::TestWithParam<int32_t> {};
 
 TEST_P(ShortMemory, LeavesNothingHalfBuilt)

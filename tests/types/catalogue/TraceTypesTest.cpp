@@ -3,7 +3,7 @@
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDCluster.h"
 
-// As a tracing client writes and reads them.
+// The types must have the form that tracing clients use.
 TEST(TraceTypes, HoldATrace)
 {
     const AlignedTypes types;

@@ -28,7 +28,7 @@ TEST_F(DSTMTest, PlacesDataBehindEachOther)
     EXPECT_EQ(Add(GetuB()), 0);
     EXPECT_EQ(Add(GetiL()), 4);
     EXPECT_EQ(Add(GetuB()), 8);
-    EXPECT_EQ(Add(GetfD(), kTMENoStorage), 9);  // not even aligned
+    EXPECT_EQ(Add(GetfD(), kTMENoStorage), 9);  // an entry without storage isn't even aligned
     EXPECT_EQ(m_map.GetDSSize(), 9);
     EXPECT_EQ(Add(GetiW(), 0x80), 10);
     EXPECT_EQ(Add(GetfD()), 16);

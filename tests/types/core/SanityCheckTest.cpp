@@ -37,7 +37,7 @@ TDR FunctionWithoutFlags()
 }
 }  // namespace
 
-// The setting is read once, so all that depends on it stands here.
+// The setting is read only once, so this test contains all that depends on it.
 TEST(SanityCheck, FindsFaultsAtEveryDepth)
 {
     const SettingsServices settings("TDSanityChecking=True\n");

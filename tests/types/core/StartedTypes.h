@@ -1,4 +1,4 @@
-// The type manager runs until the end of the scope.
+// Runs the type manager until the end of the scope.
 #pragma once
 #include "types/core/TypeManager.h"
 #include <gtest/gtest.h>

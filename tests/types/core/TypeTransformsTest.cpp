@@ -82,7 +82,7 @@ TEST(TypeTransforms, RenamesTypedefs)
     const TDR first = TDRCluster(renamed.CheckIn()).GetEltTD(0);
     EXPECT_FALSE(first.GetTypedef().GetQualifiedName().Compare(newName));
     ASSERT_EQ(RenameTypedefInType(renamed, newName, oldName), kNoErr);
-    ASSERT_EQ(RenameTypedefInType(renamed, newName, oldName), kNoErr) << "nothing of that name";
+    ASSERT_EQ(RenameTypedefInType(renamed, newName, oldName), kNoErr) << "renaming failed because the type no longer has the old name";
     EXPECT_EQ(row.CmpTD(renamed.CheckIn(), 0), 0u);
 }
 

@@ -25,7 +25,7 @@ TEST(UnusedTypes, GoWithTheirUnits)
     LeaveOneUnused();
     DeferGarbageCollectDictionariesOnKQDispose(true);
     DeferGarbageCollectDictionariesOnKQDispose(false);
-    EXPECT_TRUE(IsKept()) << "no unit went";
+    EXPECT_TRUE(IsKept()) << "a type was removed although no unit was disposed of";
     gGarbageCollectOnKQDispose = false;
     GarbageCollectDictionariesOnKQDispose();
     EXPECT_TRUE(IsKept());

@@ -57,10 +57,10 @@ TEST(FXPMultiWord, FitsIntoAWord)
         {{0xFF}, {8, 8, true, false}, "-1 8/8s"},
         {{0x7F}, {8, 8, true, false}, "127 8/8u"},
         {{1, 0, 0x20}, {70, 70, false, false}, "9223372036854775808 64/70u"},
-        {{0xFFFFFFFF, 0xFFFFFFFF, 1}, {65, 65, false, false}, "9223372036854775808 64/66u"},  // carries into a new bit
+        {{0xFFFFFFFF, 0xFFFFFFFF, 1}, {65, 65, false, false}, "9223372036854775808 64/66u"},  // rounding needs one more bit
         {{1, 0, 1}, {65, 65, true, true}, "-4611686018427387904 64/66s"},
         {{0, 0x80000000}, {64, 64, true, true}, "-9223372036854775808 64/64s"},
-        // At most so many bits behind the point
+        // These formats limit the number of bits behind the point.
         {{5}, {3, 1, false, false, 1}, "2 2/1u"},
         {{7}, {3, 1, false, false, 1}, "2 2/2u"},
         {{7}, {4, 2, true, true, 1}, "-4 3/2s"},

@@ -42,7 +42,7 @@ TEST(FXP, DoublesComeBackExactly)
     for (double value : {1.0, -1.0, 0.1, -1e300, 5e-324, -2.5e-310, 1.7976931348623157e308, kInfinity, -kInfinity, 0x1p64})
         EXPECT_EQ(FXP::InitFromFloat64(value).ToFloat64(), value);
     EXPECT_EQ(Unsigned(~0ull, 64, 64).ToFloat64(), 0x1p64);
-    EXPECT_EQ(Unsigned(0x8000000000000401, 64, 64).ToFloat64(), 0x1.0000000000001p63);  // more than half is dropped
+    EXPECT_EQ(Unsigned(0x8000000000000401, 64, 64).ToFloat64(), 0x1.0000000000001p63);  // more than a half is dropped
     EXPECT_TRUE(Reports::s_texts.empty());
 }
 
@@ -57,8 +57,8 @@ TEST(FXP, NegationHoldsItsResult)
         {Unsigned(255, 8, 8), "-255 9/9s"},
         {FXPZero, "0 1/1u"},
         {Unsigned(1ull << 62, 64, 64), "-4611686018427387904 64/64s"},
-        {Unsigned(~0ull, 64, 64), "-9223372036854775808 64/65s"},          // a tie, and the half is odd
-        {Unsigned((1ull << 63) + 1, 64, 64), "-4611686018427387904 64/65s"},  // a tie, and it is even
+        {Unsigned(~0ull, 64, 64), "-9223372036854775808 64/65s"},          // exactly a half is dropped, and the last bit is odd
+        {Unsigned((1ull << 63) + 1, 64, 64), "-4611686018427387904 64/65s"},  // exactly a half is dropped, and the last bit is even
     };
     for (const auto& c : cases)
         EXPECT_EQ(Shown(c.value.Negate()), c.shown) << Shown(c.value);
@@ -74,7 +74,7 @@ TEST(FXP, FractionKeepsTheSign)
 
 TEST(FXP, ComparesByValueWhateverTheFormats)
 {
-    // In ascending order; those of one row are equal.
+    // The rows are in ascending order. The numbers in one row are equal.
     const std::vector<std::vector<FXP>> rows = {
         {FXP::InitFromFloat64(-kInfinity)},
         {Signed(-1, 1, 100)},
@@ -118,7 +118,7 @@ TEST(FXP, ConvertsRoundedOnceAndKeptToTheFormat)
         {real(-2.5), 8, 8, true, kWrap, kTruncate, -3, false},
         {real(-2.5), 8, 8, true, kWrap, kRoundTowardPosInf, -2, false},
         {real(2.5), 8, 8, true, kWrap, kRoundTowardPosInf, 3, false},
-        // Far below the last bit
+        // Far below the value of the last bit
         {real(0x1p-200), 8, 8, true, kWrap, kRoundTowardPosInf, 1, false},
         {real(0x1p-200), 8, 8, true, kWrap, kRoundTowardNegInf, 0, false},
         {real(-0x1p-200), 8, 8, true, kWrap, kRoundTowardNegInf, -1, false},
@@ -126,7 +126,7 @@ TEST(FXP, ConvertsRoundedOnceAndKeptToTheFormat)
         {Signed(INT64_MIN, 64, 0), 8, 8, true, kWrap, kRoundHalfEven, 0, false},   // minus one half
         {Signed(INT64_MIN, 64, -1), 8, 8, true, kWrap, kRoundHalfEven, 0, false},
         {Unsigned(~0ull, 64, 64), 64, 65, false, kWrap, kRoundHalfUp, INT64_MIN, false},
-        // Outside
+        // Outside of the range
         {FXP(300), 8, 8, false, kWrap, kTruncate, 44, true},
         {FXP(300), 8, 8, false, kSaturate, kTruncate, 255, true},
         {FXP(-1), 8, 8, false, kWrap, kTruncate, 255, true},
@@ -156,7 +156,7 @@ TEST(FXP, RangeLimitsAreRoundedInwards)
         EXPECT_EQ(FXP::ConvertFormat(FXP::InitFromFloat64(value), 8, 6, false, kSaturate, kRoundHalfEven, &min, &max).ToFloat64(), 0.5);
 }
 
-// Against numbers that the processor rounds.
+// Compares the results with numbers that the processor has rounded.
 TEST(FXP, ConvertsLikeFloatingPoint)
 {
     std::mt19937 random(1);
@@ -244,7 +244,7 @@ TEST(FXP, SumsAreExactOrRoundedOnce)
     EXPECT_EQ(Reports::s_texts, (std::vector<std::string>{"FXP:1652 Unexpected quantization mode: "}));
 }
 
-// Doubles with few bits have exact sums.
+// The doubles have few bits, so their sums are exact.
 TEST(FXP, SumsLikeFloatingPoint)
 {
     std::mt19937_64 random(7);

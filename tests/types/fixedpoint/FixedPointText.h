@@ -1,4 +1,4 @@
-// A fixed-point value as a test shows it: its word, word length, integer word length and signedness.
+// Shows a fixed-point value for tests: its word, word length, integer word length and signedness.
 #pragma once
 #include "types/fixedpoint/FXP.h"
 #include <ostream>

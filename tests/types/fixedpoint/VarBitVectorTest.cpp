@@ -57,7 +57,7 @@ TEST(VarBitVector, TakesAnother)
     Number<64> longer(0xFFFFFFFFFFFFFFFF);
     Number<36> shorter(0x300000001);
     longer.vector.Assign(shorter.vector);
-    EXPECT_EQ(longer.vector.GetLow64(), 0xFFFFFFF300000001);  // the bits above stay
+    EXPECT_EQ(longer.vector.GetLow64(), 0xFFFFFFF300000001);  // the upper bits stay the same
     Number<34> shortest;
     shortest.vector.Assign(longer.vector);
     EXPECT_EQ(shortest.vector.GetLow64(), 0x300000001);

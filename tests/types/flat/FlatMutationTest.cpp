@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 
 namespace {
-// "refused", or the record in today's layout.
+// Returns the record in the layout of today, or "refused".
 std::string Converted(const char* digits, uint32_t version)
 {
     const std::string old = BytesOf(digits), before = old;
@@ -17,10 +17,10 @@ std::string Converted(const char* digits, uint32_t version)
 
 struct MutationCase {
     const char* name;
-    uint32_t version;  // the last one with that form
+    uint32_t version;  // the last version with this form
     const char* old;
-    const char* now;   // null: refused
-    const char* next;  // what the next version's record becomes; null: it stays as it is
+    const char* now;   // null if the record is refused
+    const char* next;  // the same record in the next version's form; null if it doesn't change
 };
 class FlatMutation : public testing::TestWithParam<MutationCase> {};
 
@@ -78,14 +78,14 @@ INSTANTIATE_TEST_SUITE_P(Versions, FlatMutation, testing::Values(
     MutationCase{"PartOfNoSize", 0x04502004, "000A 0050 0001 0000 0030", nullptr, nullptr}),
     [](const auto& info) { return info.param.name; });
 
-// What is inside has its own forms: none but the table in a digital waveform has the transitions already.
+// Types inside of the waveform have old forms of their own. Only the table has its present form, with the transitions, already.
 TEST(FlatMutationOfDigitalWaveforms, KeepsTheTable)
 {
     const char kOld[] = "0036 0054 0008 0030 0050 0006 0008 400A 02743000 0004 000A"
                         "0012 0054 0007 000C 0050 0001 0006 4003 0174 0004 0021 0004 0003 0004 0053";
     const std::string now = Converted(kOld, 0x07004033);
-    EXPECT_NE(now.find("0008400A02647400"), std::string::npos);                  // the interval has its name
-    EXPECT_NE(now.find("0012005400070" "00C0050000100064003"), std::string::npos);  // the table is as it was
+    EXPECT_NE(now.find("0008400A02647400"), std::string::npos);                  // the interval has got its name
+    EXPECT_NE(now.find("0012005400070" "00C0050000100064003"), std::string::npos);  // the table hasn't changed
 }
 
 TEST(FlatMutationGrowth, StopsAtTheLongestRecord)

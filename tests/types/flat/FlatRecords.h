@@ -1,4 +1,4 @@
-// Flat records by hand, one for each kind and attribute, and the descriptors that they stand for.
+// Handmade flat records, one for each kind and attribute, and the types that they describe.
 #pragma once
 #include "types/core/saved/FlatBytes.h"
 #include "types/core/variants/DataVersion.h"
@@ -98,7 +98,7 @@ TDR AutomationOfNumbers()
     content.number1 = 9, content.number2 = 10;
     return TDR(td);
 }
-enum RecordUse { kBothWays, kOnlyRead };  // others write it, or once did
+enum RecordUse { kBothWays, kOnlyRead };  // kOnlyRead: only other engines or old versions write this record
 
 struct FlatRecordCase {
     const char* name;

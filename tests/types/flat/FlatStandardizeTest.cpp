@@ -10,7 +10,7 @@ struct StandardizeCase {
     int32_t toStandard;
     uint32_t version;
     const char* before;
-    const char* after;  // null: refused
+    const char* after;  // null if the record is refused
 };
 class FlatStandardize : public testing::TestWithParam<StandardizeCase> {
     struct : IJQObjectManagerForTDCore {
@@ -45,7 +45,7 @@ INSTANTIATE_TEST_SUITE_P(Records, FlatStandardize, testing::Values(
     StandardizeCase{"ExchangedFlagsRead", kRead, 0x08002130, "000E 0070 0008 0005 0100 0004 0003", "000E 0070 0008 0005 0001 0004 0003"},
     StandardizeCase{"IdentityFlagsOfOldVersions", kRead, 0x08006038, "0010 0070 001E 1234 00000000 0163 0000", "0010 0070 001E 0000 00000000 0163 0000"},
     StandardizeCase{"IdentityFlagsOfNewVersions", kRead, 0x08006039, "0010 0070 001E 0001 00000000 0163 0000", "0010 0070 001E 0001 00000000 0163 0000"},
-    // What is inside changes, too.
+    // Types inside of others are converted, too.
     StandardizeCase{"InACluster", kRead, gJQAPIVersion, "0010 0050 0001 000A 0070 0008 4055 0000", "0010 0050 0001 000A 0070 0008 007A 0000"},
     StandardizeCase{"InAFifo", kRead, gJQAPIVersion, "0010 0070 0021 000A 0070 0008 4055 0000", "0010 0070 0021 000A 0070 0008 007A 0000"},
     StandardizeCase{"InAnEvent", kRead, gJQAPIVersion, "001C 0070 0017 0016 0001 0008 0000 00000000 000A 0070 0008 4055 0000",

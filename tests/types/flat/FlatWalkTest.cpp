@@ -63,7 +63,7 @@ INSTANTIATE_TEST_SUITE_P(Kinds, FlatWalkLabel, testing::Values(
 
 TEST(FlatWalk, FindsElements)
 {
-    const Bytes cluster("0010 0050 0003 0004 0002 0004 0003 0004 0004 0000");  // longer than its record
+    const Bytes cluster("0010 0050 0003 0004 0002 0004 0003 0004 0004 0000");  // the cluster is longer than its record
     const FlatTD record = cluster;
     EXPECT_EQ(record.Size(), 16u);
     EXPECT_FALSE(FlatTD(cluster.bytes.data(), 15));
@@ -83,7 +83,7 @@ TEST(FlatWalk, EndsInsideDamagedRecords)
 {
     EXPECT_FALSE(FlatTD(Bytes("0002 0003")));
     EXPECT_FALSE(SkipTypedefs(Bytes("000A 00F1 00000000 0900")));
-    EXPECT_EQ(NthTD(Bytes("000A 0050 FFFF 0000 0003"), 1), nullptr);  // a part without a size
+    EXPECT_EQ(NthTD(Bytes("000A 0050 FFFF 0000 0003"), 1), nullptr);  // one part has a size of 0xFFFF
     EXPECT_FALSE(FlatTD(nullptr));
 
     std::string nested;
@@ -105,5 +105,5 @@ TEST(FlatWalk, FieldsAreThereOrFail)
     EXPECT_EQ(fields.U8(), 2);
     EXPECT_EQ(fields.U32(), 0u);
     EXPECT_TRUE(fields.Failed());
-    EXPECT_EQ(fields.U8(), 0);  // not what comes next
+    EXPECT_EQ(fields.U8(), 0);  // returns 0 after an error, not the next byte
 }

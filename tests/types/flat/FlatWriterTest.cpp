@@ -19,7 +19,7 @@
 #include <random>
 
 namespace {
-// Empty when there is none.
+// Returns "" if the type has no record.
 std::string Written(const TDR& td, uint32_t version = gJQAPIVersion)
 {
     int16_t* const record = TDIterReadWrite::FlattenTD(td, version);
@@ -135,7 +135,7 @@ TEST(FlatWriterRefuses, WhatIsLongerThanItsSizeWord)
     EXPECT_EQ(buffer.back(), 0xEE);
 }
 
-// Each level holds the one below it twice: few descriptors, but a record without end.
+// Each level contains the level below it twice. There are few descriptors, but the record would be endless.
 TEST(FlatWriterRefuses, SharedPartsThatGrowWithoutEnd)
 {
     const StartedTypes types;
@@ -158,7 +158,7 @@ TDR FixedPoint()
     return TDR(td);
 }
 
-// One of every kind that the reader makes without a context, as far as the records above don't have it.
+// Returns one type of each kind that the reader makes without a context, except for those in the records above.
 std::vector<TDR> OtherKinds()
 {
     std::vector<TDR> kinds = {GetiB(), GetiW(), GetiQ(), GetuB(), GetuW(), GetuL(), GetuQ(), GetfS(), GetfX(), GetcS(), GetcD(), GetcX(), FixedPoint(),
@@ -178,7 +178,7 @@ std::vector<TDR> OtherKinds()
     return kinds;
 }
 
-// With a label, a typedef, both or neither.
+// Adds a label, a typedef, both or neither.
 TDR Dressed(TDW td, std::mt19937& random)
 {
     if (random() % 2) {

@@ -1,4 +1,4 @@
-// Waveforms as versions before timestamps stored them: their start was a number, which stood once more behind the error.
+// Old waveforms, from before there were time stamps. Their start was a number, which was repeated after the error.
 #include "support/DebugLines.h"
 #include "types/core/StartedTypes.h"
 #include "types/core/saved/FlatBytes.h"
@@ -10,7 +10,7 @@
 namespace {
 constexpr uint32_t kVersion = 0x07004033;
 
-// With the sizes of all records filled in.
+// Fills in the record's size.
 std::string Record(const char* typeWord, std::string body)
 {
     std::string record = BytesOf("0000") + BytesOf(typeWord) + body;

@@ -1,4 +1,4 @@
-// An object from outside that has an array, or says that it holds something else.
+// An object of outside code that contains an array, or claims to contain something else.
 #pragma once
 #include "types/kinds/containers/JQDataInterfaceBase.h"
 

@@ -1,4 +1,4 @@
-// Descriptors and data in their flattened form, as hexadecimal digits.
+// Converts types and data to their flattened form, as hexadecimal digits, and back.
 #pragma once
 #include "types/core/saved/FlatBytes.h"
 #include "types/core/saved/TDDataReader.h"
@@ -7,7 +7,7 @@
 
 constexpr uint32_t kThisVersion = 0x10008000;
 
-// The descriptor's own record, without a type list around it.
+// Returns the type's own record, without a type list around it.
 inline std::string FlatRecord(const TDR& td, uint32_t version = kThisVersion)
 {
     HandleOutputBuf buffer(0);
@@ -17,7 +17,7 @@ inline std::string FlatRecord(const TDR& td, uint32_t version = kThisVersion)
     return DigitsOf(*flat, DSGetHandleSize(flat));
 }
 
-// Null for a damaged record.
+// Returns null for a damaged record.
 inline TDR ReadRecord(const std::string& digits, uint32_t version = kThisVersion, bool mayBeLonger = false)
 {
     const std::string bytes = BytesOf(digits.c_str());
@@ -39,7 +39,7 @@ inline std::string FlatData(const TDR& td, const void* data, int32_t count, uint
     return DigitsOf(*flat, DSGetHandleSize(flat));
 }
 
-// The error; *used, unless null, becomes the number of bytes read.
+// Returns the error. If `used` isn't null, it gets the number of bytes that were read.
 inline MgErr ReadFlatData(const TDR& td, const char* digits, void* data, int32_t count, const Endianizer* order = GetNonSwappingEndianizer(),
                           int32_t* used = nullptr, uint32_t version = kThisVersion)
 {

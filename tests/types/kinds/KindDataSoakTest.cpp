@@ -1,4 +1,4 @@
-// Flattened data with random damage, read as data of many types.
+// Random flattened data are read as data of many types.
 #include "files/paths/PathFunctions.h"
 #include "support/DebugLines.h"
 #include "support/Sequences.h"
@@ -22,7 +22,7 @@ struct Types {
                          TDRMenuRefnum(nullptr), record, TDRArray(1, record), TDRArray(2, TDRString(nullptr, 2))};
 };
 
-// Mostly small numbers, so that some of them are counts that fit, and now and then a path.
+// Returns mostly small numbers, so that some of them are possible counts, and sometimes a path.
 std::string SomeData(Sequence& random)
 {
     std::string data;
@@ -36,7 +36,7 @@ std::string SomeData(Sequence& random)
 }
 }  // namespace
 
-// What was read is sound and can be written, and reads back as the same; what could not be read can be released.
+// Data that could be read are sound, and can be written and read again. Data that couldn't be read can be released.
 TEST(KindDataSoak, DamagedDataAreErrorsOrData)
 {
     ASSERT_EQ(PathManager_Service::Instance()->Init(), kNoErr);

@@ -1,5 +1,5 @@
-// Parts that are shared are described once: a few hundred bytes make a type with hundreds of thousands of them. What looks at
-// each of them for each datum takes hours.
+// Repeated parts of a type are described only once. So a few hundred bytes can make a type with hundreds of thousands of parts. Code
+// that looks at each part for each datum takes hours.
 #pragma once
 #include "types/kinds/containers/TDCluster.h"
 

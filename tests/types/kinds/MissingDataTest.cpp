@@ -1,4 +1,4 @@
-// Without a datum, writing gives the empty or zero value, and reading passes over one.
+// Without a datum, writing gives the empty or zero value, and reading skips a value.
 #include "types/core/StartedTypes.h"
 #include "types/core/variants/JqVariant.h"
 #include "types/kinds/FlatKinds.h"

@@ -1,4 +1,4 @@
-// What all kinds without elements have in common, one line for each.
+// The common properties of all kinds without elements, one line for each kind.
 #include "support/DebugLines.h"
 #include "types/core/ITargetPlatformAlignment.h"
 #include "types/core/descriptors/TDUtilities.h"
@@ -31,11 +31,11 @@ struct Wide : ITargetPlatformAlignment {
 };
 
 struct KindCase {
-    const char* kind;  // as visitors know it
+    const char* kind;  // the name of the visitor's function
     TDR td;            // labelled "a"
     const char* record;
     int32_t size, wideSize;
-    TDR shared;        // the built-in one
+    TDR shared;        // the built-in type
 };
 
 std::vector<KindCase> Kinds()

@@ -1,4 +1,4 @@
-// A variant of the test, which holds true.
+// A variant for tests, with the value true.
 #pragma once
 #include "types/core/variants/JqVariantInterface.h"
 #include "types/kinds/FlatKinds.h"

@@ -1,5 +1,5 @@
-// Data of any type, which tests write and read in their flattened form. While it is in a test, data are laid out as
-// the engine does after its start.
+// Data of any type, which tests write and read in their flattened form. While a test has such an object, data have the layout
+// that the engine uses after its start.
 #pragma once
 #include "types/core/StartedTypes.h"
 #include "types/core/TDHooks.h"
@@ -24,7 +24,7 @@ public:
     TestDatum& operator=(const TestDatum&) = delete;
 
     void* Data() { return m_words.data(); }
-    UHandle& Handle() { return *static_cast<UHandle*>(Data()); }  // of an array or a string
+    UHandle& Handle() { return *static_cast<UHandle*>(Data()); }  // for an array or a string
     int32_t* Sizes() { return reinterpret_cast<int32_t*>(*Handle()); }
     std::string Digits(uint32_t version = kThisVersion) { return FlatData(m_type, Data(), 1, version); }
 

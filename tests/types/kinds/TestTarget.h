@@ -1,4 +1,4 @@
-// Another target's layout of data.
+// Plays another target, on which data have another layout.
 #pragma once
 #include "types/core/ITargetPlatformAlignment.h"
 #include "types/core/descriptors/TDTypeFactory.h"

@@ -1,4 +1,4 @@
-// Which visit a descriptor or an OM id calls: "String", or "String writable".
+// Returns which function of a visitor a type or an OM id calls: "String", or "String writable".
 #pragma once
 #include "types/core/descriptors/TDVisitor.h"
 #include <string>

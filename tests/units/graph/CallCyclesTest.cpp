@@ -12,7 +12,7 @@ TEST_F(CallCyclesTest, KnowsWhoCallsWhom)
     EXPECT_TRUE(IsKQStaticlyCalledFromOtherKQ(Unit("E"), Unit("E")));
 }
 
-// Each unit calls the two that both call the next one: more ways to the end than anybody could keep.
+// Each unit calls two units, which both call the next one. So there are far too many ways to the end to follow each of them.
 TEST_F(CallCyclesTest, FollowsAnyNumberOfWays)
 {
     const auto name = [](char letter, int i) { return letter + std::to_string(i); };
@@ -25,7 +25,7 @@ TEST_F(CallCyclesTest, FollowsAnyNumberOfWays)
 
 constexpr KQPersistFlags1 kPlain, kCloned = kKQReentrant, kPooled = kKQReentrant | kKQSharedClones;
 
-// A circle through a pool can run. Who was bad on it looks at its calls again.
+// A circle of calls that contains a pool can run. A unit that was bad because of the circle checks its calls again.
 TEST_F(CallCyclesTest, BadUnitsOfALegalCircleAreToldOfIt)
 {
     Gexon *const good = Unit("A", kPooled), *const bad = Unit("B", kPooled);

@@ -65,7 +65,7 @@ TEST_F(KQToKQLinkRefTest, EachKindTakesItsOwnKindOfUnit)
     EXPECT_EQ(Call(caller, "Control", kControlRef)->GetRefee(), object);
 }
 
-// A caller that was loaded while some of its callees were missing, or that outlived them.
+// A caller that was loaded while some of its callees were missing, or whose callees were unloaded.
 class LateCallees : public LinkedUnits {
 protected:
     static TDR Pane(const TDR& terminal)
@@ -103,7 +103,7 @@ TEST_F(LateCallees, MakeTheirCallerGoodOnceAllAreThere)
     EXPECT_EQ(caller->m_execution.GetKQExecState(), uint32_t(kKQIdle));
 }
 
-// Nobody looks again later.
+// The caller is checked only at this moment, so the check must also work without memory.
 TEST_F(LateCallees, AreJudgedWithoutMemoryToo)
 {
     Gexon *const callee = Unit("Callee"), *const caller = Unit("Caller"), *const top = Unit("Top");
@@ -120,11 +120,11 @@ TEST_F(LateCallees, AreJudgedWithoutMemoryToo)
             const FailingAllocation failing(after);
             EXPECT_EQ(callee->m_linkObj->TellRefersIChanged(), kNoErr);
         }
-        EXPECT_EQ(caller->IsBad(), !fits) << "after " << after << " allocations";
-        EXPECT_EQ(top->IsBad(), !fits) << "after " << after << " allocations";
+        EXPECT_EQ(caller->IsBad(), !fits) << "wrong state of the caller, with no memory after " << after << " allocations";
+        EXPECT_EQ(top->IsBad(), !fits) << "wrong state of the top unit, with no memory after " << after << " allocations";
     }
     for (const DebugLine& line : lines.Take())
-        EXPECT_LT(line.severity, kDAbort) << line.text;  // it ends the engine
+        EXPECT_LT(line.severity, kDAbort) << line.text;  // such a report would end the engine
 }
 
 TEST_F(LateCallees, HaveToBeWhatTheirCallerWasCompiledFor)
@@ -136,7 +136,7 @@ TEST_F(LateCallees, HaveToBeWhatTheirCallerWasCompiledFor)
     EXPECT_FALSE(caller->IsBad());
     for (const auto& [terminal, fits] : {std::pair(GetfD(), false), {GetfD(), false}, {GetiL(), true}}) {
         EXPECT_EQ(callee->m_linkObj->RemoveNoRecurse(), kNoErr);
-        EXPECT_TRUE(caller->IsBad()) << "there is none";
+        EXPECT_TRUE(caller->IsBad()) << "the caller must be bad while its callee is missing";
         callee = CreateKQOfKind(kStandardKQ, Ident("Callee"), nullptr);
         callee->SetCPTM(Pane(terminal));
         MgErr err = kNoErr;
@@ -149,7 +149,7 @@ TEST_F(LateCallees, DoNotAllowWhatIsForbidden)
 {
     Gexon* const caller = CallerOf({"Late"});
     Calls("Caller>Other");
-    Call(Unit("Other"), "Caller");  // each would wait for the other
+    Call(Unit("Other"), "Caller");  // the two units would wait for each other
     Unit("Late");
     EXPECT_TRUE(caller->IsBad());
 }

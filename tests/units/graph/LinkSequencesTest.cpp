@@ -1,6 +1,6 @@
-// Units and type definitions that come, change, go and are renamed under their callers, in random order. The model knows what each
-// was compiled for, and who is good. Sometimes memory is short: who can't be loaded then isn't there, and all others know of each
-// change.
+// Units and type definitions are loaded, changed, unloaded and renamed under their callers, in random order. The model knows what
+// each unit was compiled for, and which units are good. Sometimes memory is short: a unit that can't be loaded is missing then, and
+// all other units still learn of each change.
 #include "support/Disturbance.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
@@ -17,7 +17,7 @@ constexpr uint32_t kPanes = 5;
 struct ModelUnit {
     bool isTypedef;
     uint32_t pane;
-    std::map<std::string, uint32_t> uses;  // and the pane that it was compiled for
+    std::map<std::string, uint32_t> uses;  // by name; with the pane that the unit was compiled for
 };
 
 class LinkSequences : public LinkedUnits {
@@ -27,7 +27,7 @@ protected:
     static TDR Pane(uint32_t number)
     {
         static const TDR kTerminals[kPanes] = {GetiL(), GetfD(), GetuB(), TDR(TDWUInt8(TDWEnum() << "off" << "on", nullptr)),
-                                               TDR(TDWUInt8(TDWEnum() << "off" << "on" << "broken", nullptr))};  // it grows
+                                               TDR(TDWUInt8(TDWEnum() << "off" << "on" << "broken", nullptr))};  // the same enum with one more item
         TDWFunction type(nullptr);
         type << kTerminals[number];
         EXPECT_EQ(type.AppendTerminalFlags(kTerminalPlain), kNoErr);
@@ -75,7 +75,7 @@ protected:
         QuadChar kind;
         TDR compiledFor;
     };
-    // As they are loaded from a file.
+    // Loads the references like a file does.
     static MgErr LoadRefs(Gexon* unit, const std::vector<Use>& uses)
     {
         for (const Use& use : uses) {
@@ -111,7 +111,7 @@ protected:
         sequence.OneIn(3) ? Change(sequence, name) : Go(sequence, name);
     }
 
-    // -- Who is good
+    // -- Which units are good
 
     static std::set<std::string> Below(const Names& all, const std::string& name)
     {
@@ -130,7 +130,7 @@ protected:
     static bool IsGoodByItself(const Names& all, const std::string& name)
     {
         const auto unit = all.find(name);
-        return unit != all.end() && !Below(all, name).contains(name) &&  // it would wait for itself
+        return unit != all.end() && !Below(all, name).contains(name) &&  // the unit would wait for itself
                std::ranges::all_of(unit->second.uses, [&](const auto& use) {
                    const auto used = all.find(use.first);
                    return used != all.end() && used->second.pane == use.second;

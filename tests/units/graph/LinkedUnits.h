@@ -26,7 +26,7 @@ protected:
         Component<IExecKQ>::Provide(nullptr);
     }
 
-    // The unit of that name, made when there is none.
+    // Returns the unit of that name. Makes it if there is none.
     Gexon* Unit(const std::string& name, KQPersistFlags1 flags = KQPersistFlags1())
     {
         if (LinkObj* const object = LinkObjFindByName(Ident(name), kAnyKQLinkObjType))
@@ -45,7 +45,7 @@ protected:
         EXPECT_EQ(err, kNoErr);
         return ref;
     }
-    // "A>B B>C"
+    // Makes calls between units, given as "A>B B>C".
     void Calls(const std::string& calls)
     {
         std::istringstream words(calls);

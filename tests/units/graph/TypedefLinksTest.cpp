@@ -23,7 +23,7 @@ TDR Cluster(std::initializer_list<TDR> elements)
     return TDRCluster(cluster);
 }
 
-// Uses type definitions, and is no unit.
+// An object that uses type definitions, but isn't a unit.
 class Owner final : public TestObj, public AbstractNonKQNonHeapTypedefReferHelper {
 public:
     explicit Owner(const TDR& type) : TestObj(Ident("Owner")), m_type(type)
@@ -63,7 +63,7 @@ protected:
 TEST_F(TypedefLinksTest, TheOwnerGetsTheDefinitionAsItIsNow)
 {
     auto* const owner = new Owner(Cluster({Definition("Outer", Cluster({Definition("Inner", GetBoolTD())})), GetBoolTD()}));
-    ASSERT_EQ(owner->GetRefs().Count(), 2);  // nested ones, too
+    ASSERT_EQ(owner->GetRefs().Count(), 2);  // the inner type definition counts, too
     EXPECT_TRUE(owner->HasBrokenTypedefRefs(owner));
     const TDR newInner = Definition("Inner", GetStringTD());
     Control("Inner", GetStringTD());

@@ -1,4 +1,4 @@
-// Units with a data space that has room for places which the linker fills.
+// Units with a data space that has room for the addresses that the linker stores.
 #pragma once
 #include "exec/dataspace/DataSpace.h"
 #include "types/kinds/containers/TDBlock.h"

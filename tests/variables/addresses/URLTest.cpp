@@ -83,7 +83,7 @@ TEST(URL, DecodesWhatItCan)
         EXPECT_EQ(URLUnescapeWide(text).view(), decoded) << text;
 }
 
-// The system's text has only the last one's characters.
+// The code page of the system's texts only has the characters of the last name.
 TEST(URL, HasNamesOfAllScripts)
 {
     JQStatus status;

@@ -14,7 +14,7 @@ struct Hears final : IFQAsyncSocketCallback {
     int32_t OnWriteFinished(int32_t) override { return 0; }
     int32_t OnClosed(int32_t) override
     {
-        socket->AddRef();  // as Write does, too
+        socket->AddRef();  // Write does the same
         left = socket->Release();
         return 0;
     }

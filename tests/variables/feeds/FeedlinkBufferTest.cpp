@@ -1,4 +1,4 @@
-// The values of a feed that wait for a reader, with those of modules/fqfl.c.
+// The values of a feed that wait for a reader. They are made by modules/fqfl.c.
 #include "variables/feeds/FeedlinkBuffer.h"
 #include "support/DebugLines.h"
 #include "support/Places.h"
@@ -11,7 +11,7 @@
 namespace {
 
 class FeedBuffers : public testing::TestWithParam<bool> {
-    AlignedTypes m_types;  // first
+    AlignedTypes m_types;  // has to be the first member
     TempRoot m_root;
 
 protected:
@@ -42,7 +42,7 @@ protected:
         if (own)
             (void)gFeedModule.Get()->deleteValue(own, 0);
     }
-    // The module can't say what an empty value is.
+    // Checks that the buffer has no value. The module can't represent an empty value itself.
     void ExpectNothing()
     {
         JqVariant value;
@@ -107,7 +107,7 @@ TEST_P(FlexBuffers, KeepAsManyAsTheyMay)
     Bring(5);
     Bring(6);
     EXPECT_EQ(m_buffer->GetNumSamples(), 1);
-    EXPECT_EQ(Take(), 6) << "the only one, though it is too large";
+    EXPECT_EQ(Take(), 6) << "a value larger than the buffer must be kept if it is the only one";
 }
 
 INSTANTIATE_TEST_SUITE_P(Module, FlexBuffers, testing::Values(true), [](const auto&) { return "Loaded"; });

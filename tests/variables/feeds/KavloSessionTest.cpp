@@ -12,7 +12,7 @@ TEST(KavloSession, IsTheModulesOwn)
     IUnknown* const session = GetKavloSession();
     ASSERT_TRUE(session);
     EXPECT_EQ(GetKavloSession(), session);
-    EXPECT_EQ(session->AddRef(), 4u) << "the engine's, and one for each caller";
+    EXPECT_EQ(session->AddRef(), 4u) << "the engine and each caller must have one reference";
     char* isStarted = nullptr;
     ASSERT_EQ(moduleSymbolFind(moduleFindByName("libkvsock.out"), "TransportStarted", &isStarted), 0);
     EXPECT_EQ(reinterpret_cast<int32_t (*)()>(isStarted)(), 1);

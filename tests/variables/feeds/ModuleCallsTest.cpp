@@ -21,7 +21,7 @@ template <class Test> bool Becomes(Test test)
     return test();
 }
 
-// A socket whose next news are there before it has heard the last ones.
+// A socket that gets its next news while it is still handling the last ones.
 struct Busy {
     void Hear()
     {

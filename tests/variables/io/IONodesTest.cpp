@@ -1,4 +1,4 @@
-// Nodes of compiled code for I/O variables, on this machine and on others.
+// Nodes of compiled code for I/O variables of this machine and of others.
 #include "variables/io/IONodes.h"
 #include "core/IUnknown.h"
 #include "core/threads/ThEvent.h"
@@ -29,7 +29,7 @@ protected:
         WithIOScan::TearDown();
     }
 
-    // The node behind one that has been reserved.
+    // Reserves a node, and returns the node that does its work.
     NodeData* Reserve(const char* path, uint32_t option2 = 0, const char* options = "", bool isRemote = false)
     {
         m_config = {.address = m_address, .unused4 = {}, .isRemote = isRemote, .unused11 = 0, .depth = 3, .arrayLength = 4, .pointsPerWaveform = 5};
@@ -70,7 +70,7 @@ TEST_F(IONodes, ReadChannelsOfThisMachine)
     EXPECT_EQ(value, 0);
     EXPECT_EQ(Read(direct), kNoErr);
     EXPECT_EQ(value, 2.5);
-    // An input can't be written, and the error names it.
+    // An input can't be written. The error names the input.
     EXPECT_EQ(SharedVariableProcsWrite(&dataSpace, kDouble, direct, &value, &isError, nullptr), -66213);
     EXPECT_EQ(isError, 1);
     std::string source;
@@ -84,12 +84,12 @@ TEST_F(IONodes, OpenChannelsAnewWhenTheScanWasSetUpAnew)
     IOScan("IOScanSetUpAnew");
     EXPECT_EQ(Read(node), kNoErr);
     IOScan("IOScanSetUpAnew");
-    IOScan("IOScanAnswers", "ICVGetVariableReference", -66212);  // not there yet
+    IOScan("IOScanAnswers", "ICVGetVariableReference", -66212);  // the channel doesn't exist yet
     EXPECT_EQ(Read(node), -66212);
     EXPECT_EQ(isError, 1);
     EXPECT_EQ(Read(node), kNoErr);
     EXPECT_EQ(isError, 0);
-    // Once for each access.
+    // Each access tries only once to open the channel anew.
     IOScan("IOScanAnswers", "ICVGetVarDatatype", -1);
     IOScan("IOScanSetUpAnew");
     EXPECT_EQ(Read(node), kStaleChannelErr);
@@ -117,7 +117,7 @@ TEST_F(IONodes, LeaveOtherMachinesToTheNetwork)
     }
 }
 
-// Compiled code reads the FIFO that the network fills.
+// The network fills a FIFO, from which compiled code reads.
 TEST_F(IONodes, ReadChannelsOfOtherMachines)
 {
     InstallFifos();

@@ -1,4 +1,4 @@
-// Channels that programs open by their address, and the engine that scans them.
+// Channels that programs open by their address, and the scan engine.
 #include "types/core/variants/JqVariant.h"
 #include "types/kinds/numbers/TDFixedPoint.h"
 #include "variables/io/IOEngine.h"
@@ -60,7 +60,7 @@ TEST_F(IOObjects, AreForcedReadAndReleased)
     IOScan("IOScanMeasure", "Mod1\\AI0", 2.5);
     double value = 7;
     EXPECT_EQ(Read(channel, kDouble, &value), kNoErr);
-    EXPECT_EQ(value, 0);  // nothing was scanned yet
+    EXPECT_EQ(value, 0);  // nothing has been scanned yet
     EXPECT_EQ(Read(channel, kDouble, &value, kDirectReadVariable), kNoErr);
     EXPECT_EQ(value, 2.5);
     EXPECT_EQ(Scan(engine), 1u);
@@ -116,7 +116,7 @@ TEST_F(IOObjects, AreFoundByTheirAddress)
     EXPECT_EQ(Found("fq.var.io:", "IOVariableEngine"), "IOVariableEngine fq.var.io:");
     EXPECT_EQ(Found("fq.var.io:", "VariableObject"), "IOVariableContainer fq.var.io:");
     EXPECT_EQ(Found("fq.var.io:/Mod7", "VariableObject"), std::to_string(uint32_t(-66212)));
-    // Nobody can ask another machine.
+    // Channels of another machine can be opened, but the machine can't be asked for its containers.
     EXPECT_EQ(Found("fq.var.io://10.1.2.3/Mod1/AI0", "VariableObject"), "IOVariable fq.var.io://10.1.2.3/Mod1/AI0");
     EXPECT_EQ(Found("fq.var.io://10.1.2.3/Mod1", "IOVariableContainer"), std::to_string(uint32_t(kOnlyOnThisMachineErr)));
     EXPECT_EQ(Found("fq.var.io://10.1.2.3", "VariableObject"), std::to_string(uint32_t(kOnlyOnThisMachineErr)));
@@ -135,7 +135,7 @@ TEST_F(IOObjects, KnowWhatIsAroundThem)
     std::vector<std::string> names;
     for (const auto& child : children)
         names.push_back(child->name(status));
-    EXPECT_THAT(names, testing::ElementsAre("AI0", "AO0", "DO0", "FX0"));  // not the one without a readable name
+    EXPECT_THAT(names, testing::ElementsAre("AI0", "AO0", "DO0", "FX0"));  // the channel without a readable name is left out
     ASSERT_EQ(status.code(), kNoErr);
     const TDRNumeric fixed(children[3]->getActualTDR(status));
     EXPECT_TRUE(fixed.IsSigned());
@@ -184,7 +184,7 @@ TEST_F(IOObjects, TellOfFaults)
     EXPECT_EQ(faults->faults[0].level, 1u);
     EXPECT_EQ(faults->faults[1].level, 0u);
 
-    // One goes while they are listed: the array has the other. The caller's own array keeps its length.
+    // One of two faults ends while they are listed, so the array has only one. An array of the caller keeps its length.
     IOScan("IOScanAnswers", "fqJQCtrlGetFaults", 1);
     EXPECT_EQ(fq_variable_dynamic_VariableEngine_TagGet(engine, kFaultList, list.Data()), kNoErr);
     EXPECT_EQ(reinterpret_cast<Faults*>(*list.Handle())->count, 1);
@@ -230,7 +230,7 @@ TEST_F(IOObjects, SetUpTheScan)
         EXPECT_EQ(fq_variable_dynamic_VariableEngine_TagClose(refnum), kNoErr);
 }
 
-// Controllers publish how they are.
+// Controllers publish their state as variables.
 TEST_F(IOObjects, TellHowOtherControllersAre)
 {
     constexpr int32_t kMode = 19, kForcing = 20;
@@ -246,10 +246,10 @@ TEST_F(IOObjects, TellHowOtherControllersAre)
     };
     int32_t mode = 0;
     std::thread early([&] { EXPECT_EQ(fq_variable_dynamic_VariableEngine_TagGet(engine, kMode, &mode), kNoErr); });
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));  // it asks before there is an answer
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));  // so that it asks before there is an answer
     publish("EngineState", GetuB(), 2);
     early.join();
-    EXPECT_EQ(mode, 2) << "it waits for the first value";
+    EXPECT_EQ(mode, 2) << "the call must wait for the first value";
     mode = 0;
     publish("ForcingEnabled", GetBoolTD(), 1);
     EXPECT_EQ(fq_variable_dynamic_VariableEngine_TagGet(engine, kForcing, &forces), kNoErr);
@@ -259,8 +259,8 @@ TEST_F(IOObjects, TellHowOtherControllersAre)
     EXPECT_EQ(fq_variable_dynamic_VariableEngine_TagClose(engine), kNoErr);
 }
 
-// A warning of an earlier step is no reason to open nothing.
-// Who reads it next opens it again.
+// A variable that can't be opened anew is closed.
+// The next read opens it again.
 TEST_F(IOObjects, CloseWhenTheyCantBeOpenedAnew)
 {
     const uint32_t channel = OpenChannel("fq.var.io:/Mod1/AI0");
@@ -275,7 +275,7 @@ TEST_F(IOObjects, CloseWhenTheyCantBeOpenedAnew)
     EXPECT_EQ(fq_variable_dynamic_VariableObject_TagClose(channel), kNoErr);
 }
 
-// Clumps that open a few channels anew, with either type, close them, read and write. No value is larger than its datum.
+// Threads open a few channels anew with different types, close them, read and write. No value may be larger than the datum for it.
 TEST_F(IOObjects, MayBeUsedInEachWayAtOnce)
 {
     const int32_t kBoolean = int32_t(dataSpace.typeMap->GetSize());

@@ -1,4 +1,4 @@
-// What an I/O variable's configuration has to say.
+// The checks of an I/O variable's configuration.
 #include "variables/io/IOPack.h"
 #include "support/DebugLines.h"
 #include <gmock/gmock.h>

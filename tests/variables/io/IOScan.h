@@ -1,4 +1,4 @@
-// Tests with the module that stands in for the I/O scan.
+// Tests with the stand-in for the I/O scan.
 #pragma once
 #include "variables/StandIn.h"
 #include "variables/io/IORunTimeLibrary.h"

@@ -1,10 +1,10 @@
-// The module that stands in for the I/O scan.
+// Installs the stand-in for the I/O scan.
 #pragma once
 #include "external/Installed.h"
 #include "external/ExtCode.h"
 #include <gtest/gtest.h>
 
-// One module under three names: they see the same channels.
+// Installs one module under three names, so that all three have the same channels.
 inline void InstallIOScan()
 {
     InstallModule("fqjqicv_runtime.out");
@@ -13,14 +13,14 @@ inline void InstallIOScan()
         std::filesystem::create_hard_link(folder + "fqjqicv_runtime.out", folder + name);
 }
 
-// It forgets its channels when nobody has it loaded.
+// Keeps the module loaded. When it is unloaded, it forgets its channels.
 struct KeepIOScan {
     KeepIOScan() { EXPECT_EQ(LoadExternalLibFromResDir("fqjqicv_runtime.out", &library), kNoErr); }
     ~KeepIOScan() { UnloadExternalLib(library); }
     ExtLib_t* library = nullptr;
 };
 
-// What the module exports for tests.
+// Calls a function that the module exports for tests.
 template <class Answer = void, class... Args> Answer IOScan(const char* name, Args... args)
 {
     KeepIOScan module;

@@ -1,4 +1,4 @@
-// What files say about shared variables, and how the linker binds units and data spaces to them.
+// The references to shared variables in files, and how the linker binds units and data spaces to them.
 #include "core/signals/Occurrence.h"
 #include "core/IUnknown.h"
 #include "links/items/LinkBlock.h"
@@ -36,12 +36,12 @@ protected:
         for (const LinkObjWatcher& object : WatchLinkObjs(kAnyKQLinkObjType))
             if (object.Get())
                 (void)object.Get()->RemoveRecurse();
-        EXPECT_TRUE(WatchLinkObjs(VariableRunTimeInfoLinkObj::kType).empty());  // nobody needs them any more
+        EXPECT_TRUE(WatchLinkObjs(VariableRunTimeInfoLinkObj::kType).empty());  // no reference needs the variables any more
         VariableComponentUninit();
         UnitsWithData::TearDown();
     }
 
-    // Types travel as places in a list: a number, a text, a Boolean, void.
+    // The file names types by their places in a list: a number, a text, a Boolean, void.
     enum TypePlace : int16_t { kNumber = 1, kText, kBoolean, kVoid, kNetworkConfig };
     static MgErr Read(LinkBlock& block, LinkObj* refer)
     {
@@ -111,7 +111,7 @@ TEST_F(VariableLinks, FollowRenamesInAllDataSpaces)
     EXPECT_FALSE(UnitOf(data)->m_linkObj->GetRefs().At(0)->PatchStatusBad());
 }
 
-// A clump may hold the datum's address when its unit's links end.
+// A clump may still have the datum's address when its unit's links are removed.
 TEST_F(VariableLinks, NodesKeepTheVariableAlive)
 {
     DSLinkObj* const data = UnitThatUses("Unit", "Rig:Tank.jqlib:Level");
@@ -140,7 +140,7 @@ TEST_F(VariableLinks, StopUnitsThatWereCompiledForOtherData)
     EXPECT_TRUE(UnitOf(text)->m_linkObj->GetRefs().At(0)->PatchStatusBad());
 }
 
-// Where the variable is served, and how much is buffered, changes nothing for compiled code.
+// Compiled code doesn't depend on the variable's address and buffer size, so units may have different ones.
 TEST_F(VariableLinks, LetUnitsNameOtherAddresses)
 {
     constexpr char kOnNetwork[] = "{A042DD0E-A89E-4630-9BDE-FFF8596DAC40}";
@@ -163,7 +163,7 @@ TEST_F(VariableLinks, ServeNobodyWithoutAnInterfaceOrASoundConfiguration)
     DSLinkObj* const data = UnitWithData("Second");
     LinkBlock ofData, ofUnit;
     OfData(ofData, "Rig:Tank.jqlib:Flow", {kFirst});
-    OfUnit(ofUnit, "Rig:Tank.jqlib:Flow", kInEngine, kNumber, kVoid);  // which has no byte for the time stamps
+    OfUnit(ofUnit, "Rig:Tank.jqlib:Flow", kInEngine, kNumber, kVoid);  // this type has no byte for the time stamps
     EXPECT_EQ(Read(ofData, data), kNoErr);
     EXPECT_EQ(Read(ofUnit, UnitOf(data)->m_linkObj), kNoErr);
     ASSERT_TRUE(RecordAt(data));
@@ -175,7 +175,7 @@ TEST_F(VariableLinks, NameRelativeVariablesAfterTheUnit)
     constexpr QuadChar kOfUnit = KQToRelativeVariableLinkRef::kType, kOfData = DSToRelativeVariableLinkRef::kType;
     DSLinkObj* const data = UnitWithData("Renamed");
     LinkBlock ofData, ofUnit, again;
-    OfData(ofData, "Old:Tank.jqlib:Level", {kFirst}, kOfData);  // as the unit was called when it was saved
+    OfData(ofData, "Old:Tank.jqlib:Level", {kFirst}, kOfData);  // the name that the unit had when it was saved
     OfUnit(ofUnit, "Old:Tank.jqlib:Level", kInEngine, kNumber, kBoolean, kRelative, kOfUnit);
     EXPECT_EQ(Read(ofData, data), kNoErr);
     EXPECT_EQ(Read(ofUnit, UnitOf(data)->m_linkObj), kNoErr);
@@ -184,7 +184,7 @@ TEST_F(VariableLinks, NameRelativeVariablesAfterTheUnit)
     EXPECT_EQ(RecordAt(data)->GetName(), R"(\\.\Renamed\Tank\Level)");
     auto* const ref = dynamic_cast<KQToRelativeVariableLinkRef*>(UnitOf(data)->m_linkObj->GetRefs().At(0));
     ASSERT_TRUE(ref);
-    EXPECT_EQ(ref->GetInfo().persistentId, KQToVariableLinkRefBase::kKQRelativePersistIDGuid);  // also after it was bound
+    EXPECT_EQ(ref->GetInfo().persistentId, KQToVariableLinkRefBase::kKQRelativePersistIDGuid);  // stays the same after the reference was bound
 
     OfUnit(again, "Level", kInEngine, kNumber, kBoolean, kRelative, kOfUnit);
     EXPECT_EQ(Read(again, UnitOf(data)->m_linkObj), kFailureErr);
@@ -198,7 +198,7 @@ TEST_F(VariableLinks, JoinRecordsOfOneVariable)
     OfData(ofData, "Rig:Tank.jqlib:Level", {kFirst + 12});
     OfUnit(ofUnit, "Rig:Tank.jqlib:Level");
     OfUnit(ofUnit, "Rig:Tank.jqlib:Level");
-    At<uint32_t>(data, kFirst) = At<uint32_t>(data, kFirst + 12) = 0x12345678;  // from the file
+    At<uint32_t>(data, kFirst) = At<uint32_t>(data, kFirst + 12) = 0x12345678;  // as data from the file
     EXPECT_EQ(Read(ofData, data), kNoErr);
     EXPECT_EQ(At<uint32_t>(data, kFirst), 0u);
     EXPECT_EQ(At<uint32_t>(data, kFirst + 12), 0u);
@@ -209,7 +209,7 @@ TEST_F(VariableLinks, JoinRecordsOfOneVariable)
     EXPECT_EQ(RecordAt(data), RecordAt(data, kFirst + 12));
 }
 
-// The variable's type uses a type definition, which has to be there.
+// The type of the variable uses a type definition, which has to be loaded, too.
 TEST_F(VariableLinks, NeedTheTypedefsOfTheirType)
 {
     DSLinkObj* const data = UnitWithData("Unit");
@@ -223,7 +223,7 @@ TEST_F(VariableLinks, NeedTheTypedefsOfTheirType)
     EXPECT_EQ(Read(block, UnitOf(data)->m_linkObj), kNoErr);
     VariableRunTimeInfoLinkObj* const variable = Variable("Rig:Tank.jqlib:Level");
     ASSERT_TRUE(variable);
-    EXPECT_EQ(variable->GetRefs().Count(), 1);  // the second says nothing new
+    EXPECT_EQ(variable->GetRefs().Count(), 1);  // the second reference is equal to the first
     EXPECT_TRUE(variable->IsBad());
     EXPECT_TRUE(UnitOf(data)->m_linkObj->IsBad());
 
@@ -295,7 +295,7 @@ TEST_P(OldVariableRecords, AreReadToTheirEnd)
         GetParam().write(block);
     }
     EXPECT_EQ(Read(block, UnitOf(data)->m_linkObj), kNoErr);
-    EXPECT_EQ(UnitOf(data)->m_linkObj->GetRefs().Count(), 2);  // one for each name that the code has for it
+    EXPECT_EQ(UnitOf(data)->m_linkObj->GetRefs().Count(), 2);  // one for each name by which the code uses the variable
     EXPECT_TRUE(Variable(GetParam().variable));
 }
 
@@ -314,7 +314,7 @@ INSTANTIATE_TEST_SUITE_P(Versions, OldVariableRecords, testing::Values(
     OldRecord{"Newest",          kNewestFile, [](LinkBlock& block) { WithInfo(block), block.Number(0); }, "Tank.jqlib:Level"}),
     [](const auto& info) { return info.param.name; });
 
-// Whatever a file says, reading it ends with a result, and writes nothing that the data space would dispose of.
+// Whatever a file contains, reading it ends. It must not write anything into the data space that would later be released as a handle.
 TEST_F(VariableLinks, SurviveDamagedRecords)
 {
     std::mt19937 random(1);
@@ -347,10 +347,10 @@ TEST(VariableLinkerInfo, TellsRunTimeFromLinkChanges)
     compiled.variableType = GetiL();
     compiled.configType = GetVoidTD();
     Info now = compiled, copy = compiled;
-    EXPECT_EQ(copy.UpdateFrom(now, false, true, false), Info::kRunTimeChange);  // without configuration it always counts
+    EXPECT_EQ(copy.UpdateFrom(now, false, true, false), Info::kRunTimeChange);  // without a configuration, the variable always counts as changed
     now.persistentId = fq::hyx::Guid(GuidOf("11111111-2222-3333-4444-555555555555"));
     EXPECT_EQ(copy.UpdateFrom(now, false, false, false), Info::kRunTimeChange);
-    EXPECT_FALSE(copy.persistentId == now.persistentId);  // that wasn't asked for
+    EXPECT_FALSE(copy.persistentId == now.persistentId);  // the caller didn't ask for the id
     EXPECT_EQ(copy.UpdateFrom(now, true, false, false), uint32_t(Info::kRunTimeChange | Info::kLinkChange));
     EXPECT_TRUE(copy.persistentId == now.persistentId);
     now.textList.emplace_back("text");

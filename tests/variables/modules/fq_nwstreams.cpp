@@ -1,5 +1,5 @@
-// Stands in for the module of network streams: it links end points of one engine. Elements become bytes and values again through
-// the engine's converters, and callbacks come from a thread of its own.
+// Stands in for the module for network streams: it connects end points of one engine. The engine's converters turn elements into bytes
+// and back, and callbacks come from the module's own thread.
 #include "variables/streams/DataConverters.h"
 #include <algorithm>
 #include <condition_variable>
@@ -65,7 +65,7 @@ struct EndPoint {
     Callback mayMove = nullptr, linked = nullptr;
     IDataConverter* converter = nullptr;
     uint32_t peer = 0;
-    std::deque<Element> elements;  // of a reader
+    std::deque<Element> elements;  // elements that wait for a reader
 
     ~EndPoint()
     {
@@ -128,7 +128,7 @@ uint8_t gFormat = 1;
 IDataConverterFactory* gFactory;
 Caller gCaller;
 
-// work(end point) with the lock, or *status says that there is none.
+// Calls work(end point) while holding the lock. If there is no such end point, sets *status.
 void With(uint32_t refnum, int32_t* status, const std::function<void(EndPoint&)>& work)
 {
     const std::lock_guard hold(gLock);
@@ -151,7 +151,7 @@ void Create(bool isWriter, const char16_t* name, uint32_t room, const hyx::Buffe
         made.mayMove = mayMove;
         made.linked = linked;
         *status = gFactory->getConverter(gFormat, *type, &made.converter);
-    } catch (...) {  // there is no memory for it
+    } catch (...) {  // memory was short
         gEndPoints.erase(gNext);
         throw;
     }
@@ -217,14 +217,14 @@ void StreamsCountEndPoints(uint32_t* count)
     const std::lock_guard hold(gLock);
     *count = uint32_t(gEndPoints.size());
 }
-void StreamsSpoil(uint8_t byte)  // a peer that sends nonsense
+void StreamsSpoil(uint8_t byte)  // plays a peer that sends nonsense
 {
     for (auto& [refnum, endPoint] : gEndPoints)
         for (Element& element : endPoint.elements)
             std::memset(element.bytes(), byte, element.size());
 }
 
-void StreamsSpoilFirstSize(uint8_t byte)  // that of the arrays in flex data, behind their length
+void StreamsSpoilFirstSize(uint8_t byte)  // the size of the arrays in flex data, which follows their length
 {
     for (auto& [refnum, endPoint] : gEndPoints)
         for (Element& element : endPoint.elements)
@@ -282,7 +282,7 @@ void fq_nwstreams_removeStream(uint32_t refnum, int32_t* status)
     const uint32_t peer = found->second.peer;
     gEndPoints.erase(found);
     while (gNext > 1 && !gEndPoints.contains(gNext - 1) && !peer)
-        gNext--;  // the number is free again
+        gNext--;  // the number can be used again
     if (gEndPoints.contains(peer))
         gCaller.Post(gEndPoints[peer].mayMove, peer);
 }

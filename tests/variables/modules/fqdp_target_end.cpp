@@ -1,4 +1,4 @@
-// Stands in for the module that takes variables from other machines. The program that loads it hears what it is asked, and answers.
+// Stands in for the module that takes variables from other machines. It passes its calls on to the program that loads it.
 #include "hyx/StringBase.h"
 #include "hyx/Vector.h"
 #include <string>

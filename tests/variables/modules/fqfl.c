@@ -1,13 +1,13 @@
-/* Stands in for "fqfl.out". Who writes to a feed reaches all others that have the same URL: "mem:NAME" in this module, from a thread of
-   its own ("echo:NAME": also the writer), and "net:HOST:PORT" by way of a peer, through the engine's sockets: each packet has its length before it, and the peer answers
-   an empty one once it has passed it on. The program that loads the module may choose what fails. */
+/* Stands in for "fqfl.out". A value that a client writes to a feed is sent to all others with the same URL. "mem:NAME" is a feed in this
+   module, served by its own thread; with "echo:NAME", the writer gets the value, too. "net:HOST:PORT" goes through a peer and the engine's sockets:
+   each packet follows its length, and the peer answers with an empty one. The program that loads the module may choose which calls fail. */
 #include <pthread.h>
 #include <stdint.h>
 #include <stdlib.h>
 #include <string.h>
 #include <unistd.h>
 
-/* 0: as usual; negative: the call fails so; else what happens in its place. */
+/* What the test wants to happen. 0: nothing special; negative: the call returns this error; else one of these. */
 enum { kSilence = 1, kVanishes = 2, kDisconnects = 3, kReconnects = 4, kComplains = 5, kHurries = 7 };
 __attribute__((weak)) int FeedCalled(const char* moment, const char* url);
 static int Chosen(const char* moment, const char* url) { return FeedCalled ? FeedCalled(moment, url) : 0; }
@@ -15,7 +15,7 @@ static int Chosen(const char* moment, const char* url) { return FeedCalled ? Fee
 enum { kUnconnected = 1, kConnected, kIdle, kError, kReconnecting, kFailed = 0x80004005, kNoNumber = -1 };
 enum { kSocket = 1, kThreads = 8 };
 
-/* The engine's objects, and ours, begin with a table of functions. */
+/* The engine's objects and those of this module begin with a table of functions. */
 typedef const struct Table* Object;
 struct Table { int (*at[64])(); };
 #define CALL(object, place, ...) ((*(const struct Table**)(object))->at[place]((void*)(object), ##__VA_ARGS__))
@@ -25,7 +25,7 @@ static int Refuses() { return kFailed; }
 static pthread_mutex_t gLock;
 static pthread_cond_t gNews = PTHREAD_COND_INITIALIZER;
 
-/* -- Texts and packets, for one call */
+/* -- Texts and packets, kept for one call */
 
 typedef struct { Object table; const char* text; int size; } Text;
 static const char* GetText(Text* text) { return text->text; }
@@ -46,7 +46,7 @@ static void* GetBytes(Blob* blob) { return blob->bytes; }
 static int GetBlobSize(Blob* blob) { return blob->size; }
 static const struct Table kBlobTable = {{Refuses, Nothing, Nothing, (int (*)())GetBytes, GetBlobSize, (int (*)())GetBytes, SetBlobSize}};
 
-/* -- Values: a packet each */
+/* -- Values. Each consists of a packet. */
 
 enum { kSetF64 = 15, kGetF64, kSetFlexData = 27, kGetFlexData, kSetFlexDataStr, kGetFlexDataStr, kGetTopType = 34 };
 typedef struct Value { Object table; Blob blob; } Value;
@@ -114,7 +114,7 @@ int FQFLCYRFlexGetSize(const Value* value, unsigned* size)
     *size = value->blob.size;
     return 0;
 }
-/* A double behind the attributes that are there. */
+/* The attribute is a double, which is stored behind the other attributes. */
 int FQFLCYRFlexSetAttribute(Value* value, const char* name, const Value* attribute)
 {
     const int length = strlen(name), even = (length + 1) & ~1, own = 4 + 2 + 10 + even + 10, old = value->blob.size;
@@ -147,11 +147,11 @@ typedef struct Client {
     int context, status, code, writeId;
     unsigned access;
     char url[96];
-    /* of "net:" */
+    /* the socket of a "net:" client */
     void* socket;
     struct { Object table; struct Client* client; } hears;
     unsigned char* received;
-    int held, users; /* the engine and the socket */
+    int held, users; /* references of the engine and of the socket */
 } Client;
 
 typedef struct Job {
@@ -188,7 +188,7 @@ static int IsOpen(const Client* client)
     return 0;
 }
 
-/* The engine is called under the lock that GetLastStatus takes, too. */
+/* Calls the engine while holding the lock that GetLastStatus also takes, as the real module does. */
 static void Say(Client* client, int status, int code, const char* message)
 {
     client->status = status;
@@ -208,7 +208,7 @@ static void Bring(Client* client, const Value* value)
 
 static void SayNumber(Client* client, const char* what, int number)
 {
-    enum { kBefore = 150 }; /* the engine looks for its words anywhere in the text */
+    enum { kBefore = 150 }; /* the engine has to find its words anywhere in the text */
     char message[kBefore + 40], digits[12];
     int count = 0;
     memset(message, '.', kBefore);
@@ -223,7 +223,7 @@ static void SayNumber(Client* client, const char* what, int number)
     Say(client, client->status, 0, message);
 }
 
-/* 0: go on. Else what was chosen has happened. */
+/* Returns 0 if the call may go on. Otherwise, what the test has chosen has happened. */
 static int Misbehaves(Client* client, const char* moment)
 {
     const int chosen = Chosen(moment, client->url);
@@ -295,7 +295,7 @@ static int RunThread(void* unused)
     gThreadRuns = 0;
     pthread_cond_broadcast(&gNews);
     pthread_mutex_unlock(&gLock);
-    usleep(4000); /* the engine waits for the thread before it unloads this */
+    usleep(4000); /* the engine has to wait for this thread before it unloads the module */
     return 0;
 }
 
@@ -309,7 +309,7 @@ static int Later(Client* client, enum JobKind kind, int status, int number)
     gLastJob = &job->next;
     return 0;
 }
-/* The thread would else wake only to wait for the lock. */
+/* If it were woken before the unlock, the thread would first have to wait for the lock. */
 static void UnlockAndWake(void)
 {
     pthread_mutex_unlock(&gLock);
@@ -391,7 +391,7 @@ static int ConnectSocket(Client* client)
         return kFailed;
     client->hears.table = &kHearsTable;
     client->hears.client = client;
-    return CALL(client->socket, kSocketConnect, &client->hears, &address, 0, 5000) == (int)0x800A4687 ? 0 : kFailed; /* under way */
+    return CALL(client->socket, kSocketConnect, &client->hears, &address, 0, 5000) == (int)0x800A4687 ? 0 : kFailed; /* still connecting */
 }
 static int WritePacket(Client* client, const Value* value)
 {
@@ -421,7 +421,7 @@ static int ClientRelease(Client* client)
     void* const socket = client->socket;
     client->socket = 0;
     pthread_mutex_unlock(&gLock);
-    if (client->former) { /* as modules do that look after it once more */
+    if (client->former) { /* other modules also use the former socket once more */
         CALL(client->former, 1);
         CALL(client->former, 2);
     }
@@ -441,7 +441,7 @@ static int SetCallback(Client* client, int context, void* callback)
     pthread_mutex_unlock(&gLock);
     return Chosen("callback", client->url);
 }
-/* The value that there is comes before the client reports its connection, and not again. */
+/* Sends the present value before the client reports its connection. The value isn't sent again later. */
 static int BringAtOnce(Client* client)
 {
     Topic* const topic = FindTopic(client->url);
@@ -455,7 +455,7 @@ static int BringAtOnce(Client* client)
 }
 static int ConnectTo(Client* client, void* url, unsigned access, int flags)
 {
-    Chosen("told", client->url); /* while the client still has its former address */
+    Chosen("told", client->url); /* at this moment, the client still has its former address */
     pthread_mutex_lock(&gLock);
     const int size = CALL(url, 4);
     memcpy(client->url, (const char*)CALL(url, 3), size);
@@ -558,7 +558,7 @@ int FQGetModuleInfo(int kind, unsigned* info)
     info[0] = 420;
     return 0;
 }
-/* A value from nowhere, for tests: from the thread, to all that read the feed. */
+/* For tests: sends a value from the module's thread to all clients that read the feed. */
 int FeedBring(const char* url, const unsigned char* packet, int size)
 {
     pthread_mutex_lock(&gLock);
@@ -575,7 +575,7 @@ int FeedBring(const char* url, const unsigned char* packet, int size)
     UnlockAndWake();
     return readers;
 }
-/* To a feed that has let go of its client: from a thread that hasn't seen it. */
+/* Reports an error for a client that the engine has released already, as another thread might. */
 void FeedSayTooLate(void) { CALL(gFormerCallback, kOnStatusText, 0, kError, 0, "gone"); }
 int FeedIsBusy(void)
 {

@@ -1,5 +1,5 @@
-// Stands in for the three modules of the I/O scan: it has the entries of all, and is loaded under each name. Channels keep numbers.
-// A scan takes the inputs over from the channels, and the outputs to them; it runs while somebody waits for it.
+// Stands in for the three modules of the I/O scan. It is loaded under each of their names, and has the entries of all. Channels keep
+// numbers. A scan copies the inputs from the channels, and the outputs to them. It runs while a call waits for it.
 #include "core/times/Clock.h"
 #include "hyx/StringBase.h"
 #include "hyx/Vector.h"
@@ -32,7 +32,7 @@ struct Channel {
 };
 
 struct Reference {
-    std::vector<Channel*> channels;  // of a container: all below it
+    std::vector<Channel*> channels;  // for a container, these are all channels below it
     uint16_t type;
     int32_t scanSetUp;
 };
@@ -49,7 +49,7 @@ struct FaultConfig {
     int32_t levelAfterwards;
 };
 
-// Each name has a copy of its own of this file. All use what the first one has.
+// The file is loaded once under each name, with separate variables. All copies use the variables of the first one.
 struct Scanner {
     std::recursive_mutex lock;
     std::map<Text, Channel> channels = {{"Mod1\\AI0", {kF64, false}}, {"Mod1\\AO0", {kF64, true}},     {"Mod1\\DO0", {kBoolean, true}},
@@ -99,7 +99,7 @@ auto& gReservations = gFirst.reservations;
 auto& gScans = gFirst.scans;
 auto& gForcing = gFirst.forcing;
 
-// What a test wants this entry to answer, once.
+// Records the call. Returns what a test has set for this entry, once, or 0.
 int32_t Enter(const char* entry, const Text& detail = "")
 {
     gCalls += entry + (detail.empty() ? "" : "(" + detail + ")") + " ";
@@ -119,7 +119,7 @@ Text Narrow(const char16_t* text)
     return out;
 }
 
-// Without the machine.
+// Returns the address without the machine.
 Text PathOf(const Text& address)
 {
     const size_t machine = address.find('\\', 2);
@@ -190,7 +190,7 @@ extern "C" {
 
 // -- For tests
 
-const char* IOScanCalls() { return gCalls.c_str(); }  // the names since the last time, if it is cleared
+const char* IOScanCalls() { return gCalls.c_str(); }  // the calls since IOScanForgetCalls
 void IOScanForgetCalls() { gCalls.clear(); }
 void IOScanAnswers(const char* entry, int32_t code) { gAnswers[entry] = code; }
 void IOScanSetUpAnew() { gScanSetUp++; }
@@ -271,7 +271,7 @@ int32_t ICVCheckReadWriteAccess(const hyx::WString* address, uint8_t* readable, 
     *writable = found == gChannels.end() || found->second.isOutput;
     return 0;
 }
-// One child has a name that nobody can read.
+// One of the children has a name that can't be read.
 int32_t ICVGetChildren(const hyx::WString* address, hyx::Vector<hyx::WString>* addresses, hyx::Vector<hyx::WString>* classNames)
 {
     ENTER("ICVGetChildren")
@@ -344,7 +344,7 @@ int32_t fqJQCtrlGetFaultCount(uint32_t*, uint32_t* count)
 int32_t fqJQCtrlGetFaults(uint32_t*, uint8_t** list, uint32_t bytes, uint32_t* count)
 {
     if (const int32_t left = Enter("fqJQCtrlGetFaults", std::to_string(bytes)))
-        gFaults.resize(left);  // the others went just now
+        gFaults.resize(left);  // the other faults have just ended
     const uint32_t room = bytes / sizeof(Fault);
     *count = std::min(room, uint32_t(gFaults.size()));
     if (*count)

@@ -1,5 +1,5 @@
-// Stands in for the module that carries variables over the network. It keeps a value and a time for each address, tells who is
-// connected of each new one, from a thread of its own, and moves values to and from FIFOs. What begins with "Tagger" is for tests.
+// Stands in for the module that carries variables over the network. It keeps a value and a time for each address, reports each new value
+// to the connections on its own thread, and moves values to and from FIFOs. Functions that begin with "Tagger" are for tests.
 #include "core/memory/MemoryManager.h"
 #include "core/signals/Occurrence.h"
 #include "core/times/Clock.h"
@@ -18,7 +18,7 @@
 
 using namespace fq::variable;
 
-// Not every program that loads this has variables with FIFOs.
+// These are missing in programs without variables that use FIFOs.
 extern "C" __attribute__((weak)) decltype(SharedVariableRTSharedGetDataPtr) SharedVariableRTSharedGetDataPtr;
 extern "C" __attribute__((weak)) decltype(SharedVariableRTSharedConvertAndGetDataPtr) SharedVariableRTSharedConvertAndGetDataPtr;
 
@@ -34,13 +34,13 @@ struct Value {
 
 struct Item {
     Value value;
-    uint32_t version = 0;  // 0: nothing was written yet
+    uint32_t version = 0;  // 0 if nothing has been written yet
     bool isGone = false;
 };
 
 struct Connection {
     std::string address;
-    uint32_t mode = 0, occurrences[2] = {};  // for new values, and when there is room
+    uint32_t mode = 0, occurrences[2] = {};  // set for new values, and when there is room
     uint32_t bufferSize = 1, seen = 0;
     std::deque<Value> buffer;
     bool isConnected = false, hasTimestamps = false;
@@ -94,7 +94,7 @@ public:
         if (m_thread.joinable())
             m_thread.join();
     }
-    // Of connections, with the lock held.
+    // Reports news to a connection. Call with the lock held.
     void Tell(uint32_t connection, Mode mode)
     {
         m_news.insert({connection, mode});
@@ -173,7 +173,7 @@ void Worker::MoveFifos()
 
 // -- Calls
 
-// What a test wants to be answered in place of the work.
+// Returns whether a test has set an answer, which replaces the work of this call.
 bool IsAnswered(const char* entry, int32_t* code)
 {
     const auto answer = gAnswers.find(entry);
@@ -194,7 +194,7 @@ template <class Work> int32_t With(const char* entry, uint32_t number, Work work
     return found == gConnections.end() ? kUnknownErr : work(found->second);
 }
 
-// Nobody is there to connect with while the peer is gone.
+// While the peer is gone, no connection can be made.
 void Connect(uint32_t number, Connection& connection)
 {
     if (gHoldsConnections || gItems[connection.address].isGone)
@@ -210,7 +210,7 @@ void Connect(uint32_t number, Connection& connection)
 
 extern "C" {
 
-void TaggerHold(int32_t holds)  // connections form only when this ends
+void TaggerHold(int32_t holds)  // while it is on, no connection is made
 {
     const std::lock_guard hold(gLock);
     gHoldsConnections = holds;
@@ -218,14 +218,14 @@ void TaggerHold(int32_t holds)  // connections form only when this ends
         if (!connection.isConnected)
             Connect(number, connection);
 }
-void TaggerPut(const char* address, double number)  // another machine writes
+void TaggerPut(const char* address, double number)  // as if another machine wrote the value
 {
     const std::lock_guard hold(gLock);
     const std::shared_ptr<JqVariant> value = Keep(new JqVariant);
     (void)JqVariantSetDBL(value.get(), number);
     Publish(address, value.get(), Now());
 }
-void TaggerLose(const char* address)  // the peer is gone
+void TaggerLose(const char* address)  // from now on, the peer is gone
 {
     const std::lock_guard hold(gLock);
     gItems[address].isGone = true;
@@ -235,7 +235,7 @@ void TaggerLose(const char* address)  // the peer is gone
             gWorker.Tell(number, kReads);
         }
 }
-void TaggerReturn(const char* address)  // and is back
+void TaggerReturn(const char* address)  // the peer is there again
 {
     const std::lock_guard hold(gLock);
     gItems[address].isGone = false;
@@ -243,12 +243,12 @@ void TaggerReturn(const char* address)  // and is back
         if (connection.address == address && !connection.isConnected)
             Connect(number, connection);
 }
-void TaggerAnswer(const char* entry, int32_t code)  // once
+void TaggerAnswer(const char* entry, int32_t code)  // the next call of this entry returns the code
 {
     const std::lock_guard hold(gLock);
     gAnswers[entry] = code;
 }
-void TaggerCalls(char* text, uint32_t room)  // since the last time, a line each
+void TaggerCalls(char* text, uint32_t room)  // the calls since the last time, one in each line
 {
     const std::lock_guard hold(gLock);
     std::strncpy(text, gCalls.c_str(), room - 1);
@@ -263,7 +263,7 @@ void TaggerConnections(uint32_t* count)
 
 // -- For the engine
 
-// A folder isn't there by itself: some variable lies below it. One whose name begins with "?" is of a kind that nobody knows.
+// A folder exists only if a variable lies below it. Items whose names begin with "?" have an unknown kind.
 int32_t fq_tagger_jq_ListChildren(const char* address, PubSubItems** items, ErrorIOClust* error)
 {
     const std::lock_guard hold(gLock);
@@ -322,7 +322,7 @@ int32_t fq_tagger_jq_Connect3(const char* address, uint8_t option1, uint32_t acc
 int32_t fq_tagger_jq_Disconnect2(uint32_t connection)
 {
     return With("disconnect", connection, [&](Connection&) {
-        const auto ended = gConnections.extract(connection);  // whatever becomes of the note
+        const auto ended = gConnections.extract(connection);  // the connection ends even if recording the call fails
         gCalls += "disconnect " + ended.mapped().address + "\n";
         return 0;
     });
@@ -334,7 +334,7 @@ int32_t fq_tagger_jq_Read3(uint32_t connection, JqVariant* value, uint64_t*, ATi
         if (item.isGone)
             return kPeerGoneErr;
         const bool hasNoNews = reader.bufferSize > 1 ? reader.buffer.empty() : reader.seen == item.version;
-        *waitFlag = *waitFlag && hasNoNews;  // who doesn't wait takes what there is
+        *waitFlag = *waitFlag && hasNoNews;  // a read that doesn't wait takes the value that is there
         reader.seen = item.version;
         const Value next = reader.buffer.empty() ? item.value : reader.buffer.front();
         *time = reader.hasTimestamps ? next.time : ATime128();
@@ -401,7 +401,7 @@ int32_t fq_tagger_jq_GetQuality(uint32_t connection, uint64_t* quality, int32_t*
     });
 }
 
-// The bytes are the first letter of the type.
+// In this module, the bytes are the first letter of the type.
 int32_t fq_tagger_jq_SerializedVarDataToJqVariant(const void* bytes, uint32_t size, JqVariant* value)
 {
     const char letter = size == 1 ? *static_cast<const char*>(bytes) : 0;
@@ -432,7 +432,7 @@ int32_t netvar_unsubscribe(uint32_t subscription)
     return gSubscriptions.erase(subscription) ? 0 : kUnknownErr;
 }
 
-// The engine finds them by name: their types have to be those of its table.
+// The engine finds the functions by name, so this checks that their types are those in the engine's table.
 [[maybe_unused]] constexpr PubSubEntries kEntries = {
     fq_tagger_jq_ListChildren,
     {},

@@ -1,5 +1,5 @@
-// Stands in for the module that browses the network transport: a tree of items, of which it counts how often each was listed. What
-// begins with "Browser" is for tests.
+// Stands in for the module that browses the network transport. It has a tree of items, and counts how often each folder is listed.
+// Functions that begin with "Browser" are for tests.
 #include "hyx/Memory.h"
 #include "hyx/Utf8.h"
 #include "hyx/osdep/CText.h"
@@ -21,7 +21,7 @@ namespace {
 struct Item {
     std::u16string name;
     uint16_t kind, flags, access;
-    char type;  // 0: it says nothing of its type
+    char type;  // 0 if the item doesn't publish its type
 };
 
 std::mutex gLock;
@@ -103,24 +103,24 @@ void BrowserListed(const char* folder, int32_t* times)
     const std::lock_guard hold(gLock);
     *times = gListed[Wide(folder)];
 }
-void BrowserHold(const char* folder)  // who browses there waits until another is held
+void BrowserHold(const char* folder)  // browsing this folder waits until another one is set
 {
     const std::lock_guard hold(gLock);
     gHeld = Wide(folder);
     gChanged.notify_all();
 }
-void BrowserHoldInside(const char* folder)  // the same behind the first item
+void BrowserHoldInside(const char* folder)  // the same, but after the first item
 {
     const std::lock_guard hold(gLock);
     gHeldInside = Wide(folder);
     gChanged.notify_all();
 }
-void BrowserBreak(const char* folder)  // behind the first item
+void BrowserBreak(const char* folder)  // browsing this folder fails after the first item
 {
     const std::lock_guard hold(gLock);
     gBroken = Wide(folder);
 }
-void BrowserRepeat(const char* folder)  // its items, for ever
+void BrowserRepeat(const char* folder)  // lists the items of this folder again and again, without end
 {
     const std::lock_guard hold(gLock);
     gEndless = Wide(folder);

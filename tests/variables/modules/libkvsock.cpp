@@ -1,4 +1,4 @@
-// Stands in for the network transport of data feeds. Its one session is its own, written by who knows the order of the places alone.
+// Stands in for the network transport of data feeds. Its only session has its own table of functions, made from the order of their places.
 #include "core/IUnknown.h"
 
 namespace {

@@ -1,11 +1,11 @@
-/* Cells that keep their last element and its time. What begins with "Point" is for tests. */
+/* Cells that keep their last element and its time. Functions that begin with "Point" are for tests. */
 enum { kCells = 16, kRoom = 4096 };
 struct Time { unsigned words[4]; };
 static struct Cell { int used, written; unsigned size; struct Time time; char bytes[kRoom]; } gCells[kCells];
 static int gAnswer, gLocked;
 static int gPointCells;
 
-void PointAnswer(const int* code) { gAnswer = *code; } /* of the next call */
+void PointAnswer(const int* code) { gAnswer = *code; } /* sets the result of the next call */
 void PointCells(int* count) { *count = gPointCells; }
 
 static void Copy(char* to, const char* from, unsigned size)

@@ -1,4 +1,4 @@
-// Programs open variables of the network by their addresses.
+// Programs open network variables by their addresses.
 #include "types/core/variants/JqVariant.h"
 #include "variables/network/WithNetwork.h"
 #include <fstream>
@@ -27,7 +27,7 @@ TEST_F(NetworkObjects, PassValuesOn)
     value = 0;
     EXPECT_EQ(Read(other, &value), kNoErr);
     EXPECT_EQ(value, 2.5);
-    EXPECT_EQ(Read(writer, &value), kNoErr);  // it was open for writing only
+    EXPECT_EQ(Read(writer, &value), kNoErr);  // the variable was open for writing only, so this adds a right
     EXPECT_EQ(value, 2.5);
     EXPECT_EQ(occurrence, 0u);
     EXPECT_EQ(isError, 0);
@@ -70,7 +70,7 @@ TEST_F(NetworkObjects, AreFoundWhereTheyLie)
     EXPECT_EQ(err, -5);
     Tell("TaggerAnswer", "list", 5);
     const uint32_t warned = Open(kFlow, "Variable", &err);
-    EXPECT_TRUE(warned) << "the items are there";
+    EXPECT_TRUE(warned) << "a warning must not prevent opening: the items exist";
     EXPECT_EQ(err, kNoErr);
     EXPECT_EQ(fq_variable_dynamic_VariableObject_TagClose(warned), kNoErr);
     Tell("TaggerAnswer", "list", -5);
@@ -108,7 +108,7 @@ TEST_F(NetworkObjects, SayWhatFails)
     EXPECT_EQ(Read(flow, &value), -7);
     EXPECT_EQ(isError, 1);
     Tell("TaggerAnswer", "connect", 7);
-    EXPECT_EQ(Read(flow, &value), 7);  // a warning: it is open
+    EXPECT_EQ(Read(flow, &value), 7);  // a warning: the variable is open
     EXPECT_EQ(isError, 0);
     EXPECT_EQ(value, 1.5);
     Tell("TaggerLose", kKavloFlow);
@@ -118,14 +118,14 @@ TEST_F(NetworkObjects, SayWhatFails)
     JqVariant* type = nullptr;
     EXPECT_EQ(fq_variable_dynamic_VariableObject_TagGet(flow, 17, &type), kFailureErr);
 
-    // What was opened without a type that fits
+    // The variable was opened with a type that can't hold its value.
     const uint32_t text = Open(kFlow, "VariableObject", &isError);
     EXPECT_EQ(isError, kNoErr);
     int32_t refnum = 5;
     EXPECT_EQ(Read(text, &refnum, kRefnum), -1001);
 }
 
-// A name in the installed module becomes another of the same length.
+// Changes the name of a function in the installed module, so that the engine can't find it.
 void RenameEntry(const std::string& name)
 {
     const std::string path = RootFolder() + "/c/fq-rt/system/fqtagjq.out";
@@ -156,7 +156,7 @@ TEST_F(WithoutModules, AnswerForNetworkVariables)
     MgErr err = 0;
     EXPECT_EQ(Open(kFlow, "Variable", &err), 0u);
     EXPECT_EQ(err, kNoPubSubLibraryErr);
-    uint32_t flow = 0;  // a program that knows the class
+    uint32_t flow = 0;  // opened by a program that knows the class
     ASSERT_EQ(fq_variable_dynamic_NetworkVariable_TagOpen(nullptr, Text("NetworkVariable"), Text(kFlow), &flow, nullptr), kNoErr);
     double value = 3;
     EXPECT_EQ(Read(flow, &value), kNoPubSubLibraryErr);

@@ -1,4 +1,4 @@
-// How variables of the network are configured.
+// The configuration of network variables.
 #include "variables/network/NetworkPack.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/TestDatum.h"
@@ -23,7 +23,7 @@ Variable Configured(const Attributes& attributes)
 
 struct CheckCase {
     const char* name;
-    Attributes attributes;  // none: one is missing
+    Attributes attributes;  // with a missing attribute if there are none
     uint32_t code;
 };
 class NetworkAttributes : public testing::TestWithParam<CheckCase> {};

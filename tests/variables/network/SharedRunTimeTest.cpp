@@ -1,4 +1,4 @@
-// Nodes of compiled code whose variable lies on the network.
+// Nodes of compiled code for variables on the network.
 #include "variables/network/SharedRunTime.h"
 #include "core/signals/Occurrence.h"
 #include "types/kinds/texts/TDString.h"
@@ -12,7 +12,7 @@ using namespace fq::variable::dynamic;
 
 namespace {
 
-// A variable whose machine has no alias: the configured address counts.
+// The variable's machine has no alias, so the configured address is used.
 template <class Base> class WithNodes : public Base {
 protected:
     enum Direction : uint32_t { kReader, kWriter };
@@ -36,7 +36,7 @@ protected:
     int32_t Write(NodeData* node, double value) { return SharedVariableProcsWrite(&this->dataSpace, Base::kDouble, node, &value, &status, &mustWait); }
     int32_t Read(NodeData* node, void* value, int32_t type = Base::kDouble)
     {
-        mustWait = 1;  // it would
+        mustWait = 1;  // asks for a wait
         return SharedVariableProcsRead(&this->dataSpace, uint32_t(type), node, value, nullptr, &status, &mustWait);
     }
 
@@ -80,7 +80,7 @@ TEST_F(NetworkNodes, PassValuesOn)
     EXPECT_EQ(mustWait, 1);
 
     int32_t whole = 0;
-    EXPECT_EQ(Read(reader, &whole, kInteger), kAliasUnresolvedErr);  // converted
+    EXPECT_EQ(Read(reader, &whole, kInteger), kAliasUnresolvedErr);  // the value is converted to another type
     EXPECT_EQ(whole, 2);
     const int32_t text = int32_t(dataSpace.typeMap->GetSize());
     ASSERT_EQ(dataSpace.typeMap->AddEntry(TypeMapEntry(GetStringTD(), 0)), kNoErr);
@@ -101,13 +101,13 @@ TEST_F(NetworkNodes, WakeWhoWaits)
     EXPECT_NE(interface->GetOccurrence(reader), interface->GetOccurrence(writer));
     std::atomic<int> woken = 0;
     const auto arm = [&] {
-        std::thread([&] {  // without a record in the engine its callback runs where the occurrence is set
+        std::thread([&] {  // on a thread without a record of the engine, the callback runs on the thread that sets the occurrence
             const uint32_t handler = AllocOccurHdlr(interface->GetOccurrence(reader), [](void* count) { ++*static_cast<std::atomic<int>*>(count); }, &woken);
             EXPECT_EQ(OnOccurrence(handler, 0), kNoErr);
         }).join();
     };
     arm();
-    EXPECT_TRUE(ComesTrue([&] { return woken == 1; }));  // it is connected
+    EXPECT_TRUE(ComesTrue([&] { return woken == 1; }));  // set by the new connection
     arm();
     EXPECT_EQ(Write(writer, 2.5), kAliasUnresolvedErr);
     EXPECT_TRUE(ComesTrue([&] { return woken == 2; }));
@@ -122,7 +122,7 @@ TEST_F(NetworkNodes, KeepTheErrorOfTheirConnection)
         EXPECT_EQ(status, 1);
     }
     LStrHandle source = nullptr;
-    (void)SharedVariableProcsGenErrorString(node, -9, &source);  // there are no texts here
+    (void)SharedVariableProcsGenErrorString(node, -9, &source);  // this engine has no texts for the error
     DSDisposeHandle(source);
 }
 

@@ -1,4 +1,4 @@
-// Programs that use variables of the network, and the module that stands in for the real one.
+// Programs that use network variables, with a stand-in for the real module.
 #pragma once
 #include "variables/StandIn.h"
 #include "variables/network/PubSubLibrary.h"
@@ -16,7 +16,7 @@ class WithoutModules : WithSettings, public WithFileVariables {
 protected:
     WithoutModules() { EXPECT_EQ(InitExtCode(), kNoErr); }
 
-    // As the object manager does it. 0: *err says why.
+    // Opens a variable like the object manager. Returns 0 if that fails, with the reason in *err.
     uint32_t Open(const char* address, const char* className = "VariableObject", MgErr* err = nullptr)
     {
         const Text given(address);

@@ -1,4 +1,4 @@
-// Nodes of compiled code, and the variables that live in the engine.
+// Nodes of compiled code for variables that exist only in the engine.
 #include "variables/nodes/NodeRoutines.h"
 #include "exec/dataspace/DSHeader.h"
 #include "support/DebugLines.h"
@@ -21,13 +21,13 @@ using namespace fq::variable;
 namespace {
 
 class NodeRoutines : public testing::Test {
-    AlignedTypes m_types;  // first
+    AlignedTypes m_types;  // has to be the first member
 
 protected:
     NodeRoutines() { EXPECT_EQ(VariableComponentInit(), kNoErr); }
     ~NodeRoutines() override { VariableComponentUninit(); }
 
-    // With time stamps or without. Null: there is no such interface, or it can't serve the type.
+    // Makes a variable with or without time stamps. Returns null if the interface is missing or can't serve the type.
     template <class Interface> SmartPtr<VariableRunTimeRecord> Variable(const TDR& type, uint8_t timestamps = 0)
     {
         static uint8_t config;
@@ -68,7 +68,7 @@ TEST_F(NodeRoutines, ShareADatumInPlace)
     *static_cast<int32_t*>(written) = 7;
     std::thread other([=] {
         EXPECT_EQ(SharedVariableDataPointerAcquire(reader), kNoErr);
-        EXPECT_EQ(*static_cast<int32_t*>(read), 8);  // not before the writer is done
+        EXPECT_EQ(*static_cast<int32_t*>(read), 8);  // the reader gets the lock only when the writer has released it
         EXPECT_EQ(SharedVariableDataPointerRelease(reader), kNoErr);
     });
     *static_cast<int32_t*>(written) = 8;
@@ -100,7 +100,7 @@ TEST_F(NodeRoutines, CopyEightBytesWhateverTheType)
     EXPECT_FALSE(Variable<Global8ByteFlatRunTimeInterface>(GetStringTD()));
 }
 
-// Compiled code that was linked to nothing, or to something of another kind, gets an error.
+// If a node isn't linked, or is linked to another kind of variable, it gets an error.
 TEST_F(NodeRoutines, RefuseWhatHasNoVariable)
 {
     const SmartPtr<VariableRunTimeRecord> unknown(new VariableRunTimeRecord(new VariableInstance({}, nullptr, ""), "Level"));

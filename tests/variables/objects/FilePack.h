@@ -1,5 +1,5 @@
-// Variables for the tests, which programs open by addresses such as "fq.var.file:/plant/level". No pack of the engine serves
-// these.
+// Variables for tests. Programs open them by addresses such as "fq.var.file:/plant/level". None of the engine's own packs serves
+// such addresses.
 #pragma once
 #include "core/signals/Occurrence.h"
 #include "core/times/Clock.h"
@@ -10,7 +10,7 @@
 
 namespace fq::variable::dynamic {
 
-// An integer, which can take its time to open.
+// An integer variable. Opening it may take some time.
 class TestVariable final : public IWSQVariable, public ObjectBase {
 public:
     TestVariable(const URL& url, const char* className) : m_url(url.clone())
@@ -94,7 +94,7 @@ public:
     uint32_t allowed = kAllAccessMask, occurrence = 0, bufferSize = 0;
     bool connected = false;
     std::function<void(const void* data)> onRead;
-    mutable std::function<void()> onAsked;  // once, for its rights
+    mutable std::function<void()> onAsked;  // called once, when the variable is asked for its rights
 
 private:
     std::unique_ptr<URL> m_url;
@@ -139,8 +139,8 @@ private:
     std::unique_ptr<URL> m_url;
 };
 
-// Each address names a variable; one of its own for each time it is opened. Addresses below "/folders" name folders, below
-// "/nothing" nothing.
+// Each opening makes a new variable. Addresses below "/folders" are those of folders, and there is nothing at addresses below
+// "/nothing".
 class FilePack final : public VarTypeFeaturePackBase {
 public:
     hyx::String name() const override { return "File"; }

@@ -34,9 +34,9 @@ TEST(ObjectBase, IsOpenAsItWasAskedFor)
     int32_t value;
     item->read(&value, nullptr, status);
     EXPECT_EQ(status.code(), kNotSupportedByObjectErr);
-    item->asyncOpen(IObject::kReadAccess, GetfD(), true, status);  // nothing happens any more
+    item->asyncOpen(IObject::kReadAccess, GetfD(), true, status);  // has no effect any more
     EXPECT_TRUE(item->getDataTDR(status) == GetiL());
-    item->close(status);  // but for this
+    item->close(status);  // closing still works
     EXPECT_FALSE(item->isOpen(status));
     EXPECT_FALSE(item->getDataTDR(status));
     EXPECT_EQ(item->asContainer(status), nullptr);

@@ -52,18 +52,18 @@ TEST(OpenRefnums, TheLastUserCloses)
         EXPECT_EQ(status.code(), 0);
         EXPECT_FALSE(refnums.Find(refnum));
         EXPECT_FALSE(use->isClosed);
-        EXPECT_NE(refnums.Add(new Thing(&open)), refnum);  // it isn't free yet
+        EXPECT_NE(refnums.Add(new Thing(&open)), refnum);  // the number can't be used again yet
     }
     EXPECT_TRUE(thing->isClosed);
 }
 
-// Who changes it waits for those who read it, and they for him.
+// A thread that changes the value waits for the threads that read it, and they wait for that thread.
 TEST(OpenRefnums, KeepAValueWhileItIsRead)
 {
     std::atomic<int> open = 0, changes = 0;
     OpenRefnums<Thing> refnums;
     const uint32_t refnum = refnums.Add(new Thing(&open));
-    int value = 0;  // odd while it changes
+    int value = 0;  // odd while it is being changed
     std::vector<std::thread> threads;
     for (int thread = 0; thread < 4; thread++)
         threads.emplace_back([&] {
@@ -90,7 +90,7 @@ TEST(OpenRefnums, KeepAValueWhileItIsRead)
     EXPECT_EQ(open, 0);
 }
 
-// Else a clump of low priority that opens a variable holds up all who read it, for as long as others let it wait.
+// Otherwise a clump of low priority that opens a variable could hold up all readers for as long as clumps between them run.
 TEST(OpenRefnums, WhoChangesAValueInheritsThePriorityOfItsReaders)
 {
     std::atomic<int> open = 0;

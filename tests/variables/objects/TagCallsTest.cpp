@@ -1,4 +1,4 @@
-// How the object manager opens variables, and what it asks of them.
+// How the object manager opens variables, and its questions about them.
 #include "types/core/variants/JqVariant.h"
 #include "variables/addresses/AddressCalls.h"
 #include "variables/objects/Search.h"
@@ -24,7 +24,7 @@ TEST_F(TagOpen, OpensWhatIsOfTheClass)
         const char* address;
         MgErr err;
     } const cases[] = {
-        {fq_variable_dynamic_FileVariable_TagOpen, "/level", kNoErr},  // the class has a scheme
+        {fq_variable_dynamic_FileVariable_TagOpen, "/level", kNoErr},  // the class implies the scheme
         {fq_variable_dynamic_VariableObject_TagOpen, "fq.var.file:/folders/a", kNoErr},
         {fq_variable_dynamic_Variable_TagOpen, "fq.var.file:/folders/a", kOtherClassErr},
         {fq_variable_dynamic_WSQVariable_TagOpen, "fq.var.file:/level", kOtherClassErr},
@@ -55,7 +55,7 @@ public:
     }
 };
 
-// I/O is asked first, and knows no containers of other machines.
+// The I/O pack is asked first. It gives a warning, as it doesn't know containers of other machines.
 TEST_F(TagOpen, FindsASchemeInSpiteOfAWarning)
 {
     AddFeaturePack(new PackThatWarns);
@@ -118,7 +118,7 @@ TEST_F(TagCalls, GiveProperties)
     TagBatchRecord records[] = {{0, 14, {}, &readable, 7}, {1, 14, {}, &readable, 7}, {0, 15, {}, &writable, 7}};
     EXPECT_EQ(fq_variable_dynamic_VariableObject_TagBatch(refnum, 0, 0, 0, 3, records), kArgErr);
     EXPECT_EQ(records[1].code, kArgErr);
-    EXPECT_EQ(records[2].code, 7);  // left alone
+    EXPECT_EQ(records[2].code, 7);  // the last record isn't changed
     EXPECT_EQ(fq_variable_dynamic_VariableObject_TagBatch(refnum, 0, 1, 0, 3, records), kArgErr);
     EXPECT_EQ(readable, 0);
     EXPECT_EQ(writable, 1);
@@ -172,7 +172,7 @@ TEST_F(TagCalls, FindDescendants)
     ASSERT_EQ(LStrArrayResize(&none, 2), kNoErr);
     const LStrArrayHandle own = none;
     EXPECT_EQ(fq_variable_dynamic_VariableObject_TagGet(refnum, kAllVariables, &none), kArgErr);
-    EXPECT_EQ(none, own) << "the caller keeps what he had";
+    EXPECT_EQ(none, own) << "a failed call replaced the caller's list";
     EXPECT_EQ(LStrArrayResize(&none, 0), kNoErr);
 }
 
@@ -198,11 +198,11 @@ TEST_F(TagCalls, FindDescendantsWithRightsAndTypes)
     EXPECT_EQ(count(0, "", {1, 2}), 1);
     EXPECT_EQ(count(0, "", {2, 2}), 0);
     EXPECT_EQ(count(0, "", {3, 0}), 0);
-    EXPECT_EQ(count(0, "^/x", {0, 0}), 1) << "of the address from the folder on";
+    EXPECT_EQ(count(0, "^/x", {0, 0}), 1) << "the pattern must apply to the address from the folder on";
     EXPECT_EQ(count(kInteger, "", {0, 0}), 2);
     EXPECT_EQ(count(kDouble, "", {0, 0}), 0);
 
-    const SmallMachines small;  // so that nobody is asked for their rights
+    const SmallMachines small;  // small enough that the items aren't asked for their rights
     inner->items.assign(30, SmartPtr<IObject>(sink.get()));
     EXPECT_EQ(count(0, "", {0, 0}, kBrowseFailedErr), 31);
     EXPECT_EQ(count(0, "", {2, 0}, kBrowseFailedErr), 0);
@@ -211,7 +211,7 @@ TEST_F(TagCalls, FindDescendantsWithRightsAndTypes)
     EXPECT_EQ(count(0, "", {0, 0}, 1055), 0);
 }
 
-// As a peer may claim it.
+// The folder contains itself, as a peer may claim.
 TEST_F(TagCalls, EndASearchInFoldersWithoutEnd)
 {
     SmartPtr<TestFolder> folder(new TestFolder(*createURL(std::string("fq.var.file:/p"), status)));
@@ -224,7 +224,7 @@ TEST_F(TagCalls, EndASearchInFoldersWithoutEnd)
     folder->items.clear();
 }
 
-// Each folder twice in the one above it: few of them make a walk without end.
+// Each folder is in the folder above it twice. So a few folders make an endless search.
 TEST_F(TagCalls, EndASearchInTooManyFolders)
 {
     const SmallMachines small;
@@ -242,7 +242,7 @@ TEST_F(TagCalls, EndASearchInTooManyFolders)
     EXPECT_EQ(fq_variable_dynamic_FindDescendants(refnum, &found, &className), kBrowseFailedErr);
     ASSERT_TRUE(found);
     EXPECT_THAT((*found)->count, SmallMachines::Most());
-    EXPECT_EQ(StdStringFromLStr((*found)->elements[(*found)->count - 1]), "fq.var.file://localhost/p") << "what was found before counts";
+    EXPECT_EQ(StdStringFromLStr((*found)->elements[(*found)->count - 1]), "fq.var.file://localhost/p") << "what was found before the error is missing";
     EXPECT_EQ(LStrArrayResize(&found, 0), kNoErr);
 }
 

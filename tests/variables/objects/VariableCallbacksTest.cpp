@@ -1,4 +1,4 @@
-// A program's variable, from its address to the end.
+// The life of a variable that a program opens by its address.
 #include "types/core/TypeAt.h"
 #include "variables/objects/TagCalls.h"
 #include "variables/objects/TagOpen.h"
@@ -27,7 +27,7 @@ protected:
     }
 
     int32_t data = 0;
-    uint32_t occurrence = 77;  // as an earlier call left it
+    uint32_t occurrence = 77;  // the value that an earlier call left there
     int32_t timeout = 77, isError = 0;
 };
 
@@ -79,7 +79,7 @@ TEST_F(VariableCallbacks, OpenWhatIsReadOrWritten)
     EXPECT_EQ(Read(refnum, kDouble), kWireTypeErr);
     EXPECT_EQ(variable->opens, 1);
 
-    EXPECT_EQ(Open(refnum, {1, 2}), kNoErr);  // what the program has opened itself keeps its rights
+    EXPECT_EQ(Open(refnum, {1, 2}), kNoErr);  // a variable that the program has opened itself keeps its rights
     EXPECT_EQ(Write(refnum, 6), kRightNotGrantedErr);
     EXPECT_EQ(variable->value, 5);
 }
@@ -104,7 +104,7 @@ TEST_F(VariableCallbacks, ReadsFinishTheOpenThatTheyBegan)
     const auto variable = Add(&refnum);
     variable->occurrence = AllocOccur();
     variable->value = 3;
-    for (int i = 0; i < 2; i++) {  // the second one may be of another program
+    for (int i = 0; i < 2; i++) {  // the second read may come from another program
         EXPECT_EQ(Read(refnum), kNoErr);
         EXPECT_EQ(occurrence, variable->occurrence);
         EXPECT_GT(timeout, 0);
@@ -126,7 +126,7 @@ TEST_F(VariableCallbacks, ReadsGiveUpWhenTheTimeIsOver)
     EXPECT_EQ(Read(refnum), kNoErr);
     EXPECT_EQ(Read(refnum), kNotOpenErr);
     EXPECT_EQ(isError, 1);
-    EXPECT_EQ(Read(refnum), kNoErr);  // a new attempt
+    EXPECT_EQ(Read(refnum), kNoErr);  // tries to open the variable again
     EXPECT_EQ(variable->opens, 2);
 }
 
@@ -134,7 +134,7 @@ TEST_F(VariableCallbacks, OpenBufferedAndFinishLater)
 {
     uint32_t refnum;
     const auto variable = Add(&refnum);
-    EXPECT_EQ(Open(refnum, {0, 0}, kOpenVariableBuffered), kNotSupportedByObjectErr);  // it has only one way to open
+    EXPECT_EQ(Open(refnum, {0, 0}, kOpenVariableBuffered), kNotSupportedByObjectErr);  // the variable can't be opened with a buffer
     EXPECT_EQ(variable->bufferSize, 7u);
 
     variable->occurrence = AllocOccur();
@@ -147,7 +147,7 @@ TEST_F(VariableCallbacks, OpenBufferedAndFinishLater)
     EXPECT_EQ(Read(refnum), kNoErr);
 }
 
-// A clump that needs more rights finds that another one has opened the variable with its own type.
+// A clump needs further rights. Meanwhile, another clump has opened the variable with another type.
 TEST_F(VariableCallbacks, CheckTheTypeAgainBeforeTheyAddRights)
 {
     uint32_t refnum;
@@ -159,7 +159,7 @@ TEST_F(VariableCallbacks, CheckTheTypeAgainBeforeTheyAddRights)
     EXPECT_EQ(write(), kWireTypeErr);
 }
 
-// A clump waits for an open that another one began with its own type.
+// A clump waits for an open that another clump has begun with another type. After the wait, the type has to be checked.
 TEST_F(VariableCallbacks, CheckTheTypeBehindTheWait)
 {
     uint32_t refnum;
@@ -172,7 +172,7 @@ TEST_F(VariableCallbacks, CheckTheTypeBehindTheWait)
     EXPECT_EQ(variable->value, 0);
 }
 
-// Another clump opens the variable for reading only, while this one asks which rights there are.
+// While a clump asks for the variable's rights, another one opens the variable for reading only.
 TEST_F(VariableCallbacks, AddNoRightsToWhatAProgramOpensMeanwhile)
 {
     uint32_t refnum;
@@ -183,7 +183,7 @@ TEST_F(VariableCallbacks, AddNoRightsToWhatAProgramOpensMeanwhile)
     EXPECT_EQ(variable->getAccess(status), uint32_t(IObject::kReadAccess));
 }
 
-// A program opens what a read was opening. Another read, which began before that, leaves it to the program.
+// A program opens a variable that a read was just opening. An earlier read must not finish the program's open.
 TEST_F(VariableCallbacks, FinishNoOpenOfAProgram)
 {
     uint32_t refnum;
@@ -192,14 +192,14 @@ TEST_F(VariableCallbacks, FinishNoOpenOfAProgram)
     EXPECT_EQ(Read(refnum, kDouble), kNoErr);
     EXPECT_EQ(Open(refnum), kNoErr);
     variable->connected = true;
-    variable->setExplicitOpen(false, status);  // as that read saw it
+    variable->setExplicitOpen(false, status);  // as the earlier read saw the variable
     EXPECT_EQ(Read(refnum, kDouble), kNoErr);
     EXPECT_EQ(occurrence, variable->occurrence);
     EXPECT_EQ(SharedVariableDynamicFinishSyncOpenCallback(&refnum, &dataSpace, kInteger, kRefnum, 3, &isError), kNoErr);
     EXPECT_EQ(variable->getDataTDR(status), GetiL());
 }
 
-// But not into a datum that has no room for it.
+// Types may differ if the check is off, but a datum without enough room is always refused.
 TEST_F(VariableCallbacks, ReadOtherTypesUnchecked)
 {
     uint32_t refnum;
@@ -216,7 +216,7 @@ TEST_F(VariableCallbacks, ReadOtherTypesUnchecked)
     }
 }
 
-// An array of other numbers has a handle of the same size, but not as many bytes behind it.
+// Arrays of other numbers also have a handle, but not as many bytes in it.
 TEST_F(VariableCallbacks, KeepArraysOfOtherNumbersApart)
 {
     const int32_t first = int32_t(dataSpace.typeMap->GetSize());
@@ -230,8 +230,8 @@ TEST_F(VariableCallbacks, KeepArraysOfOtherNumbersApart)
         EXPECT_EQ(SharedVariableDynamicWriteCallback(1, kWriteVariable, &refnum, &dataSpace, type, 1, &data, &occurrence, &timeout, &isError), err);
 }
 
-// Several clumps may open one refnum, each with its own type, while others read. What is read has the type that the clump's
-// datum has.
+// Several clumps may open one refnum, each with its own type, while others read. A value that is read must have the type of the
+// clump's datum.
 TEST_F(VariableCallbacks, MayOpenAtOnce)
 {
     uint32_t refnum;
@@ -280,7 +280,7 @@ TEST_F(VariableCallbacks, SayThatTheTimeIsOver)
     EXPECT_EQ(read(), kNoErr);
     EXPECT_EQ(timedOut, 1);
     EXPECT_EQ(mustWait, 0);
-    EXPECT_EQ(data, 0);  // the default value
+    EXPECT_EQ(data, 0);  // has the default value
     const int32_t value = 8;
     EXPECT_EQ(SharedVariableDynamicWriteWithTimeoutCallback(0, &refnum, &dataSpace, kInteger, 0, &value, &timedOut, &mustWait, &wait, &isError), kNoErr);
     EXPECT_EQ(read(), kNoErr);

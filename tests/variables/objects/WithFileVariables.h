@@ -1,4 +1,4 @@
-// What compiled code needs to use the variables of FilePack.h.
+// Everything that compiled code needs to use the variables of FilePack.h.
 #pragma once
 #include "exec/dataspace/DSHeader.h"
 #include "support/DebugLines.h"
@@ -14,9 +14,9 @@
 
 namespace fq::variable::dynamic {
 
-// A program that uses variables, with the types of its data.
+// Plays a program that uses variables, with the types of its data.
 class WithFileVariables : public testing::Test {
-    AlignedTypes m_types;  // first
+    AlignedTypes m_types;  // has to be the first member
 
 protected:
     WithFileVariables()
@@ -35,7 +35,7 @@ protected:
     }
     enum TypeIndex : int32_t { kInteger = 1, kDouble, kRefnum, kOwn };
 
-    // A variable that the test keeps, too.
+    // Makes a variable with a refnum, and returns it, so that the test can use it, too.
     SmartPtr<TestVariable> Add(uint32_t* refnum, const char* address = "fq.var.file:/level")
     {
         JQStatus status;
@@ -52,7 +52,7 @@ private:
     DSTM m_typeMap;
 };
 
-// As long as it lives, no machine can list more than some twenty items.
+// While this object exists, a machine can list only about twenty items.
 struct SmallMachines {
     SmallMachines() { gMostListed = 12'000; }
     ~SmallMachines() { gMostListed = before; }
@@ -60,7 +60,7 @@ struct SmallMachines {
     const size_t before = gMostListed;
 };
 
-// A text for calls, as the engine has them.
+// A text in the form that the engine's calls take.
 class Text {
 public:
     explicit Text(const std::string& text = "") : m_text(text.empty() ? nullptr : NewLStrFromStdString(text)) {}

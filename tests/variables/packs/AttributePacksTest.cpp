@@ -127,7 +127,7 @@ TEST_F(AttributePacks, AnswerWhatTheNetworkCallsAType)
 
 TEST_F(AttributePacks, TakePathsOutOfTypesAndPutThemBack)
 {
-    ASSERT_EQ(PathRef::Init(), kNoErr);  // for good: types keep paths
+    ASSERT_EQ(PathRef::Init(), kNoErr);  // stays initialised, as types keep paths
     const PathRef path("/c/Count.ctl", PathRef::kStringUnix);
     TDWTypedef attribute(QualifiedName("Count.ctl"), 0);
     ASSERT_EQ(attribute.SetPath(&path), kNoErr);

@@ -1,4 +1,4 @@
-// What a variable is configured with.
+// The configuration of a variable.
 #include "variables/packs/Variable.h"
 #include "hyx/Exception.h"
 #include "types/kinds/TestDatum.h"

@@ -1,4 +1,4 @@
-// What browsing tells of items, and how long it is remembered.
+// Which information about items browsing gives, and how long it is remembered.
 #include "variables/pubsub/WithServer.h"
 #include <future>
 
@@ -50,13 +50,13 @@ TEST_F(BrowseCache, RemembersAFolderForTwoSeconds)
     AdvanceClock(1);
     EXPECT_TRUE(GetAttributes("fq.var.wsq://rig/plant/flow", &flags));
     EXPECT_EQ(Listed("\\\\rig\\plant"), 2);
-    EXPECT_EQ(Listed("\\\\"), overTheRoot + 1);  // the browser forgets, too
+    EXPECT_EQ(Listed("\\\\"), overTheRoot + 1);  // the browser has forgotten the machine, too
     int32_t browsers = 0;
     Ask("BrowserCount", &browsers);
     EXPECT_EQ(browsers, 1);
 }
 
-// A machine that answers after longer than that isn't asked anew for each item.
+// A machine may need longer for its answer than items are remembered. Still, it isn't asked again for each item.
 TEST_F(BrowseCache, RemembersASlowFolderAsLong)
 {
     const HeldClock clock;
@@ -85,7 +85,7 @@ TEST_F(BrowseCache, ForgetsAListingThatBrokeOff)
     EXPECT_TRUE(GetAttributes("fq.var.wsq://rig/plant/flow", &flags));
 }
 
-// Who wants another folder doesn't wait for a slow one.
+// A request for another folder doesn't wait for a slow one.
 TEST_F(BrowseCache, ListsAFolderOnceForAll)
 {
     Ask("BrowserHold", "\\\\rig\\plant");

@@ -5,7 +5,7 @@
 
 using namespace fq::variable;
 
-// The module leaves anything in the fields that it doesn't fill.
+// The module may leave random values in fields that it doesn't set.
 TEST(BrowseItem, FreesWhatWasFilled)
 {
     int other = 0;

@@ -1,5 +1,5 @@
-// One variable of the network, used by several programs at once: by nodes that are linked to it, and by refnums that were opened by
-// address, of both kinds. Beside them a model of what their users believe.
+// Several programs use one network variable at the same time: with linked nodes, and with refnums of both kinds that were opened by
+// address. The results are compared with a model of what each user expects.
 #include "support/FailingMemory.h"
 #include "support/Sequences.h"
 #include "variables/network/SharedRunTime.h"
@@ -19,7 +19,7 @@ constexpr char kPlantFlow[] = "\\\\rig\\plant\\flow";
 constexpr int32_t kPeerGoneErr = -1001, kBadRefErr = 1055, kBufferOfOneErr = int32_t(0x8BBB0068), kClosedErr = int32_t(0x8BBB004F);
 constexpr uint32_t kReads = 1, kWrites = 2;
 
-// Whoever reads the variable sees each new value once, the last one or a row of them.
+// A reader gets each new value once: only the last one, or all values in its buffer.
 struct Reader {
     uint32_t seen = 0, room = 1;
     std::deque<double> waiting;
@@ -27,18 +27,18 @@ struct Reader {
 
 struct Opened {
     uint32_t refnum;
-    bool isPublished;  // by browsing, and so it takes its time to open
-    uint32_t access = 0, bufferSize = 0;  // 0: closed
+    bool isPublished;  // opened by browsing, which takes some time
+    uint32_t access = 0, bufferSize = 0;  // 0 if closed
     int32_t type = 0;
     bool isExplicit = false, readsTimes = false;
     Reader reader{};
-    uint32_t granted = 0;  // to its connection, which keeps a right that came before a failure
+    uint32_t granted = 0;  // rights of its connection, which keeps a right that it got before a failure
 };
 
 struct Node {
     NodeData* data;
     bool writes;
-    int32_t failure = 0;  // of its connection
+    int32_t failure = 0;  // the error of its connection
     Reader reader{};
 };
 
@@ -103,7 +103,7 @@ private:
         return number;
     }
 
-    // -- What the module answers once, in place of its work
+    // -- Errors that the module returns once, in place of its work
 
     void Disturb(const char* entry)
     {
@@ -121,7 +121,7 @@ private:
 
     // -- Opening
 
-    // As a program's first access does it, or one that needs another right, or times. 0: the object may be used.
+    // Opens the object if it isn't open, or adds a right or time stamps. Returns 0 if the object can be used.
     MgErr MakeReady(Opened& opened, uint32_t right, int32_t type, bool explicitOnly, bool readsTimes = false)
     {
         if (!opened.access) {
@@ -162,7 +162,7 @@ private:
             return err;
         opened.access = opened.granted = access;
         opened.type = type;
-        opened.isExplicit = opened.readsTimes = isExplicit;  // who opens it himself gets times, too
+        opened.isExplicit = opened.readsTimes = isExplicit;  // an explicit open also includes time stamps
         opened.reader = {0, opened.isPublished ? std::max(opened.bufferSize, 1u) : 1, {}};
         return kNoErr;
     }
@@ -195,7 +195,7 @@ private:
         EXPECT_EQ(err, ExpectedOpening(opened, access, isBuffered ? int32_t(bufferSize) : -1, flavor != kOpenVariableBufferedAsync, type));
         EXPECT_EQ(isError, err != 0);
     }
-    // A buffer size below 0: the program says nothing of it.
+    // A buffer size below 0 means that the program gives none.
     MgErr ExpectedOpening(Opened& opened, uint32_t access, int32_t bufferSize, bool waits, int32_t type)
     {
         if (!access)
@@ -214,7 +214,7 @@ private:
     int32_t SomeType() { return m_sequence->OneIn(4) ? kInteger : kDouble; }
     static double As(int32_t type, const void* data) { return type == kInteger ? *static_cast<const int32_t*>(data) : *static_cast<const double*>(data); }
 
-    // What connects at all does so at once.
+    // If a connection is possible, it is made at once.
     static void WaitFor(int32_t round)
     {
         if (round > 1)
@@ -273,7 +273,7 @@ private:
         if (!expected)
             NoteValue(number);
     }
-    // The machine takes its time, and perhaps too long.
+    // The machine takes some time to connect, perhaps too long.
     void WaitForConnection(Opened& opened)
     {
         if (opened.access || !opened.isPublished || m_isGone || !m_entry.empty())
@@ -298,12 +298,12 @@ private:
         bool isNew = false;
         EXPECT_EQ(value, Next(opened.reader, &isNew));
     }
-    // Whatever that leaves, the refnum can be closed, and the others don't notice.
+    // After any of these failures, the refnum can be closed, and other users aren't affected.
     void UseWithoutMemory(std::list<Opened>::iterator opened)
     {
         if (!m_entry.empty() || m_isGone)
             return;
-        const bool isKept = std::ranges::any_of(m_opened, [](const Opened& other) { return other.reader.room > 1; });  // how often, nobody knows
+        const bool isKept = std::ranges::any_of(m_opened, [](const Opened& other) { return other.reader.room > 1; });  // the number of writes isn't known
         const bool writes = !isKept && m_sequence->OneIn(2), opens = m_sequence->OneIn(3);
         m_sequence->Note(std::string(opens ? "open " : writes ? "write " : "read ") + Text(*opened) + " while each allocation fails once");
         double value = 5;
@@ -341,7 +341,7 @@ private:
     void UseNode(Node& node)
     {
         int32_t isFailure = 7;
-        uint8_t waitFlag = 1;  // it would wait
+        uint8_t waitFlag = 1;  // asks for a wait
         double value = m_sequence->Below(1000);
         const double written = value;
         m_sequence->Note(node.writes ? "a node writes " + std::to_string(int32_t(value)) : "a node reads");
@@ -366,7 +366,7 @@ private:
         m_nodes.erase(node);
     }
 
-    // -- Others
+    // -- Other machines
 
     void Put(double number)
     {
@@ -418,7 +418,7 @@ private:
     }
     template <class T> typename std::list<T>::iterator Any(std::list<T>& all) { return std::next(all.begin(), m_sequence->Below(uint32_t(all.size()))); }
 
-    // What can be asked without taking a value away
+    // Compares everything that can be read without taking a value away.
     void Compare()
     {
         for (const Opened& opened : m_opened) {
@@ -449,7 +449,7 @@ private:
     SmartPtr<VariableRunTimeRecord> m_record;
 
     Sequence* m_sequence = nullptr;
-    std::string m_entry;  // of the module, that fails when it is called next
+    std::string m_entry;  // the module's entry whose next call fails
     Value m_value{};
     bool m_isGone = false;
     std::list<Opened> m_opened;

@@ -1,4 +1,4 @@
-// Programs open what a machine publishes.
+// Programs open items that a machine publishes.
 #include "core/signals/Occurrence.h"
 #include "platform/Modules.h"
 #include "services/errors/ErrorClusters.h"
@@ -19,7 +19,7 @@ TEST_F(WSQObjects, HaveAClassForWhatTheyAre)
 {
     const std::tuple<const char*, const char*, const char*> cases[] = {
         {kFlow, "VariableObject", "WSQVariable"},
-        {"//rig/plant/flow", "WSQVariable", "WSQVariable"},  // the class has a scheme
+        {"//rig/plant/flow", "WSQVariable", "WSQVariable"},  // the class implies the scheme
         {"fq.var.wsq://rig/plant/level", "VariableObject", "WSQVariable"},
         {"fq.var.wsq://rig/plant/level", "VariableContainer", "WSQVariableContainer"},
         {"fq.var.wsq://rig/plant/pumps", "VariableObject", "WSQVariableContainer"},
@@ -36,10 +36,10 @@ TEST_F(WSQObjects, HaveAClassForWhatTheyAre)
     EXPECT_NE(err, kNoErr);
 }
 
-// From an engine down to a leaf, folder by folder.
+// Walks from an engine down to a leaf, folder by folder.
 TEST_F(WSQObjects, AreWalkedFolderByFolder)
 {
-    for (const char* const name : {"..", ".", ""})  // what has no address is left out
+    for (const char* const name : {"..", ".", ""})  // names that can't be part of an address are left out
         Add("\\\\rig\\plant", name, 5, kLeaf, kReadable);
     for (const char* const name : {"", "a\\b"})
         Add("\\\\", name, 1);
@@ -53,7 +53,7 @@ TEST_F(WSQObjects, AreWalkedFolderByFolder)
     LStrArrayHandle others = nullptr;
     EXPECT_EQ(fq_variable_dynamic_VariableEngine_TagGet(engine, 7, &others), kNoErr);
     ASSERT_TRUE(others);
-    ASSERT_EQ((*others)->count, 2);  // neither this machine nor the printer
+    ASSERT_EQ((*others)->count, 2);  // without this machine and the printer
     EXPECT_EQ(StdStringFromLStr((*others)->elements[0]), "fq.var.wsq://rig");
     EXPECT_EQ(StdStringFromLStr((*others)->elements[1]), "fq.var.wsq://mill");
     EXPECT_EQ(LStrArrayResize(&others, 0), kNoErr);
@@ -66,7 +66,7 @@ TEST_F(WSQObjects, AreWalkedFolderByFolder)
     EXPECT_EQ(GetTexts(plant, 13),
               "fq.var.wsq://rig/plant/pumps/speed fq.var.wsq://rig/plant/flow fq.var.wsq://rig/plant/level fq.var.wsq://rig/plant/level/limit ");
     EXPECT_EQ(Get(plant, 2), "fq.var.wsq://rig");
-    EXPECT_EQ(Get(plant, 12), "");  // no value of its own
+    EXPECT_EQ(Get(plant, 12), "");  // a folder has no value of its own
     const uint32_t level = Open("fq.var.wsq://rig/plant/level");
     EXPECT_EQ(Get(level, 2), "fq.var.wsq://rig/plant");
     EXPECT_EQ(Get(level, 11), "fq.var.wsq://rig/plant/level");
@@ -80,7 +80,7 @@ TEST_F(WSQObjects, AreWalkedFolderByFolder)
     delete type;
 }
 
-// Programs open what they are told, also if their own text lacks its characters.
+// Programs can open the addresses that are listed, even if the code page of their own texts lacks the characters.
 TEST_F(WSQObjects, AreListedWhateverScriptTheirNamesHave)
 {
     Add("\\\\rig\\plant\\pumps", "\u0394p", 5, kLeaf, kReadable, 'I');
@@ -95,7 +95,7 @@ TEST_F(WSQObjects, AreListedWhateverScriptTheirNamesHave)
     }
 }
 
-// A broken or hostile peer may go on for ever.
+// A broken or hostile peer may list items without end.
 TEST_F(WSQObjects, AreListedOnlySoLong)
 {
     const SmallMachines small;
@@ -106,7 +106,7 @@ TEST_F(WSQObjects, AreListedOnlySoLong)
     const size_t listed = CountOf(GetTexts(pumps, 3, kBrowseFailedErr));
     EXPECT_THAT(listed, SmallMachines::Most());
     EXPECT_EQ(CountOf(GetTexts(pumps, 13, kBrowseFailedErr)), listed);
-    EXPECT_EQ(CountOf(GetTexts(plant, 13, kBrowseFailedErr)), listed + 2) << "also what lies beside it";
+    EXPECT_EQ(CountOf(GetTexts(plant, 13, kBrowseFailedErr)), listed + 2) << "variables beside the folder are missing";
     uint32_t flags;
     EXPECT_FALSE(GetAttributes("fq.var.wsq://rig/plant/pumps/speed", &flags));
     EXPECT_EQ(status.code(), kBrowseFailedErr);
@@ -134,7 +134,7 @@ TEST_F(WSQObjects, OpenWhenTheirConnectionStands)
     EXPECT_TRUE(IsOccurrence(occurrence));
     EXPECT_GT(timeout, 4000);
     const uint32_t waited = occurrence;
-    EXPECT_EQ(Read(flow, &value), kNoErr);  // still under way
+    EXPECT_EQ(Read(flow, &value), kNoErr);  // still connecting
     EXPECT_EQ(occurrence, waited);
     EXPECT_EQ(value, 0);
     Tell("TaggerHold", 0);
@@ -144,11 +144,11 @@ TEST_F(WSQObjects, OpenWhenTheirConnectionStands)
 
     value = 2.5;
     ATime128 time;
-    EXPECT_EQ(Write(flow, &value), kNoErr);  // one more right
+    EXPECT_EQ(Write(flow, &value), kNoErr);  // needs one more right
     EXPECT_TRUE(IsOccurrence(occurrence));
     EXPECT_EQ(Write(flow, &value), kNoErr);
     EXPECT_EQ(occurrence, 0u);
-    EXPECT_EQ(Read(flow, &value, kDouble, &time), kNoErr);  // times need no new right: nothing to wait for
+    EXPECT_EQ(Read(flow, &value, kDouble, &time), kNoErr);  // time stamps need no further right, so there is no wait
     EXPECT_EQ(occurrence, 0u);
     EXPECT_GT(time, k1970Time);
     EXPECT_EQ(fq_variable_dynamic_VariableObject_TagClose(flow), kNoErr);
@@ -157,7 +157,7 @@ TEST_F(WSQObjects, OpenWhenTheirConnectionStands)
     EXPECT_EQ(connections, 0u);
 }
 
-// It was connected before, so its occurrence was set.
+// The variable was connected before, so its occurrence is already set.
 TEST_F(WSQObjects, WaitForEachConnection)
 {
     const uint32_t flow = Open(kFlow);
@@ -168,7 +168,7 @@ TEST_F(WSQObjects, WaitForEachConnection)
     EXPECT_EQ(SharedVariableDynamicOpenCallback(kOpenVariable, &flow, &dataSpace, kDouble, kRefnum, &reads, 0, &occurrence, &timeout, &isError), kNoErr);
     std::atomic<int> woken = 0;
     uint32_t handler = 0;
-    std::thread([&] {  // without a record in the engine its callback runs where the occurrence is set
+    std::thread([&] {  // on a thread without a record of the engine, the callback runs on the thread that sets the occurrence
         handler = AllocOccurHdlr(occurrence, [](void* count) { ++*static_cast<std::atomic<int>*>(count); }, &woken);
         EXPECT_EQ(OnOccurrence(handler, 0), kNoErr);
     }).join();
@@ -180,7 +180,7 @@ TEST_F(WSQObjects, WaitForEachConnection)
     EXPECT_EQ(Read(flow, &value), kNoErr);
 }
 
-// As a closed one would.
+// Opening a variable anew gives the same result as if it had been closed before.
 TEST_F(WSQObjects, HaveTheTypeAndRightsOfTheLastOpen)
 {
     Tell("TaggerPut", kKavloFlow, 3.0);
@@ -196,7 +196,7 @@ TEST_F(WSQObjects, HaveTheTypeAndRightsOfTheLastOpen)
     EXPECT_EQ(SharedVariableDynamicWriteCallback(0, kWriteVariable, &flow, &dataSpace, kInteger, 0, &number, &occurrence, &timeout, &isError), kRightNotGrantedErr);
 }
 
-// Two clumps begin to open it by one refnum. Who finishes first doesn't bring his type back.
+// Two clumps begin to open the variable by one refnum. If the first one finishes last, its type must not replace that of the second.
 TEST_F(WSQObjects, AreWhatTheLastWhoBeganWants)
 {
     Tell("TaggerPut", kKavloFlow, 3.0);
@@ -235,21 +235,21 @@ TEST_F(WSQObjects, GiveUpWhenTheTimeIsOver)
     Tell("TaggerConnections", &connections);
     EXPECT_EQ(connections, 0u);
     Tell("TaggerHold", 0);
-    EXPECT_EQ(Read(flow, &value), kNoErr);  // it begins anew
+    EXPECT_EQ(Read(flow, &value), kNoErr);  // begins to open the variable again
     EXPECT_EQ(Read(flow, &value), kNoErr);
     EXPECT_EQ(occurrence, 0u);
 
-    // A right that can't be had ends the connection, and so the variable is closed.
+    // If a further right can't be had, the connection ends, so the variable is closed.
     Tell("TaggerHold", 1);
     EXPECT_EQ(Write(flow, &value), kNoErr);
-    constexpr uint32_t kMonth = 30 * 86400 * 1000u;  // nobody has asked for so long
+    constexpr uint32_t kMonth = 30 * 86400 * 1000u;  // the time since the last access
     AdvanceClock(kMonth);
     EXPECT_EQ(Write(flow, &value), kNotOpenErr);
     uint8_t isConnected = 7;
     EXPECT_EQ(fq_variable_dynamic_VariableObject_TagGet(flow, 25, &isConnected), int32_t(0x8BBB004F));
 }
 
-// Some can't be opened for writing, so their connection ends while others read.
+// Some opens for writing fail. Their connections end while other threads read.
 TEST_F(WSQObjects, AreSafeWhileManyUseThem)
 {
     std::atomic<uint32_t> flow = Open(kFlow);
@@ -358,7 +358,7 @@ TEST_F(WSQObjects, SayHowTheirPeerIs)
     EXPECT_EQ(fq_variable_dynamic_VariableObject_TagGet(flow, 26, &errors), kNoErr);
     ASSERT_TRUE(errors && (*errors)->count == 1);
     EXPECT_EQ((*errors)->elements[0].code, -1001);
-    EXPECT_EQ(fq_variable_dynamic_VariableObject_TagGet(Open(kFlow), 26, &errors), int32_t(0x8BBB004F));  // not open
+    EXPECT_EQ(fq_variable_dynamic_VariableObject_TagGet(Open(kFlow), 26, &errors), int32_t(0x8BBB004F));  // this refnum isn't open
     EXPECT_EQ((*errors)->count, 1);
     DSDisposeHandle(errors);
     EXPECT_EQ(Read(flow, &value), -1001);
@@ -371,7 +371,7 @@ TEST_F(WithoutModules, BrowseWithOneBesideTheApplication)
     InstallModule("kavlort.out", "/c/app");
     MgErr err = 0;
     EXPECT_EQ(Open(kFlow, "Variable", &err), 0u);
-    EXPECT_EQ(err, kBrowseFailedErr);  // it knows no such item
+    EXPECT_EQ(err, kBrowseFailedErr);  // there is no such item
 }
 
 TEST_F(WithoutModules, AnswerForPublishedItems)
@@ -379,7 +379,7 @@ TEST_F(WithoutModules, AnswerForPublishedItems)
     MgErr err = 0;
     EXPECT_EQ(Open(kFlow, "Variable", &err), 0u);
     EXPECT_EQ(err, kNoPubSubLibraryErr);
-    const uint32_t machine = Open("fq.var.wsq://rig");  // is there without a look
+    const uint32_t machine = Open("fq.var.wsq://rig");  // the engine doesn't look for the machine yet
     EXPECT_EQ(GetTexts(machine, 3, kNoPubSubLibraryErr), "");
 }
 

@@ -1,4 +1,4 @@
-// A machine "rig" that publishes items, with both modules that stand in for the real ones.
+// A machine "rig" that publishes items, with stand-ins for both modules.
 #pragma once
 #include "support/HeldClock.h"
 #include "variables/network/WithNetwork.h"
@@ -14,7 +14,7 @@ protected:
     WithServer()
     {
         InstallModule("kavlort.out");
-        (void)AutoKavloBrowser(hyx::KavloURL(u"\\\\"), status);  // there is no root yet, but the module stays loaded
+        (void)AutoKavloBrowser(hyx::KavloURL(u"\\\\"), status);  // fails, as there is no root yet, but the module stays loaded
         status = {};
         Add("\\\\", "rig", 1);
         Add("\\\\", "localhost", 1);
@@ -22,7 +22,7 @@ protected:
         Add("\\\\rig", "plant", 2);
         Add("\\\\rig\\plant", "pumps", 4);
         Add("\\\\rig\\plant", "flow", 5, kLeaf, kReadable | kWritable, 'D');
-        Add("\\\\rig\\plant", "level", 5, 0, kReadable, 'I');  // has children, too
+        Add("\\\\rig\\plant", "level", 5, 0, kReadable, 'I');  // this item has children, too
         Add("\\\\rig\\plant", "hidden", 6, kLeaf, kReadable);
         Add("\\\\rig\\plant\\level", "limit", 7, kLeaf, kWritable);
         Add("\\\\rig\\plant\\pumps", "speed", 5, kLeaf, kReadable, 'D');

@@ -109,10 +109,10 @@ TEST_F(Cell, HoldsArraysOfOneLength)
     EXPECT_EQ(pass("00000002" "00000001" "00000002"), "00000004" "00000001" "00000002" "00000000" "00000000");
     const UHandle swapped = read.Handle();
     EXPECT_EQ(pass("00000006" "00000001" "00000002" "00000003" "00000004" "00000005" "00000006"), "00000004" "00000001" "00000002" "00000003" "00000004");
-    EXPECT_EQ(pass("00000001" "00000009"), "00000004" "00000009" "00000000" "00000000" "00000000");  // nothing of the last one
+    EXPECT_EQ(pass("00000001" "00000009"), "00000004" "00000009" "00000000" "00000000" "00000000");  // the elements of the former value are gone
     EXPECT_EQ(read.Handle(), swapped);
 
-    (void)type.DeflateDatum(read.Data(), 1);  // the program empties its array
+    (void)type.DeflateDatum(read.Data(), 1);  // as if the program emptied its array
     EXPECT_EQ(pass("00000000"), "00000004" "00000000" "00000000" "00000000" "00000000");
     int32_t answer = -5;
     TellCells("PointAnswer", &answer);
@@ -133,7 +133,7 @@ struct Waveform {
     uint32_t rest[5];
 };
 
-// So many samples that count from 1.
+// Fills the waveform with so many samples, which count from 1.
 void Fill(Waveform* waveform, int32_t count)
 {
     waveform->start[1] = 5;
@@ -188,7 +188,7 @@ TEST_F(Cell, HoldsArraysOfWaveforms)
         ASSERT_EQ(read.Sizes()[0], 2);
         ExpectThree(*at(read, 0), 2);
     }
-    EXPECT_EQ(at(read, 1)->step, 0);  // nothing of the former value
+    EXPECT_EQ(at(read, 1)->step, 0);  // nothing of the former value is left
     Release(reader);
     Release(writer);
 }
@@ -207,7 +207,7 @@ TEST_F(Cell, AnswersEachAccessOfANodeThatGotNoMemory)
 {
     const TDR type = TDRFloat64Waveform(nullptr);
     ASSERT_EQ(LinkCell(type, 0, 3), kNoErr);
-    Release(Reserved(kWrites));  // the module is there
+    Release(Reserved(kWrites));  // loads the module
     TestDatum value(type);
     for (const Direction direction : {kWrites, kReads}) {
         NodeData* const node = Node(direction);
@@ -249,12 +249,12 @@ TEST_F(CellWithoutModule, AnswersThatWithEachAccess)
         auto* const interface = static_cast<IVariableRunTimeProcs*>(node->record->interface);
         EXPECT_TRUE(interface->AddErrorStringToErrorCluster(node, kNoSinglePointLibraryErr, &address));  // the error names the variable
         Release(node);
-        EXPECT_EQ(Read(node, array.Data()), kMemErr);  // not reserved
+        EXPECT_EQ(Read(node, array.Data()), kMemErr);  // the node isn't reserved
         EXPECT_EQ(status, 1);
     }
 }
 
-// Programs come and go, each with an array of its own, which it also changes itself.
+// Programs reserve and release the variable in random order. Each has its own array, which it also changes itself.
 class CellSequence : public Cell {
 protected:
     static constexpr int32_t kLength = 3;
@@ -268,7 +268,7 @@ protected:
 
     void Run(Sequence& sequence)
     {
-        std::optional<std::vector<int32_t>> value;  // as long as anybody has the variable
+        std::optional<std::vector<int32_t>> value;  // kept while any program has the variable reserved
         for (int step = 0; step < 150 && !HasFailure(); step++) {
             User& user = m_users[sequence.Below(uint32_t(m_users.size()))];
             sequence.Note(user.writes ? "a writer" : "a reader");
@@ -314,7 +314,7 @@ private:
         const std::vector<int32_t> written = Of(user.array);
         EXPECT_EQ(Write(user.node, user.array.Data()), user.isReserved ? kNoErr : kMemErr);
         EXPECT_EQ(status, !user.isReserved);
-        EXPECT_EQ(Of(user.array), written) << "the program's own";
+        EXPECT_EQ(Of(user.array), written) << "writing has changed the program's own array";
         if (!user.isReserved)
             return;
         *value = written;
@@ -378,7 +378,7 @@ TEST_F(BufferedVariable, IsOneFifoForAllNodes)
 
     GlobalVariableRTGlobalUnreserve(writer, fifo);
     EXPECT_TRUE(IsFIFORefNum(nullptr, int32_t(first), 0));
-    GlobalVariableRTGlobalUnreserve(reader, 0);  // whatever the program thinks
+    GlobalVariableRTGlobalUnreserve(reader, 0);  // releases its own FIFO, whatever number the program passes
     EXPECT_FALSE(IsFIFORefNum(nullptr, int32_t(first), 0));
     GlobalVariableRTGlobalUnreserve(reader, 0);
 }

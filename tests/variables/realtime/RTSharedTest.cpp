@@ -35,7 +35,7 @@ protected:
         SharedVariableRTSharedReserve(&dataSpace, Type(), node, datum, fifo, &word, &status, 0, 0);
         return status;
     }
-    // Until the module has moved a value there.
+    // Reads until the module has moved a value there.
     template <class Read> static void Await(Read read)
     {
         uint8_t isEmpty = 1;
@@ -72,7 +72,7 @@ TEST_F(FifoOnNetwork, MovesNumbers)
     EXPECT_FALSE(IsFIFORefNum(nullptr, int32_t(in), 0));
 }
 
-// As arrays of their bytes, as long as there is room.
+// Texts are moved as arrays of their bytes. Bytes without room are cut off.
 TEST_F(FifoOnNetwork, MovesTexts)
 {
     LinkTo(GetStringTD(), 6);
@@ -96,7 +96,7 @@ TEST_F(FifoOnNetwork, AnswersWhatTheModuleDoes)
     NodeData* const node = Node(kWrites);
     double value = 0;
     uint32_t fifo = 0;
-    GetPubSubLibrary();  // before it can be told
+    GetPubSubLibrary();  // loads the module, so that the test can call it
     TellModule("fqtagjq.out", "TaggerAnswer", "subscribe", -5);
     EXPECT_EQ(Reserve(node, &value, &fifo), -5);
     EXPECT_EQ(SharedVariableRTSharedUnreserve(node, fifo), kNoErr);
@@ -104,7 +104,7 @@ TEST_F(FifoOnNetwork, AnswersWhatTheModuleDoes)
     EXPECT_EQ(Reserve(nullptr, &value, &fifo), kFailureErr);
 }
 
-// The module goes on with the FIFO then, until it is told.
+// If the call began the transfer and still returned an error, the module goes on until it is told to end.
 TEST_F(FifoOnNetwork, EndsWhatAnsweredAnErrorAndBegan)
 {
     LinkTo(GetfD());
@@ -170,7 +170,7 @@ TEST_F(ValuesOfVariants, AreFoundAndConverted)
     EXPECT_EQ(SharedVariableRTSharedConvertAndGetDataPtr(real.get(), number.get(), &data, &bytes), kNoErr);
     EXPECT_EQ(*static_cast<double*>(data), 7);
     EXPECT_EQ(SharedVariableRTSharedConvertAndGetDataPtr(table.get(), table.get(), &data, &bytes), kNoErr);
-    EXPECT_EQ(bytes, 0u);  // five rows of nothing
+    EXPECT_EQ(bytes, 0u);  // five rows without columns
     EXPECT_EQ(SharedVariableRTSharedConvertAndGetDataPtr(number.get(), text.get(), &data, &bytes), kVariableTypeErr);
     EXPECT_EQ(data, nullptr);
 }

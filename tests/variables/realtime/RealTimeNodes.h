@@ -1,4 +1,4 @@
-// Nodes of real-time variables, with the modules that stand in for the real ones.
+// Nodes of real-time variables, with stand-ins for the real modules.
 #pragma once
 #include "core/signals/Occurrence.h"
 #include "exec/dataspace/DSHeader.h"
@@ -16,7 +16,7 @@
 namespace fq::variable {
 
 class RealTimeNodes : public testing::Test {
-    SettingsServices m_services;  // modules lie in a folder that settings name
+    SettingsServices m_services;  // the settings name the folder of the modules
     AlignedTypes m_types;
 
 protected:
@@ -40,7 +40,7 @@ protected:
 
     static constexpr char kName[] = "\\\\.\\Tank\\Level";
 
-    // The variable of the test. The configuration outlives it.
+    // Links the test's variable. The configuration must outlive it.
     MgErr Link(const hyx::Guid& id, const TDR& type, const void* config)
     {
         EXPECT_EQ(m_typeMap.AddEntry(TypeMapEntry(type, 0)), kNoErr);

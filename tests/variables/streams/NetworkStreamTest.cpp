@@ -1,4 +1,4 @@
-// Programs at both ends of a stream, with the module that stands in for the real one.
+// Programs at both ends of a stream, with a stand-in for the real module.
 #include "support/LeakCheck.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDCluster.h"
@@ -25,7 +25,7 @@ protected:
             (void)fq_variable_dynamic_VariableObject_TagClose(refnum);
     }
 
-    // Both ends, linked, for elements of the type; the type map has it, and the array of several.
+    // Opens and links both ends for elements of the type, and adds the type and that of several elements to the type map.
     void Connect(const TDR& type, const TDR& several, StreamFormat format, int32_t room = 4)
     {
         Call("StreamsUseFormat", format);
@@ -114,13 +114,13 @@ TEST_F(NetworkStreams, AnswerWithoutTheModule)
     EXPECT_EQ(fq_variable_dynamic_VariableObject_TagGet(m_writer, 23, &value), kNoStreamLibraryErr);
     EXPECT_EQ(LinkTimedOutCallback(&m_writer, &isError), kNoStreamLibraryErr);
     const auto variable = Add(&m_reader);
-    EXPECT_EQ(LinkTimedOutCallback(&m_reader, &isError), 1055);  // no stream
+    EXPECT_EQ(LinkTimedOutCallback(&m_reader, &isError), 1055);  // the end isn't linked
 }
 
 struct ElementCase {
     const char* name;
     TDR (*type)();
-    const char *value, *several;  // flattened
+    const char *value, *several;  // flattened elements
     bool hasPlainFormats;
 };
 
@@ -156,7 +156,7 @@ TEST_P(StreamElements, ArriveAsTheyWere)
     EXPECT_EQ(Read(got.Data()), kNoErr);
     EXPECT_EQ(timedOut, 1);
     EXPECT_TRUE(IsOccurrence(wait));
-    for (int i = 0; i < 2; i++) {  // the second takes the place of the first
+    for (int i = 0; i < 2; i++) {  // the second value replaces the first
         EXPECT_EQ(Write(sent.Data()), kNoErr);
         EXPECT_EQ(timedOut, 0);
         EXPECT_EQ(Read(got.Data()), kNoErr);
@@ -170,7 +170,7 @@ TEST_P(StreamElements, ArriveAsTheyWere)
     };
     passSeveral();
     const LeakCheck leaks(0);
-    for (int i = 0; i < 5; i++)  // over the former ones, which go
+    for (int i = 0; i < 5; i++)  // each array replaces the former one, which is released
         passSeveral();
     EXPECT_EQ(isError, 0);
 }
@@ -185,7 +185,7 @@ TEST_F(WithModule, WakeWhoWaits)
     EXPECT_EQ(Read(&got), kNoErr);
     ASSERT_EQ(timedOut, 1);
     std::atomic<bool> woken = false;
-    std::thread([&] {  // without a record in the engine its callback runs where the occurrence is set
+    std::thread([&] {  // on a thread without a record of the engine, the callback runs on the thread that sets the occurrence
         const uint32_t handler = AllocOccurHdlr(wait, [](void* flag) { *static_cast<std::atomic<bool>*>(flag) = true; }, &woken);
         EXPECT_EQ(OnOccurrence(handler, 0), kNoErr);
     }).join();
@@ -194,7 +194,7 @@ TEST_F(WithModule, WakeWhoWaits)
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     EXPECT_TRUE(woken);
     EXPECT_EQ(Write(&value), kNoErr);
-    EXPECT_EQ(timedOut, 1);  // no room
+    EXPECT_EQ(timedOut, 1);  // there is no room
     uint8_t isPending = 7;
     EXPECT_EQ(FlushAndWaitUntilEmptyStreamCallback(&m_writer, &isPending, 0, &isError), kNoErr);
     EXPECT_EQ(isPending, 1);
@@ -215,7 +215,7 @@ TEST_F(WithModule, EndWhenThePeerHasGone)
     int32_t value = 5;
     EXPECT_EQ(Write(&value), kNoErr);
     EXPECT_EQ(fq_variable_dynamic_VariableObject_TagClose(m_writer), kNoErr);
-    EXPECT_EQ(Read(&value), kNoErr);  // what was sent arrives
+    EXPECT_EQ(Read(&value), kNoErr);  // elements that were sent still arrive
     EXPECT_EQ(isError, 0);
     EXPECT_LT(Read(&value), 0);
     EXPECT_EQ(isError, 1);
@@ -246,7 +246,7 @@ TEST_F(WithModule, BeginAnewWithTheEngine)
 {
     const Text address("fq.dex:/out");
     const LStrHandle name = address;
-    for (int i = 0; i < 2; i++) {  // nobody closes the end point, and the module counts from the start
+    for (int i = 0; i < 2; i++) {  // the end point isn't closed, and the module counts from the beginning
         EXPECT_EQ(CreateNetworkEndPointCallback(&name, &dataSpace, kInteger, kRefnum, kStreamWriter, 5, &isError), kNoErr);
         VariableComponentUninit();
         EXPECT_EQ(VariableComponentInit(), kNoErr);
@@ -255,7 +255,7 @@ TEST_F(WithModule, BeginAnewWithTheEngine)
     EXPECT_THAT(lines.Take(), testing::Each(testing::AnyOf(ofCache, testing::Field(&DebugLine::severity, testing::Ne(kDWarn)))));
 }
 
-// The module gives a number anew as soon as it is free, when who closed the former end point may still be at it.
+// The module uses a number again as soon as it is free. By then, the thread that closed the former end point may not have finished.
 TEST_F(WithModule, HaveOccurrencesOfTheirOwn)
 {
     m_type = kInteger;
@@ -279,7 +279,7 @@ TEST_F(WithModule, TakeNoNegativeSizes)
     TestDatum sent(table, "00000000 00000000"), got(several, "00000001 00000001 00000001 0005");
     EXPECT_EQ(Write(sent.Data()), kNoErr);
     Call("StreamsSpoilFirstSize", uint8_t(0xFF));
-    EXPECT_EQ(ReadSeveral(-1, got.Data()), kMemErr);  // beside a size of 0 there are no values
+    EXPECT_EQ(ReadSeveral(-1, got.Data()), kMemErr);  // the other size is 0, so there can be no values
     EXPECT_EQ(got.Digits(), Compact("00000001 00000001 00000001 0005"));
 }
 
@@ -289,7 +289,7 @@ TEST_F(WithModule, TakeNoNonsense)
     for (const StreamFormat format : {kFlexFormat, kBigEndianFormat, kLittleEndianFormat})
         for (const uint8_t byte : {0x00, 0x01, 0x7F, 0xFF}) {
             if (format == kFlexFormat && !byte)
-                continue;  // an empty array
+                continue;  // would be an empty array
             Connect(doubles, TDRArray(2, GetfD()), format);
             TestDatum sent(doubles, "00000002 3FF0000000000000 4000000000000000"), got(doubles, "00000001 3FF0000000000000");
             EXPECT_EQ(Write(sent.Data()), kNoErr);

@@ -17,7 +17,7 @@ TEST_F(DataObjectsTest, WorkForCompiledCode)
     ASSERT_EQ(code.Patch(), kNoErr);
 
     UHandle array = nullptr;
-    EXPECT_EQ(reinterpret_cast<int (*)(UHandle*)>(code.Routine("Arrays"))(&array), 0) << "the line of the failed check";
+    EXPECT_EQ(reinterpret_cast<int (*)(UHandle*)>(code.Routine("Arrays"))(&array), 0) << "a check failed in the module; this is its line";
     ASSERT_TRUE(array);
     EXPECT_EQ(*reinterpret_cast<int32_t*>(*array), 5);
     DSDisposeHandle(array);

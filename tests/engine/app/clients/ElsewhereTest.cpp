@@ -59,7 +59,7 @@ TEST_F(Elsewhere, UnitsAreCalledByAModule)
     RunUntil([] { return gKQRefJar.Size() == 0; });
 }
 
-// Its caller needn't know how values are marked that he doesn't pass.
+// Callers needn't know how to mark values that they don't pass.
 TEST_F(Elsewhere, UnitsAreCalledWithAllValuesByWhoMarksNone)
 {
     LoadModule("outsider.out");
@@ -74,7 +74,7 @@ TEST_F(Elsewhere, UnitsAreCalledWithAllValuesByWhoMarksNone)
             }
         int32_t total = 0;
         EXPECT_EQ(sum(0, &left, nullptr, &total, false, m_text), kNoErr) << m_text;
-        EXPECT_EQ(total, left + 2) << "the unit's own value";
+        EXPECT_EQ(total, left + 2) << "an input that isn't passed must have the unit's own value";
     });
     RunUntil([] { return gKQRefJar.Size() == 0; });
 }
@@ -91,7 +91,7 @@ TEST_F(Elsewhere, WhatCantBeReachedHasNoReference)
     EXPECT_EQ(gAppRefJar.Size(), apps);
 }
 
-// A program beside the engine calls units here and elsewhere, while the threads of a built library call theirs.
+// Outside code calls units of this engine and of another one, while the threads of a built library call theirs.
 TEST_F(Elsewhere, ProgramsAndLibrariesWorkSideBySide)
 {
     constexpr int32_t kThreads = 8, kRounds = 5;
@@ -143,7 +143,7 @@ TEST_F(Elsewhere, TheWebServerIsSwitchedOnAndOff)
     });
 }
 
-// Methods give more than their own value.
+// Methods may have outputs besides their return value.
 TEST_F(Elsewhere, MethodsGiveAllTheirOutputs)
 {
     constexpr uint32_t kVersion = 2106, kFetchValue = 2112, kOpenByName = 2038, kSetTag = 1037, kGetTag = 1038, kName = 500;
@@ -155,7 +155,7 @@ TEST_F(Elsewhere, MethodsGiveAllTheirOutputs)
         EXPECT_EQ(number, 0u);
         EXPECT_NE(StdStringFromLStr(version), "");
         number = 1;
-        EXPECT_EQ(AppInvokeMeth(app, kVersion, 1, versions, m_text), kNoErr) << "the last ones may be left out: " << m_text;
+        EXPECT_EQ(AppInvokeMeth(app, kVersion, 1, versions, m_text), kNoErr) << "the last parameters must be optional: " << m_text;
         EXPECT_EQ(number, 0u);
 
         PathRef folder("/c", PathRef::kStringUnix);
@@ -163,7 +163,7 @@ TEST_F(Elsewhere, MethodsGiveAllTheirOutputs)
         ASSERT_EQ(CToLHStr("sum.kq", name.Slot()) | CToLHStr("colour", tag.Slot()), kNoErr);
         void* const opening[] = {nullptr, &unit, name.Slot(), &place, nullptr};
         ASSERT_EQ(AppInvokeMeth(app, kOpenByName, 5, opening, m_text), kNoErr) << m_text;
-        ASSERT_EQ(JQGetKQProperty(unit, kName, unitsName.Slot(), m_text), kNoErr) << "a reference of this side: " << m_text;
+        ASSERT_EQ(JQGetKQProperty(unit, kName, unitsName.Slot(), m_text), kNoErr) << "the new reference can't be used: " << m_text;
         EXPECT_EQ(StdStringFromLStr(unitsName), "sum.kq");
 
         // In place of the name the client may send the unit itself.
@@ -179,7 +179,7 @@ TEST_F(Elsewhere, MethodsGiveAllTheirOutputs)
         EXPECT_EQ(StdStringFromLStr(unitsName), "sent.kq");
         uint32_t again = 0;
         void* const sendingAgain[] = {nullptr, &again, &bytes, &sentPlace, nullptr};
-        EXPECT_EQ(AppInvokeMeth(app, kOpenByName, 5, sendingAgain, m_text), 1445) << "another unit has that name";
+        EXPECT_EQ(AppInvokeMeth(app, kOpenByName, 5, sendingAgain, m_text), 1445) << "a second unit of the same name was accepted";
         EXPECT_EQ(CloseKQRef(&sent), kNoErr);
 
         JqVariant* nothing = nullptr;
@@ -198,7 +198,7 @@ TEST_F(Elsewhere, MethodsGiveAllTheirOutputs)
         EXPECT_EQ(KQInvokeMeth(unit, kSetTag, 5, storing, m_text), kNoErr) << m_text;
         EXPECT_EQ(KQInvokeMeth(unit, kSetTag, 5, storing, m_text), kNoErr) << m_text;
         uint32_t formerPort = 0;
-        EXPECT_EQ(former ? former->GetContents(&formerPort, GetuL()) : kArgErr, kNoErr) << "what it was comes back";
+        EXPECT_EQ(former ? former->GetContents(&formerPort, GetuL()) : kArgErr, kNoErr) << "setting a tag must return its former value";
         EXPECT_EQ(formerPort, m_port);
         (void)GetJqVariantTD().DeflateDatum(&former, 1);
         isFlagged = hasWorked = false;
@@ -214,7 +214,7 @@ TEST_F(Elsewhere, MethodsGiveAllTheirOutputs)
     });
 }
 
-// Who reserves the unit again sees the connector pane that it has now.
+// Reserving the unit again gives its present connector pane.
 TEST_F(Elsewhere, ConnectorPanesMayChange)
 {
     Gexon* const served = Load("sum.kq");
@@ -232,7 +232,7 @@ TEST_F(Elsewhere, ConnectorPanesMayChange)
     EXPECT_EQ(CloseAppRef(&app), kNoErr);
 }
 
-// Programs may release it in their own way.
+// Programs may release the reference without ending their reservation first.
 TEST_F(Elsewhere, TheRecordOfCallsEndsWithItsReference)
 {
     uint32_t app = Open();
@@ -255,7 +255,7 @@ TEST_F(Elsewhere, TheRecordOfCallsEndsWithItsReference)
     EXPECT_EQ(CloseAppRef(&app), kNoErr);
 }
 
-// On the main thread the answer comes only if its loop goes on.
+// The main thread gets its answer only if its loop goes on while it waits.
 TEST_F(Elsewhere, TheMainThreadReadsItsOwnAnswers)
 {
     uint32_t app = Open(), version = 0;
@@ -270,10 +270,10 @@ TEST_F(Elsewhere, TheMainThreadReadsItsOwnAnswers)
     *static_cast<int32_t*>(params[0].value) = 40;
     params[0].size = params[2].size = 0;
     ASSERT_EQ(JQCallEx(unit, kCallPlain, nullptr, m_text), kNoErr) << m_text;
-    EXPECT_EQ(*static_cast<int32_t*>(params[2].value), 42) << "the unit's own value is 2";
+    EXPECT_EQ(*static_cast<int32_t*>(params[2].value), 42) << "an input that isn't passed must have the unit's own value, 2";
     EXPECT_EQ(UnReserveKQ(unit, m_text), kNoErr) << m_text;
     EXPECT_EQ(CloseKQRef(&unit), kNoErr);
-    EXPECT_EQ(OpenKQRefByPath(app, "/c/none.kq", nullptr, kKQRefPlain, &unit, nullptr, nullptr, m_text), 7) << "the other engine's error";
+    EXPECT_EQ(OpenKQRefByPath(app, "/c/none.kq", nullptr, kKQRefPlain, &unit, nullptr, nullptr, m_text), 7) << "the other engine's error must be returned";
     EXPECT_EQ(CloseAppRef(&app), kNoErr);
 }
 

@@ -47,7 +47,7 @@ TEST_F(FunctionTables, LetAModuleCallUnits)
         EXPECT_EQ(add(&total, 2), kNoErr);
         EXPECT_EQ(total, 42);
     });
-    EXPECT_EQ(gKQRefJar.Size(), 0) << "all is closed";
+    EXPECT_EQ(gKQRefJar.Size(), 0) << "references are left open";
     const CInterfaceFunctions* const old = GetCIntKQServerFuncs();
     EXPECT_EQ(old->version, 17u);
     EXPECT_EQ(old->functions[4], reinterpret_cast<const void*>(OpenKQRefTDP));
@@ -65,11 +65,11 @@ TEST_F(FunctionTables, ReserveBeforeTheyCall)
     EXPECT_STRNE(text, "");
     EXPECT_EQ(ReserveKQForCallTypeDesc(ref, &params, nullptr, nullptr), kArgErr);
     ASSERT_EQ(ReserveKQForCallTypeDesc(ref, &params, &pane, text), kNoErr) << text;
-    EXPECT_EQ(GetScalarTypeFromTypeDesc(TypeDescNFromCPTM(pane, 0)), 4) << "a number of 32 bits";
+    EXPECT_EQ(GetScalarTypeFromTypeDesc(TypeDescNFromCPTM(pane, 0)), 4) << "the terminal must be a number of 32 bits";
     *static_cast<int32_t*>(params[0].value) = 5;
     params[0].size = 0;
     ASSERT_EQ(JQCallEx(ref, kCallPlain, nullptr, text), kNoErr) << text;
-    EXPECT_EQ(*static_cast<int32_t*>(params[2].value), 7) << "the other terminal has the unit's own value";
+    EXPECT_EQ(*static_cast<int32_t*>(params[2].value), 7) << "an input that isn't passed must have the unit's own value";
     ASSERT_EQ(ReserveKQForCallTDP(ref, &params, &record, text), kNoErr);
     TDP again = nullptr;
     ASSERT_EQ(ReserveKQForCallTDP(ref, &params, &again, text), kNoErr);
@@ -78,7 +78,7 @@ TEST_F(FunctionTables, ReserveBeforeTheyCall)
     EXPECT_EQ(UnReserveKQ(ref, nullptr), kNoErr);
     EXPECT_EQ(JQCallEx(ref, kCallPlain, nullptr, nullptr), kNotReservedErr);
     EXPECT_EQ(CloseKQRef(&ref), kNoErr);
-    EXPECT_EQ(CloseKQRef(&ref), kArgErr) << "it is closed";
+    EXPECT_EQ(CloseKQRef(&ref), kArgErr) << "the reference could be closed twice";
 }
 
 TEST_F(FunctionTables, GiveErrorsWithTheirTexts)
@@ -95,7 +95,7 @@ TEST_F(FunctionTables, GiveErrorsWithTheirTexts)
     EXPECT_EQ(JQCallEx(12345, kCallPlain, nullptr, text), kBadKQRefErr);
     EXPECT_EQ(JQProjectProperty(0, 0, nullptr, text), kNotInThisSystemErr);
     void* const places[65] = {};
-    EXPECT_EQ(AppInvokeMeth(0, 2106, 65, places, text), kArgErr) << "more than a call takes";
+    EXPECT_EQ(AppInvokeMeth(0, 2106, 65, places, text), kArgErr) << "a call with too many parameters was accepted";
     EXPECT_EQ(RunFuncInUIThread(0, nullptr, nullptr, nullptr, nullptr, nullptr), kArgErr);
 }
 
@@ -112,7 +112,7 @@ TEST_F(FunctionTables, CallMethodsOfTheApplication)
     EXPECT_EQ(GetAppMethParamTypeDesc(0, 2106, 9), nullptr);
 }
 
-// What waits for the root loop can't be done from inside another one: both would wait for ever.
+// Work for the root loop is refused inside a nested loop, as both loops would wait for each other for ever.
 TEST_F(FunctionTables, RefuseWhatWouldWaitForItself)
 {
     static int32_t ran;
@@ -125,7 +125,7 @@ TEST_F(FunctionTables, RefuseWhatWouldWaitForItself)
     EXPECT_EQ(ran, 2);
 }
 
-// Its end stops calls from outside, and answers whoever waits for the main loop.
+// The end of the engine stops calls from outside, and answers all threads that wait for the main loop.
 class EndOfTheEngine : public FunctionTables {
 protected:
     void TearDown() override

@@ -1,4 +1,4 @@
-// Outside code runs on threads of its own, while the test's is the main loop.
+// Outside code runs on threads of its own, while the test's thread is the main loop.
 #pragma once
 #include "engine/support/RunningEngine.h"
 #include "components/IJQMain.h"
@@ -11,7 +11,7 @@ class OutsideCode : public RunningEngine {
 protected:
     using RunningEngine::RunningEngine;
 
-    // A module from tests/engine/support/modules, and what it exports.
+    // Loads a module from tests/engine/support/modules.
     void LoadModule(const char* name)
     {
         std::filesystem::copy_file(std::string(TEST_MODULES "/") + name, RootFolder() + "/c/" + name);
@@ -31,7 +31,7 @@ protected:
         const EngineThread host([&] { work(), done = true; });
         RunUntil([&] { return done.load(); });
     }
-    // On the main thread, as drivers, hosts and clients have it done.
+    // Does the work in an event on the main thread, as drivers, hosts and clients do.
     static void InAnEvent(const std::function<void()>& work)
     {
         struct Event {

@@ -1,4 +1,4 @@
-// A library that was built of units is loaded for real, and calls them from threads of its own.
+// A library that was built of units is really loaded, and calls its units from threads of its own.
 #include "engine/support/UnitArchive.h"
 #include "HostThreads.h"
 #include "app/clients/LibraryClient.h"
@@ -57,7 +57,7 @@ TEST_F(BuiltLibrary, IsCalledByEightThreads)
     AsHost([&] {
         int32_t total = 0;
         EXPECT_EQ(m_add(40, nullptr, &total), kNoErr);
-        EXPECT_EQ(total, 42) << "the unit's own value is 2";
+        EXPECT_EQ(total, 42) << "an input that isn't passed must have the unit's own value, 2";
     });
     hosts.clear();
     EXPECT_EQ(m_close(), kNoErr);
@@ -65,7 +65,7 @@ TEST_F(BuiltLibrary, IsCalledByEightThreads)
         int32_t total = 0;
         while (!Add(1, 2, &total)) {
         }
-        EXPECT_EQ(Add(1, 2, &total), kUnspecifiedErr) << "it is no client any more";
+        EXPECT_EQ(Add(1, 2, &total), kUnspecifiedErr) << "calls must fail after the client has ended";
     });
 }
 
@@ -77,7 +77,7 @@ TEST_F(BuiltLibrary, NamesTheUnitThatIsMissing)
         char text[8];
         int32_t total = 0;
         EXPECT_NE(m_wait(text, sizeof text), kNoErr);
-        EXPECT_STREQ(text, "endless") << "cut";
+        EXPECT_STREQ(text, "endless") << "the text must be cut to the given size";
         EXPECT_EQ(Add(1, 2, &total), kUnspecifiedErr);
     });
 }
@@ -98,7 +98,7 @@ TEST_F(BuiltLibrary, IsRemovedBeforeItIsReady)
     EXPECT_EQ(err, kUnspecifiedErr);
 }
 
-// A call that doesn't end by itself goes on when its client is removed, but doesn't keep the engine.
+// A call that doesn't end by itself goes on when its client is removed, but doesn't keep the engine from ending.
 TEST_F(BuiltLibrary, IsStoppedWithTheEngine)
 {
     ASSERT_EQ(m_open(), kNoErr);
@@ -118,7 +118,7 @@ TEST_F(BuiltLibrary, IsStoppedWithTheEngine)
     host.Join();
 }
 
-// A host that has reserved a data space may come too late with its call: nobody would stop it, and the unit is about to go.
+// A host that has reserved a data space may call too late: nothing would stop its call, and the unit is about to be removed.
 TEST_F(BuiltLibrary, IsNotCalledWhenTheEngineEnds)
 {
     const char* const strings[] = {"sum.kq", "/c/toolbox.brx"};
@@ -135,7 +135,7 @@ TEST_F(BuiltLibrary, IsNotCalledWhenTheEngineEnds)
         int32_t& input = *static_cast<int32_t*>(record.params[1].value);
         input = 7;
         EXPECT_EQ(CopyDefForJQDLL(&record, 1), kNoErr);
-        EXPECT_EQ(input, 7) << "its own value may have gone";
+        EXPECT_EQ(input, 7) << "a default was copied from a unit that may be gone";
         EXPECT_EQ(CallKQFromDll(0, client, &record), kUnspecifiedErr);
         EXPECT_EQ(ReleaseEPDS(0, client, &record), kNoErr);
     });
@@ -146,7 +146,7 @@ TEST_F(BuiltLibrary, IsNotCalledWhenTheEngineEnds)
     host.Join();
 }
 
-// It would wait for a loop that can't go on before the wait is over.
+// The wait would block the very loop that it waits for.
 TEST_F(BuiltLibrary, IsntWaitedForInsideOtherLoops)
 {
     ASSERT_EQ(m_open(), kNoErr);
@@ -177,9 +177,9 @@ TEST_P(ClientKinds, AreMadeOrRefused)
     EXPECT_EQ(client != nullptr, GetParam().err == kNoErr);
     if (!client)
         return;
-    EXPECT_EQ(WaitJQClientReady(client), kNoErr) << "the main thread goes on with its events while it waits";
+    EXPECT_EQ(WaitJQClientReady(client), kNoErr) << "the client isn't ready although the main thread serves its events";
     EPDSRecord record;
-    EXPECT_EQ(ReserveEPDS(0, client, &record), kUnspecifiedErr) << "it has no units";
+    EXPECT_EQ(ReserveEPDS(0, client, &record), kUnspecifiedErr) << "a client without units has nothing to reserve";
     EXPECT_EQ(UninitJQClient(client), kNoErr);
     RunUntil([=] { return WaitJQClientReady(client) == kUnspecifiedErr; });
 }

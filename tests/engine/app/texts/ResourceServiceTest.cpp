@@ -115,7 +115,7 @@ TEST_F(Texts, AreInEnglishForALanguageWithoutAny)
     EXPECT_EQ(Welcome(), "Welcome to Quormex Real-Time %s");
 }
 
-// Whatever the file holds, there are texts or none.
+// A damaged file may give some of its texts or none, but does no harm.
 TEST_F(Texts, MayBeDamaged)
 {
     std::ifstream in(ENGINE_TEXTS, std::ios::binary);
@@ -146,7 +146,7 @@ TEST_F(Texts, OfErrorsComeWithTheEngine)
     uint8_t text[256];
     GetErrorString(kMemErr, text);
     EXPECT_EQ(std::string(text + 1, text + 1 + text[0]), "There is not enough memory.");
-    // One of each component whose library or peer may be missing.
+    // One error code for each component whose library or peer may be missing.
     for (const MgErr code : {60, 1143, 1511, 1556, -823, -2209, -2519, -68004})
         EXPECT_TRUE(GetErrorText(code, text, nullptr)) << code;
     int32_t families = 0;

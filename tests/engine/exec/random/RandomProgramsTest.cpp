@@ -1,6 +1,6 @@
-// Units that a seed has decided run as people run them: on their panels, called by outside code, several at once, stopped in the middle
-// and opened again. They combine what compilers write; RandomModel.h knows what comes out. The build makes them: tools/random-programs
-// makes others, for as long as one likes.
+// Units that were generated from a seed run as people run them: on their panels, called by outside code, several at once, stopped in the middle
+// and opened again. They combine what compilers write, and RandomModel.h knows their results. The build makes them; tools/random-programs
+// makes others, for as long as you like.
 #include "components/PostWork.h"
 #include "engine/support/PanelClients.h"
 #include "engine/support/RandomModel.h"
@@ -83,7 +83,7 @@ protected:
         for (const auto& [unit, ref] : m_open)
             open.insert(unit);
         m_model->KeepOnly(open);
-        // What a run has called by reference is closed by the main loop, after the run's end.
+        // Units that a run has called by reference are closed by the main loop after the run's end.
         RunUntil([&] { return OthersAreGone(open); });
     }
     bool OthersAreGone(const std::set<int32_t>& open) const
@@ -132,7 +132,7 @@ protected:
         return expected;
     }
 
-    // Subroutines only run where others call them.
+    // Subroutines run only when other units call them.
     int32_t AnyProgram(Sequence& random) const
     {
         int32_t i = int32_t(random.Below(randomunits::kUnitCount));
@@ -146,7 +146,7 @@ protected:
         random.Note("runs " + randomunits::UnitName(i));
         (void)Compare(Start(random, i));
     }
-    // Only those that don't count their runs have the same outputs whichever goes first. While a unit runs on its own, its callers can't begin.
+    // Only units that don't count their runs have the same outputs in any order. While a unit runs on its own, its callers can't begin.
     void RunSeveral(Sequence& random)
     {
         std::map<int32_t, Run> runs;
@@ -159,7 +159,7 @@ protected:
         for (const auto& [unit, run] : runs)
             (void)Compare(run);
     }
-    // Somebody makes new defaults, which are as the former ones, of what the unit's callees lack.
+    // While a unit runs, sets the defaults of its callees again. They are the same as before, so the results must not change.
     void RunWithNewDefaults(Sequence& random)
     {
         const int32_t i = AnyProgram(random);
@@ -195,7 +195,7 @@ protected:
         const int32_t i = AnyProgram(random);
         random.Note("stops " + randomunits::UnitName(i));
         Gexon* const unit = OpenRandom(i);
-        const bool isEarly = random.OneIn(2);  // while the run gets ready, if that takes a moment
+        const bool isEarly = random.OneIn(2);  // stops it while the run gets ready, if that takes a moment
         if (isEarly) {
             EXPECT_EQ(PostWork<StopNow>({}, unit), kNoErr);
         }
@@ -207,9 +207,9 @@ protected:
         RunUntil([=] { return !IsActive(unit); });
         if (i % 2 == 0 && random.OneIn(2))
             (void)Compare(Start(random, i));
-        CloseAll();  // nobody knows how often they have run
+        CloseAll();  // it isn't known how often they have run
     }
-    // Whoever has started it doesn't wait for its end.
+    // Closes a unit that runs, without waiting for its end.
     void LeaveOne(Sequence& random)
     {
         const int32_t i = AnyProgram(random);
@@ -220,7 +220,7 @@ protected:
             const Gexon* const unit = Find(("/c/" + randomunits::UnitName(i) + ".kq").c_str());
             return !unit || !IsActive(unit);
         });
-        CloseAll();  // it may have been stopped
+        CloseAll();  // the run may have been stopped
     }
     void CallOne(Sequence& random)
     {
@@ -248,7 +248,7 @@ protected:
             }
     }
 
-    // Somebody elsewhere keeps the panel open while others run the unit.
+    // A client keeps the panel open while others run the unit.
     void WatchOne(Sequence& random)
     {
         const int32_t i = AnyProgram(random);
@@ -271,7 +271,7 @@ protected:
         std::erase_if(m_shown, [=](const auto& value) { return value.first.first == panel->second; });
         m_watched.erase(panel);
     }
-    // The panel may hear of the run's values later than of its end. An output that a run leaves out keeps its value on the panel.
+    // The panel may be told of the run's values after its end. An output that a run leaves out keeps its value on the panel.
     void ExpectShown(int32_t i, const RandomModel::Values& expected)
     {
         if (!m_watched.contains(i))
@@ -290,12 +290,12 @@ protected:
             EXPECT_FALSE(isWrong(value)) << NameOf(i, value.first.second) << " is " << Digits(value.second) << " on the panel, not " << Digits(expected[value.first.second]) << Lines();
     }
 
-    // Somebody elsewhere opens the panel, sets all values and runs the unit. What he isn't told of hasn't changed.
+    // A client opens the panel, sets all values and runs the unit. Values that the client isn't told of haven't changed.
     void OperateOne(Sequence& random)
     {
         const int32_t i = AnyProgram(random);
         if (m_model->Unit(i).HasInstances())
-            return;  // he would get an instance of his own
+            return;  // the client would get an instance of its own
         random.Note("operates " + randomunits::UnitName(i));
         Gexon* const unit = OpenRandom(i);
         PanelClient& client = Client(kOperator);
@@ -352,7 +352,7 @@ protected:
     std::optional<RandomModel> m_model;
     std::map<int32_t, uint32_t> m_open;  // references to units
     std::map<int32_t, uint32_t> m_watched;  // the watcher's references to units
-    Shown m_shown;                          // what the watcher has heard of since their panels opened
+    Shown m_shown;                          // values that the watcher was told of since their panels opened
 };
 
 }  // namespace

@@ -1,11 +1,11 @@
-/* Data behind objects, as program code works on them: with the routines, and by the places in the tables. */
+/* Works on data behind interface objects as programs do: by the engine's routines, and by the slots of the objects' tables. */
 #include "exec/CompiledCode.h"
 #include "unitfile/Routines.h"
 
 struct Object { void** table; };
 #define CALL(object, slot, type) ((type)((object)->table[slot]))
 
-/* The line of the first step that went wrong, or 0. */
+/* Functions that use this return the line of the first failed step, or 0. */
 #define CHECK(condition) if (!(condition)) return __LINE__
 
 int Arrays(void** handle)

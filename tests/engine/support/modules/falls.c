@@ -1,4 +1,4 @@
-/* An outside library whose thread ends the engine once the file is there that the environment names. */
+/* An outside library whose thread makes the engine crash once a file exists. The environment names the file. */
 #include <pthread.h>
 #include <stdlib.h>
 #include <string.h>

@@ -1,4 +1,4 @@
-/* A start-up library that leads an engine in a process of its own to the test's service locator: LOCATOR_PORT names it. */
+/* A start-up library for an engine in a process of its own. It makes the engine use the test's service locator, at the port LOCATOR_PORT. */
 #include <stdlib.h>
 
 extern unsigned short gServiceLocatorPort;

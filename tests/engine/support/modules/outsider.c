@@ -21,7 +21,7 @@ typedef int (*RunFunction)(int atRoot, void (*function)(void*, void*, void*, voi
 
 static void* Function(int place) { return GetCInterfaceFunctionTable()->functions[place - 1]; }
 
-/* On another machine, or with port 0 on this one. The sum comes from "sum.kq"; the name has 64 bytes. */
+/* Adds by "sum.kq" on the engine at that port, or on this one if the port is 0. There is room for 64 bytes at `name`. */
 int SumByTable(unsigned port, const int* numbers, int* sums, int count, char* name, char* text)
 {
     unsigned app = 0, unit = 0;
@@ -53,8 +53,8 @@ int SumByTable(unsigned port, const int* numbers, int* sums, int count, char* na
     return err;
 }
 
-/* The same by what the table of functions says: values go by their addresses, and nothing else is touched. What isn't written keeps the
-   value that the unit itself has, if it is here. The engine may be asked to write the marks behind the addresses. */
+/* The same as the table of functions describes it: values are written at their addresses, and nothing else is touched. On this engine, a value
+   that isn't written is the unit's own. The engine may be asked to write the marks behind the addresses. */
 int SumByAddresses(unsigned port, const int* left, const int* right, int* sum, int asksForMarks, char* text)
 {
     unsigned app = 0, unit = 0;
@@ -84,7 +84,7 @@ int SumByAddresses(unsigned port, const int* left, const int* right, int* sum, i
 static void Add(void* to, void* number, void* c, void* d) { *(int*)to += *(int*)number; }
 int AddOnMainThread(int* to, int number) { return ((RunFunction)Function(72))(0, Add, to, &number, 0, 0); }
 
-/* Asks for the main loop's outermost level, again and again. The result tells how often it was refused. */
+/* Asks for the main loop's outermost level, again and again. Returns how often it was refused. */
 static void DoNothing(void* a, void* b, void* c, void* d) {}
 int AskRootLoop(int times)
 {

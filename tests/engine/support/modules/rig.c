@@ -1,4 +1,4 @@
-/* What turns a rig: it has to be taken before, and is given back. Who calls may wait in it until the program is stopped. */
+/* A library that turns a rig. The rig has to be taken before, and is given back afterwards. Calls may wait until the program is stopped. */
 #include <unistd.h>
 
 struct Rig { volatile int taken, given, halted, isWaiting; };

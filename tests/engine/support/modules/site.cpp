@@ -1,4 +1,4 @@
-// An outside library as a site writes one. Each function takes a number and gives one, as programs call them.
+// An outside library such as users write for their own site. Programs call its functions, each of which takes a number and returns one.
 #include "exec/cleanup/CleanupTable.h"
 #include <cfenv>
 #include <clocale>
@@ -8,13 +8,13 @@
 
 extern "C" int Throw(int number)
 {
-    const std::string text(size_t(100 + number), 'x');  // has to be freed on the way
+    const std::string text(size_t(100 + number), 'x');  // has to be freed when the exception leaves the function
     if (number % 2)
         throw std::runtime_error(text);
     return int(text.size());
 }
 
-// It is a code-interface node as well, whose second routine is for programs.
+// The library is a code-interface node as well. Programs call the second routine of its table.
 static int Work(int number, int, int, int, int, int, int, int, int ninth, int tenth)
 {
     fesetround(FE_UPWARD);
@@ -32,20 +32,20 @@ const void* gJQExtCodeDispatchTable[] = {nullptr, reinterpret_cast<void*>(Work),
 extern "C" int RoundUp(int) { return fesetround(FE_UPWARD); }
 extern "C" int TrapDivisions(int) { return feenableexcept(FE_DIVBYZERO) == -1; }
 
-// In all of the process. The test has put the locale there.
+// Changes the whole process. The test has installed the locale.
 extern "C" int WriteCommas(int) { return !setlocale(LC_NUMERIC, "comma"); }
 extern "C" int WritePoints(int) { return !setlocale(LC_NUMERIC, "C"); }
 
-// Adds the text's first byte to so many numbers.
+// Adds the first byte of the text to each of the numbers.
 extern "C" int Raise(const unsigned char* text, int* numbers, int count)
 {
     for (int i = 0; i < count; i++)
         numbers[i] += text[0];
     return text[4];
 }
-// The text grows by a letter, for which there is no room.
+// Makes the text longer by a letter, for which there is no room.
 extern "C" int Lengthen(unsigned char* text, int*, int) { return text[5] = 's'; }
 
-// To be called when the program has ended.
+// Called when the program has ended.
 static void CleanUp(void*) { setenv("SITE_CLEANED", "1", 1); }
 extern "C" int RegisterCleanup(int mode) { return RTSetCleanupProc(CleanUp, nullptr, CleanupMode(mode)); }

@@ -1,4 +1,4 @@
-/* A library that keeps slides. Each has a colour, and somebody has to close it. */
+/* A library that keeps slides. Each slide has a colour, and has to be closed by its user. */
 #include <string.h>
 
 void* DSNewHClr(unsigned size);
@@ -32,7 +32,7 @@ int slide_close(unsigned slide)
     return 0;
 }
 
-/* Slides travel as their colour. */
+/* Flattened slides consist of their colour. */
 struct Text { int length; char characters[]; };
 int slide_flatten(unsigned slide, int* length, struct Text*** text)
 {
@@ -63,7 +63,7 @@ int slide_names(int number, struct Text*** name)
     return 0;
 }
 
-/* For whoever checks that all are closed, and none twice. */
+/* For tests that all slides are closed, and none twice. */
 int slide_count(int which)
 {
     int open = 0;

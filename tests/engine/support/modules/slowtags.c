@@ -1,4 +1,4 @@
-/* A tag driver whose device takes its time. Then it knows one name. */
+/* A tag driver whose device needs some time to answer. It knows only one name. */
 #include <string.h>
 #include <unistd.h>
 

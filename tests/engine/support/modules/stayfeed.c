@@ -1,4 +1,4 @@
-/* Stands in for "fqfl.out", the module for data feeds, with a server that takes everybody and lets nobody go: disconnecting never ends. */
+/* Stands in for "fqfl.out", the module for data feeds, with a server that accepts connections and never ends them: disconnecting hangs. */
 #include <stdio.h>
 #include <unistd.h>
 

@@ -40,7 +40,7 @@ int WaitForToolbox(char* text, int length) { return WaitJQDLLReady(client, text,
 int CloseToolbox(void) { return UninitJQClient(client); }
 void LeaveToolbox(void) { ReleaseThreadEC(); }
 
-/* Without a right number, the unit's own. */
+/* If `right` is null, the unit's own value is used. */
 int Add(int left, const int* right, int* total)
 {
     struct Record record;

@@ -2,7 +2,7 @@
 #include "services/variants/VariantTypes.h"
 #include "types/core/variants/JqVariantInterface.h"
 
-// Of a refnum of that kind to a container of numbers: what sort of numbers. Or the error, as a negative number.
+// Makes a refnum of that kind to a container of numbers. Returns the type of the numbers that it finds there, or a negative error.
 extern "C" int ContainedNumber(int wanted)
 {
     JqVariant *number = nullptr, *refnum = nullptr, *contained = nullptr;

@@ -1,4 +1,4 @@
-/* In place of the web server's library: keeps what it is told, and notes its calls in the environment as WEB_SERVER_CALLS. Where
+/* Stands in for the web server's library: keeps what it is told, and notes its calls in the environment as WEB_SERVER_CALLS. Where
    WEB_SERVER_GATE names a descriptor, each start waits until a byte comes from there. With WEB_SERVER_STAYS it can't be stopped. */
 #include <stdint.h>
 #include <stdio.h>
@@ -35,7 +35,7 @@ static void Start(struct Server* server, const char* root, const char* config, i
         puts("serves for ever");
         fflush(stdout);
     }
-    Note("start");  /* last: then tests look at the rest */
+    Note("start");  /* last, because tests then read the rest */
 }
 static void Stop(struct Server* server)
 {

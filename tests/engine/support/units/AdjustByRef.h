@@ -1,4 +1,4 @@
-/* Calls adjust.unit or one of its sisters by the reference TARGET, with all terminals or with few. Included behind the unit's own header. */
+/* Calls adjust.unit or one of its variants by the reference TARGET, with all terminals or with few. Included behind the unit's own header. */
 static ResumePoint Called(struct QElement* element)
 {
     Set_error(ReferenceError());

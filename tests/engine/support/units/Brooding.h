@@ -1,4 +1,4 @@
-/* Prepares its run until a test sets its own word, and looks whether it was stopped only if that word says so. */
+/* Prepares its run until a test sets the clump's code word, which also says whether a stop ends the preparation. */
 #pragma once
 
 ResumePoint Prepare(struct QElement* element)

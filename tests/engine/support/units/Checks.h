@@ -42,7 +42,7 @@ static inline unsigned NextBelow(unsigned* state, unsigned limit)
     return (*state >> 8) % limit;
 }
 
-/* An array of these sizes, for routines that take no more than its sizes from it. */
+/* An array of these sizes, for routines that read only its sizes. */
 #define SIZED(...) (void*)(const int*[]){(const int[]){__VA_ARGS__}}
 
 /* The sizes of an array of 4-byte integers, and its elements: HAS(matrix, 2, 3, 11, 12, 13, 21, 22, 23). */

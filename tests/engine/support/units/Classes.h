@@ -1,4 +1,4 @@
-/* Classes of objects that programs open by their address, as they bring them along: links and texts are offsets from the record. */
+/* Classes of objects that programs open by address, in the form that compiled programs contain: links and texts are offsets from the record. */
 #pragma once
 
 struct Class {
@@ -21,7 +21,7 @@ static inline char* Put(char* to, const char* text)
 
 #define FROM(record, place) ((unsigned)(place) - (unsigned)(record))
 
-/* The routines are the engine's own. The texts stay where they are. */
+/* The routines are the engine's own. The texts aren't copied. */
 static void DescribeClass(struct Class* cls, const char* marks, const char* kind, const char* name, const char* library, const char* open,
                           const char* close, const char* leafClass)
 {
@@ -37,7 +37,7 @@ static void DescribeClass(struct Class* cls, const char* marks, const char* kind
     cls->leafClass = FROM(cls, leafClass);
 }
 
-/* Registers the classes and opens the address. *refnum leads to the object, which the routines for it know as *objectNumber. The first error. */
+/* Registers the classes and opens the address. *refnum leads to the object, whose routines use *objectNumber. Returns the first error. */
 static inline int OpenAddress(struct Class* classes, struct LStr* address, int type, unsigned* refnum, unsigned* objectNumber)
 {
     int hasId = 0, error;

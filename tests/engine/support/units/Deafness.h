@@ -1,4 +1,4 @@
-/* Doesn't look whether it was stopped, until a test sets its own word. */
+/* Doesn't check whether it was stopped, until a test sets the clump's code word. */
 #pragma once
 
 ResumePoint Turn(struct QElement* element)

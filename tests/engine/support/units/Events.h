@@ -24,7 +24,7 @@ struct EventWishes {
 };
 enum { kUserEvents = 25, kValueEvent = 1000, kTimeoutEvent = 0x40000001, kEventValue = 13, kCallsUnit = 2 };
 
-/* Has the registration want that one event, and no other. */
+/* Makes the registration wait for this event only. */
 static inline int WantEvent(unsigned* registration, unsigned* event, int refType, unsigned callback)
 {
     struct EventWishes** info = DynEventAllocRegInfo(1, callback != 0, registration);

@@ -1,5 +1,5 @@
-/* Units that wait at a gate until the test opens it, and count how often they went through. A gate is a word in the test's memory:
-   also who is called gets it from its caller. The unit says which counter it has, as two files with one name differ by that. */
+/* Units that wait at a gate until the test opens it, and count how often they went through. The gate is in the test's memory, and callers
+   pass its address to their callees. Each unit counts from a number of its own, by which two files of the same name can be told apart. */
 #pragma once
 
 struct Gate { volatile int isOpen, isReached; };

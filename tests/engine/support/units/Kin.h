@@ -1,4 +1,4 @@
-/* Methods of a family of classes. Each counts in the data of its own level, and gives back the object with what it has counted. */
+/* Methods of a family of classes. Each counts in the data of its own level, and returns the object and what it has counted. */
 #pragma once
 
 static int* OwnNumber(struct ClassValue* value)

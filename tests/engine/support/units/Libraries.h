@@ -7,5 +7,5 @@ struct LibraryCall {
 };
 
 #define PLACE(pointer) ((int)((char*)(pointer) - (char*)gDataSpace))
-/* In code that is called like a C function: the registers aren't ours. */
+/* For code that is called like a C function, where the registers don't lead to the unit's data. */
 #define KEPT_BLOCK(dataSpace) (*(void**)((char*)(dataSpace) + PLACE(&block)))

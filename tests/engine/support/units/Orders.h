@@ -1,7 +1,7 @@
-/* What a test has works.kq do, one order after the other, and what it hears of each. Both include this. */
+/* The orders that a test gives to works.kq, one after the other, and their results. Both the test and the unit include this. */
 #pragma once
 
-/* Of the values that the unit keeps, one of each kind. */
+/* Kinds of the values that the unit keeps, one value of each kind. */
 enum OrderKind { kText, kNumbers, kWave, kReading, kNumber, kVariant, kKinds };
 
 enum OrderWork {
@@ -20,7 +20,7 @@ enum OrderWork {
 };
 
 struct Orders {
-    volatile int asked, done;  /* the number of the last order, and of the last one that is through */
+    volatile int asked, done;  /* the number of the last order, and of the last one that is done */
     unsigned occurrence;       /* wakes the unit */
     void* kept[kKinds];
     int types[kKinds];         /* in the unit's type map */

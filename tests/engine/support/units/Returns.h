@@ -1,7 +1,7 @@
-/* The code of "returns" and its kin, which give themselves back to their callers. */
+/* The code of returns.unit and its variants. They release themselves for their callers, as called units with compiled code do. */
 #pragma once
 
-/* The class says how callers take turns. That of an instance alone doesn't tell that it came from a pool, to which it must return. */
+/* The class says how callers take turns. The class of an instance doesn't tell that the instance came from a pool, to which it must return. */
 static ResumePoint GiveBack(struct QElement* element)
 {
     struct QElement* const caller = gDataSpace->entry.caller;

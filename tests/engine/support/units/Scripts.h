@@ -1,4 +1,4 @@
-/* Runs the unit's script node, whose script halves a number, in so many runs of an instance of the server. The code includes this behind
+/* Runs the unit's script node, whose script halves a number, several times in one instance of the server. The code includes this behind
    its unit's own header, where SERVER is the address of the server. */
 struct Variable { int name, type; void* data; unsigned isOutput; };
 

@@ -11,7 +11,7 @@ static struct Class streamClass;
 static int ElementType(void) { return Get_kind() == 0 ? TypeOf_word : Get_kind() == 1 ? TypeOf_numbers : TypeOf_reading; }
 static inline void* Element(void) { return Get_kind() == 0 ? (void*)&word : Get_kind() == 1 ? (void*)&numbers : (void*)&reading; }
 
-/* Not 0: there is no memory for it. */
+/* Returns something other than 0 if there is no memory for it. */
 static int PutText(struct LStr*** to, const char* text)
 {
     int length = 0;
@@ -21,7 +21,7 @@ static int PutText(struct LStr*** to, const char* text)
     return *to && length == (**to)->cnt && !text[length] ? 0 : kNoMemory;
 }
 
-/* Makes an end with that address, and opens it. Not 0: the error. */
+/* Makes an end with that address, and opens it. Returns the error, or 0. */
 static int OpenEnd(const char* address, unsigned char direction)
 {
     static const char kMarks[2], kKind[] = "DataExchange", kName[] = "NetworkStream", kLibrary[] = "Quormex",
@@ -39,7 +39,7 @@ static int OpenEnd(const char* address, unsigned char direction)
     return error ? error : CreateStreamCallback(&objectNumber, gDataSpace, ElementType(), TypeOf_own, &direction, 0, &isError);
 }
 
-/* A unit that is stopped leaves its end to the engine. */
+/* A stopped unit leaves its end of the stream open, and the engine closes it. */
 static ResumePoint CloseEnd(int error)
 {
     if (reference && !IsStopped())
@@ -48,7 +48,7 @@ static ResumePoint CloseEnd(int error)
     return RunIsDone();
 }
 
-/* Element number i of each kind. Not 0: there is no memory for it. */
+/* Makes element number i of each kind. Returns something other than 0 if there is no memory for it. */
 static inline int Fill(int i)
 {
     const char name[] = {'a' + i % 26, '0' + i % 10, 0};

@@ -1,4 +1,4 @@
-/* A node that works on a value behind a reference, in its place. */
+/* A node that works on a value behind a reference, without copying it. */
 #pragma once
 
 struct ValueNode {

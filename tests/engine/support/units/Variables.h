@@ -1,4 +1,4 @@
-/* The classes of shared variables that a unit opens by their address. The first one stands above the others. */
+/* The classes of shared variables that a unit opens by their address. The first class is the parent of the others. */
 #pragma once
 #include "Classes.h"
 

@@ -48,7 +48,7 @@ static ResumePoint PoolReadyDone(struct QElement* element)
     Expect(Length(numbers), 4, 801);
     Expect(Last(PoolReady_longer), kDefaultAmount, 802);
     Expect(PoolReady_alarm, kDefaultAlarm, 803);
-    Expect(PoolReady_calls > round, 1, 804);  /* nobody else has the instance */
+    Expect(PoolReady_calls > round, 1, 804);  /* no other caller has the instance */
     return Call_Sub(Amount(), &word, &numbers, SubDone);
 }
 static ResumePoint PoolNoneDone(struct QElement* element) { return Call_PoolReady(&word, &numbers, PoolReadyDone); }

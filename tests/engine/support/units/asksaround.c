@@ -22,7 +22,7 @@ static void AskOfItself(void)
     CHECK(!RTMGetCurKQsMenu(0, &own) && !own);
 }
 
-/* References that travel by their names. */
+/* References that are converted from and to names. */
 static void UseNames(void)
 {
     SetText(&word, "pump");

@@ -55,7 +55,7 @@ ResumePoint Main(struct QElement* element)
 {
     int line = Texts();
     if (!line) {
-        gElement->resumePoint = Main;  /* somebody else may have the board: then it asks again */
+        gElement->resumePoint = Main;  /* another unit may have the board: then this one asks again */
         if (GPIBUnitAccess(3, gElement, kAcquire) == kQueued)
             return 0;
         line = Calls();

@@ -3,7 +3,7 @@
 
 enum { kOwnDataSpace = 8 };
 
-/* What the unit keeps in memory of its own. */
+/* What the unit keeps in its own memory. */
 struct Work {
     struct Request request;
     struct KQParamTable call;
@@ -16,7 +16,7 @@ static struct Work* WorkOf(void) { return (struct Work*)block; }
 static ResumePoint Closed(struct QElement* element)
 {
     if (IsStopped() || WorkOf()->request.error)
-        ReleaseKQRef(target);  /* perhaps nobody has done it */
+        ReleaseKQRef(target);  /* the engine may not have released it */
     DSDisposeHandle(WorkOf()->request.errorText);
     DSDisposePtr(WorkOf());
     return RunIsDone();

@@ -11,7 +11,7 @@ ResumePoint Fail(struct QElement* element)
     fault.status = 1;
     fault.code = Get_code();
     const int before = last;
-    Set_handled(last = round);  /* once it is handed over, the clump may go on elsewhere at any time */
+    Set_handled(last = round);  /* after an error has been reported, the clump may go on at any time on another thread */
     const unsigned char state = gElement->state;
     if (round % 2)
         gElement->state = kQESuspended;  /* compilers differ in this */

@@ -8,7 +8,7 @@ static ResumePoint Open(void);
 static ResumePoint End(void)
 {
     if (target)
-        ReleaseKQRef(target);  /* perhaps nobody has done it */
+        ReleaseKQRef(target);  /* the engine may not have released it */
     DSDisposeHandle(RequestOf()->errorText);
     DSDisposePtr(RequestOf());
     return RunIsDone();

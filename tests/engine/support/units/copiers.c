@@ -33,7 +33,7 @@ static ResumePoint Answered(struct QElement* element)
     return ++turns < kTurns && !IsStopped() ? Ask() : ChecksAreDone();
 }
 
-/* Waits as compiled code does, which says first where it goes on, and then reads an input. */
+/* Waits like compiled code, which first notes where it goes on, and then reads an input. */
 static ResumePoint Begin(struct QElement* element) { return Ask(); }
 static ResumePoint WaitByHand(void)
 {

@@ -11,9 +11,9 @@ static int Nest(volatile int* outer)
 static void CrashBy(char letter)
 {
     volatile int first = 0;
-    if (letter == 'w')  /* writes where there is no memory */
+    if (letter == 'w')  /* writes to an address without memory */
         *(volatile int*)nowhere = 1;
-    else if (letter == 'n')  /* nests without end */
+    else if (letter == 'n')  /* calls itself without end */
         Nest(&first);
     else if (letter == 'i')  /* illegal instruction */
         __asm__ volatile(".long 0");
@@ -25,10 +25,10 @@ static void CrashBy(char letter)
         __atomic_add_fetch((int*)(block + 1), 1, __ATOMIC_RELAXED);
     else if (letter == 's')  /* loses its stack, and calls the engine */
         __asm__ volatile("li 1, 64");
-    else if (letter == 'o')  /* overwrites which unit it is */
+    else if (letter == 'o')  /* overwrites the pointer to its own unit */
         *(volatile int*)(gDataSpace->unit = (Gexon*)nowhere) = 1;
     DSDisposePtr((void*)block);
-    DSDisposePtr((void*)block);  /* given back twice */
+    DSDisposePtr((void*)block);  /* freed twice */
 }
 
 ResumePoint Crash(struct QElement* element)

@@ -1,6 +1,6 @@
 #include "echoes.h"
 
-/* An output takes its value over: it gets a copy. */
+/* An output takes over its value, so it gets a copy. */
 #define ECHO(input, output)                                                               \
     {                                                                                     \
         __typeof__(Get_##input()) given = Get_##input(), shown = {0};                     \
@@ -8,7 +8,7 @@
         Set_##output(shown);                                                              \
     }
 
-/* Null without memory: an empty array. */
+/* Returns null if there is no memory: that is an empty array. */
 
 static struct I32Array2** Tracks(int rows, int plots, int first)
 {
@@ -37,7 +37,7 @@ static struct WaveformArray** Waves(int plots, int seconds)
     return waves;
 }
 
-/* Another number of plots, or a time before the last one, begins a chart anew. */
+/* A chart begins anew if there is another number of plots, or a time before the last one. */
 static void DrawAll(int number)
 {
     const int tracks = 1 + number / 200, waves = 1 + number / 500;
@@ -50,7 +50,7 @@ static void DrawAll(int number)
         Draw_waves(Waves(waves, number + i));
 }
 
-/* Anybody may set any number, and a clump that draws for minutes without a yield can't be stopped meanwhile. */
+/* The number can be anything, and a clump that draws for minutes without a yield can't be stopped meanwhile. */
 static int FewEnough(int number)
 {
     const int most = 100000;

@@ -3,7 +3,7 @@
 
 enum { kReadProperties = 4, kOpenApplication = 7, kApplicationClass = 1, kUnitName = 500 };
 
-/* What the unit keeps in memory of its own. */
+/* What the unit keeps in its own memory. */
 struct Work {
     struct Request request;
     struct KQParamTable call;
@@ -24,7 +24,7 @@ struct Work {
 
 static struct Work* WorkOf(void) { return (struct Work*)block; }
 
-/* The first error, and how far the unit had come. */
+/* Notes the first error, and how far the unit had come. */
 static void Note(int stage, int error)
 {
     struct Work* work = WorkOf();
@@ -51,7 +51,7 @@ static ResumePoint End(struct QElement* element)
 static ResumePoint Released(struct QElement* element)
 {
     if (IsStopped())
-        ReleaseKQRef(target);  /* perhaps nobody has done it */
+        ReleaseKQRef(target);  /* the engine may not have released it */
     return End(element);
 }
 
@@ -119,7 +119,7 @@ static ResumePoint Call(void)
     work->call.count = 4;
     work->call.keepsHeldUnits = (unsigned)&work->result;
     for (int i = 0; i < 4; i++)
-        work->params[i] = (struct KQParam){&work->values[i], 0};  /* 0: it travels */
+        work->params[i] = (struct KQParam){&work->values[i], 0};  /* 0: the value is sent */
     called = (unsigned)dataSpace;
     gElement->paramTable = &work->call;
     gElement->resumePoint = Called;

@@ -21,7 +21,7 @@ static void Open(void)
     SetText(&word, "tank");
     CHECK(!FindRefObj(*word, &refnum, MAP, TypeOf_tag) && refnum);
     CHECK(!GMOpenSesn(kKind, kKind, kClassKind, &refnum, MAP, TypeOf_tag, 1) && !GMCookieToSesn((void*)refnum, &session, &hasId));
-    CHECK(hasId && session > last);  /* that of the run before was closed */
+    CHECK(hasId && session > last);  /* the session of the run before was closed */
     CHECK(!GMOpenSesn(kKind, kKind, kClassKind, &refnum, MAP, TypeOf_tag, 1));
     CHECK(!GMCookieAndClassToSesnExt2((void*)refnum, 0, &same, 0, pair, &hasId) && same == session && !pair[0] && !pair[1]);
     CHECK(!GMRegisterCleanupForCleanOnIdleWithKQ((void*)refnum));
@@ -41,6 +41,6 @@ ResumePoint Main(struct QElement* element)
     CHECK(GMAddRCGenEventInfo(kClassKind, kKind, "None", 1, &param, 0, kOpened) == kNoClass);
     CHECK(GetVariableObjRef(&object, MAP, TypeOf_tag) == kBadArgument && !object);
     CHECK(!InitArray(MAP, TypeOf_last, &last, &opened, 1, (int[]){2}));
-    CHECK(CpyCvtSessionArrayToUDRefnumArrayDSTM(MAP, TypeOf_tags, &opened, &tags) == kBadArgument);  /* these travel by their names */
+    CHECK(CpyCvtSessionArrayToUDRefnumArrayDSTM(MAP, TypeOf_tags, &opened, &tags) == kBadArgument);  /* these are converted to names only */
     return ChecksAreDone();
 }

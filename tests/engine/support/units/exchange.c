@@ -6,7 +6,7 @@ static struct QueueWait* Receiver(void) { return (struct QueueWait*)receiver; }
 
 static ResumePoint Send(struct QElement* element);
 
-/* What there was no memory for is done again. */
+/* Sends a number again if there was no memory for it. */
 static ResumePoint Sent(struct QElement* element)
 {
     sent += !HadNoMemory(Sender());
@@ -79,7 +79,7 @@ static ResumePoint Received(struct QElement* element)
 
 ResumePoint Receive(struct QElement* element) { return Dequeue(numbers, &received, -1, Receiver(), Received); }
 
-/* Ends the queue as soon as the other clump waits for it. */
+/* Deletes the queue as soon as the other clump waits for it. */
 ResumePoint End(struct QElement* element)
 {
     int readers = 0;

@@ -23,7 +23,7 @@ static int Take(int count, unsigned char* isEmpty)
     return StreamMultiElementReadWithTimeoutCallback(1, &count, &stream, gDataSpace, TypeOf_landed, 0, 0, &landed, 0, isEmpty, &mustWait, &wait, &isError);
 }
 
-/* Whether the other end still has to take something. */
+/* Whether the other end still has elements to read. */
 static int IsUnderWay(void)
 {
     const unsigned stream = away;

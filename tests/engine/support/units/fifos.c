@@ -1,10 +1,10 @@
 #include "Checks.h"
 #include "fifos.h"
 
-enum { kNumbers = 1, kArrays, kWaves };  /* what code calls the kinds of its FIFOs */
+enum { kNumbers = 1, kArrays, kWaves };  /* the kinds of FIFOs, as compiled code numbers them */
 enum { kBadArgument = 1, kOtherShape = -2201, kNoSuchFifo = -2202, kNoName = -2203, kOtherKind = -2204, kBadRef = -2206, kOtherOptions = -2211 };
 
-/* Of numbers, with two slots. */
+/* Opens a FIFO of numbers, with two slots. */
 static int OpenNumbers(struct LStr*** name, int mayCreate, unsigned char* isNew, unsigned* refnum)
 {
     return RTFIFOCreate(gDataSpace, TypeOf_number, 2, 1, 0, name, kNumbers, 4, 0, 0, mayCreate, isNew, refnum, 0);
@@ -51,7 +51,7 @@ static void PassArrays(void)
     CHECK(!RTFIFODelete(&first, 1, 1));
 }
 
-/* Each slot has a waveform of two numbers, behind its start and its step. */
+/* Each slot has a waveform of two numbers, after its start and its step. */
 static void PassWaves(void)
 {
     enum { kStartAndStep = 24 };

@@ -2,7 +2,7 @@
 
 enum { kOpen = 0, kCreate = 2, kReplaceOrCreate = 4, kEndOfFile = 4, kNoFile = 7, kNoRefnum = 1 };
 
-/* The line of the first step that went wrong, or 0. */
+/* Functions that use this return the line of the first failed step, or 0. */
 #define CHECK(condition) if (!(condition)) return __LINE__
 #define MAP gDataSpace->typeMap
 

@@ -25,7 +25,7 @@ static ResumePoint Heard(struct QElement* element)
 {
     if (IsStopped() || Wait()->unsatisfied)
         return End();
-    if (Wait()->sequence)  /* the clump has waited; otherwise the engine has noted it */
+    if (Wait()->sequence)  /* the clump has waited; if it hasn't, the engine has noted the number */
         seen = Wait()->sequence;
     mistakes += (news < 0 ? -news : news) <= before;
     before = news;

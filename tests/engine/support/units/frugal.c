@@ -1,7 +1,7 @@
 #include "unitfile/Files.h"
 #include "frugal.h"
 
-/* Nothing here looks into an array or a text itself: it may not be there. */
+/* Nothing here reads an array or a text itself, because it may be missing. */
 #define DO(call) (failed += (call) != 0)
 #define MAP gDataSpace->typeMap
 enum { kFlatVersion = 0x10008000, kWithSizes = 4 };
@@ -142,7 +142,7 @@ static void ForgetAll(void)
     FORGET(types), FORGET(failure), FORGET(tags);
 }
 
-/* What is left of these ends with the run. */
+/* What these steps leave is released at the end of the run. */
 static void UseSharedThings(void)
 {
     unsigned char isNew, hasLost;
@@ -172,7 +172,7 @@ static void UseSharedThings(void)
     DO(object && CopyArrayInterfaceToHandle(0, object, &numbers));
     ReleaseInterfaceToData(&object);
     refnum = 0;
-    DO(GMRegisterSesn(0, 77, &refnum, &refnum, MAP, TypeOf_tag, -1));  /* those with a name stay */
+    DO(GMRegisterSesn(0, 77, &refnum, &refnum, MAP, TypeOf_tag, -1));  /* sessions with a name remain */
     DO(GMDisposeSesnPrivate(&refnum));
     DO(CopyConvertMeasureData(&wave, &many, 3, 9, 0));
     DO(CopyConvertDynamicData(&real, &many, -10, 9, 0));

@@ -29,7 +29,7 @@ ResumePoint Main(struct QElement* element)
     tries = 0;
     FindRefObj(*Get_resource(), &refnum, TYPE);
     device = refnum;
-    VisaWrite((void*)device, Get_limit(), &count, &state, TYPE);  // opens it
+    VisaWrite((void*)device, Get_limit(), &count, &state, TYPE);  // this opens the instrument
     Print("Reads");
     return Read;
 }

@@ -9,7 +9,7 @@ static ResumePoint End(struct QElement* element)
     return __atomic_sub_fetch(&running, 1, __ATOMIC_ACQ_REL) ? 0 : ChecksAreDone();
 }
 
-/* The other clump: Main has made what it waits with, and has set the signal before it listens. */
+/* The other clump: Main has made the waiter for it, and has set the signal before this clump waits. */
 static ResumePoint Turn(struct QElement* element)
 {
     if (++turns < kTurns && !IsStopped())
@@ -46,7 +46,7 @@ static ResumePoint Rest(struct QElement* element)
     return StartOther();
 }
 
-/* A loop that has to catch up. */
+/* A loop that is late and has to catch up. */
 static ResumePoint Step(struct QElement* element)
 {
     due += 10;

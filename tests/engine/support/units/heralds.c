@@ -1,6 +1,6 @@
 #include "heralds.h"
 
-/* Each has heard the last number. */
+/* Each of the called units must have received the last number. */
 static ResumePoint End(int last, int wrong)
 {
     if (!IsStopped() && (wrong || last != Get_count() + 1))

@@ -15,7 +15,7 @@ static int Is(struct LStr** text, const char* expected)
 }
 
 static ResumePoint HastyDone(struct QElement* element);
-/* In between the other clump can get in. */
+/* Gives the other clump time to call the subroutine. */
 static ResumePoint CallHastySoon(struct QElement* element)
 {
     return (int)MilliSecs() - due < 0 && !IsStopped() ? CallHastySoon : Call_Hasty(number, HastyDone);

@@ -5,7 +5,7 @@ enum { kMostDims = 4, kRoom = 20000 };
 
 #define Below(limit) NextBelow(&random, limit)
 
-/* What the bytes of an element are at first, by its number. */
+/* The initial value of each byte of an element, by the element's number. */
 static unsigned char ByteOf(int number, int byte) { return (unsigned char)((unsigned)(number * 31 + byte * 7 + 3) * 2654435761u >> 20); }
 static int IsElement(const unsigned char* at, int number, int size)
 {
@@ -69,7 +69,7 @@ static struct Shape AnyShape(int least)
         shape.dims[i] = least + Below(5);
     return shape;
 }
-/* An array of that shape, whose elements are numbered. The handle's type doesn't matter: no element has anything inside. */
+/* Makes an array of that shape, whose elements are numbered. The handle's type doesn't matter, because the elements contain no handles. */
 static void Make(struct Shape shape, int size, int header)
 {
     FreeValue(TypeOf_table, &table, sizeof table);

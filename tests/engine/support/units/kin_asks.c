@@ -1,6 +1,6 @@
 #include "kin_asks.h"
 
-/* Of all levels of private data: each has one number. */
+/* Adds up all levels of private data, each of which has one number. */
 static unsigned Sum(unsigned sum, const struct ClassValue* value, int levels)
 {
     for (int i = 0; i < levels; i++)

@@ -28,7 +28,7 @@ static ResumePoint Waited(struct QElement* element)
 
 static ResumePoint Wait(void) { return WaitFor(waiter, phase == kUnregistered ? 20 : 60000, Waited); }
 
-/* What the two cases do. */
+/* The two cases of the event structure. */
 static ResumePoint TimedOut(void)
 {
     phase = kWaitsForLast;
@@ -41,7 +41,7 @@ static ResumePoint TimedOut(void)
 static int IsLast(int value)
 {
     if (phase == kUnregistered)
-        return 0;  /* it had been sent before */
+        return 0;  /* the event had been sent before */
     if (phase == kWaitsForLast) {
         Set_last(value);
         return 1;

@@ -2,7 +2,7 @@
 
 #define RECORD_OF(name) ((struct UnitVariable*)((char*)&name##_error - __builtin_offsetof(struct UnitVariable, error)))
 
-/* Until the network has brought the number back from both. */
+/* Waits until the network has brought the number back from both. */
 static ResumePoint Poll(struct QElement* element)
 {
     rateFound = rateFound ? rateFound : Read_Rate();

@@ -1,7 +1,7 @@
 #include "Checks.h"
 #include "matrices.h"
 
-enum { kComplex = 2 };  /* numbers a value */
+enum { kComplex = 2 };  /* numbers in each value */
 
 /* The element in that row and column is 10 * (row + 1) + column + 1; a complex one has as many imaginary parts, below 0. */
 static void Fill(void* array, int isComplex, int rowCount, int columnCount)

@@ -3,7 +3,7 @@
 
 #define WRITE(data, its) VNTFileWrite(refnum, &data, MAP, TypeOf_##data, SetText(&channel, its) ? &channel : 0, 0, TypeOf_channel, &group, 0)
 
-/* What the last run has measured. */
+/* Frees the data that the last run has measured. */
 #define FORGET(data) (FreeValue(TypeOf_##data, &data, sizeof data), memset(&data, 0, sizeof data))
 
 static int Measure(void)
@@ -33,7 +33,7 @@ static int Measure(void)
     return 0;
 }
 
-/* Another file, which the program lays out itself. */
+/* Writes another file, which the program lays out itself. */
 static int WriteRaw(void)
 {
     CHECK(!FStringToPath(Get_raw(), &file));

@@ -1,7 +1,7 @@
 #include "narrows.h"
 #include "Libraries.h"
 
-/* As the compiler has them, by the engine's ExtFuncParams.h. */
+/* The numbers that the compiler uses, from the engine's ExtFuncParams.h. */
 enum { kArrayData = 64, kGuard = 1, kNarrow = 2, kReturned = 4, kSigned = 8, kTextHeader = 4, kArrayHeader = 8, kNarrowSize = 4, kWideSize = 8 };
 
 struct Work {

@@ -1,7 +1,7 @@
 #include "opens.h"
 #include "Variables.h"
 
-/* These give the first error. */
+/* These functions return the first error. */
 static int Open(unsigned* occurrence, int* timeout)
 {
     unsigned refnum = 0, found = 0;

@@ -33,7 +33,7 @@ static int Reserve(int reserves)
     return error;
 }
 
-/* A loop that ends early takes back its alarm. Its node keeps what the last turn has left. */
+/* A loop that ends early takes back its alarm. Its node keeps the state that the last turn has left. */
 static void TakeBack(void)
 {
     struct Node* const copy = DSNewPClr(sizeof *copy);

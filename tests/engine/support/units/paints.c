@@ -4,7 +4,7 @@
 enum { kRead, kWrite, kCall };  /* what the first terminal says */
 enum { kReadOrWrite = 4, kControlClass = 6, kColour = 0x6332000, kMethodOfControls = 0x6333000 };
 
-/* It belongs to the unit, for an answer may come after its stop. */
+/* The record belongs to the unit, because an answer may come after the unit was stopped. */
 struct Work {
     struct Request request;
     struct {

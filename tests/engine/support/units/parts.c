@@ -28,7 +28,7 @@ static ResumePoint End(struct QElement* element)
     __atomic_store_n(&turn, kOver, __ATOMIC_RELEASE);
     return ClumpIsDone(&running);
 }
-/* The present connection may lie where the former one lay. */
+/* The present connection may use the memory of the former one. */
 static ResumePoint TryFormer(struct QElement* element) { return ReadLineFrom(former, 60000, &heard, End); }
 
 static ResumePoint Part(struct QElement* element)

@@ -1,12 +1,12 @@
 #include "patched.h"
 
-/* A place, and how far away from here it is; the engine writes the place. */
+/* An address, and its distance from here; the engine writes the address. */
 __asm__(".section .rodata\n.balign 4\n.globl nearTwice\nnearTwice: .long 0\n.long Twice - .\n"
         ".globl nearWord\nnearWord: .long 0\n.long secret - .\n.previous");
 extern int (*const volatile nearTwice)(int);
 extern const int* const volatile nearWord;
 
-/* Never gets there: the engine can only say where the branch would lead if the code lay near 0. */
+/* This branch is never run: the engine can only write a branch that would be right if the code lay near 0. */
 __asm__(".text\n.balign 4\n.globl branch\nbranch: bca 12, 2, Twice\nblr\n.previous");
 extern const volatile unsigned branch;
 

@@ -1,7 +1,7 @@
 #include "ValueNode.h"
 #include "pumps.h"
 
-/* The number behind the parent's data. */
+/* Returns the number behind the parent's data. */
 static int* Speed(struct ClassValue* value)
 {
     int place = 0;
@@ -9,7 +9,7 @@ static int* Speed(struct ClassValue* value)
     return (int*)(value->data + *(int*)(value->cls + place));
 }
 
-/* The line of the first step that went wrong, or 0. */
+/* Functions that use this return the line of the first failed step, or 0. */
 #define CHECK(condition) if (!(condition)) return __LINE__
 
 static int Compute(void)

@@ -1,6 +1,6 @@
 #include "quarrels.h"
 
-/* The panel's words have one letter each. */
+/* A text from the panel is whole if all its letters are the same. */
 static int IsWhole(void)
 {
     int wrong = 0;

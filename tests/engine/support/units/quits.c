@@ -2,7 +2,7 @@
 
 static ResumePoint Rest(struct QElement* element) { return IsStopped() ? RunIsDone() : Rest; }
 
-/* Asks for the end of the engine, which comes when the unit is stopped. */
+/* Asks for the end of the engine, which stops the unit. */
 ResumePoint Main(struct QElement* element)
 {
     JQShutDown(gDataSpace);

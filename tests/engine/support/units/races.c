@@ -1,6 +1,6 @@
 #include "races.h"
 
-/* After a stop nobody knows whether the last call has counted. */
+/* After a stop it isn't known whether the last call has counted. */
 static void Check(int total, int* before, int step)
 {
     if (*before && total != *before + step && !IsStopped())

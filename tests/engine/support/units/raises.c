@@ -1,6 +1,6 @@
 #include "raises.h"
 
-/* One letter as many times as the value of the array says. */
+/* The text and the array are whole if all elements of each are the same. */
 static int IsWhole(void)
 {
     for (int i = 1; word && i < (*word)->cnt; i++)

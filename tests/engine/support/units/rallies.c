@@ -44,7 +44,7 @@ static ResumePoint Write(void)
     return Wait(RTFeedlinkRefWrite((void*)BLOCK->refnum, kRefnum, Get_limit(), Prepare(BLOCK, HasWritten)), HasWritten);
 }
 
-/* So many values may wait for the program. */
+/* Sets how many values may wait for the program. */
 static void LimitPackets(void)
 {
     enum { kMostPackets = 3 };

@@ -4,7 +4,7 @@
 #define INFINITE __builtin_inf()
 #define HALF_PI 1.5707963267948966
 
-/* The same but for rounding; NaN is itself, and -0 isn't 0. */
+/* Compares numbers, apart from rounding. NaN equals itself, and -0 differs from 0. */
 static int Is(double got, double expected)
 {
     const double difference = got - expected, size = expected < 0 ? -expected : expected;
@@ -57,7 +57,7 @@ static void UseRealNumbers(void)
     CHECK(most == 8 && least == right);
 }
 
-/* The sister routines for doubles, whose results may take the operands' place. */
+/* The corresponding routines for doubles, whose results may take the operands' place. */
 #define COMPLEX(slot, a, b, c, d)                                              \
     CHECK(({                                                                   \
         void RT_ROUTINE(5, slot)(const double*, double*);                      \
@@ -101,7 +101,7 @@ static void UseWholeNumbers(void)
     CHECK(RT_ROUTINE(5, 219)(&most, &two, 0, &rest) == most / 2 && rest == 1 && !RT_ROUTINE(5, 219)(&most, &none, 0, &rest) && rest == most);
 }
 
-/* Category 48: by value, as a compiler of today wants them. Its routines for singles take doubles, too. */
+/* Category 48: values are passed directly, as present compilers do. Its routines for singles take doubles, too. */
 #define BY_VALUE(slot, x, expected) CHECK(({ double RT_ROUTINE(48, slot)(double); Is(RT_ROUTINE(48, slot)(x), expected); }))
 #define BY_VALUE2(slot, x, y, expected) CHECK(({ double RT_ROUTINE(48, slot)(double, double); Is(RT_ROUTINE(48, slot)(x, y), expected); }))
 #define ROUNDED(Type, slot, x, expected) CHECK(({ Type RT_ROUTINE(48, slot)(double); RT_ROUTINE(48, slot)(x) == expected; }))

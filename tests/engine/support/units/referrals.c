@@ -4,7 +4,7 @@
 
 enum { kRecursion = 1042, kOutput = 0x20000000 };
 
-/* What a node has in its data space: the record as it was compiled, the one of the present call, and what has become of that. */
+/* What a node has in its data space: the record as it was compiled, the record of the present call, and the state of that call. */
 struct Calls {
     struct { struct KQParamTable table; struct KQParam terminals[1]; } pristine, working;
     struct { unsigned reference, reserved; int error; } status;

@@ -1,6 +1,6 @@
 #include "remotesum.h"
 
-/* What the unit keeps in memory of its own. */
+/* What the unit keeps in its own memory. */
 struct Work {
     struct KQParamTable call;
     struct KQParam params[4];
@@ -45,7 +45,7 @@ ResumePoint Main(struct QElement* element)
     work->call.count = 4;
     work->call.keepsHeldUnits = (unsigned)&work->result;
     for (int i = 0; i < 4; i++)
-        work->params[i] = (struct KQParam){&work->values[i], 0};  /* 0: it travels, if the unit is elsewhere */
+        work->params[i] = (struct KQParam){&work->values[i], 0};  /* 0: the value is sent, if the unit is on another engine */
     gElement->paramTable = &work->call;
     gElement->resumePoint = Called;
     struct DSHeader* callee = PooledKQEntrance(gElement, &(*dataSpace)->entry);

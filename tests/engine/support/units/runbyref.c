@@ -19,7 +19,7 @@ static struct Work* WorkOf(void) { return (struct Work*)block; }
 static ResumePoint Closed(struct QElement* element)
 {
     if (IsStopped() || WorkOf()->request.error)
-        ReleaseKQRef(target);  /* perhaps nobody has done it */
+        ReleaseKQRef(target);  /* the engine may not have released it */
     DSDisposeHandle(WorkOf()->request.errorText);
     DSDisposePtr(WorkOf());
     return RunIsDone();

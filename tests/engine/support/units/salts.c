@@ -6,7 +6,7 @@ static ResumePoint End(struct QElement* element)
     return RunIsDone();
 }
 
-/* Others want it while it gives way. */
+/* Other callers want the subroutine while it yields. */
 ResumePoint Main(struct QElement* element)
 {
     pinches++;

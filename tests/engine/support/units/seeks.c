@@ -25,11 +25,11 @@ ResumePoint Main(struct QElement* element)
     struct Lookup* const lookup = DSNewPClr(sizeof *lookup);
     block = (unsigned)lookup;
     lookup->element = element;
-    struct LStr** const service = Get_service();  /* before the place where the clump goes on is written */
+    struct LStr** const service = Get_service();  /* read before the clump notes where it goes on */
     element->resumePoint = End;
     const int error = TCPOpenConCoverWithLookup(lookup, kWithoutLimit, 0, service, &lookup->result, 0);
     if (error == kInProgress)
-        return 0;  /* it may go on already */
+        return 0;  /* another thread may run the clump already */
     lookup->error = error;
     return End;
 }

@@ -23,7 +23,7 @@ ResumePoint Main(struct QElement* element)
     CHECK(GMCookieAndClassToSesnExt((void*)tag, 0, &opening, 0, &hasId) == kBadArgument && GMCookieToSesn((void*)tag, 0, 0) == kBadArgument);
 
     CHECK(!InitArray(MAP, TypeOf_tag, &tag, &tags, 1, (int[]){2}));
-    CHECK(CpyCvtUDRefnumArrayToSessionArrayDSTM(MAP, TypeOf_tags, &tags, &opened) == kBadArgument);  /* these travel by their names */
+    CHECK(CpyCvtUDRefnumArrayToSessionArrayDSTM(MAP, TypeOf_tags, &tags, &opened) == kBadArgument);  /* these are converted to names only */
     CHECK(!NewUniquifiedRefObj(&twin) && twin != tag && !SessionOf(twin));
     CHECK(!GMRegisterSesn(0, 179, &twin, &twin, MAP, TypeOf_tag, kNever) && SessionOf(twin) == 179 && SessionOf(tag) == 178);
 

@@ -27,7 +27,7 @@ static ResumePoint GiveBack(struct QElement* element)
     return --*rounds && !IsStopped() ? Take : End();
 }
 
-/* Being woken isn't having it: it asks again. */
+/* A clump that is woken doesn't have the instrument yet: it asks again. */
 static ResumePoint Take(struct QElement* element)
 {
     gElement->resumePoint = Take;

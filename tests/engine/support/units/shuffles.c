@@ -36,7 +36,7 @@ static double CellOf(const struct Model* model, int row, int column)
 {
     return row >= 0 && row < model->rows && column >= 0 && column < model->columns ? model->cells[row][column] : NAN_HERE;
 }
-/* A new matrix of up to so many rows and columns. */
+/* Makes a new matrix of up to `side` rows and columns. */
 static void Fill(struct Model* model, struct DBLArray2*** array, int side)
 {
     Grow(model, 1 + Below(side), 1 + Below(side));
@@ -169,7 +169,7 @@ static void ChangeText(void)
     CHECK(TextLength(text) == size && AreBytes(TextStart(text), expected, size) && isCount == count && isPast == past);
 }
 
-/* What a table says is read as the same numbers. */
+/* A matrix that is written as a text table and read again must have the same numbers. */
 static void TellMatrix(struct Model* its)
 {
     if (!its->rows || !its->columns)

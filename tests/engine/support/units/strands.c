@@ -13,7 +13,7 @@ static void KeepFile(void)
     FPWriteText((unsigned)file, 1, &text, gDataSpace->typeMap, TypeOf_text, &refnum, 0);
 }
 
-/* Writes the text to the instrument, which opens it if nobody has. */
+/* Writes the text to the instrument, and opens the instrument if it isn't open. */
 static void WriteToInstrument(void)
 {
     struct VisaIOState state = {0, kIOWaits, 0, 0};
@@ -42,7 +42,7 @@ static void ReadInstrument(void)
     VisaRead((void*)device, &text, 100, &count, &state, TYPE);
 }
 
-/* Has the next opening take for ever. */
+/* Makes the next opening of the instrument hang. */
 static void LeaveSlowInstrument(void)
 {
     OpenInstrument("OPEN 600000");

@@ -1,6 +1,6 @@
 #include "summons.h"
 
-/* The call's record, in memory of its own. */
+/* The record of the call, in memory of its own. */
 struct Call {
     struct KQParamTable table;
     struct KQParam params[1];

@@ -19,7 +19,7 @@ static void TakeColumns(void)
     CHECK(!TakeValueAt(line, &place, "%d,", sent) && place == 5);
 }
 
-/* What lies behind a text that was longer isn't part of it. */
+/* A text may be shorter than its buffer: the rest doesn't belong to it. */
 static void UseStrings(void)
 {
     SetText(&word, "/c/tabulates-and-more.txt");
@@ -31,7 +31,7 @@ static void UseStrings(void)
     CHECK(!WriteText(file, word) && !ReadText(file, line) && IsText(line, "/c/tabulates.txt"));
 }
 
-/* By the formats that Print has. */
+/* Uses the formats that Print has. */
 static void WriteNumbers(void)
 {
     const struct { const char *format, *text; } cases[] = {{"%f", "1.500000"}, {"%g", "1.5"}, {"%8.2f;", "    1.50;"}, {"%-6gx%%", "1.5   x%"}};
@@ -73,7 +73,7 @@ static ResumePoint SendLevel(struct QElement* element)
     return Enqueue(levels, &level, kForEver, Sender(), End, End);
 }
 
-/* The queue hands back older records. */
+/* The queue returns older records for use. */
 static ResumePoint Send(struct QElement* element);
 static ResumePoint Heard(struct QElement* element)
 {

@@ -5,7 +5,7 @@
 
 static struct VisaIOState* Transfer(void) { return (struct VisaIOState*)transfer; }
 
-/* Whichever clump is the last one ends the run. */
+/* The clump that ends last ends the run. */
 static ResumePoint End(void) { return __atomic_sub_fetch(&running, 1, __ATOMIC_ACQ_REL) ? 0 : RunIsDone(); }
 static ResumePoint Fail(int line)
 {

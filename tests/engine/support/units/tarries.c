@@ -5,7 +5,7 @@
 enum { kAnswersLater = 55, kTimeIsUp = 56, kMoment = 5, kLocalHost = 0x7F000001 };
 enum { kAtDoor = 1, kForBeat, kForElement, kForBell, kForBells };
 
-/* The time-out of that wait; for the one that is to last, none. */
+/* The time-out of a wait. The wait that is to last until the unit is stopped has none. */
 static int Moment(int which)
 {
     Set_waiting(which);
@@ -26,7 +26,7 @@ static ResumePoint End(struct QElement* element)
     return ChecksAreDone();
 }
 
-/* -- Notifiers, with what each has said last */
+/* -- Notifiers, each with its last value */
 
 static ResumePoint HearSeveral(int milliseconds, ResumePoint (*next)(struct QElement*))
 {
@@ -78,7 +78,7 @@ static ResumePoint RangAgain(struct QElement* element)
 {
     if (IsStopped())
         return End;
-    CHECK(Listener()->unsatisfied == 1);  /* it has heard that already, until it forgets it */
+    CHECK(Listener()->unsatisfied == 1);  /* the clump has had that value already, until its history is reset */
     number = 0;
     CHECK(!SetSeqNumIntoSeqCountMap(bell, 0, &history));
     return Hear(-1, HeardAnew);
@@ -103,7 +103,7 @@ static ResumePoint WaitForBells(void)
     return Hear(-1, Rang);
 }
 
-/* -- Queues, whose elements stay */
+/* -- Queues, whose elements aren't removed */
 
 static ResumePoint Look(int milliseconds, ResumePoint (*next)(struct QElement*))
 {
@@ -119,7 +119,7 @@ static ResumePoint SawElement(struct QElement* element)
         return End;
     CHECK(number == 5);
     number = 0;
-    CHECK(QueuePreview(gElement, queue, &number, 0, Wait(), 1) == kGoesOn && number == 5);  /* it is still there */
+    CHECK(QueuePreview(gElement, queue, &number, 0, Wait(), 1) == kGoesOn && number == 5);  /* the element is still there */
     return WaitForBells();
 }
 static ResumePoint SawNone(struct QElement* element)
@@ -140,7 +140,7 @@ static ResumePoint WaitForElement(void)
     return CHECK(queue && wait) ? Look(Moment(kForElement), SawNone) : End;
 }
 
-/* -- An occurrence that is set at a time; and a waiter that counts how often */
+/* -- An occurrence that is set at a given time, and a waiter that counts the occurrences */
 
 static ResumePoint AwaitBeat(int milliseconds, ResumePoint (*next)(struct QElement*))
 {
@@ -182,7 +182,7 @@ static ResumePoint Receive(int milliseconds, ResumePoint (*next)(struct QElement
     const int answer = UDPReadCover(&letter, ear, 100, milliseconds);
     return answer == kAnswersLater ? 0 : next;
 }
-/* By the name of a service, where nobody knows any. */
+/* Asks for the name of a service in a place where there are no services. */
 struct Lookup { struct QElement* clump; int error; unsigned words[30]; };
 static ResumePoint FoundNoService(struct QElement* element)
 {
@@ -203,7 +203,7 @@ static ResumePoint Received(struct QElement* element)
     gElement->resumePoint = FoundNoService;
     const int answer = UDPWriteCoverWithLookup(asked, 1000, text, mouth, kLocalHost, text);
     if (answer == kAnswersLater)
-        return 0;  /* it may have gone on elsewhere already, and the record with it */
+        return 0;  /* the clump may have gone on already on another thread, and the record may be freed */
     asked->error = answer;
     return FoundNoService;
 }

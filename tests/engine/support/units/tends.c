@@ -15,7 +15,7 @@ static void UseReferences(void)
     CHECK(!DeleteDataValueReference(gDataSpace, &reference, &numbers, TypeOf_numbers) && (*numbers)->size[0] == 3);
 }
 
-/* The node of a plug-in that isn't installed: only its first call tells. */
+/* Calls the node of a plug-in that isn't installed. Only the node's first call shows that. */
 static int CallPlugIn(void) { return PlugInDDOGenCodeCallBack(gDataSpace, 0, 0, 0, 0, 0, (char*)&names - (char*)gDataSpace, (char*)&state - (char*)gDataSpace, 0, 0); }
 static void UsePlugIn(void)
 {
@@ -25,7 +25,7 @@ static void UsePlugIn(void)
     CHECK(CallPlugIn() == kNotFound && !CallPlugIn());
 }
 
-/* Most of these are for others: tools that watch the program, or callers that it doesn't have. */
+/* Most of these routines serve others: tools that watch the program, or callers, which this unit doesn't have. */
 static void AskForNothing(void)
 {
     CHECK(UnitAccess(0, gElement, kAcquire) == kNothingToDo && !InitAllocProfStats(gDataSpace->owner) && !GetSetJQInfo(7, 0));
@@ -39,7 +39,7 @@ static void AskForNothing(void)
     StopHere("tends");
 }
 
-/* The words belong to the thread, for outside code that is called on it. */
+/* The words are stored for the thread, for outside code that is called on it. */
 static void KeepWords(void)
 {
     void* words[2] = {(void*)7, 0};

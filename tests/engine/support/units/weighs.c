@@ -19,6 +19,6 @@ ResumePoint Main(struct QElement* element)
         Set_result(DevCtrlStat(device, own, kStatus, 0, 0));
         Set_opened(DevAbort(device, own, 0));
     }
-    DSDisposePtr(own);  /* nobody may write there any more */
+    DSDisposePtr(own);  /* nothing may write there any more */
     return RunIsDone();
 }

@@ -5,7 +5,7 @@ struct Text { int count; char text[36]; };
 #define TEXT(text) {sizeof text - 1, text}
 struct Cache { int **operators, **delimiters, **places, patterns; };
 
-/* The line of the first step that went wrong, or 0. */
+/* Functions that use this return the line of the first failed step, or 0. */
 #define CHECK(condition) if (!(condition)) return __LINE__
 
 static int Is(struct LStr** string, const char* text)

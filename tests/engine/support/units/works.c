@@ -14,7 +14,7 @@ enum { kFlatVersion = 0x10008000, kWaitsForValue = 1, kOpenOrCreate = 3, kReplac
 static struct Orders* Order(void) { return (struct Orders*)Get_orders(); }
 static struct QueueWait* Wait(void) { return (struct QueueWait*)queueWait; }
 
-/* What the unit has in memory of its own. */
+/* What the unit keeps in its own memory. */
 struct Work {
     struct ValueNode node;
     struct Request request;
@@ -36,7 +36,7 @@ static int Type(void)
     return types[Order()->kind];
 }
 
-/* Services take what they are given and leave something else. Null: there is no memory for it. */
+/* Returns a copy, because services take over the values that they are given. Returns null if there is no memory. */
 static void* CopyOfValue(void)
 {
     void* const copies[] = {&sentWord, &sentNumbers, &sentWave, &sentReading, &sentFigure, &sentAny};
@@ -143,7 +143,7 @@ static ResumePoint Hear(int ignorePrevious)
     return answer ? HasWaited(answer) : 0;
 }
 
-/* -- A value behind a reference is exchanged in its place. */
+/* -- A value behind a reference is exchanged without copying it. */
 
 static ResumePoint Change(struct QElement* element)
 {
@@ -166,7 +166,7 @@ static ResumePoint BeginChange(void)
     return Change;
 }
 
-/* -- What takes one step */
+/* -- Orders that take one step */
 
 static int NameIt(void)
 {
@@ -213,7 +213,7 @@ static int Append(void)
     return error ? error : FPFlush(Order()->ref);
 }
 
-/* -- Events wait for the unit: it takes the oldest one, or says that there is none. */
+/* -- Events are queued for the unit. It takes the oldest one, or reports that there is none. */
 
 static struct EventNode OwnEvents(void)
 {
@@ -343,7 +343,7 @@ static struct DSHeader* Reset(struct DSHeader* dataSpace, struct QElement* eleme
     return stopped;
 }
 
-/* An error that nobody reads: the unit for such errors runs before this one goes on. */
+/* After an error that no code reads, the unit for such errors runs before this one goes on. */
 static ResumePoint HasFailed(struct QElement* element) { return IsStopped() ? Next : Done(0); }
 static ResumePoint Fail(void)
 {
@@ -471,7 +471,7 @@ ResumePoint Main(struct QElement* element)
     }
     queueWait = callee = block = 0;
     gDataSpace->procs[kProcReset] = (CodeProc)Reset;
-    block = (unsigned)DSNewPClr(sizeof(struct Work));  /* also whoever stops the unit looks there */
+    block = (unsigned)DSNewPClr(sizeof(struct Work));  /* a thread that stops the unit looks there, too */
     RTSetCleanupProc(DSDisposePtr, (void*)block, kWhenRunEnds);
     BeginEvents();
     order->occurrence = NewOccurrence();

@@ -37,7 +37,7 @@ static void ResizeObjects(void)
     CHECK(!ReleaseInterfaceToData(&array) && !array && !ReleaseInterfaceToData(&copy) && !ReleaseInterfaceToData(&texts));
 }
 
-/* What is longer than the array is cut off; what is shorter leaves zeros. */
+/* Values that are longer than the array are cut off; shorter ones are filled up with zeros. */
 static void CopyIntoFixedSizes(void)
 {
     SetNumbers(&numbers, 6);

@@ -1,4 +1,4 @@
-// What attributes look like in a record, and what becomes of them when they are read.
+// Writes attributes as they are in a record, and reads them from such bytes.
 #pragma once
 #include "types/core/saved/FlatBytes.h"
 #include "types/core/saved/TDDataReader.h"

@@ -11,7 +11,7 @@
 #include <list>
 
 namespace {
-// All of them hash to the same value.
+// All objects of this class have the same hash value.
 class Crowded : public TestLeaf {
 public:
     using TestLeaf::TestLeaf;
@@ -47,7 +47,7 @@ TEST(Dictionary, WhatNobodyUsesGoes)
     const StartedTypes types;
     const uint32_t typesBefore = GTDDictionary().GetHashTableEntries(), namesBefore = GNameDictionary().GetHashTableEntries();
     TDImpPtr kept = TDLabelled(new TestLeaf(kTCInt32), "kept")->CheckIn();
-    // Rows within rows: each round frees what the next one can collect.
+    // Rows are nested: each round of the collection releases the row that the next round can collect.
     TDImpPtr row = TDLabelled(new TestLeaf(kTCInt8), "inner");
     for (int32_t depth = 0; depth < 6; depth++)
         row = (TDWCluster(nullptr) << TDR(row)).GetTDImpPtr();

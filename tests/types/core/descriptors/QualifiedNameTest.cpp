@@ -107,7 +107,7 @@ TEST(QualifiedName, ComparesPartByPart)
     EXPECT_FALSE(Name("lib").EqualsPrefix(Name("lib"), 2));
 }
 
-// In the file of a packed library that was renamed.
+// The names are in the file of a packed library that was renamed.
 TEST(QualifiedName, IsReadAsItsLibraryIsCalledToday)
 {
     static constexpr std::pair<const char*, const char*> kCases[] = {

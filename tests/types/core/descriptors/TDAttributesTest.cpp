@@ -30,7 +30,7 @@ TEST(TDAttributes, RecordsHoldTheseBytes)
     const struct {
         TDAttributeImpPtr attribute;
         const char* digits;
-        int32_t sizeBeforeParts;  // the type code word and the inner size of a typedef
+        int32_t sizeBeforeParts;  // the size of the type code word, and of a typedef's inner size
     } cases[] = {
         {label("abcd"), "046162636400", 0},
         {label("abcde"), "056162636465", 0},
@@ -58,7 +58,7 @@ TEST(TDAttributes, RecordsReadBackEqual)
     EXPECT_EQ(ReadAttribute(typedefAttr, "00000102 00000002 036C6962 046974656D"), kNoErr);
     EXPECT_TRUE(typedefAttr.GetQualifiedName().EqualsExact(Qualified("lib:item")));
     EXPECT_EQ(typedefAttr.GetFlags(), 0x102);
-    EXPECT_EQ(ReadAttribute(old, "00000000 03613A62", 0x08006015), kNoErr);  // once a name was one part, colons and all
+    EXPECT_EQ(ReadAttribute(old, "00000000 03613A62", 0x08006015), kNoErr);  // in old versions, a name was a single part that could contain colons
     EXPECT_EQ(old.GetQualifiedName().GetNumParts(), 1);
     EXPECT_EQ(old.GetQualifiedName().GetPart(0), "a:b");
 

@@ -43,7 +43,7 @@ TEST(CmpTDImp, FlagsSayWhatCounts)
         {"typedef or not, any", volts, plain, 8, 0},
         {"typedef or not, any, as types", volts, plain, 12, 0x100},
         {"type behind typedefs", volts, Leaf(4, "a", kVolts), 0, 0x100},
-        // An instance is unlabelled behind its typedef.
+        // The type inside of a typedef has no label.
         {"typedef and its plain type", volts, a, 1, 0x8001},
         {"flag words", plain, ephemeral, 0x40, 0x100},
         {"flag words of booleans", boolean, ephemeralBoolean, 0x40, 0},
@@ -57,11 +57,11 @@ TEST(CmpTDImp, FlagsSayWhatCounts)
     };
     for (const auto& c : cases) {
         EXPECT_EQ(c.first.CmpTD(c.second, c.flags), c.expected) << c.name;
-        EXPECT_EQ(c.second.CmpTD(c.first, c.flags), c.expected) << c.name << ", turned round";
+        EXPECT_EQ(c.second.CmpTD(c.first, c.flags), c.expected) << c.name << ", compared in reverse order";
     }
 }
 
-// The second descriptor is asked first, and may decide.
+// The second descriptor is asked first, and its answer may decide the comparison.
 TEST(CmpTDImp, SecondDescriptorMayDecide)
 {
     class Opinionated : public TestLeaf {

@@ -23,7 +23,7 @@ TEST(TDImp, HashAddsFlagsAndSquareOfCode)
     EXPECT_EQ(CheckedIn(td)->GetHashValue(), 17u);
 }
 
-// A writable descriptor may change without knowing: its old hash must not speak for it.
+// A part of a writable descriptor may change without its notice. So its hash must not be remembered.
 TEST(TDImp, WritableHashIsComputedAnew)
 {
     const TDImpPtr leaf = new TestLeaf(3);
@@ -93,7 +93,7 @@ TEST(TDImp, LabelsComeFromAnyText)
     EXPECT_FALSE(td->HasName());
 }
 
-// Descriptors may share a label, which a new text for one of them must not reach.
+// Two descriptors may share a label. Renaming one of them must not change the other.
 TEST(TDImp, NewLabelLeavesSharedOneAlone)
 {
     const TDImpPtr a = new TestLeaf(3), b = new TestLeaf(3);
@@ -174,7 +174,7 @@ TEST(TDImp, DataTravelAsRawBytes)
         EXPECT_EQ(td.WriteData(&writer, "abcdef", 2, &err), 6);
         EXPECT_EQ(old.WriteData(&writer, "gh", 1, &err), 2);
         EXPECT_EQ(err, kNoErr);
-        EXPECT_EQ(td.WriteData(&writer, "abc", 1, &err), 0);  // beyond the end
+        EXPECT_EQ(td.WriteData(&writer, "abc", 1, &err), 0);  // beyond the end of the buffer
         EXPECT_EQ(err, kCorruptErr);
         EXPECT_EQ(td.WriteData(&writer, nullptr, 1, &err), 0);
     }

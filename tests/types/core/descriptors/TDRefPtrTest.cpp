@@ -25,7 +25,7 @@ TEST(TDRefPtr, LastPointerDeletesOnce)
     c = b;
     EXPECT_EQ(a->RefCount(), 3);
     c = *&c;
-    b = c;  // holds it already
+    b = c;  // b already points to this object
     EXPECT_EQ(a->RefCount(), 3);
     CountedPtr moved = std::move(c);
     a = nullptr;
@@ -37,7 +37,7 @@ TEST(TDRefPtr, LastPointerDeletesOnce)
     EXPECT_EQ(gAlive, 0);
 }
 
-// The new object lives only through the old one.
+// The new object is kept alive only by the old one, which is released by the assignment.
 TEST(TDRefPtr, TakesMemberOfItsOwnObject)
 {
     CountedPtr chain = new Counted;

@@ -85,7 +85,7 @@ TEST(Traverse, AnswersForTheWholeTree)
     EXPECT_FALSE(tree.ContainsTypedef());
     EXPECT_EQ(TDRGetContextIfAvailable(tree), nullptr);
 
-    inner->SetContext(reinterpret_cast<const JQContext*>(UINTPTR_MAX));  // belongs to all
+    inner->SetContext(reinterpret_cast<const JQContext*>(UINTPTR_MAX));  // shared by all contexts
     EXPECT_EQ(TDRGetContextIfAvailable(tree), nullptr);
     inner->SetContext(context);
     inner->SetTypedefAttr(new TDTypedefImp(0));

@@ -15,7 +15,7 @@
 TEST(ConvertBoolArrayElts, StartsEachRowInItsOwnWord)
 {
     const struct {
-        std::string bits;  // by row length: what the words hold
+        std::string bits;  // the contents of the words, row by row
         int32_t rowLength;
         std::vector<uint16_t> words;
     } cases[] = {
@@ -81,7 +81,7 @@ TEST(FlatData, NeedsNumbersWithoutGaps)
 
 TEST(FlatData, StridedBlockVisitsEveryElement)
 {
-    class OwnSize : public TestLeaf {  // each datum says how large it is
+    class OwnSize : public TestLeaf {  // each datum has a size of its own
     public:
         OwnSize() : TestLeaf(kTCString) {}
         int32_t FlatDataSize(JQDataWriter*, const void* datum) const override { return *static_cast<const uint8_t*>(datum); }

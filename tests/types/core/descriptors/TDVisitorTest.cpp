@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 namespace {
-// The kinds themselves are not needed: any reference is one word.
+// Casts to the given class. Any reference to a type is one word, so no real objects of these kinds are needed.
 template <class To> To& As(TDR& td) { return reinterpret_cast<To&>(td); }
 
 class PlainVisitor : public TDVisitor {

@@ -1,8 +1,8 @@
-// A small kind of which tests can say what it is.
+// A small kind of type with properties that tests can choose.
 #pragma once
 #include "types/core/descriptors/TDR.h"
 
-// Data of a given type code and size.
+// A type with the given type code and size.
 class TestLeaf : public TDImp {
 public:
     explicit TestLeaf(int32_t code, int32_t size = 4) : m_code(code), m_size(size) {}

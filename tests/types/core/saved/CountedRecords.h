@@ -1,4 +1,4 @@
-// Reads types from records written by hand, and counts how many have to be built for them.
+// Reads types from handmade records, and counts how many types are built for them.
 #pragma once
 #include "types/core/saved/FlatBytes.h"
 #include "types/core/saved/TDDataReader.h"
@@ -8,7 +8,7 @@
 #include <list>
 #include <vector>
 
-// A kind's factory, which counts what it makes.
+// A factory that counts the types that it makes.
 class CountingFactory : public TDTypeFactory {
 public:
     CountingFactory(TDTypeFactory* factory, int32_t* made) : m_factory(factory), m_made(made) {}
@@ -33,7 +33,7 @@ protected:
                 factory = &m_factories.emplace_back(factory, &made);
     }
 
-    // What the list means, and in made how many types had to be built for it.
+    // Returns the type that the list describes. `made` gets the number of types that were built for it.
     TDImpPtr Read(const char* digits, uint32_t version = 0x10008000, const Endianizer* endianizer = GetNonSwappingEndianizer())
     {
         const std::string bytes = BytesOf(digits);
@@ -52,7 +52,7 @@ protected:
         uint32_t version = 0x10008000;
         const Endianizer* endianizer = GetNonSwappingEndianizer();
     };
-    // Nobody can pass over these, or their bytes mean something else where others have them.
+    // These records can't be skipped by their size, or their bytes mean something else than usual. So they are read in full each time.
     void ExpectBuiltEachTime(std::vector<Odd> records)
     {
         for (const Odd& odd : {Odd{"record longer than it says", "00000001 0004 4001 00 01 78 0001 0000"},

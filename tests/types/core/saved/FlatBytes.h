@@ -1,4 +1,4 @@
-// Flattened data written by hand: hexadecimal digits, with blanks between fields.
+// Handmade flattened data: hexadecimal digits, with blanks between fields.
 #pragma once
 #include "core/memory/MemoryManager.h"
 #include <cctype>
@@ -23,7 +23,7 @@ inline std::string DigitsOf(const void* data, uint32_t size)
     return digits;
 }
 
-// A handle of the test, made from digits or filled by the code under test.
+// A handle that is made from digits, or filled by the code under test.
 struct FlatHandle {
     UHandle h = nullptr;
     FlatHandle() = default;

@@ -21,10 +21,10 @@ TEST_F(FlatTypeCache, BuildsEqualRecordsOnce)
     EXPECT_EQ(made, 2);
     EXPECT_EQ(Read("00000002 0007 4001 00 01 78 0008 0050 0001 0000 0001 0001"), row);
     EXPECT_EQ(made, 0);
-    // The same elements at another place.
+    // The same elements, at another place in the list.
     EXPECT_EQ(Read("00000003 0005 0003 00 0007 4001 00 01 78 0008 0050 0001 0001 0001 0002"), row);
     EXPECT_EQ(made, 1);
-    // Equal bytes, but another element.
+    // The record has the same bytes, but its element is another type.
     EXPECT_NE(Read("00000002 0005 0003 00 0008 0050 0001 0000 0001 0001"), row);
     EXPECT_EQ(made, 1);
 

@@ -12,7 +12,7 @@ TEST_F(KnownRecords, BuildEqualTypesOnce)
     EXPECT_EQ(made, 2);
     EXPECT_EQ(Read(kRowOfByte), row);
     EXPECT_EQ(made, 0);
-    // Equal bytes, but another element.
+    // The record has the same bytes, but its element is another type.
     const TDImpPtr other = Read("00000002 0005 0003 00 0008 0050 0001 0000 0001 0001");
     EXPECT_NE(other, row);
     EXPECT_EQ(made, 2);
@@ -25,10 +25,10 @@ TEST_F(KnownRecords, AreOnlyThoseThatCanBeToldApart)
     ExpectBuiltEachTime({});
     Read("00000001 0005 0003 00 0001 0000");
     Read("00000001 0005 0003 00 0001 0000", 0x09008000);
-    EXPECT_EQ(made, 1) << "another version";
+    EXPECT_EQ(made, 1) << "a record of another version must not be taken from the cache";
 }
 
-// Nothing is kept alive for them, and nothing that has gone is found.
+// Remembering a record doesn't keep its type alive, and a released type isn't found.
 TEST_F(KnownRecords, GoWithTheirTypes)
 {
     const uint32_t types = GTDDictionary().GetHashTableEntries();
@@ -41,7 +41,7 @@ TEST_F(KnownRecords, GoWithTheirTypes)
     EXPECT_TRUE(row->IsClust());
 }
 
-// A type that nests too deeply is refused, known or not.
+// A type that is nested too deeply is refused, whether its records are remembered or not.
 TEST_F(KnownRecords, ReachAsFarAsTheyDo)
 {
     std::string nested = "00000000 0005 0003 00";

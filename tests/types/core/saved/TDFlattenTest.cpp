@@ -20,7 +20,7 @@ class TDFlatten : public testing::Test {
 };
 }  // namespace
 
-// A writable copy of the built-in type.
+// Returns a writable copy of the built-in type.
 static TDImpPtr Leaf(int32_t code, const char* label = nullptr, uint32_t flags = 0)
 {
     const TDImpPtr td = MakeDefault(TDTypeCode(code))->CloneOrCheckOut();
@@ -45,7 +45,7 @@ static TDImpPtr WithTypedef(const TDImpPtr& td, const char* name)
     return td;
 }
 
-// No function type has been built in.
+// There is no built-in function type.
 static TDImpPtr Function(const char* label)
 {
     const TDImpPtr td = TDLabelled(new TestLeaf(kTCFunction), label);
@@ -121,7 +121,7 @@ TEST_F(TDFlatten, IndicesFrom0x8000OnTake4Bytes)
     EXPECT_NE(readExtras, nullptr);
     DSDisposePtr(readExtras);
 
-    // So does the size of a record that would take 0x8000 bytes.
+    // The size of a record also takes more room if the record has 0x8000 bytes.
     for (const auto& [elements, start] : {std::pair(0x3FFC, "7FFE0050"), std::pair(0x3FFD, "800080020050")}) {
         TMTypeList longRow;
         Fill(longRow, {Row(std::vector<TDImpPtr>(elements, Leaf(kTCVoid)))});
@@ -160,7 +160,7 @@ TEST_F(TDFlatten, SomeFlagsAndTypesAreNotForAll)
     }
 }
 
-// Nobody reads the second size of a typedef; old versions counted it by the last part of the name.
+// The second size of a typedef is never read. Old versions counted only the last part of the name for it.
 TEST_F(TDFlatten, OldVersionsCountTypedefsTheirWay)
 {
     for (const auto& [version, size] : {std::pair(0x08608001, "000A"), std::pair(0x08608002, "0009")}) {
@@ -199,7 +199,7 @@ TEST_F(TDFlatten, RefusesWhatIsNoType)
     EXPECT_EQ(lines.Take()[0], (DebugLine{kDWarn, "Exceeded limits of TDDataWriter::WriteVariableSizeField"}));
 }
 
-// Each damaged list costs an error code and leaves the caller's list alone.
+// A damaged list gives an error, and leaves the caller's list unchanged.
 TEST_F(TDFlatten, DamagedListsAreErrors)
 {
     struct {
@@ -227,7 +227,7 @@ TEST_F(TDFlatten, DamagedListsAreErrors)
     }
 }
 
-// Each row holds the type before it so many times: a few bytes describe a type of any depth and size.
+// Each row contains the type before it `elements` times. So a few bytes can describe a type of any depth and size.
 static std::string NestedRows(int32_t rows, int32_t elements)
 {
     std::string bytes = BytesOf("0000") + char(rows >> 8) + char(rows) + BytesOf("0005 0001 00");
@@ -265,7 +265,7 @@ TEST_F(TDFlatten, SharedListsLeaveOnlyIndices)
         int32_t sharedTypes;
     } cases[] = {
         {{a, c}, false, "00020003", 4},
-        {{c, a}, false, "00020005", 6},  // stood nowhere in a row
+        {{c, a}, false, "00020005", 6},  // wasn't part of a row
         {{b}, true, "0002", 6},
         {{}, true, "0000", 6},
         {{}, false, "0000", 6},
@@ -283,7 +283,7 @@ TEST_F(TDFlatten, SharedListsLeaveOnlyIndices)
     EXPECT_EQ(UnFlattenTypeListHandle(options, FlatHandle("FFFFFFFF 0001").h, &list, nullptr, false, nullptr), kCorruptErr);
     EXPECT_EQ(UnFlattenTypeListHandle(options, FlatHandle("").h, &list, nullptr, false, nullptr), kCorruptErr);
     (void)UnFlattenTypeListHandle(options, FlatHandle("0002 FFFFFFFF").h, &list, nullptr, false, nullptr);
-    EXPECT_FALSE(list.GetTD(1)) << "no list is that long";
+    EXPECT_FALSE(list.GetTD(1)) << "a list was read that is longer than any file";
 }
 
 TEST_F(TDFlatten, CollectedIndicesAreWrittenBackInOrder)
@@ -361,7 +361,7 @@ TEST_F(TDFlatten, ResourcesHoldLists)
     EXPECT_EQ(RCloseFile(refnum), kNoErr);
 }
 
-// Sizes of more than 15 bits take 4 bytes: the record's own, and that of what follows its typedef.
+// A size of more than 15 bits takes 4 bytes. That applies to the record's size, and to the size of what follows its typedef.
 TEST_F(TDFlatten, SizeFieldsGrowOneByOne)
 {
     DebugLines lines;

@@ -14,7 +14,7 @@ TEST(TMTypeList, KeepsPlacesAndReferences)
         ASSERT_EQ(list.AddTD(td, &position), kNoErr);
         EXPECT_EQ(position, 1);
         for (int32_t n = 2; n <= 250; n++) {
-            EXPECT_TRUE(list.AppendTD(list.GetTD(0), &position) == td);  // out of the list that grows
+            EXPECT_TRUE(list.AppendTD(list.GetTD(0), &position) == td);  // the type comes from the list that has to grow
             EXPECT_EQ(position, n);
         }
         EXPECT_EQ(td->RefCount(), 251);

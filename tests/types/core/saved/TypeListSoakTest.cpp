@@ -24,7 +24,7 @@ class DamagedLists {
 public:
     explicit DamagedLists(Sequence& random) : m_random(random) {}
 
-    // A sound list or a damaged one: bytes changed, dropped or repeated.
+    // Returns a sound list, or one with some bytes changed, removed or repeated.
     std::string Next()
     {
         std::string bytes = SoundList();
@@ -61,7 +61,7 @@ private:
         return std::string(*flat.h, *flat.h + DSGetHandleSize(flat.h));
     }
 
-    // Of any kind; perhaps made of others in the list.
+    // Returns a type of any kind, perhaps made of others in the list.
     TDW Type(const TMTypeList& others)
     {
         static constexpr int32_t kCodes[] = {kTCVoid,   kTCInt8,   kTCUInt16, kTCFloat64,   kTCComplexExt,
@@ -105,7 +105,7 @@ private:
 };
 }  // namespace
 
-// What can be read can be written and read again, with the cache and without it: then it has settled.
+// Whatever can be read can be written and read again, with the cache and without it, and doesn't change any more.
 TEST(TypeListSoak, DamagedListsAreErrorsOrTypes)
 {
     const StartedTypes started;

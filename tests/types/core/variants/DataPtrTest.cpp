@@ -14,7 +14,7 @@ class DataPtrs : public testing::Test {
     AlignedTypes m_types;
 };
 
-// Holds a time stamp, as the kind for them does.
+// Holds a time stamp like the real kind for them.
 class Time : public TDImp {
 public:
     TDTypeCode GetTypeCode() const override { return kTCMeasureData; }
@@ -112,7 +112,7 @@ TEST_F(DataPtrs, PlacesLeadThroughArraysAndClusters)
 
 TEST_F(DataPtrs, OwnersReleaseTheirData)
 {
-    OwnedDatum text(TDRString("", 0x80000003));  // always 3 bytes
+    OwnedDatum text(TDRString("", 0x80000003));  // has room for exactly 3 bytes
     EXPECT_NE(*static_cast<UHandle*>(text.GetData()), nullptr);
     OwnedArrayDataPtr numbers(kTCInt32);
     const int8_t values[] = {1, -1};

@@ -43,7 +43,7 @@ static TDR FixedPoint()
     return td.CheckIn();
 }
 
-// Digits of the datum are those of its flattened form.
+// The datum is given by the digits of its flattened form.
 struct FlexCase {
     const char* name;
     TDR (*type)();
@@ -69,7 +69,7 @@ TEST_P(FlexForm, GoesOutAndComesBack)
     EXPECT_EQ(read.CmpTD(type, 0), 0u);
 }
 
-// Others may publish UTF-16: "a", a delta, "b".
+// Other programs may publish UTF-16. This text is "a", a delta, "b".
 TEST(FlexData, KeepsWhatItCanOfWideText)
 {
     const AlignedTypes types;
@@ -102,7 +102,7 @@ protected:
     void SetUp() override { ASSERT_EQ(PathManager_Service::Instance()->Init(), kNoErr); }
     void TearDown() override { EXPECT_EQ(PathManager_Service::Instance()->Uninit(), kNoErr); }
 
-    // What comes back of a variant, whose own attributes stay.
+    // Returns the variant that arrives when this one is sent.
     std::unique_ptr<JqVariant> Travel(const JqVariant& variant)
     {
         void* block = nullptr;
@@ -186,7 +186,7 @@ TEST_F(FlexVariant, RefusesWhatCannotTravel)
     EXPECT_EQ(Packet(TDROccurrenceRefnum(nullptr), &refnum), "error 42");
     EXPECT_EQ(Packet(GetVoidTD(), nullptr), "error 42");
     void* block = nullptr;
-    EXPECT_EQ(JqVarToHYXFlex(std::make_unique<JqVariant>().get(), &block, nullptr), int32_t(0x80004005)) << "callers ask whether it is below 0";
+    EXPECT_EQ(JqVarToHYXFlex(std::make_unique<JqVariant>().get(), &block, nullptr), int32_t(0x80004005)) << "callers expect an error below 0";
     EXPECT_FALSE(block);
     JqVariant* slot = nullptr;
     EXPECT_EQ(HYXFlexToJqVar(reinterpret_cast<const uint8_t*>(""), 0, &slot), kArgErr);

@@ -13,7 +13,7 @@
 static constexpr uint32_t kNow = 0x10008000;
 
 namespace {
-// A reader of bytes written by hand.
+// Reads handmade bytes.
 struct Input {
     explicit Input(const char* digits, JQDataOptions dataOptions = JQDataOptions(kNow))
         : bytes(BytesOf(digits)), buffer(bytes.data(), bytes.size()), options(std::move(dataOptions)),
@@ -26,7 +26,7 @@ struct Input {
     JQDataReader reader;
 };
 
-// Holds one datum of its own kind, as a variant may.
+// Contains a datum of its own type, as a variant may.
 class Nest : public TestLeaf {
 public:
     Nest() : TestLeaf(kTCJqVariant) {}
@@ -68,7 +68,7 @@ TEST(JQDataStream, DescriptorsTravelAsListsOfOne)
 
     Input input((std::string(digits) + "2A").c_str());
     EXPECT_TRUE(input.reader.ReadTD().IsClust());
-    EXPECT_EQ(input.reader.ReadU8(), 0x2A);  // just behind it
+    EXPECT_EQ(input.reader.ReadU8(), 0x2A);  // the next byte after the type
     EXPECT_EQ(input.reader.GetError(), kNoErr);
 }
 
@@ -123,7 +123,7 @@ TEST(JQDataStream, DescriptorsByIndex)
     Input collected("0003 0001", JQDataOptions(nullptr, nullptr, kNow, false, true));
     for (int32_t i = 0; i < 3; ++i)
         EXPECT_FALSE(collected.reader.ReadTD());
-    EXPECT_EQ(collected.options.collectedIndices, (std::list<int32_t>{3, 1}));  // nothing beyond the end
+    EXPECT_EQ(collected.options.collectedIndices, (std::list<int32_t>{3, 1}));  // indices beyond the end aren't collected
 }
 
 TEST(JQDataStream, OldStreamsHaveTheirOwnDescriptors)

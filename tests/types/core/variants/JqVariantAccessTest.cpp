@@ -35,7 +35,7 @@ TEST(JqVariantAccess, ReachesIntoAVariantInTheVariant)
     JqVariant variant;
     ASSERT_EQ(variant.SetContents(nullptr, GetJqVariantTD()), kNoErr);
     int32_t number = 0, truth = 0;
-    EXPECT_EQ(variant.GetI32(&number), kMismatchedTypeErr);  // nothing is in it yet
+    EXPECT_EQ(variant.GetI32(&number), kMismatchedTypeErr);  // the variant contains nothing yet
     EXPECT_EQ(variant.SetI32(70000), kNoErr);
     EXPECT_EQ(variant.GetI32(&number), kNoErr);
     EXPECT_EQ(number, 70000);
@@ -107,7 +107,7 @@ TEST(JqVariantAccess, TellsKindAndShape)
     EXPECT_EQ(variant.GetDimSize(1), -1);
 }
 
-// What a module is: it knows the table only, and asks back.
+// Plays a variant of an outside module: it knows only the table of functions, and calls back.
 struct ForeignValue {
     const void* const* table;
     int32_t asked;
@@ -127,7 +127,7 @@ TEST(JqVariantAccess, IsReadAndFilledByItsTable)
     EXPECT_EQ(other.SetFlexData(&other), 0);
     EXPECT_EQ(JqVariantCompare(&source, &other), 0);
 
-    // By their places: 3 functions of IUnknown, 16 GetF64, 27 SetFlexData, 58 the destructor that deletes.
+    // Places in the table: 3 functions of IUnknown, 16 GetF64, 27 SetFlexData, 58 the deleting destructor.
     auto table = [](JqVariant& variant) { return *reinterpret_cast<void** const*>(&variant); };
     double value = 0;
     reinterpret_cast<int32_t (*)(JqVariant*, double*)>(table(source)[16])(&source, &value);

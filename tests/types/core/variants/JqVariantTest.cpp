@@ -26,7 +26,7 @@
 
 namespace {
 
-// A slot of the test.
+// A variable of a test that holds a variant.
 struct Slot {
     JqVariant* v = nullptr;
     Slot() = default;
@@ -66,7 +66,7 @@ TEST(JqVariant, ConvertsWhatItHolds)
 
     Text text("old");
     EXPECT_EQ(JqVariantGetContents(number.v, &text.h, &strings), kMismatchedTypeErr);
-    EXPECT_EQ(TextOf(text.h), "");  // a default value after a failure
+    EXPECT_EQ(TextOf(text.h), "");  // after a failure, the text has its default value
 
     Slot nested;
     EXPECT_EQ(JqVariantAllocateIfNeeded(&nested.v), kNoErr);
@@ -115,7 +115,7 @@ TEST(JqVariant, HandsTextsOverAndBack)
     EXPECT_EQ(TextOf(*static_cast<LStrHandle*>(variant.GetData())), "first");
 
     const TDR booleans = GetBoolTD();
-    EXPECT_EQ(JqVariantSetRefNum(&variant, &booleans, 9), kArgErr);  // no refnum's type
+    EXPECT_EQ(JqVariantSetRefNum(&variant, &booleans, 9), kArgErr);  // this isn't the type of a refnum
 }
 
 TEST(JqVariant, KeepsAttributesInTheOrderOfTheirBytes)
@@ -174,7 +174,7 @@ TEST(JqVariant, AttributesAreVariantsOfTheirOwn)
     EXPECT_EQ(copy.v->Hash(), variant.v->Hash());
     ASSERT_EQ(copy.v->DeleteAttributeNamed("none"), kNoErr);
     EXPECT_LT(JqVariantCompare(copy.v, variant.v), 0);
-    // Into one of its own attributes, and out of one.
+    // Copies into one of the variant's own attributes, and out of one.
     JqVariant* const attribute = variant.v->GetAttributes().at("inner").get();
     EXPECT_EQ(variant.v->CopyFrom(*attribute), kNoErr);
     EXPECT_EQ(JqVariantCompare(variant.v, inner.v), 0);
@@ -200,7 +200,7 @@ TEST(JqVariant, RecordsHaveTheseBytes)
         EXPECT_EQ(ReadFlatData(GetJqVariantTD(), digits.c_str(), &read.v, 1), kNoErr);
         EXPECT_EQ(JqVariantCompare(read.v, variant), 0);
         EXPECT_EQ(!read.v, !variant);
-        for (size_t length = 0; length < digits.size(); length += 2) {  // a record that ends early changes nothing
+        for (size_t length = 0; length < digits.size(); length += 2) {  // a record that ends too early leaves the variant unchanged
             Slot kept(GetiL(), 1);
             EXPECT_NE(ReadFlatData(GetJqVariantTD(), digits.substr(0, length).c_str(), &kept.v, 1), kNoErr);
             EXPECT_TRUE(kept.v && kept.v->GetType() == GetiL());
@@ -224,7 +224,7 @@ TEST(JqVariant, DamagedRecordsAreErrors)
         EXPECT_EQ(ReadFlatData(GetJqVariantTD(), c.digits, &read.v, 1), c.err) << c.digits;
         EXPECT_EQ(read.v, nullptr);
     }
-    // Variants in variants without end.
+    // Variants are nested without end.
     std::string endless;
     for (int32_t depth = 0; depth < 5000; depth++)
         endless += "10008000" "00000001" "00040053" "0001" "0000";
@@ -255,7 +255,7 @@ TEST(JqVariant, IsADatumLikeOthers)
     EXPECT_TRUE(array.v->GetType().IsArray());
 }
 
-// Flags of conversions mean other things than those of copies.
+// The flags of conversions and copies have different meanings, so they must not be passed on.
 TEST(JqVariant, HoldsABooleanWhateverIsConvertedWithIt)
 {
     const uint8_t given = 1;
@@ -266,7 +266,7 @@ TEST(JqVariant, HoldsABooleanWhateverIsConvertedWithIt)
     }
 }
 
-// Whoever wraps a variant again and again comes to an end, and whatever could be stored can be written and read.
+// Nesting variants again and again reaches a limit. Whatever can be stored can also be written and read.
 TEST(JqVariant, DepthHasOneLimit)
 {
     const StartedTypes types;
@@ -322,14 +322,14 @@ TEST(JqVariant, AShortRecordCannotAskForMuchMemory)
     ASSERT_EQ(numbers.SetDimSize(0, FixedSize(0x0FFFFFF0)), kNoErr);
     for (const TDR& type : {TDR(TDRBlock(TDWBlock(0x3FFFFFF0, nullptr))), numbers.CheckIn()})
         EXPECT_GT(RoomOfDefaultValue(*type.GetTDImpPtr()), RoomForData::kUnchecked);
-    for (const char* size : {"BFFFFFF0", "3FFFFFF0"}) {  // exactly, and at most so many characters
+    for (const char* size : {"BFFFFFF0", "3FFFFFF0"}) {  // a fixed size, and a maximum size
         Slot read;
         const std::string digits = std::string("10008000" "00000001" "00080030") + size + "0001" "0000" "00000000" "00000000";
         EXPECT_EQ(ReadFlatData(GetJqVariantTD(), digits.c_str(), &read.v, 1), kCorruptErr) << size;
     }
 }
 
-// A record of a value of that type, without attributes.
+// Returns the record of a value of that type, without attributes.
 static std::string RecordOf(const TDR& type, const std::string& dataDigits)
 {
     HandleOutputBuf buffer(0);
@@ -373,7 +373,7 @@ TEST(JqVariant, ManyShortValuesCannotAskForMuchMemoryEither)
     EXPECT_EQ(ReadFlatData(GetJqVariantTD(), RecordOf(TDRArray(1, text), "00000028" + texts).c_str(), &one.v, 1), kNoErr);
 }
 
-// A type may ask for much, but only what the record goes on with gets it.
+// A type may ask for much memory. Only the parts whose data are in the record get it.
 TEST(JqVariant, MakesNoRoomForWhatIsMissing)
 {
     const StartedTypes types;
@@ -412,7 +412,7 @@ static size_t BytesTouched()
     return used * size_t(getpagesize());
 }
 
-// Programs may have bounded types with room for much more than they use. What nobody writes to isn't taken from the machine.
+// Bounded types may have much more room than they use. Memory that is never written to isn't taken from the machine.
 TEST(JqVariant, TakesNothingForRoomThatStaysEmpty)
 {
     const StartedTypes types;
@@ -441,7 +441,7 @@ TEST(JqVariant, TakesNothingForRoomThatStaysEmpty)
     }
 }
 
-// Each takes a handle of its own, which takes time. There is room for all that are sent.
+// Each text takes a handle of its own, and time. Memory is allowed only for as many texts as a record of that length can contain.
 TEST(JqVariant, AShortRecordCannotAskForMillionsOfTexts)
 {
     const StartedTypes types;
@@ -481,11 +481,11 @@ TEST(JqVariant, OldRecordsAreWrittenOnceForEachLevel)
     const std::string digits = FlatData(GetJqVariantTD(), &deepest.v, 1, 0x08002183);
     SetWriteOldTDProc(nullptr);
     EXPECT_EQ(written, 21);
-    EXPECT_EQ(digits.substr(0, 8), "00000100");  // 21 records of a length, a type and a count, and one number
+    EXPECT_EQ(digits.substr(0, 8), "00000100");  // the size of 21 records, each of a length, a type and a count, and of one number
     EXPECT_EQ(digits.size(), 512u);
 }
 
-// Versions up to 8.0 began a record with its length, and had each type in place.
+// Up to version 8.0, a record began with its length, and contained its types in place.
 TEST(JqVariant, KeepsAttributesInTheOldestRecords)
 {
     constexpr uint32_t kOldVersion = 0x07108001;
@@ -502,7 +502,7 @@ TEST(JqVariant, KeepsAttributesInTheOldestRecords)
     EXPECT_EQ(ReadFlatData(GetJqVariantTD(), digits.c_str(), &read.v, 1, GetNonSwappingEndianizer(), &used, kOldVersion), kNoErr);
     SetReadOldTDProc(nullptr);
     SetWriteOldTDProc(nullptr);
-    EXPECT_EQ(size_t(used), digits.size() / 2 - 4);  // what follows is the next datum's
+    EXPECT_EQ(size_t(used), digits.size() / 2 - 4);  // the rest belongs to the next datum
     ASSERT_EQ(NamesOf(read.v), "range unit ");
     EXPECT_EQ(*static_cast<const int32_t*>(read.v->GetData()), 7);
     const JqVariant& kept = *read.v->GetAttributes().at("range");

@@ -47,7 +47,7 @@ TEST(TagDataTable, KeepsNamedValuesInTheirOrder)
 TEST(TagDataTable, ReadsWhatAFileHas)
 {
     const StartedTypes types;
-    // One tag "n", which is true: version, a list of one type, the value, no attributes.
+    // One tag "n" with the value true: version, a list of one type, the value, no attributes.
     const std::string bytes = BytesOf("00000001 00000001 6E  10008000 00000001 00040021 0001 0000 01 00000000");
     for (size_t size = 0; size <= bytes.size(); size++) {
         MemInputBuf buffer(bytes.data(), size);

@@ -39,7 +39,7 @@ public:
         }
     }
 
-    // Flattened data of the type, whose arrays need not fit where it bounds them.
+    // Returns flattened data of the type. Its arrays may be larger than the type allows.
     std::string Flat(const TDR& td)
     {
         if (td.IsArrayOnly())
@@ -137,7 +137,7 @@ static std::string Written(const TDR& td, const void* datum)
     return BytesOf(FlatData(td, datum, 1).c_str());
 }
 
-// What was read fits its type, so from then on every road gives the same.
+// Data that were read fit their type. From then on, writing, copying and converting them all give the same data.
 static void CheckSoundData(const TDR& td, const std::string& flat)
 {
     TestDatum datum(td), again(td), copy(td), converted(td);

@@ -8,7 +8,7 @@
 #include "types/kinds/texts/TDString.h"
 #include <optional>
 
-// A string handle of the test. Without a text it is null.
+// A string handle, which is null if there is no text.
 struct TestString {
     LStrHandle h = nullptr;
     explicit TestString(std::optional<std::string> text)
@@ -30,7 +30,7 @@ struct TestString {
 TEST(DataCopy, StringsTakeTheSizeOfTheirText)
 {
     const std::optional<std::string> cases[][3] = {
-        // source, destination, result
+        // The values are: source, destination, result.
         {std::nullopt, std::nullopt, std::nullopt}, {"", std::nullopt, std::nullopt}, {"abc", std::nullopt, "abc"},
         {std::nullopt, "abc", ""},                  {"ab", "abcd", "ab"},             {"xyz", "abc", "xyz"},
     };
@@ -67,7 +67,7 @@ TEST(DataCopy, BoundedAndFixedStringsKeepTheirRoom)
 {
     const struct {
         const char* source;
-        int32_t declared, room, length;  // of the destination, whose text is all "z"
+        int32_t declared, room, length;  // of the destination, whose text consists of "z"
         std::string result;
         MgErr err, viewErr;
     } cases[] = {

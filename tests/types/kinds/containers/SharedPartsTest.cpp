@@ -20,7 +20,7 @@ static std::string Times(int32_t count, const char* digits)
     return all;
 }
 
-// Passed over, and in the form of other machines and versions.
+// Skips the data, and reads them in the form of an old version.
 static void ReadInOtherWays(const TDR& type, const std::string& digits)
 {
     EXPECT_EQ(ReadFlatData(type, digits.c_str(), nullptr, 1), kNoErr);
@@ -74,7 +74,7 @@ TEST(SharedParts, TakeNoTimeForEachVariant)
     }
 }
 
-// In four bytes a record can promise a billion of them.
+// A record can claim a billion such elements in four bytes.
 TEST(SharedParts, ElementsWithoutDataAreNotCounted)
 {
     const AlignedTypes types;

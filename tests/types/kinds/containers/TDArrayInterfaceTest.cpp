@@ -86,7 +86,7 @@ TEST_F(TDArrayInterfaceTest, WorksOnTheArrayBehindTheObject)
     EXPECT_EQ(copy.Digits(), kTexts);
     ASSERT_EQ(m_td.ResetToDefaultData(datum.Data()), kNoErr);
     EXPECT_EQ(datum.Digits(), "00000000");
-    EXPECT_EQ(copy.Digits(), kTexts) << "each has strings of its own";
+    EXPECT_EQ(copy.Digits(), kTexts) << "the copy shares its strings with the original";
 
     void* none = nullptr;
     ASSERT_EQ(m_td.CopyData(&none, copy.Data(), nullptr, 0), kNoErr);
@@ -121,7 +121,7 @@ TEST_F(TDArrayInterfaceTest, RefusesObjectsWithoutAnArray)
     EXPECT_EQ(m_td.DeflateDatum(&other, true), 4);
     EXPECT_EQ(other, nullptr);
 
-    SetNewArrayObjectProc(nullptr);  // an engine without such objects
+    SetNewArrayObjectProc(nullptr);  // as in an engine without array objects
     void* none = nullptr;
     EXPECT_EQ(m_td.CopyData(datum.Data(), &none, nullptr, 0), kNotSupportedErr);
     EXPECT_EQ(none, nullptr);

@@ -60,7 +60,7 @@ TEST(TDArray, EqualContentIsOneObject)
     EXPECT_LT(ArrayOf({3}, GetiB()).CompareForSorting(ArrayOf({3, 3}, GetiB())), 0);
     EXPECT_LT(ArrayOf({3, 3}, GetiB()).CompareForSorting(ArrayOf({3, 4}, GetiB())), 0);
 
-    // An array and a view of the same shape.
+    // Converts between an array and a view of the same shape.
     TDWArray column(1, GetiB(), "x");
     EXPECT_EQ(column.SetColumnVector(true), 0);
     EXPECT_EQ(column.SetColumnVector(true), 1);
@@ -97,7 +97,7 @@ TEST(TDArray, ComparesSizesAndElements)
         EXPECT_EQ(c.a.CmpTD(c.b, c.flags), c.result) << &c - cases;
 }
 
-// To compare each level with each other one would take for ever.
+// Comparing each level with each other one would take for ever.
 TEST(TDArray, ComparesArraysOfAnyDepth)
 {
     const auto nested = [](TDR td, int32_t levels) {
@@ -144,7 +144,7 @@ TEST(TDArray, DefaultsHaveRoomForWhatIsBoundedOrFixed)
     const struct {
         std::vector<int32_t> declared;
         TDR element;
-        int32_t size;  // of the block; -1: none
+        int32_t size;  // size of the block, or -1 if there is none
         std::vector<int32_t> sizes;
     } cases[] = {
         {{kAny}, GetiL(), -1, {}},
@@ -204,7 +204,7 @@ TEST(TDArray, ReleasesWhatItHolds)
     EXPECT_EQ(datum.Handle(), nullptr);
 }
 
-// They are written as empty ones, also where the type demands a length.
+// Released texts are written as empty ones, even if the type fixes their length.
 TEST(TDArray, ReleasedTextsAreMeasuredAsTheyAreWritten)
 {
     const AlignedTypes types;
@@ -225,7 +225,7 @@ TEST(ArrayData, ResizingKeepsAndReleasesElements)
     const TDRArray numbers(1, GetiL()), texts(1, GetStringTD());
     TestDatum datum(numbers, "00000003 00000001 00000002 00000003");
     ASSERT_EQ(numbers.SetArraySize(&datum.Handle(), 5), kNoErr);
-    EXPECT_EQ(datum.Sizes()[0], 3);  // the caller's
+    EXPECT_EQ(datum.Sizes()[0], 3);  // the caller has to set the size itself
     ASSERT_EQ(numbers.SetArraySize(&datum.Handle(), 3), kNoErr);
     ASSERT_EQ(Set1DArraySizeFromTDR(GetiL(), &datum.Handle(), 5), kNoErr);
     EXPECT_EQ(datum.Digits(), Compact("00000005 00000001 00000002 00000003 00000000 00000000"));
@@ -238,7 +238,7 @@ TEST(ArrayData, ResizingKeepsAndReleasesElements)
     EXPECT_EQ(DSCheckHandle(cut), kHandleErr);
     EXPECT_EQ(strings.Digits(), Compact("00000001 00000001 61"));
 
-    // Bounded elements have their room from the start.
+    // Elements with a fixed size have their room from the beginning.
     UHandle bounded = nullptr;
     const TDR pairs = TDRCluster(TDWCluster(nullptr) << GetiL() << ArrayOf({FixedSize(2)}, GetiL()));
     ASSERT_EQ(Set1DArraySizeFromTDR(pairs, &bounded, 2), kNoErr);
@@ -266,7 +266,7 @@ TEST(TDArray, Verifies)
     const struct {
         int32_t declared;
         int32_t problems;
-        int32_t size;  // stored as the dimension's
+        int32_t size;  // the size that is stored for the dimension
     } cases[] = {{kAny, 0, 4}, {kAny, kArrayBadHandle, 5}, {kAny, kArrayBadHandle, -1}, {FixedSize(4), 0, 4}, {FixedSize(4), kArrayWrongCount, 3}, {4, kArrayNotBounded, 4}};
     for (const auto& c : cases) {
         const TDR td = ArrayOf({c.declared}, GetiL());
@@ -318,10 +318,10 @@ TEST(TDArray, FlattensSizesAndElements)
     }
     EXPECT_EQ(FlatSizeTDR(ArrayOf({FixedSize(3)}, GetiW()), nullptr, kThisVersion), 10);
     EXPECT_EQ(FlatSizeTDR(ArrayOf({kAny}, GetiW()), nullptr, kThisVersion), 4);
-    EXPECT_EQ(FlatSizeTDR(ArrayOf({FixedSize(2), FixedSize(17)}, GetBoolTD()), nullptr, 0x04502003), 16);  // two words a row
+    EXPECT_EQ(FlatSizeTDR(ArrayOf({FixedSize(2), FixedSize(17)}, GetBoolTD()), nullptr, 0x04502003), 16);  // each row takes two words
 }
 
-// What does not fit is read all the same, so that the next datum is found.
+// Elements that don't fit are skipped, so that the next datum is found.
 TEST(TDArray, BoundedAndFixedArraysTakeWhatFits)
 {
     const AlignedTypes types;
@@ -354,7 +354,7 @@ TEST(TDArray, BoundedAndFixedArraysTakeWhatFits)
     EXPECT_EQ(ReadFlatData(td, "00000001 01", &tooSmall, 1), kMemErr);
     DSDisposeHandle(tooSmall);
 
-    // On request they are read as they come, and released all the same.
+    // If the caller asks for it, the array is read with its actual size. It is still released completely.
     const TDR texts = ArrayOf({3}, GetStringTD());
     const std::string bytes = BytesOf("00000001 00000001 61");
     MemInputBuf buffer(bytes.data(), bytes.size());
@@ -365,7 +365,7 @@ TEST(TDArray, BoundedAndFixedArraysTakeWhatFits)
     EXPECT_EQ(texts.DeflateDatum(&any, true), 5 + 8);
 }
 
-// A table may have columns and no rows. That is a value, too.
+// A table may have columns without rows. Its sizes are kept, too.
 TEST(TDArray, KeepsItsSizesWithoutElements)
 {
     const AlignedTypes types;
@@ -422,7 +422,7 @@ TEST(TDArray, DamagedSizesCostNothing)
     }
 }
 
-// Elements are read into nothing: wherever the data end, none may be left without the room that its type promises.
+// The data may end in the middle of an element. Each element in the array must still have all the memory that its type promises.
 TEST(TDArray, DataThatEndEarlyLeaveWholeElementsOrNone)
 {
     const AlignedTypes types;
@@ -454,7 +454,7 @@ TEST(TDArray, DataThatEndEarlyLeaveWholeElementsOrNone)
     }
 }
 
-// Aligned, they need nearly twice as much memory as input.
+// In memory, the elements are aligned, and take nearly twice as much room as in the input.
 TEST(TDArray, LargeArraysNeedMoreRoomThanTheirInput)
 {
     constexpr uint32_t kCount = 4500000;
@@ -525,7 +525,7 @@ TEST(TDArray, CopiesOfOldBooleansArePacked)
     EXPECT_EQ(back.Digits(), source.Digits());
     DSDisposeHandleAndClear(&packed);
 
-    // Inside clusters each has a word of its own.
+    // In a cluster, each boolean takes a word of its own.
     const TDR records = TDRArray(1, TDRCluster(TDWCluster(nullptr) << GetiB() << GetBoolTD()));
     TestDatum record(records, "00000002 0501 0600");
     ASSERT_EQ(records.CopyData(record.Data(), &packed, nullptr, kCopyToBooleanU16), kNoErr);

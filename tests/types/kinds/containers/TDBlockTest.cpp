@@ -88,7 +88,7 @@ TEST(TDBlock, CopiesOnlyToItsLike)
     const TDR two = Repeated(2, GetiL()), block = TDRBlock(TDWBlock(8, nullptr));
     const struct {
         TDR from, to;
-        const char* report;  // empty: copied
+        const char* report;  // empty if the data are copied
     } cases[] = {
         {block, block, ""},
         {block, TDRAlignedBlock(8, 1), "CopyDataConvert tcDst=0x00000063, tcSrc=0x00000060"},
@@ -167,7 +167,7 @@ TEST(TDRepeatedBlock, WithoutElementsHasNoData)
 {
     const AlignedTypes types;
     for (const TDR& td : {GetRepeatedBlockTD(), Repeated(0, GetStringTD()), Repeated(4, TDR()), Repeated(5, GetVoidBlockTD()),
-                          Repeated(0x40000001, GetiL())}) {  // more than there is memory for
+                          Repeated(0x40000001, GetiL())}) {  // there isn't enough memory for so many
         uint8_t datum = 9, copy = 8;
         EXPECT_EQ(td.DataSize(), 0);
         EXPECT_EQ(td.InflateDefData(&datum, kForNewDatum, kClearsFirst), kNoErr);

@@ -56,7 +56,7 @@ TEST(TDCluster, PlacesFieldsAtTheirAlignment)
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "Could not find x to get the offset!"}}));
 }
 
-// The layout follows each change, also one inside an element.
+// The layout changes with each change of the cluster, also of an element inside of another one.
 TEST(TDCluster, WritableClustersKeepNoAnswers)
 {
     const AlignedTypes types;
@@ -88,7 +88,7 @@ TEST(TDCluster, FlattensFieldsWithoutGaps)
         {ClusterOf({GetStringTD(), ClusterOf({GetiB(), GetiW()}), GetStringTD()}), "00000002 6162 01 0002 00000000"},
     };
     for (const auto& c : cases) {
-        // Two data in a row, in both byte orders.
+        // Two data follow each other, in both byte orders.
         for (const Endianizer* order : {GetNonSwappingEndianizer(), GetSwappingEndianizer()}) {
             TestDatum one(c.td, c.digits);
             const std::string flat = FlatData(c.td, one.Data(), 1, kThisVersion, order);
@@ -111,11 +111,11 @@ TEST(TDCluster, FlattensFieldsWithoutGaps)
     EXPECT_EQ(ReadFlatData(cases[3].td, "01 000000", cut.Data(), 1), kCorruptErr);
 }
 
-// Whatever lies side by side: words are turned around each by itself, and texts stay.
+// Each number is turned around by itself, whatever is next to it. Texts stay the same.
 TEST(TDCluster, TurnsNumbersAroundInTheOtherOrder)
 {
     const AlignedTypes types;
-    TDWCluster many(nullptr);  // more than anybody keeps a list of
+    TDWCluster many(nullptr);  // so many fields that the engine doesn't list their places
     std::string digits, reversed;
     for (int32_t i = 0; i < 40; i++) {
         many << GetiB() << GetiW() << GetiL();
@@ -139,7 +139,7 @@ TEST(TDCluster, TurnsNumbersAroundInTheOtherOrder)
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         const std::string digits = c.digits + c.digits, reversed = c.reversed + c.reversed;
-        std::vector<uint64_t> data(c.td.DataSize() / 4 + 1), back(data.size());  // for two
+        std::vector<uint64_t> data(c.td.DataSize() / 4 + 1), back(data.size());  // room for two data
         EXPECT_EQ(ReadFlatData(c.td, digits.c_str(), data.data(), 2), kNoErr);
         EXPECT_EQ(FlatData(c.td, data.data(), 2, kThisVersion, GetSwappingEndianizer()), reversed);
         EXPECT_EQ(ReadFlatData(c.td, reversed.c_str(), back.data(), 2, GetSwappingEndianizer()), kNoErr);
@@ -179,7 +179,7 @@ TEST(TDCluster, CopiesIntoTheLayoutOfTheOtherBooleans)
     const AlignedTypes types;
     const TDRCluster td = ClusterOf({GetBoolTD(), GetiB(), GetBoolTD()});
     TestDatum source(td, "01 07 01");
-    uint16_t old[3] = {1, 1, 1};  // a boolean, a byte with its padding, a boolean
+    uint16_t old[3] = {1, 1, 1};  // a boolean, a byte with its padding, and a boolean
     ASSERT_EQ(td.CopyData(source.Data(), old, nullptr, kCopyToBooleanU16), kNoErr);
     EXPECT_EQ(old[0], 0x8000);
     EXPECT_EQ(old[1] >> 8, 7);
@@ -297,12 +297,12 @@ TEST(TDCluster, NoneIsLargerThanMemory)
     int32_t untouched[4] = {1, 2, 3, 4};
     EXPECT_EQ(td.View().ResetToDefaultData(untouched), kNoErr);
     EXPECT_EQ(untouched[0], 1);
-    // The same as a record.
+    // The same type is read from a record.
     EXPECT_FALSE(ReadTypes("00000002" "0008" "0060" "7FFFFFF0" "000A" "0050" "0002" "0000" "0000" "0001" "0001"));
     EXPECT_TRUE(ReadTypes("00000002" "0008" "0060" "00FFFFF0" "000A" "0050" "0002" "0000" "0000" "0001" "0001"));
 }
 
-// Each level holds the one below it twice.
+// Each level contains the level below it twice.
 TEST(TDCluster, SharedFieldsCostNoMemoryForEachPlace)
 {
     const AlignedTypes types;

@@ -29,7 +29,7 @@ TEST(TDMultiContainer, EditsAllOrNothing)
         const char* name;
         Edit edit;
         MgErr err;
-        const char* codes;  // of 1, 2, 3
+        const char* codes;  // the type codes after the edit of 1, 2, 3
     } cases[] = {
         {"insert in front", [](auto& td) { return td.InsertEltTDAt(GetiQ().GetTDImpPtr(), 0); }, kNoErr, "4 1 2 3 "},
         {"insert at the end", [](auto& td) { return td.InsertEltTDAt(GetiQ().GetTDImpPtr(), 3); }, kNoErr, "1 2 3 4 "},
@@ -62,7 +62,7 @@ TEST(TDMultiContainer, KeepsItsOwnCopyOfWhatIsWritable)
     EXPECT_EQ(TDLabelText(*TDRMultiContainer(outer.GetTDImpPtr()).GetEltTD(0).GetTDImpPtr()), "a");
     EXPECT_EQ(TDRMultiContainer(outer.GetTDImpPtr()).GetEltTD(1), GetiL());
 
-    TDW element = outer.GetEltTD(1);  // to change one, store it again
+    TDW element = outer.GetEltTD(1);  // a changed element has to be stored again
     ASSERT_EQ(element.SetName("c"), kNoErr);
     EXPECT_EQ(TDRMultiContainer(outer.GetTDImpPtr()).FindEltByName("c"), -1);
     ASSERT_EQ(outer.ReplaceEltTDAt(element.View(), 1), kNoErr);
@@ -104,7 +104,7 @@ TEST(TDContainer, EqualContentIsOneObject)
     EXPECT_NE(pair(GetiL(), GetiB()), td);
     EXPECT_NE(pair(GetiB(), TDRInt32("x")), td);
     EXPECT_NE(TDR(TDWPtrTo(GetiB(), nullptr)), TDR(TDWPtrTo(GetiL(), nullptr)));
-    // The order enters the hash.
+    // The hash depends on the order of the elements.
     const uint32_t own = GetClust0TD().GetTDImpPtr()->GetHashValue(), a = GetiB().GetTDImpPtr()->GetHashValue(), b = GetiL().GetTDImpPtr()->GetHashValue();
     EXPECT_EQ(td.GetTDImpPtr()->GetHashValue(), RotateLeft32(own + a + b, 1));
 
@@ -138,7 +138,7 @@ TEST(TDContainer, ElementsAreRecordsOfTheirOwn)
         ASSERT_EQ(UnFlattenOneType(options, flat.h, &read, nullptr), kNoErr);
         EXPECT_EQ(read, c.td);
 
-        // The size is that of all records which are not written yet.
+        // The size includes only records that haven't been written yet.
         TDDataWriter writer(nullptr, kThisVersion, GetNonSwappingEndianizer());
         int32_t size = 0;
         EXPECT_EQ(c.td.GetFlatSizeForSaving(&size, &writer), kNoErr);
@@ -160,7 +160,7 @@ TEST(TDContainer, DamagedElementsAreErrors)
 }
 
 struct Visits {
-    int32_t at;  // the visit that gives the result
+    int32_t at;  // the number of the visit that returns `result`
     TDTraverseValue result;
     std::string codes = {};
     TDImpPtr replacement = {};
@@ -211,7 +211,7 @@ TEST(TDContainer, BooleansChangeAtEveryDepth)
     EXPECT_EQ(TDR(CloneWithOtherBooleans(*old)->CheckIn()), td);
 }
 
-// The mark is taken from copies, never from what others share.
+// The mark is removed from copies only, as other types may share the elements.
 TEST(TDContainer, EphemeralElementsAreExchanged)
 {
     const AlignedTypes types;

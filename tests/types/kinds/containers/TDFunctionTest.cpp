@@ -8,7 +8,7 @@
 #include "types/kinds/texts/TDString.h"
 #include "types/kinds/VisitedKind.h"
 
-// Two inputs and an output, which follows the first input.
+// A function type with two inputs and an output, which follows the first input.
 static TDWFunction SomeFunction()
 {
     TDWFunction td(nullptr);
@@ -44,7 +44,7 @@ TEST(TDFunction, RecordsReadBackEqual)
     }
 }
 
-// Writers and readers of each version agree; what a version cannot keep is left out.
+// The writer and the reader of each version agree. Information that a version can't keep is left out.
 TEST(TDFunction, ThrallsKeepToTheVersion)
 {
     const StartedTypes types;

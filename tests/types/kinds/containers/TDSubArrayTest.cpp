@@ -13,7 +13,7 @@ struct View {
     std::vector<StridedDimension> dims;
 };
 
-// The record of a view, as compiled code makes it.
+// Returns the record of a view in the form that compiled code makes.
 static std::vector<uint32_t> Record(const View& view)
 {
     std::vector<uint32_t> record = {uint32_t(uintptr_t(view.data))};
@@ -66,7 +66,7 @@ TEST(TDSubArray, LaysItsRecordOutForATarget)
     const TDRSubArray td(2, GetiB());
     const struct {
         TestTarget* target;
-        int32_t size, alignment, sizeOffset, strideOffset;  // of the second dimension
+        int32_t size, alignment, sizeOffset, strideOffset;  // offsets of the second dimension's size and stride
     } cases[] = {{nullptr, 20, 4, 12, 16}, {&narrow, 20, 4, 12, 16}, {&wide, 8 + 32, 8, 24, 32}};
     for (const auto& c : cases) {
         EXPECT_EQ(td.DataSize(c.target), c.size);
@@ -147,7 +147,7 @@ TEST(ArrayConversion, ViewsShareElements)
     EXPECT_EQ(std::count(view, view + 5, 0u), 5);
 }
 
-// An array may be cut down to a part of itself.
+// The view may refer to a part of the very array that it is copied to.
 TEST(ArrayConversion, AViewMayLookAtItsDestination)
 {
     const AlignedTypes types;
@@ -184,7 +184,7 @@ TEST(ArrayConversion, FixedSizesAreFilledFromEitherKind)
         EXPECT_EQ(CopyFixedSizeArrayData(c.td, table, source.Data(), array.Data()), kNoErr);
         EXPECT_EQ(array.Digits(), Compact(c.result));
 
-        // The same through views of both.
+        // Does the same with views of both arrays.
         const TDRSubArray fromTD(2, GetiW()), toTD(2, c.td.GetEltTD());
         uint32_t from[5], to[5];
         ASSERT_EQ(table.CopyDataConvert(fromTD, source.Data(), from, 0), kNoErr);

@@ -1,10 +1,10 @@
-// Services for measurement data that treat all of them by their clusters. Other conversions are only noted.
+// Services for measurement data that treat all kinds as their clusters. Conversions between kinds are only recorded.
 #pragma once
 #include "types/kinds/measurement/MeasureDataServices.h"
 #include "types/kinds/measurement/TDMeasureData.h"
 #include "types/kinds/TestDatum.h"
 
-#define NO_ATTRIBUTES "10008000 00000001 00040000 0001 0000 00000000"  // of a waveform, flattened
+#define NO_ATTRIBUTES "10008000 00000001 00040000 0001 0000 00000000"  // the flattened attributes of a waveform that has none
 
 class MeasureServices : public IMDTManagerForTDCore, IMDTBase {
 public:

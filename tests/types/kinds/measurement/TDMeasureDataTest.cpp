@@ -94,7 +94,7 @@ TEST(TDMeasureData, HasTheLayoutThatProgramsExpect)
     EXPECT_TRUE(TDRCluster(TDRMeasureData(TDRUInt8Waveform(nullptr)).GetMDTElement().GetEltTD(3)).IsErrorCluster(0));
 }
 
-// Old records also say what the data look like. They are not believed.
+// Old records also contain the cluster of the data. It isn't used.
 TEST(TDMeasureData, ReadsOldRecordsWithTheirCluster)
 {
     const AlignedTypes types;
@@ -257,7 +257,7 @@ TEST(TDMeasureData, AsksTheServicesForOtherConversions)
         MeasureServices services;
         const struct {
             TDR from, to;
-            std::pair<int16_t, int16_t> asked;  // none: refused
+            std::pair<int16_t, int16_t> asked;  // no flavors if the conversion is refused
         } cases[] = {
             {GetBoolTD(), dynamic, {-0x21, 9}},
             {GetiL(), dynamic, {-3, 9}},

@@ -113,8 +113,8 @@ TEST(TDBasicNumeric, ReferencesHoldOnlyTheirKind)
     EXPECT_FALSE(TDRUInt16(items, false));
     EXPECT_TRUE(TDRNumeric(GetFixedPointTD()));
     EXPECT_FALSE(TDRBasicNumeric(GetFixedPointTD()));
-    EXPECT_FALSE(TDWUInt16(items.GetTDImpPtr()));  // checked in
-    EXPECT_TRUE(TDWUInt16(items));                 // a copy
+    EXPECT_FALSE(TDWUInt16(items.GetTDImpPtr()));  // a shared type can't be changed
+    EXPECT_TRUE(TDWUInt16(items));                 // makes a copy that can be changed
     EXPECT_FALSE(TDRInt32());
     EXPECT_FALSE(TDWInt32("").HasName());
     EXPECT_EQ(TDRInt32("x"), TDRInt32("x"));
@@ -129,7 +129,7 @@ TEST(TDBasicNumeric, ReferencesHoldOnlyTheirKind)
     EXPECT_EQ(TDWBasicNumeric().RemoveEnum(), kFailureErr);
 }
 
-// -- The descriptor's own record
+// -- The type's own record
 
 TEST(TDBasicNumeric, RecordsHaveTheseBytes)
 {
@@ -171,7 +171,7 @@ TEST(TDBasicNumeric, IntPtrTIsPartOfTheIdentity)
     EXPECT_FALSE(small.Imp()->IsIntPtrT());
 }
 
-// An attribute that the type code cannot announce would be lost, or damage the record.
+// An attribute that the type code can't announce would be lost, or damage the record.
 TEST(TDBasicNumeric, AttributesStayWhereTheyBelong)
 {
     const TDWUInt8 items(Items({"a", "b"}), "mode");
@@ -243,7 +243,7 @@ TEST(TDBasicNumeric, EnumsAreReadWithinTheirItems)
     EXPECT_EQ(DigitsOf(bytes, 4), "00020202");
     EXPECT_EQ(ReadFlatData(GetuB(), "00 02 03 C8", bytes, 4), kNoErr);
     EXPECT_EQ(DigitsOf(bytes, 4), "000203C8");
-    EXPECT_EQ(ReadFlatData(TDWUInt8(TDWEnum(), nullptr).View(), "00 02 03 C8", bytes, 4), kNoErr);  // no items, no limit
+    EXPECT_EQ(ReadFlatData(TDWUInt8(TDWEnum(), nullptr).View(), "00 02 03 C8", bytes, 4), kNoErr);  // without items, there is no limit
     EXPECT_EQ(DigitsOf(bytes, 4), "000203C8");
     uint32_t words[2];
     EXPECT_EQ(ReadFlatData(TDWUInt32(Items({"a", "b", "c"}), nullptr).View(), "00000001 FFFFFFFF", words, 2), kNoErr);
@@ -273,10 +273,10 @@ TEST(TDBasicNumeric, NumbersAreKeptToTheItemsOfAnEnum)
     EXPECT_EQ(Converted(GetfD(), 1.6, abc), 2);
     EXPECT_EQ(Converted(GetfD(), -1e10, abc), 0);
 
-    EXPECT_EQ(Converted(abc, uint8_t(2), ac), 1);  // by its text
-    EXPECT_EQ(Converted(abc, uint8_t(1), ac), 1);  // has none there, and stays
+    EXPECT_EQ(Converted(abc, uint8_t(2), ac), 1);  // converted by the item's text
+    EXPECT_EQ(Converted(abc, uint8_t(1), ac), 1);  // the other type has no such text, so the value stays
     EXPECT_EQ(Converted(abc, uint8_t(9), ac), 0);
-    EXPECT_EQ(Converted(abc, uint8_t(2), xb), 1);  // the first items count as the same: by its number
+    EXPECT_EQ(Converted(abc, uint8_t(2), xb), 1);  // the first items count as equal, so the number decides
 }
 
 TEST(TDBasicNumeric, OldEventTypesAreRenumbered)
@@ -418,7 +418,7 @@ TEST(TDBasicNumeric, KnowsWhichConversionsLoseNothing)
     EXPECT_FALSE(lossless(fixed.View(), GetiL()));
 }
 
-// A unit that nobody knows any more is left out, and what follows it is read all the same.
+// An unknown unit is left out, and what follows it is still read.
 TEST(TDBasicNumeric, LabelsFollowRefusedUnits)
 {
     const StartedTypes types;
@@ -429,7 +429,7 @@ TEST(TDBasicNumeric, LabelsFollowRefusedUnits)
     EXPECT_EQ(label, "abc");
 }
 
-// It would pass for a plain number, and what stands behind it for something else.
+// Without its items, the type would be taken for a plain number, and the bytes after it for something else.
 TEST(TDBasicNumeric, KeepsItsItemsOrFailsWithoutMemory)
 {
     const StartedTypes types;

@@ -25,7 +25,7 @@ static TDWFixedPoint Ranged(double min, double max, double delta, const ICompile
     return td;
 }
 
-// Word length, integer word length, sign, range and delta.
+// Shows the word length, integer word length, sign, range and delta.
 static std::string Shown(const TDWNumeric& td)
 {
     std::ostringstream text;
@@ -104,7 +104,7 @@ TEST(TDFixedPoint, ReferencesAnswerForNothing)
     EXPECT_FALSE(Fixed(false, 0, 0).View().DefinedType(0));
 }
 
-// -- The descriptor's own record
+// -- The type's own record
 
 TEST(TDFixedPoint, RecordsOfAllAgesGiveTheSameType)
 {
@@ -149,11 +149,11 @@ TEST(TDFixedPoint, OldVersionsGetWhatTheyKnow)
         int32_t used = 0;
         EXPECT_EQ(ReadFlatData(td, FlatData(td, data, 2, version).c_str(), read, 2, GetNonSwappingEndianizer(), &used, version), kNoErr);
         EXPECT_EQ(used, 16);
-        EXPECT_EQ(FlatData(td, read, 2), "FFFFFFFFFFFFFE80" "00" "0000000000000040" "00") << "their status is lost";
+        EXPECT_EQ(FlatData(td, read, 2), "FFFFFFFFFFFFFE80" "00" "0000000000000040" "00") << "this version stores no overflow status, so it must be 0";
     }
 }
 
-// Whatever a file says of lengths and ranges, its data can be read and converted.
+// Whatever lengths and ranges a file contains, data of the type can be read and converted.
 TEST(TDFixedPoint, DamagedTypesDoNoHarm)
 {
     const StartedTypes types;
@@ -210,7 +210,7 @@ TEST(TDFixedPoint, DefaultIsNearestToZero)
         EXPECT_EQ(td.View().InflateDefData(&datum, kForNewDatum, kClearsFirst), kNoErr);
         EXPECT_EQ(int64_t(datum), raw);
         datum = 77;
-        EXPECT_EQ(td.View().InflateDefData(&datum, kKeepsContent, kIsClear), kNoErr);  // what is kept has to lie in the range, too
+        EXPECT_EQ(td.View().InflateDefData(&datum, kKeepsContent, kIsClear), kNoErr);  // a value that is kept also has to be in the range
         EXPECT_EQ(int64_t(datum), int64_t(td.RangeMax().ToFloat64()));
         datum = 77;
         EXPECT_EQ(td.View().ResetToDefaultData(&datum), kNoErr);
@@ -294,7 +294,7 @@ TEST(TDFixedPoint, ConversionNotesAnOverflow)
     EXPECT_EQ(datum.raw * 10 + datum.status, 2550u);
     EXPECT_EQ(GetfD().CopyDataConvert(to, &fits, &datum, 0), kNoErr);
     EXPECT_EQ(datum.raw * 10 + datum.status, 40u);
-    // One that happened before stays noted.
+    // An earlier overflow stays marked.
     const Datum source = {7, 1};
     EXPECT_EQ(wide.CopyDataConvert(to, &source, &datum, 0), kNoErr);
     EXPECT_EQ(datum.raw * 10 + datum.status, 71u);

@@ -17,7 +17,7 @@ static void PutArray(void* slot, const std::vector<int32_t>& words)
     *static_cast<UHandle*>(slot) = array;
 }
 
-// A few bytes from outside can tell of a billion values that have no data: to ask each takes minutes.
+// A few bytes from outside can claim a billion values without data. Visiting each of them would take minutes.
 TEST(RefVisitor, FindsReferencesAtAnyDepthAndPassesOverValuesWithoutData)
 {
     const AlignedTypes types;

@@ -1,4 +1,4 @@
-// Managers of sessions for tests: a test sets the answers that it needs.
+// Plays the managers of sessions. Tests set the answers that matter to them.
 #pragma once
 #include "types/kinds/refnums/RefnumServices.h"
 #include <string>
@@ -47,7 +47,7 @@ struct SessionServices : IObjectManagerForTDCore, IReferenceManagerForTDCore {
         return 2;
     }
 
-    // Refnum 3 has the name "xxx".
+    // Returns the refnum as the length: refnum 3 has the name "xxx".
     int32_t ResourceObjNameLength(const void* refnum) override { return *static_cast<const uint32_t*>(refnum); }
     void FlattenRsrcObjName(const void* refnum, JQDataWriter* writer) override
     {

@@ -81,7 +81,7 @@ TEST(TDContainerRefnum, ChangesOnlyItsOwnElement)
     EXPECT_EQ(TDWQueueRefnum().SetContainedType(GetiL()), kFailureErr);
 }
 
-// A new refnum type starts with the OM id of the one that it was made from.
+// A new refnum type shares the OM id of the type that it was made from. Changing the new type must not change the old one.
 TEST(TDContainerRefnum, ChangesNoSharedOMId)
 {
     const StartedTypes types;
@@ -100,7 +100,7 @@ TEST(TDContainerRefnum, ChangesNoSharedOMId)
     EXPECT_TRUE(queue.GetContainedType().GetTDImpPtr()->UnephemeralizeTD(true));
 }
 
-// A queue that lost the type of its elements would be shared as one of any elements.
+// A queue type without its element type would be shared with queues of any elements.
 TEST(TDContainerRefnum, KeepsItsElementWithoutMemory)
 {
     const StartedTypes types;
@@ -108,7 +108,7 @@ TEST(TDContainerRefnum, KeepsItsElementWithoutMemory)
     ForEachFailingAllocation([&] {
         TDR queue;
         const MgErr err = CodeOf([&] {
-            const TDWInt32 element(std::to_string(++round).c_str());  // not shared yet
+            const TDWInt32 element(std::to_string(++round).c_str());  // a new type each time, which isn't shared yet
             queue = TDWQueueRefnum(element.View(), nullptr).CheckIn();
         });
         EXPECT_TRUE(err || !queue || TDRContainerRefnum(queue).GetContainedType());

@@ -126,8 +126,8 @@ TEST(TDDotNet, ReadsOldRecordsWithoutATypeName)
         MgErr err;
     } cases[] = {
         {{0, kRefDotNet, 1, 0}, kNoErr},
-        {{0, kRefDotNet, 1, 1, 1, 'A'}, kNoErr},  // an assembly alone
-        {{0, kRefDotNet, 1, 2, 1, 'T'}, kArgErr}, // a type of no assembly
+        {{0, kRefDotNet, 1, 1, 1, 'A'}, kNoErr},  // only an assembly
+        {{0, kRefDotNet, 1, 2, 1, 'T'}, kArgErr}, // a type without an assembly
     };
     for (const auto& c : cases) {
         MemInputBuf in(c.record, sizeof c.record);

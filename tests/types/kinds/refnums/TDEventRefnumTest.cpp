@@ -80,7 +80,7 @@ TEST_F(TDEventRefnum, ComparesWhatItsUsersSee)
     }
 }
 
-// Nobody here knows the classes behind them.
+// This engine doesn't know the classes behind such refnums, so it treats them as equal.
 TEST_F(TDEventRefnum, AnyTwoAutomationRefnumsAreEqual)
 {
     const TDR a = Automation(1, kGuid), b = Automation(2, kGuid);
@@ -91,12 +91,12 @@ TEST_F(TDEventRefnum, AnyTwoAutomationRefnumsAreEqual)
     EXPECT_EQ(TDWAutoDAZu(TDOMIdImpPtr(new TDAutoDAZuImp)).SetGUID(3, kGuid), kArgErr);
     EXPECT_EQ(TDRAutoRefnum(Automation(1, kGuid, 7)).GetAutoField(), 7);
     const TDR null = Automation(1, gNullJQGuid), second = Automation(2, gNullJQGuid);
-    EXPECT_LT(a.CompareForSorting(null), 0) << "GUIDs go downwards";
+    EXPECT_LT(a.CompareForSorting(null), 0) << "GUIDs must be sorted in descending order";
     EXPECT_LT(null.CompareForSorting(second), 0);
     EXPECT_LT(second.CompareForSorting(Automation(1, kGuid, 7)), 0);
 }
 
-// The OM id of an IVI session around another one, so many times.
+// Returns the record of an IVI session's OM id that is nested so many times.
 static std::string Nested(int32_t levels)
 {
     std::string digits;

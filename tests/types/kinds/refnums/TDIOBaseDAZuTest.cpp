@@ -20,7 +20,7 @@ TDRefPtr<Session> WithTag(const TDR& tag, int16_t kind = kRefVisa)
     return session;
 }
 
-// The parts behind the types that they refer to. The size is that of the parts.
+// Returns the record of the OM id: the types that it refers to, and then its parts. The size is that of the parts.
 std::string FlatDAZu(const TDOMIdImp& id, uint32_t version = kThisVersion)
 {
     HandleOutputBuf buffer(0);

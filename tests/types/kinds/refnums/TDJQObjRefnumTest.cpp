@@ -13,7 +13,7 @@ namespace {
 
 constexpr int16_t kControl = 10, kKnob = 11, kNewClass = 50, kPlain = 60, kUnknown = 70;
 
-// A knob is a control; both have values.
+// Plays the classes of objects. A knob is a control.
 struct Classes : IJQObjectManagerForTDCore, IObjectManagerForTDCore {
     Classes() { SetJQObjectManagerForTDCore(this), SetObjectManagerForTDCore(this); }
     ~Classes() { SetJQObjectManagerForTDCore(nullptr), SetObjectManagerForTDCore(nullptr); }

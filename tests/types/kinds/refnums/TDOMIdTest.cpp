@@ -7,7 +7,7 @@
 #include "types/kinds/VisitedKind.h"
 
 namespace {
-// Answers with the flags it was asked with.
+// Returns the flags with which it is compared.
 class Echo : public TDBasicDAZuImp {
 public:
     using TDBasicDAZuImp::TDBasicDAZuImp;
@@ -54,7 +54,7 @@ TEST(TDOMId, EqualOnesAreShared)
     EXPECT_EQ(VisitedKind::Of(own), "BasicDAZu writable");
 }
 
-// The types of untyped refnums and those of user-defined ones that nobody named have the same kind.
+// Untyped refnums and user-defined ones without a name have types of the same kind. They must not share one object.
 TEST(TDOMId, KindsAreSharedOnlyWithinTheirClass)
 {
     const TDROMId userDefined = TDRUDRefnum().GetUserDefinedDAZu(), untyped = TDRBasicDAZu(kRefGeneric);

@@ -14,7 +14,7 @@
 #include <gmock/gmock.h>
 
 namespace {
-// A refnum that travels by the name of its object, or one of a session.
+// A refnum that is saved by its object's name, or one of a session.
 class NamedRefnum : public TDRefnumImp {
 public:
     explicit NamedRefnum(bool isTag = true) : TDRefnumImp(new TDBasicDAZuImp(kRefUserDefined)), m_isTag(isTag) {}
@@ -172,8 +172,8 @@ TEST(TDRefnum, ConvertsWithinItsKind)
     const struct {
         const TDR& from;
         const TDR& to;
-        uint64_t value;    // of the first 8 bytes; 7 before
-        const char* told;  // when it is refused
+        uint64_t value;    // the first 8 bytes afterwards; they are 7 before
+        const char* told;  // the report if the conversion is refused
     } cases[] = {
         {any, tcp, 0x0000000500000007, nullptr},
         {tcp, TDRTCPNetConnRefnum("b"), 0x0000000500000007, nullptr},

@@ -10,7 +10,7 @@
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/refnums/SessionServices.h"
 
-// The flattened variant without a value: no user data.
+// A flattened variant without a value stands for "no user data".
 static const std::string kNoUserData = "10008000" "00000001" "00040000" "0001" "0000" "00000000";
 
 namespace {
@@ -85,7 +85,7 @@ TEST_F(TDSessionRefnum, ComparesUserDefinedClassesAsTheirManagerSays)
     const UserDefinedCase cases[] = {
         {"other kind names", "k", "a", "l", "a", kMatchAny, true, true, 0, 0x100},
         {"any class will do", "k", "a", "K", "b", kMatchAny, false, false, 0, 0},
-        {"but not for the classes alone", "k", "a", "k", "b", kMatchAny, true, true, kCmpClassesOnly, 0x40},
+        {"any class will do, but only classes are compared", "k", "a", "k", "b", kMatchAny, true, true, kCmpClassesOnly, 0x40},
         {"unknown class", "k", "a", "k", "b", kMatchUnknown, true, true, kCmpConvertible, 0x40},
         {"unknown class, same name", "k", "a", "k", "A", kMatchUnknown, false, false, 0, 0},
         {"one family", "k", "a", "k", "b", kMatchFamily, true, false, 0, 0},
@@ -118,10 +118,10 @@ TEST_F(TDSessionRefnum, ComparesTags)
     EXPECT_EQ(tagged("k", "a", one).CmpTD(TDRUserDefinedTagRefnum("k", "a"), 0), 0x100u);
     EXPECT_EQ(tagged("k", "a", one).CmpTD(tagged("k", "b", three), 0), kDiffType);
     EXPECT_EQ(tagged("Variable", "a", one).CmpTD(tagged("variable", "b", three), 0), 0x40u);
-    EXPECT_EQ(TDWUserDefinedRefnum("k", "a").SetTagTD(one), kFailureErr) << "these are no tags";
+    EXPECT_EQ(TDWUserDefinedRefnum("k", "a").SetTagTD(one), kFailureErr) << "a refnum without tags accepted a tag's type";
 }
 
-// What a shared type holds must never change under its other users.
+// Data inside of a shared type must not change, as other code uses the same type.
 TEST_F(TDSessionRefnum, MovesUserDataToItsTag)
 {
     DebugLines lines;
@@ -195,7 +195,7 @@ TEST_F(TDSessionRefnum, LeavesTheComparisonOfUserDataToTheirManager)
     const TDR refnum = writable.CheckIn(), plain = TDRVisaRefnum("a");
     EXPECT_EQ(refnum.CmpTD(plain, kCmpLabels), 0x10u);
     EXPECT_EQ(refnum.CmpTD(plain, 0), 0x100u);
-    EXPECT_EQ(refnum.CmpTD(TDRVisaRefnum("b"), 0), 0x40u) << "decided already";
+    EXPECT_EQ(refnum.CmpTD(TDRVisaRefnum("b"), 0), 0x40u) << "the names differ, so the user data must not be compared";
     TDRRCRefnum::SetComparisonFunc([](const TDROMId&, const JqVariant* a, const JqVariant* b, const JQContext*, const JQContext*, int32_t* status) {
         *status = a && !b ? 2 : 0;
         return kNoErr;
@@ -252,7 +252,7 @@ TEST_F(TDSessionRefnum, ReadingStopsAtAnUnknownName)
     EXPECT_EQ(read[1], 99u);
 }
 
-// A number from a client would be an address inside a driver.
+// A client must not turn a number into a session: a driver could use it as an address.
 TEST_F(TDSessionRefnum, TakesNumbersForSessionsOnlyFromCompiledCode)
 {
     const uint64_t number = 0x1122334455667788;

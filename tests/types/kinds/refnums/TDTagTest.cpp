@@ -12,7 +12,7 @@
 #include "types/kinds/VisitedKind.h"
 
 namespace {
-// The flattened variant without a value.
+// A flattened variant without a value.
 const std::string kNothing = "10008000" "00000001" "00040000" "0001" "0000" "00000000";
 
 class SampraRefnum : public TestLeaf {

@@ -9,7 +9,7 @@
 #include "types/kinds/containers/TDCluster.h"
 
 namespace {
-// Instances are numbers; 1 is the default.
+// Plays the manager of classes. Instances are numbers, and 1 is the default.
 struct UDClasses : IUDClassManagerForTDCore {
     UDClasses() { Component<IUDClassManagerForTDCore>::Provide(this); }
     ~UDClasses() { Component<IUDClassManagerForTDCore>::Provide(nullptr); }
@@ -89,7 +89,7 @@ TEST_F(TDUDClassInst, IsSavedWithItsClass)
     EXPECT_EQ(FlatRecord(a), "000E0070" "001E" "0001" "05034E657700");
     const std::string tooLong(300, 'x');
     m_classes.newName = tooLong.c_str();
-    EXPECT_EQ(FlatRecord(a), "000C0070" "001E" "0001" "03014100") << "the stored name, whole";
+    EXPECT_EQ(FlatRecord(a), "000C0070" "001E" "0001" "03014100") << "the new name is too long, so the stored name must remain";
 }
 
 TEST_F(TDUDClassInst, RefusesDamagedNames)
@@ -97,7 +97,7 @@ TEST_F(TDUDClassInst, RefusesDamagedNames)
     DebugLines lines;
     const struct {
         const char* record;
-        const char* name;  // null: refused
+        const char* name;  // null if the record is refused
     } cases[] = {
         {"000A0070" "001E" "0000" "0000", nullptr},
         {"000C0070" "001E" "0000" "03094100", nullptr},
@@ -171,7 +171,7 @@ TEST_F(TDUDClassInst, LeavesDataToTheirClass)
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "Cannot reinitialize to default default."}}));
 }
 
-// No class can be found.
+// Without a manager of classes, no class can be found.
 TEST(TDUDClassInstAlone, SaysThatClassesAreMissing)
 {
     const StartedTypes types;

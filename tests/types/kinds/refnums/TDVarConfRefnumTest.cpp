@@ -64,7 +64,7 @@ TEST_F(TDVarConfRefnum, DataAreCopiedAndSavedAsTheirNumberOfRecords)
         {{1, -1}, "00000000"},
         {{1, 12, 1, 7, 8, 1, 8, 0}, "00000002"},
         {{1, 0, 1, 0, 1}, "00000001"},
-        {{1, 0x7FFFFFFF, 1, 7}, "00000001"},  // a distance that leaves the block
+        {{1, 0x7FFFFFFF, 1, 7}, "00000001"},  // the distance leads out of the block
         {{1}, "00000000"},
     };
     for (const auto& c : cases) {

@@ -15,7 +15,7 @@ using std::string_literals::operator""s;
 
 static uint32_t RoomOf(const LText& text) { return text.h ? DSGetHandleSize(text.h) - kLStrHeader : 0; }
 
-// Flattened data
+// -- Flattened data
 
 TEST(TDString, ReadsIntoItsDeclaredSize)
 {
@@ -108,15 +108,15 @@ TEST(TDString, WritesNullAsEmpty)
     EXPECT_FALSE(TDRString(nullptr, 4).IsFlatDataFixedSize());
 }
 
-// Data in memory
+// -- Data in memory
 
 TEST(TDString, HasRoomFromTheStart)
 {
     const struct {
         int32_t size;
-        std::string byDefault, reset;  // reset: what "abc" becomes
+        std::string byDefault, reset;  // reset: the text that "abc" becomes
         uint32_t room;
-        int32_t released;              // when the text is emptied
+        int32_t released;              // bytes that are released when the text is emptied
     } cases[] = {
         {kVariableSize, "", "", 0, 3},
         {3, "", "", 3, 0},
@@ -173,7 +173,7 @@ TEST(TDString, FindsDamagedData)
     EXPECT_THAT(lines.Take().at(0).text, testing::StartsWith("##VerifyData err 0x00000400 at type=0x0030, data=0x"));
 }
 
-// Copies and conversions
+// -- Copies and conversions
 
 TEST(TDString, ConvertsToStringsOfAnySize)
 {
