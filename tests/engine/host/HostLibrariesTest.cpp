@@ -1,6 +1,7 @@
 // Development hosts deploy libraries, and units that belong to them.
 #include "engine/support/DeployingHosts.h"
 #include "engine/support/Pumps.h"
+#include "host/downloads/DownloadSession.h"
 #include "libraries/JQLibrary.h"
 #include "linker/graph/LinkTable.h"
 #include "support/UnitFiles.h"
