@@ -203,6 +203,19 @@ TEST_F(PreparedRuns, AreStoppedWhenAClientClosesThem)
     ExpectNothingStays();
 }
 
+TEST_F(PreparedRuns, AreStoppedWhenAClientClosesThemAndTheirCallees)
+{
+    Gexon* const caller = Load("callsbroods.kq");
+    std::thread client([&] {
+        LetPrepare(AwaitPreparation(), kEndsIfStopped);
+        RawCaller other(PortForCallers());
+        EXPECT_TRUE(other.Open("/c/broods.kq") && other.Open("/c/callsbroods.kq"));
+    });
+    EXPECT_EQ(ContextRunKQ(caller, 0, false, 0), kStoppedErr);
+    client.join();
+    ExpectNothingStays();
+}
+
 // The main thread notices late that the first unit is ready, as it is waiting for the second one.
 TEST_F(PreparedRuns, ArePreparedOnceForAllWhoNeedThem)
 {
