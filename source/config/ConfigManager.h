@@ -40,7 +40,7 @@ MgErr CfgGetDefault(SettingType type, TokenName name, void* value);
 // CfgWrite and CfgRemove change the file on the disk before they return. If they return an error, the file is unchanged.
 [[nodiscard]] MgErr CfgWrite(SettingType type, TokenName name, const void* value);
 // Returns 0 if there is no such token, and kNotFoundErr if there is no file.
-OUTSIDE_API [[nodiscard]] MgErr CfgRemove(SettingType type, TokenName name);
+CPP_API [[nodiscard]] MgErr CfgRemove(SettingType type, TokenName name);
 // Saves a change that a user has made for good. If the value is the default, the token is removed from the file instead,
 // unless a token of that name is kept in memory.
 [[nodiscard]] MgErr CfgSave(SettingType type, TokenName name, const void* value, bool isDefault);

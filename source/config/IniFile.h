@@ -78,8 +78,8 @@ IniStatus IniWriteBody(const IniFile* ini, std::string* text);  // appends to *t
 
 int32_t IniGetNumSections(IniFile* ini);
 bool IniGetSectionAt(IniFile* ini, int32_t number, std::string_view* name);
-OUTSIDE_API bool IniSectionExists(IniFile* ini, IniSectionName section);
-OUTSIDE_API int32_t IniGetNumKeys(IniFile* ini, IniSectionName section);
+CPP_API bool IniSectionExists(IniFile* ini, IniSectionName section);
+CPP_API int32_t IniGetNumKeys(IniFile* ini, IniSectionName section);
 bool IniGetKeyAt(IniFile* ini, IniSectionName section, int32_t number, std::string_view* key);
 bool IniGetValueAt(IniFile* ini, IniSectionName section, int32_t number, std::string_view* value);
 bool IniKeyExists(IniFile* ini, IniSectionName section, std::string_view key);

@@ -51,4 +51,4 @@ constexpr KQDocMods dmKQEditSinceLastContextApply = kLastKQDocMod;
 // Older files and clients know only 32 bits. The bits up to kLastOldKQDocMod mean the same in both forms.
 constexpr KQDocMods kLastOldKQDocMod = dmKQTimeCriticalityChgMask;
 constexpr KQDocMods kNewKQDocModsMask = ~(uint64_t(kLastOldKQDocMod) * 2 - 1);
-OUTSIDE_API uint32_t ConvertToOldStyleKQDocMod(const KQDocMods& mods);
+CPP_API uint32_t ConvertToOldStyleKQDocMod(const KQDocMods& mods);

@@ -13,7 +13,6 @@ constexpr size_t kCount = std::size(kSettings);
 constinit static std::array<std::atomic<int32_t>, kCount> gValues = []<size_t... kIndex>(std::index_sequence<kIndex...>) {
     return std::array<std::atomic<int32_t>, kCount>{kSettings[kIndex].defaultValue...};
 }(std::make_index_sequence<kCount>());
-static bool gLanguageIsEnglish = true;
 
 static std::string TokenOf(const SettingEntry& entry) { return entry.number ? CfgToken(entry.number) : std::string(entry.name); }
 
@@ -30,11 +29,7 @@ int32_t GetSetting(SettingId id) { return gValues[id.Index()].load(std::memory_o
 
 void SetSetting(SettingId id, int32_t value) { gValues[id.Index()].store(value, std::memory_order_relaxed); }
 
-// Setting 187 has another default if the engine's language isn't English.
-int32_t GetDefaultSetting(SettingId id)
-{
-    return !gLanguageIsEnglish && id.Index() == SettingId(187).Index() ? 1 : kSettings[id.Index()].defaultValue;
-}
+int32_t GetDefaultSetting(SettingId id) { return kSettings[id.Index()].defaultValue; }
 
 static QuadChar TypeOf(size_t index)
 {
@@ -137,11 +132,9 @@ static void ReadSourceControlFolder()
         gSourceControlFolder = GetSetting("skipSVNFolders") ? ".svn" : "";
 }
 
-MgErr ReadSettings(bool languageIsEnglish)
+MgErr ReadSettings()
 {
     DisposeSettings();
-    gLanguageIsEnglish = languageIsEnglish;
-    SetSetting(187, GetDefaultSetting(187));
     const SettingsTogether together;
     const MgErr err = CodeOf([] {
         ReadNumbers();
@@ -165,7 +158,6 @@ void DisposeSettings()
 {
     for (size_t i = 0; i < kCount; i++)
         gValues[i] = kSettings[i].defaultValue;
-    gLanguageIsEnglish = true;
     gSourceControlFolder = ".svn";
     for (AccessSetting& setting : gAccess) {
         DSDisposeHandleAndClear(&setting.rules);

@@ -58,6 +58,6 @@ PathRef* GetApplicationPathSetting(SettingNumber number);  // null for numbers o
 // Source-control systems keep copies of units in folders of their own. The search for units skips these folders.
 bool IsSkippedSourceControlFolder(const std::string& name);
 
-// Call after the engine's texts have been loaded: they may name settings, and some defaults depend on their language.
-[[nodiscard]] MgErr ReadSettings(bool languageIsEnglish);
+// Call after the engine's texts have been loaded: they may name settings.
+[[nodiscard]] MgErr ReadSettings();
 void DisposeSettings();              // restores the defaults

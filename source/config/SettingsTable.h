@@ -98,7 +98,7 @@ inline constexpr SettingEntry kSettings[] = {
     {"useOldDataOnArrays", 0},
     {"writeToStatusLogFile", 1},
     {29, 1},  // off-screen updates, for clients
-    {187, 1},  // kept for clients; 1 if the engine's texts aren't English
+    {187, 1},  // kept for clients
     {192, "visa.autoClose", 0},  // closes VISA sessions when the program that opened them ends
     {194, "server.log.verbose", 0},  // the call server logs every call
     {195, "server.log.enabled", 0},  // the call server writes a log

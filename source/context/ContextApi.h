@@ -25,7 +25,7 @@ extern uint8_t gDEFAULT_JQCONTEXT_NAME[256];  // name of the main context
 inline ConstPStr GetDefaultJQContextName() { return gDEFAULT_JQCONTEXT_NAME; }
 inline JQContext* GetMyComputerJQContext() { return gMyComputerJQContext; }
 
-OUTSIDE_API MgErr TakeAllJQContextsOffline();  // returns the first error of any context
+CPP_API MgErr TakeAllJQContextsOffline();  // returns the first error of any context
 
 // -- Applications by reference. Functions return kNoContextErr if the reference has no context.
 JQContext* JQContextFromAppRef(uint32_t appRef);
@@ -51,7 +51,7 @@ inline MgErr GetComputingDeviceConfig(...) { return kNoErr; }
 MgErr ContextRunKQ(Gexon* unit, bool retrySuspended, bool askEditor, bool flushAutoSaves);  // returns kKQBadErr if the editor refuses
 MgErr ContextResetKQ(DataSpace* ds, bool wait);
 void ContextResetDataSpace(DataSpace* ds, bool wait);
-OUTSIDE_API MgErr ContextDoResetKQ(Gexon* unit);
+CPP_API MgErr ContextDoResetKQ(Gexon* unit);
 void ContextSendKQDoneStarted(Gexon* unit);  // notifies the context's observers
 void ContextSendKQDoneComplete(Gexon* unit);
 bool IndicatorConstantsEnabledForKQ(const Gexon* unit);

@@ -38,4 +38,4 @@ public:
 // If an observer throws a JQExcept, the others are still notified. `who` is the unit that the event is about.
 void CntxtNotifyObservers(JQContext* context, CntxtNotificationKind kind, OrNull<void*> who = nullptr, uint32_t unused = 0);
 // States 0 to 5 become kContextState0 and the five numbers after it; all others become kContextOtherState.
-OUTSIDE_API void CntxtNotifyStateChange(JQContext* context, int32_t state);  // doesn't close the context
+CPP_API void CntxtNotifyStateChange(JQContext* context, int32_t state);  // doesn't close the context

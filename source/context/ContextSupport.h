@@ -8,12 +8,11 @@
 // if that is missing, it is untitled. `settings` is the absolute path of the settings file.
 //
 // Returns null on failure. *err, which may be null, is then kContextNameTakenErr, kArgErr without a base, or
-// another reason. The context belongs to the engine, which closes it at the end. Code that wants to close it
-// earlier holds it by a ContextRefHolder.
+// another reason. The context belongs to the engine, which closes it at the end.
 JQContext* CreateNewJQContext(JQContext* base, OrNull<LStrHandle> name, ConstPath settings, JQContextFlags flags, JQContextState state,
                               int32_t execSelector, OrNull<MgErr*> err);
 void CloseCreatedJQContexts();
-OUTSIDE_API bool IsLocalHostContext(OrNull<const JQContext*> context);
+CPP_API bool IsLocalHostContext(OrNull<const JQContext*> context);
 
 // Finds the units that no other unit calls, and records them as the built application's units.
 void CollectTopLevelKQsInDark(JQContext* context);

@@ -9,11 +9,11 @@ struct _HRTime {
 };
 
 int32_t HRTimeGetNow(_HRTime* now);  // 0, or -1 when the clock cannot be read
-OUTSIDE_API int32_t HRTimeNow(_HRTime* now);     // same as HRTimeGetNow
-OUTSIDE_API void HRTimeClear(_HRTime* time);
-OUTSIDE_API void HRTimeSet(_HRTime* time, uint32_t seconds, uint32_t nanoseconds);
-OUTSIDE_API void HRTimeSubtract(const _HRTime* a, const _HRTime* b, _HRTime* difference);
-OUTSIDE_API void HRTimeAdd(const _HRTime* a, const _HRTime* b, _HRTime* sum);
+CPP_API int32_t HRTimeNow(_HRTime* now);     // same as HRTimeGetNow
+CPP_API void HRTimeClear(_HRTime* time);
+CPP_API void HRTimeSet(_HRTime* time, uint32_t seconds, uint32_t nanoseconds);
+CPP_API void HRTimeSubtract(const _HRTime* a, const _HRTime* b, _HRTime* difference);
+CPP_API void HRTimeAdd(const _HRTime* a, const _HRTime* b, _HRTime* sum);
 double HRTimeToSeconds(const _HRTime* time);
 
 // -- Inline, because profiled programs calculate with time stamps at every call

@@ -69,7 +69,7 @@ protected:
 // Makes a registry of the services in the array, which ends with null. Starts nothing yet. Returns null for a null
 // array or if memory is exhausted. Services that could start at the same time are started in the order of their
 // names. Only the start-up thread may use a registry.
-OUTSIDE_API IServiceRegistry* CreateServiceRegistry(IServiceObject** nullEndedServices);
+CPP_API IServiceRegistry* CreateServiceRegistry(IServiceObject** nullEndedServices);
 
 // Returns the only object of type T, made by the first call. The first call must come from the start-up thread,
 // because there is no lock.

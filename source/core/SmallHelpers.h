@@ -27,12 +27,12 @@ struct ValueName {
     const char* name;
 };
 // Returns "<unknown value>" if there is none.
-OUTSIDE_API const char* LookupValueName(const int32_t* value, const ValueName* table, uint32_t count);
+CPP_API const char* LookupValueName(const int32_t* value, const ValueName* table, uint32_t count);
 
 // Gives 0 and null: this target starts the engine without arguments.
-OUTSIDE_API void GetAppArgs(int32_t* count, char*** arguments);
+CPP_API void GetAppArgs(int32_t* count, char*** arguments);
 
 // Replaces oldLength bytes at *positionInOut by newLength new bytes with undefined values. handleVariable is a
 // UHandle*, and the position must lie in the handle's data; it is adjusted if the data moves. If memory is exhausted,
 // nothing changes.
-OUTSIDE_API [[nodiscard]] MgErr ResizeHandleRegion(void* handleVariable, uint8_t** positionInOut, uint32_t oldLength, uint32_t newLength);
+CPP_API [[nodiscard]] MgErr ResizeHandleRegion(void* handleVariable, uint8_t** positionInOut, uint32_t oldLength, uint32_t newLength);

@@ -92,7 +92,7 @@ static bool IsBeingReset(OrNull<Gexon*> unit, int32_t element)
 {
     DSHeader* const header = ExecUnits().GetDSHeader(unit);
     const QElement* const held = header ? QEFromIdx(header, uint32_t(element)) : nullptr;
-    return held && held->isBeingStopped == 1;
+    return held && held->isBeingStopped;
 }
 
 void DebuggerState::EnQPendingNode(const CountedPtr<PendingNode>& node)

@@ -38,7 +38,7 @@ public:
     bool Add(const SingleNodeExecRec& event, const QElement* clump)
     {
         const std::lock_guard lock(m_lock);
-        if (!m_isOpen || clump->isBeingStopped == 1)
+        if (!m_isOpen || clump->isBeingStopped)
             return false;
         const MgErr err = CodeOf([&] { m_clumps.push_back({event, *event.args, m_nextNumber++}); });
         m_any = !m_clumps.empty();

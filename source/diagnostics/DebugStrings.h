@@ -23,4 +23,4 @@ void SetFailureReportAddress(const char* address);  // the address to which user
 const char* LastPathComponent(const char* path);
 
 // The service asks the application for its own texts when it starts.
-OUTSIDE_API IServiceObject* GetDbgStringsService();
+CPP_API IServiceObject* GetDbgStringsService();

@@ -10,7 +10,7 @@ void MemFullInfoUninit();
 
 void MMSetMemFullInfo(uint32_t size);      // ignored while an earlier failure hasn't been shown yet
 // Returns 1 if a failure hasn't been shown yet. size may be null; it receives 0 if there is no failure.
-OUTSIDE_API int32_t MMGetMemFullInfo(OrNull<uint32_t*> size);
+CPP_API int32_t MMGetMemFullInfo(OrNull<uint32_t*> size);
 
 // If a failure hasn't been shown yet, shows one of the application's six texts, on the debug stream and as an
 // alert.

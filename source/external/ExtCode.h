@@ -37,7 +37,7 @@ void* FindExternalFunc(const char* name, ExtLib_t* library);
 
 // Gives the alternative names of a library's routines. There are none on this target. Returns kNotFoundErr if
 // name is empty.
-OUTSIDE_API [[nodiscard]] MgErr ExtLibGetExportList(const char* name, UHandle* newAliases, UHandle* newExports);
+CPP_API [[nodiscard]] MgErr ExtLibGetExportList(const char* name, UHandle* newAliases, UHandle* newExports);
 
 // Call these before and after each call into an outside library. They do nothing on this target.
 inline int32_t TlsSetRTEHandle() { return 0; }

@@ -37,7 +37,7 @@ int32_t RegisterAllGencodeCallbacks();                    // registers all modul
 
 // Returns 0, or kArgErr if the index names no routine. *routine is then NonExistantRoutine.
 [[nodiscard]] int32_t ResolveRTIndex(const RTIdx* index, void** routine);
-OUTSIDE_API RTIdx FindRTIndexOfRoutine(RTRoutine routine);            // returns kInvalidRTIdx if no table has the routine
+CPP_API RTIdx FindRTIndexOfRoutine(RTRoutine routine);            // returns kInvalidRTIdx if no table has the routine
 
 // Fills empty slots. Calling it ends the engine with a fatal error.
 extern "C" int NonExistantRoutine();

@@ -29,4 +29,4 @@ enum CodeRelocation : uint32_t {
 
 // Returns the code generator's interface. It is null, because this engine only runs code.
 class CompilerInterface;
-OUTSIDE_API CompilerInterface* GetCompilerInterface();
+CPP_API CompilerInterface* GetCompilerInterface();

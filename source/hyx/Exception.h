@@ -102,6 +102,6 @@ using NonexistentException2 = WithMessage<NonexistentException>;
 
 // Returns the engine's error code for a library exception, 2 for std::bad_alloc, and 0x80004005 for null and
 // any other exception.
-OUTSIDE_API int32_t ErrorCodeFromException(OrNull<const std::exception*> exception);
+CPP_API int32_t ErrorCodeFromException(OrNull<const std::exception*> exception);
 
 }  // namespace fq::hyx

@@ -10,11 +10,11 @@ namespace fq::hyx {
 
 // The results end with a 0. Null counts as an empty text.
 std::unique_ptr<char[]> ConvertWideToUtf8(OrNull<const char16_t*> first, OrNull<const char16_t*> last);
-OUTSIDE_API std::unique_ptr<char[]> WideToUtf8(OrNull<const char16_t*> text);
+CPP_API std::unique_ptr<char[]> WideToUtf8(OrNull<const char16_t*> text);
 // Throws exception::InvalidSequence if the text is malformed or cut off, or has a character of more than 16
 // bits.
 std::unique_ptr<char16_t[]> ConvertUtf8ToWide(OrNull<const char*> text, size_t size);
-OUTSIDE_API std::unique_ptr<char16_t[]> Utf8ToWide(OrNull<const char*> text, size_t size);
+CPP_API std::unique_ptr<char16_t[]> Utf8ToWide(OrNull<const char*> text, size_t size);
 
 size_t Utf8Size(const char16_t* first, const char16_t* last);  // returns the number of bytes
 size_t Utf8Length(const char* text, size_t size);              // returns the number of 16-bit units; throws exception::InvalidSequence

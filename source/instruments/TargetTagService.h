@@ -61,7 +61,7 @@ bool AskDriverForAttributes(JQContext* context, OrNull<LStrHandle> tagClass, OrN
 // ResolveMachineAliasProgrammatic also returns kNotSupportedErr without an application server, and kArgErr if appRef isn't an
 // application.
 MgErr ResolveMachineAlias(JQContext* context, LStrHandle alias, LStrHandle* machine);
-OUTSIDE_API MgErr ResolveMachineAliasProgrammatic(uint32_t appRef, LStrHandle alias, LStrHandle* machine);
+CPP_API MgErr ResolveMachineAliasProgrammatic(uint32_t appRef, LStrHandle alias, LStrHandle* machine);
 
 extern "C" {
 MgErr GetIOControlNamesOfContext(JQContext* context, ConstPStr tagClass, LStrArrayHandle* names, OrNull<JqVariantArray***> details,

@@ -162,4 +162,4 @@ private:
 LibVersion ReadLibVersion(const std::string& text);
 
 bool IsLibraryFileType(QuadChar fileType);
-OUTSIDE_API bool IsAnyLibraryTypeFile(OrNull<const PathRef*> path);
+CPP_API bool IsAnyLibraryTypeFile(OrNull<const PathRef*> path);

@@ -5,4 +5,4 @@
 
 IJQLibrary* GetJQLibraryInterface();
 
-OUTSIDE_API bool KQNotInAccessScope(OrNull<Gexon*> caller, OrNull<Gexon*> callee);  // true: the callee's library forbids the call
+CPP_API bool KQNotInAccessScope(OrNull<Gexon*> caller, OrNull<Gexon*> callee);  // true: the callee's library forbids the call

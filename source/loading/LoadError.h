@@ -49,4 +49,4 @@ inline constexpr LoadError LoadError::kSuccess{};
 
 LoadError LoadFailure(MgErr system, LoadErrorCode load);  // normalized
 std::string LoadErrorText(LoadError error);            // text for people, such as "its code is damaged"
-OUTSIDE_API void LoadErrorForAttributeAccess(LoadError* error);
+CPP_API void LoadErrorForAttributeAccess(LoadError* error);

@@ -13,7 +13,7 @@ struct FilePlace;
 enum HandleUse : uint8_t { kTakesHandle, kCopiesHandle };
 [[nodiscard]] MgErr OpenKQSourceFromHandle(LoadInstrumentSource** source, UHandle handle, HandleUse use, bool allowConglomerate = true);
 // Takes over the open files. Returns kArgErr if filesGivenAway is null.
-OUTSIDE_API [[nodiscard]] MgErr OpenKQSourceFromResFileState(LoadInstrumentSource** source, KQRF* filesGivenAway);
+CPP_API [[nodiscard]] MgErr OpenKQSourceFromResFileState(LoadInstrumentSource** source, KQRF* filesGivenAway);
 // Make a source from the identity's file: from an open resource file, from a place that was found, or from the
 // identity's path. An open file belongs to the source after success, and to the caller after an error.
 [[nodiscard]] MgErr OpenKQFileSource(LoadInstrumentSource** source, const LinkIdentity& identity, int32_t refnum, bool allowConglomerate);

@@ -16,4 +16,4 @@ constexpr QuadChar kTypeMapResource = MakeQuadChar("TM80");
 
 // Computes a digest that identifies a map: maps with equal types and flags have equal digests. withoutTypedefs also
 // ignores labels. After an error the digest is clear and stands for no map.
-OUTSIDE_API [[nodiscard]] MgErr ComputeDSTMDigest(MD5Digest* digest, const DSTM& map, bool withoutTypedefs);
+CPP_API [[nodiscard]] MgErr ComputeDSTMDigest(MD5Digest* digest, const DSTM& map, bool withoutTypedefs);

@@ -20,7 +20,7 @@ constexpr QuadChar kObjTypesResource = MakeQuadChar("VCTO");
 // types of the loaded packed library around the unit, and replace the unit's own.
 [[nodiscard]] MgErr ReadConsolidatedSrcTypes(int32_t resFile, int32_t resId, const JQDataOptions& options, OrNull<const TMTypeList*> libraryTypes,
                                              TMTypeList* typesInOut);
-OUTSIDE_API [[nodiscard]] MgErr ReadConsolidatedObjTypes(int32_t resFile, int32_t resId, const JQDataOptions& options, TMTypeList* types);
+CPP_API [[nodiscard]] MgErr ReadConsolidatedObjTypes(int32_t resFile, int32_t resId, const JQDataOptions& options, TMTypeList* types);
 
 // Reads the types of a unit that isn't loaded, from the unit's file or from that of its packed library.
 [[nodiscard]] MgErr ReadSrcTypesOfFile(const LinkIdentity& unit, LoadInstrumentSource* source, uint32_t version, TMTypeList* types);

@@ -117,7 +117,7 @@ using NCCleanUpProc = void (*)(uint32_t arg);
 // kNCMostUnsent: the system's buffer takes at most so many bytes that haven't been sent yet.
 enum NCOption : uint32_t { kNCNoDelay, kNCPeerTimeout, kNCMostUnsent, kNCOptions };
 [[nodiscard]] MgErr NCSetOption(uint32_t conn, NCOption option, const int32_t* value);  // a truth value, milliseconds or bytes
-OUTSIDE_API MgErr NCGetRawNetObject(uint32_t conn, int32_t* fd);
+CPP_API MgErr NCGetRawNetObject(uint32_t conn, int32_t* fd);
 bool NCIsValidConnection(uint32_t conn);
 
 // For the other files of this layer. The first call initialises the layer.

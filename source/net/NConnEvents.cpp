@@ -82,7 +82,7 @@ static MgErr Watch(const NConnInfo& conn, const Operation& place)
 
 MgErr WatchForClients(const NConnInfo& listener) { return listener.acceptAgain ? kNoErr : Watch(listener, listener.read); }
 
-static bool IsStopped(const NCParamBlock& operation) { return operation.stopMark && __atomic_load_n(operation.stopMark, __ATOMIC_RELAXED) == 1; }
+static bool IsStopped(const NCParamBlock& operation) { return operation.stopMark && __atomic_load_n(operation.stopMark, __ATOMIC_RELAXED); }
 
 MgErr WaitFor(NConnInfo& conn, Operation& place, Operation operation)
 {

@@ -27,7 +27,7 @@ void PackageHandle(PacketWriter* cursor, uint32_t size, OrNull<UHandle> handle);
 
 // Copies the next block into a new handle, which the caller owns. Returns null if the block is empty, if its length
 // is wrong (reported; the cursor doesn't move), or with kMemErr.
-OUTSIDE_API [[nodiscard]] UHandle ExtractHandle(PacketReader* cursor, MgErr* err);
+CPP_API [[nodiscard]] UHandle ExtractHandle(PacketReader* cursor, MgErr* err);
 
 // Makes a new handle with the flattened path; null stands for the absent path. Returns kFailureErr if it isn't a
 // path, or kMemErr; *size is right even then.

@@ -30,8 +30,8 @@ void SvcLocUtil_RegisterService(std::string_view name, uint16_t port, uint32_t t
 void SvcLocUtil_RemoveService(std::string_view name, uint32_t timeoutMs, bool ignoreReply, LocatorDone done);
 void SvcLocUtil_RemoveServiceTree(std::string_view name, uint32_t timeoutMs, bool ignoreReply, LocatorDone done);
 // These functions block until the operation is over. On the start-up thread, events are handled meanwhile.
-OUTSIDE_API MgErr SvcLocUtil_RegisterServiceBlocking(std::string_view name, uint16_t port, uint32_t timeoutMs);
-OUTSIDE_API MgErr SvcLocUtil_RemoveServiceBlocking(std::string_view name, uint32_t timeoutMs, bool ignoreReply);
+CPP_API MgErr SvcLocUtil_RegisterServiceBlocking(std::string_view name, uint16_t port, uint32_t timeoutMs);
+CPP_API MgErr SvcLocUtil_RemoveServiceBlocking(std::string_view name, uint32_t timeoutMs, bool ignoreReply);
 MgErr SvcLocUtil_RemoveServiceTreeBlocking(std::string_view name, uint32_t timeoutMs, bool ignoreReply);
 
 uint32_t SvcLocUtil_GetServiceLocatorTimeout();  // "serviceLocatorTimeout", in milliseconds

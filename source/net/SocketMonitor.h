@@ -25,4 +25,4 @@ MgErr StopNotify(NotifyProc proc, uint32_t refcon);  // with the arguments of St
 // Calls the procedure at a time on the MilliSecs clock. Replaces the time set before.
 [[nodiscard]] MgErr NotifyAt(NotifyProc proc, uint32_t refcon, ClockTime time);  // proc and refcon: as for StartNotify
 
-OUTSIDE_API int32_t NCAccurateTimerSetting();  // "accurateTimer": whether the main loop's timer is to be accurate
+CPP_API int32_t NCAccurateTimerSetting();  // "accurateTimer": whether the main loop's timer is to be accurate

@@ -16,13 +16,13 @@ constexpr bool IsRCGenUDOMIdKind(RefnumKind kind) { return kind == kRefUserDefin
 constexpr bool IsRCGenDAZuKind(RefnumKind kind) { return kind == kRefUserDefined || IsRCGenUDOMIdKind(kind); }
 inline bool IsRCGenUDOMId(const TDROMId& id) { return IsRCGenUDOMIdKind(id.GetKind()); }
 inline bool IsRCGenDAZu(const TDROMId& id) { return IsRCGenDAZuKind(id.GetKind()); }
-OUTSIDE_API constexpr bool IsIVIOMIdKind(RefnumKind kind) { return kind == kRefIVI; }
-OUTSIDE_API constexpr bool IsJQObjDAZuKind(RefnumKind kind) { return kind == kRefJQObj; }
-OUTSIDE_API bool IsFQDAQOMId(const TDROMId& id);  // for data acquisition tasks
+CPP_API constexpr bool IsIVIOMIdKind(RefnumKind kind) { return kind == kRefIVI; }
+CPP_API constexpr bool IsJQObjDAZuKind(RefnumKind kind) { return kind == kRefJQObj; }
+CPP_API bool IsFQDAQOMId(const TDROMId& id);  // for data acquisition tasks
 
 // Returns the id of a refnum type or a user-defined tag. For other types, and for a tag without a class, returns
 // null and reports it.
 TDROMId DAZuFromTDR(const TDR& refnumOrTagType);
-OUTSIDE_API int32_t DAZuJQObjClassCode(const TDROMId& id);  // returns -1, and reports it, if the id isn't an object of the application
+CPP_API int32_t DAZuJQObjClassCode(const TDROMId& id);  // returns -1, and reports it, if the id isn't an object of the application
 // True if events with this code aren't handled by the id's class but elsewhere.
 bool DAZuHandlesEventsItself(const TDROMId& id, int32_t eventCode);

@@ -33,7 +33,7 @@ public:
     static MgErr GetClassDataName(const TDROMId& id, std::string* name);
 };
 
-OUTSIDE_API MgErr OMGetClassDataName(const TDROMId& id, OrNull<PStr> name);
+CPP_API MgErr OMGetClassDataName(const TDROMId& id, OrNull<PStr> name);
 MgErr OMGetFirstParent(const TDROMId& id, TDROMId* parent);  // *parent is null for a class without parents
 bool OMHasImplementsRelation(const TDR& a, const TDR& b);    // compares refnum types
 bool OMIsAncestor(OrNull<const OMClass*> ancestor, OrNull<const OMClass*> cls);
@@ -41,14 +41,14 @@ bool DAZuGenIsParentChild(const TDROMId& a, const TDROMId& b);  // true if eithe
 int32_t OMMatchExactTD(const TDROMId& id);  // returns a ClassMatch
 bool OMIsGenClassRefnumTermHidden(const TDROMId& id);
 // Returns null if there is none; the name is ignored.
-OUTSIDE_API OMEvent* OMFindClassEvent(const TDROMId& id, int32_t eventCode, const char* unused);
+CPP_API OMEvent* OMFindClassEvent(const TDROMId& id, int32_t eventCode, const char* unused);
 
 inline OMClass* OMGetClassIfValid(const TDROMId& idOrNone, OrNull<const JQContext*> context)
 {
     return idOrNone ? ObjManagers::GetClass(idOrNone, context) : nullptr;
 }
 
-OUTSIDE_API constexpr int32_t OMGetClassPropListIds() { return 53; }
+CPP_API constexpr int32_t OMGetClassPropListIds() { return 53; }
 
 extern "C" {
 

@@ -136,7 +136,7 @@ void RemoveRefObj(RefObject* object, LockUse lock = kTakesLock);  // deletes the
 bool RefObjLookupRefnum(OrNull<const RefObject*> refnum, LockUse lock, OrNull<int32_t*> index = nullptr);
 int32_t RefObjListCount(bool visa);
 RefObject* RefObjAt(int32_t index, bool visa);  // returns null, and reports it, if the index is outside the list
-OUTSIDE_API int32_t RefObjIndexOf(const RefObject* object, bool visa);
+CPP_API int32_t RefObjIndexOf(const RefObject* object, bool visa);
 
 // -- Names. A refnum without an object has no name.
 

@@ -41,7 +41,7 @@ EventLogList* wvCurrentLogListGet();
 EventLog* wvLogCreate(RingBuffer* ring);  // takes over the ring; null without a list, or if there are wvMaximumLogs already
 int32_t wvLogDelete(EventLogList* list, EventLog* log);
 EventLog* wvCurrentLogGet();
-OUTSIDE_API EventLog* wvLogFirstGet(OrNull<EventLogList*> list);
+CPP_API EventLog* wvLogFirstGet(OrNull<EventLogList*> list);
 int32_t wvLogCountGet(OrNull<EventLogList*> list);
 RingBuffer* wvLogRingBufferGet(EventLog* log);
 

@@ -56,9 +56,9 @@ void taskUnlock();
 
 // Task variables: cells with a separate value for each task. The cell's address only serves as a name: use
 // taskVarGet and taskVarSet, and never read or write the cell directly.
-OUTSIDE_API int32_t taskVarAdd(void** cell);               // adds the variable to the calling task, with the value null
-OUTSIDE_API int32_t taskVarSet(void** cell, void* value);  // returns -1 if the calling task doesn't have the variable
-OUTSIDE_API void* taskVarGet(void** cell);                 // returns null if the calling task doesn't have the variable
+CPP_API int32_t taskVarAdd(void** cell);               // adds the variable to the calling task, with the value null
+CPP_API int32_t taskVarSet(void** cell, void* value);  // returns -1 if the calling task doesn't have the variable
+CPP_API void* taskVarGet(void** cell);                 // returns null if the calling task doesn't have the variable
 
 // Last error of the calling task, with the target's numbers: for example 0x8002 after a file was not found.
 int32_t errnoGet();

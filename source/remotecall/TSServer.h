@@ -15,10 +15,10 @@ bool TSAllowsIncomingConnections();
 // clients remain connected; if the new port can't be opened, the server keeps the old one.
 MgErr TSSetServerStatus(JQContext* context, bool on);
 // Call after the port in the settings has changed: restarts the server if it runs. Returns kArgErr without a context.
-OUTSIDE_API MgErr TSRestartServer(JQContext* context);
+CPP_API MgErr TSRestartServer(JQContext* context);
 void TSShutdownServer(OrNull<JQContext*> context);  // says goodbye to its clients; null: of all contexts
 // Returns true if the server listens. `text`, which may be null, gets a message that tells where it listens, or why it doesn't.
-OUTSIDE_API bool TSGetServerStatusText(const JQContext* context, OrNull<PStr> text);
+CPP_API bool TSGetServerStatusText(const JQContext* context, OrNull<PStr> text);
 
 IRemoteCallServer* GetRemoteCallServer();
 IServer* GetServerNames();  // gives services names of their own in each context

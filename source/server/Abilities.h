@@ -91,4 +91,4 @@ private:
     bool m_fatalErrorOut = false;
 };
 
-OUTSIDE_API std::unique_ptr<GAbility> CreateGAbility(GAbilityKind kind);  // returns null if there is no such kind
+CPP_API std::unique_ptr<GAbility> CreateGAbility(GAbilityKind kind);  // returns null if there is no such kind

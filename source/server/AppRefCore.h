@@ -170,7 +170,7 @@ uint32_t NewAppRefByContextName(const AppRefCore* app, ConstPStr name);  // 0 if
 // Returns kArgErr if the refnum is invalid. Refnums for applications on other machines are released
 // later, by the main thread.
 MgErr JQAppRefRelease(uint32_t appRef);
-OUTSIDE_API void JQAppRefReleaseProc(void* appRef, void* unused, void* unused2, void* unused3);
+CPP_API void JQAppRefReleaseProc(void* appRef, void* unused, void* unused2, void* unused3);
 // Releases an array of refnums, which compiled code stores as a count and the refnums. Returns the
 // first error.
 MgErr JQAppRefArrayRelease(OrNull<const UHandle> refs);

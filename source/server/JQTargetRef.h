@@ -49,7 +49,7 @@ bool IsJQTargetRefClass(int32_t classId);
 // Makes a reference, which the application releases. Does nothing if `out` is null. Returns kMemErr
 // if there is no memory, or if classId isn't kJQTargetClass.
 [[nodiscard]] MgErr NewJQTargetRefObj(AppRefCore* app, int32_t classId, uint32_t flags, JQTarget* target, JQTargetRef** out);
-OUTSIDE_API [[nodiscard]] MgErr NewJQTargetRefFromAppRef(uint32_t appRef, JQTarget* target, uint32_t* ref, bool neverCloses);
+CPP_API [[nodiscard]] MgErr NewJQTargetRefFromAppRef(uint32_t appRef, JQTarget* target, uint32_t* ref, bool neverCloses);
 // Returns kBadObjRefErr. With checked set, it returns that also for a reference without a target.
 MgErr ResolveJQTargetRef(uint32_t ref, JQTargetRef** out, bool checked);
 MgErr JQTargetRefRelease(uint32_t ref);

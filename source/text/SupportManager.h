@@ -55,11 +55,11 @@ extern PathRef* gEmptyPath;
 extern PathRef* gNotAPath;
 
 bool IsWhiteSpace(int32_t c);  // blank, backspace, form feed, line feed, return, tab
-OUTSIDE_API void PStrTrimWhiteSpace(PStr text);  // at both ends
+CPP_API void PStrTrimWhiteSpace(PStr text);  // at both ends
 
 // Stores a constant: index 0 is NaN, 1 infinity, 2 -infinity, 3 pi, 4 pi / 2, 5 2 pi. Returns 1 if
 // there is no such index, or if numType isn't fD or fX.
-OUTSIDE_API int32_t GetFPConstantByIndex(double* value, int32_t index, ConstantNumType numType);
+CPP_API int32_t GetFPConstantByIndex(double* value, int32_t index, ConstantNumType numType);
 
 std::string_view EnvironmentUser();       // name of the user, at most 255 bytes; may be empty
-OUTSIDE_API void GetUserName(PStr name);  // stores EnvironmentUser's result
+CPP_API void GetUserName(PStr name);  // stores EnvironmentUser's result

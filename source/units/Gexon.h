@@ -274,7 +274,7 @@ Gexon* FindKQByIdentity(const LinkIdentity& identity);
 // Searches more widely than FindKQByIdentity, and returns the original if the identity is a clone's.
 Gexon* FindOriginalKQByIdentity(const LinkIdentity& identity);
 Gexon* FindKQFromServerKQID(int32_t serverKQIDOrNone, OrNull<JQContext*> context);
-OUTSIDE_API bool IsKQLinkObjPersist2Bit27(OrNull<LinkObj*> object);
+CPP_API bool IsKQLinkObjPersist2Bit27(OrNull<LinkObj*> object);
 
 // Returns one of the unit's signatures. Kind 0: its own; 1: its second; 2: its run-time signature; 6: the signature of
 // its code, for callers that inline it. Kinds 3 to 5 are treated as 0.

@@ -21,7 +21,7 @@ enum PurgeMode : int32_t { kMarksAndPurges, kPurges };
 // unit has neither holds nor client references.
 bool GoesAfterItsCall(Gexon* unit, bool closes, PurgeMode mode);
 
-OUTSIDE_API int32_t SetPurgeabilityProc(Gexon* unit, bool purgeable);     // releases the hold of posted work that is dropped
+CPP_API int32_t SetPurgeabilityProc(Gexon* unit, bool purgeable);     // releases the hold of posted work that is dropped
 bool KQHoldCountIsZero(const Gexon* unit);                    // any thread
 bool KQIsProbe(const Gexon* unit);                            // any thread
 bool KQIsPurgeableCore(Gexon* unit);                          // for a unit without link object

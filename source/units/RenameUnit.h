@@ -10,7 +10,7 @@ class Gexon;
 void ChangeKQName(Gexon* unit, const LinkIdentity& newIdentity, Bool32 onlyFlagged, int32_t unused);
 // Replaces the last part of the name; the unit remains in its library.
 void ChangeKQNameByName(Gexon* unit, const std::string& newName, OrNull<ConstPath> newPath, bool onlyFlagged, int32_t unused);
-OUTSIDE_API void ChangeKQNameWrapper(uint32_t unitRef, const std::string& newName, OrNull<ConstPath> newPath);  // for a client's reference
+CPP_API void ChangeKQNameWrapper(uint32_t unitRef, const std::string& newName, OrNull<ConstPath> newPath);  // for a client's reference
 // Gives the unit's link objects its identity. Call after the identity was changed without ChangeKQName.
-OUTSIDE_API void SyncKQLinkObjNames(Gexon* unit);
+CPP_API void SyncKQLinkObjNames(Gexon* unit);
 LinkIdentity MakeRenamedKQIdentity(Gexon* unit, const std::string& newName, OrNull<ConstPath> newPath);

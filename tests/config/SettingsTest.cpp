@@ -7,7 +7,7 @@ namespace {
 
 class Settings {
 public:
-    explicit Settings(const std::string& text = "", bool isEnglish = true) : m_services(text) { EXPECT_EQ(ReadSettings(isEnglish), kNoErr); }
+    explicit Settings(const std::string& text = "") : m_services(text) { EXPECT_EQ(ReadSettings(), kNoErr); }
     ~Settings() { DisposeSettings(); }
 
 private:
@@ -55,7 +55,7 @@ TEST(Settings, AreReadByNameAndByNumber)
 TEST(Settings, FollowEachOther)
 {
     {
-        Settings settings("token29=True\nhonorOffScreenSettings=False\ntoken187=False\nasynchWiresEnabled=True\n", false);
+        Settings settings("token29=True\nhonorOffScreenSettings=False\ntoken187=False\nasynchWiresEnabled=True\n");
         EXPECT_FALSE(GetSetting(29));
         EXPECT_FALSE(GetSetting(187));
         EXPECT_EQ(GetSetting("asynchWiresEnabled"), 1);

@@ -14,7 +14,7 @@ protected:
     {
         EXPECT_EQ(OccurrenceManagerService()->Init(), kNoErr);
         EXPECT_EQ(ConnectionManagerService()->Init(), kNoErr);
-        EXPECT_EQ(ReadSettings(true), kNoErr);
+        EXPECT_EQ(ReadSettings(), kNoErr);
     }
     ~ContextOnNetwork() override
     {

@@ -408,7 +408,7 @@ static inline int IsStopped(void)
     const struct QElement* clump = gElement;
     while (IsSubroutine() && clump->dataSpace->isSubroutine && clump->dataSpace->entry.caller)
         clump = clump->dataSpace->entry.caller;
-    return ((volatile struct QElement*)clump)->isBeingStopped == 1;
+    return ((volatile struct QElement*)clump)->isBeingStopped;
 }
 
 /* -- Calls of other units. The record of a call contains the addresses of the values: inputs are read there,

@@ -14,6 +14,6 @@ struct WEvent;
 // component opens files of this type.
 [[nodiscard]] MgErr OpenDocument(const PathRef& path, JQContext* context, int16_t flags);
 // Opens all files, but stops after one that was cancelled. Returns the first error.
-OUTSIDE_API [[nodiscard]] MgErr OpenDocumentList(const std::vector<PathRef>& paths, JQContext* context);
+CPP_API [[nodiscard]] MgErr OpenDocumentList(const std::vector<PathRef>& paths, JQContext* context);
 
 void HandleOpenDocument(WEvent* event);  // the event owns the path

@@ -24,4 +24,4 @@ public:
     void IconMenuGetSearchButtonString(PStr text) override {}
     void EJQLogUnloadingLib(void* library) override;
 };
-OUTSIDE_API JQMGUIAppInterface* JQMGUIAppInterfaceGet();
+CPP_API JQMGUIAppInterface* JQMGUIAppInterfaceGet();

@@ -296,7 +296,7 @@ static void StopNotifier()
 
 static MgErr StartSettings()
 {
-    const MgErr err = ReadSettings(GetJQLanguage() == 0);
+    const MgErr err = ReadSettings();
     if (err)
         return err;
     gUnattended = GetSetting("unattended");

@@ -27,10 +27,10 @@ void UnscrambleDigestTo(const MD5Digest* source, uint8_t clear[16]);
 void RevealScrambledDigest(const MD5Digest* source, uint8_t clear[16]);
 // Masks 16 bytes, as library files store them, with one byte derived from the value. Calling it again unmasks
 // them. This doesn't protect a secret. The destination may be the source.
-OUTSIDE_API uint8_t* MaskDigest16(uint8_t destination[16], const uint8_t source[16], const MD5Digest* value);
+CPP_API uint8_t* MaskDigest16(uint8_t destination[16], const uint8_t source[16], const MD5Digest* value);
 int32_t ScrambledDigestsEqual(const MD5Digest* a, const MD5Digest* b);
-OUTSIDE_API int32_t ScrambledDigestsDiffer(const MD5Digest* a, const MD5Digest* b);
-OUTSIDE_API void ScrambleDigestInPlace(MD5Digest* digest);  // masks a clear value, or unmasks a masked one
+CPP_API int32_t ScrambledDigestsDiffer(const MD5Digest* a, const MD5Digest* b);
+CPP_API void ScrambleDigestInPlace(MD5Digest* digest);  // masks a clear value, or unmasks a masked one
 
 // Eight 32-bit words. Written as bytes, most significant first, they are the output that the standard defines.
 struct SHA256Digest {
@@ -55,8 +55,8 @@ void UnscrambleSHA256DigestTo(const SHA256Digest* source, uint32_t clear[8]);
 int32_t SHA256DigestsEqual(const SHA256Digest* a, const SHA256Digest* b);
 // Read a digest from 64 hexadecimal digits. Any other text gives kArgErr and the null digest.
 [[nodiscard]] MgErr SHA256DigestFromHexText(SHA256Digest* digest, const char* hexText);
-OUTSIDE_API [[nodiscard]] MgErr SHA256DigestFromLStr(SHA256Digest* digest, const LStrHandle* hexText);
-OUTSIDE_API void ScrambleSHA256DigestInPlace(SHA256Digest* digest);
+CPP_API [[nodiscard]] MgErr SHA256DigestFromLStr(SHA256Digest* digest, const LStrHandle* hexText);
+CPP_API void ScrambleSHA256DigestInPlace(SHA256Digest* digest);
 
 // Digest of the empty text. It and the null digest are constructed before any other static object.
 extern const MD5Digest kDefaultPassword;
@@ -65,5 +65,3 @@ extern const MD5Digest kDefaultPassword;
 // dataInOut is unchanged and phraseInOut receives its MD5 digest. Returns 0, or 1 for a null handle or if memory is
 // exhausted.
 OUTSIDE_API extern "C" int32_t GetMD5Digest(LStrHandle dataInOut, LStrHandle phraseInOut);
-// Sets the mode phrase of GetMD5Digest. Call before any digest is requested.
-OUTSIDE_API void SetMD5DigestModePhrase(const char* phraseToKeep);

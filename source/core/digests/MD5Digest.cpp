@@ -146,13 +146,9 @@ static MD5Digest DigestOfNothing()
 
 // Exported digest of random data. If the caller passes the mode phrase, it is that of the caller's data.
 
-static const char* gModePhrase = "PlumFoxRavenKite77";
-
-void SetMD5DigestModePhrase(const char* phraseToKeep) { gModePhrase = phraseToKeep; }
-
 static bool IsModePhrase(LStrHandle text)
 {
-    return std::string_view(reinterpret_cast<const char*>((*text)->str), (*text)->cnt) == gModePhrase;
+    return std::string_view(reinterpret_cast<const char*>((*text)->str), (*text)->cnt) == "PlumFoxRavenKite77";
 }
 
 static MgErr SizeTo16(LStrHandle text)

@@ -36,7 +36,7 @@ inline void* TrackedMalloc(size_t size)
 }
 inline void TrackedFree(OrNull<void*> block) { free(block); }
 
-OUTSIDE_API MgErr TrackedMallocStartup();   // returns kNotSupportedErr: this engine tracks no allocations
-OUTSIDE_API MgErr TrackedMallocShutdown();
+CPP_API MgErr TrackedMallocStartup();   // returns kNotSupportedErr: this engine tracks no allocations
+CPP_API MgErr TrackedMallocShutdown();
 
 IServiceObject* TrackedMallocFreeService();

@@ -103,7 +103,7 @@ void MemSetMemoryChecking(bool on);           // checks the zone's own lists at 
 void MemSetCheckHighWaterMarks(bool on);      // while this is on, handles never shrink
 void ToggleMemoryChecking();
 void DoHeapCheck();                           // a verbose check, during which memory checking is toggled
-OUTSIDE_API int32_t MemIsInited();
+CPP_API int32_t MemIsInited();
 // Call when a service ends. Returns true while threads of outside libraries run: these may use the service's data at
 // any moment, so the service must not free it. Once true, the result remains true until the memory manager is started
 // again, so services that end later free nothing either.

@@ -45,7 +45,7 @@ void UninitNotifierModule();
 // Returns the notifier's cookie, or 0 if the module isn't started. Event ids are 0 to 35. Without a list of ids the
 // notifier counts as a subscriber of every id but receives nothing. Throws a JQExcept: kArgErr for a null handler or
 // an unknown id, kMemErr if memory is exhausted. It may also throw std::bad_alloc instead of kMemErr.
-OUTSIDE_API uint32_t CreateNotifier(fq::jq::services::INotificationEventHandler* handler, OrNull<const std::vector<uint32_t>*> eventIdsOrNone);
+CPP_API uint32_t CreateNotifier(fq::jq::services::INotificationEventHandler* handler, OrNull<const std::vector<uint32_t>*> eventIdsOrNone);
 MgErr DestroyNotifier(uint32_t cookie);  // returns kArgErr if the notifier doesn't exist
 
 // Calls all subscribed handlers except that of the sender's own notifier; the sender's cookie may be 0. Handlers run

@@ -196,7 +196,7 @@ static MgErr Arm(uint32_t cookie, bool reset, int32_t ms, OrNull<const uint8_t*>
     if (handler->group != kNoThreadGroup)
         handler->group = CallersGroup();
     Occ* occurrence = handler->occurrence;
-    const bool isStopped = mark && __atomic_load_n(mark, __ATOMIC_SEQ_CST) == 1;
+    const bool isStopped = mark && __atomic_load_n(mark, __ATOMIC_SEQ_CST);
     handler->timedOut = !occurrence || isStopped;
     if (occurrence && reset)
         handler->seen = occurrence->count;

@@ -31,14 +31,14 @@ uint32_t AllocOccur();  // returns 0 if memory is exhausted
 MgErr DeallocOccur(uint32_t occurrence);
 MgErr Occur(uint32_t occurrence);
 // Returns occurrence if it exists, otherwise 0. Accepts any value.
-OUTSIDE_API uint32_t OccurIfValid(uint32_t occurrence);
+CPP_API uint32_t OccurIfValid(uint32_t occurrence);
 int32_t IsOccurrence(uint32_t occurrence);
 MgErr OccurAtTime(uint32_t occurrence, ClockTime time);  // on the MilliSecs clock; replaces an earlier time
 MgErr CancelOccurAtTime(uint32_t occurrence);
 // Sets an occurrence from interrupt level: takes no lock and allocates nothing. The occurrence is set by the next
 // idle step of the main loop. Returns kOccurRingFullErr, and does nothing, if too many occurrences are already
 // waiting.
-OUTSIDE_API MgErr InterruptSafeOccur(uint32_t occurrence);
+CPP_API MgErr InterruptSafeOccur(uint32_t occurrence);
 
 // A plain handler fires once for all the times that its occurrence was set since the handler last fired. A strict
 // handler, armed again after each firing, fires once for every call of Occur.
@@ -53,7 +53,7 @@ MgErr DeallocOccurHdlr(uint32_t handler);
 // Arms the handler. If `reset` isn't 0, earlier settings of the occurrence are ignored. Returns kOccurGoneErr if the
 // occurrence no longer exists; the callback has then been called, marked as timed out.
 MgErr OnOccurrence(uint32_t handler, Bool32 reset);
-OUTSIDE_API MgErr OnOccurrenceWithTimeout(uint32_t handler, bool reset, int32_t timeoutMs);  // a negative timeoutMs means no time-out
+CPP_API MgErr OnOccurrenceWithTimeout(uint32_t handler, bool reset, int32_t timeoutMs);  // a negative timeoutMs means no time-out
 // Disarms the handler, and discards a firing whose callback hasn't begun. Also disarms it when returning kArgErr,
 // which means that the occurrence no longer exists.
 MgErr CancelOnOccur(uint32_t handler);

@@ -40,7 +40,7 @@ template <class T> int32_t AtomicCompareAndSwapPtr(T** word, OrNull<std::type_id
 }
 
 // Copies two words while holding the lock: to `shared` if `write` is true, otherwise from `shared`.
-OUTSIDE_API void ProtectedCopy64(uint32_t* local, uint32_t* shared, bool write, OrNull<ThMutexRec*> lock);
+CPP_API void ProtectedCopy64(uint32_t* local, uint32_t* shared, bool write, OrNull<ThMutexRec*> lock);
 
 // Loads with acquire order, using a separate fence: the compiler's own acquiring load stops the processor from
 // reading ahead, and makes the emulator leave its translated code.

@@ -43,7 +43,7 @@ ThPriority ThThreadGetPriority(ThThread thread);
 // newPriority and oldPriority are priorities of the operating system: from 0, the most urgent, to 255.
 MgErr ThSetSystemPriority(ThPriority level, OrNull<const int32_t*> newPriority, OrNull<int32_t*> oldPriority);
 void ThThreadSetUserData(OrNull<ThThread> thread, OrNull<void*> userData, QuadChar kindOrNone);
-OUTSIDE_API QuadChar ThThreadGetUserData(OrNull<ThThread> thread, void** data);
+CPP_API QuadChar ThThreadGetUserData(OrNull<ThThread> thread, void** data);
 // Returns the calling thread's userData if it has this kind, otherwise null. Inline, because each call of a sub-unit
 // uses it.
 inline void* ThThreadOwnData(QuadChar kind)
@@ -53,10 +53,10 @@ inline void* ThThreadOwnData(QuadChar kind)
     return isThread && thread->userDataKind == kind ? thread->userData : nullptr;
 }
 void ThThreadGetSysHandle(OrNull<ThThread> thread, void** handle, int32_t* extra);
-OUTSIDE_API bool ThThreadIsReady(OrNull<ThThread> thread);
-OUTSIDE_API MgErr ThGetSystemTime(uint32_t secondsAndNanoseconds[2]);
+CPP_API bool ThThreadIsReady(OrNull<ThThread> thread);
+CPP_API MgErr ThGetSystemTime(uint32_t secondsAndNanoseconds[2]);
 int32_t ThNumLogicalProcessors();
-OUTSIDE_API void ThGetThreadPrioInfo(int32_t info[2]);
+CPP_API void ThGetThreadPrioInfo(int32_t info[2]);
 void SysThreadDestroy(int32_t sysThread);  // takes a task id from taskSpawn; 0: the calling task
 bool SysThreadHasEnded(int32_t sysThread);  // needs no ThThread record, which may already be freed
 

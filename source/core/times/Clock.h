@@ -55,7 +55,7 @@ static_assert(sizeof(ATime128) == 16);
 
 inline bool ATimeIsLess(const ATime128& a, const ATime128& b) { return a < b; }
 inline bool ATimeIsEqual(const ATime128& a, const ATime128& b) { return a == b; }
-OUTSIDE_API double ATime128WholeSeconds(const ATime128& t);
+CPP_API double ATime128WholeSeconds(const ATime128& t);
 double ATime128FractionAsDouble(const ATime128& t);  // at least 0, less than 1
 
 inline constexpr ATime128 k1970Time = ATime128::FromParts(2'082'844'800, 0);
@@ -65,7 +65,7 @@ inline constexpr ATime128 kMaxParsedTime = ATime128::FromParts(34'618'060'800, 0
 // The epoch in 100-nanosecond ticks since 1601-01-01, the unit of file times of other systems.
 inline constexpr ATime128 k_1904FileTime = ATime128::FromParts(95'616'288'000'000'000, 0);
 
-OUTSIDE_API ATime128 FileTimeToATime128(uint32_t ticksHigh, uint32_t ticksLow);  // 100 nanoseconds each, since 1601
+CPP_API ATime128 FileTimeToATime128(uint32_t ticksHigh, uint32_t ticksLow);  // 100 nanoseconds each, since 1601
 // Moves a time outside the range that can be read from text to the nearest limit. Returns 1 if the time was moved.
 int32_t PinToParsedTimeRange(ATime128* timeInOut);
 

@@ -16,10 +16,10 @@
 // array becomes null, unless it has sizes to keep, such as 0 by 5.
 inline MgErr FlatVectorResize(uint32_t eltSize, uint32_t headerSize, UHandle* array, OrNull<UHandle> sizeOf);
 // Uses the size of the shorter array.
-OUTSIDE_API MgErr FlatVectorResize2(uint32_t eltSize, uint32_t headerSize, UHandle* array, OrNull<UHandle> sizeOfA, OrNull<UHandle> sizeOfB);
+CPP_API MgErr FlatVectorResize2(uint32_t eltSize, uint32_t headerSize, UHandle* array, OrNull<UHandle> sizeOfA, OrNull<UHandle> sizeOfB);
 inline MgErr LStrHandleResize(LStrHandle* string, int32_t length);
 MgErr FlatArrayResize(uint32_t eltSize, uint32_t headerSize, int32_t dimensions, UHandle* array, OrNull<UHandle> sizesOf);
-OUTSIDE_API MgErr FlatArrayResize2(uint32_t eltSize, uint32_t headerSize, int32_t dimensions, UHandle* array, OrNull<UHandle> sizesOfA, OrNull<UHandle> sizesOfB);
+CPP_API MgErr FlatArrayResize2(uint32_t eltSize, uint32_t headerSize, int32_t dimensions, UHandle* array, OrNull<UHandle> sizesOfA, OrNull<UHandle> sizesOfB);
 // The caller writes the sizes of the dimensions. With `keep`, an array without elements keeps its block. If headerSize
 // is 0, the block has no spare room.
 MgErr FlatHandleResize(uint32_t eltSize, uint32_t headerSize, UHandle* array, uint32_t count, Bool32 keep);

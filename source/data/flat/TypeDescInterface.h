@@ -3,4 +3,4 @@
 #include "platform/OutsideApi.h"
 
 // Returns the only instance, which exists until the process ends.
-OUTSIDE_API ITypeDesc* GetTypeDescInterface();
+CPP_API ITypeDesc* GetTypeDescInterface();

@@ -39,4 +39,4 @@ uint32_t GetArrayElementSize(IJQArray* array);  // 0: not known yet, or an objec
 
 // Copies the selected elements. An index of kWholeDimension selects a whole dimension. The destination has the
 // dimensions that are selected as a whole; if there are none, it has one dimension with one element.
-OUTSIDE_API [[nodiscard]] MgErr MoveElementsForIndexArrayCore(const uint32_t* indicesOrAll, const StridedData& source, const StridedData& destination);
+CPP_API [[nodiscard]] MgErr MoveElementsForIndexArrayCore(const uint32_t* indicesOrAll, const StridedData& source, const StridedData& destination);

@@ -235,4 +235,4 @@ enum DataObjectMode : int32_t {
 [[nodiscard]] MgErr JQTypeDescInterfaceFactory(const TDR& type, IJQTypeDescriptor** object);
 
 // Gives the type that a type object represents. Returns kFailureErr for null or an object from outside code.
-OUTSIDE_API [[nodiscard]] MgErr GetTDRFromTypeDescriptor(IJQTypeDescriptor* object, TDR* type);
+CPP_API [[nodiscard]] MgErr GetTDRFromTypeDescriptor(IJQTypeDescriptor* object, TDR* type);

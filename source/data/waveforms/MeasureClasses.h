@@ -28,7 +28,7 @@ private:
 };
 
 MDTClass* GetMDTClass(MeasureDataFlavor flavor);  // returns null and reports the error if the flavor is invalid
-OUTSIDE_API MeasureDataFlavor WaveformFlavorFromTypeCode(TDTypeCode typeCode);  // the flavor of waveforms with such samples; 0: none
+CPP_API MeasureDataFlavor WaveformFlavorFromTypeCode(TDTypeCode typeCode);  // the flavor of waveforms with such samples; 0: none
 
 // Converts and copies data. A null source gives the default value. Returns kArgErr for flavor 0, and kFailureErr if
 // the conversion isn't possible.

@@ -123,7 +123,7 @@ int32_t NewWaveObject(IUnknown** object, MeasureDataFlavor flavor, bool isArray)
 // Create an object that refers to existing data. Return null if memory is exhausted. For an array, datumToKeep is its
 // handle.
 IWaveform* ViewWaveform(const TDR& waveformTD, void* datumToKeep);
-OUTSIDE_API ISomeWaves* ViewAsWaves(const TDR& waveformTD, void* datumToKeep);
+CPP_API ISomeWaves* ViewAsWaves(const TDR& waveformTD, void* datumToKeep);
 
 enum WaveTable : int32_t { kWaveformTable = 1, kWavesTable = 2, kOneWaveformTable = 3 };
 const void* GetComVTable(WaveTable kind);  // returns null and reports the error for an invalid kind

@@ -6,7 +6,7 @@
 
 static bool MayEnter(const DSHeader* header, const QElement* caller)
 {
-    return caller->isBeingStopped != 1 && (caller != &header->invariantElement || header->invariantMayEnter);
+    return !caller->isBeingStopped && (caller != &header->invariantElement || header->invariantMayEnter);
 }
 
 // Returns whether the caller still has the data space, which it got before it was queued.
@@ -132,7 +132,7 @@ static inline bool IsPlainCall(const DSHeader* header, const QElement* caller, S
 {
     const EContext* const runner = caller->runner;
     return callClass >= kCallReentrant && callClass <= kCallPooled && IsOfThisThread(runner) && caller->index >= kQECallee &&
-           caller->state == kQEIdle && caller->isBeingStopped != 1 && RunsOnSystemOf(header, runner) && !header->fpHeapStatus && !runner->profiling;
+           caller->state == kQEIdle && !caller->isBeingStopped && RunsOnSystemOf(header, runner) && !header->fpHeapStatus && !runner->profiling;
 }
 
 DSHeader* AcquireDSStaticProc(DSHeader* header, QElement* caller, Bool32 copyInputs, SubKQCallClass callClass) noexcept

@@ -11,8 +11,8 @@
 const QElement* GetCallingElement(const DSHeader* header);
 // Returns the caller's data space, and stores its unit in *unit, which may be null.
 DSHeader* GetCallerDS(const DSHeader* header, OrNull<Gexon**> unit);
-OUTSIDE_API bool IsTopCallerProxyKQ(OrNull<const DSHeader*> header);  // whether the outermost caller isn't a program unit
-OUTSIDE_API bool IsDynamicDispatchKQ(OrNull<Gexon*> unit);            // whether an object determines which of several units runs
+CPP_API bool IsTopCallerProxyKQ(OrNull<const DSHeader*> header);  // whether the outermost caller isn't a program unit
+CPP_API bool IsDynamicDispatchKQ(OrNull<Gexon*> unit);            // whether an object determines which of several units runs
 // Stores the calling unit and the node of its diagram; both pointers may be null. Returns false if
 // there is no caller.
 bool GetCallerNIdx(DSHeader* header, OrNull<Gexon**> unit, OrNull<int32_t*> node);
@@ -44,4 +44,4 @@ extern "C" {
 MgErr GetCallChain(DSHeader* runningHeader, UHandle* names, OrNull<int32_t*> count, OrNull<int32_t*> size);
 
 }
-OUTSIDE_API MgErr CallChain(UHandle names);  // for the unit that the calling thread runs; names must be an existing array
+CPP_API MgErr CallChain(UHandle names);  // for the unit that the calling thread runs; names must be an existing array

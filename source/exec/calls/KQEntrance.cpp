@@ -57,7 +57,7 @@ int32_t KQEntrance(QElement* caller, KQEntryRec* entry)
     if (header->isSubroutine)
         return EnterSubroutineAsUnit(header, caller) != nullptr;
     caller->waitingRunner = BeginTurn(caller);
-    return caller->isBeingStopped == 1 ? AskAgain(caller) : EnterUnit(header, caller);
+    return caller->isBeingStopped ? AskAgain(caller) : EnterUnit(header, caller);
 }
 
 DSHeader* PooledKQEntrance(QElement* caller, KQEntryRec* entry)
@@ -68,7 +68,7 @@ DSHeader* PooledKQEntrance(QElement* caller, KQEntryRec* entry)
     if (header->isSubroutine)
         return EnterSubroutineAsUnit(header, caller);
     caller->waitingRunner = BeginTurn(caller);
-    if (caller->isBeingStopped == 1 || (caller == &header->invariantElement && !header->invariantMayEnter)) {
+    if (caller->isBeingStopped || (caller == &header->invariantElement && !header->invariantMayEnter)) {
         AskAgain(caller);
         return nullptr;
     }

@@ -451,7 +451,7 @@ void EndCallIn(DataSpace* dataSpace)
 int32_t ResetExecOpenCloseFPEvents(const int32_t* event, void* unused)
 {
     QElement* const clump = static_cast<QElement*>(QueuedCodeEvent(event).Named(kNamesClump));
-    if (!clump || clump->isBeingStopped != 1)
+    if (!clump || !clump->isBeingStopped)
         return 0;
     clump->state = kQEBusy;
     EnQRunQ(clump);
@@ -462,7 +462,7 @@ int32_t ClearFPEventWaits(DSHeader* header)
 {
     const ThMutexHolder holder(header->entry.rights);
     ForEachClump(header, [](QElement& clump) { clump.isBeingStopped = 0; });
-    if (header->entry.callee.isBeingStopped == 1) {
+    if (header->entry.callee.isBeingStopped) {
         if (!header->resetWithoutElement) {
             header->entry.callee.state = kQESuspended;
             return 0;

@@ -15,7 +15,7 @@
 
 static bool IsStopped(const EContext* runner, const QElement* caller)
 {
-    return (runner->subroutineCaller ? runner->subroutineCaller : caller)->isBeingStopped == 1;
+    return (runner->subroutineCaller ? runner->subroutineCaller : caller)->isBeingStopped;
 }
 
 // Programs' code does the same itself when no observer follows the clumps, and calls SubrKQEntrance and SubrKQExit for
@@ -104,7 +104,7 @@ static void* AskSubroutineAgain(QElement* caller)
 {
     DSHeader* const header = caller->waitedDataSpace;
     caller->resumePoint = caller->savedResumePoint;
-    if (caller->isBeingStopped == 1) {  // the subroutine may be busy for as long as its present caller runs
+    if (caller->isBeingStopped) {  // the subroutine may be busy for as long as its present caller runs
         (void)Refuse(caller);
         return caller->resumePoint;
     }
@@ -232,7 +232,7 @@ int32_t SubKQFinish(DSHeader* header)
     QElement* const clump = &header->entry.callee;
     Component<IDebuggee>::Get().SubKQFinishStage(header);
     DSSetHook(header, kHookSubKQStarted, false);
-    if (clump->isBeingStopped == 1 || !HasWorkForMain(header))
+    if (clump->isBeingStopped || !HasWorkForMain(header))
         return 1;
     TellObservers(&IExecutionObserver::SuspendExecutionAndSync, clump->runner, clump);
     // If there is no memory for the request, the unit keeps the memory that it could have given back.

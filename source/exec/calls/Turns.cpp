@@ -15,7 +15,7 @@
 static Turn TakeOrQueue(DSHeader* header, QElement* caller, WaitKind kind)
 {
     const ThMutexHolder holder(header->entry.rights);
-    if (caller->isBeingStopped == 1)  // its reset has already looked for it here
+    if (caller->isBeingStopped)  // its reset has already looked for it here
         return kTurnRefused;
     const Turnstile turnstile(header);
     if (!turnstile.TryEnter(caller)) {
@@ -139,7 +139,7 @@ bool TurnOver::MayStay()
     {
         const ThMutexHolder holder(m_header->entry.rights);
         Turnstile(m_header).TakeOffOthersMarks(m_caller);
-        if (m_caller->isBeingStopped != 1)
+        if (!m_caller->isBeingStopped)
             return true;
         EndReset();
         PassOn();
@@ -159,7 +159,7 @@ static void TellOfStop(const QElement* caller)
 // Ends a reset of the unit together with the run that it stopped.
 void TurnOver::EndReset()
 {
-    if (m_header->entry.callee.isBeingStopped == 1 && m_caller->isBeingStopped != 1 && !IsOwnElement(m_header, m_caller))
+    if (m_header->entry.callee.isBeingStopped && !m_caller->isBeingStopped && !IsOwnElement(m_header, m_caller))
         TellOfStop(m_caller);
     Turnstile(m_header).TakeOffMarks();
     if (m_caller == &m_header->invariantElement)
@@ -168,7 +168,7 @@ void TurnOver::EndReset()
 
 bool TurnOver::MayTakeOver(const QElement* waiter) const
 {
-    return waiter->isBeingStopped != 1 && (waiter != &m_header->invariantElement || m_header->invariantMayEnter);
+    return !waiter->isBeingStopped && (waiter != &m_header->invariantElement || m_header->invariantMayEnter);
 }
 
 QElement* TurnOver::NextWaiter()

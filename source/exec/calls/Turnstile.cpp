@@ -17,7 +17,7 @@ bool Turnstile::HasToWait(QElement* caller) const
 bool Turnstile::WorksForNext(const QElement* caller)
 {
     std::atomic_thread_fence(std::memory_order_acquire);  // a caller's old mark was cleared before it entered
-    return caller->index >= kQECallee && caller->isBeingStopped != 1 && !caller->dataSpace->isSubroutine;
+    return caller->index >= kQECallee && !caller->isBeingStopped && !caller->dataSpace->isSubroutine;
 }
 
 bool Turnstile::Stop(OrNull<QElement*> caller) const
@@ -34,12 +34,12 @@ bool Turnstile::Stop(OrNull<QElement*> caller) const
 
 bool Turnstile::IsStopping(OrNull<const QElement*> caller) const
 {
-    return m_header->entry.callee.isBeingStopped == 1 && (!caller || !m_header->stoppedCaller || IsMeant(caller));
+    return m_header->entry.callee.isBeingStopped && (!caller || !m_header->stoppedCaller || IsMeant(caller));
 }
 
 void Turnstile::TakeOffMarks() const
 {
-    if (m_header->entry.callee.isBeingStopped == 1)
+    if (m_header->entry.callee.isBeingStopped)
         SetMarks(m_header, false);
     m_header->stoppedCaller = nullptr;
 }

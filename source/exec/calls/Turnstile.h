@@ -46,7 +46,7 @@ public:
     }
     // Call after TryEnter. Whether the caller has to take the lock and check for a stop before it
     // runs anything.
-    bool HasToAsk(const QElement* caller) const { return IsStopping() || __atomic_load_n(&caller->isBeingStopped, __ATOMIC_RELAXED) == 1; }
+    bool HasToAsk(const QElement* caller) const { return IsStopping() || __atomic_load_n(&caller->isBeingStopped, __ATOMIC_RELAXED); }
 
     // Returns false if another caller has arrived meanwhile; the present caller then still has the
     // data space.

@@ -47,4 +47,4 @@ MgErr SpectroAccum(int32_t eltSize, int32_t dataOffset, const ChartLines& lines,
 MgErr UpdateChartHistory(StripChart* chart, const TDR& pointType, const ChartPlace& place);
 
 // Returns the type of a chart's points, taken from the type of its record.
-OUTSIDE_API void GetChartHistoryEltTD(int32_t* index, const DSTM* typeMap, int32_t historyTmi, OrNull<TDR*> type);
+CPP_API void GetChartHistoryEltTD(int32_t* index, const DSTM* typeMap, int32_t historyTmi, OrNull<TDR*> type);

@@ -414,7 +414,7 @@ MgErr SetElementCleanup(QElement* waiting, OrNull<CleanupProc> proc, OrNull<void
     }
     if (!cleanups)
         return kMemErr;
-    const bool isReset = clump->isBeingStopped == 1;
+    const bool isReset = clump->isBeingStopped;
     cleanups[clump->index - 1] = isReset ? ElementCleanup() : ElementCleanup{proc, argument};
     return isReset ? kElementResetErr : kNoErr;
 }

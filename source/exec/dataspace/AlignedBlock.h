@@ -30,7 +30,7 @@ inline int32_t AlignedBlockSize(const AlignedBlock* record) { return record->siz
 inline UHandle AlignedBlockHandle(AlignedBlock* record) { return &record->data; }
 
 // Creates a record together with its block. Returns null when memory is exhausted.
-OUTSIDE_API AlignedBlock* NewAlignedBlock(int32_t size);
+CPP_API AlignedBlock* NewAlignedBlock(int32_t size);
 AlignedBlock* NewCodeBlock(int32_t size);  // at least 1 byte; the memory is executable and lies near the engine's routines
 int32_t AlignedBlockRecordSize(OrNull<const AlignedBlock*> record);  // 0 if the record has no block
 // Frees a record of either kind together with its block. Returns 1 and does nothing if record is

@@ -56,12 +56,12 @@ DSHeader* CodeResetMsg(DataSpace* dataSpace, OrNull<QElement*> clump);
 void CodeErrorStopMsg(DataSpace* dataSpace, int32_t node, MgErr error, Gexon* unit);
 
 // Values of panel elements. For the transfer mode see DCOTransfer.h.
-OUTSIDE_API int32_t CodeSetDefaultsMsg(DataSpace* dataSpace, Bool32 toDefault);
+CPP_API int32_t CodeSetDefaultsMsg(DataSpace* dataSpace, Bool32 toDefault);
 [[nodiscard]] MgErr CodeSetAllDfltsMsg(DataSpace* dataSpace, Bool32 toDefault);
 [[nodiscard]] MgErr CodeDCODfltMsg(DataSpace* dataSpace, int32_t element, bool toDefault);
 [[nodiscard]] MgErr CodeDCOCopyToOpMsg(DataSpace* dataSpace, int32_t element, void* source);
 [[nodiscard]] MgErr CodeDCOCopyFrOpMsg(DataSpace* dataSpace, int32_t element, void* destination, TransferMode mode);
-OUTSIDE_API int32_t CodeCompareMsg(DataSpace* dataSpace, void* a, void* b, void* argument);
+CPP_API int32_t CodeCompareMsg(DataSpace* dataSpace, void* a, void* b, void* argument);
 [[nodiscard]] MgErr CallFPDCOCopyProc(DataSpace* dataSpace, int32_t element, void* source, void* destination);
 
 // Tables of procedures that many units share: one for panels of units that run elsewhere, one for

@@ -363,7 +363,7 @@ void SetCompiledBad(DSHeader* header);
 bool CloneListInstances(DSHeader* header);
 KQExecState GetKQExecState(DSHeader* header);
 void SetKQExecState(DSHeader* header, KQExecState state, bool notify);
-OUTSIDE_API void DSSetFPHeapStatus(DSHeader* header, bool panelPresent, bool record);
+CPP_API void DSSetFPHeapStatus(DSHeader* header, bool panelPresent, bool record);
 void DSCheckDataBlock(DSHeader* header);  // reports an error if the unit has another data space
 JQContext* DSGetKQContext(DSHeader* header);
 JQContext* GetCurrentKQContext();  // context of the unit whose clump the calling thread runs, or null

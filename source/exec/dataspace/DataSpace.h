@@ -57,7 +57,7 @@ void DataSpaceDispose(OrNull<DataSpace*> dataSpace);  // also frees everything t
 int32_t DataSpaceDeflateAll(DataSpace* dataSpace);                   // returns the sum of the types' DeflateData results
 int32_t DataSpaceShrinkData(DataSpace* dataSpace, bool onlyMarked);  // returns the number of bytes given back
 // Call only while the unit is being built.
-OUTSIDE_API [[nodiscard]] MgErr DataSpaceAddEntry(DataSpace* dataSpace, const TDR& td, OrNull<uint32_t*> index, uint32_t flags);
+CPP_API [[nodiscard]] MgErr DataSpaceAddEntry(DataSpace* dataSpace, const TDR& td, OrNull<uint32_t*> index, uint32_t flags);
 [[nodiscard]] MgErr DataSpaceGrow(DataSpace* dataSpace);  // until it holds everything in its type map
 void DataSpaceMemoryUsage(DataSpace* dataSpace, int32_t* handles, int32_t* bytes);
 

@@ -7,8 +7,7 @@
 
 class DataSpace;
 
-// Size of the spare room behind data that come from a file. Damage shifts the data behind it by a
-// field or a record.
+// If the type in the file is damaged, the code writes behind the data, by a field or a record. This room catches that.
 constexpr uint32_t kRoomForFirstInit = 1024;
 
 // Calls CodeInitCodePtrsMsg and CodeSetExecSystemMsg for a unit that has just been read. Returns false

@@ -142,7 +142,7 @@ void KQInitializer::FindAfterProbes()
 static void* StopCallerOfGlobal(DSHeader* header, QElement*)
 {
     QElement& own = header->entry.callee;
-    if (own.isBeingStopped != 1) {
+    if (!own.isBeingStopped) {
         DBG_REPORT(kDWarn, header->unit << " was called, but a global has no code to run");
         own.resumePoint = reinterpret_cast<void*>(Skidoodle);
         own.state = kQESuspended;

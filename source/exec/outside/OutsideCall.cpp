@@ -21,7 +21,7 @@ void* UnitRun::CalleeDone()
     bool isReset;
     {
         const ThMutexHolder holder(m_header->entry.rights);
-        isReset = m_header->goElement.isBeingStopped == 1;
+        isReset = m_header->goElement.isBeingStopped;
         if (!isReset) {
             m_header->paramTable->flags |= kCallOptionsHold;
             AtomicIncrement(&m_header->callCounter);
@@ -101,7 +101,7 @@ void UnitRun::EndSynchronousCall()
     EContext* const runner = m_clump->runner;
     {
         const ThMutexHolder holder(m_header->entry.rights);
-        const bool aborted = m_clump->isBeingStopped == 1;
+        const bool aborted = m_clump->isBeingStopped;
         if (aborted) {
             m_header->goElement.isBeingStopped = 0;
             m_header->entry.callee.state = kQEIdle;

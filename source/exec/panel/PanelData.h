@@ -31,7 +31,7 @@ OperateValue OperateValueOf(OrNull<DSHeader*> header, int32_t element);  // empt
 
 // Tells where an element's data lie in the data space and what type they have. Each output may be
 // null. Returns kArgErr and reports it if there is no such element.
-OUTSIDE_API [[nodiscard]] MgErr GetFPDCOInfo(DSHeader* header, int32_t element, OrNull<int32_t*> offset, OrNull<TDR*> type, OrNull<bool*> isChartInOut);
+CPP_API [[nodiscard]] MgErr GetFPDCOInfo(DSHeader* header, int32_t element, OrNull<int32_t*> offset, OrNull<TDR*> type, OrNull<bool*> isChartInOut);
 
 // Makes a flattened value from a remote panel the element's value, for the running code and for all
 // other panels. Null bytes mean that the operate value has already been changed. Returns

@@ -187,7 +187,7 @@ private:
 
     // Returns whether a reset is stopping the clump. The record's run number isn't enough: it would match while the
     // clump ends and frees its block.
-    bool IsClumpStopped() const { return __atomic_load_n(m_mark, __ATOMIC_SEQ_CST) == 1; }
+    bool IsClumpStopped() const { return __atomic_load_n(m_mark, __ATOMIC_SEQ_CST); }
 
     // Suspends the clump. Call this last: another thread may resume the clump at once, and its unit may be deleted
     // before this function returns.

@@ -148,7 +148,7 @@ void* UnitRun::AfterPanel()
 
 void* UnitRun::StopNotice()
 {
-    if (Callee().isBeingStopped == 1)
+    if (Callee().isBeingStopped)
         return Status(kRunIsReset);
     Callee().stage = kStageAfterStop;
     if (!std::exchange(m_header->stopNotice, 0))

@@ -26,7 +26,7 @@ static const DSHeader* TopLevelOf(const DSHeader* header)
 bool UnitRun::IsAtUnwatchedNode() const
 {
     const SStepArgs* const record = StopRecord();
-    if (record->nextCall || m_clump->isBeingStopped == 1 || ExecObserverDispatcher::HasObservers())
+    if (record->nextCall || m_clump->isBeingStopped || ExecObserverDispatcher::HasObservers())
         return false;
     if (!m_header->debugTable || record->node >= m_header->debugNodeCount)
         return true;
@@ -44,7 +44,7 @@ void* UnitRun::GoOn()
 
 void* UnitRun::Resume()
 {
-    if (m_clump->isBeingStopped == 1 || TopLevelRunsUnstepped(TopLevelOf(m_header)))
+    if (m_clump->isBeingStopped || TopLevelRunsUnstepped(TopLevelOf(m_header)))
         return Leave();
     TheDebuggee().SStepProbesCompleteStage(m_header, m_clump);
     m_clump->stage = kStageAfterPause;
@@ -54,7 +54,7 @@ void* UnitRun::Resume()
 void* UnitRun::Leave()
 {
     const auto* const record = static_cast<const SStepArgs*>(std::exchange(m_clump->savedResumePoint, nullptr));
-    m_clump->resumePoint = m_header->codeBase + (m_clump->isBeingStopped == 1 ? record->abortCode : record->goOnCode);
+    m_clump->resumePoint = m_header->codeBase + (m_clump->isBeingStopped ? record->abortCode : record->goOnCode);
     m_clump->stage = kStageInCode;
     TheDebuggee().SStepCompleteStage(m_header, record);
     return m_clump->resumePoint;
@@ -78,7 +78,7 @@ void* UnitRun::BeforeNode()
 void* UnitRun::AfterProbe()
 {
     constexpr uint8_t kBrokeAtProbe = 7;
-    if (m_clump->isBeingStopped == 1)
+    if (m_clump->isBeingStopped)
         return Leave();
     if (m_clump->state == kBrokeAtProbe) {
         m_clump->state = kQEBusy;
@@ -116,7 +116,7 @@ void* UnitRun::ProbeCall()
     bool isReset;
     {
         const ThMutexHolder holder(m_header->entry.rights);
-        isReset = go.isBeingStopped == 1;
+        isReset = go.isBeingStopped;
         go.stage = kStageProbeDone;
         if (!isReset) {
             if (m_header->paramTable)

@@ -78,7 +78,7 @@ bool EndOfRun::Write() const
 {
     const auto end = [](QElement& clump) { clump.state = kQEIdle, clump.isBeingStopped = 0; };
     const ThMutexHolder holder(m_header->entry.rights);
-    const bool wasReset = m_header->goElement.isBeingStopped == 1;
+    const bool wasReset = m_header->goElement.isBeingStopped;
     end(m_header->goElement);
     if (wasReset && DSUnitKind(m_header) == kPxCallerKQ)
         end(m_header->entry.callee);

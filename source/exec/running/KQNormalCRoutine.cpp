@@ -79,7 +79,7 @@ void* UnitRun::Start()
     MgErr err = kNoErr;
     {
         const ThMutexHolder holder(m_header->entry.rights);
-        if (m_clump->isBeingStopped == 1) {
+        if (m_clump->isBeingStopped) {
             m_clump->stage = kStageFinish;
         } else if (IsGo()) {
             err = CopyInTopLevelData();
@@ -199,7 +199,7 @@ void* UnitRun::Finish()
     const ThMutexHolder holder(m_header->entry.rights);
     m_clump->state = kQEIdle;
     if (m_clump == &m_header->invariantElement)  // tells those who need its results
-        m_clump->stage = m_clump->isBeingStopped == 1 ? kStageFailed : kStageFinish;
+        m_clump->stage = m_clump->isBeingStopped ? kStageFailed : kStageFinish;
     m_clump->isBeingStopped = 0;
     __atomic_store_n(&m_header->invariantRunning, uint8_t(0), __ATOMIC_RELEASE);
     return nullptr;

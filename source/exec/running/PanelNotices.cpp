@@ -42,7 +42,7 @@ struct Notice {
 // Asks the host or a client; the answer resumes the clump. If there is no memory to ask, the clump goes on at once.
 template <class Ask> void AskOrGoOn(QElement* clump, Ask ask)
 {
-    const bool isReset = clump->isBeingStopped == 1;
+    const bool isReset = clump->isBeingStopped;
     bool isAsked = false;
     if (!isReset)
         (void)CodeOf([&] { isAsked = ask(); });

@@ -48,7 +48,7 @@ private:
     // For a unit that compiled code calls
     static void* Status(RunStatus status) { return reinterpret_cast<void*>(status); }
     QElement& Callee() const { return m_header->entry.callee; }
-    bool IsCalleeReset() const { return Callee().isBeingStopped == 1 && !m_header->resetWithoutElement; }
+    bool IsCalleeReset() const { return Callee().isBeingStopped && !m_header->resetWithoutElement; }
     void* CheckPanel();
     bool PanelHasToCatchUp() const;
     void* TakeInputs();

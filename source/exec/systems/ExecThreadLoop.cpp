@@ -347,7 +347,7 @@ QElement& StoppedFor(QElement& clump)
     return caller ? *caller : clump;
 }
 
-bool IsStopped(const QElement& clump) { return __atomic_load_n(&StoppedFor(const_cast<QElement&>(clump)).isBeingStopped, __ATOMIC_RELAXED) == 1; }
+bool IsStopped(const QElement& clump) { return __atomic_load_n(&StoppedFor(const_cast<QElement&>(clump)).isBeingStopped, __ATOMIC_RELAXED); }
 
 bool IsCurrentClumpStopped()
 {

@@ -29,7 +29,7 @@ private:
     const uint8_t* m_start = nullptr;  // beginning of the data in the buffer
     uint32_t m_taken = 0;              // number of bytes returned before m_start
 };
-OUTSIDE_API InputBuf* NewFileInputBuf(File file);
+CPP_API InputBuf* NewFileInputBuf(File file);
 
 class FileOutputBuf : public OutputBuf {
 public:

@@ -150,7 +150,7 @@ inline void RetainPathItem(OrNull<PathItemElement*> item)
     if (item)
         item->m_count.fetch_add(1, std::memory_order_relaxed);
 }
-OUTSIDE_API MgErr ClearPathItemSlot(PathItemElement** slotInOut);  // releases the item, and clears the slot
+CPP_API MgErr ClearPathItemSlot(PathItemElement** slotInOut);  // releases the item, and clears the slot
 inline int32_t PathItemDepth(OrNull<const PathItemElement*> item) { return item ? item->Depth() : 0; }
 // Index 0 is the first element below the root, -1 the item itself. Never returns a root.
 PathItemElement* PathItemAncestor(OrNull<PathItemElement*> item, int32_t index);

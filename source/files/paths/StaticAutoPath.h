@@ -7,4 +7,4 @@ class StaticAutoPath {
 public:
     explicit StaticAutoPath(Path* staticVariable);  // call during the start
 };
-OUTSIDE_API void DisposeAllStaticAutoPaths();  // call once, when the application shuts down
+CPP_API void DisposeAllStaticAutoPaths();  // call once, when the application shuts down

@@ -64,7 +64,7 @@ MgErr RRemove(UHandle resourceHandle, int32_t refnum);  // gives the handle to t
 
 [[nodiscard]] MgErr RGetIndStringToStdString(int32_t refnum, std::string* text, int32_t id, int32_t number);
 [[nodiscard]] MgErr RGetStringToStdString(int32_t refnum, std::string* text, int32_t id);
-OUTSIDE_API [[nodiscard]] MgErr RGetIndLStringToStdString(int32_t refnum, std::string* text, int32_t id, int32_t number, _ResourceType type);
+CPP_API [[nodiscard]] MgErr RGetIndLStringToStdString(int32_t refnum, std::string* text, int32_t id, int32_t number, _ResourceType type);
 
 inline void DebugStreamFileType(DebugStream& stream, const QuadChar* type) { stream << DbgFmtQuadChar(*type); }
 

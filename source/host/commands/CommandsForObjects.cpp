@@ -137,7 +137,7 @@ private:
     }
 
     const AutoLinkObjFlags m_marks{4, AutoLinkObjFlags::kTransient};  // taken together, because releasing flags searches all loaded objects
-    // The application's objects; those that others still use, with all that they use.
+    // m_closes marks the application's objects; m_stays those that other programs still use, and all that these need.
     const LinkObjFlags m_closes = m_marks.Flag(0), m_stays = m_marks.Flag(1);
     std::vector<LinkObjWatcher> m_objects;
 };

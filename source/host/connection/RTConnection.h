@@ -136,7 +136,7 @@ private:
 extern constinit ThMutex gRTRights;
 
 extern constinit std::vector<RTConnection*> gRTConnectionList;  // changed by the main loop only
-OUTSIDE_API bool RTConnectionIsListed(const RTConnection* connection);
+CPP_API bool RTConnectionIsListed(const RTConnection* connection);
 
 // Returns the number for the next message to the host. If `connection` is null, the protocol's own is used. Returns 0 without a host.
 uint32_t NextRTSequence(RTProtocol* protocol, OrNull<RTConnection*> connection = nullptr);

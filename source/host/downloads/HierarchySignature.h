@@ -9,4 +9,4 @@ class Gexon;
 
 // Gives 16 bytes, computed from the units' signatures of that kind, 0 or 1. A null *out gets a new handle. Returns kArgErr without a
 // unit or an output, or kMemErr. Main thread only.
-OUTSIDE_API [[nodiscard]] MgErr ComputeKQHierarchySignature(Gexon* unit, LStrHandle* out, int32_t kind);
+CPP_API [[nodiscard]] MgErr ComputeKQHierarchySignature(Gexon* unit, LStrHandle* out, int32_t kind);

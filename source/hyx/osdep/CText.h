@@ -10,6 +10,6 @@ namespace fq::hyx::osdep {
 char16_t* AllocCountedString(OrNull<const char16_t*> text);
 
 // Cuts the text after its first word and returns that word.
-OUTSIDE_API char* TruncateAtFirstWord(char* textInOut);
+CPP_API char* TruncateAtFirstWord(char* textInOut);
 
 }  // namespace fq::hyx::osdep

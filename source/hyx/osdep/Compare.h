@@ -16,7 +16,7 @@ int32_t CompareNoCase(const char16_t* a, const char16_t* b);
 int32_t CompareRangeNoCase(const char* first1, const char* last1, const char* first2, const char* last2);
 int32_t CompareRangeNoCase(const char16_t* first1, const char16_t* last1, const char16_t* first2, const char16_t* last2);
 
-OUTSIDE_API int32_t CompareWide(const char16_t* a, const char16_t* b);  // case-sensitive
+CPP_API int32_t CompareWide(const char16_t* a, const char16_t* b);  // case-sensitive
 
 void ToLower(WString& text);
 uint32_t towlower(uint32_t c);

@@ -11,10 +11,10 @@ int32_t RemoveDirectory(const String& path);
 
 // Both throw exception::ObjectAlreadyExists, or exception::AccessDenied for any other failure.
 void CreateDirectoryOrThrow(const WString& path);
-OUTSIDE_API void RemoveDirectoryOrThrow(const WString& path);
+CPP_API void RemoveDirectoryOrThrow(const WString& path);
 // Creates the missing folders of the path, except for its last name. After a failure the folders already
 // created remain. Throws exception::InvalidArgument if the path isn't absolute.
-OUTSIDE_API void CreateParentDirectories(const WString& absolutePath);
+CPP_API void CreateParentDirectories(const WString& absolutePath);
 
 bool IsAbsolutePath(const String& path);   // true if it begins with "/", or with a device name and ":/"
 bool IsAbsolutePath(const WString& path);
@@ -26,6 +26,6 @@ String JoinPaths(const String& base, const String& relative);  // returns the se
 WString JoinPaths(const WString& base, const WString& relative);
 
 WString FileNamePart(const WString& path);
-OUTSIDE_API WString SharedLibraryFileName(const WString& path);  // appends ".out" if the name has no extension
+CPP_API WString SharedLibraryFileName(const WString& path);  // appends ".out" if the name has no extension
 
 }  // namespace fq::hyx::osdep

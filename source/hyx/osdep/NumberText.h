@@ -12,7 +12,7 @@ char16_t ConvertDigitToCharacter(uint32_t digit, uint32_t radix);
 
 // The text has no prefix. Only radix 10 writes a minus sign; any other radix shows the bits of a negative
 // value.
-OUTSIDE_API void Int32ToString(WString& text, int32_t value, uint32_t radix);
+CPP_API void Int32ToString(WString& text, int32_t value, uint32_t radix);
 void UInt32ToString(WString& text, uint32_t value, uint32_t radix);
 
 // Skip blanks, a sign, and "0x" in radix 16. Then read up to the first character that isn't a digit. A text

@@ -95,8 +95,8 @@ inline constexpr char kLibItemLongNameKey[] = "FQ.LibItem.Prop.Localized.LongNam
 inline constexpr char kLibDataItemDataKey[] = "FQ.LibData.ItemData";
 inline constexpr char kLibDataVersionKey[] = "FQ.LibData.Version";
 
-// External components call these methods by their position in the virtual table. So their order must never change,
-// neither within an interface nor across its versions.
+// The engine hands these objects to no outside code yet. Such code would call the methods by their position in the virtual
+// table. So keep their order, within an interface and across its versions.
 
 class IjqProjectDataItem : public IUnknown {
 public:

@@ -35,9 +35,9 @@ extern bool gRelaxQualifiedNameMatching;
 // These functions return the first object of the kind, or null if there is none.
 LinkObj* LinkObjFindByName(const LinkIdentity& identity, KindCode type);       // ignores case and path; searches in the identity's context
 LinkObj* LinkObjFindByName(const QualifiedName& name, OrNull<const JQContext*> context, KindCode type);
-OUTSIDE_API LinkObj* LinkObjFindByExactName(const LinkIdentity& identity, KindCode type);  // case-sensitive; searches in all contexts
+CPP_API LinkObj* LinkObjFindByExactName(const LinkIdentity& identity, KindCode type);  // case-sensitive; searches in all contexts
 LinkObj* LinkObjFindByNameEx(const LinkIdentity& identity, KindCode type);     // compares with LinkObj::IsMyIdentity
-OUTSIDE_API LinkObj* LinkObjFindByIdentityAnyContext(const LinkIdentity& identity, KindCode type);
+CPP_API LinkObj* LinkObjFindByIdentityAnyContext(const LinkIdentity& identity, KindCode type);
 // Searches one list, comparing with LinkObj::IsMyIdentity. If `out` is null, returns the first matching object.
 // Otherwise appends all matching objects to *out and returns null. *err, unless `err` is null, receives 0 or kMemErr.
 LinkObj* FindLinkObjsByIdentity(LinkObjList& list, const LinkIdentity& identity, KindCode type, bool anyContext, OrNull<LinkObjList*> out,

@@ -72,7 +72,7 @@ private:
 [[nodiscard]] MgErr FileInArcRefNum(int32_t refnum, ConstPStr name, OrNull<QuadChar*> type, OrNull<int32_t*> id, OrNull<int32_t*> version);
 [[nodiscard]] MgErr ArcGetInfoRefNum(int32_t refnum, OrNull<const ADEntry*> entry, CFInfoRec* info);
 // *flags receives a sum of ADEntry::Flags.
-OUTSIDE_API [[nodiscard]] MgErr ArcGetEntryFlags(int32_t refnum, ConstPStr name, int32_t* flags);
+CPP_API [[nodiscard]] MgErr ArcGetEntryFlags(int32_t refnum, ConstPStr name, int32_t* flags);
 
 // List the files of an archive. The options are those of FListDirOpt.
 [[nodiscard]] MgErr ArchiveDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedTypesHandle> records, OrNull<ListedTypesHandle> details,

@@ -7,7 +7,7 @@
 
 class TMTypeList;
 
-OUTSIDE_API [[nodiscard]] MgErr ArchiveCreateInMemory(int32_t* refnum);
+CPP_API [[nodiscard]] MgErr ArchiveCreateInMemory(int32_t* refnum);
 
 enum ArchiveAddFlags : uint32_t { kAddPlain = 0, kAddTopLevel = 0x10000, kAddToPalette = 0x40000000 };
 FLAGS(ArchiveAddFlags)
@@ -20,20 +20,20 @@ struct ArchiveNewFile {
 };
 // Adds a file, or replaces the file of that name, which keeps its number and creation date. The data no longer belongs
 // to the caller, even after an error. The types are needed to read a unit's connector pane.
-OUTSIDE_API [[nodiscard]] MgErr ArchiveAddMemoryFile(int32_t refnum, UHandle dataGivenAway, ConstPStr name, const ArchiveNewFile& file, OrNull<int32_t*> id,
+CPP_API [[nodiscard]] MgErr ArchiveAddMemoryFile(int32_t refnum, UHandle dataGivenAway, ConstPStr name, const ArchiveNewFile& file, OrNull<int32_t*> id,
                                                      OrNull<TMTypeList*> types);
 [[nodiscard]] MgErr ArchiveRemoveFile(int32_t refnum, ConstPStr name);  // returns kResourceNotFoundErr if there is no such file
 [[nodiscard]] MgErr RemoveEntryResources(int32_t refnum, int32_t id);
 // The flags are sums of ADEntry::Flags.
-OUTSIDE_API [[nodiscard]] MgErr ArcSetEntryFlags(int32_t refnum, ConstPStr name, uint32_t entryFlagsToSet, uint32_t entryFlagsToClear);
+CPP_API [[nodiscard]] MgErr ArcSetEntryFlags(int32_t refnum, ConstPStr name, uint32_t entryFlagsToSet, uint32_t entryFlagsToClear);
 
 // Rename or find an entry in the archive's menu of units ('JQIN') or controls ('JQCC'). Return kArgErr for any other
 // type, and if there is no entry of that name.
-OUTSIDE_API [[nodiscard]] MgErr RenamePALMEntry(int32_t refnum, QuadChar type, ConstPStr oldName, ConstPStr newName);
-OUTSIDE_API [[nodiscard]] MgErr ExistsPALMEntry(int32_t refnum, ConstPStr name, QuadChar type, bool* exists);
+CPP_API [[nodiscard]] MgErr RenamePALMEntry(int32_t refnum, QuadChar type, ConstPStr oldName, ConstPStr newName);
+CPP_API [[nodiscard]] MgErr ExistsPALMEntry(int32_t refnum, ConstPStr name, QuadChar type, bool* exists);
 
 // Removes a file from an archive, or moves or copies it out of there. errorText says which step failed.
 enum ArchiveMoveMode : int32_t { kArchiveRemove = 0, kArchiveMove = 1, kArchiveCopy = 2 };
 [[nodiscard]] MgErr ArchiveMoveFile(const PathRef& absoluteSource, OrNull<const PathRef*> absoluteDestination, OrNull<PStr> errorText, ArchiveMoveMode mode,
                                     QuadChar* type);  // the destination may only be null for kArchiveRemove
-OUTSIDE_API [[nodiscard]] MgErr FRemoveUseArc(const PathRef& path);  // removes a file from the disk or from an archive
+CPP_API [[nodiscard]] MgErr FRemoveUseArc(const PathRef& path);  // removes a file from the disk or from an archive

@@ -16,7 +16,7 @@ void StartArcCaching();
 void StopArcCaching();
 bool IsArcCaching();
 // Keeps archives open until the calling program ends. Returns 0 if no program is calling.
-OUTSIDE_API int32_t RTSetArchiveCache(bool on);
+CPP_API int32_t RTSetArchiveCache(bool on);
 void CloseArchiveFiles();  // call when the engine stops
 
 uint32_t ArcEntryModDate(const ADEntry* entry, int32_t refnum);  // date of the entry, or else of the archive; 0: unknown

@@ -129,7 +129,7 @@ MgErr CpyCvtSessionArrayToUDRefnumArrayDSTM(const DSTM* map, int32_t typeIndex, 
 // sessions need AllocRefObjSessions first.
 [[nodiscard]] MgErr GMRegisterSesnTDR(OrNull<const LStr*> name, uint32_t sessionOrNone, int32_t index, RefObject** refnumInOut, const TDR& refnumType,
                                       int32_t cleanupMode, OrNull<const JQContext*> context);
-OUTSIDE_API void GMCloseRefObjSesn(RefObject* refnum);  // doesn't call the library
+CPP_API void GMCloseRefObjSesn(RefObject* refnum);  // doesn't call the library
 RefObject* GMFindObjectOfSession(uint32_t session, const std::string& kindNameOrNone);  // newest object with that session, or null
 // Tells the library that the engine no longer waits for this event of the session.
 MgErr GMUnregisterSesnEvents(uint32_t session, const TDROMId& idOrNone, int32_t eventCode, int32_t eventArgument);

@@ -16,4 +16,4 @@
                                             KQImageRecord* record, bool withPaths);
 
 // Returns true if the data space belongs to a clone of the unit in `original`; if `original` is null, to a clone of any unit.
-OUTSIDE_API bool IsCloneDataSpace(OrNull<DataSpace*> original, const DataSpace* dataSpace);
+CPP_API bool IsCloneDataSpace(OrNull<DataSpace*> original, const DataSpace* dataSpace);

@@ -13,5 +13,5 @@ class LoadState;
 // Loads a unit, whose name is the last name of the path. If a unit of that name is loaded already, it is returned instead. `ref` and
 // `unit` may be null; the caller owns the reference. Returns kNotSupportedErr without a server of references, and kArgErr without data
 // or a path.
-OUTSIDE_API [[nodiscard]] MgErr LoadKQFromFlatData(JQContext* context, LStrHandle data, OrNull<LoadState*> state, ConstPath path,
+CPP_API [[nodiscard]] MgErr LoadKQFromFlatData(JQContext* context, LStrHandle data, OrNull<LoadState*> state, ConstPath path,
                                                    OrNull<uint32_t*> ref, OrNull<Gexon**> unit);

@@ -121,7 +121,7 @@ void ProxyCalleeAsyncRef::DBPrint(const char* prefix) const
 
 // -- Calls of compiled code. They are posted to the main thread, and the record of the waiting caller must stay in place until the answer
 
-static bool IsStopped(const DSHeader* callee) { return __atomic_load_n(&callee->entry.callee.isBeingStopped, __ATOMIC_RELAXED) == 1; }
+static bool IsStopped(const DSHeader* callee) { return __atomic_load_n(&callee->entry.callee.isBeingStopped, __ATOMIC_RELAXED); }
 
 namespace {
 

@@ -33,7 +33,7 @@ struct CallOptions {
 // -- These calls run on the caller's thread, and return when the unit has finished. A reference
 // that isn't reserved is reserved for the call.
 [[nodiscard]] MgErr CallReservedKQRefv(uint32_t reservedRef, const KQCallParams& params, CallOptions options = {});
-OUTSIDE_API [[nodiscard]] MgErr CallKQRef(uint32_t ref, const KQCallParams& params, CallOptions options = {});
+CPP_API [[nodiscard]] MgErr CallKQRef(uint32_t ref, const KQCallParams& params, CallOptions options = {});
 // Calls the unit with the values that the caller has written to the reference's call record. The
 // outputs are in that record afterwards. recordFlags are those of the record.
 [[nodiscard]] MgErr CallFilledKQRef(uint32_t reservedRef, KQCallFlags recordFlags, OrNull<EContext*> runner, CallOptions options = {});
@@ -48,7 +48,7 @@ OUTSIDE_API [[nodiscard]] MgErr CallKQRef(uint32_t ref, const KQCallParams& para
 MgErr CleanupAfterCallInstrumentAsyncCore(uint32_t ref, KQRefReservation reservation);
 // Sets the unit's panel values by name, and starts the unit on its own. params may only contain
 // inputs, each with a name. Throws JQExcept.
-OUTSIDE_API void CallKQAsynchronously(uint32_t ref, const KQCallParams& params, bool waits, bool releases, OrNull<MethAsyncRef**> async);
+CPP_API void CallKQAsynchronously(uint32_t ref, const KQCallParams& params, bool waits, bool releases, OrNull<MethAsyncRef**> async);
 
 // Returns the call record of a reserved reference's proxy caller. The record is prepared for a new
 // call, unless asIs is set. `remote` is for units of other engines. Returns kNotReservedErr if the

@@ -9,14 +9,14 @@ class JqVariant;
 class TempDatum;
 
 // Returns the name of the element's type; empty if it has none.
-OUTSIDE_API void GetCtlTypeName(const DataSpace* dataSpace, const FPDCOInfoTableEntry* element, PStr name);
+CPP_API void GetCtlTypeName(const DataSpace* dataSpace, const FPDCOInfoTableEntry* element, PStr name);
 // Reads the value that the panel shows, for a client that keeps it. References stand for the panel's own
 // sessions, because the client wouldn't close copies of them.
 [[nodiscard]] MgErr ReadShownValue(DSHeader* header, const FPDCOInfoTableEntry* element, const TDR& type, TempDatum* value);
 // Writes the element's value to the variant in *value, or to a new one if that is null. With ofCode
 // it is the value that the code works on, otherwise the one that the panel shows. If copying fails,
 // an existing variant doesn't change. References stand for the unit's own sessions.
-OUTSIDE_API [[nodiscard]] MgErr GetCtlValueVariant(DataSpace* dataSpace, const FPDCOInfoTableEntry* element, bool ofCode, JqVariant** value);
+CPP_API [[nodiscard]] MgErr GetCtlValueVariant(DataSpace* dataSpace, const FPDCOInfoTableEntry* element, bool ofCode, JqVariant** value);
 
 // The form in which clients receive an image.
 struct ImageRec {

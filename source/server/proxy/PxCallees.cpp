@@ -70,7 +70,7 @@ static bool StartCall(DSHeader* header)
 {
     QElement& own = header->entry.callee;
     const PxCallResult* const result = ResultOf(header);
-    if (own.isBeingStopped == 1)
+    if (own.isBeingStopped)
         return false;
     own.stage = kHasReply;
     own.state = kQEBusy;

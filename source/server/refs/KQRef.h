@@ -134,7 +134,7 @@ std::vector<uint32_t> RefsOfKQ(const Gexon* unit);  // a copy of the present lis
 KQRef* ResolveKQRef(uint32_t ref);
 bool KQRefIsARefNum(uint32_t ref);
 bool CompareKQRefs(uint32_t a, uint32_t b);         // whether they lead to the same unit
-OUTSIDE_API bool KQRefIsAuthenticated(uint32_t ref);
+CPP_API bool KQRefIsAuthenticated(uint32_t ref);
 bool IsLocalKQRef(uint32_t ref);
 KQRefReservation KQRefGetRefReservation(uint32_t ref);
 MgErr KQRefSetRefReservation(uint32_t ref, KQRefReservation state);  // also returns kNoErr if ref is invalid
@@ -143,8 +143,8 @@ MgErr KQRefSetRefReservation(KQRef* ref, KQRefReservation state);
 Gexon* TargetKQ(uint32_t ref);
 DataSpace* TargetDS(uint32_t ref);
 DataSpace* PxCallerDS(uint32_t ref);
-OUTSIDE_API Gexon* KQRefToKQ(uint32_t ref);                     // only for units of this engine
-OUTSIDE_API bool KQRef_CheckAndClearKQRefPromptAtCloseMask(KQRef* ref);
+CPP_API Gexon* KQRefToKQ(uint32_t ref);                     // only for units of this engine
+CPP_API bool KQRef_CheckAndClearKQRefPromptAtCloseMask(KQRef* ref);
 DataSpace* KQRefEffectiveDS(const KQRef* ref, bool ownChoice);
 DSHeader* GetDSFromKQRef(uint32_t ref);             // header of the effective data space; null if there is none
 
@@ -168,7 +168,7 @@ inline MgErr KQRefDoMethod(uint32_t ref, const JQMethCallRec& call)  // for call
 }
 MgErr KQRefAttrVector(uint32_t ref, const PropertyCall& call, VectorOutcome* outcome);
 MgErr KQRefGetAttribute(uint32_t ref, uint32_t property, void* data, const Caller& caller);  // reads one property of a unit on this machine
-OUTSIDE_API MgErr KQRefAbort(uint32_t ref);
+CPP_API MgErr KQRefAbort(uint32_t ref);
 MgErr KQRefSetControlValueFromC(uint32_t ref, LStrHandle controlName, const TDR& type, void* data, OrNull<PStr> errorText);
 inline MgErr KQRefTypeCastRef() { return kNotSupportedErr; }
 
@@ -185,7 +185,7 @@ bool KQIsCalledByRef(const Gexon* unit);
 
 // -- Release. Any thread may call these functions.
 MgErr KQRefRelease(uint32_t ref);
-OUTSIDE_API void KQRefReleaseProc(void* ref, void* unused, void* unused2, void* unused3);  // ref: the number itself, not a pointer
+CPP_API void KQRefReleaseProc(void* ref, void* unused, void* unused2, void* unused3);  // ref: the number itself, not a pointer
 MgErr KQRefPtrRelease(OrNull<uint32_t*> slot);      // does nothing for null and 0
 MgErr PostKQRefRelease(uint32_t refOrNone);               // releases it later, on the main loop
 MgErr KQRefArrayRelease(OrNull<const UHandle> refs);

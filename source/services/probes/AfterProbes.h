@@ -8,7 +8,7 @@ class DataSpace;
 class Gexon;
 
 MgErr EnableAfterProbesForDS(Gexon* unit);  // Starts recording. Returns kArgErr if some wires have no type, or kMemErr.
-OUTSIDE_API void DisableAfterProbes(Gexon* unit);
+CPP_API void DisableAfterProbes(Gexon* unit);
 void DisposeAfterProbeFields(DataSpace* dataSpace);  // reports a null dataSpace
 // Records the present values of these wires, even if recording is off for the others.
 void KeepSignalValues(DataSpace* dataSpace, int32_t firstSignalOrNone, int32_t count);

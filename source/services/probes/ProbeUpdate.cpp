@@ -175,7 +175,7 @@ private:
                 if (IsSmartProbe(probe))
                     smart.push_back(probe);
             });
-            if (smart.empty() || m_clump->isBeingStopped == 1)
+            if (smart.empty() || m_clump->isBeingStopped)
                 return false;
             ExpectProbes(m_clump, int32_t(smart.size()));
             TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, m_clump);

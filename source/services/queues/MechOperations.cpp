@@ -24,7 +24,7 @@ MgErr SuspendUntilRelaunch(bool mustSuspend, OrNull<QElement*> clump, uint32_t o
     if (const MgErr err = OnOccurrence(handler, 1))
         return Stomped(err);
     MgErr err = kNoErr;
-    if (stopped && __atomic_load_n(&stopped->isBeingStopped, __ATOMIC_SEQ_CST) == 1)
+    if (stopped && __atomic_load_n(&stopped->isBeingStopped, __ATOMIC_SEQ_CST))
         err = FireOccurHdlr(handler);
     else if (timeoutMs >= 0)
         err = OccurAtTime(occurrence, MilliSecs() + uint32_t(timeoutMs));

@@ -25,7 +25,7 @@ extern constinit uint64_t gMostRegExpSteps;
 [[nodiscard]] MgErr RegExpCompileAndMatch(OrNull<const char*> pattern, int32_t patternLength, const char* subject, int32_t subjectLength,
                                           bool caseInsensitive, bool multiline, int32_t startOffset, Int32ArrayHandle* offsets);
 // With `literal`, the pattern is plain text.
-OUTSIDE_API [[nodiscard]] MgErr MatchRegExp(OrNull<LStrHandle> pattern, OrNull<LStrHandle> subject, bool caseInsensitive, bool multiline, bool literal,
+CPP_API [[nodiscard]] MgErr MatchRegExp(OrNull<LStrHandle> pattern, OrNull<LStrHandle> subject, bool caseInsensitive, bool multiline, bool literal,
                                             int32_t startOffset, Int32ArrayHandle* offsets);
 
 // Matches one pattern against many texts, and compiles it only once. An invalid pattern matches nothing; an empty one
@@ -44,7 +44,7 @@ private:
     bool m_isBad = false;
 };
 
-OUTSIDE_API [[nodiscard]] MgErr EscapeRegExp(LStrHandle text);  // in place
+CPP_API [[nodiscard]] MgErr EscapeRegExp(LStrHandle text);  // in place
 
 // Replaces matches. In the replacement, $1 or ${12} stands for a group, and \ makes the next character literal. *past
 // receives the offset in the result from which to search further, or -1 without a match. Both outputs may be null.

@@ -25,11 +25,11 @@ bool HasPrefix(int32_t length, const uint8_t* text, int32_t prefixLength, const 
 // place.
 [[nodiscard]] MgErr StoreJoined(int32_t prefixLength, const uint8_t* prefix, std::string_view added, LStrHandle* result);
 // Copies `length` bytes from `offset` on. Both may be any number, and are limited to the bytes that exist.
-OUTSIDE_API [[nodiscard]] MgErr CopySubLStr(OrNull<LStrHandle> source, int32_t offset, int32_t length, LStrHandle* destination);
+CPP_API [[nodiscard]] MgErr CopySubLStr(OrNull<LStrHandle> source, int32_t offset, int32_t length, LStrHandle* destination);
 
 // Stores the character at `offset`. Returns the offset of the next character, or the string's length if there is none.
 // Returns -1 if the character could not be stored.
-OUTSIDE_API int32_t GetNextCharacter(OrNull<LStrHandle> string, int32_t offset, LStrHandle* character);
+CPP_API int32_t GetNextCharacter(OrNull<LStrHandle> string, int32_t offset, LStrHandle* character);
 
 int32_t SubStrCmp(OrNull<const SString*> a, OrNull<const SString*> b);  // ordered like PtrLenStrCmp; null comes first
 

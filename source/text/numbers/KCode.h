@@ -39,7 +39,7 @@ KCodeParts SplitKCode(KCode kCode);  // KCodeClass and KCodeValue in one call
 
 // Changes a code to another class, with the same number of digits. group is one of KCodeClasses, or
 // one of the codes 64 to 68, which have no number of digits.
-OUTSIDE_API void SetFormatKCode(KCode* kCodeInOut, int32_t group);
+CPP_API void SetFormatKCode(KCode* kCodeInOut, int32_t group);
 
 // Flags of absolute times. The low four bits are the number of digits of the second's fraction.
 enum KCodeTimeFlag : int32_t {
@@ -55,7 +55,7 @@ inline KCodeTimeFlag KCodeTimeFlags(KCode absTimeKCode) { return KCodeTimeFlag(a
 struct KCodeExtra { int32_t leftJustify, padWithZeros, width; };
 
 // -- From a k-code to a format string such as "%.3f"
-OUTSIDE_API [[nodiscard]] MgErr KCodeToFormat(const KCode* kCode, LStrHandle* format);
+CPP_API [[nodiscard]] MgErr KCodeToFormat(const KCode* kCode, LStrHandle* format);
 
 // -- From a format to its k-code. A conversion without a k-code is reported, and doesn't change
 // *kCode.
@@ -66,8 +66,8 @@ void FormatInfoToKCode(KCode* kCodeInOut, const JQSubString& embeddedOrNone, uin
 // Uses the first conversion in the format string. If there is none, returns the status of the
 // search.
 [[nodiscard]] MgErr FormatStringToKCode(KCode* kCodeInOut, OrNull<LStrHandle> format, KCodeExtra* extra);
-OUTSIDE_API [[nodiscard]] MgErr FormatStringToKCodeDefault(KCode* kCode, OrNull<LStrHandle> format);  // -2 if the format has no conversion
-OUTSIDE_API void DisplayFormatToKCode(KCode* kCode, const DisplayFormat* format);
+CPP_API [[nodiscard]] MgErr FormatStringToKCodeDefault(KCode* kCode, OrNull<LStrHandle> format);  // -2 if the format has no conversion
+CPP_API void DisplayFormatToKCode(KCode* kCode, const DisplayFormat* format);
 
 // Reads an integer as the k-code tells; with a k-code that isn't for integers, as a decimal number.
 // Returns 1 if the whole text, except for blanks, was one number. If something follows the number,

@@ -37,7 +37,7 @@ private:
     MgErr m_error;
     const uint8_t* m_start;
 };
-OUTSIDE_API InputBuf* NewMemInputBuf(OrNull<const void*> dataToKeep, uint32_t length);
+CPP_API InputBuf* NewMemInputBuf(OrNull<const void*> dataToKeep, uint32_t length);
 
 // Reads from the text of a handle. Takes the handle out of the caller's variable, and disposes of
 // it when the buffer is deleted. A null handle gives kArgErr.

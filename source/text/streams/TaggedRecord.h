@@ -13,12 +13,12 @@ uint32_t MdtRecordSize(const uint8_t* record, const uint8_t* end);  // size in b
 const uint8_t* MdtNextRecord(const uint8_t* record, const uint8_t* end, OrNull<uint16_t*> header);
 
 // Returns the first record of kind 0 in a block, which begins with its length in 32 bits.
-OUTSIDE_API const uint8_t* MdtSkipTaggedRecords(const uint8_t* block, const uint8_t* end);
+CPP_API const uint8_t* MdtSkipTaggedRecords(const uint8_t* block, const uint8_t* end);
 // Searches the records in front of the first one of kind 0. Returns the record with this tag, or
 // null. MdtFindTaggedPayload returns the address behind the record's header.
 const uint8_t* MdtFindTaggedRecord(OrNull<const uint8_t*> records, const uint8_t* end, uint32_t tag);
-OUTSIDE_API const uint8_t* MdtFindTaggedPayload(OrNull<const uint8_t*> records, const uint8_t* end, uint32_t tag);
+CPP_API const uint8_t* MdtFindTaggedPayload(OrNull<const uint8_t*> records, const uint8_t* end, uint32_t tag);
 
 // Returns the storage for size bytes, in units of 8 bytes. It starts at 8 bytes and grows by
 // doubling.
-OUTSIDE_API uint32_t MdtUnitCount(uint32_t size);
+CPP_API uint32_t MdtUnitCount(uint32_t size);

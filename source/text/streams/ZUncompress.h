@@ -17,8 +17,8 @@ class OutputBuf;
 
 // Unpack a block that is stored in a long string. *out is resized, or created if it is null; an
 // error leaves it unchanged.
-OUTSIDE_API [[nodiscard]] MgErr ZUncompressLStr(const LStrHandle* filledPackedText, LStrHandle* out);
-OUTSIDE_API [[nodiscard]] MgErr ZUncompressLStrNoSizeCheck(const LStrHandle* filledPackedText, LStrHandle* out);
+CPP_API [[nodiscard]] MgErr ZUncompressLStr(const LStrHandle* filledPackedText, LStrHandle* out);
+CPP_API [[nodiscard]] MgErr ZUncompressLStrNoSizeCheck(const LStrHandle* filledPackedText, LStrHandle* out);
 
 // Also returns kArgErr for a block without data.
 [[nodiscard]] MgErr ZDecompressToOutputBuf(UHandle block, OutputBuf* buffer);

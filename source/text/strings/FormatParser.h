@@ -43,7 +43,7 @@ struct FormatSpec {
 // FormatStatus.
 [[nodiscard]] int32_t ParseFormatSpec(const uint8_t** cursor, const uint8_t* end, FormatSpec* spec);
 // Returns kFailureErr if there is no valid conversion at the offset.
-OUTSIDE_API [[nodiscard]] MgErr ParseFormatSpecInView(const JQSubString& text, int32_t* offsetInOut, FormatSpec* spec);
+CPP_API [[nodiscard]] MgErr ParseFormatSpecInView(const JQSubString& text, int32_t* offsetInOut, FormatSpec* spec);
 // If `append` is false, the text is replaced. Returns kFailureErr if the conversion letter is
 // missing.
 [[nodiscard]] MgErr FormatSpecToString(const FormatSpec* spec, LStrHandle* text, bool append);
@@ -56,7 +56,7 @@ int32_t SkipTimeFormatBrackets(const uint8_t** cursor, const uint8_t* end);
 // Reads the text up to the next single percent sign, replacing %% by %. A percent sign at the end
 // of the format is text, too. The literal is a view of the format if possible, and otherwise of
 // *storage.
-OUTSIDE_API [[nodiscard]] MgErr UnescapeLiteral(const uint8_t** cursor, const uint8_t* end, JQSubString* literal,
+CPP_API [[nodiscard]] MgErr UnescapeLiteral(const uint8_t** cursor, const uint8_t* end, JQSubString* literal,
                                                 std::string* storage);
 
 enum class FormatText {

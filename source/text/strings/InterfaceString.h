@@ -63,7 +63,7 @@ extern template class CFQStrBase<char>;
 extern template class CFQStrBase<char16_t>;
 
 // Converts to the system's code page. The caller must release the result.
-OUTSIDE_API CFQStrBase<char>* CFQStrBaseFromWide(const char16_t* text, int32_t length);
+CPP_API CFQStrBase<char>* CFQStrBaseFromWide(const char16_t* text, int32_t length);
 
 // Wraps a C string that the caller must keep alive. References aren't counted.
 class CFQCStr final : public IFQStr {
@@ -92,7 +92,7 @@ private:
 
 // These functions replace the destination's text by the converted one. They return its length, or
 // -1 on failure. Characters that the narrow text can't represent become "?".
-OUTSIDE_API int32_t Latin1WideToAnsi(const IFQWStr& from, IFQStr* to);
-OUTSIDE_API int32_t Latin1AnsiToWide(const IFQStr& from, IFQWStr* to);
+CPP_API int32_t Latin1WideToAnsi(const IFQWStr& from, IFQStr* to);
+CPP_API int32_t Latin1AnsiToWide(const IFQStr& from, IFQWStr* to);
 int32_t SystemWideToAnsi(const IFQWStr& from, IFQStr* to);  // in the system's code page
-OUTSIDE_API int32_t SystemAnsiToWide(const IFQStr& from, IFQWStr* to);
+CPP_API int32_t SystemAnsiToWide(const IFQStr& from, IFQWStr* to);

@@ -121,6 +121,6 @@ private:
 [[nodiscard]] MgErr Printf(JQSubString* s, const char* format, ...);
 [[nodiscard]] MgErr AppendPrintf(JQSubString* s, const char* format, ...);
 
-OUTSIDE_API void LHStrToCStr(const LStrHandle* h, char* to, int32_t size);
-OUTSIDE_API void LHStrToPStr(const LStrHandle* h, PStr to);
-OUTSIDE_API [[nodiscard]] MgErr LHStrToStdString(const LStrHandle* h, std::string* out);
+CPP_API void LHStrToCStr(const LStrHandle* h, char* to, int32_t size);
+CPP_API void LHStrToPStr(const LStrHandle* h, PStr to);
+CPP_API [[nodiscard]] MgErr LHStrToStdString(const LStrHandle* h, std::string* out);

@@ -10,5 +10,5 @@ uint32_t ConvertLineEnds(uint8_t* text, uint32_t length);
 // Convert the handle's bytes from this offset to the end. The handle must be a UHandle. For a long
 // string, the caller has to correct its count afterwards. If `wide` is set, the characters have 16
 // bits. A null handle is reported; nothing is converted then.
-OUTSIDE_API [[nodiscard]] MgErr StrHConvertToNative(void* handle, int32_t offset, Bool32 wide);
-OUTSIDE_API [[nodiscard]] MgErr StrHConvertFromNative(void* handle, int32_t offset, Bool32 wide);
+CPP_API [[nodiscard]] MgErr StrHConvertToNative(void* handle, int32_t offset, Bool32 wide);
+CPP_API [[nodiscard]] MgErr StrHConvertFromNative(void* handle, int32_t offset, Bool32 wide);

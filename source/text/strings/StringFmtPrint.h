@@ -50,7 +50,7 @@ OUTSIDE_API char** HPrintf(OrNull<char**> h, const char* format, ...);
 
 // Appends to the string. Throws std::length_error or std::bad_alloc, and then leaves the string as
 // it was.
-OUTSIDE_API MgErr StdAppendPrintf(std::string* s, const char* format, ...);
+CPP_API MgErr StdAppendPrintf(std::string* s, const char* format, ...);
 
 // Returns the next byte of a format; an escape gives the byte that it stands for. *cursor must be
 // before `end`.

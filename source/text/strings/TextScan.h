@@ -11,7 +11,7 @@ int32_t MatchNameListAt(const LStrHandle* names, int32_t count, const void* text
 // Reads a value of 2, 4 or 8 bytes that is stored in 64 bits. Size 4 or 8 returns the low 32 bits,
 // any other size the low 16.
 int32_t ReadSizedField(const void* eightBytes, int32_t size, int32_t unused = 0);
-OUTSIDE_API int32_t ReadSizedField32(const void* eightBytes);
+CPP_API int32_t ReadSizedField32(const void* eightBytes);
 
 enum : uint16_t { kFontSystemRules = 1, kFontTwoByte = 2 };
 struct FontRec {
@@ -19,4 +19,4 @@ struct FontRec {
     uint16_t flags;
 };
 extern FontRec** gFtab;  // null: there are no fonts, and every character is one byte
-OUTSIDE_API int32_t NextCharIndexInFont(const void* text, int32_t index, int32_t fontIndex);
+CPP_API int32_t NextCharIndexInFont(const void* text, int32_t index, int32_t fontIndex);

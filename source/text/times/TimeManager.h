@@ -46,7 +46,7 @@ void MapToProxyYear(struct tm* fieldsInOut, OrNull<int32_t*> yearOffset);
 [[nodiscard]] int32_t ATime128ToJQDateRec(const ATime128& t, Bool32 utc, JQDateRec* date);
 [[nodiscard]] int32_t JQDateRecToATime128(const JQDateRec* date, Bool32 utc, ATime128* t);
 void SecsToDate(uint32_t seconds, DateRec* date);      // local time
-OUTSIDE_API uint32_t DateToSecs(const DateRec* date);  // local time; returns 0 if there is no such time
+CPP_API uint32_t DateToSecs(const DateRec* date);  // local time; returns 0 if there is no such time
 
 // Fractions of a second as decimal digits.
 
@@ -70,9 +70,9 @@ char* DateTimeWithMillisCString(const SecsAndMillis* time, char* buffer);
 
 // Return the text in static buffers that the next call overwrites, so they aren't safe with several
 // threads.
-OUTSIDE_API char* TimeCString(uint32_t seconds, bool withSeconds);
-OUTSIDE_API char* DateCString(uint32_t seconds, DateStyle style);  // kShortDateWithCentury isn't supported, and gives kMediumDate
-OUTSIDE_API char* ASCIITime(uint32_t seconds);
+CPP_API char* TimeCString(uint32_t seconds, bool withSeconds);
+CPP_API char* DateCString(uint32_t seconds, DateStyle style);  // kShortDateWithCentury isn't supported, and gives kMediumDate
+CPP_API char* ASCIITime(uint32_t seconds);
 
 // Prepares the names and formats for writing dates (text/LocaleInfo.h). Call TimeMgrInit first; the
 // rest is loaded later during start-up.

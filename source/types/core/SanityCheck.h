@@ -15,4 +15,4 @@ enum TypeFault : uint32_t {
 };
 // Returns the faults of the type and of all types inside it. Always returns 0 unless the setting TDSanityChecking is
 // on.
-OUTSIDE_API uint32_t TDSanityCheck(const TDR& td);
+CPP_API uint32_t TDSanityCheck(const TDR& td);

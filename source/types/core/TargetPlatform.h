@@ -5,4 +5,4 @@
 
 ITargetPlatformAlignment* GetCompilerTargetPlatform();
 // A callback of type descriptors. The number that they pass has no meaning.
-OUTSIDE_API int32_t GetSpecialClusterRules(int32_t unused);
+CPP_API int32_t GetSpecialClusterRules(int32_t unused);

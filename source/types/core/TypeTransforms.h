@@ -16,7 +16,7 @@ void NormalizeTDW(TDW& td);
 
 // Stores the type with variable sizes for all strings and arrays that have a bounded or fixed size. Returns true if
 // there were any. `result` may be null. Throws std::bad_alloc.
-OUTSIDE_API bool MakeTDUnbounded(const TDR& td, OrNull<TDR*> result);
+CPP_API bool MakeTDUnbounded(const TDR& td, OrNull<TDR*> result);
 
 // Returns the type with all fixed-point numbers extended to the full range of their format. Throws std::bad_alloc.
 TDR RemoveFXPRangeAndDelta(const TDR& tdOrNone);

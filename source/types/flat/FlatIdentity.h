@@ -25,7 +25,7 @@ int32_t DAZuKind(const FlatTD& refnum);       // kRefNone if the record is not a
 bool IsUserDefinedIdentity(int32_t refnumKind);  // whether its refnums have two names, that of the kind and that of the class
 bool IsContainerIdentity(int32_t refnumKind);  // whether its refnums can contain a type, and nothing else
 // Returns whether the record is a user-defined refnum, with or without typedefs around it.
-OUTSIDE_API bool IsSpecialPathRefnum(const FlatTD& record);
+CPP_API bool IsSpecialPathRefnum(const FlatTD& record);
 
 // Moves `fields` to the label of the record.
 void SkipIdentity(const FlatTD& refnum, FlatFields& fields, uint32_t version);
@@ -37,11 +37,11 @@ int32_t DAZuJQObjClass(const FlatTD& objRefnum);
 uint16_t DAZuJQObjFlags(const FlatTD& objRefnum, uint32_t version);
 // Returns the offset of an external class's name, or 0 if there is none. The name is a 32-bit count followed by
 // Pascal strings, the first of which is the kind of class.
-OUTSIDE_API uint32_t DAZuJQClassName(const FlatTD& refnum, uint32_t version);
+CPP_API uint32_t DAZuJQClassName(const FlatTD& refnum, uint32_t version);
 
 // For refnums of the application's own objects, with or without typedefs around them. JQObjStrictType and
 // JQObjKQRefCPTM return the type that a strict refnum contains. For other refnums they return gVoidTD and report it.
 bool IsStrictObjRefnum(const FlatTD& record);
-OUTSIDE_API FlatTD JQObjStrictType(const FlatTD& strictRefnum);  // the type of a control's value
-OUTSIDE_API FlatTD JQObjKQRefCPTM(const FlatTD& strictRefnum);   // the type of a unit's terminals
+CPP_API FlatTD JQObjStrictType(const FlatTD& strictRefnum);  // the type of a control's value
+CPP_API FlatTD JQObjKQRefCPTM(const FlatTD& strictRefnum);   // the type of a unit's terminals
 extern const uint8_t gVoidTD[4];

@@ -16,4 +16,4 @@ TDR UnflattenTD(OrNull<const int16_t*> flat, OrNull<const JQContext*> context, u
 
 // Builds a new, writable descriptor from a record of version 0x08002126 or later. Returns null if the record is null,
 // damaged or of an unknown kind.
-OUTSIDE_API TDImpPtr ConstructEltTD(const FlatTD& element, OrNull<const JQContext*> context, uint32_t version);
+CPP_API TDImpPtr ConstructEltTD(const FlatTD& element, OrNull<const JQContext*> context, uint32_t version);

@@ -11,7 +11,7 @@
 bool IsKQStaticlyCalledFromOtherKQ(Gexon* caller, Gexon* callee);
 // Like IsKQStaticlyCalledFromOtherKQ, but also follows calls by references of a fixed type and calls that classes
 // dispatch.
-OUTSIDE_API bool IsCalledFromForReservation(Gexon* callee, Gexon* caller);
+CPP_API bool IsCalledFromForReservation(Gexon* callee, Gexon* caller);
 
 enum RecCycleFlags : uint32_t { kNoTypeProp = 0, kPropSelf = 1, kPropOthers = 2, kPropAll = 3, kReportOnlySelfError = 4 };
 FLAGS(RecCycleFlags)

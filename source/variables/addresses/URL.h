@@ -165,7 +165,7 @@ std::unique_ptr<URL> createURLFromKavlo(const hyx::KavloURL& address, JQStatus& 
 std::unique_ptr<URL> createURLFromKavloText(const std::string& kavloAddress, JQStatus& status, const char16_t* scheme);
 
 // These convert single texts. Characters that can't be decoded become "_".
-OUTSIDE_API hyx::WString URLUnescapeWide(const std::string& text);
+CPP_API hyx::WString URLUnescapeWide(const std::string& text);
 hyx::WString URLUnescape(const hyx::WString& text);
 std::string URLEscape(const hyx::WString& text);
 

@@ -1,5 +1,5 @@
-// Attributes that variables of every kind may have. The code that deploys or reads a variable acts
-// on them; here they are only checked, and converted from older versions.
+// Attributes that variables of every kind may have. Nothing in the engine acts on them; here they are only checked, and
+// converted from older versions.
 #pragma once
 #include "variables/packs/FeaturePack.h"
 #include <span>

@@ -36,7 +36,7 @@ private:
 
 // Callbacks for TDW::Traverse, whose argument is a TypedefInfoSet. VariableMoveTypedefInfoCore
 // moves the paths from a type to the set, and CopyTypedefInfoToTDWCore puts them back.
-OUTSIDE_API TDTraverseValue VariableMoveTypedefInfoCore(TDW& td, void* typedefInfoSet, bool& replaced);
-OUTSIDE_API TDTraverseValue CopyTypedefInfoToTDWCore(TDW& td, void* typedefInfoSet, bool& replaced);
+CPP_API TDTraverseValue VariableMoveTypedefInfoCore(TDW& td, void* typedefInfoSet, bool& replaced);
+CPP_API TDTraverseValue CopyTypedefInfoToTDWCore(TDW& td, void* typedefInfoSet, bool& replaced);
 
 }  // namespace fq::variable

@@ -49,13 +49,13 @@ AttributeLookup GetVariableAttribute(const Variable& variable, const hyx::String
 AttributeLookup GetFeaturePackAttribute(const Variable& variable, const hyx::String& pack, const hyx::String& attribute);
 bool GetVariableBooleanAttribute(const Variable& variable, const hyx::String& name);
 bool GetFeaturePackBooleanAttribute(const Variable& variable, const hyx::String& pack, const hyx::String& attribute);
-OUTSIDE_API void SetVariableAttribute(Variable* variable, const hyx::String& name, const hyx::String& value);
+CPP_API void SetVariableAttribute(Variable* variable, const hyx::String& name, const hyx::String& value);
 void SetFeaturePackAttribute(Variable* variable, const hyx::String& pack, const hyx::String& attribute, const hyx::String& value);
-OUTSIDE_API bool RemoveVariableAttribute(Variable* variable, const hyx::String& name);
-OUTSIDE_API bool RemoveFeaturePackAttribute(Variable* variable, const hyx::String& pack, const hyx::String& attribute);
+CPP_API bool RemoveVariableAttribute(Variable* variable, const hyx::String& name);
+CPP_API bool RemoveFeaturePackAttribute(Variable* variable, const hyx::String& pack, const hyx::String& attribute);
 bool HasFeaturePackAttribute(const Variable& variable, const hyx::String& pack, const hyx::String& attribute);
 void SwapAttributes(Variable* variable, const hyx::String& pack, const hyx::String& a, const hyx::String& b);
-OUTSIDE_API void UniqueAttributeNames(std::vector<hyx::String>* namesInOut);  // removes duplicates; the first of each remains
+CPP_API void UniqueAttributeNames(std::vector<hyx::String>* namesInOut);  // removes duplicates; the first of each remains
 
 inline const hyx::String& VariableTypeName(const Variable& variable) { return variable.typeName(); }
 const TDR& GetVariableDataType(const Variable& variable);  // void if there is no value

@@ -27,7 +27,7 @@ template <class Take> void ForEachElement(const TDImp* container, Take takeEleme
 }
 
 bool TDRShouldRecurse_Always(const TDR& td);
-OUTSIDE_API bool TDRShouldRecurse_Never(const TDR& td);
+CPP_API bool TDRShouldRecurse_Never(const TDR& td);
 bool TDWShouldRecurse_Always(TDW& td);
 
 TDTraverseValue TDSetContextRecursive(TDImp* td, OrNull<void*> context, TDImpPtr* replacement);  // `context` is a const JQContext*

@@ -16,9 +16,9 @@ class TMTypeList;
 [[nodiscard]] MgErr FlattenListOfTypes(JQDataOptions* options, OrNull<const TMTypeList*> list, OrNull<const int32_t*> extras, UHandle* newHandle,
                                        bool single, OrNull<const Endianizer*> endianizer);
 [[nodiscard]] MgErr FlattenSingleTD(JQDataOptions* options, const TDR& tdOrNone, UHandle* newHandle, OrNull<const Endianizer*> endianizer);
-OUTSIDE_API [[nodiscard]] MgErr FlattenTypeListToResource(JQDataOptions* options, int32_t resId, int32_t resFile, QuadChar resType,
+CPP_API [[nodiscard]] MgErr FlattenTypeListToResource(JQDataOptions* options, int32_t resId, int32_t resFile, QuadChar resType,
                                                           OrNull<const TMTypeList*> list, OrNull<const int32_t*> extras, bool single);
-OUTSIDE_API [[nodiscard]] MgErr FlattenSingleTDToResource(JQDataOptions* options, int32_t resId, int32_t resFile, QuadChar resType, const TDR& tdOrNone);
+CPP_API [[nodiscard]] MgErr FlattenSingleTDToResource(JQDataOptions* options, int32_t resId, int32_t resFile, QuadChar resType, const TDR& tdOrNone);
 
 // Appends the stored types to the list. If `extras` isn't null, *extras becomes a new block with one value for each
 // type. The block belongs to the caller.
@@ -39,4 +39,4 @@ struct SavedForm {
 // Reads a list with a single descriptor. An empty list gives the null descriptor; more than one descriptor is an
 // error.
 [[nodiscard]] MgErr UnFlattenOneType(const JQDataOptions& options, UHandle handle, TDR* td, OrNull<const Endianizer*> endianizer);
-OUTSIDE_API [[nodiscard]] MgErr UnFlattenOneTypeFromResource(const JQDataOptions& options, int32_t resId, int32_t resFile, QuadChar resType, TDR* td);
+CPP_API [[nodiscard]] MgErr UnFlattenOneTypeFromResource(const JQDataOptions& options, int32_t resId, int32_t resFile, QuadChar resType, TDR* td);

@@ -102,6 +102,6 @@ private:
     int32_t m_index = 0;
 };
 
-OUTSIDE_API JQDataPtr GetElementDatum(const JQDataPtr& container, int32_t index);
+CPP_API JQDataPtr GetElementDatum(const JQDataPtr& container, int32_t index);
 // Returns null if the datum is not a cluster.
-OUTSIDE_API DataNodeIter GetClusterFieldsBegin(const JQDataPtr& cluster);
+CPP_API DataNodeIter GetClusterFieldsBegin(const JQDataPtr& cluster);

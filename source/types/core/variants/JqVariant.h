@@ -202,7 +202,7 @@ std::unique_ptr<JqVariant> CloneJqVariant(OrNull<const JqVariant*> source, OrNul
                                                 OrNull<bool*> replaced = nullptr);
 // Return a negative number, 0 or a positive number; null is an empty variant. `crossContext` and `flat` are the
 // options of gCompareDataTDRProc.
-OUTSIDE_API int32_t JqVariantCompareIgnoringTypedefs(OrNull<const JqVariant*> a, OrNull<const JqVariant*> b);
+CPP_API int32_t JqVariantCompareIgnoringTypedefs(OrNull<const JqVariant*> a, OrNull<const JqVariant*> b);
 int32_t JqVariantCompareWithOptions(OrNull<const JqVariant*> a, OrNull<const JqVariant*> b, bool crossContext, bool flat);
 
 // The flattened form consists of the version, the type, the value and the attributes. A null pointer is written as an

@@ -14,7 +14,7 @@ int32_t NSubArrayElts(int32_t dimensions, const StridedDimension* dimension, OrN
 // Returns how many 16-bit words the booleans take when each row starts a new word.
 int32_t NPackedBoolWords(int32_t dimensions, const int32_t* sizes, OrNull<Bool32*> overflow);
 // Returns 0 unless all dimensions have a fixed size.
-OUTSIDE_API int32_t FixedArrayEltCount(const TDRArrayBase& td, OrNull<Bool32*> overflow);
+CPP_API int32_t FixedArrayEltCount(const TDRArrayBase& td, OrNull<Bool32*> overflow);
 // Returns whether the elements form one block of numbers whose flattened form is the block itself. Only views need a
 // datum for this; for arrays it may be null.
 bool IsFlatArrayTD(const TDImp* td, OrNull<const void*> datum);
@@ -38,7 +38,7 @@ uint8_t* GetEltPtr(const TDR& arrayTD, UHandle array, const int32_t* indices);
 // A null `count` makes the array empty.
 [[nodiscard]] MgErr TDRVectorResize(const TDR& nonArrayElement, UHandle* array, OrNull<int32_t**> count);
 // Gives the array the sizes of `sizesOf`; null makes it empty.
-OUTSIDE_API [[nodiscard]] MgErr SetArraySizeFromDims(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array, OrNull<UHandle> sizesOf);
+CPP_API [[nodiscard]] MgErr SetArraySizeFromDims(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array, OrNull<UHandle> sizesOf);
 [[nodiscard]] MgErr SetArraySizes(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array, const int32_t* sizes,
                                   ArrayBlock::NewElements made = ArrayBlock::kDefault);
 

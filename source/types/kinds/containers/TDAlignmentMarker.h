@@ -37,7 +37,7 @@ public:
 };
 
 // Returns a copy of the cluster with an alignment marker for the cluster at its end. Returns null if memory is short.
-OUTSIDE_API TDWCluster AppendAlignmentMarker(const TDR& cluster);
+CPP_API TDWCluster AppendAlignmentMarker(const TDR& cluster);
 
 using TDAlignmentMarkerFactory = TDFactoryOf<TDAlignmentMarkerImp>;
 inline constinit TDAlignmentMarkerFactory gAlignmentMarkerFactory;

@@ -67,6 +67,6 @@ const TDR& GetSubArrayTD();
 using TDSubArrayFactory = TDFactoryOf<TDSubArrayImp, GetSubArrayXTD>;
 inline constinit TDSubArrayFactory gSubArrayFactory;
 
-OUTSIDE_API uint8_t* GetSubArrayEltPtr(const SubArray* view, const int32_t* indices, int32_t dimensions);
+CPP_API uint8_t* GetSubArrayEltPtr(const SubArray* view, const int32_t* indices, int32_t dimensions);
 // Returns whether the elements form one block, without gaps and in order.
-OUTSIDE_API bool IsContiguousSubArray(const StridedDimension* dimension, int32_t dimensions, int32_t eltSize);
+CPP_API bool IsContiguousSubArray(const StridedDimension* dimension, int32_t dimensions, int32_t eltSize);
