@@ -53,10 +53,12 @@ static MgErr DSToDSLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadSt
         return err;
     const LinkIdentity refee = RefeeWithoutPath(info, refer);
     auto* ref = static_cast<DSToDSLinkRef*>(FindLinkRefInList(refer->GetRefs(), refee, DSToDSLinkRef::kType, false));
-    const MgErr err = info.offsets.Count() ? MakeOrMerge(&ref, refee, refer, info.offsets, load) : kNoErr;
+    const auto prepare = [&](DSToDSLinkRef* itsRef) { itsRef->SetPreallocated(info.preallocOffsets); };  // before a place gets its clone
+    if (info.offsets.Count())
+        return MakeOrMerge(&ref, refee, refer, info.offsets, load, prepare);
     if (ref)
-        ref->SetPreallocated(info.preallocOffsets);
-    return err;
+        prepare(ref);
+    return kNoErr;
 }
 
 static MgErr DSToStaticKQLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)

@@ -134,8 +134,11 @@ TEST(CallDbgInfo, CountsRepeatedLinesAndStillHasWhatMatters)
     DebugTools tools("MaxDPrintfsLogged=100\nMaxDWarnsLogged=1\n");
     gDbgInfoSettings.dprintfLogging = 1;
     DebugTools::NewInLog();
-    for (int i = 0; i < 2000; i++)
-        Report(kDPrintf, ("no answer from 0x" + std::to_string(i % 7) + "a" + std::to_string(i)).c_str());
+    for (uint32_t i = 0; i < 2000; i++) {
+        char line[40];
+        snprintf(line, sizeof line, "no answer from 0x%08x", 0xC0FFEE * i);  // an address, of which each digit changes
+        Report(kDPrintf, line);
+    }
     Report(kDPrintf, "another line");
     gDbgInfoSettings.dprintfLogging = 0;
     Report(kDWarn, "first");

@@ -84,7 +84,7 @@ public:
     QuadChar GetType() const override { return kTestRef; }
     QuadChar GetRefeeType() const override { return kTestObj; }
     LinkObj* GetRefee() const override { return refee; }
-    MgErr RefeeChanged() override { return changedErr; }
+    MgErr RefeeChanged() override { return timesTold++, changedErr; }
     bool ConsentsToPurgeRefee() const override { return consents; }
     bool IsDependencyForDownload() const override { return true; }
 
@@ -112,6 +112,7 @@ public:
     MgErr patchErr = kNoErr;
     MgErr loadErr = kNoErr;
     MgErr changedErr = kNoErr;
+    int32_t timesTold = 0;
     int32_t loads = 0;
     LoadStateFlags flagsInLoad;
 };

@@ -213,6 +213,18 @@ TEST_F(RunUnitTest, GivesEachPlaceThatCallsAReentrantUnitAnInstance)
     RemoveUnit(unit);
 }
 
+TEST_F(RunUnitTest, GivesPlacesAnInstanceBeforehandAlsoIfOthersShareAPool)
+{
+    Load("pooltally.kq");
+    Gexon* const unit = Load("ownsboth.kq");
+    for (int32_t run = 1; run <= 3; run++) {
+        RunToEnd(unit);
+        EXPECT_EQ(Get<int32_t>(unit, 0), 2 * run);
+        EXPECT_EQ(Get<int32_t>(unit, 1), run);
+    }
+    RemoveUnit(unit);
+}
+
 // Neither call waits for the end of the other.
 TEST_F(RunUnitTest, TwoClumpsCallAReentrantUnitAtTheSameTime)
 {

@@ -189,22 +189,30 @@ TEST_F(SavedSpace, KeepsItsHeaderWhateverTheMapSays)
     DataSpaceDispose(saved);
 }
 
-TEST_F(SavedSpace, ClonesWhatIsSavedButForTheCallsDataSpaces)
+// The data spaces of calls, and the signal that wakes an event structure, belong to one instance alone.
+TEST_F(SavedSpace, ClonesWhatIsSavedButForTheCallsDataSpacesAndSignals)
 {
-    const uint32_t calls = m_unit.Map().GetSize();
-    ASSERT_EQ(m_unit.Map().AddEntry(TypeMapEntry(TDRRepeatedBlock(TDWRepeatedBlock(4, GetiL(), nullptr)), kTMEWhole)), kNoErr);
+    const uint32_t calls = m_unit.Map().GetSize(), events = calls + 1;
+    const TDRRepeatedBlock fourWords(TDWRepeatedBlock(4, GetiL(), nullptr));
+    ASSERT_EQ(m_unit.Map().AddEntry(TypeMapEntry(fourWords, kTMEWhole)), kNoErr);
+    ASSERT_EQ(m_unit.Map().AddEntry(TypeMapEntry(fourWords, kTMEWhole | kTMEEventStructure)), kNoErr);
     m_unit.MakeDataSpace();
     DSInitBlock(m_unit.Header())->callOffsetsPlace = calls;
-    for (int32_t i = 0; i < 4; i++)
-        static_cast<int32_t*>(DSEntryData(m_unit.dataSpace, calls))[i] = i + 1;
+    for (const uint32_t entry : {calls, events})
+        for (int32_t i = 0; i < 4; i++)
+            static_cast<int32_t*>(DSEntryData(m_unit.dataSpace, entry))[i] = i + 1;
     *reinterpret_cast<int32_t*>(static_cast<uint8_t*>(DSEntryData(m_unit.dataSpace, TestKQ::kTerminals)) + sizeof(FPDCOStatus)) = 77;
     DSSetLinkerFlag(m_unit.dataSpace, true);
 
     MgErr err;
     DataSpace* const clone = DataSpaceClone(&err, m_unit.Unit(), m_unit.dataSpace);
     ASSERT_EQ(err, kNoErr);
-    const int32_t* const words = static_cast<int32_t*>(DSEntryData(clone, calls));
-    EXPECT_EQ((std::vector<int32_t>(words, words + 4)), (std::vector<int32_t>{0, 2, 0, 4}));
+    const auto wordsOf = [&](uint32_t entry) {
+        const int32_t* const words = static_cast<int32_t*>(DSEntryData(clone, entry));
+        return std::vector<int32_t>(words, words + 4);
+    };
+    EXPECT_EQ(wordsOf(calls), (std::vector<int32_t>{0, 2, 0, 4}));
+    EXPECT_EQ(wordsOf(events), (std::vector<int32_t>{0, 2, 3, 4}));
     EXPECT_EQ(*reinterpret_cast<int32_t*>(static_cast<uint8_t*>(DSEntryData(clone, TestKQ::kTerminals)) + sizeof(FPDCOStatus)), 77);
     EXPECT_TRUE(DSGetLinkerFlag(clone));
     DataSpaceDispose(clone);

@@ -44,3 +44,12 @@ TEST_F(RenameTest, KeepsTheStateOfItsCallers)
     m_refee->Break(false);
     EXPECT_FALSE(m_refer->IsBad());
 }
+
+TEST_F(RenameTest, IsToldToAllCallersEvenIfMemoryIsShortForOne)
+{
+    TestRef* const second = TestRef::Make(TestObj::Make("Second"), "Refee");
+    m_ref->changedErr = second->changedErr = kMemErr;
+    EXPECT_EQ(m_refee->TellRefersIChanged(), kMemErr);
+    EXPECT_EQ(m_ref->timesTold, 1);
+    EXPECT_EQ(second->timesTold, 1);
+}

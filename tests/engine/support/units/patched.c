@@ -13,13 +13,21 @@ extern const volatile unsigned branch;
 int Twice(int number) { return 2 * number; }
 int secret = 4711;
 
-enum { kWrongFunction = 1, kWrongWord = 2, kWrongBranch = 4 };
+/* Its two halves are in neighbouring instructions, which the line "paired" makes a pair. */
+static const int* PairedAddress(void)
+{
+    const int* address;
+    __asm__("lis %0, secret@ha\n\taddi %0, %0, secret@l" : "=b"(address));
+    return address;
+}
+
+enum { kWrongFunction = 1, kWrongWord = 2, kWrongBranch = 4, kWrongPair = 8 };
 
 ResumePoint Main(struct QElement* element)
 {
     const unsigned place = (unsigned)Twice;
     Set_wrong((nearTwice != Twice) * kWrongFunction | (nearWord != &secret || *nearWord != 4711) * kWrongWord |
-              ((branch & 0xFFFC) != (place & 0xFFFC)) * kWrongBranch);
+              ((branch & 0xFFFC) != (place & 0xFFFC)) * kWrongBranch | (PairedAddress() != nearWord) * kWrongPair);
     Set_twice(nearTwice(Get_number()));
     return RunIsDone();
 }
