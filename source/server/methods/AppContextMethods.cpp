@@ -8,6 +8,7 @@
 #include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
 #include "core/MGAppInterface.h"
+#include "files/manager/FileManager.h"
 #include "host/connection/RTProtocol.h"
 #include "instruments/TargetTagService.h"
 #include "server/AsyncRef.h"
@@ -245,6 +246,18 @@ template <bool kOfTarget> static MgErr ReadSetting(const AppMethodCall& call)
                      : call.context.CfgGetDefault(kCfgLStr, call.Text(1).c_str(), call.Place(2));
 }
 
+// Returns false if the setting would make the settings file so long that its reading and writing keeps all others waiting.
+template <bool kOfTarget> static bool HasRoomFor(const AppMethodCall& call, size_t size)
+{
+    constexpr size_t kLongest = 64 << 10, kLargestFile = 1 << 20;
+    PathRef file(PathRef::kAbsolute);
+    Path out = &file;
+    FileInfoRec info{};
+    if (!(kOfTarget ? CfgGetPrefFilePath(&out) : call.context.GetPrefFilePath(&out)))
+        (void)FGetInfo(&file, &info);  // there may be no file yet
+    return size <= kLongest && size_t(info.size) + size <= kLargestFile;
+}
+
 template <bool kOfTarget> static MgErr WriteSetting(const AppMethodCall& call)
 {
     const ShortText name(call, 1);
@@ -257,6 +270,10 @@ template <bool kOfTarget> static MgErr WriteSetting(const AppMethodCall& call)
     if (!call.caller.mayBeHost && IsGuardedSetting(setting))
         return kForbiddenErr;
     const std::string value = call.Text(2);
+    if (!call.caller.mayBeHost && !HasRoomFor<kOfTarget>(call, setting.size() + value.size())) {
+        PPrintf(call.errorText, "The setting is too long, or the settings file is full. Only development hosts may write it.");
+        return kForbiddenErr;
+    }
     const int32_t inMemoryOnly = call.Value<int32_t>(3);
     return kOfTarget ? TargetAppSetConfigSettings(call.app.GetSelfRef(), kCfgStdString, name.text, &value, inMemoryOnly)
                      : WriteSetting(call.context, setting, value, inMemoryOnly);

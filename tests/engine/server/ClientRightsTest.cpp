@@ -10,6 +10,7 @@
 #include "support/ClassFiles.h"
 #include "support/Texts.h"
 #include "server/refs/KQRef.h"
+#include "server/running/RunKQMethod.h"
 #include "server/ServerCalls.h"
 #include "server/properties/ValueCell.h"
 #include "types/catalogue/BuiltInTDs.h"
@@ -76,6 +77,8 @@ public:
     {
         return Ask(kTSJQTargetMethSend, Longs({target, kTargetClass, method}), 0, parameters, nullptr);
     }
+    bool waits = true;  // for the answers
+
     std::vector<uint32_t> Applications()
     {
         uint32_t count = 0;
@@ -143,6 +146,8 @@ private:
             body += Longs({uint32_t(bytes.size())}) + bytes;
         }
         Send(message, 5, body + (isMethod ? "" : Longs({0})));
+        if (!waits)
+            return kNoErr;
         const TSReply reply = Receive();
         const MgErr err = reply.header.err || isMethod ? reply.header.err : MgErr(Words(reply.body, 0)[2]);
         if (result)
@@ -218,6 +223,46 @@ TEST_F(ClientRights, WriteNoSettingThatDecidesWhoMayWhat)
     EXPECT_NE(GetPrefs().find("theirs=\"7\""), std::string::npos);
     EXPECT_EQ(host.Call(2110, {Nothing(), "RTTarget.TcpAccess", "+127.0.0.*", 0u}), kNoErr);
     EXPECT_NE(GetPrefs().find("127.0.0.*"), std::string::npos);
+}
+
+// The engine reads the whole file at each start, and writes it with each setting.
+TEST_F(ClientRights, FillNoSettingsFile)
+{
+    RightsClient &client = Connect(), &host = Connect(kHostsAddress);
+    const std::string tooLong(100 << 10, 'x'), isLong(50 << 10, 'x');
+    for (const uint32_t method : {2108u, 2110u}) {
+        EXPECT_EQ(client.Call(method, {Nothing(), "theirs", std::string_view(tooLong), 0u}), kForbiddenErr);
+        EXPECT_EQ(client.Call(method, {Nothing(), "theirs", std::string_view(isLong), 0u}), kNoErr);
+    }
+    MgErr err = kNoErr;
+    for (int32_t i = 0; i < 100 && !err; i++)
+        err = client.Call(2108, {Nothing(), std::string_view("theirs" + std::to_string(i)), std::string_view(isLong), 0u});
+    EXPECT_EQ(err, kForbiddenErr);
+    EXPECT_LT(GetPrefs().size(), 2u << 20);
+    EXPECT_EQ(host.Call(2108, {Nothing(), "the host's", std::string_view(tooLong), 0u}), kNoErr);
+}
+
+// A PC program may set some values, start a unit and end without waiting for the answers.
+TEST_F(ClientRights, IncludeWhatTheyAskForBeforeTheyLeave)
+{
+    constexpr int32_t kCount = 3, kRuns = 10;
+    EXPECT_EQ(Connect().Open(0, "/c/sum.kq"), kNoErr);
+    Gexon* const unit = Find("/c/sum.kq");
+    ASSERT_TRUE(unit);
+    unit->SetPurgeability(false);
+    for (int32_t i = 1; i <= kRuns; i++) {
+        uint32_t ref = 0;
+        RightsClient& client = Connect();
+        EXPECT_EQ(client.Open(0, "/c/sum.kq", &ref), kNoErr);
+        client.waits = false;
+        for (int32_t asked = 0; asked < 5; asked++)
+            (void)client.Read(2, GetStringTD());
+        (void)client.CallUnit(ref, kRunMethod, {Nothing(), false, false});
+        m_clients.clear();
+        RunUntil([=] { return !TSConnectionCount() && !IsActive(unit); });
+        ASSERT_EQ(Get(unit, kCount), i);
+    }
+    unit->SetPurgeability(true);
 }
 
 // Clients can't do so by properties and methods of the application either.
