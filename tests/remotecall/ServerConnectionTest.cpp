@@ -228,6 +228,21 @@ TEST_F(SilentReaders, AreNotListenedTo)
         ASSERT_EQ(client.Receive().header.uniqueID, i);
 }
 
+TEST_F(SilentReaders, AreNamedInTheLog)
+{
+    ConnectAndReadNothing();
+    const std::string client = "127.0.0.1:" + std::to_string(Served()->Peer().port);
+    std::string line;
+    m_lines.Take();
+    AdvanceClock(6000);
+    RunLoopUntil([&] {
+        for (const DebugLine& each : m_lines.Take())
+            line = each.text.find("until that client reads its answers") != std::string::npos ? each.text : line;
+        return !line.empty();
+    });
+    EXPECT_NE(line.find(client), std::string::npos) << line;
+}
+
 TEST_F(SilentReaders, AreForgottenWhenTheyLeave)
 {
     ConnectAndReadNothing();
