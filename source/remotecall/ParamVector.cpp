@@ -28,6 +28,13 @@ static void FreeValue(JQObjParamRec* entry)
 
 void ParamVector::DropValue(int32_t i) { FreeValue(&m_entries[size_t(i)]); }
 
+void ParamVector::DropOutputs()
+{
+    for (JQObjParamRec& entry : m_entries)
+        if (entry.flags & kParamIsRead)
+            FreeValue(&entry);
+}
+
 ParamVector::~ParamVector()
 {
     for (JQObjParamRec& entry : m_entries) {

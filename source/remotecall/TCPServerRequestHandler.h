@@ -45,7 +45,7 @@ protected:
     template <class Put> MgErr Respond(TCPServerPacket& packet, Put put)
     {
         const auto connection = ResolveConnection();
-        if (!connection || !connection->CanSend())  // a large answer takes long, and nobody would get it
+        if (!connection)
             return kNoErr;
         packet.ExchangeRefnums(connection.get());
         const MgErr err = packet.Build([&] {
