@@ -167,6 +167,8 @@ const JQContext* ServerConnection::ContextOf(RefKind kind, uint32_t ref)
 
 void ServerConnection::GiveUp(const JQContext* application)
 {
+    if (ApplicationOf(application) != application)  // then no reference leads to it as an application
+        return;
     for (int32_t kind = 0; kind < kRefKinds; kind++) {
         const auto leadsThere = [=](uint32_t ref) { return ApplicationOf(ContextOf(RefKind(kind), ref)) == application; };
         for (size_t left = m_refs[kind].MoveToEnd(leadsThere); left; left--)

@@ -2,6 +2,7 @@
 #include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "context/ContextApi.h"
+#include "context/ContextIterators.h"
 #include "context/IPaths.h"
 #include "context/JQTarget.h"
 #include "context/TypedSettings.h"
@@ -51,8 +52,19 @@ static MgErr OpenMainApp(const AppMethodCall& call)
     return GiveApp(call, app ? app->CreateJQAppReference() : 0);
 }
 
+static int32_t CountOfAppsMadeBy(uint32_t machine)
+{
+    int32_t count = 0;
+    for (ContextListIter each; each.GetContext(); each.NextContext()) {
+        const ThisApp* const app = each.GetContext()->GetThisApp();
+        count += app && app->maker == machine;
+    }
+    return count;
+}
+
 static MgErr NewApp(const AppMethodCall& call)
 {
+    constexpr int32_t kMostOfClient = 1000;
     constexpr auto kMayAskFor = JQContextFlags(0x24000E);
     const bool stays = call.Flag(4, true);
     const std::string name = call.Text(1);
@@ -68,12 +80,18 @@ static MgErr NewApp(const AppMethodCall& call)
     if (!title[0])
         NewUntitledJQContextName(title, nullptr);
     const bool isNew = !gMyComputerJQContext->FindSibling(title);
+    if (isNew && !call.caller.isLocal && CountOfAppsMadeBy(call.caller.machine) >= kMostOfClient) {
+        PPrintf(call.errorText, "This client's machine has made 1000 applications. Close some of them first.");
+        return kMemErr;
+    }
     MgErr err = kNoErr;
     JQContext* context = OpenJQContextUnder(gMyComputerJQContext, title, flags, kContextOpen, false, nullptr, call.Value<int32_t>(2, 1), &err);
     if (!context)
         return err;
     if (isNew)
         context->SetMaker(call.context);
+    if (isNew && !call.caller.isLocal && context->GetThisApp())
+        context->GetThisApp()->maker = call.caller.machine;
     if (call.context.Flags() & kRemoteDebugContext)  // units of a built library are inside its file
         err = context->CopyBoundFile(call.context);
     if (call.Has(0) && !err)

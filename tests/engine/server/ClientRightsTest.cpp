@@ -12,10 +12,12 @@
 #include "server/refs/KQRef.h"
 #include "server/ServerCalls.h"
 #include "server/properties/ValueCell.h"
+#include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
 #include "types/kinds/TestDatum.h"
 #include <fstream>
+#include <tuple>
 
 namespace {
 
@@ -294,6 +296,42 @@ TEST_F(ClientRights, AreTheSameInAllApplications)
         EXPECT_EQ(client.Open(application, "/c/tally.kq"), kForbiddenErr);
         EXPECT_EQ(client.Open(application, "/c/sum.kq"), kNoErr);
     }
+}
+
+// Each application needs memory, and the engine's own programs must always get theirs.
+TEST_F(ClientRights, EndWithAThousandApplications)
+{
+    constexpr int32_t kNewApplication = 2069;
+    constexpr size_t kMost = 1000;
+    std::vector<uint32_t> made;
+    const auto make = [&](const Caller& caller) {
+        const AutoDSHandle<LStrHandle> name(NewLStrFromStdString("Number " + std::to_string(made.size())));
+        uint32_t app = 0, flags = 0, selector = 1;
+        LStrHandle title = name.Get();
+        uint8_t stays = 0;
+        const std::pair<TDR, void*> values[] = {{GetJQObjAppRefTD(), &app}, {GetStringTD(), &title}, {GetuL(), &selector}, {GetuL(), &flags}, {GetBoolTD(), &stays}};
+        JQObjParamRec parameters[std::size(values)];
+        for (size_t i = 0; i < std::size(values); i++)
+            std::tie(parameters[i].type, parameters[i].data) = values[i];
+        const MgErr err = JQAppRefDoMethod(kLocalAppRef, {.method = kNewApplication, .count = 5, .parameters = parameters, .caller = caller});
+        if (app)
+            made.push_back(app);
+        return err;
+    };
+    const Caller client{.mayBeHost = true}, another{.mayBeHost = true, .machine = 0x0A000001};
+    while (made.size() < kMost)
+        ASSERT_EQ(make(client), kNoErr) << made.size() << " applications were made";
+    EXPECT_EQ(make(client), kMemErr);
+    EXPECT_EQ(make(another), kNoErr);
+    EXPECT_EQ(make(kLocalCaller), kNoErr);
+    const JQContext* const closed = GetContextFromAppRef(made.front());
+    EXPECT_EQ(JQAppRefRelease(made.front()), kNoErr);
+    RunUntil([=] { return !JQContext::IsValidContext(closed); });
+    made.front() = 0;
+    EXPECT_EQ(make(client), kNoErr) << "the client has closed an application";
+    std::erase(made, 0u);
+    for (const uint32_t app : made)
+        EXPECT_EQ(JQAppRefRelease(app), kNoErr);
 }
 
 // A program has loaded another unit in that application.
