@@ -144,9 +144,8 @@ constexpr uint32_t kPartSize = 64 << 10;
 
 bool MessageConnection::HasMoreToWrite()
 {
-    const auto canSend = [this] { return IsBefore(kIsMute); };
     std::atomic_thread_fence(std::memory_order_seq_cst);
-    while (!m_current && !Queue().IsEmpty() && canSend() && (m_current = Queue().Dequeue(!TakesAll()))) {
+    while (!m_current && !Queue().IsEmpty() && CanSend() && (m_current = Queue().Dequeue(!TakesAll()))) {
         if (const MgErr err = CodeOf([&] { m_unsent = PacketOf(*m_current); }))
             EndSoon(err);  // the peer might wait for this message for ever
         if (m_unsent.empty() || !IsOpen()) {
@@ -154,7 +153,7 @@ bool MessageConnection::HasMoreToWrite()
             m_current = nullptr;
         }
     }
-    return !m_unsent.empty() && canSend() && !IsWriting();
+    return !m_unsent.empty() && CanSend() && !IsWriting();
 }
 
 void MessageConnection::WriteOn()
@@ -222,7 +221,7 @@ void MessageConnection::MessageDone(MgErr err)
     (void)GoOnTo(kIsMute);
     Queue().RemoveIf([](const ConnWriteQueElm&) { return true; });
     MMShowMemFullInfo(kMemFullGeneral);  // shown only if the write failed for lack of memory
-    if (err == kMemErr || err == kNetTimeoutErr || !HearsWhoHasGone())
+    if (err == kMemErr || err == kNetTimeoutErr)
         End(err);
 }
 
@@ -293,7 +292,9 @@ void MessageConnection::ReadOn()
     auto held = shared_from_this();
     const uint32_t begin = MilliSecs();
     size_t bytes = 0;
-    for (int32_t reads = 0; m_next && !m_reading && IsOpen() && !IsHeldBack(); reads++) {
+    for (int32_t reads = 0; m_next && !m_reading && IsOpen(); reads++) {
+        if (IsHeldBack())
+            return HasToRead();
         if (reads == kReadsInARow || bytes >= kPartSize || (reads && !IsInMessage() && MilliSecs() - begin >= kMsInARow))
             return Call();
         bytes += m_expected.size();

@@ -24,6 +24,7 @@ public:
     void WriteOn();      // sends the queued messages: call before closing the connection or waiting for an answer
 
     bool IsOpen() const { return IsBefore(kIsClosed); }
+    bool CanSend() const { return IsBefore(kIsMute); }
     bool IsReading() const { return m_reading; }
     bool IsWriting() const { return LoadFirst(m_writing); }
 
@@ -65,13 +66,14 @@ protected:
     virtual std::span<const uint8_t> PacketOf(ConnWriteQueElm& message) = 0;
     virtual bool TakesAll() const { return true; }  // false: only messages with PassesOthers are sent
     virtual void HasSent(const ConnWriteQueElm& message) {}
-    // Whether messages that the peer has sent are still carried out after it has stopped taking answers.
-    virtual bool HearsWhoHasGone() const { return true; }
+    // Called when IsHeldBack becomes true, and after each part of a message that is sent while it remains true.
+    virtual void HasToRead() {}
     virtual void HasRead() {}                                       // called after each part of a message
     virtual void HasWritten() {}                                    // called after each part of a message
     virtual int32_t TimeLeft() const { return -1; }                 // for each part that is read or written, in ms; -1: no limit
     virtual int32_t TimeLeftToWrite() const { return TimeLeft(); }
     virtual void End(MgErr why) = 0;                  // cleans up, and closes the socket
+    bool IsHeldBack();  // reading pauses because the peer doesn't read its answers
     bool IsInMessage() const { return m_next && m_next != &MessageConnection::TakeHeader; }  // its header has been read
 
 private:
@@ -89,7 +91,6 @@ private:
     void Expect(std::span<uint8_t> placeToKeep, Step next);
     void ExpectHeader();
     void ReadOn();
-    bool IsHeldBack();
     void ReadDone(MgErr err);
     void TakeHeader();
     bool MakeRoom(uint32_t partSize);

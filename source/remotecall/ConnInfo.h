@@ -32,8 +32,9 @@ struct ConnInfo : PollingConnection, IRefnumExchange {
 
     const std::vector<FlatTerminal>& TerminalsOf(const TDRFunction& pane) { return m_flatPanes.Of(pane, PeerVersion()); }
 
-    // -- Refnums inside values. Refnums of objects belong to the connection. All others, such as queues and events, remain known to the
-    // peer's machine, which may send them back on any connection. Main loop only.
+    // -- Refnums inside values are always those of the engine that is called. These functions are for that engine's side: refnums of objects
+    // belong to the connection. All others, such as queues and events, remain known to the client's machine, which may send them back on any
+    // connection. Main loop only.
     uint32_t Received(const TDR& refnumType, uint32_t refnum) override;
     uint32_t Sent(const TDR& refnumType, uint32_t refnum) override;
 

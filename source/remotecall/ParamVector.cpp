@@ -28,6 +28,13 @@ static void FreeValue(JQObjParamRec* entry)
 
 void ParamVector::DropValue(int32_t i) { FreeValue(&m_entries[size_t(i)]); }
 
+void ParamVector::DropOutputs()
+{
+    for (JQObjParamRec& entry : m_entries)
+        if (entry.flags & kParamIsRead)
+            FreeValue(&entry);
+}
+
 ParamVector::~ParamVector()
 {
     for (JQObjParamRec& entry : m_entries) {
@@ -95,8 +102,9 @@ struct ParamVector::Reading {
         entry->id = reader.ReadLong();
         if (!m_hasPath && (KnowsFlags() || entry->id != ~0u))
             return;
+        constexpr uint32_t kMostSteps = 16;  // each object on the way costs time and stack
         const uint32_t count = reader.ReadLong();
-        if (!count || count > uint32_t(reader.Left()) / sizeof(uint32_t))
+        if (!count || count - 1 > kMostSteps)
             OrThrow(kFailureErr);
         auto* const path = new uint32_t[count + 1];
         path[0] = count;
@@ -153,7 +161,7 @@ private:
 MgErr ParamVector::Read(TCPPacketInflateHelper& reader, SentTypes& types, Kind kind, uint32_t peerVersion, int32_t countOrAny, int32_t optionalCountOrAny,
                         const TypeOf& typeOf)
 {
-    constexpr int32_t kSmallestEntry = 2 * sizeof(uint32_t);
+    constexpr int32_t kMostEntries = 256;  // more than any object has properties. Other clients wait until all are read
     const auto count = int32_t(reader.ReadLong());
     if (count <= 0)
         return kMemErr;
@@ -162,7 +170,7 @@ MgErr ParamVector::Read(TCPPacketInflateHelper& reader, SentTypes& types, Kind k
         if (count > countOrAny || count < countOrAny - optionalCountOrAny)
             return kArgErr;
     }
-    if (count > reader.Left() / kSmallestEntry)
+    if (count > kMostEntries)
         return kFailureErr;
     return CodeOf([&] {
         m_entries.resize(size_t(count));  // the reply has the same number of entries

@@ -47,6 +47,7 @@ public:
                              int32_t optionalCountOrAny, const TypeOf& typeOf);
 
     void DropValue(int32_t i);  // as if the client had sent no value
+    void DropOutputs();         // as if the client wanted to read nothing
 
     int32_t Count() const { return int32_t(m_entries.size()); }
     JQObjParamRec* Entries() { return m_entries.data(); }

@@ -6,7 +6,9 @@
 #include "core/Surely.h"
 #include "core/memory/LettingGo.h"
 #include "components/PostWork.h"
+#include "diagnostics/AlwaysLogged.h"
 #include "net/AccessQuestions.h"
+#include "net/DbgFmtAddr.h"
 #include "net/NConn.h"
 #include "objects/JQObjClasses.h"
 #include "remotecall/ServerLog.h"
@@ -61,7 +63,7 @@ ServerConnection::ServerConnection(JQContext* context, const std::string& peerNa
         DBG_REPORT(kDPrintf, "A client may disconnect while the engine is busy, because its pings aren't answered then, err=" << err);
 }
 
-ServerConnection::~ServerConnection() = default;
+ServerConnection::~ServerConnection() { OccurWaitDispose(&m_patience); }
 
 JQContext* ServerConnection::Context() const { return JQContext::IsValidContext(m_context) ? m_context : nullptr; }
 
@@ -167,6 +169,8 @@ const JQContext* ServerConnection::ContextOf(RefKind kind, uint32_t ref)
 
 void ServerConnection::GiveUp(const JQContext* application)
 {
+    if (ApplicationOf(application) != application)  // then no reference leads to it as an application
+        return;
     for (int32_t kind = 0; kind < kRefKinds; kind++) {
         const auto leadsThere = [=](uint32_t ref) { return ApplicationOf(ContextOf(RefKind(kind), ref)) == application; };
         for (size_t left = m_refs[kind].MoveToEnd(leadsThere); left; left--)
@@ -288,6 +292,22 @@ void ServerConnection::HandleReadWithError(MgErr err, const std::string& textOrN
 }
 
 MgErr ServerConnection::SendClose() { return SendSimpleMessage(kTSServerBye, 0, CloseAfterwards); }
+
+// Tells people about a client that has read nothing for some seconds: it may wait for the engine, which waits for the client.
+void ServerConnection::HasToRead()
+{
+    constexpr int32_t kPatienceMs = 5000;
+    const OccurProc tell = [](void* cookie) {
+        const auto connection = std::static_pointer_cast<ServerConnection>(FindConnection(uint32_t(reinterpret_cast<uintptr_t>(cookie))));
+        if (!connection || !connection->IsHeldBack())
+            return;
+        const AlwaysLogged event;
+        DBG_REPORT(kDPrintf, "The engine takes no further requests from " << DbgFmtAddr(connection->Peer()) << " until that client reads its answers: "
+                                 << connection->Queue().Count() << " wait, with " << (connection->Queue().Bytes() >> 20) << " MB");
+    };
+    if (m_patience.created || !OccurWaitCreate(&m_patience, tell, reinterpret_cast<void*>(Cookie())))
+        (void)OccurWaitStart(&m_patience, kPatienceMs);
+}
 
 void ServerConnection::LogHeader(LogLevel level, const char* title) const { TSFormatHeaderLog(level ? kLogServerVerbose : kLogServer, title, *this); }
 

@@ -49,7 +49,7 @@ private:
     MessageValidity CheckMessageValidity(TSMessage msg) const override;
     void HandleCompletedMessageSelf() override;
     void HandleReadWithError(MgErr err, const std::string& textOrNone) override;
-    bool HearsWhoHasGone() const override { return false; }  // requests may take long, and would keep other clients waiting
+    void HasToRead() override;
     MgErr SendClose() override;
     void CloseSelf(MgErr whyOrNone) override;
     void LogHeader(LogLevel level, const char* title) const override;
@@ -66,6 +66,7 @@ private:
     JQContext* const m_context;
     std::array<HeldRefs, kRefKinds> m_refs;
     std::string m_credentials;
+    OccurWait m_patience = {};  // runs while the client doesn't read its answers
 };
 
 // Decides whether a context serves a client with these credentials. The component that manages users implements it.

@@ -71,15 +71,19 @@ void TSFormatHeaderLog(TSrvrLogType type, const char* title, const ConnInfo& con
 
 static const char* Text(ConstPStr title, std::string* text) { return text->assign(title + 1, title + 1 + title[0]).c_str(); }
 
-// Returns whether the file is a log: it begins with the time of a line, or is empty.
+// Returns whether the file is a log: its first entry begins with the time, or it is empty. Before that entry there can be the rest of
+// one that was cut, and a note about missing lines.
 static bool IsLog(OrNull<File> file)
 {
     constexpr std::string_view kTime = "0000.00.00 - 00:00:00; ";
-    char begin[kTime.size()];
+    char buffer[4096];
     int32_t count = 0;
-    (void)FMRead(file, sizeof begin, &count, begin);
+    (void)FMRead(file, sizeof buffer, &count, buffer);
+    std::string_view text(buffer, size_t(count));
+    while (text.starts_with('\t') || text.starts_with('\n') || text.starts_with('('))
+        text.remove_prefix(std::min(text.find('\n'), text.size() - 1) + 1);
     const auto fits = [](char wanted, char found) { return wanted == '0' ? '0' <= found && found <= '9' : wanted == found; };
-    return !count || std::ranges::equal(kTime, std::span(begin, size_t(count)), fits);
+    return !count || std::ranges::equal(kTime, text.substr(0, kTime.size()), fits);
 }
 
 // Creates the file, or checks an existing one. Clients choose the path, so an existing file that is no log is refused, while an existing

@@ -195,6 +195,8 @@ bool ServerParamVectorRequest::ExecuteSelf()
         return false;
     if (!KnowsWhetherHost(*connection))
         return true;
+    if (!connection->CanSend())
+        m_vector.DropOutputs();  // large values take long, and nobody would get them
     MgErr err = PerformRequest();
     if (err == kInProgressErr)
         return true;

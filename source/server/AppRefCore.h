@@ -10,6 +10,7 @@
 #include "files/paths/PathRef.h"
 #include "platform/OutsideApi.h"
 #include "server/ServerCalls.h"
+#include <atomic>
 #include <cstdarg>
 #include <string>
 
@@ -141,6 +142,7 @@ public:
     JQContext* GetContext() const { return m_context; }
     AsyncRef*& AsyncRefs() { return m_asyncRefs; }  // the first of the references that wait for an answer of this application
     int32_t NumAppRefs() const;  // number of open refnums
+    std::atomic<int32_t> openRefs = 0;  // number of references to units and targets that were opened through the application
 
 protected:
     explicit AppRefCore(JQContext* context) : m_context(context) {}

@@ -9,8 +9,8 @@ class JQTarget;
 class JQTargetRef {
 public:
     // classId must be kJQTargetClass.
-    JQTargetRef(AppRefCore* app, int32_t classId, JQTarget* target) : m_app(app), m_classId(classId), m_target(target) {}
-    virtual ~JQTargetRef() = default;
+    JQTargetRef(AppRefCore* app, int32_t classId, JQTarget* target) : m_app(app), m_classId(classId), m_target(target) { app->openRefs++; }
+    virtual ~JQTargetRef() { m_app->openRefs--; }
     JQTargetRef(const JQTargetRef&) = delete;
     JQTargetRef& operator=(const JQTargetRef&) = delete;
 

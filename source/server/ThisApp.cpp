@@ -21,6 +21,8 @@ template <class Ref, class Visit> static void ForEachRef(const CookieJar<Ref*>& 
 static void EndRefsOf(const AppRefCore* app)
 {
     const LettingGo reserve;
+    if (!app->openRefs)  // the search would take long while clients have thousands of references and applications
+        return;
     ForEachRef(gKQRefJar, [=](KQRef* ref) {
         if (ref->app != app)
             return;

@@ -2,6 +2,7 @@
 #pragma once
 #include "server/AppRefCore.h"
 #include <map>
+#include <optional>
 
 class ThisApp final : public AppRefCore {
 public:
@@ -9,6 +10,7 @@ public:
     ~ThisApp() override;
 
     uint32_t GetSelfRef() const { return m_selfRef; }  // valid as long as the object; 0 if there was no memory
+    std::optional<uint32_t> maker;                     // the machine of the client that has made the context, if one has
     uint32_t CreateJQAppReference();                   // makes another refnum; returns 0 if there is no memory, or the context is ending
     // Hold keeps the context alive without a refnum until LetGo is called, even if the caller's
     // connection ends in between.

@@ -54,7 +54,6 @@ public:
     std::function<void()> untilAnswered;
     std::vector<MgErr> ends;
     uint32_t takesMs = 0;         // for each message
-    bool hearsWhoHasGone = true;
     static inline std::atomic<int32_t> s_live = 0;
 
 private:
@@ -62,7 +61,6 @@ private:
     uint32_t BodySize() override { return MayEnd(kAtHeader), m_header.size; }
     uint32_t LongestBody() const override { return 100 << 20; }
     void RefuseBody() override { (void)Say('r'); }
-    bool HearsWhoHasGone() const override { return hearsWhoHasGone; }
     bool HandleMessage(UHandle body) override
     {
         MayEnd(kAtMessage);
@@ -305,19 +303,18 @@ TEST_F(MessageConnections, TakeTurnsWhenTheirMessagesTakeLong)
     }
 }
 
-TEST_F(MessageConnections, MayDropWhatWasAskedByWhoHasGone)
+// The answers find no reader any more, but the work may be what the peer wanted.
+TEST_F(MessageConnections, HandleAllThatWasSentByWhoHasGone)
 {
     constexpr size_t kMessages = 50;
-    for (const bool hears : {true, false}) {
-        Connect().hearsWhoHasGone = hears;
-        std::string sent;
-        for (size_t i = 0; i < kMessages; i++)
-            sent += Letter::Bytes('m', ".");
-        Write(sent);
-        m_peer.reset();
-        RunUntil([&] { return !m_connection->IsThere(); });
-        EXPECT_EQ(m_connection->heard.size() == kMessages, hears);
-    }
+    Connect();
+    std::string sent;
+    for (size_t i = 0; i < kMessages; i++)
+        sent += Letter::Bytes('m', ".");
+    Write(sent);
+    m_peer.reset();
+    RunUntil([&] { return !m_connection->IsThere(); });
+    EXPECT_EQ(m_connection->heard.size(), kMessages);
 }
 
 TEST_F(MessageConnections, AnyThreadSendsWhilePeersComeAndGo)

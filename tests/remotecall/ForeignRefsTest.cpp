@@ -1,5 +1,6 @@
 #include "remotecall/client/ForeignRefs.h"
 #include <gtest/gtest.h>
+#include <vector>
 
 // All engines count their events from the same number, so equal numbers of two engines mean different events.
 TEST(ForeignRefs, GoBackOnlyToTheEngineThatGaveThem)
@@ -13,4 +14,24 @@ TEST(ForeignRefs, GoBackOnlyToTheEngineThatGaveThem)
         for (const ForeignRefs::Engine& receiver : engines)
             EXPECT_EQ(refs.Sent(receiver, here), receiver == giver ? kEvent : 0);
     }
+}
+
+// A program may keep a refnum while the other engine sends thousands of others. The oldest ones are forgotten, so using them fails.
+TEST(ForeignRefs, NeverLeadToAnotherReference)
+{
+    constexpr uint32_t kFirst = 0x00300000, kMany = 200000;
+    const ForeignRefs::Engine engine{0x0A000001, 3363};
+    ForeignRefs refs;
+    std::vector<uint32_t> here;
+    for (uint32_t i = 0; i < kMany; i++)
+        here.push_back(refs.Received(engine, kFirst + i));
+    uint32_t known = 0, wrong = 0;
+    for (uint32_t i = 0; i < kMany; i++) {
+        const uint32_t theirs = refs.Sent(engine, here[i]);
+        known += theirs == kFirst + i;
+        wrong += theirs && theirs != kFirst + i;
+    }
+    EXPECT_EQ(wrong, 0u);
+    EXPECT_GE(known, 1u << 16);
+    EXPECT_EQ(refs.Sent(engine, here.back()), kFirst + kMany - 1);
 }

@@ -166,6 +166,29 @@ TEST_F(ParamVectors, TypesOfTheClientCannotAskForMuchMemory)
     }
 }
 
+// Other clients wait until a request is done.
+TEST_F(ParamVectors, AreOnlySoLong)
+{
+    constexpr uint32_t kLongestPath = 17, kMostEntries = 256;
+    const auto read = [&](uint32_t entries, uint32_t steps) {
+        ParamVector vector;
+        return Read(&vector, ParamVector::kProperties, [=](TCPServerParamPacket& packet) {
+            packet.PutLong(entries);
+            for (uint32_t i = 0; i < entries; i++) {
+                packet.PutLong(kParamIsRead | kParamHasPath);
+                packet.PutLong(~0u);
+                packet.PutLong(steps);
+                for (uint32_t step = 0; step < steps; step++)
+                    packet.PutLong(kProperty);
+                packet.PutLong(0);
+            }
+        });
+    };
+    EXPECT_EQ(read(kMostEntries, kLongestPath), kNoErr);
+    EXPECT_EQ(read(kMostEntries + 1, kLongestPath), kFailureErr);
+    EXPECT_EQ(read(1, kLongestPath + 1), kFailureErr);
+}
+
 TEST_F(ParamVectors, LastParametersMayBeMissing)
 {
     const auto read = [&](ParamVector* vector, uint32_t count) {

@@ -5,10 +5,14 @@
 #include "net/AccessQuestions.h"
 #include "net/Errands.h"
 #include "platform/Clock.h"
+#include "remotecall/client/ClientConnection.h"
 #include "server/ThisApp.h"
 #include "support/EngineThread.h"
 #include "support/FailingMemory.h"
 #include "support/TimeLimit.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/kinds/refnums/TDContainerRefnum.h"
+#include "types/kinds/refnums/TDJQObjDAZu.h"
 #include <optional>
 
 namespace {
@@ -72,6 +76,27 @@ TEST_F(ServerConnections, AnswerPingsAndOnlyAfterTheGreeting)
     Client& rude = Connect();
     rude.Send(kTSPingSend, 1);
     EXPECT_TRUE(rude.IsClosed());
+}
+
+// Two engines that call each other may use equal numbers for different objects. On each connection a refnum belongs to the engine that
+// is called.
+TEST_F(ServerConnections, ExchangeOnlyRefnumsOfTheEngineThatIsCalled)
+{
+    constexpr uint32_t kRefnum = 0x00300000;
+    const TDR queue = TDRQueueRefnum(GetiL(), nullptr), unit = GetClassTD(kClassUnit);
+    ConnectAndGreet();
+    const auto served = Served();
+    const auto calling = NewConnection<ClientConnection>("", served->Peer(), -1, nullptr);  // to an engine on the client's machine
+    for (const TDR& type : {queue, unit}) {
+        EXPECT_EQ(served->Received(type, kRefnum), 0u) << "the client can use a refnum that it was never given";
+        EXPECT_EQ(served->Sent(type, kRefnum), kRefnum);
+        EXPECT_EQ(served->Received(type, kRefnum), kRefnum);
+        EXPECT_EQ(calling->Sent(type, kRefnum), 0u) << "the other engine would take this engine's refnum for its own";
+    }
+    const uint32_t theirs = calling->Received(queue, kRefnum);
+    EXPECT_NE(theirs, kRefnum) << "this engine takes the other one's refnum for its own";
+    EXPECT_EQ(calling->Sent(queue, theirs), kRefnum);
+    calling->Forget();
 }
 
 // A client on its own thread. The test's thread is the main loop, which is busy meanwhile.
@@ -226,6 +251,21 @@ TEST_F(SilentReaders, AreNotListenedTo)
     EXPECT_LT(Served()->Queue().Count(), 300);
     for (uint32_t i = 0; i < kMany; i++)
         ASSERT_EQ(client.Receive().header.uniqueID, i);
+}
+
+TEST_F(SilentReaders, AreNamedInTheLog)
+{
+    ConnectAndReadNothing();
+    const std::string client = "127.0.0.1:" + std::to_string(Served()->Peer().port);
+    std::string line;
+    m_lines.Take();
+    AdvanceClock(6000);
+    RunLoopUntil([&] {
+        for (const DebugLine& each : m_lines.Take())
+            line = each.text.find("until that client reads its answers") != std::string::npos ? each.text : line;
+        return !line.empty();
+    });
+    EXPECT_NE(line.find(client), std::string::npos) << line;
 }
 
 TEST_F(SilentReaders, AreForgottenWhenTheyLeave)

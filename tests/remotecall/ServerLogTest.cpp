@@ -88,6 +88,18 @@ TEST_F(ServerLogs, GoOnWhenSomebodyEmptiesTheFile)
     EXPECT_EQ(TSSetLogging(true, kCaller), kNoErr);
 }
 
+// Logs that have lost their older half may begin in the middle of an entry.
+TEST_F(ServerLogs, GoOnWhereTheirBeginningIsCut)
+{
+    for (const std::string cut : {"\t\tTurning on logging.\n", "\t\tone\n\t\ttwo\n", "\n(3 lines are missing here)\n"}) {
+        EXPECT_EQ(TSSetLogging(false, kCaller), kNoErr);
+        std::ofstream(RootFolder() + "/c/first.txt") << cut << "2026.12.30 - 06:51:00; SERVER: ## Test\n\t\tbefore\n";
+        EXPECT_EQ(TSSetLogging(true, kCaller), kNoErr) << cut;
+        EXPECT_TRUE(Read("first.txt").starts_with(cut));
+        EXPECT_TRUE(Read("first.txt").ends_with("Turning on logging.\n"));
+    }
+}
+
 // Clients may choose the log's file and switch the log on. A file that isn't a log must not be overwritten.
 TEST_F(ServerLogs, SpareWhatIsNoLog)
 {
@@ -97,7 +109,7 @@ TEST_F(ServerLogs, SpareWhatIsNoLog)
     EXPECT_TRUE(Read("first.txt").starts_with(first)) << "the log was started anew instead of continued";
     EXPECT_EQ(TSSetLogging(false, kCaller), kNoErr);
 
-    for (const std::string text : {"[engine]\nkey=value\n", "2026"}) {
+    for (const std::string text : {"[engine]\nkey=value\n", "2026", "\t\tmine\n\n"}) {
         std::ofstream(RootFolder() + "/c/settings.ini") << text;
         EXPECT_EQ(TSSetLogPath(PathRef("/c/settings.ini", PathRef::kStringUnix), kCaller), kNoErr);
         EXPECT_EQ(TSSetLogging(true, kCaller), kExistsErr);

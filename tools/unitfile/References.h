@@ -143,6 +143,17 @@ static inline int LendOwnValue(struct ReferenceCall* call, struct DSHeader* call
     call->terminals[input->connNum] = (struct KQParam){value, 0};
     return CopyCalleesValue(callee, input, value);
 }
+/* Returns the caller's value for an output that uses the memory of an input; 0 if there is none. */
+static inline void* ValueInPlaceOf(const struct ReferenceCall* call, struct DSHeader* callee, int input)
+{
+    const struct FPDCOInfoTableEntry* element = (struct FPDCOInfoTableEntry*)((char*)callee + callee->fpElementTable);
+    for (int i = 0; i < callee->fpElementCount; i++, element++) {
+        const int isInPlace = element->isIndicator && element->flags & kFPDCOBound && (element->flags & kFPDCOBoundSlot) == input;
+        if (isInPlace && element->connNum >= 0 && element->connNum < call->table.count)
+            return call->terminals[element->connNum].value;
+    }
+    return 0;
+}
 /* changed has a bit for each terminal that the called unit may change. */
 static __attribute__((noinline)) int LendOwnValues(struct ReferenceCall* call, struct DSHeader* callee, unsigned changed)
 {
@@ -150,8 +161,12 @@ static __attribute__((noinline)) int LendOwnValues(struct ReferenceCall* call, s
     int error = 0;
     for (int i = 0; i < callee->fpElementCount && !error; i++, element++) {
         const int terminal = element->connNum;
-        if (terminal >= 0 && terminal < call->table.count && !element->isIndicator && changed >> terminal & 1 && !call->terminals[terminal].value)
-            error = LendOwnValue(call, callee, element);
+        if (terminal < 0 || terminal >= call->table.count || element->isIndicator || !(changed >> terminal & 1) || call->terminals[terminal].value)
+            continue;
+        void* output = ValueInPlaceOf(call, callee, terminal);
+        if (output)
+            call->terminals[terminal] = (struct KQParam){output, 0};
+        error = output ? CopyCalleesValue(callee, element, output) : LendOwnValue(call, callee, element);
     }
     return error;
 }
@@ -213,7 +228,7 @@ static inline int PrepareCall(unsigned reference, struct DSHeader** callee, unsi
 
 /* "return CallUnit(tool, TERMINALS(&left, &right, &total), Next);" calls the unit and continues with Next.
    Pass the addresses of kept values in the order of the unit's terminals, and 0 for a terminal that isn't
-   wired. For an output that shares an input's memory, pass that input's address. */
+   wired. For an output that shares the memory of a wired input, pass that input's address. */
 #define TERMINALS(...) (void*[]){__VA_ARGS__}, sizeof(void*[]){__VA_ARGS__} / sizeof(void*)
 static inline MUST_BE_RETURNED ResumePoint CallUnit(unsigned reference, void** terminals, int count, ResumePoint (*next)(struct QElement*))
 {

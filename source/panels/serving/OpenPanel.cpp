@@ -112,6 +112,14 @@ MgErr PrepareRemotePanelInstance(FPServerConnection& connection, Gexon* unit, ui
 
 // -- Opening
 
+// Returns whether the client has so many clones of the unit that a further one would keep others waiting when the client leaves.
+static bool HasEnoughOf(const Gexon* unit, const ServedUnits& units)
+{
+    constexpr int32_t kMostClones = 256;
+    int32_t clones = 0;
+    return units.Any([&](const ServedUnit& each) { return each.hasClone && each.unit->GetOriginal() == unit && ++clones == kMostClones; });
+}
+
 // Opens the unit and returns the client's number for it, or 0 if the client has disconnected. Throws the error if the unit can't be
 // opened.
 static uint32_t OpenFor(ClientCommand& command, Gexon* unit)
@@ -121,7 +129,7 @@ static uint32_t OpenFor(ClientCommand& command, Gexon* unit)
         EnterRemotePanelMode(unit);
     MgErr refused = connection.Debugs() ? kNoErr : CheckPanel(unit);
     uint32_t ref = connection.units.ServerRefnumOfKQ(unit);
-    if (!refused && connection.IsOpen() && !ref && PrepareRemotePanelInstance(connection, unit, &ref))
+    if (!refused && connection.IsOpen() && !ref && (HasEnoughOf(unit, connection.units) || PrepareRemotePanelInstance(connection, unit, &ref)))
         refused = kPanelNotSentErr;
     if (refused || !connection.IsOpen()) {  // the client may have disconnected while the unit was loaded
         if (IsValidKQ(unit)) {  // releasing a reference may have unloaded the unit

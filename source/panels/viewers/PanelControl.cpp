@@ -75,6 +75,8 @@ static MgErr Queue(Observer* requester, FPObserver* controller, const Gexon* uni
     if (controller->IsRemotePanelObserver() && controller->GetStatus() == FPObserver::kTookControl)
         if (auto* const remote = static_cast<Observer*>(controller); remote->deadline == Observer::kNoDeadline)
             Limit(remote, unit);
+    static uint32_t gLastRequest = 0;
+    requester->request = ++gLastRequest;
     requester->SetFPObserverStatus(FPObserver::kWaitsForControl);
     return AnswerRequest(*requester, kQueued);
 }
@@ -141,7 +143,9 @@ Observer* NextControlRequester(const Gexon* unit)
 {
     const auto before = [](const Observer* one, const Observer* other) {
         const auto ip = [](const Observer* each) { return each->GetConnection() ? each->GetConnection()->Peer().ip : 0; };
-        return one->StatusTime() != other->StatusTime() ? one->StatusTime() < other->StatusTime() : ip(one) > ip(other);
+        if (one->StatusTime() != other->StatusTime())
+            return one->StatusTime() < other->StatusTime();
+        return ip(one) != ip(other) ? ip(one) > ip(other) : one->request < other->request;
     };
     Observer* next = nullptr;
     for (FPObserver* const each : FPObserversOf(unit))

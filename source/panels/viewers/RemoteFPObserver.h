@@ -36,6 +36,7 @@ public:
     MgErr GiveupControlRight() override;                // asks the client to give up control, which it keeps until it does
     ClientTraffic traffic;                              // concerning this unit
     uint32_t deadline = kNoDeadline;                    // by UptimeInSecs: when the client has to give up control
+    uint32_t request = 0;                               // number of its last request for control that had to wait
 
     // Units that the client shows inside this unit's panel, by the engine's numbers.
     [[nodiscard]] MgErr AddSubPanelKQ(uint32_t serverRef);  // returns kMemErr

@@ -152,16 +152,12 @@ static ForeignRefs& Foreign()
 
 uint32_t ClientConnection::Received(const TDR& refnumType, uint32_t refnum)
 {
-    const uint32_t own = ConnInfo::Received(refnumType, refnum);
-    return own || refnumType.IsJQObjRef() ? own : Foreign().Received(EngineAt(Peer()), refnum);
+    return refnumType.IsJQObjRef() ? 0 : Foreign().Received(EngineAt(Peer()), refnum);
 }
 
-// Returns the number to send for a reference. One that came from the peer is sent back as the peer's own number.
 uint32_t ClientConnection::Sent(const TDR& refnumType, uint32_t refnum)
 {
-    const uint32_t server = refnumType.IsJQObjRef() ? PairsOf(TDRJQObjRefnum(refnumType).GetClassID()).FindServer(refnum)
-                                                    : Foreign().Sent(EngineAt(Peer()), refnum);
-    return server ? server : ConnInfo::Sent(refnumType, refnum);
+    return refnumType.IsJQObjRef() ? PairsOf(TDRJQObjRefnum(refnumType).GetClassID()).FindServer(refnum) : Foreign().Sent(EngineAt(Peer()), refnum);
 }
 
 // -- Whether the peer is there

@@ -32,6 +32,7 @@ public:
     void HandleUserChangeIfClient() override;
     void DBPrint(const char* title, LogLevel level) const override;
     RefVisitor GetProxifyingProc(const AsyncRef& request) override;
+    // Refnums inside values are always the peer's. So this engine's own are sent as 0: there they could refer to something else.
     uint32_t Received(const TDR& refnumType, uint32_t refnum) override;
     uint32_t Sent(const TDR& refnumType, uint32_t refnum) override;
 

@@ -18,5 +18,5 @@ private:
 
     std::map<uint32_t, Theirs> m_theirs;  // by replacement
     std::map<Theirs, uint32_t> m_here;
-    uint32_t m_last = 0;
+    uint32_t m_next = 0;  // how many numbers were given out
 };

@@ -1,6 +1,7 @@
 #include "server/cinterface/References.h"
 #include "context/JQContext.h"
 #include "core/JQExcept.h"
+#include "core/memory/LettingGo.h"
 #include "core/times/SplitTimer.h"
 #include "files/paths/PathFunctions.h"
 #include "net/Errands.h"
@@ -79,6 +80,7 @@ MgErr CloseAppRef(uint32_t* appRefInOut)
 {
     if (!appRefInOut || !*appRefInOut)
         return kArgErr;
+    const LettingGo reserve;
     return AskMain([ref = std::exchange(*appRefInOut, 0)](PStr) { return ref == kLocalAppRef ? kNoErr : JQAppRefRelease(ref); });
 }
 
@@ -245,6 +247,7 @@ MgErr CloseKQRef(uint32_t* kqRefInOut)
 {
     if (!kqRefInOut || !*kqRefInOut)
         return kArgErr;
+    const LettingGo reserve;
     return AskMain([ref = std::exchange(*kqRefInOut, 0)](PStr) { return CloseOpenRef(ref); });
 }
 

@@ -19,6 +19,8 @@ template <class Step> auto AlongPaths(int32_t classId, const Caller& caller, Ste
     return [=](JQObjParamRec& entry, PStr errorText) -> MgErr {
         if (!LeadsThroughObjects(entry))
             return step(entry, errorText);
+        if (const PropertyFacts property = FindProperty(classId, entry.path[1]); property.notRead == kIsDone && !property.TypeFor(true).IsJQObjRef())
+            return kNoPropertyErr;  // its value has another size, and may own memory
         uint32_t object = 0;
         JQObjParamRec first;
         InitObjParamRec(&first, entry.path[1], &object, true, classId);

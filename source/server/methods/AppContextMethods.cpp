@@ -2,12 +2,14 @@
 #include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "context/ContextApi.h"
+#include "context/ContextIterators.h"
 #include "context/IPaths.h"
 #include "context/JQTarget.h"
 #include "context/TypedSettings.h"
 #include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
 #include "core/MGAppInterface.h"
+#include "files/manager/FileManager.h"
 #include "host/connection/RTProtocol.h"
 #include "instruments/TargetTagService.h"
 #include "server/AsyncRef.h"
@@ -51,8 +53,19 @@ static MgErr OpenMainApp(const AppMethodCall& call)
     return GiveApp(call, app ? app->CreateJQAppReference() : 0);
 }
 
+static int32_t CountOfAppsMadeBy(uint32_t machine)
+{
+    int32_t count = 0;
+    for (ContextListIter each; each.GetContext(); each.NextContext()) {
+        const ThisApp* const app = each.GetContext()->GetThisApp();
+        count += app && app->maker == machine;
+    }
+    return count;
+}
+
 static MgErr NewApp(const AppMethodCall& call)
 {
+    constexpr int32_t kMostOfClient = 1000;
     constexpr auto kMayAskFor = JQContextFlags(0x24000E);
     const bool stays = call.Flag(4, true);
     const std::string name = call.Text(1);
@@ -68,12 +81,18 @@ static MgErr NewApp(const AppMethodCall& call)
     if (!title[0])
         NewUntitledJQContextName(title, nullptr);
     const bool isNew = !gMyComputerJQContext->FindSibling(title);
+    if (isNew && !call.caller.isLocal && CountOfAppsMadeBy(call.caller.machine) >= kMostOfClient) {
+        PPrintf(call.errorText, "This client's machine has made 1000 applications. Close some of them first.");
+        return kMemErr;
+    }
     MgErr err = kNoErr;
     JQContext* context = OpenJQContextUnder(gMyComputerJQContext, title, flags, kContextOpen, false, nullptr, call.Value<int32_t>(2, 1), &err);
     if (!context)
         return err;
     if (isNew)
         context->SetMaker(call.context);
+    if (isNew && !call.caller.isLocal && context->GetThisApp())
+        context->GetThisApp()->maker = call.caller.machine;
     if (call.context.Flags() & kRemoteDebugContext)  // units of a built library are inside its file
         err = context->CopyBoundFile(call.context);
     if (call.Has(0) && !err)
@@ -245,6 +264,18 @@ template <bool kOfTarget> static MgErr ReadSetting(const AppMethodCall& call)
                      : call.context.CfgGetDefault(kCfgLStr, call.Text(1).c_str(), call.Place(2));
 }
 
+// Returns false if the setting would make the settings file so long that its reading and writing keeps all others waiting.
+template <bool kOfTarget> static bool HasRoomFor(const AppMethodCall& call, size_t size)
+{
+    constexpr size_t kLongest = 64 << 10, kLargestFile = 1 << 20;
+    PathRef file(PathRef::kAbsolute);
+    Path out = &file;
+    FileInfoRec info{};
+    if (!(kOfTarget ? CfgGetPrefFilePath(&out) : call.context.GetPrefFilePath(&out)))
+        (void)FGetInfo(&file, &info);  // there may be no file yet
+    return size <= kLongest && size_t(info.size) + size <= kLargestFile;
+}
+
 template <bool kOfTarget> static MgErr WriteSetting(const AppMethodCall& call)
 {
     const ShortText name(call, 1);
@@ -257,6 +288,10 @@ template <bool kOfTarget> static MgErr WriteSetting(const AppMethodCall& call)
     if (!call.caller.mayBeHost && IsGuardedSetting(setting))
         return kForbiddenErr;
     const std::string value = call.Text(2);
+    if (!call.caller.mayBeHost && !HasRoomFor<kOfTarget>(call, setting.size() + value.size())) {
+        PPrintf(call.errorText, "The setting is too long, or the settings file is full. Only development hosts may write it.");
+        return kForbiddenErr;
+    }
     const int32_t inMemoryOnly = call.Value<int32_t>(3);
     return kOfTarget ? TargetAppSetConfigSettings(call.app.GetSelfRef(), kCfgStdString, name.text, &value, inMemoryOnly)
                      : WriteSetting(call.context, setting, value, inMemoryOnly);

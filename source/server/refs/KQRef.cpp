@@ -84,6 +84,7 @@ MgErr NewKQRefObj(Gexon* unit, uint32_t appRef, KqroFlags kqroFlags, KQRefOption
         gKQRefJar.DisposeCookie(ref->selfRef);
         return err;
     }
+    app->openRefs++;
     *out = ref.release();
     return kNoErr;
 }
@@ -98,6 +99,7 @@ bool DeleteKQRefObj(KQRef* ref)
     const bool wasListed = unit && unit->m_clientRefs.list && unit->m_clientRefs.list->Remove(ref->selfRef);
     if (wasListed && ref->refFlags & kKQRefUncounted)
         unit->m_clientRefs.uncounted--;
+    ref->app->openRefs--;
     delete ref;
     return wasListed;
 }

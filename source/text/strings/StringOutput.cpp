@@ -97,26 +97,30 @@ void StringOutputFile::Write(std::string_view text)
         DropOlderHalf();
 }
 
+// Returns where the first whole entry behind this position begins.
+int64_t StringOutputFile::NextEntry(int32_t file, int64_t position)
+{
+    char last = 0;
+    for (int32_t count = 0; (count = target::pread(file, m_text, sizeof m_text, position)) > 0; position += count)
+        for (int32_t i = 0; i < count; last = m_text[i++])
+            if (last == '\n' && m_text[i] != '\t')
+                return position + i;
+    return position;
+}
+
 // Removes the older half of the file. The file keeps its place, where others look for it, and no memory is needed. Does nothing
 // if the path now leads to another file.
 void StringOutputFile::DropOlderHalf()
 {
-    m_size = m_mostBytes / 2;  // if removing fails, the next try comes after as much new text
+    const int64_t half = m_mostBytes / 2;
+    m_size = half;  // if removing fails, the next try comes after as much new text
     const int32_t file = target::open(m_location->FullPathAsCStr(), target::kReadWrite | target::kOnlyRegular, 0);
     target::FileStatus own, found;
     const bool isOwn = file >= 0 && !target::fstat(file, &found) && !target::fstat(fileno(m_stream), &own) && own.id == found.id && own.disk == found.disk;
-    int64_t from = isOwn ? std::max<int64_t>(found.size - m_mostBytes / 2, 0) : 0, to = 0;
-    bool isWhole = !from;  // true once the rest begins with a whole line
+    int64_t from = isOwn && found.size > half ? NextEntry(file, found.size - half) : 0, to = 0;
     int32_t count = 0;
-    while (isOwn && (count = target::pread(file, m_text, sizeof m_text, from)) > 0) {
-        const char* const end = m_text + count;
-        const char* const begin = isWhole ? m_text : std::min(std::find(m_text, m_text + count, '\n') + 1, m_text + count);
-        isWhole = isWhole || begin < end;
-        if (target::pwrite(file, begin, uint32_t(end - begin), to) != end - begin)
-            break;
-        from += count;
-        to += end - begin;
-    }
+    while (isOwn && (count = target::pread(file, m_text, sizeof m_text, from)) > 0 && target::pwrite(file, m_text, uint32_t(count), to) == count)
+        from += count, to += count;
     if (isOwn && !count && !target::ftruncate(file, to))
         m_size = to;
     if (file >= 0)

@@ -38,7 +38,7 @@ private:
 // Writes to a file. Each message is cut at 2048 characters. Messages before a successful Open are
 // dropped. When the disk is full, messages are lost; once there is room again, a line in the file
 // tells how many. If the number of bytes is limited and the file exceeds it, the older half is
-// deleted.
+// deleted, up to the end of an entry: lines that begin with a tab belong to the entry before.
 class StringOutputFile : public StringOutputBase {
 public:
     explicit StringOutputFile(const FileLoc& location, uint32_t mostBytesOrAny = 0);
@@ -57,6 +57,7 @@ private:
     void Write(std::string_view text);
     void Append(std::string_view text);
     bool TellWhatIsMissing();
+    int64_t NextEntry(int32_t file, int64_t position);
     void DropOlderHalf();
 
     std::FILE* m_stream = nullptr;

@@ -68,7 +68,7 @@ protected:
                 const AutoDSHandle<LStrHandle> note(Get<LStrHandle>(caller, kNote));
                 EXPECT_EQ(StdStringFromLStr(note), few ? "unset" : "mine");
                 const NumberArray list(Get<NumberList**>(caller, kList));
-                EXPECT_EQ(NumbersOf(list), few ? std::vector<int32_t>() : std::vector<int32_t>{used});
+                EXPECT_EQ(NumbersOf(list), std::vector<int32_t>{used});
                 EXPECT_EQ(Get(caller, kPeak), 2 * used);
                 EXPECT_EQ(Get(caller, kAlarm), used > 100 ? used : kOwnAlarm);
             }

@@ -132,6 +132,23 @@ TEST_F(PanelClientsOfTheEngine, HaveAReentrantUnitEachForHimself)
     unit->SetPurgeability(true);
 }
 
+// Thousands of instances would keep everybody waiting when the client leaves.
+TEST_F(PanelClientsOfTheEngine, HaveOnlySoManyInstancesOfAReentrantUnit)
+{
+    constexpr int32_t kMost = 256;
+    Gexon* const unit = Load("tally.kq");
+    unit->SetPurgeability(false);
+    PanelClient &client = Connect(), &other = Connect();
+    for (int32_t i = 0; i < kMost; i++)
+        (void)Open(client, "tally.kq");
+    client.Say(kFPClientKQRequest, "\x08tally.kq");
+    EXPECT_EQ(client.HearOfUnits().header.error, 1348);
+    (void)Show(other, "tally.kq");
+    m_clients.clear();
+    RunUntil([=] { return unit->m_clones->Count() == 0; });
+    unit->SetPurgeability(true);
+}
+
 // The program may be in a long call of a library, for example.
 TEST_F(PanelClientsOfTheEngine, KeepNobodyWaitingWhenTheyLeaveAProgramThatDoesntEnd)
 {

@@ -591,7 +591,7 @@ TEST_F(RemoteApps, NameNothingThatOnlyThisEngineKnows)
     uint32_t event = 0;
     RunUntil([&] { return (event = Get<uint32_t>(own, 0)) != 0; });
 
-    // The other engine answers with the number of this engine's event, which it can only know if it was given the event.
+    // The other engine answers with a number that is one of its own events there, and this engine's event here.
     const TDR pane = PaneOf("offers.kq"), type = TDRFunction(pane).GetEltTD(0);
     const std::string value = FlatTypeFor(type, gJQEditorVersion) + PlayedEngine::Words({event});
     const std::string answer = PlayedEngine::Words({uint32_t(value.size())}) + value;
@@ -615,13 +615,13 @@ TEST_F(RemoteApps, NameNothingThatOnlyThisEngineKnows)
         EXPECT_EQ(TSMarshallPxCallBase(callee, &record.table, request), kNoErr);
         RunUntil([&] { return called.hasCome; });
     };
-    for (const bool isGiven : {false, true}) {
+    for (const char* const when : {"before", "after"}) {
         record.table.count = 1;
         uint32_t answered = 0x77;
         record.params[0] = {&answered, 0};
         call(unit);
-        EXPECT_EQ(answered == event, isGiven) << "the other engine's answer may name this event only after the event was sent to it";
-        int32_t error = 0;  // from now on the other engine has been given the event
+        EXPECT_NE(answered, event) << "the other engine's event is taken for this engine's, " << when << " that was an argument of a call";
+        int32_t error = 0;
         record.table.count = 2;
         record.params[0] = {&event, 0};
         record.params[1] = {&error, 0};

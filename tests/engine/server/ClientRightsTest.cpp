@@ -10,12 +10,15 @@
 #include "support/ClassFiles.h"
 #include "support/Texts.h"
 #include "server/refs/KQRef.h"
+#include "server/running/RunKQMethod.h"
 #include "server/ServerCalls.h"
 #include "server/properties/ValueCell.h"
+#include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
 #include "types/kinds/TestDatum.h"
 #include <fstream>
+#include <tuple>
 
 namespace {
 
@@ -76,6 +79,8 @@ public:
     {
         return Ask(kTSJQTargetMethSend, Longs({target, kTargetClass, method}), 0, parameters, nullptr);
     }
+    bool waits = true;  // for the answers
+
     std::vector<uint32_t> Applications()
     {
         uint32_t count = 0;
@@ -143,6 +148,8 @@ private:
             body += Longs({uint32_t(bytes.size())}) + bytes;
         }
         Send(message, 5, body + (isMethod ? "" : Longs({0})));
+        if (!waits)
+            return kNoErr;
         const TSReply reply = Receive();
         const MgErr err = reply.header.err || isMethod ? reply.header.err : MgErr(Words(reply.body, 0)[2]);
         if (result)
@@ -220,6 +227,46 @@ TEST_F(ClientRights, WriteNoSettingThatDecidesWhoMayWhat)
     EXPECT_NE(GetPrefs().find("127.0.0.*"), std::string::npos);
 }
 
+// The engine reads the whole file at each start, and writes it with each setting.
+TEST_F(ClientRights, FillNoSettingsFile)
+{
+    RightsClient &client = Connect(), &host = Connect(kHostsAddress);
+    const std::string tooLong(100 << 10, 'x'), isLong(50 << 10, 'x');
+    for (const uint32_t method : {2108u, 2110u}) {
+        EXPECT_EQ(client.Call(method, {Nothing(), "theirs", std::string_view(tooLong), 0u}), kForbiddenErr);
+        EXPECT_EQ(client.Call(method, {Nothing(), "theirs", std::string_view(isLong), 0u}), kNoErr);
+    }
+    MgErr err = kNoErr;
+    for (int32_t i = 0; i < 100 && !err; i++)
+        err = client.Call(2108, {Nothing(), std::string_view("theirs" + std::to_string(i)), std::string_view(isLong), 0u});
+    EXPECT_EQ(err, kForbiddenErr);
+    EXPECT_LT(GetPrefs().size(), 2u << 20);
+    EXPECT_EQ(host.Call(2108, {Nothing(), "the host's", std::string_view(tooLong), 0u}), kNoErr);
+}
+
+// A PC program may set some values, start a unit and end without waiting for the answers.
+TEST_F(ClientRights, IncludeWhatTheyAskForBeforeTheyLeave)
+{
+    constexpr int32_t kCount = 3, kRuns = 10;
+    EXPECT_EQ(Connect().Open(0, "/c/sum.kq"), kNoErr);
+    Gexon* const unit = Find("/c/sum.kq");
+    ASSERT_TRUE(unit);
+    unit->SetPurgeability(false);
+    for (int32_t i = 1; i <= kRuns; i++) {
+        uint32_t ref = 0;
+        RightsClient& client = Connect();
+        EXPECT_EQ(client.Open(0, "/c/sum.kq", &ref), kNoErr);
+        client.waits = false;
+        for (int32_t asked = 0; asked < 5; asked++)
+            (void)client.Read(2, GetStringTD());
+        (void)client.CallUnit(ref, kRunMethod, {Nothing(), false, false});
+        m_clients.clear();
+        RunUntil([=] { return !TSConnectionCount() && !IsActive(unit); });
+        ASSERT_EQ(Get(unit, kCount), i);
+    }
+    unit->SetPurgeability(true);
+}
+
 // Clients can't do so by properties and methods of the application either.
 TEST_F(ClientRights, OpenNoOtherDoor)
 {
@@ -294,6 +341,42 @@ TEST_F(ClientRights, AreTheSameInAllApplications)
         EXPECT_EQ(client.Open(application, "/c/tally.kq"), kForbiddenErr);
         EXPECT_EQ(client.Open(application, "/c/sum.kq"), kNoErr);
     }
+}
+
+// Each application needs memory, and the engine's own programs must always get theirs.
+TEST_F(ClientRights, EndWithAThousandApplications)
+{
+    constexpr int32_t kNewApplication = 2069;
+    constexpr size_t kMost = 1000;
+    std::vector<uint32_t> made;
+    const auto make = [&](const Caller& caller) {
+        const AutoDSHandle<LStrHandle> name(NewLStrFromStdString("Number " + std::to_string(made.size())));
+        uint32_t app = 0, flags = 0, selector = 1;
+        LStrHandle title = name.Get();
+        uint8_t stays = 0;
+        const std::pair<TDR, void*> values[] = {{GetJQObjAppRefTD(), &app}, {GetStringTD(), &title}, {GetuL(), &selector}, {GetuL(), &flags}, {GetBoolTD(), &stays}};
+        JQObjParamRec parameters[std::size(values)];
+        for (size_t i = 0; i < std::size(values); i++)
+            std::tie(parameters[i].type, parameters[i].data) = values[i];
+        const MgErr err = JQAppRefDoMethod(kLocalAppRef, {.method = kNewApplication, .count = 5, .parameters = parameters, .caller = caller});
+        if (app)
+            made.push_back(app);
+        return err;
+    };
+    const Caller client{.mayBeHost = true}, another{.mayBeHost = true, .machine = 0x0A000001};
+    while (made.size() < kMost)
+        ASSERT_EQ(make(client), kNoErr) << made.size() << " applications were made";
+    EXPECT_EQ(make(client), kMemErr);
+    EXPECT_EQ(make(another), kNoErr);
+    EXPECT_EQ(make(kLocalCaller), kNoErr);
+    const JQContext* const closed = GetContextFromAppRef(made.front());
+    EXPECT_EQ(JQAppRefRelease(made.front()), kNoErr);
+    RunUntil([=] { return !JQContext::IsValidContext(closed); });
+    made.front() = 0;
+    EXPECT_EQ(make(client), kNoErr) << "the client has closed an application";
+    std::erase(made, 0u);
+    for (const uint32_t app : made)
+        EXPECT_EQ(JQAppRefRelease(app), kNoErr);
 }
 
 // A program has loaded another unit in that application.

@@ -108,7 +108,7 @@ TEST_F(ServedClients, WriteSettingsAndReadThemAgain)
 // All numbers in a path but the last one name objects.
 TEST_F(ServedClients, ReadPropertiesOfObjectsByPaths)
 {
-    constexpr uint32_t kName = 500, kApplication = 623, kVersion = 2, kTarget = 131, kProcessor = 0x5D37C008, kNumber = 547;
+    constexpr uint32_t kName = 500, kReference = 554, kPane = 565, kApplication = 623, kVersion = 2, kTarget = 131, kProcessor = 0x5D37C008, kNumber = 547;
     Place("sum.kq");
     const uint32_t ref = Open("/c/sum.kq");
     const auto read = [=](const std::vector<uint32_t>& path, MgErr expected = kNoErr) {
@@ -128,7 +128,8 @@ TEST_F(ServedClients, ReadPropertiesOfObjectsByPaths)
     EXPECT_EQ(read({kName}), "sum.kq");
     EXPECT_EQ(read({kApplication, kVersion}), version.Get());
     EXPECT_FALSE(read({kApplication, kTarget, kProcessor}).empty());
-    for (const std::vector<uint32_t>& wrong : {std::vector{kName, kName}, {kNumber, kVersion}, {kApplication, 9999u}})
+    EXPECT_EQ(read({kReference, kReference, kName}), "sum.kq");
+    for (const std::vector<uint32_t>& wrong : {std::vector{kName, kName}, {kNumber, kVersion}, {kApplication, 9999u}, {kReference, kPane, kName}})
         EXPECT_EQ(read(wrong, kNoPropertyErr), "");
     uint8_t runsHere = 0;
     EXPECT_EQ(Property(ref, 582, &runsHere, true), kNotInThisSystemErr);

@@ -4,7 +4,7 @@
 #include "panels/updates/FrontPanelExec.h"
 #include "panels/updates/UpdateQueue.h"
 #include "panels/viewers/PanelMode.h"
-#include "platform/Clock.h"
+#include "support/HeldClock.h"
 #include "types/kinds/TestDatum.h"
 #include "units/Gexon.h"
 #include "units/KQDataSpace.h"
@@ -119,6 +119,22 @@ TEST_F(PanelControl, PassesOnToWhoeverHasWaitedLongest)
     Leave(0);
     EXPECT_EQ(unit->m_remoteViewers, 0);
     EXPECT_FALSE(Header()->fpHeapStatus);
+}
+
+TEST_F(PanelControl, IsPassedOnInTheOrderOfRequestsWithinASecond)
+{
+    FPServerConnection &first = Show(), &second = Show(), &third = Show();
+    Gexon* const unit = m_unit.get();
+    const HeldClock clock;
+    EXPECT_EQ(RequestPanelControl(first, unit), kNoErr);
+    for (FPServerConnection* const earlier : {&second, &third}) {
+        FPServerConnection& later = earlier == &second ? third : second;
+        EXPECT_EQ(RequestPanelControl(*earlier, unit), kNoErr);
+        EXPECT_EQ(RequestPanelControl(later, unit), kNoErr);
+        EXPECT_EQ(NextControlRequester(unit)->GetConnection(), earlier);
+        for (FPServerConnection* const each : {&second, &third})
+            FindRemoteFPObserver(unit, each)->SetFPObserverStatus(FPObserver::kWatches);
+    }
 }
 
 TEST_F(PanelControl, IsTakenByAHostAndComesBackWhenHeIsGone)

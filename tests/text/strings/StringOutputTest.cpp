@@ -85,6 +85,18 @@ TEST(StringOutputFile, KeepsTheNewerHalfBehindItsLimit)
     EXPECT_GE(log.size(), 1900u);
 }
 
+// Whoever reads the log, or continues it, needs the first line of its first entry.
+TEST(StringOutputFile, KeepsWholeEntriesBehindItsLimit)
+{
+    TestLoc location("/tmp/long.txt");
+    StringOutputFile output(location, 4000);
+    output.Open(StringOutput::kNewFile);
+    for (int i = 0; i < 1000; i++) {
+        output.PrintData("entry %d\n\t\twith a second line\n\t\tand a third\n", i);
+        ASSERT_TRUE(location.Contents().starts_with("entry ")) << location.Contents().substr(0, 40);
+    }
+}
+
 // Prints again while it is printing.
 class Nested : public StringOutputBase {
 public:

@@ -6,13 +6,18 @@
 static uint32_t PlaceOf(uint32_t refnum) { return refnum % kMaxCookies; }
 
 // Notes that `receiver` was given this refnum. It replaces an older refnum with the same place, which has been closed. So the
-// table never has more entries than refnums were open at one time.
+// table never has more entries than refnums were open at one time. A program gives a refnum with a few types. A client could make it
+// thousands, so the oldest ones are forgotten.
 void GivenRefs::Add(const TDR& type, uint32_t refnum, uint32_t receiver)
 {
+    constexpr ptrdiff_t kMostTypes = 256;
     const auto [first, last] = m_given.equal_range(PlaceOf(refnum));
     auto known = std::find_if(first, last, [&](const auto& each) { return each.second.type == type; });
-    if (known == last)
+    if (known == last) {
         known = m_given.insert({PlaceOf(refnum), {refnum, type, {}}});
+        if (std::distance(first, last) > kMostTypes)
+            m_given.erase(first);
+    }
     Given& given = known->second;
     if (given.refnum != refnum)
         given.receivers.clear();

@@ -4,12 +4,14 @@
 #include "engine/support/WebServerFiles.h"
 #include "HostThreads.h"
 #include "app/start/StartUp.h"
+#include "remotecall/ConnInfo.h"
 #include "remotecall/TSServer.h"
 #include "server/cinterface/Calls.h"
 #include "server/cinterface/Members.h"
 #include "server/cinterface/References.h"
 #include "server/cinterface/TypeForms.h"
 #include "server/refs/KQRef.h"
+#include "support/FailingMemory.h"
 #include "support/LeakCheck.h"
 #include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
@@ -253,6 +255,28 @@ TEST_F(Elsewhere, TheRecordOfCallsEndsWithItsReference)
             reserveAndLeave();
     }
     EXPECT_EQ(CloseAppRef(&app), kNoErr);
+}
+
+// Outside code closes each reference once: what stays open then is never closed.
+TEST_F(Elsewhere, UnitsAndApplicationsAreClosedWithoutMemory)
+{
+    constexpr int32_t kMostAllocations = 6;
+    const int32_t connections = TSConnectionCount();
+    for (int32_t failing = 0; failing < kMostAllocations; failing++) {
+        AsHost([&] {
+            uint32_t app = Open(), unit = 0;
+            KQParam* params = nullptr;
+            TypeDesc pane = nullptr;
+            EXPECT_EQ(OpenKQRefTypeDesc(app, "/c/sum.kq", nullptr, kKQRefPlain, &unit, &params, &pane, m_text), kNoErr) << m_text;
+            {
+                const FailingAllocation fails(failing);
+                EXPECT_EQ(CloseKQRef(&unit), kNoErr) << "without allocation " << failing;
+            }
+            const FailingAllocation fails(failing);
+            EXPECT_EQ(CloseAppRef(&app), kNoErr) << "without allocation " << failing;
+        });
+        RunUntil([=] { return !gKQRefJar.Size() && TSConnectionCount() == connections; });
+    }
 }
 
 // The main thread gets its answer only if its loop goes on while it waits.

@@ -16,7 +16,10 @@ ResumePoint Main(struct QElement* element)
     given = Get_amount();
     sum = highest = warning = -7;
     SetText(&word, "mine");
-    if (Get_few())
-        return CallUnit(TARGET, TERMINALS(0, 0, 0, &sum, &said, 0, &highest, &warning, 0), Called);
+    if (Get_few()) {
+        if (!FlatHandleResize(sizeof(int), __builtin_offsetof(struct I32Array, items), &numbers, 3, 1))
+            (*numbers)->size[0] = 3;  /* the call must replace these */
+        return CallUnit(TARGET, TERMINALS(0, 0, 0, &sum, &said, &numbers, &highest, &warning, 0), Called);
+    }
     return CallUnit(TARGET, TERMINALS(&given, &word, &numbers, &sum, &said, &numbers, &highest, &warning, 0), Called);
 }
