@@ -129,8 +129,8 @@ void TableCheck::CheckTables()
 {
     for (const DSTableUse& table : TablesOf(m_header))
         Expect(HasRoomFor(m_map, table) && Claim(m_map.GetDSOffset(table.place), table.size, table.name), table.name);
-    // If the block counts no clumps, the code has them in its own tables.
-    Expect(m_init->clumpCount || !HasRoomFor(m_map, {"", m_init->clumpsPlace, sizeof(QElement)}), "the clumps");
+    // If the block counts no clumps, the code has them in its own tables. Only subroutines may have none: they run in their callers' clumps.
+    Expect(m_init->clumpCount || IsSubroutineKQ(m_header) || !HasRoomFor(m_map, {"", m_init->clumpsPlace, sizeof(QElement)}), "the clumps");
 }
 
 void TableCheck::CheckCode()

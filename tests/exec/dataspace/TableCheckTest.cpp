@@ -80,6 +80,7 @@ TEST(TableCheck, TakesUnusualLayouts)
              unit.Init().countE = 1;
              unit.Panel(0).valueSlot = 0;
          }},
+        {"a subroutine without clumps, and a place for one", [](CheckedKQ& unit) { unit.isSubroutine = true, unit.Init().clumpCount = 0; }},
         {"the same of a global", [](CheckedKQ& unit) {
              unit.Header()->unitType = kGlobalKQ;
              unit.Init().countE = 1;
