@@ -146,7 +146,7 @@ MgErr CloseSuperseded(RTEmbConnection& host, DownloadSession* session)
         if (!known || !(unit ? BringsOtherThan(host, item, unit) : MayBeOther(item, known)))
             continue;
         Superseded superseded(session, closed);
-        auto* const cls = known->InheritsFrom(UDClassLibrary::kType) ? static_cast<UDClassLibrary*>(static_cast<LinkObj*>(known)) : nullptr;
+        auto* const cls = known->InheritsFrom(UDClassLibrary::kType) ? static_cast<UDClassLibrary*>(known) : nullptr;
         if (unit ? superseded.AddWithCallers(unit) : superseded.AddMembers(known) && (!cls || superseded.AddUsers(cls))) {
             closed = std::move(superseded.units);
             for (UDClassLibrary* const each : superseded.classes)

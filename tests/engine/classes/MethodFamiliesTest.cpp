@@ -108,6 +108,12 @@ protected:
         EXPECT_EQ(GetKQBrokenReasons(Find(file), &reasons), kNoErr);
         return reasons;
     }
+    // Gets a value of the class by its file, as programs do that load others.
+    static MgErr Take(const std::string& file, UDClassInstPtr* value)
+    {
+        const PathRef path("/c/" + file, PathRef::kStringUnix);
+        return JQClassDefaultInstanceFromPath(&path, GetMyComputerJQContext()->GetImportedHandle(), 0, value);
+    }
     static std::string Told(const FamilyCall& call) { return "a " + call.object + " as " + call.wire + ":" + call.method; }
 
     Family m_family;
@@ -271,8 +277,7 @@ TEST_F(ClassFamilies, GoOnWithoutAClassThatCantBeOpened)
     Open("plains.kq");
     Run("plains.kq");
     UDClassInstPtr value;
-    const PathRef square("/c/Square.jqclass", PathRef::kStringUnix);
-    EXPECT_EQ(JQClassDefaultInstanceFromPath(&square, GetMyComputerJQContext()->GetImportedHandle(), 0, &value), kBadLibraryErr) << Lines();
+    EXPECT_EQ(Take("Square.jqclass", &value), kBadLibraryErr) << Lines();
     value.Deflate(true);
     Run("plains.kq");
     Open("squares.kq");
@@ -284,13 +289,16 @@ TEST_F(ClassFamilies, GoOnWithoutAClassThatCantBeOpened)
     ExpectAllGone();
 }
 
-// The data of a class may contain its children, those of the contained class the first one, and the children inherit all that.
+// The data of a class may contain objects of the class itself, of its children, or of a class whose data contain the first. Children inherit
+// such data.
 TEST_F(ClassFamilies, MayContainEachOther)
 {
     const Family families[] = {
         {{"Tree", {.start = 10, .methods = {{"area", {.number = 1}}}, .holds = "Leaf"}}, {"Leaf", {.parent = "Tree", .start = 20}}},
-        {{"Wheel", {.start = 10, .methods = {{"area", {.number = 1}}}, .holds = "Car"}}, {"Car", {.start = 20, .methods = {{"area", {.number = 2}}}, .holds = "Wheel"}},
-         {"Van", {.parent = "Car", .start = 30}}, {"Bus", {.parent = "Car", .start = 40}}},
+        {{"Wheel", {.start = 10, .methods = {{"area", {.number = 1}}}, .holds = "Car"}},
+         {"Car", {.start = 20, .methods = {{"area", {.number = 2}}}, .holds = "Wheel"}},
+         {"Van", {.parent = "Car", .start = 30}},
+         {"Bus", {.parent = "Car", .start = 40}}},
         {{"Node", {.start = 10, .methods = {{"area", {.number = 1}}}, .holds = "Node"}}, {"Root", {.parent = "Node", .start = 20}}},
     };
     for (const Family& family : families) {
@@ -318,10 +326,12 @@ TEST_F(ClassFamilies, WhoseDataLackAClassNameItsFile)
     Open("plains.kq");
     EXPECT_TRUE(Find("plains.kq")->IsBad());
     EXPECT_THAT(Reasons("plains.kq"), testing::Contains(testing::HasSubstr("Point.jqclass, which was not found")));
-    CloseAll();
-    ExpectAllGone();
+    UDClassInstPtr value;
+    EXPECT_EQ(Take("Plain.jqclass", &value), kBadLibraryErr);
     std::filesystem::rename(away, file);
-    Open("plains.kq");
+    EXPECT_EQ(Take("Plain.jqclass", &value), kNoErr) << Lines();
+    value.Deflate(true);
+    EXPECT_FALSE(Find("plains.kq")->IsBad());
     Run("plains.kq");
     CloseAll();
     ExpectAllGone();

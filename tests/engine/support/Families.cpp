@@ -93,8 +93,8 @@ static std::string WithLibraryLast(const std::string& block)
 }
 
 // The names of called methods are replaced in the code, too.
-static void WriteUnit(const std::string& path, const std::string& code, const Names& methodsInCode, const std::string& description, const DescriptionText& others,
-                      bool namesLibraryLast = false)
+static void WriteUnit(const std::string& path, const std::string& code, const Names& methodsInCode, const std::string& description,
+                      const DescriptionText& others, bool namesLibraryLast = false)
 {
     CodeBlock block = CodeBlock::Load(UNIT_FILES + "/" + code + ".code");
     const std::string bytes = Renamed(std::string(block.code.begin(), block.code.end()), methodsInCode);
@@ -194,7 +194,8 @@ static std::string DataOf(const Family& family, const std::string& name)
         int32_t count;
         UHandle objects;
     } values = {cls.start, nullptr};
-    PrivateDataControl control(TDRCluster(TDWCluster("data") << TDWInt32("count") << TDRArray(1, TDRUDClassInst(0, nullptr, held, nullptr))), &values);
+    const TDR objects = TDRArray(1, TDRUDClassInst(0, nullptr, held, nullptr));
+    PrivateDataControl control(TDRCluster(TDWCluster("data") << TDWInt32("count") << objects), &values);
     TMTypeList noTypes;
     UnitDescription unit;
     unit.file = FileOfClass(name) + "/" + name + ".ctl";
