@@ -143,7 +143,7 @@ void TableCheck::CheckCode()
     Expect(isInside(m_init->entryCode) && isInsideOrNone(m_init->resumeCode) && isInsideOrNone(m_init->retryCode), "the places in its code");
     for (const FPDCOInfoTableEntry& element : Elements())
         ExpectOfElement(isInside(element.toOperateHook) && isInside(element.fromOperateHook) &&
-                            (element.copyProcIdx != kCustomCopyProc || isInside(element.customCopyOffset)),
+                            (element.copyProcIdx != kCustomCopyProc || (element.customCopyOffset && isInside(element.customCopyOffset))),
                         element.dcoIdx, "the routines");
 }
 

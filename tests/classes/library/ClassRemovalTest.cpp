@@ -108,9 +108,10 @@ TEST_F(ClassRemovalTest, IsTheSameForItsChildrenWhenItComesBack)
     OMUDClass* const former = first->GetParentClass();
     former->AddRef();
     const AutoRelease<OMUDClass> held(former);
-    UDClassLibrary* const parent = former->GetLibrary();
+    const LinkObjWatcher parent(former->GetLibrary());
     Remove(first->GetLibrary());
-    Remove(parent);
+    if (parent.Get())
+        Remove(parent.Get());
     OMUDClass* const child = load();
     ASSERT_TRUE(child) << m_err;
     ASSERT_NE(child->GetParentClass(), former);

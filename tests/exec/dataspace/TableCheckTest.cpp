@@ -257,8 +257,11 @@ TEST(TableCheck, KnowsWhereTheCodeEnds)
         unit.code = NewCodeBlock(64);
         unit.MakeDataSpace();
         DSInitBlock(unit.Header())->resumeCode = DSInitBlock(unit.Header())->retryCode = -1;  // nothing suspends the unit
+        auto* const element = static_cast<FPDCOInfoTableEntry*>(DSEntryData(unit.dataSpace, TestKQ::kElements));
+        EXPECT_EQ(FindMisfit(unit.dataSpace), "the routines of panel element 0") << "a block doesn't begin with code";
+        element->customCopyOffset = 4;
         EXPECT_EQ(FindMisfit(unit.dataSpace), "");
-        static_cast<FPDCOInfoTableEntry*>(DSEntryData(unit.dataSpace, TestKQ::kElements))->*offset = 64;
+        element->*offset = 64;
         EXPECT_EQ(FindMisfit(unit.dataSpace), "the routines of panel element 0");
     }
 }
