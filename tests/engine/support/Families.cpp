@@ -51,10 +51,12 @@ static void WriteResources(const std::string& path, const UnitResources& resourc
     EXPECT_EQ(RCloseFile(refnum), kNoErr);
 }
 
-// Moves the record of the unit's library behind all others. Records contain no length, and their parts begin at multiples of two or four bytes.
+// Moves the record of the unit's library behind all others, and lets the records of methods remember the opposite of whether they are in the same
+// class, as if that had changed since. Records contain no length, and their parts begin at multiples of two or four bytes.
 static std::string WithLibraryLast(const std::string& block)
 {
     constexpr size_t kHeader = 14, kKind = 6;  // sizes of what precedes the records, and of a record's mark and kind
+    constexpr size_t kIsSameClass = 8;
     static const std::map<std::string, size_t> kSizes = {{"KQLB", 0}, {"KQPI", 15}, {"KQKQ", 27}};  // of what follows the name and the path
     const auto align = [](size_t at, size_t to) { return (at + to - 1) / to * to; };
     struct Record {
@@ -75,6 +77,8 @@ static std::string WithLibraryLast(const std::string& block)
         if (record.kind.ends_with("KQPI"))
             at = align(at, 4);
         record.rest = take(kSizes.at(record.kind.substr(2)));
+        if (record.kind.ends_with("KQPI"))
+            record.rest[kIsSameClass] ^= 1;
         records.push_back(record);
     }
     std::ranges::stable_partition(records, [](const Record& record) { return !record.kind.ends_with("KQLB"); });

@@ -22,7 +22,7 @@ struct FamilyMethod {
     std::string next = "";          // the method of its object that it calls; empty: none
     bool isPrivate = false;         // only its class may call it
     std::string kind = "";          // "reentrant", "reentrant pool" or "subroutine". All methods of one name are subroutines, or none is
-    bool namesClassLast = false;    // its file names its own class behind those that it uses
+    bool namesClassLast = false;    // its file names its own class behind those that it uses, of which something has changed since
 };
 
 struct FamilyClass {
