@@ -141,9 +141,10 @@ void TableCheck::CheckCode()
     // -1 stands for none: not every unit can be suspended.
     const auto isInsideOrNone = [=](int32_t offset) { return offset == -1 || isInside(offset); };
     Expect(isInside(m_init->entryCode) && isInsideOrNone(m_init->resumeCode) && isInsideOrNone(m_init->retryCode), "the places in its code");
+    const auto isRoutine = [=](int32_t offset) { return offset % 4 == 0 && offset >= int32_t(sizeof(CodeEntry)) && isInside(offset); };
     for (const FPDCOInfoTableEntry& element : Elements())
-        ExpectOfElement(isInside(element.toOperateHook) && isInside(element.fromOperateHook) &&
-                            (element.copyProcIdx != kCustomCopyProc || (element.customCopyOffset && isInside(element.customCopyOffset))),
+        ExpectOfElement((!element.toOperateHook || isRoutine(element.toOperateHook)) && (!element.fromOperateHook || isRoutine(element.fromOperateHook)) &&
+                            (element.copyProcIdx != kCustomCopyProc || isRoutine(element.customCopyOffset)),
                         element.dcoIdx, "the routines");
 }
 

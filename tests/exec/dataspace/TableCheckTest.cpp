@@ -259,7 +259,7 @@ TEST(TableCheck, KnowsWhereTheCodeEnds)
         DSInitBlock(unit.Header())->resumeCode = DSInitBlock(unit.Header())->retryCode = -1;  // nothing suspends the unit
         auto* const element = static_cast<FPDCOInfoTableEntry*>(DSEntryData(unit.dataSpace, TestKQ::kElements));
         EXPECT_EQ(FindMisfit(unit.dataSpace), "the routines of panel element 0") << "a block doesn't begin with code";
-        element->customCopyOffset = 4;
+        element->customCopyOffset = sizeof(CodeEntry);
         EXPECT_EQ(FindMisfit(unit.dataSpace), "");
         element->*offset = 64;
         EXPECT_EQ(FindMisfit(unit.dataSpace), "the routines of panel element 0");
