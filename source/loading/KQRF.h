@@ -26,7 +26,7 @@ public:
     void Clear();  // forgets the files without closing them
 
     int32_t GetRF() const { return m_chain ? m_chain : m_file; }
-    int32_t GetFileRF() const { return m_file; }
+    int32_t GetFileRF() const { return m_file; }  // also contains the conglomerate, in packed form
     bool IsValid() const { return GetRF() != 0; }
     void DisallowLoadingConglomerate() { m_allowConglomerate = false; }
 

@@ -303,9 +303,12 @@ LoadError UnitLoad::ReadFriends()
 LoadError UnitLoad::LoadReferences()
 {
     gLoadTracer.Trace("LoadSubKQs", m_identity.GetDelimitedName().c_str());
-    if (m_unit->m_linkObj)
+    if (m_unit->m_linkObj) {
         // Cleared, because the flag comes from the saved file. Units in memory may set it anew while this one is read.
         m_unit->m_persistFlags1 &= ~kKQBadSubKQLink;
+        // No reference is judged before LoadKQRefs has loaded all: the unit's library may come behind others that depend on it.
+        m_unit->m_flags5 |= kKQLoadingRefs;
+    }
     if (!IsProbe() && m_unit->m_linkObj)
         if (const LoadError error = ReadLinks(m_unit->m_linkObj, MakeQuadChar("LIkq"), kLoadBadLinks); error.Failed())
             return error;

@@ -24,7 +24,7 @@ MgErr LoadKQRefs(Gexon* unit, LoadState* load)
         const LoadingRefsScope loading(unit);
         (void)object->LoadRefees(load, true, 0);  // what is missing makes the unit bad, not the load
     }
-    MarkBadRefs(unit);
+    RecheckKQBaseRefs(unit, true);  // while they were loaded, calls may have seemed to go in circles
     return object->RecalculateGoodBadState();
 }
 

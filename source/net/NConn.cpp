@@ -20,7 +20,7 @@ static constinit std::atomic<bool> gIsSetUp = false;
 
 bool NCLooksUpNames() { return gNCSettings.looksUpNames; }
 
-static void ReadSettings()
+static void ReadNetSettings()
 {
     gNCSettings = {
         .looksUpNames = ReadSetting("DNSLookupEnabled"), .reuseAddress = ReadSetting("SocketSetReuseAddr"),
@@ -33,7 +33,7 @@ static MgErr SetUp()
 {
     if (!gPollHandler)
         return kMemErr;
-    ReadSettings();
+    ReadNetSettings();
     if (gNCJar.Create()) {
         DBG_REPORT(kDPrintf, "NCInit: Couldn't alloc new cookie jar");
         return kMemErr;

@@ -56,6 +56,8 @@ public:
     // The type has to be a cluster. Without values, the control has those of the type.
     explicit PrivateDataControl(const TDR& type, const void* values = nullptr) : m_type(type), m_values(values) {}
 
+    std::string links = NoLinks();  // what it refers to: the classes that the data contain
+
     // Returns the bytes of the control's file.
     std::string Image() const
     {
@@ -161,7 +163,7 @@ private:
                 {MakeQuadChar("TM80"), 0, Packed(FlatList(JQDataOptions(&types, nullptr, kClassFileVersion, false, false), entries, words))},
                 {MakeQuadChar("CONP"), 0, Taken(pane)},
                 {MakeQuadChar("KQTS"), 0, Tags()},
-                {MakeQuadChar("LIkq"), 0, NoLinks()}};
+                {MakeQuadChar("LIkq"), 0, links}};
     }
 
     const TDR m_type;

@@ -177,6 +177,8 @@ bool UDClassAPILinkObj::HasConsentToPurge()
 {
     if (!AliasLinkObj::HasConsentToPurge())
         return false;
+    if (m_library->IsAtFault())
+        return true;  // a class that can't be used has no objects, whose methods callers could reach
     const std::vector<LinkObj*> callers = CollectDynamicCallers(this);
     return std::all_of(callers.begin(), callers.end(), [](const LinkObj* caller) { return caller->HasFlags(kObjNeedsRemove); });
 }

@@ -13,6 +13,7 @@
 #include "types/core/descriptors/TDCompare.h"
 #include "units/graph/BadRefs.h"
 #include "units/graph/CallCycles.h"
+#include "units/KQKinds.h"
 
 KQToUDClassAPILinkRef::KQToUDClassAPILinkRef(const LinkIdentity& api, KQLinkObj* unit, const UDClassAPILinkCache& cache)
     : LinkRefBetween(api, unit), m_cache(cache), m_compiledFor(cache.functionType), m_compiledForVersion(cache.version)
@@ -236,6 +237,9 @@ MgErr KQToUDClassAPILinkRef::PatchCore(OrNull<LinkObj*> newRefee)
     if (left)
         LookWhoNeeds(left);  // with this reference gone, the class may no longer be needed
     RecheckKQBaseRefs(caller, true);
+    // A class is bad while its data lacks a class that it contains.
+    if (LinkObj* const owner = newRefee && caller->IsControlKQ() ? static_cast<ControlKQ*>(caller)->GetOwningClass() : nullptr)
+        (void)owner->TestIfSelfChangedGoodBadState();
     return kNoErr;
 }
 

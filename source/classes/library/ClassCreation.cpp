@@ -138,7 +138,12 @@ MgErr ClassCreation::ChangeParentClass(OMUDClass* newParent, OrNull<Gexon*> cont
 ClassesInOrder::ClassesInOrder(const std::vector<UDClassLibrary*>& libraries)
 {
     std::vector<UDClassLibrary*> sorted = libraries;
-    std::stable_sort(sorted.begin(), sorted.end(), [](const UDClassLibrary* a, const UDClassLibrary* b) { return a->Dependencies().NumDependentClasses() < b->Dependencies().NumDependentClasses(); });
+    std::ranges::stable_sort(sorted, {}, [](const UDClassLibrary* library) {
+        int32_t ancestors = 0;
+        for (const UDClassLibrary* parent = library->GetParentClassLibrary(); parent; parent = parent->GetParentClassLibrary())
+            ancestors++;
+        return std::pair(library->Dependencies().NumDependentClasses(), ancestors);
+    });
     for (UDClassLibrary* const library : sorted)
         m_libraries.emplace_back(library);
 }

@@ -1,4 +1,5 @@
 // Rules that tell whether a class is broken. They change nothing. The first rule that fails determines the error.
+#include "classes/api/KQToUDClassAPILinkRef.h"
 #include "classes/api/MemberItems.h"
 #include "classes/api/PropertyDefItem.h"
 #include "classes/library/UDClassLibrary.h"
@@ -72,6 +73,17 @@ bool HasGoodRefs(const UDClassLibrary& library)
     for (LinkRefIterator refs(const_cast<UDClassLibrary&>(library).GetRefs(), LibraryLinkRef::kType); refs.More(); refs.Next())
         if (refs.Current()->PatchStatusBad())
             return false;
+    return true;
+}
+
+// Returns false if the data of the class contains a class whose file is missing.
+bool HasWholeData(const UDClassLibrary& library)
+{
+    const LinkRef* const toControl = library.GetPrivDataCtlRef();
+    if (toControl && toControl->GetRefee())
+        for (LinkRefIterator refs(toControl->GetRefee()->GetRefs(), KQToUDClassAPILinkRef::kType); refs.More(); refs.Next())
+            if (refs.Current()->HasFlags(kRefLoadTried) && !refs.Current()->GetRefee())
+                return false;
     return true;
 }
 
@@ -196,7 +208,16 @@ int32_t UDClassLibrary::SetSelfErrorsCORE(OrNull<LinkObjSet*> ownErrorObjs, OrNu
     if (JQLibrary::SetSelfErrorsCORE(ownErrorObjs, secondary) || HasClassFlags(kClassForcedBad))
         return 1;
     UDClassLibrary& self = const_cast<UDClassLibrary&>(*this);
-    return !(HasGoodParent(*this) && HasGoodRefs(*this) && HasGoodProperties(self) && HasGoodMembers(*this));
+    return !(HasGoodParent(*this) && HasGoodRefs(*this) && HasWholeData(*this) && HasGoodProperties(self) && HasGoodMembers(*this));
+}
+
+bool UDClassLibrary::IsAtFault() const
+{
+    const auto isOwn = [this](const LinkObj* object) {
+        const Gexon* const unit = object->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(object) : nullptr;
+        return unit && unit->m_library == this;
+    };
+    return IsSelfBad() || std::ranges::any_of(ErrorReport().badSubObjs.Members(), isOwn);
 }
 
 bool UDClassLibrary::HasMemberKQNamed(const std::string& fileName) const

@@ -1,5 +1,6 @@
-// Class libraries, sorted by how many other classes their data contains, the fewest first. ForEach skips libraries that
-// were deleted meanwhile.
+// Class libraries, sorted by how many other classes their data contains, the fewest first. Classes whose data contains
+// themselves, or one that is missing, have no such number: they come last, each behind its parent. ForEach skips
+// libraries that were deleted meanwhile.
 #pragma once
 #include "classes/library/UDClassLibrary.h"
 

@@ -99,6 +99,8 @@ public:
     // Counts the class values that methods hold. Slow: call only to find out whether the class is still needed
     // elsewhere.
     void UpdateHeldByMethods();
+    // Returns whether the class itself, or one of its members, is at fault. All classes of a family are bad if one is.
+    bool IsAtFault() const;
     // Returns whether units other than class members use the class or a descendant.
     bool HasUsers();
     void PurgeFamily();  // purges all libraries of the hierarchy; call within a close operation

@@ -71,7 +71,15 @@ OMUDClass* OMUDClass::ChildOnPathTo(const OMUDClass* ancestor, OrNull<OMUDClass*
 
 MgErr OMUDClass::CheckIsSameOrDescendant(OrNull<const OMUDClass*> target) const
 {
-    return target && (target == this || target->IsAncestorOf(this)) ? kNoErr : kWrongClassErr;
+    if (!target)
+        return kWrongClassErr;
+    if (target == this || target->IsAncestorOf(this))
+        return kNoErr;
+    // While a class is unloaded or loaded, data may know it by another object than its descendants do.
+    for (const OMUDClass* cls = this; cls; cls = cls->GetParentClass())
+        if (cls->GetIdentity() == target->GetIdentity())
+            return kNoErr;
+    return kWrongClassErr;
 }
 
 void OMUDClass::Outlive(const UDClassLibrary* library)

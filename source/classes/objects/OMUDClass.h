@@ -102,6 +102,7 @@ public:
     void* GetOneLvlData(void* allLevels) const { return static_cast<uint8_t*>(allLevels) + mOneLvlDataOfst; }
     int32_t OneLvlDataOfst(OrNull<ITargetPlatformAlignment*> target) const;
     int32_t LevelIndex() const { return m_levelIndex; }
+    bool HasInheritedLevels() const { return m_allLvlTDR.GetNumElts() > (m_levelIndex == kNoLevel ? 0u : 1u); }
     int32_t DefinedTypeAnswer() const { return m_definedType; }
     const UDClassInstPtr& DefaultDefault() const { return m_defaultDefault; }
     void* GetDefaultData() const { return m_defaultDefault.GetData(); }
@@ -183,7 +184,7 @@ private:
     TDRCluster m_oneLvlTDR, m_allLvlTDR;
     int32_t m_levelIndex = kNotKnownYet;
     bool m_hasDefinedData = true;
-    int32_t m_definedType = 0;
+    int32_t m_definedType = 1;  // while the class is set up, its own data may contain it
     UDClassInstPtr m_defaultDefault;
     int32_t m_instanceSize = 0;
     std::string m_flatHead;

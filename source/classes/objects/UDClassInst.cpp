@@ -66,7 +66,7 @@ MgErr UDClassInstPtr::InflateForOMUDClass(OMUDClass* cls, OrNull<OMUDClass*> par
     MgErr err = NewZeroed(cls);
     if (!err)
         err = cls->GetAllLvlTDR().InflateDefData(instance->data, kForNewDatum, kClearsFirst);
-    if (!err && parent && parent->GetAllLvlTDR().DefinedType(0) && parent->GetAllLvlTDR().DataSize() > 0)
+    if (!err && parent && cls->HasInheritedLevels())
         err = parent->GetAllLvlTDR().CopyData(parent->GetDefaultData(), instance->data, cls->GetIdentity().GetContext(), 0);
     if (!err && parent && cls->LevelIndex() != OMUDClass::kNoLevel)
         err = CopyControlDefaults(cls, cls->GetOneLvlData(instance->data));

@@ -129,8 +129,8 @@ void TableCheck::CheckTables()
 {
     for (const DSTableUse& table : TablesOf(m_header))
         Expect(HasRoomFor(m_map, table) && Claim(m_map.GetDSOffset(table.place), table.size, table.name), table.name);
-    // If the block counts no clumps, the code has them in its own tables.
-    Expect(m_init->clumpCount || !HasRoomFor(m_map, {"", m_init->clumpsPlace, sizeof(QElement)}), "the clumps");
+    // If the block counts no clumps, the code has them in its own tables. Only subroutines may have none: they run in their callers' clumps.
+    Expect(m_init->clumpCount || IsSubroutineKQ(m_header) || !HasRoomFor(m_map, {"", m_init->clumpsPlace, sizeof(QElement)}), "the clumps");
 }
 
 void TableCheck::CheckCode()
@@ -141,9 +141,10 @@ void TableCheck::CheckCode()
     // -1 stands for none: not every unit can be suspended.
     const auto isInsideOrNone = [=](int32_t offset) { return offset == -1 || isInside(offset); };
     Expect(isInside(m_init->entryCode) && isInsideOrNone(m_init->resumeCode) && isInsideOrNone(m_init->retryCode), "the places in its code");
+    const auto isRoutine = [=](int32_t offset) { return offset % 4 == 0 && offset >= int32_t(sizeof(CodeEntry)) && isInside(offset); };
     for (const FPDCOInfoTableEntry& element : Elements())
-        ExpectOfElement(isInside(element.toOperateHook) && isInside(element.fromOperateHook) &&
-                            (element.copyProcIdx != kCustomCopyProc || isInside(element.customCopyOffset)),
+        ExpectOfElement((!element.toOperateHook || isRoutine(element.toOperateHook)) && (!element.fromOperateHook || isRoutine(element.fromOperateHook)) &&
+                            (element.copyProcIdx != kCustomCopyProc || isRoutine(element.customCopyOffset)),
                         element.dcoIdx, "the routines");
 }
 

@@ -1,4 +1,6 @@
 #include "host/downloads/SupersededUnits.h"
+#include "classes/api/KQToUDClassAPILinkRef.h"
+#include "classes/library/UDClassLibrary.h"
 #include "components/IAppServerExec.h"
 #include "context/ContextIterators.h"
 #include "core/DebugStream.h"
@@ -7,12 +9,13 @@
 #include "host/commands/StopInTime.h"
 #include "host/connection/Channels.h"
 #include "host/connection/RTEmbConnection.h"
-#include "libraries/JQLibrary.h"
-#include "linker/graph/LinkObj.h"
+#include "host/notices/TargetErrorLog.h"
+#include "linker/close/AutoCloseOperation.h"
 #include "loading/OpenInstrument.h"
 #include "units/Gexon.h"
 #include "units/graph/KQLinkObj.h"
 #include "units/KQDisposal.h"
+#include "units/KQKinds.h"
 #include <algorithm>
 #include <cstring>
 
@@ -66,35 +69,72 @@ bool MayBeOther(const DownloadItem& item, DownLoadableLinkObj* object)
 
 // -- After the image has arrived
 
-// Collects the unit and all its callers, which were linked with it. A program that the engine itself has started is replaced like others,
-// since the host sends a new one. Returns false if one of the units has to stay.
-static bool CollectWithCallers(Gexon* unit, DownloadSession* session, std::vector<Gexon*>* units)
-{
-    if (std::ranges::count(*units, unit))
+namespace {
+
+// Collects what has to be closed when a unit or library is replaced: the units that were linked with it. A program that the engine itself has
+// started is closed like others, since the host sends a new one. Each function returns false if one of the units has to stay.
+class Superseded {
+public:
+    Superseded(DownloadSession* session, std::vector<Gexon*> units) : units(std::move(units)), m_session(session) {}
+
+    bool AddWithCallers(Gexon* unit)
+    {
+        if (std::ranges::count(units, unit))
+            return true;
+        units.push_back(unit);
+        return (!IsHeldByOthers(unit) || StaysFor(unit)) && std::ranges::all_of(unit->m_callers, [this](Gexon* caller) {
+            Gexon* const program = ProgramOf(caller);
+            return !program || (IsOnList(program) ? AddWithCallers(program) : StaysFor(program));
+        });
+    }
+    // Data that was made with the library's old description, such as that of a class, doesn't fit the new one.
+    bool AddMembers(const LinkObj* library)
+    {
+        for (TestSetIterator unit(library->Identity().GetContext()); unit; ++unit)
+            if ((*unit)->m_library == library && (*unit)->m_linkObj && !(*unit)->IsClone() && !AddWithCallers(*unit))
+                return false;
         return true;
-    units->push_back(unit);
-    return !IsHeldByOthers(unit) && std::ranges::all_of(unit->m_callers, [=](Gexon* caller) {
-        Gexon* const program = ProgramOf(caller);
-        return !program || (session->Find(program->m_identity) && CollectWithCallers(program, session, units));
-    });
-}
+    }
+    // Adds all units that know the class or one that is built on it: a descendant, or a class whose data contain it.
+    bool AddUsers(UDClassLibrary* cls)
+    {
+        if (!classes.insert(cls).second)
+            return true;
+        for (const UDClassAPILinkObj* const api : cls->APIs().All())
+            for (LinkRefIterator refs(const_cast<UDClassAPILinkObj*>(api)->GetRefdBy(), KQToUDClassAPILinkRef::kType); refs.More(); refs.Next())
+                if (!AddUser(static_cast<KQToUDClassAPILinkRef*>(refs.Current())->Caller()))
+                    return false;
+        return std::ranges::all_of(cls->ChildLibraries(), [this](UDClassLibrary* child) { return AddMembers(child) && AddUsers(child); });
+    }
 
-// Collects the members of a library. Data that was made with the library's old description, such as that of a class, doesn't fit the new
-// one.
-static bool CollectMembers(const LinkObj* library, DownloadSession* session, std::vector<Gexon*>* units)
-{
-    for (TestSetIterator unit(library->Identity().GetContext()); unit; ++unit)
-        if ((*unit)->m_library == library && (*unit)->m_linkObj && !(*unit)->IsClone() && !CollectWithCallers(*unit, session, units))
-            return false;
-    return true;
-}
+    std::vector<Gexon*> units;
+    std::set<UDClassLibrary*> classes;
+    std::string stayFor;  // the program because of which they have to stay
 
-static bool Collect(RTEmbConnection& host, const DownloadItem& item, DownloadSession* session, DownLoadableLinkObj* known, std::vector<Gexon*>* units)
-{
-    if (Gexon* const unit = UnitOf(known))
-        return BringsOtherThan(host, item, unit) && CollectWithCallers(unit, session, units);
-    return MayBeOther(item, known) && CollectMembers(known, session, units);
-}
+private:
+    bool IsOnList(const Gexon* program) const { return m_session->Find(program->m_identity); }
+    bool StaysFor(const Gexon* program)
+    {
+        stayFor = program->m_identity.GetDelimitedName();
+        return false;
+    }
+    bool AddUser(Gexon* user)
+    {
+        if (user->IsControlKQ()) {
+            LinkObj* const holder = static_cast<ControlKQ*>(user)->GetOwningClass();
+            return !holder || AddUsers(static_cast<UDClassLibrary*>(holder));
+        }
+        Gexon* const program = ProgramOf(user);
+        if (!program || std::ranges::count(units, program))
+            return true;
+        // A unit that is no longer on the list goes with its callers.
+        return IsOnList(program) || program->m_callers.Count() ? AddWithCallers(program) : StaysFor(program);
+    }
+
+    DownloadSession* const m_session;
+};
+
+}  // namespace
 
 MgErr CloseSuperseded(RTEmbConnection& host, DownloadSession* session)
 {
@@ -102,12 +142,21 @@ MgErr CloseSuperseded(RTEmbConnection& host, DownloadSession* session)
     std::vector<LinkObjWatcher> libraries;
     for (const DownloadItem& item : session->items) {
         DownLoadableLinkObj* const known = item.state == DownloadItem::kImageReceived ? FindDownloadedLinkObj(item.identity) : nullptr;
-        std::vector<Gexon*> units = closed;
-        if (!known || !Collect(host, item, session, known, &units))
+        Gexon* const unit = UnitOf(known);
+        if (!known || !(unit ? BringsOtherThan(host, item, unit) : MayBeOther(item, known)))
             continue;
-        closed = std::move(units);
-        if (!UnitOf(known))
-            libraries.emplace_back(known);
+        Superseded superseded(session, closed);
+        auto* const cls = known->InheritsFrom(UDClassLibrary::kType) ? static_cast<UDClassLibrary*>(known) : nullptr;
+        if (unit ? superseded.AddWithCallers(unit) : superseded.AddMembers(known) && (!cls || superseded.AddUsers(cls))) {
+            closed = std::move(superseded.units);
+            for (UDClassLibrary* const each : superseded.classes)
+                libraries.emplace_back(each);
+            if (!unit && !cls)
+                libraries.emplace_back(known);
+        } else if (cls) {  // programs that were compiled for another version of a class can't run with this one
+            LogReasons({cls->Identity().GetDelimitedName() + " can't be replaced: " + superseded.stayFor + " uses the one that is there"});
+            return kOtherKQInMemoryErr;
+        }
     }
     for (Gexon* const unit : closed) {
         (void)CloseChannel(&host, static_cast<KQLinkObj*>(unit->m_linkObj)->GetEjqChannel());
@@ -116,8 +165,15 @@ MgErr CloseSuperseded(RTEmbConnection& host, DownloadSession* session)
     }
     if (const MgErr err = closed.empty() ? kNoErr : CloseInTime(closed, host.Context()))
         return err;
+    AutoCloseOperation operation(AutoCloseOperation::kDirect);  // the classes of a family are only unloaded together
     for (const LinkObjWatcher& each : libraries)
         if (each.Get())
             each.Get()->MarkAndPurge(0, 1);
+    (void)operation.Finish();
+    for (const LinkObjWatcher& each : libraries)
+        if (each.Get() && each.Get()->InheritsFrom(UDClassLibrary::kType)) {
+            LogReasons({each.Get()->Identity().GetDelimitedName() + " can't be replaced yet: there are still objects of it"});
+            return kOtherKQInMemoryErr;
+        }
     return kNoErr;
 }

@@ -8,6 +8,7 @@
 #include "files/resources/ResFile.h"
 #include "loading/KQFileFacts.h"
 #include "loading/KQFiles.h"
+#include "loading/KQRF.h"
 #include "loading/LoadSteps.h"
 #include "net/PacketBlocks.h"
 #include "panels/units/DSPackage.h"
@@ -60,7 +61,7 @@ static MgErr ReadUnitFile(const Gexon* unit, UHandle* image)
     (void)OpenKQSourceForIdentity(identity, &source);
     if (!source)
         return kNotFoundErr;
-    const MgErr err = RGetResFile(source->GetRFForObj())->RGetMemFileHandle(image);
+    const MgErr err = RGetResFile(source->GetKQRFForHeap()->GetFileRF())->RGetMemFileHandle(image);
     (void)source->Close(nullptr);
     return err;
 }

@@ -6,6 +6,7 @@
 #include "files/resources/ResFile.h"
 #include "files/resources/ResourceManager.h"
 #include "linker/graph/LinkIdentity.h"
+#include "loading/KQRF.h"
 #include "panels/units/PanelAccess.h"
 #include "units/LoadInstrumentSource.h"
 #include <map>
@@ -22,8 +23,8 @@ UHandle CopyKQImage(const LinkIdentity& unit, OrNull<LoadInstrumentSource*> sour
     const DispensableMemory withoutIt;  // if memory is short there is no copy: the unit's file may still exist when the image is needed
     UHandle image = nullptr;
     const MgErr err = CodeOf([&] {
-        if (ResFile* const file = source && (CanPublishKQPanel(unit) || gAppFacts.boundAppWantsRemoteDebug) ? RGetResFile(source->GetRFForObj()) : nullptr)
-            OrThrow(file->RGetMemFileHandle(&image));
+        if (source && (CanPublishKQPanel(unit) || gAppFacts.boundAppWantsRemoteDebug))
+            OrThrow(RGetResFile(source->GetKQRFForHeap()->GetFileRF())->RGetMemFileHandle(&image));
     });
     return err ? nullptr : image;
 }

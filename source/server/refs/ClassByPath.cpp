@@ -1,4 +1,5 @@
 #include "server/refs/ClassByPath.h"
+#include "classes/api/KQToUDClassAPILinkRef.h"
 #include "classes/api/MemberLinkRefs.h"
 #include "classes/callbacks/ClassCallbacks.h"
 #include "classes/library/UDClassLibrary.h"
@@ -11,6 +12,7 @@
 #include "libraries/LibraryLoader.h"
 #include "linker/close/AutoCloseOperation.h"
 #include "linker/graph/LinkerInterface.h"
+#include "linker/graph/LinkTable.h"
 #include "linker/graph/LoadState.h"
 #include "loading/containers/Containers.h"
 #include "server/methods/OpenKQFromBuffer.h"
@@ -36,15 +38,24 @@ static MgErr DefaultInstanceFromLibrary(const UDClassLibrary* library, const JQC
     return err ? err : value->SeparateFromDefaultDefault();
 }
 
-// Loads the first missing parent among the library and its ancestors. A class that was already loaded may lack one whose file couldn't be
-// read then.
-static MgErr LoadMissingParent(const UDClassLibrary* library, LoadState* load)
+static MgErr LoadMissing(LinkRef* ref, LoadState* load)
 {
-    for (; library; library = library->GetParentClassLibrary())
-        if (UDClassLibInheritsLinkRef* const toParent = library->GetInheritsRef(); toParent && !toParent->GetRefee()) {
-            toParent->ClearFlags(kRefLoadTried);
-            return toParent->LoadRefee(load);
-        }
+    ref->ClearFlags(kRefLoadTried);
+    return ref->LoadRefee(load);
+}
+
+// Loads the classes that the data of the library and its ancestors contain, and the first missing parent. A class that was already loaded
+// may lack one whose file couldn't be read then.
+static MgErr LoadMissingClasses(const UDClassLibrary* library, LoadState* load)
+{
+    for (; library; library = library->GetParentClassLibrary()) {
+        if (const LinkRef* const toControl = library->GetPrivDataCtlRef(); toControl && toControl->GetRefee())
+            for (const LinkRefWatcher& ref : WatchRefs(toControl->GetRefee()->GetRefs(), KQToUDClassAPILinkRef::kType))
+                if (ref.Get() && !ref.Get()->GetRefee())
+                    (void)LoadMissing(ref.Get(), load);  // without it the class remains bad
+        if (UDClassLibInheritsLinkRef* const toParent = library->GetInheritsRef(); toParent && !toParent->GetRefee())
+            return LoadMissing(toParent, load);
+    }
     return kNoErr;
 }
 
@@ -62,7 +73,7 @@ static MgErr LoadClassLibrary(const PathRef& path, JQContext* context, int32_t o
         return err ? err : kNotFoundErr;
     if (library->InheritsFrom(UDClassLibrary::kType)) {
         auto* const cls = static_cast<UDClassLibrary*>(library);
-        err = made.Get() ? kNoErr : LoadMissingParent(cls, &load);
+        err = made.Get() ? kNoErr : LoadMissingClasses(cls, &load);
         if (!err)
             err = DefaultInstanceFromLibrary(cls, context, value);
         if (err && made.Get())

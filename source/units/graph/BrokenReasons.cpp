@@ -134,7 +134,11 @@ bool Reasons::AddForClass(const LinkIdentity& user, OrNull<LinkObj*> cls, MgErr*
 {
     if (!cls || !cls->IsBad() || !m_seen.insert(cls).second)
         return false;
-    if (!AddForRefs(cls->Identity(), cls, err))
+    bool found = AddForRefs(cls->Identity(), cls, err);
+    for (LinkObj* const relative : cls->ErrorReport().badSubObjs.Members())  // the class may be bad because of its parent or a child
+        if (relative->InheritsFrom(kClassLinkObjType) && m_seen.insert(relative).second)
+            found |= AddForRefs(relative->Identity(), relative, err);
+    if (!found)
         Add(TextOf(kBrokenClass, user, cls->Identity().GetDelimitedNamePStr()));
     return true;
 }
@@ -180,7 +184,9 @@ bool Reasons::AddForRefs(const LinkIdentity& who, LinkObj* object, MgErr* err)
         }
         if (const Reason* const reason = ReasonOfCall(ref))  // reported in addition to what the unit's flags say
             Add(TextOf(*reason, who, ref->GetRefee()->Identity().GetDelimitedNamePStr()));
-        if (Gexon* const other = ref->GetRefee()->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(ref->GetRefee()) : nullptr)
+        if (ref->GetType() == kPrivateDataRef)  // the control's code never runs, so only what it refers to matters
+            found |= AddForRefs(ref->GetRefee()->Identity(), ref->GetRefee(), err);
+        else if (Gexon* const other = ref->GetRefee()->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(ref->GetRefee()) : nullptr)
             found |= AddForBad(other, err);
         if (ref->GetRefee()->Is(kClassAPILinkObjType))
             found |= AddForClass(who, ref->GetRefee()->GetRealLinkObj(), err) | AddForMethod(ref->GetRefee(), err);

@@ -164,4 +164,21 @@ TEST_F(DispatchTest, NewClassesJoinThoseInUse)
     EXPECT_EQ(Reserved("D.jqclass:draw.kq"), 0);
 }
 
+// A bad class isn't reserved with its family, but has a table with the units of the others. These may be deleted once nobody needs them.
+TEST_F(DispatchTest, BadClassesForgetTheUnitsOfOthersToo)
+{
+    Gexon* const caller = Caller("main.kq");
+    ReserveUnreserveKQ(caller, true);
+    Write("E.jqclass", "D.jqclass", {Method("missing.kq")});
+    UDClassLibrary* const bad = LoadClass("E.jqclass");
+    ASSERT_TRUE(bad && bad->GetClass()) << m_err;
+    EXPECT_TRUE(bad->IsBad());
+    m_classes.push_back(bad->GetClass());
+    EXPECT_EQ(Targets("draw.kq", m_classes[0]), "ABBDD");
+    EXPECT_EQ(bad->GetClass()->ReservationCount(), 0);
+    ReserveUnreserveKQ(caller, false);
+    for (OMUDClass* const cls : m_classes)
+        EXPECT_TRUE(cls->GetDispatchTable().IsEmpty()) << cls->GetName();
+}
+
 }  // namespace

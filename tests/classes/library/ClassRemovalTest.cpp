@@ -93,6 +93,32 @@ TEST_F(ClassRemovalTest, LeavesValuesUsable)
     EXPECT_EQ(OMUDClassMgr::MMgr->ClassAt(1), nullptr);
 }
 
+// A program that reads stored values may still hold the former object of their class.
+TEST_F(ClassRemovalTest, IsTheSameForItsChildrenWhenItComesBack)
+{
+    ClassFile file("Turbo.jqclass");
+    file.parent = "Pump.jqclass";
+    file.Write();
+    const auto load = [this] {
+        UDClassLibrary* const child = LoadClass("Turbo.jqclass");
+        return child ? child->GetClass() : nullptr;
+    };
+    OMUDClass* const first = load();
+    ASSERT_TRUE(first) << m_err;
+    OMUDClass* const former = first->GetParentClass();
+    former->AddRef();
+    const AutoRelease<OMUDClass> held(former);
+    const LinkObjWatcher parent(former->GetLibrary());
+    Remove(first->GetLibrary());
+    if (parent.Get())
+        Remove(parent.Get());
+    OMUDClass* const child = load();
+    ASSERT_TRUE(child) << m_err;
+    ASSERT_NE(child->GetParentClass(), former);
+    EXPECT_EQ(child->CheckIsSameOrDescendant(former), kNoErr);
+    EXPECT_EQ(former->CheckIsSameOrDescendant(child), kWrongClassErr);
+}
+
 TEST_F(ClassRemovalTest, LetsGoOfClassesThatHoldEachOther)
 {
     LoadCircle();

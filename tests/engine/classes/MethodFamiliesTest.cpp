@@ -2,6 +2,7 @@
 #include "engine/support/Families.h"
 #include "engine/support/RunningEngine.h"
 #include "linker/graph/LinkTable.h"
+#include "server/refs/ClassByPath.h"
 #include "server/refs/KQRef.h"
 #include "support/ClassFiles.h"
 #include "support/Sequences.h"
@@ -106,6 +107,12 @@ protected:
         std::vector<std::string> reasons;
         EXPECT_EQ(GetKQBrokenReasons(Find(file), &reasons), kNoErr);
         return reasons;
+    }
+    // Gets a value of the class by its file, as programs do that load others.
+    static MgErr Take(const std::string& file, UDClassInstPtr* value)
+    {
+        const PathRef path("/c/" + file, PathRef::kStringUnix);
+        return JQClassDefaultInstanceFromPath(&path, GetMyComputerJQContext()->GetImportedHandle(), 0, value);
     }
     static std::string Told(const FamilyCall& call) { return "a " + call.object + " as " + call.wire + ":" + call.method; }
 
@@ -236,23 +243,97 @@ TEST_F(ClassFamilies, WhoCallsAPrivateMethodOfItsParentIsNamed)
 TEST_F(ClassFamilies, StayForWhoHasAMethodOpen)
 {
     enum MethodTerminal { kSelf, kMethodsDepth, kResult };
-    Write(kShapes);
-    Add("both.kq", {{{"Circle", "Circle", "area"}, {"Square", "Square", "area"}}});
-    const PathRef path("/c/Circle/area.kq", PathRef::kStringUnix);
-    uint32_t ref = 0;
-    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref), kNoErr) << Lines();
-    for (int32_t round = 0; round < 3; round++) {
-        Open("both.kq");
-        Run("both.kq");
-        CloseAll();
-        for (int32_t i = 0; i < 5; i++)
-            RunIdleStep(true);
-        ASSERT_FALSE(TargetKQ(ref)->IsBad()) << Lines();
-        RunToEnd(TargetKQ(ref));
-        FamilyObject circle = NewObject(m_family, "Circle");
-        EXPECT_EQ(Get<uint32_t>(TargetKQ(ref), kResult), CallMethod(m_family, &circle, "area", 0)) << Lines();
+    for (const bool namesClassLast : {false, true}) {
+        Family family = kShapes;
+        family["Circle"].methods["area"].namesClassLast = namesClassLast;
+        Write(family);
+        Add("both.kq", {{{"Circle", "Circle", "area"}, {"Square", "Square", "area"}}});
+        const PathRef path("/c/Circle/area.kq", PathRef::kStringUnix);
+        uint32_t ref = 0;
+        ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref), kNoErr) << Lines();
+        for (int32_t round = 0; round < 3; round++) {
+            Open("both.kq");
+            Run("both.kq");
+            CloseAll();
+            for (int32_t i = 0; i < 5; i++)
+                RunIdleStep(true);
+            ASSERT_FALSE(TargetKQ(ref)->IsBad()) << Lines();
+            RunToEnd(TargetKQ(ref));
+            FamilyObject circle = NewObject(m_family, "Circle");
+            EXPECT_EQ(Get<uint32_t>(TargetKQ(ref), kResult), CallMethod(m_family, &circle, "area", 0)) << Lines();
+        }
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        ExpectAllGone();
     }
-    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+}
+
+// Somebody tries a class that lacks a method's file, by its path or with a program. Others go on with its family.
+TEST_F(ClassFamilies, GoOnWithoutAClassThatCantBeOpened)
+{
+    Write(kShapes);
+    Add("plains.kq", {{{"Shape", "Plain", "area"}, {"Plain", "Plain", "area"}}});
+    Add("squares.kq", {{{"Square", "Square", "area"}, {"Square", "Square", "area"}}});
+    std::filesystem::remove(RootFolder() + "/c/Square/area.kq");
+    Open("plains.kq");
+    Run("plains.kq");
+    UDClassInstPtr value;
+    EXPECT_EQ(Take("Square.jqclass", &value), kBadLibraryErr) << Lines();
+    value.Deflate(true);
+    Run("plains.kq");
+    Open("squares.kq");
+    EXPECT_TRUE(Find("squares.kq")->IsBad());
+    Close("squares.kq");
+    RunForAWhileUntil([] { return !Find("plains.kq")->IsBad(); });
+    Run("plains.kq");
+    CloseAll();
+    ExpectAllGone();
+}
+
+// The data of a class may contain objects of the class itself, of its children, or of a class whose data contain the first. Children inherit
+// such data.
+TEST_F(ClassFamilies, MayContainEachOther)
+{
+    const Family families[] = {
+        {{"Tree", {.start = 10, .methods = {{"area", {.number = 1}}}, .holds = "Leaf"}}, {"Leaf", {.parent = "Tree", .start = 20}}},
+        {{"Wheel", {.start = 10, .methods = {{"area", {.number = 1}}}, .holds = "Car"}},
+         {"Car", {.start = 20, .methods = {{"area", {.number = 2}}}, .holds = "Wheel"}},
+         {"Van", {.parent = "Car", .start = 30}},
+         {"Bus", {.parent = "Car", .start = 40}}},
+        {{"Node", {.start = 10, .methods = {{"area", {.number = 1}}}, .holds = "Node"}}, {"Root", {.parent = "Node", .start = 20}}},
+    };
+    for (const Family& family : families) {
+        Write(family);
+        for (const auto& [name, cls] : family) {
+            Add(name + ".kq", {{{name, name, "area"}, {name, name, "area"}}});
+            Open(name + ".kq");
+            Run(name + ".kq");
+        }
+        CloseAll();
+        ExpectAllGone();
+    }
+}
+
+// A class can't be used if its data contain one whose file is missing. Nor can its children.
+TEST_F(ClassFamilies, WhoseDataLackAClassNameItsFile)
+{
+    Family family = kShapes;
+    family["Shape"].holds = "Point";
+    family["Point"] = {};
+    Write(family);
+    Add("plains.kq", {{{"Plain", "Plain", "area"}, {"Plain", "Plain", "area"}}});
+    const std::string file = RootFolder() + "/c/Point.jqclass", away = file + ".away";
+    std::filesystem::rename(file, away);
+    Open("plains.kq");
+    EXPECT_TRUE(Find("plains.kq")->IsBad());
+    EXPECT_THAT(Reasons("plains.kq"), testing::Contains(testing::HasSubstr("Point.jqclass, which was not found")));
+    UDClassInstPtr value;
+    EXPECT_EQ(Take("Plain.jqclass", &value), kBadLibraryErr);
+    std::filesystem::rename(away, file);
+    EXPECT_EQ(Take("Plain.jqclass", &value), kNoErr) << Lines();
+    value.Deflate(true);
+    EXPECT_FALSE(Find("plains.kq")->IsBad());
+    Run("plains.kq");
+    CloseAll();
     ExpectAllGone();
 }
 
@@ -301,6 +382,9 @@ public:
                 if (!m_draw.OneIn(3))
                     family[Name(i)].methods[kMethods[m]] = MakeMethod(family, Name(i), m, kinds);
         }
+        for (auto& [name, cls] : family)
+            if (m_draw.OneIn(4))
+                cls.holds = Name(m_draw.Below(uint32_t(family.size())));
         return family;
     }
     static std::string Name(uint32_t number) { return std::string("Kind") + char('A' + number); }
@@ -308,7 +392,7 @@ public:
 private:
     FamilyMethod MakeMethod(const Family& family, const std::string& cls, size_t m, const std::map<std::string, std::string>& kinds)
     {
-        FamilyMethod method{.number = int32_t(1 + m_draw.Below(100)), .kind = kinds.at(kMethods[m])};
+        FamilyMethod method{.number = int32_t(1 + m_draw.Below(100)), .kind = kinds.at(kMethods[m]), .namesClassLast = m_draw.OneIn(3)};
         const uint32_t how = m_draw.Below(3);
         if (how == 1)
             method.callsParent = !WhoHas(family, family.at(cls).parent, kMethods[m]).empty();

@@ -52,12 +52,6 @@ protected:
         }
         return ref;
     }
-    static std::string ErrorsToldBy(Host& host)
-    {
-        host.Tell(kOpGetEJQErrors, "");
-        (void)host.HearUntil(kOpGetEJQErrorsAck);
-        return host.tail;
-    }
     // The engine waits half a minute for a unit that it has stopped. This thread makes the engine's clock run faster meanwhile.
     static std::jthread LoseIn(const DataSpace* stopped)
     {

@@ -166,3 +166,30 @@ TEST_F(HostLibraries, AreReplacedWithTheirUnitsWhenTheyHaveChanged)
         CleanUp(host);
     });
 }
+
+// Another program has the former version of a class, and goes on with it. Once that program comes along, all get the new one.
+TEST_F(HostLibraries, StayForAnotherProgramThatTheHostIsTold)
+{
+    const std::string library = "Pump.jqclass", member = "Pump.jqclass:flow.kq", first = "meter.kq", second = "dryplant.kq";
+    m_file = "flow.kq";
+    m_tellsSignatures = true;
+    Play([&] {
+        Host host(PortForHosts());
+        EXPECT_TRUE(Download(host, {first, member, library}));
+        ASSERT_EQ(m_error, kNoErr);
+        (void)ErrorsToldBy(host);
+        m_data = "pressure";
+        EXPECT_TRUE(Download(host, {second, member, library}));
+        EXPECT_EQ(m_error, kOtherKQInMemoryErr);
+        EXPECT_NE(ErrorsToldBy(host).find(library + " can't be replaced: " + first + " uses"), std::string::npos);
+        OnMainLoop([&] {
+            EXPECT_FALSE(FindKQByName(second));
+            ASSERT_TRUE(FindKQByName(first));
+            EXPECT_FALSE(FindKQByName(first)->IsBad());
+        });
+        EXPECT_TRUE(Download(host, {first, second, member, library}));
+        EXPECT_EQ(m_error, kNoErr);
+        EXPECT_EQ(m_errors.size(), 4u) << "each must be sent again";
+        CleanUp(host);
+    });
+}

@@ -190,6 +190,12 @@ protected:
         host.Tell(kOpTransferFile, FileMessage(name, content));
         return host.HearUntil(kOpTransferFileAck).error == kNoErr;
     }
+    static std::string ErrorsToldBy(Host& host)
+    {
+        host.Tell(kOpGetEJQErrors, "");
+        (void)host.HearUntil(kOpGetEJQErrorsAck);
+        return host.tail;
+    }
     void CleanUp(Host& host)
     {
         host.Tell(kOpCleanUpTestSet, "");

@@ -3,6 +3,8 @@
 #include "config/KQFlags.h"
 #include "engine/support/Pumps.h"
 #include "exec/systems/ESystem.h"
+#include "types/kinds/containers/TDArray.h"
+#include "unitfile/LinkBlock.h"
 #include "unitfile/UnitFile.h"
 #include <algorithm>
 #include <set>
@@ -49,13 +51,63 @@ static void WriteResources(const std::string& path, const UnitResources& resourc
     EXPECT_EQ(RCloseFile(refnum), kNoErr);
 }
 
+// Moves the record of the unit's library behind all others, and lets the records of methods remember the opposite of whether they are in the same
+// class, as if that had changed since. Records contain no length, and their parts begin at multiples of two or four bytes.
+static std::string WithLibraryLast(const std::string& block)
+{
+    constexpr size_t kHeader = 14, kKind = 6;  // sizes of what precedes the records, and of a record's mark and kind
+    constexpr size_t kIsSameClass = 8;
+    static const std::map<std::string, size_t> kSizes = {{"KQLB", 0}, {"KQPI", 15}, {"KQKQ", 27}};  // of what follows the name and the path
+    const auto align = [](size_t at, size_t to) { return (at + to - 1) / to * to; };
+    struct Record {
+        std::string kind, names, path, rest;
+    };
+    std::vector<Record> records;
+    size_t at = kHeader;
+    const auto take = [&](size_t size) { return block.substr(std::exchange(at, at + size), size); };
+    while (block.compare(at, 2, std::string("\0\2", 2)) == 0) {
+        Record record;
+        record.kind = take(kKind);
+        at = align(at, 4);
+        record.names = take(4);
+        for (uint32_t parts = ReadBE32(record.names.data()); parts > 0; parts--)
+            record.names += take(1 + uint8_t(block[at]));
+        at = align(at, 2);
+        record.path = take(12 + ReadBE32(&block[at + 4]));
+        if (record.kind.ends_with("KQPI"))
+            at = align(at, 4);
+        record.rest = take(kSizes.at(record.kind.substr(2)));
+        if (record.kind.ends_with("KQPI"))
+            record.rest[kIsSameClass] ^= 1;
+        records.push_back(record);
+    }
+    std::ranges::stable_partition(records, [](const Record& record) { return !record.kind.ends_with("KQLB"); });
+    std::string moved = block.substr(0, kHeader);
+    for (const Record& record : records) {
+        moved += record.kind;
+        moved.resize(align(moved.size(), 4));
+        moved += record.names;
+        moved.resize(align(moved.size(), 2));
+        moved += record.path;
+        if (record.kind.ends_with("KQPI"))
+            moved.resize(align(moved.size(), 4));
+        moved += record.rest;
+    }
+    return moved + block.substr(at);
+}
+
 // The names of called methods are replaced in the code, too.
-static void WriteUnit(const std::string& path, const std::string& code, const Names& methodsInCode, const std::string& description, const DescriptionText& others)
+static void WriteUnit(const std::string& path, const std::string& code, const Names& methodsInCode, const std::string& description,
+                      const DescriptionText& others, bool namesLibraryLast = false)
 {
     CodeBlock block = CodeBlock::Load(UNIT_FILES + "/" + code + ".code");
     const std::string bytes = Renamed(std::string(block.code.begin(), block.code.end()), methodsInCode);
     block.code.assign(bytes.begin(), bytes.end());
-    WriteResources(path, MakeUnitResources(ReadDescription(description, others), block));
+    UnitResources resources = MakeUnitResources(ReadDescription(description, others), block);
+    for (auto& [type, contents] : resources)
+        if (namesLibraryLast && type == MakeQuadChar("LIkq"))
+            contents = WithLibraryLast(contents);
+    WriteResources(path, resources);
 }
 
 static std::string FileOfClass(const std::string& cls) { return cls + ".jqclass"; }
@@ -90,7 +142,7 @@ static void WriteMethod(const Family& family, const std::string& cls, const std:
             return Renamed(DescriptionNamed("elder_area"), {{"library Elder.jqclass", ""}, {"Elder.jqclass", WholeName(family, cls)}, {"elder/area", method.unit}});
         const std::string called = other == "kin_area" ? method.next : name, owner = other == "kin_area" ? cls : WhoHas(family, family.at(cls).parent, name);
         return MethodAsSeen(family, owner, called, KindOf(family, owner, called));
-    });
+    }, method.namesClassLast);
 }
 
 // Returns what a class remembers of a method of this kind. If the method is of another kind, the class has to be compiled again.
@@ -133,10 +185,35 @@ static void WriteLibraries(const Family& family)
     }
 }
 
+// Returns the file of the control that describes the class's data, with its reference to the class that they contain.
+static std::string DataOf(const Family& family, const std::string& name)
+{
+    const FamilyClass& cls = family.at(name);
+    if (cls.holds.empty())
+        return PrivateDataControl(ClassData("count"), &cls.start).Image();
+    uint8_t held[256];
+    QualifiedName parts;
+    EXPECT_EQ(parts.FromString(WholeName(family, cls.holds)) | QualifiedNameToPStrHack(parts, held), kNoErr);
+    const struct {
+        int32_t count;
+        UHandle objects;
+    } values = {cls.start, nullptr};
+    const TDR objects = TDRArray(1, TDRUDClassInst(0, nullptr, held, nullptr));
+    PrivateDataControl control(TDRCluster(TDWCluster("data") << TDWInt32("count") << objects), &values);
+    TMTypeList noTypes;
+    UnitDescription unit;
+    unit.file = FileOfClass(name) + "/" + name + ".ctl";
+    LinkBlock links(noTypes, MakeQuadChar("JQCC"), unit);
+    links.BeginClass(WholeName(family, cls.holds));
+    control.links = links.End();
+    return control.Image();
+}
+
 void WriteClasses(const Family& family)
 {
     for (const auto& [name, cls] : family) {
-        ClassFile file(FileOfClass(name), ClassData("count"), &cls.start);
+        ClassFile file(FileOfClass(name));
+        file.image = DataOf(family, name);
         file.parent = cls.parent.empty() ? "" : WholeName(family, cls.parent);
         file.more = Around(cls.library);
         for (const auto& [method, how] : cls.methods) {
@@ -150,8 +227,8 @@ void WriteClasses(const Family& family)
 
 void WriteProgram(const Family& family, const std::string& file, const std::array<FamilyCall, 2>& calls)
 {
-    Names names = {{"heirs_levels  I32 1", "heirs_levels I32 " + std::to_string(Ancestry(family, calls[0].object).size())},
-                   {"others_levels I32 1", "others_levels I32 " + std::to_string(Ancestry(family, calls[1].object).size())},
+    Names names = {{"heirs_levels  I32 1", "heirs_levels I32 " + std::to_string(NewObject(family, calls[0].object).data.size())},
+                   {"others_levels I32 1", "others_levels I32 " + std::to_string(NewObject(family, calls[1].object).data.size())},
                    {"Kin.jqclass", WholeName(family, calls[0].wire)}, {"Heir.jqclass", WholeName(family, calls[0].object)},
                    {"Elder.jqclass", WholeName(family, calls[1].wire)}, {"Other.jqclass", WholeName(family, calls[1].object)}};
     std::string description = Renamed(DescriptionNamed("kin_asks"), names);
@@ -188,8 +265,11 @@ std::string WhoHas(const Family& family, const std::string& cls, const std::stri
 FamilyObject NewObject(const Family& family, const std::string& cls)
 {
     FamilyObject object{cls, {}};
-    for (const std::string& level : Ancestry(family, cls))
+    for (const std::string& level : Ancestry(family, cls)) {
         object.data.push_back(uint32_t(family.at(level).start));
+        if (!family.at(level).holds.empty())
+            object.data.push_back(0);
+    }
     return object;
 }
 
@@ -201,7 +281,7 @@ static uint32_t RunMethod(const Family& family, FamilyObject* object, const std:
         result = depth > 0 ? 5 * CallMethod(family, object, method.next, depth - 1) : 0;
     else
         result = method.callsParent ? 3 * RunMethod(family, object, WhoHas(family, family.at(cls).parent, name), name, depth) : uint32_t(method.number);
-    return result + (object->data[Ancestry(family, cls).size() - 1] += uint32_t(method.number));
+    return result + (object->data[NewObject(family, family.at(cls).parent).data.size()] += uint32_t(method.number));
 }
 
 uint32_t CallMethod(const Family& family, FamilyObject* object, const std::string& method, int32_t depth)

@@ -22,6 +22,7 @@ struct FamilyMethod {
     std::string next = "";          // the method of its object that it calls; empty: none
     bool isPrivate = false;         // only its class may call it
     std::string kind = "";          // "reentrant", "reentrant pool" or "subroutine". All methods of one name are subroutines, or none is
+    bool namesClassLast = false;    // its file names its own class behind those that it uses, of which something has changed since
 };
 
 struct FamilyClass {
@@ -29,6 +30,7 @@ struct FamilyClass {
     int32_t start = 0;        // the number in its private data
     std::map<std::string, FamilyMethod> methods = {};
     std::string library = "";  // the library that holds it, by its whole name: "Plant.jqlib:Shapes.jqlib"; empty: none
+    std::string holds = "";    // its data also contain an array of this class, which may be any of the family; empty: they don't
 };
 
 using Family = std::map<std::string, FamilyClass>;
@@ -47,7 +49,7 @@ std::vector<std::string> Ancestry(const Family& family, const std::string& cls);
 std::string WhoHas(const Family& family, const std::string& cls, const std::string& method);  // the class whose method an object has; empty: none
 struct FamilyObject {
     std::string cls;
-    std::vector<uint32_t> data;  // a number for each level
+    std::vector<uint32_t> data;  // the words of all levels: a number for each, and the array that it may have, which stays empty
 };
 FamilyObject NewObject(const Family& family, const std::string& cls);
 uint32_t CallMethod(const Family& family, FamilyObject* object, const std::string& method, int32_t depth);

@@ -80,6 +80,7 @@ TEST(TableCheck, TakesUnusualLayouts)
              unit.Init().countE = 1;
              unit.Panel(0).valueSlot = 0;
          }},
+        {"a subroutine without clumps, and a place for one", [](CheckedKQ& unit) { unit.isSubroutine = true, unit.Init().clumpCount = 0; }},
         {"the same of a global", [](CheckedKQ& unit) {
              unit.Header()->unitType = kGlobalKQ;
              unit.Init().countE = 1;
@@ -256,8 +257,11 @@ TEST(TableCheck, KnowsWhereTheCodeEnds)
         unit.code = NewCodeBlock(64);
         unit.MakeDataSpace();
         DSInitBlock(unit.Header())->resumeCode = DSInitBlock(unit.Header())->retryCode = -1;  // nothing suspends the unit
+        auto* const element = static_cast<FPDCOInfoTableEntry*>(DSEntryData(unit.dataSpace, TestKQ::kElements));
+        EXPECT_EQ(FindMisfit(unit.dataSpace), "the routines of panel element 0") << "a block doesn't begin with code";
+        element->customCopyOffset = sizeof(CodeEntry);
         EXPECT_EQ(FindMisfit(unit.dataSpace), "");
-        static_cast<FPDCOInfoTableEntry*>(DSEntryData(unit.dataSpace, TestKQ::kElements))->*offset = 64;
+        element->*offset = 64;
         EXPECT_EQ(FindMisfit(unit.dataSpace), "the routines of panel element 0");
     }
 }

@@ -1,6 +1,10 @@
 #include "panels/units/KQImage.h"
+#include "context/ContextImports.h"
+#include "core/Temporarily.h"
 #include "host/HostUnits.h"
 #include "net/PacketBlocks.h"
+#include "panels/units/UnitImages.h"
+#include "support/ZBlock.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/variants/JqVariant.h"
 #include "types/core/variants/TagDataTable.h"
@@ -43,6 +47,41 @@ TEST_F(KQImage, HasTheFileTheValuesAndThePaths)
     ASSERT_EQ(full.size(), 9u);
     EXPECT_EQ(full[2].substr(0, 4), "PTH0");
     EXPECT_FALSE(full[4].empty());
+}
+
+// Newer files also contain a second file, in packed form, from which the unit is read.
+TEST_F(KQImage, IsTheWholeFileWhateverItContains)
+{
+    const auto bytesOf = [](const std::string& path) {
+        std::ifstream file(path, std::ios::binary);
+        return std::string(std::istreambuf_iterator<char>(file), {});
+    };
+    const std::string plain = std::string(UNIT_FILES) + "/panel.kq", packed = std::string(RootFolder()) + "/c/packed.kq";
+    std::filesystem::copy_file(plain, packed);
+    const PathRef path("/c/packed.kq", PathRef::kStringUnix);
+    const std::string inner = ZBlock(bytesOf(plain));
+    int32_t refnum = 0;
+    UHandle resource = nullptr;
+    ASSERT_EQ(DSCopyBlockToHandle(&resource, inner.data(), inner.size()), kNoErr);
+    ASSERT_EQ(ROpenFile(&path, kFMReadWrite, &refnum, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(RAdd(resource, refnum, MakeQuadChar("CGRS"), 0, nullptr), kNoErr);
+    ASSERT_EQ(RCloseFile(refnum), kNoErr);
+
+    MgErr err = kNoErr;
+    Gexon* const unit = LoadUnitAt("/c/packed.kq", m_context, &err);
+    ASSERT_TRUE(unit) << err;
+    const auto takeBytes = [](UHandle image) {
+        const AutoDSHandle<UHandle> bytes(image);
+        return image ? std::string(*image, *image + DSGetHandleSize(image)) : "";
+    };
+    UHandle image = nullptr;
+    EXPECT_EQ(GetKQImage(unit, kThisPlatform, false, &image), kNoErr);
+    EXPECT_EQ(takeBytes(image), bytesOf(packed));
+    LoadInstrumentSource* source = nullptr;
+    ASSERT_EQ(OpenKQFileSourceAtPath(&source, unit->m_identity, true), kNoErr);
+    const Temporarily mayBeDebugged(&gAppFacts.boundAppWantsRemoteDebug, true);
+    EXPECT_EQ(takeBytes(CopyKQImage(unit->m_identity, source)), bytesOf(packed));
+    EXPECT_EQ(source->Close(nullptr), kNoErr);
 }
 
 TEST_F(KQImage, NeedsCodeWhereThereIsNoDiagram)
