@@ -46,13 +46,11 @@ public:
 
 private:
     struct Pass;
-    class Callees;
 
     void Begin(const Root& root);
     bool CountUnit(Gexon* unit);               // returns false if the unit wasn't reserved, so there is nothing to release
     bool CountDataSpace(DSHeader* header, bool* runsProcs);
     void RunProcs(DataSpace* dataSpace);
-    static void RunInvariantCode(DataSpace* dataSpace);
     void VisitCalledDataSpaces(DSHeader* header);
     void VisitPool(DSHeader* header);
     void VisitClasses(Gexon* unit);
