@@ -132,29 +132,13 @@ struct KQReservation::Pass {
     KQReservation* outermost;
     DataSpace* current = nullptr;        // the data space whose reserve procedure runs
     Visited visited;
-    std::vector<const DSHeader*> unprepared;  // callees before their callers
+    std::vector<DataSpace*> unprepared;  // callees before their callers
     std::vector<Gexon*> probes;
     std::vector<void*> classesToFinish;
 };
 thread_local KQReservation::Pass* KQReservation::s_pass;
 
-static Lock<"gReservationRights"> gReservationRights;  // guards the reservation counts of data spaces, and gUnprepared
-
-// Reserved data spaces whose invariant code hasn't run to its end yet. While one reservation waits for such code, others may need the same
-// data space.
-static constinit std::vector<const DSHeader*> gUnprepared;
-
-static bool IsUnprepared(const DSHeader* header)
-{
-    const std::lock_guard guard(gReservationRights);
-    return std::ranges::count(gUnprepared, header);
-}
-
-static void SetPrepared(const DSHeader* header)
-{
-    const std::lock_guard guard(gReservationRights);
-    std::erase(gUnprepared, header);
-}
+static Lock<"gReservationRights"> gReservationRights;  // guards the reservation counts of data spaces
 
 // -- Requests
 
@@ -165,11 +149,9 @@ KQReservation::KQReservation(bool reserve, Kind kind)
 
 // Runs the code whose results stay the same for all runs of the data space, or waits for it if another reservation has begun it. Meanwhile this
 // thread does its other work, and may start or end other units.
-static void RunInvariantCode(DataSpace* dataSpace, std::optional<UnitWait>* othersWait)
+static void RunInvariantCode(DataSpace* dataSpace, GettingReady& ready, std::optional<UnitWait>* othersWait)
 {
-    const StartingRun::Wait run(dataSpace);
-    const bool wasOtherStopped = std::exchange(tWasInvariantCodeStopped, false);
-    bool done = KQRunInvariantCode(dataSpace);
+    bool done = KQRunInvariantCode(dataSpace, ready);
     std::optional<SetAside> own;
     if (!done && ThIsStartUpThread()) {
         own.emplace(&dataSpace->Header()->invariantElement);
@@ -182,21 +164,22 @@ static void RunInvariantCode(DataSpace* dataSpace, std::optional<UnitWait>* othe
             (*othersWait)->Pump(runner ? GetPauseWord(runner) : 0);
         RunOwnInsideOfWait();
         ThSleep(1);  // less urgent threads may have to run the code
-        tWasInvariantCodeStopped = false;  // units that were started meanwhile are none of ours
-        done = KQInvariantCodeDone(dataSpace);
+        done = KQInvariantCodeDone(dataSpace, ready);
     }
-    if (!tWasInvariantCodeStopped && !dataSpace->Header()->invariantRunning)  // it still runs if it has reserved its own unit
-        SetPrepared(dataSpace->Header());
-    tWasInvariantCodeStopped |= wasOtherStopped;
 }
 
 // Prepares the data spaces one after the other. Others may prepare or delete some of them meanwhile.
-static void Prepare(const std::vector<const DSHeader*>& unprepared)
+static void Prepare(const std::vector<DataSpace*>& unprepared)
 {
+    if (unprepared.empty())
+        return;
+    std::optional<GettingReady> alone;  // for what isn't reserved for a run or reference, such as a class
+    GettingReady* const current = GettingReady::Current();
+    GettingReady& ready = current ? *current : alone.emplace(GettingReady::Purpose());
     std::optional<UnitWait> othersWait;  // one for the code of all units, so that others wait for a second at most
-    for (const DSHeader* const header : unprepared)
-        if (IsUnprepared(header) && !StartingRun::IsCurrentStopped())  // otherwise the code runs for the next reservation
-            RunInvariantCode(header->owner, &othersWait);
+    for (DataSpace* const dataSpace : unprepared)
+        if (!ready.WasStopped() && IsLiveDataSpace(dataSpace) && NeedsInvariantCode(dataSpace->Header()))
+            RunInvariantCode(dataSpace, ready, &othersWait);
 }
 
 KQReservation::~KQReservation()
@@ -323,10 +306,8 @@ bool KQReservation::CountDataSpace(DSHeader* header, bool* runsProcs)
     const std::lock_guard guard(gReservationRights);
     if (m_reserve) {
         *runsProcs = !header->reservationCount && !header->reservationLapsed;
-        if (*runsProcs && header->invariantCode) {
-            gUnprepared.push_back(header);
+        if (*runsProcs)
             ForgetInvariantResults(header);
-        }
         header->reservationCount++;
         header->reservationLapsed = 0;
     } else if (header->reservationCount) {
@@ -403,8 +384,8 @@ void KQReservation::VisitDataSpace(OrNull<DataSpace*> dataSpace)
         VisitPool(header);
     VisitClasses(unit);
     VisitTypedefs(unit);
-    if (m_reserve && header->invariantCode && IsUnprepared(header))
-        m_pass->unprepared.push_back(header);
+    if (m_reserve && NeedsInvariantCode(header))
+        m_pass->unprepared.push_back(dataSpace);
 }
 
 void KQReservation::VisitCalledDataSpaces(DSHeader* header)
@@ -474,12 +455,7 @@ void KQReservation::VisitTypedefs(Gexon* unit)
     });
 }
 
-void ForgetReservations(DSHeader* header)
-{
-    if (header->invariantCode)
-        SetPrepared(header);
-    delete std::exchange(header->nestedReservations, nullptr);
-}
+void ForgetReservations(DSHeader* header) { delete std::exchange(header->nestedReservations, nullptr); }
 
 // -- For other folders
 
