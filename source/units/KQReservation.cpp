@@ -138,12 +138,13 @@ struct KQReservation::Pass {
 };
 thread_local KQReservation::Pass* KQReservation::s_pass;
 
-static Lock<"gReservationRights"> gReservationRights;  // guards the reservation counts of data spaces
+static Lock<"gReservationRights"> gReservationRights;  // guards the reservation counts of data spaces, and the next list
+static constinit std::vector<CloneReservations*> gNested;
 
 // -- Requests
 
 KQReservation::KQReservation(bool reserve, Kind kind)
-    : m_reserve(reserve), m_kind(kind), m_pass(s_pass ? s_pass : s_pass = new Pass{.outermost = this})
+    : m_reserve(reserve), m_kind(kind), m_pass(s_pass ? s_pass : s_pass = new Pass{this, nullptr, {}, {}, {}, {}})
 {
 }
 
@@ -201,8 +202,11 @@ KQReservation::~KQReservation()
 
 static CloneReservations& ReservationsOf(DSHeader* header)
 {
-    if (!header->nestedReservations)
+    if (!header->nestedReservations) {
         header->nestedReservations = new CloneReservations;
+        const std::lock_guard guard(gReservationRights);
+        gNested.push_back(header->nestedReservations);
+    }
     return *header->nestedReservations;
 }
 
@@ -455,7 +459,23 @@ void KQReservation::VisitTypedefs(Gexon* unit)
     });
 }
 
-void ForgetReservations(DSHeader* header) { delete std::exchange(header->nestedReservations, nullptr); }
+void ForgetReservations(DSHeader* header)
+{
+    const std::unique_ptr<CloneReservations> nested(std::exchange(header->nestedReservations, nullptr));
+    const std::lock_guard guard(gReservationRights);
+    std::erase(gNested, nested.get());
+}
+
+void ForgetReserved(const void* unitOrDataSpace)
+{
+    Component<IUDClass>::Get().ForgetReserver(unitOrDataSpace);
+    const auto names = [=](const KQReservation::Root& root) {
+        return root.dataSpace == unitOrDataSpace || root.unit == unitOrDataSpace || root.caller == unitOrDataSpace;
+    };
+    const std::lock_guard guard(gReservationRights);
+    for (CloneReservations* const each : gNested)
+        std::erase_if(each->requests, names);
+}
 
 // -- For other folders
 

@@ -100,6 +100,28 @@ protected:
         host.Tell(kOpAttach, Counted(Counted("endless.kq")), 7);
         EXPECT_EQ(host.HearUntil(kOpAttachAck).error, kNoErr);
     }
+    // Loads the unit with instances that its callers share, and lets these get ready.
+    Gexon* LoadPooled()
+    {
+        Gexon* const broods = Load("broods.kq");
+        broods->m_persistFlags1 |= kKQReentrancyRequested | kKQSharedClones;
+        ReCloneAfterCompile(broods);
+        LetAllPrepare(broods);
+        return broods;
+    }
+    static void LetAllPrepare(const Gexon* pooled)
+    {
+        LetPrepare(pooled);
+        for (const Gexon* const clone : *pooled->m_clones)
+            LetPrepare(clone);
+    }
+    // Adds an instance to the pool, and waits until it gets ready.
+    static std::thread GrowTo(const Gexon* pooled, int32_t count)
+    {
+        std::thread caller([=] { InAnyLoop([=] { EXPECT_EQ(pooled->m_clonePool->Expand(1), kNoErr); }); });
+        UntilInAnyLoop([=] { return pooled->m_clones->Count() == count && pooled->m_clones->At(count - 1)->m_execution.dataBlock->Header()->invariantRunning; });
+        return caller;
+    }
     void ExpectNothingStays()
     {
         RunUntil([] { return !gKQRefJar.Size() && !IsResetInProgress() && !Find("/c/broods.kq") && !Find("/c/callsbroods.kq"); });
@@ -246,32 +268,38 @@ TEST_F(PreparedRuns, ArePreparedOnceForAllWhoNeedThem)
 // More callers than a pool has instances: while a new one gets ready, the next caller needs one, too.
 TEST_F(PreparedRuns, DontKeepTheirPoolFromGrowing)
 {
-    Gexon* const broods = Load("broods.kq");
-    broods->m_persistFlags1 |= kKQReentrancyRequested | kKQSharedClones;
-    ReCloneAfterCompile(broods);
-    ClonePool* const pool = broods->m_clonePool;
+    Gexon* const broods = LoadPooled();
+    const ClonePool* const pool = broods->m_clonePool;
     ASSERT_TRUE(pool);
-    const auto letAllPrepare = [=] {
-        LetPrepare(broods);
-        for (const Gexon* const clone : *broods->m_clones)
-            LetPrepare(clone);
-    };
-    letAllPrepare();
     ReserveUnreserveDSCounted(broods->m_execution.dataBlock, true);
     Play([&] {
-        const auto growTo = [&](int32_t count) {
-            std::thread caller([=] { InAnyLoop([=] { EXPECT_EQ(pool->Expand(1), kNoErr); }); });
-            UntilInAnyLoop([=] { return broods->m_clones->Count() == count && broods->m_clones->At(count - 1)->m_execution.dataBlock->Header()->invariantRunning; });
-            return caller;
-        };
-        std::thread first = growTo(ClonePool::kFirstClones + 1), second = growTo(ClonePool::kFirstClones + 2);
-        InAnyLoop(letAllPrepare);
+        std::thread first = GrowTo(broods, ClonePool::kFirstClones + 1), second = GrowTo(broods, ClonePool::kFirstClones + 2);
+        InAnyLoop([=] { LetAllPrepare(broods); });
         first.join();
         second.join();
     });
     EXPECT_EQ(std::set(pool->Clones().begin(), pool->Clones().end()).size(), size_t(ClonePool::kFirstClones + 2));
     ReserveUnreserveDSCounted(broods->m_execution.dataBlock, false);
     RemoveUnit(broods);
+}
+
+// A client lets go of the only program that calls the unit, while one more instance of the unit gets ready.
+TEST_F(PreparedRuns, StayUntilTheirNewInstanceIsReady)
+{
+    const Gexon* const broods = LoadPooled();
+    (void)Load("callsbroods.kq");
+    Play([&] {
+        std::optional<RawCaller> client(PortForCallers());
+        Reserve(*client, client->Open("/c/callsbroods.kq"));
+        UntilInAnyLoop([] { return KQHasRefsInXReservation(Find("/c/callsbroods.kq"), kKQRefReserved); });
+        std::thread grows = GrowTo(broods, ClonePool::kFirstClones + 1);
+        client.reset();
+        UntilInAnyLoop([] { return !Find("/c/callsbroods.kq"); });
+        EXPECT_EQ(Find("/c/broods.kq"), broods);
+        InAnyLoop([=] { LetAllPrepare(broods); });
+        grows.join();
+    });
+    ExpectNothingStays();
 }
 
 // A host sends another version of a unit while a client reserves it.
