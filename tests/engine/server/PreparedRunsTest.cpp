@@ -273,6 +273,37 @@ TEST_F(PreparedRuns, DontKeepTheirPoolFromGrowing)
     RemoveUnit(broods);
 }
 
+// The second program finds the pool reserved, but its instances aren't prepared yet.
+TEST_F(PreparedRuns, BeginOnlyWhenThePoolThatTheyUseIsPrepared)
+{
+    Gexon* const callers[] = {Load("callsbroods.kq"), Load("callsbroods.kq", "again.kq")};
+    Gexon* const broods = Find("/c/broods.kq");
+    broods->m_persistFlags1 |= kKQReentrancyRequested | kKQSharedClones;
+    ReCloneAfterCompile(broods);
+    ASSERT_TRUE(broods->m_clonePool);
+    const auto arePreparing = [=] {
+        return std::ranges::any_of(*broods->m_clones, [](const Gexon* clone) { return clone->m_execution.dataBlock->Header()->invariantRunning; });
+    };
+    Play([&] {
+        const auto run = [](Gexon* unit) { return std::thread([=] { InAnyLoop([=] { EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr); }); }); };
+        LetPrepare(broods);
+        std::thread first = run(callers[0]);
+        UntilInAnyLoop(arePreparing);
+        std::thread second = run(callers[1]);
+        UntilInAnyLoop([&] { return IsActive(callers[1]); });
+        ExpectClientsGoOn();
+        for (const Gexon* const clone : *broods->m_clones)
+            LetPrepare(clone);
+        first.join();
+        second.join();
+    });
+    RunUntil([&] { return !IsActive(callers[0]) && !IsActive(callers[1]); });
+    for (Gexon* const caller : callers) {
+        EXPECT_EQ(Get(caller, 0), 42);
+        RemoveUnit(caller);
+    }
+}
+
 // A host sends another version of a unit while a client reserves it.
 TEST_F(PreparedRuns, MayLoseTheirReferenceMeanwhile)
 {
