@@ -502,6 +502,14 @@ void ForgetReservations(DSHeader* header)
     if (header->invariantCode)
         SetPrepared(header);
     delete std::exchange(header->nestedReservations, nullptr);
+    if (header->reservationCount || header->reservationLapsed)
+        Component<IUDClass>::Get().ForgetReserver(header->owner);
+}
+
+void ForgetReservations(const Gexon* unit)
+{
+    if (ReservedCount(unit) || unit->m_reservationLapsed || HasOwnRun(unit->m_execution.GetKQExecState()))
+        Component<IUDClass>::Get().ForgetReserver(unit);
 }
 
 // -- For other folders
