@@ -74,7 +74,7 @@ protected:
         EXPECT_TRUE(client->IsThere()) << "the engine has disconnected a client";
     }
     void BeHosts(uint16_t port, const std::vector<std::string>& programs, Random random, int32_t steps)
-    {
+    try {
         std::optional<Host> host;
         for (; steps > 0; steps--) {
             if (!host)
@@ -92,6 +92,8 @@ protected:
             }
             ThSleep(int32_t(random() % 50));
         }
+    } catch (const std::exception& failure) {
+        ADD_FAILURE() << failure.what();
     }
 
     // Returns the names of the units that are loaded, among other data.
@@ -129,9 +131,12 @@ TEST_F(Storm, LeavesAnEngineThatWorks)
                 peers.emplace_back([&, seed = sequence.Below(1u << 31)] { BeClient(callers, programs, Random(seed), kStepsOfClients); });
             peers.emplace_back([&, seed = sequence.Below(1u << 31)] { BeHosts(hosts, programs, Random(seed), kStepsOfHosts); });
         }
+        if (HasFailure())
+            return;  // the engine is gone
         Host last(hosts);
         CleanUp(last);
         EXPECT_EQ(Units(last).find(".kq"), std::string::npos) << "a unit stays";
     });
-    EXPECT_EQ(engine->End(SIGTERM), 0) << engine->Said();
+    EXPECT_EQ(engine->End(SIGTERM), 0);
+    EXPECT_FALSE(HasFailure()) << engine->Said();
 }
