@@ -388,7 +388,7 @@ void DeleteKQObject(Gexon* unit)
     delete std::exchange(unit->m_tagData, nullptr);
     if (unit->m_loadSource)
         unit->m_loadSource->Close(unit);
-    ForgetReservations(unit);
+    ForgetReserved(unit);
     if (unit->GetContext())
         CntxtNotifyObservers(unit->GetContext(), kContextKQDeleted, unit);
     delete unit;

@@ -139,7 +139,8 @@ struct KQReservation::Pass {
 };
 thread_local KQReservation::Pass* KQReservation::s_pass;
 
-static Lock<"gReservationRights"> gReservationRights;  // guards the reservation counts of data spaces, and gUnprepared
+static Lock<"gReservationRights"> gReservationRights;  // guards the reservation counts of data spaces, and the next two lists
+static constinit std::vector<CloneReservations*> gNested;
 
 // Reserved data spaces whose invariant code hasn't run to its end yet. While one reservation waits for such code, others may need the same
 // data space.
@@ -160,7 +161,7 @@ static void SetPrepared(const DSHeader* header)
 // -- Requests
 
 KQReservation::KQReservation(bool reserve, Kind kind)
-    : m_reserve(reserve), m_kind(kind), m_pass(s_pass ? s_pass : s_pass = new Pass{.outermost = this})
+    : m_reserve(reserve), m_kind(kind), m_pass(s_pass ? s_pass : s_pass = new Pass{this, nullptr, {}, {}, {}, {}})
 {
 }
 
@@ -219,8 +220,11 @@ KQReservation::~KQReservation()
 
 static CloneReservations& ReservationsOf(DSHeader* header)
 {
-    if (!header->nestedReservations)
+    if (!header->nestedReservations) {
         header->nestedReservations = new CloneReservations;
+        const std::lock_guard guard(gReservationRights);
+        gNested.push_back(header->nestedReservations);
+    }
     return *header->nestedReservations;
 }
 
@@ -501,15 +505,20 @@ void ForgetReservations(DSHeader* header)
 {
     if (header->invariantCode)
         SetPrepared(header);
-    delete std::exchange(header->nestedReservations, nullptr);
-    if (header->reservationCount || header->reservationLapsed)
-        Component<IUDClass>::Get().ForgetReserver(header->owner);
+    const std::unique_ptr<CloneReservations> nested(std::exchange(header->nestedReservations, nullptr));
+    const std::lock_guard guard(gReservationRights);
+    std::erase(gNested, nested.get());
 }
 
-void ForgetReservations(const Gexon* unit)
+void ForgetReserved(const void* unitOrDataSpace)
 {
-    if (ReservedCount(unit) || unit->m_reservationLapsed || HasOwnRun(unit->m_execution.GetKQExecState()))
-        Component<IUDClass>::Get().ForgetReserver(unit);
+    Component<IUDClass>::Get().ForgetReserver(unitOrDataSpace);
+    const auto names = [=](const KQReservation::Root& root) {
+        return root.dataSpace == unitOrDataSpace || root.unit == unitOrDataSpace || root.caller == unitOrDataSpace;
+    };
+    const std::lock_guard guard(gReservationRights);
+    for (CloneReservations* const each : gNested)
+        std::erase_if(each->requests, names);
 }
 
 // -- For other folders

@@ -70,9 +70,8 @@ IKQReservation* GetKQReservationInterface();
 void CountUnits(int32_t delta);  // changes the number of existing units, so that there is memory to reserve them all
 int32_t NumberOfUnits();         // including all clones
 
-// Call before the data space or unit is deleted.
-void ForgetReservations(DSHeader* header);
-void ForgetReservations(const Gexon* unit);
+void ForgetReservations(DSHeader* header);  // call before the data space is freed
+void ForgetReserved(const void* unitOrDataSpace);  // call before it is deleted: who has reserved it, or was reserved by it, may still name it
 
 // The same requests as KQReservation's methods, for components in higher layers.
 void ReserveUnreserveKQ(Gexon* unit, bool reserve);

@@ -91,9 +91,21 @@ static void LetAllGo(const JQContext* context)
             LetGo(unit);
 }
 
+// Closes what nothing needs any more, and then the classes of which there are still values, for example in a queue: without its units a class
+// can't be used, so a placeholder takes their values over.
+static void CloseClassesOf(JQContext* context)
+{
+    (void)Component<ILinker>::Get().CloseAllLinkObjs(context, {.withoutQuestions = true});  // what stays is closed below
+    const AutoCloseOperation closing;
+    for (const LinkObjWatcher& watcher : WatchLinkObjs(kClassLinkObjType))
+        if (LinkObj* const object = watcher.Get(); object && object->Identity().GetContext() == context)
+            (void)object->RemoveRecurse();
+}
+
 static void CloseUnitsOf(JQContext* context)
 {
     LetAllGo(context);
+    CloseClassesOf(context);
     while (Gexon* unit = NextToClose(context)) {
         LetGo(unit);
         if (IsValidKQ(unit)) {  // a proxy caller is deleted with the last reference that it serves
