@@ -15,6 +15,7 @@
 #include "exec/systems/EContext.h"
 #include "linker/graph/LinkRef.h"
 #include "units/CallerCalleeIter.h"
+#include "units/clones/ClonePool.h"
 #include "units/clones/KQClones.h"
 #include "units/graph/TypedefLinks.h"
 #include "units/KQImports.h"
@@ -362,6 +363,26 @@ static void Repeat(const KQReservation::Root& root, bool reserve)
         root.onlyClones ? again.DoNewPooledClone(root.dataSpace) : again.DoDataSpace(root.dataSpace);
 }
 
+static void AddUnprepared(DataSpace* dataSpace, std::vector<DataSpace*>* unprepared)
+{
+    for (const DSCall& call : CallsOf(dataSpace->Header()))
+        if (call.dataSpace && call.dataSpace->Header()->unit->IsClone())
+            AddUnprepared(call.dataSpace, unprepared);
+    if (NeedsInvariantCode(dataSpace->Header()))
+        unprepared->push_back(dataSpace);
+}
+
+// The pool is reserved already, but its clones may still be getting ready for others. Calls take any of them, except for those that the pool has
+// got since: each of these waits for the call that needs it.
+static void AddUnpreparedOfPool(const DSHeader* header, std::vector<DataSpace*>* unprepared)
+{
+    if (header->unit->IsClone() || !header->unit->m_clonePool)
+        return;
+    for (DataSpace* const clone : header->unit->m_clonePool->Clones())
+        if (const CloneReservations* const own = clone->Header()->nestedReservations; !own || !own->madeAlone)
+            AddUnprepared(clone, unprepared);
+}
+
 void KQReservation::VisitDataSpace(OrNull<DataSpace*> dataSpace)
 {
     DSHeader* const header = dataSpace ? dataSpace->Header() : nullptr;
@@ -386,6 +407,8 @@ void KQReservation::VisitDataSpace(OrNull<DataSpace*> dataSpace)
     VisitCalledDataSpaces(header);
     if (runsProcs)
         VisitPool(header);
+    else if (m_reserve)
+        AddUnpreparedOfPool(header, &m_pass->unprepared);
     VisitClasses(unit);
     VisitTypedefs(unit);
     if (m_reserve && NeedsInvariantCode(header))
