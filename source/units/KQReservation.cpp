@@ -15,6 +15,7 @@
 #include "exec/systems/EContext.h"
 #include "linker/graph/LinkRef.h"
 #include "units/CallerCalleeIter.h"
+#include "units/clones/ClonePool.h"
 #include "units/clones/KQClones.h"
 #include "units/graph/TypedefLinks.h"
 #include "units/KQImports.h"
@@ -381,6 +382,26 @@ static void Repeat(const KQReservation::Root& root, bool reserve)
         root.onlyClones ? again.DoNewPooledClone(root.dataSpace) : again.DoDataSpace(root.dataSpace);
 }
 
+static void AddUnprepared(DSHeader* header, std::vector<const DSHeader*>* unprepared)
+{
+    for (const DSCall& call : CallsOf(header))
+        if (call.dataSpace && call.dataSpace->Header()->unit->IsClone())
+            AddUnprepared(call.dataSpace->Header(), unprepared);
+    if (header->invariantCode && IsUnprepared(header))
+        unprepared->push_back(header);
+}
+
+// The pool is reserved already, but its clones may still be getting ready for others. Calls take any of them, except for those that the pool has
+// got since: each of these waits for the call that needs it.
+static void AddUnpreparedOfPool(const DSHeader* header, std::vector<const DSHeader*>* unprepared)
+{
+    if (header->unit->IsClone() || !header->unit->m_clonePool)
+        return;
+    for (const DataSpace* const clone : header->unit->m_clonePool->Clones())
+        if (const CloneReservations* const own = clone->Header()->nestedReservations; !own || !own->madeAlone)
+            AddUnprepared(clone->Header(), unprepared);
+}
+
 void KQReservation::VisitDataSpace(OrNull<DataSpace*> dataSpace)
 {
     DSHeader* const header = dataSpace ? dataSpace->Header() : nullptr;
@@ -405,6 +426,8 @@ void KQReservation::VisitDataSpace(OrNull<DataSpace*> dataSpace)
     VisitCalledDataSpaces(header);
     if (runsProcs)
         VisitPool(header);
+    else if (m_reserve)
+        AddUnpreparedOfPool(header, &m_pass->unprepared);
     VisitClasses(unit);
     VisitTypedefs(unit);
     if (m_reserve && header->invariantCode && IsUnprepared(header))

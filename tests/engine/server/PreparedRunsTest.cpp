@@ -32,7 +32,7 @@ protected:
         TSAllowIncomingConnections();
     }
 
-    enum PreparesUntil : uint32_t { kMayEnd = 1, kEndsIfStopped };
+    enum PreparesUntil : uint32_t { kForEver, kMayEnd, kEndsIfStopped };
     static void LetPrepare(const Gexon* broods, PreparesUntil until = kMayEnd)
     {
         __atomic_store_n(&broods->m_execution.dataBlock->Header()->entry.callee.codeWord, until, __ATOMIC_RELAXED);
@@ -280,6 +280,34 @@ TEST_F(PreparedRuns, DontKeepTheirPoolFromGrowing)
     EXPECT_EQ(std::set(pool->Clones().begin(), pool->Clones().end()).size(), size_t(ClonePool::kFirstClones + 2));
     ReserveUnreserveDSCounted(broods->m_execution.dataBlock, false);
     RemoveUnit(broods);
+}
+
+// The second program finds the pool reserved, but its instances aren't prepared yet.
+TEST_F(PreparedRuns, BeginOnlyWhenThePoolThatTheyUseIsPrepared)
+{
+    const Gexon* const broods = LoadPooled();
+    Gexon* const callers[] = {Load("callsbroods.kq"), Load("callsbroods.kq", "again.kq")};
+    for (const Gexon* const clone : *broods->m_clones)
+        LetPrepare(clone, kForEver);
+    const auto arePreparing = [=] {
+        return std::ranges::any_of(*broods->m_clones, [](const Gexon* clone) { return clone->m_execution.dataBlock->Header()->invariantRunning; });
+    };
+    Play([&] {
+        const auto run = [](Gexon* unit) { return std::thread([=] { InAnyLoop([=] { EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr); }); }); };
+        std::thread first = run(callers[0]);
+        UntilInAnyLoop(arePreparing);
+        std::thread second = run(callers[1]);
+        UntilInAnyLoop([&] { return IsActive(callers[1]); });
+        ExpectClientsGoOn();
+        InAnyLoop([=] { LetAllPrepare(broods); });
+        first.join();
+        second.join();
+    });
+    RunUntil([&] { return !IsActive(callers[0]) && !IsActive(callers[1]); });
+    for (Gexon* const caller : callers) {
+        EXPECT_EQ(Get(caller, 0), 42);
+        RemoveUnit(caller);
+    }
 }
 
 // A client lets go of the only program that calls the unit, while one more instance of the unit gets ready.
