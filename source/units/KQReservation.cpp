@@ -506,6 +506,8 @@ void ForgetReservations(DSHeader* header)
     if (header->invariantCode)
         SetPrepared(header);
     const std::unique_ptr<CloneReservations> nested(std::exchange(header->nestedReservations, nullptr));
+    if (!nested)
+        return;
     const std::lock_guard guard(gReservationRights);
     std::erase(gNested, nested.get());
 }
