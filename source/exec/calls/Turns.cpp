@@ -284,6 +284,11 @@ DSHeader* TakeClone(DSHeader* pooled, QElement* caller)
     DataSpace* const free = pooled->clonePool->TakeAny();
     DataSpace* const clone = free ? free : AwaitClone(pooled, caller->runner);
     DSHeader* const calling = caller->dataSpace;
+    if (!clone && caller->isBeingStopped == 1) {
+        TellProfilers(caller->runner, &IExecutionObserver::SuspendExecutionAndSync, caller->runner, caller);
+        EnqESystemRunQ(caller->runner->system, caller);  // asks once more, and is refused
+        return nullptr;
+    }
     if (!clone) {
         caller->state = kQESuspended;
         CodeErrorStopMsg(calling->owner, CallOf(caller) ? CallOf(caller)->callerNode : 0, kNoCloneErr, pooled->unit);

@@ -299,6 +299,28 @@ TEST_F(PreparedRuns, DontKeepTheirPoolFromGrowing)
     RemoveUnit(broods);
 }
 
+// All instances are in use, and a new one gets ready for the program's call.
+TEST_F(PreparedRuns, DontKeepAProgramThatWaitsForAnInstanceFromItsEnd)
+{
+    const Gexon* const broods = LoadPooled();
+    Gexon* const caller = Load("callsbroods.kq");
+    ClonePool* const pool = broods->m_clonePool;
+    Play([&] {
+        DataSpace* const inUse[ClonePool::kFirstClones] = {pool->TakeAny(), pool->TakeAny()};
+        InAnyLoop([&] { EXPECT_EQ(ContextRunKQ(caller, 0, false, 0), kNoErr); });
+        UntilInAnyLoop([=] {
+            const Gexon* const latest = broods->m_clones->At(broods->m_clones->Count() - 1);
+            return broods->m_clones->Count() > ClonePool::kFirstClones && latest->m_execution.dataBlock->Header()->invariantRunning;
+        });
+        InAnyLoop([&] { EXPECT_EQ(ContextDoResetKQ(caller), kNoErr); });
+        UntilInAnyLoop([&] { return !IsActive(caller); });
+        for (DataSpace* const each : inUse)
+            EXPECT_TRUE(pool->ReleaseElt(each));
+        InAnyLoop([=] { LetAllPrepare(broods); });
+    });
+    RemoveUnit(caller);
+}
+
 // The second program finds the pool reserved, but its instances aren't prepared yet.
 TEST_F(PreparedRuns, BeginOnlyWhenThePoolThatTheyUseIsPrepared)
 {
