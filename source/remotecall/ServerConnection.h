@@ -50,6 +50,7 @@ private:
     void HandleCompletedMessageSelf() override;
     void HandleReadWithError(MgErr err, const std::string& textOrNone) override;
     void HasToRead() override;
+    bool ListensDuringWaits() const override { return true; }
     MgErr SendClose() override;
     void CloseSelf(MgErr whyOrNone) override;
     void LogHeader(LogLevel level, const char* title) const override;

@@ -146,7 +146,7 @@ static void Unchain(DataSpace* dataSpace)
 static void LeaveReferences(OrNull<DataSpace*> first, DataSpace* dataSpace)
 {
     auto* const object = first ? static_cast<DSLinkObj*>(Component<IKQLinkerCallbacks>::Get().GetLinkObj(first)) : nullptr;
-    if (object && object->HasParallelDS(dataSpace))
+    if (object && dataSpace->m_isParallel)
         object->RemoveParallelDS(dataSpace);
 }
 
@@ -204,6 +204,7 @@ void FreeDataSpaceObject(DataSpace* dataSpace)
     (void)Component<IContextProfiler>::Get().DisposeProfStats(dataSpace);
     Component<IAppServerExec>::Get().ForgetDSInKQRefList(dataSpace);
     ForgetReservations(header);
+    ForgetReserved(dataSpace);
     if (header->panelActivity)
         DeallocOccur(uint32_t(std::exchange(header->panelActivity, 0)));
     const bool ownsProcs = unit->Kind() != kPxCallerKQ && unit->Kind() != kPxCalleeKQ && !(unit->m_persistFlags2 & kKQRemotePanel);

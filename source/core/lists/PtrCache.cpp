@@ -104,11 +104,13 @@ void* PtrCacheImpl::GetElt()
 
 void* PtrCacheImpl::WaitForElt()
 {
+    constexpr int32_t kPatienceMs = 100;
     void* element;
     AtomicIncrement(&m_waiters);
     std::atomic_thread_fence(std::memory_order_seq_cst);
     while (!(element = TakeAny()) && CacheExhausted())
-        ThEventWait(m_released);
+        while (ThEventWaitWithTimeout(m_released, kPatienceMs) && !IsGivenUp()) {
+        }
     // Wakes the next waiting thread. Two releases may have caused only one signal, and if this thread stopped waiting without an
     // element, the others may have to stop as well.
     if (AtomicDecrement(&m_waiters))

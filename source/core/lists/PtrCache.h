@@ -21,6 +21,7 @@ public:
 protected:
     // Called when the pool is empty. Return non-zero to wait for an element, or zero to give up.
     virtual int32_t CacheExhausted() { return 1; }
+    virtual bool IsGivenUp() { return false; }  // asked again and again on the waiting thread. Once it returns true, CacheExhausted has to return 0
     virtual void DisposeElt(void* element) {}
     void WakeWaiters();              // makes all waiting threads search again, and call CacheExhausted again
 

@@ -215,8 +215,8 @@ MgErr KQExecutionInterface::Go()
 MgErr KQExecutionInterface::GoPrivate()
 {
     const bool isForReference = Component<IAppServerExec>::Get().DSHasKQRef(dataBlock);
-    if (!isForReference && (!IsRunnableKQType(kqType) || IsSubroutineKQ()))
-        return kWrongKQKindErr;  // hosts may ask for any unit, and the run of a probe would never end
+    if (!IsRunnableKQType(kqType) || IsSubroutineKQ())
+        return kWrongKQKindErr;  // hosts and clients may ask for any unit, and such a run would never end
     IEditor& editor = Component<IEditor>::Get();
     Component<IKQDataLog>::Get().MarkKQForKQDataLog(dataBlock);
     if (const MgErr err = LocalGoRights()) {
@@ -269,11 +269,10 @@ MgErr KQExecutionInterface::LocalGoRights()
     if (!Component<IKQReservation>::Get().HasMemory())
         return kMemErr;
     SetKQActive();
-    tWasInvariantCodeStopped = false;
-    const StartingRun run(dataBlock);
+    const GettingReady ready({.run = dataBlock});
     if (IsRunnableKQType(kqType))
         PrepareHierarchy();
-    const MgErr err = tWasInvariantCodeStopped || run.WasStopped() ? kStoppedErr : StartThreadsForUsedPriorities(kSubroutinePriority);
+    const MgErr err = ready.WasStopped() ? kStoppedErr : StartThreadsForUsedPriorities(kSubroutinePriority);
     if (err)
         GiveUpRun();
     return err;

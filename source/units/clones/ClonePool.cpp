@@ -78,10 +78,17 @@ static bool TakeOne(std::atomic<int32_t>* count)
     return left > 0;
 }
 
+// A new clone may take long to get ready, and a program that was stopped doesn't need it any more.
+bool ClonePool::IsGivenUp()
+{
+    const QElement* const caller = GetCurrentQElement();
+    return caller && caller->isBeingStopped == 1;
+}
+
 int32_t ClonePool::CacheExhausted()
 {
     const EContext* const runner = GetCurrentECTX();
-    if (TakeOne(&m_refusals) || IsTooDeep(runner))
+    if (IsGivenUp() || TakeOne(&m_refusals) || IsTooDeep(runner))
         return 0;
     if (runner && !runner->OnUISystem())
         return PostWork<PostedExpand>({.unique = true}, m_unit) == kNoErr;

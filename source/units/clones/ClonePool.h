@@ -21,6 +21,7 @@ public:
 
 protected:
     int32_t CacheExhausted() override;
+    bool IsGivenUp() override;
 
 private:
     static void PostedExpand(Gexon* unit);

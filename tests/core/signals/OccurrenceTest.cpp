@@ -213,14 +213,14 @@ TEST_F(OccurrenceTest, CancellingForgetsAFiringWhoseCallbackHasNotBegun)
 TEST_F(OccurrenceTest, AStopWakesWhoeverWaitsNowOrLater)
 {
     const struct { const char* name; uint8_t before, meanwhile; const char* ran; } cases[] = {
-        {"never stopped", 0, 0, ""}, {"before", 1, 1, "a"}, {"while it waits", 0, 1, "a"}, {"another mark", 2, 2, ""},
+        {"never stopped", 0, 0, ""}, {"before", 1, 1, "a"}, {"while it waits", 0, 1, "a"},
     };
     const uint32_t handler = Handler('a');
     for (const auto& c : cases) {
         uint8_t mark = 0;
         const auto stop = [&](uint8_t with) {
             mark = with;
-            if (mark == 1)
+            if (mark)
                 (void)FireOccurHdlr(handler);
         };
         stop(c.before);

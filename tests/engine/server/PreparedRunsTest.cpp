@@ -27,16 +27,18 @@ protected:
     void SetUp() override
     {
         ScriptedEngine::SetUp();
-        for (const char* const file : {"broods.kq", "broodclones.kq", "callsbroods.kq", "sum.kq", "endless.kq"})
+        for (const char* const file : {"broods.kq", "broodclones.kq", "callsbroods.kq", "opensbroods.kq", "sum.kq", "endless.kq"})
             Place(file);
         TSAllowIncomingConnections();
     }
 
-    enum PreparesUntil : uint32_t { kMayEnd = 1, kEndsIfStopped };
+    enum PreparesUntil : uint32_t { kForEver, kMayEnd, kEndsIfStopped };
     static void LetPrepare(const Gexon* broods, PreparesUntil until = kMayEnd)
     {
         __atomic_store_n(&broods->m_execution.dataBlock->Header()->entry.callee.codeWord, until, __ATOMIC_RELAXED);
     }
+
+    static bool IsPreparing(const Gexon* unit) { return unit->m_execution.dataBlock->Header()->invariantElement.state != kQEIdle; }
 
     // -- For the script's thread, while the main thread waits for such a program
     template <class Step> static void InAnyLoop(Step step)
@@ -55,7 +57,7 @@ protected:
     static const Gexon* AwaitPreparation(const char* path = "/c/broods.kq")
     {
         const Gexon* unit = nullptr;
-        UntilInAnyLoop([&] { return (unit = Find(path)) && unit->m_execution.dataBlock->Header()->invariantElement.state; });
+        UntilInAnyLoop([&] { return (unit = Find(path)) && IsPreparing(unit); });
         return unit;
     }
     // Waits until the main thread has closed everything that it was asked to close before.
@@ -98,6 +100,28 @@ protected:
         host.Tell(kOpAttach, Counted(Counted("endless.kq")), 7);
         EXPECT_EQ(host.HearUntil(kOpAttachAck).error, kNoErr);
     }
+    // Loads the unit with instances that its callers share, and lets these get ready.
+    Gexon* LoadPooled()
+    {
+        Gexon* const broods = Load("broods.kq");
+        broods->m_persistFlags1 |= kKQReentrancyRequested | kKQSharedClones;
+        ReCloneAfterCompile(broods);
+        LetAllPrepare(broods);
+        return broods;
+    }
+    static void LetAllPrepare(const Gexon* pooled)
+    {
+        LetPrepare(pooled);
+        for (const Gexon* const clone : *pooled->m_clones)
+            LetPrepare(clone);
+    }
+    // Adds an instance to the pool, and waits until it gets ready.
+    static std::thread GrowTo(const Gexon* pooled, int32_t count)
+    {
+        std::thread caller([=] { InAnyLoop([=] { EXPECT_EQ(pooled->m_clonePool->Expand(1), kNoErr); }); });
+        UntilInAnyLoop([=] { return pooled->m_clones->Count() == count && pooled->m_clones->At(count - 1)->m_execution.dataBlock->Header()->invariantRunning; });
+        return caller;
+    }
     void ExpectNothingStays()
     {
         RunUntil([] { return !gKQRefJar.Size() && !IsResetInProgress() && !Find("/c/broods.kq") && !Find("/c/callsbroods.kq"); });
@@ -119,6 +143,22 @@ TEST_F(PreparedRuns, KeepNobodyElseWaiting)
         LetPrepare(broods);
         Until([&] { return !IsActive(broods); });
         OnMainLoop([&] { EXPECT_EQ(Get(const_cast<Gexon*>(broods), 0), 42); });
+    });
+    ExpectNothingStays();
+}
+
+// A client on a busy machine: when the engine lets it in, its greeting and its first request are there already.
+TEST_F(PreparedRuns, KeepNobodyOutFromTheFirstRequestOn)
+{
+    const std::string request = RequestForUnit("/c/broods.kq", Load("broods.kq")->GetCPTM());
+    const TSMessageHeader greeting{kNoErr, kTSClientSaysHeaveno, gJQEditorVersion, 0}, asks{kNoErr, kTSGetKQRefSend, 5, uint32_t(request.size())};
+    std::optional<RawPeer> hasty(PortForCallers());
+    hasty->Say(BytesOf(greeting) + BytesOf(asks) + request);
+    Play([&] {
+        const Gexon* const broods = AwaitPreparation();
+        ExpectClientsGoOn();
+        LetPrepare(broods);
+        hasty.reset();
     });
     ExpectNothingStays();
 }
@@ -221,15 +261,14 @@ TEST_F(PreparedRuns, ArePreparedOnceForAllWhoNeedThem)
 {
     Gexon* const callers[] = {Load("callsbroods.kq"), Load("callsbroods.kq", "again.kq")};
     Gexon* const other = Load("broodclones.kq");
-    const auto isPreparing = [](const Gexon* unit) { return unit->m_execution.dataBlock->Header()->invariantElement.state != kQEIdle; };
     Play([&] {
         const auto run = [](Gexon* unit) { return std::thread([=] { InAnyLoop([=] { EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr); }); }); };
         std::thread first = run(callers[0]);
         const Gexon* const broods = AwaitPreparation();
         std::thread second = run(other);
-        UntilInAnyLoop([&] { return isPreparing(other); });
+        UntilInAnyLoop([&] { return IsPreparing(other); });
         LetPrepare(broods);
-        UntilInAnyLoop([&] { return !isPreparing(broods); });
+        UntilInAnyLoop([&] { return !IsPreparing(broods); });
         run(callers[1]).join();
         LetPrepare(other);
         first.join();
@@ -245,32 +284,88 @@ TEST_F(PreparedRuns, ArePreparedOnceForAllWhoNeedThem)
 // More callers than a pool has instances: while a new one gets ready, the next caller needs one, too.
 TEST_F(PreparedRuns, DontKeepTheirPoolFromGrowing)
 {
-    Gexon* const broods = Load("broods.kq");
-    broods->m_persistFlags1 |= kKQReentrancyRequested | kKQSharedClones;
-    ReCloneAfterCompile(broods);
-    ClonePool* const pool = broods->m_clonePool;
+    Gexon* const broods = LoadPooled();
+    const ClonePool* const pool = broods->m_clonePool;
     ASSERT_TRUE(pool);
-    const auto letAllPrepare = [=] {
-        LetPrepare(broods);
-        for (const Gexon* const clone : *broods->m_clones)
-            LetPrepare(clone);
-    };
-    letAllPrepare();
     ReserveUnreserveDSCounted(broods->m_execution.dataBlock, true);
     Play([&] {
-        const auto growTo = [&](int32_t count) {
-            std::thread caller([=] { InAnyLoop([=] { EXPECT_EQ(pool->Expand(1), kNoErr); }); });
-            UntilInAnyLoop([=] { return broods->m_clones->Count() == count && broods->m_clones->At(count - 1)->m_execution.dataBlock->Header()->invariantRunning; });
-            return caller;
-        };
-        std::thread first = growTo(ClonePool::kFirstClones + 1), second = growTo(ClonePool::kFirstClones + 2);
-        InAnyLoop(letAllPrepare);
+        std::thread first = GrowTo(broods, ClonePool::kFirstClones + 1), second = GrowTo(broods, ClonePool::kFirstClones + 2);
+        InAnyLoop([=] { LetAllPrepare(broods); });
         first.join();
         second.join();
     });
     EXPECT_EQ(std::set(pool->Clones().begin(), pool->Clones().end()).size(), size_t(ClonePool::kFirstClones + 2));
     ReserveUnreserveDSCounted(broods->m_execution.dataBlock, false);
     RemoveUnit(broods);
+}
+
+// All instances are in use, and a new one gets ready for the program's call.
+TEST_F(PreparedRuns, DontKeepAProgramThatWaitsForAnInstanceFromItsEnd)
+{
+    const Gexon* const broods = LoadPooled();
+    Gexon* const caller = Load("callsbroods.kq");
+    ClonePool* const pool = broods->m_clonePool;
+    Play([&] {
+        DataSpace* const inUse[ClonePool::kFirstClones] = {pool->TakeAny(), pool->TakeAny()};
+        InAnyLoop([&] { EXPECT_EQ(ContextRunKQ(caller, 0, false, 0), kNoErr); });
+        UntilInAnyLoop([=] {
+            const Gexon* const latest = broods->m_clones->At(broods->m_clones->Count() - 1);
+            return broods->m_clones->Count() > ClonePool::kFirstClones && latest->m_execution.dataBlock->Header()->invariantRunning;
+        });
+        InAnyLoop([&] { EXPECT_EQ(ContextDoResetKQ(caller), kNoErr); });
+        UntilInAnyLoop([&] { return !IsActive(caller); });
+        for (DataSpace* const each : inUse)
+            EXPECT_TRUE(pool->ReleaseElt(each));
+        InAnyLoop([=] { LetAllPrepare(broods); });
+    });
+    RemoveUnit(caller);
+}
+
+// The second program finds the pool reserved, but its instances aren't prepared yet.
+TEST_F(PreparedRuns, BeginOnlyWhenThePoolThatTheyUseIsPrepared)
+{
+    const Gexon* const broods = LoadPooled();
+    Gexon* const callers[] = {Load("callsbroods.kq"), Load("callsbroods.kq", "again.kq")};
+    for (const Gexon* const clone : *broods->m_clones)
+        LetPrepare(clone, kForEver);
+    const auto arePreparing = [=] {
+        return std::ranges::any_of(*broods->m_clones, [](const Gexon* clone) { return clone->m_execution.dataBlock->Header()->invariantRunning; });
+    };
+    Play([&] {
+        const auto run = [](Gexon* unit) { return std::thread([=] { InAnyLoop([=] { EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr); }); }); };
+        std::thread first = run(callers[0]);
+        UntilInAnyLoop(arePreparing);
+        std::thread second = run(callers[1]);
+        UntilInAnyLoop([&] { return IsActive(callers[1]); });
+        ExpectClientsGoOn();
+        InAnyLoop([=] { LetAllPrepare(broods); });
+        first.join();
+        second.join();
+    });
+    RunUntil([&] { return !IsActive(callers[0]) && !IsActive(callers[1]); });
+    for (Gexon* const caller : callers) {
+        EXPECT_EQ(Get(caller, 0), 42);
+        RemoveUnit(caller);
+    }
+}
+
+// A client lets go of the only program that calls the unit, while one more instance of the unit gets ready.
+TEST_F(PreparedRuns, StayUntilTheirNewInstanceIsReady)
+{
+    const Gexon* const broods = LoadPooled();
+    (void)Load("callsbroods.kq");
+    Play([&] {
+        std::optional<RawCaller> client(PortForCallers());
+        Reserve(*client, client->Open("/c/callsbroods.kq"));
+        UntilInAnyLoop([] { return KQHasRefsInXReservation(Find("/c/callsbroods.kq"), kKQRefReserved); });
+        std::thread grows = GrowTo(broods, ClonePool::kFirstClones + 1);
+        client.reset();
+        UntilInAnyLoop([] { return !Find("/c/callsbroods.kq"); });
+        EXPECT_EQ(Find("/c/broods.kq"), broods);
+        InAnyLoop([=] { LetAllPrepare(broods); });
+        grows.join();
+    });
+    ExpectNothingStays();
 }
 
 // A host sends another version of a unit while a client reserves it.
@@ -384,6 +479,81 @@ TEST_F(PreparedRuns, EndOnlyForThoseWhoAreStopped)
     EXPECT_EQ(Get(callers[1], 0), 0);
     for (Gexon* const unit : {callers[0], callers[1], idle})
         RemoveUnit(unit);
+}
+
+// The program has run several times, and its callee gets ready for the next run.
+TEST_F(PreparedRuns, EndIfTheirCallerIsStoppedBetweenItsRuns)
+{
+    Gexon* const caller = Load("callsbroods.kq");
+    Play([&] {
+        std::thread first([&] { InAnyLoop([&] { EXPECT_EQ(GetMyComputerJQContext()->ExecBehavior()->DoFreeRunCommand(&caller->m_execution, 0), kNoErr); }); });
+        const Gexon* const broods = AwaitPreparation();
+        LetPrepare(broods);
+        first.join();
+        UntilInAnyLoop([&] { return Get(caller, 0) > 42; });
+        LetPrepare(broods, kForEver);
+        UntilInAnyLoop([&] { return IsPreparing(broods) && !caller->m_execution.dataBlock->Header()->goElement.state; });
+        LetPrepare(broods, kEndsIfStopped);
+        InAnyLoop([&] { EXPECT_EQ(ContextDoResetKQ(caller), kNoErr); });
+        UntilInAnyLoop([&] { return !IsActive(caller); });
+    });
+    RemoveUnit(caller);
+}
+
+namespace {
+
+struct Impatience {
+    const char* name;
+    bool reserves;                                   // true: it reserves the unit for calls; false: it runs it, and waits for the end
+    void (*givesUp)(RawCaller& client, uint32_t ref);  // null: it disconnects
+};
+class PreparedRunsEnd : public PreparedRuns, public testing::WithParamInterface<Impatience> {};
+
+}  // namespace
+
+// The client gets no answer while the code goes on.
+TEST_P(PreparedRunsEnd, WithTheRequestThatNeedsThem)
+{
+    const Impatience& client = GetParam();
+    for (const char* const path : {"/c/broods.kq", "/c/callsbroods.kq"})
+        Play([&] {
+            auto impatient = std::make_unique<RawCaller>(PortForCallers());
+            const uint32_t ref = impatient->Open(path);
+            client.reserves ? Reserve(*impatient, ref) : impatient->Run(ref);
+            LetPrepare(AwaitPreparation(), kEndsIfStopped);
+            if (client.givesUp)
+                client.givesUp(*impatient, ref);
+            else
+                impatient.reset();
+            UntilInAnyLoop([] { return !Find("/c/broods.kq") || !IsPreparing(Find("/c/broods.kq")); });
+            impatient.reset();
+            Until([] { return !Find("/c/broods.kq"); });
+        });
+    ExpectNothingStays();
+}
+
+static void Stop(RawCaller& client, uint32_t ref) { client.Abort(ref); }
+static void GiveBack(RawCaller& client, uint32_t ref) { client.GiveBack(ref); }
+
+INSTANTIATE_TEST_SUITE_P(Clients, PreparedRunsEnd, testing::Values(
+    Impatience{"StopsTheRun", false, Stop}, Impatience{"GivesTheRunBack", false, GiveBack}, Impatience{"LeavesTheRun", false, nullptr},
+    Impatience{"GivesTheReservationBack", true, GiveBack}, Impatience{"LeavesTheReservation", true, nullptr}),
+    [](const auto& info) { return info.param.name; });
+
+// The program's memory for the answer is gone when the unit is ready.
+TEST_F(PreparedRuns, LeaveNothingToAProgramThatWasStopped)
+{
+    Gexon* const caller = Load("opensbroods.kq");
+    for (const PreparesUntil until : {kEndsIfStopped, kMayEnd})
+        Play([&] {
+            InAnyLoop([&] { EXPECT_EQ(ContextRunKQ(caller, 0, false, 0), kNoErr); });
+            const Gexon* const broods = AwaitPreparation();
+            InAnyLoop([&] { EXPECT_EQ(ContextDoResetKQ(caller), kNoErr); });
+            UntilInAnyLoop([&] { return !IsActive(caller); });
+            LetPrepare(broods, until);
+            Until([] { return !gKQRefJar.Size() && !Find("/c/broods.kq"); });
+        });
+    RemoveUnit(caller);
 }
 
 // Whoever is stopped last, nobody needs the code any more.
