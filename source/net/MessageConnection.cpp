@@ -2,6 +2,7 @@
 #include "components/PostWork.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/Temporarily.h"
 #include "core/threads/Lock.h"
 #include "core/threads/ThThread.h"
 #include "core/times/Clock.h"
@@ -382,6 +383,15 @@ void MessageConnection::HandleWhole()
 {
     const AutoDSHandle<UHandle> body(m_body.Detach());
     m_bodySize = 0;
+    const Handling message{this, s_latest};
+    const Temporarily isLatest(&s_latest, &message);
     if (HandleMessage(body))
         ExpectHeader();
+}
+
+void MessageConnection::ListenDuringWait()
+{
+    for (const Handling* each = s_latest; each; each = each->outer)
+        if (each->connection->ListensDuringWaits())
+            each->connection->Listen();
 }

@@ -22,6 +22,9 @@ public:
     void Listen();       // reads the next message, unless one is being read
     void ListenLater();  // calls Listen when the work already posted to the main loop is done
     void WriteOn();      // sends the queued messages: call before closing the connection or waiting for an answer
+    // Call repeatedly when the main thread has waited for units for long. Reads the next messages of a client whose request has led to that
+    // wait: the client may want to end it, or has gone.
+    static void ListenDuringWait();
 
     bool IsOpen() const { return IsBefore(kIsClosed); }
     bool IsReading() const { return m_reading; }
@@ -67,6 +70,7 @@ protected:
     virtual void HasSent(const ConnWriteQueElm& message) {}
     // Whether messages that the peer has sent are still carried out after it has stopped taking answers.
     virtual bool HearsWhoHasGone() const { return true; }
+    virtual bool ListensDuringWaits() const { return false; }       // whether ListenDuringWait is for this connection
     virtual void HasRead() {}                                       // called after each part of a message
     virtual void HasWritten() {}                                    // called after each part of a message
     virtual int32_t TimeLeft() const { return -1; }                 // for each part that is read or written, in ms; -1: no limit
@@ -102,6 +106,13 @@ private:
     void WriteDone(MgErr err);
     void MessageDone(MgErr err);
     template <auto kDone> static void Callback(struct NCEvt* event, uint32_t socket);
+
+    // The messages that the main thread is handling: one may let the main loop run, which handles others.
+    struct Handling {
+        MessageConnection* connection;
+        const Handling* outer;
+    };
+    static inline constinit const Handling* s_latest = nullptr;
 
     std::atomic<bool> m_writing = false;
     std::unique_ptr<ConnWriteQueElm> m_current;  // what is being sent

@@ -74,10 +74,11 @@ private:
         return HasName() && !m_type.IsFunction() && !m_type.IsJQObjStrictKQRef();
     }
 
-    MgErr Open(uint32_t appRef, uint32_t* ref, PStr text) const
+    MgErr Open(const ServerConnection& connection, uint32_t appRef, uint32_t* ref, PStr text) const
     {
+        const auto isConnected = [](const void* client) { return static_cast<const ServerConnection*>(client)->IsOpen(); };
         const KQRefRequest request = {.type = m_type, .options = m_options, .password = m_password, .errorText = text,
-                                      .client = {.cameBy = Context()}};
+                                      .client = {.cameBy = Context(), .isAwaited = isConnected, .waiter = &connection}};
         if (m_path.IsValid())
             return KQRefGetByPath(appRef, &m_path, request, ref);
         return HasName() ? KQRefGetByName(appRef, m_name, request, ref) : kFailureErr;
@@ -99,7 +100,7 @@ private:
         uint8_t text[256] = {};
         uint32_t ref = 0;
         const bool isKnown = !m_appRef || connection->Holds(ServerConnection::kAppRefs, m_appRef);
-        MgErr err = isKnown ? Open(m_appRef ? m_appRef : connection->GetAppRefnum(), &ref, text) : kBadAppRefErr;
+        MgErr err = isKnown ? Open(*connection, m_appRef ? m_appRef : connection->GetAppRefnum(), &ref, text) : kBadAppRefErr;
         err = err ? err : connection->AddKQRef(ref);
         if (!connection->IsOpen()) {  // the client has disconnected while the unit was being reserved
             if (ref)

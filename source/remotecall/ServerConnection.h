@@ -50,6 +50,7 @@ private:
     void HandleCompletedMessageSelf() override;
     void HandleReadWithError(MgErr err, const std::string& textOrNone) override;
     bool HearsWhoHasGone() const override { return false; }  // requests may take long, and would keep other clients waiting
+    bool ListensDuringWaits() const override { return true; }
     MgErr SendClose() override;
     void CloseSelf(MgErr whyOrNone) override;
     void LogHeader(LogLevel level, const char* title) const override;

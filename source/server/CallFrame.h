@@ -40,13 +40,13 @@ constexpr bool IsRealError(MgErr err) { return err != kNoErr && err != kInProgre
 
 inline MgErr DefaultsAfterError(MgErr err, const PropertyCall& call, uint32_t fromIndex)
 {
-    if (IsRealError(err))
+    if (IsRealError(err) && call.caller.StillWaits())
         ResetVectToDefault(call.entries.data(), int32_t(fromIndex), int32_t(call.entries.size()));
     return err;
 }
 inline MgErr DefaultsAfterError(MgErr err, const JQMethCallRec& call)
 {
-    if (IsRealError(err))
+    if (IsRealError(err) && call.caller.StillWaits())
         ResetVectToDefault(call.parameters, 0, call.count);
     return err;
 }

@@ -21,6 +21,11 @@ struct Caller {
     // Converts refnums in flattened values, where other clients get texts. Null if the refnums are
     // this engine's.
     IRefnumExchange* refnums = nullptr;
+    // Tells whether the caller still waits for the answer; null if it always does. Ask after each step that may have let the main loop run: a
+    // program that was stopped has freed its memory for results.
+    bool (*isAwaited)(const void* waiter) = nullptr;
+    const void* waiter = nullptr;
+    bool StillWaits() const { return !isAwaited || isAwaited(waiter); }
 
     // Checks a switch of the settings. A client needs it to be on in the application that it uses,
     // and in the one to whose port it connected.

@@ -146,7 +146,7 @@ static void Unchain(DataSpace* dataSpace)
 static void LeaveReferences(OrNull<DataSpace*> first, DataSpace* dataSpace)
 {
     auto* const object = first ? static_cast<DSLinkObj*>(Component<IKQLinkerCallbacks>::Get().GetLinkObj(first)) : nullptr;
-    if (object && object->HasParallelDS(dataSpace))
+    if (object && dataSpace->m_isParallel)
         object->RemoveParallelDS(dataSpace);
 }
 

@@ -133,30 +133,14 @@ struct KQReservation::Pass {
     KQReservation* outermost;
     DataSpace* current = nullptr;        // the data space whose reserve procedure runs
     Visited visited;
-    std::vector<const DSHeader*> unprepared;  // callees before their callers
+    std::vector<DataSpace*> unprepared;  // callees before their callers
     std::vector<Gexon*> probes;
     std::vector<void*> classesToFinish;
 };
 thread_local KQReservation::Pass* KQReservation::s_pass;
 
-static Lock<"gReservationRights"> gReservationRights;  // guards the reservation counts of data spaces, and the next two lists
+static Lock<"gReservationRights"> gReservationRights;  // guards the reservation counts of data spaces, and the next list
 static constinit std::vector<CloneReservations*> gNested;
-
-// Reserved data spaces whose invariant code hasn't run to its end yet. While one reservation waits for such code, others may need the same
-// data space.
-static constinit std::vector<const DSHeader*> gUnprepared;
-
-static bool IsUnprepared(const DSHeader* header)
-{
-    const std::lock_guard guard(gReservationRights);
-    return std::ranges::count(gUnprepared, header);
-}
-
-static void SetPrepared(const DSHeader* header)
-{
-    const std::lock_guard guard(gReservationRights);
-    std::erase(gUnprepared, header);
-}
 
 // -- Requests
 
@@ -167,11 +151,9 @@ KQReservation::KQReservation(bool reserve, Kind kind)
 
 // Runs the code whose results stay the same for all runs of the data space, or waits for it if another reservation has begun it. Meanwhile this
 // thread does its other work, and may start or end other units.
-static void RunInvariantCode(DataSpace* dataSpace, std::optional<UnitWait>* othersWait)
+static void RunInvariantCode(DataSpace* dataSpace, GettingReady& ready, std::optional<UnitWait>* othersWait)
 {
-    const StartingRun::Wait run(dataSpace);
-    const bool wasOtherStopped = std::exchange(tWasInvariantCodeStopped, false);
-    bool done = KQRunInvariantCode(dataSpace);
+    bool done = KQRunInvariantCode(dataSpace, ready);
     std::optional<SetAside> own;
     if (!done && ThIsStartUpThread()) {
         own.emplace(&dataSpace->Header()->invariantElement);
@@ -184,21 +166,22 @@ static void RunInvariantCode(DataSpace* dataSpace, std::optional<UnitWait>* othe
             (*othersWait)->Pump(runner ? GetPauseWord(runner) : 0);
         RunOwnInsideOfWait();
         ThSleep(1);  // less urgent threads may have to run the code
-        tWasInvariantCodeStopped = false;  // units that were started meanwhile are none of ours
-        done = KQInvariantCodeDone(dataSpace);
+        done = KQInvariantCodeDone(dataSpace, ready);
     }
-    if (!tWasInvariantCodeStopped && !dataSpace->Header()->invariantRunning)  // it still runs if it has reserved its own unit
-        SetPrepared(dataSpace->Header());
-    tWasInvariantCodeStopped |= wasOtherStopped;
 }
 
 // Prepares the data spaces one after the other. Others may prepare or delete some of them meanwhile.
-static void Prepare(const std::vector<const DSHeader*>& unprepared)
+static void Prepare(const std::vector<DataSpace*>& unprepared)
 {
+    if (unprepared.empty())
+        return;
+    std::optional<GettingReady> alone;  // for what isn't reserved for a run or reference, such as a class
+    GettingReady* const current = GettingReady::Current();
+    GettingReady& ready = current ? *current : alone.emplace(GettingReady::Purpose());
     std::optional<UnitWait> othersWait;  // one for the code of all units, so that others wait for a second at most
-    for (const DSHeader* const header : unprepared)
-        if (IsUnprepared(header) && !StartingRun::IsCurrentStopped())  // otherwise the code runs for the next reservation
-            RunInvariantCode(header->owner, &othersWait);
+    for (DataSpace* const dataSpace : unprepared)
+        if (!ready.WasStopped() && IsLiveDataSpace(dataSpace) && NeedsInvariantCode(dataSpace->Header()))
+            RunInvariantCode(dataSpace, ready, &othersWait);
 }
 
 KQReservation::~KQReservation()
@@ -328,10 +311,8 @@ bool KQReservation::CountDataSpace(DSHeader* header, bool* runsProcs)
     const std::lock_guard guard(gReservationRights);
     if (m_reserve) {
         *runsProcs = !header->reservationCount && !header->reservationLapsed;
-        if (*runsProcs && header->invariantCode) {
-            gUnprepared.push_back(header);
+        if (*runsProcs)
             ForgetInvariantResults(header);
-        }
         header->reservationCount++;
         header->reservationLapsed = 0;
     } else if (header->reservationCount) {
@@ -382,24 +363,24 @@ static void Repeat(const KQReservation::Root& root, bool reserve)
         root.onlyClones ? again.DoNewPooledClone(root.dataSpace) : again.DoDataSpace(root.dataSpace);
 }
 
-static void AddUnprepared(DSHeader* header, std::vector<const DSHeader*>* unprepared)
+static void AddUnprepared(DataSpace* dataSpace, std::vector<DataSpace*>* unprepared)
 {
-    for (const DSCall& call : CallsOf(header))
+    for (const DSCall& call : CallsOf(dataSpace->Header()))
         if (call.dataSpace && call.dataSpace->Header()->unit->IsClone())
-            AddUnprepared(call.dataSpace->Header(), unprepared);
-    if (header->invariantCode && IsUnprepared(header))
-        unprepared->push_back(header);
+            AddUnprepared(call.dataSpace, unprepared);
+    if (NeedsInvariantCode(dataSpace->Header()))
+        unprepared->push_back(dataSpace);
 }
 
 // The pool is reserved already, but its clones may still be getting ready for others. Calls take any of them, except for those that the pool has
 // got since: each of these waits for the call that needs it.
-static void AddUnpreparedOfPool(const DSHeader* header, std::vector<const DSHeader*>* unprepared)
+static void AddUnpreparedOfPool(const DSHeader* header, std::vector<DataSpace*>* unprepared)
 {
     if (header->unit->IsClone() || !header->unit->m_clonePool)
         return;
-    for (const DataSpace* const clone : header->unit->m_clonePool->Clones())
+    for (DataSpace* const clone : header->unit->m_clonePool->Clones())
         if (const CloneReservations* const own = clone->Header()->nestedReservations; !own || !own->madeAlone)
-            AddUnprepared(clone->Header(), unprepared);
+            AddUnprepared(clone, unprepared);
 }
 
 void KQReservation::VisitDataSpace(OrNull<DataSpace*> dataSpace)
@@ -430,8 +411,8 @@ void KQReservation::VisitDataSpace(OrNull<DataSpace*> dataSpace)
         AddUnpreparedOfPool(header, &m_pass->unprepared);
     VisitClasses(unit);
     VisitTypedefs(unit);
-    if (m_reserve && header->invariantCode && IsUnprepared(header))
-        m_pass->unprepared.push_back(header);
+    if (m_reserve && NeedsInvariantCode(header))
+        m_pass->unprepared.push_back(dataSpace);
 }
 
 void KQReservation::VisitCalledDataSpaces(DSHeader* header)
@@ -503,8 +484,6 @@ void KQReservation::VisitTypedefs(Gexon* unit)
 
 void ForgetReservations(DSHeader* header)
 {
-    if (header->invariantCode)
-        SetPrepared(header);
     const std::unique_ptr<CloneReservations> nested(std::exchange(header->nestedReservations, nullptr));
     const std::lock_guard guard(gReservationRights);
     std::erase(gNested, nested.get());

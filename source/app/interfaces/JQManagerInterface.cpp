@@ -6,6 +6,7 @@
 #include "core/threads/ThThread.h"
 #include "linker/graph/LinkObj.h"
 #include "linker/graph/LinkerInterface.h"
+#include "net/MessageConnection.h"
 #include "server/refs/OnMainThread.h"
 #include "units/testset/TestSetCleanup.h"
 #include <memory>
@@ -55,8 +56,10 @@ void JQManagerInterface::EndUnitWait()
 }
 void JQManagerInterface::DoRootLoopWork()
 {
-    if (ThIsStartUpThread())  // others wait for units, too
-        ::DoRootLoopWork();
+    if (!ThIsStartUpThread())  // others wait for units, too
+        return;
+    ::DoRootLoopWork();
+    MessageConnection::ListenDuringWait();
 }
 
 JQManagerInterface* GetJQManagerInterface()

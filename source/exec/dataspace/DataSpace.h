@@ -37,6 +37,7 @@ public:
     AlignedBlock m_block;
     uint32_t m_alignment;
     uint8_t m_linkerFlag;        // used by the linker only; clones inherit it
+    bool m_isParallel;           // a DSLinkObj has it in its list of clones' data spaces
     DataSpace* m_previousClone;  // the clone whose header's nextClone is this data space
 };
 

@@ -1,6 +1,6 @@
 #include "exec/dataspace/InvariantCode.h"
+#include "context/ContextApi.h"
 #include "core/threads/Lock.h"
-#include "core/threads/ThThread.h"
 #include "exec/ClumpCode.h"
 #include "exec/calls/SynchGo.h"
 #include "exec/dataspace/DataSpace.h"
@@ -9,49 +9,114 @@
 #include "exec/systems/EContext.h"
 #include "exec/systems/ESystem.h"
 #include "exec/systems/ExecQ.h"
-#include <algorithm>
-#include <vector>
 
 int32_t gRunKQInvariantCodeEnabled = 1;
 
-// Guards the runs of invariant code: several threads may reserve units at the same time.
+// Guards all objects of GettingReady, and the beginnings of invariant code: several threads may reserve units at the same time.
 static constinit Lock<"invariant code"> gLock;
-struct InvariantRun {
-    DataSpace* dataSpace;
-    ThThread waits;
-    bool hasBegunIt;  // the thread that waits; a subroutine's code then runs on it
-    bool wasBeingStopped = false;  // when this wait began: that stop was for others
-};
-static constinit std::vector<InvariantRun> gRunning;
 
 static bool IsRunning(const DSHeader* header) { return __atomic_load_n(&header->invariantRunning, __ATOMIC_ACQUIRE); }
+
+// -- Runs and reservations that get ready
+
+constinit GettingReady* GettingReady::s_latest = nullptr;
+
+GettingReady::GettingReady(Purpose purpose) : m_purpose(std::move(purpose))
+{
+    const std::lock_guard guard(gLock);
+    m_next = std::exchange(s_latest, this);
+}
+
+GettingReady::~GettingReady()
+{
+    const std::lock_guard guard(gLock);
+    GettingReady** place = &s_latest;
+    while (*place != this)
+        place = &(*place)->m_next;
+    *place = m_next;
+}
+
+template <class Test> GettingReady* GettingReady::Find(Test test)
+{
+    GettingReady* each = s_latest;
+    while (each && !test(*each))
+        each = each->m_next;
+    return each;
+}
+
+bool GettingReady::WasStopped() const
+{
+    const std::lock_guard guard(gLock);
+    return m_wasStopped;
+}
+
+GettingReady* GettingReady::Current()
+{
+    const std::lock_guard guard(gLock);
+    GettingReady* const latest = Find([](const GettingReady& each) { return each.m_thread == ThThreadGetCurrent(); });
+    return latest && !latest->m_awaited ? latest : nullptr;
+}
+
+bool GettingReady::IsRun(const DataSpace* dataSpace)
+{
+    const std::lock_guard guard(gLock);
+    return Find([=](const GettingReady& each) { return each.m_purpose.run == dataSpace; });
+}
+
+bool GettingReady::IsRef(uint32_t ref)
+{
+    const std::lock_guard guard(gLock);
+    return Find([=](const GettingReady& each) { return each.m_purpose.ref == ref; });
+}
+
+bool GettingReady::IsNeeded(OrNull<const DataSpace*> code)
+{
+    return Find([=](const GettingReady& each) { return each.m_awaited == code && !each.m_wasStopped; });
+}
+
+template <class Test> void GettingReady::Stop(Test test)
+{
+    DataSpace* code = nullptr;
+    {
+        const std::lock_guard guard(gLock);
+        GettingReady* const stopped = Find(test);
+        if (!stopped)
+            return;
+        stopped->m_wasStopped = true;
+        if (stopped->m_awaited != stopped->m_purpose.run && !IsNeeded(stopped->m_awaited))
+            code = stopped->m_awaited;
+    }
+    if (code)
+        ContextResetDataSpace(code, 0);
+}
+
+void GettingReady::StopRun(const DataSpace* dataSpace)
+{
+    Stop([=](const GettingReady& each) { return each.m_purpose.run == dataSpace; });
+}
+
+void GettingReady::StopRef(uint32_t ref)
+{
+    Stop([=](const GettingReady& each) { return each.m_purpose.ref == ref; });
+}
+
+void GettingReady::StopAllThatNeed(const DataSpace* code)
+{
+    const std::lock_guard guard(gLock);
+    for (GettingReady* each = s_latest; each; each = each->m_next)
+        each->m_wasStopped |= each->m_awaited == code;
+}
+
+// -- Their code
 
 // The thread may find out late that the code has ended: its message loop may have begun another wait.
 DataSpace* GetInvariantDataSpace()
 {
     const std::lock_guard guard(gLock);
-    const auto latest = std::find_if(gRunning.rbegin(), gRunning.rend(), [](const InvariantRun& run) {
-        return IsRunning(run.dataSpace->Header()) && run.waits == ThThreadGetCurrent();
+    const GettingReady* const latest = GettingReady::Find([](const GettingReady& each) {
+        return each.m_awaited && IsRunning(each.m_awaited->Header()) && each.m_thread == ThThreadGetCurrent();
     });
-    return latest == gRunning.rend() ? nullptr : latest->dataSpace;
-}
-
-StartingRun* StartingRun::Find(const DataSpace* dataSpace)
-{
-    StartingRun* run = s_latest;
-    while (run && run->m_dataSpace != dataSpace)
-        run = run->m_outer;
-    return run;
-}
-
-DataSpace* StartingRun::Stop()
-{
-    m_wasStopped = true;
-    int32_t stopped = 0;
-    for (const StartingRun* run = s_latest; run; run = run->m_outer)
-        stopped += run->m_wasStopped && run->m_awaited == m_awaited;
-    const std::lock_guard guard(gLock);
-    return m_awaited && std::ranges::count(gRunning, m_awaited, &InvariantRun::dataSpace) == stopped ? m_awaited : nullptr;
+    return latest ? latest->m_awaited : nullptr;
 }
 
 static bool HasInvariantCodeToRun(const DSHeader* header)
@@ -59,41 +124,24 @@ static bool HasInvariantCodeToRun(const DSHeader* header)
     return gRunKQInvariantCodeEnabled && !header->callerWord && header->invariantCode && header->reservationCount && header->invariantMayEnter;
 }
 
-thread_local bool tWasInvariantCodeStopped;
-
-// Returns false if the code has to run again, as a stop for others has ended it.
-static bool EndWait(DataSpace* dataSpace)
-{
-    const std::lock_guard guard(gLock);
-    const bool wasStopped = dataSpace->Header()->invariantElement.stage == kStageFailed;
-    const auto own = std::find_if(gRunning.rbegin(), gRunning.rend(),
-                                  [=](const InvariantRun& run) { return run.dataSpace == dataSpace && run.waits == ThThreadGetCurrent(); });
-    const bool runsAgain = wasStopped && own != gRunning.rend() && own->wasBeingStopped;
-    tWasInvariantCodeStopped |= wasStopped && !runsAgain;
-    if (own != gRunning.rend())
-        gRunning.erase(std::next(own).base());
-    return !runsAgain;
-}
-
 // Whether this thread is inside the code, which can't end while it waits.
-static bool IsInsideOf(const DataSpace* dataSpace)
+bool GettingReady::IsInsideOf(const DataSpace* code)
 {
-    const DSHeader* const header = dataSpace->Header();
-    const auto runsHere = [=](const InvariantRun& run) { return run.dataSpace == dataSpace && run.waits == ThThreadGetCurrent() && run.hasBegunIt; };
-    return header->isSubroutine ? std::ranges::any_of(gRunning, runsHere) : GetCurrentQElement() == &header->invariantElement;
+    const DSHeader* const header = code->Header();
+    const auto runsHere = [=](const GettingReady& each) { return each.m_awaited == code && each.m_thread == ThThreadGetCurrent() && each.m_hasBegunCode; };
+    return header->isSubroutine ? Find(runsHere) != nullptr : GetCurrentQElement() == &header->invariantElement;
 }
-
-enum class Turn { kNothingToDo, kWaits, kBegins };
 
 // Several threads may need the code at the same time, and each may find out late that it has ended. Only one of them runs it.
-static Turn TakeTurn(DataSpace* dataSpace)
+GettingReady::Turn GettingReady::TakeTurn(DataSpace* code)
 {
-    DSHeader* const header = dataSpace->Header();
+    DSHeader* const header = code->Header();
     const std::lock_guard guard(gLock);
     const bool isRunning = IsRunning(header);
-    if (isRunning ? IsInsideOf(dataSpace) : header->invariantElement.stage == kStageFinish)
+    if (isRunning ? IsInsideOf(code) : header->invariantElement.stage == kStageFinish)
         return Turn::kNothingToDo;
-    gRunning.push_back({dataSpace, ThThreadGetCurrent(), !isRunning, isRunning && IsStopped(header->invariantElement)});
+    m_awaited = code;
+    m_hasBegunCode = !isRunning;
     if (isRunning)
         return Turn::kWaits;
     header->invariantRunning = 1;
@@ -102,26 +150,28 @@ static Turn TakeTurn(DataSpace* dataSpace)
     return Turn::kBegins;
 }
 
+static bool HasPrepared(const DSHeader* header) { return !IsRunning(header) && header->invariantElement.stage == kStageFinish; }
+bool NeedsInvariantCode(const DSHeader* header) { return header->invariantCode && !HasPrepared(header); }
+
 void ForgetInvariantResults(DSHeader* header)
 {
     if (!IsRunning(header))
         header->invariantElement.stage = kStageStart;
 }
 
-bool KQRunInvariantCode(DataSpace* dataSpace)
+bool KQRunInvariantCode(DataSpace* dataSpace, GettingReady& ready)
 {
     DSHeader* const header = dataSpace->Header();
-    if (!HasInvariantCodeToRun(header))
-        return true;
     EContext* const runner = header->isSubroutine ? GetCurrentECTX() : nullptr;
-    if (header->isSubroutine && !runner)
-        return true;  // only a thread of an execution system can run the code
-    const Turn turn = TakeTurn(dataSpace);
-    if (turn != Turn::kBegins)
-        return turn == Turn::kNothingToDo;
+    const bool canRun = HasInvariantCodeToRun(header) && (runner || !header->isSubroutine);  // a subroutine's code needs a thread of an execution system
+    const GettingReady::Turn turn = canRun ? ready.TakeTurn(dataSpace) : GettingReady::Turn::kNothingToDo;
+    if (!canRun && !IsRunning(header))
+        header->invariantElement.stage = kStageFinish;
+    if (turn != GettingReady::Turn::kBegins)
+        return turn == GettingReady::Turn::kNothingToDo;
     if (runner) {
         SynchGo(runner, header, kSynchGoInvariant);
-        (void)EndWait(dataSpace);
+        ready.EndWait();
         return true;
     }
     StartThreadsForUsedPriorities(ExecUnits().KQPriority(header->unit));
@@ -129,9 +179,27 @@ bool KQRunInvariantCode(DataSpace* dataSpace)
     return false;
 }
 
-bool KQInvariantCodeDone(DataSpace* dataSpace)
+void GettingReady::EndWait()
 {
-    if (IsRunning(dataSpace->Header()))
+    const std::lock_guard guard(gLock);
+    m_awaited = nullptr;
+}
+
+// Returns whether it doesn't wait for the code any more, which goes on for others.
+bool GettingReady::LeavesCode()
+{
+    if (m_purpose.isAwaited && !WasStopped() && !m_purpose.isAwaited())
+        Stop([this](const GettingReady& each) { return &each == this; });
+    const std::lock_guard guard(gLock);
+    return m_wasStopped && IsNeeded(m_awaited);
+}
+
+bool KQInvariantCodeDone(DataSpace* dataSpace, GettingReady& ready)
+{
+    const DSHeader* const header = dataSpace->Header();
+    if (IsRunning(header) && !ready.LeavesCode())
         return false;
-    return EndWait(dataSpace) || KQRunInvariantCode(dataSpace);
+    ready.EndWait();
+    const bool wasStoppedForOthers = header->invariantElement.stage == kStageFailed && !ready.WasStopped();
+    return !wasStoppedForOthers || KQRunInvariantCode(dataSpace, ready);
 }

@@ -1,62 +1,64 @@
 // The part of a unit's code whose results are the same in all its runs. It runs once, after the
 // unit was reserved.
 #pragma once
+#include "core/threads/ThThread.h"
 #include "exec/dataspace/DSHeader.h"
+#include <functional>
 
 extern int32_t gRunKQInvariantCodeEnabled;
 
-// Returns true if there is nothing to wait for. Otherwise the code is running, perhaps for another reservation: call KQInvariantCodeDone until it
-// has ended.
-bool KQRunInvariantCode(DataSpace* dataSpace);
-bool KQInvariantCodeDone(DataSpace* dataSpace);
-void ForgetInvariantResults(DSHeader* header);  // call when the data space gets its first reservation: its code has to run again
-// Whether code that the calling thread has waited for was stopped. Then units that need its results mustn't run. Set to false before they are
-// reserved, and look afterwards.
-extern thread_local bool tWasInvariantCodeStopped;
-DataSpace* GetInvariantDataSpace();  // the data space whose code the calling thread has waited for last, if it still runs; or null
-
-// A run that gets ready: the data spaces that it needs are reserved, and their invariant code runs. A thread that waits for such code may begin
-// further runs meanwhile, so there may be several.
-class StartingRun {
+// A run or a reservation that gets ready: units are reserved for it, and their invariant code runs. Create the object before they are
+// reserved, and ask WasStopped afterwards: then they mustn't run, and have to be released. A thread that waits for such code does other work
+// meanwhile, so it may have several of these objects.
+class GettingReady {
 public:
-    explicit StartingRun(const DataSpace* dataSpace) : m_dataSpace(dataSpace) { s_latest = s_current = this; }
-    ~StartingRun() { s_latest = m_outer, s_current = m_interrupted; }
-    StartingRun(const StartingRun&) = delete;
-    StartingRun& operator=(const StartingRun&) = delete;
-
-    static StartingRun* Find(const DataSpace* dataSpace);  // null if no run of the calling thread gets ready in the data space
-    // Keeps the run from beginning. Returns the data space whose code has to be reset as well; null if runs that go on also need it.
-    DataSpace* Stop();
-    bool WasStopped() const { return m_wasStopped; }
-    // Whether the present reservation is for a run that was stopped: then no more code has to run for it.
-    static bool IsCurrentStopped() { return s_current && s_current->m_wasStopped; }
-
-    // Create one while the thread waits for the data space's code, and does work that has nothing to do with the run.
-    class Wait {
-    public:
-        explicit Wait(DataSpace* code) : m_run(s_current)
-        {
-            s_current = nullptr;
-            if (m_run)
-                m_run->m_awaited = code;
-        }
-        ~Wait()
-        {
-            s_current = m_run;
-            if (m_run)
-                m_run->m_awaited = nullptr;
-        }
-        Wait(const Wait&) = delete;
-        Wait& operator=(const Wait&) = delete;
-
-    private:
-        StartingRun* const m_run;
+    struct Purpose {
+        const DataSpace* run = nullptr;             // the data space that is to run
+        uint32_t ref = 0;                           // the reference that is to be reserved
+        std::function<bool()> isAwaited = nullptr;  // whether somebody still waits for it. Null: it goes on until it is stopped
     };
+    explicit GettingReady(Purpose purpose);
+    ~GettingReady();
+    GettingReady(const GettingReady&) = delete;
+    GettingReady& operator=(const GettingReady&) = delete;
+
+    bool WasStopped() const;
+    static GettingReady* Current();  // the calling thread's latest object, or null if there is none or it waits for code
+
+    static bool IsRun(const DataSpace* dataSpace);  // whether a run gets ready in the data space
+    static bool IsRef(uint32_t ref);                // whether the reference is being reserved
+    // These two also stop the code that the run or reservation waits for, unless others need it.
+    static void StopRun(const DataSpace* dataSpace);
+    static void StopRef(uint32_t ref);
+    static void StopAllThatNeed(const DataSpace* code);  // call when the data space's code is stopped
 
 private:
-    static inline thread_local StartingRun *s_latest = nullptr, *s_current = nullptr;
-    StartingRun *const m_outer = s_latest, *const m_interrupted = s_current;
-    const DataSpace* const m_dataSpace;
-    DataSpace* m_awaited = nullptr;
+    friend bool KQRunInvariantCode(DataSpace* dataSpace, GettingReady& ready);
+    friend bool KQInvariantCodeDone(DataSpace* dataSpace, GettingReady& ready);
+    friend DataSpace* GetInvariantDataSpace();
+    template <class Test> static GettingReady* Find(Test test);
+    template <class Test> static void Stop(Test test);
+    static bool IsNeeded(OrNull<const DataSpace*> code);  // whether something that wasn't stopped waits for it
+    static bool IsInsideOf(const DataSpace* code);
+    enum class Turn { kNothingToDo, kWaits, kBegins };
+    Turn TakeTurn(DataSpace* code);
+    bool LeavesCode();
+    void EndWait();
+
+    static GettingReady* s_latest;  // of all threads
+
+    const Purpose m_purpose;
+    const ThThread m_thread = ThThreadGetCurrent();
+    GettingReady* m_next = nullptr;
+    DataSpace* m_awaited = nullptr;  // the data space whose code it waits for now
+    bool m_hasBegunCode = false;     // a subroutine's code then runs on this thread
     bool m_wasStopped = false;
 };
+
+// Returns true if there is nothing to wait for. Otherwise the code is running, perhaps for another reservation: call KQInvariantCodeDone until it
+// has ended.
+bool KQRunInvariantCode(DataSpace* dataSpace, GettingReady& ready);
+bool KQInvariantCodeDone(DataSpace* dataSpace, GettingReady& ready);
+bool NeedsInvariantCode(const DSHeader* header);  // whether the code still has to run before the unit does
+void ForgetInvariantResults(DSHeader* header);    // call when the data space gets its first reservation: its code has to run again
+DataSpace* GetInvariantDataSpace();  // the data space whose code the calling thread has waited for last, if it still runs; or null

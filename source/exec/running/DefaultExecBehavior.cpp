@@ -176,7 +176,7 @@ MgErr DefaultExecBehavior::ResetTopLevelExecKQDS(IKQExecutionState* state, OrNul
 {
     DataSpace* target = dataSpace ? FindTopLevelDataSpace(dataSpace, true, nullptr) : nullptr;
     if (!target && dataSpace && dataSpace == state->DataBlock() && (state->GetKQFreeRun() || dataSpace->Header()->goElement.state ||
-                                                                    dataSpace->Header()->invariantRunning || StartingRun::Find(dataSpace)))
+                                                                    dataSpace->Header()->invariantRunning || GettingReady::IsRun(dataSpace)))
         target = dataSpace;
     return target ? ResetKQ(target, 0) : kNoErr;
 }
@@ -267,6 +267,7 @@ static bool MarkElements(DataSpace* dataSpace, int32_t wait)
     DSHeader* const header = dataSpace->Header();
     CodeResetMsg(dataSpace, &header->goElement);
     CodeResetMsg(dataSpace, &header->invariantElement);
+    GettingReady::StopAllThatNeed(dataSpace);
     RequestResetBreakOut();
     return true;
 }
@@ -284,9 +285,7 @@ static bool HasDataSpace(OrNull<const Gexon*> unit, OrNull<const IKQExecutionSta
 
 void DefaultExecBehavior::Reset(DataSpace* dataSpace, Bool32 wait)
 {
-    if (StartingRun* const run = StartingRun::Find(dataSpace))
-        if (DataSpace* const code = run->Stop(); code && code != dataSpace)
-            Reset(code, false);
+    GettingReady::StopRun(dataSpace);
     Gexon* const unit = dataSpace->Header()->unit;
     const IKQExecutionState* const state = DSExecutionState(dataSpace->Header());
     const uint32_t since = LastReset();

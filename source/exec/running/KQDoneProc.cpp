@@ -128,11 +128,11 @@ bool EndOfRun::RunAgain()
     SetOutputsToDefaults();
     CallCleanupProcs(m_dataSpace);
     m_header->goElement.isClone = ExecUnits().IsCloneKQ(m_unit);
-    tWasInvariantCodeStopped = false;
+    const GettingReady ready({.run = m_dataSpace});
     reservation.ReserveUnreserveDS(m_dataSpace, false);
     reservation.ReserveUnreserveDS(m_dataSpace, true);
     m_header->goElement.isClone = 0;
-    if (!m_state->GetKQFreeRun() || tWasInvariantCodeStopped) {
+    if (!m_state->GetKQFreeRun() || ready.WasStopped()) {
         ContextSendKQDoneStarted(m_unit);
         return false;
     }

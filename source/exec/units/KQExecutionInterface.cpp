@@ -269,11 +269,10 @@ MgErr KQExecutionInterface::LocalGoRights()
     if (!Component<IKQReservation>::Get().HasMemory())
         return kMemErr;
     SetKQActive();
-    tWasInvariantCodeStopped = false;
-    const StartingRun run(dataBlock);
+    const GettingReady ready({.run = dataBlock});
     if (IsRunnableKQType(kqType))
         PrepareHierarchy();
-    const MgErr err = tWasInvariantCodeStopped || run.WasStopped() ? kStoppedErr : StartThreadsForUsedPriorities(kSubroutinePriority);
+    const MgErr err = ready.WasStopped() ? kStoppedErr : StartThreadsForUsedPriorities(kSubroutinePriority);
     if (err)
         GiveUpRun();
     return err;

@@ -14,6 +14,8 @@ template <class Step> void WorkOffVector(const PropertyCall& call, VectorOutcome
     for (uint32_t i = 0; i < count; i++) {
         uint8_t text[256] = {};
         const MgErr err = vector[i].data ? step(vector[i], text) : kNoErr;
+        if (!call.caller.StillWaits())
+            return;
         if (!err || err == kInProgressErr)
             continue;
         if (!outcome->failingIndex) {

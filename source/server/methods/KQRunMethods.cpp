@@ -27,7 +27,7 @@ template <bool kRetriesSuspended> static MgErr Run(const KQMethodCall& call)
 }
 
 // Whether a stopped run still has to end, or to give up its preparation. The data space may have been deleted.
-static bool IsEnding(const DataSpace* stopped) { return IsBeingReset(stopped) || StartingRun::Find(stopped); }
+static bool IsEnding(const DataSpace* stopped) { return IsBeingReset(stopped) || GettingReady::IsRun(stopped); }
 
 namespace {
 

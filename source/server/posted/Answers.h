@@ -3,6 +3,16 @@
 #include "core/DebugStream.h"
 #include "exec/posted/ExecPostedProc.h"
 #include "server/AsyncRef.h"
+#include "server/ServerCalls.h"
+
+// Whether the program that posted the request still waits for it. Ask after each step that may have let the main loop run: a program that
+// was stopped has freed its block, where results are only written if this returns true. Call on the main thread.
+inline bool IsAwaited(OrNull<const void*> record)  // record: an ExecPostedProcRec*
+{
+    return !record || ExecPostedProcRec::StillValid(static_cast<const ExecPostedProcRec*>(record));
+}
+
+inline Caller ClientOf(const PostedRefPB& pb) { return {.isLocal = true, .mayBeHost = true, .isAwaited = IsAwaited, .waiter = pb.record}; }
 
 // Passes the answer to the program that waits for it. If that program has ended, its block was
 // freed, and what was opened for it is released. Call on the main thread.
@@ -24,11 +34,13 @@ template <class Block, class Ref> void FinishPosted(Ref* ref, void* postedGivenA
 
 // Has the asynchronous reference call answered, and returns 1, the procedure's result for "not
 // finished yet".
-template <class Block, class Ref> int32_t WaitForAnswer(Block* pb, Ref* ref, void (*answered)(Ref*, void*) = FinishPosted<Block, Ref>)
+template <class Block, class Ref>
+int32_t WaitForAnswer(Block* pb, ExecPostedProcRec* record, Ref* ref, void (*answered)(Ref*, void*) = FinishPosted<Block, Ref>)
 {
     ref->cbak = answered;
-    ref->uDat = pb->record;
-    ref->isAwaited = [](const void* record) { return ExecPostedProcRec::StillValid(static_cast<const ExecPostedProcRec*>(record)); };
-    pb->reply = ref;
+    ref->uDat = record;
+    ref->isAwaited = IsAwaited;
+    if (IsAwaited(record))
+        pb->reply = ref;
     return 1;
 }

@@ -120,53 +120,37 @@ template <class Ask> static MgErr AskObject(KQRefPB* pb, Ask ask)
     return ask(ref);
 }
 
-static MgErr ReadOrWrite(KQRefAttrPB* pb, PStr errorText, PropAsyncRefBase** async)
+static MgErr Ask(KQRefAttrPB* pb, VectorOutcome* outcome)
 {
     const PropMethOptions options(pb->goesOnAfterErrors ? uint32_t(PropMethOptions::kGoOnAfterErrors) : 0);
-    const PropertyCall call{{pb->properties, pb->count}, kLocalCaller, options};
-    const auto tell = [&](MgErr err, const VectorOutcome& outcome) {
-        pb->entryError = outcome.error;
-        pb->failingIndex = outcome.failingIndex;
-        PStrCpy(errorText, outcome.errorText);
-        *async = outcome.async;
-        return err;
-    };
-    VectorOutcome outcome;
+    const PropertyCall call{{pb->properties, pb->count}, ClientOf(*pb), options};
     switch (KindOf(pb->classId)) {
     case Asked::kUnit:
         if (pb->ref == kOwnRef)
-            if (const MgErr err = GetKQRefForUnit(pb->caller, &pb->ref, errorText))
+            if (const MgErr err = GetKQRefForUnit(pb->caller, &pb->ref, outcome->errorText))
                 return err;
-        return tell(KQRefAttrVector(pb->ref, call, &outcome), outcome);
+        return KQRefAttrVector(pb->ref, call, outcome);
     case Asked::kProject: return kNotInThisSystemErr;
-    case Asked::kTarget: return tell(JQTargetRefAttrVectorEntry(pb->ref, pb->classId, call, &outcome), outcome);
-    case Asked::kApp: return tell(JQAppRefAttrVector(AppRefOf(*pb), call, &outcome), outcome);
-    case Asked::kObject:
-        return AskObject(pb, [&](uint32_t ref) { return tell(JQObjRefAttrVector(ref, pb->classId, call, &outcome), outcome); });
+    case Asked::kTarget: return JQTargetRefAttrVectorEntry(pb->ref, pb->classId, call, outcome);
+    case Asked::kApp: return JQAppRefAttrVector(AppRefOf(*pb), call, outcome);
+    case Asked::kObject: return AskObject(pb, [&](uint32_t ref) { return JQObjRefAttrVector(ref, pb->classId, call, outcome); });
     }
     return kNotSupportedErr;
 }
 
-static MgErr Call(KQRefMethPB* pb, PStr errorText, MethAsyncRef** async)
+static MgErr Ask(KQRefMethPB* pb, MethodOutcome* outcome)
 {
-    const JQMethCallRec call{pb->kind, pb->method, pb->flagsHigh, pb->flagsLow, pb->count, pb->parameters, kLocalCaller};
-    const auto tell = [&](MgErr err, const MethodOutcome& outcome) {
-        PStrCpy(errorText, outcome.errorText);
-        *async = outcome.async;
-        return err;
-    };
-    MethodOutcome outcome;
+    const JQMethCallRec call{pb->kind, pb->method, pb->flagsHigh, pb->flagsLow, pb->count, pb->parameters, ClientOf(*pb)};
     switch (KindOf(pb->classId)) {
     case Asked::kUnit:
         if (pb->ref == kOwnRef)
-            if (const MgErr err = GetKQRefForUnit(pb->caller, &pb->ref, errorText))
+            if (const MgErr err = GetKQRefForUnit(pb->caller, &pb->ref, outcome->errorText))
                 return err;
-        return tell(KQRefDoMethod(pb->ref, call, &outcome), outcome);
+        return KQRefDoMethod(pb->ref, call, outcome);
     case Asked::kProject: return kNotInThisSystemErr;
-    case Asked::kTarget: return tell(JQTargetRefDoMethodEntry(pb->ref, pb->classId, call, &outcome), outcome);
-    case Asked::kApp: return tell(JQAppRefDoMethod(AppRefOf(*pb), call, &outcome), outcome);
-    case Asked::kObject:
-        return AskObject(pb, [&](uint32_t ref) { return tell(JQObjRefDoMethod(ref, pb->classId, call, &outcome), outcome); });
+    case Asked::kTarget: return JQTargetRefDoMethodEntry(pb->ref, pb->classId, call, outcome);
+    case Asked::kApp: return JQAppRefDoMethod(AppRefOf(*pb), call, outcome);
+    case Asked::kObject: return AskObject(pb, [&](uint32_t ref) { return JQObjRefDoMethod(ref, pb->classId, call, outcome); });
     }
     return kNotSupportedErr;
 }
@@ -223,33 +207,36 @@ template <class Block, class Ref> static void Answered(Ref* ref, void* context)
     CKQServerMethPropActive::Lower();
 }
 
+static MgErr TakeOutcome(KQRefAttrPB* pb, const VectorOutcome& outcome)
+{
+    pb->failingIndex = outcome.failingIndex;
+    return pb->entryError = outcome.error;
+}
+static MgErr TakeOutcome(KQRefMethPB* pb, const MethodOutcome&) { return pb->error; }
+
 // Returns 1 if the answer comes later.
-template <class Ref, class Block> static int32_t AskFor(Block* pb, MgErr (*ask)(Block*, PStr errorText, Ref** async), const MgErr& failure)
+template <class Outcome, class Block> static int32_t AskFor(Block* pb)
 {
     const CKQServerMethPropActive active;
-    uint8_t errorText[256] = {};
-    Ref* async = nullptr;
+    ExecPostedProcRec* const record = pb->record;
     pb->reply = nullptr;
-    pb->error = CodeOf([&] { return ask(pb, errorText, &async); });
-    if (pb->error == kInProgressErr && async) {
-        CKQServerMethPropActive::Raise();
-        return WaitForAnswer(pb, async, Answered<Block, Ref>);
+    Outcome outcome;
+    const MgErr err = CodeOf([&] { return Ask(pb, &outcome); });
+    const bool isAwaited = IsAwaited(record);
+    if (isAwaited)
+        pb->error = err;
+    const bool hasFailed = isAwaited && TakeOutcome(pb, outcome);
+    if (err != kInProgressErr || !outcome.async) {
+        if (hasFailed)
+            HandBack(pb, [&] { return StdStringFromPStr(outcome.errorText); });
+        return 0;
     }
-    if (failure)
-        HandBack(pb, [&] { return StdStringFromPStr(errorText); });
-    return 0;
+    CKQServerMethPropActive::Raise();
+    (void)WaitForAnswer(pb, record, outcome.async, Answered<Block>);
+    if (!isAwaited)
+        (void)KillJQObjAsyncRef(outcome.async);  // without memory for that, the answer is ignored
+    return 1;
 }
 
-int32_t JQObjAttrEventProc(void* block)
-{
-    auto* const pb = static_cast<KQRefAttrPB*>(block);
-    pb->entryError = kNoErr;
-    pb->failingIndex = 0;
-    return AskFor(pb, ReadOrWrite, pb->entryError);
-}
-
-int32_t JQObjMethEventProc(void* block)
-{
-    auto* const pb = static_cast<KQRefMethPB*>(block);
-    return AskFor(pb, Call, pb->error);
-}
+int32_t JQObjAttrEventProc(void* block) { return AskFor<VectorOutcome>(static_cast<KQRefAttrPB*>(block)); }
+int32_t JQObjMethEventProc(void* block) { return AskFor<MethodOutcome>(static_cast<KQRefMethPB*>(block)); }

@@ -38,19 +38,21 @@ static MgErr AbsolutePath(const GetKQRefPB& pb, PathRef* path)
 
 namespace {
 
-// One request to open a reference. The main thread serves it while the clump waits.
+// One request to open a reference. The main thread serves it while the clump waits. The unit may take long to get ready, and meanwhile the
+// program may end, which frees its block. So the result is kept here.
 struct Opening {
-    GetKQRefPB* const pb;
+    const GetKQRefPB* const pb;
     const TDR type;
+    uint32_t ref = 0;
     uint8_t errorText[256] = {};
     GetKQAsyncRef* async = nullptr;
 
     KQRefRequest Request()
     {
-        return {.type = type, .options = pb->options, .password = pb->password, .caller = CallerOf(*pb), .errorText = errorText};
+        return {.type = type, .options = pb->options, .password = pb->password, .caller = CallerOf(*pb), .errorText = errorText, .client = ClientOf(*pb)};
     }
-    MgErr ByPath(ConstPath path) { return KQRefGetByPath(pb->appRef, path, Request(), &pb->ref, &async); }
-    MgErr ByName(const QualifiedName& name) { return KQRefGetByName(pb->appRef, name, Request(), &pb->ref, &async); }
+    MgErr ByPath(const PathRef& path) { return KQRefGetByPath(pb->appRef, &path, Request(), &ref, &async); }
+    MgErr ByName(const QualifiedName& name) { return KQRefGetByName(pb->appRef, name, Request(), &ref, &async); }
     MgErr Open()
     {
         PathRef path;
@@ -59,7 +61,7 @@ struct Opening {
         case kNamedByPath:
             if (const MgErr err = AbsolutePath(*pb, &path))
                 return err;
-            return ByPath(&path);
+            return ByPath(path);
         case kNamedByName:
             if (const MgErr err = name.FromLStr(pb->name ? *pb->name : nullptr))
                 return err;
@@ -67,7 +69,7 @@ struct Opening {
         case kNamedByUnit:
             if (!pb->unit)
                 return kArgErr;
-            return pb->unit->m_identity.GetPath() ? ByPath(pb->unit->m_identity.GetPath()) : ByName(pb->unit->m_identity.GetName());
+            return pb->unit->m_identity.GetPath() ? ByPath(PathRef(pb->unit->m_identity.GetPath())) : ByName(QualifiedName(pb->unit->m_identity.GetName()));
         }
         return kArgErr;
     }
@@ -117,11 +119,19 @@ int32_t GetKQRefEventProc(void* block)
     pb->options = (pb->options & kFromPrograms) | kKQRefTrusted | kKQRefClonesHere;
     if (pb->appRef == kLocalAppRef)
         pb->appRef = CallerOf(*pb)->GetContext()->GetImportedHandle();
+    ExecPostedProcRec* const record = pb->record;
     Opening opening{pb, pb->typeMap ? pb->typeMap->GetTME(pb->type).GetTD() : TDR()};
-    pb->error = CodeOf([&] { return opening.Open(); });
-    if (pb->error == kInProgressErr && opening.async)
-        return WaitForAnswer(pb, opening.async);
-    if (pb->error)
+    const MgErr err = CodeOf([&] { return opening.Open(); });
+    const bool isAwaited = IsAwaited(record);
+    if (isAwaited) {
+        pb->ref = opening.ref;
+        pb->error = err;
+    }
+    if (err == kInProgressErr && opening.async)
+        return WaitForAnswer(pb, record, opening.async);
+    if (!isAwaited)
+        (void)KQRefPtrRelease(&opening.ref);
+    else if (err)
         StoreErrorText(pb, opening.errorText);
     return 0;
 }
@@ -146,7 +156,7 @@ static int32_t OpenAtPort(GetAppRefPB* pb, uint32_t address, uint16_t port)
         return gJQAppRefGetByTCP(CallerOf(*pb)->GetContext(), machine, port, pb->timer.TimeLeft(), &pb->ref, errorText, &async, address);
     }) : kNotSupportedErr;
     if (pb->error == kInProgressErr && async)
-        return WaitForAnswer(pb, async);
+        return WaitForAnswer(pb, pb->record, async);
     if (pb->error)
         StoreErrorText(pb, errorText);
     return 0;

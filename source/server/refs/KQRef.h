@@ -138,8 +138,9 @@ OUTSIDE_API bool KQRefIsAuthenticated(uint32_t ref);
 bool IsLocalKQRef(uint32_t ref);
 KQRefReservation KQRefGetRefReservation(uint32_t ref);
 MgErr KQRefSetRefReservation(uint32_t ref, KQRefReservation state);  // also returns kNoErr if ref is invalid
-// Call on the main thread. Returns kNotReservedErr if calls use the reference.
-MgErr KQRefSetRefReservation(KQRef* ref, KQRefReservation state);
+// Call on the main thread. Returns kNotReservedErr if calls use the reference. If the unit is being stopped while it gets ready, or the caller
+// no longer waits for that, it returns kStoppedErr.
+MgErr KQRefSetRefReservation(KQRef* ref, KQRefReservation state, const Caller& caller = kLocalCaller);
 Gexon* TargetKQ(uint32_t ref);
 DataSpace* TargetDS(uint32_t ref);
 DataSpace* PxCallerDS(uint32_t ref);

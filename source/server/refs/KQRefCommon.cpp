@@ -61,15 +61,16 @@ static KqroFlags RecordFlags(KQRefOptions options, KqroFlags access)
     return flags;
 }
 
-static MgErr MakeReady(KQRef* ref, Gexon* unit, const TDR& type, OrNull<PStr> errorText)
+static MgErr MakeReady(KQRef* ref, Gexon* unit, const KQRefRequest& request)
 {
     bool fits = false;
-    if (const MgErr err = CheckRefType(type, unit, &fits, errorText))
+    if (const MgErr err = CheckRefType(request.type, unit, &fits, request.errorText))
         return err;
     const bool byType = fits && !(ref->refFlags & kKQRefTypeReservesNot);
     if (byType)
         ref->kqroFlags |= kKqroReservedAtOpening;
-    return KQRefSetRefReservation(ref, byType || ref->refFlags & (kKQRefOwnChoiceOfDS | kKQRefReserve) ? kKQRefReserved : kKQRefFree);
+    const bool reserves = byType || ref->refFlags & (kKQRefOwnChoiceOfDS | kKQRefReserve);
+    return KQRefSetRefReservation(ref, reserves ? kKQRefReserved : kKQRefFree, request.client);
 }
 
 static MgErr Open(Gexon* unit, const KQRefRequest& request, KqroFlags access, KQRef** out)
@@ -82,7 +83,7 @@ static MgErr Open(Gexon* unit, const KQRefRequest& request, KqroFlags access, KQ
     }
     if (options & kKQRefThisKQ)
         unit->m_clientRefs.own = ref->selfRef;
-    const MgErr err = CodeOf([&] { return MakeReady(ref, unit, request.type, request.errorText); });
+    const MgErr err = CodeOf([&] { return MakeReady(ref, unit, request); });
     if (!err) {
         *out = ref;
         return kNoErr;

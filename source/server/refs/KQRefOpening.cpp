@@ -63,6 +63,13 @@ static Gexon* UnitAt(const DSHeader* header, uint32_t offset)
     return dataSpace ? dataSpace->Header()->unit : nullptr;
 }
 
+// The program's thread waits for the main thread, and so does a stop of the program.
+static Caller WaitingFor(const QElement* clump)
+{
+    const auto goesOn = [](const void* waiter) { return !IsStopped(*static_cast<const QElement*>(waiter)); };
+    return {.isLocal = true, .mayBeHost = true, .isAwaited = goesOn, .waiter = clump};
+}
+
 static MgErr OpenStatic(const QElement* clump, uint32_t offset, uint32_t* out, StatKQRefFlags flags)
 {
     constexpr KQRefOptions kOptions = kKQRefStays | kKQRefUncounted | kKQRefTrusted | kKQRefClonesHere;
@@ -76,7 +83,7 @@ static MgErr OpenStatic(const QElement* clump, uint32_t offset, uint32_t* out, S
     KQRef* ref = nullptr;
     // The unit must stay loaded even if it can't be called now: its user, which may be the unit itself, still needs it.
     unit->SetPurgeability(false);
-    const MgErr err = GetKQRefCommon(unit, {.options = reserves ? kOptions | kKQRefReserve : kOptions, .caller = caller}, &ref);
+    const MgErr err = GetKQRefCommon(unit, {.options = reserves ? kOptions | kKQRefReserve : kOptions, .caller = caller, .client = WaitingFor(clump)}, &ref);
     unit->SetPurgeability(true);
     if (!err)
         *out = ref->selfRef;
@@ -107,7 +114,7 @@ static MgErr ReserveStatic(const QElement* clump, uint32_t* slot, StatKQRefFlags
     if (ref && ref->targetKQ && reserves && WouldRecurse(ref->targetKQ, clump->dataSpace->unit))
         err = kRecursionErr;
     else if (ref)
-        err = KQRefSetRefReservation(ref, reserves ? kKQRefReserved : kKQRefFree);
+        err = KQRefSetRefReservation(ref, reserves ? kKQRefReserved : kKQRefFree, WaitingFor(clump));
     if (err == kRecursionErr || (err && flags & kStatKQRefMayMiss))
         Destroy(slot);
     return flags & kStatKQRefMayMiss ? kNoErr : err;

@@ -7,6 +7,7 @@
 #include "exec/calls/ResetList.h"
 #include "exec/cleanup/RefCleanup.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/dataspace/InvariantCode.h"
 #include "server/proxy/PxCallers.h"
 #include "server/RefnumArray.h"
 #include "server/refs/CallGate.h"
@@ -128,7 +129,7 @@ static DataSpace* FindCalled(const Gexon* unit)
 }
 
 // A reference that is being reserved is about to be called, and the main thread returns to it.
-bool KQIsCalledByRef(const Gexon* unit) { return FindCalled(unit) || std::ranges::any_of(RefsOfKQ(unit), IsBeingReserved); }
+bool KQIsCalledByRef(const Gexon* unit) { return FindCalled(unit) || std::ranges::any_of(RefsOfKQ(unit), GettingReady::IsRef); }
 
 static void EndCall(DataSpace* called)
 {

@@ -33,9 +33,7 @@ void EndRunOf(uint32_t ref);
 // deletes it now. Both ignore references that weren't released.
 void GoOnWithRelease(uint32_t ref);
 void FinishRelease(uint32_t ref);
-// A reference that is released while the main thread is reserving it is deleted after that:
-// ReleaseAfterReservation then has the main loop do so.
-bool IsBeingReserved(uint32_t ref);
+// A reference that is released while the main thread is reserving it is deleted after that: this function then has the main loop do so.
 void ReleaseAfterReservation(uint32_t ref);
 
 // Ends the reservation before the reference is deleted. Returns kNotReservedErr if calls are in

@@ -3,6 +3,7 @@
 #include "core/memory/LettingGo.h"
 #include "core/threads/ThThread.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/dataspace/InvariantCode.h"
 #include "linker/close/CloseOperation.h"
 #include "server/refs/KQRefCloseBatch.h"
 #include "server/refs/Opening.h"
@@ -107,7 +108,9 @@ static void ReleaseOnMainThread(uint32_t number)
 {
     const LettingGo reserve;
     KQRef* const ref = ResolveKQRef(number);
-    if (!ref || IsBeingReserved(number) || StopRunOf(ref))
+    if (GettingReady::IsRef(number))
+        return GettingReady::StopRef(number);
+    if (!ref || StopRunOf(ref))
         return;
     Gexon* const unit = ref->targetKQ;
     const bool mayClose = unit && !(ref->kqroFlags & (kKqroIsThisMask | kKqroNeverClosesUnit));

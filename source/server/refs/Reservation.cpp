@@ -90,44 +90,8 @@ static MgErr ChooseDataSpace(KQRef* ref)
 
 static void GiveUpDataSpace(KQRef* ref);
 
-namespace {
-
-// A reference that the main thread is reserving. The units may take long to get ready, and meanwhile the client may release the reference.
-class Reserving {
-public:
-    explicit Reserving(uint32_t ref) : m_ref(ref) { s_latest = this; }
-    ~Reserving()
-    {
-        s_latest = m_outer;
-        if (!Is(m_ref))
-            ReleaseAfterReservation(m_ref);
-    }
-    Reserving(const Reserving&) = delete;
-    Reserving& operator=(const Reserving&) = delete;
-
-    static bool Is(uint32_t ref)
-    {
-        const Reserving* each = s_latest;
-        while (each && each->m_ref != ref)
-            each = each->m_outer;
-        return each;
-    }
-
-private:
-    static inline const Reserving* s_latest = nullptr;
-    const Reserving* const m_outer = s_latest;
-    const uint32_t m_ref;
-};
-
-}  // namespace
-
-bool IsBeingReserved(uint32_t ref) { return Reserving::Is(ref); }
-
-static MgErr Reserve(KQRef* ref)
+static MgErr Reserve(KQRef* ref, const GettingReady& ready)
 {
-    if (IsBeingReserved(ref->selfRef))
-        return kWrongStateErr;  // by a request that this thread returns to
-    const Reserving keepsReference(ref->selfRef);
     if (const MgErr err = CheckReservation(ref))
         return err;
     if (!GetKQReservationInterface()->HasMemory())
@@ -135,10 +99,9 @@ static MgErr Reserve(KQRef* ref)
     Component<IEditor>::Get().ClearKQEdit(ref->targetKQ, true, kClearedForCalls);
     if (const MgErr err = ChooseDataSpace(ref))
         return err;
-    tWasInvariantCodeStopped = false;
     ReserveDS(ref->targetDS, true);
     ReserveUnreserveKQ(ref->targetKQ, true);
-    if (tWasInvariantCodeStopped) {
+    if (ready.WasStopped()) {
         GiveUpDataSpace(ref);
         return kStoppedErr;
     }
@@ -148,6 +111,20 @@ static MgErr Reserve(KQRef* ref)
     const PausedCalls calls(*ref);
     ref->reservation = kKQRefReserved;
     return kNoErr;
+}
+
+// The units may take long to get ready, and meanwhile the client may release the reference.
+static MgErr Reserve(KQRef* ref, const Caller& caller)
+{
+    const uint32_t number = ref->selfRef;
+    if (GettingReady::IsRef(number))
+        return kWrongStateErr;  // by a request that this thread returns to
+    const MgErr err = [&] {
+        const GettingReady ready({.ref = number, .isAwaited = [&] { return caller.StillWaits(); }});
+        return CodeOf([&] { return Reserve(ref, ready); });
+    }();
+    ReleaseAfterReservation(number);
+    return err;
 }
 
 // -- Releasing a reservation
@@ -299,7 +276,7 @@ static MgErr TellOfEndlessRun(const Gexon* unit)
     return kWrongStateErr;
 }
 
-MgErr KQRefSetRefReservation(KQRef* ref, KQRefReservation state)
+MgErr KQRefSetRefReservation(KQRef* ref, KQRefReservation state, const Caller& caller)
 {
     if (ref->reservation == uint32_t(state))
         return kNoErr;
@@ -314,7 +291,7 @@ MgErr KQRefSetRefReservation(KQRef* ref, KQRefReservation state)
     switch (state) {
     case kKQRefFree: return kNoErr;
     case kKQRefHeld: return kNotReservedErr;
-    case kKQRefReserved: return ref->targetKQ ? CodeOf([&] { return Reserve(ref); }) : kBadKQRefErr;
+    case kKQRefReserved: return ref->targetKQ ? Reserve(ref, caller) : kBadKQRefErr;
     }
     DBG_REPORT(kDWarn, "KqroSetRefReservation : bogus res");
     return kArgErr;

@@ -181,22 +181,34 @@ static MgErr Run(KQRef* ref, Gexon* unit, const RunKQOptions& options, MethAsync
     LogRun(unit);
     MarkKQRefMethodUse(ref);
     auto run = std::make_unique<ThisAppKQMethAsyncRef>(ref, unit);
-    if (const MgErr err = Start(ref->selfRef, unit, options))
+    const uint32_t number = ref->selfRef;
+    const KqroFlags startedBefore = ref->kqroFlags & kKqroStartedByMethod;
+    if (options.waits)
+        ref->kqroFlags |= kKqroStartedByMethod;  // from now on the run ends with the reference, also while it gets ready
+    if (const MgErr err = Start(number, unit, options)) {
+        if (!startedBefore)
+            ClearStarted(number);
         return err;
+    }
     const LettingGo reserve;  // the unit runs: telling the waiting client and releasing the reference must not fail for want of memory
     const bool hasEnded = unit->m_execution.GetKQExecState() == kKQIdle;
+    if (hasEnded)
+        ClearStarted(number);
     if (hasEnded && options.releases)
-        PostAutoRelease(ref->selfRef);
+        PostAutoRelease(number);
     if (hasEnded || (!options.waits && !options.releases))
         return kNoErr;
     if (options.releases)
         run->TakeRelease(!options.waits);
     const MgErr err = options.waits ? run->WaitForEnd() : run->WaitToRelease();
-    if (err == kMemErr)
+    if (err == kMemErr) {
+        ClearStarted(number);
         return err;
-    ref->kqroFlags |= options.waits ? kKqroStartedByMethod : kKqroAutoRelease;
+    }
     if (options.waits)
         *async = run.get();
+    else
+        ref->kqroFlags |= kKqroAutoRelease;
     (void)run.release();  // the clean-up procedures delete it when the unit has ended
     return err;
 }

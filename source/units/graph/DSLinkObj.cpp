@@ -73,16 +73,10 @@ MgErr DSLinkObj::AddParallelDS(DataSpace* dataSpace)
         DBG_REPORT(kDPrintf, "?? DS MultiPub NOT ADDED ERR " << DbgFmtPtr(dataSpace));
         return err;
     }
-    if (m_latestRemoved == dataSpace)  // the new one has the same address
-        m_latestRemoved = nullptr;
+    dataSpace->m_isParallel = true;
     for (LinkRef* ref : GetRefs())
         static_cast<DataSpaceLinkRef*>(ref)->RepatchOffsets(dataSpace);
     return kNoErr;
-}
-
-bool DSLinkObj::HasParallelDS(const DataSpace* dataSpace) const
-{
-    return dataSpace != m_latestRemoved && m_parallel.PlaceOf(const_cast<DataSpace*>(dataSpace)) >= 0;
 }
 
 MgErr DSLinkObj::RemoveParallelDS(DataSpace* dataSpace)
@@ -91,7 +85,7 @@ MgErr DSLinkObj::RemoveParallelDS(DataSpace* dataSpace)
         DBG_REPORT(kDPrintf, "?? DS MultiPub NOT DELETED ERR " << DbgFmtPtr(dataSpace));
         return kArgErr;
     }
-    m_latestRemoved = dataSpace;
+    dataSpace->m_isParallel = false;
     MgErr err = kNoErr;
     for (LinkRef* ref : GetRefs())
         if (ref->GetRefee())
@@ -119,7 +113,7 @@ void DisposeParallelDS(DataSpace* dataSpace, OrNull<DSLinkObj*> object)
         EndOwnRuns(unit);
     if (!object)
         object = FindDSLinkObjForKQ(unit->GetOriginal()->m_execution.dataBlock);
-    if (!object || !object->HasParallelDS(dataSpace)) {
+    if (!object || object->GetMultiPubs()->PlaceOf(dataSpace) < 0) {  // deleted while its run ended
         DBG_REPORT(kDPrintf, "--NOT FOUND IN mpl DS = " << DbgFmtPtr(dataSpace));
         return;
     }

@@ -14,8 +14,6 @@ public:
     // kMemErr, and kArgErr if the data space to remove wasn't there.
     [[nodiscard]] MgErr AddParallelDS(DataSpace* dataSpace);
     MgErr RemoveParallelDS(DataSpace* dataSpace);
-    // Takes constant time for one that was just removed, and for the first and last ones: there may be thousands.
-    bool HasParallelDS(const DataSpace* dataSpace) const;
     // Copies the data as it was loaded, for clones that are made after the unit has run by itself. Without memory for
     // the copy, such clones start with the data that the unit's run left.
     void KeepDataForClones();
@@ -33,7 +31,6 @@ private:
     DataSpace* m_dataSpace;
     DataSpace* m_dataForClones = nullptr;  // null: the unit never ran in its own data space
     GenericList<DataSpace*> m_parallel;
-    const DataSpace* m_latestRemoved = nullptr;  // only to be compared: it may have been deleted
 };
 
 DSLinkObj* FindDSLinkObjForKQ(OrNull<DataSpace*> dataSpace);  // null if `dataSpace` is null or has no object

@@ -27,7 +27,7 @@ protected:
     void SetUp() override
     {
         ScriptedEngine::SetUp();
-        for (const char* const file : {"broods.kq", "broodclones.kq", "callsbroods.kq", "sum.kq", "endless.kq"})
+        for (const char* const file : {"broods.kq", "broodclones.kq", "callsbroods.kq", "opensbroods.kq", "sum.kq", "endless.kq"})
             Place(file);
         TSAllowIncomingConnections();
     }
@@ -37,6 +37,8 @@ protected:
     {
         __atomic_store_n(&broods->m_execution.dataBlock->Header()->entry.callee.codeWord, until, __ATOMIC_RELAXED);
     }
+
+    static bool IsPreparing(const Gexon* unit) { return unit->m_execution.dataBlock->Header()->invariantElement.state != kQEIdle; }
 
     // -- For the script's thread, while the main thread waits for such a program
     template <class Step> static void InAnyLoop(Step step)
@@ -55,7 +57,7 @@ protected:
     static const Gexon* AwaitPreparation(const char* path = "/c/broods.kq")
     {
         const Gexon* unit = nullptr;
-        UntilInAnyLoop([&] { return (unit = Find(path)) && unit->m_execution.dataBlock->Header()->invariantElement.state; });
+        UntilInAnyLoop([&] { return (unit = Find(path)) && IsPreparing(unit); });
         return unit;
     }
     // Waits until the main thread has closed everything that it was asked to close before.
@@ -243,15 +245,14 @@ TEST_F(PreparedRuns, ArePreparedOnceForAllWhoNeedThem)
 {
     Gexon* const callers[] = {Load("callsbroods.kq"), Load("callsbroods.kq", "again.kq")};
     Gexon* const other = Load("broodclones.kq");
-    const auto isPreparing = [](const Gexon* unit) { return unit->m_execution.dataBlock->Header()->invariantElement.state != kQEIdle; };
     Play([&] {
         const auto run = [](Gexon* unit) { return std::thread([=] { InAnyLoop([=] { EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr); }); }); };
         std::thread first = run(callers[0]);
         const Gexon* const broods = AwaitPreparation();
         std::thread second = run(other);
-        UntilInAnyLoop([&] { return isPreparing(other); });
+        UntilInAnyLoop([&] { return IsPreparing(other); });
         LetPrepare(broods);
-        UntilInAnyLoop([&] { return !isPreparing(broods); });
+        UntilInAnyLoop([&] { return !IsPreparing(broods); });
         run(callers[1]).join();
         LetPrepare(other);
         first.join();
@@ -440,6 +441,81 @@ TEST_F(PreparedRuns, EndOnlyForThoseWhoAreStopped)
     EXPECT_EQ(Get(callers[1], 0), 0);
     for (Gexon* const unit : {callers[0], callers[1], idle})
         RemoveUnit(unit);
+}
+
+// The program has run several times, and its callee gets ready for the next run.
+TEST_F(PreparedRuns, EndIfTheirCallerIsStoppedBetweenItsRuns)
+{
+    Gexon* const caller = Load("callsbroods.kq");
+    Play([&] {
+        std::thread first([&] { InAnyLoop([&] { EXPECT_EQ(GetMyComputerJQContext()->ExecBehavior()->DoFreeRunCommand(&caller->m_execution, 0), kNoErr); }); });
+        const Gexon* const broods = AwaitPreparation();
+        LetPrepare(broods);
+        first.join();
+        UntilInAnyLoop([&] { return Get(caller, 0) > 42; });
+        LetPrepare(broods, kForEver);
+        UntilInAnyLoop([&] { return IsPreparing(broods) && !caller->m_execution.dataBlock->Header()->goElement.state; });
+        LetPrepare(broods, kEndsIfStopped);
+        InAnyLoop([&] { EXPECT_EQ(ContextDoResetKQ(caller), kNoErr); });
+        UntilInAnyLoop([&] { return !IsActive(caller); });
+    });
+    RemoveUnit(caller);
+}
+
+namespace {
+
+struct Impatience {
+    const char* name;
+    bool reserves;                                   // true: it reserves the unit for calls; false: it runs it, and waits for the end
+    void (*givesUp)(RawCaller& client, uint32_t ref);  // null: it disconnects
+};
+class PreparedRunsEnd : public PreparedRuns, public testing::WithParamInterface<Impatience> {};
+
+}  // namespace
+
+// The client gets no answer while the code goes on.
+TEST_P(PreparedRunsEnd, WithTheRequestThatNeedsThem)
+{
+    const Impatience& client = GetParam();
+    for (const char* const path : {"/c/broods.kq", "/c/callsbroods.kq"})
+        Play([&] {
+            auto impatient = std::make_unique<RawCaller>(PortForCallers());
+            const uint32_t ref = impatient->Open(path);
+            client.reserves ? Reserve(*impatient, ref) : impatient->Run(ref);
+            LetPrepare(AwaitPreparation(), kEndsIfStopped);
+            if (client.givesUp)
+                client.givesUp(*impatient, ref);
+            else
+                impatient.reset();
+            UntilInAnyLoop([] { return !Find("/c/broods.kq") || !IsPreparing(Find("/c/broods.kq")); });
+            impatient.reset();
+            Until([] { return !Find("/c/broods.kq"); });
+        });
+    ExpectNothingStays();
+}
+
+static void Stop(RawCaller& client, uint32_t ref) { client.Abort(ref); }
+static void GiveBack(RawCaller& client, uint32_t ref) { client.GiveBack(ref); }
+
+INSTANTIATE_TEST_SUITE_P(Clients, PreparedRunsEnd, testing::Values(
+    Impatience{"StopsTheRun", false, Stop}, Impatience{"GivesTheRunBack", false, GiveBack}, Impatience{"LeavesTheRun", false, nullptr},
+    Impatience{"GivesTheReservationBack", true, GiveBack}, Impatience{"LeavesTheReservation", true, nullptr}),
+    [](const auto& info) { return info.param.name; });
+
+// The program's memory for the answer is gone when the unit is ready.
+TEST_F(PreparedRuns, LeaveNothingToAProgramThatWasStopped)
+{
+    Gexon* const caller = Load("opensbroods.kq");
+    for (const PreparesUntil until : {kEndsIfStopped, kMayEnd})
+        Play([&] {
+            InAnyLoop([&] { EXPECT_EQ(ContextRunKQ(caller, 0, false, 0), kNoErr); });
+            const Gexon* const broods = AwaitPreparation();
+            InAnyLoop([&] { EXPECT_EQ(ContextDoResetKQ(caller), kNoErr); });
+            UntilInAnyLoop([&] { return !IsActive(caller); });
+            LetPrepare(broods, until);
+            Until([] { return !gKQRefJar.Size() && !Find("/c/broods.kq"); });
+        });
+    RemoveUnit(caller);
 }
 
 // Whoever is stopped last, nobody needs the code any more.
