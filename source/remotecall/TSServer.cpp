@@ -65,7 +65,7 @@ static MgErr Serve(JQContext* context, const std::string& name, const NCAddr& pe
 {
     const auto connection = NewConnection<ServerConnection>(context, name, peer, socket);
     if (connection)
-        connection->Listen();
+        connection->ListenLater();  // a request may take long, and until this function returns no other client is let in
     else
         DBG_REPORT(kDPrintf, "TSNewServerConnHelper: Out of memory");
     return connection ? kNoErr : kMemErr;

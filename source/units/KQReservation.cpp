@@ -485,6 +485,8 @@ void KQReservation::VisitTypedefs(Gexon* unit)
 void ForgetReservations(DSHeader* header)
 {
     const std::unique_ptr<CloneReservations> nested(std::exchange(header->nestedReservations, nullptr));
+    if (!nested)
+        return;
     const std::lock_guard guard(gReservationRights);
     std::erase(gNested, nested.get());
 }

@@ -147,6 +147,22 @@ TEST_F(PreparedRuns, KeepNobodyElseWaiting)
     ExpectNothingStays();
 }
 
+// A client on a busy machine: when the engine lets it in, its greeting and its first request are there already.
+TEST_F(PreparedRuns, KeepNobodyOutFromTheFirstRequestOn)
+{
+    const std::string request = RequestForUnit("/c/broods.kq", Load("broods.kq")->GetCPTM());
+    const TSMessageHeader greeting{kNoErr, kTSClientSaysHeaveno, gJQEditorVersion, 0}, asks{kNoErr, kTSGetKQRefSend, 5, uint32_t(request.size())};
+    std::optional<RawPeer> hasty(PortForCallers());
+    hasty->Say(BytesOf(greeting) + BytesOf(asks) + request);
+    Play([&] {
+        const Gexon* const broods = AwaitPreparation();
+        ExpectClientsGoOn();
+        LetPrepare(broods);
+        hasty.reset();
+    });
+    ExpectNothingStays();
+}
+
 // Both programs call the same unit, and the second one finds it reserved.
 TEST_F(PreparedRuns, BeginOnlyWhenAllTheyCallIsPrepared)
 {
