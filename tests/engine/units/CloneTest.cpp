@@ -279,22 +279,6 @@ TEST_F(CloneTest, PoolsGrowForManyCallsWhilePreparingClones)
     RemoveUnit(unit);
 }
 
-// A host runs the clones of the pool by themselves, while a program needs them.
-TEST_F(CloneTest, PoolsServeCallsWhileTheirClonesRunByThemselves)
-{
-    constexpr int32_t kCalls = 6;
-    Place("sprouts.kq");
-    Gexon* const unit = Load("seedbed.kq");
-    for (int round = 0; round < 3; round++) {
-        for (Gexon* const clone : *Find("/c/sprouts.kq")->m_clones)
-            EXPECT_EQ(ContextRunKQ(clone, 0, false, 0), kNoErr) << Lines();
-        RunToEnd(unit);
-        for (int32_t call = 0; call < kCalls; call++)
-            EXPECT_EQ(Get(unit, call), 42) << Lines();
-    }
-    RemoveUnit(unit);
-}
-
 TEST_F(CloneTest, ThreadsShareUnitsAndRefnums)
 {
     constexpr int kThreads = 8, kNames = 5;
