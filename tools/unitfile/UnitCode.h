@@ -511,7 +511,22 @@ static inline MUST_BE_RETURNED ResumePoint EnterDataSpace(struct DSHeader* calle
     callee = PooledKQEntrance(gElement, &callee->entry);
     return callee ? callee->entryAddress : 0;
 }
-static inline MUST_BE_RETURNED ResumePoint EnterUnit(int place, ResumePoint (*next)(struct QElement*)) { return EnterDataSpace(**(struct DSHeader***)UNIT_AT(place), next); }
+
+/* The data space of a method that a clump has called, or of a unit with a pool, so that the clump counts as busy and the call is stopped together
+   with it. */
+#define METHOD_OF(clump) (((volatile struct QElement*)(clump))->codeWords[1])
+static ResumePoint LeaveMethod(struct QElement* element);
+static inline MUST_BE_RETURNED ResumePoint CallAsMethod(struct DSHeader* callee, ResumePoint (*next)(struct QElement*))
+{
+    gElement->codeWord = (unsigned)next;
+    METHOD_OF(gElement) = (unsigned)callee;
+    return EnterDataSpace(callee, LeaveMethod);
+}
+static inline MUST_BE_RETURNED ResumePoint EnterUnit(int place, ResumePoint (*next)(struct QElement*))
+{
+    struct DSHeader* callee = **(struct DSHeader***)UNIT_AT(place);
+    return callee->clonePool ? CallAsMethod(callee, next) : EnterDataSpace(callee, next);
+}
 
 /* Calls a subroutine. If it is busy, tries again after a millisecond. */
 static ResumePoint AskSubroutine(struct QElement* element)
@@ -674,9 +689,6 @@ static inline void TakeView(const struct KQParam* param, void** pointer, void* p
     }
     *pointer = view;
 }
-
-/* The data space of the method that a clump has called, so that it can be stopped together with the clump. */
-#define METHOD_OF(clump) (((volatile struct QElement*)(clump))->codeWords[1])
 
 #include "unitfile/CallCode.h"
 #include "unitfile/LinkedCode.h"

@@ -223,7 +223,7 @@ static inline int IsClumpRunning(struct QElement* clump)
 /* Returns whether the clump is about to run, waits for its turn to call a unit, or has called one. */
 static inline int IsClumpDue(struct QElement* clump)
 {
-    return *(volatile uint8_t*)&clump->isDue || *(volatile uint8_t*)&clump->queuedLevel || IsClumpCalling(clump);
+    return *(volatile uint8_t*)&clump->isDue || IsClumpCalling(clump);
 }
 /* Returns whether the clump has work left. A clump that returns from a call at this moment runs again before the call
    counts as over, so this looks at calls before and after: otherwise it could miss both. One that was queued meanwhile

@@ -20,9 +20,11 @@ static Turn TakeOrQueue(DSHeader* header, QElement* caller, WaitKind kind)
     const Turnstile turnstile(header);
     if (!turnstile.TryEnter(caller)) {
         caller->waitKind = kind;
+        SetDue(caller);  // otherwise its program could end while it stands here
         EnQUnprotected(header->entry.waitQueue, caller);
         if (turnstile.HasToWait(caller))
             return kTurnQueued;
+        EndDue(caller);
     }
     turnstile.TakeOffOthersMarks(caller);
     return kTurnTaken;
@@ -198,6 +200,8 @@ void TurnOver::PassOn()
             m_header->entry.callee.stage = 0;
     }
     __atomic_store_n(&m_header->entry.caller, waiter, __ATOMIC_RELEASE);
+    if (waiter)
+        EndDue(waiter);
 }
 
 void TurnOver::LetRun(QElement* waiter)

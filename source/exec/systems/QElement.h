@@ -40,7 +40,7 @@ struct QElement {
     uint32_t codeWords[2];              /* for compiled code only; the first one may be its highlight state */
     uint8_t lowestOnce;                 /* its next yield puts it on level 0 */
     uint8_t waitKind;                   /* WaitKind of a caller that waits for a unit; 0: the callee's clump runs the unit for it */
-    uint8_t isDue;                      /* 1 from the moment when it is to run until a thread runs it, so that it never looks idle in between */
+    uint8_t isDue;                      /* 1 while it is queued: to run, or to have its turn with a unit. So it never looks idle in between */
     uint8_t timesDue;                   /* tells whoever looks at several members whether it has been queued meanwhile */
 };
 

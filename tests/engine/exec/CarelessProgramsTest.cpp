@@ -48,6 +48,43 @@ TEST_F(CarelessPrograms, EndWithTheirLastClump)
     }
 }
 
+// The first clump ends the run while another one calls a unit, which has an instance for each call.
+TEST_F(CarelessPrograms, EndOnlyAfterTheirCallsOfPools)
+{
+    enum { kPools, kPooled };
+    Load("sprouts.kq");
+    Load("dwells.kq");
+    Gexon* const program = Load("departs.kq");
+    Set(program, kPools, uint8_t(true));
+    for (int32_t run = 0; run < 5; run++) {
+        RunToEnd(program);
+        EXPECT_EQ(Get(program, kPooled), 42);
+    }
+}
+
+// The others wait for their turn, behind those of another program. Their priority decides how they wait.
+TEST_F(CarelessPrograms, EndOnlyAfterTheirTurns)
+{
+    enum { kPools, kPooled, kFirst, kSecond };
+    Load("sprouts.kq");
+    Load("dwells.kq");
+    Gexon* const programs[] = {Load("departs.kq"), Load("departs.kq", "again.kq")};
+    int32_t callers = 0;
+    for (const int16_t priority : {1, 0})
+        for (int32_t run = 0; run < 5; run++) {
+            for (Gexon* const program : programs) {
+                program->m_priority = priority;
+                program->m_execution.dataBlock->Header()->lookupPriority = uint8_t(priority);
+                EXPECT_EQ(ContextRunKQ(program, 0, false, 0), kNoErr);
+            }
+            RunUntil([&] { return std::ranges::none_of(programs, IsActive); });
+            int32_t last = 0;
+            for (Gexon* const program : programs)
+                last = std::max({last, Get(program, kFirst), Get(program, kSecond)});
+            EXPECT_EQ(last, callers += 4) << priority;
+        }
+}
+
 // The test changes an input on the panel during the run. On a busy machine a run may end too early for that, and is repeated.
 TEST_F(CarelessPrograms, ShareLinesInputsAndOutputs)
 {

@@ -117,9 +117,11 @@ TEST_F(Storm, LeavesAnEngineThatWorks)
     std::optional<OtherEngine> engine;
     {
         const OverwrittenMemory overwritten;
-        engine.emplace(std::initializer_list<const char*>{"seedbed.kq", "sprouts.kq", "pooltally.kq", "leans.kq", "burrows.kq", "sum.kq", "tally.kq", "adjustsown.kq",
-                                                          "adjust.kq", "adjustclones.kq"},
-                       "RT_FPProtocol.Port=0\n", OtherEngine::Texts{OtherEngine::kCallsPort, kHostsPort}, [] {});
+        engine.emplace(std::initializer_list<const char*>{}, "RT_FPProtocol.Port=0\n", OtherEngine::Texts{OtherEngine::kCallsPort, kHostsPort}, [] {
+            for (const std::vector<std::string>& programs : kPrograms)
+                for (const std::string& program : programs)
+                    Place(program.c_str());
+        });
     }
     const auto callers = uint16_t(engine->Port(0)), hosts = uint16_t(engine->Port(1));
     RunSequences(uint32_t(kPrograms.size()), [&](Sequence& sequence) {
@@ -134,8 +136,10 @@ TEST_F(Storm, LeavesAnEngineThatWorks)
         if (HasFailure())
             return;  // the engine is gone
         Host last(hosts);
-        CleanUp(last);
-        EXPECT_EQ(Units(last).find(".kq"), std::string::npos) << "a unit stays";
+        const auto anyStays = [&] { return CleanUp(last), Units(last).find(".kq") != std::string::npos; };
+        LongWait wait;
+        while (anyStays() && wait.GoesOn()) {}  // the engine may still be noticing that clients have gone
+        EXPECT_TRUE(wait.GoesOn()) << "a unit stays";
     });
     EXPECT_EQ(engine->End(SIGTERM), 0);
     EXPECT_FALSE(HasFailure()) << engine->Said();

@@ -14,6 +14,7 @@ static int Glue(struct DSHeader* dataSpace)
     return 0;
 }
 
+/* Returns 15 if no function is named. */
 static int CallOutside(struct LStr** library, struct LStr** function, int number, int noCatch, int* result)
 {
     struct Work* work = DSNewPClr(sizeof(struct Work));
@@ -24,7 +25,7 @@ static int CallOutside(struct LStr** library, struct LStr** function, int number
     FStringToPath(library, &place);
     int error = ExtFuncDynLibWrapper(place, gDataSpace, PLACE(&work->call.names));
     if (!error)
-        error = ExtFuncWrapper(Glue, 0, noCatch, gDataSpace, PLACE(gElement));
+        error = work->call.record.function ? ExtFuncWrapper(Glue, 0, noCatch, gDataSpace, PLACE(gElement)) : 15;
     ExtFuncDynLibWrapper(0, gDataSpace, PLACE(&work->call.names));
     *result = work->result;
     DSDisposePtr(work);
