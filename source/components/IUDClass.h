@@ -40,4 +40,6 @@ public:
     virtual void* GetTargetUDClass(OrNull<LinkObj*> api) { return nullptr; }
     virtual void ReplaceOldValues(DataSpace* dataSpace) {}  // converts values of classes that were replaced while the unit ran
     virtual void AfterUnreserveClearDynKQTable(void* omUDClass) {}
+    // Call before a unit or data space is deleted: it may not have released all classes.
+    virtual void ForgetReserver(const void* unitOrDataSpace) {}
 };

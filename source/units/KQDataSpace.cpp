@@ -204,6 +204,7 @@ void FreeDataSpaceObject(DataSpace* dataSpace)
     (void)Component<IContextProfiler>::Get().DisposeProfStats(dataSpace);
     Component<IAppServerExec>::Get().ForgetDSInKQRefList(dataSpace);
     ForgetReservations(header);
+    ForgetReserved(dataSpace);
     if (header->panelActivity)
         DeallocOccur(uint32_t(std::exchange(header->panelActivity, 0)));
     const bool ownsProcs = unit->Kind() != kPxCallerKQ && unit->Kind() != kPxCalleeKQ && !(unit->m_persistFlags2 & kKQRemotePanel);

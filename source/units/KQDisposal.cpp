@@ -7,7 +7,7 @@
 #include "context/JQContext.h"
 #include "core/memory/LettingGo.h"
 #include "exec/cleanup/CleanupTable.h"
-#include "exec/dataspace/DataSpace.h"
+#include "exec/dataspace/DataSpaceChain.h"
 #include "exec/interfaces/IJQManager.h"
 #include "exec/systems/BackgroundExec.h"
 #include "linker/close/AutoCloseOperation.h"
@@ -93,6 +93,13 @@ static bool HasNoClients(const Gexon* proxyCaller)
     return !first || !first->Header()->nextClone;
 }
 
+static const DataSpace* FindEntered(const Gexon* unit)
+{
+    return FindDataSpace(unit->m_execution.dataBlock, SetAside::IsAnyOf);
+}
+
+bool IsMainThreadIn(const Gexon* unit) { return FindEntered(unit); }
+
 bool KQIsPurgeableCore(Gexon* unit)
 {
     if (Component<IAppServerExec>::Get().KQHasReferences(unit, nullptr) || !KQHoldCountIsZero(unit) || unit->m_flags3 & kKQNeverPurgeable)
@@ -100,6 +107,8 @@ bool KQIsPurgeableCore(Gexon* unit)
     if (unit->Kind() == kPxCallerKQ && !(unit->m_flags4 & kKQProxyMayGo && HasNoClients(unit)))
         return false;
     if (KQIsProbe(unit) && unit->m_probe.dataSpace && !(unit->m_flags5 & kKQProbeMayGo))
+        return false;
+    if (IsMainThreadIn(unit))
         return false;
     return !(KQIsActive(unit) || unit->m_flags5 & kKQKeptForHost) || (unit->m_linkObj && unit->m_linkObj->HasFlags(kObjMarkedForPurge));
 }
@@ -184,15 +193,13 @@ void ForgetClosings(Gexon* unit)
 
 bool GoesAfterItsCall(Gexon* unit, bool closes, PurgeMode mode)
 {
-    DataSpace* each = unit->m_execution.dataBlock;
-    while (each && !SetAside::IsAnyOf(each))
-        each = each->Header()->nextClone;
-    if (!each)
+    const DataSpace* const entered = FindEntered(unit);
+    if (!entered)
         return false;
     if (mode == kMarksAndPurges)
         ForgetClosings(unit);  // this purge does all that the posted ones would do
     if (!WorksForCaller(unit) && KQHoldCountIsZero(unit) && !Component<IAppServerExec>::Get().KQHasReferences(unit, nullptr))
-        ContextResetDataSpace(each, 0);
+        ContextResetDataSpace(entered->Header()->owner, 0);
     closes ? unit->Close(mode) : PostPurgeKQ(unit, mode);
     return true;
 }
@@ -381,6 +388,7 @@ void DeleteKQObject(Gexon* unit)
     delete std::exchange(unit->m_tagData, nullptr);
     if (unit->m_loadSource)
         unit->m_loadSource->Close(unit);
+    ForgetReserved(unit);
     if (unit->GetContext())
         CntxtNotifyObservers(unit->GetContext(), kContextKQDeleted, unit);
     delete unit;

@@ -15,10 +15,12 @@ void EndOwnRuns(Gexon* unit);
 void DisposeKQCore(Gexon* unit, bool removeLinkObj);
 void DeleteKQObject(Gexon* unit);
 
+// Returns whether the main thread is inside a call that the unit or one of its clones makes, or waits until one of them is ready to run.
+bool IsMainThreadIn(const Gexon* unit);
+
 enum PurgeMode : int32_t { kMarksAndPurges, kPurges };
-// If the main thread is inside a call that the unit or one of its clones makes, returns true, and posts the unit's
-// purge, or its closing if `closes` is set, which then follows after the call. The unit's run ends with that call if the
-// unit has neither holds nor client references.
+// If the main thread is in the unit, returns true, and posts the unit's purge, or its closing if `closes` is set, which then
+// follows after the call. The unit's run ends with that call if the unit has neither holds nor client references.
 bool GoesAfterItsCall(Gexon* unit, bool closes, PurgeMode mode);
 
 OUTSIDE_API int32_t SetPurgeabilityProc(Gexon* unit, bool purgeable);     // releases the hold of posted work that is dropped

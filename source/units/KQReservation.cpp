@@ -15,9 +15,11 @@
 #include "exec/systems/EContext.h"
 #include "linker/graph/LinkRef.h"
 #include "units/CallerCalleeIter.h"
+#include "units/clones/ClonePool.h"
 #include "units/clones/KQClones.h"
 #include "units/graph/TypedefLinks.h"
 #include "units/KQImports.h"
+#include "units/testset/TestSet.h"
 #include <atomic>
 #include <memory>
 #include <optional>
@@ -129,15 +131,16 @@ struct KQReservation::Pass {
     };
 
     KQReservation* outermost;
-    DataSpace* current = nullptr;        // the data space whose code runs
+    DataSpace* current = nullptr;        // the data space whose reserve procedure runs
     Visited visited;
+    std::vector<const DSHeader*> unprepared;  // callees before their callers
     std::vector<Gexon*> probes;
     std::vector<void*> classesToFinish;
-    std::optional<UnitWait> codeWait;    // one for the code of all units, so that others wait for a second at most
 };
 thread_local KQReservation::Pass* KQReservation::s_pass;
 
-static Lock<"gReservationRights"> gReservationRights;  // guards the reservation counts of data spaces, and gUnprepared
+static Lock<"gReservationRights"> gReservationRights;  // guards the reservation counts of data spaces, and the next two lists
+static constinit std::vector<CloneReservations*> gNested;
 
 // Reserved data spaces whose invariant code hasn't run to its end yet. While one reservation waits for such code, others may need the same
 // data space.
@@ -155,38 +158,47 @@ static void SetPrepared(const DSHeader* header)
     std::erase(gUnprepared, header);
 }
 
-// The units that a unit calls. None of them is deleted while this object exists: code that is being reserved may let
-// the main loop run.
-class KQReservation::Callees {
-public:
-    explicit Callees(Gexon* unit)
-    {
-        CalleeListIter it(unit);
-        m_units.reserve(it.CountKQs());
-        for (; it.GetKQ(); it.NextKQ())
-            m_units.push_back(it.GetKQ());
-        for (Gexon* callee : m_units)
-            callee->SetPurgeability(false);
-    }
-    ~Callees()
-    {
-        for (Gexon* callee : m_units)
-            callee->SetPurgeability(true);
-    }
-    Callees(const Callees&) = delete;
-    Callees& operator=(const Callees&) = delete;
-    auto begin() const { return m_units.begin(); }
-    auto end() const { return m_units.end(); }
-
-private:
-    std::vector<Gexon*> m_units;
-};
-
 // -- Requests
 
 KQReservation::KQReservation(bool reserve, Kind kind)
     : m_reserve(reserve), m_kind(kind), m_pass(s_pass ? s_pass : s_pass = new Pass{this, nullptr, {}, {}, {}, {}})
 {
+}
+
+// Runs the code whose results stay the same for all runs of the data space, or waits for it if another reservation has begun it. Meanwhile this
+// thread does its other work, and may start or end other units.
+static void RunInvariantCode(DataSpace* dataSpace, std::optional<UnitWait>* othersWait)
+{
+    const StartingRun::Wait run(dataSpace);
+    const bool wasOtherStopped = std::exchange(tWasInvariantCodeStopped, false);
+    bool done = KQRunInvariantCode(dataSpace);
+    std::optional<SetAside> own;
+    if (!done && ThIsStartUpThread()) {
+        own.emplace(&dataSpace->Header()->invariantElement);
+        if (!*othersWait)
+            othersWait->emplace();
+    }
+    while (!done) {
+        const EContext* const runner = GetCurrentECTX();
+        if (*othersWait)
+            (*othersWait)->Pump(runner ? GetPauseWord(runner) : 0);
+        RunOwnInsideOfWait();
+        ThSleep(1);  // less urgent threads may have to run the code
+        tWasInvariantCodeStopped = false;  // units that were started meanwhile are none of ours
+        done = KQInvariantCodeDone(dataSpace);
+    }
+    if (!tWasInvariantCodeStopped && !dataSpace->Header()->invariantRunning)  // it still runs if it has reserved its own unit
+        SetPrepared(dataSpace->Header());
+    tWasInvariantCodeStopped |= wasOtherStopped;
+}
+
+// Prepares the data spaces one after the other. Others may prepare or delete some of them meanwhile.
+static void Prepare(const std::vector<const DSHeader*>& unprepared)
+{
+    std::optional<UnitWait> othersWait;  // one for the code of all units, so that others wait for a second at most
+    for (const DSHeader* const header : unprepared)
+        if (IsUnprepared(header) && !StartingRun::IsCurrentStopped())  // otherwise the code runs for the next reservation
+            RunInvariantCode(header->owner, &othersWait);
 }
 
 KQReservation::~KQReservation()
@@ -196,15 +208,23 @@ KQReservation::~KQReservation()
     const std::unique_ptr<Pass> pass(std::exchange(s_pass, nullptr));
     for (void* udClass : pass->classesToFinish)
         Component<IUDClass>::Get().AfterUnreserveClearDynKQTable(udClass);
+    std::optional<SetAside> returnsTo;  // this thread does, so it isn't deleted meanwhile
+    if (m_reserve && m_root.dataSpace && ThIsStartUpThread())
+        returnsTo.emplace(&m_root.dataSpace->Header()->goElement);
+    Prepare(pass->unprepared);
     IProbeRuntime& probes = Component<IProbeRuntime>::Get();
     for (Gexon* probe : pass->probes)
-        m_reserve ? probes.ReserveProbe(probe) : probes.UnreserveProbe(probe);
+        if (IsValidKQ(probe))  // others may have removed it meanwhile
+            m_reserve ? probes.ReserveProbe(probe) : probes.UnreserveProbe(probe);
 }
 
 static CloneReservations& ReservationsOf(DSHeader* header)
 {
-    if (!header->nestedReservations)
+    if (!header->nestedReservations) {
         header->nestedReservations = new CloneReservations;
+        const std::lock_guard guard(gReservationRights);
+        gNested.push_back(header->nestedReservations);
+    }
     return *header->nestedReservations;
 }
 
@@ -225,7 +245,7 @@ void KQReservation::DoUnit(Gexon* unit)
 void KQReservation::DoSubUnits(Gexon* unit)
 {
     Begin({.caller = unit});
-    for (Gexon* callee : Callees(unit))
+    for (CalleeListIter it(unit); Gexon* const callee = it.GetKQ(); it.NextKQ())
         VisitUnit(callee);
     if (unit->IsClone())
         VisitUnit(unit->GetOriginal());
@@ -287,7 +307,7 @@ void KQReservation::VisitUnit(OrNull<Gexon*> unit)
     if (!m_pass->visited.Add(unit) || !CountUnit(unit))
         return;
     const bool becameFree = !m_reserve && m_kind == kOrdinary && !ReservedCount(unit);
-    for (Gexon* callee : Callees(unit))
+    for (CalleeListIter it(unit); Gexon* const callee = it.GetKQ(); it.NextKQ())
         if (!m_onlyClones || callee->IsClone())
             VisitUnit(callee);
     VisitClasses(unit);
@@ -362,37 +382,24 @@ static void Repeat(const KQReservation::Root& root, bool reserve)
         root.onlyClones ? again.DoNewPooledClone(root.dataSpace) : again.DoDataSpace(root.dataSpace);
 }
 
-// Runs the code whose results stay the same for all runs of the data space, or waits for it if another reservation has begun it. Meanwhile this
-// thread does its other work, and may start or end other units: their reservations are counted separately.
-void KQReservation::RunInvariantCode(DataSpace* dataSpace)
+static void AddUnprepared(DSHeader* header, std::vector<const DSHeader*>* unprepared)
 {
-    if (StartingRun::IsCurrentStopped())
-        return;  // the code runs for the next reservation
-    const Pass::Aside aside;
-    const StartingRun::Wait run(dataSpace);
-    const bool wasOtherStopped = std::exchange(tWasInvariantCodeStopped, false);
-    bool done = KQRunInvariantCode(dataSpace);
-    std::optional<UnitWait>& wait = aside.pass->codeWait;
-    if (!done && !wait && ThIsStartUpThread())
-        wait.emplace();
-    std::optional<SetAside> top, own;  // neither is deleted meanwhile, since this thread returns to them
-    if (!done && ThIsStartUpThread()) {
-        const DataSpace* const root = aside.pass->outermost->m_root.dataSpace;
-        top.emplace(root ? &root->Header()->goElement : nullptr);
-        own.emplace(&dataSpace->Header()->invariantElement);
-    }
-    while (!done) {
-        const EContext* const runner = GetCurrentECTX();
-        if (wait)
-            wait->Pump(runner ? GetPauseWord(runner) : 0);
-        RunOwnInsideOfWait();
-        ThSleep(1);  // less urgent threads may have to run the code
-        tWasInvariantCodeStopped = false;  // units that were started meanwhile are none of ours
-        done = KQInvariantCodeDone(dataSpace);
-    }
-    if (!tWasInvariantCodeStopped && !dataSpace->Header()->invariantRunning)  // it still runs if it has reserved its own unit
-        SetPrepared(dataSpace->Header());
-    tWasInvariantCodeStopped |= wasOtherStopped;
+    for (const DSCall& call : CallsOf(header))
+        if (call.dataSpace && call.dataSpace->Header()->unit->IsClone())
+            AddUnprepared(call.dataSpace->Header(), unprepared);
+    if (header->invariantCode && IsUnprepared(header))
+        unprepared->push_back(header);
+}
+
+// The pool is reserved already, but its clones may still be getting ready for others. Calls take any of them, except for those that the pool has
+// got since: each of these waits for the call that needs it.
+static void AddUnpreparedOfPool(const DSHeader* header, std::vector<const DSHeader*>* unprepared)
+{
+    if (header->unit->IsClone() || !header->unit->m_clonePool)
+        return;
+    for (const DataSpace* const clone : header->unit->m_clonePool->Clones())
+        if (const CloneReservations* const own = clone->Header()->nestedReservations; !own || !own->madeAlone)
+            AddUnprepared(clone->Header(), unprepared);
 }
 
 void KQReservation::VisitDataSpace(OrNull<DataSpace*> dataSpace)
@@ -419,10 +426,12 @@ void KQReservation::VisitDataSpace(OrNull<DataSpace*> dataSpace)
     VisitCalledDataSpaces(header);
     if (runsProcs)
         VisitPool(header);
+    else if (m_reserve)
+        AddUnpreparedOfPool(header, &m_pass->unprepared);
     VisitClasses(unit);
     VisitTypedefs(unit);
     if (m_reserve && header->invariantCode && IsUnprepared(header))
-        RunInvariantCode(dataSpace);  // this code may call methods of the classes
+        m_pass->unprepared.push_back(header);
 }
 
 void KQReservation::VisitCalledDataSpaces(DSHeader* header)
@@ -496,7 +505,20 @@ void ForgetReservations(DSHeader* header)
 {
     if (header->invariantCode)
         SetPrepared(header);
-    delete std::exchange(header->nestedReservations, nullptr);
+    const std::unique_ptr<CloneReservations> nested(std::exchange(header->nestedReservations, nullptr));
+    const std::lock_guard guard(gReservationRights);
+    std::erase(gNested, nested.get());
+}
+
+void ForgetReserved(const void* unitOrDataSpace)
+{
+    Component<IUDClass>::Get().ForgetReserver(unitOrDataSpace);
+    const auto names = [=](const KQReservation::Root& root) {
+        return root.dataSpace == unitOrDataSpace || root.unit == unitOrDataSpace || root.caller == unitOrDataSpace;
+    };
+    const std::lock_guard guard(gReservationRights);
+    for (CloneReservations* const each : gNested)
+        std::erase_if(each->requests, names);
 }
 
 // -- For other folders

@@ -46,13 +46,11 @@ public:
 
 private:
     struct Pass;
-    class Callees;
 
     void Begin(const Root& root);
     bool CountUnit(Gexon* unit);               // returns false if the unit wasn't reserved, so there is nothing to release
     bool CountDataSpace(DSHeader* header, bool* runsProcs);
     void RunProcs(DataSpace* dataSpace);
-    static void RunInvariantCode(DataSpace* dataSpace);
     void VisitCalledDataSpaces(DSHeader* header);
     void VisitPool(DSHeader* header);
     void VisitClasses(Gexon* unit);
@@ -73,6 +71,7 @@ void CountUnits(int32_t delta);  // changes the number of existing units, so tha
 int32_t NumberOfUnits();         // including all clones
 
 void ForgetReservations(DSHeader* header);  // call before the data space is freed
+void ForgetReserved(const void* unitOrDataSpace);  // call before it is deleted: who has reserved it, or was reserved by it, may still name it
 
 // The same requests as KQReservation's methods, for components in higher layers.
 void ReserveUnreserveKQ(Gexon* unit, bool reserve);

@@ -62,6 +62,24 @@ struct Space {
     DSHeader* header;
     int runs = 0;
 
+    // Has code that runs until the main loop has done `meanwhile` once.
+    void PreparesUntil(std::function<void()> meanwhile)
+    {
+        header->invariantCode = header->invariantMayEnter = 1;
+        header->invariantElement.dataSpace = header;
+        header->invariantElement.index = kQEInvariant;
+        header->procs[kProcRun] = AsCodeProc(+[](DSHeader*, QElement*) -> void* { return nullptr; });
+        static DSHeader* preparing;
+        static std::function<void()> work;
+        preparing = header;
+        work = std::move(meanwhile);
+        SetThMsgPumpHook([](int32_t) {
+            SetThMsgPumpHook(nullptr);
+            work();
+            preparing->invariantRunning = 0;
+        });
+    }
+
 private:
     DSTM m_map;
     CodeProc m_procs[kCodeProcs] = {};
@@ -155,25 +173,35 @@ TEST_F(Reservation, RepeatsWhatTheCodeOfADataSpaceAskedFor)
 TEST_F(Reservation, CountsWhatOthersReserveWhileItWaits)
 {
     const RunningExec exec;
-    static Space *waiting, *shared;
     Space needed(m_shared), space(m_top, &needed);
-    waiting = &space;
-    shared = &needed;
-    DSHeader* const header = space.header;
-    header->invariantCode = header->invariantMayEnter = 1;
-    header->invariantElement.dataSpace = header;
-    header->invariantElement.index = kQEInvariant;
-    header->procs[kProcRun] = AsCodeProc(+[](DSHeader*, QElement*) -> void* { return nullptr; });
-    SetThMsgPumpHook([](int32_t) {
-        SetThMsgPumpHook(nullptr);
-        GetKQReservationInterface()->ReserveUnreserveDS(shared->dataSpace, true);
-        waiting->header->invariantRunning = 0;
-    });
+    space.PreparesUntil([&] { GetKQReservationInterface()->ReserveUnreserveDS(needed.dataSpace, true); });
     GetKQReservationInterface()->ReserveUnreserveDS(space.dataSpace, true);
     EXPECT_EQ(needed.header->reservationCount, 2u);
     for (Space* const reserved : {&space, &needed})
         GetKQReservationInterface()->ReserveUnreserveDS(reserved->dataSpace, false);
     EXPECT_EQ(needed.header->reservationCount, 0u);
+}
+
+// A host that has put a probe on a wire disconnects while the program gets ready.
+TEST_F(Reservation, LeavesOutProbesThatWereRemovedMeanwhile)
+{
+    struct Probes final : IProbeRuntime {
+        void ReserveProbe(Gexon*) override { reserved++; }
+        int32_t reserved = 0;
+    } probes;
+    Component<IProbeRuntime>::Provide(&probes);
+    const RunningExec exec;
+    Space space(m_top);
+    space.header->probeUnits = m_left.get();
+    space.PreparesUntil([&] {
+        space.header->probeUnits = nullptr;
+        m_left.reset();
+    });
+    GetKQReservationInterface()->ReserveUnreserveDS(space.dataSpace, true);
+    EXPECT_FALSE(m_left);
+    EXPECT_EQ(probes.reserved, 0);
+    GetKQReservationInterface()->ReserveUnreserveDS(space.dataSpace, false);
+    Component<IProbeRuntime>::Provide(nullptr);
 }
 
 TEST_F(Reservation, CallersOfARunningUnitAreBadUntilItIsIdle)

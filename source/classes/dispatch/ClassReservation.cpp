@@ -3,6 +3,7 @@
 #include "classes/dispatch/DispatchTables.h"
 #include "classes/library/UDClassLibrary.h"
 #include "classes/objects/OMUDClass.h"
+#include "classes/objects/OMUDClassMgr.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/LettingGo.h"
@@ -32,6 +33,16 @@ template <class Reserver> static void Forget(std::vector<Reserver*>* list, Reser
 {
     if (const auto found = std::find(list->begin(), list->end(), reserver); found != list->end())
         list->erase(found);
+}
+
+void ForgetReserver(const void* unitOrDataSpace)
+{
+    for (int32_t i = 0; OMClass* const cls = OMUDClassMgr::MMgr ? OMUDClassMgr::MMgr->ClassAt(i) : nullptr; i++) {
+        ClassReservationState& by = static_cast<OMUDClass*>(cls)->Reservation();
+        std::erase(by.units, unitOrDataSpace);
+        std::erase(by.dataSpaces, unitOrDataSpace);
+        std::erase(by.callers, unitOrDataSpace);
+    }
 }
 
 // -- Hierarchies, from the topmost class down

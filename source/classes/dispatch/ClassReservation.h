@@ -30,6 +30,7 @@ bool UnreserveUDClass_Internal(OrNull<OMUDClass*> cls, KQReservation& reservatio
 void ReserveUDClassAPI_Internal(OMUDClass* cls, KQReservation& reservation, UDClassAPILinkObj* api);
 bool UnreserveUDClassAPI_Internal(OMUDClass* cls, KQReservation& reservation, UDClassAPILinkObj* api);
 void AfterUnreserveClearDynKQTable(OMUDClass* cls);
+void ForgetReserver(const void* unitOrDataSpace);  // call before it is deleted
 // Call after classes were loaded into a hierarchy that is in use.
 void RebuildDispatchTablesUnderReservation(OMUDClass* cls);
 [[nodiscard]] MgErr RetestGoodBadStateOfHierarchy(UDClassLibrary* library, bool includeSelf);

@@ -10,6 +10,7 @@
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "libraries/LibraryRefs.h"
+#include "linker/close/CloseOperation.h"
 #include "units/CallerCalleeIter.h"
 #include "units/Gexon.h"
 #include "units/graph/KQLinkObj.h"
@@ -190,6 +191,18 @@ void UDClassLibrary::AddWhoStaysWith(std::set<UDClassLibrary*>* libraries)
         child->AddWhoStaysWith(libraries);
 }
 
+// Notes whether there are values of the class. Programs create and release some at any time. So within a pass of the close operation this
+// counts only once: a library would otherwise be deleted while its private data control stays, or the other way round.
+void UDClassLibrary::CountData()
+{
+    const uint32_t pass = CloseOperation::GCloseOp().Pass();
+    if (pass && std::exchange(m_dataCountedIn, pass) == pass)
+        return;
+    UpdateClassHoldingInflationCounts();
+    UpdateHeldByMethods();
+    m_hasData = m_class && m_class->ClassHoldingInflationCount() > 0;
+}
+
 bool UDClassLibrary::DataInstOfHeritageExists()
 {
     if (!m_class)
@@ -198,13 +211,8 @@ bool UDClassLibrary::DataInstOfHeritageExists()
     AddWhoStaysWith(&libraries);
     // Updates all, without stopping at the first one that has values: the counts also decide what happens when the last value is released
     // elsewhere.
-    for (UDClassLibrary* const library : libraries) {
-        library->UpdateClassHoldingInflationCounts();
-        library->UpdateHeldByMethods();
-    }
-    return std::ranges::any_of(libraries, [](const UDClassLibrary* library) {
-        return library->m_class && library->m_class->ClassHoldingInflationCount() > 0;
-    });
+    std::ranges::for_each(libraries, &UDClassLibrary::CountData);
+    return std::ranges::any_of(libraries, &UDClassLibrary::m_hasData);
 }
 
 bool UDClassLibrary::ShouldDodgeRemoval()

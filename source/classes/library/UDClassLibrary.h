@@ -93,7 +93,7 @@ public:
     // -- Class data that still exists when the class is unloaded
     static void ReplaceAllWithPlaceHolder(OMUDClass* loadedClass, bool keep);
     // Returns whether there are values of this class, of its descendants, or of classes in a cycle with one of these
-    // (see ClassDependencies::Circle).
+    // (see ClassDependencies::Circle). A close operation gets the same answer during a whole pass.
     bool DataInstOfHeritageExists();
     void UpdateClassHoldingInflationCounts();
     // Counts the class values that methods hold. Slow: call only to find out whether the class is still needed
@@ -147,6 +147,7 @@ private:
 
     class Gestation;
     int32_t CountInClassData(OrNull<OMUDClass*> cls) const;
+    void CountData();
     UDClassLibrary* GetTopmostLibrary();
     void AddWhoStaysWith(std::set<UDClassLibrary*>* libraries);
     static std::set<UDClassLibrary*>& GestationSet();  // libraries that are looking for their parents
@@ -171,6 +172,8 @@ private:
     LinkIdentity m_gestationParent;  // set only while the library looks for its parent
     OMUDClass* m_parentClass = nullptr;
     OMUDClass* m_class = nullptr;
+    uint32_t m_dataCountedIn = 0;  // number of the close operation's pass
+    bool m_hasData = false;
     std::vector<PropertyDefItem*> m_propertyDefs;  // in the order of their registration
     std::string m_genealogy;
     std::shared_ptr<const RenamedLibrary> m_renamed;

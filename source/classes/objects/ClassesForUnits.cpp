@@ -167,6 +167,7 @@ public:
             OMUDClassMgr::MMgr->ReplaceOldValues(dataSpace);
     }
     void AfterUnreserveClearDynKQTable(void* omUDClass) override { ::AfterUnreserveClearDynKQTable(static_cast<OMUDClass*>(omUDClass)); }
+    void ForgetReserver(const void* unitOrDataSpace) override { ::ForgetReserver(unitOrDataSpace); }
 };
 
 }  // namespace

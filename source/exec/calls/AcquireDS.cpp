@@ -36,15 +36,40 @@ static DSHeader* SerialKQAcquireDSStaticProc(DSHeader* header, QElement* caller,
     return SwitchESystemIfNeeded(header, caller) ? Answer(kCallerWaits) : BeginCall(header, caller);
 }
 
+// Returns false if the clone runs by itself, for a host. A thread that only works on its values holds its lock meanwhile.
+static bool TryEnterClone(DSHeader* clone, QElement* caller)
+{
+    const Turnstile turnstile(clone);
+    if (turnstile.TryEnter(caller))
+        return true;
+    const ThMutexHolder noVisitor(clone->entry.rights);
+    return turnstile.TryEnter(caller);
+}
+
+// Queues the caller, which asks for a clone again after a millisecond.
+static DSHeader* AskForCloneAgain(QElement* caller)
+{
+    TellProfilers(caller->runner, &IExecutionObserver::SuspendExecutionAndSync, caller->runner, caller);
+    caller->state = kQESubroutineBusy;
+    EnqESystemRunQ(caller->runner->system, caller);
+    return Answer(kCallerWaits);
+}
+
 static DSHeader* EnterClone(DSHeader* pooled, QElement* caller)
 {
     DSHeader* const clone = TakeClone(pooled, caller);
     if (!clone)
         return Answer(kCallerWaits);
-    if (TakeTurn(clone, caller, kRunsItself) != kTurnTaken) {  // no other caller uses this clone, but a reset may have stopped its caller
+    if (!TryEnterClone(clone, caller)) {
+        GiveBackClone(clone, caller);
+        return AskForCloneAgain(caller);
+    }
+    if (Turnstile(clone).HasToAsk(caller) && !MayStay(clone, caller)) {
         GiveBackClone(clone, caller);
         return Refuse(caller);
     }
+    CountTurn(clone);
+    MoveParams(pooled, clone, caller);
     ShowBusy(caller->runner, clone, caller);
     return BeginCall(clone, caller);
 }

@@ -72,9 +72,14 @@ DSHeader* PooledKQEntrance(QElement* caller, KQEntryRec* entry)
         AskAgain(caller);
         return nullptr;
     }
-    if (HasPoolFor(header, caller))
-        header = TakeClone(header, caller);
-    return header && EnterUnit(header, caller) ? header : nullptr;
+    if (HasPoolFor(header, caller)) {
+        DSHeader* const clone = TakeClone(header, caller);
+        if (!clone)
+            return nullptr;
+        MoveParams(header, clone, caller);
+        header = clone;
+    }
+    return EnterUnit(header, caller) ? header : nullptr;
 }
 
 static QElement* EndCall(KQEntryRec* entry)

@@ -248,11 +248,11 @@ void NotifyDSRunState(const EContext* runner, Gexon* unit, DSRunState what, DSHe
 
 // -- Pools
 
-// Moves the parameters that lie in the called data space: the caller knows only the original's, but a clone from the
-// pool may run.
-static void MoveParams(OrNull<KQParamTable*> call, intptr_t distance)
+void MoveParams(const DSHeader* pooled, const DSHeader* clone, const QElement* caller)
 {
     constexpr uint32_t kInCalleesDataSpace = 0x10000000;
+    KQParamTable* const call = CallOf(caller);
+    const intptr_t distance = reinterpret_cast<const uint8_t*>(clone) - reinterpret_cast<const uint8_t*>(pooled);
     for (int32_t i = 0; call && i < call->count; i++)
         if (KQParam& param = call->Params()[i]; param.value && param.size & kInCalleesDataSpace)
             param.value = static_cast<uint8_t*>(param.value) + distance;
@@ -291,7 +291,6 @@ DSHeader* TakeClone(DSHeader* pooled, QElement* caller)
         return nullptr;
     }
     ExecUnits().SetCloneCaller(clone->Header()->unit, calling->unit);
-    MoveParams(CallOf(caller), reinterpret_cast<uint8_t*>(clone->Header()) - reinterpret_cast<uint8_t*>(pooled));
     return clone->Header();
 }
 

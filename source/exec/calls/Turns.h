@@ -198,4 +198,6 @@ inline void ShowBusy(const EContext* runner, DSHeader* header, const QElement* c
 // available; the caller was stopped then.
 DSHeader* TakeClone(DSHeader* pooled, QElement* caller);
 void GiveBackClone(DSHeader* clone, const QElement* caller);  // does nothing if the clone isn't from a pool
+// Moves the parameters that lie in the called data space: the caller knows only the original's. Call once, before the clone runs.
+void MoveParams(const DSHeader* pooled, const DSHeader* clone, const QElement* caller);
 inline bool HasPoolFor(const DSHeader* header, const QElement* caller) { return header->clonePool && !IsOwnElement(header, caller); }

@@ -215,8 +215,8 @@ MgErr KQExecutionInterface::Go()
 MgErr KQExecutionInterface::GoPrivate()
 {
     const bool isForReference = Component<IAppServerExec>::Get().DSHasKQRef(dataBlock);
-    if (!isForReference && (!IsRunnableKQType(kqType) || IsSubroutineKQ()))
-        return kWrongKQKindErr;  // hosts may ask for any unit, and the run of a probe would never end
+    if (!IsRunnableKQType(kqType) || IsSubroutineKQ())
+        return kWrongKQKindErr;  // hosts and clients may ask for any unit, and such a run would never end
     IEditor& editor = Component<IEditor>::Get();
     Component<IKQDataLog>::Get().MarkKQForKQDataLog(dataBlock);
     if (const MgErr err = LocalGoRights()) {

@@ -110,6 +110,7 @@ MgErr LinkObj::CloseOperation::FinishCloseOp()
 
 void LinkObj::CloseOperation::RunPass()
 {
+    m_pass++;
     for (size_t i = 0; i < m_purgeList.size(); i++)
         m_purgeList[i]->BroadcastNeedsRemoveMark(nullptr, 0);
     for (size_t i = 0; i < m_purgeList.size(); i++)

@@ -13,6 +13,9 @@ public:
     [[nodiscard]] MgErr AddToCloseList(LinkObj* object, bool direct);
     void TakeFromCloseList(LinkObj* object);
 
+    // Number of the present pass; 0 if there is none. What stays in memory is decided once in each pass.
+    uint32_t Pass() const { return m_state == kFinishing ? m_pass : 0; }
+
     // The object whose removal started the operation. The operation doesn't remove it by itself. Null if there is
     // none.
     LinkObj* PrincipalObject() const { return m_principal; }
@@ -32,6 +35,7 @@ private:
     void RemoveQueued(LinkObjQueue& queue);
 
     State m_state = kIdle;
+    uint32_t m_pass = 0;
     LinkObj* m_principal = nullptr;
     std::vector<LinkObj*> m_purgeList;  // each has the flag kObjOnPurgeList
     std::vector<LinkObj*> m_closeList;  // each has the flag kObjOnCloseList; handled in the next pass

@@ -212,7 +212,7 @@ int32_t KQLinkObj::BroadcastNeedsRemoveTestClear()
 {
     const bool wasMarked = HasFlags(kObjBeingRemoved | kObjNeedsRemove);
     // Asked before the test: it clears marks, and then a unit that calls itself no longer consents.
-    const bool onlyRuns = wasMarked && KQIsActive(m_unit) && HasConsentToPurge();
+    const bool onlyRuns = wasMarked && (KQIsActive(m_unit) || IsMainThreadIn(m_unit)) && HasConsentToPurge();
     if (DownLoadableLinkObj::BroadcastNeedsRemoveTestClear())
         return 1;
     if (wasMarked)
@@ -226,6 +226,8 @@ int32_t KQLinkObj::BroadcastNeedsRemoveTestClear()
 // would remain for good, and a program that replaces the unit's file would go on with the old one.
 void KQLinkObj::AskAgain()
 {
+    if (GoesAfterItsCall(m_unit, false, kPurges))
+        return;
     if (HasOwnRun(m_unit->m_execution.GetKQExecState()))
         return CloseAtEndOfRun(m_unit);
     bool hasCallers = false;

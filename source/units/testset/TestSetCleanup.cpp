@@ -70,18 +70,44 @@ static Gexon* NextToClose(const JQContext* context)
     return unit;
 }
 
-static void CloseUnitsOf(JQContext* context)
+static void LetGo(Gexon* unit)
 {
     IAppServerExec& server = Component<IAppServerExec>::Get();
+    ForcePurgeable(unit);
+    if (unit->Kind() != kPxCallerKQ)
+        return server.DisposeKQRefList(unit);
+    DBG_REPORT(kDPrintf, "Killing off ProxyCaller KQ in CleanUpTestSet() : " << unit);
+    if (unit->m_callees.Count())
+        server.DisposeKQRefList(unit->m_callees.At(0));
+}
+
+// Lets all units go before the first one is deleted: who gives back a unit also releases what was reserved with it, such as units that it
+// only refers to, and classes.
+static void LetAllGo(const JQContext* context)
+{
+    const AutoCloseOperation closing;  // units are deleted when it ends
+    for (const LinkObjWatcher& watcher : WatchLinkObjs(kAnyKQLinkObjType))
+        if (Gexon* const unit = GetKQFromLinkObj(watcher.Get()); unit && unit->GetContext() == context && !unit->IsClone())
+            LetGo(unit);
+}
+
+// Closes what nothing needs any more, and then the classes of which there are still values, for example in a queue: without its units a class
+// can't be used, so a placeholder takes their values over.
+static void CloseClassesOf(JQContext* context)
+{
+    (void)Component<ILinker>::Get().CloseAllLinkObjs(context, {.withoutQuestions = true});  // what stays is closed below
+    const AutoCloseOperation closing;
+    for (const LinkObjWatcher& watcher : WatchLinkObjs(kClassLinkObjType))
+        if (LinkObj* const object = watcher.Get(); object && object->Identity().GetContext() == context)
+            (void)object->RemoveRecurse();
+}
+
+static void CloseUnitsOf(JQContext* context)
+{
+    LetAllGo(context);
+    CloseClassesOf(context);
     while (Gexon* unit = NextToClose(context)) {
-        ForcePurgeable(unit);
-        if (unit->Kind() == kPxCallerKQ) {
-            DBG_REPORT(kDPrintf, "Killing off ProxyCaller KQ in CleanUpTestSet() : " << unit);
-            if (unit->m_callees.Count())
-                server.DisposeKQRefList(unit->m_callees.At(0));
-        } else {
-            server.DisposeKQRefList(unit);
-        }
+        LetGo(unit);
         if (IsValidKQ(unit)) {  // a proxy caller is deleted with the last reference that it serves
             AutoCloseOperation closing;
             unit->PhasedCloseDisconnectResetAndRemove(3);

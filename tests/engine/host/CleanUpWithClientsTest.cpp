@@ -3,8 +3,10 @@
 #include "engine/support/DebuggingHost.h"
 #include "engine/support/GuestContext.h"
 #include "remotecall/TSServer.h"
+#include "server/refs/KQRef.h"
 #include "support/TimeLimit.h"
 #include "units/testset/TestSet.h"
+#include "units/testset/TestSetCleanup.h"
 
 namespace {
 
@@ -43,4 +45,19 @@ TEST_F(CleanUpWithClients, EndsTheirCalls)
     EXPECT_NE(Get(caller, kError), 0);
     RemoveUnit(caller);
     EXPECT_EQ(CloseJQContextObj(&guest), kNoErr);
+}
+
+// Each client has reserved the unit, and with it another one that the unit only refers to. Both are deleted after all have let go.
+TEST_F(CleanUpWithClients, LetsAllUnitsGoBeforeItDeletesOne)
+{
+    for (const char* const file : {"leans.kq", "sum.kq", "tally.kq"})
+        Place(file);
+    const PathRef path("/c/leans.kq", PathRef::kStringUnix);
+    for (int32_t client = 0; client < 2; client++) {
+        uint32_t ref = 0;
+        ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref), kNoErr) << Lines();
+        ASSERT_EQ(KQRefSetRefReservation(ref, kKQRefReserved), kNoErr) << Lines();
+    }
+    EXPECT_EQ(CleanUpTestSet(0, 1, GetMyComputerJQContext(), false), kNoErr);
+    EXPECT_EQ(GetMyComputerJQContext()->FirstKQ(), nullptr);
 }

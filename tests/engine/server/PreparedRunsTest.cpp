@@ -32,7 +32,7 @@ protected:
         TSAllowIncomingConnections();
     }
 
-    enum PreparesUntil : uint32_t { kMayEnd = 1, kEndsIfStopped };
+    enum PreparesUntil : uint32_t { kForEver, kMayEnd, kEndsIfStopped };
     static void LetPrepare(const Gexon* broods, PreparesUntil until = kMayEnd)
     {
         __atomic_store_n(&broods->m_execution.dataBlock->Header()->entry.callee.codeWord, until, __ATOMIC_RELAXED);
@@ -97,6 +97,28 @@ protected:
         TalkingHost host(PortForHosts());
         host.Tell(kOpAttach, Counted(Counted("endless.kq")), 7);
         EXPECT_EQ(host.HearUntil(kOpAttachAck).error, kNoErr);
+    }
+    // Loads the unit with instances that its callers share, and lets these get ready.
+    Gexon* LoadPooled()
+    {
+        Gexon* const broods = Load("broods.kq");
+        broods->m_persistFlags1 |= kKQReentrancyRequested | kKQSharedClones;
+        ReCloneAfterCompile(broods);
+        LetAllPrepare(broods);
+        return broods;
+    }
+    static void LetAllPrepare(const Gexon* pooled)
+    {
+        LetPrepare(pooled);
+        for (const Gexon* const clone : *pooled->m_clones)
+            LetPrepare(clone);
+    }
+    // Adds an instance to the pool, and waits until it gets ready.
+    static std::thread GrowTo(const Gexon* pooled, int32_t count)
+    {
+        std::thread caller([=] { InAnyLoop([=] { EXPECT_EQ(pooled->m_clonePool->Expand(1), kNoErr); }); });
+        UntilInAnyLoop([=] { return pooled->m_clones->Count() == count && pooled->m_clones->At(count - 1)->m_execution.dataBlock->Header()->invariantRunning; });
+        return caller;
     }
     void ExpectNothingStays()
     {
@@ -245,32 +267,66 @@ TEST_F(PreparedRuns, ArePreparedOnceForAllWhoNeedThem)
 // More callers than a pool has instances: while a new one gets ready, the next caller needs one, too.
 TEST_F(PreparedRuns, DontKeepTheirPoolFromGrowing)
 {
-    Gexon* const broods = Load("broods.kq");
-    broods->m_persistFlags1 |= kKQReentrancyRequested | kKQSharedClones;
-    ReCloneAfterCompile(broods);
-    ClonePool* const pool = broods->m_clonePool;
+    Gexon* const broods = LoadPooled();
+    const ClonePool* const pool = broods->m_clonePool;
     ASSERT_TRUE(pool);
-    const auto letAllPrepare = [=] {
-        LetPrepare(broods);
-        for (const Gexon* const clone : *broods->m_clones)
-            LetPrepare(clone);
-    };
-    letAllPrepare();
     ReserveUnreserveDSCounted(broods->m_execution.dataBlock, true);
     Play([&] {
-        const auto growTo = [&](int32_t count) {
-            std::thread caller([=] { InAnyLoop([=] { EXPECT_EQ(pool->Expand(1), kNoErr); }); });
-            UntilInAnyLoop([=] { return broods->m_clones->Count() == count && broods->m_clones->At(count - 1)->m_execution.dataBlock->Header()->invariantRunning; });
-            return caller;
-        };
-        std::thread first = growTo(ClonePool::kFirstClones + 1), second = growTo(ClonePool::kFirstClones + 2);
-        InAnyLoop(letAllPrepare);
+        std::thread first = GrowTo(broods, ClonePool::kFirstClones + 1), second = GrowTo(broods, ClonePool::kFirstClones + 2);
+        InAnyLoop([=] { LetAllPrepare(broods); });
         first.join();
         second.join();
     });
     EXPECT_EQ(std::set(pool->Clones().begin(), pool->Clones().end()).size(), size_t(ClonePool::kFirstClones + 2));
     ReserveUnreserveDSCounted(broods->m_execution.dataBlock, false);
     RemoveUnit(broods);
+}
+
+// The second program finds the pool reserved, but its instances aren't prepared yet.
+TEST_F(PreparedRuns, BeginOnlyWhenThePoolThatTheyUseIsPrepared)
+{
+    const Gexon* const broods = LoadPooled();
+    Gexon* const callers[] = {Load("callsbroods.kq"), Load("callsbroods.kq", "again.kq")};
+    for (const Gexon* const clone : *broods->m_clones)
+        LetPrepare(clone, kForEver);
+    const auto arePreparing = [=] {
+        return std::ranges::any_of(*broods->m_clones, [](const Gexon* clone) { return clone->m_execution.dataBlock->Header()->invariantRunning; });
+    };
+    Play([&] {
+        const auto run = [](Gexon* unit) { return std::thread([=] { InAnyLoop([=] { EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr); }); }); };
+        std::thread first = run(callers[0]);
+        UntilInAnyLoop(arePreparing);
+        std::thread second = run(callers[1]);
+        UntilInAnyLoop([&] { return IsActive(callers[1]); });
+        ExpectClientsGoOn();
+        InAnyLoop([=] { LetAllPrepare(broods); });
+        first.join();
+        second.join();
+    });
+    RunUntil([&] { return !IsActive(callers[0]) && !IsActive(callers[1]); });
+    for (Gexon* const caller : callers) {
+        EXPECT_EQ(Get(caller, 0), 42);
+        RemoveUnit(caller);
+    }
+}
+
+// A client lets go of the only program that calls the unit, while one more instance of the unit gets ready.
+TEST_F(PreparedRuns, StayUntilTheirNewInstanceIsReady)
+{
+    const Gexon* const broods = LoadPooled();
+    (void)Load("callsbroods.kq");
+    Play([&] {
+        std::optional<RawCaller> client(PortForCallers());
+        Reserve(*client, client->Open("/c/callsbroods.kq"));
+        UntilInAnyLoop([] { return KQHasRefsInXReservation(Find("/c/callsbroods.kq"), kKQRefReserved); });
+        std::thread grows = GrowTo(broods, ClonePool::kFirstClones + 1);
+        client.reset();
+        UntilInAnyLoop([] { return !Find("/c/callsbroods.kq"); });
+        EXPECT_EQ(Find("/c/broods.kq"), broods);
+        InAnyLoop([=] { LetAllPrepare(broods); });
+        grows.join();
+    });
+    ExpectNothingStays();
 }
 
 // A host sends another version of a unit while a client reserves it.

@@ -187,4 +187,18 @@ TEST_F(ServedClients, HaveInstancesOfTheirOwn)
     }
 }
 
+// Only its callers can end a subroutine: if it ran by itself, it could neither end nor be stopped.
+TEST_F(ServedClients, CannotRunASubroutineByItself)
+{
+    Place("kneads.kq");
+    Place("salts.kq");
+    for (const KQRefOptions more : {kKQRefPlain, kKQRefClonesHere}) {
+        const uint32_t ref = Open("/c/kneads.kq", kKQRefOwnChoiceOfDS | more);
+        uint8_t waits = 0;
+        EXPECT_EQ(AskUnit(ref, kRunMethod, {nullptr, &waits}), kWrongKQKindErr);
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        RunUntil([] { return !Find("/c/kneads.kq"); });
+    }
+}
+
 }  // namespace

@@ -125,7 +125,8 @@ public:
         return ref;
     }
     // These two don't wait for the answers, which may come at any time.
-    void Call(uint32_t ref) { Tell(kTSCallSend, Words({ref, 0, 0, 0, 0})); }  // of a unit with four terminals
+    void Call(uint32_t ref) { Call(ref, 4); }
+    void Call(uint32_t ref, uint32_t terminals) { Tell(kTSCallSend, Words({ref}) + std::string(terminals * sizeof(uint32_t), 0)); }
     void StopCall(uint32_t ref) { Tell(kTSResetDownSend, "", ref); }
     void Run(uint32_t ref) { Do(ref, 1003, 3); }
     void Abort(uint32_t ref) { Do(ref, 1004, 1); }

@@ -20,7 +20,8 @@ static ResumePoint Turn(struct QElement* element)
 static ResumePoint Listen(struct QElement* element) { return WaitFor(otherEar, kForEver, Turn); }
 ResumePoint Other(struct QElement* element)
 {
-    begins++;
+    if (begins++)
+        return 0;  /* a stop has ended it before Main started it again */
     return WaitFor(otherPause, 30, Listen);
 }
 
