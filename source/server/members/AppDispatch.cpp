@@ -44,7 +44,7 @@ MgErr ThisApp::AppAttrVectorInternal(const PropertyCall& call, VectorOutcome* ou
             pending->erri = uint32_t(&entry - call.entries.data()) + 1;
         return err;
     };
-    WorkOffVector(call, outcome, AlongPaths(kClassApplication, call.caller, doProperty));
+    WorkOffVector(call, outcome, AlongPaths(*GetContext(), kClassApplication, call.caller, doProperty));
     if (!pending)
         return kNoErr;
     if (outcome->error)

@@ -44,7 +44,7 @@ MgErr ThisApp::JQTargetAttrVector(JQTargetRef* ref, int32_t, const PropertyCall&
     if (!MayAsk(call.caller, *GetContext()))
         return kForbiddenErr;
     MgErr last = kNoErr;
-    const auto follow = AlongPaths(kClassTarget, call.caller, [&](const JQObjParamRec& entry, PStr) { return DoProperty(ref, call.caller, entry); });
+    const auto follow = AlongPaths(*GetContext(), kClassTarget, call.caller, [&](const JQObjParamRec& entry, PStr) { return DoProperty(ref, call.caller, entry); });
     WorkOffVector(call, outcome, [&](JQObjParamRec& entry, PStr text) {
         const MgErr err = follow(entry, text);
         last = err ? err : last;

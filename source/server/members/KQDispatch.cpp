@@ -90,7 +90,7 @@ MgErr ThisApp::KQAttrVectorInternal(KQRef* ref, const PropertyCall& call, Vector
     ServedKQ served(unit, *ref, "ThisApp::KQAttrVectorInternal");
     bool reserved = false;
     const auto doProperty = [&](const JQObjParamRec& entry, PStr text) { return DoProperty(ref, served, reserved, call.caller, entry, text); };
-    WorkOffVector(call, outcome, AlongPaths(ref->classId, call.caller, doProperty));
+    WorkOffVector(call, outcome, AlongPaths(*GetContext(), ref->classId, call.caller, doProperty));
     return kNoErr;
 }
 

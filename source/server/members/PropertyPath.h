@@ -9,14 +9,15 @@ inline bool LeadsThroughObjects(const JQObjParamRec& entry) { return entry.flags
 
 // Reads or writes the entry's property. object is the value of the first property on its path; its
 // reference is released afterwards. Returns kNoPropertyErr if the object is of a kind whose
-// properties aren't known here.
-MgErr AskObjectOnPath(uint32_t object, const TDR& refnumType, const JQObjParamRec& entry, const Caller& caller, PStr errorText);
+// properties aren't known here, and kForbiddenErr if it is an application that doesn't admit the
+// client. `here` has the first property.
+MgErr AskObjectOnPath(const JQContext& here, uint32_t object, const TDR& refnumType, const JQObjParamRec& entry, const Caller& caller, PStr errorText);
 
 // Wraps a step of WorkOffVector so that it only gets entries of this class. Paths through other
 // objects are followed here.
-template <class Step> auto AlongPaths(int32_t classId, const Caller& caller, Step step)  // step(JQObjParamRec&, PStr errorText)
+template <class Step> auto AlongPaths(const JQContext& here, int32_t classId, const Caller& caller, Step step)  // step(JQObjParamRec&, PStr errorText)
 {
-    return [=](JQObjParamRec& entry, PStr errorText) -> MgErr {
+    return [=, &here](JQObjParamRec& entry, PStr errorText) -> MgErr {
         if (!LeadsThroughObjects(entry))
             return step(entry, errorText);
         if (const PropertyFacts property = FindProperty(classId, entry.path[1]); property.notRead == kIsDone && !property.TypeFor(true).IsJQObjRef())
@@ -25,6 +26,6 @@ template <class Step> auto AlongPaths(int32_t classId, const Caller& caller, Ste
         JQObjParamRec first;
         InitObjParamRec(&first, entry.path[1], &object, true, classId);
         const MgErr err = step(first, errorText);
-        return err ? err : AskObjectOnPath(object, first.type, entry, caller, errorText);
+        return err ? err : AskObjectOnPath(here, object, first.type, entry, caller, errorText);
     };
 }

@@ -81,6 +81,15 @@ public:
     }
     bool waits = true;  // for the answers
 
+    MgErr ReadByPath(const std::vector<uint32_t>& path, const TDR& type)
+    {
+        m_path = Longs({~0u, uint32_t(path.size())});
+        for (const uint32_t step : path)
+            m_path += Longs({step});
+        const MgErr err = Read(0, type);
+        m_path.clear();
+        return err;
+    }
     std::vector<uint32_t> Applications()
     {
         uint32_t count = 0;
@@ -143,8 +152,8 @@ private:
                 packet.Align2();
             }), kNoErr);
             const std::string bytes = value.type ? Bytes(packet) : "";
-            body += Longs({value.isRead ? uint32_t(kParamIsRead) : 0});
-            body += isMethod ? "" : Longs({property});
+            body += Longs({(value.isRead ? uint32_t(kParamIsRead) : 0) | (m_path.empty() ? 0 : uint32_t(kParamHasPath))});
+            body += isMethod ? "" : m_path.empty() ? Longs({property}) : m_path;
             body += Longs({uint32_t(bytes.size())}) + bytes;
         }
         Send(message, 5, body + (isMethod ? "" : Longs({0})));
@@ -170,6 +179,7 @@ private:
     }
 
     std::vector<uint32_t> m_words;
+    std::string m_path;
 };
 
 // Clients may use only one unit, and only one machine may be a development host.
@@ -483,7 +493,7 @@ protected:
 
 TEST_F(ClientsOfTwoApplications, GetOnlyWhereTheyAreAdmitted)
 {
-    constexpr uint32_t kMainApp = 144;
+    constexpr uint32_t kMainApp = 144, kName = 122;
     constexpr uint32_t kThirdAddress = 0x7F000003;
     RightsClient &admitted = Connect(), &other = Connect(kThirdAddress);
     EXPECT_EQ(CountOpen(admitted), CountOpen(other) + 1);
@@ -495,10 +505,12 @@ TEST_F(ClientsOfTwoApplications, GetOnlyWhereTheyAreAdmitted)
     uint32_t mainApp = 0, made = 0;
     EXPECT_EQ(ofSecond.Read(kMainApp, GetJQObjAppRefTD(), &mainApp), kNoErr);
     EXPECT_TRUE(mainApp);
+    EXPECT_EQ(ofSecond.ReadByPath({kMainApp, kName}, GetStringTD()), kNoErr);
     EXPECT_EQ(Connect(kHostsAddress).Write(27, std::vector<std::string>{"+127.0.0.1"}), kNoErr);
     EXPECT_EQ(ofSecond.Open(mainApp, "/c/sum.kq"), kBadAppRefErr);
     EXPECT_EQ(ofSecond.Read(kMainApp, GetJQObjAppRefTD(), &mainApp), kNoErr);
     EXPECT_FALSE(mainApp);
+    EXPECT_EQ(ofSecond.ReadByPath({kMainApp, kName}, GetStringTD()), kForbiddenErr);
     EXPECT_EQ(CountOpen(ofSecond), 1) << "the client must see only the application that it is connected to";
     EXPECT_EQ(ofSecond.Call(2069, {Wanted(GetJQObjAppRefTD()), "theirs", Nothing(), Nothing(), Nothing()}, &made), kNoErr);
     EXPECT_EQ(ofSecond.Open(made, "/c/sum.kq"), kNoErr) << "the client can't open units in an application that it made itself";
