@@ -620,7 +620,7 @@ TEST_F(RemoteApps, NameNothingThatOnlyThisEngineKnows)
         uint32_t answered = 0x77;
         record.params[0] = {&answered, 0};
         call(unit);
-        EXPECT_NE(answered, event) << "the other engine's event is taken for this engine's, " << when << " that was an argument of a call";
+        EXPECT_NE(answered, event) << "the other engine's event is taken for this engine's, " << when << " this one is sent there";
         int32_t error = 0;
         record.table.count = 2;
         record.params[0] = {&event, 0};
