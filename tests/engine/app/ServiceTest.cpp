@@ -1,4 +1,5 @@
 // The engine as a service: what its operator is told when something is wrong with its settings, its folder or its files.
+#include "platform/Sockets.h"
 #include "support/HostCommand.h"
 #include "support/Places.h"
 #include "support/PrefFile.h"
@@ -20,7 +21,11 @@ protected:
     // Starts the engine with these settings, and returns its output, at least up to the text in `said`.
     std::string Start(const std::string& settings, const char* said)
     {
-        PutPrefs("[jqrt]\n" + std::string(settings.find("RT_FPProtocol.Port") == settings.npos ? "RT_FPProtocol.Port=0\n" : "") + settings);
+        return StartWith("[jqrt]\n" + std::string(settings.find("RT_FPProtocol.Port") == settings.npos ? "RT_FPProtocol.Port=0\n" : "") + settings, said);
+    }
+    std::string StartWith(const std::string& settingsFile, const char* said)
+    {
+        PutPrefs(settingsFile);
         Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
         EXPECT_TRUE(engine.WaitFor(said)) << engine.Seen();
         EXPECT_EQ(engine.End(SIGTERM), 0);
@@ -89,6 +94,35 @@ INSTANTIATE_TEST_SUITE_P(Cases, ServiceSettings, testing::Values(
     SettingsCase{"HostPortTooHigh", "RT_FPProtocol.Port=70000\n", "the setting RT_FPProtocol.Port names port 70000, and ports end at 65535", "Perhaps programs"}),
     [](const auto& info) { return info.param.name; });
 
+TEST_F(Service, NamesSettingsAboveTheFirstSection)
+{
+    const std::string sound = "RTTarget.TcpAccess=\"+127.0.0.1\"\nRTTarget.LaunchAppAtBoot=False\n";
+    const std::string why = "has settings above its first section, where they have no effect. Move them below the line [jqrt]: ";
+    EXPECT_THAT(StartWith("RTTarget.TcpAccess=+127.0.0.1\nserver.tcp.port=1\n[jqrt]\nRT_FPProtocol.Port=0\n" + sound, "Move them"),
+                HasSubstr(why + "RTTarget.TcpAccess, server.tcp.port\n"));
+    EXPECT_THAT(StartWith("RT_FPProtocol.Port=0\nspeed=7\n" + sound, "Perhaps programs read them: speed\n"), Not(HasSubstr("above")));  // no section at all
+}
+
+TEST_F(Service, SaysWhyItEnds)
+{
+    EXPECT_THAT(Start("", "Log: "), HasSubstr("The engine ends: it received SIGTERM"));
+    EXPECT_THAT(Log(), HasSubstr("The engine ends: it received SIGTERM"));
+}
+
+TEST_F(Service, NamesMachinesThatMayNotConnect)
+{
+    PutPrefs("[jqrt]\nRT_FPProtocol.Port=0\nDPrintfLogging=True\nRTTarget.TcpAccess=+10.0.0.1\n");
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
+    const std::string log = Log(), beforePort = "started on Internet on port = ";
+    ASSERT_THAT(log, HasSubstr(beforePort));
+    const int32_t host = SocketOpen(false);
+    EXPECT_EQ(SocketConnect(host, {0x7F000001, uint16_t(std::stoi(log.substr(log.find(beforePort) + beforePort.size())))}), 0);
+    EXPECT_TRUE(engine.WaitFor("may not connect: RTTarget.TcpAccess doesn't let it in")) << engine.Seen();
+    SocketClose(host);
+    EXPECT_EQ(engine.End(SIGTERM), 0);
+}
+
 TEST_F(Service, SaysNothingOfSoundSettings)
 {
     const std::string said = Start("RTTarget.TcpAccess=\"+127.0.0.1\"\nRTTarget.LaunchAppAtBoot=False\ntoken424=32\nspeed=7\n",
@@ -121,13 +155,33 @@ TEST_F(Service, EndsWithoutTheLockOfItsFolder)
 
 TEST_F(Service, NamesThePermissionThatAProgramLacks)
 {
-    fs::copy(fs::path(UNIT_FILES) / "hello.kq", m_root.HostPath() / "c");
-    PutPrefs("[jqrt]\nRT_FPProtocol.Port=0\nRTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/hello.kq\n");
+    fs::create_directory(m_root.HostPath() / "c/programs");
+    fs::copy(fs::path(UNIT_FILES) / "hello.kq", m_root.HostPath() / "c/programs");
+    PutPrefs("[jqrt]\nRT_FPProtocol.Port=0\nRTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/programs/hello.kq\n");
     GiveAway();
-    fs::permissions(m_root.HostPath() / "c/hello.kq", fs::perms::none);
+    for (const char* const closed : {"c/programs/hello.kq", "c/programs"}) {
+        fs::permissions(m_root.HostPath() / closed, fs::perms::none);
+        HostCommand engine("exec " + AsUser(EngineHere()));
+        EXPECT_TRUE(engine.WaitFor("/c/programs/hello.kq: the user who runs the engine has no permission to read the file")) << engine.Seen();
+        EXPECT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
+        EXPECT_EQ(engine.End(SIGTERM), 0);
+        (void)engine.EndByItself();
+        EXPECT_THAT(engine.Seen(), HasSubstr("\nStopping. ")) << "the engine can't open its output again, which belongs to another user";
+        fs::permissions(m_root.HostPath() / closed, fs::perms::owner_all);
+    }
+}
+
+TEST_F(Service, SaysWhyItHasNoLog)
+{
+    PutPrefs("[jqrt]\nRT_FPProtocol.Port=0\n");
+    fs::create_directories(m_root.HostPath() / "c/tmp");
+    GiveAway();
+    fs::permissions(m_root.HostPath() / "c/tmp", fs::perms::none);
     HostCommand engine("exec " + AsUser(EngineHere()));
-    EXPECT_TRUE(engine.WaitFor("/c/hello.kq: the user who runs the engine has no permission to read the file")) << engine.Seen();
+    EXPECT_TRUE(engine.WaitFor("The log can't be written: /c/tmp/")) << engine.Seen();
+    EXPECT_TRUE(engine.WaitFor("Log: none")) << engine.Seen();
     EXPECT_EQ(engine.End(SIGTERM), 0);
+    EXPECT_THAT(engine.Seen(), HasSubstr("_cur.txt (Permission denied)"));
 }
 
 TEST_F(Service, ClaimsNothingOfSettingsThatItCannotRead)

@@ -57,6 +57,7 @@ TEST(StringOutputFile, SaysWhatAFullDiskDidNotTake)
     StringOutputFile output(location);
     output.Open(StringOutput::kNewFile);
     output.PrintData("one\n");
+    testing::internal::CaptureStderr();
     FileFaults::LimitDisk(6);
     output.PrintData("two\nthree\n");
     output.PrintData("four\n");
@@ -68,6 +69,7 @@ TEST(StringOutputFile, SaysWhatAFullDiskDidNotTake)
     const std::string log = location.Contents();
     EXPECT_TRUE(log.starts_with("one\ntwo\nth")) << log;
     EXPECT_TRUE(log.ends_with("\n(3 lines are missing here)\nsix\n")) << log;
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "/tmp/full.txt can't be written (No space left on device). Lines are missing there until it can\n");
 }
 
 TEST(StringOutputFile, KeepsTheNewerHalfBehindItsLimit)
