@@ -36,9 +36,11 @@ template <class LetIn> void AskForNewcomer(uint32_t socket, const AccessRulesNow
     };
     orDisconnect([&] {
         AskAccessList(rulesNow, peer.ip, [=](bool isAllowed) {
-            if (!isAllowed)
-                TellOfRefusal(peer, setting);
-            orDisconnect([&] { letIn(isAllowed); });
+            orDisconnect([&] {
+                if (!isAllowed)
+                    TellOfRefusal(peer, setting);
+                letIn(isAllowed);
+            });
         });
     });
 }

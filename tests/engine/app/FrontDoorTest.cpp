@@ -95,6 +95,31 @@ TEST_F(FrontDoor, RunKeepsWhatTheProgramHasWritten)
     EXPECT_FALSE(fs::exists(own / "deleted.kq"));
 }
 
+TEST_F(FrontDoor, RandomProgramsThatFailCanBeRepeated)
+{
+    const auto seedForTheNextTests = [this] {
+        std::string seed;
+        std::ifstream(m_checkout / "build/test/random.seed") >> seed;
+        return seed;
+    };
+    Take("tools/random-programs");
+    PutScript("test", "printf 'FQ_SEED=4\\nFQ_SEED=5\\nwrong result\\n' > build/test.tests.log\nexit 1\n");
+    const std::string tool = "exec '" + m_checkout.string() + "/tools/random-programs' 60 77";
+    HostCommand fails(tool);
+    EXPECT_EQ(fails.EndByItself(), 1);
+    EXPECT_TRUE(fails.Seen().ends_with("\nwrong result\nTo repeat this: FQ_SEED=5 tools/random-programs 60 77\n")) << fails.Seen();
+    EXPECT_EQ(seedForTheNextTests(), "1");
+
+    PutScript("test", "touch begun\nexec sleep 3000\n");
+    HostCommand interrupted(tool);
+    for (LongWait wait; !fs::exists(m_checkout / "begun") && wait.GoesOn();)
+        usleep(1000);
+    EXPECT_EQ(seedForTheNextTests(), "77");
+    kill(-interrupted.Id(), SIGINT);  // as Ctrl-C does, which reaches all processes of the command
+    (void)interrupted.End();
+    EXPECT_EQ(seedForTheNextTests(), "1");
+}
+
 TEST(HostCommand, IsEndedWithAllThatItStartedWhenItHangs)
 {
     HostCommand command("sleep 3000 & wait");
