@@ -177,7 +177,9 @@ TEST_F(Installation, IsUpgradedAndGoesBack)
     Install();
     Start("Welcome to Quormex Real-Time");
     std::ifstream first(m_disk / "c/fq-rt.ini");
-    EXPECT_NE(std::string(std::istreambuf_iterator<char>(first), {}).find("\nRTTarget.TcpAccess=\"+127.0.0.1\""), std::string::npos);
+    const std::string settings(std::istreambuf_iterator<char>(first), {});
+    EXPECT_NE(settings.find("\nRTTarget.TcpAccess=\"+127.0.0.1\""), std::string::npos);
+    EXPECT_EQ(settings.find('\r'), std::string::npos) << "the start has rewritten the file, which people edit by tools that know only line feeds";
 
     StartsHello();
     std::ofstream(m_texts / "errors/English/site-errors.txt") << "own";

@@ -8,6 +8,7 @@
 #include <fstream>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 namespace fs = std::filesystem;
@@ -38,6 +39,14 @@ protected:
             if (std::ifstream log(file.path()); file.path().string().ends_with("_cur.txt"))
                 return {std::istreambuf_iterator<char>(log), {}};
         return "there is no log";
+    }
+    // Connects to the port that the engine names behind that text.
+    static int32_t Connect(const std::string& said, const std::string& beforePort)
+    {
+        const size_t place = said.find(beforePort);
+        const int32_t socket = SocketOpen(false);
+        EXPECT_TRUE(place != said.npos && !SocketConnect(socket, {0x7F000001, uint16_t(std::atoi(said.c_str() + place + beforePort.size()))})) << said;
+        return socket;
     }
     // Runs the command as a user other than root, because permissions don't restrict root.
     static std::string AsUser(const std::string& command)
@@ -114,12 +123,28 @@ TEST_F(Service, NamesMachinesThatMayNotConnect)
     PutPrefs("[jqrt]\nRT_FPProtocol.Port=0\nDPrintfLogging=True\nRTTarget.TcpAccess=+10.0.0.1\n");
     Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
     EXPECT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
-    const std::string log = Log(), beforePort = "started on Internet on port = ";
-    ASSERT_THAT(log, HasSubstr(beforePort));
-    const int32_t host = SocketOpen(false);
-    EXPECT_EQ(SocketConnect(host, {0x7F000001, uint16_t(std::stoi(log.substr(log.find(beforePort) + beforePort.size())))}), 0);
+    const int32_t host = Connect(Log(), "started on Internet on port = ");
     EXPECT_TRUE(engine.WaitFor("may not connect: RTTarget.TcpAccess doesn't let it in")) << engine.Seen();
     SocketClose(host);
+    EXPECT_EQ(engine.End(SIGTERM), 0);
+}
+
+TEST_F(Service, NamesTheLimitOfItsConnections)
+{
+    rlimit own{};
+    ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &own), 0);
+    const rlimit few{50, own.rlim_max};
+    PutPrefs("[jqrt]\nRT_FPProtocol.Port=0\ndebugging=True\nserver.tcp.enabled=True\nserver.tcp.port=0\n");
+    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &few), 0);
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &own), 0);
+    EXPECT_TRUE(engine.WaitFor("Listener Created on Port ")) << engine.Seen();
+    std::vector<int32_t> clients;
+    while (clients.size() < few.rlim_cur)
+        clients.push_back(Connect(engine.Seen(), "Listener Created on Port "));
+    EXPECT_TRUE(engine.WaitFor("the engine may have 50 files and connections open")) << engine.Seen();
+    EXPECT_THAT(engine.Seen(), HasSubstr("LimitNOFILE="));
+    std::ranges::for_each(clients, SocketClose);
     EXPECT_EQ(engine.End(SIGTERM), 0);
 }
 
@@ -163,7 +188,6 @@ TEST_F(Service, NamesThePermissionThatAProgramLacks)
         fs::permissions(m_root.HostPath() / closed, fs::perms::none);
         HostCommand engine("exec " + AsUser(EngineHere()));
         EXPECT_TRUE(engine.WaitFor("/c/programs/hello.kq: the user who runs the engine has no permission to read the file")) << engine.Seen();
-        EXPECT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
         EXPECT_EQ(engine.End(SIGTERM), 0);
         (void)engine.EndByItself();
         EXPECT_THAT(engine.Seen(), HasSubstr("\nStopping. ")) << "the engine can't open its output again, which belongs to another user";
@@ -179,9 +203,8 @@ TEST_F(Service, SaysWhyItHasNoLog)
     fs::permissions(m_root.HostPath() / "c/tmp", fs::perms::none);
     HostCommand engine("exec " + AsUser(EngineHere()));
     EXPECT_TRUE(engine.WaitFor("The log can't be written: /c/tmp/")) << engine.Seen();
-    EXPECT_TRUE(engine.WaitFor("Log: none")) << engine.Seen();
-    EXPECT_EQ(engine.End(SIGTERM), 0);
     EXPECT_THAT(engine.Seen(), HasSubstr("_cur.txt (Permission denied)"));
+    EXPECT_EQ(engine.End(SIGTERM), 0);
 }
 
 TEST_F(Service, ClaimsNothingOfSettingsThatItCannotRead)

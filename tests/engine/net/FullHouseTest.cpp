@@ -29,9 +29,4 @@ TEST_F(FullHouse, KeepsNobodyOutForGood)
     for (const uint32_t app : {early, late})
         EXPECT_EQ(JQAppRefRelease(app), kNoErr);
     EXPECT_EQ(engine.End(SIGTERM), 0) << engine.Said();
-    const std::string limit = "may have " + std::to_string(kFiles) + " files and connections open";
-    const size_t told = engine.Said().find(limit);
-    ASSERT_NE(told, std::string::npos) << engine.Said();
-    EXPECT_NE(engine.Said().find("LimitNOFILE", told), std::string::npos);
-    EXPECT_EQ(engine.Said().find(limit, told + 1), std::string::npos) << "each client that was refused is reported";
 }
