@@ -32,6 +32,13 @@ static std::filesystem::path DefaultFolder()
     return home && home[0] ? std::filesystem::path(home) / ".local/share/fq-engine" : std::filesystem::path();
 }
 
+// `why` is for the log, and must be a literal.
+static void Stop(const char* why)
+{
+    WriteToConsoleFromHandler("\nStopping. Ctrl-C again ends the engine at once, also if a program doesn't stop.\n", 1000);
+    QuitBecause(why);
+}
+
 // Handles signals that ask the engine to end. The first signal stops the program units and then the engine; a
 // second one ends the process at once, without waiting for units that don't end. SIGHUP never counts as the
 // second: a closing terminal sends it more than once.
@@ -40,8 +47,8 @@ static void Interrupted(int signal)
     static std::atomic_flag asked;  // two signals can reach two threads at once
     if (signal != SIGHUP && asked.test_and_set())
         std::_Exit(128 + signal);
-    WriteToConsoleFromHandler("\nStopping. Ctrl-C again ends the engine at once, also if a program doesn't stop.\n", 1000);
-    WQuit();
+    Stop(signal == SIGINT ? "it received SIGINT, as by Ctrl-C" : signal == SIGTERM ? "it received SIGTERM, as from a service manager" :
+                                                                                      "it received SIGHUP, as from a terminal that closes");
 }
 
 // True once the main loop can be stopped by a signal.
@@ -50,7 +57,7 @@ static void EndUnread()
 {
     if (!gCanStop)
         std::_Exit(128 + SIGINT);
-    Interrupted(SIGHUP);
+    Stop("nobody reads its output any more");
 }
 
 // Ends the process without destroying its static objects: other threads are inside calls that wait for

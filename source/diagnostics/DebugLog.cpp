@@ -13,6 +13,8 @@
 #include "files/paths/UnixFileLoc.h"
 #include "components/LaterWork.h"
 #include "platform/Console.h"
+#include "platform/FileSystem.h"
+#include "platform/Tasks.h"
 #include "text/SupportManager.h"
 #include "text/strings/StringUtils.h"
 #include "text/times/TimeManager.h"
@@ -170,7 +172,7 @@ static std::unique_ptr<StringOutput> OpenLog()
     std::string file = LogLocation();
     std::unique_ptr<StringOutput> log = OpenOutput(file);
     if (!log) {
-        DBG_REPORT(kDWarnInternal, "The debug log cannot be written: " << file.c_str());
+        TellUser("The log can't be written: " + file + " (" + target::strerror(errnoGet()) + ")", kDWarnInternal);
         return nullptr;
     }
     if (std::unique_ptr<StringOutput> copy = OpenPrintFile())

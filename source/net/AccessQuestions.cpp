@@ -2,6 +2,11 @@
 #include "context/JQContext.h"
 #include "core/JQExcept.h"
 #include "core/memory/LettingGo.h"
+#include "core/times/Uptime.h"
+#include "diagnostics/AlwaysLogged.h"
+#include "diagnostics/DebugTools.h"
+#include "diagnostics/RepeatedLines.h"
+#include "net/DbgFmtAddr.h"
 #include "net/Errands.h"
 #include <algorithm>
 #include <atomic>
@@ -26,6 +31,17 @@ struct Question {
 using QuestionPtr = std::shared_ptr<Question>;
 
 }  // namespace
+
+void TellOfRefusal(const NCAddr& peer, const char* setting)
+{
+    static constinit RepeatedEvents onConsole;  // some clients try again every second
+    const std::string line = TextOf(peer) + " may not connect: " + setting + " doesn't let it in";
+    uint32_t leftOut;
+    if (onConsole.Count(line, UptimeInSecs(), &leftOut) != RepeatedEvents::Place::kLeftOut)
+        return TellUser(line, kDPrintf);
+    const AlwaysLogged event;
+    DBG_REPORT(kDPrintf, line.c_str());
+}
 
 static bool Allow(const AccessRules& rules, uint32_t ip) { return rules.allow(rules.list, ip, rules.strict); }
 

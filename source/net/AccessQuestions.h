@@ -6,9 +6,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
-#include "diagnostics/AlwaysLogged.h"
 #include "net/AccessLists.h"
-#include "net/DbgFmtAddr.h"
 #include "net/NConn.h"
 #include <functional>
 
@@ -24,7 +22,8 @@ using AccessRulesNow = std::function<AccessRules()>;
 using AccessAnswer = std::function<void(bool isAllowed)>;
 
 void AskAccessList(AccessRulesNow rulesNow, uint32_t ip, AccessAnswer answer);
-// Asks about a client that has just connected. `setting` names the setting with the rules, for the log, which reports
+void TellOfRefusal(const NCAddr& peer, const char* setting);  // on the console and in the log
+// Asks about a client that has just connected. `setting` names the setting with the rules, for messages about
 // refused clients. If a step fails, now or after the name has been looked up, the client is disconnected: else it
 // would wait for ever.
 template <class LetIn> void AskForNewcomer(uint32_t socket, const AccessRulesNow& rulesNow, const char* setting, const NCAddr& peer, LetIn letIn)  // letIn(bool isAllowed)
@@ -37,11 +36,11 @@ template <class LetIn> void AskForNewcomer(uint32_t socket, const AccessRulesNow
     };
     orDisconnect([&] {
         AskAccessList(rulesNow, peer.ip, [=](bool isAllowed) {
-            if (!isAllowed) {
-                const AlwaysLogged event;
-                DBG_REPORT(kDPrintf, DbgFmtAddr(peer) << " may not connect: " << setting << " doesn't let it in");
-            }
-            orDisconnect([&] { letIn(isAllowed); });
+            orDisconnect([&] {
+                if (!isAllowed)
+                    TellOfRefusal(peer, setting);
+                letIn(isAllowed);
+            });
         });
     });
 }

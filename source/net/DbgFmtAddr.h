@@ -2,6 +2,7 @@
 #pragma once
 #include "core/DebugStream.h"
 #include "net/NCAddr.h"
+#include <string>
 
 class DbgFmtAddr : public DbgFmtToDebugStream {
 public:
@@ -16,3 +17,10 @@ private:
     const uint32_t m_ip;
     const uint16_t m_port;
 };
+
+inline std::string TextOf(const NCAddr& addr)
+{
+    DebugStream text(nullptr, 0, nullptr, kDPrintf);
+    text << DbgFmtAddr(addr);
+    return text.Text();
+}

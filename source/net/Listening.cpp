@@ -54,3 +54,8 @@ std::string WhyNotOpen(const std::string& setting, int32_t port, MgErr err)
         return named + ". The engine's user has no right to ports below 1024: choose a higher one";
     return named + ", which can't be opened, error " + std::to_string(err);
 }
+
+std::string WhoHasPort(const std::string& setting, int32_t port)
+{
+    return "another program, perhaps another engine, has port " + std::to_string(port) + ". If several engines run here, give each a port of its own by " + setting;
+}

@@ -13,3 +13,4 @@ constexpr bool IsPort(int32_t number) { return number >= 0 && number <= 65535; }
 // Explains why a port from the settings couldn't be opened: "Clients can't connect: the setting server.tcp.port names
 // ..."
 std::string WhyNotOpen(const std::string& setting, int32_t port, MgErr err);
+std::string WhoHasPort(const std::string& setting, int32_t port);  // explains the same if another program has opened the port

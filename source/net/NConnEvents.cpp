@@ -2,11 +2,14 @@
 #include "core/Guarded.h"
 #include "core/Temporarily.h"
 #include "core/times/Clock.h"
+#include "core/times/Uptime.h"
+#include "diagnostics/DebugTools.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "net/DbgFmtAddr.h"
 #include "net/NConnInfo.h"
 #include "net/ServiceLocator.h"
 #include "net/SocketMonitor.h"
+#include "platform/Sockets.h"
 #include <algorithm>
 #include <atomic>
 #include <cstring>
@@ -247,6 +250,19 @@ static void ContinueConnect(NConnInfo& conn)
         CloseConn(conn.cookie);
 }
 
+// Connections that are refused for this reason can come all the time, so the operator is told once an hour.
+static void TellOfFullHouse()
+{
+    constexpr uint32_t kHour = 3600;
+    static std::atomic<uint32_t> next = 0;
+    const uint32_t now = UptimeInSecs();
+    if (now < next)
+        return;
+    next = now + kHour;
+    TellUser("Clients and hosts that connect now are refused: the engine may have " + std::to_string(MostOpenFiles()) +
+                 " files and connections open, and has nearly all of them. In a service's unit file, LimitNOFILE= sets that limit", kDPrintf);
+}
+
 // Accepts one client. If it can't be served, the others aren't affected. Returns kInProgressErr if no client was waiting after all.
 static MgErr AcceptClient(NConnInfo& listener)
 {
@@ -257,7 +273,7 @@ static MgErr AcceptClient(NConnInfo& listener)
     if (!socket->IsValid())
         return SockToMgErr(listener.sock->GetSockError());
     if (SocketIsAmongLast(socket->GetFd())) {
-        DBG_REPORT(kDPrintf, "A client is refused, as the engine can hardly open any more files: " << DbgFmtAddr(peer.ip, peer.port));
+        TellOfFullHouse();
         return kNoErr;
     }
     NConnInfo* conn = NewConn(kStream, listener.monitorThread);

@@ -146,11 +146,17 @@ void WakeUpDrain(int32_t readEnd)
     while (read(readEnd, bytes, sizeof bytes) == sizeof bytes) {}
 }
 
+uint32_t MostOpenFiles()
+{
+    rlimit files{};
+    return getrlimit(RLIMIT_NOFILE, &files) ? UINT32_MAX : uint32_t(std::min<rlim_t>(files.rlim_cur, UINT32_MAX));
+}
+
 bool SocketIsAmongLast(int32_t fd)
 {
-    constexpr rlim_t kReserve = 32;
-    rlimit files{};
-    return getrlimit(RLIMIT_NOFILE, &files) == 0 && rlim_t(fd) >= files.rlim_cur - std::min(kReserve, files.rlim_cur / 8);
+    constexpr uint32_t kReserve = 32;
+    const uint32_t most = MostOpenFiles();
+    return uint32_t(fd) >= most - std::min(kReserve, most / 8);
 }
 
 namespace {

@@ -20,6 +20,7 @@ int32_t SocketBind(int32_t fd, const SocketAddress& address);
 int32_t SocketListen(int32_t fd, int32_t backlog);
 int32_t SocketStopListening(int32_t fd);  // works at once, even while another thread waits for the socket
 int32_t SocketAccept(int32_t fd, SocketAddress* peer);  // returns the new descriptor
+uint32_t MostOpenFiles();  // the system's limit for this process, with its connections
 // True if the process can hardly open more descriptors. The last ones are reserved for its files, and for ending
 // it properly.
 bool SocketIsAmongLast(int32_t fd);

@@ -51,15 +51,15 @@ size_t WriteNow(int descriptor, std::string_view text)
     return Done(write(descriptor, text.data(), text.size()), text.size());
 }
 
-// Writes small parts, so that a thread waiting for the end notices the progress of a slow reader.
-size_t WriteWhenTaken(int descriptor, std::string_view text)
+// Writes a small part once the stream accepts text, so that a thread waiting for the end notices the progress of a slow reader.
+size_t WritePart(int descriptor, std::string_view text, int mostMs)
 {
-    constexpr size_t kPart = 4096;
+    constexpr size_t kPart = 4096;  // a pipe that accepts text has room for as much
     const std::string_view part = text.substr(0, kPart);
     pollfd stream{descriptor, POLLOUT, 0};
-    (void)poll(&stream, 1, -1);
-    return Done(write(descriptor, part.data(), part.size()), part.size());
+    return poll(&stream, 1, mostMs) ? Done(write(descriptor, part.data(), part.size()), part.size()) : 0;
 }
+size_t WriteWhenTaken(int descriptor, std::string_view text) { return WritePart(descriptor, text, -1); }
 
 enum class Progress { kNone, kSome, kDone };
 
@@ -199,7 +199,9 @@ void StreamQueue::WriteFromHandler(std::string_view text, int32_t mostMs)
 {
     Finish(&mostMs);
     WaitWhileItGoesOn(&mostMs, [&] {
-        const size_t done = WriteNow(m_descriptor, text);
+        size_t done = WriteNow(m_descriptor, text);
+        if (!done)  // the stream may belong to another user: no thread writes later what a handler has
+            done = WritePart(m_descriptor, text, 0);
         text.remove_prefix(done);
         return text.empty() ? Progress::kDone : done ? Progress::kSome : Progress::kNone;
     });

@@ -258,9 +258,9 @@ static bool WaitForPort(const JQContext& context)
     const int32_t port = context.Config().tcpPort;
     const bool isOwn = std::ranges::find(gListeners, port, &Listener::port) != gListeners.end();
     (void)CodeOf([&] {
-        const std::string who = isOwn ? " to " + StdStringFromPStr(context.Name()) + ": another application of this engine" :
-                                        " yet: another program, perhaps another engine,";
-        TellUser("Clients and other engines can't connect" + who + " has port " + std::to_string(port), kDPrintf);
+        const std::string why = isOwn ? " to " + StdStringFromPStr(context.Name()) + ": another application of this engine has port " + std::to_string(port) :
+                                        " yet: " + WhoHasPort(CfgToken(kServerPortSetting), port);
+        TellUser("Clients and other engines can't connect" + why, kDPrintf);
     });
     if (!isOwn)
         StartListenTimer();

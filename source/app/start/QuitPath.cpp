@@ -12,8 +12,10 @@
 #include "core/signals/CountDown.h"
 #include "core/signals/Occurrence.h"
 #include "core/threads/Lock.h"
+#include "diagnostics/DebugTools.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/DSHeader.h"
+#include "units/Gexon.h"
 #include <algorithm>
 #include <vector>
 
@@ -126,6 +128,7 @@ void JQShutDown(DSHeader* dataSpace)
     const JQContext* const context = DSGetKQContext(dataSpace);
     if (context && context->Flags() & kRemoteDebugContext)
         return;
+    (void)CodeOf([=] { TellUser(dataSpace->unit->m_identity.FileName() + " ends the engine", kDPrintf); });
     (void)RTSetCleanupProc(ShutDownAfterReset, dataSpace, kCleanupOnReset);
     CDMgrSetRegister(0);  // makes the running clump yield now
 }

@@ -85,9 +85,18 @@ static bool IsIn(const Names& names, const std::string& name)
     return std::ranges::any_of(names, [&](const std::string& each) { return StdStringEqualNoCase(each, name); });
 }
 
+constexpr size_t kMost = 20;  // report no more names than this: the whole file may belong to another program
+
+static std::string ListOf(Names names)
+{
+    names.resize(std::min(names.size(), kMost));
+    std::string list;
+    JoinStdStrings(names, ", ", &list);
+    return list;
+}
+
 static void TellOfNames(const std::string& file, const char* what, const Names& found, const Names& known)
 {
-    constexpr size_t kMost = 20;  // report no more than this: the whole file may belong to another program
     Names others;
     for (const std::string& name : found) {
         if (IsIn(known, name))
@@ -98,12 +107,8 @@ static void TellOfNames(const std::string& file, const char* what, const Names& 
         else
             TellUser(file + " has a " + what + " " + name + ", which the engine doesn't know. Is " + meant + " meant?", kDWarn);
     }
-    if (others.empty())
-        return;
-    others.resize(std::min(others.size(), kMost));
-    std::string list;
-    JoinStdStrings(others, ", ", &list);
-    TellUser(file + " has " + what + "s that the engine ignores. Perhaps programs read them: " + list, kDPrintf);
+    if (!others.empty())
+        TellUser(file + " has " + what + "s that the engine ignores. Perhaps programs read them: " + ListOf(others), kDPrintf);
 }
 
 static std::string SettingsSection()
@@ -129,13 +134,21 @@ void TellOfUnknownSettings()
     IniSetReadFlags(ini.get(), kIniReadLoose);
     if (IniLoadFile(ini.get(), path.ToString(PathRef::kStringUnix).c_str()))
         return;  // the file doesn't exist, or its reader has already reported the error
-    Names sections, keys;
+    constexpr std::string_view kAboveSections = "(null)";
+    Names sections;
     std::string_view name;
     for (int32_t i = 1; IniGetSectionAt(ini.get(), i, &name); i++)
-        if (name != "(null)")
+        if (name != kAboveSections)
             sections.emplace_back(name);
-    for (int32_t i = 1; IniGetKeyAt(ini.get(), section, i, &name); i++)
-        keys.emplace_back(name);
+    const auto keysIn = [&](std::string_view in) {
+        Names keys;
+        for (int32_t i = 1; IniGetKeyAt(ini.get(), in, i, &name); i++)
+            keys.emplace_back(name);
+        return keys;
+    };
+    const Names keys = keysIn(section), above = keysIn(kAboveSections);
+    if (!sections.empty() && !above.empty())  // a file without any section is read as if it began with the right one
+        TellUser(file + " has settings above its first section, where they have no effect. Move them below the line [" + section + "]: " + ListOf(above), kDWarn);
     TellOfNames(file, "section", sections, {section});
     if (const Names known = KnownSettings(); !std::ranges::all_of(keys, [&](const std::string& key) { return IsIn(known, key); }))
         TellOfNames(file, "setting", keys, known);

@@ -15,6 +15,8 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "diagnostics/DebugTools.h"
+#include <atomic>
+#include <string>
 #include <utility>
 
 int32_t gJQReady = -1;
@@ -79,6 +81,14 @@ static void SendAppExitEvent()
     gAppInitialized = 0;
 }
 
+static std::atomic<const char*> gWhyItEnds = nullptr;
+
+static void TellWhyItEnds()
+{
+    if (const char* const why = gWhyItEnds.exchange(nullptr))
+        (void)CodeOf([=] { TellUser(std::string("The engine ends: ") + why, kDPrintf); });  // without memory it ends all the same
+}
+
 static MgErr RunApp(StartSequence& support)
 {
     if (const MgErr err = support.Start())
@@ -87,6 +97,7 @@ static MgErr RunApp(StartSequence& support)
         const MgErr startErr = StartAppInit();
         if (!startErr) {
             MainLoop_Default::Inst()->Run();
+            TellWhyItEnds();
             TellWhichUnitsRun();
         }
         return startErr;
@@ -146,4 +157,10 @@ int32_t WQuit()
 {
     MainLoop_Default::Inst()->Stop(0);
     return AppInst()->isTopLevel;
+}
+
+void QuitBecause(const char* why)
+{
+    gWhyItEnds = why;
+    (void)WQuit();
 }

@@ -9,6 +9,9 @@ int32_t EmbeddedAppRun(const char* appPath);  // returns 0 after a clean run, an
 int32_t WQuit();                              // any task may call
 }
 
+// As WQuit. The log and the console then say why the engine ends. Signal handlers may call; `why` must be a literal.
+void QuitBecause(const char* why);
+
 // The tables of start-up steps. Core steps run first, then support steps, then application steps. Tests
 // replace their steps.
 std::vector<StartStep> CoreSteps();     // memory, locks, paths and files, the event queue

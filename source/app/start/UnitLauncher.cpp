@@ -13,6 +13,7 @@
 #include "context/ContextApi.h"
 #include "context/ContextConfig.h"
 #include "context/ContextImports.h"
+#include "context/ContextIterators.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "diagnostics/DebugTools.h"
@@ -24,6 +25,7 @@
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
 #include "host/RTEmbEditor.h"
+#include "host/commands/StopInTime.h"
 #include "host/notices/TargetErrorLog.h"
 #include "loading/containers/ArchiveDirectory.h"
 #include "loading/KQLoad.h"
@@ -182,7 +184,9 @@ static MgErr OpenApplication(LoadStateFlags flags)
     PathRef application;
     if (const MgErr err = CfgGetDefault(kCfgPath, CfgToken(kApplicationPathSetting), &application))
         return err == kConfigNotSetErr ? kNoErr : err;
-    if (FExists(&application) != kFileThere) {
+    CFInfoRec info;
+    const bool isHidden = FGetInfo64(&application, &info) == kPermissionErr;  // the attempt to open it reports that
+    if (FExists(&application) != kFileThere && !isHidden) {
         (void)EJQLogLevel0(kStartupAppMissingErr, "Startup application not found");
         TellUser(StartupText(4, "Startup application not found"), kDWarn);
         return kNotFoundErr;
@@ -257,6 +261,20 @@ MgErr StartUnitLauncher()
     return kNoErr;
 }
 
+// Tells all programs to end before the engine waits for the first. Otherwise one that never checks whether it was stopped would keep the
+// others working, and their machines on.
+static void StopAllPrograms()
+{
+    for (ContextListIter contexts; JQContext* const context = contexts.GetContext(); contexts.NextContext()) {
+        std::vector<const Gexon*> units;
+        for (TestSetIterator unit(context); unit; ++unit)
+            if ((*unit)->Kind() != kPxCallerKQ)  // calls by clients were stopped with their connections
+                units.push_back(*unit);
+        for (DataSpace* const each : RunsOf(units))
+            (void)ContextResetKQ(each, 0);
+    }
+}
+
 // Lets stopped units end, and then releases the units that were returned meanwhile.
 static void LetStoppedUnitsEnd()
 {
@@ -271,6 +289,7 @@ void StopUnitLauncher()
 {
     UnregisterKQFileTypes();
     Component<IAppServerExec>::Get().AppServerShutDown(nullptr);
+    (void)CodeOf(StopAllPrograms);  // without memory they are stopped one after the other
     LetStoppedUnitsEnd();
     (void)CleanUpTestSet(0, 0, nullptr, false);  // units that refuse remain until their context ends
     gJQMainImports.launcher = nullptr;

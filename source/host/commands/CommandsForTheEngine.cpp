@@ -12,6 +12,7 @@
 #include "host/commands/HostCommand.h"
 #include "host/notices/HostErrorTexts.h"
 #include "host/notices/Notifications.h"
+#include "net/DbgFmtAddr.h"
 #include "net/MachineAliases.h"
 #include "net/PacketBlocks.h"
 #include "host/connection/RTRChannel.h"
@@ -134,7 +135,11 @@ static void TakeDialogAnswer(HostCommand& command)
     ReceivedAck(&command.Connection());  // outside code may have asked the question
 }
 
-static void Quit(HostCommand&) { Component<IJQMain>::Get().WQuit(); }
+static void Quit(HostCommand& command)
+{
+    (void)CodeOf([&] { TellUser("The development host " + TextOf(command.Connection().Peer()) + " ends the engine", kDPrintf); });
+    Component<IJQMain>::Get().WQuit();
+}
 
 std::span<const HostCommandKind> CommandsForTheEngine()
 {

@@ -50,7 +50,7 @@ MgErr RTProtocol::InitFPProtoServer()
     const bool isOwn = std::ranges::any_of(gRTProtocolList, [this](RTProtocol* other) { return other->m_listener && other->m_port == m_port; });
     m_waitsForPort = !isOwn;
     if (m_waitsForPort) {
-        TellUser("Development hosts can't connect yet: another program, perhaps another engine, has port " + std::to_string(m_port), kDPrintf);
+        TellUser("Development hosts can't connect yet: " + WhoHasPort("RT_FPProtocol.Port", m_port), kDPrintf);
         StartListenTimer();
     } else if (isOwn) {
         TellUser("Development hosts can't connect to " + ApplicationName(m_context) + ": another application of this engine has port " +

@@ -1,7 +1,9 @@
 #include "text/strings/StringOutput.h"
+#include "platform/Console.h"
 #include "platform/FileBytes.h"
 #include "platform/FileFaults.h"
 #include "platform/FileSystem.h"
+#include "platform/Tasks.h"
 #include "text/strings/CString.h"
 #include "text/strings/StringFmtPrint.h"
 #include <algorithm>
@@ -89,10 +91,14 @@ bool StringOutputFile::TellWhatIsMissing()
 
 void StringOutputFile::Write(std::string_view text)
 {
-    if (m_missing && !TellWhatIsMissing())
+    if (m_missing && !TellWhatIsMissing()) {
         m_missing += uint32_t(std::ranges::count(text, '\n'));
-    else
+    } else {
         Append(text);
+        if (m_missing)
+            PrintConsoleLine(TextKind::kMustBeRead, "%s can't be written (%s). Lines are missing there until it can", m_location->FullPathAsCStr(),
+                             target::strerror(errnoGet()));
+    }
     if (m_mostBytes && m_size > m_mostBytes)
         DropOlderHalf();
 }

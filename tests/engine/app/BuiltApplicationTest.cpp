@@ -149,6 +149,7 @@ TEST_F(BuiltApplicationTest, DoesNotPromiseThatTheEngineGoesOnWhenItHasAskedForT
     std::string lines;
     RunForAWhileUntil([&] { return (lines += Lines()).find("quits.kq has ended.") != lines.npos && MainLoop_Default::Inst()->IsStopping(); });
     EXPECT_NE(lines.find("quits.kq has ended.\""), lines.npos) << lines;
+    EXPECT_NE(lines.find("quits.kq ends the engine"), lines.npos) << lines;
     MainLoop_Default::Inst()->CancelStop();
     RunUntil([=] { return !IsActive(unit); });
     RemoveUnit(unit);

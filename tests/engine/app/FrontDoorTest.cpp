@@ -95,6 +95,31 @@ TEST_F(FrontDoor, RunKeepsWhatTheProgramHasWritten)
     EXPECT_FALSE(fs::exists(own / "deleted.kq"));
 }
 
+TEST_F(FrontDoor, RandomProgramsThatFailCanBeRepeated)
+{
+    const auto seedForTheNextTests = [this] {
+        std::string seed;
+        std::ifstream(m_checkout / "build/test/random.seed") >> seed;
+        return seed;
+    };
+    Take("tools/random-programs");
+    PutScript("test", "printf 'FQ_SEED=4\\nFQ_SEED=5\\nwrong result\\n' > build/test.tests.log\nexit 1\n");
+    const std::string tool = "exec '" + m_checkout.string() + "/tools/random-programs' 60 77";
+    HostCommand fails(tool);
+    EXPECT_EQ(fails.EndByItself(), 1);
+    EXPECT_TRUE(fails.Seen().ends_with("\nwrong result\nTo repeat this: FQ_SEED=5 tools/random-programs 60 77\n")) << fails.Seen();
+    EXPECT_EQ(seedForTheNextTests(), "1");
+
+    PutScript("test", "touch begun\nexec sleep 3000\n");
+    HostCommand interrupted(tool);
+    for (LongWait wait; !fs::exists(m_checkout / "begun") && wait.GoesOn();)
+        usleep(1000);
+    EXPECT_EQ(seedForTheNextTests(), "77");
+    kill(-interrupted.Id(), SIGINT);  // as Ctrl-C does, which reaches all processes of the command
+    (void)interrupted.End();
+    EXPECT_EQ(seedForTheNextTests(), "1");
+}
+
 TEST(HostCommand, IsEndedWithAllThatItStartedWhenItHangs)
 {
     HostCommand command("sleep 3000 & wait");
@@ -152,7 +177,9 @@ TEST_F(Installation, IsUpgradedAndGoesBack)
     Install();
     Start("Welcome to Quormex Real-Time");
     std::ifstream first(m_disk / "c/fq-rt.ini");
-    EXPECT_NE(std::string(std::istreambuf_iterator<char>(first), {}).find("\nRTTarget.TcpAccess=\"+127.0.0.1\""), std::string::npos);
+    const std::string settings(std::istreambuf_iterator<char>(first), {});
+    EXPECT_NE(settings.find("\nRTTarget.TcpAccess=\"+127.0.0.1\""), std::string::npos);
+    EXPECT_EQ(settings.find('\r'), std::string::npos) << "the start has rewritten the file, which people edit by tools that know only line feeds";
 
     StartsHello();
     std::ofstream(m_texts / "errors/English/site-errors.txt") << "own";
@@ -193,6 +220,52 @@ TEST_F(Installation, CanBeReadByAllUsers)
     HostCommand closed("find '" + m_installed.string() + "' ! -type l ! -perm -go=r -o -type d ! -perm -go=x");
     EXPECT_EQ(closed.EndByItself(), 0);
     EXPECT_EQ(closed.Seen(), "");
+}
+
+// An upgrade by the page's commands mustn't touch the version that runs: if it were interrupted, no version would be complete any more.
+TEST_F(Installation, IsPackedWithoutEarlierVersions)
+{
+    Install();
+    const fs::path former = Current();
+    Install();
+    const fs::path plain = m_root.HostPath() / "plain", pc = m_root.HostPath() / "pc";  // the page's command has no quotes
+    fs::create_directory_symlink(m_installed, plain);
+    HostCommand pack("umask 077; cd '" + m_root.HostPath().string() + "' && mkdir pc && sed -n '/^ *tar /s|/tmp/fq-engine|" + plain.string() + "|gp' '" +
+                     gSourceFolder + "/docs/service.md' | sh -e && tar -xzf fq-engine.tgz -C pc --no-same-owner -p");
+    EXPECT_EQ(pack.EndByItself(), 0) << pack.Seen();
+    EXPECT_FALSE(fs::exists(pc / "versions" / former.filename()));
+    HostCommand same("diff -r '" + Current().string() + "' '" + pc.string() + "/current' && cmp '" + m_installed.string() + "/start' '" + pc.string() +
+                     "/start' && find '" + pc.string() + "' ! -type l ! -perm -go=r");
+    EXPECT_EQ(same.EndByItself(), 0);
+    EXPECT_EQ(same.Seen(), "");
+}
+
+TEST_F(Installation, SaysWhoCannotReadIt)
+{
+    Install();
+    fs::permissions(Current() / "engine", fs::perms::owner_read);
+    const std::string asNobody = geteuid() ? "chmod 0 '" + (Current() / "engine").string() + "'; " : "exec setpriv --reuid=65534 --regid=65534 --clear-groups ";
+    fs::permissions(m_root.HostPath(), fs::perms::others_exec | fs::perms::others_read, fs::perm_options::add);
+    HostCommand start(asNobody + "'" + m_installed.string() + "/start' '" + m_disk.string() + "'");
+    EXPECT_EQ(start.EndByItself(), 1);
+    EXPECT_NE(start.Seen().find("has no permission to read all of " + m_installed.string() + "/versions"), std::string::npos) << start.Seen();
+}
+
+// An interrupted copy leaves an empty file, with which every machine might deploy programs. A file that only lacks that setting is meant so.
+TEST_F(Installation, ReplacesEmptySettings)
+{
+    Install();
+    fs::create_directories(m_disk / "c");
+    const auto settings = [this] {
+        std::ifstream file(m_disk / "c/fq-rt.ini");
+        return std::string(std::istreambuf_iterator<char>(file), {});
+    };
+    std::ofstream(m_disk / "c/fq-rt.ini") << "";
+    EXPECT_NE(Start("Log: ").find("fq-rt.ini was empty"), std::string::npos);
+    EXPECT_NE(settings().find("\nRTTarget.TcpAccess=\"+127.0.0.1\""), std::string::npos);
+    std::ofstream(m_disk / "c/fq-rt.ini") << "[jqrt]\nRT_FPProtocol.Port=0\n";
+    EXPECT_EQ(Start("Log: ").find("was empty"), std::string::npos);
+    EXPECT_EQ(settings().find("TcpAccess"), std::string::npos);
 }
 
 // With half of its settings, or none, the engine would admit every machine at its next start.

@@ -1,4 +1,5 @@
 // The engine as a service: what its operator is told when something is wrong with its settings, its folder or its files.
+#include "platform/Sockets.h"
 #include "support/HostCommand.h"
 #include "support/Places.h"
 #include "support/PrefFile.h"
@@ -7,6 +8,7 @@
 #include <fstream>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 namespace fs = std::filesystem;
@@ -20,7 +22,11 @@ protected:
     // Starts the engine with these settings, and returns its output, at least up to the text in `said`.
     std::string Start(const std::string& settings, const char* said)
     {
-        PutPrefs("[jqrt]\n" + std::string(settings.find("RT_FPProtocol.Port") == settings.npos ? "RT_FPProtocol.Port=0\n" : "") + settings);
+        return StartWith("[jqrt]\n" + std::string(settings.find("RT_FPProtocol.Port") == settings.npos ? "RT_FPProtocol.Port=0\n" : "") + settings, said);
+    }
+    std::string StartWith(const std::string& settingsFile, const char* said)
+    {
+        PutPrefs(settingsFile);
         Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
         EXPECT_TRUE(engine.WaitFor(said)) << engine.Seen();
         EXPECT_EQ(engine.End(SIGTERM), 0);
@@ -33,6 +39,14 @@ protected:
             if (std::ifstream log(file.path()); file.path().string().ends_with("_cur.txt"))
                 return {std::istreambuf_iterator<char>(log), {}};
         return "there is no log";
+    }
+    // Connects to the port that the engine names behind that text.
+    static int32_t Connect(const std::string& said, const std::string& beforePort)
+    {
+        const size_t place = said.find(beforePort);
+        const int32_t socket = SocketOpen(false);
+        EXPECT_TRUE(place != said.npos && !SocketConnect(socket, {0x7F000001, uint16_t(std::atoi(said.c_str() + place + beforePort.size()))})) << said;
+        return socket;
     }
     // Runs the command as a user other than root, because permissions don't restrict root.
     static std::string AsUser(const std::string& command)
@@ -89,6 +103,51 @@ INSTANTIATE_TEST_SUITE_P(Cases, ServiceSettings, testing::Values(
     SettingsCase{"HostPortTooHigh", "RT_FPProtocol.Port=70000\n", "the setting RT_FPProtocol.Port names port 70000, and ports end at 65535", "Perhaps programs"}),
     [](const auto& info) { return info.param.name; });
 
+TEST_F(Service, NamesSettingsAboveTheFirstSection)
+{
+    const std::string sound = "RTTarget.TcpAccess=\"+127.0.0.1\"\nRTTarget.LaunchAppAtBoot=False\n";
+    const std::string why = "has settings above its first section, where they have no effect. Move them below the line [jqrt]: ";
+    EXPECT_THAT(StartWith("RTTarget.TcpAccess=+127.0.0.1\nserver.tcp.port=1\n[jqrt]\nRT_FPProtocol.Port=0\n" + sound, "Move them"),
+                HasSubstr(why + "RTTarget.TcpAccess, server.tcp.port\n"));
+    EXPECT_THAT(StartWith("RT_FPProtocol.Port=0\nspeed=7\n" + sound, "Perhaps programs read them: speed\n"), Not(HasSubstr("above")));  // no section at all
+}
+
+TEST_F(Service, SaysWhyItEnds)
+{
+    EXPECT_THAT(Start("", "Log: "), HasSubstr("The engine ends: it received SIGTERM"));
+    EXPECT_THAT(Log(), HasSubstr("The engine ends: it received SIGTERM"));
+}
+
+TEST_F(Service, NamesMachinesThatMayNotConnect)
+{
+    PutPrefs("[jqrt]\nRT_FPProtocol.Port=0\nDPrintfLogging=True\nRTTarget.TcpAccess=+10.0.0.1\n");
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
+    const int32_t host = Connect(Log(), "started on Internet on port = ");
+    EXPECT_TRUE(engine.WaitFor("may not connect: RTTarget.TcpAccess doesn't let it in")) << engine.Seen();
+    SocketClose(host);
+    EXPECT_EQ(engine.End(SIGTERM), 0);
+}
+
+TEST_F(Service, NamesTheLimitOfItsConnections)
+{
+    rlimit own{};
+    ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &own), 0);
+    const rlimit few{50, own.rlim_max};
+    PutPrefs("[jqrt]\nRT_FPProtocol.Port=0\ndebugging=True\nserver.tcp.enabled=True\nserver.tcp.port=0\n");
+    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &few), 0);
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &own), 0);
+    EXPECT_TRUE(engine.WaitFor("Listener Created on Port ")) << engine.Seen();
+    std::vector<int32_t> clients;
+    while (clients.size() < few.rlim_cur)
+        clients.push_back(Connect(engine.Seen(), "Listener Created on Port "));
+    EXPECT_TRUE(engine.WaitFor("the engine may have 50 files and connections open")) << engine.Seen();
+    EXPECT_THAT(engine.Seen(), HasSubstr("LimitNOFILE="));
+    std::ranges::for_each(clients, SocketClose);
+    EXPECT_EQ(engine.End(SIGTERM), 0);
+}
+
 TEST_F(Service, SaysNothingOfSoundSettings)
 {
     const std::string said = Start("RTTarget.TcpAccess=\"+127.0.0.1\"\nRTTarget.LaunchAppAtBoot=False\ntoken424=32\nspeed=7\n",
@@ -121,12 +180,30 @@ TEST_F(Service, EndsWithoutTheLockOfItsFolder)
 
 TEST_F(Service, NamesThePermissionThatAProgramLacks)
 {
-    fs::copy(fs::path(UNIT_FILES) / "hello.kq", m_root.HostPath() / "c");
-    PutPrefs("[jqrt]\nRT_FPProtocol.Port=0\nRTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/hello.kq\n");
+    fs::create_directory(m_root.HostPath() / "c/programs");
+    fs::copy(fs::path(UNIT_FILES) / "hello.kq", m_root.HostPath() / "c/programs");
+    PutPrefs("[jqrt]\nRT_FPProtocol.Port=0\nRTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/programs/hello.kq\n");
     GiveAway();
-    fs::permissions(m_root.HostPath() / "c/hello.kq", fs::perms::none);
+    for (const char* const closed : {"c/programs/hello.kq", "c/programs"}) {
+        fs::permissions(m_root.HostPath() / closed, fs::perms::none);
+        HostCommand engine("exec " + AsUser(EngineHere()));
+        EXPECT_TRUE(engine.WaitFor("/c/programs/hello.kq: the user who runs the engine has no permission to read the file")) << engine.Seen();
+        EXPECT_EQ(engine.End(SIGTERM), 0);
+        (void)engine.EndByItself();
+        EXPECT_THAT(engine.Seen(), HasSubstr("\nStopping. ")) << "the engine can't open its output again, which belongs to another user";
+        fs::permissions(m_root.HostPath() / closed, fs::perms::owner_all);
+    }
+}
+
+TEST_F(Service, SaysWhyItHasNoLog)
+{
+    PutPrefs("[jqrt]\nRT_FPProtocol.Port=0\n");
+    fs::create_directories(m_root.HostPath() / "c/tmp");
+    GiveAway();
+    fs::permissions(m_root.HostPath() / "c/tmp", fs::perms::none);
     HostCommand engine("exec " + AsUser(EngineHere()));
-    EXPECT_TRUE(engine.WaitFor("/c/hello.kq: the user who runs the engine has no permission to read the file")) << engine.Seen();
+    EXPECT_TRUE(engine.WaitFor("The log can't be written: /c/tmp/")) << engine.Seen();
+    EXPECT_THAT(engine.Seen(), HasSubstr("_cur.txt (Permission denied)"));
     EXPECT_EQ(engine.End(SIGTERM), 0);
 }
 

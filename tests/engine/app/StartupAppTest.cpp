@@ -108,6 +108,23 @@ TEST_F(StartupApp, CannotKeepTheEngineFromEnding)
     EXPECT_GT(engine.End(SIGINT), 128) << engine.Seen();  // the second signal ends the process
 }
 
+// Programs switch their machines off when they are stopped. One that never checks whether it was stopped mustn't keep the others from that.
+TEST_F(StartupApp, TheEndOfTheEngineReachesAllPrograms)
+{
+    CopyUnit("stubborn.kq");
+    for (const char* const name : {"first.kq", "last.kq"})
+        std::filesystem::copy_file(std::string(UNIT_FILES) + "/endless.kq", Disk() / name);
+    PutPrefs("[jqrt]\ndebugging=True\nRTTarget.StartupKQs=/c/first.kq;/c/stubborn.kq;/c/last.kq\n");
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(engine.WaitFor("Log: ")) << engine.Seen();
+    kill(engine.Id(), SIGTERM);
+    const auto hasEnded = [&](const char* name) { return engine.Seen().find(name + std::string(" has ended")) != std::string::npos; };
+    while (!(hasEnded("first.kq") && hasEnded("last.kq")) && engine.WaitFor(" has ended")) {
+    }
+    EXPECT_TRUE(hasEnded("first.kq") && hasEnded("last.kq")) << engine.Seen();
+    EXPECT_GT(engine.End(SIGINT), 128) << engine.Seen();
+}
+
 TEST_F(StartupApp, OtherUnitsStartWithoutOne)
 {
     CopyUnit("hello.kq");

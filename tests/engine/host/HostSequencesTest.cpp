@@ -553,6 +553,16 @@ TEST_F(HostsOfAKilledEngine, DoNotKeepItWhenTheySayNothing)
     EXPECT_EQ(engine.End(SIGTERM), 0) << engine.Said();
 }
 
+TEST_F(HostsOfAKilledEngine, AreNamedWhenTheyEndIt)
+{
+    const TimeLimit limit;
+    OtherEngine engine = Start([] {});
+    Host host(uint16_t(engine.Port(1)));
+    host.Tell(kOpQuit, "");
+    EXPECT_EQ(engine.End(0), 0);
+    EXPECT_NE(engine.Said().find("The development host 127.0.0.1:"), std::string::npos) << engine.Said();
+}
+
 TEST_F(HostSequences, LeaveWhatTheModelSays)
 {
     RunSequences(2, [this](Sequence& sequence) { PlayHosts(sequence); });

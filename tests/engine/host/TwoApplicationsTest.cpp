@@ -76,6 +76,7 @@ TEST_F(HostPort, IsTakenAsSoonAsItIsFree)
     const RTProtocol* const protocol = GetMyComputerJQContext()->GetRTProtocol();
     EXPECT_EQ(protocol->Listener(), 0u);
     EXPECT_THAT(m_said, testing::HasSubstr("Development hosts can't connect yet"));
+    EXPECT_THAT(m_said, testing::HasSubstr("a port of its own by RT_FPProtocol.Port"));
     testing::internal::CaptureStderr();
     socket.CloseSock();
     RunUntil([=] { return protocol->Listener(); });

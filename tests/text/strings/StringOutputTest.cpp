@@ -57,6 +57,7 @@ TEST(StringOutputFile, SaysWhatAFullDiskDidNotTake)
     StringOutputFile output(location);
     output.Open(StringOutput::kNewFile);
     output.PrintData("one\n");
+    testing::internal::CaptureStderr();
     FileFaults::LimitDisk(6);
     output.PrintData("two\nthree\n");
     output.PrintData("four\n");
@@ -68,6 +69,9 @@ TEST(StringOutputFile, SaysWhatAFullDiskDidNotTake)
     const std::string log = location.Contents();
     EXPECT_TRUE(log.starts_with("one\ntwo\nth")) << log;
     EXPECT_TRUE(log.ends_with("\n(3 lines are missing here)\nsix\n")) << log;
+    const std::string told = testing::internal::GetCapturedStderr(), begin = "/tmp/full.txt can't be written (";
+    EXPECT_TRUE(told.starts_with(begin)) << told;
+    EXPECT_EQ(told.find(begin, 1), std::string::npos) << told;
 }
 
 TEST(StringOutputFile, KeepsTheNewerHalfBehindItsLimit)

@@ -121,32 +121,30 @@ struct ElementCase {
     const char* name;
     TDR (*type)();
     const char *value, *several;  // flattened elements
-    bool hasPlainFormats;
 };
 
 class StreamElements : public WithModule, public testing::WithParamInterface<std::tuple<int, StreamFormat>> {};
 
+constexpr int kWithPlainFormats = 2;  // the first ones; the others have only the flexible format
 const ElementCase kElements[] = {
-    {"Integer", [] { return GetiL(); }, "12345678", "00000002 00000001 FFFFFFFF", true},
+    {"Integer", [] { return GetiL(); }, "12345678", "00000002 00000001 FFFFFFFF"},
     {"Doubles", [] { return TDR(TDRArray(1, GetfD())); }, "00000002 3FF0000000000000 4000000000000000",
-     "00000002 00000001 3FF0000000000000 4000000000000000", true},
-    {"Text", [] { return GetStringTD(); }, "00000003 616263", "00000002 00000001 61 00000002 6263", false},
-    {"Table", [] { return TDR(TDRArray(2, GetuW())); }, "00000001 00000002 0001 0002", "00000002 00000001 00000002 0001 0002 0003 0004", false},
+     "00000002 00000001 3FF0000000000000 4000000000000000"},
+    {"Text", [] { return GetStringTD(); }, "00000003 616263", "00000002 00000001 61 00000002 6263"},
+    {"Table", [] { return TDR(TDRArray(2, GetuW())); }, "00000001 00000002 0001 0002", "00000002 00000001 00000002 0001 0002 0003 0004"},
     {"Cluster",
      [] {
          TDWCluster cluster(nullptr);
          cluster << GetiL() << GetStringTD();
          return TDR(TDRCluster(cluster));
      },
-     "00000007 00000001 78", "00000001 00000007 00000001 78", false},
+     "00000007 00000001 78", "00000001 00000007 00000001 78"},
 };
 
 TEST_P(StreamElements, ArriveAsTheyWere)
 {
     const ElementCase& c = kElements[std::get<0>(GetParam())];
     const StreamFormat format = std::get<1>(GetParam());
-    if (format != kFlexFormat && !c.hasPlainFormats)
-        GTEST_SKIP();
     const TDR type = c.type();
     const TDRArray array(type);
     const TDR several = TDRArray(int32_t(array.GetNumDims() + 1), array ? array.GetEltTD() : type);
@@ -174,9 +172,10 @@ TEST_P(StreamElements, ArriveAsTheyWere)
         passSeveral();
     EXPECT_EQ(isError, 0);
 }
-INSTANTIATE_TEST_SUITE_P(All, StreamElements,
-                         testing::Combine(testing::Range(0, int(std::size(kElements))), testing::Values(kFlexFormat, kBigEndianFormat, kLittleEndianFormat)),
-                         [](const auto& info) { return kElements[std::get<0>(info.param)].name + std::to_string(std::get<1>(info.param)); });
+constexpr auto kNameOfCase = [](const auto& info) { return kElements[std::get<0>(info.param)].name + std::to_string(std::get<1>(info.param)); };
+INSTANTIATE_TEST_SUITE_P(Flexible, StreamElements, testing::Combine(testing::Range(0, int(std::size(kElements))), testing::Values(kFlexFormat)), kNameOfCase);
+INSTANTIATE_TEST_SUITE_P(Plain, StreamElements, testing::Combine(testing::Range(0, kWithPlainFormats), testing::Values(kBigEndianFormat, kLittleEndianFormat)),
+                         kNameOfCase);
 
 TEST_F(WithModule, WakeWhoWaits)
 {
