@@ -34,6 +34,38 @@ TEST_F(CarelessPrograms, KeepTheirValuesAndColumns)
             EXPECT_EQ(TextAt(unit, 0), "") << name << run;
         }
     }
+    const std::string lines = Lines();
+    EXPECT_NE(lines.find("Dequeue did nothing: the queue \\\"levels\\\" was never made, or is gone"), lines.npos) << lines;
+    EXPECT_NE(lines.find("Enqueue did nothing: the queue \\\"never\\\" was never made, or is gone"), lines.npos) << lines;
+}
+
+TEST_F(CarelessPrograms, GetNothingFromRunsThatSetNothing)
+{
+    enum { kSets, kNumber };
+    Gexon *const called = Load("forgets.kq"), *const unit = Load("reminds.kq");
+    for (int32_t run = 0; run < 2; run++) {
+        RunToEnd(unit);
+        EXPECT_EQ(TextAt(unit, 0), "") << run;
+        EXPECT_EQ(Get<double>(called, kNumber), 2.5);  // panels go on showing what was set last
+    }
+}
+
+// A stopped program can use files and queues, but call no other unit.
+TEST_F(CarelessPrograms, SaveTheirWorkWhenTheyAreStopped)
+{
+    enum { kProblems, kReady };
+    Place("sum.kq");
+    for (const char* const name : {"sum.kq", "sumsub.kq", "endless.kq", "outstays.kq"})
+        Load(name);
+    Gexon* const unit = Load("bequeaths.kq");
+    for (int32_t run = 0; run < 5; run++) {
+        Set<uint8_t>(unit, kReady, 0);
+        ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
+        RunUntil([=] { return Get<uint8_t>(unit, kReady); });
+        EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
+        RunUntil([=] { return !IsActive(unit); });
+        EXPECT_EQ(TextAt(unit, kProblems), "") << run;
+    }
 }
 
 // The first clump starts the other one again while that computes, and ends the run before the other one has ended.
