@@ -4,7 +4,7 @@
 #include "diagnostics/DebugTools.h"
 #include "exec/calls/Callers.h"
 #include "exec/dataspace/DataSpace.h"
-#include "exec/systems/EContext.h"
+#include "exec/systems/ESystemTable.h"
 #include "units/Gexon.h"
 
 // Returns whether the clump waits for something that a stop would have to end, or for a subroutine that other
@@ -18,11 +18,14 @@ static bool Waits(const DSHeader& header, const QElement& clump)
 // Returns whether a thread runs the clump, or a unit that it has called, or will do so at once.
 static bool Computes(const DSHeader&, const QElement& clump)
 {
-    const EContext* const runner = __atomic_load_n(&clump.runner, __ATOMIC_ACQUIRE);
-    const QElement* running = runner ? runner->running.Get() : nullptr;
-    while (running && running != &clump)
-        running = GetCallingElement(running->dataSpace);
-    return running || __atomic_load_n(&clump.isDue, __ATOMIC_RELAXED);
+    bool isRunning = __atomic_load_n(&clump.isDue, __ATOMIC_RELAXED);
+    ForEachEContext([&](const EContext* runner) {
+        const QElement* running = runner->running;
+        while (running && running != &clump)
+            running = GetCallingElement(running->dataSpace);
+        isRunning |= running != nullptr;
+    });
+    return isRunning;
 }
 
 // Returns for example ": its clumps 1, 2 wait", or an empty text if that is true of none. Clumps are numbered from 1, as in the unit's
