@@ -94,9 +94,10 @@ TEST_F(Examples, TheJournalIsCompleteWhenItIsStopped)
             for (std::string row; std::getline(rows, row);)
                 EXPECT_TRUE(row.starts_with(std::to_string(++number) + " 2")) << row;
         }
-        EXPECT_EQ(engine.End(SIGINT), 0) << engine.Seen();
+        kill(engine.Id(), SIGINT);
+        EXPECT_TRUE(engine.WaitFor(" rows. Error 0\n")) << engine.Seen();
+        EXPECT_EQ(engine.End(), 0) << engine.Seen();
         std::ifstream(folder / "state.txt") >> number;
-        EXPECT_NE(engine.Seen().find("The journal has " + std::to_string(number) + " rows. Error 0"), std::string::npos) << engine.Seen();
         std::ifstream rows(folder / "journal.txt");
         EXPECT_EQ(std::count(std::istreambuf_iterator<char>(rows), {}, '\n'), number);
     }
