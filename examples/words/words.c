@@ -30,7 +30,7 @@ ResumePoint Send(struct QElement* element)
 
 static ResumePoint Heard(struct QElement* element)
 {
-    if (IsStopped())
+    if (QueueTimeIsUp(0))  /* nothing came, because the program is stopped */
         return ClumpIsDone(&running);
     Print("%H", heard);
     return ++taken < kCount ? Dequeue(queue, &heard, kForEver, 0, Heard) : ClumpIsDone(&running);

@@ -21,6 +21,7 @@
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -399,7 +400,9 @@ void Announce(const std::string& line)
 
 int32_t DBPrintf(const char* format, ...)
 {
-    static char gTmpBuf[4096 + 1];
+    constexpr int32_t kLongest = 4096;
+    constexpr std::string_view kRestIsMissing = " ... (the rest is missing)";
+    static char gTmpBuf[kLongest + 2];
     if (gDying || !gDebugging || gInDBPrintf)
         return 0;
     ThMutexHolder lock(gDbgRights);
@@ -407,8 +410,10 @@ int32_t DBPrintf(const char* format, ...)
         const Temporarily printing(&gInDBPrintf, true);
         va_list args;
         va_start(args, format);
-        FormatIntoBuffer(gTmpBuf, sizeof gTmpBuf - 1, format, args);
+        const bool isCut = FormatIntoBuffer(gTmpBuf, sizeof gTmpBuf - 1, format, args) > kLongest;
         va_end(args);
+        if (isCut)
+            std::strcpy(gTmpBuf + kLongest - kRestIsMissing.size(), kRestIsMissing.data());
         ShowLine(gTmpBuf);
     }
     return gDPLineCount;

@@ -336,15 +336,17 @@ TEST(CallDbgInfo, ShowsOnlyFailuresBesideAProgramsLinesIfTheSettingsSaySo)
 TEST(DBPrintf, WritesOnTheConsoleWhileDebuggingIsOn)
 {
     DebugTools tools;
+    const std::string longest(4096, 'x'), end = " ... (the rest is missing)";
     EXPECT_EQ(Console([] { EXPECT_EQ(DBPrintf("%d", 1), 0); }), "");
     gDebugging = 1;
-    EXPECT_EQ(Console([] {
+    EXPECT_EQ(Console([&] {
                   EXPECT_EQ(DBPrintf("%d %p", 7, "\x03" "abc"), 1);
                   Report(kDPrintf, "trace");
                   Report(kDWarn, "bad");
-                  EXPECT_EQ(DBPrintf("%s", std::string(5000, 'x').c_str()), 4);
+                  EXPECT_EQ(DBPrintf("%s", longest.c_str()), 4);
+                  EXPECT_EQ(DBPrintf("%sx", longest.c_str()), 5);
               }),
-              "7 abc\ntrace\nsource/a/File.cpp(12) : DWarn: bad\n" + std::string(4096, 'x') + "\n");
+              "7 abc\ntrace\nsource/a/File.cpp(12) : DWarn: bad\n" + longest + "\n" + longest.substr(end.size()) + end + "\n");
     gDebugging = 0;
     EXPECT_THAT(Mirror(), testing::StartsWith("7 abc\ntrace\nsource/a/File.cpp(12) : DWarn: bad\nxxx"));
 }

@@ -137,6 +137,16 @@ static inline int AddValueAs(struct LStr*** text, const char* format, const void
     return FormatConcat(TextLength(*text), TextStart(*text), gDataSpace->typeMap, type, value, length, own, text);
 }
 
+/* -- Taking values from texts */
+
+enum TakenKind { kTakesOther, kTakesText, kTakesReal, kTakesInteger };
+#define TAKEN_KIND(value)                                                                                             \
+    _Generic((value), struct LStr**: kTakesText, float: kTakesReal, double: kTakesReal, signed char: kTakesInteger,  \
+             short: kTakesInteger, int: kTakesInteger, long long: kTakesInteger, unsigned char: kTakesInteger,       \
+             unsigned short: kTakesInteger, unsigned: kTakesInteger, unsigned long long: kTakesInteger, default: kTakesOther)
+struct TakenValue { void* place; int size, type; enum TakenKind kind; };
+#define TAKEN_VALUE(value, type) ((struct TakenValue){&(value), sizeof(value), type, TAKEN_KIND(value)})
+
 /* Count characters other than blanks and control characters. TakeValue compares the count in the text it took
    with the count in the format. If both are equal, there was no value, as when "%f;" meets an empty column. */
 static inline int MarksInText(const char* text, int length)
@@ -146,14 +156,17 @@ static inline int MarksInText(const char* text, int length)
         marks += (unsigned char)*text++ > ' ';
     return marks;
 }
-static inline int MarksInFormat(const char* format)
+/* The format of a value, from its "%" to its letter or "]". Both are null if there is none. */
+struct ValueFormat { const char *percent, *letter; int marksBefore, marks; };
+static inline struct ValueFormat FindValueFormat(const char* format)
 {
-    int marks = 0;
+    struct ValueFormat found = {0};
     for (; *format; format++)
         if (*format != '%' || format[1] == '%') {
-            marks += (unsigned char)*format > ' ';
+            found.marks += (unsigned char)*format > ' ';
             format += *format == '%';
         } else {
+            const char* const percent = format;
             for (format++; *format && !((*format | 32) >= 'a' && (*format | 32) <= 'z'); format++) {
                 const char end = *format == '<' ? '>' : *format == '[' ? ']' : 0;
                 while (end && format[1] && *format != end)
@@ -163,33 +176,134 @@ static inline int MarksInFormat(const char* format)
             }
             if (!*format)
                 break;
+            if (!found.letter)
+                found = (struct ValueFormat){percent, format, found.marks, found.marks};
         }
-    return marks;
+    return found;
 }
 
-/* TakeValue(&line, "%f", level) reads a value from the beginning of the text and removes it there. Returns 0
-   if there is none. The value is then unchanged, and so is the text, except that an empty column is removed:
-   "%f;" removes the ";". */
-#define TakeValue(text, format, value) TakeValueAs(text, format, &(value), TypeOf_##value)
-static inline int TakeValueAs(struct LStr*** text, const char* format, void* value, int type)
+/* For "%s" the engine reads the whole text. The format that this makes reads a word, which ends at a blank, or at the
+   character behind "%s". */
+enum { kLongestSet = 16 };
+static inline void AskForWord(const char* format, const struct ValueFormat* word, char* own)
 {
-    const int before = TextLength(*text), marks = MarksInText(TextStart(*text), before);
-    FormatStrip(before, TextStart(*text), gDataSpace->typeMap, type, value, value, LengthOf(format), format, text, 0);
-    return TextLength(*text) < before && marks - MarksInText(TextStart(*text), TextLength(*text)) > MarksInFormat(format);
+    const char* const behind = word->letter + 1;
+    while (format < word->percent)
+        *own++ = *format++;
+    *own++ = ' ';
+    while (format < word->letter)
+        *own++ = *format++;
+    *own++ = '[';
+    *own++ = '^';
+    if ((unsigned char)*behind > ' ' && *behind != '\\')
+        *own++ = *behind;
+    for (const char* blanks = " \t\r\n]"; *blanks;)
+        *own++ = *blanks++;
+    memcpy(own, behind, LengthOf(behind) + 1);
+}
+
+/* Returns whether the text ends, apart from blanks, before it differs from the format. */
+static inline int EndsWithin(const char* text, int length, const char* format)
+{
+    for (; length && (unsigned char)text[length - 1] <= ' '; length--) {
+    }
+    for (; length; text++, length--) {
+        while (*format == ' ')
+            format++;
+        if ((unsigned char)*text > ' ' && *format++ != *text)
+            return 0;
+    }
+    return 1;
+}
+
+/* The engine stores the nearest number that the type has. Returns whether that is the one in the text. */
+static inline int IsSameNumber(const char* text, int length, const struct ValueFormat* format, const unsigned char* taken, int size)
+{
+    const char* const end = text + length;
+    const int letter = *format->letter | 32, base = letter == 'x' ? 16 : letter == 'o' ? 8 : letter == 'b' ? 2 : 10;
+    if (letter == 's' || letter == 't' || letter == 'p' || (size == 1 && *taken == 1))  /* a Boolean is 1 for all numbers but 0 */
+        return 1;
+    for (int marks = format->marksBefore; text < end && (marks || (unsigned char)*text <= ' '); text++)
+        marks -= (unsigned char)*text > ' ';
+    const int isNegative = text < end && *text == '-';
+    long long number = 0;
+    for (text += text < end && (*text == '-' || *text == '+'); text < end; text++) {
+        const int digit = *text <= '9' ? *text - '0' : (*text | 32) - 'a' + 10;
+        if (*text == '.' || (base == 10 && (*text | 32) == 'e'))
+            return 1;  /* a real number, which is rounded */
+        if (digit < 0 || digit >= base)
+            break;
+        number = number * base + digit;
+    }
+    number = isNegative ? -number : number;
+    const unsigned char* const bytes = (const unsigned char*)&number;
+    for (int i = 0; i < (int)sizeof number - size; i++)
+        if (bytes[i] != (number < 0 ? 0xFF : 0))
+            return 0;
+    return HasSameBytes((const char*)bytes + sizeof number - size, (const char*)taken, size);
+}
+
+static inline int ReadValue(const char* text, int length, const char* format, int formatLength, const struct TakenValue* value, void* taken)
+{
+    struct { const char* start; int length, step; } rest = {0};  /* refers to the text, and is only used during this call */
+    FormatStrip(length, text, gDataSpace->typeMap, value->type, 0, taken, formatLength, format, &rest, 1);
+    return length - rest.length;
+}
+/* Returns whether the text begins with a value. *used receives the length of what has been read: also without a value, this
+   is an empty column with its end. */
+static __attribute__((noinline, unused)) int TakeFrom(const char* text, int length, const char* format, struct TakenValue value, int* used)
+{
+    char word[LengthOf(format) + kLongestSet];
+    unsigned char taken[value.size] __attribute__((aligned(8)));
+    struct ValueFormat found = FindValueFormat(format);
+    if (value.kind == kTakesText && found.letter && *found.letter == 's') {
+        AskForWord(format, &found, word);
+        found = FindValueFormat(format = word);
+    }
+    memset(taken, 0, value.size);
+    *used = ReadValue(text, length, format, LengthOf(format), &value, taken);
+    int isThere = MarksInText(text, *used) > found.marks;
+    if (!*used && found.letter && found.letter[1]) {  /* the text may end behind the value */
+        const int end = ReadValue(text, length, format, found.letter + 1 - format, &value, taken);
+        isThere = MarksInText(text, end) > found.marksBefore && EndsWithin(text + end, length - end, found.letter + 1);
+        *used = isThere ? length : 0;
+    }
+    if (isThere && value.kind == kTakesInteger && found.letter && !IsSameNumber(text, *used, &found, taken, value.size))
+        isThere = *used = 0;
+    void* const left = isThere ? value.place : taken;
+    if (value.kind < kTakesReal)
+        FreeValue(value.type, left, value.size);
+    if (isThere)
+        memcpy(value.place, taken, value.size);
+    return isThere;
+}
+
+/* TakeValue(&line, "%f", level) reads a value from the beginning of the text and removes it there. For a String, "%s" is a
+   word. Returns 0 if there is no value, or if it doesn't fit the type. The value is then unchanged, and so is the text, except
+   that an empty column is removed: "%f;" removes the ";". The last column needs no ";". */
+#define TakeValue(text, format, value) TakeValueAs(text, format, TAKEN_VALUE(value, TypeOf_##value))
+static inline int TakeValueAs(struct LStr*** text, const char* format, struct TakenValue value)
+{
+    int used;
+    const int isThere = TakeFrom(TextStart(*text), TextLength(*text), format, value, &used);
+    if (used && value.place != text) {
+        (**text)->cnt -= used;
+        memmove((**text)->str, (**text)->str + used, (**text)->cnt);
+    }
+    return isThere;
 }
 
 /* TakeValueAt(line, &place, "%f", level) reads a value at a place in the text and moves the place behind it.
    Use it for long texts, because TakeValue moves the whole rest of the text on each call. Declare "keep place
    I32" and start with 0. If the text has become shorter than the place, nothing is read. */
 static inline int PlaceIn(struct LStr** text, int place) { return place >= 0 && place < TextLength(text) ? place : TextLength(text); }
-#define TakeValueAt(text, place, format, value) TakeValueAtAs(text, place, format, &(value), TypeOf_##value)
-static inline int TakeValueAtAs(struct LStr** text, int* place, const char* format, void* value, int type)
+#define TakeValueAt(text, place, format, value) TakeValueAtAs(text, place, format, TAKEN_VALUE(value, TypeOf_##value))
+static inline int TakeValueAtAs(struct LStr** text, int* place, const char* format, struct TakenValue value)
 {
-    struct { const char* start; int length, step; } rest = {0};  /* refers to the text, and is only used during this call */
-    const int length = TextLength(text), before = PlaceIn(text, *place);
-    FormatStrip(length - before, TextStart(text) + before, gDataSpace->typeMap, type, value, value, LengthOf(format), format, &rest, 1);
-    *place = length - rest.length;
-    return MarksInText(TextStart(text) + before, *place - before) > MarksInFormat(format);
+    int used;
+    const int before = PlaceIn(text, *place), isThere = TakeFrom(TextStart(text) + before, TextLength(text) - before, format, value, &used);
+    *place = before + used;
+    return isThere;
 }
 /* Copies the next count bytes, or all that are left, to another text, and moves the place behind them:
    TakeBytesAt(line, &place, 12, &packet); If both texts are the same, only these bytes remain in it. */

@@ -29,8 +29,7 @@ static std::string FunctionAccess(const OutsideFunction& function, int32_t recor
            "    call->result = ((int (*)(" + (types.empty() ? "void" : types) + "))call->function)(" + passed + ");\n    return 0;\n}\n" +
            "static inline MUST_BE_RETURNED ResumePoint Call_" + name + "(" + params + "ResumePoint (*next)(struct QElement*))\n{\n" +
            "    struct OutsideCall* call = (struct OutsideCall*)UNIT_AT(" + place + ");\n" + stored + "    return EnterLibrary(call, Enter_" + name + ", next);\n}\n" +
-           "#define " + name + "_result (((struct OutsideCall*)UNIT_AT(" + place + "))->result)\n" +
-           "#define " + name + "_error (((struct OutsideCall*)UNIT_AT(" + place + "))->error)\n";
+           "#define " + name + "_result (*ResultOfOutsideCall(" + place + "))\n#define " + name + "_error (*ErrorOfOutsideCall(" + place + "))\n";
 }
 
 std::string LinkAccess(const UnitDescription& unit, const UnitLayout& layout)

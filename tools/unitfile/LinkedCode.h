@@ -17,6 +17,10 @@ struct OutsideCall {
     char values[];                   /* the arguments, 8 bytes each */
 };
 
+/* These are functions, because the unit may have kept values called "result" and "error", which are macros. */
+static inline int* ResultOfOutsideCall(int place) { return &((struct OutsideCall*)UNIT_AT(place))->result; }
+static inline int* ErrorOfOutsideCall(int place) { return &((struct OutsideCall*)UNIT_AT(place))->error; }
+
 /* Calls an outside function. If the thread has continued with other clumps during the call, the engine has
    queued this clump, and it continues without being started here. */
 static inline ResumePoint EnterLibrary(struct OutsideCall* call, int (*enter)(struct DSHeader*), ResumePoint (*next)(struct QElement*))

@@ -123,23 +123,28 @@ static void WriteHeader(const fs::path& unit, const fs::path& header)
         throw std::runtime_error("cannot write " + header.string());
 }
 
-static std::vector<FileResource> ResourcesOf(const UnitDescription& description, fs::path file)
+static std::vector<FileResource> ResourcesOf(const UnitDescription& description, fs::path file, std::vector<FileResource> unitsInside = {})
 {
     CodeBlock code = CodeBlock::Load(file.replace_extension("code").c_str());
     if (description.hasPairedAddresses)
         PairHalves(&code);
+    std::string inside;
+    for (const FileResource& unit : unitsInside)
+        inside += unit.contents;
     std::vector<FileResource> resources;
-    for (const auto& [type, bytes] : MakeUnitResources(description, code))
+    for (const auto& [type, bytes] : MakeUnitResources(description, code, inside))
         resources.push_back({type, ResourceNumber(type), bytes});
+    std::ranges::move(unitsInside, std::back_inserter(resources));
     return resources;
 }
 
-// Adds the units that are stored inside of another unit's file, and a table of their names.
-static void AddUnitsInside(const fs::path& unit, const fs::path& file, const UnitDescription& description, std::vector<FileResource>* resources)
+// Returns the units that are stored inside of another unit's file, and a table of their names.
+static std::vector<FileResource> UnitsInside(const fs::path& unit, const fs::path& file, const UnitDescription& description)
 {
     constexpr QuadChar kUnitInside = MakeQuadChar("KQNS");
     constexpr size_t kNameSize = 256;
     const fs::path part = file.string() + ".part";
+    std::vector<FileResource> inside;
     std::set<std::string> names;
     std::string table;
     for (const UnitCall& call : description.calls)
@@ -147,21 +152,20 @@ static void AddUnitsInside(const fs::path& unit, const fs::path& file, const Uni
             UnitDescription inner = Describe(unit.parent_path() / (call.unit + ".unit"));
             inner.isInside = true;
             WriteResourceFile(part, MakeQuadChar("JQIN"), ResourcesOf(inner, file.parent_path() / (call.unit + ".kq")));
-            resources->push_back({kUnitInside, int32_t(names.size()), ReadText(part.c_str())});
+            inside.push_back({kUnitInside, int32_t(names.size()), ReadText(part.c_str())});
             const std::string name = call.unit + ".kq";
             table += char(name.size()) + name + std::string(kNameSize - 1 - name.size(), '\0');
         }
     fs::remove(part);
     if (!names.empty())
-        resources->push_back({kUnitInside, 0, std::string{0, 0, 0, char(names.size())} + table});
+        inside.push_back({kUnitInside, 0, std::string{0, 0, 0, char(names.size())} + table});
+    return inside;
 }
 
 static void WriteUnit(const fs::path& unit, const fs::path& file)
 {
     const UnitDescription description = Describe(unit);
-    std::vector<FileResource> resources = ResourcesOf(description, file);
-    AddUnitsInside(unit, file, description, &resources);
-    WriteResourceFile(file, MakeQuadChar("JQIN"), resources);
+    WriteResourceFile(file, MakeQuadChar("JQIN"), ResourcesOf(description, file, UnitsInside(unit, file, description)));
 }
 
 static int Fail(const char* unit, const std::string& what)

@@ -152,10 +152,6 @@ static inline ResumePoint AwaitLink(struct LinkWait* wait, int error)
     return GoOnBehindWait;
 }
 
-/* Stopping a clump ends its wait. A clump that is already stopped gets the limit 0, so that it doesn't wait
-   again. */
-static inline int LimitOfLink(int milliseconds) { return IsStopped() ? 0 : LimitForEngine(milliseconds); }
-
 /* -- Doors and connections */
 
 /* ListenAt(7000, &door) opens a door at that port of this machine. Returns 0 or an error. With port 0 the
@@ -201,7 +197,7 @@ static inline MUST_BE_RETURNED ResumePoint AcceptFrom(unsigned door, int millise
     if (error)
         return EndLinkCall(error, next);
     link->opened = caller;
-    link->limit = LimitOfLink(milliseconds);
+    link->limit = LimitWhileRunning(milliseconds);
     link->reading.output = 0;
     link->reading.door = link->number;
     link->reading.limit = &link->limit;
@@ -234,7 +230,7 @@ static inline MUST_BE_RETURNED ResumePoint ConnectTo(struct GivenText machine, i
     link->opened = server;
     PrepareLinkWait(link, &link->reading, LinkIsOpen);
     const int error = AddBytes(&link->ahead, machine.start, machine.length);
-    return AwaitLink(&link->reading, error ? error : TCPOpenConCover(&link->reading, LimitOfLink(milliseconds), 0, port, &link->number, link->ahead));
+    return AwaitLink(&link->reading, error ? error : TCPOpenConCover(&link->reading, LimitWhileRunning(milliseconds), 0, port, &link->number, link->ahead));
 }
 #define ConnectTo(machine, port, milliseconds, server, next) \
     (CHECK_KEPT(server), ConnectTo(TEXT_OF(machine), port, TIME_LIMIT(milliseconds), server, next))
@@ -273,7 +269,7 @@ static inline MUST_BE_RETURNED ResumePoint WriteTo(unsigned connection, int mill
         return EndLinkCall(error, next);
     link->writing.output = &link->written;
     PrepareLinkWait(link, &link->writing, LinkHasWritten);
-    return AwaitLink(&link->writing, TCPWriteCover(link->number, text, LimitOfLink(milliseconds), &link->writing, 0));
+    return AwaitLink(&link->writing, TCPWriteCover(link->number, text, LimitWhileRunning(milliseconds), &link->writing, 0));
 }
 #define WriteTo(connection, milliseconds, text, next) WriteTo(connection, TIME_LIMIT(milliseconds), text, next)
 
@@ -304,7 +300,7 @@ static inline int TakeLinkLine(struct NetworkLink* link)
 static inline int LinkTimeLeft(const struct NetworkLink* link)
 {
     const unsigned passed = MilliSecs() - link->begun;
-    return LimitOfLink(link->limit < 0 ? kForEver : passed < link->limit ? link->limit - passed : 0);
+    return LimitWhileRunning(link->limit < 0 ? kForEver : passed < link->limit ? link->limit - passed : 0);
 }
 static ResumePoint LinkHasRead(struct QElement* element)
 {

@@ -16,7 +16,7 @@ struct QueueWait {
     void* lock;
     unsigned sequence;
     int error;  /* error of the last call */
-    unsigned own;
+    unsigned missed;  /* the queue that was missing last, with all bits inverted */
 };
 static inline void DisposeQueueWait(struct QueueWait* wait)
 {
@@ -93,57 +93,69 @@ static inline void KeepNumbers(char* datum, const char* before, int size)
 
 /* "return Enqueue(queue, &word, kForEver, 0, Again, Sent);" continues with Sent when the value is in the
    queue. The queue has then taken over texts and arrays, which become null in the kept value; numbers are
-   unchanged. If the clump had to wait for room, it continues with Again, which must check IsStopped and call
-   Enqueue again.
-   "return Dequeue(queue, &word, kForEver, 0, Taken);" continues with Taken, which must check IsStopped.
-   QueueTimeIsUp(0) then tells whether the time limit passed, or the queue was disposed, before the call
-   succeeded; the value is unchanged in this case. HadNoMemory(0) tells whether memory was exhausted;
-   nothing has changed then. */
+   unchanged. If the clump had to wait for room, it continues with Again, which must call Enqueue again with the
+   same value.
+   "return Dequeue(queue, &word, kForEver, 0, Taken);" continues with Taken.
+   In all these functions QueueTimeIsUp(0) tells whether nothing has come or gone, and the value is unchanged: the time
+   limit passed, the clump was stopped, or there is no such queue. The console names a queue that is missing when it is
+   called. HadNoMemory(0) tells whether memory was exhausted.
+   A stopped clump doesn't wait any more, but both calls still take what is there, and put what there is room for. */
 static inline const struct QueueWait* UsedQueueWait(const struct QueueWait* wait) { return wait ? wait : OwnClumpState()->lastQueueWait; }
 static inline int QueueTimeIsUp(const struct QueueWait* wait)
 {
     wait = UsedQueueWait(wait);
-    return !wait || wait->unsatisfied;
+    return !wait || wait->unsatisfied || (wait->error && wait->error != kGoesOn);
 }
 static inline int HadNoMemory(const struct QueueWait* wait)
 {
     wait = UsedQueueWait(wait);
     return !wait || wait->error == kNoMemory;
 }
-static inline MUST_BE_RETURNED ResumePoint EnqueueValue(unsigned queue, void* datum, int size, int milliseconds, struct QueueWait* wait, void* woken, void* done)
+
+/* Begins a call that may wait, and returns its time limit for the engine. */
+static inline int BeginQueueCall(struct QueueWait* wait, int milliseconds, void* woken)
+{
+    const int isStopped = RTSetCleanupProc(FireOccurHdlr, (void*)wait->waiter, kWhenClumpIsStopped);
+    LetClumpWait(woken);
+    wait->error = 0;
+    return isStopped ? 0 : LimitForEngine(milliseconds);
+}
+/* Ends a call that didn't have to wait. Programs may call again and again, so each missing queue is reported once. */
+static __attribute__((noinline)) void EndQueueCall(struct QueueWait* wait, unsigned queue, int answer, const char* call, const char* name)
+{
+    OwnClumpState()->next = 0;
+    wait->error = answer;
+    if (answer == kGoesOn || answer == kNoMemory || wait->missed == ~queue)
+        return;
+    wait->missed = ~queue;
+    Print("%s did nothing: the queue \"%s\" was never made, or is gone", call, name);
+}
+
+static inline MUST_BE_RETURNED ResumePoint EnqueueValue(unsigned queue, void* datum, int size, int milliseconds, struct QueueWait* wait, void* woken, void* done, const char* name)
 {
     char before[size];
     if (!wait && !(wait = OwnQueueWait(1)))
         return done;
-    if (RTSetCleanupProc(FireOccurHdlr, (void*)wait->waiter, kWhenClumpIsStopped))
-        return woken;
-    LetClumpWait(woken);
-    wait->error = 0;
+    const int limit = BeginQueueCall(wait, milliseconds, woken);
     memcpy(before, datum, size);
-    const int answer = QueueEnqueue(gElement, queue, kAtBack, datum, LimitForEngine(milliseconds), wait);
+    const int answer = QueueEnqueue(gElement, queue, kAtBack, datum, limit, wait);
     if (!answer)
         return 0;  /* the clump may already run on another thread */
     if (answer == kGoesOn && !wait->unsatisfied)
         KeepNumbers(datum, before, size);
-    OwnClumpState()->next = 0;
-    wait->error = answer;
+    EndQueueCall(wait, queue, answer, "Enqueue", name);
     return done;
 }
 #define Enqueue(queue, datum, milliseconds, wait, woken, done) \
-    (CHECK_KEPT(datum), EnqueueValue(queue, datum, sizeof *(datum), TIME_LIMIT(milliseconds), wait, woken, done))
-static inline MUST_BE_RETURNED ResumePoint Dequeue(unsigned queue, void* datum, int milliseconds, struct QueueWait* wait, void* done)
+    (CHECK_KEPT(datum), EnqueueValue(queue, datum, sizeof *(datum), TIME_LIMIT(milliseconds), wait, woken, done, #queue))
+static inline MUST_BE_RETURNED ResumePoint DequeueValue(unsigned queue, void* datum, int milliseconds, struct QueueWait* wait, void* done, const char* name)
 {
     if (!wait && !(wait = OwnQueueWait(0)))
         return done;
-    if (RTSetCleanupProc(FireOccurHdlr, (void*)wait->waiter, kWhenClumpIsStopped))
-        return done;
-    LetClumpWait(done);
-    wait->error = 0;
-    const int answer = QueueDequeue(gElement, queue, datum, LimitForEngine(milliseconds), wait, 0);
+    const int answer = QueueDequeue(gElement, queue, datum, BeginQueueCall(wait, milliseconds, done), wait, 0);
     if (!answer)
         return 0;
-    OwnClumpState()->next = 0;
-    wait->error = answer;
+    EndQueueCall(wait, queue, answer, "Dequeue", name);
     return done;
 }
-#define Dequeue(queue, datum, milliseconds, wait, done) (CHECK_KEPT(datum), Dequeue(queue, datum, TIME_LIMIT(milliseconds), wait, done))
+#define Dequeue(queue, datum, milliseconds, wait, done) (CHECK_KEPT(datum), DequeueValue(queue, datum, TIME_LIMIT(milliseconds), wait, done, #queue))

@@ -5,7 +5,8 @@
 #include "unitfile/Files.h"
 
 /* Returns the result of the clump's last call of a function in this file: 0 or an error code, such as 7 if
-   the file doesn't exist, or 1031 if the unit has other terminals. */
+   the file doesn't exist, 1031 if the unit has other terminals, or 1039 if it never ran because the calling clump had been
+   stopped. */
 static inline int ReferenceError(void) { return gElement->codeWord; }
 
 /* A request to open a unit, which the engine's main thread handles. It reads the first members, and may still
@@ -38,7 +39,7 @@ static ResumePoint UnitIsOpen(struct QElement* element)
     DeallocOccurHdlr(opening->waiter);
     DeallocOccur(opening->occurrence);
     DSDisposeHandle(opening->errorText);
-    if (!IsStopped() || !RTSetCleanupProc(DSDisposePtr, opening, kWhenRunEnds))
+    if (!IsBeingStopped() || !RTSetCleanupProc(DSDisposePtr, opening, kWhenRunEnds))
         DSDisposePtr(opening);
     return next;
 }
@@ -176,8 +177,8 @@ static ResumePoint LeaveReference(struct QElement* element)
     struct ReferenceCall* call = (struct ReferenceCall*)gElement->codeWord;
     ResumePoint (*next)(struct QElement*) = call->next;
     METHOD_OF(gElement) = 0;
+    gElement->codeWord = call->status.error ? call->status.error : CallError();
     gElement->paramTable = 0;
-    gElement->codeWord = call->status.error;
     FreeLentValues(call);
     KQRefFinishNativeCall(call->status.reference);
     LeaveCallRecord(call);

@@ -174,6 +174,22 @@ static inline int CopyValueAs(int type, const void* from, void* to, int size)
     return 0;
 }
 
+/* ResizeArray(&numbers, 5); gives a kept array five elements, and ResizeArray(&table, 2, 5) two rows of five. New
+   elements are 0 or empty. Returns 0, or an error code if there is no memory. */
+#define ResizeArray(array, ...)                                                                                            \
+    ({                                                                                                                     \
+        const int sizes_[] = {__VA_ARGS__}, *place_ = sizes_;                                                              \
+        _Static_assert(sizeof sizes_ == sizeof (**(array))->size, "the array has another number of dimensions");           \
+        ResizeArrayAs(array, sizeof sizes_ / sizeof(int), __builtin_offsetof(__typeof__(***(array)), items),               \
+                      sizeof (**(array))->items[0], TYPE_WITH_HANDLES((**(array))->items[0]), &place_);                    \
+    })
+static inline int ResizeArrayAs(void* array, int dimensions, int firstItem, int itemSize, int itemType, const int** sizes)
+{
+    if (itemType == kHasNoHandles)
+        return FlatArrayResize(itemSize, firstItem, dimensions, array, sizes);
+    return ArrayResizeDSTM(gDataSpace->typeMap, itemType, dimensions, array, sizes);
+}
+
 enum { kTheNewest = 2, kEvenUnwatched = 3 };
 
 static inline void FreeValue(int type, void* value, int size) { DeflateDataDSTM(gDataSpace->typeMap, type, value, (char*)value + size); }
@@ -403,12 +419,21 @@ static inline void EndClump(void)
 
 /* Returns whether the unit is being stopped; its clumps must then end soon. A subroutine is stopped when the
    first of its callers that isn't a subroutine is. */
-static inline int IsStopped(void)
+static inline int IsBeingStopped(void)
 {
     const struct QElement* clump = gElement;
     while (IsSubroutine() && clump->dataSpace->isSubroutine && clump->dataSpace->entry.caller)
         clump = clump->dataSpace->entry.caller;
     return ((volatile struct QElement*)clump)->isBeingStopped;
+}
+/* The same for the unit's own code. A call that the clump makes although it knows of the stop is reported: see RefuseCall. */
+static void NoteKnownStop(void);
+static inline int IsStopped(void)
+{
+    const int isStopped = IsBeingStopped();
+    if (isStopped && !IsSubroutine())
+        NoteKnownStop();
+    return isStopped;
 }
 
 /* -- Calls of other units. The record of a call contains the addresses of the values: inputs are read there,
@@ -473,6 +498,17 @@ static __attribute__((noinline)) void UseCalleesValues(struct DSHeader* callee)
     }
 }
 
+/* The engine refuses the calls of a stopped clump. In place of the call's record, the clump then has this empty one. */
+static const struct KQParamTable kRefusedCall = {.tag = kKQParamTableTag};
+static void RefuseCall(void);
+/* "if (CallError())" in the function that runs after a call: returns 0, or 1039 if the unit never ran, because the calling
+   clump had been stopped. Its outputs are then those of an earlier call. */
+static inline int CallError(void)
+{
+    enum { kWasStopped = 1039 };
+    return gElement->paramTable == &kRefusedCall ? kWasStopped : 0;
+}
+
 /* Acquires the called unit for the clump. If the clump has to wait or to change threads, this function runs
    again afterwards. It isn't inlined, so that its stack frame is gone when the unit starts. */
 static __attribute__((noinline)) ResumePoint TakeUnit(struct QElement* element)
@@ -487,7 +523,11 @@ static __attribute__((noinline)) ResumePoint TakeUnit(struct QElement* element)
         return TakeUnit;
     gElement->waitedDataSpace = 0;
     gElement->resumePoint = gElement->savedResumePoint;
-    return (unsigned)callee > kHasInputs ? BeginRun(callee) : gElement->resumePoint;
+    if ((unsigned)callee > kHasInputs)
+        return BeginRun(callee);
+    if ((unsigned)callee == kMayNot)
+        RefuseCall();
+    return gElement->resumePoint;
 }
 
 /* Returns whether the unit can run on the caller's thread. Units for another execution system, and units
@@ -498,6 +538,10 @@ static inline int RunsWhereCalled(const struct DSHeader* callee)
     return takesTurns && callee->prefEClass == -1 && callee->lookupPriority <= gDataSpace->lookupPriority;
 }
 
+/* For a unit that doesn't run where it is called. The engine enters it in the call's record when it begins to run. */
+static ResumePoint LeaveCallElsewhere(struct QElement* element);
+static void BeginCallElsewhere(struct DSHeader* callee, ResumePoint (*next)(struct QElement*));
+
 /* Runs the unit, and then next. The calling function must return the result at once, because the clump may
    already run on another thread. */
 static inline MUST_BE_RETURNED ResumePoint EnterDataSpace(struct DSHeader* callee, ResumePoint (*next)(struct QElement*))
@@ -507,7 +551,7 @@ static inline MUST_BE_RETURNED ResumePoint EnterDataSpace(struct DSHeader* calle
         gElement->savedResumePoint = next;
         return TakeUnit(gElement);
     }
-    gElement->resumePoint = next;
+    BeginCallElsewhere(callee, next);
     callee = PooledKQEntrance(gElement, &callee->entry);
     return callee ? callee->entryAddress : 0;
 }
@@ -534,11 +578,12 @@ static ResumePoint AskSubroutine(struct QElement* element)
     struct DSHeader* callee = gElement->waitedDataSpace;
     enum { kIsSkipped = -1 };
     gElement->resumePoint = gElement->savedResumePoint;
-    if (!IsStopped()) {
+    if (!IsBeingStopped()) {
         const int entrance = SubrKQEntrance(gElement, &callee->entry);
         return entrance == kIsSkipped ? gElement->resumePoint : entrance ? callee->entryAddress : AskSubroutine;
     }
     gElement->state = gElement->index < kQEFirstClump ? kQEBusy : kQEIdle;
+    RefuseCall();
     return gElement->resumePoint;
 }
 /* Takes a subroutine that is free, as SubrKQEntrance does while no observer follows the clumps. Returns 0 if it is
@@ -594,7 +639,7 @@ static __attribute__((noinline)) ResumePoint GoOnWithCaller(struct QElement* cal
    BeginRun. This function needs no frame of its own for that. */
 static __attribute__((noinline)) ResumePoint EnterSubroutineAt(struct DSHeader* callee, ResumePoint (*next)(struct QElement*))
 {
-    if (IsStopped() || !TakeFreeSubroutine(callee)) {
+    if (IsBeingStopped() || !TakeFreeSubroutine(callee)) {
         gElement->waitedDataSpace = callee;
         gElement->savedResumePoint = next;
         return AskSubroutine(gElement);
@@ -650,15 +695,22 @@ static inline void PutInPlace(int type, void* place, const void* value, int size
     memcpy(place, value, size);
 }
 
-#define GIVE_OUTPUT(Type, to, from) \
-    if (to)                         \
-        *(Type*)(to) = *(Type*)(from);
+/* An output that the run hasn't set is 0 or empty for the caller, or has the default that the description gives it. The unit keeps its former value, which panels may show. */
+#define IS_SET(status) (((struct FPDCOStatus*)UNIT_AT(status))->isSetByCode)
+#define IS_CALLERS(to, from) ((to) && (void*)(to) != (void*)(from))  /* an output that isn't wired stays in the unit */
+#define GIVE_OUTPUT(Type, to, from, status, setDefault) \
+    if ((to) && IS_SET(status))                         \
+        *(Type*)(to) = *(Type*)(from);                  \
+    else if (IS_CALLERS(to, from))                      \
+        setDefault;
 /* Exchanges the values, so that the caller and the unit still own one value each. */
-#define SWAP_OUTPUT(Type, to, from)       \
-    if (to) {                             \
-        Type old = *(Type*)(to);          \
-        *(Type*)(to) = *(Type*)(from);    \
-        *(Type*)(from) = old;             \
+#define SWAP_OUTPUT(Type, to, from, status, setDefault) \
+    if ((to) && IS_SET(status)) {                       \
+        Type old = *(Type*)(to);                        \
+        *(Type*)(to) = *(Type*)(from);                  \
+        *(Type*)(from) = old;                           \
+    } else if (IS_CALLERS(to, from)) {                  \
+        setDefault;                                     \
     }
 
 static void TakeInputs(struct KQParam* call);

@@ -88,6 +88,15 @@ static uint32_t OtherOptionFlags(const UnitDescription& unit)
     return (unit.options.isCleared ? kKQClearsIndicators.m_bits : 0) | (unit.options.isInlined ? inlined : 0);
 }
 
+static JQGuidType SignatureOf(const std::string& bytes)
+{
+    MD5Digest digest;
+    JQGuidType signature;
+    ComputeScrambledMD5(&digest, bytes.data(), bytes.size());
+    UnscrambleDigestTo(&digest, reinterpret_cast<uint8_t*>(&signature));
+    return signature;
+}
+
 // Returns the signature of a unit's code, by which callers that contain a copy of it know whether it has changed. Here it stands only for
 // the connector pane.
 static JQGuidType SignatureOfCode(const TDR& pane)
@@ -95,17 +104,12 @@ static JQGuidType SignatureOfCode(const TDR& pane)
     TMTypeList types;
     if (const MgErr err = types.AddTD(pane.GetTDImpPtr()))
         throw err;
-    const std::string flat = FlatTypes(JQDataOptions(kUnitVersion), types, nullptr);
-    MD5Digest digest;
-    JQGuidType signature;
-    ComputeScrambledMD5(&digest, flat.data(), flat.size());
-    UnscrambleDigestTo(&digest, reinterpret_cast<uint8_t*>(&signature));
-    return signature;
+    return SignatureOf(FlatTypes(JQDataOptions(kUnitVersion), types, nullptr));
 }
 
-// Returns the unit's main record. It contains a digest of the unit's types, with which callers can check that they were made for
-// this connector pane.
-static std::string Header(const std::string& pane, const UnitDescription& unit)
+// Returns the unit's main record. Its first signature covers the whole file: by it, hosts and the engine know whether two files contain the
+// same unit. `others` are all other parts of the file.
+static std::string Header(const std::string& others, const UnitDescription& unit)
 {
     constexpr uint32_t kReentrant = 0x20, kPool = 0x80, kCanBeDebugged = 0x40000200, kStrictDefinition = 0x300000, kSubroutine = 0x20000, kInside = 0x10000000;
     const Instances instances = unit.instances;
@@ -125,10 +129,8 @@ static std::string Header(const std::string& pane, const UnitDescription& unit)
     };
     for (auto [place, value] : words)
         WriteBE32(&header[place], value);
-    MD5Digest digest;
-    ComputeScrambledMD5(&digest, pane.data(), pane.size());
-    UnscrambleDigestTo(&digest, reinterpret_cast<uint8_t*>(&header[52]));
-    const JQGuidType ofCode = SignatureOfCode(unit.ConnectorPane());
+    const JQGuidType ofFile = SignatureOf(header + others), ofCode = SignatureOfCode(unit.ConnectorPane());
+    std::memcpy(&header[52], &ofFile, sizeof ofFile);
     std::memcpy(&header[120], &ofCode, sizeof ofCode);
     return header;
 }
@@ -228,7 +230,7 @@ static std::string LibraryNames(const UnitDescription& unit)
     return TakeBytes(err, buffer.GetHandle(1));
 }
 
-UnitResources MakeUnitResources(const UnitDescription& unit, const CodeBlock& code)
+UnitResources MakeUnitResources(const UnitDescription& unit, const CodeBlock& code, const std::string& unitsInside)
 {
     const UnitLayout layout(unit);
     TMTypeList types(layout.Types());
@@ -237,7 +239,6 @@ UnitResources MakeUnitResources(const UnitDescription& unit, const CodeBlock& co
     std::string version(4, '\0');
     WriteBE32(&version[0], kUnitVersion);
     UnitResources resources = {
-        {MakeQuadChar("JQSR"), Header(FlatTypes(JQDataOptions(kUnitVersion), types, nullptr), unit)},
         {MakeQuadChar("vers"), version},
         {MakeQuadChar("VCTP"), Compressed(FlatTypes(JQDataOptions(kUnitVersion), types, nullptr))},
         {MakeQuadChar("TM80"), Compressed(FlatMap(layout, types))},
@@ -250,6 +251,10 @@ UnitResources MakeUnitResources(const UnitDescription& unit, const CodeBlock& co
     if (unit.hasCode)
         resources.emplace_back(MakeQuadChar("KQCD"), Compressed(CodeRecord(code)));
     AddExtraResources(unit, &resources);
+    std::string others = unitsInside;
+    for (const auto& [type, bytes] : resources)
+        others += bytes;
+    resources.emplace(resources.begin(), MakeQuadChar("JQSR"), Header(others, unit));
     return resources;
 }
 
@@ -333,10 +338,10 @@ static std::string OutputStorage(const UnitDatum& output, const TerminalPlace& p
         return takeOver + "WriteDCOTransferData(gDataSpace, " + number + ", &value, kTheNewest, 0, 0, 0); " + (output.type.flat ? "" : "FreeValue(" + entry + ", &value, sizeof value);");
     if (output.sharedInput >= 0)
         return "PutInPlace(" + entry + ", *(void**)" + At(place.pointer) + ", &value, sizeof value); " + shown;
-    const std::string datum = Datum(output.type, place.value);
+    const std::string datum = Datum(output.type, place.value), isSet = output.isCopiedOut ? "" : " IS_SET(" + std::to_string(place.status) + ") = 1;";
     if (output.type.flat)
-        return datum + " = value;" + (output.isCopiedOut ? "" : " " + shown);
-    return takeOver + (output.isCopiedOut ? "" : shown + " ") + "PutHandles(" + entry + ", &" + datum + ", &value, sizeof value);";
+        return datum + " = value;" + isSet + (output.isCopiedOut ? "" : " " + shown);
+    return takeOver + (output.isCopiedOut ? "" : shown + " ") + "PutHandles(" + entry + ", &" + datum + ", &value, sizeof value);" + isSet;
 }
 
 static std::string DrawingCall(const TDR& type, uint32_t waveformEntry)
@@ -360,6 +365,19 @@ static std::string TerminalAccess(const UnitDatum& terminal, const UnitLayout& l
     return text;
 }
 
+// Returns the statement that gives the caller an output which the run hasn't set.
+static std::string DefaultOutput(const UnitDatum& output, const std::string& to)
+{
+    const bool isText = output.type.td.IsString();
+    if (output.value.empty())
+        return output.type.flat ? "*(" + std::string(output.type.cType) + "*)" + to + " = (" + output.type.cType + "){0}" : "InflateDefDataDSTM(gDataSpace->typeMap, TypeOf_" + output.name + ", " + to + ")";
+    const std::string bytes = FlatValue(output.type, output.value).substr(isText ? sizeof(uint32_t) : 0), size = std::to_string(bytes.size());
+    std::string text;
+    for (const uint8_t byte : bytes)
+        text += {'\\', char('0' + byte / 64), char('0' + byte / 8 % 8), char('0' + byte % 8)};
+    return isText ? "SetTextTo(" + to + ", (struct GivenText){\"" + text + "\", " + size + "})" : "memcpy(" + to + ", \"" + text + "\", " + size + ")";
+}
+
 // Returns the functions that take the inputs from a caller, and give it the outputs.
 static std::string CalleesSide(const UnitLayout& layout, const std::vector<UnitDatum>& terminals)
 {
@@ -374,8 +392,11 @@ static std::string CalleesSide(const UnitLayout& layout, const std::vector<UnitD
             inputs += "    TakeInput(&call[" + number + "], " + At(place.pointer) + ", " + At(place.operate) + ");\n";
         else if (terminals[i].isCopiedOut)
             inputs += "    TakePlaceOfOutput(&call[" + number + "], " + At(place.pointer) + ", " + At(place.operate) + ");\n";
-        else if (terminals[i].sharedInput < 0)
-            outputs += std::string("    ") + (type.flat ? "GIVE_OUTPUT(" : "SWAP_OUTPUT(") + type.cType + ", call[" + number + "].value, " + At(place.value) + ");\n";
+        else if (terminals[i].sharedInput < 0) {
+            const std::string to = "call[" + number + "].value", status = std::to_string(place.status);
+            inputs += "    IS_SET(" + status + ") = 0;\n";
+            outputs += std::string("    ") + (type.flat ? "GIVE_OUTPUT(" : "SWAP_OUTPUT(") + type.cType + ", " + to + ", " + At(place.value) + ", " + status + ", " + DefaultOutput(terminals[i], to) + ")\n";
+        }
     }
     return "\nstatic void TakeInputs(struct KQParam* call)\n{\n" + inputs + "}\nstatic void GiveOutputs(struct KQParam* call)\n{\n" + outputs + "}\n";
 }
@@ -491,7 +512,7 @@ static std::string Variables(const UnitDescription& unit, const UnitLayout& layo
                                      variable.address.empty() ? "kFifoVariable" : "kNetworkFifoVariable"};
         table += "{" + place + ", " + type + ", " + kinds[variable.kind] + "}, ";
         accesses += "UNIT_VARIABLE(" + variable.name + ", " + variable.type.cType + ", " + place + ", " + type + ")\n#define " +
-                    variable.name + "_error (VARIABLE_AT(" + place + ")->error)\n#define Watch_" + variable.name + "(milliseconds, next) Watch_" + variable.name +
+                    variable.name + "_error (*ErrorOfVariable(" + place + "))\n#define Watch_" + variable.name + "(milliseconds, next) Watch_" + variable.name +
                     "(TIME_LIMIT(milliseconds), next)\n";
     }
     return "\n/* Shared variables. */\nstatic const struct VariablePlace kVariables[] = {" + table + "};\nUNIT_VARIABLES(kVariables)\n" + accesses;

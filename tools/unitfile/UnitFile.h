@@ -10,7 +10,7 @@ std::string CodeHeader(const std::string& name, const UnitDescription& unit);
 
 using UnitResources = std::vector<std::pair<uint32_t, std::string>>;  // type and contents; ResourceNumber gives the number
 
-// code must be compiled from C code that includes the header made by CodeHeader. Throws std::runtime_error or
-// an MgErr.
-UnitResources MakeUnitResources(const UnitDescription& unit, const CodeBlock& code);
+// code must be compiled from C code that includes the header made by CodeHeader. unitsInside are the contents of the units that
+// the file also contains, for its signature. Throws std::runtime_error or an MgErr.
+UnitResources MakeUnitResources(const UnitDescription& unit, const CodeBlock& code, const std::string& unitsInside = {});
 constexpr int32_t ResourceNumber(uint32_t type) { return type == 0x76657273 ? 4 : 0; }  // 'vers'

@@ -18,6 +18,7 @@ enum { kPlainVariable, kChannelVariable, kFifoVariable, kNetworkFifoVariable };
 struct VariablePlace { int record; unsigned type; int kind; };
 
 #define VARIABLE_AT(place) ((struct UnitVariable*)UNIT_AT(place))
+static inline int* ErrorOfVariable(int place) { return &VARIABLE_AT(place)->error; }  /* not a macro: see ErrorOfOutsideCall */
 
 static inline void LoadVariable(struct UnitVariable* variable, int kind)
 {

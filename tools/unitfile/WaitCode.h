@@ -31,6 +31,10 @@ struct UnitSignals {
         unsigned calls;                         /* one bit for each line "call": whether the clump has made this call in the current run */
         /* The clump's own waits for a queue, to take out and to put in, and the last of them that it used. */
         struct QueueWait *queueWaits[2], *lastQueueWait;
+        /* For a call of a unit that runs elsewhere: the unit, and the function with which the clump continues. */
+        Gexon* called;
+        ResumePoint (*afterCall)(struct QElement*);
+        int knowsOfStop;  /* whether IsStopped has returned 1 in this run */
     } clumps[];  /* the last one is for code that doesn't run in a clump */
 };
 static struct UnitSignals* SignalsOf(struct DSHeader* dataSpace);
@@ -173,12 +177,15 @@ static __attribute__((noinline)) unsigned OwnWaiter(unsigned waiter)
 
 /* A time limit is a number of milliseconds, or kForEver. If a computed limit is below 0, the time has already
    passed, and the clump continues at once. Only a constant -1 in the code also means kForEver. The compiler
-   rejects fractions, such as half a second. */
-enum { kForEver = -0x7FFFFFFF - 1 };
-int UseFraction(void) __attribute__((error("a time is a whole number of milliseconds")));
+   rejects fractions, such as half a second, and values that may be some. */
+enum { kForEver = -0x7FFFFFFF - 1, kIsReal = 8 };
+int UseFraction(void) __attribute__((error("a time is a whole number of milliseconds. For a number of seconds, write (int)(1000 * seconds)")));
 #define CONSTANT_LIMIT(milliseconds) ((milliseconds) == -1 ? kForEver : (milliseconds) == (int)(milliseconds) ? (int)(milliseconds) : UseFraction())
-#define TIME_LIMIT(milliseconds) __builtin_choose_expr(__builtin_constant_p(milliseconds), CONSTANT_LIMIT(milliseconds), (milliseconds))
+#define COMPUTED_LIMIT(milliseconds) __builtin_choose_expr(__builtin_classify_type(milliseconds) == kIsReal, UseFraction(), (milliseconds))
+#define TIME_LIMIT(milliseconds) __builtin_choose_expr(__builtin_constant_p(milliseconds), CONSTANT_LIMIT(milliseconds), COMPUTED_LIMIT(milliseconds))
 static inline int LimitForEngine(int milliseconds) { return milliseconds == kForEver ? -1 : milliseconds < 0 ? 0 : milliseconds; }
+/* A stopped clump no longer waits, but still gets what is there. */
+static inline int LimitWhileRunning(int milliseconds) { return IsBeingStopped() ? 0 : LimitForEngine(milliseconds); }
 
 /* "return WaitFor(waiter, 500, Next);" continues with Next after 500 milliseconds, or earlier if the
    occurrence is set or the unit is stopped. Next must check IsStopped. TimeIsUp(waiter) tells whether the
@@ -200,6 +207,33 @@ void UseNumberAsWaiter(void) __attribute__((error("the time is the second argume
 #define CHECK_WAITER(waiter) (__builtin_constant_p(waiter) && (waiter) ? UseNumberAsWaiter() : (void)0)
 #define WaitFor(waiter, milliseconds, next) (CHECK_WAITER(waiter), WaitFor(waiter, TIME_LIMIT(milliseconds), next))
 static inline int TimeIsUp(unsigned waiter) { return HandlerTimedOut(OwnWaiter(waiter)); }
+
+static __attribute__((noinline, unused)) void NoteKnownStop(void) { OwnClumpState()->knowsOfStop = 1; }
+static __attribute__((noinline, unused)) void RefuseCall(void)
+{
+    gElement->paramTable = (void*)&kRefusedCall;
+    if (OwnClumpState()->knowsOfStop)
+        Print("A call did nothing: the program has been stopped, and can't run other units any more");
+}
+
+static __attribute__((noinline, unused)) void BeginCallElsewhere(struct DSHeader* callee, ResumePoint (*next)(struct QElement*))
+{
+    struct ClumpState* state = OwnClumpState();
+    state->called = callee->unit;
+    state->afterCall = next;
+    ((struct KQParamTable*)gElement->paramTable)->unit = 0;
+    gElement->resumePoint = LeaveCallElsewhere;
+}
+static ResumePoint LeaveCallElsewhere(struct QElement* element)
+{
+    struct ClumpState* state = OwnClumpState();
+    struct KQParamTable* call = gElement->paramTable;
+    if (!call->unit) {
+        call->unit = state->called;
+        RefuseCall();
+    }
+    return state->afterCall(gElement);
+}
 
 /* -- Other clumps: what they do at present, and starting them. */
 
@@ -343,6 +377,7 @@ static inline void BeginSignals(struct UnitSignals* signals)
     for (unsigned i = 0; i <= gDataSpace->clumpCount; i++) {
         signals->clumps[i].next = 0;
         signals->clumps[i].calls = 0;
+        signals->clumps[i].knowsOfStop = 0;
     }
 }
 static __attribute__((noinline, unused)) void EndSignals(struct UnitSignals* signals)

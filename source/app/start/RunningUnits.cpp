@@ -2,7 +2,9 @@
 #include "context/ContextIterators.h"
 #include "core/JQExcept.h"
 #include "diagnostics/DebugTools.h"
+#include "exec/calls/Callers.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/systems/ESystemTable.h"
 #include "units/Gexon.h"
 
 // Returns whether the clump waits for something that a stop would have to end, or for a subroutine that other
@@ -13,19 +15,39 @@ static bool Waits(const DSHeader& header, const QElement& clump)
     return (cleanups && cleanups[clump.index - 1].proc) || clump.waitedDataSpace || (clump.state >= kQESuspended && clump.state <= kQESuspendedForNotice);
 }
 
+// Returns whether a thread runs the clump, or a unit that it has called, or will do so at once.
+static bool Computes(const DSHeader&, const QElement& clump)
+{
+    bool isRunning = __atomic_load_n(&clump.isDue, __ATOMIC_RELAXED);
+    ForEachEContext([&](const EContext* runner) {
+        const QElement* running = runner->running;
+        while (running && running != &clump)
+            running = GetCallingElement(running->dataSpace);
+        isRunning |= running != nullptr;
+    });
+    return isRunning;
+}
+
+// Returns for example ": its clumps 1, 2 wait", or an empty text if that is true of none. Clumps are numbered from 1, as in the unit's
+// description.
+static std::string ClumpsThat(bool (*areMeant)(const DSHeader& header, const QElement& clump), const std::string& verb, const DSHeader& header)
+{
+    std::string numbers;
+    int32_t count = 0;
+    for (uint32_t i = 0; i < header.clumpCount; i++)
+        if (areMeant(header, header.clumps[i]))
+            numbers += (count++ ? ", " : "") + std::to_string(i + 1);
+    return count > 1 ? ": its clumps " + numbers + " " + verb : count ? ": its clump " + numbers + " " + verb + "s" : "";
+}
+
 static void TellOf(const Gexon& unit)
 {
     const DSHeader* const header = unit.m_execution.dataBlock ? unit.m_execution.dataBlock->Header() : nullptr;
     const KQExecState state = unit.m_execution.GetKQExecState();
     if (!header || (!HasOwnRun(state) && state != kKQSuspended))
         return;
-    std::string waiting;
-    int32_t count = 0;
-    for (uint32_t i = 0; i < header->clumpCount; i++)  // numbered from 1, as in the unit's description
-        if (Waits(*header, header->clumps[i]))
-            waiting += (count++ ? ", " : "") + std::to_string(i + 1);
-    const std::string clumps = count ? (count > 1 ? ": its clumps " : ": its clump ") + waiting + (count > 1 ? " wait" : " waits") : "";
-    TellUser(unit.m_identity.FileName() + " still runs" + clumps, kDPrintf);
+    const std::string computing = ClumpsThat(Computes, "compute", *header);  // only these can keep the engine from ending
+    TellUser(unit.m_identity.FileName() + " still runs" + (computing.empty() ? ClumpsThat(Waits, "wait", *header) : computing), kDPrintf);
 }
 
 void TellWhichUnitsRun()

@@ -289,7 +289,7 @@ struct FPDCOStatus {
     int32_t lock;                    /* protects this record and the transfer value: see StatusLock */
     uint8_t takenOver;               /* the code has received the panel's change */
     uint8_t isPanelClient;
-    uint8_t reserved;
+    uint8_t isSetByCode;             /* for compiled code only: whether the present run has set the output */
     uint8_t isIndicator;
 };
 

@@ -3,6 +3,7 @@
 #include "support/PrefFile.h"
 #include "support/Program.h"
 #include "support/TempRoot.h"
+#include "support/TimeLimit.h"
 #include <algorithm>
 #include <fstream>
 #include <gtest/gtest.h>
@@ -76,6 +77,30 @@ TEST_F(Examples, SmoothReadsOneFileAndAppendsToAnother)
     StartAndSee({"20.00   20.00", "Line 2 has no number", "28.00   22.00", "smooth.kq has ended"});
     std::ifstream in(folder / "results.txt");
     EXPECT_EQ(std::string(std::istreambuf_iterator<char>(in), {}), "before\n   20.00   20.00\n   28.00   22.00\n");
+}
+
+// Whatever the program measured before it was stopped is in its file, and the next run goes on behind it.
+TEST_F(Examples, TheJournalIsCompleteWhenItIsStopped)
+{
+    Copy("journal");
+    const fs::path folder = m_root.HostPath() / "c/journal";
+    int number = 0;
+    for (int run = 0; run < 2; run++) {
+        Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+        const int before = number;
+        for (LongWait wait; number < before + 3 && wait.GoesOn();) {
+            number = 0;
+            std::ifstream rows(folder / "journal.txt");
+            for (std::string row; std::getline(rows, row);)
+                EXPECT_TRUE(row.starts_with(std::to_string(++number) + " 2")) << row;
+        }
+        kill(engine.Id(), SIGINT);
+        EXPECT_TRUE(engine.WaitFor(" rows. Error 0\n")) << engine.Seen();
+        EXPECT_EQ(engine.End(), 0) << engine.Seen();
+        std::ifstream(folder / "state.txt") >> number;
+        std::ifstream rows(folder / "journal.txt");
+        EXPECT_EQ(std::count(std::istreambuf_iterator<char>(rows), {}, '\n'), number);
+    }
 }
 
 TEST_F(Examples, AMissingUnitIsNamed)
@@ -189,9 +214,27 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nstatic ResumePoint Next(struct QElement* element) { return RunIsDone(); }\nResumePoint Main(struct QElement* element)\n{\n    Next(element);\n    return RunIsDone();\n}\n",
          ":5: \"return\" is missing before Next"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(0, 0.5, EndRun); }\n", ":2: a time is a whole number of milliseconds"},
+        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WaitFor(0, height, EndRun); }\n",
+         ":2: a time is a whole number of milliseconds. For a number of seconds, write (int)(1000 * seconds)"},
+        {"#include \"unitfile/Queues.h\"\n#include \"mine.h\"\nvoid g(void) { height = 1; }\nResumePoint f(struct QElement* element) { return Dequeue(queue, &number, 5, 0, f); }\n"
+         "ResumePoint Main(struct QElement* element)\n{\n    queue = NewQueue(TypeOf_height, 5);\n    return f(element);\n}\n",
+         ":4: error: queue is a queue for values like height, and number has another type"},
+        {"#include \"unitfile/Queues.h\"\n#include \"mine.h\"\nResumePoint f(struct QElement* element) { return Dequeue(queue, &number, 5, 0, f); }\n"
+         "ResumePoint Main(struct QElement* element)\n{\n    queue = NewQueue(TypeOf_queue, 5);\n    return f(element);\n}\n", nullptr, true},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element)\n{\n    struct LStr** word = 0;\n    return Call_Tell(&word, EndRun);\n}\n",
          ":5: a variable of the function is gone when this value is used"},
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return Call_Tell(text, EndRun); }\n", ":2: Call_Tell needs the address of a kept value"},
+        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return Call_Warn(fault, EndRun); }\n", ":2: Call_Warn needs the address of a kept value"},
+        {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return Call_Sum(&levels, EndRun); }\n",
+         ":2: Call_Sum calls an outside function, which needs the text or array itself, without \"&\""},
+        {"#include \"unitfile/Network.h\"\n#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WriteTo(queue, 500, \"hello\", EndRun); }\n", ":3: this isn't a String"},
+        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(void) { AddValue(&text, \"%f\", best.level); }\n", ":3: AddValue works only with the name of a kept value, not with a field"},
+        {"#include \"mine.h\"\nvoid f(void) { Set_name(text); }\n", ":2: name is an input, which callers and panels set\n"},
+        {"#include \"mine.h\"\nvoid f(void) { Set_step(5); }\n", ":2: step is an input, which callers and panels set. Reset_step(...) sets it on the panel"},
+        {"#include \"mine.h\"\nvoid f(void) { (*text)->cnt = 5; }\n", ":2: every text has a field called cnt"},
+        {"#include \"mine.h\"\nvoid f(void) { ResizeArray(levels, 5); }\n", ":2: ResizeArray takes the address of the array"},
+        {"#include \"mine.h\"\nvoid f(void) { ResizeArray(&levels, 5, 6); }\n", ":2: the array has another number of dimensions"},
+        {"#include \"mine.h\"\nvoid f(void)\n{\n    result = Sum_result;\n    error = Sum_error;\n}\n", nullptr, true},
         {"#include \"mine.h\"\nvoid f(void) { text = other; }\n", ":2: error: text and other would share their texts"},
         {"#include \"mine.h\"\nvoid f(void) { best.name = text; }\n", ":2: error: best.name and text would share their texts"},
         {"#include \"mine.h\"\nvoid f(void)\n{\n    (*lines)->items[2] = best.name;\n}\n", ":4: error: lines[] and best.name would share their texts"},
@@ -211,9 +254,11 @@ TEST(UnitCode, IsExplained)
     const std::string folder = root.HostPath(), made = folder + "/made", unit = folder + "/mine.unit", header = made + "/mine.h", source = folder + "/mine.c";
     fs::create_directory(made);
     std::ofstream(folder + "/beside.h");
-    std::ofstream(unit) << "input name String\noutput answer String\nkeep number I32\nkeep text String\nkeep other String\ncluster Reading name String\nkeep best Reading\n"
-                           "keep lines String[]\ncall Tell teller\nclump Main\n";
+    std::ofstream(unit) << "input name String\noutput answer String\nkeep number I32\nkeep text String\nkeep other String\ncluster Reading name String level DBL\nkeep best Reading\n"
+                           "keep lines String[]\nkeep height DBL\nkeep queue U32\ninput step I32\nkeep fault Error\nkeep levels DBL[]\nkeep result I32\nkeep error I32\nkeep cnt I32\n"
+                           "function Sum rig.out rig_sum DBL[]\ncall Tell teller\ncall Warn warner\nclump Main\n";
     std::ofstream(folder + "/teller.unit") << "input word String\nclump Main\n";
+    std::ofstream(folder + "/warner.unit") << "input fault Error\nclump Main\n";
     ASSERT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", made.c_str(), unit.c_str()).End(), 0);
     const std::string compile = std::string("'") + gSourceFolder + "/tools/unitfile/compile-code' " + header + " " + source +
                                 " powerpc-linux-gnu-gcc -O2 -ffreestanding -fno-pic -c -o " + made + "/mine.o -I'" + gSourceFolder + "/source' -I'" + gSourceFolder + "/tools' -I'" +

@@ -23,6 +23,29 @@ TEST_F(RunningUnitsTest, AreNamedWithTheClumpsThatWait)
     RemoveUnit(idle);
 }
 
+// Its first clump waits, and one of the next two has called a unit that counts until it is stopped.
+TEST_F(RunningUnitsTest, AreNamedWithTheClumpThatComputesIfThereIsOne)
+{
+    Place("sum.kq");
+    for (const char* const name : {"sum.kq", "sumsub.kq", "endless.kq", "outstays.kq"})
+        Load(name);
+    Gexon* const unit = Load("bequeaths.kq");
+    ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
+    std::string lines;
+    const auto isNamed = [&] {
+        const size_t place = lines.find("bequeaths.kq still runs: its clump ");
+        return place != lines.npos && lines.find(" computes", place) == lines.find_first_not_of("23", place + 35);
+    };
+    RunForAWhileUntil([&] {
+        TellWhichUnitsRun();
+        lines = Lines();
+        return isNamed();
+    });
+    EXPECT_TRUE(isNamed()) << lines;
+    EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
+    RunForAWhileUntil([=] { return !IsActive(unit); });
+}
+
 TEST_F(RunningUnitsTest, LeaveTheSystemIdleWhenTheLastOneEnds)
 {
     Gexon *const naps = Load("naps.kq"), *const sum = Load("sum.kq");

@@ -1,4 +1,5 @@
 // Programs whose waits, calls and values are written as beginners write them. They look right to their authors, and have to work.
+#include "core/Temporarily.h"
 #include "core/memory/AutoDeletor.h"
 #include "engine/support/RunningEngine.h"
 #include "support/TimeLimit.h"
@@ -27,12 +28,46 @@ TEST_F(CarelessPrograms, WaitAsTheyMean)
 TEST_F(CarelessPrograms, KeepTheirValuesAndColumns)
 {
     Load("parrots.kq");
+    const Temporarily showing(&gDebugging, 1);
     for (const char* const name : {"tabulates.kq", "copiers.kq"}) {
         Gexon* const unit = Load(name);
         for (int32_t run = 0; run < 2; run++) {
             RunToEnd(unit);
             EXPECT_EQ(TextAt(unit, 0), "") << name << run;
         }
+    }
+    const LStrHandle shown = gDPrintfMirror->GetText();
+    const std::string lines(reinterpret_cast<const char*>(LHStrBuf(shown)), size_t(LHStrLen(shown)));
+    EXPECT_NE(lines.find("Dequeue did nothing: the queue \"levels\" was never made, or is gone"), lines.npos) << lines;
+    EXPECT_NE(lines.find("Enqueue did nothing: the queue \"never\" was never made, or is gone"), lines.npos) << lines;
+}
+
+TEST_F(CarelessPrograms, GetNothingFromRunsThatSetNothing)
+{
+    enum { kSets, kNumber };
+    Gexon *const called = Load("forgets.kq"), *const unit = Load("reminds.kq");
+    for (int32_t run = 0; run < 2; run++) {
+        RunToEnd(unit);
+        EXPECT_EQ(TextAt(unit, 0), "") << run;
+        EXPECT_EQ(Get<double>(called, kNumber), 2.5);  // panels go on showing what was set last
+    }
+}
+
+// A stopped program can use files and queues, but call no other unit.
+TEST_F(CarelessPrograms, SaveTheirWorkWhenTheyAreStopped)
+{
+    enum { kProblems, kReady };
+    Place("sum.kq");
+    for (const char* const name : {"sum.kq", "sumsub.kq", "endless.kq", "outstays.kq"})
+        Load(name);
+    for (int32_t run = 0; run < 5; run++) {
+        Gexon* const unit = Load("bequeaths.kq");
+        ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
+        RunUntil([=] { return Get<uint8_t>(unit, kReady); });
+        EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
+        RunUntil([=] { return !IsActive(unit); });
+        EXPECT_EQ(TextAt(unit, kProblems), "") << run;
+        RemoveUnit(unit);
     }
 }
 

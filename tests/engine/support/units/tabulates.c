@@ -10,13 +10,47 @@ static void TakeColumns(void)
     CHECK(TakeValue(&line, "%f;", level) && level == 20.5);
     CHECK(!TakeValue(&line, "%f;", level));
     CHECK(TakeValue(&line, "%f;", level) && level == 19);
-    CHECK(!TakeValue(&line, "%f;", level) && !TextLength(line));
+    CHECK(!TakeValue(&line, "%f;", level) && !TextLength(line) && level == 19);
+    SetText(&line, "1.5 mm, 2.5 mm, 3.5 ");
+    CHECK(TakeValue(&line, "%f mm,", level) && TakeValue(&line, "%f mm,", level) && level == 2.5);
+    CHECK(TakeValue(&line, "%f mm,", level) && level == 3.5 && !TextLength(line));
+    SetText(&line, "4.5 cm");
+    CHECK(!TakeValue(&line, "%f mm", level) && level == 3.5 && IsText(line, "4.5 cm"));
     SetText(&line, "7,,8,x");
     place = 0;
     CHECK(TakeValueAt(line, &place, "%d,", sent) && sent == 7);
     CHECK(!TakeValueAt(line, &place, "%d,", sent) && place == 3);
     CHECK(TakeValueAt(line, &place, "%d,", sent) && sent == 8);
     CHECK(!TakeValueAt(line, &place, "%d,", sent) && place == 5);
+}
+
+static void TakeWords(void)
+{
+    SetText(&line, " heat  40;big room;12");
+    CHECK(TakeValue(&line, "%s", word) && IsText(word, "heat") && IsText(line, "  40;big room;12"));
+    CHECK(TakeValue(&line, "%s;", word) && IsText(word, "40"));
+    CHECK(!TakeValue(&line, "%s;", word) && IsText(word, "40") && IsText(line, "big room;12"));
+    CHECK(TakeValue(&line, "%[^;];", word) && IsText(word, "big room"));
+    CHECK(TakeValue(&line, "%[^;];", word) && IsText(word, "12") && !TextLength(line));
+    CHECK(!TakeValue(&line, "%s", word) && IsText(word, "12"));
+}
+
+static void TakeOnlyWhatFits(void)
+{
+    const struct { const char *text, *format; int fits; } cases[] = {
+        {"2147483647", "%d", 1}, {"-2147483648", "%d", 1}, {"2147483648", "%d", 0}, {"3000000000;", "T1=%d;", 0}, {"T1=+3000000000;", "T1=%d;", 0},
+        {"-3000000000", "%d", 0}, {"6442450943", "%d", 0}, {"3000000000", "%g", 0}, {"T1= -12;", "T1=%d;", 1}, {"FFFFFFFF", "%x", 1}, {"1FFFFFFFF", "%x", 0}, {"7.4", "%f", 1}};
+    for (int i = 0; i < COUNT_OF(cases); i++) {
+        SetText(&line, cases[i].text);
+        sent = 5;
+        if (!CHECK(TakeValue(&line, cases[i].format, sent) == cases[i].fits && (cases[i].fits ? !TextLength(line) : sent == 5 && IsText(line, cases[i].text))))
+            AddText(&found, cases[i].text);
+    }
+    SetText(&line, "255 256 -1");
+    CHECK(TakeValue(&line, "%d", small) && small == 255);
+    CHECK(!TakeValue(&line, "%d", small) && small == 255 && IsText(line, " 256 -1"));
+    SetText(&line, "18446744073709551615 9 5");
+    CHECK(TakeValue(&line, "%u", large) && large == -1ull && TakeValue(&line, "%d", large) && large == 9 && TakeValue(&line, "%d", isOn) && isOn == 1);
 }
 
 /* A text may be shorter than its buffer: the rest doesn't belong to it. */
@@ -57,15 +91,33 @@ static void KeepTheBest(void)
     CHECK(heard.height == 9 && IsText(heard.name, "Monday"));
 }
 
+/* From a queue that is gone, and into one that was never made. */
+static ResumePoint NothingWent(struct QElement* element)
+{
+    CHECK(QueueTimeIsUp(0) && !HadNoMemory(0) && level == 21.5);
+    DisposeQueueWait(Sender());
+    return ChecksAreDone();
+}
+static ResumePoint NothingCame(struct QElement* element)
+{
+    CHECK(QueueTimeIsUp(0) && !HadNoMemory(0) && sent == 42);
+    return --place ? Dequeue(levels, &level, kForEver, 0, NothingCame) : Enqueue(never, &level, kForEver, 0, NothingWent, NothingWent);
+}
+
 static ResumePoint End(struct QElement* element)
 {
     CHECK(level == 21.5);
     KeepTheBest();
     WriteNumbers();
     TakeColumns();
+    TakeWords();
+    TakeOnlyWhatFits();
     UseStrings();
-    DisposeQueueWait(Sender());
-    return ChecksAreDone();
+    sent = 42;
+    level = 21.5;
+    place = 3;
+    DisposeQueue(levels);
+    return Dequeue(levels, &level, kForEver, 0, NothingCame);
 }
 static ResumePoint SendLevel(struct QElement* element)
 {

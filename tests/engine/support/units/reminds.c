@@ -1,0 +1,28 @@
+#include "Checks.h"
+#include "reminds.h"
+
+#define HAS_ALL(call)                                                                                                          \
+    (call##_number == 2.5 && IsText(call##_note, "a note") && call##_rows && (*call##_rows)->size[0] == 2 &&                   \
+     IsText((*call##_rows)->items[1], "the second row") && call##_fault.code == 7 && IsText(call##_fault.source, "a source") && \
+     call##_mode == 3 && call##_level == 5 && IsText(call##_word, "a word"))
+#define HAS_NONE(call)                                                                                                       \
+    (call##_number == 0 && !TextLength(call##_note) && (!call##_rows || !(*call##_rows)->size[0]) && !call##_fault.code &&   \
+     !TextLength(call##_fault.source) && !call##_mode && call##_level == -7 && IsText(call##_word, "none"))
+
+static ResumePoint FirstIsBack(struct QElement* element);
+static ResumePoint SecondIsBack(struct QElement* element)
+{
+    CHECK(round % 2 ? HAS_ALL(Second) : HAS_NONE(Second));
+    return ++round < 5 && !IsStopped() ? Call_First(round % 2 == 0, FirstIsBack) : ChecksAreDone();
+}
+static ResumePoint FirstIsBack(struct QElement* element)
+{
+    CHECK(round % 2 ? HAS_NONE(First) : HAS_ALL(First));
+    return Call_Second(round % 2, SecondIsBack);
+}
+
+ResumePoint Main(struct QElement* element)
+{
+    round = 0;
+    return Call_First(1, FirstIsBack);
+}
