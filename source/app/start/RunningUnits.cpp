@@ -18,7 +18,7 @@ static bool Waits(const DSHeader& header, const QElement& clump)
 // Returns whether a thread runs the clump, or a unit that it has called, or will do so at once.
 static bool Computes(const DSHeader&, const QElement& clump)
 {
-    bool isRunning = __atomic_load_n(&clump.isDue, __ATOMIC_RELAXED);
+    bool isRunning = __atomic_load_n(&clump.isDue, __ATOMIC_RELAXED) == kDueToRun;
     ForEachEContext([&](const EContext* runner) {
         const QElement* running = runner->running;
         while (running && running != &clump)

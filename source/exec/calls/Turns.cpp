@@ -20,7 +20,7 @@ static Turn TakeOrQueue(DSHeader* header, QElement* caller, WaitKind kind)
     const Turnstile turnstile(header);
     if (!turnstile.TryEnter(caller)) {
         caller->waitKind = kind;
-        SetDue(caller);  // otherwise its program could end while it stands here
+        SetDue(caller, kDueForTurn);  // otherwise its program could end while it stands here
         EnQUnprotected(header->entry.waitQueue, caller);
         if (turnstile.HasToWait(caller))
             return kTurnQueued;

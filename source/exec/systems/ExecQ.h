@@ -57,12 +57,12 @@ bool WorksFor(OrNull<const QElement*> clump, const QElement* run);
 QElement* RequeueAndDeq(ExecQ* queue, QElement* clump, uint32_t filter, OrNull<const QElement*> run = nullptr);
 
 // The clump is to run. Call before it stops looking busy in another way. It is due until a thread runs it.
-inline void SetDue(QElement* clump)
+inline void SetDue(QElement* clump, ElementDue due = kDueToRun)
 {
     clump->timesDue++;
-    __atomic_store_n(&clump->isDue, uint8_t(1), __ATOMIC_RELEASE);
+    __atomic_store_n(&clump->isDue, uint8_t(due), __ATOMIC_RELEASE);
 }
-inline void EndDue(QElement* clump) { __atomic_store_n(&clump->isDue, uint8_t(0), __ATOMIC_RELEASE); }
+inline void EndDue(QElement* clump) { __atomic_store_n(&clump->isDue, uint8_t(kNotDue), __ATOMIC_RELEASE); }
 
 // Run queues. These functions take the queue's lock, and may be called on any thread.
 void EnqESystemRunQ(PrEQ* system, QElement* clump);              // also wakes a thread

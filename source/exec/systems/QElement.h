@@ -20,6 +20,8 @@ enum QElementState {
 
 enum QEIndex { kQEGo = 1, kQEInvariant = 2, kQECallee = 3, kQEFirstClump = 4 };
 
+enum ElementDue { kNotDue, kDueToRun, kDueForTurn /* it waits for its turn with a unit */ };
+
 struct QElement {
     struct QElement* link;              /* next element in its list; protected by the list's lock, like queuedLevel */
     void* paramTable;                   /* a KQParamTable: of a call for a caller outside compiled code, or of a top-level run */
@@ -40,7 +42,7 @@ struct QElement {
     uint32_t codeWords[2];              /* for compiled code only; the first one may be its highlight state */
     uint8_t lowestOnce;                 /* its next yield puts it on level 0 */
     uint8_t waitKind;                   /* WaitKind of a caller that waits for a unit; 0: the callee's clump runs the unit for it */
-    uint8_t isDue;                      /* 1 while it is queued: to run, or to have its turn with a unit. So it never looks idle in between */
+    uint8_t isDue;                      /* ElementDue: not 0 while it is queued, so that it never looks idle in between */
     uint8_t timesDue;                   /* tells whoever looks at several members whether it has been queued meanwhile */
 };
 
