@@ -53,6 +53,10 @@ void TSrvrLog(TSrvrLogType type, const char* title, const char* format, ...)
     va_start(args, format);
     message[SPrintfv(message, sizeof message - 1, format, int32_t(strlen(format)), args)] = 0;
     va_end(args);
+    // A name from a client can have a line end. The next line would look like a new entry.
+    for (char* end = message; (end = strchr(end, '\n')); end++)
+        if (end[1] != '\t')
+            *end = ' ';
     char time[64];
     WriteTime(time);
     DBG_REPORT(kDPrintf, time << "; " << (gVerbose ? gSrvrLogTypeStr[type] : "") << " ## " << title << "\n\t\t" << message << "\n");

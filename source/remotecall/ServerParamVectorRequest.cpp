@@ -195,8 +195,10 @@ bool ServerParamVectorRequest::ExecuteSelf()
         return false;
     if (!KnowsWhetherHost(*connection))
         return true;
-    if (!connection->CanSend())
-        m_vector.DropOutputs();  // large values take long, and nobody would get them
+    // Large values take long, and the client wouldn't get them. Others are asked as before: a target, or the host that shows a panel, may
+    // refuse a method without its outputs.
+    if (!connection->CanSend() && (m_addressee == Addressee::kApp || m_addressee == Addressee::kUnit))
+        m_vector.DropOutputs();
     MgErr err = PerformRequest();
     if (err == kInProgressErr)
         return true;

@@ -35,3 +35,18 @@ TEST(ForeignRefs, NeverLeadToAnotherReference)
     EXPECT_GE(known, 1u << 16);
     EXPECT_EQ(refs.Sent(engine, here.back()), kFirst + kMany - 1);
 }
+
+// A program runs for months with one queue of another engine, which gives it a new event in each round.
+TEST(ForeignRefs, AreKeptWhileTheyAreUsed)
+{
+    constexpr uint32_t kQueue = 0x00300000, kRounds = 70000;
+    const ForeignRefs::Engine engine{0x0A000001, 3363};
+    ForeignRefs refs;
+    const uint32_t queue = refs.Received(engine, kQueue);
+    uint32_t lost = 0;
+    for (uint32_t round = 1; round <= kRounds; round++) {
+        (void)refs.Received(engine, kQueue + round);
+        lost += refs.Sent(engine, queue) != kQueue;
+    }
+    EXPECT_EQ(lost, 0u);
+}

@@ -88,6 +88,13 @@ TEST_F(ServerLogs, GoOnWhenSomebodyEmptiesTheFile)
     EXPECT_EQ(TSSetLogging(true, kCaller), kNoErr);
 }
 
+// When the log loses its older half, it has to begin with a whole entry.
+TEST_F(ServerLogs, BeginLinesWithinAnEntryWithATab)
+{
+    TSrvrLog(kLogServer, "Test", "err=7;\\n\t\tpath=\"%s\"", "/c/one\ntwo\n");
+    EXPECT_TRUE(Read("first.txt").ends_with("; SERVER: ## Test\n\t\terr=7;\n\t\tpath=\"/c/one two \"\n")) << Read("first.txt");
+}
+
 // Logs that have lost their older half may begin in the middle of an entry.
 TEST_F(ServerLogs, GoOnWhereTheirBeginningIsCut)
 {

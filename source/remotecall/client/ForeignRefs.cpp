@@ -1,31 +1,41 @@
 #include "remotecall/client/ForeignRefs.h"
 #include "core/lists/CookieJar.h"
 
-static constexpr uint32_t kMost = 1 << 16;  // beyond this number the oldest ones are forgotten
-
 // Returns a number that no reference of this engine has: a jar never reaches its last places, because memory runs out before, and the
-// numbers are odd, while addresses of objects are even. The next kMost numbers all have other places, and a number comes again only after
-// 268 million others.
-static uint32_t NumberFor(uint32_t index) { return index / kMost * kMaxCookies + kMaxCookies - 1 - 2 * (index % kMost); }
-
-uint32_t ForeignRefs::Received(const Engine& engine, uint32_t theirs)
+// numbers are odd, while addresses of objects are even. All numbers have been given out once before the first one comes again.
+uint32_t ForeignRefs::NewNumber()
 {
-    const Theirs key(engine, theirs);
-    if (const auto known = m_here.find(key); known != m_here.end())
-        return known->second;
-    if (const auto oldest = m_theirs.find(NumberFor(m_next - kMost)); oldest != m_theirs.end()) {
-        m_here.erase(oldest->second);
-        m_theirs.erase(oldest);
-    }
-    const uint32_t number = NumberFor(m_next);
-    m_theirs[number] = key;
-    m_here[key] = number;
-    m_next++;
+    constexpr uint32_t kPlaces = 1 << 16;
+    uint32_t number = 0;
+    do {
+        number = m_next / kPlaces * kMaxCookies + kMaxCookies - 1 - 2 * (m_next % kPlaces);
+        m_next++;
+    } while (m_byNumber.contains(number));
     return number;
 }
 
-uint32_t ForeignRefs::Sent(const Engine& engine, uint32_t refnum) const
+uint32_t ForeignRefs::Received(const Engine& engine, uint32_t theirs)
 {
-    const auto found = m_theirs.find(refnum);
-    return found != m_theirs.end() && found->second.first == engine ? found->second.second : 0;
+    constexpr size_t kMost = 1 << 16;
+    const Theirs key(engine, theirs);
+    if (const auto known = m_byTheirs.find(key); known != m_byTheirs.end())
+        return NoteUse(known->second), known->second->here;
+    if (m_refs.size() == kMost) {  // forgets the one that hasn't been used for the longest time
+        m_byNumber.erase(m_refs.front().here);
+        m_byTheirs.erase(m_refs.front().theirs);
+        m_refs.pop_front();
+    }
+    const Place added = m_refs.insert(m_refs.end(), {NewNumber(), key});
+    m_byNumber[added->here] = added;
+    m_byTheirs[key] = added;
+    return added->here;
+}
+
+uint32_t ForeignRefs::Sent(const Engine& engine, uint32_t refnum)
+{
+    const auto found = m_byNumber.find(refnum);
+    if (found == m_byNumber.end() || found->second->theirs.first != engine)
+        return 0;
+    NoteUse(found->second);
+    return found->second->theirs.second;
 }

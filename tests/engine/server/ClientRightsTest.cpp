@@ -1,7 +1,9 @@
 // What clients may do that were admitted to call units. They connect over sockets, and send only references that they were given.
 #include "config/ConfigManager.h"
 #include "context/ContextConfig.h"
+#include "context/JQTarget.h"
 #include "engine/support/RunningEngine.h"
+#include "platform/CpuLoad.h"
 #include "remotecall/ConnInfo.h"
 #include "remotecall/TCPPacketInflateHelper.h"
 #include "remotecall/TCPServerPacket.h"
@@ -275,6 +277,28 @@ TEST_F(ClientRights, IncludeWhatTheyAskForBeforeTheyLeave)
         ASSERT_EQ(Get(unit, kCount), i);
     }
     unit->SetPurgeability(true);
+}
+
+// A command of the target needs a place for its output, even if nobody reads it.
+TEST_F(ClientRights, IncludeCommandsOfTheTargetBeforeTheyLeave)
+{
+    constexpr uint32_t kTarget = 131, kCommand = 0x5D37BC02;
+    const uint8_t on = 1;
+    Value input(GetJqVariantTD());
+    input.Cell().PutVariant(GetBoolTD(), &on);
+    RightsClient& client = Connect();
+    uint32_t target = 0;
+    ASSERT_EQ(client.Read(kTarget, GetJQJQTargetObjRefTD(), &target), kNoErr);
+    client.waits = false;
+    for (int32_t asked = 0; asked < 5; asked++)
+        (void)client.Read(2, GetStringTD());
+    (void)client.CallTarget(target, kCommand, {Nothing(), "SetCPUMonitoring", input, Wanted(GetJqVariantTD())});
+    m_clients.clear();
+    RunUntil([] { return !TSConnectionCount(); });
+    CPUUsage usage;
+    ThreadTimeGetPrioritizedCPUUsage(&usage);
+    EXPECT_DOUBLE_EQ(usage.idle + usage.normal, 100);
+    SetRTTargetCPULoadMonitoringEnabledState(false);
 }
 
 // Clients can't do so by properties and methods of the application either.
