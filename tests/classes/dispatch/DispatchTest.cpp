@@ -111,6 +111,19 @@ TEST_F(DispatchTest, WhatMayRunIsReserved)
     }
 }
 
+// The next class that is loaded into the hierarchy would reserve it again.
+TEST_F(DispatchTest, WhatIsDeletedNoLongerReservesClasses)
+{
+    Gexon* const caller = Caller("main.kq");
+    ReserveUnreserveKQ(caller, true);
+    ASSERT_EQ(m_classes[0]->Reservation().units, std::vector{caller});
+    {
+        const AutoCloseOperation closing;
+        EXPECT_EQ(ObjectOf(caller)->RemoveRecurse(), kNoErr);
+    }
+    EXPECT_TRUE(m_classes[0]->Reservation().units.empty());
+}
+
 // A method that calls itself through its class must begin and end its run like any other unit.
 TEST_F(DispatchTest, RunningMethodsAreNotReservedForThemselves)
 {

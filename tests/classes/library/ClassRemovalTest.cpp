@@ -1,6 +1,7 @@
 // Classes that are unloaded while values of them are still in use.
 #include "classes/ClassTesting.h"
 #include "classes/objects/ClassTypeChecks.h"
+#include "core/memory/AllocTracker.h"
 #include "types/kinds/refnums/TDUDClassInst.h"
 
 namespace {
@@ -64,6 +65,27 @@ TEST_F(ClassRemovalTest, SharesDefaultsUntilTheyAreWritten)
     const LinkObjWatcher watcher(library);
     EXPECT_GT(m_main.RunPosted(), 0);
     EXPECT_FALSE(watcher.Get()) << "the class is no longer used, but is still loaded";
+}
+
+// A program makes a value just when the engine has decided to unload the class.
+TEST_F(ClassRemovalTest, TakesTheWholeClassOrNothing)
+{
+    static UDClassInstPtr value;
+    static OMUDClass* cls;
+    UDClassLibrary* const library = LoadClass("Pump.jqclass");
+    ASSERT_TRUE(library && library->GetClass()) << m_err;
+    cls = library->GetClass();
+    const LinkObjWatcher itself(library), control(library->GetPrivDataCtlUnit()->m_linkObj);
+    gAllocRefuseProc = [](size_t size) {  // called when the library, which was asked first, gets its place among the objects to be deleted
+        if (size == sizeof(LinkObj*) && cls->GetLibrary()->HasFlags(kObjBeingRemoved) && !cls->GetLibrary()->HasFlags(kObjNeedsRemove) && !value.instance)
+            value.PointToDefaultDefault(cls);
+        return false;
+    };
+    (void)library->Purge(0, 0);
+    gAllocRefuseProc = nullptr;
+    EXPECT_TRUE(value.instance);
+    EXPECT_EQ(bool(itself.Get()), bool(control.Get()));
+    (void)value.Deflate(true);
 }
 
 // A value outside of units, for example in a queue, stays unchanged when its class is unloaded. The class can be loaded again beside it.
