@@ -133,14 +133,34 @@ struct KQReservation::Pass {
     KQReservation* outermost;
     DataSpace* current = nullptr;        // the data space whose reserve procedure runs
     Visited visited;
-    std::vector<DataSpace*> unprepared;  // callees before their callers
+    CloneReservations unprepared;        // data spaces, callees before their callers
     std::vector<Gexon*> probes;
     std::vector<void*> classesToFinish;
 };
 thread_local KQReservation::Pass* KQReservation::s_pass;
 
 static Lock<"gReservationRights"> gReservationRights;  // guards the reservation counts of data spaces, and the next list
-static constinit std::vector<CloneReservations*> gNested;
+static constinit std::vector<CloneReservations*> gNested;  // what is deleted is taken out of these
+
+// Lists requests that no data space owns.
+class ListedRequests {
+public:
+    explicit ListedRequests(CloneReservations* requests) : m_requests(requests)
+    {
+        const std::lock_guard guard(gReservationRights);
+        gNested.push_back(m_requests);
+    }
+    ~ListedRequests()
+    {
+        const std::lock_guard guard(gReservationRights);
+        std::erase(gNested, m_requests);
+    }
+    ListedRequests(const ListedRequests&) = delete;
+    ListedRequests& operator=(const ListedRequests&) = delete;
+
+private:
+    CloneReservations* const m_requests;
+};
 
 // -- Requests
 
@@ -171,17 +191,21 @@ static void RunInvariantCode(DataSpace* dataSpace, GettingReady& ready, std::opt
 }
 
 // Prepares the data spaces one after the other. Others may prepare or delete some of them meanwhile.
-static void Prepare(const std::vector<DataSpace*>& unprepared)
+static void Prepare(CloneReservations* unprepared)
 {
-    if (unprepared.empty())
+    if (unprepared->requests.empty())
         return;
+    const ListedRequests listed(unprepared);
     std::optional<GettingReady> alone;  // for what isn't reserved for a run or reference, such as a class
     GettingReady* const current = GettingReady::Current();
     GettingReady& ready = current ? *current : alone.emplace(GettingReady::Purpose());
     std::optional<UnitWait> othersWait;  // one for the code of all units, so that others wait for a second at most
-    for (DataSpace* const dataSpace : unprepared)
-        if (!ready.WasStopped() && IsLiveDataSpace(dataSpace) && NeedsInvariantCode(dataSpace->Header()))
-            RunInvariantCode(dataSpace, ready, &othersWait);
+    while (!unprepared->requests.empty() && !ready.WasStopped()) {
+        DataSpace* const next = unprepared->requests.front().dataSpace;
+        unprepared->requests.erase(unprepared->requests.begin());
+        if (NeedsInvariantCode(next->Header()))
+            RunInvariantCode(next, ready, &othersWait);
+    }
 }
 
 KQReservation::~KQReservation()
@@ -194,7 +218,7 @@ KQReservation::~KQReservation()
     std::optional<SetAside> returnsTo;  // this thread does, so it isn't deleted meanwhile
     if (m_reserve && m_root.dataSpace && ThIsStartUpThread())
         returnsTo.emplace(&m_root.dataSpace->Header()->goElement);
-    Prepare(pass->unprepared);
+    Prepare(&pass->unprepared);
     IProbeRuntime& probes = Component<IProbeRuntime>::Get();
     for (Gexon* probe : pass->probes)
         if (IsValidKQ(probe))  // others may have removed it meanwhile
@@ -363,18 +387,18 @@ static void Repeat(const KQReservation::Root& root, bool reserve)
         root.onlyClones ? again.DoNewPooledClone(root.dataSpace) : again.DoDataSpace(root.dataSpace);
 }
 
-static void AddUnprepared(DataSpace* dataSpace, std::vector<DataSpace*>* unprepared)
+static void AddUnprepared(DataSpace* dataSpace, CloneReservations* unprepared)
 {
     for (const DSCall& call : CallsOf(dataSpace->Header()))
         if (call.dataSpace && call.dataSpace->Header()->unit->IsClone())
             AddUnprepared(call.dataSpace, unprepared);
     if (NeedsInvariantCode(dataSpace->Header()))
-        unprepared->push_back(dataSpace);
+        unprepared->requests.push_back({.dataSpace = dataSpace});
 }
 
 // The pool is reserved already, but its clones may still be getting ready for others. Calls take any of them, except for those that the pool has
 // got since: each of these waits for the call that needs it.
-static void AddUnpreparedOfPool(const DSHeader* header, std::vector<DataSpace*>* unprepared)
+static void AddUnpreparedOfPool(const DSHeader* header, CloneReservations* unprepared)
 {
     if (header->unit->IsClone() || !header->unit->m_clonePool)
         return;
@@ -412,7 +436,7 @@ void KQReservation::VisitDataSpace(OrNull<DataSpace*> dataSpace)
     VisitClasses(unit);
     VisitTypedefs(unit);
     if (m_reserve && NeedsInvariantCode(header))
-        m_pass->unprepared.push_back(dataSpace);
+        m_pass->unprepared.requests.push_back({.dataSpace = dataSpace});
 }
 
 void KQReservation::VisitCalledDataSpaces(DSHeader* header)

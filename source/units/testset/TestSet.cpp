@@ -139,12 +139,12 @@ bool RemoveKQFromTestSet(Gexon* unit)
     return true;
 }
 
-template <class Test> static bool AnyProbeOf(const Gexon* member, Test test)
+static bool IsProbeUnitOf(const Gexon* member, const Gexon* unit)
 {
     if (!member->m_execution.dataBlock)
         return false;
     const auto* probe = static_cast<const Gexon*>(member->m_execution.dataBlock->Header()->probeUnits);
-    while (probe && !test(probe))
+    while (probe && probe != unit)
         probe = probe->m_probe.next;
     return probe;
 }
@@ -173,13 +173,12 @@ template <class Test> static bool AnyLoadedKQ(Test test)
 bool IsValidKQ(OrNull<const Gexon*> unit)
 {
     const auto isMember = [=](const Gexon* member) { return member == unit; };  // most units are members, and this test is quick
-    return unit && (AnyLoadedKQ(isMember) || AnyLoadedKQ([=](const Gexon* member) { return AnyProbeOf(member, isMember); }));
+    return unit && (AnyLoadedKQ(isMember) || AnyLoadedKQ([=](const Gexon* member) { return IsProbeUnitOf(member, unit); }));
 }
 
 bool IsLiveDataSpace(OrNull<const DataSpace*> dataSpace)
 {
-    const auto hasIt = [=](const Gexon* unit) { return IsInChain(dataSpace, unit->m_execution.dataBlock); };
-    return dataSpace && (AnyLoadedKQ(hasIt) || AnyLoadedKQ([=](const Gexon* member) { return AnyProbeOf(member, hasIt); }));
+    return dataSpace && AnyLoadedKQ([=](const Gexon* member) { return IsInChain(dataSpace, member->m_execution.dataBlock); });
 }
 
 Gexon* FindKQByName(const std::string& name) { return FindKQByName(QualifiedName(name), gMyComputerJQContext); }
