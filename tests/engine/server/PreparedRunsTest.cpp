@@ -649,3 +649,22 @@ TEST_F(PreparedRuns, KeepNoHostWaiting)
         host.AwaitEnd(picture);
     });
 }
+
+// A host runs the instances of a pool by themselves while a program needs them.
+TEST_F(PreparedRuns, ShareTheirPoolWithAHost)
+{
+    constexpr int32_t kCalls = 6;
+    Place("sprouts.kq");
+    Gexon* const program = Load("seedbed.kq");
+    Play([&] {
+        DebuggingHost<TalkingHost> host(PortForHosts());
+        for (const char* const instance : {"sprouts.kq:1", "sprouts.kq:2"})
+            host.Run(host.Attach(instance));
+        host.Update();
+        OnMainLoop([=] { EXPECT_EQ(ContextRunKQ(program, 0, false, 0), kNoErr); });
+        Until([=] { return !IsActive(program); });
+    });
+    for (int32_t call = 0; call < kCalls; call++)
+        EXPECT_EQ(Get(program, call), 42) << Lines();
+    RemoveUnit(program);
+}

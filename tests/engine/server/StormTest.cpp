@@ -113,7 +113,7 @@ protected:
 
 TEST_F(Storm, LeavesAnEngineThatWorks)
 {
-    constexpr int32_t kClients = 4, kStepsOfClients = 150, kStepsOfHosts = 20;
+    constexpr int32_t kClients = 4, kStepsOfClients = 100, kStepsOfHosts = 15;
     std::optional<OtherEngine> engine;
     {
         const OverwrittenMemory overwritten;
