@@ -53,12 +53,13 @@ static MgErr OpenMainApp(const AppMethodCall& call)
     return GiveApp(call, app ? app->CreateJQAppReference() : 0);
 }
 
-static int32_t CountOfAppsMadeBy(uint32_t machine)
+// Counts only applications that are still referred to: others may stay after each visit of a client.
+static int32_t CountOfOpenAppsMadeBy(uint32_t machine)
 {
     int32_t count = 0;
     for (ContextListIter each; each.GetContext(); each.NextContext()) {
         const ThisApp* const app = each.GetContext()->GetThisApp();
-        count += app && app->maker == machine;
+        count += app && app->maker == machine && app->NumAppRefs();
     }
     return count;
 }
@@ -81,8 +82,8 @@ static MgErr NewApp(const AppMethodCall& call)
     if (!title[0])
         NewUntitledJQContextName(title, nullptr);
     const bool isNew = !gMyComputerJQContext->FindSibling(title);
-    if (isNew && !call.caller.isLocal && CountOfAppsMadeBy(call.caller.machine) >= kMostOfClient) {
-        PPrintf(call.errorText, "This client's machine has made 1000 applications. Close some of them first.");
+    if (isNew && !call.caller.isLocal && CountOfOpenAppsMadeBy(call.caller.machine) >= kMostOfClient) {
+        PPrintf(call.errorText, "This client's machine has 1000 applications open. Close some of them first.");
         return kMemErr;
     }
     MgErr err = kNoErr;
