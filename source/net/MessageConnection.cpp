@@ -281,7 +281,7 @@ bool MessageConnection::IsHeldBack()
 {
     constexpr int32_t kManyMessages = 256;
     constexpr uint32_t kManyBytes = 64 << 20;
-    return IsServer() && (IsWriting() || !m_unsent.empty()) && (Queue().Count() > kManyMessages || Queue().Bytes() > kManyBytes);
+    return HasMuchToDo() || (IsServer() && (IsWriting() || !m_unsent.empty()) && (Queue().Count() > kManyMessages || Queue().Bytes() > kManyBytes));
 }
 
 void MessageConnection::ReadOn()

@@ -71,6 +71,7 @@ protected:
     // Whether messages that the peer has sent are still carried out after it has stopped taking answers.
     virtual bool HearsWhoHasGone() const { return true; }
     virtual bool ListensDuringWaits() const { return false; }       // whether ListenDuringWait is for this connection
+    virtual bool HasMuchToDo() const { return false; }              // true: a server reads no further until it has handled what it has read
     virtual void HasRead() {}                                       // called after each part of a message
     virtual void HasWritten() {}                                    // called after each part of a message
     virtual int32_t TimeLeft() const { return -1; }                 // for each part that is read or written, in ms; -1: no limit
