@@ -35,7 +35,7 @@ namespace {
 // never notice that it was stopped.
 class StopOfKQ final : public MethAsyncRef {
 public:
-    explicit StopOfKQ(const KQRef& ref) : MethAsyncRef(ref.app, ref.classId, 1004, 0, nullptr) {}
+    explicit StopOfKQ(const KQRef& ref) : MethAsyncRef(ref.app, ref.classId, kAbortMethod, 0, nullptr) {}
     const char* GetClassString() const override { return "StopOfKQ"; }
 
     // True while the answer has to wait for the data space to stop.

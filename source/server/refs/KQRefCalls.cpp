@@ -10,6 +10,7 @@
 #include "server/members/Members.h"
 #include "server/refs/CallGate.h"
 #include "server/refs/KQRef.h"
+#include "server/running/RunKQMethod.h"
 #include "types/core/variants/JqVariant.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
 #include "types/kinds/texts/TDString.h"
@@ -49,10 +50,9 @@ MgErr KQRefGetAttribute(uint32_t ref, uint32_t property, void* data, const Calle
 
 MgErr KQRefAbort(uint32_t ref)
 {
-    constexpr int32_t kAbort = 1004;
     JQObjParamRec result;
     MethodOutcome outcome;
-    const MgErr err = KQRefDoMethod(ref, {.method = kAbort, .count = 1, .parameters = &result}, &outcome);
+    const MgErr err = KQRefDoMethod(ref, {.method = kAbortMethod, .count = 1, .parameters = &result}, &outcome);
     return err == kInProgressErr ? kNoErr : err;  // in progress means that the other machine has been told
 }
 

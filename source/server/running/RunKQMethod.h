@@ -3,7 +3,7 @@
 #pragma once
 #include "server/refs/KQRef.h"
 
-constexpr int32_t kRunMethod = 1003;  // number of the method of units
+constexpr int32_t kRunMethod = 1003, kAbortMethod = 1004;  // numbers of methods of units
 
 struct RunKQOptions {
     bool waits = true;          // the answer comes when the run ends

@@ -163,6 +163,38 @@ TEST_F(PreparedRuns, KeepNobodyOutFromTheFirstRequestOn)
     ExpectNothingStays();
 }
 
+// A client that sends several requests without waiting for the answers relies on their order.
+TEST_F(PreparedRuns, BeginBeforeTheClientsNextRequests)
+{
+    Play([&] {
+        RawCaller client(PortForCallers());
+        const uint32_t endless = client.Open("/c/endless.kq");
+        client.Run(client.Open("/c/broods.kq"));
+        client.Run(endless);
+        const Gexon* const broods = AwaitPreparation();
+        EXPECT_TRUE(client.Open("/c/sum.kq"));  // it may need that to stop the unit, so the answer comes at once
+        InAnyLoop([] { EXPECT_FALSE(IsActive(Find("/c/endless.kq"))); });
+        LetPrepare(broods);
+        UntilInAnyLoop([] { return Get(Find("/c/endless.kq"), 0) > 0; });
+    });
+    ExpectNothingStays();
+}
+
+TEST_F(PreparedRuns, EndWithAClientWhoseNextRequestsWait)
+{
+    Play([&] {
+        auto client = std::make_unique<RawCaller>(PortForCallers());
+        const uint32_t endless = client->Open("/c/endless.kq");
+        client->Run(client->Open("/c/broods.kq"));
+        client->Run(endless);
+        LetPrepare(AwaitPreparation(), kEndsIfStopped);
+        client.reset();
+        UntilInAnyLoop([] { return !Find("/c/broods.kq") || !IsPreparing(Find("/c/broods.kq")); });
+        Until([] { return !Find("/c/broods.kq") && !Find("/c/endless.kq"); });
+    });
+    ExpectNothingStays();
+}
+
 // Both programs call the same unit, and the second one finds it reserved.
 TEST_F(PreparedRuns, BeginOnlyWhenAllTheyCallIsPrepared)
 {
