@@ -28,7 +28,17 @@ static sockaddr* Plain(sockaddr_in& address) { return reinterpret_cast<sockaddr*
 static const sockaddr* Plain(const sockaddr_in& address) { return reinterpret_cast<const sockaddr*>(&address); }
 
 int32_t SocketOpen(bool datagram) { return socket(AF_INET, (datagram ? SOCK_DGRAM : SOCK_STREAM) | SOCK_CLOEXEC, 0); }
-int32_t SocketClose(int32_t fd) { return close(fd); }
+
+// The system resets a connection that is closed with unread data: the peer would lose what it hasn't received yet. So the data are read first,
+// but no more than a megabyte.
+int32_t SocketClose(int32_t fd)
+{
+    char unread[4096];
+    for (int32_t parts = 0; parts < 256 && recv(fd, unread, sizeof unread, MSG_DONTWAIT) > 0; parts++) {
+    }
+    return close(fd);
+}
+
 int32_t SocketListen(int32_t fd, int32_t backlog) { return listen(fd, backlog); }
 int32_t SocketStopListening(int32_t fd) { return shutdown(fd, SHUT_RDWR); }
 int32_t SocketError() { return errno; }

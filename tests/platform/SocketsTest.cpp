@@ -102,6 +102,29 @@ TEST(Sockets, ConnectionsStayApart)
     EXPECT_EQ(SocketGetPending(-1, &error), -1);
 }
 
+// The client has sent a line that the server doesn't read, and reads slowly itself.
+TEST(Sockets, DeliverAllThatWasSentBeforeTheyWereClosed)
+{
+    const Socket listener(SocketOpen(false)), client(SocketOpen(false));
+    const SocketAddress address = Bind(listener);
+    ASSERT_EQ(SocketListen(listener.fd, 1), 0);
+    ASSERT_EQ(SocketConnect(client.fd, address), 0);
+    SocketAddress peer;
+    size_t sent = 0, received = 0;
+    {
+        const Socket server(SocketAccept(listener.fd, &peer));
+        ASSERT_EQ(SocketSend(client.fd, "line", 4), 4);
+        ASSERT_TRUE(CanRead(server, -1));
+        ASSERT_EQ(SocketSetNonBlocking(server.fd), 0);
+        const std::string much(100000, 'x');
+        for (int32_t count = 1; count > 0; sent += size_t(std::max(count, 0)))
+            count = SocketSend(server.fd, much.data(), int32_t(much.size()));
+    }
+    while (const size_t count = Receive(client).size())
+        received += count;
+    EXPECT_EQ(received, sent);
+}
+
 TEST(Sockets, DatagramsReachWhomTheyAreFor)
 {
     const Socket sender(SocketOpen(true)), first(SocketOpen(true)), second(SocketOpen(true));
