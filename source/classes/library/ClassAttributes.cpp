@@ -7,6 +7,8 @@
 #include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
 #include "libraries/project/ItemTypeNames.h"
+#include "libraries/project/ProjectDocument.h"
+#include "libraries/project/PropertyVariants.h"
 #include "loading/containers/PackedLibraryAccess.h"
 #include "types/core/variants/JqVariant.h"
 #include "types/kinds/numbers/NumericArrayTDs.h"
@@ -32,6 +34,33 @@ static MgErr ReadBytes(const JqVariant& value, std::string* bytes)
     return kNoErr;
 }
 
+static constexpr char kPrivateDataKey[] = "FQ.JQClass.FlattenedPrivateDataCTL", kParentKey[] = "FQ.JQClass.ParentClassLinkInfo";
+
+bool UDClassLibrary::HasDataLike(const char* file, uint32_t size) const
+{
+    InterfacePtr<IjqProjectData> document;
+    InterfacePtr<IjqProjectDataItem> root;
+    if (OpenProjectDataFromBuffer(document.Out(), Identity().GetPath(), file, size) || document->GetRoot(root.Out()) < 0)
+        return false;
+    const auto bag = InterfacePtr<IjqProjectPropertyBag>::Ask(root.Get(), IID_IjqProjectPropertyBag);
+    const auto find = [&](const char* name) {
+        JqVariant* read = nullptr;
+        int32_t found = 0;
+        OrThrow(bag ? GetPropertyBagItem(Identity().GetContext(), bag.Get(), name, &read, &found, nullptr) : MgErr(kArgErr));
+        std::unique_ptr<JqVariant> value(read);
+        return found ? std::move(value) : nullptr;
+    };
+    const auto isSame = [&](const char* name, const std::string& own) {
+        const auto value = find(name);
+        std::string bytes;
+        return (!value || !ReadBytes(*value, &bytes)) && bytes == own;
+    };
+    const auto version = find(kLibVersionKey);
+    MgErr err = kNoErr;
+    return Version() == (version ? ReadLibVersion(TextOf(*version, &err)) : LibVersion()) && !err && isSame(kPrivateDataKey, m_privateDataImage) &&
+           isSame(kParentKey, m_parentLinkInfo);
+}
+
 MgErr UDClassLibrary::LoadAttribute(const std::string& name, const JqVariant& value, OrNull<ReadLibLinkInfoRec*> rec)
 {
     static constexpr std::pair<const char*, uint32_t> kSavedFlags[] = {
@@ -39,9 +68,9 @@ MgErr UDClassLibrary::LoadAttribute(const std::string& name, const JqVariant& va
         {"FQ.JQClass.DataValRefToChildrenLimitedLibFlag", kClassRefsToChildrenLimited},
     };
     return CodeOf([&]() -> MgErr {
-        if (name == "FQ.JQClass.FlattenedPrivateDataCTL")
+        if (name == kPrivateDataKey)
             return ReadBytes(value, &m_privateDataImage);
-        if (name == "FQ.JQClass.ParentClassLinkInfo")
+        if (name == kParentKey)
             return ReadBytes(value, &m_parentLinkInfo);
         for (const auto& [key, flag] : kSavedFlags) {
             bool isSet = true;

@@ -56,6 +56,8 @@ public:
     void ClearClassFlags(UDClassLibFlag flags) { m_classFlags &= ~flags; }
     void SetReservedFlag(bool on);  // marks the link object as reserved
     const std::string& FlattenedPrivateDataCTL() const { return m_privateDataImage; }  // the control's file as bytes; empty: there is none
+    // Returns whether another version of the class's file describes the same data. Units that were compiled for that one can use this one then.
+    bool HasDataLike(const char* file, uint32_t size) const;
     bool IsClassNameVisibleInProbe() const { return m_isNameVisibleInProbe; }
     bool IsTransferClass() const { return m_isTransferClass; }  // its children may implement what it must override
     const std::string& Genealogy() const { return m_genealogy; }  // history of the class as text; empty: none

@@ -75,9 +75,9 @@ MgErr OMUDClass::CheckIsSameOrDescendant(OrNull<const OMUDClass*> target) const
         return kWrongClassErr;
     if (target == this || target->IsAncestorOf(this))
         return kNoErr;
-    // While a class is unloaded or loaded, data may know it by another object than its descendants do.
+    // While a class is unloaded or loaded, data may know it by another object than its descendants do. Its file may have changed meanwhile.
     for (const OMUDClass* cls = this; cls; cls = cls->GetParentClass())
-        if (cls->GetIdentity() == target->GetIdentity())
+        if (cls->GetIdentity() == target->GetIdentity() && !cls->GetAllLvlTDR().CmpTD(target->GetAllLvlTDR(), 0))
             return kNoErr;
     return kWrongClassErr;
 }

@@ -95,16 +95,23 @@ public:
                 return false;
         return true;
     }
-    // Adds all units that know the class or one that is built on it: a descendant, or a class whose data contain it.
-    bool AddUsers(UDClassLibrary* cls)
+    // Adds the class and all units that know it or one that is built on it: a descendant, or a class whose data contain it. Also those that may
+    // reach its methods because they call those of its ancestors.
+    bool AddClass(UDClassLibrary* cls)
     {
         if (!classes.insert(cls).second)
             return true;
-        for (const UDClassAPILinkObj* const api : cls->APIs().All())
-            for (LinkRefIterator refs(const_cast<UDClassAPILinkObj*>(api)->GetRefdBy(), KQToUDClassAPILinkRef::kType); refs.More(); refs.Next())
+        if (!AddMembers(cls))
+            return false;
+        for (UDClassAPILinkObj* const api : cls->APIs().All()) {
+            for (LinkRefIterator refs(api->GetRefdBy(), KQToUDClassAPILinkRef::kType); refs.More(); refs.Next())
                 if (!AddUser(static_cast<KQToUDClassAPILinkRef*>(refs.Current())->Caller()))
                     return false;
-        return std::ranges::all_of(cls->ChildLibraries(), [this](UDClassLibrary* child) { return AddMembers(child) && AddUsers(child); });
+            for (LinkObj* const caller : CollectDynamicCallers(api))
+                if (Gexon* const unit = UnitOf(caller); unit && !AddUser(unit))
+                    return false;
+        }
+        return std::ranges::all_of(cls->ChildLibraries(), [this](UDClassLibrary* child) { return AddClass(child); });
     }
 
     std::vector<Gexon*> units;
@@ -122,9 +129,11 @@ private:
     {
         if (user->IsControlKQ()) {
             LinkObj* const holder = static_cast<ControlKQ*>(user)->GetOwningClass();
-            return !holder || AddUsers(static_cast<UDClassLibrary*>(holder));
+            return !holder || AddClass(static_cast<UDClassLibrary*>(holder));
         }
         Gexon* const program = ProgramOf(user);
+        if (LinkObj* const owner = program ? program->m_library : nullptr; owner && owner->InheritsFrom(UDClassLibrary::kType))
+            return AddClass(static_cast<UDClassLibrary*>(owner));  // a method goes with its class
         if (!program || std::ranges::count(units, program))
             return true;
         // A unit that is no longer on the list goes with its callers.
@@ -136,24 +145,49 @@ private:
 
 }  // namespace
 
+// Returns the class that is replaced with the object: itself, or the one that has this method. Callers know a method by its class, so it
+// can't be replaced alone.
+static UDClassLibrary* ClassToReplace(DownloadSession* session, DownLoadableLinkObj* known)
+{
+    Gexon* const unit = UnitOf(known);
+    LinkObj* const library = unit ? unit->m_library : known;
+    const bool isClass = library && library->InheritsFrom(UDClassLibrary::kType) && (!unit || session->Find(library->Identity()));
+    return isClass ? static_cast<UDClassLibrary*>(library) : nullptr;
+}
+
+// Returns whether the host's programs can also use the class that is there: only its description has changed, or who may use it.
+static bool Suffices(RTEmbConnection& host, const DownloadSession& session, const DownloadItem& item, const UDClassLibrary& known)
+{
+    const auto isOtherMember = [&](const DownloadItem& member) {
+        if (member.state != DownloadItem::kImageReceived || !known.Identity().IsOwnerOf(member.identity, true))
+            return false;
+        Gexon* const unit = UnitOf(FindDownloadedLinkObj(member.identity));
+        return !unit || BringsOtherThan(host, member, unit);
+    };
+    return std::ranges::none_of(session.items, isOtherMember) && !BringsOtherDataThan(host, item, known);
+}
+
 MgErr CloseSuperseded(RTEmbConnection& host, DownloadSession* session)
 {
     std::vector<Gexon*> closed;
-    std::vector<LinkObjWatcher> libraries;
+    std::vector<LinkObjWatcher> libraries, unfit;
     for (const DownloadItem& item : session->items) {
         DownLoadableLinkObj* const known = item.state == DownloadItem::kImageReceived ? FindDownloadedLinkObj(item.identity) : nullptr;
         Gexon* const unit = UnitOf(known);
         if (!known || !(unit ? BringsOtherThan(host, item, unit) : MayBeOther(item, known)))
             continue;
         Superseded superseded(session, closed);
-        auto* const cls = known->InheritsFrom(UDClassLibrary::kType) ? static_cast<UDClassLibrary*>(known) : nullptr;
-        if (unit ? superseded.AddWithCallers(unit) : superseded.AddMembers(known) && (!cls || superseded.AddUsers(cls))) {
+        UDClassLibrary* const cls = ClassToReplace(session, known);
+        const bool isUnfit = cls && (unit || !Suffices(host, *session, item, *cls));
+        if (cls ? superseded.AddClass(cls) : unit ? superseded.AddWithCallers(unit) : superseded.AddMembers(known)) {
             closed = std::move(superseded.units);
             for (UDClassLibrary* const each : superseded.classes)
                 libraries.emplace_back(each);
             if (!unit && !cls)
                 libraries.emplace_back(known);
-        } else if (cls) {  // programs that were compiled for another version of a class can't run with this one
+            if (isUnfit)
+                unfit.emplace_back(cls);
+        } else if (isUnfit) {
             LogReasons({cls->Identity().GetDelimitedName() + " can't be replaced: " + superseded.stayFor + " uses the one that is there"});
             return kOtherKQInMemoryErr;
         }
@@ -170,8 +204,8 @@ MgErr CloseSuperseded(RTEmbConnection& host, DownloadSession* session)
         if (each.Get())
             each.Get()->MarkAndPurge(0, 1);
     (void)operation.Finish();
-    for (const LinkObjWatcher& each : libraries)
-        if (each.Get() && each.Get()->InheritsFrom(UDClassLibrary::kType)) {
+    for (const LinkObjWatcher& each : unfit)
+        if (each.Get()) {
             LogReasons({each.Get()->Identity().GetDelimitedName() + " can't be replaced yet: there are still objects of it"});
             return kOtherKQInMemoryErr;
         }

@@ -141,6 +141,22 @@ TEST_F(ClassRemovalTest, IsTheSameForItsChildrenWhenItComesBack)
     EXPECT_EQ(former->CheckIsSameOrDescendant(child), kWrongClassErr);
 }
 
+// Code for the new class would find other data in a former value.
+TEST_F(ClassRemovalTest, IsAnotherClassIfItsDataHaveChanged)
+{
+    UDClassLibrary* const library = LoadClass("Pump.jqclass");
+    ASSERT_TRUE(library && library->GetClass()) << m_err;
+    OMUDClass* const former = library->GetClass();
+    former->AddRef();
+    const AutoRelease<OMUDClass> held(former);
+    Remove(library);
+    ClassFile("Pump.jqclass", TDRCluster(TDWCluster("data") << TDWString("name") << TDWInt32("speed"))).Write();
+    UDClassLibrary* const again = LoadClass("Pump.jqclass");
+    ASSERT_TRUE(again && again->GetClass()) << m_err;
+    ASSERT_NE(again->GetClass(), former);
+    EXPECT_EQ(former->CheckIsSameOrDescendant(again->GetClass()), kWrongClassErr);
+}
+
 TEST_F(ClassRemovalTest, LetsGoOfClassesThatHoldEachOther)
 {
     LoadCircle();

@@ -21,6 +21,8 @@ protected:
         if (KindOf(library) != kClassLinkObjType)
             return PackedFile::Description(PackedFile::Item(m_file, "KQ", "../" + m_file));
         ClassFile cls(library, ClassData(m_data));
+        if (const auto more = m_more.find(library); more != m_more.end())
+            cls.more = more->second;
         cls.members = {{m_file, true, 1, FactsOfMethod(library.c_str(), true)}};
         return cls.Text();
     }
@@ -29,6 +31,7 @@ protected:
 
     std::string m_file;  // the file of the library's member
     const char* m_data = "speed";  // the data of a class
+    std::map<std::string, std::string> m_more;  // further properties, by the classes' names
     std::string m_folder;
 };
 
@@ -190,6 +193,69 @@ TEST_F(HostLibraries, StayForAnotherProgramThatTheHostIsTold)
         EXPECT_TRUE(Download(host, {first, second, member, library}));
         EXPECT_EQ(m_error, kNoErr);
         EXPECT_EQ(m_errors.size(), 4u) << "each must be sent again";
+        CleanUp(host);
+    });
+}
+
+// People change what a class says about itself, and start one of their programs again while another one with that class is deployed.
+TEST_F(HostLibraries, ServeOtherProgramsOnWhenOnlyTheirDescriptionHasChanged)
+{
+    const std::string library = "Pump.jqclass", member = "Pump.jqclass:flow.kq", first = "meter.kq", second = "dryplant.kq";
+    m_file = "flow.kq";
+    m_tellsSignatures = true;
+    Play([&] {
+        Host host(PortForHosts());
+        EXPECT_TRUE(Download(host, {first, member, library}));
+        const struct {
+            std::string more;
+            MgErr err;
+        } cases[] = {{ClassFile::Property("FQ.Lib.Description", "Str", "moves water"), kNoErr},
+                     {ClassFile::Property("FQ.Lib.Version", "Str", "1.0.0.1"), kOtherKQInMemoryErr}};
+        for (const auto& c : cases) {
+            m_more[library] = c.more;
+            EXPECT_TRUE(Download(host, {second, member, library}));
+            EXPECT_EQ(m_error, c.err) << c.more;
+            OnMainLoop([&] {
+                for (const std::string& program : {first, second}) {
+                    Gexon* const unit = FindKQByName(program);
+                    EXPECT_TRUE(unit && !unit->IsBad()) << program << " after " << c.more;
+                }
+            });
+        }
+        CleanUp(host);
+    });
+}
+
+// People change a method and start their program again. Its callers know the method by its class, so both are replaced.
+TEST_F(HostLibraries, AreReplacedWithAMethodThatHasChanged)
+{
+    const std::string library = "Pump.jqclass", member = "Pump.jqclass:flow.kq", program = "dryplant.kq", other = "meter.kq";
+    m_file = "flow.kq";
+    m_tellsSignatures = true;
+    const auto change = [&] {
+        std::string file = ContentOf(member);
+        file[kSignaturePlace]++;
+        m_otherFiles[member] = file;
+    };
+    Play([&] {
+        Host host(PortForHosts());
+        EXPECT_TRUE(Download(host, {program, member, library}));
+        EXPECT_EQ(m_error, kNoErr);
+        change();
+        EXPECT_TRUE(Download(host, {program, member, library}));
+        EXPECT_EQ(m_error, kNoErr);
+        EXPECT_EQ(m_errors.size(), 3u) << "each must be sent again";
+
+        EXPECT_TRUE(Download(host, {other, member, library}));
+        (void)ErrorsToldBy(host);
+        change();
+        EXPECT_TRUE(Download(host, {program, member, library}));
+        EXPECT_EQ(m_error, kOtherKQInMemoryErr);
+        EXPECT_NE(ErrorsToldBy(host).find(library + " can't be replaced: " + other + " uses"), std::string::npos);
+        OnMainLoop([&] {
+            Gexon* const unit = FindKQByName(program);
+            EXPECT_TRUE(unit && !unit->IsBad());
+        });
         CleanUp(host);
     });
 }

@@ -93,13 +93,13 @@ protected:
         const auto other = m_otherFiles.find(unit);
         return other != m_otherFiles.end() ? other->second : FileOf(unit == kChanging && m_wanted == 4 ? "quadruples.kq" : unit.substr(unit.find(':') + 1));
     }
+    static constexpr size_t kSignaturePlace = 88;  // in files of program units
     std::map<std::string, std::string> SignaturesOf(const std::vector<std::string>& units) const
     {
-        constexpr size_t kPlace = 88;  // in files of program units
         std::map<std::string, std::string> signatures;
         for (const std::string& unit : units) {
             const bool isUnit = KindOf(unit) == kAnyKQLinkObjType;
-            signatures[unit] = (isUnit ? ContentOf(unit).substr(kPlace) : SignatureOf(unit)).substr(0, sizeof(JQGuidType));
+            signatures[unit] = (isUnit ? ContentOf(unit).substr(kSignaturePlace) : SignatureOf(unit)).substr(0, sizeof(JQGuidType));
         }
         return signatures;
     }
