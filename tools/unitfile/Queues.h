@@ -3,7 +3,7 @@
 #pragma once
 #include "unitfile/UnitCode.h"
 
-/* A clump's wait for a queue, and how it ended. The engine uses all members except the last two. */
+/* A clump's wait for a queue, and how it ended. The engine uses all members except the last three. */
 struct QueueWait {
     int state;
     unsigned occurrence, waiter;
@@ -17,6 +17,7 @@ struct QueueWait {
     unsigned sequence;
     int error;  /* error of the last call */
     unsigned missed;  /* the queue that was missing last, with all bits inverted */
+    int isTold;  /* whether Enqueue only let the clump learn that it has been stopped */
 };
 static inline void DisposeQueueWait(struct QueueWait* wait)
 {
@@ -94,7 +95,8 @@ static inline void KeepNumbers(char* datum, const char* before, int size)
 /* "return Enqueue(queue, &word, kForEver, 0, Again, Sent);" continues with Sent when the value is in the
    queue. The queue has then taken over texts and arrays, which become null in the kept value; numbers are
    unchanged. If the clump had to wait for room, it continues with Again, which must call Enqueue again with the
-   same value.
+   same value. It also continues there if it has been stopped since it last called IsStopped: otherwise a clump that asks only
+   there would go on for ever while the queue has room.
    "return Dequeue(queue, &word, kForEver, 0, Taken);" continues with Taken.
    In all these functions QueueTimeIsUp(0) tells whether nothing has come or gone, and the value is unchanged: the time
    limit passed, the clump was stopped, or there is no such queue. The console names a queue that is missing when it is
@@ -136,6 +138,11 @@ static inline MUST_BE_RETURNED ResumePoint EnqueueValue(unsigned queue, void* da
     char before[size];
     if (!wait && !(wait = OwnQueueWait(1)))
         return done;
+    wait->isTold = !wait->isTold && IsBeingStopped() && !OwnClumpState()->knowsOfStop;
+    if (wait->isTold) {
+        wait->error = wait->unsatisfied = 0;
+        return woken;
+    }
     const int limit = BeginQueueCall(wait, milliseconds, woken);
     memcpy(before, datum, size);
     const int answer = QueueEnqueue(gElement, queue, kAtBack, datum, limit, wait);

@@ -32,7 +32,8 @@ static ResumePoint UnitIsOpen(struct QElement* element)
 {
     struct UnitOpening* opening = (struct UnitOpening*)gElement->codeWord;
     ResumePoint (*next)(struct QElement*) = opening->next;
-    gElement->codeWord = opening->error;
+    enum { kWasStopped = 1039 };  /* as in CallError */
+    gElement->codeWord = opening->error || opening->opened ? opening->error : kWasStopped;
     *opening->reference = opening->opened;
     if (opening->opened)
         RTSetCleanupProc(ReleaseKQRef, (void*)opening->opened, kWhenRunEnds);
@@ -58,7 +59,7 @@ static inline MUST_BE_RETURNED ResumePoint OpenUnitAs(struct PathRef* path, unsi
     opening->occurrence = AllocOccur();
     opening->waiter = AllocOccurHdlr(opening->occurrence, EnQRunQ, gElement);
     opening->clump = gElement;
-    opening->error = kNoMemory;  /* the result if there is no waiter */
+    opening->error = opening->waiter ? 0 : kNoMemory;
     opening->path = path;
     opening->types = gDataSpace->typeMap;
     opening->type = type;
@@ -68,7 +69,6 @@ static inline MUST_BE_RETURNED ResumePoint OpenUnitAs(struct PathRef* path, unsi
     gElement->codeWord = (unsigned)opening;
     if (!opening->waiter || RTSetCleanupProc(FireOccurHdlr, (void*)opening->waiter, kWhenClumpIsStopped))
         return UnitIsOpen;
-    opening->error = 0;
     LetClumpWait(UnitIsOpen);
     /* once posted, the clump may continue on another thread at any time */
     return ExecPostedProcRecPost(gDataSpace, opening, kOpensUnit, 1) ? 0 : GoOnBehindWait;

@@ -6,8 +6,10 @@
 #include "core/digests/Digest.h"
 #include "core/memory/MemoryManager.h"
 #include "files/paths/PathFunctions.h"
+#include "text/streams/InputBuf.h"
 #include "types/core/descriptors/QualifiedName.h"
 #include "types/core/saved/TDFlatten.h"
+#include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDCluster.h"
@@ -365,13 +367,27 @@ static std::string TerminalAccess(const UnitDatum& terminal, const UnitLayout& l
     return text;
 }
 
-// Returns the statement that gives the caller an output which the run hasn't set.
-static std::string DefaultOutput(const UnitDatum& output, const std::string& to)
+// Returns the bytes of a number or Boolean in memory. They can differ from the flattened ones: an "EXT" is a double there.
+static std::string BytesInMemory(const DatumType& type, const std::string& text)
 {
-    const bool isText = output.type.td.IsString();
+    const std::string flat = FlatValue(type, text);
+    MemInputBuf buffer(flat.data(), flat.size());
+    JQDataReader reader(&buffer, kUnitVersion, nullptr, GetNonSwappingEndianizer(), 0);
+    alignas(16) char datum[32] = {};
+    reader.ReadData(type.td, datum, 1);
+    return {datum, datum + type.Size()};
+}
+
+// Returns the statement that gives the caller an output which the run hasn't set.
+static std::string DefaultOutput(const UnitDatum& output, const std::string& to, const std::string& from)
+{
+    const std::string place = "*(" + output.type.cType + "*)" + to;
     if (output.value.empty())
-        return output.type.flat ? "*(" + std::string(output.type.cType) + "*)" + to + " = (" + output.type.cType + "){0}" : "InflateDefDataDSTM(gDataSpace->typeMap, TypeOf_" + output.name + ", " + to + ")";
-    const std::string bytes = FlatValue(output.type, output.value).substr(isText ? sizeof(uint32_t) : 0), size = std::to_string(bytes.size());
+        return output.type.flat ? place + " = (" + output.type.cType + "){0}" : "InflateDefDataDSTM(gDataSpace->typeMap, TypeOf_" + output.name + ", " + to + ")";
+    if (output.type.td.IsRefnumTag())
+        return place + " = *(" + output.type.cType + "*)" + from;  // only the engine can make a reference from the name
+    const bool isText = output.type.td.IsString();
+    const std::string bytes = isText ? output.value : BytesInMemory(output.type, output.value), size = std::to_string(bytes.size());
     std::string text;
     for (const uint8_t byte : bytes)
         text += {'\\', char('0' + byte / 64), char('0' + byte / 8 % 8), char('0' + byte % 8)};
@@ -395,7 +411,7 @@ static std::string CalleesSide(const UnitLayout& layout, const std::vector<UnitD
         else if (terminals[i].sharedInput < 0) {
             const std::string to = "call[" + number + "].value", status = std::to_string(place.status);
             inputs += "    IS_SET(" + status + ") = 0;\n";
-            outputs += std::string("    ") + (type.flat ? "GIVE_OUTPUT(" : "SWAP_OUTPUT(") + type.cType + ", " + to + ", " + At(place.value) + ", " + status + ", " + DefaultOutput(terminals[i], to) + ")\n";
+            outputs += std::string("    ") + (type.flat ? "GIVE_OUTPUT(" : "SWAP_OUTPUT(") + type.cType + ", " + to + ", " + At(place.value) + ", " + status + ", " + DefaultOutput(terminals[i], to, At(place.value)) + ")\n";
         }
     }
     return "\nstatic void TakeInputs(struct KQParam* call)\n{\n" + inputs + "}\nstatic void GiveOutputs(struct KQParam* call)\n{\n" + outputs + "}\n";

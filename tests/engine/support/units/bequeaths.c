@@ -22,12 +22,31 @@ static ResumePoint FarEnded(struct QElement* element)
 ResumePoint Away(struct QElement* element) { return Call_Far(FarEnded); }
 ResumePoint Farther(struct QElement* element) { return Call_Far(FarEnded); }
 
+/* Asks whether it has been stopped only where it would wait for room, and there is always room. */
+static ResumePoint Poured(struct QElement* element);
+static ResumePoint PourAgain(struct QElement* element)
+{
+    return IsStopped() ? ClumpIsDone(&running) : Enqueue(stream, &poured, kForEver, 0, PourAgain, Poured);
+}
+static ResumePoint PourNext(struct QElement* element) { return Enqueue(stream, &poured, kForEver, 0, PourAgain, Poured); }
+static ResumePoint Poured(struct QElement* element) { return WaitFor(0, 50, PourNext); }
+ResumePoint Pour(struct QElement* element)
+{
+    stream = NewQueue(TypeOf_poured, -1);
+    return PourNext(element);
+}
+
 static ResumePoint End(struct QElement* element) { return running > 1 ? End : ChecksAreDone(); }
+static ResumePoint OpeningRefused(struct QElement* element)
+{
+    CHECK(ReferenceError() == kWasStopped && !tool);
+    return End(element);
+}
 static ResumePoint ReferenceRefused(struct QElement* element)
 {
     CHECK(ReferenceError() == kWasStopped);
     CloseUnit(&tool);
-    return End(element);
+    return OpenUnit(place, tool, OpeningRefused);
 }
 static ResumePoint QuickRefused(struct QElement* element)
 {
@@ -75,11 +94,12 @@ static ResumePoint Wait(struct QElement* element)
 static ResumePoint ReferenceCalled(struct QElement* element)
 {
     CHECK(!ReferenceError() && total == 6);
-    running = 5;
+    running = 6;
     Start_Near();
     Start_Nearer();
     Start_Away();
     Start_Farther();
+    Start_Pour();
     Set_ready(1);
     return Wait(element);
 }
