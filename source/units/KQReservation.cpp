@@ -117,6 +117,7 @@ class Visited {
 public:
     bool Contains(const void* place) const { return m_places.contains(place); }
     bool Add(const void* place) { return m_places.insert(place).second; }  // returns false if it was there already
+    void Clear() { m_places.clear(); }
 
 private:
     KeptMemory m_memory;
@@ -124,12 +125,6 @@ private:
 };
 
 struct KQReservation::Pass {
-    // What this thread reserves or releases until the end of the scope is counted separately.
-    struct Aside {
-        ~Aside() { s_pass = pass; }
-        Pass* const pass = std::exchange(s_pass, nullptr);
-    };
-
     KQReservation* outermost;
     DataSpace* current = nullptr;        // the data space whose reserve procedure runs
     Visited visited;
@@ -235,6 +230,13 @@ static CloneReservations& ReservationsOf(DSHeader* header)
     return *header->nestedReservations;
 }
 
+KQReservation::Aside::Aside()
+{
+    const DataSpace* const root = m_pass ? m_pass->outermost->m_root.dataSpace : nullptr;
+    if (root && ThIsStartUpThread())
+        m_returnsTo.emplace(&root->Header()->goElement);
+}
+
 void KQReservation::Begin(const Root& root)
 {
     m_root = root;
@@ -276,6 +278,23 @@ void KQReservation::DoNewPooledClone(DataSpace* dataSpace)
     if (m_reserve && m_pass->outermost == this)
         ReservationsOf(dataSpace->Header()).madeAlone = true;
     VisitDataSpace(dataSpace);
+}
+
+void KQReservation::Do(const Root& root)
+{
+    if (root.unit)
+        DoUnit(root.unit);
+    else if (root.caller)
+        DoSubUnits(root.caller);
+    else
+        root.onlyClones ? DoNewPooledClone(root.dataSpace) : DoDataSpace(root.dataSpace);
+}
+
+void KQReservation::DoNext(const Root& root)
+{
+    if (m_pass->outermost == this)
+        m_pass->visited.Clear();
+    Do(root);
 }
 
 bool KQReservation::WasVisited(const void* omUDClass) const { return m_pass->visited.Contains(omUDClass); }
@@ -376,16 +395,7 @@ void KQReservation::RunProcs(DataSpace* dataSpace)
             m_pass->probes.push_back(probe);
 }
 
-static void Repeat(const KQReservation::Root& root, bool reserve)
-{
-    KQReservation again(reserve, KQReservation::kOrdinary);
-    if (root.unit)
-        again.DoUnit(root.unit);
-    else if (root.caller)
-        again.DoSubUnits(root.caller);
-    else
-        root.onlyClones ? again.DoNewPooledClone(root.dataSpace) : again.DoDataSpace(root.dataSpace);
-}
+static void Repeat(const KQReservation::Root& root, bool reserve) { KQReservation(reserve, KQReservation::kOrdinary).Do(root); }
 
 static void AddUnprepared(DataSpace* dataSpace, CloneReservations* unprepared)
 {
@@ -469,7 +479,7 @@ void KQReservation::VisitPool(DSHeader* header)
             VisitDataSpace(pooled);
             continue;
         }
-        const Pass::Aside aside;  // this pass may have released already what the clone's code has reserved once more
+        const Aside aside;  // this pass may have released already what the clone's code has reserved once more
         Repeat({.dataSpace = pooled, .onlyClones = true}, false);
     }
 }
@@ -542,6 +552,13 @@ template <class Request> static void Reserve(bool reserve, KQReservation::Kind k
     }
 }
 
+void ReserveUnreserveAllCounted(const std::vector<KQReservation::Root>& all, bool reserve)
+{
+    Reserve(reserve, KQReservation::kCounted, [&](KQReservation& request) {
+        for (const KQReservation::Root& root : all)
+            request.DoNext(root);
+    });
+}
 void ReserveUnreserveKQ(Gexon* unit, bool reserve)
 {
     Reserve(reserve, KQReservation::kOrdinary, [=](KQReservation& request) { request.DoUnit(unit); });

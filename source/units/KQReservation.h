@@ -8,6 +8,10 @@
 #pragma once
 #include "components/Forward.h"
 #include "exec/interfaces/IKQReservation.h"
+#include "exec/systems/BackgroundExec.h"
+#include <optional>
+#include <utility>
+#include <vector>
 
 class KQReservation {
 public:
@@ -19,16 +23,6 @@ public:
     KQReservation(const KQReservation&) = delete;
     KQReservation& operator=(const KQReservation&) = delete;
 
-    // Call one of these, once. Throws std::bad_alloc; whatever was reserved until then remains reserved.
-    void DoUnit(Gexon* unit);
-    void DoSubUnits(Gexon* unit);              // everything that the unit calls, but not the unit itself
-    void DoDataSpace(OrNull<DataSpace*> dataSpace);  // null does nothing
-    void DoNewPooledClone(DataSpace* dataSpace);
-
-    // Add what is found during the request, so that it is reserved or released with the rest.
-    void VisitUnit(OrNull<Gexon*> unit);
-    void VisitDataSpace(OrNull<DataSpace*> dataSpace);  // null does nothing
-
     // What the request was made for, so that it can be repeated.
     struct Root {
         DataSpace* dataSpace = nullptr;        // exactly one of these three is set
@@ -36,6 +30,19 @@ public:
         Gexon* caller = nullptr;
         bool onlyClones = false;
     };
+
+    // Call one of these, once. Throws std::bad_alloc; whatever was reserved until then remains reserved.
+    void DoUnit(Gexon* unit);
+    void DoSubUnits(Gexon* unit);              // everything that the unit calls, but not the unit itself
+    void DoDataSpace(OrNull<DataSpace*> dataSpace);  // null does nothing
+    void DoNewPooledClone(DataSpace* dataSpace);
+    void Do(const Root& root);  // whichever of these four made that request
+    // Or call this for each of several requests. They count separately, and the main thread waits for code that prepares runs only after the last one.
+    void DoNext(const Root& root);
+
+    // Add what is found during the request, so that it is reserved or released with the rest.
+    void VisitUnit(OrNull<Gexon*> unit);
+    void VisitDataSpace(OrNull<DataSpace*> dataSpace);  // null does nothing
 
     // -- For classes
     Kind GetKind() const { return m_kind; }
@@ -47,6 +54,22 @@ public:
 private:
     struct Pass;
 
+public:
+    // What the thread reserves or releases while this object exists is counted separately, and gets ready at once. Create one before you call
+    // outside code: a library that is being reserved may call units itself.
+    class Aside {
+    public:
+        Aside();
+        ~Aside() { s_pass = m_pass; }
+        Aside(const Aside&) = delete;
+        Aside& operator=(const Aside&) = delete;
+
+    private:
+        Pass* const m_pass = std::exchange(s_pass, nullptr);
+        std::optional<SetAside> m_returnsTo;  // the main thread does, so it isn't deleted meanwhile
+    };
+
+private:
     void Begin(const Root& root);
     bool CountUnit(Gexon* unit);               // returns false if the unit wasn't reserved, so there is nothing to release
     bool CountDataSpace(DSHeader* header, bool* runsProcs);
@@ -77,6 +100,7 @@ void ForgetReserved(const void* unitOrDataSpace);  // call before it is deleted:
 void ReserveUnreserveKQ(Gexon* unit, bool reserve);
 void ReserveUnreserveKQCounted(Gexon* unit, bool reserve);
 void ReserveUnreserveSubKQsOfKQCounted(Gexon* unit, bool reserve);
+void ReserveUnreserveAllCounted(const std::vector<KQReservation::Root>& all, bool reserve);  // waits only when all are reserved
 void ReserveUnreserveDSCounted(OrNull<DataSpace*> dataSpace, bool reserve);
 
 // While a unit runs by itself, its callers are bad: KQNotReservable marks them, and KQReservable checks them again once

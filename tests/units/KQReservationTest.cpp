@@ -182,6 +182,23 @@ TEST_F(Reservation, CountsWhatOthersReserveWhileItWaits)
     EXPECT_EQ(needed.header->reservationCount, 0u);
 }
 
+// A class is loaded while two programs use its relatives, and one of them isn't ready yet. Meanwhile the other one may end.
+TEST_F(Reservation, OfSeveralWaitsOnlyWhenAllAreReserved)
+{
+    const RunningExec exec;
+    Call(m_left, m_shared);
+    Call(m_right, m_shared);
+    Space first(m_top), second(m_left);
+    uint32_t reserved = 0;
+    first.PreparesUntil([&] { reserved = second.header->reservationCount; });
+    const std::vector<KQReservation::Root> users{{.dataSpace = first.dataSpace}, {.dataSpace = second.dataSpace}, {.unit = m_left.get()}, {.caller = m_right.get()}};
+    ReserveUnreserveAllCounted(users, true);
+    EXPECT_EQ(reserved, 1u);
+    EXPECT_EQ(Count(m_shared), 2);
+    ReserveUnreserveAllCounted(users, false);
+    EXPECT_EQ(Count(m_shared), 0);
+}
+
 // A host that has put a probe on a wire disconnects while the program gets ready.
 TEST_F(Reservation, LeavesOutProbesThatWereRemovedMeanwhile)
 {

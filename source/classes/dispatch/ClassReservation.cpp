@@ -259,25 +259,27 @@ void AfterUnreserveClearDynKQTable(OMUDClass* cls)
     RecalculateBadLibraries(cls);
 }
 
-// Releases or renews the reservations of all units that use the classes. The classes don't become free in between.
-static void ReserveAgain(const ClassReservationState& by, bool reserve)
+static std::vector<KQReservation::Root> RequestsFor(const ClassReservationState& state)
 {
-    for (Gexon* const unit : by.units)
-        ReserveUnreserveKQCounted(unit, reserve);
-    for (DataSpace* const dataSpace : by.dataSpaces)
-        ReserveUnreserveDSCounted(dataSpace, reserve);
-    for (Gexon* const caller : by.callers)
-        ReserveUnreserveSubKQsOfKQCounted(caller, reserve);
+    std::vector<KQReservation::Root> all;
+    for (Gexon* const unit : state.units)
+        all.push_back({.unit = unit});
+    for (DataSpace* const dataSpace : state.dataSpaces)
+        all.push_back({.dataSpace = dataSpace});
+    for (Gexon* const caller : state.callers)
+        all.push_back({.caller = caller});
+    return all;
 }
 
+// Releases and renews the reservations of all units that use the classes. The classes don't become free in between.
 void RebuildDispatchTablesUnderReservation(OMUDClass* cls)
 {
-    const ClassReservationState by = cls->GetTopmostClass()->Reservation();
+    const std::vector<KQReservation::Root> users = RequestsFor(cls->GetTopmostClass()->Reservation());
     // Reserves memory first: without any, the only way out half-way would be to stop the engine.
     const LettingGo memory;
-    ReserveAgain(by, false);
+    ReserveUnreserveAllCounted(users, false);
     (void)BuildDispatchTables(cls, kAllRelatives);
-    ReserveAgain(by, true);
+    ReserveUnreserveAllCounted(users, true);
 }
 
 // -- Good and bad classes

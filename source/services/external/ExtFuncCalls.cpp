@@ -8,6 +8,7 @@
 #include "external/ExtFuncName.h"
 #include "external/OutsideCode.h"
 #include "text/strings/StringUtils.h"
+#include "units/KQReservation.h"
 #include <exception>
 #include <utility>
 
@@ -80,6 +81,7 @@ MainThreadsCallback GetMainThreadsCallback() { return {gCallbacks, gCallback}; }
 MgErr ExtFuncCBWrapper(ExtFuncCallback callback, Bool32 setRTEHandle, void** argument)
 {
     const CallbackMark mark(reinterpret_cast<const void*>(callback));
+    const KQReservation::Aside aside;
     return CallFunction(setRTEHandle, true, [=] {
         callback(argument);
         return int32_t(kNoErr);

@@ -3,6 +3,8 @@
 #include "engine/support/RunningEngine.h"
 #include "external/Installed.h"
 #include "linker/graph/LinkTable.h"
+#include "server/cinterface/Calls.h"
+#include "server/cinterface/References.h"
 #include "server/refs/KQRef.h"
 #include "support/PackedFile.h"
 #include "support/Texts.h"
@@ -156,7 +158,10 @@ TEST_F(LinkedPrograms, CallTheCodeOfTheirNodes)
 }
 
 enum TurnsTerminal { kDegrees, kWatcher, kWaits, kPlace, kHalted, kTurnError };
-struct Rig { volatile int taken, given, halted, isWaiting; };
+struct Rig {
+    volatile int taken, given, halted, isWaiting;
+    void (*whenTaken)();
+};
 
 TEST_F(LinkedPrograms, TakeAndGiveBackTheLibrariesThatTheyName)
 {
@@ -183,6 +188,31 @@ TEST_F(LinkedPrograms, TakeAndGiveBackTheLibrariesThatTheyName)
     RunUntil([&] { return rig.given == 4; });
     RemoveUnit(program);
     EXPECT_FALSE(IsInMemory("rig.out"));
+}
+
+// The library calls a unit when it is taken, for example to set up its device. That unit gets ready first, like any other.
+TEST_F(LinkedPrograms, MayNameLibrariesThatCallUnitsWhenTheyAreTaken)
+{
+    static int32_t known;
+    std::filesystem::copy_file(TEST_MODULES "/rig.out", RootFolder() + "/c/rig.out");
+    Place("prepares.kq");
+    Gexon* const program = Load("turns.kq");
+    Rig rig{};
+    Set(program, kWatcher, uint32_t(uintptr_t(&rig)));
+    RunToEnd(program);
+    rig.whenTaken = [] {
+        uint32_t unit = 0;
+        KQParam* params = nullptr;
+        TypeDesc pane = nullptr;
+        EXPECT_EQ(OpenKQRefTypeDesc(0, "/c/prepares.kq", nullptr, kKQRefPlain, &unit, &params, &pane, nullptr), kNoErr);
+        EXPECT_EQ(JQCallEx(unit, kCallPlain, nullptr, nullptr), kNoErr);
+        known = *static_cast<int32_t*>(params[0].value);
+        EXPECT_EQ(CloseKQRef(&unit), kNoErr);
+    };
+    RunToEnd(program);
+    EXPECT_EQ(known, 42);
+    RunUntil([] { return !Find("/c/prepares.kq"); });
+    RemoveUnit(program);
 }
 
 // Each of these places has its own instance of the unit that calls the library.

@@ -1,7 +1,10 @@
 /* A library that turns a rig. The rig has to be taken before, and is given back afterwards. Calls may wait until the program is stopped. */
 #include <unistd.h>
 
-struct Rig { volatile int taken, given, halted, isWaiting; };
+struct Rig {
+    volatile int taken, given, halted, isWaiting;
+    void (*whenTaken)(void);
+};
 
 static struct Rig own, *seen = &own;
 
@@ -9,6 +12,8 @@ void rig_take(void** instance)
 {
     *instance = &own;
     seen->taken++;
+    if (seen->whenTaken)
+        seen->whenTaken();
 }
 void rig_give(void** instance) { seen->given += *instance == &own; }
 void rig_halt(void** instance) { seen->halted++; }
