@@ -191,15 +191,15 @@ static void Prepare(CloneReservations* unprepared)
     if (unprepared->requests.empty())
         return;
     const ListedRequests listed(unprepared);
-    std::optional<GettingReady> alone;  // for what isn't reserved for a run or reference, such as a class
     GettingReady* const current = GettingReady::Current();
-    GettingReady& ready = current ? *current : alone.emplace(GettingReady::Purpose());
     std::optional<UnitWait> othersWait;  // one for the code of all units, so that others wait for a second at most
-    while (!unprepared->requests.empty() && !ready.WasStopped()) {
+    while (!unprepared->requests.empty() && !(current && current->WasStopped())) {
         DataSpace* const next = unprepared->requests.front().dataSpace;
         unprepared->requests.erase(unprepared->requests.begin());
-        if (NeedsInvariantCode(next->Header()))
-            RunInvariantCode(next, ready, &othersWait);
+        if (!NeedsInvariantCode(next->Header()))
+            continue;
+        std::optional<GettingReady> alone;  // for what isn't reserved for a run or reference, such as a class: a stop concerns this one only
+        RunInvariantCode(next, current ? *current : alone.emplace(GettingReady::Purpose()), &othersWait);
     }
 }
 
