@@ -225,6 +225,35 @@ TEST_F(RunUnitTest, GivesPlacesAnInstanceBeforehandAlsoIfOthersShareAPool)
     RemoveUnit(unit);
 }
 
+TEST_F(RunUnitTest, HasTheOutputsClearedIfItsOptionsSaySo)
+{
+    struct Editor : IEditor {
+        void ClearIndicators(Gexon* unit) override { cleared.push_back(unit); }
+        std::vector<const Gexon*> cleared;
+    };
+    static Editor editor;  // static, as a thread may still leave one of its functions
+    Gexon *const wipes = Load("wipes.kq"), *const sum = Load("sum.kq");
+    IEditor* const usual = &Component<IEditor>::Get();
+    Component<IEditor>::Provide(&editor);
+    for (Gexon* const unit : {wipes, sum, wipes})
+        RunToEnd(unit);
+    Component<IEditor>::Provide(usual);
+    EXPECT_EQ(editor.cleared, std::vector<const Gexon*>(2, wipes));
+    RemoveUnit(wipes);
+    RemoveUnit(sum);
+}
+
+// Callers that leave a value out use the unit's own place for it.
+TEST_F(RunUnitTest, HasOnePlaceForAnOutputAndTheInputWhoseMemoryItShares)
+{
+    constexpr int32_t kList = 2, kLonger = 5;
+    Gexon* const unit = Load("adjust.kq");
+    const KQParam* const own = unit->m_execution.dataBlock->Header()->paramTable->Params();
+    EXPECT_NE(own[kList].value, nullptr);
+    EXPECT_EQ(own[kLonger].value, own[kList].value);
+    RemoveUnit(unit);
+}
+
 // Neither call waits for the end of the other.
 TEST_F(RunUnitTest, TwoClumpsCallAReentrantUnitAtTheSameTime)
 {
