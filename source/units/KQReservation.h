@@ -9,6 +9,7 @@
 #include "components/Forward.h"
 #include "exec/interfaces/IKQReservation.h"
 #include "exec/systems/BackgroundExec.h"
+#include "platform/OutsideApi.h"
 #include <optional>
 #include <utility>
 #include <vector>
@@ -98,10 +99,10 @@ void ForgetReserved(const void* unitOrDataSpace);  // call before it is deleted:
 
 // The same requests as KQReservation's methods, for components in higher layers.
 void ReserveUnreserveKQ(Gexon* unit, bool reserve);
-void ReserveUnreserveKQCounted(Gexon* unit, bool reserve);
-void ReserveUnreserveSubKQsOfKQCounted(Gexon* unit, bool reserve);
+CPP_API void ReserveUnreserveKQCounted(Gexon* unit, bool reserve);
+CPP_API void ReserveUnreserveSubKQsOfKQCounted(Gexon* unit, bool reserve);
 void ReserveUnreserveAllCounted(const std::vector<KQReservation::Root>& all, bool reserve);  // waits only when all are reserved
-void ReserveUnreserveDSCounted(OrNull<DataSpace*> dataSpace, bool reserve);
+CPP_API void ReserveUnreserveDSCounted(OrNull<DataSpace*> dataSpace, bool reserve);
 
 // While a unit runs by itself, its callers are bad: KQNotReservable marks them, and KQReservable checks them again once
 // the unit is idle. (Reservable.cpp)

@@ -4,6 +4,7 @@
 #include "ServerFixture.h"
 #include "net/AccessQuestions.h"
 #include "net/Errands.h"
+#include "objects/JQObjClasses.h"
 #include "platform/Clock.h"
 #include "remotecall/client/ClientConnection.h"
 #include "server/ThisApp.h"
