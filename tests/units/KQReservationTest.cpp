@@ -1,5 +1,6 @@
 #include "units/KQReservation.h"
 #include "UnitsFixture.h"
+#include "components/IProbeRuntime.h"
 #include "core/memory/AllocTracker.h"
 #include "core/threads/ThEvent.h"
 #include "exec/dataspace/DataSpace.h"
