@@ -4,6 +4,7 @@
 #include "engine/support/OtherEngine.h"
 #include "engine/support/Peers.h"
 #include "support/Sequences.h"
+#include "types/kinds/containers/TDFunction.h"
 #include <list>
 
 namespace {
