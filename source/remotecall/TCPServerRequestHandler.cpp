@@ -45,17 +45,9 @@ void TCPServerRequestHandler::ExecutePosted(std::unique_ptr<TCPServerRequestHand
         Execute(std::move(request));
 }
 
-static int32_t MustWait()
-{
-    IJQMain& main = Component<IJQMain>::Get();
-    return !main.WIsAtRootLevel() && (!DoesRootLoopWork() || main.IgnoreDueToNestingFlags(main.WLoopMask(kOutermostUnlessLoading)));
-}
-
-// Clients open units in the outermost loop, since a nested one may run in the middle of a load. But in a long wait for units, which may never end,
-// that would keep all clients out. So then they only wait while something is being loaded.
 void TCPServerRequestHandler::Post(std::unique_ptr<TCPServerRequestHandler> request)
 {
-    const MgErr err = request->m_loopKind == kOutermostLoop ? PostWork<ExecutePosted, MustWait>({}, std::move(request))
+    const MgErr err = request->m_loopKind == kOutermostLoop ? PostWork<ExecutePosted, MustWaitForRootLoop>({}, std::move(request))
                                                             : PostWork<ExecutePosted>({.loopKind = request->m_loopKind}, std::move(request));
     if (err) {
         request->SetError(err);

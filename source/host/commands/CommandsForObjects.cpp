@@ -227,21 +227,35 @@ static bool IsInsideOfAny(JQContext* context) { return (StopAll(context) && Comp
 
 namespace {
 
+// A removal that waits for the outermost loop. The main thread may never reach it: a unit that it gets ready doesn't have to end.
 struct PostedRemoval {
     std::shared_ptr<RTConnection> connection;
     RTAnswer answer;
+    bool isInside = false;  // of one of the units, so a loop inside of a call is none of the outermost kind
+    uint32_t since = MilliSecs();
+
+    bool MayBegin() const { return Component<IJQMain>::Get().WIsAtRootLevel() && !(isInside && Component<INestedCalls>::Get().IsInside()); }
+    bool HasTime() const { return MilliSecs() - since < kPatienceOfHostsMs; }
 };
 
 }  // namespace
+
+static int32_t MustWait(const PostedRemoval* removal) { return !removal->MayBegin() && removal->HasTime(); }
 
 // Removes all units, or posts itself again if the main thread is inside one of them, which it may have entered since the host's request.
 static void Remove(std::unique_ptr<PostedRemoval> removal)
 {
     const std::shared_ptr<RTConnection> connection = removal->connection;
-    const RTAnswer answer = removal->answer;
-    if (!JQContext::IsValidContext(connection->Context()) || !IsInsideOfAny(connection->Context()))
+    RTAnswer answer = removal->answer;
+    const bool isThere = JQContext::IsValidContext(connection->Context());
+    if (!removal->MayBegin()) {
+        answer.error = isThere ? NameWhatDoesntEnd(connection->Context()) : kNoErr;
+        return AnswerHost(*connection, answer);
+    }
+    removal->isInside = isThere && IsInsideOfAny(connection->Context());
+    if (!removal->isInside)
         RemoveAll(*connection, answer);
-    else if (PostWork<Remove>({.disturbs = Disturbs::kCalls}, std::move(removal)))
+    else if (PostWork<Remove, MustWait>({}, std::move(removal)))
         DBG_REPORT(kDWarn, "Units that the host removes remain loaded, because memory is short");
 }
 
@@ -253,8 +267,8 @@ static void CleanUp(HostCommand& command)
     if (!isInside && Component<IJQMain>::Get().WIsAtRootLevel())
         RemoveAll(command.Connection(), answer);
     else
-        OrThrow(PostWork<Remove>({.disturbs = isInside ? Disturbs::kCalls : Disturbs::kEvents},
-                                 std::make_unique<PostedRemoval>(std::static_pointer_cast<RTConnection>(command.Connection().shared_from_this()), answer)));
+        OrThrow(PostWork<Remove, MustWait>({}, std::make_unique<PostedRemoval>(
+            std::static_pointer_cast<RTConnection>(command.Connection().shared_from_this()), answer, isInside)));
     (void)command.AnswerLater();  // RemoveAll sends the answer, or has done so already
 }
 

@@ -9,9 +9,7 @@
 #include "units/KQDisposal.h"
 #include <algorithm>
 
-constexpr uint32_t kPatienceMs = 30'000;
-
-static MgErr NameWhatDoesntEnd(const JQContext* context)
+MgErr NameWhatDoesntEnd(const JQContext* context)
 {
     for (TestSetIterator unit(context); unit; ++unit)
         if ((*unit)->m_execution.DataBlock() && IsBeingReset((*unit)->m_execution.DataBlock()))
@@ -19,14 +17,14 @@ static MgErr NameWhatDoesntEnd(const JQContext* context)
     return kWrongStateErr;
 }
 
-MgErr WaitForStopped(const JQContext* context) { return HaveResetsEnded(context, kPatienceMs) ? kNoErr : NameWhatDoesntEnd(context); }
+MgErr WaitForStopped(const JQContext* context) { return HaveResetsEnded(context, kPatienceOfHostsMs) ? kNoErr : NameWhatDoesntEnd(context); }
 
 MgErr StopInTime(const std::vector<DataSpace*>& running, const JQContext* context)
 {
     const uint32_t since = LastReset();
     for (DataSpace* const each : running)
         (void)ContextResetKQ(each, 0);
-    return running.empty() || HaveResetsEnded(running, since, kPatienceMs) ? kNoErr : NameWhatDoesntEnd(context);
+    return running.empty() || HaveResetsEnded(running, since, kPatienceOfHostsMs) ? kNoErr : NameWhatDoesntEnd(context);
 }
 
 static bool IsHeldBesides(int32_t knownHolds, const Gexon* unit)

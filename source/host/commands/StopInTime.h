@@ -16,9 +16,12 @@ bool IsHeldByOthers(const Gexon* unit);  // as IsHeld, but ignores that the engi
 // for its caller.
 std::vector<DataSpace*> RunsOf(const std::vector<const Gexon*>& units);
 
+constexpr uint32_t kPatienceOfHostsMs = 30'000;
+
 // These functions return kWrongStateErr if it takes too long; the console then names the programs that don't end. The main loop
 // continues meanwhile.
 [[nodiscard]] MgErr WaitForStopped(const JQContext* context);  // waits for everything in the context that was stopped
+MgErr NameWhatDoesntEnd(const JQContext* context);             // for those who have waited themselves
 [[nodiscard]] MgErr StopInTime(const std::vector<DataSpace*>& running, const JQContext* context);
 [[nodiscard]] MgErr StopInTime(const Gexon* unit);  // including its clones
 bool IsStopping(const Gexon* unit);                 // true if it or a clone was stopped but hasn't ended yet

@@ -18,6 +18,7 @@ struct ClientCommand {
     // Runs the rest of the command when a loop is reached in which `disturbs` is allowed, if the connection still exists. The client's
     // next command waits for it. Returns kMemErr.
     [[nodiscard]] MgErr RunLater(void (*run)(ClientCommand& command), Disturbs disturbs) const;
+    [[nodiscard]] MgErr RunAtRootLevel(void (*run)(ClientCommand& command)) const;  // the same for what opens units or sends many
     void Reply(FPOpCode opCode, MgErr err = kNoErr) const { (void)connection.Reply(opCode, header, err); }
 };
 

@@ -2,6 +2,7 @@
 #include "components/PostWork.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "server/refs/OnMainThread.h"
 #include <algorithm>
 
 std::string ClientCommand::Text() const
@@ -34,10 +35,17 @@ static void RunNow(std::unique_ptr<LaterCommand> later)
     connection->CommandEnded(later->header.opCode, err);
 }
 
+static std::unique_ptr<LaterCommand> Later(const ClientCommand& command, void (*run)(ClientCommand& command))
+{
+    return std::make_unique<LaterCommand>(LaterCommand{command.connection.Number(), command.header, {command.data.begin(), command.data.end()}, run});
+}
+
 MgErr ClientCommand::RunLater(void (*run)(ClientCommand& command), Disturbs disturbs) const
 {
-    return CodeOf([&] {
-        auto later = std::make_unique<LaterCommand>(LaterCommand{connection.Number(), header, {data.begin(), data.end()}, run});
-        OrThrow(PostWork<RunNow>({.disturbs = disturbs}, std::move(later)));
-    });
+    return CodeOf([&] { OrThrow(PostWork<RunNow>({.disturbs = disturbs}, Later(*this, run))); });
+}
+
+MgErr ClientCommand::RunAtRootLevel(void (*run)(ClientCommand& command)) const
+{
+    return CodeOf([&] { OrThrow(PostWork<RunNow, MustWaitForRootLoop>({}, Later(*this, run))); });
 }

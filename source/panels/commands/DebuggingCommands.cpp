@@ -157,12 +157,12 @@ void commands::SendCaller(ClientCommand& command)
 
 void commands::RequestUnits(ClientCommand& command)
 {
-    if (const MgErr err = command.RunLater(command.connection.Debugs() ? SendDbgKQs : OpenAllPanels, Disturbs::kEvents))
+    if (const MgErr err = command.RunAtRootLevel(command.connection.Debugs() ? SendDbgKQs : OpenAllPanels))
         SendRefusal(command.connection, command.header.sequence, err, "");
 }
 
 void commands::LoadUnit(ClientCommand& command)
 {
-    if (const MgErr err = command.RunLater(LoadKQFromMemImage, Disturbs::kEvents))
+    if (const MgErr err = command.RunAtRootLevel(LoadKQFromMemImage))
         command.Reply(kFPLoadProbeReply, err);
 }

@@ -17,7 +17,7 @@
 
 void commands::RequestPanel(ClientCommand& command)
 {
-    if (const MgErr err = command.RunLater(OpenPanel, Disturbs::kEvents))
+    if (const MgErr err = command.RunAtRootLevel(OpenPanel))
         SendRefusal(command.connection, command.header.sequence, err, command.Text());
 }
 

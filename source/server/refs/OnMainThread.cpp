@@ -97,7 +97,11 @@ void EndRootLoopWork()
     waiting.refusesStopped = false;
 }
 
-bool DoesRootLoopWork() { return TheWaiting().refusesStopped; }
+int32_t MustWaitForRootLoop()
+{
+    IJQMain& main = Component<IJQMain>::Get();
+    return !main.WIsAtRootLevel() && (!TheWaiting().refusesStopped || main.IgnoreDueToNestingFlags(main.WLoopMask(kOutermostUnlessLoading)));
+}
 
 // -- The work
 

@@ -76,7 +76,10 @@ void StartMainThreadWork();
 // kFailureErr, so that the clumps can end. Main thread.
 void DoRootLoopWork();
 void EndRootLoopWork();
-bool DoesRootLoopWork();  // whether the main thread is in such a wait, and has been for long
+// Pass it to PostWork for what peers ask for, such as to open a unit. That belongs into the outermost loop, since a nested one may run in the
+// middle of a load. But a wait for units may never end, which would keep all peers out. So in a long wait this only returns 1 while something is
+// being loaded.
+int32_t MustWaitForRootLoop();
 using IsMainLoopEndingProc = bool (*)();
 // Tells whether the main loop is about to end while the main thread is still inside it; null means
 // no.

@@ -3,12 +3,14 @@
 #include "engine/support/DebuggingHost.h"
 #include "engine/support/Peers.h"
 #include "engine/support/ScriptedEngine.h"
+#include "engine/support/WebServerFiles.h"
 #include "exec/calls/ResetList.h"
 #include "host/commands/ClosedUnits.h"
 #include "host/TalkingHost.h"
 #include "linker/graph/LoadState.h"
 #include "remotecall/TCPServerPacket.h"
 #include "remotecall/TSServer.h"
+#include "server/NetworkServers.h"
 #include "server/refs/KQRef.h"
 #include "server/refs/OnMainThread.h"
 #include "types/catalogue/BuiltInTDs.h"
@@ -22,11 +24,13 @@ namespace {
 
 class PreparedRuns : public ScriptedEngine {
 protected:
-    PreparedRuns() : ScriptedEngine("RT_FPProtocol.Port=0\nserver.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.1\"\n") {}
+    PreparedRuns() : ScriptedEngine("RT_FPProtocol.Port=0\nWebServer.Enabled=True\nserver.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.1\"\n") {}
 
     void SetUp() override
     {
+        InstallWebServer();
         ScriptedEngine::SetUp();
+        RunUntil([] { return Component<IWebServerModule>::Get().IsOn(); });
         for (const char* const file : {"broods.kq", "broodclones.kq", "callsbroods.kq", "opensbroods.kq", "sum.kq", "endless.kq"})
             Place(file);
         TSAllowIncomingConnections();
@@ -99,6 +103,7 @@ protected:
         TalkingHost host(PortForHosts());
         host.Tell(kOpAttach, Counted(Counted("endless.kq")), 7);
         EXPECT_EQ(host.HearUntil(kOpAttachAck).error, kNoErr);
+        EXPECT_TRUE(RawViewer(PortForViewers()).Show("sum.kq"));
     }
     // Loads the unit with instances that its callers share, and lets these get ready.
     Gexon* LoadPooled()
@@ -622,6 +627,29 @@ TEST_F(PreparedRuns, EndWithTheClientWhoWantedThem)
         }
         ExpectOthersGoOn();
         LetPrepare(broods);
+    });
+    ExpectNothingStays();
+}
+
+// The main thread doesn't reach its outermost loop, where the units would be removed.
+TEST_F(PreparedRuns, KeepNoHostWhoRemovesThem)
+{
+    Play([&] {
+        const Gexon* broods = nullptr;
+        {
+            RawCaller impatient(PortForCallers());
+            impatient.Run(impatient.Open("/c/opensbroods.kq"));
+            broods = AwaitPreparation();
+        }
+        TalkingHost host(PortForHosts());
+        host.Tell(kOpCleanUpTestSet, "");
+        host.Tell(kOpPing, "");
+        (void)host.HearUntil(kOpPingAck);
+        AdvanceClock(31'000);
+        EXPECT_EQ(host.HearUntil(kOpCleanedUpTestSet).error, kWrongStateErr);
+        LetPrepare(broods);
+        host.Tell(kOpCleanUpTestSet, "");
+        EXPECT_EQ(host.HearUntil(kOpCleanedUpTestSet).error, kNoErr);
     });
     ExpectNothingStays();
 }
