@@ -75,7 +75,7 @@ template <class Result, class... Parameters, Result (*kWork)(Parameters...)> str
 // kWaits returns something other than 0; kWaits gets the same arguments, or the first of them.
 template <auto kWork, auto kWaits = nullptr, class... Given> [[nodiscard]] MgErr PostWork(PostedCall how, Given&&... given)
 {
-    if constexpr (kWaits != nullptr)
+    if constexpr (!std::is_null_pointer_v<decltype(kWaits)>)
         how.hold = PostedWork<kWaits>::Ask;
     return PostedWork<kWork>::Post(how, std::forward<Given>(given)...);
 }

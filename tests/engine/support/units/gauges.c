@@ -85,9 +85,9 @@ ResumePoint Main(struct QElement* element)
 {
     unsigned refnum = 0;
     int line;
-    FindRefObj(*Get_resource(), &refnum, TYPE);
+    FindRefObj(NameIn(Get_resource()), &refnum, TYPE);
     device = refnum;
-    FindRefObj(*Get_plug(), &refnum, TYPE);
+    FindRefObj(NameIn(Get_plug()), &refnum, TYPE);
     stick = refnum;
     line = UseRegisters();
     line = line ? line : UseSession();

@@ -20,7 +20,7 @@ static ResumePoint Next(struct QElement* element)
     if (count++ == Get_rounds() || IsStopped())
         return RunIsDone();
     unsigned refnum = 0;
-    FindRefObj(*Get_resource(), &refnum, gDataSpace->typeMap, TypeOf_device);
+    FindRefObj(NameIn(Get_resource()), &refnum, gDataSpace->typeMap, TypeOf_device);
     device = refnum;
     return Call_Ask(device, Answered);
 }

@@ -14,7 +14,7 @@ static int AwaitAlarm(void)
 ResumePoint Main(struct QElement* element)
 {
     unsigned refnum = 0, opened = 0;
-    FindRefObj(*Get_resource(), &refnum, TYPE);
+    FindRefObj(NameIn(Get_resource()), &refnum, TYPE);
     device = refnum;
     Set_failed(VisaOpen((void*)device, 0, 0, TYPE, &opened, 0) || AwaitAlarm());
     return RunIsDone();

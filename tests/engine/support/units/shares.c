@@ -42,7 +42,7 @@ static ResumePoint Take(struct QElement* element)
 ResumePoint Main(struct QElement* element)
 {
     unsigned refnum = 0;
-    FindRefObj(*Get_resource(), &refnum, gDataSpace->typeMap, TypeOf_device);
+    FindRefObj(NameIn(Get_resource()), &refnum, gDataSpace->typeMap, TypeOf_device);
     device = refnum;
     inside = both = taken = 0;
     left = right = Get_rounds();

@@ -88,7 +88,7 @@ ResumePoint Main(struct QElement* element)
     pause = NewWaiter(0);
     Start_Count();
     unsigned refnum = 0;
-    FindRefObj(*Get_resource(), &refnum, TYPE);
+    FindRefObj(NameIn(Get_resource()), &refnum, TYPE);
     device = refnum;
     return Ask;
 }
