@@ -3,7 +3,7 @@
 #pragma once
 #include "unitfile/UnitCode.h"
 
-/* A clump's wait for a queue, and how it ended. The engine uses all members except the last three. */
+/* A clump's wait for a queue, and how it ended. The engine uses all members except the last four. */
 struct QueueWait {
     int state;
     unsigned occurrence, waiter;
@@ -18,6 +18,7 @@ struct QueueWait {
     int error;  /* error of the last call */
     unsigned missed;  /* the queue that was missing last, with all bits inverted */
     int isTold;  /* whether Enqueue only let the clump learn that it has been stopped */
+    int (*timedOut)(void*);  /* what the engine calls when nothing has come or gone: QueueWasFull or QueueWasEmpty */
 };
 static inline void DisposeQueueWait(struct QueueWait* wait)
 {
@@ -44,7 +45,7 @@ static inline void DisposeQueue(unsigned queue) { QueueRelease1(gElement, queue,
 
 /* A clump waits for queues with records of its own, if it passes 0 to Enqueue and Dequeue. NewQueueWait returns
    another record, or 0 if there is no memory: NewQueueWait(QueueWasFull) for Enqueue and
-   NewQueueWait(QueueWasEmpty) for Dequeue. No other clump may use it. */
+   NewQueueWait(QueueWasEmpty) for Dequeue. Either also serves for the other. No other clump may use it. */
 #define QueueWasFull QueueTimeoutWrite
 #define QueueWasEmpty QueueTimeoutRead
 static inline struct QueueWait* NewQueueWait(int (*timedOut)(void*))
@@ -53,6 +54,7 @@ static inline struct QueueWait* NewQueueWait(int (*timedOut)(void*))
     if (!wait)
         return 0;
     InitRelaunchData(wait, gElement, 0, 0, timedOut, 0, 0, 0);
+    wait->timedOut = timedOut;
     if (wait->waiter)
         return wait;
     DisposeQueueWait(wait);
@@ -115,8 +117,10 @@ static inline int HadNoMemory(const struct QueueWait* wait)
 }
 
 /* Begins a call that may wait, and returns its time limit for the engine. */
-static inline int BeginQueueCall(struct QueueWait* wait, int milliseconds, void* woken)
+static inline int BeginQueueCall(struct QueueWait* wait, int (*timedOut)(void*), int milliseconds, void* woken)
 {
+    if (wait->timedOut != timedOut)  /* otherwise the engine would look for it in the wrong list, and the wait would never end */
+        BindOccurHdlr(wait->waiter, wait->occurrence, wait->timedOut = timedOut, wait);
     const int isStopped = RTSetCleanupProc(FireOccurHdlr, (void*)wait->waiter, kWhenClumpIsStopped);
     LetClumpWait(woken);
     wait->error = 0;
@@ -143,7 +147,7 @@ static inline MUST_BE_RETURNED ResumePoint EnqueueValue(unsigned queue, void* da
         wait->error = wait->unsatisfied = 0;
         return woken;
     }
-    const int limit = BeginQueueCall(wait, milliseconds, woken);
+    const int limit = BeginQueueCall(wait, QueueWasFull, milliseconds, woken);
     memcpy(before, datum, size);
     const int answer = QueueEnqueue(gElement, queue, kAtBack, datum, limit, wait);
     if (!answer)
@@ -159,7 +163,7 @@ static inline MUST_BE_RETURNED ResumePoint DequeueValue(unsigned queue, void* da
 {
     if (!wait && !(wait = OwnQueueWait(0)))
         return done;
-    const int answer = QueueDequeue(gElement, queue, datum, BeginQueueCall(wait, milliseconds, done), wait, 0);
+    const int answer = QueueDequeue(gElement, queue, datum, BeginQueueCall(wait, QueueWasEmpty, milliseconds, done), wait, 0);
     if (!answer)
         return 0;
     EndQueueCall(wait, queue, answer, "Dequeue", name);

@@ -124,13 +124,19 @@ static ResumePoint SendLevel(struct QElement* element)
     level = 21.5;
     return Enqueue(levels, &level, kForEver, Sender(), End, End);
 }
+/* The record of the wait was made for senders. */
+static ResumePoint NothingIsLeft(struct QElement* element)
+{
+    CHECK(QueueTimeIsUp(Sender()) && heard.number == -5);
+    return SendLevel;
+}
 
 /* The queue returns older records for use. */
 static ResumePoint Send(struct QElement* element);
 static ResumePoint Heard(struct QElement* element)
 {
     CHECK(heard.height == sent && heard.number == -sent && IsText(heard.name, "a name"));
-    return sent < 5 && !IsStopped() ? Send : SendLevel;
+    return sent < 5 && !IsStopped() ? Send : Dequeue(queue, &heard, 1, Sender(), NothingIsLeft);
 }
 static ResumePoint Sent(struct QElement* element)
 {
