@@ -131,6 +131,15 @@ protected:
         UntilInAnyLoop([=] { return pooled->m_clones->Count() == count && pooled->m_clones->At(count - 1)->m_execution.dataBlock->Header()->invariantRunning; });
         return caller;
     }
+    // Waits until the programs have ended, and removes them.
+    void ExpectResults(const std::vector<Gexon*>& programs)
+    {
+        RunUntil([&] { return std::ranges::none_of(programs, IsActive); });
+        for (Gexon* const program : programs) {
+            EXPECT_EQ(Get(program, 0), 42);
+            RemoveUnit(program);
+        }
+    }
     void ExpectNothingStays()
     {
         RunUntil([] { return !gKQRefJar.Size() && !IsResetInProgress() && !Find("/c/broods.kq") && !Find("/c/callsbroods.kq"); });
@@ -218,11 +227,7 @@ TEST_F(PreparedRuns, BeginOnlyWhenAllTheyCallIsPrepared)
         first.join();
         second.join();
     });
-    RunUntil([&] { return !IsActive(callers[0]) && !IsActive(callers[1]); });
-    for (Gexon* const caller : callers) {
-        EXPECT_EQ(Get(caller, 0), 42);
-        RemoveUnit(caller);
-    }
+    ExpectResults({callers[0], callers[1]});
 }
 
 // The unit's preparation was stopped before the second program needed it.
@@ -312,11 +317,7 @@ TEST_F(PreparedRuns, ArePreparedOnceForAllWhoNeedThem)
         first.join();
         second.join();
     });
-    RunUntil([&] { return !IsActive(callers[0]) && !IsActive(callers[1]) && !IsActive(other); });
-    for (Gexon* const unit : {callers[0], callers[1], other}) {
-        EXPECT_EQ(Get(unit, 0), 42);
-        RemoveUnit(unit);
-    }
+    ExpectResults({callers[0], callers[1], other});
 }
 
 // More callers than a pool has instances: while a new one gets ready, the next caller needs one, too.
@@ -379,11 +380,7 @@ TEST_F(PreparedRuns, BeginOnlyWhenThePoolThatTheyUseIsPrepared)
         first.join();
         second.join();
     });
-    RunUntil([&] { return !IsActive(callers[0]) && !IsActive(callers[1]); });
-    for (Gexon* const caller : callers) {
-        EXPECT_EQ(Get(caller, 0), 42);
-        RemoveUnit(caller);
-    }
+    ExpectResults({callers[0], callers[1]});
 }
 
 // A client lets go of the only program that calls the unit, while one more instance of the unit gets ready.
