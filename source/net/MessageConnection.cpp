@@ -294,8 +294,6 @@ void MessageConnection::ReadOn()
     const uint32_t begin = MilliSecs();
     size_t bytes = 0;
     for (int32_t reads = 0; m_next && !m_reading && IsOpen(); reads++) {
-        if (HasMuchToDo())
-            return;
         if (IsHeldBack())
             return HasToRead();
         if (reads == kReadsInARow || bytes >= kPartSize || (reads && !IsInMessage() && MilliSecs() - begin >= kMsInARow))

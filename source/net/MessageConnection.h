@@ -72,7 +72,6 @@ protected:
     // Called when IsHeldBack becomes true, and after each part of a message that is sent while it remains true.
     virtual void HasToRead() {}
     virtual bool ListensDuringWaits() const { return false; }       // whether ListenDuringWait is for this connection
-    virtual bool HasMuchToDo() const { return false; }              // true: a server reads no further until it has handled what it has read
     virtual void HasRead() {}                                       // called after each part of a message
     virtual void HasWritten() {}                                    // called after each part of a message
     virtual int32_t TimeLeft() const { return -1; }                 // for each part that is read or written, in ms; -1: no limit

@@ -195,7 +195,6 @@ private:
             m_turn = call->Turn();
     }
     bool CanExecuteImmediatelySelf() const override { return false; }
-    bool MayOvertake() const override { return true; }
     bool ExecuteSelf() override
     {
         ProxyCallerAsyncRef* const call = Call();

@@ -7,7 +7,6 @@
 #include "server/JQTargetRef.h"
 #include "server/refs/KQRef.h"
 #include "server/members/Members.h"
-#include "server/running/RunKQMethod.h"
 #include "server/objects/JQObjRef.h"
 #include <algorithm>
 
@@ -48,14 +47,6 @@ private:
     {
         const auto disturbs = [&](const JQObjParamRec& entry) { return !(entry.flags & kParamIsRead) && Has(entry, kNeedsRootLevel); };
         return IsAtRootLevel() || std::none_of(m_vector.Entries(), m_vector.Entries() + m_vector.Count(), disturbs);
-    }
-
-    // The client may read a unit's state before it stops the unit.
-    bool MayOvertake() const override
-    {
-        const auto connection = ResolveConnection();
-        return To() == Addressee::kUnit && connection && !connection->HasRequestWaitingFor(Ref()) &&
-               std::all_of(m_vector.Entries(), m_vector.Entries() + m_vector.Count(), [](const JQObjParamRec& entry) { return entry.flags & kParamIsRead; });
     }
 
     bool DependsOnHost() const override
@@ -146,7 +137,6 @@ private:
             return false;
         return IsAtRootLevel() || !(m_info.flags & kNeedsRootLevel);
     }
-    bool MayOvertake() const override { return To() == Addressee::kUnit && m_method == kAbortMethod; }
 
     bool DependsOnHost() const override { return m_info.flags & (kOnlyFromHosts | kMoreFromHosts); }
 

@@ -73,7 +73,6 @@ private:
             return true;
         return HasName() && !m_type.IsFunction() && !m_type.IsJQObjStrictKQRef();
     }
-    bool MayOvertake() const override { return true; }
 
     MgErr Open(const ServerConnection& connection, uint32_t appRef, uint32_t* ref, PStr text) const
     {

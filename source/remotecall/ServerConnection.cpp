@@ -4,7 +4,6 @@
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/Surely.h"
-#include "core/Temporarily.h"
 #include "core/memory/LettingGo.h"
 #include "components/PostWork.h"
 #include "diagnostics/AlwaysLogged.h"
@@ -206,12 +205,10 @@ void ServerConnection::ReleaseRef(RefKind kind, uint32_t ref) { kRefKindProps[ki
 void ServerConnection::Release(RefKind kind)
 {
     const RefKindProps& props = kRefKindProps[kind];
-    const uint32_t ref = Header().uniqueID;
-    StartWaiting();  // they may need the reference
-    if (m_refs[kind].Remove(ref))
-        props.release(ref);
+    if (m_refs[kind].Remove(Header().uniqueID))
+        props.release(Header().uniqueID);
     else
-        DBG_REPORT(kDPrintf, props.missing[0] << ref << props.missing[1]);
+        DBG_REPORT(kDPrintf, props.missing[0] << Header().uniqueID << props.missing[1]);
 }
 
 static bool EndsWithItsRun(uint32_t kqRef)
@@ -256,7 +253,7 @@ void ServerConnection::HandleCompletedMessageSelf()
     switch (Header().msg) {
     case kTSClientSaysHeaveno: return HandleGreeting();
     case kTSSecCredentialsSend: return HandleCredentials();
-    case kTSClientBye: return End(kArgErr);
+    case kTSClientBye: return void(Close(kArgErr));
     case kTSPingSend: return void(SendSimpleMessage(kTSPingReturn, id));
     case kTSReleaseRef: return Release(kKQRefs);
     case kTSReleaseObjRef: return Release(kObjRefs);
@@ -279,50 +276,6 @@ void ServerConnection::HandleRequest()
     DBG_REPORT(kDPrintf, "ServerConnection::HandleCompletedMessageSelf:  unexpected server message \""
                              << TSMessageName(header.msg) << "\" (" << header.msg << "); uid=" << DbgFmtHex(header.uniqueID));
     (void)SendErrorReply(kTSUnrecognizedMsgReturn, header.uniqueID, kUnknownMessageErr);
-}
-
-void ServerConnection::StartInOrder(std::unique_ptr<TCPServerRequestHandler> request)
-{
-    if (m_isStarting && !request->MayOvertake()) {
-        m_waiting.push_back(std::move(request));
-        m_waitingBytes += Header().length;
-        return;
-    }
-    const bool isFirst = !m_isStarting;
-    const Temporarily isStarting(&m_isStarting, true);
-    TCPServerRequestHandler::Start(std::move(request));
-    if (isFirst)
-        StartWaiting();
-}
-
-void ServerConnection::StartWaiting()
-{
-    while (!m_waiting.empty()) {
-        auto next = std::move(m_waiting.front());
-        m_waiting.erase(m_waiting.begin());
-        if (IsOpen())
-            TCPServerRequestHandler::Start(std::move(next));
-    }
-    m_waitingBytes = 0;
-}
-
-bool ServerConnection::HasRequestWaitingFor(uint32_t kqRef) const
-{
-    return std::ranges::any_of(m_waiting, [=](const auto& request) { return request->IsForKQRef(kqRef); });
-}
-
-bool ServerConnection::HasMuchToDo() const
-{
-    constexpr size_t kManyRequests = 64;
-    constexpr uint32_t kManyBytes = 1 << 20;
-    return m_waiting.size() >= kManyRequests || m_waitingBytes >= kManyBytes;
-}
-
-// What the client sent before it left is still carried out.
-void ServerConnection::End(MgErr why)
-{
-    (void)CodeOf([this] { return StartWaiting(), kNoErr; });
-    (void)Close(why);
 }
 
 void ServerConnection::HandleReadWithError(MgErr err, const std::string& textOrNone)

@@ -6,8 +6,6 @@
 #include <array>
 #include <functional>
 
-class TCPServerRequestHandler;
-
 class ServerConnection final : public ConnInfo {
 public:
     ServerConnection(JQContext* context, const std::string& peerName, const NCAddr& peer, uint32_t socket);
@@ -35,10 +33,6 @@ public:
     bool Holds(RefKind kind, uint32_t ref) const;  // also true for the application that the client has connected to
     uint32_t Received(const TDR& refnumType, uint32_t refnum) override;
 
-    // Starts a request after those that the client sent before. One that takes long lets the main loop run, which receives the next ones.
-    void StartInOrder(std::unique_ptr<TCPServerRequestHandler> request);
-    bool HasRequestWaitingFor(uint32_t kqRef) const;
-
     SentTypes sentTypes;
 
     bool IsServer() const override { return true; }
@@ -57,8 +51,6 @@ private:
     void HandleReadWithError(MgErr err, const std::string& textOrNone) override;
     void HasToRead() override;
     bool ListensDuringWaits() const override { return true; }
-    bool HasMuchToDo() const override;
-    void End(MgErr why) override;
     MgErr SendClose() override;
     void CloseSelf(MgErr whyOrNone) override;
     void LogHeader(LogLevel level, const char* title) const override;
@@ -66,7 +58,6 @@ private:
     void HandleGreeting();
     void HandleCredentials();
     void HandleRequest();
-    void StartWaiting();
     bool MayConnect() const;
     MgErr NotAuthorized() const;
     void Refuse(TSMessage reply, MgErr err);
@@ -77,9 +68,6 @@ private:
     std::array<HeldRefs, kRefKinds> m_refs;
     std::string m_credentials;
     OccurWait m_patience = {};  // runs while the client doesn't read its answers
-    bool m_isStarting = false;  // a request
-    std::vector<std::unique_ptr<TCPServerRequestHandler>> m_waiting;
-    uint32_t m_waitingBytes = 0;
 };
 
 // Decides whether a context serves a client with these credentials. The component that manages users implements it.

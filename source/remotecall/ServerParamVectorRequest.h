@@ -15,8 +15,6 @@ public:
     ServerParamVectorRequest(const ServerRequestSource& source, TSMessage reply, Addressee addressee)
         : TCPServerRequestHandler(source, reply), m_addressee(addressee) {}
 
-    bool IsForKQRef(uint32_t ref) const override { return m_addressee == Addressee::kUnit && m_ref == ref; }
-
 protected:
     Addressee To() const { return m_addressee; }
     bool HasOwnFlags() const { return m_addressee == Addressee::kPlugInObject || m_addressee == Addressee::kExternalObject; }

@@ -11,15 +11,7 @@ void TCPServerRequestHandler::Handle(std::unique_ptr<TCPServerRequestHandler> re
     if (err || memory.WasShort())
         request->m_error = err ? err : kMemErr;
     request->m_source.body = nullptr;
-    if (request->m_error)
-        request->RespondWithError(nullptr);
-    else if (const auto connection = request->ResolveConnection())
-        connection->StartInOrder(std::move(request));
-}
-
-void TCPServerRequestHandler::Start(std::unique_ptr<TCPServerRequestHandler> request)
-{
-    if (request->CanExecuteImmediatelySelf())
+    if (request->m_error || request->CanExecuteImmediatelySelf())
         Execute(std::move(request));
     else
         Post(std::move(request));

@@ -21,10 +21,6 @@ public:
 
     // Reads, runs and answers a request, now or later.
     static void Handle(std::unique_ptr<TCPServerRequestHandler> request);
-    static void Start(std::unique_ptr<TCPServerRequestHandler> request);  // runs a request that has been read
-    // Whether it doesn't wait for earlier requests of the client: the client may need it to stop the unit that these wait for.
-    virtual bool MayOvertake() const { return false; }
-    virtual bool IsForKQRef(uint32_t ref) const { return false; }
 
 protected:
     TCPServerRequestHandler(const ServerRequestSource& source, TSMessage replyOrNone, LoopKind loopKind = kOutermostLoop)

@@ -59,7 +59,7 @@ struct KQRefRequest {
     LStrHandle password = nullptr;  // null: none
     Gexon* caller = nullptr;        // the unit that makes the request, or null
     PStr errorText = nullptr;  // null if the text isn't wanted
-    Caller client = {};             // the client, if it is on another machine
+    Caller client = {};             // what the client may do, and whether it still waits
 };
 
 // Functions return error codes; kInProgressErr means that the answer will come through the

@@ -152,17 +152,31 @@ TEST_F(HostLibraries, TellOfTheirEndUnlessTheHostHasClosedThem)
     }
 }
 
+namespace {
+
+// The host deploys a class again after people have changed it, and the engine compares the signatures of both versions.
+class ChangedHostClasses : public HostLibraries {
+protected:
+    ChangedHostClasses()
+    {
+        m_file = "flow.kq";
+        m_tellsSignatures = true;
+    }
+
+    const std::string m_class = "Pump.jqclass", m_method = "Pump.jqclass:flow.kq";
+    const std::string m_first = "meter.kq", m_second = "dryplant.kq";  // programs with that class
+};
+
+}  // namespace
+
 // The member is the same as before, but was made by the old class.
-TEST_F(HostLibraries, AreReplacedWithTheirUnitsWhenTheyHaveChanged)
+TEST_F(ChangedHostClasses, ReplaceTheirUnits)
 {
-    const std::string library = "Pump.jqclass", member = "Pump.jqclass:flow.kq";
-    m_file = "flow.kq";
-    m_tellsSignatures = true;
     Play([&] {
         Host host(PortForHosts());
         for (const auto& [data, sent] : {std::pair("speed", 2u), {"speed", 0u}, {"pressure", 2u}}) {
             m_data = data;
-            EXPECT_TRUE(Download(host, {member, library}));
+            EXPECT_TRUE(Download(host, {m_method, m_class}));
             EXPECT_EQ(m_error, kNoErr);
             EXPECT_EQ(m_errors.size(), sent) << data;
         }
@@ -171,26 +185,23 @@ TEST_F(HostLibraries, AreReplacedWithTheirUnitsWhenTheyHaveChanged)
 }
 
 // Another program has the former version of a class, and goes on with it. Once that program comes along, all get the new one.
-TEST_F(HostLibraries, StayForAnotherProgramThatTheHostIsTold)
+TEST_F(ChangedHostClasses, WaitForAnotherProgramThatTheHostIsToldOf)
 {
-    const std::string library = "Pump.jqclass", member = "Pump.jqclass:flow.kq", first = "meter.kq", second = "dryplant.kq";
-    m_file = "flow.kq";
-    m_tellsSignatures = true;
     Play([&] {
         Host host(PortForHosts());
-        EXPECT_TRUE(Download(host, {first, member, library}));
+        EXPECT_TRUE(Download(host, {m_first, m_method, m_class}));
         ASSERT_EQ(m_error, kNoErr);
         (void)ErrorsToldBy(host);
         m_data = "pressure";
-        EXPECT_TRUE(Download(host, {second, member, library}));
+        EXPECT_TRUE(Download(host, {m_second, m_method, m_class}));
         EXPECT_EQ(m_error, kOtherKQInMemoryErr);
-        EXPECT_NE(ErrorsToldBy(host).find(library + " can't be replaced: " + first + " uses"), std::string::npos);
+        EXPECT_NE(ErrorsToldBy(host).find(m_class + " can't be replaced: " + m_first + " uses"), std::string::npos);
         OnMainLoop([&] {
-            EXPECT_FALSE(FindKQByName(second));
-            ASSERT_TRUE(FindKQByName(first));
-            EXPECT_FALSE(FindKQByName(first)->IsBad());
+            EXPECT_FALSE(FindKQByName(m_second));
+            ASSERT_TRUE(FindKQByName(m_first));
+            EXPECT_FALSE(FindKQByName(m_first)->IsBad());
         });
-        EXPECT_TRUE(Download(host, {first, second, member, library}));
+        EXPECT_TRUE(Download(host, {m_first, m_second, m_method, m_class}));
         EXPECT_EQ(m_error, kNoErr);
         EXPECT_EQ(m_errors.size(), 4u) << "each must be sent again";
         CleanUp(host);
@@ -198,25 +209,22 @@ TEST_F(HostLibraries, StayForAnotherProgramThatTheHostIsTold)
 }
 
 // People change what a class says about itself, and start one of their programs again while another one with that class is deployed.
-TEST_F(HostLibraries, ServeOtherProgramsOnWhenOnlyTheirDescriptionHasChanged)
+TEST_F(ChangedHostClasses, ServeOtherProgramsOnWhenOnlyTheirDescriptionDiffers)
 {
-    const std::string library = "Pump.jqclass", member = "Pump.jqclass:flow.kq", first = "meter.kq", second = "dryplant.kq";
-    m_file = "flow.kq";
-    m_tellsSignatures = true;
     Play([&] {
         Host host(PortForHosts());
-        EXPECT_TRUE(Download(host, {first, member, library}));
+        EXPECT_TRUE(Download(host, {m_first, m_method, m_class}));
         const struct {
             std::string more;
             MgErr err;
         } cases[] = {{ClassFile::Property("FQ.Lib.Description", "Str", "moves water"), kNoErr},
                      {ClassFile::Property("FQ.Lib.Version", "Str", "1.0.0.1"), kOtherKQInMemoryErr}};
         for (const auto& c : cases) {
-            m_more[library] = c.more;
-            EXPECT_TRUE(Download(host, {second, member, library}));
+            m_more[m_class] = c.more;
+            EXPECT_TRUE(Download(host, {m_second, m_method, m_class}));
             EXPECT_EQ(m_error, c.err) << c.more;
             OnMainLoop([&] {
-                for (const std::string& program : {first, second}) {
+                for (const std::string& program : {m_first, m_second}) {
                     Gexon* const unit = FindKQByName(program);
                     EXPECT_TRUE(unit && !unit->IsBad()) << program << " after " << c.more;
                 }
@@ -227,33 +235,30 @@ TEST_F(HostLibraries, ServeOtherProgramsOnWhenOnlyTheirDescriptionHasChanged)
 }
 
 // People change a method and start their program again. Its callers know the method by its class, so both are replaced.
-TEST_F(HostLibraries, AreReplacedWithAMethodThatHasChanged)
+TEST_F(ChangedHostClasses, ComeWithTheirChangedMethod)
 {
-    const std::string library = "Pump.jqclass", member = "Pump.jqclass:flow.kq", program = "dryplant.kq", other = "meter.kq";
-    m_file = "flow.kq";
-    m_tellsSignatures = true;
     const auto change = [&] {
-        std::string file = ContentOf(member);
+        std::string file = ContentOf(m_method);
         file[kSignaturePlace]++;
-        m_otherFiles[member] = file;
+        m_otherFiles[m_method] = file;
     };
     Play([&] {
         Host host(PortForHosts());
-        EXPECT_TRUE(Download(host, {program, member, library}));
+        EXPECT_TRUE(Download(host, {m_second, m_method, m_class}));
         EXPECT_EQ(m_error, kNoErr);
         change();
-        EXPECT_TRUE(Download(host, {program, member, library}));
+        EXPECT_TRUE(Download(host, {m_second, m_method, m_class}));
         EXPECT_EQ(m_error, kNoErr);
         EXPECT_EQ(m_errors.size(), 3u) << "each must be sent again";
 
-        EXPECT_TRUE(Download(host, {other, member, library}));
+        EXPECT_TRUE(Download(host, {m_first, m_method, m_class}));
         (void)ErrorsToldBy(host);
         change();
-        EXPECT_TRUE(Download(host, {program, member, library}));
+        EXPECT_TRUE(Download(host, {m_second, m_method, m_class}));
         EXPECT_EQ(m_error, kOtherKQInMemoryErr);
-        EXPECT_NE(ErrorsToldBy(host).find(library + " can't be replaced: " + other + " uses"), std::string::npos);
+        EXPECT_NE(ErrorsToldBy(host).find(m_class + " can't be replaced: " + m_first + " uses"), std::string::npos);
         OnMainLoop([&] {
-            Gexon* const unit = FindKQByName(program);
+            Gexon* const unit = FindKQByName(m_second);
             EXPECT_TRUE(unit && !unit->IsBad());
         });
         CleanUp(host);

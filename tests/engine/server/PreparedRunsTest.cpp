@@ -73,6 +73,11 @@ protected:
         EXPECT_EQ(PostWork<SetClosed>({.disturbs = Disturbs::kCalls}), kNoErr);
         UntilInAnyLoop([] { return s_areClosed.load(); });
     }
+    // Runs the unit. The thread ends when the run has begun, or was stopped before.
+    static std::thread Run(Gexon* unit, MgErr expected = kNoErr)
+    {
+        return std::thread([=] { InAnyLoop([=] { EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), expected); }); });
+    }
     static void Reserve(RawCaller& client, uint32_t ref)  // the answer comes when the unit is ready
     {
         constexpr uint32_t kUnits = 2, kCount = 1, kWrites = 0, kReservation = 504;
@@ -85,15 +90,19 @@ protected:
         });
         client.Say(BytesOf(TSMessageHeader{kNoErr, kTSKQAttrVectorSend, 6, uint32_t(body.size())}) + body);
     }
+    static void ExpectGoesOn(RawCaller& client)
+    {
+        const uint32_t endless = client.Open("/c/endless.kq");
+        EXPECT_TRUE(endless);
+        client.Run(endless);
+        UntilInAnyLoop([] { return Get(Find("/c/endless.kq"), 0) > 0; });
+        client.Abort(endless);
+        UntilInAnyLoop([] { return !IsActive(Find("/c/endless.kq")); });
+    }
     static void ExpectClientsGoOn()
     {
         RawCaller other(PortForCallers());
-        const uint32_t endless = other.Open("/c/endless.kq");
-        EXPECT_TRUE(endless);
-        other.Run(endless);
-        UntilInAnyLoop([] { return Get(Find("/c/endless.kq"), 0) > 0; });
-        other.Abort(endless);
-        UntilInAnyLoop([] { return !IsActive(Find("/c/endless.kq")); });
+        ExpectGoesOn(other);
     }
     static void ExpectOthersGoOn()
     {
@@ -126,6 +135,15 @@ protected:
         std::thread caller([=] { InAnyLoop([=] { EXPECT_EQ(pooled->m_clonePool->Expand(1), kNoErr); }); });
         UntilInAnyLoop([=] { return pooled->m_clones->Count() == count && pooled->m_clones->At(count - 1)->m_execution.dataBlock->Header()->invariantRunning; });
         return caller;
+    }
+    // Waits until the programs have ended, and removes them.
+    void ExpectResults(const std::vector<Gexon*>& programs)
+    {
+        RunUntil([&] { return std::ranges::none_of(programs, IsActive); });
+        for (Gexon* const program : programs) {
+            EXPECT_EQ(Get(program, 0), 42);
+            RemoveUnit(program);
+        }
     }
     void ExpectNothingStays()
     {
@@ -168,34 +186,32 @@ TEST_F(PreparedRuns, KeepNobodyOutFromTheFirstRequestOn)
     ExpectNothingStays();
 }
 
-// A client that sends several requests without waiting for the answers relies on their order.
-TEST_F(PreparedRuns, BeginBeforeTheClientsNextRequests)
+// A PC program may do several things at once by one connection.
+TEST_F(PreparedRuns, LetTheirClientRunAndStopOthers)
 {
     Play([&] {
         RawCaller client(PortForCallers());
-        const uint32_t endless = client.Open("/c/endless.kq");
         client.Run(client.Open("/c/broods.kq"));
-        client.Run(endless);
         const Gexon* const broods = AwaitPreparation();
-        EXPECT_TRUE(client.Open("/c/sum.kq"));  // it may need that to stop the unit, so the answer comes at once
-        InAnyLoop([] { EXPECT_FALSE(IsActive(Find("/c/endless.kq"))); });
+        ExpectGoesOn(client);
         LetPrepare(broods);
-        UntilInAnyLoop([] { return Get(Find("/c/endless.kq"), 0) > 0; });
+        UntilInAnyLoop([=] { return Get(const_cast<Gexon*>(broods), 0) == 42; });
+        InAnyLoop([] { EXPECT_FALSE(IsActive(Find("/c/endless.kq"))); });
     });
     ExpectNothingStays();
 }
 
-TEST_F(PreparedRuns, EndWithAClientWhoseNextRequestsWait)
+TEST_F(PreparedRuns, EndWithAClientThatNeedsSeveral)
 {
+    (void)Load("broods.kq", "again.kq");
     Play([&] {
-        auto client = std::make_unique<RawCaller>(PortForCallers());
-        const uint32_t endless = client->Open("/c/endless.kq");
-        client->Run(client->Open("/c/broods.kq"));
-        client->Run(endless);
-        LetPrepare(AwaitPreparation(), kEndsIfStopped);
+        std::optional<RawCaller> client(PortForCallers());
+        for (const char* const path : {"/c/broods.kq", "/c/again.kq"}) {
+            client->Run(client->Open(path));
+            LetPrepare(AwaitPreparation(path), kEndsIfStopped);
+        }
         client.reset();
-        UntilInAnyLoop([] { return !Find("/c/broods.kq") || !IsPreparing(Find("/c/broods.kq")); });
-        Until([] { return !Find("/c/broods.kq") && !Find("/c/endless.kq"); });
+        Until([] { return !Find("/c/broods.kq") && !Find("/c/again.kq"); });
     });
     ExpectNothingStays();
 }
@@ -205,9 +221,9 @@ TEST_F(PreparedRuns, BeginOnlyWhenAllTheyCallIsPrepared)
 {
     Gexon* const callers[] = {Load("callsbroods.kq"), Load("callsbroods.kq", "again.kq")};
     Play([&] {
-        std::thread first([&] { InAnyLoop([&] { EXPECT_EQ(ContextRunKQ(callers[0], 0, false, 0), kNoErr); }); });
+        std::thread first = Run(callers[0]);
         const Gexon* const broods = AwaitPreparation();
-        std::thread second([&] { InAnyLoop([&] { EXPECT_EQ(ContextRunKQ(callers[1], 0, false, 0), kNoErr); }); });
+        std::thread second = Run(callers[1]);
         UntilInAnyLoop([&] { return IsActive(callers[1]); });
         ExpectOthersGoOn();
         for (Gexon* const caller : callers)
@@ -216,11 +232,7 @@ TEST_F(PreparedRuns, BeginOnlyWhenAllTheyCallIsPrepared)
         first.join();
         second.join();
     });
-    RunUntil([&] { return !IsActive(callers[0]) && !IsActive(callers[1]); });
-    for (Gexon* const caller : callers) {
-        EXPECT_EQ(Get(caller, 0), 42);
-        RemoveUnit(caller);
-    }
+    ExpectResults({callers[0], callers[1]});
 }
 
 // The unit's preparation was stopped before the second program needed it.
@@ -231,7 +243,7 @@ TEST_F(PreparedRuns, BeginAlsoIfTheCodeWasStoppedForOthers)
         std::thread first([&] { InAnyLoop([&] { (void)ContextRunKQ(callers[0], 0, false, 0); }); });  // the run may be stopped
         const Gexon* const broods = AwaitPreparation();
         InAnyLoop([&] { ContextResetDataSpace(broods->m_execution.dataBlock, 0); });
-        std::thread second([&] { InAnyLoop([&] { EXPECT_EQ(ContextRunKQ(callers[1], 0, false, 0), kNoErr); }); });
+        std::thread second = Run(callers[1]);
         UntilInAnyLoop([&] { return IsActive(callers[1]); });
         LetPrepare(broods, kEndsIfStopped);
         UntilInAnyLoop([&] { return !broods->m_execution.dataBlock->Header()->invariantElement.isBeingStopped; });
@@ -299,23 +311,18 @@ TEST_F(PreparedRuns, ArePreparedOnceForAllWhoNeedThem)
     Gexon* const callers[] = {Load("callsbroods.kq"), Load("callsbroods.kq", "again.kq")};
     Gexon* const other = Load("broodclones.kq");
     Play([&] {
-        const auto run = [](Gexon* unit) { return std::thread([=] { InAnyLoop([=] { EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr); }); }); };
-        std::thread first = run(callers[0]);
+        std::thread first = Run(callers[0]);
         const Gexon* const broods = AwaitPreparation();
-        std::thread second = run(other);
+        std::thread second = Run(other);
         UntilInAnyLoop([&] { return IsPreparing(other); });
         LetPrepare(broods);
         UntilInAnyLoop([&] { return !IsPreparing(broods); });
-        run(callers[1]).join();
+        Run(callers[1]).join();
         LetPrepare(other);
         first.join();
         second.join();
     });
-    RunUntil([&] { return !IsActive(callers[0]) && !IsActive(callers[1]) && !IsActive(other); });
-    for (Gexon* const unit : {callers[0], callers[1], other}) {
-        EXPECT_EQ(Get(unit, 0), 42);
-        RemoveUnit(unit);
-    }
+    ExpectResults({callers[0], callers[1], other});
 }
 
 // More callers than a pool has instances: while a new one gets ready, the next caller needs one, too.
@@ -369,21 +376,16 @@ TEST_F(PreparedRuns, BeginOnlyWhenThePoolThatTheyUseIsPrepared)
         return std::ranges::any_of(*broods->m_clones, [](const Gexon* clone) { return clone->m_execution.dataBlock->Header()->invariantRunning; });
     };
     Play([&] {
-        const auto run = [](Gexon* unit) { return std::thread([=] { InAnyLoop([=] { EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr); }); }); };
-        std::thread first = run(callers[0]);
+        std::thread first = Run(callers[0]);
         UntilInAnyLoop(arePreparing);
-        std::thread second = run(callers[1]);
+        std::thread second = Run(callers[1]);
         UntilInAnyLoop([&] { return IsActive(callers[1]); });
         ExpectClientsGoOn();
         InAnyLoop([=] { LetAllPrepare(broods); });
         first.join();
         second.join();
     });
-    RunUntil([&] { return !IsActive(callers[0]) && !IsActive(callers[1]); });
-    for (Gexon* const caller : callers) {
-        EXPECT_EQ(Get(caller, 0), 42);
-        RemoveUnit(caller);
-    }
+    ExpectResults({callers[0], callers[1]});
 }
 
 // A client lets go of the only program that calls the unit, while one more instance of the unit gets ready.
@@ -500,9 +502,9 @@ TEST_F(PreparedRuns, EndOnlyForThoseWhoAreStopped)
     Gexon* const callers[] = {Load("callsbroods.kq"), Load("callsbroods.kq", "again.kq")};
     Gexon* const idle = Load("sum.kq");
     Play([&] {
-        std::thread first([&] { InAnyLoop([&] { EXPECT_EQ(ContextRunKQ(callers[0], 0, false, 0), kNoErr); }); });
+        std::thread first = Run(callers[0]);
         const Gexon* const broods = AwaitPreparation();
-        std::thread second([&] { InAnyLoop([&] { EXPECT_EQ(ContextRunKQ(callers[1], 0, false, 0), kStoppedErr); }); });
+        std::thread second = Run(callers[1], kStoppedErr);
         UntilInAnyLoop([&] { return IsActive(callers[1]); });
         for (Gexon* const unit : {callers[1], idle})
             InAnyLoop([=] { EXPECT_EQ(ContextDoResetKQ(unit), kNoErr); });
@@ -599,11 +601,10 @@ TEST_F(PreparedRuns, EndIfAllAreStoppedWhoNeedThem)
     Gexon* const callers[] = {Load("callsbroods.kq"), Load("callsbroods.kq", "again.kq")};
     for (const int32_t firstToStop : {0, 1})
         Play([&] {
-            const auto run = [](Gexon* unit) { return std::thread([=] { InAnyLoop([=] { EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kStoppedErr); }); }); };
-            std::thread first = run(callers[0]);
+            std::thread first = Run(callers[0], kStoppedErr);
             const Gexon* const broods = AwaitPreparation();
             LetPrepare(broods, kEndsIfStopped);
-            std::thread second = run(callers[1]);
+            std::thread second = Run(callers[1], kStoppedErr);
             UntilInAnyLoop([&] { return IsActive(callers[1]); });
             for (const int32_t next : {firstToStop, 1 - firstToStop})
                 InAnyLoop([&] { EXPECT_EQ(ContextDoResetKQ(callers[next]), kNoErr); });
