@@ -431,6 +431,25 @@ static void OpenAndLetEnd(MgErr* result)
     __atomic_store_n(&FindKQByName("deaf.kq")->m_execution.dataBlock->Header()->clumps[0].codeWord, 1, __ATOMIC_RELAXED);
 }
 
+// A development host can also start it, and a person may press the button twice.
+TEST_F(ReferencesRun, AnInstanceDoesOneRunAtATime)
+{
+    Place("deafclones.kq");
+    const PathRef path("/c/deafclones.kq", PathRef::kStringUnix);
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted | kKQRefClonesHere | kKQRefOwnChoiceOfDS}, &ref), kNoErr);
+    Gexon* const instance = ResolveKQRef(ref)->targetDS->Header()->unit;
+    EXPECT_EQ(instance->m_execution.Go(), kNoErr);
+    EXPECT_EQ(instance->m_execution.Go(), kWrongStateErr);
+    RunUntil([=] { return Get(instance, 0) > 0; });
+    ContextResetDataSpace(instance->m_execution.dataBlock, 0);
+    __atomic_store_n(&instance->m_execution.dataBlock->Header()->clumps[0].codeWord, 1, __ATOMIC_RELAXED);
+    RunUntil([=] { return !IsActive(instance); });
+    EXPECT_EQ(instance->m_execution.Go(), kNoErr);
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    RunUntil([] { return gKQRefJar.Size() == 0; });
+}
+
 // Clients call a unit through a caller that they share. It is deleted after the last call; meanwhile another client comes.
 TEST_F(ReferencesRun, NobodyGetsACallerThatIsBeingDeleted)
 {
