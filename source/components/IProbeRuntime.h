@@ -29,7 +29,10 @@ public:
     virtual void PurgeProbesOf(Gexon* unit, Bool32 direct) {}  // removes the probes attached to the unit
     // Attaches a probe's unit, just loaded, to a wire of the data space.
     virtual MgErr HookProbe(Gexon* probe, DataSpace* dataSpace, uint32_t node, uint32_t signal) { return kNotSupportedErr; }
-    virtual void UnhookProbe(Gexon* unit) {}  // takes it off its wire
+    // Takes it off its wire. If it still runs, it is released once it has ended. Whoever may attach it again at once waits for that: the main
+    // loop continues meanwhile, and may delete units.
+    static constexpr uint32_t kTimeToEndMs = 1000;
+    virtual void UnhookProbe(Gexon* unit, uint32_t patienceMs = 0) {}
     virtual void UnreserveProbe(Gexon* unit) {}
     virtual void ReserveProbe(Gexon* unit) {}
 };

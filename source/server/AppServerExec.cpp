@@ -39,31 +39,28 @@ void HandleDestroyKQRef(const uint32_t args[8]) { (void)KQRefDestroyMessage(args
 
 static MgErr RunForRef(DataSpace* dataSpace)
 {
+    if (!DSHasKQRef(dataSpace))
+        return kBadKQRefErr;
+    const Gexon* const unit = dataSpace->Header()->unit;
+    if (!IsRunnableKQType(unit->Kind()))
+        return kWrongKQKindErr;
+    TargetExecBehavior* const behavior = unit->GetContext()->ExecBehavior();
+    return behavior ? behavior->Go(dataSpace) : kWrongStateErr;
+}
+
+// Every run passes here, also one that a development host starts. A second one would queue the data space's element twice.
+static MgErr PrepareForRef(Gexon* unit, DataSpace* dataSpace)
+{
     KQRef* const ref = DSHasKQRef(dataSpace);
     if (!ref)
         return kBadKQRefErr;
-    Gexon* const unit = dataSpace->Header()->unit;
+    if (!IsRunnableKQType(unit->Kind()))
+        return kNoErr;
     if (IsKqroReentrantTargetRunning(ref)) {
         DBG_REPORT(kDPrintf, "KqroDoRunCommand: " << unit << " can not be run. This target KQ is already active");
         return kWrongStateErr;
     }
-    if (!IsRunnableKQType(unit->Kind()))
-        return kWrongKQKindErr;
     KqroDoRunCommand(ref);
-    TargetExecBehavior* const behavior = unit->GetContext()->ExecBehavior();
-    if (const MgErr err = behavior ? behavior->Go(dataSpace) : kWrongStateErr) {
-        KqroKQBecomeIdle(ref);
-        return err;
-    }
-    return kNoErr;
-}
-
-static MgErr PrepareForRef(Gexon* unit, DataSpace* dataSpace)
-{
-    if (!DSHasKQRef(dataSpace))
-        return kBadKQRefErr;
-    if (!IsRunnableKQType(unit->Kind()))
-        return kNoErr;
     DSHeader* const header = dataSpace->Header();
     if (header->paramTable)
         header->paramTable->flags = 0;

@@ -32,7 +32,7 @@
 
 static void CloseProbe(Gexon* probe)
 {
-    Component<IProbeRuntime>::Get().UnhookProbe(probe);
+    Component<IProbeRuntime>::Get().UnhookProbe(probe, IProbeRuntime::kTimeToEndMs);  // the host may attach it to another wire
     LetGoOfClients(probe);
     probe->MarkAndPurge(0, 1);
 }

@@ -108,10 +108,11 @@ MgErr RTProtocol::CleanUpConnection(bool reportLost)
     const auto connection = m_connection;
     if (const auto session = std::exchange(download, nullptr))  // ends the download even if the next host is connected by then
         Surely([&] { LogCutDownload(static_cast<RTEmbConnection&>(*connection), *session); });
-    const bool hasContext = JQContext::IsValidContext(m_context);
+    JQContext* const context = m_context;
+    const auto cleanUpUnits = [=](auto work) { Surely([&] { JQContext::IsValidContext(context) ? work(context) : void(); }); };
     Surely([&] { ForgetTagListsOf(connection->Peer()); });
     Surely([&] { DisconnectStatechartDebugSessions(m_context); });
-    Surely([&] { hasContext ? KeepAttachedUnits(m_context, wasDeploying) : void(); });
+    cleanUpUnits([=](JQContext* units) { KeepAttachedUnits(units, wasDeploying); });
     Surely([&] { CloseAllConnChannels(connection.get()); });
     Surely([&] { connection->Detach(); });
     ForgetConnection();  // threads that wait for the host's answers stop waiting here
@@ -120,12 +121,13 @@ MgErr RTProtocol::CleanUpConnection(bool reportLost)
     host.objects.UnresolveAll();  // other threads may still hold the connection
     Surely([&] { host.attributeCalls.SignalAll(kConnClosedErr); });
     Surely([&] { host.FinishDialogs(); });
-    Surely([&] { Component<IContextProfiler>::Get().SetProfilerState(false, m_context); });
-    Surely([&] { hasContext ? RemoveProbes(m_context) : void(); });
-    Surely([&] { hasContext && wasDeploying ? LetGoOfUnfinishedUnits(m_context) : void(); });
-    Surely([&] { hasContext ? ReleaseDownloadedObjects(m_context) : void(); });
     (void)channels.Dispose();
-    m_cleaningUp = false;
+    m_cleaningUp = false;  // what follows may wait for programs that end. Meanwhile the next host may come, and go
+    Surely([&] { Component<IContextProfiler>::Get().SetProfilerState(false, context); });
+    cleanUpUnits(RemoveProbes);
+    if (wasDeploying)
+        cleanUpUnits(LetGoOfUnfinishedUnits);
+    cleanUpUnits(ReleaseDownloadedObjects);
     return kNoErr;
 }
 

@@ -260,7 +260,7 @@ void FPServerConnection::Release(const ServedUnit& unit, bool now)
 {
     ExpectValues(-unit.elementCount);
     if (unit.isFromImage)
-        Component<IProbeRuntime>::Get().UnhookProbe(unit.unit);  // removes a probe from its wire
+        Component<IProbeRuntime>::Get().UnhookProbe(unit.unit, IProbeRuntime::kTimeToEndMs);  // the debugger may attach it to another wire
     LetGo(*this, unit.unit);
     questions.FinishAll(unit.unit);  // also lets a call continue that waits for a panel which the client has refused
     if (!ResolveKQRef(unit.ref))

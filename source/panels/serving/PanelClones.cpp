@@ -4,6 +4,7 @@
 #include "core/Surely.h"
 #include "exec/calls/ResetList.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/systems/BackgroundExec.h"
 #include "server/refs/Opening.h"
 #include "units/Gexon.h"
 
@@ -49,7 +50,10 @@ static bool IsStopping(uint32_t number)
 
 void GiveBackPanelClone(uint32_t number, bool now)
 {
-    if (DataSpace* const space = now ? nullptr : CloneSpaceOf(ResolveKQRef(number)))
+    DataSpace* const space = CloneSpaceOf(ResolveKQRef(number));
+    if (space && SetAside::IsAnyOf(space))
+        now = false;  // the main thread waits until the clone is ready to run, and returns to it
+    if (space && !now)
         ContextResetDataSpace(space, 0);
     if (now || PostWork<GiveBack, IsStopping>({.disturbs = Disturbs::kEvents}, number))
         GiveBack(number);

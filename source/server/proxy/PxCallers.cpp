@@ -62,6 +62,8 @@ static MgErr FindOrMakeProxy(Gexon* callee, Gexon** unit)
 {
     const LinkIdentity identity = ProxyIdentity(callee);
     *unit = FindKQByIdentity(identity);
+    if (*unit && (*unit)->m_flags6 & kKQBeingDisposedOf)
+        return kWrongStateErr;  // the main thread waits until the proxy's last calls have ended, and then deletes it
     if (*unit)
         return (*unit)->Kind() == kPxCallerKQ ? kNoErr : kArgErr;
     *unit = NewKQCore(kPxCallerKQ, identity);

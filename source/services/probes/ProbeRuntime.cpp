@@ -26,7 +26,7 @@ class ProbeRunTimeIterface final : public IProbeRuntime {
     void AfterProbesOff(Gexon* unit) override { unit->m_instrState &= ~kKQAfterProbesOn; }
     int32_t IsProbeOfTestSetKQ(OrNull<Gexon*> unit) override { return ::IsProbeOfTestSetKQ(unit); }
     int32_t GetProbeBreakParmIdx(KQParamTable* table) override { return ::GetProbeBreakParmIdx(table); }
-    void UnhookProbe(Gexon* unit) override { ::UnhookProbe(unit); }
+    void UnhookProbe(Gexon* unit, uint32_t patienceMs) override { ::UnhookProbe(unit, patienceMs); }
     void ReserveProbe(Gexon* unit) override { ::ReserveProbe(unit); }
     void UnreserveProbe(Gexon* unit) override { ::UnreserveProbe(unit); }
 
@@ -60,7 +60,7 @@ class ProbeRunTimeIterface final : public IProbeRuntime {
         ::HookProbe(probe, dataSpace, int32_t(node), int32_t(signal));
         MarkProbePanelElements(probe);
         ::ReserveProbe(probe);
-        (void)RefreshProbe(dataSpace, int32_t(signal), probe);
+        (void)RefreshProbe(probe->m_probe.dataSpace, int32_t(signal), probe);  // null if the data space was deleted while the probe got ready
         return kNoErr;
     }
 

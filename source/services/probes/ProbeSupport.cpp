@@ -1,4 +1,5 @@
 #include "services/probes/ProbeSupport.h"
+#include "components/IProbeRuntime.h"
 #include "components/PostWork.h"
 #include "context/ContextIterators.h"
 #include "core/DebugStream.h"
@@ -44,7 +45,7 @@ bool IsProbeOfTestSetKQ(OrNull<const Gexon*> unit)
 void HookProbe(Gexon* probe, OrNull<DataSpace*> probed, int32_t nodeOrNone, int32_t signal)
 {
     if (probe->m_probe.dataSpace)
-        UnhookProbe(probe);
+        UnhookProbe(probe, IProbeRuntime::kTimeToEndMs);
     probe->m_flags5 &= ~kKQProbeMayGo;
     probe->m_probe.dataSpace = probed;
     probe->m_probe.clump = nodeOrNone;
@@ -90,7 +91,7 @@ static bool TakeOffList(DSHeader* header, Gexon* probe)
     return true;
 }
 
-// -- Probes that don't end. The main thread doesn't wait for them: they stay reserved and loaded until they have ended.
+// -- Probes that still run. They stay reserved and loaded until they have ended.
 
 static bool StillRuns(const LinkObjWatcher* detached)
 {
@@ -112,12 +113,12 @@ static void ReleaseEnded(std::unique_ptr<LinkObjWatcher> detached, bool isHeld)
     if (!probe)
         return;
     ReleaseProbe(probe, isHeld);
-    PostPurgeKQ(probe, kPurges);
+    if (!probe->m_probe.dataSpace)  // otherwise a host has attached it again
+        PostPurgeKQ(probe, kPurges);
 }
 
 static void ReleaseOnceItEnds(Gexon* probe, bool isHeld)
 {
-    TellUser(probe->m_identity.SimpleName() + " was taken off its wire and stopped, but doesn't end: it can't be removed until it has.", kDPrintf);
     const MgErr err = CodeOf([&] {
         OrThrow(PostWork<ReleaseEnded, StillRuns>({.disturbs = Disturbs::kCalls}, std::make_unique<LinkObjWatcher>(probe->m_linkObj), isHeld));
     });
@@ -125,7 +126,7 @@ static void ReleaseOnceItEnds(Gexon* probe, bool isHeld)
         DBG_REPORT(kDWarn, probe << " remains loaded, because memory is short");
 }
 
-void UnhookProbe(Gexon* probe)
+void UnhookProbe(Gexon* probe, uint32_t patienceMs)
 {
     const bool isSmart = IsSmartProbe(probe);
     if (!isSmart && IsStandardFamily(probe->Kind()))
@@ -144,8 +145,10 @@ void UnhookProbe(Gexon* probe)
     }
     const LettingGo reserve;
     const bool isHeld = TakeOffList(header, probe) && isSmart;
-    const bool hasEnded = !isSmart || StopSmartProbe(probe);
+    const bool hasEnded = !isSmart || StopSmartProbe(probe, patienceMs);
     probe->m_probe.dataSpace = nullptr;
+    if (!hasEnded && patienceMs)
+        TellUser(probe->m_identity.SimpleName() + " was taken off its wire and stopped, but doesn't end: it can't be removed until it has.", kDPrintf);
     if (!hasEnded)
         ReleaseOnceItEnds(probe, isHeld);
     else if (isSmart)

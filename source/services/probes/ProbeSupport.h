@@ -25,7 +25,7 @@ bool IsProbeOfTestSetKQ(OrNull<const Gexon*> unit);
 // produces the signal, reports its signals from now on. Call on the main thread.
 void HookProbe(Gexon* probe, OrNull<DataSpace*> probed, int32_t nodeOrNone, int32_t signal);
 // Detaches a probe; clumps that wait for it continue. Does nothing for units that aren't probes. Call on the main thread.
-void UnhookProbe(Gexon* probe);
+void UnhookProbe(Gexon* probe, uint32_t patienceMs = 0);
 // Makes a probe keep values for its panel, which is on another machine and requests them. Call on the main thread.
 void MarkProbePanelElements(Gexon* probe);
 

@@ -202,9 +202,8 @@ void ResetSmartProbes(DSHeader* probed)
     }
 }
 
-bool StopSmartProbe(Gexon* probe)
+bool StopSmartProbe(Gexon* probe, uint32_t patienceMs)
 {
-    constexpr uint32_t kPatienceMs = 1000;
     Component<IEditor>::Get().RemoveHiliteKQ(probe);
     DSHeader* const header = HeaderOf(probe);
     if (!header)
@@ -218,7 +217,7 @@ bool StopSmartProbe(Gexon* probe)
     }
     if (waiting)
         (void)ScheduleProbedQE(waiting);
-    (void)StopAndWait({dataSpace}, kPatienceMs);
+    (void)StopAndWait({dataSpace}, patienceMs);
     return !IsBeingReset(dataSpace);
 }
 

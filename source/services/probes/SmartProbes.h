@@ -28,9 +28,9 @@ void ExpectProbes(QElement* clump, int32_t count);  // throws std::bad_alloc
 int32_t ScheduleProbedQE(QElement* clump);          // returns how many probes are left
 
 void ResetSmartProbes(DSHeader* probed);
-// Main thread, as the functions that follow. The probe must already be detached. Returns false if it still runs after a second: a clump
+// Main thread, as the functions that follow. The probe must already be detached. Returns false if it still runs after that time: a clump
 // that waited for it continues nevertheless.
-bool StopSmartProbe(Gexon* probe);
+bool StopSmartProbe(Gexon* probe, uint32_t patienceMs);
 void ReserveProbe(Gexon* probe);    // reserves the probe for the run of the unit that it watches
 void UnreserveProbe(Gexon* probe);
 bool IsSubKQOfSmartProbe(Gexon* unit);  // whether a smart probe calls the unit, directly or indirectly

@@ -2,6 +2,7 @@
 #include "components/IDebugger.h"
 #include "components/IProbeRuntime.h"
 #include "components/IRemotePanel.h"
+#include "components/PostWork.h"
 #include "core/memory/AutoDeletor.h"
 #include "engine/support/RunningEngine.h"
 #include "exec/charts/StripChart.h"
@@ -18,6 +19,7 @@
 #include "units/testset/TestSet.h"
 #include <algorithm>
 #include <atomic>
+#include <malloc.h>
 #include <random>
 
 namespace {
@@ -273,6 +275,13 @@ protected:
         RunUntil([this] { return !IsActive(m_steps); });
         EXPECT_EQ(Get(m_steps, kStepsResult), result);
     }
+    static void LetEnd(Gexon* probe) { __atomic_store_n(&probe->m_execution.dataBlock->Header()->clumps[0].codeWord, 1, __ATOMIC_RELAXED); }
+    static void SetTrue(bool* isHandled) { *isHandled = true; }
+    static void GiveBackAndLetGetReady(uint32_t ref, Gexon* probe)
+    {
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        __atomic_store_n(&probe->m_execution.dataBlock->Header()->entry.callee.codeWord, 1, __ATOMIC_RELAXED);
+    }
     static std::string TextOf(Gexon* probe)
     {
         const AutoDSHandle<LStrHandle> text(Get<LStrHandle>(probe, 1));
@@ -417,6 +426,37 @@ TEST_F(ProbesRunTest, HoldNobodyWhenTheyAreStopped)
     Probes().UnhookProbe(stuck);
     ExpectEnd(84);
     RemoveUnit(m_steps);
+}
+
+// Probes are also taken off while units are being deleted: an event would find these half gone.
+TEST_F(ProbesRunTest, AreTakenOffBeforeTheNextEvent)
+{
+    static bool isHandled;
+    Gexon* const deaf = Load("deafprobe.kq");
+    StartUntilHeldBy(deaf);
+    isHandled = false;
+    ASSERT_EQ(PostWork<SetTrue>({}, &isHandled), kNoErr);
+    Probes().UnhookProbe(deaf);
+    EXPECT_FALSE(isHandled);
+    ExpectEnd(84);
+    EXPECT_TRUE(FindKQByName("deafprobe.kq")) << "the probe was removed although a thread still uses it";
+    LetEnd(deaf);
+    RunUntil([] { return !FindKQByName("deafprobe.kq"); });
+    RemoveUnit(m_steps);
+}
+
+// The probe's code prepares its runs. Meanwhile a client gives back the unit that the probe is to watch.
+TEST_F(ProbesRunTest, FindTheirWireGoneOnceTheyAreReady)
+{
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPtr(m_steps, &ref, kKQRefTrusted | kKQRefReserve, nullptr, nullptr), kNoErr);
+    Gexon* const probe = Load("broods.kq");
+    ASSERT_EQ(PostWork<GiveBackAndLetGetReady>({}, ref, probe), kNoErr);
+    (void)mallopt(M_PERTURB, 165);  // overwrites freed memory
+    EXPECT_EQ(Probes().HookProbe(probe, Space(), kSumNode, 1), kNoErr);
+    (void)mallopt(M_PERTURB, 0);
+    EXPECT_FALSE(FindKQByName("steps.kq"));
+    RunUntil([] { return !FindKQByName("broods.kq"); });
 }
 
 // A probe that shows an earlier value holds up no program. A program that brings the next value waits until the probe is free.

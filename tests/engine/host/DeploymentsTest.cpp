@@ -11,6 +11,7 @@
 #include "platform/Host.h"
 #include "server/NetworkServers.h"
 #include "server/refs/KQRef.h"
+#include "support/TimeLimit.h"
 #include "units/graph/DownLoadableLinkObj.h"
 #include <thread>
 
@@ -534,6 +535,34 @@ TEST_F(Deployments, StayOnceTheirHostHasOpenedThemAgain)
         (void)next.HearUntil(kOpPingAck);
         OnMainLoop([] { EXPECT_TRUE(FindKQByName(kChanging)); });
         CleanUp(next);
+    });
+}
+
+// What the first host has sent is removed, as it didn't send all. But a client still runs a part of it.
+TEST_F(Deployments, LetOtherHostsInWhileTheyAreRemoved)
+{
+    const std::string late = "deafclones.kq";
+    const TimeLimit limit;
+    m_endsDeployments = false;
+    Play([&] {
+        Gexon* running = nullptr;
+        {
+            Host host(PortForHosts());
+            EXPECT_TRUE(Download(host, {late}));
+            OnMainLoop([&] {
+                uint32_t ref = 0;
+                ASSERT_EQ(KQRefGetByName(kLocalAppRef, QualifiedName(late), {.options = kKQRefTrusted | kKQRefClonesHere | kKQRefOwnChoiceOfDS}, &ref), kNoErr);
+                running = ResolveKQRef(ref)->targetDS->Header()->unit;
+                EXPECT_EQ(ContextRunKQ(running, 0, false, 0), kNoErr);
+            });
+            Until([&] { return Get(running, 0) > 0; });
+        }
+        while (!IsResetInProgress())  // from now on the main thread waits
+            ThSleep(1);
+        { const Host next(PortForHosts()); }
+        Host last(PortForHosts());
+        LetEnd(running);
+        CleanUp(last);
     });
 }
 

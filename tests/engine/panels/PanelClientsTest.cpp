@@ -2,6 +2,7 @@
 #include "components/IRemotePanel.h"
 #include "engine/support/PanelClients.h"
 #include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "config/Settings.h"
 #include "context/IPaths.h"
 #include "core/memory/AutoDeletor.h"
@@ -9,6 +10,7 @@
 #include "data/space/FlatString.h"
 #include "engine/support/PanelHost.h"
 #include "exec/calls/ResetList.h"
+#include "host/commands/ClosedUnits.h"
 #include "host/TalkingHost.h"
 #include "host/connection/RTProtocol.h"
 #include "net/PacketBlocks.h"
@@ -23,6 +25,7 @@
 #include "support/ClassFiles.h"
 #include "support/EngineThread.h"
 #include "support/FailingMemory.h"
+#include "support/TimeLimit.h"
 #include "text/strings/LString.h"
 #include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
@@ -165,6 +168,30 @@ TEST_F(PanelClientsOfTheEngine, KeepNobodyWaitingWhenTheyLeaveAProgramThatDoesnt
     (*unit->m_clones->begin())->m_execution.dataBlock->Header()->clumps[0].codeWord = 1;
     RunUntil([=] { return unit->m_clones->Count() == 0; });
     unit->SetPurgeability(true);
+}
+
+static bool GetsReady(const Gexon* unit)
+{
+    return unit->m_clones->Count() && unit->m_clones->At(0)->m_execution.dataBlock->Header()->invariantElement.state != kQEIdle;
+}
+static int32_t WaitsUntilItGetsReady(const Gexon* unit) { return !GetsReady(unit); }
+static void CloseWhileItGetsReady(Gexon* unit)
+{
+    EXPECT_EQ(CloseInTime(static_cast<DownLoadableLinkObj*>(unit->m_linkObj)), kNoErr);
+    ASSERT_TRUE(FindKQByName("broodclones.kq") && GetsReady(unit)) << "the instance was deleted, but the main thread returns to it";
+    __atomic_store_n(&unit->m_clones->At(0)->m_execution.dataBlock->Header()->entry.callee.codeWord, 1, __ATOMIC_RELAXED);
+}
+
+// A person has started a program that takes long to get ready, and a host closes it.
+TEST_F(PanelClientsOfTheEngine, LoseTheirInstanceOnlyAfterItHasGotReady)
+{
+    const TimeLimit limit;
+    Gexon* const unit = Load("broodclones.kq");
+    PanelClient& client = Connect();
+    const uint32_t shown = Show(client, "broodclones.kq");
+    ASSERT_EQ((PostWork<CloseWhileItGetsReady, WaitsUntilItGetsReady>({}, unit)), kNoErr);
+    TakeControlAndRun(client, shown);
+    RunUntil([] { return !FindKQByName("broodclones.kq"); });
 }
 
 struct RefusedPanel {

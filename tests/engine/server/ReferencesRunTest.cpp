@@ -1,10 +1,12 @@
 // Programs open, call and close units by reference, in the whole engine. The test's thread is the main loop.
 #include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "context/ContextApi.h"
 #include "context/ContextConfig.h"
 #include "core/memory/AutoDeletor.h"
 #include "engine/support/GuestContext.h"
 #include "engine/support/RunningEngine.h"
+#include "exec/calls/ResetList.h"
 #include "exec/outside/KQEntryPoint.h"
 #include "exec/systems/EContext.h"
 #include "objects/IsARefnum.h"
@@ -414,6 +416,55 @@ TEST_F(ReferencesRun, OneCallAtATimeGoesThroughAReference)
     ContextResetDataSpace(PxCallerDS(ended.ref), 0);
     RunUntil([&] { return gKQRefJar.Size() == 0; });
     EXPECT_EQ(ended.calls, 1);
+}
+
+static MgErr OpenToCall(const char* file, uint32_t* ref)
+{
+    const PathRef path(file, PathRef::kStringUnix);
+    return KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, {.options = kKQRefTrusted | kKQRefReserve}, ref);
+}
+static int32_t WaitsForAStop(const MgErr*) { return !IsResetInProgress(); }
+static void OpenAndLetEnd(MgErr* result)
+{
+    uint32_t ref = 0;
+    *result = OpenToCall("/c/deaf.kq", &ref);
+    __atomic_store_n(&FindKQByName("deaf.kq")->m_execution.dataBlock->Header()->clumps[0].codeWord, 1, __ATOMIC_RELAXED);
+}
+
+// A development host can also start it, and a person may press the button twice.
+TEST_F(ReferencesRun, AnInstanceDoesOneRunAtATime)
+{
+    Place("deafclones.kq");
+    const PathRef path("/c/deafclones.kq", PathRef::kStringUnix);
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted | kKQRefClonesHere | kKQRefOwnChoiceOfDS}, &ref), kNoErr);
+    Gexon* const instance = ResolveKQRef(ref)->targetDS->Header()->unit;
+    EXPECT_EQ(instance->m_execution.Go(), kNoErr);
+    EXPECT_EQ(instance->m_execution.Go(), kWrongStateErr);
+    RunUntil([=] { return Get(instance, 0) > 0; });
+    ContextResetDataSpace(instance->m_execution.dataBlock, 0);
+    __atomic_store_n(&instance->m_execution.dataBlock->Header()->clumps[0].codeWord, 1, __ATOMIC_RELAXED);
+    RunUntil([=] { return !IsActive(instance); });
+    EXPECT_EQ(instance->m_execution.Go(), kNoErr);
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    RunUntil([] { return gKQRefJar.Size() == 0; });
+}
+
+// Clients call a unit through a caller that they share. It is deleted after the last call; meanwhile another client comes.
+TEST_F(ReferencesRun, NobodyGetsACallerThatIsBeingDeleted)
+{
+    Place("deaf.kq");
+    uint32_t ref = 0;
+    ASSERT_EQ(OpenToCall("/c/deaf.kq", &ref), kNoErr);
+    ProxyCallerAsyncRef* call = nullptr;
+    ASSERT_EQ(KQRefStartProxyCall(ref, &call), kNoErr);
+    RunUntil([] { return Get(FindKQByName("deaf.kq"), 0) > 0; });
+    MgErr late = kNoErr;
+    ASSERT_EQ((PostWork<OpenAndLetEnd, WaitsForAStop>({}, &late)), kNoErr);
+    RemoveUnit(PxCallerDS(ref)->Header()->unit);
+    EXPECT_EQ(late, kWrongStateErr);
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    RunUntil([] { return gKQRefJar.Size() == 0; });
 }
 
 TEST_F(ReferencesRun, AReferenceOutlivesItsCall)
