@@ -191,14 +191,18 @@ static inline struct ValueFormat FindValueFormat(const char* format)
 }
 
 /* For "%s" the engine reads the whole text. The format that this makes reads a word, which ends at a blank, or at the
-   character behind "%s". */
+   character behind "%s". For an enum it reads one of its names. In both cases it skips blanks before that. */
 enum { kLongestSet = 16 };
-static inline void AskForWord(const char* format, const struct ValueFormat* word, char* own)
+static inline void AskForWord(const char* format, const struct ValueFormat* word, int isText, char* own)
 {
     const char* const behind = word->letter + 1;
     while (format < word->percent)
         *own++ = *format++;
     *own++ = ' ';
+    if (!isText) {
+        memcpy(own, format, LengthOf(format) + 1);
+        return;
+    }
     while (format < word->letter)
         *own++ = *format++;
     *own++ = '[';
@@ -285,8 +289,8 @@ static __attribute__((noinline, unused)) int TakeFrom(const char* text, int leng
     char word[LengthOf(format) + kLongestSet];
     unsigned char taken[value.size] __attribute__((aligned(8)));
     struct ValueFormat found = FindValueFormat(format);
-    if (value.kind == kTakesText && found.letter && *found.letter == 's') {
-        AskForWord(format, &found, word);
+    if (found.letter && *found.letter == 's') {
+        AskForWord(format, &found, value.kind == kTakesText, word);
         found = FindValueFormat(format = word);
     }
     memset(taken, 0, value.size);

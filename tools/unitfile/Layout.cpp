@@ -13,7 +13,7 @@
 
 // Sizes of the engine's records, and entry flags of its type maps.
 constexpr int32_t kHeaderSize = 516, kStartWords = 54, kElementSize = 76, kStatusSize = 12, kParameterWords = 9, kQueueElementSize = 64;
-constexpr int32_t kOutsideCallSize = 48, kReferenceSize = 12, kVariableRecordSize = 44, kSignalsSize = 40, kClumpStateSize = 36, kMeasuredSize = 32;
+constexpr int32_t kOutsideCallSize = 48, kReferenceSize = 12, kVariableRecordSize = 44, kSignalsSize = 40, kClumpStateSize = 40, kMeasuredSize = 32;
 enum {
     kPlain = 0, kSavedWhole = 1, kOperateData = 4, kAllValues = 0x10, kPanelValue = 0x20, kTransferValue = 0x40,
     kGivesMemoryBack = 0x80, kEventStructure = 0x100, kLacksFirst = 0x200,

@@ -234,6 +234,7 @@ TEST(UnitCode, IsExplained)
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { AddValue(text, \"%d\", number); }\n", ":3: argument 1 of AddValue must be the address of a value, as in &word"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { TakeValueAt(&text, &number, \"%d\", number); }\n", ":3: argument 1 of TakeValueAt must be the value itself, without \"&\""},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { TakeValue(&text, \"%s\", best); }\n", ":3: this takes no array or cluster"},
+        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { TakeValue(&text, \"%f\", best.level); }\n", ":3: TakeValue works only with the name of a kept value. Copy that to its place afterwards"},
         {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { ReadLines(file, text); }\n", ":3: ReadLines needs a kept String[]"},
         {"#include \"mine.h\"\nvoid f(void) { Set_name(text); }\n", ":2: name is an input, which callers and panels set\n"},
         {"#include \"mine.h\"\nvoid f(void) { Set_step(5); }\n", ":2: step is an input, which callers and panels set. Reset_step(...) sets it on the panel"},

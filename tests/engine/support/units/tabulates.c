@@ -33,6 +33,8 @@ static void TakeWords(void)
     CHECK(TakeValue(&line, "%[^;];", word) && IsText(word, "big room"));
     CHECK(TakeValue(&line, "%[^;];", word) && IsText(word, "12") && !TextLength(line));
     CHECK(!TakeValue(&line, "%s", word) && IsText(word, "12"));
+    SetText(&line, "mode: Very fast; Off; Slow");
+    CHECK(TakeValue(&line, "mode:%s;", mode) && mode == Mode_Very_fast && TakeValue(&line, "%s;", mode) && mode == Mode_Off && !TakeValue(&line, "%s", mode));
 }
 
 static void TakeOnlyWhatFits(void)
