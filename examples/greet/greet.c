@@ -3,19 +3,19 @@
 
 static ResumePoint Answer(struct QElement* element);
 
+/* Who has said a name before the program is stopped still gets an answer. More than a hundred are too many: the program has to end. */
 static ResumePoint Hear(struct QElement* element)
 {
-    if (IsStopped())
-        return RunIsDone();
-    if (!NetworkError())
+    late = IsStopped() ? late + 1 : 0;
+    if (!NetworkError() && late <= 100)
         return ReadLineFrom(caller, 60000, &name, Answer);
     Disconnect(&caller);  /* he has gone, or was silent for a minute */
-    return AcceptFrom(door, kForEver, &caller, Hear);
+    return IsStopped() ? RunIsDone() : AcceptFrom(door, kForEver, &caller, Hear);
 }
 
 static ResumePoint Answer(struct QElement* element)
 {
-    if (IsStopped() || NetworkError())
+    if (NetworkError())
         return Hear(element);
     SetText(&answer, "");
     AddValue(&answer, "Hello %s!\n", name);

@@ -765,7 +765,7 @@ void Reader::CheckFields() const
 {
     for (const UnitDatum& kept : m_unit.Kept())
         if (m_fields.contains(kept.name))
-            throw std::runtime_error("a field of a cluster and a kept value have the same name " + kept.name + ". Rename one");
+            throw std::runtime_error("a field of a cluster and a kept value are both called \"" + kept.name + "\". Rename one");
 }
 
 void Reader::CheckSubroutine() const

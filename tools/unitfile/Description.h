@@ -216,6 +216,8 @@ struct UnitDatum {
     PanelWays panel = {};
 
     bool IsTerminal() const { return use == DatumUse::kInput || use == DatumUse::kOutput; }
+    // Only the engine can make the reference to a session from its name, so the unit's data also contain the default of such an output.
+    bool HasSessionAsDefault() const { return use == DatumUse::kOutput && type.td.IsRefnumTag() && !value.empty(); }
 };
 
 // Returns the terminal's type with the terminal's name as its label. Callers outside compiled code find

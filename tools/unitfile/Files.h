@@ -1,7 +1,7 @@
-/* Texts and files. Include this file before the unit's own header. The arguments of these functions must be
-   kept values, such as "keep line String", "keep lines String[]" and "keep log Path", or elements of one,
-   such as (*lines)->items[0]. Functions that return an int return 0 or an error code: 2 no memory, 4 end of
-   file, 6 disk error, 7 file not found, 8 no permission, 9 disk full. */
+/* Texts and files. Include this file before the unit's own header. What these functions read, write or convert
+   must be a kept value, such as "keep line String", "keep lines String[]" or "keep log Path". CopyValue copies
+   anything else to one. Functions that return an int return 0 or an error code: 2 no memory, 4 end of file, 6
+   disk error, 7 file not found, 8 no permission, 9 disk full. */
 #pragma once
 #include "unitfile/UnitCode.h"
 
@@ -23,9 +23,12 @@ static inline int SetPathTo(struct PathRef** path, struct GivenText text) { retu
 
 /* ReadText(log, line) reads the whole file as one text. ReadLines(log, lines) reads it as an array with a
    text for each line. Both convert line ends of any kind to LF. ReadBytes(log, line) reads the file unchanged. */
-#define ReadText(path, text) ReadFileAs(path, 0, 1, &(text), TypeOf_##text)
-#define ReadBytes(path, text) ReadFileAs(path, 0, 0, &(text), TypeOf_##text)
-#define ReadLines(path, lines) ReadFileAs(path, 1, 1, &(lines), TypeOf_##lines)
+#define ReadText(path, text) ReadFileAs(path, 0, 1, PLACE_OF_TEXT(text), TypeOf_##text)
+#define ReadBytes(path, text) ReadFileAs(path, 0, 0, PLACE_OF_TEXT(text), TypeOf_##text)
+#define ReadLines(path, lines) ReadFileAs(path, 1, 1, PLACE_IF(HAS_TYPE(lines, struct StringArray**), lines, "ReadLines needs a kept String[]"), TypeOf_##lines)
+#define PLACE_OF_TEXT(text) PLACE_IF(HAS_TYPE(text, struct LStr**), text, "this needs a kept String")
+#define HAS_TYPE(value, Type) __builtin_types_compatible_p(__typeof__(value), Type)
+#define PLACE_IF(isRight, value, otherwise) ({ _Static_assert(isRight, otherwise); &(value); })
 static inline int ReadFileAs(struct PathRef* path, int byLines, int convertsEnds, void* to, int type)
 {
     const int all = kAllOfFile;
@@ -103,7 +106,17 @@ static inline int ReplaceText(struct PathRef* path, const void* text, int type, 
     FreeValue(typeOfPath, &made, sizeof made);
     return error;
 }
-#define AddValue(text, format, value) AddValueAs(text, format, &(value), TypeOf_##value)
+#define AddValue(text, format, value) AddValueAs(text, format, PLACE_OF_ONE(value), TypeOf_##value)
+
+enum ValueKind { kTakesSeveral, kTakesOther, kTakesText, kTakesReal, kTakesInteger };
+#define KIND_OF(value)                                                                                                  \
+    _Generic((value), struct LStr**: kTakesText, float: kTakesReal, double: kTakesReal, signed char: kTakesInteger,    \
+             short: kTakesInteger, int: kTakesInteger, long long: kTakesInteger, unsigned char: kTakesInteger,         \
+             unsigned short: kTakesInteger, unsigned: kTakesInteger, unsigned long long: kTakesInteger,                \
+             struct PathRef*: kTakesOther, struct TimeStamp: kTakesOther, struct ComplexSGL: kTakesOther,              \
+             struct ComplexDBL: kTakesOther, default: kTakesSeveral)
+#define PLACE_OF_ONE(value) \
+    PLACE_IF(KIND_OF(value) != kTakesSeveral, value, "this takes no array or cluster. Copy an element or a field to a kept value first")
 
 /* Converts a format as used by Print, with "%lld", "%i" and "%g", to the engine's own. Its "%g" writes no
    zeros at the end. */
@@ -139,13 +152,8 @@ static inline int AddValueAs(struct LStr*** text, const char* format, const void
 
 /* -- Taking values from texts */
 
-enum TakenKind { kTakesOther, kTakesText, kTakesReal, kTakesInteger };
-#define TAKEN_KIND(value)                                                                                             \
-    _Generic((value), struct LStr**: kTakesText, float: kTakesReal, double: kTakesReal, signed char: kTakesInteger,  \
-             short: kTakesInteger, int: kTakesInteger, long long: kTakesInteger, unsigned char: kTakesInteger,       \
-             unsigned short: kTakesInteger, unsigned: kTakesInteger, unsigned long long: kTakesInteger, default: kTakesOther)
-struct TakenValue { void* place; int size, type; enum TakenKind kind; };
-#define TAKEN_VALUE(value, type) ((struct TakenValue){&(value), sizeof(value), type, TAKEN_KIND(value)})
+struct TakenValue { void* place; int size, type; enum ValueKind kind; };
+#define TAKEN_VALUE(value, type) ((struct TakenValue){PLACE_OF_ONE(value), sizeof(value), type, KIND_OF(value)})
 
 /* Count characters other than blanks and control characters. TakeValue compares the count in the text it took
    with the count in the format. If both are equal, there was no value, as when "%f;" meets an empty column. */
@@ -183,14 +191,18 @@ static inline struct ValueFormat FindValueFormat(const char* format)
 }
 
 /* For "%s" the engine reads the whole text. The format that this makes reads a word, which ends at a blank, or at the
-   character behind "%s". */
+   character behind "%s". For an enum it reads one of its names. In both cases it skips blanks before that. */
 enum { kLongestSet = 16 };
-static inline void AskForWord(const char* format, const struct ValueFormat* word, char* own)
+static inline void AskForWord(const char* format, const struct ValueFormat* word, int isText, char* own)
 {
     const char* const behind = word->letter + 1;
     while (format < word->percent)
         *own++ = *format++;
     *own++ = ' ';
+    if (!isText) {
+        memcpy(own, format, LengthOf(format) + 1);
+        return;
+    }
     while (format < word->letter)
         *own++ = *format++;
     *own++ = '[';
@@ -216,31 +228,52 @@ static inline int EndsWithin(const char* text, int length, const char* format)
     return 1;
 }
 
-/* The engine stores the nearest number that the type has. Returns whether that is the one in the text. */
-static inline int IsSameNumber(const char* text, int length, const struct ValueFormat* format, const unsigned char* taken, int size)
+/* Returns the whole number at the beginning of the text, in 64 bits. A real one, such as -2.6e3, is rounded; *isTooLarge tells
+   whether it needs more bits. */
+static inline long long WholeNumberIn(const char* text, const char* end, int base, int* isTooLarge)
 {
-    const char* const end = text + length;
-    const int letter = *format->letter | 32, base = letter == 'x' ? 16 : letter == 'o' ? 8 : letter == 'b' ? 2 : 10;
-    if (letter == 's' || letter == 't' || letter == 'p' || (size == 1 && *taken == 1))  /* a Boolean is 1 for all numbers but 0 */
-        return 1;
-    for (int marks = format->marksBefore; text < end && (marks || (unsigned char)*text <= ' '); text++)
-        marks -= (unsigned char)*text > ' ';
+    enum { kI64 = 4, kU64 = 8 };
     const int isNegative = text < end && *text == '-';
+    const long long most = isNegative ? -0x7FFFFFFFFFFFFFFF - 1 : -1;
     long long number = 0;
-    for (text += text < end && (*text == '-' || *text == '+'); text < end; text++) {
-        const int digit = *text <= '9' ? *text - '0' : (*text | 32) - 'a' + 10;
-        if (*text == '.' || (base == 10 && (*text | 32) == 'e'))
-            return 1;  /* a real number, which is rounded */
+    for (const char* next = text + (text < end && (*text == '-' || *text == '+')); next < end; next++) {
+        const int digit = *next <= '9' ? *next - '0' : (*next | 32) - 'a' + 10;
+        if (base == 10 && (*next == '.' || (*next | 32) == 'e')) {
+            RTSciStrToNum(&text, end - text, 0, isNegative ? kI64 : kU64, &number);
+            *isTooLarge = number == most;
+            return number;
+        }
         if (digit < 0 || digit >= base)
             break;
         number = number * base + digit;
     }
-    number = isNegative ? -number : number;
+    return isNegative ? -number : number;
+}
+
+/* The engine stores the nearest number that the type has. Returns whether that is the one in the text, apart from rounding. */
+static inline int IsSameNumber(const char* text, int length, const struct ValueFormat* format, const struct TakenValue* value, const unsigned char* taken)
+{
+    const char* const end = text + length;
+    const int letter = *format->letter | 32, base = letter == 'x' ? 16 : letter == 'o' ? 8 : letter == 'b' ? 2 : 10, size = value->size;
+    if (letter == 's' || letter == 't' || letter == 'p' || (size == 1 && *taken == 1))  /* a Boolean is 1 for all numbers but 0 */
+        return 1;
+    for (int marks = format->marksBefore; text < end && (marks || (unsigned char)*text <= ' '); text++)
+        marks -= (unsigned char)*text > ' ';
+    if (value->kind == kTakesReal) {
+        float single;
+        double real;
+        memcpy(size == sizeof single ? (void*)&single : &real, taken, size);
+        real = size == sizeof single ? single : real;
+        text += text < end && (*text == '-' || *text == '+');
+        return real - real == 0 || text == end || *text > '9';  /* the text itself may say "inf" */
+    }
+    int isTooLarge = 0;
+    const long long number = WholeNumberIn(text, end, base, &isTooLarge);
     const unsigned char* const bytes = (const unsigned char*)&number;
     for (int i = 0; i < (int)sizeof number - size; i++)
         if (bytes[i] != (number < 0 ? 0xFF : 0))
             return 0;
-    return HasSameBytes((const char*)bytes + sizeof number - size, (const char*)taken, size);
+    return !isTooLarge && HasSameBytes((const char*)bytes + sizeof number - size, (const char*)taken, size);
 }
 
 static inline int ReadValue(const char* text, int length, const char* format, int formatLength, const struct TakenValue* value, void* taken)
@@ -256,8 +289,8 @@ static __attribute__((noinline, unused)) int TakeFrom(const char* text, int leng
     char word[LengthOf(format) + kLongestSet];
     unsigned char taken[value.size] __attribute__((aligned(8)));
     struct ValueFormat found = FindValueFormat(format);
-    if (value.kind == kTakesText && found.letter && *found.letter == 's') {
-        AskForWord(format, &found, word);
+    if (found.letter && *found.letter == 's') {
+        AskForWord(format, &found, value.kind == kTakesText, word);
         found = FindValueFormat(format = word);
     }
     memset(taken, 0, value.size);
@@ -268,7 +301,7 @@ static __attribute__((noinline, unused)) int TakeFrom(const char* text, int leng
         isThere = MarksInText(text, end) > found.marksBefore && EndsWithin(text + end, length - end, found.letter + 1);
         *used = isThere ? length : 0;
     }
-    if (isThere && value.kind == kTakesInteger && found.letter && !IsSameNumber(text, *used, &found, taken, value.size))
+    if (isThere && value.kind >= kTakesReal && found.letter && !IsSameNumber(text, *used, &found, &value, taken))
         isThere = *used = 0;
     void* const left = isThere ? value.place : taken;
     if (value.kind < kTakesReal)

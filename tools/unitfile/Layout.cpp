@@ -13,7 +13,7 @@
 
 // Sizes of the engine's records, and entry flags of its type maps.
 constexpr int32_t kHeaderSize = 516, kStartWords = 54, kElementSize = 76, kStatusSize = 12, kParameterWords = 9, kQueueElementSize = 64;
-constexpr int32_t kOutsideCallSize = 48, kReferenceSize = 12, kVariableRecordSize = 44, kSignalsSize = 40, kClumpStateSize = 36, kMeasuredSize = 32;
+constexpr int32_t kOutsideCallSize = 48, kReferenceSize = 12, kVariableRecordSize = 44, kSignalsSize = 40, kClumpStateSize = 40, kMeasuredSize = 32;
 enum {
     kPlain = 0, kSavedWhole = 1, kOperateData = 4, kAllValues = 0x10, kPanelValue = 0x20, kTransferValue = 0x40,
     kGivesMemoryBack = 0x80, kEventStructure = 0x100, kLacksFirst = 0x200,
@@ -277,6 +277,8 @@ void UnitLayout::AddTerminals()
         m_values.push_back(terminal.panel.isApart ? Add(terminal.type.td, kSavedWhole) : 0);
         m_panelValues.push_back(terminal.panel.isApart ? Add(terminal.type.td, kPlain) : 0);
     }
+    for (const UnitDatum& terminal : m_terminals)
+        m_sessions.push_back(terminal.HasSessionAsDefault() ? Add(terminal.type.td, kSavedWhole) : 0);
 }
 
 void UnitLayout::AddLists()
@@ -378,7 +380,7 @@ TerminalPlace UnitLayout::Terminal(uint32_t i) const
     const int32_t start = entry.GetDSOffset();
     TerminalPlace place{start + record.GetEltOffset(1), start + record.GetEltOffset(2), start + record.GetEltOffset(3),
                         m_map.GetDSOffset(m_pointers) + 4 * (m_terminals[i].sharedInput < 0 ? int32_t(i) : m_terminals[i].sharedInput), start, m_formers[i] ? m_map.GetDSOffset(m_formers[i]) : 0,
-                        m_formers[i] ? m_map.GetDSOffset(m_formers[i] + m_unit.clumps.size() + 2) : 0, 0};
+                        m_formers[i] ? m_map.GetDSOffset(m_formers[i] + m_unit.clumps.size() + 2) : 0, 0, m_sessions[i] ? m_map.GetDSOffset(m_sessions[i]) : 0};
     if (m_values[i]) {
         place.transfer = place.value;
         place.value = m_map.GetDSOffset(m_values[i]);
@@ -521,6 +523,9 @@ void UnitLayout::WriteDefaults(JQDataWriter& writer, const EntryPoints& code) co
             WriteDatum(writer, terminal);
     for (const UnitDatum& terminal : m_terminals)
         if (terminal.panel.isApart)
+            WriteDatum(writer, terminal);
+    for (const UnitDatum& terminal : m_terminals)
+        if (terminal.HasSessionAsDefault())
             WriteDatum(writer, terminal);
     for (const UnitDatum& kept : m_unit.Kept())
         if (kept.use != DatumUse::kSpare)

@@ -17,6 +17,7 @@ struct TerminalPlace {
     int32_t formers;
     int32_t users;      // follows the former values: the value that each clump uses
     int32_t view;       // view of an array; 0 if the terminal has none
+    int32_t session;    // the default of an output whose HasSessionAsDefault is true; 0 for others
 };
 
 struct EntryPoints {  // offsets in the unit's code block
@@ -140,6 +141,7 @@ private:
     std::vector<uint32_t> m_values, m_panelValues;
     // Entries of the first former value of each input; 0 if former values aren't kept.
     std::vector<uint32_t> m_formers;
+    std::vector<uint32_t> m_sessions;  // entries of the outputs' defaults that are sessions; 0 for other terminals
     uint32_t m_globals = 0, m_references = 0;
     // For each function, the entry for FunctionPlace::place; the next entry is its record.
     std::vector<uint32_t> m_functions;

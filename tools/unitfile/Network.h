@@ -10,7 +10,7 @@
 /* Returns the result of the clump's last network call: 0 for success, kTimeIsUp, kPeerHasGone, 54 if the
    machine doesn't exist, 57 if another clump is already waiting, 60 if another program uses the port, 63 if
    no program accepts connections there. */
-static inline int NetworkError(void) { return gElement->codeWord; }
+static inline int NetworkError(void) { return OwnClumpState()->networkError; }
 enum { kTimeIsUp = 56, kPeerHasGone = 66 };
 
 /* A clump's wait for the network. The engine reads the first members, and stores the result in them. */
@@ -111,7 +111,7 @@ static inline struct NetworkLink* HoldLink(unsigned connection)
 
 static inline ResumePoint EndLinkCall(int error, ResumePoint (*next)(struct QElement*))
 {
-    gElement->codeWord = error;
+    OwnClumpState()->networkError = error;
     return next;
 }
 /* Begins a wait. Returns 0, or an error if the clump can't wait. After success the link must be held until

@@ -7,7 +7,7 @@
 /* Returns the result of the clump's last call of a function in this file: 0 or an error code, such as 7 if
    the file doesn't exist, 1031 if the unit has other terminals, or 1039 if it never ran because the calling clump had been
    stopped. */
-static inline int ReferenceError(void) { return gElement->codeWord; }
+static inline int ReferenceError(void) { return OwnClumpState()->referenceError; }
 
 /* A request to open a unit, which the engine's main thread handles. It reads the first members, and may still
    use them after the clump has been stopped. */
@@ -33,7 +33,7 @@ static ResumePoint UnitIsOpen(struct QElement* element)
     struct UnitOpening* opening = (struct UnitOpening*)gElement->codeWord;
     ResumePoint (*next)(struct QElement*) = opening->next;
     enum { kWasStopped = 1039 };  /* as in CallError */
-    gElement->codeWord = opening->error || opening->opened ? opening->error : kWasStopped;
+    OwnClumpState()->referenceError = opening->error || opening->opened ? opening->error : kWasStopped;
     *opening->reference = opening->opened;
     if (opening->opened)
         RTSetCleanupProc(ReleaseKQRef, (void*)opening->opened, kWhenRunEnds);
@@ -53,7 +53,7 @@ static inline MUST_BE_RETURNED ResumePoint OpenUnitAs(struct PathRef* path, unsi
     enum { kOpensUnit = 3, kOwnApplication = -1 };
     struct UnitOpening* opening = DSNewPClr(sizeof *opening);
     *reference = 0;
-    gElement->codeWord = kNoMemory;
+    OwnClumpState()->referenceError = kNoMemory;
     if (!opening)
         return next;
     opening->occurrence = AllocOccur();
@@ -177,7 +177,7 @@ static ResumePoint LeaveReference(struct QElement* element)
     struct ReferenceCall* call = (struct ReferenceCall*)gElement->codeWord;
     ResumePoint (*next)(struct QElement*) = call->next;
     METHOD_OF(gElement) = 0;
-    gElement->codeWord = call->status.error ? call->status.error : CallError();
+    OwnClumpState()->referenceError = call->status.error ? call->status.error : CallError();
     gElement->paramTable = 0;
     FreeLentValues(call);
     KQRefFinishNativeCall(call->status.reference);
@@ -237,7 +237,7 @@ static inline MUST_BE_RETURNED ResumePoint CallUnit(unsigned reference, void** t
     unsigned changed = 0;
     struct ReferenceCall* call = TakeCallRecord();
     const int error = !call ? kNoMemory : count > 32 ? 1 : PrepareCall(reference, &callee, &changed);
-    gElement->codeWord = error;
+    OwnClumpState()->referenceError = error;
     if (error) {
         LeaveCallRecord(call);
         return next;

@@ -379,13 +379,13 @@ static std::string BytesInMemory(const DatumType& type, const std::string& text)
 }
 
 // Returns the statement that gives the caller an output which the run hasn't set.
-static std::string DefaultOutput(const UnitDatum& output, const std::string& to, const std::string& from)
+static std::string DefaultOutput(const UnitDatum& output, const std::string& to, int32_t session)
 {
     const std::string place = "*(" + output.type.cType + "*)" + to;
     if (output.value.empty())
         return output.type.flat ? place + " = (" + output.type.cType + "){0}" : "InflateDefDataDSTM(gDataSpace->typeMap, TypeOf_" + output.name + ", " + to + ")";
-    if (output.type.td.IsRefnumTag())
-        return place + " = *(" + output.type.cType + "*)" + from;  // only the engine can make a reference from the name
+    if (output.HasSessionAsDefault())
+        return place + " = " + Datum(output.type, session);
     const bool isText = output.type.td.IsString();
     const std::string bytes = isText ? output.value : BytesInMemory(output.type, output.value), size = std::to_string(bytes.size());
     std::string text;
@@ -411,7 +411,7 @@ static std::string CalleesSide(const UnitLayout& layout, const std::vector<UnitD
         else if (terminals[i].sharedInput < 0) {
             const std::string to = "call[" + number + "].value", status = std::to_string(place.status);
             inputs += "    IS_SET(" + status + ") = 0;\n";
-            outputs += std::string("    ") + (type.flat ? "GIVE_OUTPUT(" : "SWAP_OUTPUT(") + type.cType + ", " + to + ", " + At(place.value) + ", " + status + ", " + DefaultOutput(terminals[i], to, At(place.value)) + ")\n";
+            outputs += std::string("    ") + (type.flat ? "GIVE_OUTPUT(" : "SWAP_OUTPUT(") + type.cType + ", " + to + ", " + At(place.value) + ", " + status + ", " + DefaultOutput(terminals[i], to, place.session) + ")\n";
         }
     }
     return "\nstatic void TakeInputs(struct KQParam* call)\n{\n" + inputs + "}\nstatic void GiveOutputs(struct KQParam* call)\n{\n" + outputs + "}\n";

@@ -34,7 +34,8 @@ struct UnitSignals {
         /* For a call of a unit that runs elsewhere: the unit, and the function with which the clump continues. */
         Gexon* called;
         ResumePoint (*afterCall)(struct QElement*);
-        int knowsOfStop;  /* whether IsStopped has returned 1 in this run */
+        unsigned knowsOfStop : 1;  /* whether IsStopped has returned 1 in this run */
+        int networkError : 31, referenceError;  /* results of the last calls; see NetworkError and ReferenceError */
     } clumps[];  /* the last one is for code that doesn't run in a clump */
 };
 static struct UnitSignals* SignalsOf(struct DSHeader* dataSpace);
@@ -378,6 +379,7 @@ static inline void BeginSignals(struct UnitSignals* signals)
         signals->clumps[i].next = 0;
         signals->clumps[i].calls = 0;
         signals->clumps[i].knowsOfStop = 0;
+        signals->clumps[i].networkError = signals->clumps[i].referenceError = 0;
     }
 }
 static __attribute__((noinline, unused)) void EndSignals(struct UnitSignals* signals)

@@ -1,5 +1,4 @@
 #include "app/start/StartUp.h"
-#include "app/start/RunningUnits.h"
 #include "app/AppInfo.h"
 #include "app/AppState.h"
 #include "app/events/BGAppTask.h"
@@ -98,7 +97,6 @@ static MgErr RunApp(StartSequence& support)
         if (!startErr) {
             MainLoop_Default::Inst()->Run();
             TellWhyItEnds();
-            TellWhichUnitsRun();
         }
         return startErr;
     });

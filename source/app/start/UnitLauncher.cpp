@@ -3,6 +3,7 @@
 #include "app/AppState.h"
 #include "app/events/MainLoop.h"
 #include "app/start/QuitPath.h"
+#include "app/start/RunningUnits.h"
 #include "app/start/StartupFolder.h"
 #include "app/start/StartupSettings.h"
 #include "app/texts/ResourceFile.h"
@@ -278,9 +279,13 @@ static void StopAllPrograms()
 // Lets stopped units end, and then releases the units that were returned meanwhile.
 static void LetStoppedUnitsEnd()
 {
+    constexpr uint32_t kSoon = 1000;
     if (!IsResetInProgress())
         return;
-    WaitForAllResets();
+    if (!WaitForAllResets(kSoon)) {
+        TellWhichUnitsRun();
+        (void)WaitForAllResets(UINT32_MAX);
+    }
     const UnitWait loopGoesOn;
     RunIdleStep(false);
 }

@@ -392,9 +392,9 @@ void WaitForResets(DataSpace* dataSpace, uint32_t since)
     ResetWait([=](const DataSpace* marked, uint32_t number) { return marked == dataSpace || int32_t(number - since) > 0; }).UntilAllHaveEnded();
 }
 
-void WaitForAllResets()
+bool WaitForAllResets(uint32_t timeoutMs)
 {
-    ResetWait([](const DataSpace*, uint32_t) { return true; }).UntilAllHaveEnded();
+    return ResetWait([](const DataSpace*, uint32_t) { return true; }).UntilAllHaveEnded(timeoutMs);
 }
 
 bool HaveResetsEnded(const JQContext* context, uint32_t timeoutMs)

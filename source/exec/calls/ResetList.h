@@ -27,7 +27,7 @@ uint32_t LastReset();  // call before a reset; the resets after it have higher n
 // Waits for the data space, and for those whose reset began after the call of LastReset that
 // returned `since`.
 void WaitForResets(DataSpace* dataSpace, uint32_t since);
-void WaitForAllResets();
+bool WaitForAllResets(uint32_t timeoutMs);  // returns false if some haven't ended within that time
 uint32_t EndedResets();  // counts the resets that have ended; any thread may call this
 // Wait for at most timeoutMs, and return whether the resets have ended: those of all units of an
 // application, or those of the given data spaces and of those marked after `since`.

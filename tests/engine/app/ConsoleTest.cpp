@@ -78,9 +78,12 @@ TEST_F(ConsoleTest, OneInterruptEndsAProgramThatWaitsForCallers)
 {
     Program engine(ENGINE_PROGRAM, Installed("greets").c_str());
     ASSERT_TRUE(engine.WaitFor("listening")) << engine.Seen();
+    const auto begun = std::chrono::steady_clock::now();
     kill(engine.Id(), SIGINT);
     EXPECT_TRUE(engine.WaitFor("greets.kq has ended.\n")) << engine.Seen();
+    const bool hasEndedSoon = std::chrono::steady_clock::now() - begun < std::chrono::seconds(1);
     EXPECT_EQ(engine.End(), 0) << engine.Seen();
+    EXPECT_TRUE(!hasEndedSoon || engine.Seen().find("still runs") == std::string::npos) << engine.Seen();  // only programs that hang are named
 }
 
 // Neither a program nor the end of the engine waits until the output is read.

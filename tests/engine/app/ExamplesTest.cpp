@@ -228,7 +228,14 @@ TEST(UnitCode, IsExplained)
         {"#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return Call_Sum(&levels, EndRun); }\n",
          ":2: Call_Sum calls an outside function, which needs the text or array itself, without \"&\""},
         {"#include \"unitfile/Network.h\"\n#include \"mine.h\"\nResumePoint Main(struct QElement* element) { return WriteTo(queue, 500, \"hello\", EndRun); }\n", ":3: this isn't a String"},
-        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(void) { AddValue(&text, \"%f\", best.level); }\n", ":3: AddValue works only with the name of a kept value, not with a field"},
+        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { AddValue(&text, \"%f\", best.level); }\n", ":3: AddValue works only with the name of a kept value. Copy anything else to one first"},
+        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { AddValue(&text, \"%f\", (*levels)->items[i]); }\n", ":3: AddValue works only with the name of a kept value. Copy anything else to one first"},
+        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { AddValue(&text, \"%f\", levels); }\n", ":3: this takes no array or cluster"},
+        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { AddValue(text, \"%d\", number); }\n", ":3: argument 1 of AddValue must be the address of a value, as in &word"},
+        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { TakeValueAt(&text, &number, \"%d\", number); }\n", ":3: argument 1 of TakeValueAt must be the value itself, without \"&\""},
+        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { TakeValue(&text, \"%s\", best); }\n", ":3: this takes no array or cluster"},
+        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { TakeValue(&text, \"%f\", best.level); }\n", ":3: TakeValue works only with the name of a kept value. Copy that to its place afterwards"},
+        {"#include \"unitfile/Files.h\"\n#include \"mine.h\"\nvoid f(int i) { ReadLines(file, text); }\n", ":3: ReadLines needs a kept String[]"},
         {"#include \"mine.h\"\nvoid f(void) { Set_name(text); }\n", ":2: name is an input, which callers and panels set\n"},
         {"#include \"mine.h\"\nvoid f(void) { Set_step(5); }\n", ":2: step is an input, which callers and panels set. Reset_step(...) sets it on the panel"},
         {"#include \"mine.h\"\nvoid f(void) { (*text)->cnt = 5; }\n", ":2: every text has a field called cnt"},
@@ -256,7 +263,7 @@ TEST(UnitCode, IsExplained)
     std::ofstream(folder + "/beside.h");
     std::ofstream(unit) << "input name String\noutput answer String\nkeep number I32\nkeep text String\nkeep other String\ncluster Reading name String level DBL\nkeep best Reading\n"
                            "keep lines String[]\nkeep height DBL\nkeep queue U32\ninput step I32\nkeep fault Error\nkeep levels DBL[]\nkeep result I32\nkeep error I32\nkeep cnt I32\n"
-                           "function Sum rig.out rig_sum DBL[]\ncall Tell teller\ncall Warn warner\nclump Main\n";
+                           "keep file Path\nfunction Sum rig.out rig_sum DBL[]\ncall Tell teller\ncall Warn warner\nclump Main\n";
     std::ofstream(folder + "/teller.unit") << "input word String\nclump Main\n";
     std::ofstream(folder + "/warner.unit") << "input fault Error\nclump Main\n";
     ASSERT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", made.c_str(), unit.c_str()).End(), 0);

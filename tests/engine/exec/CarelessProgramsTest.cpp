@@ -42,6 +42,16 @@ TEST_F(CarelessPrograms, KeepTheirValuesAndColumns)
     EXPECT_NE(lines.find("Enqueue did nothing: the queue \"never\" was never made, or is gone"), lines.npos) << lines;
 }
 
+TEST_F(CarelessPrograms, TellErrorsOfTheNetworkFromThoseOfUnits)
+{
+    Load("sum.kq");
+    Gexon* const unit = Load("tellsapart.kq");
+    for (int32_t run = 0; run < 2; run++) {
+        RunToEnd(unit);
+        EXPECT_EQ(TextAt(unit, 0), "") << run;
+    }
+}
+
 TEST_F(CarelessPrograms, GetNothingFromRunsThatSetNothing)
 {
     enum { kSets, kNumber };

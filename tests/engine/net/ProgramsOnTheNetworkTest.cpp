@@ -114,6 +114,26 @@ TEST_F(ProgramsOnTheNetwork, AnswerEachLineHoweverItComes)
     EXPECT_EQ(Dial(port, -1), "63: ") << "connecting must fail after the server has stopped";
 }
 
+TEST_F(ProgramsOnTheNetwork, AnswerWhatCameBeforeTheyWereStopped)
+{
+    uint16_t port = 0;
+    Gexon* const greeting = StartGreeting(&port);
+    std::string names, answers;
+    for (int32_t i = 10; i < 99; i++) {
+        names += std::to_string(i) + '\n';
+        answers += "Hello " + std::to_string(i) + "!\n";
+    }
+    std::optional<RawPeer> peer;
+    AsHost([&] {
+        peer.emplace(port);
+        peer->Say("Ann\n");
+        EXPECT_EQ(peer->Hear(11), "Hello Ann!\n");
+    });
+    peer->Say(names);
+    Stop(greeting);
+    AsHost([&] { EXPECT_EQ(peer->Hear(answers.size()), answers); });
+}
+
 TEST_F(ProgramsOnTheNetwork, HearWhyThereIsNoAnswer)
 {
     EXPECT_EQ(Dial(Server("half a li").Port(), 50), "56: ");

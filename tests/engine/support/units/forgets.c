@@ -17,5 +17,6 @@ ResumePoint Main(struct QElement* element)
     Set_level(5);
     SetText(&text, "a word");
     Set_word(text);
+    Set_port(other);
     return RunIsDone();
 }

@@ -33,13 +33,16 @@ static void TakeWords(void)
     CHECK(TakeValue(&line, "%[^;];", word) && IsText(word, "big room"));
     CHECK(TakeValue(&line, "%[^;];", word) && IsText(word, "12") && !TextLength(line));
     CHECK(!TakeValue(&line, "%s", word) && IsText(word, "12"));
+    SetText(&line, "mode: Very fast; Off; Slow");
+    CHECK(TakeValue(&line, "mode:%s;", mode) && mode == Mode_Very_fast && TakeValue(&line, "%s;", mode) && mode == Mode_Off && !TakeValue(&line, "%s", mode));
 }
 
 static void TakeOnlyWhatFits(void)
 {
     const struct { const char *text, *format; int fits; } cases[] = {
         {"2147483647", "%d", 1}, {"-2147483648", "%d", 1}, {"2147483648", "%d", 0}, {"3000000000;", "T1=%d;", 0}, {"T1=+3000000000;", "T1=%d;", 0},
-        {"-3000000000", "%d", 0}, {"6442450943", "%d", 0}, {"3000000000", "%g", 0}, {"T1= -12;", "T1=%d;", 1}, {"FFFFFFFF", "%x", 1}, {"1FFFFFFFF", "%x", 0}, {"7.4", "%f", 1}};
+        {"-3000000000", "%d", 0}, {"6442450943", "%d", 0}, {"3000000000", "%g", 0}, {"T1= -12;", "T1=%d;", 1}, {"FFFFFFFF", "%x", 1}, {"1FFFFFFFF", "%x", 0}, {"7.4", "%f", 1},
+        {"3e9", "%f", 0}, {"2e9", "%f", 1}, {"T1=-2.5e9;", "T1=%f;", 0}, {"2147483647.4", "%f", 1}, {"2147483647.6", "%f", 0}, {"1e99", "%g", 0}};
     for (int i = 0; i < COUNT_OF(cases); i++) {
         SetText(&line, cases[i].text);
         sent = 5;
@@ -51,6 +54,13 @@ static void TakeOnlyWhatFits(void)
     CHECK(!TakeValue(&line, "%d", small) && small == 255 && IsText(line, " 256 -1"));
     SetText(&line, "18446744073709551615 9 5");
     CHECK(TakeValue(&line, "%u", large) && large == -1ull && TakeValue(&line, "%d", large) && large == 9 && TakeValue(&line, "%d", isOn) && isOn == 1);
+    SetText(&line, "1e19 1e20");
+    CHECK(TakeValue(&line, "%f", large) && large == 10000000000000000000ull && !TakeValue(&line, "%f", large));
+    SetText(&line, "-1.5 255.4 1e300 1e400");
+    CHECK(!TakeValue(&line, "%f", small) && TakeValue(&line, "%f", level) && TakeValue(&line, "%f", small) && small == 255);
+    CHECK(!TakeValue(&line, "%f", single) && TakeValue(&line, "%f", level) && level == 1e300 && !TakeValue(&line, "%f", level));
+    SetText(&line, "-inf");
+    CHECK(TakeValue(&line, "%f", single) && single < -1e38f);
 }
 
 /* A text may be shorter than its buffer: the rest doesn't belong to it. */
