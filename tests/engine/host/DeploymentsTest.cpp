@@ -561,7 +561,10 @@ TEST_F(Deployments, LetOtherHostsInWhileTheyAreRemoved)
             ThSleep(1);
         { const Host next(PortForHosts()); }
         Host last(PortForHosts());
+        EXPECT_TRUE(Download(last, {kOther}));
         LetEnd(running);
+        Until([] { return !IsResetInProgress(); });
+        OnMainLoop([] { EXPECT_TRUE(FindKQByName(kOther)); });
         CleanUp(last);
     });
 }
