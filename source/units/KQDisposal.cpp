@@ -256,6 +256,7 @@ void EndOwnRuns(Gexon* unit)
 {
     if (unit->m_persistFlags2 & kKQRemotePanel)
         return;
+    LeaveWire(unit);  // the next value would start a probe again
     Gexon* const original = unit->GetOriginal();
     const auto countClones = [=] { return unit->HasClones() ? unit->m_clones->Count() : 0; };
     unit->m_flags6 |= kKQBeingDisposedOf;  // from here on the unit can't be started

@@ -445,6 +445,25 @@ TEST_F(ProbesRunTest, AreTakenOffBeforeTheNextEvent)
     RemoveUnit(m_steps);
 }
 
+// The program goes on, and brings the next value as soon as the probe is free.
+TEST_F(ProbesRunTest, CanBeDeletedWhileTheirWireIsInUse)
+{
+    (void)mallopt(M_PERTURB, 165);  // overwrites freed memory
+    m_steps->m_execution.SetKQFreeRun(true);
+    ASSERT_EQ(ContextRunKQ(m_steps, 0, false, 0), kNoErr);
+    for (int32_t i = 0; i < 100; i++) {
+        Gexon* const limit = Load("limit.kq");
+        ASSERT_EQ(Probes().HookProbe(limit, Space(), kSumNode, 1), kNoErr);
+        for (int32_t steps = i % 4; steps > 0; steps--)
+            RunIdleStep(true);
+        RemoveUnit(limit);
+    }
+    m_steps->m_execution.SetKQFreeRun(false);
+    RunUntil([this] { return !IsActive(m_steps); });
+    RemoveUnit(m_steps);
+    (void)mallopt(M_PERTURB, 0);
+}
+
 // The probe's code prepares its runs. Meanwhile a client gives back the unit that the probe is to watch.
 TEST_F(ProbesRunTest, FindTheirWireGoneOnceTheyAreReady)
 {
